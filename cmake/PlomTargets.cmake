@@ -1,0 +1,105 @@
+# How this tree turns folders into targets. src/CMakeLists.txt is the table that uses it.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+set(PLOM_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
+if(PLOM_SANITIZE)
+  add_compile_options(-fsanitize=${PLOM_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${PLOM_SANITIZE})
+endif()
+
+# GCC 12 reports uninitialised and overflowing reads inside the standard library once it inlines under sanitizers.
+add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-maybe-uninitialized
+                    -Wno-stringop-overflow -Wno-array-bounds -Wno-restrict -Wno-dangling-pointer)
+
+find_program(PLOM_CCACHE ccache)
+if(PLOM_CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+      ${CMAKE_COMMAND} -E env CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} ${PLOM_CCACHE})
+  add_compile_options(-fpch-preprocess)
+endif()
+
+find_package(PkgConfig REQUIRED)
+find_package(GTest REQUIRED)
+find_package(Threads REQUIRED)
+
+# A package known to pkg-config, as the target PkgConfig::NAME.
+function(plom_package NAME MODULE)
+  pkg_check_modules(${NAME} REQUIRED IMPORTED_TARGET GLOBAL ${MODULE})
+endfunction()
+
+add_library(plom_prelude STATIC ${CMAKE_SOURCE_DIR}/cmake/prelude.cpp)
+target_precompile_headers(plom_prelude PRIVATE ${CMAKE_SOURCE_DIR}/cmake/prelude.h)
+
+function(plom_name FOLDER RESULT)
+  string(REPLACE "/" "_" name ${FOLDER})
+  set(${RESULT} ${name} PARENT_SCOPE)
+endfunction()
+
+# Links privately, so that a target sees the headers of just those it names.
+function(plom_use TARGET)
+  foreach(used ${ARGN})
+    plom_name(${used} name)
+    if(NOT TARGET ${name})
+      message(FATAL_ERROR "${TARGET} uses ${used}, which is not declared above it in src/CMakeLists.txt")
+    endif()
+    target_link_libraries(${TARGET} PRIVATE ${name})
+  endforeach()
+endfunction()
+
+# plom_library(FOLDER USES folders… LINKS packages… TEST_USES folders…)
+# The library of src/FOLDER, and its tests from src/FOLDER/tests when there are any.
+function(plom_library FOLDER)
+  cmake_parse_arguments(ARG "" "" "USES;LINKS;TEST_USES;TEST_LINKS" ${ARGN})
+  plom_name(${FOLDER} name)
+  set(directory ${CMAKE_SOURCE_DIR}/src/${FOLDER})
+  file(GLOB sources CONFIGURE_DEPENDS ${directory}/*.cpp ${directory}/*.h)
+  if(NOT sources)
+    return()
+  endif()
+  add_library(${name} STATIC ${sources})
+  set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
+  target_include_directories(${name} PUBLIC ${directory})
+  target_link_libraries(${name} PRIVATE ${ARG_LINKS} Threads::Threads)
+  target_precompile_headers(${name} REUSE_FROM plom_prelude)
+  plom_use(${name} ${ARG_USES})
+
+  file(GLOB tests CONFIGURE_DEPENDS ${directory}/tests/*.cpp)
+  if(tests)
+    add_executable(${name}_test ${tests})
+    target_link_libraries(${name}_test PRIVATE GTest::gmock GTest::gtest_main ${name} ${ARG_TEST_LINKS} Threads::Threads)
+    target_precompile_headers(${name}_test REUSE_FROM plom_prelude)
+    target_compile_definitions(${name}_test PRIVATE PLOM_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+    plom_use(${name}_test ${ARG_USES} ${ARG_TEST_USES})
+    add_test(NAME ${FOLDER} COMMAND ${name}_test WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+  endif()
+endfunction()
+
+# plom_program(NAME FOLDER USES folders… LINKS packages…): the program NAME from the sources of src/FOLDER.
+function(plom_program NAME FOLDER)
+  cmake_parse_arguments(ARG "" "" "USES;LINKS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${FOLDER}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  add_executable(${NAME} ${sources})
+  target_link_libraries(${NAME} PRIVATE ${ARG_LINKS} Threads::Threads)
+  target_precompile_headers(${NAME} REUSE_FROM plom_prelude)
+  target_compile_definitions(${NAME} PRIVATE PLOM_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+  plom_use(${NAME} ${ARG_USES})
+endfunction()
+
+# plom_benchmark(NAME USES folders…): bench/NAME.cpp as the program bench_NAME.
+function(plom_benchmark NAME)
+  cmake_parse_arguments(ARG "" "" "USES;LINKS" ${ARGN})
+  if(NOT EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${NAME}.cpp)
+    return()
+  endif()
+  add_executable(bench_${NAME} ${NAME}.cpp)
+  target_link_libraries(bench_${NAME} PRIVATE benchmark::benchmark_main ${ARG_LINKS} Threads::Threads)
+  target_compile_definitions(bench_${NAME} PRIVATE PLOM_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+  plom_use(bench_${NAME} ${ARG_USES})
+endfunction()

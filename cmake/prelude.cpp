@@ -1,0 +1,1 @@
+// The prelude needs one source file to be compiled with.

@@ -1,0 +1,74 @@
+// The one source of time: UTC, a monotonic count, the frame's time, and waits on other threads.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <stop_token>
+#include <thread>
+
+#include "DateTime.h"
+
+namespace plom {
+
+class Clock {
+ public:
+  virtual ~Clock() = default;
+
+  virtual UtcTime UtcNow() const = 0;
+  // Seconds since some fixed moment; never jumps back. Measure intervals with it.
+  virtual double MonotonicSeconds() const = 0;
+
+  // Blocks the calling thread until the clock reaches that monotonic time. False when stopped before.
+  virtual bool SleepUntil(double monotonicSeconds, std::stop_token stop = {}) = 0;
+
+  // Keeps a virtual clock from running on while work is under way in real time. Ends with the returned token.
+  virtual std::shared_ptr<void> HoldWhileBusy() = 0;
+
+  // The frame loop calls this once at each frame's start; the three below stay the same until the next frame.
+  void BeginFrame();
+  double FrameSeconds() const { return _frameSeconds; }    // monotonic
+  double FrameDelta() const { return _frameDelta; }        // seconds since the frame before, at most 1/3 s
+  std::uint64_t FrameCount() const { return _frameCount; }
+
+ private:
+  double _frameSeconds = 0;
+  double _frameDelta = 0;
+  std::uint64_t _frameCount = 0;
+};
+
+// The clock everything reads. Until one is set it is the machine's own.
+Clock& CurrentClock();
+void SetCurrentClock(std::shared_ptr<Clock> clock);  // none: back to the machine's own
+
+// Stands still but for Advance, and then only while nothing holds it.
+class VirtualClock : public Clock {
+ public:
+  // A request or job holds the clock for at most holdLimitSeconds of real time; tests of time-outs pass 0.
+  explicit VirtualClock(UtcTime start, double holdLimitSeconds = 2);
+
+  // Moves on and wakes sleepers; returns the seconds it moved, which is 0 while held (after a moment's real wait).
+  double Advance(double seconds);
+
+  UtcTime UtcNow() const override;
+  double MonotonicSeconds() const override;
+  bool SleepUntil(double monotonicSeconds, std::stop_token stop = {}) override;
+  std::shared_ptr<void> HoldWhileBusy() override;
+
+ private:
+  struct State;
+  std::shared_ptr<State> _state;
+};
+
+// Calls back on a thread of its own, once or repeatedly. Destroying it stops and joins.
+class ThreadTimer {
+ public:
+  ThreadTimer(double firstDelaySeconds, double periodSeconds, std::function<void()> callback);  // period 0: once
+  ~ThreadTimer();
+
+ private:
+  std::jthread _thread;
+};
+
+}  // namespace plom

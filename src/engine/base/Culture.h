@@ -1,0 +1,21 @@
+// Numbers, dates, upper case and sorting as the user's language wants them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "DateTime.h"
+
+namespace plom {
+
+// Each uses the current language of Localisation.h.
+std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals);
+std::string DateForUser(UtcTime time, bool withTimeOfDay);  // in the phone's time zone
+std::string ToUpperForUser(std::string_view text);
+std::string ToLowerForUser(std::string_view text);
+// Negative, 0 or positive, as the user's language sorts.
+int CompareForUser(std::string_view a, std::string_view b);
+// True when text holds part, ignoring case in the user's language.
+bool ContainsForUser(std::string_view text, std::string_view part);
+
+}  // namespace plom

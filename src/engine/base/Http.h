@@ -1,0 +1,67 @@
+// HTTP and HTTPS requests on one I/O thread.
+//
+// Certificates are validated. On a redirect to another host all credentials are dropped. Nothing here writes a body, a
+// header or a query to the log.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "Jobs.h"
+
+namespace plom {
+
+using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
+
+struct HttpFormPart {
+  std::string Name;
+  std::string FileName;     // empty: a plain field
+  std::string ContentType;  // empty: chosen by the receiver
+  std::string Content;
+  std::string FilePath;     // instead of Content: streamed from this file
+};
+
+struct HttpRequest {
+  std::string Method = "GET";
+  std::string Url;
+  HttpHeaders Headers;
+  std::string Body;
+  std::vector<HttpFormPart> Form;  // when not empty, sent as multipart/form-data instead of Body
+  double TimeoutSeconds = 100;     // on the current clock; 0: none
+  std::function<void(std::uint64_t sentBytes, std::uint64_t totalBytes)> OnUploadProgress;  // on the I/O thread
+};
+
+struct HttpResponse {
+  int Status = 0;     // 0: no answer came, Error says why
+  HttpHeaders Headers;
+  std::string Body;   // decompressed
+  std::string Error;  // a plain sentence without address or secrets
+
+  // The first header of that name in any case, or empty text.
+  std::string Header(std::string_view name) const;
+};
+
+class HttpCall : public AsyncOperation {
+ public:
+  virtual const HttpResponse& Response() const = 0;  // once done
+  virtual void Cancel() = 0;                         // ends with the error "The request was cancelled."
+};
+
+// Every call ends exactly once. onDone runs on the I/O thread right before the call reads as done.
+std::shared_ptr<HttpCall> SendHttp(HttpRequest request, std::function<void(const HttpResponse&)> onDone = {});
+
+void SetHttpConnectionsPerServer(int count);
+
+// Cancels what is under way and joins the I/O thread. A later request starts it again.
+void StopHttp();
+
+// Trusts this certificate authority file instead of the system's; for tests with a server of their own.
+void SetHttpCertificateAuthority(std::string path);
+
+// Fills "{name}" placeholders with percent-encoded values; a placeholder without a value is an std::invalid_argument.
+std::string FillUrlTemplate(std::string_view pattern, const std::vector<std::pair<std::string, std::string>>& values);
+
+}  // namespace plom

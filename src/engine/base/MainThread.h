@@ -1,0 +1,17 @@
+// Hands work over to the main thread.
+#pragma once
+
+#include <functional>
+
+namespace plom {
+
+// Runs the action on the main thread in the next frame, or later in this one; any thread may call it.
+void PostToMainThread(std::function<void()> action);
+
+// The frame loop drains everything that is posted, also by the actions themselves. An action that throws is logged.
+void DrainMainThread();
+
+void NameThisThreadMain();
+bool IsMainThread();
+
+}  // namespace plom

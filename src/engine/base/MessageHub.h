@@ -1,0 +1,38 @@
+// Publish and subscribe by message type, inside the process. Main thread only.
+#pragma once
+
+#include <memory>
+#include <typeindex>
+#include <unordered_map>
+
+#include "Event.h"
+
+namespace plom {
+
+class MessageHub {
+ public:
+  template <class Message>
+  void Publish(const Message& message) {
+    EventOf<Message>().Invoke(message);
+  }
+  template <class Message>
+  void Subscribe(Subscriber* owner, std::function<void(const Message&)> listener) {
+    EventOf<Message>().AddListener(owner, std::move(listener));
+  }
+  template <class Message>
+  void Unsubscribe(Subscriber* owner) {
+    EventOf<Message>().RemoveListeners(owner);
+  }
+
+ private:
+  template <class Message>
+  Event<const Message&>& EventOf() {
+    auto& slot = _events[typeid(Message)];
+    if (!slot) slot = std::make_shared<Event<const Message&>>();
+    return *std::static_pointer_cast<Event<const Message&>>(slot);
+  }
+
+  std::unordered_map<std::type_index, std::shared_ptr<void>> _events;
+};
+
+}  // namespace plom

@@ -1,0 +1,33 @@
+// TCP and UDP with time-outs, for worker threads.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+namespace plom {
+
+// Failures are std::runtime_error with a plain sentence. Waits end early when the token is stopped.
+class TcpConnection {
+ public:
+  TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop = {});
+  ~TcpConnection();
+  TcpConnection(TcpConnection&&) noexcept;
+
+  void Send(std::string_view bytes);
+  // What has arrived, at most maximumBytes; empty text once the peer has closed; nothing after the time-out.
+  std::optional<std::string> Receive(std::size_t maximumBytes, double timeoutSeconds);
+  void Close();  // from any thread; a waiting Receive ends
+
+ private:
+  int _socket = -1;
+};
+
+// Sends one datagram and returns the first answer, or nothing after the time-out (real time, not the current clock's).
+std::optional<std::string> AskByDatagram(const std::string& host, std::uint16_t port, std::string_view bytes,
+                                         double timeoutSeconds);
+
+}  // namespace plom

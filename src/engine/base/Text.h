@@ -1,0 +1,82 @@
+// Text as machines read it: always the invariant culture, UTF-8. Texts for the user go through Culture.h.
+#pragma once
+
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "DateTime.h"
+#include "Guid.h"
+
+namespace plom {
+
+// One value for a numbered placeholder. Anything with a ToText(value) function converts, described enums included.
+class FormatArgument {
+ public:
+  FormatArgument(bool value);
+  FormatArgument(int value);
+  FormatArgument(unsigned value);
+  FormatArgument(long value);
+  FormatArgument(unsigned long value);
+  FormatArgument(long long value);
+  FormatArgument(unsigned long long value);
+  FormatArgument(float value);
+  FormatArgument(double value);
+  FormatArgument(const char* value);
+  FormatArgument(std::string_view value);
+  FormatArgument(const std::string& value);
+  FormatArgument(UtcTime value);
+  FormatArgument(const Guid& value);
+  template <class T>
+    requires requires(const T& value) { ToText(value); }
+  FormatArgument(const T& value) : _value(std::string(ToText(value))) {}
+  // An absent value is written as empty text.
+  template <class T>
+  FormatArgument(const std::optional<T>& value) : _value(std::string()) {
+    if (value) *this = FormatArgument(*value);
+  }
+
+  // The value under a pattern such as "F5", "0.##", "D2" or "yyyy-MM-ddTHH:mm:ss.fffZ"; an empty one gives the general form.
+  std::string Write(std::string_view pattern) const;
+
+ private:
+  std::variant<bool, std::int64_t, std::uint64_t, float, double, std::string, UtcTime> _value;
+};
+
+// Fills numbered placeholders: Format("{0:F5},{1:0.##}", longitude, depth). "{{" and "}}" stand for braces.
+// A placeholder without its argument is an std::invalid_argument.
+std::string FormatList(std::string_view pattern, std::initializer_list<FormatArgument> arguments);
+
+template <class... Arguments>
+std::string Format(std::string_view pattern, const Arguments&... arguments) {
+  return FormatList(pattern, {FormatArgument(arguments)...});
+}
+
+// General form: up to 15 significant digits for double, 7 for float, no trailing zeros.
+std::string NumberText(double value);
+std::string NumberText(float value);
+
+// The whole text must be a number, with "." as the decimal point; surrounding blanks are allowed.
+std::optional<double> ParseDouble(std::string_view text);
+std::optional<std::int64_t> ParseInteger(std::string_view text);
+
+std::string ToLowerInvariant(std::string_view text);  // ASCII letters only
+std::string ToUpperInvariant(std::string_view text);
+bool EqualsIgnoreCase(std::string_view a, std::string_view b);
+std::string_view Trim(std::string_view text);
+std::vector<std::string> Split(std::string_view text, char separator);
+std::string Join(const std::vector<std::string>& parts, std::string_view separator);
+std::string Replace(std::string_view text, std::string_view from, std::string_view to);
+
+std::string PercentEncode(std::string_view text);  // everything but letters, digits and "-._~"
+std::string PercentDecode(std::string_view text);
+std::string ToBase64(std::string_view bytes);
+std::string FromBase64(std::string_view text);  // std::invalid_argument when it is no Base64
+
+// UTF-8 to code points and back; a damaged sequence becomes U+FFFD.
+std::u32string ToCodePoints(std::string_view text);
+std::string FromCodePoints(std::u32string_view points);
+
+}  // namespace plom

@@ -1,0 +1,40 @@
+// The scene and the loop that drives it. There is one at a time.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "SceneObject.h"
+
+namespace plom {
+
+// Where the rest of the engine and the phone take their turns in a frame.
+struct FrameHandlers {
+  std::function<void()> ReadPhone;      // camera pose, sensors
+  std::function<void()> HandleInput;    // touches, pointer focus
+  std::function<void()> LayOutAndDraw;  // nothing when there is nothing to draw on
+};
+
+class Engine {
+ public:
+  Engine();
+  ~Engine();  // quits: destroys every object, last to first
+
+  static Engine& Current();
+
+  void SetFrameHandlers(FrameHandlers handlers);
+
+  // One frame, in the order: phone, routines, input, first-frame hooks, every-frame hooks, timers, first-frame hooks of
+  // what has appeared since, end-of-frame hooks, deferred destroys, layout and drawing, routines at the end of the frame.
+  void RunFrame();
+
+  void NotifyPause(bool isPaused);
+  void NotifyFocus(bool hasFocus);
+  void NotifyQuit();
+
+ private:
+  struct Parts;
+  std::unique_ptr<Parts> _parts;
+};
+
+}  // namespace plom

@@ -1,0 +1,83 @@
+// A handle to a scene object or component that reads as none once its target is destroyed.
+#pragma once
+
+#include <cstdint>
+#include <stdexcept>
+#include <type_traits>
+
+namespace plom {
+
+// Base of what can be held by a Ref. Main thread only.
+class Referable {
+ public:
+  Referable(const Referable&) = delete;
+  Referable& operator=(const Referable&) = delete;
+
+ protected:
+  Referable();
+  virtual ~Referable();
+
+  // Handles read as none from now on, though the object itself may live until the frame ends.
+  void EndReferences();
+
+ private:
+  template <class T>
+  friend class Ref;
+  static bool IsCurrent(std::uint32_t slot, std::uint32_t generation);
+
+  std::uint32_t _slot;
+  std::uint32_t _generation;
+};
+
+// Reaching through a handle whose target is gone.
+class MissingReference : public std::logic_error {
+ public:
+  MissingReference() : std::logic_error("The object has been destroyed or was never set.") {}
+};
+
+// T may be a component, a scene object, or an interface that a component implements.
+template <class T>
+class Ref {
+ public:
+  Ref() = default;
+  Ref(std::nullptr_t) {}
+  Ref(T* target) {
+    if (!target) return;
+    const Referable* referable;
+    if constexpr (std::is_base_of_v<Referable, T>)
+      referable = target;
+    else
+      referable = dynamic_cast<const Referable*>(target);
+    if (!referable) throw std::logic_error("Only scene objects and components can be referred to.");
+    if (!Referable::IsCurrent(referable->_slot, referable->_generation)) return;
+    _target = target;
+    _slot = referable->_slot;
+    _generation = referable->_generation;
+  }
+  template <class U>
+    requires std::is_convertible_v<U*, T*>
+  Ref(const Ref<U>& other) : _target(other._target), _slot(other._slot), _generation(other._generation) {}
+
+  // The target, or none. Do not keep the pointer beyond the call at hand.
+  T* Get() const { return _target && Referable::IsCurrent(_slot, _generation) ? _target : nullptr; }
+
+  T* operator->() const { return &**this; }
+  T& operator*() const {
+    if (T* target = Get()) return *target;
+    throw MissingReference();
+  }
+  explicit operator bool() const { return Get() != nullptr; }
+
+  friend bool operator==(const Ref& a, const Ref& b) { return a.Get() == b.Get(); }
+  friend bool operator==(const Ref& a, const T* b) { return a.Get() == b; }
+  friend bool operator==(const Ref& a, std::nullptr_t) { return a.Get() == nullptr; }
+
+ private:
+  template <class U>
+  friend class Ref;
+  T* _target = nullptr;
+  std::uint32_t _slot = 0;
+  std::uint32_t _generation = 0;
+};
+
+}  // namespace plom

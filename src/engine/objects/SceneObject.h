@@ -1,0 +1,133 @@
+// A node of the scene: a name, a place, components and children.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "Component.h"
+#include "Placement.h"
+#include "Ref.h"
+
+namespace plom {
+
+// Layers are numbered 0 to 31 and have names; a mask holds one bit for each.
+int LayerByName(std::string_view name);  // declares the name on first use
+std::string_view LayerName(int layer);
+inline constexpr std::uint32_t ALL_LAYERS = ~0u;
+inline std::uint32_t LayerMask(std::string_view name) { return 1u << LayerByName(name); }
+
+enum class Keep { WorldPlacement, LocalPlacement };
+
+class SceneObject final : public Referable {
+ public:
+  // At the top of the scene, or below a parent at its local zero.
+  static Ref<SceneObject> Create(std::string name, SceneObject* parent = nullptr);
+
+  const std::string& Name() const { return _name; }
+  void SetName(std::string name) { _name = std::move(name); }
+  const std::string& Tag() const { return _tag; }
+  void SetTag(std::string tag) { _tag = std::move(tag); }
+  int Layer() const { return _layer; }
+  void SetLayer(int layer) { _layer = layer; }
+  void SetLayerOfSubtree(int layer);
+
+  // Its own flag, and whether it and all above it are active. Deactivating ends the subtree's routines; timers go on.
+  void SetActive(bool active);
+  bool IsActiveSelf() const { return _active; }
+  bool IsActive() const;
+
+  // Components, in the order they were added. The hooks of an active object run inside the adding call.
+  template <class T, class... Arguments>
+  T& Add(Arguments&&... arguments);
+  template <class T>
+  T* Get() const;  // the first one of that type or interface, or none
+  template <class T>
+  T& Ensure() { T* found = Get<T>(); return found ? *found : Add<T>(); }
+  template <class T>
+  std::vector<T*> GetAll() const;
+  // Depth first, this object first. Inactive objects are passed over unless asked for.
+  template <class T>
+  T* GetInChildren(bool includeInactive = false) const;
+  template <class T>
+  std::vector<T*> GetAllInChildren(bool includeInactive = false) const;
+  template <class T>
+  T* GetInParents() const;  // this object first
+
+  // The tree.
+  SceneObject* Parent() const { return _parent; }
+  void SetParent(SceneObject* parent, Keep keep = Keep::WorldPlacement);
+  std::vector<SceneObject*> Children() const;  // those not being destroyed
+  std::size_t ChildCount() const;
+  SceneObject* Child(std::size_t index) const;
+  int SiblingIndex() const;
+  void SetSiblingIndex(int index);
+  void SetAsFirstSibling() { SetSiblingIndex(0); }
+  void SetAsLastSibling();
+  // A direct child by exact name; and by a path with "/" between names.
+  SceneObject* FindChild(std::string_view name) const;
+  SceneObject* FindByPath(std::string_view path) const;
+  std::string Path() const;  // "/Root/Child"
+  bool IsChildOf(const SceneObject& other) const;  // itself included
+
+  // The placement. A change is visible to children, bounds and ray casts in the same call.
+  Vector3 Position() const;
+  void SetPosition(const Vector3& position);
+  Vector3 LocalPosition() const { return _localPosition; }
+  void SetLocalPosition(const Vector3& position);
+  Quaternion Rotation() const;
+  void SetRotation(const Quaternion& rotation);
+  Quaternion LocalRotation() const { return _localRotation; }
+  void SetLocalRotation(const Quaternion& rotation);
+  Vector3 Euler() const { return ToEuler(Rotation()); }
+  void SetEuler(const Vector3& degrees) { SetRotation(FromEuler(degrees)); }
+  Vector3 LocalEuler() const { return ToEuler(_localRotation); }
+  void SetLocalEuler(const Vector3& degrees) { SetLocalRotation(FromEuler(degrees)); }
+  Vector3 LocalScale() const { return _localScale; }
+  void SetLocalScale(const Vector3& scale);
+  Vector3 WorldScale() const;  // as far as a vector can tell it
+  Vector3 Forward() const { return Rotation() * FORWARD; }
+  Vector3 Right() const { return Rotation() * RIGHT; }
+  Vector3 Up() const { return Rotation() * UP; }
+  const Matrix4& LocalToWorld() const;
+  Vector3 ToWorld(const Vector3& localPoint) const;
+  Vector3 ToLocal(const Vector3& worldPoint) const;
+  Vector3 DirectionToWorld(const Vector3& localDirection) const { return Rotation() * localDirection; }
+  Vector3 DirectionToLocal(const Vector3& worldDirection) const { return glm::inverse(Rotation()) * worldDirection; }
+  void Translate(const Vector3& worldOffset) { SetPosition(Position() + worldOffset); }
+  void RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees);
+  void LookAt(const Vector3& worldPoint, const Vector3& up = UP);
+  // Raised by one with each change of the world placement, its own or a parent's: for caches.
+  std::uint32_t PlacementVersion() const;
+
+ private:
+  friend class Component;
+  friend class Engine;
+
+  std::string _name;
+  std::string _tag = "Untagged";
+  int _layer = 0;
+  bool _active = true;
+  SceneObject* _parent = nullptr;
+  Vector3 _localPosition{0};
+  Quaternion _localRotation{1, 0, 0, 0};
+  Vector3 _localScale{1};
+};
+
+// At the end of the frame: with children, routines, timers and queued posts. Handles read as none from this call on.
+void Destroy(Ref<SceneObject> object);
+void Destroy(Ref<Component> component);
+void DestroyNow(Ref<SceneObject> object);
+void DestroyNow(Ref<Component> component);
+
+// Copies a live subtree; the created and enabled hooks run on the copy. It keeps the local placement below the new parent.
+Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent = nullptr);
+
+// A template is a function that builds a subtree below an object that is not active yet. Instantiating builds the whole
+// tree first, then runs the creation hooks.
+using Template = void (*)(SceneObject& root);
+Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* parent = nullptr);
+// One never-activated copy of each template, to read sizes and the like from.
+const SceneObject& Prototype(Template build);
+
+}  // namespace plom
