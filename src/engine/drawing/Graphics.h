@@ -1,0 +1,69 @@
+// The way to the screen. Nothing outside this folder calls the graphics library.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Camera.h"
+#include "Image.h"
+#include "Mesh.h"
+#include "Text3d.h"
+
+namespace plom {
+
+// Pixels of the whole screen; known without a graphics context too.
+Vector2 ScreenSize();
+void SetScreenSize(int width, int height);
+
+// Where resources/ lies; shaders, fonts and images are read below it.
+void SetResourceFolder(std::filesystem::path folder);
+std::filesystem::path ResourceFolder();
+
+// Call with a current context of OpenGL ES 3.0 or later and its function loader. Throws a plain sentence when it is none.
+void StartGraphics(std::function<void*(const char*)> loadFunction);
+void StopGraphics();
+bool HasGraphics();
+
+// The phone's camera image, drawn behind everything by cameras that clear to Background.
+void SetCameraBackground(TexturePtr texture);
+
+// What canvases hand over: triangles of one texture and one clip, drawn in order after the cameras' scenes.
+struct CanvasVertex {
+  Vector3 Position;  // overlay: pixels, origin bottom left; world canvases: metres
+  Vector2 Uv;
+  Colour Tint;
+};
+enum class CanvasShader { Image, Text, Mask };
+struct CanvasBatch {
+  CanvasShader Kind = CanvasShader::Image;
+  TexturePtr Image;                     // none: plain white
+  MaterialPtr Custom;                   // none: the shader of the kind
+  std::vector<CanvasVertex> Vertices;
+  std::vector<std::uint32_t> Indices;
+  std::optional<Vector4> ClipPixels;    // x, y, width, height
+  int MaskDepth = 0;                    // drawn where that many masks overlap
+};
+struct CanvasDrawing {
+  enum class Space { Overlay, World } In = Space::Overlay;
+  int Order = 0;
+  std::uint32_t Layer = 0;
+  std::vector<CanvasBatch> Batches;
+};
+
+// Everything the last frame drew, for benchmarks and tests.
+struct DrawStatistics {
+  int DrawCalls = 0;
+  int Triangles = 0;
+  int Objects = 0;
+};
+
+// Draws one frame: all cameras by order, then overlay canvases.
+void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases);
+DrawStatistics LastDrawStatistics();
+
+// The screen as it was drawn last. Needs a graphics context.
+Image CaptureScreen();
+
+}  // namespace plom

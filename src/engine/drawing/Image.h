@@ -1,0 +1,35 @@
+// Pixels in memory. Row 0 is at the bottom.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "Colour.h"
+
+namespace plom {
+
+struct Image {
+  int Width = 0;
+  int Height = 0;
+  std::vector<std::uint8_t> Rgba;  // 4 bytes a pixel
+
+  Image() = default;
+  Image(int width, int height, Colour fill = {0, 0, 0, 0});
+
+  Colour At(int x, int y) const;
+  void Set(int x, int y, Colour colour);
+};
+
+// PNG and JPG. What cannot be decoded is an std::runtime_error with a plain sentence.
+Image DecodeImage(std::string_view bytes);
+std::string EncodePng(const Image& image);
+std::string EncodeJpg(const Image& image, int quality = 75);
+Image ReadImage(const std::filesystem::path& path);
+
+Image Resized(const Image& image, int width, int height);
+Image Cropped(const Image& image, int x, int y, int width, int height);
+
+}  // namespace plom

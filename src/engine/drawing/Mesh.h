@@ -1,0 +1,60 @@
+// Triangles (or lines) with what the shaders read of them.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "Colour.h"
+#include "Placement.h"
+
+namespace plom {
+
+enum class MeshTopology { Triangles, Lines, Points };
+
+struct Submesh {
+  std::vector<std::uint32_t> Indices;  // clockwise triangles face the viewer
+  MeshTopology Topology = MeshTopology::Triangles;
+};
+
+// A value: fill it, then hand it to a Mesh.
+struct MeshData {
+  std::vector<Vector3> Positions;
+  std::vector<Vector3> Normals;   // empty or one for each position
+  std::vector<Vector4> Uv0;       // two or four floats used; empty or one for each position
+  std::vector<Colour> Colours;    // empty or one for each position
+  std::vector<Submesh> Submeshes{1};
+
+  std::vector<std::uint32_t>& Indices() { return Submeshes.front().Indices; }
+  const std::vector<std::uint32_t>& Indices() const { return Submeshes.front().Indices; }
+  void RecalculateNormals();
+};
+
+class Mesh {
+ public:
+  explicit Mesh(MeshData data);  // std::invalid_argument when an index or a length does not fit
+  ~Mesh();
+
+  const MeshData& Data() const { return _data; }
+  void SetData(MeshData data);
+  const Bounds& LocalBounds() const { return _bounds; }
+  std::uint32_t Version() const { return _version; }  // raised by each change
+
+ private:
+  friend class GraphicsDevice;
+  MeshData _data;
+  Bounds _bounds;
+  std::uint32_t _version = 0;
+  std::shared_ptr<void> _onGraphicsDevice;
+};
+
+using MeshPtr = std::shared_ptr<Mesh>;
+
+// Shared unit shapes: 1 × 1 × 1 about the origin; the cylinder 1 high, the quad facing -z, the plane facing up.
+MeshPtr CubeMesh();
+MeshPtr SphereMesh();
+MeshPtr CylinderMesh();
+MeshPtr QuadMesh();
+MeshPtr PlaneMesh();
+
+}  // namespace plom
