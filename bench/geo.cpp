@@ -1,0 +1,34 @@
+// Conversion of coordinates to east, north and up, beside an independent library.
+#include <benchmark/benchmark.h>
+
+#include <GeographicLib/Geocentric.hpp>
+#include <GeographicLib/LocalCartesian.hpp>
+
+#include "GpsUtils.h"
+
+namespace {
+
+constexpr double LATITUDE = 51.5, LONGITUDE = -0.12, HEIGHT = 20;
+
+void ToEnu(benchmark::State& state) {
+  const plom::EnuFrame frame(LATITUDE, LONGITUDE, HEIGHT);
+  double shift = 0;
+  for (auto _ : state) {
+    shift += 1e-9;
+    benchmark::DoNotOptimize(frame.FromGeodetic(LATITUDE + shift, LONGITUDE, HEIGHT));
+  }
+}
+BENCHMARK(ToEnu);
+
+void ToEnuByLibrary(benchmark::State& state) {
+  const GeographicLib::LocalCartesian frame(LATITUDE, LONGITUDE, HEIGHT);
+  double shift = 0, east, north, up;
+  for (auto _ : state) {
+    shift += 1e-9;
+    frame.Forward(LATITUDE + shift, LONGITUDE, HEIGHT, east, north, up);
+    benchmark::DoNotOptimize(east);
+  }
+}
+BENCHMARK(ToEnuByLibrary);
+
+}  // namespace

@@ -1,0 +1,47 @@
+#include "ApplicationOptions.h"
+
+namespace plom {
+namespace {
+constexpr float SAME_OFFSET_SQUARED = 1e-10f;
+constexpr float SAME_SURFACE_OFFSET = 10.0f / (1 << 24);
+constexpr const char* NO_BRIDGE = "None";
+}  // namespace
+
+bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const {
+  const glm::vec3 difference = Offset - other.Offset;
+  return glm::dot(difference, difference) < SAME_OFFSET_SQUARED && AntennaPlacement == other.AntennaPlacement;
+}
+
+bool ApplicationOptions::operator==(const ApplicationOptions& other) const {
+  bool isEqual = std::abs(SurfaceOffset - other.SurfaceOffset) < SAME_SURFACE_OFFSET;
+  VisitMembers<ApplicationOptions>([&](std::string_view, auto member) {
+    if constexpr (!std::is_same_v<decltype(member), float ApplicationOptions::*>)
+      isEqual = isEqual && this->*member == other.*member;
+  });
+  return isEqual;
+}
+
+ApplicationOptions BuiltInOptions() {
+  ApplicationOptions options;
+  options.PitViewType = PitViewType::Pit;
+  options.IsAutoVerticalDriftAdjustmentEnabled = true;
+  options.IsGnssElevationEnabled = true;
+  options.AntennaPositionOffset = AntennaPositionOffset();
+  options.IsAccuracyGnssInfoEnabled = true;
+  options.IsProjectionAutosizeEnabled = true;
+  options.IsProximityIndicatorEnabled = true;
+  options.CalloutState = CalloutState::BubbleTop;
+  options.ElevationPole = ElevationPole();
+  options.ShowOutlines = true;
+  return options;
+}
+
+ApplicationOptionsDto ApplicationOptionsDto::MapFromViewModel(const ApplicationOptionsViewModel& viewModel) {
+  ApplicationOptionsDto stored;
+  static_cast<ApplicationOptions&>(stored) = viewModel;
+  stored.GnssBridgeId = NO_BRIDGE;
+  stored.GnssBridgeName = NO_BRIDGE;
+  return stored;
+}
+
+}  // namespace plom

@@ -1,0 +1,32 @@
+// The signed-in identity. Its tokens never go to a log.
+#pragma once
+
+#include <memory>
+
+#include "Json.h"
+
+namespace plom {
+
+enum class DeviceType { Hololens, Editor, Ios, Android };
+PLOM_DESCRIBE_ENUM(DeviceType, Hololens, Editor, Ios, Android)
+
+struct IdentityViewModel {
+  std::string AccessToken;
+  std::string RefreshToken;
+  std::string TokenType;
+  double ExpiresIn = 0;
+  UtcTime Issued{};
+  UtcTime Expires{};
+  std::string IdentityId;
+  std::vector<std::string> Roles;
+  std::vector<std::string> CompaniesSlugs;
+  JsonMap<std::vector<std::string>> TeamSlugsPerCompany;
+  std::string SharedLinkToken;
+};
+PLOM_DESCRIBE(IdentityViewModel, AccessToken, RefreshToken, TokenType, ExpiresIn, Issued, Expires, IdentityId, Roles,
+              CompaniesSlugs, TeamSlugsPerCompany, SharedLinkToken)
+
+// Shared between threads, so it never changes: a new sign-in or refresh makes a new one.
+using IdentityPtr = std::shared_ptr<const IdentityViewModel>;
+
+}  // namespace plom

@@ -1,0 +1,90 @@
+#include "PlacemarkData.h"
+
+#include "EngineLog.h"
+
+namespace plom {
+namespace {
+
+constexpr double NO_ALTITUDE = 1e-9;
+
+bool HasText(const std::string& text) { return !text.empty() && text != ARCGIS_NULL_FIELD_VALUE; }
+
+const MultiGeometry& PartsOf(const PlacemarkBaseDataViewModel& placemark) {
+  const auto* parts = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get());
+  if (!parts || parts->Geometries.empty() || !parts->Geometries.front())
+    throw std::invalid_argument("Placemark " + placemark.Id + " has a multi-geometry without parts.");
+  return *parts;
+}
+
+bool IsOfKind(const PlacemarkBaseDataViewModel& placemark, ObjectType objectType, GeometryType geometryType) {
+  if (placemark.ObjectType != ObjectType::Unknown) return placemark.ObjectType == objectType;
+  if (placemark.GeometryType == GeometryType::MultiGeometry)
+    return PartsOf(placemark).Geometries.front()->GeometryType == geometryType;
+  return placemark.GeometryType == geometryType;
+}
+
+template <class Geometry>
+std::shared_ptr<Geometry> Cast(const PlacemarkBaseDataViewModel& placemark, const GeometryPtr& geometry) {
+  auto cast = std::dynamic_pointer_cast<Geometry>(geometry);
+  if (!cast) throw std::invalid_argument("Placemark " + placemark.Id + " has a geometry of another type than it says.");
+  return cast;
+}
+
+template <class Geometry>
+std::vector<std::shared_ptr<Geometry>> GeometriesOf(const PlacemarkBaseDataViewModel& placemark, GeometryType type) {
+  std::vector<std::shared_ptr<Geometry>> geometries;
+  if (placemark.GeometryType == GeometryType::MultiGeometry) {
+    for (const auto& part : PartsOf(placemark).Geometries) geometries.push_back(Cast<Geometry>(placemark, part));
+  } else if (placemark.GeometryType == type) {
+    geometries.push_back(Cast<Geometry>(placemark, placemark.Geometry));
+  } else {
+    WriteLog(LogKind::Error, "Incorrect geometry type.");
+  }
+  return geometries;
+}
+
+}  // namespace
+
+std::string PlacemarkDataViewModel::ValidateHeaderText() const {
+  return HasText(Title) ? Title : HasText(ExternalId) ? ExternalId : Id;
+}
+
+std::string PlacemarkDataViewModel::ValidateLayerHeaderText() const { return Header.empty() ? LayerName : Header; }
+
+double PlacemarkDataViewModel::GetAltitudeOrDefault(std::optional<double> value) const {
+  const bool useOwn = !value || AltitudeMode == plom::AltitudeMode::ClampToGround || std::abs(*value) < NO_ALTITUDE;
+  return useOwn ? Altitude : *value;
+}
+
+bool PlacemarkBaseDataViewModel::IsPoint() const { return IsOfKind(*this, ObjectType::Point, GeometryType::Point); }
+bool PlacemarkBaseDataViewModel::IsLine() const { return IsOfKind(*this, ObjectType::Line, GeometryType::Line); }
+bool PlacemarkBaseDataViewModel::IsArea() const { return IsOfKind(*this, ObjectType::Area, GeometryType::Polygon); }
+
+bool PlacemarkBaseDataViewModel::IsModel() const {
+  if (ObjectType != plom::ObjectType::Unknown) return ObjectType == plom::ObjectType::Model3D;
+  return GeometryType == plom::GeometryType::Model || GeometryType == plom::GeometryType::Mesh;
+}
+
+std::vector<std::shared_ptr<PointGeometry>> PlacemarkBaseDataViewModel::GetPointGeometry() const {
+  if (!IsPoint()) throw std::invalid_argument("Incorrect object type for 'GetPointGeometry' operation.");
+  return GeometriesOf<PointGeometry>(*this, plom::GeometryType::Point);
+}
+
+std::vector<std::shared_ptr<LineGeometry>> PlacemarkBaseDataViewModel::GetLineGeometry() const {
+  if (!IsLine()) throw std::invalid_argument("Incorrect object type for 'GetLineGeometry' operation.");
+  return GeometriesOf<LineGeometry>(*this, plom::GeometryType::Line);
+}
+
+std::vector<std::shared_ptr<PolygonGeometry>> PlacemarkBaseDataViewModel::GetPoligonGeometries() const {
+  if (!IsArea()) throw std::invalid_argument("Incorrect object type for 'GetPoligonGeometries' operation.");
+  return GeometriesOf<PolygonGeometry>(*this, plom::GeometryType::Polygon);
+}
+
+std::string PlacemarkBaseDataViewModel::UniqueId() const { return Id + "_" + DataSourceId.Text(); }
+
+bool PlacemarkBaseDataViewModel::IsLabelConfigured() const {
+  return LabelConfiguration && (LabelConfiguration->ShowText || LabelConfiguration->ShowRiser ||
+                                LabelConfiguration->LabelMarker != LabelMarkerViewModel::None);
+}
+
+}  // namespace plom

@@ -1,0 +1,134 @@
+// Templates for new placemarks, the attributes of a feature layer, and what creating and editing sends.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "PlacemarkData.h"
+
+namespace plom {
+
+enum class AttributeType { SimpleValue, CodedValue, Range };
+PLOM_DESCRIBE_ENUM(AttributeType, SimpleValue, CodedValue, Range)
+
+struct AttributeInfoViewModel {
+  AttributeType Type{};
+  std::string FieldType;        // "string", "double", "int32", "datetime", …
+  std::string DefaultValueKey;  // a key of Values when there are any, else the value itself
+  JsonMap<std::string> Values;  // of coded values: key to display text
+  bool IsDisplayable = false;
+  bool IsNullable = false;
+};
+PLOM_DESCRIBE(AttributeInfoViewModel, Type, FieldType, DefaultValueKey, Values, IsDisplayable, IsNullable)
+
+struct PlacemarkCreationTemplateViewModel {
+  Guid CompanyId;
+  std::string CompanySlug;
+  Guid DataSourceId;
+  std::string DataSourceSlug;
+  Guid FeatureLayerConfigurationId;
+  std::string FeatureLayerName;
+  std::string MeshId;
+  std::string MeshImageUrl;
+  std::shared_ptr<PlacemarkFullDataViewModel> Template;  // the placemark to start from
+  JsonMap<AttributeInfoViewModel> AttributesInfos;
+};
+PLOM_DESCRIBE(PlacemarkCreationTemplateViewModel, CompanyId, CompanySlug, DataSourceId, DataSourceSlug,
+              FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos)
+
+struct NewPosition {
+  double Lat = 0;  // WGS84 degrees
+  double Long = 0;
+  std::optional<double> AltOrNull;  // metres
+};
+PLOM_DESCRIBE(NewPosition, Lat, Long, AltOrNull)
+
+struct PositionMetaInfo {
+  std::optional<NewPosition> GnssCoordinateOrNull;  // absent when the position did not come from GNSS
+  double PoleHeight = 0;                            // metres
+  bool ManualCorrection = false;
+};
+PLOM_DESCRIBE(PositionMetaInfo, GnssCoordinateOrNull, PoleHeight, ManualCorrection)
+
+// The geometry of a new or moved placemark.
+enum class TemplateGeometryType { Point, Line, Polygon };
+PLOM_DESCRIBE_ENUM(TemplateGeometryType, Point, Line, Polygon)
+
+struct IGeometryDto {
+  explicit IGeometryDto(TemplateGeometryType type) : GeometryTypeSerializable(type) {}
+  virtual ~IGeometryDto() = default;
+  TemplateGeometryType GeometryTypeSerializable;
+};
+
+struct PointDto final : IGeometryDto {
+  PointDto() : IGeometryDto(TemplateGeometryType::Point) {}
+  PointDto(NewPosition position, PositionMetaInfo metaInfo)
+      : IGeometryDto(TemplateGeometryType::Point), GeoCoordinate(position), GeoCoordinateMetaInfo(std::move(metaInfo)) {}
+  NewPosition GeoCoordinate;
+  PositionMetaInfo GeoCoordinateMetaInfo;
+};
+PLOM_DESCRIBE(PointDto, GeometryTypeSerializable, GeoCoordinate, GeoCoordinateMetaInfo)
+
+struct LineDto final : IGeometryDto {
+  explicit LineDto(std::vector<PointDto> points = {}) : IGeometryDto(TemplateGeometryType::Line), Points(std::move(points)) {}
+  std::vector<PointDto> Points;
+  static std::shared_ptr<LineGeometry> ToLineGeometry(const std::vector<PointDto>& points);
+};
+PLOM_DESCRIBE(LineDto, GeometryTypeSerializable, Points)
+
+struct PolygonDto final : IGeometryDto {
+  explicit PolygonDto(std::vector<PointDto> points = {})
+      : IGeometryDto(TemplateGeometryType::Polygon), Points(std::move(points)) {}
+  std::vector<PointDto> Points;
+  static std::shared_ptr<PolygonGeometry> ToPolygonGeometry(const std::vector<PointDto>& points);
+};
+PLOM_DESCRIBE(PolygonDto, GeometryTypeSerializable, Points)
+
+using GeometryDtoPtr = std::shared_ptr<IGeometryDto>;
+template <>
+struct JsonConverter<GeometryDtoPtr> {
+  static GeometryDtoPtr Read(const JsonValue& value);
+  static void Write(JsonWriter& writer, const GeometryDtoPtr& geometry);
+};
+
+struct NewPlacemarkCreateViewModel {
+  GeometryDtoPtr Geometry;
+  std::vector<KeyValue> Attributes;
+};
+PLOM_DESCRIBE(NewPlacemarkCreateViewModel, Geometry, Attributes)
+
+struct EditAttributeViewModel {
+  std::vector<KeyValue> AttributeChanges;  // only what has changed
+};
+PLOM_DESCRIBE(EditAttributeViewModel, AttributeChanges)
+
+struct EditPositionViewModel {
+  GeometryDtoPtr NewGeometry;
+};
+PLOM_DESCRIBE(EditPositionViewModel, NewGeometry)
+
+struct CreatePlacemarkViewModel {
+  double Latitude = 0;
+  double Longitude = 0;
+  std::string DeviceId;
+  std::string Screenshot;
+  std::string AudioMessage;
+};
+PLOM_DESCRIBE(CreatePlacemarkViewModel, Latitude, Longitude, DeviceId, Screenshot, AudioMessage)
+
+struct AttachmentsAssociatedWithPlacemarkViewModel {
+  std::string Id;
+  std::string ContentType;
+  std::string Size;
+  std::string Name;
+};
+PLOM_DESCRIBE(AttachmentsAssociatedWithPlacemarkViewModel, Id, ContentType, Size, Name)
+
+struct AttachmentFileStream {
+  std::string Attachment;
+};
+PLOM_DESCRIBE(AttachmentFileStream, Attachment)
+
+}  // namespace plom

@@ -1,0 +1,82 @@
+// Turns an operation with a success and a failure callback into a routine with a time-out. One decorator serves one run.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "Clock.h"
+#include "ErrorReason.h"
+#include "Routine.h"
+#include "Task.h"
+
+namespace plom {
+
+class AsyncFailure : public std::runtime_error {
+ public:
+  explicit AsyncFailure(ErrorReason reason)
+      : std::runtime_error(Format("Async coroutine is failed, reason: {0}", reason.ErrorMessage)), Reason(std::move(reason)) {}
+  ErrorReason Reason;
+};
+
+template <class T>
+class AsyncDecorator {
+ public:
+  static constexpr int DEFAULT_TIMEOUT_SECONDS = 1200;
+
+  using Success = std::function<void(T)>;            // both may come from any thread, also after the time-out
+  using Failure = std::function<void(ErrorReason)>;
+  using Action = std::function<void(Success, Failure)>;
+
+  explicit AsyncDecorator(Action action) : _action(std::move(action)) {}
+
+  // Yields the result as its last value; throws AsyncFailure.
+  Routine Run(int timeoutSeconds = DEFAULT_TIMEOUT_SECONDS) const { return Poll(_action, timeoutSeconds); }
+
+ private:
+  struct Outcome {
+    std::mutex Mutex;
+    std::optional<T> Result;
+    std::optional<ErrorReason> Reason;
+
+    void Succeed(T result) {
+      const std::lock_guard lock(Mutex);
+      Result = std::move(result);
+    }
+    void Fail(ErrorReason reason) {
+      const std::lock_guard lock(Mutex);
+      Reason = std::move(reason);
+    }
+  };
+
+  static Routine Poll(Action action, int timeoutSeconds) {
+    const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
+    const auto outcome = std::make_shared<Outcome>();  // late callbacks find it still there
+    action([outcome](T result) { outcome->Succeed(std::move(result)); },
+           [outcome](ErrorReason reason) { outcome->Fail(std::move(reason)); });
+    while (true) {
+      std::optional<T> result;
+      {
+        const std::lock_guard lock(outcome->Mutex);
+        if (outcome->Reason) throw AsyncFailure(*outcome->Reason);
+        result = outcome->Result;
+      }
+      if (result) {
+        co_yield std::move(*result);
+        co_return;
+      }
+      if (CurrentClock().MonotonicSeconds() > deadline) outcome->Fail(ErrorReason("Async action timeout."));
+      co_yield NextFrame{};
+    }
+  }
+
+  Action _action;
+};
+
+template <class T>
+Task<T> AsTask(const AsyncDecorator<T>& decorator) {
+  return Task<T>(decorator.Run());
+}
+
+}  // namespace plom

@@ -1,0 +1,111 @@
+#include "Task.h"
+
+#include "EngineLog.h"
+#include "LogManager.h"
+
+namespace plom {
+
+struct Task<void>::State {
+  plom::Routine Routine;
+  bool IsFaulted = false;
+  bool IsCanceled = false;
+  bool IsCompleted = false;
+  std::exception_ptr Exception;
+  std::function<void()> Continuation;
+
+  void Complete() {
+    IsCompleted = true;
+    if (!Continuation) return;
+    try {
+      Continuation();
+    } catch (...) {
+      WriteException(std::current_exception());
+    }
+  }
+};
+
+namespace {
+
+// Only what the frame loop can wait for is passed on; results stay with the task.
+std::any WaitedFor(const std::any& value) {
+  const bool isWait = std::any_cast<Seconds>(&value) || std::any_cast<EndOfFrame>(&value) ||
+                      std::any_cast<Until>(&value) || std::any_cast<Operation>(&value) || std::any_cast<Routine>(&value);
+  return isWait ? value : std::any(NextFrame{});
+}
+
+template <class... Numbers>
+bool WriteNumber(const std::any& value, std::string& text) {
+  return ((std::any_cast<Numbers>(&value) ? (text = Format("{0}", *std::any_cast<Numbers>(&value)), true) : false) || ...);
+}
+
+}  // namespace
+
+std::string NameOfType(const std::type_info& type) { return LogManager::SimpleTypeName(type); }
+
+std::string DescribeForLog(const std::any& value) {
+  if (!value.has_value()) return {};
+  std::string text;
+  if (WriteNumber<bool, int, unsigned, long, unsigned long, long long, unsigned long long, float, double>(value, text))
+    return text;
+  return NameOfType(value.type());
+}
+
+Task<void>::Task(Routine routine) : _state(std::make_shared<State>()) { _state->Routine = std::move(routine); }
+
+ILog& Task<void>::Log() {
+  static const LogPtr log = LogManager::GetLogger("Task");
+  return *log;
+}
+
+bool Task<void>::IsFaulted() const { return _state->IsFaulted; }
+bool Task<void>::IsCanceled() const { return _state->IsCanceled; }
+bool Task<void>::IsCompleted() const { return _state->IsCompleted; }
+std::exception_ptr Task<void>::Exception() const { return _state->Exception; }
+const std::any& Task<void>::LastValue() const { return _state->Routine.Current(); }
+Routine Task<void>::Run() const { return Drive(_state); }
+void Task<void>::Cancel() { _state->IsCanceled = true; }
+
+Routine Task<void>::Drive(std::shared_ptr<State> state) {
+  Log().LogTrace("Run start.");
+  while (true) {
+    bool hasYielded = false;
+    try {
+      if (state->IsCanceled)
+        Log().LogTrace("Task is cancelled exception.");
+      else
+        hasYielded = state->Routine.Step();
+    } catch (...) {
+      Log().LogTrace("Run exception.");
+      state->Exception = std::current_exception();
+      state->IsFaulted = true;
+    }
+    if (!hasYielded) break;
+    co_yield WaitedFor(state->Routine.Current());
+  }
+  if (!state->IsFaulted && !state->IsCanceled)
+    Log().LogTraceFormat("Run end with value type {0}.", DescribeForLog(state->Routine.Current()));
+  state->Complete();
+}
+
+void Task<void>::Wait() const {
+  if (!IsCompleted()) throw std::logic_error("Coroutine should be completed before wait call.");
+  if (IsFaulted()) std::rethrow_exception(Exception());
+}
+
+Task<>& Task<void>::ContinueWith(std::function<void(const Task<>&)> continuation) {
+  SetContinuation([continuation = std::move(continuation), weak = std::weak_ptr<State>(_state)] {
+    Task task{Routine()};
+    task._state = weak.lock();
+    if (task._state) continuation(task);
+  });
+  return *this;
+}
+
+bool Task<void>::HasContinuation() const { return static_cast<bool>(_state->Continuation); }
+
+void Task<void>::SetContinuation(std::function<void()> continuation) {
+  if (HasContinuation()) throw std::logic_error("Continuation action already set.");
+  _state->Continuation = std::move(continuation);
+}
+
+}  // namespace plom

@@ -1,0 +1,328 @@
+#include "GeoBoundingBox.h"
+
+#include <list>
+#include <numbers>
+
+#include "GpsUtils.h"
+
+namespace plom {
+namespace {
+
+constexpr double HAS_ALTITUDE = 1e-6;  // metres
+
+using Polygon = std::vector<Vector2d>;
+
+struct Edge {
+  Vector2d From, To;
+};
+
+// Clockwise from the south-west corner, so that the inside lies to the right of every edge.
+Polygon CornersOf(const GeoBoundingBox& box) {
+  const auto southWest = Vector2d::FromGeoCoordinate(box.SouthWest());
+  const auto northEast = Vector2d::FromGeoCoordinate(box.NorthEast());
+  return {southWest, {southWest.x, northEast.y}, northEast, {northEast.x, southWest.y}};
+}
+
+std::vector<Edge> EdgesOf(const Polygon& polygon) {
+  std::vector<Edge> edges;
+  for (std::size_t i = 0; i < polygon.size(); ++i) edges.push_back({polygon[i], NextOrFirst(polygon, i)});
+  return edges;
+}
+
+// Nothing for a point on the edge's infinite line.
+std::optional<bool> IsLeftOf(const Edge& edge, const Vector2d& point) {
+  const double cross = (edge.To.x - edge.From.x) * (point.y - edge.To.y) - (edge.To.y - edge.From.y) * (point.x - edge.To.x);
+  if (cross == 0) return {};
+  return cross > 0;
+}
+
+// End points included; parallel segments never meet.
+bool DoSegmentsMeet(const Vector2d& p1, const Vector2d& p2, const Vector2d& p3, const Vector2d& p4) {
+  const Vector2d a = p2 - p1, b = p3 - p4, c = p1 - p3;
+  const double f = a.y * b.x - a.x * b.y;
+  const double alpha = c.x * b.y - c.y * b.x;
+  const double beta = a.x * c.y - a.y * c.x;
+  if (f > 0) return alpha >= 0 && alpha <= f && beta >= 0 && beta <= f;
+  if (f < 0) return alpha <= 0 && alpha >= f && beta <= 0 && beta >= f;
+  return false;
+}
+
+// Where the lines cross, with the altitude of the stretch there.
+Vector2d CrossingWithEdge(const Edge& edge, const Vector2d& start, const Vector2d& end) {
+  const double a1 = edge.To.y - edge.From.y, b1 = edge.From.x - edge.To.x, c1 = a1 * edge.From.x + b1 * edge.From.y;
+  const double a2 = end.y - start.y, b2 = start.x - end.x, c2 = a2 * start.x + b2 * start.y;
+  const double determinant = a1 * b2 - a2 * b1;
+  if (determinant == 0) throw std::invalid_argument("Lines are parallel");
+  Vector2d crossing{(b2 * c1 - b1 * c2) / determinant, (a1 * c2 - a2 * c1) / determinant};
+  if (std::abs(start.Altitude) > HAS_ALTITUDE || std::abs(end.Altitude) > HAS_ALTITUDE)
+    crossing.Altitude = Mathd::Lerp(start.Altitude, end.Altitude, Vector2d::InverseLerp(start, end, crossing));
+  return crossing;
+}
+
+bool IsOnOutline(const Polygon& polygon, const Vector2d& point) {
+  const auto isBetween = [](double value, double a, double b) { return value >= std::min(a, b) && value <= std::max(a, b); };
+  for (const Edge& edge : EdgesOf(polygon))
+    if (!IsLeftOf(edge, point) && isBetween(point.x, edge.From.x, edge.To.x) && isBetween(point.y, edge.From.y, edge.To.y))
+      return true;
+  return false;
+}
+
+GeoBoundingBox::Coordinates ToCoordinates(const Polygon& polygon) {
+  GeoBoundingBox::Coordinates coordinates;
+  for (const Vector2d& point : polygon) coordinates.push_back(point.ToGeoCoordinate());
+  return coordinates;
+}
+
+double SignedArea(const Polygon& polygon) {
+  double doubled = 0;
+  for (std::size_t i = 0; i < polygon.size(); ++i) {
+    const Vector2d& a = polygon[i];
+    const Vector2d b = NextOrFirst(polygon, i);
+    doubled += a.x * b.y - b.x * a.y;
+  }
+  return doubled / 2;
+}
+
+// Cuts two clockwise polygons against each other by walking along both outlines and changing over at each crossing.
+class OutlineWalk {
+ public:
+  OutlineWalk(const Polygon& clip, const Polygon& subject)
+      : _clip(clip.begin(), clip.end()), _subject(subject.begin(), subject.end()) {
+    for (std::size_t i = 0; i < subject.size(); ++i)
+      for (const Edge& edge : EdgesOf(clip)) FindCrossing(subject, i, edge);
+  }
+
+  bool HasCrossings() const { return !_crossings.empty(); }
+
+  // Nothing when touching corners leave no way around.
+  std::optional<std::vector<Polygon>> Parts() {
+    std::vector<Polygon> parts;
+    for (Crossing& crossing : _crossings)
+      if (crossing.IsEntering) {
+        auto part = Walk(crossing);
+        if (!part) return {};
+        parts.push_back(std::move(*part));
+      }
+    return parts;
+  }
+
+ private:
+  using Ring = std::list<Vector2d>;
+  struct Crossing {
+    Vector2d Point;
+    bool IsEntering;
+  };
+
+  void FindCrossing(const Polygon& subject, std::size_t index, const Edge& edge) {
+    const Vector2d& point = subject[index];
+    const Vector2d next = NextOrFirst(subject, index);
+    if (const auto isOutside = IsLeftOf(edge, point)) {
+      const auto isNextOutside = IsLeftOf(edge, next);
+      if (!isNextOutside || isNextOutside == isOutside || !DoSegmentsMeet(point, next, edge.From, edge.To)) return;
+      const Vector2d crossing = CrossingWithEdge(edge, point, next);
+      Insert(_subject, point, crossing);
+      Record(edge, crossing, *isOutside);
+    } else if (IsOnOutline({edge.From, edge.To}, point)) {
+      const auto wasOutside = IsLeftOf(edge, PreviousOrLast(subject, index));
+      if (!wasOutside) return;
+      std::optional<bool> willBeOutside;
+      for (std::size_t step = 1; step < subject.size() && !willBeOutside; ++step)
+        willBeOutside = IsLeftOf(edge, subject[(index + step) % subject.size()]);
+      if (willBeOutside && willBeOutside != wasOutside) Record(edge, point, *wasOutside);
+    }
+  }
+
+  void Record(const Edge& edge, const Vector2d& crossing, bool isEntering) {
+    if (Find(crossing) || crossing.Equals(edge.From) || crossing.Equals(edge.To)) _isDegenerate = true;  // at a corner
+    if (Find(crossing)) return;
+    Insert(_clip, edge.From, crossing);
+    _crossings.push_back({crossing, isEntering});
+  }
+
+  Crossing* Find(const Vector2d& point) {
+    for (Crossing& crossing : _crossings)
+      if (crossing.Point.Equals(point)) return &crossing;
+    return nullptr;
+  }
+
+  static Ring::iterator FindNode(Ring& ring, const Vector2d& point) {
+    return std::find_if(ring.begin(), ring.end(), [&](const Vector2d& node) { return node.Equals(point); });
+  }
+
+  // Behind the start point, before the first node that is farther from it.
+  static void Insert(Ring& ring, const Vector2d& start, const Vector2d& point) {
+    const auto first = FindNode(ring, start);
+    if (first == ring.end()) return;
+    const double distance = Vector2d::Distance(start, point);
+    auto node = std::next(first);
+    while (node != ring.end() && Vector2d::Distance(start, *node) <= distance) ++node;
+    ring.insert(node, point);
+  }
+
+  std::optional<Polygon> Walk(Crossing& start) {
+    if (_isDegenerate) return {};
+    constexpr std::size_t LAPS = 4;
+    Ring* ring = &_subject;
+    auto node = FindNode(*ring, start.Point);
+    Polygon polygon;
+    for (std::size_t steps = LAPS * _subject.size(); steps > 0; --steps) {
+      polygon.push_back(*node);
+      if (++node == ring->end()) node = ring->begin();
+      if (Crossing* crossing = Find(*node)) {
+        crossing->IsEntering = false;
+        if (crossing == &start) return polygon;
+        ring = ring == &_subject ? &_clip : &_subject;
+        node = FindNode(*ring, crossing->Point);
+        if (node == ring->end()) return {};
+      }
+    }
+    return {};
+  }
+
+  Ring _clip;
+  Ring _subject;
+  std::vector<Crossing> _crossings;
+  bool _isDegenerate = false;
+};
+
+// Cuts side by side. It never fails, but joins separate parts along the box's sides.
+Polygon CutBySides(const Polygon& clip, Polygon polygon) {
+  for (const Edge& edge : EdgesOf(clip)) {
+    Polygon inside;
+    for (std::size_t i = 0; i < polygon.size(); ++i) {
+      const Vector2d& point = polygon[i];
+      const Vector2d next = NextOrFirst(polygon, i);
+      const bool isOutside = IsLeftOf(edge, point).value_or(false);
+      if (!isOutside) inside.push_back(point);
+      if (isOutside != IsLeftOf(edge, next).value_or(false)) {
+        const Vector2d crossing = CrossingWithEdge(edge, point, next);
+        if (inside.empty() || !inside.back().Equals(crossing)) inside.push_back(crossing);
+      }
+    }
+    polygon = std::move(inside);
+  }
+  return polygon;
+}
+
+}  // namespace
+
+GeoBoundingBox::GeoBoundingBox(const GeoCoordinate& southWest, const GeoCoordinate& northEast)
+    : _southWest(southWest), _northEast(northEast) {
+  const auto text = [](double degrees) {
+    const std::string coordinate = ToText(GeoCoordinate(0, degrees));  // "0,degrees,0"
+    return coordinate.substr(2, coordinate.size() - 4);
+  };
+  if (southWest.Latitude > northEast.Latitude)
+    throw std::invalid_argument("Min Latitude should be less then max Latitude, minLat " + text(southWest.Latitude) +
+                                ", maxLat " + text(northEast.Latitude));
+  if (southWest.Longitude > northEast.Longitude && !DoesIntersectAntimeridian())
+    throw std::invalid_argument("Min Longitude should be less then max Longitude, minLong " + text(southWest.Longitude) +
+                                ", maxLong " + text(northEast.Longitude));
+}
+
+bool GeoBoundingBox::Contains(const GeoCoordinate& point) const {
+  if (point.Latitude < _southWest.Latitude || point.Latitude > _northEast.Latitude) return false;
+  const bool isEastOfWest = point.Longitude >= _southWest.Longitude;
+  const bool isWestOfEast = point.Longitude <= _northEast.Longitude;
+  return DoesIntersectAntimeridian() ? isEastOfWest || isWestOfEast : isEastOfWest && isWestOfEast;
+}
+
+std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const Coordinates& points) const {
+  const auto edges = EdgesOf(CornersOf(*this));
+  const auto crossings = [&](const Vector2d& start, const Vector2d& end) {
+    std::vector<Vector2d> found;
+    for (const Edge& edge : edges)
+      if (DoSegmentsMeet(start, end, edge.From, edge.To)) found.push_back(CrossingWithEdge(edge, start, end));
+    return found;
+  };
+  // A vertex may lie on one side while the line leaves through the opposite one: the farthest crossing counts.
+  const auto borderPoint = [&](const Vector2d& inside, const Vector2d& outside) {
+    Vector2d farthest = inside;
+    for (const Vector2d& crossing : crossings(inside, outside))
+      if (Vector2d::Distance(inside, crossing) > Vector2d::Distance(inside, farthest)) farthest = crossing;
+    return farthest.ToGeoCoordinate();
+  };
+
+  std::vector<Coordinates> pieces;
+  bool wasInside = false;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const bool isInside = Contains(points[i]);
+    const auto point = Vector2d::FromGeoCoordinate(points[i]);
+    const auto previous = i > 0 ? Vector2d::FromGeoCoordinate(points[i - 1]) : point;
+    if (wasInside) {
+      pieces.back().push_back(isInside ? points[i] : borderPoint(previous, point));
+    } else if (isInside) {
+      pieces.emplace_back();
+      if (i > 0) pieces.back().push_back(borderPoint(point, previous));
+      pieces.back().push_back(points[i]);
+    } else if (i > 0) {
+      const auto through = crossings(previous, point);
+      if (through.size() == 2) pieces.push_back(ToCoordinates(through));
+    }
+    wasInside = isInside;
+  }
+  return pieces;
+}
+
+std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(const Coordinates& polygon) const {
+  constexpr std::size_t SMALLEST_POLYGON = 3;
+  if (polygon.size() < SMALLEST_POLYGON) throw std::invalid_argument("Polygon must have at least 3 points");
+
+  const Polygon clip = CornersOf(*this);
+  Polygon subject;
+  for (const GeoCoordinate& vertex : polygon) subject.push_back(Vector2d::FromGeoCoordinate(vertex));
+  const auto isSame = [](const Vector2d& a, const Vector2d& b) { return a.Equals(b); };
+  if (std::equal(subject.begin(), subject.end(), clip.begin(), clip.end(), isSame)) return {polygon};
+
+  // Both outlines must run clockwise to be walked together.
+  if (SignedArea(subject) > 0) std::reverse(subject.begin(), subject.end());
+
+  OutlineWalk walk(clip, subject);
+  if (!walk.HasCrossings()) {
+    const auto inner = std::find_if(subject.begin(), subject.end(), [&](const auto& v) { return !IsOnOutline(clip, v); });
+    if (inner == subject.end() || IsPointInPolygon(clip, *inner)) return {polygon};
+    const auto corner = std::find_if(clip.begin(), clip.end(), [&](const auto& v) { return !IsOnOutline(subject, v); });
+    if (corner == clip.end() || IsPointInPolygon(subject, *corner)) return {ToCoordinates(clip)};
+    return {};
+  }
+
+  std::vector<Coordinates> segments;
+  if (const auto parts = walk.Parts()) {
+    for (const Polygon& part : *parts) segments.push_back(ToCoordinates(part));
+  } else if (const Polygon cut = CutBySides(clip, subject); cut.size() >= SMALLEST_POLYGON) {
+    segments.push_back(ToCoordinates(cut));
+  }
+  return segments;
+}
+
+GeoBoundingBox GeoBoundingBox::BBoxFromCoordinate(const GeoCoordinate& coordinate, double radiusMetres) {
+  const double latitude = GpsUtils::ConvertToRadians(coordinate.Latitude);
+  const double longitude = GpsUtils::ConvertToRadians(coordinate.Longitude);
+  const double earthRadius = WGS84EarthRadius(latitude);
+  const double latitudes = radiusMetres / earthRadius;
+  const double longitudes = radiusMetres / (earthRadius * std::cos(latitude));
+  const auto degrees = [](double radians) { return radians * 180 / std::numbers::pi; };
+  return {{degrees(latitude - latitudes), degrees(longitude - longitudes)},
+          {degrees(latitude + latitudes), degrees(longitude + longitudes)}};
+}
+
+double GeoBoundingBox::WGS84EarthRadius(double latitudeRadians) {
+  constexpr double A = GpsUtils::SEMIMAJOR_AXIS;
+  constexpr double B = GpsUtils::SEMIMINOR_AXIS;
+  const double cosine = std::cos(latitudeRadians);
+  const double sine = std::sin(latitudeRadians);
+  return std::hypot(A * A * cosine, B * B * sine) / std::hypot(A * cosine, B * sine);
+}
+
+bool IsPointInPolygon(const std::vector<Vector2d>& polygon, const Vector2d& point) {
+  bool isInside = false;
+  for (std::size_t i = 0; i < polygon.size(); ++i) {
+    const Vector2d& a = polygon[i];
+    const Vector2d b = PreviousOrLast(polygon, i);
+    const bool isCrossed = (point.y > a.y && point.y <= b.y) || (point.y <= a.y && point.y > b.y);
+    if (isCrossed && point.x > a.x + (point.y - a.y) / (b.y - a.y) * (b.x - a.x)) isInside = !isInside;
+  }
+  return isInside;
+}
+
+}  // namespace plom

@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include "GeoBoundingBox.h"
+
+namespace plom {
+namespace {
+
+using Coordinates = GeoBoundingBox::Coordinates;
+const GeoBoundingBox BOX({0, 0}, {10, 10});
+
+double AreaOf(const Coordinates& polygon) {
+  double doubled = 0;
+  for (std::size_t i = 0; i < polygon.size(); ++i) {
+    const GeoCoordinate& a = polygon[i];
+    const GeoCoordinate& b = polygon[(i + 1) % polygon.size()];
+    doubled += a.Longitude * b.Latitude - b.Longitude * a.Latitude;
+  }
+  return std::abs(doubled) / 2;
+}
+
+double AreaOf(const std::vector<Coordinates>& polygons) {
+  double area = 0;
+  for (const auto& polygon : polygons) area += AreaOf(polygon);
+  return area;
+}
+
+TEST(GeoBoundingBox, KnowsItsInside) {
+  try {
+    GeoBoundingBox({10, 0}, {5, 10});
+    ADD_FAILURE() << "corners in the wrong order were accepted";
+  } catch (const std::invalid_argument& error) {
+    EXPECT_STREQ(error.what(), "Min Latitude should be less then max Latitude, minLat 10, maxLat 5");
+  }
+  const GeoBoundingBox pacific({-10, 170}, {10, -170});
+  EXPECT_TRUE(pacific.Contains({0, 175}) && pacific.Contains({0, -175}));
+  EXPECT_FALSE(pacific.Contains({0, 0}));
+  EXPECT_TRUE(BOX.Contains({10, 10}));
+  const auto around = GeoBoundingBox::BBoxFromCoordinate({0, 0}, 1000);
+  EXPECT_NEAR(around.SouthWest().Latitude, -0.008983152841195214, 1e-15);
+  EXPECT_NEAR(GeoBoundingBox::WGS84EarthRadius(0), 6378137, 1e-6);
+}
+
+TEST(GeoBoundingBox, CutsLines) {
+  struct Case {
+    const char* Name;
+    Coordinates Line;
+    std::vector<Coordinates> Pieces;
+  };
+  const std::vector<Case> cases{
+      {"inside", {{1, 1}, {9, 9}}, {{{1, 1}, {9, 9}}}},
+      {"outside", {{20, 1}, {20, 9}}, {}},
+      {"one point", {{5, 5}}, {{{5, 5}}}},
+      {"out and back", {{5, 5}, {5, 15}, {6, 15}, {6, 5}}, {{{5, 5}, {5, 10}}, {{6, 10}, {6, 5}}}},
+      {"across, in the order of the sides", {{5, 15}, {5, -5}}, {{{5, 0}, {5, 10}}}},
+      {"from a vertex on one side through the opposite one", {{5, 0}, {5, 15}}, {{{5, 0}, {5, 10}}}},
+      {"out from a vertex on the side", {{5, 5}, {5, 10}, {5, 15}}, {{{5, 5}, {5, 10}, {5, 10}}}},
+  };
+  for (const auto& [name, line, pieces] : cases) EXPECT_EQ(BOX.GetLineSegments(line), pieces) << name;
+  const auto sloping = BOX.GetLineSegments({{5, 5, 2}, {5, 15, 4}});
+  EXPECT_NEAR(sloping.at(0).back().Altitude, 3, 1e-9);
+}
+
+TEST(GeoBoundingBox, CutsPolygonsOfEitherDirection) {
+  struct Case {
+    const char* Name;
+    Coordinates Polygon;
+    std::size_t Parts;
+    double Area;
+  };
+  const std::vector<Case> cases{
+      {"over one side", {{-5, 5}, {15, 5}, {15, 15}, {-5, 15}}, 1, 50},
+      {"over one corner", {{5, 5}, {15, 5}, {15, 15}, {5, 15}}, 1, 25},
+      {"inside", {{1, 1}, {5, 1}, {5, 5}}, 1, 8},
+      {"around the box", {{-5, -5}, {15, -5}, {15, 15}, {-5, 15}}, 1, 100},
+      {"apart", {{20, 20}, {30, 20}, {30, 30}}, 0, 0},
+      {"two arms", {{2, 5}, {2, 15}, {8, 15}, {8, 5}, {6, 5}, {6, 12}, {4, 12}, {4, 5}}, 2, 20},
+      {"through two corners", {{-5, -5}, {15, 15}, {15, -5}}, 1, 50},
+      {"vertices on the sides", {{0, 5}, {10, 5}, {10, 15}, {0, 15}}, 1, 50},
+      {"the box itself", {{0, 0}, {10, 0}, {10, 10}, {0, 10}}, 1, 100},
+  };
+  for (const auto& [name, polygon, parts, area] : cases) {
+    const Coordinates reversed(polygon.rbegin(), polygon.rend());
+    for (const auto& direction : {polygon, reversed}) {
+      const auto cut = BOX.GetPolygonSegments(direction);
+      EXPECT_EQ(cut.size(), parts) << name;
+      EXPECT_NEAR(AreaOf(cut), area, 1e-6) << name;
+    }
+  }
+  const Coordinates inside{{1, 1}, {1, 5}, {5, 5}};
+  EXPECT_EQ(BOX.GetPolygonSegments(inside).at(0), inside);  // keeps its own order
+  EXPECT_THROW(BOX.GetPolygonSegments({{1, 1}, {2, 2}}), std::invalid_argument);
+}
+
+}  // namespace
+}  // namespace plom

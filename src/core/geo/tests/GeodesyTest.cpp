@@ -1,0 +1,101 @@
+#include <GeographicLib/Geocentric.hpp>
+#include <GeographicLib/Geodesic.hpp>
+#include <GeographicLib/LocalCartesian.hpp>
+#include <gtest/gtest.h>
+
+#include "GeoCoordinate.h"
+#include "GpsUtils.h"
+#include "Mercator.h"
+#include "TileId.h"
+#include "Vector2d.h"
+
+namespace plom {
+namespace {
+
+TEST(GeoCoordinate, ChecksItsRange) {
+  EXPECT_NO_THROW(GeoCoordinate(90, -180));
+  EXPECT_THROW(GeoCoordinate(90.0000001, 0), std::out_of_range);
+  EXPECT_THROW(GeoCoordinate(0, 180.5), std::out_of_range);
+  EXPECT_THROW(GeoCoordinate(std::nan(""), 0), std::out_of_range);
+}
+
+TEST(GeoCoordinate, ComparesWritesAndAdds) {
+  const GeoCoordinate place(10, 20);
+  EXPECT_EQ(place, GeoCoordinate(10.00000005, 20, 0));
+  EXPECT_FALSE(place == GeoCoordinate(10.0000002, 20));
+  EXPECT_FALSE(place == GeoCoordinate(10, 20, 5));
+  EXPECT_EQ(ToText(GeoCoordinate(45.5, -73.25, 12.5)), "45.5,-73.25,12.5");
+  EXPECT_EQ(GeoCoordinate(80, 170) + GeoCoordinate(20, 20), GeoCoordinate(80, -170));
+  EXPECT_EQ(GeoCoordinate(-80, -170) - GeoCoordinate(20, 20), GeoCoordinate(-80, 170));
+  EXPECT_FALSE((place + GeoCoordinate(1, 1, 7)).HasAltitude);
+  EXPECT_EQ(ToText(Vector2d{1.23456789, -2}), "1.23457,-2.00000");
+}
+
+TEST(GeoCoordinate, DistanceToItselfIsZeroEverywhere) {
+  for (double latitude = -90; latitude <= 90; latitude += 0.1)
+    EXPECT_LT(GeoCoordinate::Distance({latitude, 7}, {latitude, 7}), 0.2) << latitude;
+  EXPECT_NEAR(GeoCoordinate::Distance({0, 0}, {0, 1}), 111189.57696, 1e-5);
+}
+
+TEST(GpsUtils, AgreesWithAnIndependentLibrary) {
+  const GeographicLib::Geocentric earth(GpsUtils::SEMIMAJOR_AXIS, GpsUtils::F);
+  for (const double latitude : {-89.0, -33.9, 0.0, 48.2, 51.5, 78.0})
+    for (const double longitude : {-179.0, -0.12, 16.4, 151.2}) {
+      const GeographicLib::LocalCartesian local(latitude, longitude, 120, earth);
+      double east, north, up;
+      local.Forward(latitude + 0.001, longitude - 0.002, 95, east, north, up);
+      const Enu enu = GpsUtils::GeodeticToEnu(latitude + 0.001, longitude - 0.002, 95, latitude, longitude, 120);
+      EXPECT_NEAR(enu.East, east, 1e-4);
+      EXPECT_NEAR(enu.North, north, 1e-4);
+      EXPECT_NEAR(enu.Up, up, 1e-4);
+      const Geodetic back = GpsUtils::EnuToGeodetic(enu, latitude, longitude, 120);
+      EXPECT_NEAR(back.Latitude, latitude + 0.001, 1e-9);
+      EXPECT_NEAR(back.Longitude, longitude - 0.002, 1e-9);
+      EXPECT_NEAR(back.Height, 95, 1e-3);
+    }
+}
+
+TEST(GpsUtils, OffsetsAndCurvature) {
+  EXPECT_NEAR(GpsUtils::ConvertMetersToGeodetic(111111, 0, 0, 39.9).Latitude, 1, 1e-12);
+  EXPECT_NEAR(GpsUtils::ConvertMetersToGeodetic(111319.5, 0, 0, 40).Latitude, 1, 1e-12);
+  EXPECT_NEAR(*GeoUtils::CurvatureDrop(1000), 0.0784, 1e-4);
+  EXPECT_FALSE(GeoUtils::CurvatureDrop(6378138));
+  const GeographicLib::Geodesic& earth = GeographicLib::Geodesic::WGS84();
+  double expected;
+  earth.Inverse(51.5, -0.12, 51.5005, -0.1195, expected);
+  EXPECT_NEAR(GeoUtils::GetDistanceBetweenTwoCoordinates(51.5, -0.12, 51.5005, -0.1195), expected, 0.2);
+}
+
+TEST(TileId, FindsTilesAndCorners) {
+  const TileId world(0, 0, 0);
+  EXPECT_DOUBLE_EQ(world.NorthEast().Latitude, 85.05113220214844);
+  EXPECT_EQ(ToText(TileId(9372, 12535, 15)), "15-9372-12535");
+  const TileId london = TileId::CoordinateToTileId({51.5, -0.12}, 15);
+  EXPECT_EQ(london, TileId(16373, 10897, 15));
+  EXPECT_TRUE(london.Contains({51.5, -0.12}));
+  EXPECT_TRUE(london.Overlaps({{51.5, london.NorthEast().Longitude}, {51.6, 1}}));
+  EXPECT_NEAR(TileId::CoordinateToTileId({0.0001, 0.0001}, 17).Size(), 305.75, 0.01);
+  EXPECT_THROW(TileId::CoordinateToTileId({0, 180}, 3), std::out_of_range);
+}
+
+TEST(Mercator, MapsThereAndBack) {
+  const TileId origin = TileId::CoordinateToTileId({51.5, -0.12}, 17);
+  const MercatorCalculator map(origin, static_cast<float>(origin.Size()));
+  const GeoCoordinate place(51.5007, -0.1246);
+  const glm::vec2 point = map.GeoToMapCoordinates(place);
+  const GeoCoordinate back = map.MapToGeoCoordinates({point.x, 0, point.y});
+  EXPECT_NEAR(back.Latitude, place.Latitude, 1e-7);
+  EXPECT_NEAR(back.Longitude, place.Longitude, 1e-7);
+  const Enu enu = GpsUtils::GeodeticToEnu(place.Latitude, place.Longitude, 0, origin.Center().Latitude,
+                                          origin.Center().Longitude, 0);
+  EXPECT_NEAR(point.x, enu.East, 1);
+  EXPECT_NEAR(point.y, enu.North, 1);
+
+  const MercatorProjection pixels(51.5, -0.12, 640, 480, 15);
+  EXPECT_EQ(MercatorProjection(0, 0, 256, 256, 0).ProjectLocation(0, 0), glm::dvec2(128, 128));
+  EXPECT_EQ(pixels.GetPoint(51.5, -0.12), glm::dvec2(320, 240));
+  EXPECT_NEAR(pixels.GetLocation(100, 50).Latitude, 51.50497, 1e-3);
+}
+
+}  // namespace
+}  // namespace plom
