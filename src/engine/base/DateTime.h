@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,6 +20,11 @@ std::string FormatTime(UtcTime time, std::string_view pattern);
 // ISO 8601 as services write it: with or without fraction and offset, also a year and month alone ("2019-07"). Without an
 // offset the time counts as UTC.
 std::optional<UtcTime> ParseIsoTime(std::string_view text);
-std::string IsoTime(UtcTime time);  // "2024-05-01T10:20:30.123Z"
+// "2024-05-01T10:20:30.123Z", with as many decimals as the time has.
+std::string IsoTime(UtcTime time);
+
+// Milliseconds since 1970.
+UtcTime FromUnixTime(std::int64_t milliseconds);
+std::int64_t ToUnixTime(UtcTime time);
 
 }  // namespace plom

@@ -1,17 +1,23 @@
-// JSON from and to described records, in one pass over the text and without a second copy of it.
+// JSON from and to described records, in one pass over the text.
+//
+//   auto company = FromJson<CompanyViewModel>(answer);
+//   std::string body = ToJson(request);
 //
 // Names match in any case, unknown members are skipped, missing ones keep their initial value. Null leaves texts, lists,
-// maps, records and pointers empty and an std::optional absent; into a number, boolean, enum or Guid it is an error.
-// Enum numbers that no member has survive. Maps keep their order when the type does (JsonMap). Numbers that are not
-// finite are written as null, others in their shortest form, enums as integers, absent values as null.
+// maps, records and pointers empty and an std::optional absent; into a number, boolean, enum or Guid it is an error. Empty
+// text into an std::optional is no value. Enum numbers that no member has survive. Numbers that are not finite are written
+// as null, others in their shortest form, enums as numbers, absent values as null.
 #pragma once
 
-#include <functional>
+#include <cstring>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
+#include <variant>
 #include <vector>
 
 #include "Describe.h"
@@ -21,33 +27,393 @@ namespace plom {
 // Text that is no JSON, or JSON of the wrong shape; the message names the member and what was expected.
 class JsonError : public std::runtime_error {
  public:
-  using std::runtime_error::runtime_error;
+  explicit JsonError(std::string problem, std::string path = {})
+      : std::runtime_error(path.empty() ? problem : path + ": " + problem), _problem(std::move(problem)), _path(std::move(path)) {}
+  JsonError Within(std::string_view step) const;  // a member's name, or "[3]"
+
+ private:
+  std::string _problem;
+  std::string _path;
 };
-
-enum class JsonKind { Null, Boolean, Number, Text, Array, Object };
-
-// A view of one value in a document that is being read. It does not outlive the reading.
-class JsonValue;
-// Appends values to a text.
-class JsonWriter;
-
-// How a type that describes itself with a converter of its own is read and written; specialise it for such types:
-//   static T Read(const JsonValue& value);
-//   static void Write(JsonWriter& writer, const T& value);
-template <class T>
-struct JsonConverter;
-
-template <class T>
-T FromJson(std::string_view text);
-
-template <class T>
-std::string ToJson(const T& value);
 
 // A text-keyed map that keeps the order of the document.
 template <class V>
 using JsonMap = std::vector<std::pair<std::string, V>>;
 
+template <class V>
+const V* FindIn(const JsonMap<V>& map, std::string_view key) {
+  for (const auto& [name, value] : map)
+    if (name == key) return &value;
+  return nullptr;
+}
+
+enum class JsonKind { Null, Boolean, Number, Text, Array, Object };
+
+// A view of one value in a document that is being read. It does not outlive the reading.
+class JsonValue {
+ public:
+  JsonKind Kind() const;
+  bool IsNull() const { return Tag() == 'n'; }
+
+  // Each converts what can be converted without loss ("12.5" is a number, 3 is a text), else a JsonError.
+  bool AsBoolean() const;
+  std::int64_t AsInteger() const;
+  double AsDouble() const;
+  std::string AsText() const;
+  std::string_view AsRawText() const;  // only of a text
+  std::string Json() const;            // the value as compact JSON
+
+  template <class T>
+  T As() const;
+
+  // A member of an object by its exact name, or nothing.
+  std::optional<JsonValue> Member(std::string_view name) const;
+  // The same, but a missing one is a JsonError.
+  JsonValue Required(std::string_view name) const;
+
+  // Calls visit(value) for each element of an array, visit(name, value) for each member of an object.
+  template <class Visit>
+  void ForEachElement(Visit&& visit) const {
+    Expect('[', "a list");
+    for (JsonValue element = First(); element._word < End(); element = element.Next()) visit(element);
+  }
+  template <class Visit>
+  void ForEachMember(Visit&& visit) const {
+    Expect('{', "an object");
+    for (JsonValue name = First(); name._word < End();) {
+      const JsonValue value = name.Next();
+      visit(name.AsRawText(), value);
+      name = value.Next();
+    }
+  }
+  std::size_t Count() const;  // of elements or members, at most 16 million
+
+ private:
+  friend class JsonDocument;
+  JsonValue(const std::uint64_t* tape, const std::uint64_t* word, const std::uint8_t* texts)
+      : _tape(tape), _word(word), _texts(texts) {}
+
+  // A document is a tape of words: a type letter in the highest byte, its meaning in the others.
+  static constexpr int TAG_SHIFT = 56;
+  static constexpr std::uint64_t PAYLOAD = 0x00FFFFFFFFFFFFFF;
+  char Tag() const { return static_cast<char>(*_word >> TAG_SHIFT); }
+  JsonValue First() const { return {_tape, _word + 1, _texts}; }
+  const std::uint64_t* End() const { return _tape + static_cast<std::uint32_t>(*_word) - 1; }
+  JsonValue Next() const {
+    switch (Tag()) {
+      case '{':
+      case '[':
+        return {_tape, _tape + static_cast<std::uint32_t>(*_word), _texts};
+      case 'l':
+      case 'u':
+      case 'd':
+        return {_tape, _word + 2, _texts};
+      default:
+        return {_tape, _word + 1, _texts};
+    }
+  }
+  void Expect(char tag, const char* what) const {
+    if (Tag() != tag) Fail(what);
+  }
+  [[noreturn]] void Fail(const char* expected) const;
+
+  const std::uint64_t* _tape;
+  const std::uint64_t* _word;
+  const std::uint8_t* _texts;
+};
+
+// A parsed text; its values are views into it.
+class JsonDocument {
+ public:
+  // A text with room for some bytes behind its end is not copied.
+  explicit JsonDocument(const std::string& text);
+  explicit JsonDocument(std::string_view text);
+  ~JsonDocument();
+
+  JsonValue Root() const;
+
+ private:
+  struct Parts;
+  std::unique_ptr<Parts> _parts;
+};
+
+// Appends values to a text. Commas come by themselves.
+class JsonWriter {
+ public:
+  explicit JsonWriter(std::string& text) : _text(text) {}
+
+  void Null() { Raw("null"); }
+  void Value(bool value) { Raw(value ? "true" : "false"); }
+  void Value(double value);
+  void Value(float value);
+  void Value(std::int64_t value);
+  void Value(std::uint64_t value);
+  void Value(std::string_view value);
+  void Raw(std::string_view json);  // a finished value
+
+  void Name(std::string_view name);  // then its value
+  void BeginObject() { Open('{'); }
+  void EndObject() { Close('}'); }
+  void BeginArray() { Open('['); }
+  void EndArray() { Close(']'); }
+
+ private:
+  void Separate();
+  void Open(char bracket);
+  void Close(char bracket);
+  void Quote(std::string_view text);
+
+  std::string& _text;
+  bool _isFirst = true;
+};
+
+// How a type with a form of its own is read and written; specialise it for such types:
+//   static T Read(const JsonValue& value);
+//   static void Write(JsonWriter& writer, const T& value);
+template <class T>
+struct JsonConverter;
+
 // A document of unknown shape, kept after reading.
-struct JsonNode;
+struct JsonNode {
+  using Array = std::vector<JsonNode>;
+  using Object = JsonMap<JsonNode>;
+  std::variant<std::nullptr_t, bool, std::int64_t, double, std::string, Array, Object> Value;
+
+  bool IsNull() const { return std::holds_alternative<std::nullptr_t>(Value); }
+  const JsonNode* Find(std::string_view name) const;  // a member of an object, or none
+  bool operator==(const JsonNode&) const = default;
+};
+
+template <class T>
+void ReadJson(const JsonValue& value, T& target);
+template <class T>
+void WriteJson(JsonWriter& writer, const T& value);
+
+namespace json {
+
+template <class T>
+concept Converted = requires(const JsonValue& value) { JsonConverter<T>::Read(value); };
+
+template <class T, template <class...> class Template>
+inline constexpr bool Is = false;
+template <template <class...> class Template, class... Arguments>
+inline constexpr bool Is<Template<Arguments...>, Template> = true;
+
+template <class T>
+inline constexpr bool IsTextMap = false;
+template <class V>
+inline constexpr bool IsTextMap<JsonMap<V>> = true;
+template <class V, class... Rest>
+inline constexpr bool IsTextMap<std::map<std::string, V, Rest...>> = true;
+template <class V, class... Rest>
+inline constexpr bool IsTextMap<std::unordered_map<std::string, V, Rest...>> = true;
+
+// The members of a record type as a table, made once: documents name them in the same order again and again.
+struct MemberEntry {
+  std::string_view Name;
+  std::size_t Offset;
+  void (*Read)(const JsonValue& value, void* member);
+  void (*Write)(JsonWriter& writer, const void* member);
+};
+
+template <class M>
+void ReadMember(const JsonValue& value, void* member) {
+  ReadJson(value, *static_cast<M*>(member));
+}
+template <class M>
+void WriteMember(JsonWriter& writer, const void* member) {
+  WriteJson(writer, *static_cast<const M*>(member));
+}
+
+template <class T>
+const std::vector<MemberEntry>& MembersOf() {
+  static const auto members = [] {
+    std::vector<MemberEntry> entries;
+    const auto sample = std::make_unique<T>();
+    VisitMembers<T>([&](std::string_view name, auto member) {
+      auto& place = (*sample).*member;
+      const auto offset = reinterpret_cast<const char*>(&place) - reinterpret_cast<const char*>(sample.get());
+      using M = std::remove_reference_t<decltype(place)>;
+      entries.push_back({name, static_cast<std::size_t>(offset), &ReadMember<M>, &WriteMember<M>});
+    });
+    return entries;
+  }();
+  return members;
+}
+
+// Fills the members that the object names.
+void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& members, void* record);
+void WriteMembers(JsonWriter& writer, const std::vector<MemberEntry>& members, const void* record);
+
+std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed, std::optional<std::int64_t> (*parse)(std::string_view));
+template <class T>
+void CheckRange(std::int64_t number) {
+  if (!std::in_range<T>(number)) throw JsonError("the number " + std::to_string(number) + " is out of range.");
+}
+
+}  // namespace json
+
+template <class T>
+void ReadJson(const JsonValue& value, T& target) {
+  using namespace json;
+  if constexpr (Converted<T>) {
+    target = JsonConverter<T>::Read(value);
+  } else if constexpr (std::is_same_v<T, bool>) {
+    target = value.AsBoolean();
+  } else if constexpr (std::is_floating_point_v<T>) {
+    target = static_cast<T>(value.AsDouble());
+  } else if constexpr (std::is_integral_v<T>) {
+    const std::int64_t number = value.AsInteger();
+    CheckRange<T>(number);
+    target = static_cast<T>(number);
+  } else if constexpr (std::is_enum_v<T>) {
+    std::int64_t number;
+    if constexpr (DescribedEnum<T>)
+      number = ReadEnumNumber(value, true, [](std::string_view name) -> std::optional<std::int64_t> {
+        const auto parsed = ParseEnum<T>(name, true);
+        return parsed ? std::optional(static_cast<std::int64_t>(*parsed)) : std::nullopt;
+      });
+    else
+      number = ReadEnumNumber(value, false, nullptr);
+    CheckRange<std::underlying_type_t<T>>(number);
+    target = static_cast<T>(number);
+  } else if constexpr (std::is_same_v<T, std::string>) {
+    if (value.IsNull())
+      target.clear();
+    else
+      target = value.AsText();
+  } else if constexpr (std::is_same_v<T, Guid>) {
+    const auto guid = value.Kind() == JsonKind::Text ? Guid::Parse(value.AsRawText()) : std::nullopt;
+    if (!guid) throw JsonError("expected an identifier of 36 characters.");
+    target = *guid;
+  } else if constexpr (std::is_same_v<T, UtcTime>) {
+    if (value.IsNull()) return;
+    const auto time = value.Kind() == JsonKind::Text ? ParseIsoTime(value.AsRawText()) : std::nullopt;
+    if (!time) throw JsonError("expected a date.");
+    target = *time;
+  } else if constexpr (Is<T, std::optional>) {
+    using Inner = typename T::value_type;
+    const bool isNoValue = value.IsNull() || (!std::is_same_v<Inner, std::string> && value.Kind() == JsonKind::Text &&
+                                              value.AsRawText().empty());
+    if (isNoValue)
+      target.reset();
+    else
+      ReadJson(value, target.emplace());
+  } else if constexpr (Is<T, std::shared_ptr> || Is<T, std::unique_ptr>) {
+    if (value.IsNull()) {
+      target = nullptr;
+    } else {
+      auto record = std::make_unique<std::remove_const_t<typename T::element_type>>();
+      ReadJson(value, *record);
+      target = std::move(record);
+    }
+  } else if constexpr (IsTextMap<T>) {
+    target.clear();
+    if (value.IsNull()) return;
+    value.ForEachMember([&](std::string_view name, const JsonValue& member) {
+      try {
+        if constexpr (Is<T, std::vector>)
+          ReadJson(member, target.emplace_back(std::string(name), typename T::value_type::second_type()).second);
+        else
+          ReadJson(member, target[std::string(name)]);
+      } catch (const JsonError& error) {
+        throw error.Within(name);
+      }
+    });
+  } else if constexpr (Is<T, std::vector>) {
+    target.clear();
+    if (value.IsNull()) return;
+    if (value.Kind() == JsonKind::Array) target.reserve(value.Count());
+    value.ForEachElement([&](const JsonValue& element) {
+      try {
+        if constexpr (std::is_same_v<T, std::vector<bool>>)
+          target.push_back(element.AsBoolean());
+        else
+          ReadJson(element, target.emplace_back());
+      } catch (const JsonError& error) {
+        throw error.Within("[" + std::to_string(target.size() - 1) + "]");
+      }
+    });
+  } else {
+    static_assert(DescribedRecord<T>, "The type needs PLOM_DESCRIBE or a JsonConverter.");
+    if (value.IsNull())
+      target = T();
+    else
+      ReadMembers(value, MembersOf<T>(), &target);
+  }
+}
+
+template <class T>
+void WriteJson(JsonWriter& writer, const T& value) {
+  using namespace json;
+  if constexpr (Converted<T>) {
+    JsonConverter<T>::Write(writer, value);
+  } else if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, float> || std::is_same_v<T, double>) {
+    writer.Value(value);
+  } else if constexpr (std::is_enum_v<T>) {
+    writer.Value(static_cast<std::int64_t>(value));
+  } else if constexpr (std::is_integral_v<T>) {
+    writer.Value(static_cast<std::conditional_t<std::is_signed_v<T>, std::int64_t, std::uint64_t>>(value));
+  } else if constexpr (std::is_convertible_v<const T&, std::string_view>) {
+    writer.Value(std::string_view(value));
+  } else if constexpr (std::is_same_v<T, Guid>) {
+    writer.Value(std::string_view(value.Text()));
+  } else if constexpr (std::is_same_v<T, UtcTime>) {
+    writer.Value(std::string_view(IsoTime(value)));
+  } else if constexpr (Is<T, std::optional> || Is<T, std::shared_ptr> || Is<T, std::unique_ptr>) {
+    if (value)
+      WriteJson(writer, *value);
+    else
+      writer.Null();
+  } else if constexpr (IsTextMap<T>) {
+    writer.BeginObject();
+    for (const auto& [name, member] : value) {
+      writer.Name(name);
+      WriteJson(writer, member);
+    }
+    writer.EndObject();
+  } else if constexpr (Is<T, std::vector>) {
+    writer.BeginArray();
+    for (const auto& element : value) WriteJson(writer, element);
+    writer.EndArray();
+  } else {
+    static_assert(DescribedRecord<T>, "The type needs PLOM_DESCRIBE or a JsonConverter.");
+    WriteMembers(writer, MembersOf<T>(), &value);
+  }
+}
+
+template <>
+struct JsonConverter<JsonNode> {
+  static JsonNode Read(const JsonValue& value);
+  static void Write(JsonWriter& writer, const JsonNode& node);
+};
+
+template <class T>
+T JsonValue::As() const {
+  T target{};
+  ReadJson(*this, target);
+  return target;
+}
+
+template <class T>
+T FromJson(const std::string& text) {
+  return JsonDocument(text).Root().As<T>();
+}
+template <class T>
+T FromJson(std::string_view text) {
+  return JsonDocument(text).Root().As<T>();
+}
+template <class T>
+T FromJson(const char* text) {
+  return FromJson<T>(std::string_view(text));
+}
+
+template <class T>
+std::string ToJson(const T& value) {
+  std::string text;
+  JsonWriter writer(text);
+  WriteJson(writer, value);
+  return text;
+}
 
 }  // namespace plom

@@ -1,0 +1,55 @@
+// Reading 10 MB of placemark-like records, beside the bare parse of the same text.
+#include <benchmark/benchmark.h>
+#include <simdjson.h>
+
+#include "Json.h"
+#include "PlacemarkSearch.h"
+
+namespace {
+
+const std::string& Answer() {
+  static const std::string answer = [] {
+    plom::PlacemarksSearchResult result;
+    for (int i = 0; i < 10000; ++i) {
+      auto placemark = std::make_shared<plom::PlacemarkBaseDataViewModel>();
+      placemark->Id = "pipe-" + std::to_string(i);
+      placemark->CompanyId = placemark->DataSourceId = placemark->SceneLayer = plom::Guid::New();
+      placemark->Title = "Water main " + std::to_string(i);
+      placemark->LayerName = "Mains";
+      placemark->MainColor = "#0080FF";
+      placemark->Latitude = 51.5 + i * 1e-7;
+      placemark->Longitude = -0.12 + i * 1.3e-7;
+      placemark->ObjectType = plom::ObjectType::Line;
+      placemark->GeometryType = plom::GeometryType::Line;
+      auto line = std::make_shared<plom::LineGeometry>();
+      line->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
+      placemark->Geometry = line;
+      placemark->ObjectTypeData = std::make_shared<plom::PipeLineDataViewModel>();
+      placemark->ObjectTypeData->ObjectType = plom::ObjectType::Line;
+      result.PlacemarkBaseDataList.push_back(placemark);
+    }
+    std::string json = plom::ToJson(result);
+    json.reserve(json.size() + 64);
+    return json;
+  }();
+  return answer;
+}
+
+void BareParse(benchmark::State& state) {
+  const std::string& answer = Answer();
+  for (auto _ : state) {
+    simdjson::dom::parser parser;
+    benchmark::DoNotOptimize(parser.parse(answer).error());
+  }
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * answer.size()));
+}
+BENCHMARK(BareParse)->Unit(benchmark::kMillisecond);
+
+void IntoRecords(benchmark::State& state) {
+  const std::string& answer = Answer();
+  for (auto _ : state) benchmark::DoNotOptimize(plom::FromJson<plom::PlacemarksSearchResult>(answer));
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * answer.size()));
+}
+BENCHMARK(IntoRecords)->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,34 @@
+#include "InspectionForms.h"
+
+namespace plom {
+
+FormFieldPtr JsonConverter<FormFieldPtr>::Read(const JsonValue& value) {
+  if (value.IsNull()) return nullptr;
+  const std::string type = value.Required("type").AsText();
+  if (EqualsIgnoreCase(type, "ButtonsGroup")) return std::make_shared<ButtonsGroupField>(value.As<ButtonsGroupField>());
+  if (EqualsIgnoreCase(type, "Voice")) return std::make_shared<VoiceField>(value.As<VoiceField>());
+  if (EqualsIgnoreCase(type, "Photo")) return std::make_shared<PhotoField>(value.As<PhotoField>());
+  throw JsonError("Unsupported type of field" + type);
+}
+
+void JsonConverter<FormFieldPtr>::Write(JsonWriter& writer, const FormFieldPtr& field) {
+  if (!field) return writer.Null();
+  writer.BeginObject();
+  writer.Name("type");
+  writer.Value(std::string_view(ToText(field->Type)));
+  const auto write = [&](std::string_view name, const auto& value) {
+    writer.Name(name);
+    WriteJson(writer, value);
+  };
+  write("Id", field->Id);
+  write("Label", field->Label);
+  write("IsRequired", field->IsRequired);
+  if (const auto* buttons = dynamic_cast<const ButtonsGroupField*>(field.get())) {
+    write("DefaultValue", buttons->DefaultValue);
+    write("Options", buttons->Options);
+    write("GroupType", buttons->GroupType);
+  }
+  writer.EndObject();
+}
+
+}  // namespace plom

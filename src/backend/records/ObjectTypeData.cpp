@@ -1,0 +1,82 @@
+#include "ObjectTypeData.h"
+
+namespace plom {
+namespace {
+
+template <class Data>
+ObjectTypeDataPtr ReadAs(const JsonValue& value) {
+  return std::make_shared<Data>(value.As<Data>());
+}
+
+ObjectTypeDataPtr ReadPoint(const JsonValue& value) {
+  switch (value.Required("PointSubtype").As<PointSubtype>()) {
+    case PointSubtype::Object: return ReadAs<ObjectPointDataViewModel>(value);
+    case PointSubtype::Manhole: return ReadAs<ManholePointDataViewModel>(value);
+    case PointSubtype::Custom: return ReadAs<CustomPointDataViewModel>(value);
+    default: return ReadAs<UnknownPointDataViewModel>(value);
+  }
+}
+
+ObjectTypeDataPtr ReadLine(const JsonValue& value) {
+  const auto subtype = value.Required("LineSubtype").As<LineSubtype>();
+  switch (subtype) {
+    case LineSubtype::Pipe: return ReadAs<PipeLineDataViewModel>(value);
+    case LineSubtype::Line: return ReadAs<PlainLineDataViewModel>(value);
+    default: throw JsonError("LineSubtype " + ToText(subtype) + " is out of range.");
+  }
+}
+
+// The record's own members, then what tells its kind.
+template <class Data, class Subtype>
+bool WriteAs(JsonWriter& writer, const ObjectTypeDataPtr& data, const char* name, Subtype subtype) {
+  const auto* typed = dynamic_cast<const Data*>(data.get());
+  if (!typed) return false;
+  writer.BeginObject();
+  VisitMembers<Data>([&](std::string_view member, auto pointer) {
+    writer.Name(member);
+    WriteJson(writer, typed->*pointer);
+  });
+  writer.Name(name);
+  WriteJson(writer, subtype);
+  writer.EndObject();
+  return true;
+}
+
+}  // namespace
+
+bool ObjectTypeDataViewModel::IsPointOfType(PointSubtype subtype) const {
+  const auto* point = dynamic_cast<const PointDataViewModel*>(this);
+  return ObjectType == plom::ObjectType::Point && point && point->PointSubtype() == subtype;
+}
+
+bool ObjectTypeDataViewModel::IsLineOfType(LineSubtype subtype) const {
+  const auto* line = dynamic_cast<const LineDataViewModel*>(this);
+  return ObjectType == plom::ObjectType::Line && line && line->LineSubtype() == subtype;
+}
+
+ObjectTypeDataPtr JsonConverter<ObjectTypeDataPtr>::Read(const JsonValue& value) {
+  if (value.IsNull()) return nullptr;
+  switch (value.Required("ObjectType").As<ObjectType>()) {
+    case ObjectType::Point: return ReadPoint(value);
+    case ObjectType::Line: return ReadLine(value);
+    case ObjectType::Area: return ReadAs<AreaDataViewModel>(value);
+    default: return ReadAs<ObjectTypeDataViewModel>(value);
+  }
+}
+
+void JsonConverter<ObjectTypeDataPtr>::Write(JsonWriter& writer, const ObjectTypeDataPtr& data) {
+  if (!data) return writer.Null();
+  const bool isWritten =
+      WriteAs<ObjectPointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Object) ||
+      WriteAs<ManholePointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Manhole) ||
+      WriteAs<CustomPointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Custom) ||
+      WriteAs<UnknownPointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Unknown) ||
+      WriteAs<PipeLineDataViewModel>(writer, data, "LineSubtype", LineSubtype::Pipe) ||
+      WriteAs<PlainLineDataViewModel>(writer, data, "LineSubtype", LineSubtype::Line);
+  if (isWritten) return;
+  if (const auto* area = dynamic_cast<const AreaDataViewModel*>(data.get())) return WriteJson(writer, *area);
+  if (const auto* custom = dynamic_cast<const CustomDataViewModel*>(data.get())) return WriteJson(writer, *custom);
+  WriteJson(writer, *data);
+}
+
+}  // namespace plom

@@ -1,0 +1,65 @@
+#include "Culture.h"
+
+#include <unicode/coll.h>
+#include <unicode/datefmt.h>
+#include <unicode/decimfmt.h>
+#include <unicode/locid.h>
+#include <unicode/unistr.h>
+
+#include <memory>
+
+#include "Localisation.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+icu::Locale UserLocale() { return icu::Locale(CurrentLanguage().c_str()); }
+
+std::string ToUtf8(const icu::UnicodeString& text) {
+  std::string bytes;
+  text.toUTF8String(bytes);
+  return bytes;
+}
+
+icu::UnicodeString FromUtf8(std::string_view text) {
+  return icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())));
+}
+
+}  // namespace
+
+std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals) {
+  UErrorCode error = U_ZERO_ERROR;
+  const std::unique_ptr<icu::NumberFormat> format(icu::NumberFormat::createInstance(UserLocale(), error));
+  if (U_FAILURE(error)) return NumberText(value);
+  format->setMinimumFractionDigits(minimumDecimals);
+  format->setMaximumFractionDigits(maximumDecimals);
+  format->setRoundingMode(icu::NumberFormat::kRoundHalfUp);
+  format->setGroupingUsed(false);
+  icu::UnicodeString text;
+  return ToUtf8(format->format(value, text));
+}
+
+std::string DateForUser(UtcTime time, bool withTimeOfDay) {
+  const auto timeStyle = withTimeOfDay ? icu::DateFormat::kShort : icu::DateFormat::kNone;
+  const std::unique_ptr<icu::DateFormat> format(
+      icu::DateFormat::createDateTimeInstance(icu::DateFormat::kLong, timeStyle, UserLocale()));
+  if (!format) return FormatTime(time, "yyyy-MM-dd");
+  icu::UnicodeString text;
+  return ToUtf8(format->format(static_cast<UDate>(ToUnixTime(time)), text));
+}
+
+std::string ToUpperForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toUpper(UserLocale())); }
+std::string ToLowerForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toLower(UserLocale())); }
+
+int CompareForUser(std::string_view a, std::string_view b) {
+  UErrorCode error = U_ZERO_ERROR;
+  const std::unique_ptr<icu::Collator> collator(icu::Collator::createInstance(UserLocale(), error));
+  return U_FAILURE(error) ? a.compare(b) : collator->compare(FromUtf8(a), FromUtf8(b), error);
+}
+
+bool ContainsForUser(std::string_view text, std::string_view part) {
+  return FromUtf8(text).foldCase().indexOf(FromUtf8(part).foldCase()) >= 0;
+}
+
+}  // namespace plom

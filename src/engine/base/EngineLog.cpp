@@ -1,0 +1,132 @@
+#include "EngineLog.h"
+
+#include <cxxabi.h>
+#include <execinfo.h>
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <typeinfo>
+
+#include "Clock.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+struct Listener {
+  std::function<void(const LogEntry&)> Call;
+};
+
+struct LogState {
+  std::mutex Mutex;
+  std::vector<std::weak_ptr<Listener>> Listeners;
+  std::atomic<bool> WritesConsole{true};
+};
+
+LogState& State() {
+  static auto* state = new LogState;  // outlives every thread
+  return *state;
+}
+
+std::string Demangled(const char* name) {
+  int status = 0;
+  const std::unique_ptr<char, void (*)(void*)> readable(abi::__cxa_demangle(name, nullptr, nullptr, &status), std::free);
+  return status == 0 ? readable.get() : name;
+}
+
+// "program(function+0x12) [0x...]" becomes the function's name.
+std::string FunctionOf(std::string_view line) {
+  const auto open = line.find('(');
+  const auto plus = line.find('+', open);
+  if (open == std::string_view::npos || plus == std::string_view::npos || plus == open + 1) return {};
+  return Demangled(std::string(line.substr(open + 1, plus - open - 1)).c_str());
+}
+
+std::string CurrentStack() {
+  constexpr int DEEPEST = 32;
+  constexpr int OWN_FRAMES = 3;
+  void* addresses[DEEPEST];
+  const int count = backtrace(addresses, DEEPEST);
+  const std::unique_ptr<char*, void (*)(void*)> lines(backtrace_symbols(addresses, count), std::free);
+  std::string stack;
+  for (int i = OWN_FRAMES; lines && i < count; ++i)
+    if (const std::string function = FunctionOf(lines.get()[i]); !function.empty()) stack += "  at " + function + "\n";
+  return stack;
+}
+
+void WriteConsole(const LogEntry& entry) {
+  constexpr std::array<char, 5> LETTERS{'I', 'W', 'E', 'X', 'A'};
+  const std::string line = FormatTime(entry.Time, "HH:mm:ss.fff") + " " + LETTERS[static_cast<std::size_t>(entry.Kind)] + " " +
+                           entry.Text + "\n" + (entry.Kind == LogKind::Exception ? entry.Stack : "");
+  std::fwrite(line.data(), 1, line.size(), stderr);
+}
+
+void Publish(const LogEntry& entry) {
+  thread_local bool isPublishing = false;
+  if (State().WritesConsole) WriteConsole(entry);
+  if (isPublishing) return;  // a listener's own lines do not feed it again
+  std::vector<std::shared_ptr<Listener>> listeners;
+  {
+    const std::lock_guard lock(State().Mutex);
+    std::erase_if(State().Listeners, [](const auto& listener) { return listener.expired(); });
+    for (const auto& listener : State().Listeners) listeners.push_back(listener.lock());
+  }
+  isPublishing = true;
+  for (const auto& listener : listeners) {
+    if (!listener) continue;
+    try {
+      listener->Call(entry);
+    } catch (const std::exception& error) {
+      if (State().WritesConsole)
+        WriteConsole({LogKind::Error, std::string("A log listener failed: ") + error.what(), {}, entry.Time});
+    }
+  }
+  isPublishing = false;
+}
+
+}  // namespace
+
+void WriteLog(LogKind kind, std::string_view text) {
+  const bool needsStack = kind == LogKind::Error || kind == LogKind::Exception;
+  Publish({kind, std::string(text), needsStack ? CurrentStack() : std::string(), CurrentClock().UtcNow()});
+}
+
+std::string DescribeException(std::exception_ptr exception) {
+  if (!exception) return "No exception.";
+  try {
+    std::rethrow_exception(exception);
+  } catch (const std::exception& error) {
+    const std::string text = Demangled(typeid(error).name()) + ": " + error.what();
+    try {
+      std::rethrow_if_nested(error);
+    } catch (...) {
+      return text + "\nCaused by " + DescribeException(std::current_exception());
+    }
+    return text;
+  } catch (...) {
+    const std::type_info* type = abi::__cxa_current_exception_type();
+    return type ? Demangled(type->name()) : "Unknown exception";
+  }
+}
+
+void WriteException(std::exception_ptr exception) {
+  Publish({LogKind::Exception, DescribeException(exception), CurrentStack(), CurrentClock().UtcNow()});
+}
+
+void WriteException(const std::exception& exception) {
+  Publish({LogKind::Exception, Demangled(typeid(exception).name()) + ": " + exception.what(), CurrentStack(),
+           CurrentClock().UtcNow()});
+}
+
+Subscription ListenToLog(std::function<void(const LogEntry&)> listener) {
+  auto token = std::make_shared<Listener>(Listener{std::move(listener)});
+  const std::lock_guard lock(State().Mutex);
+  State().Listeners.push_back(token);
+  return token;
+}
+
+void SetConsoleLog(bool enabled) { State().WritesConsole = enabled; }
+
+}  // namespace plom

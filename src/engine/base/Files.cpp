@@ -1,0 +1,81 @@
+#include "Files.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <system_error>
+
+namespace plom {
+namespace {
+
+[[noreturn]] void Fail(const char* what, const std::filesystem::path& path) {
+  throw std::runtime_error(std::string(what) + " " + path.string() + ": " + std::strerror(errno) + ".");
+}
+
+class File {
+ public:
+  File(const std::filesystem::path& path, int flags) : _path(path), _handle(open(path.c_str(), flags | O_CLOEXEC, 0644)) {
+    if (_handle < 0) Fail("Cannot open", path);
+  }
+  ~File() { close(_handle); }
+  File(const File&) = delete;
+
+  std::string Read() const {
+    std::string content;
+    constexpr std::size_t CHUNK = 1 << 16;
+    while (true) {
+      const std::size_t size = content.size();
+      content.resize(size + CHUNK);
+      const ssize_t count = read(_handle, content.data() + size, CHUNK);
+      if (count < 0) Fail("Cannot read", _path);
+      content.resize(size + static_cast<std::size_t>(count));
+      if (count == 0) return content;
+    }
+  }
+
+  void Write(std::string_view content) const {
+    while (!content.empty()) {
+      const ssize_t count = write(_handle, content.data(), content.size());
+      if (count < 0) Fail("Cannot write", _path);
+      content.remove_prefix(static_cast<std::size_t>(count));
+    }
+  }
+
+  void Flush() const {
+    if (fsync(_handle) != 0) Fail("Cannot write", _path);
+  }
+
+ private:
+  std::filesystem::path _path;
+  int _handle;
+};
+
+}  // namespace
+
+std::string ReadFile(const std::filesystem::path& path) { return File(path, O_RDONLY).Read(); }
+
+void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
+  std::filesystem::path beside = path;
+  beside += ".new";
+  {
+    const File file(beside, O_WRONLY | O_CREAT | O_TRUNC);
+    file.Write(content);
+    file.Flush();
+  }
+  std::error_code error;
+  std::filesystem::rename(beside, path, error);
+  if (error) throw std::runtime_error("Cannot replace " + path.string() + ": " + error.message() + ".");
+}
+
+void AppendToFile(const std::filesystem::path& path, std::string_view content) {
+  File(path, O_WRONLY | O_CREAT | O_APPEND).Write(content);
+}
+
+bool IsPlainFileName(std::string_view name) {
+  return !name.empty() && name != "." && name != ".." && name.find_first_of("/\\:") == std::string_view::npos &&
+         name.find('\0') == std::string_view::npos;
+}
+
+}  // namespace plom

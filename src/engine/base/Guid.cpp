@@ -1,0 +1,64 @@
+#include "Guid.h"
+
+#include <cstring>
+#include <random>
+
+namespace plom {
+namespace {
+
+int HexValue(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return -1;
+}
+
+}  // namespace
+
+Guid Guid::New() {
+  thread_local std::random_device random;
+  Guid guid;
+  for (std::size_t i = 0; i < guid._bytes.size(); i += sizeof(std::uint32_t)) {
+    const std::uint32_t bits = random();
+    std::memcpy(&guid._bytes[i], &bits, sizeof bits);
+  }
+  guid._bytes[6] = static_cast<std::uint8_t>(0x40 | (guid._bytes[6] & 0x0F));  // random, in the common layout
+  guid._bytes[8] = static_cast<std::uint8_t>(0x80 | (guid._bytes[8] & 0x3F));
+  return guid;
+}
+
+std::optional<Guid> Guid::Parse(std::string_view text) {
+  if (text.size() == 38 && text.front() == '{' && text.back() == '}') text = text.substr(1, 36);
+  const bool hasHyphens = text.size() == 36;
+  if (!hasHyphens && text.size() != 32) return {};
+  Guid guid;
+  std::size_t position = 0;
+  for (std::size_t i = 0; i < guid._bytes.size(); ++i) {
+    const bool isGroupEnd = i == 4 || i == 6 || i == 8 || i == 10;
+    if (hasHyphens && isGroupEnd && text[position++] != '-') return {};
+    const int high = HexValue(text[position++]);
+    const int low = HexValue(text[position++]);
+    if (high < 0 || low < 0) return {};
+    guid._bytes[i] = static_cast<std::uint8_t>(high << 4 | low);
+  }
+  return guid;
+}
+
+std::string Guid::Text() const {
+  constexpr std::string_view HEX = "0123456789abcdef";
+  std::string text;
+  text.reserve(36);
+  for (std::size_t i = 0; i < _bytes.size(); ++i) {
+    if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
+    text += {HEX[_bytes[i] >> 4], HEX[_bytes[i] & 15]};
+  }
+  return text;
+}
+
+}  // namespace plom
+
+std::size_t std::hash<plom::Guid>::operator()(const plom::Guid& guid) const noexcept {
+  std::uint64_t halves[2];
+  std::memcpy(halves, guid._bytes.data(), sizeof halves);
+  return halves[0] ^ (halves[1] * 0x9E3779B97F4A7C15u);
+}

@@ -1,0 +1,383 @@
+#include "Http.h"
+
+#include <curl/curl.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "Clock.h"
+#include "EngineLog.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+constexpr int MAXIMUM_REDIRECTS = 10;
+constexpr int DEFAULT_CONNECTIONS_PER_SERVER = 255;
+
+class Call : public HttpCall {
+ public:
+  bool IsDone() const override { return _isDone.load(std::memory_order_acquire); }
+  const HttpResponse& Response() const override {
+    if (!IsDone()) throw std::logic_error("The request has not ended yet.");
+    return _response;
+  }
+  void Cancel() override { _isCancelled = true; }
+  bool IsCancelled() const { return _isCancelled; }
+
+  void Finish(HttpResponse response, const std::function<void(const HttpResponse&)>& onDone) {
+    _response = std::move(response);
+    try {
+      if (onDone) onDone(_response);
+    } catch (...) {
+      WriteException(std::current_exception());
+    }
+    _isDone.store(true, std::memory_order_release);
+  }
+
+ private:
+  HttpResponse _response;
+  std::atomic<bool> _isCancelled{false};
+  std::atomic<bool> _isDone{false};
+};
+
+std::string HostOf(const std::string& url) {
+  const std::unique_ptr<CURLU, void (*)(CURLU*)> parsed(curl_url(), curl_url_cleanup);
+  std::string host;
+  if (curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK) return host;
+  for (const CURLUPart part : {CURLUPART_SCHEME, CURLUPART_HOST, CURLUPART_PORT}) {
+    char* text = nullptr;
+    if (curl_url_get(parsed.get(), part, &text, CURLU_DEFAULT_PORT) == CURLUE_OK) host += ToLowerInvariant(text) + "/";
+    curl_free(text);
+  }
+  return host;
+}
+
+// What says nothing about who asks.
+bool IsAnonymousHeader(std::string_view name) {
+  for (const std::string_view harmless : {"accept", "accept-language", "content-type", "user-agent"})
+    if (EqualsIgnoreCase(name, harmless)) return true;
+  return false;
+}
+
+std::string& CertificateAuthority() {
+  static std::string path;
+  return path;
+}
+
+// One request on its way, redirects included. Lives on the I/O thread.
+class Transfer {
+ public:
+  Transfer(HttpRequest request, std::function<void(const HttpResponse&)> onDone, std::shared_ptr<Call> call)
+      : Owner(std::move(call)),
+        _request(std::move(request)),
+        _onDone(std::move(onDone)),
+        _clockHold(CurrentClock().HoldWhileBusy()),
+        _deadline(CurrentClock().MonotonicSeconds() + _request.TimeoutSeconds) {}
+  ~Transfer() { Clear(); }
+  Transfer(const Transfer&) = delete;
+
+  CURL* Begin() {
+    Clear();
+    _response = {};
+    _easy = curl_easy_init();
+    Set(CURLOPT_PRIVATE, this);
+    Set(CURLOPT_URL, _request.Url.c_str());
+    Set(CURLOPT_PROTOCOLS_STR, "http,https");
+    Set(CURLOPT_PATH_AS_IS, 1L);
+    Set(CURLOPT_NOSIGNAL, 1L);
+    Set(CURLOPT_ACCEPT_ENCODING, "");
+    Set(CURLOPT_WRITEFUNCTION, &Transfer::OnBody);
+    Set(CURLOPT_WRITEDATA, this);
+    Set(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
+    Set(CURLOPT_HEADERDATA, this);
+    if (!CertificateAuthority().empty()) Set(CURLOPT_CAINFO, CertificateAuthority().c_str());
+    SetBody();
+    SetHeaders();
+    if (_request.OnUploadProgress) {
+      Set(CURLOPT_NOPROGRESS, 0L);
+      Set(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
+      Set(CURLOPT_XFERINFODATA, this);
+    }
+    return _easy;
+  }
+
+  // True when the answer sends it on to another address.
+  bool FollowRedirect() {
+    char* target = nullptr;
+    curl_easy_getinfo(_easy, CURLINFO_REDIRECT_URL, &target);
+    const bool isRedirect = _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && target;
+    if (!isRedirect || ++_redirects > MAXIMUM_REDIRECTS) return false;
+    const std::string next = target;
+    if (HostOf(next) != HostOf(_request.Url))
+      std::erase_if(_request.Headers, [](const auto& header) { return !IsAnonymousHeader(header.first); });
+    const bool becomesGet = _response.Status == 303 || (_response.Status <= 302 && _request.Method == "POST");
+    if (becomesGet && _request.Method != "HEAD") {
+      _request.Method = "GET";
+      _request.Body.clear();
+      _request.Form.clear();
+    }
+    _request.Url = next;
+    return true;
+  }
+
+  void ReadStatus() {
+    long status = 0;
+    curl_easy_getinfo(_easy, CURLINFO_RESPONSE_CODE, &status);
+    _response.Status = static_cast<int>(status);
+  }
+
+  void Finish(const std::string& error) {
+    if (!error.empty()) {
+      _response.Status = 0;
+      _response.Error = error;
+    }
+    Owner->Finish(std::move(_response), _onDone);
+    _clockHold = nullptr;
+  }
+
+  bool IsOverdue() const { return _request.TimeoutSeconds > 0 && CurrentClock().MonotonicSeconds() > _deadline; }
+  CURL* Easy() const { return _easy; }
+
+  const std::shared_ptr<Call> Owner;
+
+ private:
+  template <class Value>
+  void Set(CURLoption option, Value value) {
+    curl_easy_setopt(_easy, option, value);
+  }
+
+  void SetBody() {
+    if (!_request.Form.empty()) {
+      _form = curl_mime_init(_easy);
+      for (const HttpFormPart& part : _request.Form) {
+        curl_mimepart* mimePart = curl_mime_addpart(_form);
+        curl_mime_name(mimePart, part.Name.c_str());
+        if (!part.FilePath.empty())
+          curl_mime_filedata(mimePart, part.FilePath.c_str());
+        else
+          curl_mime_data(mimePart, part.Content.data(), part.Content.size());
+        if (!part.FileName.empty()) curl_mime_filename(mimePart, part.FileName.c_str());
+        if (!part.ContentType.empty()) curl_mime_type(mimePart, part.ContentType.c_str());
+      }
+      Set(CURLOPT_MIMEPOST, _form);
+    } else if (!_request.Body.empty() || _request.Method == "POST" || _request.Method == "PUT") {
+      Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(_request.Body.size()));
+      Set(CURLOPT_POSTFIELDS, _request.Body.data());
+    }
+    if (_request.Method == "HEAD") Set(CURLOPT_NOBODY, 1L);
+    Set(CURLOPT_CUSTOMREQUEST, _request.Method.c_str());
+  }
+
+  void SetHeaders() {
+    bool hasContentType = !_request.Form.empty();
+    for (const auto& [name, value] : _request.Headers) {
+      if (name.find_first_of("\r\n") != std::string::npos || value.find_first_of("\r\n") != std::string::npos) continue;
+      hasContentType = hasContentType || EqualsIgnoreCase(name, "Content-Type");
+      _headers = curl_slist_append(_headers, (name + (value.empty() ? ";" : ": " + value)).c_str());
+    }
+    _headers = curl_slist_append(_headers, "Expect:");
+    if (!hasContentType) _headers = curl_slist_append(_headers, "Content-Type:");
+    Set(CURLOPT_HTTPHEADER, _headers);
+  }
+
+  void Clear() {
+    if (_easy) curl_easy_cleanup(_easy);
+    if (_headers) curl_slist_free_all(_headers);
+    if (_form) curl_mime_free(_form);
+    _easy = nullptr;
+    _headers = nullptr;
+    _form = nullptr;
+  }
+
+  static std::size_t OnBody(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
+    transfer->_response.Body.append(bytes, size * count);
+    return size * count;
+  }
+
+  static std::size_t OnHeader(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
+    const std::string_view line(bytes, size * count);
+    if (const auto colon = line.find(':'); colon != std::string_view::npos)
+      transfer->_response.Headers.emplace_back(Trim(line.substr(0, colon)), Trim(line.substr(colon + 1)));
+    else if (line.starts_with("HTTP/"))
+      transfer->_response.Headers.clear();  // of an interim answer
+    return size * count;
+  }
+
+  static int OnProgress(Transfer* transfer, curl_off_t, curl_off_t, curl_off_t total, curl_off_t sent) {
+    if (total > 0) transfer->_request.OnUploadProgress(static_cast<std::uint64_t>(sent), static_cast<std::uint64_t>(total));
+    return 0;
+  }
+
+  HttpRequest _request;
+  std::function<void(const HttpResponse&)> _onDone;
+  std::shared_ptr<void> _clockHold;
+  double _deadline;
+  int _redirects = 0;
+  CURL* _easy = nullptr;
+  curl_slist* _headers = nullptr;
+  curl_mime* _form = nullptr;
+  HttpResponse _response;
+};
+
+class IoThread {
+ public:
+  explicit IoThread(int connectionsPerServer) : _multi(curl_multi_init()) {
+    curl_multi_setopt(_multi, CURLMOPT_MAX_HOST_CONNECTIONS, static_cast<long>(connectionsPerServer));
+    _thread = std::thread([this] { Run(); });
+  }
+
+  ~IoThread() {
+    _isStopped = true;
+    curl_multi_wakeup(_multi);
+    _thread.join();
+    curl_multi_cleanup(_multi);
+  }
+
+  void Add(std::unique_ptr<Transfer> transfer) {
+    {
+      const std::lock_guard lock(_mutex);
+      _arrivals.push_back(std::move(transfer));
+    }
+    curl_multi_wakeup(_multi);
+  }
+
+ private:
+  void Run() {
+    constexpr int LONGEST_WAIT_MS = 50;  // between looks at time-outs and cancellations
+    constexpr int IDLE_WAIT_MS = 60000;
+    while (!_isStopped) {
+      for (auto& transfer : TakeArrivals()) {
+        curl_multi_add_handle(_multi, transfer->Begin());
+        _transfers.push_back(std::move(transfer));
+      }
+      int running = 0;
+      curl_multi_perform(_multi, &running);
+      ReadMessages();
+      EndOverdue();
+      curl_multi_poll(_multi, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : LONGEST_WAIT_MS, nullptr);
+    }
+    for (auto& transfer : TakeArrivals()) _transfers.push_back(std::move(transfer));
+    while (!_transfers.empty()) End(*_transfers.back(), "The request was cancelled.");
+  }
+
+  std::vector<std::unique_ptr<Transfer>> TakeArrivals() {
+    const std::lock_guard lock(_mutex);
+    return std::exchange(_arrivals, {});
+  }
+
+  void ReadMessages() {
+    int left = 0;
+    while (const CURLMsg* message = curl_multi_info_read(_multi, &left)) {
+      if (message->msg != CURLMSG_DONE) continue;
+      const CURLcode result = message->data.result;
+      Transfer* transfer = nullptr;
+      curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
+      if (result != CURLE_OK) {
+        End(*transfer, std::string("The request failed: ") + curl_easy_strerror(result) + ".");
+        continue;
+      }
+      transfer->ReadStatus();
+      if (transfer->FollowRedirect()) {
+        curl_multi_remove_handle(_multi, transfer->Easy());
+        curl_multi_add_handle(_multi, transfer->Begin());
+      } else {
+        End(*transfer, {});
+      }
+    }
+  }
+
+  void EndOverdue() {
+    for (std::size_t i = _transfers.size(); i-- > 0;) {
+      Transfer& transfer = *_transfers[i];
+      if (transfer.Owner->IsCancelled())
+        End(transfer, "The request was cancelled.");
+      else if (transfer.IsOverdue())
+        End(transfer, "The request timed out.");
+    }
+  }
+
+  void End(Transfer& transfer, const std::string& error) {
+    const auto place = std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
+    const std::unique_ptr<Transfer> ended = std::move(*place);
+    _transfers.erase(place);
+    if (ended->Easy()) curl_multi_remove_handle(_multi, ended->Easy());
+    ended->Finish(error);
+  }
+
+  CURLM* _multi;
+  std::thread _thread;
+  std::atomic<bool> _isStopped{false};
+  std::mutex _mutex;
+  std::vector<std::unique_ptr<Transfer>> _arrivals;
+  std::vector<std::unique_ptr<Transfer>> _transfers;
+};
+
+struct HttpState {
+  std::mutex Mutex;
+  std::unique_ptr<IoThread> Io;
+  int ConnectionsPerServer = DEFAULT_CONNECTIONS_PER_SERVER;
+};
+
+HttpState& State() {
+  static auto* state = [] {
+    curl_global_init(CURL_GLOBAL_DEFAULT);
+    std::atexit([] { StopHttp(); });  // before statics go
+    return new HttpState;
+  }();
+  return *state;
+}
+
+}  // namespace
+
+std::string HttpResponse::Header(std::string_view name) const {
+  for (const auto& [header, value] : Headers)
+    if (EqualsIgnoreCase(header, name)) return value;
+  return {};
+}
+
+std::shared_ptr<HttpCall> SendHttp(HttpRequest request, std::function<void(const HttpResponse&)> onDone) {
+  auto call = std::make_shared<Call>();
+  auto transfer = std::make_unique<Transfer>(std::move(request), std::move(onDone), call);
+  HttpState& state = State();
+  const std::lock_guard lock(state.Mutex);
+  if (!state.Io) state.Io = std::make_unique<IoThread>(state.ConnectionsPerServer);
+  state.Io->Add(std::move(transfer));
+  return call;
+}
+
+void SetHttpConnectionsPerServer(int count) {
+  const std::lock_guard lock(State().Mutex);
+  State().ConnectionsPerServer = count;
+}
+
+void StopHttp() {
+  std::unique_ptr<IoThread> io;
+  {
+    const std::lock_guard lock(State().Mutex);
+    io = std::move(State().Io);
+  }
+}
+
+void SetHttpCertificateAuthority(std::string path) { CertificateAuthority() = std::move(path); }
+
+std::string FillUrlTemplate(std::string_view pattern, const std::vector<std::pair<std::string, std::string>>& values) {
+  std::string url;
+  while (true) {
+    const auto open = pattern.find('{');
+    url += pattern.substr(0, open);
+    if (open == std::string_view::npos) return url;
+    const auto close = pattern.find('}', open);
+    const std::string_view name = pattern.substr(open + 1, close - open - 1);
+    const auto value = std::find_if(values.begin(), values.end(), [&](const auto& entry) { return entry.first == name; });
+    if (close == std::string_view::npos || value == values.end())
+      throw std::invalid_argument("The address has no value for {" + std::string(name) + "}.");
+    url += PercentEncode(value->second);
+    pattern.remove_prefix(close + 1);
+  }
+}
+
+}  // namespace plom

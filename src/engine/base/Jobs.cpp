@@ -1,0 +1,95 @@
+#include "Jobs.h"
+
+#include <condition_variable>
+#include <deque>
+#include <thread>
+#include <utility>
+
+#include "Clock.h"
+#include "EngineLog.h"
+
+namespace plom {
+namespace {
+
+class Pool : public std::enable_shared_from_this<Pool> {
+ public:
+  static std::shared_ptr<Pool> Current(bool create) {
+    static std::mutex mutex;
+    static std::shared_ptr<Pool> pool;
+    // Ends the threads before statics go; taken late, so it runs early.
+    static const int AT_EXIT = std::atexit([] { StopPool(); });
+    (void)AT_EXIT;
+    const std::lock_guard lock(mutex);
+    if (!create) return std::exchange(pool, nullptr);
+    if (!pool) pool = std::make_shared<Pool>();
+    return pool;
+  }
+
+  void Run(std::function<void()> work) {
+    const std::lock_guard lock(_mutex);
+    _queue.push_back({std::move(work), CurrentClock().HoldWhileBusy()});
+    if (_queue.size() > _idle && _threads < MAXIMUM_THREADS) {
+      ++_threads;
+      std::thread([self = shared_from_this()] { self->Work(); }).detach();
+    }
+    _changed.notify_one();
+  }
+
+  void Stop(double limitSeconds) {
+    std::unique_lock lock(_mutex);
+    _isStopped = true;
+    _queue.clear();
+    _changed.notify_all();
+    _changed.wait_for(lock, std::chrono::duration<double>(limitSeconds), [&] { return _threads == 0; });
+  }
+
+ private:
+  struct Item {
+    std::function<void()> Work;
+    std::shared_ptr<void> ClockHold;
+  };
+  static constexpr int MAXIMUM_THREADS = 16;  // some jobs wait rather than compute
+
+  void Work() {
+    std::unique_lock lock(_mutex);
+    while (!_isStopped) {
+      if (_queue.empty()) {
+        ++_idle;
+        _changed.wait(lock, [&] { return _isStopped || !_queue.empty(); });
+        --_idle;
+        continue;
+      }
+      Item item = std::move(_queue.front());
+      _queue.pop_front();
+      lock.unlock();
+      try {
+        item.Work();
+      } catch (...) {
+        WriteException(std::current_exception());
+      }
+      item = {};
+      lock.lock();
+    }
+    --_threads;
+    _changed.notify_all();
+  }
+
+  std::mutex _mutex;
+  std::condition_variable _changed;
+  std::deque<Item> _queue;
+  int _threads = 0;
+  std::size_t _idle = 0;
+  bool _isStopped = false;
+};
+
+}  // namespace
+
+void RunOnPool(std::function<void()> work) {
+  Pool::Current(true)->Run(std::move(work));
+}
+
+void StopPool(double limitSeconds) {
+  if (const auto pool = Pool::Current(false)) pool->Stop(limitSeconds);
+}
+
+}  // namespace plom

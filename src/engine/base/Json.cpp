@@ -1,0 +1,310 @@
+#include "Json.h"
+
+#include <simdjson.h>
+
+#include <charconv>
+
+namespace plom {
+namespace {
+
+constexpr std::size_t SMALL_TEXT = 1 << 20;  // bytes up to which a thread keeps its parser for the next one
+
+std::string_view KindName(char tag) {
+  switch (tag) {
+    case 'n': return "null";
+    case 't':
+    case 'f': return "a boolean";
+    case '"': return "a text";
+    case '[': return "a list";
+    case '{': return "an object";
+    default: return "a number";
+  }
+}
+
+template <class Number>
+std::string Shortest(Number value) {
+  char digits[32];
+  return {digits, std::to_chars(digits, digits + sizeof digits, value).ptr};
+}
+
+}  // namespace
+
+JsonError JsonError::Within(std::string_view step) const {
+  const bool needsPoint = !_path.empty() && _path.front() != '[';
+  return JsonError(_problem, std::string(step) + (needsPoint ? "." : "") + _path);
+}
+
+struct JsonDocument::Parts {
+  simdjson::dom::parser Own;
+  simdjson::dom::parser* Used = &Own;
+
+  Parts(const char* text, std::size_t size, bool hasRoomBehind) {
+    thread_local simdjson::dom::parser shared;
+    thread_local bool isSharedTaken = false;
+    if (size <= SMALL_TEXT && !isSharedTaken) {
+      Used = &shared;
+      IsTaken = &isSharedTaken;
+      isSharedTaken = true;
+    }
+    const auto error = Used->parse(text, size, !hasRoomBehind).error();
+    if (error != simdjson::SUCCESS) {
+      if (IsTaken) *IsTaken = false;
+      if (error == simdjson::EMPTY) throw JsonError("The text is empty, not JSON.");
+      throw JsonError(std::string("The text is not JSON: ") + simdjson::error_message(error));
+    }
+  }
+  ~Parts() {
+    if (IsTaken) *IsTaken = false;
+  }
+  bool* IsTaken = nullptr;
+};
+
+JsonDocument::JsonDocument(const std::string& text)
+    : _parts(std::make_unique<Parts>(text.data(), text.size(), text.capacity() - text.size() >= simdjson::SIMDJSON_PADDING)) {}
+JsonDocument::JsonDocument(std::string_view text) : _parts(std::make_unique<Parts>(text.data(), text.size(), false)) {}
+JsonDocument::~JsonDocument() = default;
+
+JsonValue JsonDocument::Root() const {
+  const auto& document = _parts->Used->doc;
+  return {document.tape.get(), document.tape.get() + 1, document.string_buf.get()};
+}
+
+JsonKind JsonValue::Kind() const {
+  switch (Tag()) {
+    case 'n': return JsonKind::Null;
+    case 't':
+    case 'f': return JsonKind::Boolean;
+    case '"': return JsonKind::Text;
+    case '[': return JsonKind::Array;
+    case '{': return JsonKind::Object;
+    default: return JsonKind::Number;
+  }
+}
+
+void JsonValue::Fail(const char* expected) const {
+  throw JsonError(std::string("expected ") + expected + ", found " + std::string(KindName(Tag())) + ".");
+}
+
+bool JsonValue::AsBoolean() const {
+  if (Tag() == 't') return true;
+  if (Tag() == 'f') return false;
+  if (Tag() == '"') {
+    if (EqualsIgnoreCase(AsRawText(), "true")) return true;
+    if (EqualsIgnoreCase(AsRawText(), "false")) return false;
+  }
+  Fail("true or false");
+}
+
+std::int64_t JsonValue::AsInteger() const {
+  if (Tag() == 'l') return static_cast<std::int64_t>(_word[1]);
+  if (Tag() == 'd') {
+    const double number = AsDouble();
+    constexpr double LIMIT = 9007199254740992;  // whole numbers are exact up to here
+    if (std::abs(number) <= LIMIT && number == std::trunc(number)) return static_cast<std::int64_t>(number);
+  }
+  if (Tag() == '"')
+    if (const auto number = ParseInteger(AsRawText())) return *number;
+  Fail("a whole number");
+}
+
+double JsonValue::AsDouble() const {
+  switch (Tag()) {
+    case 'd': {
+      double number;
+      std::memcpy(&number, _word + 1, sizeof number);
+      return number;
+    }
+    case 'l':
+      return static_cast<double>(static_cast<std::int64_t>(_word[1]));
+    case 'u':
+      return static_cast<double>(_word[1]);
+    case '"':
+      if (const auto number = ParseDouble(AsRawText())) return *number;
+      [[fallthrough]];
+    default:
+      Fail("a number");
+  }
+}
+
+std::string_view JsonValue::AsRawText() const {
+  Expect('"', "a text");
+  const std::uint8_t* text = _texts + (*_word & PAYLOAD);
+  std::uint32_t length;
+  std::memcpy(&length, text, sizeof length);
+  return {reinterpret_cast<const char*>(text + sizeof length), length};
+}
+
+std::string JsonValue::AsText() const {
+  switch (Tag()) {
+    case '"': return std::string(AsRawText());
+    case 'l': return std::to_string(static_cast<std::int64_t>(_word[1]));
+    case 'u': return std::to_string(_word[1]);
+    case 'd': return Shortest(AsDouble());
+    case 't': return "True";
+    case 'f': return "False";
+    default: Fail("a text");
+  }
+}
+
+std::string JsonValue::Json() const { return ToJson(As<JsonNode>()); }
+
+std::optional<JsonValue> JsonValue::Member(std::string_view name) const {
+  std::optional<JsonValue> found;
+  ForEachMember([&](std::string_view member, const JsonValue& value) {
+    if (member == name) found = value;
+  });
+  return found;
+}
+
+JsonValue JsonValue::Required(std::string_view name) const {
+  if (const auto member = Member(name)) return *member;
+  throw JsonError("the member \"" + std::string(name) + "\" is missing.");
+}
+
+std::size_t JsonValue::Count() const { return *_word >> 32 & 0xFFFFFF; }
+
+void JsonWriter::Separate() {
+  if (!_isFirst) _text += ',';
+  _isFirst = false;
+}
+
+void JsonWriter::Raw(std::string_view json) {
+  Separate();
+  _text += json;
+}
+
+void JsonWriter::Value(double value) { Raw(std::isfinite(value) ? Shortest(value) : "null"); }
+void JsonWriter::Value(float value) { Raw(std::isfinite(value) ? Shortest(value) : "null"); }
+void JsonWriter::Value(std::int64_t value) { Raw(Shortest(value)); }
+void JsonWriter::Value(std::uint64_t value) { Raw(Shortest(value)); }
+
+void JsonWriter::Value(std::string_view value) {
+  Separate();
+  Quote(value);
+}
+
+void JsonWriter::Name(std::string_view name) {
+  Separate();
+  Quote(name);
+  _text += ':';
+  _isFirst = true;
+}
+
+void JsonWriter::Open(char bracket) {
+  Separate();
+  _text += bracket;
+  _isFirst = true;
+}
+
+void JsonWriter::Close(char bracket) {
+  _text += bracket;
+  _isFirst = false;
+}
+
+void JsonWriter::Quote(std::string_view text) {
+  _text += '"';
+  std::size_t plain = 0;
+  const auto isPlain = [](char c) { return c != '"' && c != '\\' && static_cast<unsigned char>(c) >= ' '; };
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char c = text[i];
+    if (isPlain(c)) continue;
+    _text += text.substr(plain, i - plain);
+    plain = i + 1;
+    switch (c) {
+      case '"': _text += "\\\""; break;
+      case '\\': _text += "\\\\"; break;
+      case '\n': _text += "\\n"; break;
+      case '\r': _text += "\\r"; break;
+      case '\t': _text += "\\t"; break;
+      default: _text += Format("\\u{0:x4}", static_cast<int>(c));
+    }
+  }
+  _text += text.substr(plain);
+  _text += '"';
+}
+
+const JsonNode* JsonNode::Find(std::string_view name) const {
+  const auto* object = std::get_if<Object>(&Value);
+  return object ? FindIn(*object, name) : nullptr;
+}
+
+JsonNode JsonConverter<JsonNode>::Read(const JsonValue& value) {
+  switch (value.Kind()) {
+    case JsonKind::Null: return {nullptr};
+    case JsonKind::Boolean: return {value.AsBoolean()};
+    case JsonKind::Text: return {std::string(value.AsRawText())};
+    case JsonKind::Number: {
+      const double number = value.AsDouble();
+      const bool isWhole = value.AsText().find_first_of(".eEn") == std::string::npos && std::abs(number) < 9e18;
+      return isWhole ? JsonNode{value.AsInteger()} : JsonNode{number};
+    }
+    case JsonKind::Array: {
+      JsonNode::Array elements;
+      value.ForEachElement([&](const JsonValue& element) { elements.push_back(Read(element)); });
+      return {std::move(elements)};
+    }
+    case JsonKind::Object: {
+      JsonNode::Object members;
+      value.ForEachMember([&](std::string_view name, const JsonValue& member) { members.emplace_back(name, Read(member)); });
+      return {std::move(members)};
+    }
+  }
+  return {nullptr};
+}
+
+void JsonConverter<JsonNode>::Write(JsonWriter& writer, const JsonNode& node) {
+  std::visit(
+      [&](const auto& value) {
+        using T = std::decay_t<decltype(value)>;
+        if constexpr (std::is_same_v<T, std::nullptr_t>)
+          writer.Null();
+        else
+          WriteJson(writer, value);
+      },
+      node.Value);
+}
+
+namespace json {
+
+void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& members, void* record) {
+  const std::size_t count = members.size();
+  std::size_t expected = 0;
+  object.ForEachMember([&](std::string_view name, const JsonValue& value) {
+    const auto find = [&](auto matches) {
+      for (std::size_t i = 0; i < count; ++i) {
+        const std::size_t index = expected + i < count ? expected + i : expected + i - count;
+        if (members[index].Name.size() == name.size() && matches(members[index].Name, name)) return index;
+      }
+      return count;
+    };
+    std::size_t index = find([](std::string_view a, std::string_view b) { return a == b; });
+    if (index == count) index = find(EqualsIgnoreCase);
+    if (index == count) return;
+    const MemberEntry& member = members[index];
+    try {
+      member.Read(value, static_cast<char*>(record) + member.Offset);
+    } catch (const JsonError& error) {
+      throw error.Within(member.Name);
+    }
+    expected = index + 1 == count ? 0 : index + 1;
+  });
+}
+
+void WriteMembers(JsonWriter& writer, const std::vector<MemberEntry>& members, const void* record) {
+  writer.BeginObject();
+  for (const MemberEntry& member : members) {
+    writer.Name(member.Name);
+    member.Write(writer, static_cast<const char*>(record) + member.Offset);
+  }
+  writer.EndObject();
+}
+
+std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed, std::optional<std::int64_t> (*parse)(std::string_view)) {
+  if (value.Kind() == JsonKind::Text && isDescribed)
+    if (const auto number = parse(value.AsRawText())) return *number;
+  return value.AsInteger();
+}
+
+}  // namespace json
+
+}  // namespace plom

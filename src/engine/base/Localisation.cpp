@@ -1,0 +1,75 @@
+#include "Localisation.h"
+
+#include <map>
+#include <set>
+
+#include "Files.h"
+#include "Json.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view FALLBACK = "en";
+
+using Terms = std::map<std::string, std::string, std::less<>>;
+
+struct Table {
+  std::map<std::string, Terms, std::less<>> ByLanguage;
+  std::string Current{FALLBACK};
+  Event<> Changed;
+};
+
+Table& State() {
+  static auto* table = new Table;
+  return *table;
+}
+
+const std::string* Find(std::string_view language, std::string_view term) {
+  const auto terms = State().ByLanguage.find(language);
+  if (terms == State().ByLanguage.end()) return nullptr;
+  const auto text = terms->second.find(term);
+  return text == terms->second.end() ? nullptr : &text->second;
+}
+
+}  // namespace
+
+void LoadLocalisation(const std::filesystem::path& folder) {
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    const std::string language = file.path().stem().extension().string();  // ROOM.LANGUAGE.json
+    if (file.path().extension() != ".json" || language.size() != 3) continue;
+    Terms& terms = State().ByLanguage[language.substr(1)];
+    try {
+      for (const auto& [category, texts] : FromJson<JsonMap<JsonMap<std::string>>>(ReadFile(file.path())))
+        for (const auto& [key, text] : texts) terms[category + "/" + key] = text;
+    } catch (const JsonError& error) {
+      throw std::runtime_error(file.path().string() + ": " + error.what());
+    }
+  }
+}
+
+std::string Localise(std::string_view term) {
+  if (const auto* text = Find(State().Current, term)) return *text;
+  if (const auto* text = Find(FALLBACK, term)) return *text;
+  return std::string(term);
+}
+
+bool HasTerm(std::string_view term) { return Find(State().Current, term) != nullptr; }
+
+void SetLanguage(std::string_view code) {
+  if (!State().ByLanguage.contains(code)) throw std::invalid_argument("There are no texts in the language " + std::string(code) + ".");
+  if (State().Current == code) return;
+  State().Current = code;
+  State().Changed.Invoke();
+}
+
+std::string CurrentLanguage() { return State().Current; }
+
+std::vector<std::string> Languages() {
+  std::vector<std::string> languages;
+  for (const auto& [language, terms] : State().ByLanguage) languages.push_back(language);
+  return languages;
+}
+
+Event<>& LanguageChanged() { return State().Changed; }
+
+}  // namespace plom

@@ -1,0 +1,115 @@
+#include "Sockets.h"
+
+#include <fcntl.h>
+#include <netdb.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <stdexcept>
+#include <utility>
+
+namespace plom {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+struct Addresses {
+  addrinfo* First = nullptr;
+  Addresses(const std::string& host, std::uint16_t port, int type) {
+    addrinfo hints{};
+    hints.ai_socktype = type;
+    if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &First) != 0 || !First)
+      throw std::runtime_error("The server's name cannot be resolved.");
+  }
+  ~Addresses() { freeaddrinfo(First); }
+  Addresses(const Addresses&) = delete;
+};
+
+// Waits in short stretches, so that a stop is noticed. False after the time-out.
+bool WaitFor(int socket, short events, Clock::time_point until, const std::stop_token& stop) {
+  constexpr int STRETCH_MS = 50;
+  while (!stop.stop_requested()) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
+    if (left <= 0) return false;
+    pollfd waiting{socket, events, 0};
+    const int ready = poll(&waiting, 1, static_cast<int>(std::min<long long>(left, STRETCH_MS)));
+    if (ready > 0) return true;
+    if (ready < 0 && errno != EINTR) return false;
+  }
+  return false;
+}
+
+Clock::time_point After(double seconds) {
+  return Clock::now() + std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
+}
+
+}  // namespace
+
+TcpConnection::TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop) {
+  const Addresses addresses(host, port, SOCK_STREAM);
+  const auto until = After(timeoutSeconds);
+  for (const addrinfo* address = addresses.First; address; address = address->ai_next) {
+    _socket = socket(address->ai_family, address->ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, address->ai_protocol);
+    if (_socket < 0) continue;
+    const bool isUnderWay = connect(_socket, address->ai_addr, address->ai_addrlen) == 0 || errno == EINPROGRESS;
+    int error = 0;
+    socklen_t size = sizeof error;
+    if (isUnderWay && WaitFor(_socket, POLLOUT, until, stop) &&
+        getsockopt(_socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0)
+      return;
+    close(std::exchange(_socket, -1));
+  }
+  throw std::runtime_error("The server does not answer.");
+}
+
+TcpConnection::~TcpConnection() {
+  if (_socket >= 0) close(_socket);
+}
+
+TcpConnection::TcpConnection(TcpConnection&& other) noexcept : _socket(std::exchange(other._socket, -1)) {}
+
+void TcpConnection::Send(std::string_view bytes) {
+  constexpr double PATIENCE_SECONDS = 10;
+  while (!bytes.empty()) {
+    const ssize_t count = send(_socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (count >= 0)
+      bytes.remove_prefix(static_cast<std::size_t>(count));
+    else if (errno != EAGAIN || !WaitFor(_socket, POLLOUT, After(PATIENCE_SECONDS), {}))
+      throw std::runtime_error("The connection was lost while sending.");
+  }
+}
+
+std::optional<std::string> TcpConnection::Receive(std::size_t maximumBytes, double timeoutSeconds) {
+  if (!WaitFor(_socket, POLLIN, After(timeoutSeconds), {})) return {};
+  std::string bytes(maximumBytes, '\0');
+  const ssize_t count = recv(_socket, bytes.data(), bytes.size(), 0);
+  if (count < 0) throw std::runtime_error("The connection was lost while receiving.");
+  bytes.resize(static_cast<std::size_t>(count));
+  return bytes;
+}
+
+void TcpConnection::Close() { shutdown(_socket, SHUT_RDWR); }
+
+std::optional<std::string> AskByDatagram(const std::string& host, std::uint16_t port, std::string_view bytes,
+                                         double timeoutSeconds) {
+  const Addresses addresses(host, port, SOCK_DGRAM);
+  const int handle = socket(addresses.First->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  if (handle < 0) throw std::runtime_error("No socket could be opened.");
+  const std::shared_ptr<void> closing(nullptr, [handle](void*) { close(handle); });
+  if (connect(handle, addresses.First->ai_addr, addresses.First->ai_addrlen) != 0 ||
+      send(handle, bytes.data(), bytes.size(), MSG_NOSIGNAL) < 0)
+    throw std::runtime_error("The question could not be sent.");
+  if (!WaitFor(handle, POLLIN, After(timeoutSeconds), {})) return {};
+  constexpr std::size_t LARGEST_DATAGRAM = 65536;
+  std::string answer(LARGEST_DATAGRAM, '\0');
+  const ssize_t count = recv(handle, answer.data(), answer.size(), 0);
+  if (count < 0) return {};
+  answer.resize(static_cast<std::size_t>(count));
+  return answer;
+}
+
+}  // namespace plom

@@ -1,0 +1,369 @@
+#include "Text.h"
+
+#include <charconv>
+
+namespace plom {
+namespace {
+
+constexpr int LONGEST_NUMBER = 512;  // any double, written out with any sensible number of decimals
+constexpr char32_t DAMAGED = 0xFFFD;
+
+template <class... Options>
+std::string Digits(Options... options) {
+  char text[LONGEST_NUMBER];
+  const auto [end, error] = std::to_chars(text, text + LONGEST_NUMBER, options...);
+  if (error != std::errc()) throw std::invalid_argument("The number has too many decimals to be written.");
+  return {text, end};
+}
+
+std::string General(double value, int digits) {
+  if (std::isnan(value)) return "NaN";
+  if (std::isinf(value)) return value > 0 ? "Infinity" : "-Infinity";
+  return Digits(value, std::chars_format::general, digits);
+}
+
+// Halves away from zero, as decimal patterns want it, also for values like 0.125 whose binary form is exact.
+std::string Fixed(double value, int decimals) {
+  if (!std::isfinite(value)) return General(value, 1);
+  const std::string shortest = Digits(value, std::chars_format::fixed);
+  const auto point = shortest.find('.');
+  const bool isLonger = point != std::string::npos && shortest.size() - point - 1 > static_cast<std::size_t>(decimals);
+  if (!isLonger) return Digits(value, std::chars_format::fixed, decimals);
+  // Rounds the shortest decimal form, which is what a reader sees, digit by digit.
+  std::string digits = shortest.substr(0, point + 1 + decimals);
+  if (shortest[point + 1 + decimals] >= '5') {
+    auto place = digits.size();
+    while (place > 0) {
+      char& digit = digits[--place];
+      if (digit == '.' || digit == '-') continue;
+      if (digit != '9') {
+        ++digit;
+        break;
+      }
+      digit = '0';
+      const bool isFirst = place == 0 || digits[place - 1] == '-';
+      if (isFirst) {
+        digits.insert(place, 1, '1');
+        break;
+      }
+    }
+  }
+  if (decimals == 0) digits.pop_back();
+  const bool isZero = digits.find_first_not_of("-0.") == std::string::npos;
+  return isZero && digits.front() == '-' ? digits.substr(1) : digits;
+}
+
+// Patterns made of 0 and #: "0.##", "0000", "#.0".
+std::string Custom(double value, std::string_view pattern) {
+  const auto point = pattern.find('.');
+  const std::string_view whole = pattern.substr(0, point);
+  const std::string_view decimals = point == std::string_view::npos ? "" : pattern.substr(point + 1);
+  std::string text = Fixed(value, static_cast<int>(decimals.size()));
+  const auto required = decimals.rfind('0') == std::string_view::npos ? 0 : decimals.rfind('0') + 1;
+  for (auto optional = decimals.size(); optional > required && text.back() == '0'; --optional) text.pop_back();
+  if (text.back() == '.') text.pop_back();
+  const bool isNegative = text.front() == '-';
+  const auto written = std::min(text.find('.'), text.size()) - isNegative;
+  const auto wanted = static_cast<std::size_t>(std::count(whole.begin(), whole.end(), '0'));
+  if (written < wanted) text.insert(isNegative, wanted - written, '0');
+  if (text == "-0") text = "0";
+  return text;
+}
+
+int PatternNumber(std::string_view pattern, int otherwise) {
+  int number = otherwise;
+  std::from_chars(pattern.data() + 1, pattern.data() + pattern.size(), number);
+  return number;
+}
+
+std::string WriteNumber(double value, std::string_view pattern) {
+  constexpr int DEFAULT_DECIMALS = 2;
+  switch (pattern.front()) {
+    case 'F':
+    case 'f':
+      return Fixed(value, PatternNumber(pattern, DEFAULT_DECIMALS));
+    case 'D':
+    case 'd':
+      return Custom(value, std::string(static_cast<std::size_t>(PatternNumber(pattern, 1)), '0'));
+    case 'G':
+    case 'g':
+      return General(value, PatternNumber(pattern, 15));
+    case 'X':
+    case 'x': {
+      std::string text = Digits(static_cast<std::uint64_t>(value), 16);
+      const auto width = static_cast<std::size_t>(PatternNumber(pattern, 1));
+      if (text.size() < width) text.insert(0, width - text.size(), '0');
+      return pattern.front() == 'X' ? ToUpperInvariant(text) : text;
+    }
+    default:
+      return Custom(value, pattern);
+  }
+}
+
+bool IsUnreserved(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' || c == '_' ||
+         c == '~';
+}
+
+int HexValue(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return -1;
+}
+
+constexpr std::string_view BASE64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+}  // namespace
+
+FormatArgument::FormatArgument(bool value) : _value(value) {}
+FormatArgument::FormatArgument(int value) : _value(std::int64_t{value}) {}
+FormatArgument::FormatArgument(unsigned value) : _value(std::uint64_t{value}) {}
+FormatArgument::FormatArgument(long value) : _value(std::int64_t{value}) {}
+FormatArgument::FormatArgument(unsigned long value) : _value(std::uint64_t{value}) {}
+FormatArgument::FormatArgument(long long value) : _value(std::int64_t{value}) {}
+FormatArgument::FormatArgument(unsigned long long value) : _value(std::uint64_t{value}) {}
+FormatArgument::FormatArgument(float value) : _value(value) {}
+FormatArgument::FormatArgument(double value) : _value(value) {}
+FormatArgument::FormatArgument(const char* value) : _value(std::string(value ? value : "")) {}
+FormatArgument::FormatArgument(std::string_view value) : _value(std::string(value)) {}
+FormatArgument::FormatArgument(const std::string& value) : _value(value) {}
+FormatArgument::FormatArgument(UtcTime value) : _value(value) {}
+FormatArgument::FormatArgument(const Guid& value) : _value(value.Text()) {}
+
+std::string FormatArgument::Write(std::string_view pattern) const {
+  return std::visit(
+      [&](const auto& value) -> std::string {
+        using T = std::decay_t<decltype(value)>;
+        if constexpr (std::is_same_v<T, bool>) {
+          return value ? "True" : "False";
+        } else if constexpr (std::is_same_v<T, std::string>) {
+          return value;
+        } else if constexpr (std::is_same_v<T, UtcTime>) {
+          return FormatTime(value, pattern.empty() ? "yyyy-MM-ddTHH:mm:ssZ" : pattern);
+        } else if (!pattern.empty()) {
+          if constexpr (std::is_same_v<T, float>)
+            return WriteNumber(std::stod(Digits(value)), pattern);  // 0.1f reads as 0.1, not as 0.100000001
+          else
+            return WriteNumber(static_cast<double>(value), pattern);
+        } else if constexpr (std::is_floating_point_v<T>) {
+          return NumberText(value);
+        } else {
+          return Digits(value);
+        }
+      },
+      _value);
+}
+
+std::string FormatList(std::string_view pattern, std::initializer_list<FormatArgument> arguments) {
+  std::string text;
+  text.reserve(pattern.size() + 16 * arguments.size());
+  for (std::size_t i = 0; i < pattern.size(); ++i) {
+    const char c = pattern[i];
+    const bool isDoubled = i + 1 < pattern.size() && pattern[i + 1] == c;
+    if (c != '{' && c != '}') {
+      text += c;
+    } else if (isDoubled) {
+      text += c;
+      ++i;
+    } else {
+      const auto end = pattern.find('}', i);
+      std::size_t index = 0;
+      const char* first = pattern.data() + i + 1;
+      const auto [behind, error] = std::from_chars(first, pattern.data() + pattern.size(), index);
+      if (c == '}' || end == std::string_view::npos || error != std::errc() || (*behind != '}' && *behind != ':'))
+        throw std::invalid_argument("Format pattern is broken: " + std::string(pattern));
+      if (index >= arguments.size())
+        throw std::invalid_argument("Format pattern asks for more values than given: " + std::string(pattern));
+      const char* last = pattern.data() + end;
+      text += std::data(arguments)[index].Write(*behind == ':' ? std::string_view(behind + 1, last) : std::string_view());
+      i = end;
+    }
+  }
+  return text;
+}
+
+std::string NumberText(double value) { return General(value, std::numeric_limits<double>::digits10); }
+std::string NumberText(float value) { return General(value, std::numeric_limits<float>::digits10 + 1); }
+
+std::optional<double> ParseDouble(std::string_view text) {
+  text = Trim(text);
+  if (text.starts_with('+')) text.remove_prefix(1);
+  double value = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return {};
+  return value;
+}
+
+std::optional<std::int64_t> ParseInteger(std::string_view text) {
+  text = Trim(text);
+  if (text.starts_with('+')) text.remove_prefix(1);
+  std::int64_t value = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return {};
+  return value;
+}
+
+std::string ToLowerInvariant(std::string_view text) {
+  std::string lower(text);
+  for (char& c : lower)
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  return lower;
+}
+
+std::string ToUpperInvariant(std::string_view text) {
+  std::string upper(text);
+  for (char& c : upper)
+    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+  return upper;
+}
+
+bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
+  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; };
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [&](char x, char y) { return lower(x) == lower(y); });
+}
+
+std::string_view Trim(std::string_view text) {
+  constexpr std::string_view BLANKS = " \t\r\n";
+  const auto first = text.find_first_not_of(BLANKS);
+  if (first == std::string_view::npos) return {};
+  return text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
+}
+
+std::vector<std::string> Split(std::string_view text, char separator) {
+  std::vector<std::string> parts;
+  while (true) {
+    const auto end = text.find(separator);
+    parts.emplace_back(text.substr(0, end));
+    if (end == std::string_view::npos) return parts;
+    text.remove_prefix(end + 1);
+  }
+}
+
+std::string Join(const std::vector<std::string>& parts, std::string_view separator) {
+  std::string text;
+  for (const std::string& part : parts) {
+    if (&part != &parts.front()) text += separator;
+    text += part;
+  }
+  return text;
+}
+
+std::string Replace(std::string_view text, std::string_view from, std::string_view to) {
+  if (from.empty()) return std::string(text);
+  std::string replaced;
+  while (true) {
+    const auto found = text.find(from);
+    replaced += text.substr(0, found);
+    if (found == std::string_view::npos) return replaced;
+    replaced += to;
+    text.remove_prefix(found + from.size());
+  }
+}
+
+std::string PercentEncode(std::string_view text) {
+  constexpr std::string_view HEX = "0123456789ABCDEF";
+  std::string encoded;
+  for (const char c : text) {
+    if (IsUnreserved(c)) {
+      encoded += c;
+    } else {
+      const auto byte = static_cast<unsigned char>(c);
+      encoded += {'%', HEX[byte >> 4], HEX[byte & 15]};
+    }
+  }
+  return encoded;
+}
+
+std::string PercentDecode(std::string_view text) {
+  std::string decoded;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const bool isEscape = text[i] == '%' && i + 2 < text.size() && HexValue(text[i + 1]) >= 0 && HexValue(text[i + 2]) >= 0;
+    decoded += isEscape ? static_cast<char>(HexValue(text[i + 1]) * 16 + HexValue(text[i + 2])) : text[i];
+    if (isEscape) i += 2;
+  }
+  return decoded;
+}
+
+std::string ToBase64(std::string_view bytes) {
+  std::string text;
+  text.reserve((bytes.size() + 2) / 3 * 4);
+  for (std::size_t i = 0; i < bytes.size(); i += 3) {
+    const std::size_t count = std::min<std::size_t>(3, bytes.size() - i);
+    std::uint32_t bits = 0;
+    for (std::size_t j = 0; j < 3; ++j) bits = bits << 8 | (j < count ? static_cast<unsigned char>(bytes[i + j]) : 0u);
+    for (std::size_t j = 0; j < 4; ++j) text += j <= count ? BASE64[bits >> (18 - 6 * j) & 63] : '=';
+  }
+  return text;
+}
+
+std::string FromBase64(std::string_view text) {
+  static const auto VALUES = [] {
+    std::array<std::int8_t, 256> values;
+    values.fill(-1);
+    for (std::size_t i = 0; i < BASE64.size(); ++i) values[static_cast<unsigned char>(BASE64[i])] = static_cast<std::int8_t>(i);
+    return values;
+  }();
+  std::string bytes;
+  bytes.reserve(text.size() / 4 * 3);
+  std::uint32_t bits = 0;
+  std::size_t letters = 0, padding = 0;
+  for (const char c : text) {
+    if (c == ' ' || c == '\n' || c == '\r' || c == '\t') continue;
+    const int value = VALUES[static_cast<unsigned char>(c)];
+    if (c == '=')
+      ++padding;
+    else if (value < 0 || padding > 0)
+      throw std::invalid_argument("The text is not Base64.");
+    bits = bits << 6 | static_cast<std::uint32_t>(std::max(value, 0));
+    if (++letters % 4 == 0)
+      for (std::size_t i = 0; i < 3 - std::min<std::size_t>(padding, 3); ++i) bytes += static_cast<char>(bits >> (16 - 8 * i));
+  }
+  if (letters % 4 != 0 || padding > 2) throw std::invalid_argument("The text is not Base64.");
+  return bytes;
+}
+
+std::u32string ToCodePoints(std::string_view text) {
+  std::u32string points;
+  points.reserve(text.size());
+  for (std::size_t i = 0; i < text.size();) {
+    const auto lead = static_cast<unsigned char>(text[i]);
+    const std::size_t length = lead < 0x80 ? 1 : lead >> 5 == 6 ? 2 : lead >> 4 == 14 ? 3 : lead >> 3 == 30 ? 4 : 0;
+    if (length == 1) {
+      points += lead;
+      ++i;
+      continue;
+    }
+    char32_t point = length == 0 ? DAMAGED : lead & (0xFF >> (length + 1));
+    std::size_t read = 1;
+    for (; read < length && i + read < text.size() && (text[i + read] & 0xC0) == 0x80; ++read)
+      point = point << 6 | (text[i + read] & 0x3F);
+    constexpr std::array<char32_t, 5> SMALLEST{0, 0, 0x80, 0x800, 0x10000};
+    const bool isWhole = length != 0 && read == length && point >= SMALLEST[length] && point <= 0x10FFFF &&
+                         !(point >= 0xD800 && point <= 0xDFFF);
+    points += isWhole ? point : DAMAGED;
+    i += read;
+  }
+  return points;
+}
+
+std::string FromCodePoints(std::u32string_view points) {
+  std::string text;
+  text.reserve(points.size());
+  for (const char32_t point : points) {
+    if (point < 0x80) {
+      text += static_cast<char>(point);
+    } else if (point < 0x800) {
+      text += {static_cast<char>(0xC0 | point >> 6), static_cast<char>(0x80 | (point & 0x3F))};
+    } else if (point < 0x10000) {
+      text += {static_cast<char>(0xE0 | point >> 12), static_cast<char>(0x80 | (point >> 6 & 0x3F)),
+               static_cast<char>(0x80 | (point & 0x3F))};
+    } else {
+      text += {static_cast<char>(0xF0 | point >> 18), static_cast<char>(0x80 | (point >> 12 & 0x3F)),
+               static_cast<char>(0x80 | (point >> 6 & 0x3F)), static_cast<char>(0x80 | (point & 0x3F))};
+    }
+  }
+  return text;
+}
+
+}  // namespace plom

@@ -1,0 +1,64 @@
+#include "Text.h"
+
+#include <gtest/gtest.h>
+
+#include <clocale>
+
+#include "Files.h"
+
+namespace plom {
+namespace {
+
+TEST(Text, FormatsAsPatternsSay) {
+  setlocale(LC_ALL, "de_DE.UTF-8");  // must not matter
+  const UtcTime time = *ParseIsoTime("2024-05-01T10:20:30.123456Z");
+  const std::vector<std::pair<std::string, std::string>> cases{
+      {Format("{0:F5},{1:0.##}", 1.23456789, 12.5), "1.23457,12.5"},
+      {Format("{0:0.##} {0:0.00} {0:F0} {0}", 2.675), "2.68 2.68 3 2.675"},
+      {Format("{0:0.#######} {1:0.###}", 45.1234567891, 0.0126), "45.1234568 0.013"},
+      {Format("{0:F1} {1:F1}", 9.95, -0.04), "10.0 0.0"},
+      {Format("{0:000} {1:D3} {2:x2}", 7, -7, 11), "007 -007 0b"},
+      {Format("{0} {1} {2}", 0.1f, 1e-7, true), "0.1 1e-07 True"},
+      {Format("{{{0}}}", "x"), "{x}"},
+      {Format("{0:yyyy-MM-ddTHH:mm:ss.fffZ} {0:dd-MM-yyyy}", time), "2024-05-01T10:20:30.123Z 01-05-2024"},
+      {Format("[{0}]", std::optional<double>()), "[]"},
+  };
+  for (const auto& [text, expected] : cases) EXPECT_EQ(text, expected);
+  EXPECT_THROW(Format("{1}", 1), std::invalid_argument);
+  EXPECT_THROW(Format("{x}", 1), std::invalid_argument);
+  EXPECT_EQ(ParseDouble(" 12.5 "), 12.5);
+  EXPECT_FALSE(ParseDouble("12,5"));
+  EXPECT_FALSE(ParseDouble(""));
+}
+
+TEST(Text, ReadsAndWritesTimes) {
+  EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01T10:20:30.5+02:00")), "2024-05-01T08:20:30.5Z");
+  EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01")), "2024-05-01T00:00:00Z");
+  for (const char* broken : {"", "yesterday", "2024-13-01", "2024-05-01T25", "2024-05-01T10:20:30 "}) EXPECT_FALSE(ParseIsoTime(broken)) << broken;
+  EXPECT_EQ(ToUnixTime(FromUnixTime(-1500)), -1500);
+}
+
+TEST(Text, EncodesForAddressesAndBodies) {
+  EXPECT_EQ(PercentEncode("a b/ä?"), "a%20b%2F%C3%A4%3F");
+  EXPECT_EQ(PercentDecode("a%20b%2F%C3%A4%3F%"), "a b/ä?%");
+  for (const std::string bytes : {"", "a", "ab", "abc", "\xff\x00\x01x"}) EXPECT_EQ(FromBase64(ToBase64(bytes)), bytes);
+  for (const char* broken : {"a", "ab=c", "????", "===="}) EXPECT_THROW(FromBase64(broken), std::invalid_argument) << broken;
+  EXPECT_EQ(FromCodePoints(ToCodePoints("aé管😀")), "aé管😀");
+  EXPECT_EQ(FromCodePoints(ToCodePoints("a\xC3")), "a\xEF\xBF\xBD");
+}
+
+TEST(Files, ReplacesWhole) {
+  const auto path = std::filesystem::temp_directory_path() / "plom-files-test.txt";
+  ReplaceFile(path, "first");
+  ReplaceFile(path, "second");
+  AppendToFile(path, "!");
+  EXPECT_EQ(ReadFile(path), "second!");
+  std::filesystem::remove(path);
+  EXPECT_THROW(ReadFile(path), std::runtime_error);
+  EXPECT_THROW(ReplaceFile("/nowhere/x", ""), std::runtime_error);
+  EXPECT_TRUE(IsPlainFileName("shape.obj"));
+  for (const char* name : {"", "..", "../x", "a/b", "c:\\x"}) EXPECT_FALSE(IsPlainFileName(name)) << name;
+}
+
+}  // namespace
+}  // namespace plom

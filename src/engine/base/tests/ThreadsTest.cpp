@@ -1,0 +1,279 @@
+// Everything here also runs under the thread sanitizer.
+#include <gtest/gtest.h>
+#include <httplib.h>
+
+#include <atomic>
+#include <fstream>
+
+#include "Async.h"
+#include "Clock.h"
+#include "EngineLog.h"
+#include "Event.h"
+#include "Http.h"
+#include "Jobs.h"
+#include "MainThread.h"
+#include "Sockets.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+class ClockScope {
+ public:
+  explicit ClockScope(double holdLimitSeconds) : Clock(std::make_shared<VirtualClock>(UtcTime(), holdLimitSeconds)) { SetCurrentClock(Clock); }
+  ~ClockScope() { SetCurrentClock(nullptr); }
+  const std::shared_ptr<VirtualClock> Clock;
+};
+
+void WaitFor(const std::shared_ptr<AsyncOperation>& operation) {
+  while (!operation->IsDone()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+class Server {
+ public:
+  Server() {
+    _server.new_task_queue = [] { return new httplib::ThreadPool(256); };
+    _server.set_keep_alive_timeout(1);
+    _server.Get("/echo", [](const httplib::Request& request, httplib::Response& response) {
+      response.set_content(request.get_header_value("Authorization") + "|" + request.get_header_value("Secret") + "|" + request.get_header_value("Accept"), "text/plain");
+    });
+    _server.Post("/body", [](const httplib::Request& request, httplib::Response& response) {
+      if (request.is_multipart_form_data())
+        response.set_content(request.files.begin()->second.filename + "=" + request.files.begin()->second.content, "text/plain");
+      else
+        response.set_content(request.body, "text/plain");
+    });
+    _server.Get("/away", [this](const httplib::Request&, httplib::Response& response) {
+      response.set_redirect("http://localhost:" + std::to_string(Port) + "/echo");
+    });
+    _server.Get("/near", [](const httplib::Request&, httplib::Response& response) { response.set_redirect("/echo"); });
+    _server.Get("/slow", [this](const httplib::Request&, httplib::Response& response) {
+      while (!_isOver) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      response.status = 204;
+    });
+    _server.Get("/cut", [](const httplib::Request&, httplib::Response& response) {
+      response.set_content_provider(1000, "text/plain", [](std::size_t, std::size_t, httplib::DataSink& sink) {
+        sink.write("part", 4);
+        return false;
+      });
+    });
+    Port = _server.bind_to_any_port("127.0.0.1");
+    _thread = std::thread([this] { _server.listen_after_bind(); });
+    while (!_server.is_running()) std::this_thread::yield();
+  }
+  ~Server() {
+    _isOver = true;
+    _server.stop();
+    _thread.join();
+  }
+  std::string Url(const std::string& path) const { return "http://127.0.0.1:" + std::to_string(Port) + path; }
+  int Port = 0;
+
+ private:
+  httplib::Server _server;
+  std::thread _thread;
+  std::atomic<bool> _isOver{false};
+};
+
+TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
+  const Server server;
+  const auto get = [&](const std::string& path) {
+    const auto call = SendHttp({.Url = server.Url(path), .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}, {"Accept", "a/b"}}});
+    WaitFor(call);
+    return call->Response().Body;
+  };
+  EXPECT_EQ(get("/echo"), "bearer x|s|a/b");
+  EXPECT_EQ(get("/near"), "bearer x|s|a/b");
+  EXPECT_EQ(get("/away"), "||a/b");
+
+  const auto post = SendHttp({.Method = "POST", .Url = server.Url("/body"), .Form = {{.Name = "file", .FileName = "a.png", .Content = "bytes"}}});
+  WaitFor(post);
+  EXPECT_EQ(post->Response().Body, "a.png=bytes");
+  for (const char* address : {"file:///etc/passwd", "http://127.0.0.1:1/", "nonsense"}) {
+    const auto call = SendHttp({.Url = address});
+    WaitFor(call);
+    EXPECT_EQ(call->Response().Status, 0) << address;
+    EXPECT_TRUE(call->Response().Error.starts_with("The request failed: ")) << call->Response().Error;
+  }
+}
+
+TEST(Http, EveryCallEndsExactlyOnce) {
+  const Server server;
+  constexpr int CALLS = 200;
+  std::array<std::atomic<int>, CALLS> ends{};
+  std::vector<std::shared_ptr<HttpCall>> calls;
+  for (int i = 0; i < CALLS; ++i) {
+    const char* path = i % 4 == 0 ? "/slow" : i % 4 == 1 ? "/cut" : "/echo";
+    calls.push_back(SendHttp({.Url = server.Url(path)}, [&ends, i](const HttpResponse&) { ++ends[i]; }));
+  }
+  for (int i = 0; i < CALLS; i += 8) calls[i]->Cancel();
+  for (int i = 0; i < CALLS; ++i)
+    if (i % 4 != 0) WaitFor(calls[i]);
+  StopHttp();  // ends the slow ones
+  for (int i = 0; i < CALLS; ++i) {
+    EXPECT_TRUE(calls[i]->IsDone());
+    EXPECT_EQ(ends[i], 1);
+    EXPECT_EQ(calls[i]->Response().Status, i % 4 < 2 ? 0 : 200) << i << " " << calls[i]->Response().Error;
+  }
+}
+
+TEST(Http, TimesOutOnTheVirtualClock) {
+  const Server server;
+  const ClockScope scope(0);
+  const auto call = SendHttp({.Url = server.Url("/slow"), .TimeoutSeconds = 60});
+  scope.Clock->Advance(61);
+  WaitFor(call);
+  EXPECT_EQ(call->Response().Error, "The request timed out.");
+  StopHttp();
+}
+
+TEST(Http, RefusesACertificateItCannotTrust) {
+  const auto folder = std::filesystem::temp_directory_path() / "plom-tls";
+  std::filesystem::create_directories(folder);
+  const std::string base = folder.string();
+  const std::string make = "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext subjectAltName=DNS:localhost -keyout " +
+                           base + "/key.pem -out " + base + "/cert.pem 2>/dev/null";
+  ASSERT_EQ(std::system(make.c_str()), 0);
+  constexpr int PORT = 28443;
+  std::ofstream(folder / "hello") << "hello";
+  const std::string serve = "cd " + base + " && (openssl s_server -accept " + std::to_string(PORT) + " -key key.pem -cert cert.pem -WWW -quiet >/dev/null 2>&1 & echo $! > pid)";
+  ASSERT_EQ(std::system(serve.c_str()), 0);
+  const auto get = [&] {
+    const auto call = SendHttp({.Url = "https://localhost:" + std::to_string(PORT) + "/hello"});
+    WaitFor(call);
+    return call->Response();
+  };
+  SetHttpCertificateAuthority(base + "/cert.pem");
+  HttpResponse trusted = get();
+  for (int tries = 0; tries < 100 && trusted.Status == 0; ++tries) {  // until it listens
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    trusted = get();
+  }
+  SetHttpCertificateAuthority("");
+  EXPECT_EQ(trusted.Status, 200) << trusted.Error;
+  EXPECT_EQ(get().Status, 0);
+  EXPECT_EQ(std::system(("kill $(cat " + base + "/pid)").c_str()), 0);
+}
+
+TEST(Clock, VirtualTimeStandsStillWhileWorkIsUnderWay) {
+  const ClockScope scope(2);
+  std::atomic<bool> mayEnd{false};
+  const auto job = RunJob([&] {
+    while (!mayEnd) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return 7;
+  });
+  EXPECT_EQ(scope.Clock->Advance(10), 0);
+  mayEnd = true;
+  while (scope.Clock->Advance(10) == 0) {
+  }
+  EXPECT_EQ(job->Result(), 7);
+  EXPECT_EQ(CurrentClock().MonotonicSeconds(), 10);
+
+  std::atomic<int> ticks{0};
+  ThreadTimer timer(1, 1, [&] { ++ticks; });
+  while (ticks < 3) scope.Clock->Advance(1);
+}
+
+TEST(Async, AwaitsCancelsAndFails) {
+  const ClockScope scope(2);
+  std::stop_source stop;
+  const auto work = [](std::stop_token token) -> Async<int> {
+    const auto job = RunJob([] { return 20; });
+    co_await Done(job, token);
+    co_await Delay(5, token);
+    co_await ContinueOnPool();
+    co_return job->Result() + 1;
+  };
+  const Async<int> first = work({});
+  const Async<int> second = work(stop.get_token());
+  stop.request_stop();
+  while (!first.IsDone() || !second.IsDone()) {
+    scope.Clock->Advance(1);
+    DrainMainThread();
+  }
+  EXPECT_EQ(first.Result(), 21);
+  EXPECT_THROW(second.Result(), OperationCancelled);
+}
+
+TEST(Log, ListenersHearEveryThreadButNotThemselves) {
+  SetConsoleLog(false);
+  std::atomic<int> heard{0};
+  std::string exceptionText;
+  auto failing = ListenToLog([](const LogEntry&) { throw std::runtime_error("broken listener"); });
+  auto listening = ListenToLog([&](const LogEntry& entry) {
+    if (entry.Kind == LogKind::Exception) exceptionText = entry.Text;
+    ++heard;
+    WriteLog(LogKind::Info, "from the listener itself");
+  });
+  std::vector<std::thread> writers;
+  for (int i = 0; i < 4; ++i) writers.emplace_back([] { for (int n = 0; n < 100; ++n) WriteLog(LogKind::Info, "line"); });
+  for (auto& writer : writers) writer.join();
+  EXPECT_EQ(heard, 400);
+  try {
+    try {
+      throw std::invalid_argument("inner");
+    } catch (...) {
+      std::throw_with_nested(std::runtime_error("outer"));
+    }
+  } catch (...) {
+    WriteException(std::current_exception());
+  }
+  EXPECT_NE(exceptionText.find("outer\nCaused by std::invalid_argument: inner"), std::string::npos) << exceptionText;
+  listening = nullptr;
+  WriteLog(LogKind::Info, "nobody");
+  EXPECT_EQ(heard, 401);
+  SetConsoleLog(true);
+}
+
+TEST(MainThread, RunsPostsInOrderAndSurvivesFailures) {
+  SetConsoleLog(false);
+  std::vector<int> order;
+  std::thread([&] {
+    PostToMainThread([&] {
+      order.push_back(1);
+      PostToMainThread([&] { order.push_back(3); });
+      throw std::runtime_error("first");
+    });
+    PostToMainThread([&] { order.push_back(2); });
+  }).join();
+  DrainMainThread();
+  EXPECT_EQ(order, (std::vector{1, 2, 3}));
+  SetConsoleLog(true);
+}
+
+struct Listener : Subscriber {
+  int Calls = 0;
+  void OnEvent(int value) { Calls += value; }
+};
+
+TEST(Event, ListenersComeAndGoWhileItIsRaised) {
+  Event<int> event;
+  Listener first;
+  event.AddListener(&first, &Listener::OnEvent);
+  event.AddListener(&first, &Listener::OnEvent);
+  {
+    Listener gone;
+    event.AddListener(&gone, &Listener::OnEvent);
+  }
+  Subscription token = event.Subscribe([&](int) {
+    event.RemoveListener(&first, &Listener::OnEvent);  // every registration
+    event.AddListener(&first, [&](int) { first.Calls += 100; });
+  });
+  event.Invoke(1);
+  EXPECT_EQ(first.Calls, 2);
+  token = nullptr;
+  event.Invoke(1);
+  EXPECT_EQ(first.Calls, 102);
+}
+
+TEST(Sockets, AskWithATimeLimit) {
+  EXPECT_THROW(TcpConnection("127.0.0.1", 1, 1), std::runtime_error);
+  const Server server;
+  TcpConnection connection("127.0.0.1", static_cast<std::uint16_t>(server.Port), 1);
+  EXPECT_FALSE(connection.Receive(10, 0.01));
+  connection.Send("GET /echo HTTP/1.0\r\n\r\n");
+  EXPECT_TRUE(connection.Receive(100, 5)->starts_with("HTTP/1."));
+}
+
+}  // namespace
+}  // namespace plom
