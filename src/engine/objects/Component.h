@@ -5,6 +5,8 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <vector>
 
 #include "Event.h"
 #include "Ref.h"
@@ -51,7 +53,7 @@ class Component : public Referable, public Subscriber {
 
   // Ends its frame hooks while false, and nothing else.
   void SetEnabled(bool enabled);
-  bool IsEnabled() const { return _enabled; }
+  bool IsEnabled() const { return _isEnabled; }
   bool IsActiveAndEnabled() const;
 
   // The first step runs inside this call; on an inactive object that is all it does.
@@ -72,12 +74,43 @@ class Component : public Referable, public Subscriber {
 
  private:
   friend class SceneObject;
-  friend class Engine;
+  friend class World;
+  friend class CopyMap;
+
+  // How its type is made and which frame hooks it overrides.
+  struct Type {
+    Component* (*Make)();  // none when it needs arguments
+    bool HasEveryFrame;
+    bool HasEndOfFrame;
+  };
+  template <class T>
+  static const Type* TypeOf() {
+    static const Type type{
+        []() -> Component* (*)() {
+          if constexpr (std::is_default_constructible_v<T>) return []() -> Component* { return new T; };
+          return nullptr;
+        }(),
+        !std::is_same_v<decltype(&T::OnEveryFrame), void (Component::*)()>,
+        !std::is_same_v<decltype(&T::OnEndOfFrame), void (Component::*)()>};
+    return &type;
+  }
+
+  struct Timer;
+
   SceneObject* _object = nullptr;
-  bool _enabled = true;
-  bool _created = false;
-  bool _firstFrameDone = false;
-  std::uint8_t _frameHooks = 0;  // which of the frame hooks its type overrides
+  const Type* _type = nullptr;
+  bool _isEnabled = true;        // its own flag
+  bool _isCreated = false;       // OnCreated has run
+  bool _isRunning = false;       // OnEnabled has run and OnDisabled has not
+  bool _hadFirstFrame = false;
+  bool _isDoomed = false;
+  bool _hasEnded = false;
+  std::vector<RoutineHandle> _routines;
+  std::vector<std::shared_ptr<Timer>> _timers;
 };
+
+// The one component of its type on an active object; found on first use. std::logic_error when the scene has none.
+template <class T>
+T& SingletonOf();
 
 }  // namespace plom

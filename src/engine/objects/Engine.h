@@ -15,17 +15,20 @@ struct FrameHandlers {
   std::function<void()> LayOutAndDraw;  // nothing when there is nothing to draw on
 };
 
+class World;
+
 class Engine {
  public:
   Engine();
-  ~Engine();  // quits: destroys every object, last to first
+  ~Engine();  // destroys every object, last to first
 
   static Engine& Current();
 
-  void SetFrameHandlers(FrameHandlers handlers);
+  void SetFrameHandlers(FrameHandlers handlers) { _handlers = std::move(handlers); }
 
-  // One frame, in the order: phone, routines, input, first-frame hooks, every-frame hooks, timers, first-frame hooks of
-  // what has appeared since, end-of-frame hooks, deferred destroys, layout and drawing, routines at the end of the frame.
+  // One frame: phone, what other threads have posted, routines, input, first-frame hooks, every-frame hooks, timers,
+  // first-frame hooks of what has appeared since, end-of-frame hooks, deferred destroys, layout and drawing, routines that
+  // wait for the end of the frame.
   void RunFrame();
 
   void NotifyPause(bool isPaused);
@@ -33,8 +36,8 @@ class Engine {
   void NotifyQuit();
 
  private:
-  struct Parts;
-  std::unique_ptr<Parts> _parts;
+  FrameHandlers _handlers;
+  std::unique_ptr<World> _world;
 };
 
 }  // namespace plom

@@ -7,8 +7,9 @@
 //     }
 //   }
 //
-// A routine is a value until a component starts it (Component::StartRoutine); until then its holder may step it. Coroutine
-// lambdas capture nothing: pass arguments.
+// A routine is a value until a component starts it (Component::StartRoutine); until then its holder may step it. Yielding
+// another routine runs that one to its end first; what it throws is thrown at the yield. Coroutine lambdas capture
+// nothing: pass arguments.
 #pragma once
 
 #include <any>
@@ -16,14 +17,11 @@
 #include <exception>
 #include <functional>
 #include <memory>
-#include <typeinfo>
 #include <utility>
 
 #include "Jobs.h"
 
 namespace plom {
-
-class Routine;
 
 // What a routine can wait for. Any other yielded value, results included, waits for the next frame.
 struct NextFrame {};
@@ -43,7 +41,8 @@ class Routine {
   Routine() = default;  // none
 
   // Runs to the next yield and tells whether there was one. Throws what the routine throws; after that it has ended.
-  bool Step();
+  // A failure that is given arrives in the routine at the yield where it waits.
+  bool Step(std::exception_ptr failure = nullptr);
   bool HasEnded() const;
 
   // What was yielded last; it survives the end. Empty before the first yield.
@@ -53,8 +52,10 @@ class Routine {
   friend bool operator==(const Routine&, const Routine&) = default;
 
  private:
+  friend class RoutineScheduler;
   struct State;  // the coroutine's frame and its last value, shared by all copies
   explicit Routine(std::shared_ptr<State> state) : _state(std::move(state)) {}
+  void ForgetNested();  // a chain of ended routines must not be freed recursively
 
   std::shared_ptr<State> _state;
 };
@@ -69,7 +70,17 @@ struct Routine::State {
 
 struct Routine::promise_type {
   std::any Current;
-  std::exception_ptr Failure;
+  std::exception_ptr Failure;   // thrown by the routine
+  std::exception_ptr Incoming;  // to be thrown into it
+
+  struct Yield {
+    promise_type& Promise;
+    bool await_ready() const noexcept { return false; }
+    void await_suspend(std::coroutine_handle<>) const noexcept {}
+    void await_resume() const {
+      if (Promise.Incoming) std::rethrow_exception(std::exchange(Promise.Incoming, nullptr));
+    }
+  };
 
   Routine get_return_object() {
     return Routine(std::make_shared<State>(std::coroutine_handle<promise_type>::from_promise(*this)));
@@ -80,7 +91,7 @@ struct Routine::promise_type {
   void return_void() {}
 
   template <class Value>
-  std::suspend_always yield_value(Value&& value) {
+  Yield yield_value(Value&& value) {
     using Plain = std::remove_cvref_t<Value>;
     if constexpr (std::is_same_v<Plain, std::any>)
       Current = std::forward<Value>(value);
@@ -88,7 +99,7 @@ struct Routine::promise_type {
       Current = Operation(std::forward<Value>(value));
     else
       Current.emplace<Plain>(std::forward<Value>(value));
-    return {};
+    return {*this};
   }
   // Waiting is spelled co_yield.
   void await_transform() = delete;

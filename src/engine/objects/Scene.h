@@ -1,23 +1,45 @@
 // Searches over all objects of the scene. Objects being destroyed are passed by.
 #pragma once
 
-#include <functional>
+#include <stdexcept>
 #include <string_view>
+#include <typeinfo>
 #include <vector>
 
 #include "SceneObject.h"
 
 namespace plom {
 
-// Active objects, by exact name or by a path that starts with "/".
+const std::vector<SceneObject*>& RootObjects();  // inactive ones too
+
+// Active objects, by exact name anywhere, or by a path from the top that starts with "/".
 SceneObject* FindObject(std::string_view nameOrPath);
 std::vector<SceneObject*> FindObjectsWithTag(std::string_view tag);
-std::vector<SceneObject*> RootObjects();  // inactive ones too
 
 // Components on active objects; inactive ones too when asked for.
 template <class T>
-T* FindComponent(bool includeInactive = false);
+T* FindComponent(bool includeInactive = false) {
+  for (const SceneObject* root : RootObjects())
+    if (T* found = root->GetInChildren<T>(includeInactive)) return found;
+  return nullptr;
+}
+
 template <class T>
-std::vector<T*> FindComponents(bool includeInactive = false);
+std::vector<T*> FindComponents(bool includeInactive = false) {
+  std::vector<T*> found;
+  for (const SceneObject* root : RootObjects())
+    for (T* component : root->GetAllInChildren<T>(includeInactive)) found.push_back(component);
+  return found;
+}
+
+[[noreturn]] void FailWithoutSingleton(const std::type_info& type);
+
+template <class T>
+T& SingletonOf() {
+  static Ref<T> instance;
+  if (!instance) instance = FindComponent<T>();
+  if (!instance) FailWithoutSingleton(typeid(T));
+  return *instance;
+}
 
 }  // namespace plom

@@ -1,8 +1,10 @@
 // A node of the scene: a name, a place, components and children.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "Component.h"
@@ -34,8 +36,9 @@ class SceneObject final : public Referable {
 
   // Its own flag, and whether it and all above it are active. Deactivating ends the subtree's routines; timers go on.
   void SetActive(bool active);
-  bool IsActiveSelf() const { return _active; }
-  bool IsActive() const;
+  bool IsActiveSelf() const { return _isActive; }
+  bool IsActive() const { return _isActiveInScene; }
+  bool IsBeingDestroyed() const { return _isDoomed; }
 
   // Components, in the order they were added. The hooks of an active object run inside the adding call.
   template <class T, class... Arguments>
@@ -57,9 +60,9 @@ class SceneObject final : public Referable {
   // The tree.
   SceneObject* Parent() const { return _parent; }
   void SetParent(SceneObject* parent, Keep keep = Keep::WorldPlacement);
-  std::vector<SceneObject*> Children() const;  // those not being destroyed
-  std::size_t ChildCount() const;
-  SceneObject* Child(std::size_t index) const;
+  const std::vector<SceneObject*>& Children() const { return _children; }  // a destroyed one stays until the frame ends
+  std::size_t ChildCount() const { return _children.size(); }
+  SceneObject* Child(std::size_t index) const { return _children.at(index); }
   int SiblingIndex() const;
   void SetSiblingIndex(int index);
   void SetAsFirstSibling() { SetSiblingIndex(0); }
@@ -97,37 +100,136 @@ class SceneObject final : public Referable {
   void Translate(const Vector3& worldOffset) { SetPosition(Position() + worldOffset); }
   void RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees);
   void LookAt(const Vector3& worldPoint, const Vector3& up = UP);
-  // Raised by one with each change of the world placement, its own or a parent's: for caches.
-  std::uint32_t PlacementVersion() const;
+  // Differs after each change of the world placement, its own or a parent's: for caches.
+  std::uint32_t PlacementVersion() const { return _placementVersion; }
 
  private:
   friend class Component;
-  friend class Engine;
+  friend class World;
+  friend class CopyMap;
+
+  explicit SceneObject(std::string name) : _name(std::move(name)) {}
+  ~SceneObject() override;
+  void Attach(Component* component);
+  void PlacementChanged();
+  template <class T, class Visit>
+  static bool VisitSubtree(const SceneObject& object, bool includeInactive, Visit& visit);
 
   std::string _name;
   std::string _tag = "Untagged";
   int _layer = 0;
-  bool _active = true;
+  bool _isActive = true;          // its own flag
+  bool _isActiveInScene = false;  // and that of all above it
+  bool _isDoomed = false;
+  bool _hasEnded = false;
   SceneObject* _parent = nullptr;
+  std::vector<SceneObject*> _children;
+  std::vector<Component*> _components;
   Vector3 _localPosition{0};
   Quaternion _localRotation{1, 0, 0, 0};
   Vector3 _localScale{1};
+  std::uint32_t _placementVersion = 1;
+  mutable bool _isMatrixStale = true;
+  mutable Matrix4 _localToWorld{1};
 };
 
-// At the end of the frame: with children, routines, timers and queued posts. Handles read as none from this call on.
-void Destroy(Ref<SceneObject> object);
-void Destroy(Ref<Component> component);
-void DestroyNow(Ref<SceneObject> object);
-void DestroyNow(Ref<Component> component);
+// At the end of the frame: with children, routines and timers. Handles read as none from this call on.
+void Destroy(const Ref<SceneObject>& object);
+void Destroy(const Ref<Component>& component);
+// At once; the memory stays valid until the frame ends.
+void DestroyNow(const Ref<SceneObject>& object);
+void DestroyNow(const Ref<Component>& component);
 
 // Copies a live subtree; the created and enabled hooks run on the copy. It keeps the local placement below the new parent.
 Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent = nullptr);
+
+// Leads from the original's parts to the copy's.
+class CopyMap {
+ public:
+  // The copy of what lies in the copied subtree, and the same target for anything else.
+  template <class T>
+  Ref<T> Find(const Ref<T>& original) const {
+    const auto found = _copies.find(dynamic_cast<const Referable*>(original.Get()));
+    return found == _copies.end() ? original : Ref<T>(dynamic_cast<T*>(found->second));
+  }
+
+ private:
+  friend Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent);
+  SceneObject* CopyObjects(const SceneObject& original);
+  void CopyFields(const SceneObject& original) const;
+  std::unordered_map<const Referable*, Referable*> _copies;
+};
 
 // A template is a function that builds a subtree below an object that is not active yet. Instantiating builds the whole
 // tree first, then runs the creation hooks.
 using Template = void (*)(SceneObject& root);
 Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* parent = nullptr);
+// The same for a function that keeps values.
+Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name, SceneObject* parent = nullptr);
 // One never-activated copy of each template, to read sizes and the like from.
 const SceneObject& Prototype(Template build);
+
+template <class T, class... Arguments>
+T& SceneObject::Add(Arguments&&... arguments) {
+  auto* component = new T(std::forward<Arguments>(arguments)...);
+  static_cast<Component*>(component)->_type = Component::TypeOf<T>();
+  Attach(component);
+  return *component;
+}
+
+template <class T>
+T* SceneObject::Get() const {
+  for (Component* component : _components)
+    if (!component->_isDoomed)
+      if (T* found = dynamic_cast<T*>(component)) return found;
+  return nullptr;
+}
+
+template <class T>
+std::vector<T*> SceneObject::GetAll() const {
+  std::vector<T*> found;
+  for (Component* component : _components)
+    if (!component->_isDoomed)
+      if (T* typed = dynamic_cast<T*>(component)) found.push_back(typed);
+  return found;
+}
+
+// Stops when visit returns true.
+template <class T, class Visit>
+bool SceneObject::VisitSubtree(const SceneObject& object, bool includeInactive, Visit& visit) {
+  if (object._isDoomed || (!includeInactive && !object._isActive)) return false;
+  for (Component* component : object._components)
+    if (!component->_isDoomed)
+      if (T* typed = dynamic_cast<T*>(component); typed && visit(typed)) return true;
+  for (const SceneObject* child : object._children)
+    if (VisitSubtree<T>(*child, includeInactive, visit)) return true;
+  return false;
+}
+
+template <class T>
+T* SceneObject::GetInChildren(bool includeInactive) const {
+  T* found = nullptr;
+  auto keep = [&](T* component) { return (found = component) != nullptr; };
+  VisitSubtree<T>(*this, includeInactive, keep);
+  return found;
+}
+
+template <class T>
+std::vector<T*> SceneObject::GetAllInChildren(bool includeInactive) const {
+  std::vector<T*> found;
+  auto keep = [&](T* component) {
+    found.push_back(component);
+    return false;
+  };
+  VisitSubtree<T>(*this, includeInactive, keep);
+  return found;
+}
+
+template <class T>
+T* SceneObject::GetInParents() const {
+  for (const SceneObject* object = this; object; object = object->_parent)
+    if (T* found = object->Get<T>()) return found;
+  return nullptr;
+}
 
 }  // namespace plom

@@ -1,0 +1,69 @@
+#include "Component.h"
+
+#include "Clock.h"
+#include "World.h"
+
+namespace plom {
+
+void Component::CopyTo(Component& copy, const CopyMap&) const { copy._isEnabled = _isEnabled; }
+
+void Component::SetEnabled(bool enabled) {
+  if (_isEnabled == enabled) return;
+  _isEnabled = enabled;
+  if (!_object || !_object->IsActive()) return;
+  if (enabled)
+    World::Current().Run(this);
+  else
+    World::Current().Rest(this);
+}
+
+bool Component::IsActiveAndEnabled() const { return _isEnabled && _object && _object->IsActive(); }
+
+RoutineHandle Component::StartRoutine(Routine routine) {
+  std::erase_if(_routines, [](const RoutineHandle& handle) { return !handle.IsRunning(); });
+  const bool mayGoOn = _object && _object->IsActive() && !_isDoomed;
+  const RoutineHandle handle = World::Current().Routines.Start(std::move(routine), mayGoOn);
+  if (handle.IsRunning()) {
+    // It may have stopped everything, or hidden or destroyed the object, in its first step.
+    if (_object && _object->IsActive() && !_isDoomed)
+      _routines.push_back(handle);
+    else
+      RoutineHandle(handle).Stop();
+  }
+  return handle;
+}
+
+void Component::StopAllRoutines() {
+  for (RoutineHandle& routine : std::exchange(_routines, {})) routine.Stop();
+}
+
+void Component::StartTimer(std::string name, double firstDelaySeconds, double periodSeconds, std::function<void()> callback) {
+  CancelTimer(name);
+  if (_isDoomed) return;
+  const double due = CurrentClock().FrameSeconds() + firstDelaySeconds;
+  auto timer = std::make_shared<Timer>(Timer{this, std::move(name), due, periodSeconds, std::move(callback)});
+  _timers.push_back(timer);
+  World::Current().StartTimer(std::move(timer));
+}
+
+void Component::StartTimer(std::string name, double delaySeconds, std::function<void()> callback) {
+  StartTimer(std::move(name), delaySeconds, 0, std::move(callback));
+}
+
+void Component::CancelTimer(std::string_view name) {
+  std::erase_if(_timers, [&](const std::shared_ptr<Timer>& timer) {
+    if (timer->Name != name) return false;
+    timer->IsCancelled = true;
+    return true;
+  });
+}
+
+void Component::CancelAllTimers() {
+  for (const auto& timer : std::exchange(_timers, {})) timer->IsCancelled = true;
+}
+
+bool Component::IsTimerRunning(std::string_view name) const {
+  return std::any_of(_timers.begin(), _timers.end(), [&](const auto& timer) { return timer->Name == name; });
+}
+
+}  // namespace plom

@@ -1,0 +1,68 @@
+#include "Engine.h"
+
+#include "Clock.h"
+#include "EngineLog.h"
+#include "MainThread.h"
+#include "World.h"
+
+namespace plom {
+namespace {
+
+Engine* current = nullptr;
+
+void Call(const std::function<void()>& handler) {
+  if (!handler) return;
+  try {
+    handler();
+  } catch (...) {
+    WriteException(std::current_exception());
+  }
+}
+
+}  // namespace
+
+Engine::Engine() : _world(std::make_unique<World>()) {
+  current = this;
+  NameThisThreadMain();
+}
+
+Engine::~Engine() {
+  _world.reset();
+  current = nullptr;
+}
+
+Engine& Engine::Current() {
+  if (!current) throw std::logic_error("There is no engine.");
+  return *current;
+}
+
+void Engine::RunFrame() {
+  Clock& clock = CurrentClock();
+  clock.BeginFrame();
+  Call(_handlers.ReadPhone);
+  DrainMainThread();
+  _world->Routines.RunDue(clock.FrameCount(), clock.FrameSeconds());
+  Call(_handlers.HandleInput);
+  _world->RunFirstFrameHooks();
+  _world->RunEveryFrameHooks();
+  _world->RunTimers(clock.FrameSeconds());
+  _world->RunFirstFrameHooks();
+  _world->RunEndOfFrameHooks();
+  _world->DestroyDoomed();
+  Call(_handlers.LayOutAndDraw);
+  _world->Routines.RunEndOfFrame();
+}
+
+void Engine::NotifyPause(bool isPaused) {
+  _world->Visit([=](Component& component) { component.OnPause(isPaused); });
+}
+
+void Engine::NotifyFocus(bool hasFocus) {
+  _world->Visit([=](Component& component) { component.OnFocus(hasFocus); });
+}
+
+void Engine::NotifyQuit() {
+  _world->Visit([](Component& component) { component.OnQuit(); });
+}
+
+}  // namespace plom

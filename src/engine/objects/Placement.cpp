@@ -1,0 +1,80 @@
+#include "Placement.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace plom {
+namespace {
+
+constexpr float PI = std::numbers::pi_v<float>;
+constexpr float NEARLY = 1e-5f;
+
+float InTurn(float radians) {
+  const float degrees = std::fmod(radians * 180 / PI + 360, 360.0f);
+  return degrees >= 360 - NEARLY ? 0 : degrees;
+}
+
+}  // namespace
+
+Quaternion FromEuler(const Vector3& degrees) {
+  const Vector3 half = degrees * (PI / 360);
+  const Quaternion x(std::cos(half.x), std::sin(half.x), 0, 0);
+  const Quaternion y(std::cos(half.y), 0, std::sin(half.y), 0);
+  const Quaternion z(std::cos(half.z), 0, 0, std::sin(half.z));
+  return y * x * z;
+}
+
+Vector3 ToEuler(const Quaternion& rotation) {
+  const glm::mat3 m = glm::mat3_cast(glm::normalize(rotation));  // m[column][row]
+  const float sinX = std::clamp(-m[2][1], -1.0f, 1.0f);
+  constexpr float POLE = 0.99999f;
+  if (std::abs(sinX) > POLE)  // straight up or down: all turning about the vertical counts as yaw
+    return {InTurn(std::asin(sinX)), InTurn(std::atan2(-m[0][2], m[0][0])), 0};
+  return {InTurn(std::asin(sinX)), InTurn(std::atan2(m[2][0], m[2][2])), InTurn(std::atan2(m[0][1], m[1][1]))};
+}
+
+Quaternion LookRotation(const Vector3& forward, const Vector3& up) {
+  const float length = glm::length(forward);
+  if (length < NEARLY) return {1, 0, 0, 0};
+  const Vector3 z = forward / length;
+  Vector3 x = glm::cross(up, z);
+  if (glm::length(x) < NEARLY) x = glm::cross(std::abs(z.y) > 0.5f ? FORWARD * (z.y > 0 ? -1.0f : 1.0f) : UP, z);
+  x = glm::normalize(x);
+  return glm::quat_cast(glm::mat3(x, glm::cross(z, x), z));
+}
+
+Quaternion AngleAxis(float degrees, const Vector3& axis) { return glm::angleAxis(degrees * PI / 180, glm::normalize(axis)); }
+
+float AngleBetween(const Vector3& from, const Vector3& to) {
+  const float lengths = glm::length(from) * glm::length(to);
+  if (lengths < NEARLY * NEARLY) return 0;
+  return std::acos(std::clamp(glm::dot(from, to) / lengths, -1.0f, 1.0f)) * 180 / PI;
+}
+
+float SignedAngle(const Vector3& from, const Vector3& to, const Vector3& axis) {
+  return AngleBetween(from, to) * (glm::dot(axis, glm::cross(from, to)) < 0 ? -1 : 1);
+}
+
+bool NearlyEqual(const Vector3& a, const Vector3& b) {
+  const Vector3 difference = a - b;
+  return glm::dot(difference, difference) < NEARLY * NEARLY;
+}
+
+bool Bounds::Contains(const Vector3& point) const {
+  return glm::all(glm::greaterThanEqual(point, Minimum)) && glm::all(glm::lessThanEqual(point, Maximum));
+}
+
+bool Bounds::Intersects(const Bounds& other) const {
+  return glm::all(glm::lessThanEqual(Minimum, other.Maximum)) && glm::all(glm::greaterThanEqual(Maximum, other.Minimum));
+}
+
+Bounds Bounds::Transformed(const Matrix4& matrix) const {
+  const Vector3 centre = Vector3(matrix * Vector4(Centre(), 1));
+  const Vector3 half = Size() / 2.0f;
+  const Vector3 reach = glm::abs(Vector3(matrix[0])) * half.x + glm::abs(Vector3(matrix[1])) * half.y +
+                        glm::abs(Vector3(matrix[2])) * half.z;
+  return {centre - reach, centre + reach};
+}
+
+}  // namespace plom

@@ -1,0 +1,268 @@
+#include "SceneObject.h"
+
+#include <array>
+
+#include "World.h"
+
+namespace plom {
+namespace {
+
+constexpr int LAYERS = 32;
+
+std::vector<std::string>& LayerNames() {
+  static std::vector<std::string> names{"Default"};
+  return names;
+}
+
+Vector3 Divided(const Vector3& value, const Vector3& by) {
+  const auto divide = [](float a, float b) { return b == 0 ? 0 : a / b; };
+  return {divide(value.x, by.x), divide(value.y, by.y), divide(value.z, by.z)};
+}
+
+}  // namespace
+
+int LayerByName(std::string_view name) {
+  auto& names = LayerNames();
+  const auto found = std::find(names.begin(), names.end(), name);
+  if (found != names.end()) return static_cast<int>(found - names.begin());
+  if (names.size() == LAYERS) throw std::logic_error("There are 32 layers already; no room for " + std::string(name) + ".");
+  names.emplace_back(name);
+  return static_cast<int>(names.size()) - 1;
+}
+
+std::string_view LayerName(int layer) {
+  const auto index = static_cast<std::size_t>(layer);
+  return index < LayerNames().size() ? std::string_view(LayerNames()[index]) : std::string_view();
+}
+
+SceneObject::~SceneObject() = default;
+
+Ref<SceneObject> SceneObject::Create(std::string name, SceneObject* parent) {
+  World& world = World::Current();
+  SceneObject* object = world.Make(std::move(name));
+  world.Place(object, parent);
+  world.UpdateActivity(object);
+  return object;
+}
+
+void SceneObject::SetLayerOfSubtree(int layer) {
+  _layer = layer;
+  for (SceneObject* child : _children) child->SetLayerOfSubtree(layer);
+}
+
+void SceneObject::SetActive(bool active) {
+  _isActive = active;
+  const bool isPrototype = !_parent && !_isActiveInScene && SiblingIndex() < 0;
+  if (!isPrototype) World::Current().UpdateActivity(this);
+}
+
+void SceneObject::Attach(Component* component) {
+  component->_object = this;
+  _components.push_back(component);
+  if (_isActiveInScene && component->_isEnabled) World::Current().Run(component);
+}
+
+void SceneObject::SetParent(SceneObject* parent, Keep keep) {
+  if (parent == _parent) return;
+  if (parent && parent->IsChildOf(*this)) throw std::invalid_argument(_name + " cannot be placed below itself.");
+  const Vector3 position = Position();
+  const Quaternion rotation = Rotation();
+  const Vector3 scale = WorldScale();
+  World& world = World::Current();
+  world.Remove(this);
+  world.Place(this, parent);
+  if (keep == Keep::WorldPlacement) {
+    _localScale = parent ? Divided(scale, parent->WorldScale()) : scale;
+    SetRotation(rotation);
+    SetPosition(position);
+  }
+  world.UpdateActivity(this);
+}
+
+int SceneObject::SiblingIndex() const {
+  const auto& siblings = _parent ? _parent->_children : World::Current().Roots;
+  const auto place = std::find(siblings.begin(), siblings.end(), this);
+  return place == siblings.end() ? -1 : static_cast<int>(place - siblings.begin());
+}
+
+void SceneObject::SetSiblingIndex(int index) {
+  auto& siblings = _parent ? _parent->_children : World::Current().Roots;
+  siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
+  const auto place = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
+  siblings.insert(siblings.begin() + place, this);
+}
+
+void SceneObject::SetAsLastSibling() { SetSiblingIndex(std::numeric_limits<int>::max()); }
+
+SceneObject* SceneObject::FindChild(std::string_view name) const {
+  for (SceneObject* child : _children)
+    if (!child->_isDoomed && child->_name == name) return child;
+  return nullptr;
+}
+
+SceneObject* SceneObject::FindByPath(std::string_view path) const {
+  const auto end = path.find('/');
+  SceneObject* child = FindChild(path.substr(0, end));
+  return !child || end == std::string_view::npos ? child : child->FindByPath(path.substr(end + 1));
+}
+
+std::string SceneObject::Path() const { return (_parent ? _parent->Path() : std::string()) + "/" + _name; }
+
+bool SceneObject::IsChildOf(const SceneObject& other) const {
+  for (const SceneObject* object = this; object; object = object->_parent)
+    if (object == &other) return true;
+  return false;
+}
+
+// Children of an object whose matrix is stale have stale ones too, so the walk can stop there.
+void SceneObject::PlacementChanged() {
+  ++_placementVersion;
+  _isMatrixStale = true;
+  for (SceneObject* child : _children)
+    if (!child->_isMatrixStale) child->PlacementChanged();
+}
+
+const Matrix4& SceneObject::LocalToWorld() const {
+  if (_isMatrixStale) {
+    const glm::mat3 turned = glm::mat3_cast(_localRotation);
+    const Matrix4 local(Vector4(turned[0] * _localScale.x, 0), Vector4(turned[1] * _localScale.y, 0),
+                        Vector4(turned[2] * _localScale.z, 0), Vector4(_localPosition, 1));
+    _localToWorld = _parent ? _parent->LocalToWorld() * local : local;
+    _isMatrixStale = false;
+  }
+  return _localToWorld;
+}
+
+Vector3 SceneObject::Position() const { return Vector3(LocalToWorld()[3]); }
+
+void SceneObject::SetPosition(const Vector3& position) { SetLocalPosition(_parent ? _parent->ToLocal(position) : position); }
+
+void SceneObject::SetLocalPosition(const Vector3& position) {
+  if (_localPosition == position) return;
+  _localPosition = position;
+  PlacementChanged();
+}
+
+Quaternion SceneObject::Rotation() const { return _parent ? _parent->Rotation() * _localRotation : _localRotation; }
+
+void SceneObject::SetRotation(const Quaternion& rotation) {
+  SetLocalRotation(_parent ? glm::inverse(_parent->Rotation()) * rotation : rotation);
+}
+
+void SceneObject::SetLocalRotation(const Quaternion& rotation) {
+  const Quaternion unit = glm::normalize(rotation);
+  if (_localRotation == unit) return;
+  _localRotation = unit;
+  PlacementChanged();
+}
+
+void SceneObject::SetLocalScale(const Vector3& scale) {
+  if (_localScale == scale) return;
+  _localScale = scale;
+  PlacementChanged();
+}
+
+Vector3 SceneObject::WorldScale() const {
+  const glm::mat3 unturned = glm::transpose(glm::mat3_cast(Rotation())) * glm::mat3(LocalToWorld());
+  return {unturned[0][0], unturned[1][1], unturned[2][2]};
+}
+
+Vector3 SceneObject::ToWorld(const Vector3& localPoint) const { return Vector3(LocalToWorld() * Vector4(localPoint, 1)); }
+
+Vector3 SceneObject::ToLocal(const Vector3& worldPoint) const {
+  return Vector3(glm::inverse(LocalToWorld()) * Vector4(worldPoint, 1));
+}
+
+void SceneObject::RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees) {
+  const Quaternion turn = AngleAxis(degrees, axis);
+  SetPosition(worldPoint + turn * (Position() - worldPoint));
+  SetRotation(turn * Rotation());
+}
+
+void SceneObject::LookAt(const Vector3& worldPoint, const Vector3& up) { SetRotation(LookRotation(worldPoint - Position(), up)); }
+
+void Destroy(const Ref<SceneObject>& object) {
+  SceneObject* target = object.Get();
+  if (!target) return;
+  World::Current().DestroyLater(target);
+  World::Current().Doom(target);
+}
+
+void Destroy(const Ref<Component>& component) {
+  Component* target = component.Get();
+  if (!target) return;
+  World::Current().DestroyLater(target);
+  World::Current().Doom(target);
+}
+
+void DestroyNow(const Ref<SceneObject>& object) {
+  SceneObject* target = object.Get();
+  if (!target) return;
+  World::Current().Doom(target);
+  World::Current().End(target);
+  World::Current().Remove(target);
+}
+
+void DestroyNow(const Ref<Component>& component) {
+  Component* target = component.Get();
+  if (!target) return;
+  World::Current().Doom(target);
+  World::Current().End(target);
+}
+
+SceneObject* CopyMap::CopyObjects(const SceneObject& original) {
+  World& world = World::Current();
+  SceneObject* copy = world.Make(original._name);
+  _copies[&original] = copy;
+  copy->_tag = original._tag;
+  copy->_layer = original._layer;
+  copy->_isActive = original._isActive;
+  copy->_localPosition = original._localPosition;
+  copy->_localRotation = original._localRotation;
+  copy->_localScale = original._localScale;
+  for (const Component* component : original._components) {
+    if (component->_isDoomed) continue;
+    if (!component->_type->Make) throw std::logic_error("A component of " + original.Path() + " cannot be copied.");
+    Component* made = component->_type->Make();
+    made->_type = component->_type;
+    made->_object = copy;
+    copy->_components.push_back(made);
+    _copies[component] = made;
+  }
+  for (const SceneObject* child : original._children)
+    if (!child->_isDoomed) world.Place(CopyObjects(*child), copy);
+  return copy;
+}
+
+void CopyMap::CopyFields(const SceneObject& original) const {
+  for (const Component* component : original._components)
+    if (const auto copy = _copies.find(component); copy != _copies.end())
+      component->CopyTo(*static_cast<Component*>(copy->second), *this);
+  for (const SceneObject* child : original._children) CopyFields(*child);
+}
+
+Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
+  CopyMap map;
+  SceneObject* copy = map.CopyObjects(original);
+  map.CopyFields(original);
+  World::Current().Place(copy, parent);
+  World::Current().UpdateActivity(copy);
+  return copy;
+}
+
+Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name, SceneObject* parent) {
+  World& world = World::Current();
+  SceneObject* object = world.Make(std::move(name));
+  world.Place(object, parent);
+  build(*object);
+  world.UpdateActivity(object);
+  return object;
+}
+
+Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* parent) {
+  return InstantiateWith(build, std::move(name), parent);
+}
+
+const SceneObject& Prototype(Template build) { return World::Current().PrototypeOf(build); }
+
+}  // namespace plom

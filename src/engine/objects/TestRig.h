@@ -1,0 +1,77 @@
+// An engine on a virtual clock, for tests.
+#pragma once
+
+#include <memory>
+
+#include "Clock.h"
+#include "Engine.h"
+#include "EngineLog.h"
+
+namespace plom {
+
+class TestRig {
+ public:
+  static constexpr double FRAME_SECONDS = 1.0 / 30;
+
+  // Requests and jobs hold the clock, unless a test of time-outs passes 0.
+  explicit TestRig(double holdLimitSeconds = 2)
+      : _clock(std::make_shared<VirtualClock>(*ParseIsoTime("2024-05-01T10:00:00Z"), holdLimitSeconds)) {
+    SetCurrentClock(_clock);
+    SetConsoleLog(false);
+    _listening = ListenToLog([this](const LogEntry& entry) {
+      const std::lock_guard lock(_mutex);
+      _entries.push_back(entry);
+    });
+    _engine = std::make_unique<Engine>();
+  }
+  ~TestRig() {
+    _engine.reset();
+    SetConsoleLog(true);
+    SetCurrentClock(nullptr);
+  }
+
+  void RunFrames(int count = 1, double seconds = FRAME_SECONDS) {
+    for (int i = 0; i < count; ++i) {
+      _clock->Advance(seconds);
+      _engine->RunFrame();
+    }
+  }
+
+  // Until the condition holds; false when the clock has gone on that long without it.
+  bool RunUntil(const std::function<bool()>& condition, double limitSeconds = 60) {
+    const double limit = _clock->MonotonicSeconds() + limitSeconds;
+    while (!condition()) {
+      if (_clock->MonotonicSeconds() > limit) return false;
+      RunFrames();
+    }
+    return true;
+  }
+
+  VirtualClock& Clock() { return *_clock; }
+  Engine& TheEngine() { return *_engine; }
+
+  std::vector<LogEntry> Log() const {
+    const std::lock_guard lock(_mutex);
+    return _entries;
+  }
+  // How many entries contain the text.
+  int Logged(std::string_view text) const {
+    const auto entries = Log();
+    return static_cast<int>(std::count_if(entries.begin(), entries.end(), [&](const LogEntry& entry) {
+      return entry.Text.find(text) != std::string::npos;
+    }));
+  }
+  void ClearLog() {
+    const std::lock_guard lock(_mutex);
+    _entries.clear();
+  }
+
+ private:
+  std::shared_ptr<VirtualClock> _clock;
+  mutable std::mutex _mutex;
+  std::vector<LogEntry> _entries;
+  Subscription _listening;
+  std::unique_ptr<Engine> _engine;
+};
+
+}  // namespace plom

@@ -1,0 +1,231 @@
+#include "World.h"
+
+#include <unordered_set>
+
+#include "Clock.h"
+#include "EngineLog.h"
+
+namespace plom {
+namespace {
+
+World* current = nullptr;
+
+// A hook that throws is logged, and the others go on.
+template <class Call>
+void Guarded(Call&& call) {
+  try {
+    call();
+  } catch (...) {
+    WriteException(std::current_exception());
+  }
+}
+
+void Leave(std::vector<Component*>& components, Component* component) {
+  const auto place = std::find(components.begin(), components.end(), component);
+  if (place != components.end()) *place = nullptr;
+}
+
+}  // namespace
+
+World::World() {
+  if (current) throw std::logic_error("There is an engine already.");
+  current = this;
+}
+
+World::~World() {
+  while (!Roots.empty()) {
+    SceneObject* last = Roots.back();
+    Doom(last);
+    End(last);
+    Remove(last);
+  }
+  for (const auto& [build, prototype] : _prototypes) End(prototype);
+  FreeGraveyard();
+  current = nullptr;
+}
+
+World& World::Current() {
+  if (!current) throw std::logic_error("There is no engine: make one before the first scene object.");
+  return *current;
+}
+
+World* World::CurrentOrNone() { return current; }
+
+SceneObject* World::Make(std::string name) { return new SceneObject(std::move(name)); }
+
+void World::Place(SceneObject* object, SceneObject* parent) {
+  object->_parent = parent;
+  (parent ? parent->_children : Roots).push_back(object);
+  object->PlacementChanged();
+}
+
+void World::Remove(SceneObject* object) {
+  auto& siblings = object->_parent ? object->_parent->_children : Roots;
+  const auto place = std::find(siblings.rbegin(), siblings.rend(), object);  // the last ones go first
+  if (place != siblings.rend()) siblings.erase(std::next(place).base());
+}
+
+const SceneObject& World::PrototypeOf(Template build) {
+  SceneObject*& prototype = _prototypes[build];
+  if (!prototype) {
+    prototype = Make("Prototype");
+    prototype->_isActive = false;
+    build(*prototype);
+  }
+  return *prototype;
+}
+
+void World::UpdateActivity(SceneObject* object) {
+  const bool isActive = object->_isActive && (object->_parent ? object->_parent->_isActiveInScene : true);
+  if (isActive == object->_isActiveInScene) return;
+  object->_isActiveInScene = isActive;
+  // Hooks may add, remove and deactivate: lists are read anew at each step.
+  for (std::size_t i = 0; i < object->_components.size() && object->_isActiveInScene == isActive; ++i) {
+    Component* component = object->_components[i];
+    if (isActive) {
+      if (component->_isEnabled) Run(component);
+    } else {
+      Rest(component);
+      component->StopAllRoutines();
+    }
+  }
+  for (std::size_t i = 0; i < object->_children.size() && object->_isActiveInScene == isActive; ++i)
+    UpdateActivity(object->_children[i]);
+}
+
+void World::Run(Component* component) {
+  if (component->_isDoomed) return;
+  if (!component->_isCreated) {
+    component->_isCreated = true;
+    Guarded([&] { component->OnCreated(); });
+  }
+  const bool mayRun = component->_isEnabled && component->_object->_isActiveInScene;
+  if (component->_isRunning || component->_isDoomed || !mayRun) return;
+  component->_isRunning = true;
+  if (!component->_hadFirstFrame) _firstFrame.push_back(component);
+  if (component->_type->HasEveryFrame) _everyFrame.push_back(component);
+  if (component->_type->HasEndOfFrame) _endOfFrame.push_back(component);
+  Guarded([&] { component->OnEnabled(); });
+}
+
+void World::Rest(Component* component) {
+  if (!component->_isRunning) return;
+  component->_isRunning = false;
+  if (!component->_hadFirstFrame) Leave(_firstFrame, component);
+  if (component->_type->HasEveryFrame) Leave(_everyFrame, component);
+  if (component->_type->HasEndOfFrame) Leave(_endOfFrame, component);
+  Guarded([&] { component->OnDisabled(); });
+}
+
+void World::Doom(Component* component) {
+  component->_isDoomed = true;
+  component->EndReferences();
+}
+
+void World::Doom(SceneObject* object) {
+  object->_isDoomed = true;
+  object->EndReferences();
+  for (Component* component : object->_components) Doom(component);
+  for (SceneObject* child : object->_children) Doom(child);
+}
+
+void World::End(Component* component) {
+  if (std::exchange(component->_hasEnded, true)) return;
+  Rest(component);
+  component->StopAllRoutines();
+  component->CancelAllTimers();
+  if (component->_isCreated) Guarded([&] { component->OnDestroyed(); });
+  auto& components = component->_object->_components;
+  components.erase(std::remove(components.begin(), components.end(), component), components.end());
+  _deadComponents.push_back(component);
+}
+
+void World::End(SceneObject* object) {
+  if (std::exchange(object->_hasEnded, true)) return;
+  while (!object->_children.empty()) {
+    SceneObject* last = object->_children.back();
+    End(last);
+    Remove(last);
+  }
+  while (!object->_components.empty()) End(object->_components.back());
+  _deadObjects.push_back(object);
+}
+
+void World::FreeGraveyard() {
+  // An object stays as long as the components that point to it.
+  const auto components = std::exchange(_deadComponents, {});
+  const auto objects = std::exchange(_deadObjects, {});
+  for (Component* component : components) delete component;
+  for (SceneObject* object : objects) delete object;
+}
+
+void World::DestroyDoomed() {
+  for (std::size_t i = 0; i < _doomedComponents.size(); ++i) End(_doomedComponents[i]);
+  std::unordered_set<SceneObject*> parents;  // thousands may leave one parent at once
+  for (std::size_t i = 0; i < _doomedObjects.size(); ++i) {
+    End(_doomedObjects[i]);
+    parents.insert(_doomedObjects[i]->_parent);
+  }
+  for (SceneObject* parent : parents)
+    std::erase_if(parent ? parent->_children : Roots, [](const SceneObject* child) { return child->_hasEnded; });
+  _doomedComponents.clear();
+  _doomedObjects.clear();
+  FreeGraveyard();
+}
+
+void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
+  const double due = timer->Due;
+  _timers.push({due, _timerOrder++, std::move(timer)});
+}
+
+void World::RunTimers(double nowSeconds) {
+  std::vector<DueTimer> due;
+  while (!_timers.empty() && _timers.top().Due <= nowSeconds) {
+    due.push_back(_timers.top());
+    _timers.pop();
+  }
+  for (const auto& [time, order, timer] : due) {
+    if (timer->IsCancelled) continue;
+    const bool isRepeated = timer->Period > 0;
+    if (isRepeated)
+      timer->Due += timer->Period;
+    else
+      timer->Owner->CancelTimer(timer->Name);
+    Guarded([&] { timer->Callback(); });
+    if (isRepeated && !timer->IsCancelled) StartTimer(timer);
+  }
+}
+
+void World::RunFirstFrameHooks() {
+  for (std::size_t i = 0; i < _firstFrame.size(); ++i) {
+    Component* component = _firstFrame[i];
+    if (!component) continue;
+    _firstFrame[i] = nullptr;
+    component->_hadFirstFrame = true;
+    Guarded([&] { component->OnFirstFrame(); });
+  }
+  _firstFrame.clear();
+}
+
+void World::RunHooks(std::vector<Component*>& components, Hook hook) {
+  const std::size_t count = components.size();  // those that appear meanwhile wait for their first-frame hook
+  for (std::size_t i = 0; i < count; ++i) {
+    Component* component = components[i];
+    if (component && component->_hadFirstFrame) Guarded([&] { (component->*hook)(); });
+  }
+  std::erase(components, nullptr);
+}
+
+void World::Visit(const std::function<void(Component&)>& visit) {
+  std::vector<Ref<Component>> components;
+  const std::function<void(const SceneObject&)> collect = [&](const SceneObject& object) {
+    if (!object._isActiveInScene) return;
+    for (Component* component : object._components) components.emplace_back(component);
+    for (const SceneObject* child : object._children) collect(*child);
+  };
+  for (const SceneObject* root : Roots) collect(*root);
+  for (const auto& component : components)
+    if (component) Guarded([&] { visit(*component); });
+}
+
+}  // namespace plom

@@ -1,0 +1,87 @@
+// What the engine keeps about the running scene: its objects, and who is called when. Only this folder uses it.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <queue>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "RoutineScheduler.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+struct Component::Timer {
+  Component* Owner;
+  std::string Name;
+  double Due;
+  double Period;
+  std::function<void()> Callback;
+  bool IsCancelled = false;
+};
+
+class World {
+ public:
+  static World& Current();
+  static World* CurrentOrNone();
+  World();
+  ~World();
+
+  // Objects.
+  std::vector<SceneObject*> Roots;
+  SceneObject* Make(std::string name);
+  void Place(SceneObject* object, SceneObject* parent);
+  void Remove(SceneObject* object);
+  const SceneObject& PrototypeOf(Template build);
+
+  // Whether an object takes part in the scene, after its own flag or one above it has changed.
+  void UpdateActivity(SceneObject* object);
+  void Run(Component* component);   // created on first use, then enabled
+  void Rest(Component* component);  // disabled
+
+  // The end of objects and components. Doom ends the handles, End runs the hooks; memory is freed between frames.
+  void Doom(SceneObject* object);
+  void Doom(Component* component);
+  void End(SceneObject* object);
+  void End(Component* component);
+  void DestroyLater(SceneObject* object) { _doomedObjects.push_back(object); }
+  void DestroyLater(Component* component) { _doomedComponents.push_back(component); }
+
+  void StartTimer(std::shared_ptr<Component::Timer> timer);
+  RoutineScheduler Routines;
+
+  // The phases of a frame.
+  void RunFirstFrameHooks();
+  void RunEveryFrameHooks() { RunHooks(_everyFrame, &Component::OnEveryFrame); }
+  void RunEndOfFrameHooks() { RunHooks(_endOfFrame, &Component::OnEndOfFrame); }
+  void RunTimers(double nowSeconds);
+  void DestroyDoomed();
+  void Visit(const std::function<void(Component&)>& visit);
+
+ private:
+  using Hook = void (Component::*)();
+  struct DueTimer {
+    double Due;
+    std::uint64_t Order;
+    std::shared_ptr<Component::Timer> Timer;
+    bool operator>(const DueTimer& other) const { return Due != other.Due ? Due > other.Due : Order > other.Order; }
+  };
+
+  static void RunHooks(std::vector<Component*>& components, Hook hook);
+  void FreeGraveyard();
+
+  std::vector<Component*> _firstFrame;
+  std::vector<Component*> _everyFrame;  // with holes where one has left
+  std::vector<Component*> _endOfFrame;
+  std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
+  std::uint64_t _timerOrder = 0;
+  std::vector<SceneObject*> _doomedObjects;
+  std::vector<Component*> _doomedComponents;
+  std::vector<SceneObject*> _deadObjects;
+  std::vector<Component*> _deadComponents;
+  std::unordered_map<Template, SceneObject*> _prototypes;
+};
+
+}  // namespace plom
