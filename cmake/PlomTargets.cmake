@@ -15,6 +15,8 @@ endif()
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-maybe-uninitialized
                     -Wno-stringop-overflow -Wno-array-bounds -Wno-restrict -Wno-dangling-pointer)
 
+add_compile_definitions(_REENTRANT)  # as some packages ask: the precompiled prelude must agree
+
 find_program(PLOM_CCACHE ccache)
 if(PLOM_CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER

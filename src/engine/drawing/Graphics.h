@@ -1,8 +1,9 @@
 // The way to the screen. Nothing outside this folder calls the graphics library.
 #pragma once
 
-#include <functional>
+#include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,8 +22,8 @@ void SetScreenSize(int width, int height);
 void SetResourceFolder(std::filesystem::path folder);
 std::filesystem::path ResourceFolder();
 
-// Call with a current context of OpenGL ES 3.0 or later and its function loader. Throws a plain sentence when it is none.
-void StartGraphics(std::function<void*(const char*)> loadFunction);
+// Call with a current context of OpenGL ES 3.0 or later. Throws a plain sentence when there is none.
+void StartGraphics();
 void StopGraphics();
 bool HasGraphics();
 
@@ -35,10 +36,11 @@ struct CanvasVertex {
   Vector2 Uv;
   Colour Tint;
 };
-enum class CanvasShader { Image, Text, Mask };
+// A mask marks where the batches behind it may draw; the same triangles as Unmask take the mark away.
+enum class CanvasShader { Image, Text, Mask, Unmask };
 struct CanvasBatch {
   CanvasShader Kind = CanvasShader::Image;
-  TexturePtr Image;                     // none: plain white
+  TexturePtr Picture;                   // none: plain white
   MaterialPtr Custom;                   // none: the shader of the kind
   std::vector<CanvasVertex> Vertices;
   std::vector<std::uint32_t> Indices;

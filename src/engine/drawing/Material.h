@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 #include "Colour.h"
 #include "Placement.h"
@@ -59,11 +60,16 @@ class Material {
 
  private:
   friend class GraphicsDevice;
+  void Set(std::string_view name, ShaderValue value);
+
   std::string _shader;
   std::map<std::string, ShaderValue, std::less<>> _properties;
   std::set<std::string, std::less<>> _keywords;
   std::optional<int> _queue;
-  std::uint32_t _version = 0;
+  std::uint32_t _version = 1;
+  // What two materials must share to be drawn in one call: everything but the colour.
+  mutable std::uint32_t _keyVersion = 0;
+  mutable std::size_t _key = 0;
 };
 
 using MaterialPtr = std::shared_ptr<Material>;
@@ -74,6 +80,7 @@ void SetGlobalVector(std::string_view name, const Vector4& value);
 void SetGlobalColour(std::string_view name, Colour value);
 void SetGlobalTexture(std::string_view name, TexturePtr value);
 void SetGlobalMatrix(std::string_view name, const Matrix4& value);
+const ShaderValue* FindGlobal(std::string_view name);  // or none
 float GetGlobalFloat(std::string_view name);
 Vector4 GetGlobalVector(std::string_view name);
 

@@ -45,7 +45,7 @@ class Mesh {
   MeshData _data;
   Bounds _bounds;
   std::uint32_t _version = 0;
-  std::shared_ptr<void> _onGraphicsDevice;
+  std::shared_ptr<void> _onDevice;  // the graphics device's side of it
 };
 
 using MeshPtr = std::shared_ptr<Mesh>;

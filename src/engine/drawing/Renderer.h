@@ -10,6 +10,8 @@
 
 namespace plom {
 
+class DrawList;
+
 class Renderer : public Component {
  public:
   Renderer();
@@ -27,12 +29,35 @@ class Renderer : public Component {
   virtual Bounds WorldBounds() const = 0;
   bool IsVisible() const;  // drawn by any camera in the last drawn frame
 
+  // Hands what it draws to a camera's list; called only while it is in view.
+  virtual void AddTo(DrawList& list) const = 0;
+  // The bounds, computed again only after a change.
+  const Bounds& CachedBounds() const;
+
+  void OnEnabled() override;
+  void OnDisabled() override;
+
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
+ protected:
+  // Differs after each change of what is drawn; asked once for each camera and frame.
+  virtual std::uint32_t ShapeVersion() const { return _shapeVersion; }
+  void ShapeChanged() { ++_shapeVersion; }
+  // For shapes made of plain fields, which change unseen.
+  std::uint32_t NextShapeVersion() const { return ++_shapeVersion; }
+
  private:
+  friend class DrawList;
   std::vector<MaterialPtr> _materials;
   std::vector<bool> _owned;
+  mutable std::uint32_t _shapeVersion = 1;
+  mutable std::uint64_t _boundsVersion = 0;
+  mutable Bounds _bounds;
+  mutable std::uint64_t _drawnInFrame = 0;
 };
+
+// Every enabled renderer of the scene.
+const std::vector<Renderer*>& ActiveRenderers();
 
 // Draws a mesh, one material for each submesh; the last one serves the rest.
 class MeshRenderer : public Renderer {
@@ -43,7 +68,11 @@ class MeshRenderer : public Renderer {
   Mesh& OwnMesh();
 
   Bounds WorldBounds() const override;
+  void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  std::uint32_t ShapeVersion() const override { return Renderer::ShapeVersion() + (_mesh ? _mesh->Version() : 0); }
 
  private:
   MeshPtr _mesh;
@@ -53,6 +82,7 @@ class MeshRenderer : public Renderer {
 // A band of constant width in metres that faces the camera or lies in the object's plane.
 class LineRenderer : public Renderer {
  public:
+  LineRenderer();
   std::vector<Vector3> Points;
   bool UseWorldSpace = true;
   bool Loop = false;
@@ -61,22 +91,31 @@ class LineRenderer : public Renderer {
   Colour StartColour = WHITE;
   Colour EndColour = WHITE;
   enum class Alignment { FacesCamera, ObjectPlane } Align = Alignment::FacesCamera;
-  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;
+  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: as long as the band is wide
 
   Bounds WorldBounds() const override;
+  void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  std::uint32_t ShapeVersion() const override { return NextShapeVersion(); }
 };
 
 // A sprite standing in the object's xy plane.
 class SpriteRenderer : public Renderer {
  public:
+  SpriteRenderer();
   TexturePtr Sprite;
   Colour Tint = WHITE;
   float PixelsPerMetre = 100;
   bool FlipX = false;
 
   Bounds WorldBounds() const override;
+  void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  std::uint32_t ShapeVersion() const override { return NextShapeVersion(); }
 };
 
 }  // namespace plom

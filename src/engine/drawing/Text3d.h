@@ -25,7 +25,7 @@ struct TextFormat {
 
 struct Glyph {
   Vector2 Minimum, Maximum;      // in the caller's units, from the box's lower left corner, y up
-  Vector2 UvMinimum, UvMaximum;  // in the atlas
+  Vector2 UvMinimum, UvMaximum;  // pixels of the atlas
   Colour Tint;
   int Character;                 // index of its code point in the text
 };
@@ -52,13 +52,16 @@ class TextRenderer : public Renderer {
   void SetColour(Colour colour);
 
   Bounds WorldBounds() const override;
+  void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  friend class GraphicsDevice;
+  void LayOut();
+
   std::string _text;
   TextFormat _format;
-  TextLayout _layout;
+  MeshPtr _mesh;
+  Bounds _bounds;
 };
 
 }  // namespace plom

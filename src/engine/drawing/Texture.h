@@ -18,15 +18,21 @@ class Texture {
   static std::shared_ptr<Texture> Target(int width, int height);
   ~Texture();
 
-  int Width() const;
-  int Height() const;
+  int Width() const { return _image.Width; }
+  int Height() const { return _image.Height; }
+  bool IsTarget() const { return _isTarget; }
   const Image& Pixels() const;  // of a drawn target: read back
   void SetPixels(Image image);
 
  private:
   friend class GraphicsDevice;
-  struct Parts;
-  std::unique_ptr<Parts> _parts;
+  mutable Image _image;
+  Filter _filter = Filter::Linear;
+  Wrap _wrap = Wrap::Clamp;
+  bool _isTarget = false;
+  mutable bool _isDrawnTo = false;   // newer than the image
+  std::uint32_t _version = 1;
+  std::shared_ptr<void> _onDevice;   // the graphics device's side of it
 };
 
 using TexturePtr = std::shared_ptr<Texture>;

@@ -1,0 +1,12 @@
+//@ queue 3000
+//@ cull off
+//@ vertex
+void main() {
+  uv = Uv0;
+  tint = VertexTint;
+  worldPosition = Position;
+  gl_Position = ViewProjection * vec4(Position, 1.0);
+}
+//@ fragment
+uniform sampler2D _MainTex;
+void main() { colour = texture(_MainTex, uv.xy) * tint; }

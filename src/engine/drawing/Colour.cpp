@@ -1,0 +1,33 @@
+#include "Colour.h"
+
+#include <cmath>
+
+#include "Text.h"
+
+namespace plom {
+
+Colour Mix(Colour from, Colour to, float share) {
+  const auto mix = [share](float a, float b) { return a + (b - a) * share; };
+  return {mix(from.R, to.R), mix(from.G, to.G), mix(from.B, to.B), mix(from.A, to.A)};
+}
+
+std::optional<Colour> ParseColour(std::string_view text) {
+  if (text.starts_with('#')) text.remove_prefix(1);
+  const bool isShort = text.size() == 3 || text.size() == 4;
+  if (!isShort && text.size() != 6 && text.size() != 8) return {};
+  if (text.find_first_not_of("0123456789abcdefABCDEF") != std::string_view::npos) return {};
+  const std::size_t digits = isShort ? 1 : 2;
+  std::array<float, 4> parts{1, 1, 1, 1};
+  for (std::size_t i = 0; i * digits < text.size(); ++i) {
+    const std::string part(text.substr(i * digits, digits));
+    parts[i] = static_cast<float>(std::stoi(isShort ? part + part : part, nullptr, 16)) / 255;
+  }
+  return Colour{parts[0], parts[1], parts[2], parts[3]};
+}
+
+std::string ToText(Colour colour) {
+  const auto byte = [](float part) { return static_cast<int>(std::lround(std::clamp(part, 0.0f, 1.0f) * 255)); };
+  return Format("#{0:X2}{1:X2}{2:X2}{3:X2}", byte(colour.R), byte(colour.G), byte(colour.B), byte(colour.A));
+}
+
+}  // namespace plom

@@ -1,0 +1,138 @@
+#include "Image.h"
+
+#define STB_IMAGE_IMPLEMENTATION
+#define STB_IMAGE_STATIC
+#define STBI_ONLY_PNG
+#define STBI_ONLY_JPEG
+#define STB_IMAGE_WRITE_IMPLEMENTATION
+#define STB_IMAGE_WRITE_STATIC
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-function"
+#pragma GCC diagnostic ignored "-Wsign-compare"
+#pragma GCC diagnostic ignored "-Wmissing-field-initializers"
+#include <stb/stb_image.h>
+#include <stb/stb_image_write.h>
+#pragma GCC diagnostic pop
+
+#include <cstring>
+
+#include "Files.h"
+
+namespace plom {
+namespace {
+
+constexpr int CHANNELS = 4;
+constexpr int LARGEST_SIDE = 16384;
+
+// Files start with the top row.
+std::vector<std::uint8_t> TopDown(const Image& image) {
+  const std::size_t row = static_cast<std::size_t>(image.Width) * CHANNELS;
+  std::vector<std::uint8_t> flipped(image.Rgba.size());
+  for (int y = 0; y < image.Height; ++y)
+    std::copy_n(image.Rgba.begin() + static_cast<std::ptrdiff_t>(row * y), row,
+                flipped.begin() + static_cast<std::ptrdiff_t>(row * (image.Height - 1 - y)));
+  return flipped;
+}
+
+void Append(void* text, void* bytes, int size) {
+  static_cast<std::string*>(text)->append(static_cast<const char*>(bytes), static_cast<std::size_t>(size));
+}
+
+std::uint8_t ToByte(float part) { return static_cast<std::uint8_t>(std::lround(std::clamp(part, 0.0f, 1.0f) * 255)); }
+
+}  // namespace
+
+Image::Image(int width, int height, Colour fill)
+    : Width(width), Height(height), Rgba(static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS) {
+  const std::array bytes{ToByte(fill.R), ToByte(fill.G), ToByte(fill.B), ToByte(fill.A)};
+  for (std::size_t i = 0; i < Rgba.size(); ++i) Rgba[i] = bytes[i % CHANNELS];
+}
+
+Colour Image::At(int x, int y) const {
+  const std::uint8_t* pixel = &Rgba.at((static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
+  return {pixel[0] / 255.0f, pixel[1] / 255.0f, pixel[2] / 255.0f, pixel[3] / 255.0f};
+}
+
+void Image::Set(int x, int y, Colour colour) {
+  std::uint8_t* pixel = &Rgba.at((static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
+  pixel[0] = ToByte(colour.R);
+  pixel[1] = ToByte(colour.G);
+  pixel[2] = ToByte(colour.B);
+  pixel[3] = ToByte(colour.A);
+}
+
+Image DecodeImage(std::string_view bytes) {
+  int width = 0, height = 0, channels = 0;
+  const auto* data = reinterpret_cast<const stbi_uc*>(bytes.data());
+  const int size = static_cast<int>(bytes.size());
+  if (!stbi_info_from_memory(data, size, &width, &height, &channels) || width > LARGEST_SIDE || height > LARGEST_SIDE)
+    throw std::runtime_error("The bytes are no PNG or JPG image that can be shown.");
+  const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(stbi_load_from_memory(data, size, &width, &height, &channels, CHANNELS),
+                                                         stbi_image_free);
+  if (!pixels) throw std::runtime_error("The image is damaged.");
+  Image image;
+  image.Width = width;
+  image.Height = height;
+  image.Rgba.assign(pixels.get(), pixels.get() + static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS);
+  image.Rgba = TopDown(image);
+  return image;
+}
+
+std::string EncodePng(const Image& image) {
+  std::string bytes;
+  const auto pixels = TopDown(image);
+  if (!stbi_write_png_to_func(Append, &bytes, image.Width, image.Height, CHANNELS, pixels.data(), image.Width * CHANNELS))
+    throw std::runtime_error("The image cannot be written as PNG.");
+  return bytes;
+}
+
+std::string EncodeJpg(const Image& image, int quality) {
+  std::string bytes;
+  const auto pixels = TopDown(image);
+  if (!stbi_write_jpg_to_func(Append, &bytes, image.Width, image.Height, CHANNELS, pixels.data(), quality))
+    throw std::runtime_error("The image cannot be written as JPG.");
+  return bytes;
+}
+
+Image ReadImage(const std::filesystem::path& path) {
+  try {
+    return DecodeImage(ReadFile(path));
+  } catch (const std::runtime_error& error) {
+    throw std::runtime_error(path.string() + ": " + error.what());
+  }
+}
+
+// Averages what falls into each new pixel, so that small pictures of large ones stay smooth.
+Image Resized(const Image& image, int width, int height) {
+  Image resized(width, height);
+  for (int y = 0; y < height; ++y) {
+    const int top = y * image.Height / height;
+    const int bottom = std::max(top + 1, (y + 1) * image.Height / height);
+    for (int x = 0; x < width; ++x) {
+      const int left = x * image.Width / width;
+      const int right = std::max(left + 1, (x + 1) * image.Width / width);
+      std::array<int, CHANNELS> sums{};
+      for (int sy = top; sy < bottom; ++sy)
+        for (int sx = left; sx < right; ++sx)
+          for (int c = 0; c < CHANNELS; ++c)
+            sums[c] += image.Rgba[(static_cast<std::size_t>(sy) * image.Width + sx) * CHANNELS + c];
+      for (int c = 0; c < CHANNELS; ++c)
+        resized.Rgba[(static_cast<std::size_t>(y) * width + x) * CHANNELS + c] =
+            static_cast<std::uint8_t>(sums[c] / ((bottom - top) * (right - left)));
+    }
+  }
+  return resized;
+}
+
+Image Cropped(const Image& image, int x, int y, int width, int height) {
+  if (x < 0 || y < 0 || width < 0 || height < 0 || x + width > image.Width || y + height > image.Height)
+    throw std::out_of_range("The cut lies outside the image.");
+  Image cut(width, height);
+  for (int row = 0; row < height; ++row)
+    std::memcpy(&cut.Rgba[static_cast<std::size_t>(row) * width * CHANNELS],
+                &image.Rgba[(static_cast<std::size_t>(y + row) * image.Width + x) * CHANNELS],
+                static_cast<std::size_t>(width) * CHANNELS);
+  return cut;
+}
+
+}  // namespace plom

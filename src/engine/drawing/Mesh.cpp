@@ -1,0 +1,148 @@
+#include "Mesh.h"
+
+#include <numbers>
+#include <stdexcept>
+
+namespace plom {
+namespace {
+
+constexpr float PI = std::numbers::pi_v<float>;
+
+void Check(const MeshData& data) {
+  const std::size_t count = data.Positions.size();
+  const auto fits = [count](const auto& values) { return values.empty() || values.size() == count; };
+  if (!fits(data.Normals) || !fits(data.Uv0) || !fits(data.Colours))
+    throw std::invalid_argument("A mesh needs as many normals, texture places and colours as positions, or none.");
+  for (const Submesh& submesh : data.Submeshes)
+    for (const std::uint32_t index : submesh.Indices)
+      if (index >= count) throw std::invalid_argument("A mesh index lies beyond its positions.");
+}
+
+Bounds BoundsOf(const MeshData& data) {
+  if (data.Positions.empty()) return {};
+  Bounds bounds{data.Positions.front(), data.Positions.front()};
+  for (const Vector3& position : data.Positions) bounds.Include(position);
+  return bounds;
+}
+
+// Four corners in clockwise order as the viewer sees them.
+void AddFace(MeshData& data, const Vector3& centre, const Vector3& right, const Vector3& up) {
+  const auto first = static_cast<std::uint32_t>(data.Positions.size());
+  const Vector3 normal = glm::normalize(glm::cross(up, right));
+  for (const Vector2 corner : {Vector2(0, 0), Vector2(0, 1), Vector2(1, 1), Vector2(1, 0)}) {
+    data.Positions.push_back(centre + right * (corner.x - 0.5f) + up * (corner.y - 0.5f));
+    data.Normals.push_back(normal);
+    data.Uv0.emplace_back(corner, 0, 0);
+  }
+  for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) data.Indices().push_back(first + index);
+}
+
+MeshPtr MakeCube() {
+  MeshData data;
+  for (const auto& [out, right, up] : {std::array{-FORWARD, RIGHT, UP}, std::array{FORWARD, -RIGHT, UP},
+                                       std::array{RIGHT, FORWARD, UP}, std::array{-RIGHT, -FORWARD, UP},
+                                       std::array{UP, RIGHT, FORWARD}, std::array{-UP, RIGHT, -FORWARD}})
+    AddFace(data, out / 2.0f, right, up);
+  return std::make_shared<Mesh>(std::move(data));
+}
+
+// A surface of revolution about y from rings of (radius, height, normal).
+struct Ring {
+  float Radius, Height;
+  Vector2 Normal;  // outwards and up
+};
+
+void AddTurned(MeshData& data, const std::vector<Ring>& rings, int sides) {
+  const auto first = static_cast<std::uint32_t>(data.Positions.size());
+  for (std::size_t r = 0; r < rings.size(); ++r)
+    for (int side = 0; side <= sides; ++side) {
+      const float angle = 2 * PI * static_cast<float>(side) / static_cast<float>(sides);
+      const Vector3 out(std::sin(angle), 0, std::cos(angle));
+      const auto& [radius, height, normal] = rings[r];
+      data.Positions.push_back(out * radius + UP * height);
+      data.Normals.push_back(glm::normalize(out * normal.x + UP * normal.y));
+      data.Uv0.emplace_back(static_cast<float>(side) / static_cast<float>(sides),
+                            static_cast<float>(r) / static_cast<float>(rings.size() - 1), 0, 0);
+    }
+  const auto row = static_cast<std::uint32_t>(sides) + 1;
+  for (std::uint32_t r = 0; r + 1 < rings.size(); ++r)
+    for (std::uint32_t side = 0; side + 1 < row; ++side) {
+      const std::uint32_t a = first + r * row + side;  // lower ring, then the upper one; seen from outside, angles run to the left
+      for (const std::uint32_t index : {a + 1, a + row + 1, a + row, a + 1, a + row, a}) data.Indices().push_back(index);
+    }
+}
+
+MeshPtr MakeSphere() {
+  constexpr int RINGS = 12, SIDES = 24;
+  std::vector<Ring> rings;
+  for (int i = 0; i <= RINGS; ++i) {
+    const float angle = PI * (static_cast<float>(i) / RINGS - 0.5f);
+    rings.push_back({0.5f * std::cos(angle), 0.5f * std::sin(angle), {std::cos(angle), std::sin(angle)}});
+  }
+  MeshData data;
+  AddTurned(data, rings, SIDES);
+  return std::make_shared<Mesh>(std::move(data));
+}
+
+MeshPtr MakeCylinder() {
+  constexpr int SIDES = 24;
+  MeshData data;
+  AddTurned(data, {{0, -0.5f, {0, -1}}, {0.5f, -0.5f, {0, -1}}}, SIDES);
+  AddTurned(data, {{0.5f, -0.5f, {1, 0}}, {0.5f, 0.5f, {1, 0}}}, SIDES);
+  AddTurned(data, {{0.5f, 0.5f, {0, 1}}, {0, 0.5f, {0, 1}}}, SIDES);
+  return std::make_shared<Mesh>(std::move(data));
+}
+
+MeshPtr MakeFace(const Vector3& right, const Vector3& up) {
+  MeshData data;
+  AddFace(data, Vector3(0), right, up);
+  return std::make_shared<Mesh>(std::move(data));
+}
+
+}  // namespace
+
+void MeshData::RecalculateNormals() {
+  Normals.assign(Positions.size(), Vector3(0));
+  for (const Submesh& submesh : Submeshes) {
+    if (submesh.Topology != MeshTopology::Triangles) continue;
+    for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3) {
+      const auto a = submesh.Indices[i], b = submesh.Indices[i + 1], c = submesh.Indices[i + 2];
+      const Vector3 normal = glm::cross(Positions[b] - Positions[a], Positions[c] - Positions[a]);
+      for (const auto index : {a, b, c}) Normals[index] += normal;
+    }
+  }
+  for (Vector3& normal : Normals) normal = glm::dot(normal, normal) > 0 ? glm::normalize(normal) : UP;
+}
+
+Mesh::Mesh(MeshData data) { SetData(std::move(data)); }
+Mesh::~Mesh() = default;
+
+void Mesh::SetData(MeshData data) {
+  Check(data);
+  _data = std::move(data);
+  _bounds = BoundsOf(_data);
+  ++_version;
+}
+
+MeshPtr CubeMesh() {
+  static const MeshPtr mesh = MakeCube();
+  return mesh;
+}
+MeshPtr SphereMesh() {
+  static const MeshPtr mesh = MakeSphere();
+  return mesh;
+}
+MeshPtr CylinderMesh() {
+  static const MeshPtr mesh = MakeCylinder();
+  return mesh;
+}
+MeshPtr QuadMesh() {
+  static const MeshPtr mesh = MakeFace(RIGHT, UP);
+  return mesh;
+}
+MeshPtr PlaneMesh() {
+  static const MeshPtr mesh = MakeFace(RIGHT, FORWARD);
+  return mesh;
+}
+
+}  // namespace plom
