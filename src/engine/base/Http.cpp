@@ -76,7 +76,7 @@ class Transfer {
         _request(std::move(request)),
         _onDone(std::move(onDone)),
         _clockHold(CurrentClock().HoldWhileBusy()),
-        _deadline(CurrentClock().MonotonicSeconds() + _request.TimeoutSeconds) {}
+        _start(CurrentClock().MonotonicSeconds()) {}
   ~Transfer() { Clear(); }
   Transfer(const Transfer&) = delete;
 
@@ -130,8 +130,9 @@ class Transfer {
     _response.Status = static_cast<int>(status);
   }
 
-  void Finish(const std::string& error) {
-    if (!error.empty()) {
+  void Finish(HttpEnd end, const std::string& error) {
+    _response.End = end;
+    if (end != HttpEnd::Answered) {
       _response.Status = 0;
       _response.Error = error;
     }
@@ -139,7 +140,12 @@ class Transfer {
     _clockHold = nullptr;
   }
 
-  bool IsOverdue() const { return _request.TimeoutSeconds > 0 && CurrentClock().MonotonicSeconds() > _deadline; }
+  bool IsOverdue() const { return HasPassed(_request.TimeoutSeconds); }
+  bool IsConnectionOverdue() const {
+    curl_off_t readyAfter = 0;  // microseconds; 0 until the server can be talked to
+    curl_easy_getinfo(_easy, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
+    return readyAfter == 0 && HasPassed(_request.ConnectTimeoutSeconds);
+  }
   CURL* Easy() const { return _easy; }
 
   const std::shared_ptr<Call> Owner;
@@ -148,6 +154,10 @@ class Transfer {
   template <class Value>
   void Set(CURLoption option, Value value) {
     curl_easy_setopt(_easy, option, value);
+  }
+
+  bool HasPassed(double limitSeconds) const {
+    return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > _start + limitSeconds;
   }
 
   void SetBody() {
@@ -215,7 +225,7 @@ class Transfer {
   HttpRequest _request;
   std::function<void(const HttpResponse&)> _onDone;
   std::shared_ptr<void> _clockHold;
-  double _deadline;
+  double _start;
   int _redirects = 0;
   CURL* _easy = nullptr;
   curl_slist* _headers = nullptr;
@@ -261,7 +271,7 @@ class IoThread {
       curl_multi_poll(_multi, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : LONGEST_WAIT_MS, nullptr);
     }
     for (auto& transfer : TakeArrivals()) _transfers.push_back(std::move(transfer));
-    while (!_transfers.empty()) End(*_transfers.back(), "The request was cancelled.");
+    while (!_transfers.empty()) End(*_transfers.back(), HttpEnd::Cancelled, "The request was cancelled.");
   }
 
   std::vector<std::unique_ptr<Transfer>> TakeArrivals() {
@@ -277,7 +287,7 @@ class IoThread {
       Transfer* transfer = nullptr;
       curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
       if (result != CURLE_OK) {
-        End(*transfer, std::string("The request failed: ") + curl_easy_strerror(result) + ".");
+        End(*transfer, HttpEnd::Failed, std::string("The request failed: ") + curl_easy_strerror(result) + ".");
         continue;
       }
       transfer->ReadStatus();
@@ -285,7 +295,7 @@ class IoThread {
         curl_multi_remove_handle(_multi, transfer->Easy());
         curl_multi_add_handle(_multi, transfer->Begin());
       } else {
-        End(*transfer, {});
+        End(*transfer, HttpEnd::Answered);
       }
     }
   }
@@ -294,18 +304,20 @@ class IoThread {
     for (std::size_t i = _transfers.size(); i-- > 0;) {
       Transfer& transfer = *_transfers[i];
       if (transfer.Owner->IsCancelled())
-        End(transfer, "The request was cancelled.");
+        End(transfer, HttpEnd::Cancelled, "The request was cancelled.");
       else if (transfer.IsOverdue())
-        End(transfer, "The request timed out.");
+        End(transfer, HttpEnd::TimedOut, "The request timed out.");
+      else if (transfer.IsConnectionOverdue())
+        End(transfer, HttpEnd::ConnectionTimedOut, "The connection timed out.");
     }
   }
 
-  void End(Transfer& transfer, const std::string& error) {
+  void End(Transfer& transfer, HttpEnd end, const std::string& error = {}) {
     const auto place = std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
     const std::unique_ptr<Transfer> ended = std::move(*place);
     _transfers.erase(place);
     if (ended->Easy()) curl_multi_remove_handle(_multi, ended->Easy());
-    ended->Finish(error);
+    ended->Finish(end, error);
   }
 
   CURLM* _multi;

@@ -30,11 +30,15 @@ struct HttpRequest {
   HttpHeaders Headers;
   std::string Body;
   std::vector<HttpFormPart> Form;  // when not empty, sent as multipart/form-data instead of Body
-  double TimeoutSeconds = 100;     // on the current clock; 0: none
+  double TimeoutSeconds = 60;         // on the current clock; 0: none
+  double ConnectTimeoutSeconds = 20;  // the same until the server can be talked to
   std::function<void(std::uint64_t sentBytes, std::uint64_t totalBytes)> OnUploadProgress;  // on the I/O thread
 };
 
+enum class HttpEnd { Answered, Failed, Cancelled, ConnectionTimedOut, TimedOut };
+
 struct HttpResponse {
+  HttpEnd End = HttpEnd::Answered;
   int Status = 0;     // 0: no answer came, Error says why
   HttpHeaders Headers;
   std::string Body;   // decompressed

@@ -2,17 +2,17 @@
 
 #include <glm/gtc/matrix_transform.hpp>
 
+#include "ActiveList.h"
 #include "Graphics.h"
 #include "GraphicsDevice.h"
-#include "Scene.h"
 
 namespace plom {
 
 Camera* Camera::Main() {
   static Ref<Camera> main;
   if (main && main->IsActiveAndEnabled() && main->Object().Tag() == "MainCamera") return main.Get();
-  for (Camera* camera : FindComponents<Camera>())
-    if (camera->IsEnabled() && camera->Object().Tag() == "MainCamera") {
+  for (Camera* camera : ActiveList<Camera>::All())
+    if (camera->Object().Tag() == "MainCamera") {
       main = camera;
       return camera;
     }
@@ -65,6 +65,9 @@ Vector3 Camera::ScreenToWorld(const Vector3& screenPoint) const {
 void Camera::DrawNow() {
   if (GraphicsDevice* device = GraphicsDevice::Current()) device->DrawCamera(*this, {});
 }
+
+void Camera::OnEnabled() { ActiveList<Camera>::Enter(this); }
+void Camera::OnDisabled() { ActiveList<Camera>::Leave(this); }
 
 void Camera::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);

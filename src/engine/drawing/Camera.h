@@ -46,6 +46,8 @@ class Camera : public Component {
   // Draws now, whatever the frame does; needs a graphics context.
   void DrawNow();
 
+  void OnEnabled() override;
+  void OnDisabled() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };
 

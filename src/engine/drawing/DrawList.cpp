@@ -1,5 +1,6 @@
 #include "DrawList.h"
 
+#include "ActiveList.h"
 #include "GraphicsDevice.h"
 #include "ShaderLibrary.h"
 
@@ -28,7 +29,7 @@ bool IsInView(const std::array<Vector4, 6>& sides, const Bounds& bounds) {
 DrawList::DrawList(const Camera& camera, std::uint64_t frame)
     : _camera(camera), _position(camera.Object().Position()), _forward(camera.Object().Forward()), _frame(frame) {
   const auto sides = SidesOf(camera.ProjectionMatrix() * camera.ViewMatrix());
-  for (const Renderer* renderer : ActiveRenderers()) {
+  for (const Renderer* renderer : ActiveList<Renderer>::All()) {
     const bool isOnLayer = camera.LayerMask >> renderer->Object().Layer() & 1;
     if (!isOnLayer || !IsInView(sides, renderer->CachedBounds())) continue;
     renderer->_drawnInFrame = frame;

@@ -1,7 +1,7 @@
 #include "Graphics.h"
 
+#include "ActiveList.h"
 #include "GraphicsDevice.h"
-#include "Scene.h"
 
 namespace plom {
 namespace {
@@ -36,9 +36,7 @@ void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases
   std::stable_sort(inWorld.begin(), inWorld.end(), byOrder);
   std::stable_sort(over.begin(), over.end(), byOrder);
 
-  std::vector<Camera*> cameras;
-  for (Camera* camera : FindComponents<Camera>())
-    if (camera->IsEnabled()) cameras.push_back(camera);
+  std::vector<Camera*> cameras = ActiveList<Camera>::All();
   std::stable_sort(cameras.begin(), cameras.end(), byOrder);
   for (const Camera* camera : cameras) device->DrawCamera(*camera, inWorld);
   device->DrawOverlays(over);

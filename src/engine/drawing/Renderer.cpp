@@ -1,15 +1,11 @@
 #include "Renderer.h"
 
+#include "ActiveList.h"
 #include "Clock.h"
 #include "DrawList.h"
 
 namespace plom {
 namespace {
-
-std::vector<Renderer*>& Active() {
-  static std::vector<Renderer*> renderers;
-  return renderers;
-}
 
 // A band along the points; offset says where its two edges lie at a point, given the direction there.
 template <class Offset>
@@ -43,19 +39,11 @@ MeshData Band(const LineRenderer& line, const std::vector<Vector3>& points, Offs
 
 }  // namespace
 
-const std::vector<Renderer*>& ActiveRenderers() { return Active(); }
-
 Renderer::Renderer() = default;
 Renderer::~Renderer() = default;
 
-void Renderer::OnEnabled() { Active().push_back(this); }
-
-void Renderer::OnDisabled() {
-  const auto place = std::find(Active().rbegin(), Active().rend(), this);
-  if (place == Active().rend()) return;
-  *place = Active().back();
-  Active().pop_back();
-}
+void Renderer::OnEnabled() { ActiveList<Renderer>::Enter(this); }
+void Renderer::OnDisabled() { ActiveList<Renderer>::Leave(this); }
 
 Material& Renderer::OwnMaterial(std::size_t index) {
   MaterialPtr& material = _materials.at(index);

@@ -56,9 +56,6 @@ class Renderer : public Component {
   mutable std::uint64_t _drawnInFrame = 0;
 };
 
-// Every enabled renderer of the scene.
-const std::vector<Renderer*>& ActiveRenderers();
-
 // Draws a mesh, one material for each submesh; the last one serves the rest.
 class MeshRenderer : public Renderer {
  public:

@@ -10,7 +10,9 @@ void Component::CopyTo(Component& copy, const CopyMap&) const { copy._isEnabled 
 void Component::SetEnabled(bool enabled) {
   if (_isEnabled == enabled) return;
   _isEnabled = enabled;
-  if (!_object || !_object->IsActive()) return;
+  if (!_object) return;
+  _object->SubtreeChanged();
+  if (!_object->IsActive()) return;
   if (enabled)
     World::Current().Run(this);
   else

@@ -59,6 +59,7 @@ void SceneObject::SetActive(bool active) {
 void SceneObject::Attach(Component* component) {
   component->_object = this;
   _components.push_back(component);
+  SubtreeChanged();
   if (_isActiveInScene && component->_isEnabled) World::Current().Run(component);
 }
 
@@ -90,6 +91,7 @@ void SceneObject::SetSiblingIndex(int index) {
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
   const auto place = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
   siblings.insert(siblings.begin() + place, this);
+  SubtreeChanged();
 }
 
 void SceneObject::SetAsLastSibling() { SetSiblingIndex(std::numeric_limits<int>::max()); }
@@ -112,6 +114,10 @@ bool SceneObject::IsChildOf(const SceneObject& other) const {
   for (const SceneObject* object = this; object; object = object->_parent)
     if (object == &other) return true;
   return false;
+}
+
+void SceneObject::SubtreeChanged() {
+  for (SceneObject* object = this; object; object = object->_parent) ++object->_subtreeVersion;
 }
 
 // Children of an object whose matrix is stale have stale ones too, so the walk can stop there.
@@ -141,6 +147,7 @@ void SceneObject::SetLocalPosition(const Vector3& position) {
   if (_localPosition == position) return;
   _localPosition = position;
   PlacementChanged();
+  SubtreeChanged();
 }
 
 Quaternion SceneObject::Rotation() const { return _parent ? _parent->Rotation() * _localRotation : _localRotation; }
@@ -154,12 +161,14 @@ void SceneObject::SetLocalRotation(const Quaternion& rotation) {
   if (_localRotation == unit) return;
   _localRotation = unit;
   PlacementChanged();
+  SubtreeChanged();
 }
 
 void SceneObject::SetLocalScale(const Vector3& scale) {
   if (_localScale == scale) return;
   _localScale = scale;
   PlacementChanged();
+  SubtreeChanged();
 }
 
 Vector3 SceneObject::WorldScale() const {

@@ -102,6 +102,9 @@ class SceneObject final : public Referable {
   void LookAt(const Vector3& worldPoint, const Vector3& up = UP);
   // Differs after each change of the world placement, its own or a parent's: for caches.
   std::uint32_t PlacementVersion() const { return _placementVersion; }
+  // Differs after each change anywhere below: objects, components, order, activity, placement, and what calls SubtreeChanged.
+  std::uint32_t SubtreeVersion() const { return _subtreeVersion; }
+  void SubtreeChanged();
 
  private:
   friend class Component;
@@ -129,6 +132,7 @@ class SceneObject final : public Referable {
   Quaternion _localRotation{1, 0, 0, 0};
   Vector3 _localScale{1};
   std::uint32_t _placementVersion = 1;
+  std::uint32_t _subtreeVersion = 1;
   mutable bool _isMatrixStale = true;
   mutable Matrix4 _localToWorld{1};
 };

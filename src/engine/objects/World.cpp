@@ -57,9 +57,11 @@ void World::Place(SceneObject* object, SceneObject* parent) {
   object->_parent = parent;
   (parent ? parent->_children : Roots).push_back(object);
   object->PlacementChanged();
+  object->SubtreeChanged();
 }
 
 void World::Remove(SceneObject* object) {
+  object->SubtreeChanged();
   auto& siblings = object->_parent ? object->_parent->_children : Roots;
   const auto place = std::find(siblings.rbegin(), siblings.rend(), object);  // the last ones go first
   if (place != siblings.rend()) siblings.erase(std::next(place).base());
@@ -79,6 +81,7 @@ void World::UpdateActivity(SceneObject* object) {
   const bool isActive = object->_isActive && (object->_parent ? object->_parent->_isActiveInScene : true);
   if (isActive == object->_isActiveInScene) return;
   object->_isActiveInScene = isActive;
+  object->SubtreeChanged();
   // Hooks may add, remove and deactivate: lists are read anew at each step.
   for (std::size_t i = 0; i < object->_components.size() && object->_isActiveInScene == isActive; ++i) {
     Component* component = object->_components[i];
@@ -166,8 +169,10 @@ void World::DestroyDoomed() {
     End(_doomedObjects[i]);
     parents.insert(_doomedObjects[i]->_parent);
   }
-  for (SceneObject* parent : parents)
+  for (SceneObject* parent : parents) {
     std::erase_if(parent ? parent->_children : Roots, [](const SceneObject* child) { return child->_hasEnded; });
+    if (parent) parent->SubtreeChanged();
+  }
   _doomedComponents.clear();
   _doomedObjects.clear();
   FreeGraveyard();

@@ -15,6 +15,12 @@ class Collider : public Component {
   Collider();
   ~Collider() override;
   virtual Bounds WorldBounds() const = 0;
+  // The bounds, computed again only after a change.
+  const Bounds& CachedBounds() const;
+  virtual bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const = 0;
+
+  void OnEnabled() override;
+  void OnDisabled() override;
 
   // Local space; the nearest hit up to the given distance along the not normalised direction.
   struct LocalHit {
@@ -23,6 +29,15 @@ class Collider : public Component {
     int Triangle = -1;
   };
   virtual std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const = 0;
+
+ protected:
+  // Differs after each change of the shape.
+  virtual std::uint64_t ShapeVersion() const = 0;
+
+ private:
+  mutable std::uint64_t _placementVersion = 0;
+  mutable std::uint64_t _shapeVersion = 0;
+  mutable Bounds _bounds;
 };
 
 struct RayHit {
@@ -38,8 +53,12 @@ class BoxCollider : public Collider {
   Vector3 Centre{0};
   Vector3 Size{1};
   Bounds WorldBounds() const override;
+  bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
   std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  std::uint64_t ShapeVersion() const override;
 };
 
 class SphereCollider : public Collider {
@@ -47,18 +66,26 @@ class SphereCollider : public Collider {
   Vector3 Centre{0};
   float Radius = 0.5f;
   Bounds WorldBounds() const override;
+  bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
   std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  std::uint64_t ShapeVersion() const override;
 };
 
-// Takes the mesh that the same object draws, unless it is given one of its own.
+// Met on the front of its faces only. Takes the mesh that the same object draws, unless it is given one of its own.
 class MeshCollider : public Collider {
  public:
   void SetMesh(MeshPtr mesh);
   MeshPtr ActiveMesh() const;
   Bounds WorldBounds() const override;
+  bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
   std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  std::uint64_t ShapeVersion() const override;
 
  private:
   MeshPtr _mesh;

@@ -1,16 +1,19 @@
 // A surface for widgets. Later siblings draw on top.
 #pragma once
 
+#include <memory>
+
 #include "Camera.h"
 #include "Component.h"
 #include "Gestures.h"
+#include "Graphics.h"
 #include "RectTransform.h"
 
 namespace plom {
 
 enum class CanvasKind {
   Overlay,  // over everything; world units are pixels, origin bottom left
-  Camera,   // laid out like an overlay, drawn with its camera
+  Camera,   // laid out like an overlay, drawn beneath those
   World     // stands in the scene in metres, depth-tested, hit through the camera
 };
 
@@ -24,22 +27,40 @@ class Canvas : public Component, public IPointerSurface {
   // Matches width (0) or height (1) of a reference size in canvas units, or anything between. World canvases ignore it.
   void SetScaler(const Vector2& referenceSize, float matchHeight);
   float ScaleFactor() const;  // pixels per canvas unit
+  bool FillsScreen() const { return Kind != CanvasKind::World; }
+  Vector2 UnitSize() const { return ScreenSize() / ScaleFactor(); }  // of one that fills the screen
 
-  int PointerOrder() const override { return Order; }
+  Vector2 ToPixels(const Vector3& worldPoint) const;
+  int PointerOrder() const override;
   std::vector<PointerHit> HitAll(const Vector2& pixel) const override;
 
+  void PlaceObject() const;
+  // Paints again when something has changed since; returns what to draw.
+  const std::shared_ptr<const CanvasDrawing>& Draw();
+
   void OnCreated() override;
+  void OnEnabled() override;
+  void OnDisabled() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
+  const Camera* Eye() const;
+
   Vector2 _referenceSize{0};
   float _matchHeight = 0;
+  std::shared_ptr<const CanvasDrawing> _drawing;
+  std::uint32_t _drawnVersion = 0;
+  std::uint32_t _drawnPlacement = 0;
+  Vector2 _drawnScreen{0};
 };
 
 // The nearest canvas above an object, itself included, or none.
 Canvas* CanvasOf(const SceneObject& object);
 
-// Recomputes what has changed and hands it to drawing; the frame loop calls it once a frame.
-void LayOutCanvases();
+// Lays out the widgets below an object now; the frame loop does it before drawing.
+void LayOutNow(SceneObject& object);
+
+// Lays out and paints what has changed on all canvases, then draws the frame when there is a graphics context.
+void DrawFrameWithCanvases();
 
 }  // namespace plom

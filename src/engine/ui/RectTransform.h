@@ -4,6 +4,8 @@
 // Units are the canvas's; everything can be read before anything is drawn.
 #pragma once
 
+#include <array>
+
 #include "Component.h"
 #include "Placement.h"
 #include "SceneObject.h"
@@ -49,7 +51,15 @@ class RectTransform : public Component {
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
+  // Brings the object's position up to date, from the canvas down; reading corners does it by itself.
+  void PlaceWithParents() const;
+  void PlaceObject() const;
+
  private:
+  RectTransform& SetOffsets(const Vector2& minimum, const Vector2& maximum);
+  RectTransform& Changed();
+  const RectTransform* ParentRect() const;
+
   Vector2 _anchorMin{0.5f};
   Vector2 _anchorMax{0.5f};
   Vector2 _pivot{0.5f};

@@ -1,0 +1,57 @@
+// A recogniser: a component on the object that should react to fingers on it or on its children.
+#pragma once
+
+#include <vector>
+
+#include "Component.h"
+#include "Event.h"
+#include "Pointers.h"
+
+namespace plom {
+
+// Numbers as the application's tables use them.
+enum class GestureState { Idle = 0, Possible = 1, Began = 2, Changed = 3, Ended = 4, Cancelled = 5, Failed = 6 };
+
+class Gesture : public Component {
+ public:
+  Event<GestureState /*now*/, GestureState /*before*/> StateChanged;
+  GestureState State() const { return _state; }
+  GestureState PreviousState() const { return _previousState; }
+
+  // Both may succeed with the same fingers. Otherwise the first to be recognised cancels the others.
+  void AddFriendly(Gesture& other);
+  bool IsFriendly(const Gesture& other) const;
+  void Cancel();
+
+  const std::vector<PointerEvent>& Fingers() const { return _fingers; }  // now on the object
+  void OnDisabled() override { Cancel(); }
+
+  // The touch handling calls these; the fingers given are those that have changed.
+  void Press(const PointerEvent& finger);
+  void Move(const PointerEvent& finger);
+  void Release(const PointerEvent& finger, bool isCancelled);
+  void Tick();  // once a frame while fingers are on the object
+
+ protected:
+  virtual void OnPressed(const PointerEvent& /*finger*/) {}
+  virtual void OnMoved() {}
+  virtual void OnReleased(const PointerEvent& /*finger*/) {}
+  virtual void OnTick() {}
+  virtual void OnCancelled() {}
+  // A passive one, like plain presses, neither cancels others nor is cancelled by them.
+  virtual bool IsPassive() const { return false; }
+
+  void SetState(GestureState state);
+  bool IsRecognised() const { return _state == GestureState::Began || _state == GestureState::Changed; }
+  bool MayGoOn() const { return _state == GestureState::Possible || IsRecognised(); }
+
+ private:
+  void CancelRivals();
+
+  GestureState _state = GestureState::Idle;
+  GestureState _previousState = GestureState::Idle;
+  std::vector<PointerEvent> _fingers;
+  std::vector<Ref<Gesture>> _friendly;
+};
+
+}  // namespace plom

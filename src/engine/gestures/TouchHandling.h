@@ -1,0 +1,24 @@
+// Brings the fingers of each frame to the objects under them.
+#pragma once
+
+#include <vector>
+
+#include "Event.h"
+#include "Gesture.h"
+#include "Pointers.h"
+
+namespace plom {
+
+// Called by the frame loop between routines and first-frame hooks; reads CurrentPhone().Touches.
+void HandleTouches();
+
+// Raised once at the end of each frame's touch handling.
+Event<>& TouchFrameFinished();
+
+std::vector<PointerEvent> PressedFingers();
+inline int PressedFingerCount() { return static_cast<int>(PressedFingers().size()); }
+
+// Recognisers on the objects that are pressed now, and on those above them.
+std::vector<Ref<Gesture>> GesturesUnderFingers();
+
+}  // namespace plom

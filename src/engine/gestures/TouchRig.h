@@ -1,0 +1,52 @@
+// Fingers for tests.
+#pragma once
+
+#include "Camera.h"
+#include "Gestures.h"
+#include "Graphics.h"
+#include "Phone.h"
+#include "Screen.h"
+#include "TestRig.h"
+
+namespace plom {
+
+class FakeTouches : public ITouches {
+ public:
+  const std::vector<Touch>& Touches() const override { return Now; }
+  const std::vector<KeyInput>& Keys() const override { return Typed; }
+  float WheelSteps() const override { return 0; }
+  std::vector<Touch> Now;
+  std::vector<KeyInput> Typed;
+};
+
+class TouchRig : public TestRig {
+ public:
+  TouchRig() {
+    SetCurrentPhone({.Touches = _touches});
+    TheEngine().SetFrameHandlers({.HandleInput = HandleTouches});
+    SetScreenSize(400, 800);
+  }
+
+  // One frame with a finger in that phase.
+  void Put(TouchPhase phase, const Vector2& place, int finger = 0) {
+    const Vector2 previous = phase == TouchPhase::Began ? place : _places[finger];
+    _touches->Now.push_back({finger, phase, place, previous});
+    _places[finger] = place;
+  }
+  void Frame() {
+    RunFrames();
+    _touches->Now.clear();
+    _touches->Typed.clear();
+  }
+  void Press(const Vector2& place) { Put(TouchPhase::Began, place), Frame(); }
+  void MoveTo(const Vector2& place) { Put(TouchPhase::Moved, place), Frame(); }
+  void Lift(const Vector2& place) { Put(TouchPhase::Ended, place), Frame(); }
+  void Tap(const Vector2& place) { Press(place), Lift(place); }
+  void Type(KeyInput key) { _touches->Typed.push_back(std::move(key)); }
+
+ private:
+  std::shared_ptr<FakeTouches> _touches = std::make_shared<FakeTouches>();
+  std::map<int, Vector2> _places;
+};
+
+}  // namespace plom

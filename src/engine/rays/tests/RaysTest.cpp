@@ -1,0 +1,88 @@
+#include "Rays.h"
+
+#include <gtest/gtest.h>
+
+#include "Renderer.h"
+#include "TestRig.h"
+
+namespace plom {
+namespace {
+
+class Rays : public ::testing::Test {
+ protected:
+  TestRig Rig;
+  RayHit Hit;
+
+  template <class T>
+  static T& Make(const Vector3& position) {
+    const auto object = SceneObject::Create("collider");
+    object->SetPosition(position);
+    return object->Add<T>();
+  }
+  bool Cast(const Vector3& origin, const Vector3& direction, std::uint32_t mask = ALL_LAYERS) {
+    return CastRay({origin, direction}, 100, mask, Hit);
+  }
+};
+
+TEST_F(Rays, FindTheNearestShape) {
+  auto& box = Make<BoxCollider>({0, 0, 10});
+  auto& sphere = Make<SphereCollider>({0, 0, 5});
+  ASSERT_TRUE(Cast({0, 0, 0}, FORWARD));
+  EXPECT_EQ(Hit.Target, &sphere);
+  EXPECT_NEAR(Hit.DistanceMetres, 4.5, 1e-4);
+  EXPECT_TRUE(NearlyEqual(Hit.Normal, -FORWARD));
+  sphere.Object().SetLayer(LayerByName("Ignore Raycast"));
+  ASSERT_TRUE(Cast({0, 0, 0}, FORWARD, ~LayerMask("Ignore Raycast")));
+  EXPECT_EQ(Hit.Target, &box);
+  RayHit one;
+  EXPECT_TRUE(CastRay(sphere, {{0, 0, 0}, FORWARD}, 100, one));
+  EXPECT_EQ(CastRayAll({{0, 0, 0}, FORWARD}, 100, ALL_LAYERS).size(), 2u);
+  sphere.SetEnabled(false);
+  box.Object().SetActive(false);
+  EXPECT_FALSE(Cast({0, 0, 0}, FORWARD));
+  EXPECT_FALSE(Hit.Target);
+  EXPECT_EQ(Hit.DistanceMetres, 0);
+}
+
+TEST_F(Rays, SeeChangesAtOnce) {
+  auto& box = Make<BoxCollider>({50, 0, 0});
+  EXPECT_FALSE(Cast({0, 0, 0}, FORWARD));
+  box.Object().SetPosition({0, 0, 7});
+  EXPECT_TRUE(Cast({0, 0, 0}, FORWARD));
+  box.Size = {1, 1, 6};
+  ASSERT_TRUE(Cast({0, 0, 0}, FORWARD));
+  EXPECT_NEAR(Hit.DistanceMetres, 4, 1e-4);
+  Make<BoxCollider>({0, 0, 2});
+  ASSERT_TRUE(Cast({0, 0, 0}, FORWARD));
+  EXPECT_NEAR(Hit.DistanceMetres, 1.5, 1e-4);
+}
+
+TEST_F(Rays, MeetMeshesFromTheFrontAtAnyScale) {
+  auto& collider = Make<MeshCollider>({0, 0, 10});
+  auto& renderer = collider.Object().Add<MeshRenderer>();
+  renderer.SetSharedMesh(QuadMesh());
+  ASSERT_TRUE(Cast({0.4f, 0, 0}, FORWARD));
+  EXPECT_NEAR(Hit.DistanceMetres, 10, 1e-4);
+  EXPECT_FALSE(Cast({0.4f, 0, 20}, -FORWARD));
+  collider.Object().SetLocalScale({-4, 1, 2});  // mirrored: still seen from the same side
+  ASSERT_TRUE(Cast({1.9f, 0, 0}, FORWARD));
+  EXPECT_NEAR(Hit.DistanceMetres, 10, 1e-3);
+  EXPECT_TRUE(NearlyEqual(Hit.Normal, -FORWARD));
+  renderer.OwnMesh().SetData(CubeMesh()->Data());
+  ASSERT_TRUE(Cast({1.9f, 0, 0}, FORWARD));
+  EXPECT_NEAR(Hit.DistanceMetres, 9, 1e-3);
+}
+
+TEST_F(Rays, BoxesFindWhatTheyTouch) {
+  Make<BoxCollider>({0, 0, 0});
+  Make<SphereCollider>({3, 0, 0});
+  auto& mesh = Make<MeshCollider>({0, 0, 3});
+  mesh.SetMesh(CubeMesh());
+  EXPECT_EQ(OverlapBox({0, 0, 0}, Vector3(0.4f), {1, 0, 0, 0}, ALL_LAYERS).size(), 1u);
+  EXPECT_EQ(OverlapBox({1.5f, 0, 1.5f}, {2, 0.1f, 0.1f}, FromEuler({0, 45, 0}), ALL_LAYERS).size(), 2u);
+  EXPECT_EQ(OverlapBox({0, 0, 0}, Vector3(5), {1, 0, 0, 0}, ALL_LAYERS).size(), 3u);
+  EXPECT_EQ(OverlapBox({0, 5, 0}, Vector3(1), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,117 @@
+#include "CanvasPainter.h"
+
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+constexpr std::size_t BATCHES_LOOKED_BACK = 64;
+
+Rectangle AreaOf(const std::vector<CanvasVertex>& vertices) {
+  Rectangle area{Vector2(std::numeric_limits<float>::max()), Vector2(std::numeric_limits<float>::lowest())};
+  for (const CanvasVertex& vertex : vertices)
+    area = {glm::min(area.Minimum, Vector2(vertex.Position)), glm::max(area.Maximum, Vector2(vertex.Position))};
+  return area;
+}
+
+bool IsMask(const CanvasBatch& batch) { return batch.Kind == CanvasShader::Mask || batch.Kind == CanvasShader::Unmask; }
+
+bool LooksEqual(const CanvasBatch& a, const CanvasBatch& b) {
+  return a.Kind == b.Kind && a.Picture == b.Picture && a.Custom == b.Custom && a.ClipPixels == b.ClipPixels && a.MaskDepth == b.MaskDepth;
+}
+
+Vector4 Intersection(const Vector4& a, const Vector4& b) {
+  const Vector2 minimum = glm::max(Vector2(a), Vector2(b));
+  const Vector2 maximum = glm::min(Vector2(a) + Vector2(a.z, a.w), Vector2(b) + Vector2(b.z, b.w));
+  return {minimum, glm::max(maximum - minimum, Vector2(0))};
+}
+
+}  // namespace
+
+void CanvasPainter::Paint(SceneObject& object) {
+  if (!object.IsActive() || object.IsBeingDestroyed()) return;
+  if (const auto* rect = object.Get<RectTransform>()) rect->PlaceObject();
+  const float alphaBefore = _alpha;
+  const auto clipBefore = _clip;
+  if (const auto* group = object.Get<CanvasGroup>(); group && group->IsEnabled()) _alpha *= group->Alpha();
+  const auto* graphic = object.Get<Graphic>();
+  const auto* mask = object.Get<Mask>();
+  const bool isMasking = mask && mask->IsEnabled();
+  const bool isShown = _alpha > 0 && !(_clip && (_clip->z <= 0 || _clip->w <= 0));
+  if (isShown) {
+    if (graphic && graphic->IsEnabled() && (!isMasking || mask->ShowsOwnImage)) PaintGraphic(*graphic);
+    const bool byShape = isMasking && (mask->ByShape || !_isOverlay);
+    if (byShape && graphic) {
+      PaintMask(*graphic, CanvasShader::Mask);
+      ++_maskDepth;
+    } else if (isMasking && !byShape) {
+      const Rectangle area = RectOf(object).ScreenRectangle();
+      const Vector4 own(area.Minimum, area.Size());
+      _clip = _clip ? Intersection(*_clip, own) : own;
+    }
+    for (SceneObject* child : std::vector(object.Children()))
+      if (!child->Get<Canvas>()) Paint(*child);
+    if (byShape && graphic) {
+      --_maskDepth;
+      PaintMask(*graphic, CanvasShader::Unmask);
+    }
+  }
+  _alpha = alphaBefore;
+  _clip = clipBefore;
+}
+
+void CanvasPainter::PaintGraphic(const Graphic& graphic) {
+  std::vector<CanvasBatch> pieces;
+  graphic.Paint(pieces, RectOf(graphic.Object()).LocalRectangle());
+  const Matrix4& place = graphic.Object().LocalToWorld();
+  const Colour tint = graphic.ShownTint();
+  for (CanvasBatch& piece : pieces) {
+    if (piece.Indices.empty()) continue;
+    for (CanvasVertex& vertex : piece.Vertices) {
+      vertex.Position = Vector3(place * Vector4(vertex.Position, 1));
+      vertex.Tint = {vertex.Tint.R * tint.R, vertex.Tint.G * tint.G, vertex.Tint.B * tint.B, vertex.Tint.A * tint.A * _alpha};
+    }
+    piece.Custom = graphic.CustomMaterial();
+    piece.ClipPixels = _clip;
+    piece.MaskDepth = _maskDepth;
+    Add(std::move(piece));
+  }
+}
+
+void CanvasPainter::PaintMask(const Graphic& graphic, CanvasShader kind) {
+  std::vector<CanvasBatch> pieces;
+  graphic.Paint(pieces, RectOf(graphic.Object()).LocalRectangle());
+  for (CanvasBatch& piece : pieces) {
+    for (CanvasVertex& vertex : piece.Vertices) {
+      vertex.Position = graphic.Object().ToWorld(vertex.Position);
+      vertex.Tint = WHITE;
+    }
+    piece.Kind = kind;
+    piece.ClipPixels = _clip;
+    piece.MaskDepth = _maskDepth;
+    _areas.push_back({AreaOf(piece.Vertices)});
+    _batches.push_back(std::move(piece));
+  }
+}
+
+// Joins an earlier batch of the same look, as long as nothing painted in between lies under the new piece.
+void CanvasPainter::Add(CanvasBatch piece) {
+  const Rectangle area = AreaOf(piece.Vertices);
+  const std::size_t oldest = _batches.size() > BATCHES_LOOKED_BACK ? _batches.size() - BATCHES_LOOKED_BACK : 0;
+  for (std::size_t i = _batches.size(); i-- > oldest;) {
+    CanvasBatch& batch = _batches[i];
+    if (IsMask(batch)) break;
+    if (LooksEqual(batch, piece)) {
+      const auto base = static_cast<std::uint32_t>(batch.Vertices.size());
+      batch.Vertices.insert(batch.Vertices.end(), piece.Vertices.begin(), piece.Vertices.end());
+      for (const std::uint32_t index : piece.Indices) batch.Indices.push_back(base + index);
+      _areas[i].push_back(area);
+      return;
+    }
+    if (std::any_of(_areas[i].begin(), _areas[i].end(), [&](const Rectangle& other) { return other.Overlaps(area); })) break;
+  }
+  _areas.push_back({area});
+  _batches.push_back(std::move(piece));
+}
+
+}  // namespace plom

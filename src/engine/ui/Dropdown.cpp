@@ -1,0 +1,79 @@
+#include "Dropdown.h"
+
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+constexpr int LIST_ORDER = 30000;  // above every screen
+constexpr int MOST_ROWS = 6;       // shown at once; more scroll
+}  // namespace
+
+void Dropdown::SetOptions(std::vector<std::string> options) {
+  _options = std::move(options);
+  SetValueSilently(_value);
+}
+
+void Dropdown::SetValue(int index) {
+  const int before = _value;
+  SetValueSilently(index);
+  if (_value != before) ValueChanged.Invoke(_value);
+}
+
+void Dropdown::SetValueSilently(int index) {
+  _value = std::clamp(index, 0, std::max(0, static_cast<int>(_options.size()) - 1));
+  if (Caption) Caption->SetText(_options.empty() ? "" : _options[static_cast<std::size_t>(_value)]);
+}
+
+void Dropdown::Open() {
+  const Canvas* own = CanvasOf(Object());
+  if (IsOpen() || !own || _options.empty()) return;
+  const Rectangle field = RectOf(Object()).ScreenRectangle();
+  const float scale = own->ScaleFactor();
+
+  _list = SceneObject::Create("DropdownList");
+  auto& canvas = _list->Add<Canvas>();
+  canvas.Order = LIST_ORDER;
+  auto& blocker = AddImage(*_list, "Blocker", CLEAR);
+  RectOf(blocker.Object()).Stretch();
+  blocker.Object().Add<Button>().Clicked.AddListener(this, &Dropdown::Close);
+
+  const float rowHeight = RowHeight * scale;
+  const float height = rowHeight * static_cast<float>(std::min(MOST_ROWS, static_cast<int>(_options.size())));
+  const bool opensUpwards = field.Minimum.y < height;
+  auto& scroll = AddScrollView(*_list, "Options");
+  RectOf(scroll.Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({0, 0}).SetSizeDelta({field.Size().x, height})
+      .SetAnchoredPosition({field.Minimum.x, opensUpwards ? field.Maximum.y : field.Minimum.y - height});
+  for (int i = 0; i < static_cast<int>(_options.size()); ++i) {
+    auto& row = AddButton(scroll.Content->Object(), "Option " + std::to_string(i), _options[static_cast<std::size_t>(i)]);
+    row.Object().Get<ImageGraphic>()->SetSprite({});
+    row.Object().Get<ImageGraphic>()->SetTint(i == _value ? SELECTED_COLOUR : FIELD_COLOUR);
+    auto* text = row.Object().GetInChildren<TextGraphic>();
+    TextFormat format = Caption ? Caption->Format() : text->Format();
+    format.Size *= scale;
+    format.Tint = TEXT_COLOUR;
+    text->SetFormat(format);
+    row.Object().Ensure<LayoutElement>().PreferredSize = {-1, rowHeight};
+    row.Clicked.AddListener(this, [this, i] {
+      Close();
+      SetValue(i);
+    });
+  }
+}
+
+void Dropdown::Close() { Destroy(std::exchange(_list, nullptr)); }
+
+void Dropdown::OnDisabled() {
+  Selectable::OnDisabled();
+  Close();
+}
+
+void Dropdown::CopyTo(Component& copy, const CopyMap& map) const {
+  Selectable::CopyTo(copy, map);
+  auto& dropdown = static_cast<Dropdown&>(copy);
+  dropdown.Caption = map.Find(Caption);
+  dropdown.RowHeight = RowHeight;
+  dropdown._options = _options;
+  dropdown._value = _value;
+}
+
+}  // namespace plom

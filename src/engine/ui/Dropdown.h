@@ -1,0 +1,39 @@
+// One of several texts, chosen from a list that opens above everything.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Selectable.h"
+
+namespace plom {
+
+class Dropdown : public Selectable {
+ public:
+  Event<int> ValueChanged;
+  Ref<TextGraphic> Caption;
+  float RowHeight = 44;  // canvas units
+
+  const std::vector<std::string>& Options() const { return _options; }
+  void SetOptions(std::vector<std::string> options);
+  int Value() const { return _value; }
+  void SetValue(int index);
+  void SetValueSilently(int index);
+
+  void Open();
+  void Close();  // also by a tap beside the list
+  bool IsOpen() const { return static_cast<bool>(_list); }
+
+  void OnDisabled() override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  void OnClicked() override { Open(); }
+
+ private:
+  std::vector<std::string> _options;
+  int _value = 0;
+  Ref<SceneObject> _list;
+};
+
+}  // namespace plom

@@ -1,0 +1,138 @@
+// What a canvas draws: pictures, texts and triangles.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "Canvas.h"
+#include "Component.h"
+#include "Graphics.h"
+#include "RectTransform.h"
+
+namespace plom {
+
+class Graphic : public Component {
+ public:
+  bool IsHit = true;  // takes part in pointer hits
+
+  Colour Tint() const { return _tint; }
+  void SetTint(Colour tint);
+  void SetAlpha(float alpha) { SetTint(_tint.WithAlpha(alpha)); }
+  // Multiplied with the tint: how a widget shows that it is pressed or off.
+  void SetStateTint(Colour tint);
+  Colour ShownTint() const;
+  const MaterialPtr& CustomMaterial() const { return _material; }
+  void SetCustomMaterial(MaterialPtr material);
+
+  // Asks for painting again; every setter does.
+  void Invalidate() { Object().SubtreeChanged(); }
+  // In canvas units about the pivot.
+  virtual void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const = 0;
+  virtual bool Hits(const Vector2& localPoint) const;  // the rectangle unless told otherwise
+  // What it needs to show everything, at the present width; negative when it has no wish.
+  virtual Vector2 PreferredSize() const { return Vector2(-1); }
+
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ private:
+  Colour _tint = WHITE;
+  Colour _stateTint = WHITE;
+  MaterialPtr _material;
+};
+
+// Fades and blocks a whole subtree.
+class CanvasGroup : public Component {
+ public:
+  bool Interactable = true;
+  bool BlocksPointers = true;  // false: fingers go through to what lies beneath
+
+  float Alpha() const { return _alpha; }
+  void SetAlpha(float alpha);
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ private:
+  float _alpha = 1;
+};
+
+// Cuts its children to its rectangle, or to the shape of its own picture.
+class Mask : public Component {
+ public:
+  bool ByShape = false;
+  bool ShowsOwnImage = true;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+};
+
+struct Sprite {
+  TexturePtr Image;
+  Vector4 BorderPixels{0};  // left, bottom, right, top: what does not stretch
+  float PixelsPerUnit = 1;
+
+  bool operator==(const Sprite&) const = default;
+};
+
+class ImageGraphic : public Graphic {
+ public:
+  enum class FillMethod { None, Horizontal, Vertical, Radial };
+
+  const Sprite& Picture() const { return _sprite; }
+  void SetSprite(Sprite sprite);
+  void SetTexture(TexturePtr texture) { SetSprite({std::move(texture)}); }
+  // Shows a part: from the left, from the bottom, or around the middle from the top.
+  void SetFill(FillMethod method, float amount, bool clockwise = true);
+  float FillAmount() const { return _fillAmount; }
+  void SetPreserveAspect(bool preserve);
+  void SetUvRectangle(const Rectangle& uv);
+
+  void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ private:
+  void PaintSlices(CanvasBatch& piece, const Rectangle& area) const;
+  void PaintRadial(CanvasBatch& piece, const Rectangle& area) const;
+
+  Sprite _sprite;
+  FillMethod _fill = FillMethod::None;
+  float _fillAmount = 1;
+  bool _clockwise = true;
+  bool _preserveAspect = false;
+  Rectangle _uv{{0, 0}, {1, 1}};
+};
+
+class TextGraphic : public Graphic {
+ public:
+  const std::string& Text() const { return _text; }
+  void SetText(std::string text);
+  const TextFormat& Format() const { return _format; }
+  void SetFormat(TextFormat format);
+  // In a rectangle of that size; kept until text, format or size change.
+  const TextLayout& Layout(const Vector2& size) const;
+
+  void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
+  Vector2 PreferredSize() const override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ private:
+  std::string _text;
+  TextFormat _format;
+  mutable TextLayout _layout;
+  mutable Vector2 _layoutSize{-1};
+};
+
+// Triangles of one's own, in canvas units about the pivot, with a hit test of one's own.
+class MeshGraphic : public Graphic {
+ public:
+  std::function<bool(const Vector2& localPoint)> HitTest;
+  void SetTriangles(std::vector<CanvasVertex> vertices, std::vector<std::uint32_t> indices, TexturePtr image = nullptr);
+
+  void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
+  bool Hits(const Vector2& localPoint) const override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ private:
+  std::vector<CanvasVertex> _vertices;
+  std::vector<std::uint32_t> _indices;
+  TexturePtr _image;
+};
+
+}  // namespace plom

@@ -1,0 +1,183 @@
+#include "InputField.h"
+
+#include "Clock.h"
+#include "Phone.h"
+#include "Screen.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+constexpr double BLINK_SECONDS = 0.5;
+constexpr char32_t HIDDEN_LETTER = U'•';
+
+IScreen::KeyboardKind KeyboardFor(InputField::Kind kind) {
+  switch (kind) {
+    case InputField::Kind::Integer: return IScreen::KeyboardKind::Number;
+    case InputField::Kind::Decimal: return IScreen::KeyboardKind::Decimal;
+    case InputField::Kind::Email: return IScreen::KeyboardKind::Email;
+    case InputField::Kind::Url: return IScreen::KeyboardKind::Url;
+    default: return IScreen::KeyboardKind::Text;
+  }
+}
+
+}  // namespace
+
+void InputField::SetText(std::string text) {
+  if (text == _text) return;
+  SetTextSilently(std::move(text));
+  ValueChanged.Invoke(_text);
+}
+
+void InputField::SetTextSilently(std::string text) {
+  _text = std::move(text);
+  _caret = ToCodePoints(_text).size();
+  Show();
+}
+
+void InputField::Focus() {
+  if (_isFocused || !IsInteractable()) return;
+  _isFocused = true;
+  _caretSince = CurrentClock().FrameSeconds();
+  if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(Accepts));
+  Show();
+  Focused.Invoke();
+}
+
+void InputField::Unfocus() {
+  if (!std::exchange(_isFocused, false)) return;
+  if (CurrentPhone().Screen) CurrentPhone().Screen->HideKeyboard();
+  Show();
+  EditEnded.Invoke(_text);
+}
+
+void InputField::OnEnabled() {
+  Selectable::OnEnabled();
+  Show();
+}
+
+void InputField::OnDisabled() {
+  Selectable::OnDisabled();
+  Unfocus();
+}
+
+void InputField::OnReleased(const PointerEvent& finger) {
+  const bool isTap = IsPressed() && State() == GestureState::Possible;
+  Selectable::OnReleased(finger);
+  if (!isTap || !IsInteractable()) return;
+  Focus();
+  if (!TextArea) return;
+  // The caret goes to the nearest gap between letters.
+  auto& rect = RectOf(TextArea->Object());
+  const Vector2 point = Vector2(TextArea->Object().ToLocal(finger.Hit.WorldPoint)) - rect.LocalRectangle().Minimum;
+  const auto& carets = TextArea->Layout(rect.Size()).Carets;
+  const auto distance = [&](const Vector2& caret) { return std::abs(caret.x - point.x) + 4 * std::abs(caret.y + TextArea->Format().Size / 2 - point.y); };
+  const auto nearest = std::min_element(carets.begin(), carets.end(), [&](const Vector2& a, const Vector2& b) { return distance(a) < distance(b); });
+  _caret = std::min(static_cast<std::size_t>(nearest - carets.begin()), ToCodePoints(_text).size());
+  Show();
+}
+
+void InputField::OnEveryFrame() {
+  Selectable::OnEveryFrame();
+  if (!_isFocused) return;
+  const auto pressed = PressedFingers();
+  const bool isElsewhere = std::any_of(pressed.begin(), pressed.end(), [&](const PointerEvent& finger) {
+    return !finger.Hit.Target || !finger.Hit.Target->IsChildOf(Object());
+  });
+  if (isElsewhere) return Unfocus();
+  for (const KeyInput& key : std::vector(CurrentPhone().Touches->Keys())) {
+    Apply(key);
+    if (!_isFocused) return;
+  }
+  const double sinceKey = CurrentClock().FrameSeconds() - _caretSince;
+  if (Caret) Caret->SetEnabled(std::fmod(sinceKey, 2 * BLINK_SECONDS) < BLINK_SECONDS);
+}
+
+void InputField::Apply(const KeyInput& key) {
+  std::u32string letters = ToCodePoints(_text);
+  _caret = std::min(_caret, letters.size());
+  _caretSince = CurrentClock().FrameSeconds();
+  const auto at = [&](std::size_t place) { return letters.begin() + static_cast<std::ptrdiff_t>(place); };
+  using Key = KeyInput::Key;
+  switch (key.Special) {
+    case Key::Backspace:
+      if (_caret > 0) letters.erase(at(--_caret));
+      break;
+    case Key::Delete:
+      if (_caret < letters.size()) letters.erase(at(_caret));
+      break;
+    case Key::Left:
+      _caret -= _caret > 0;
+      break;
+    case Key::Right:
+      _caret += _caret < letters.size();
+      break;
+    case Key::Home:
+      _caret = 0;
+      break;
+    case Key::End:
+      _caret = letters.size();
+      break;
+    case Key::Enter:
+      if (!IsMultiLine) return Unfocus();
+      letters.insert(at(_caret++), U'\n');
+      break;
+    case Key::Escape:
+    case Key::Back:
+      return Unfocus();
+    case Key::None:
+      for (const char32_t letter : ToCodePoints(key.Text)) {
+        const bool isFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);
+        if (!isFull && MayInsert(letter, letters)) letters.insert(at(_caret++), letter);
+      }
+  }
+  const std::string text = FromCodePoints(letters);
+  const bool isChanged = text != _text;
+  _text = text;
+  Show();
+  if (isChanged) ValueChanged.Invoke(_text);
+}
+
+bool InputField::MayInsert(char32_t letter, const std::u32string& into) const {
+  const bool isDigit = letter >= U'0' && letter <= U'9';
+  const bool isSign = letter == U'-' && _caret == 0 && !into.starts_with(U'-');
+  const bool isFirstPoint = (letter == U'.' || letter == U',') && into.find_first_of(U".,") == std::u32string::npos;
+  switch (Accepts) {
+    case Kind::Integer: return isDigit || isSign;
+    case Kind::Decimal: return isDigit || isSign || isFirstPoint;
+    default: return letter >= U' ' || (letter == U'\n' && IsMultiLine);
+  }
+}
+
+void InputField::Show() {
+  if (TextArea) {
+    const bool isHidden = Accepts == Kind::Password;
+    TextArea->SetText(isHidden ? FromCodePoints(std::u32string(ToCodePoints(_text).size(), HIDDEN_LETTER)) : _text);
+  }
+  if (Placeholder) Placeholder->SetEnabled(_text.empty());
+  if (Caret) Caret->SetEnabled(_isFocused);
+  if (_isFocused) PlaceCaret();
+}
+
+void InputField::PlaceCaret() {
+  if (!Caret || !TextArea) return;
+  const auto& carets = TextArea->Layout(RectOf(TextArea->Object()).Size()).Carets;
+  const Vector2 place = carets[std::min(_caret, carets.size() - 1)];
+  const float size = TextArea->Format().Size;
+  RectOf(Caret->Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({0.5f, 0.2f}).SetSizeDelta({std::max(1.5f, size / 12), size * 1.2f})
+      .SetAnchoredPosition(place);
+}
+
+void InputField::CopyTo(Component& copy, const CopyMap& map) const {
+  Selectable::CopyTo(copy, map);
+  auto& field = static_cast<InputField&>(copy);
+  field.TextArea = map.Find(TextArea);
+  field.Placeholder = map.Find(Placeholder);
+  field.Caret = map.Find(Caret);
+  field.Accepts = Accepts;
+  field.MaximumCharacters = MaximumCharacters;
+  field.IsMultiLine = IsMultiLine;
+  field._text = _text;
+}
+
+}  // namespace plom

@@ -1,0 +1,53 @@
+// Text that the user types.
+#pragma once
+
+#include <string>
+
+#include "Selectable.h"
+
+namespace plom {
+
+struct KeyInput;
+
+class InputField : public Selectable {
+ public:
+  enum class Kind { Text, Integer, Decimal, Email, Url, Password };
+
+  Event<const std::string&> ValueChanged;
+  Event<const std::string&> EditEnded;
+  Event<> Focused;
+  Ref<TextGraphic> TextArea;
+  Ref<TextGraphic> Placeholder;
+  Ref<Graphic> Caret;
+  Kind Accepts = Kind::Text;
+  int MaximumCharacters = 0;  // 0: any
+  bool IsMultiLine = false;
+
+  const std::string& Text() const { return _text; }
+  void SetText(std::string text);
+  void SetTextSilently(std::string text);
+  void Focus();
+  void Unfocus();
+  bool IsFocused() const { return _isFocused; }
+
+  void OnEnabled() override;
+  void OnDisabled() override;
+  void OnEveryFrame() override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  void OnReleased(const PointerEvent& finger) override;
+
+ private:
+  void Apply(const KeyInput& key);
+  bool MayInsert(char32_t letter, const std::u32string& into) const;
+  void Show();
+  void PlaceCaret();
+
+  std::string _text;
+  std::size_t _caret = 0;  // letters before it
+  bool _isFocused = false;
+  double _caretSince = 0;
+};
+
+}  // namespace plom

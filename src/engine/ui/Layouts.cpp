@@ -1,0 +1,185 @@
+#include "Layouts.h"
+
+#include "Graphics2d.h"
+
+namespace plom {
+namespace {
+
+std::vector<SceneObject*> PlacedChildren(const SceneObject& object) {
+  std::vector<SceneObject*> children;
+  for (SceneObject* child : object.Children()) {
+    const auto* element = child->Get<LayoutElement>();
+    if (child->IsActiveSelf() && !child->IsBeingDestroyed() && child->Get<RectTransform>() && !(element && element->IsIgnored))
+      children.push_back(child);
+  }
+  return children;
+}
+
+// From the upper left corner of the parent, y down.
+void PlaceChild(SceneObject& child, const Vector2& position, const Vector2& size) {
+  RectTransform& rect = RectOf(child);
+  const Vector2 upperLeft(0, 1);
+  const Vector2 anchored = Vector2(position.x, -position.y) + size * (rect.Pivot() - upperLeft);
+  if (rect.AnchorMin() != upperLeft || rect.AnchorMax() != upperLeft) rect.SetAnchors(upperLeft, upperLeft);
+  if (rect.SizeDelta() != size) rect.SetSizeDelta(size);
+  if (rect.AnchoredPosition() != anchored) rect.SetAnchoredPosition(anchored);
+}
+
+Vector2 AlignmentShare(TextAlignment alignment) {
+  const int index = static_cast<int>(alignment);
+  return Vector2(index % 3, index / 3) / 2.0f;  // y down
+}
+
+}  // namespace
+
+Vector2 PreferredSizeOf(const SceneObject& object) {
+  const auto* element = object.Get<LayoutElement>();
+  const auto* layout = object.Get<Layout>();
+  const auto* graphic = object.Get<Graphic>();
+  const auto* rect = object.Get<RectTransform>();
+  const Vector2 own = layout ? layout->PreferredSize() : graphic ? graphic->PreferredSize() : Vector2(-1);
+  Vector2 size(0);
+  for (int axis = 0; axis < 2; ++axis) {
+    const float wish = element ? element->PreferredSize[axis] : -1;
+    size[axis] = wish >= 0 ? wish : own[axis] >= 0 ? own[axis] : rect ? rect->SizeDelta()[axis] : 0;
+    if (element) size[axis] = std::max(size[axis], element->MinimumSize[axis]);
+  }
+  return size;
+}
+
+void LayoutElement::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& element = static_cast<LayoutElement&>(copy);
+  element.MinimumSize = MinimumSize;
+  element.PreferredSize = PreferredSize;
+  element.FlexibleSize = FlexibleSize;
+  element.IsIgnored = IsIgnored;
+}
+
+Vector2 ListLayout::PreferredSize() const {
+  const int along = IsVertical ? 1 : 0, across = 1 - along;
+  Vector2 size(0);
+  const auto children = PlacedChildren(Object());
+  for (const SceneObject* child : children) {
+    const Vector2 wish = PreferredSizeOf(*child);
+    size[along] += wish[along];
+    size[across] = std::max(size[across], wish[across]);
+  }
+  if (!children.empty()) size[along] += Spacing * static_cast<float>(children.size() - 1);
+  return size + Inside.Total();
+}
+
+void ListLayout::PlaceChildren() const {
+  const int along = IsVertical ? 1 : 0, across = 1 - along;
+  const bool controls[2]{ControlsWidth, ControlsHeight}, expands[2]{ExpandsWidth, ExpandsHeight};
+  const auto children = PlacedChildren(Object());
+  const Vector2 room = Object().Get<RectTransform>()->Size() - Inside.Total();
+
+  std::vector<Vector2> sizes;
+  float taken = children.empty() ? 0 : Spacing * static_cast<float>(children.size() - 1);
+  float flexible = 0;
+  const auto flexibility = [&](const SceneObject& child) {
+    const auto* element = child.Get<LayoutElement>();
+    return std::max(element ? element->FlexibleSize[along] : 0, expands[along] ? 1.0f : 0.0f);
+  };
+  for (SceneObject* child : children) {
+    const Vector2 now = RectOf(*child).Size();
+    // The width comes first: a text's height follows from it.
+    if (controls[across] && across == 0) PlaceChild(*child, Vector2(0), {room.x, now.y});
+    const Vector2 wish = PreferredSizeOf(*child);
+    Vector2 size;
+    size[along] = controls[along] ? wish[along] : now[along];
+    size[across] = controls[across] ? room[across] : now[across];
+    sizes.push_back(size);
+    taken += size[along];
+    flexible += flexibility(*child);
+  }
+  const float left = room[along] - taken;
+  const Vector2 share = AlignmentShare(ChildAlignment);
+  float place = flexible > 0 ? 0 : std::max(left, 0.0f) * share[along];
+  for (std::size_t i = 0; i < children.size(); ++i) {
+    if (flexible > 0 && left > 0) sizes[i][along] += left * flexibility(*children[i]) / flexible;
+    Vector2 position(Inside.Left, Inside.Top);
+    position[along] += place;
+    position[across] += (room[across] - sizes[i][across]) * share[across];
+    PlaceChild(*children[i], position, sizes[i]);
+    place += sizes[i][along] + Spacing;
+  }
+}
+
+void ListLayout::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& list = static_cast<ListLayout&>(copy);
+  list.Inside = Inside;
+  list.ChildAlignment = ChildAlignment;
+  list.IsVertical = IsVertical;
+  list.Spacing = Spacing;
+  list.ControlsWidth = ControlsWidth;
+  list.ControlsHeight = ControlsHeight;
+  list.ExpandsWidth = ExpandsWidth;
+  list.ExpandsHeight = ExpandsHeight;
+}
+
+int GridLayout::ColumnsFor(float width) const {
+  if (Columns > 0) return Columns;
+  return std::max(1, static_cast<int>((width - Inside.Total().x + Spacing.x + 0.01f) / (CellSize.x + Spacing.x)));
+}
+
+Vector2 GridLayout::PreferredSize() const {
+  const auto count = static_cast<int>(PlacedChildren(Object()).size());
+  const int columns = ColumnsFor(Object().Get<RectTransform>()->Size().x);
+  const int rows = (count + columns - 1) / columns;
+  return Vector2(std::min(columns, count), rows) * (CellSize + Spacing) - (count > 0 ? Spacing : Vector2(0)) + Inside.Total();
+}
+
+void GridLayout::PlaceChildren() const {
+  const Vector2 size = Object().Get<RectTransform>()->Size();
+  const int columns = ColumnsFor(size.x);
+  const auto children = PlacedChildren(Object());
+  const int used = std::min(columns, static_cast<int>(children.size()));
+  const float taken = static_cast<float>(used) * (CellSize.x + Spacing.x) - Spacing.x;
+  const float start = Inside.Left + (size.x - Inside.Total().x - taken) * AlignmentShare(ChildAlignment).x;
+  for (int i = 0; i < static_cast<int>(children.size()); ++i)
+    PlaceChild(*children[static_cast<std::size_t>(i)], Vector2(start, Inside.Top) + Vector2(i % columns, i / columns) * (CellSize + Spacing), CellSize);
+}
+
+void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& grid = static_cast<GridLayout&>(copy);
+  grid.Inside = Inside;
+  grid.ChildAlignment = ChildAlignment;
+  grid.CellSize = CellSize;
+  grid.Spacing = Spacing;
+  grid.Columns = Columns;
+}
+
+void ContentFitter::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  static_cast<ContentFitter&>(copy).FitsWidth = FitsWidth;
+  static_cast<ContentFitter&>(copy).FitsHeight = FitsHeight;
+}
+
+// Parents give their children room, children tell what they need: the walk down sets widths, the walk up heights, and the
+// second walk settles what depended on both.
+void LayOutNow(SceneObject& object) {
+  const std::function<void(SceneObject&)> walk = [&](SceneObject& node) {
+    if (!node.IsActiveSelf() || node.IsBeingDestroyed()) return;
+    const auto* layout = node.Get<Layout>();
+    const bool places = layout && layout->IsEnabled() && node.Get<RectTransform>();
+    if (places) layout->PlaceChildren();
+    for (SceneObject* child : std::vector(node.Children())) walk(*child);
+    const auto* fitter = node.Get<ContentFitter>();
+    if (!fitter || !fitter->IsEnabled()) return;
+    RectTransform& rect = RectOf(node);
+    const Vector2 wish = PreferredSizeOf(node);
+    const Vector2 parentShare = rect.Size() - rect.SizeDelta();
+    const Vector2 size(fitter->FitsWidth ? wish.x - parentShare.x : rect.SizeDelta().x,
+                       fitter->FitsHeight ? wish.y - parentShare.y : rect.SizeDelta().y);
+    if (size != rect.SizeDelta()) rect.SetSizeDelta(size);
+    if (places) layout->PlaceChildren();
+  };
+  walk(object);
+  walk(object);
+}
+
+}  // namespace plom

@@ -1,0 +1,127 @@
+#include "RectTransform.h"
+
+#include "Canvas.h"
+
+namespace plom {
+
+bool Rectangle::Contains(const Vector2& point) const {
+  return point.x >= Minimum.x && point.y >= Minimum.y && point.x <= Maximum.x && point.y <= Maximum.y;
+}
+
+bool Rectangle::Overlaps(const Rectangle& other) const {
+  return Minimum.x < other.Maximum.x && Minimum.y < other.Maximum.y && Maximum.x > other.Minimum.x && Maximum.y > other.Minimum.y;
+}
+
+Vector2 RectTransform::OffsetMin() const { return _anchoredPosition - _sizeDelta * _pivot; }
+Vector2 RectTransform::OffsetMax() const { return _anchoredPosition + _sizeDelta * (1.0f - _pivot); }
+
+RectTransform& RectTransform::SetAnchors(const Vector2& minimum, const Vector2& maximum) {
+  _anchorMin = minimum;
+  _anchorMax = maximum;
+  return Changed();
+}
+
+RectTransform& RectTransform::SetPivot(const Vector2& pivot) {
+  _pivot = pivot;
+  return Changed();
+}
+
+RectTransform& RectTransform::SetAnchoredPosition(const Vector2& position) {
+  _anchoredPosition = position;
+  return Changed();
+}
+
+RectTransform& RectTransform::SetSizeDelta(const Vector2& size) {
+  _sizeDelta = size;
+  return Changed();
+}
+
+RectTransform& RectTransform::SetOffsetMin(const Vector2& offset) { return SetOffsets(offset, OffsetMax()); }
+RectTransform& RectTransform::SetOffsetMax(const Vector2& offset) { return SetOffsets(OffsetMin(), offset); }
+
+RectTransform& RectTransform::SetOffsets(const Vector2& minimum, const Vector2& maximum) {
+  _sizeDelta = maximum - minimum;
+  _anchoredPosition = minimum + _sizeDelta * _pivot;
+  return Changed();
+}
+
+RectTransform& RectTransform::Stretch(float left, float bottom, float right, float top) {
+  _anchorMin = Vector2(0);
+  _anchorMax = Vector2(1);
+  return SetOffsets({left, bottom}, {-right, -top});
+}
+
+RectTransform& RectTransform::Place(const Vector2& anchor, const Vector2& size, const Vector2& offset) {
+  _anchorMin = _anchorMax = _pivot = anchor;
+  _sizeDelta = size;
+  _anchoredPosition = offset;
+  return Changed();
+}
+
+const RectTransform* RectTransform::ParentRect() const {
+  const SceneObject* parent = Object().Parent();
+  return parent ? parent->Get<RectTransform>() : nullptr;
+}
+
+Vector2 RectTransform::Size() const {
+  if (const auto* canvas = Object().Get<Canvas>(); canvas && canvas->FillsScreen()) return canvas->UnitSize();
+  const RectTransform* parent = ParentRect();
+  return (parent ? parent->Size() : Vector2(0)) * (_anchorMax - _anchorMin) + _sizeDelta;
+}
+
+Rectangle RectTransform::LocalRectangle() const {
+  const Vector2 size = Size();
+  return {-size * _pivot, size * (1.0f - _pivot)};
+}
+
+// The object's own position follows from the rectangle; a rotation, a scale and the depth stay as they are.
+void RectTransform::PlaceObject() const {
+  const RectTransform* parent = ParentRect();
+  if (!parent) return;
+  const Rectangle area = parent->LocalRectangle();
+  const Vector2 anchor = area.Minimum + area.Size() * (_anchorMin + (_anchorMax - _anchorMin) * _pivot);
+  Object().SetLocalPosition(Vector3(anchor + _anchoredPosition, Object().LocalPosition().z));
+}
+
+void RectTransform::PlaceWithParents() const {
+  if (const RectTransform* parent = ParentRect()) parent->PlaceWithParents();
+  if (const auto* canvas = Object().Get<Canvas>()) canvas->PlaceObject();
+  PlaceObject();
+}
+
+std::array<Vector3, 4> RectTransform::WorldCorners() const {
+  PlaceWithParents();
+  const Rectangle area = LocalRectangle();
+  return {Object().ToWorld({area.Minimum, 0}), Object().ToWorld({area.Minimum.x, area.Maximum.y, 0}),
+          Object().ToWorld({area.Maximum, 0}), Object().ToWorld({area.Maximum.x, area.Minimum.y, 0})};
+}
+
+Rectangle RectTransform::ScreenRectangle() const {
+  const Canvas* canvas = CanvasOf(Object());
+  Rectangle area{Vector2(std::numeric_limits<float>::max()), Vector2(std::numeric_limits<float>::lowest())};
+  for (const Vector3& corner : WorldCorners()) {
+    const Vector2 pixel = canvas ? canvas->ToPixels(corner) : Vector2(corner);
+    area = {glm::min(area.Minimum, pixel), glm::max(area.Maximum, pixel)};
+  }
+  return area;
+}
+
+RectTransform& RectTransform::Changed() {
+  PlaceObject();
+  Object().SubtreeChanged();
+  return *this;
+}
+
+void RectTransform::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& rect = static_cast<RectTransform&>(copy);
+  rect._anchorMin = _anchorMin;
+  rect._anchorMax = _anchorMax;
+  rect._pivot = _pivot;
+  rect._anchoredPosition = _anchoredPosition;
+  rect._sizeDelta = _sizeDelta;
+}
+
+RectTransform& RectOf(SceneObject& object) { return object.Ensure<RectTransform>(); }
+
+}  // namespace plom

@@ -1,0 +1,99 @@
+#include "ScrollView.h"
+
+#include "Canvas.h"
+#include "Clock.h"
+#include "Phone.h"
+#include "Screen.h"
+
+namespace plom {
+namespace {
+constexpr float SLOWING = 0.135f;      // of the speed is left after a second
+constexpr float STRETCH = 0.4f;        // how far the content follows a finger beyond its end
+constexpr float SPRING_SECONDS = 0.1f;
+constexpr float WHEEL_UNITS = 60;
+constexpr float SLOWEST = 5;
+}  // namespace
+
+ScrollView::ScrollView() {
+  Kinds = TRANSFORM_TRANSLATION;
+  Transformed.AddListener(this, [this] { Drag(); });
+}
+
+// The content's place in the window's frame, and the room there is to move.
+Vector2 ScrollView::Overshoot() const {
+  const Rectangle window = Viewport->LocalRectangle();
+  const Rectangle inner = Content->LocalRectangle();
+  const Vector2 origin = Vector2(Content->Object().LocalPosition());
+  const Vector2 low = origin + inner.Minimum - window.Minimum;   // above 0: a gap at the lower left
+  const Vector2 high = origin + inner.Maximum - window.Maximum;  // below 0: a gap at the upper right
+  const auto along = [](float lowGap, float highGap, bool fits, bool topFirst) {
+    if (fits) return topFirst ? highGap : lowGap;  // short content rests at its start
+    return lowGap > 0 ? lowGap : highGap < 0 ? highGap : 0.0f;
+  };
+  return {along(low.x, high.x, inner.Size().x <= window.Size().x, false), along(low.y, high.y, inner.Size().y <= window.Size().y, true)};
+}
+
+void ScrollView::MoveContent(const Vector2& offset) {
+  const Vector2 allowed(Horizontal ? offset.x : 0, Vertical ? offset.y : 0);
+  if (allowed != Vector2(0)) Content->SetAnchoredPosition(Content->AnchoredPosition() + allowed);
+}
+
+void ScrollView::Drag() {
+  const Canvas* canvas = CanvasOf(Object());
+  if (!canvas || !Content || !Viewport) return;
+  const Vector2 way = DeltaPixels / canvas->ScaleFactor();
+  const Vector2 beyond = glm::abs(Overshoot());
+  MoveContent(way * Vector2(beyond.x > 0 ? STRETCH : 1, beyond.y > 0 ? STRETCH : 1));
+  const auto seconds = static_cast<float>(std::max(CurrentClock().FrameDelta(), 0.001));
+  _velocity = glm::mix(_velocity, way / seconds, 0.5f);
+}
+
+void ScrollView::OnEveryFrame() {
+  if (!Content || !Viewport) return;
+  const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
+  const float wheel = CurrentPhone().Touches ? CurrentPhone().Touches->WheelSteps() : 0;
+  if (wheel != 0 && Viewport->ScreenRectangle().Contains(ScreenSize() / 2.0f)) MoveContent({0, -wheel * WHEEL_UNITS});
+  if (Fingers().empty()) {
+    const Vector2 beyond = Overshoot() * Vector2(Horizontal, Vertical);
+    if (glm::length(beyond) > 0.1f) {
+      _velocity = Vector2(0);
+      MoveContent(-beyond * std::min(1.0f, seconds / SPRING_SECONDS));
+    } else if (Inertia && glm::length(_velocity) > SLOWEST) {
+      MoveContent(_velocity * seconds);
+      _velocity *= std::pow(SLOWING, seconds);
+    }
+  }
+  const Vector2 position = NormalisedPosition();
+  if (position == _reported) return;
+  const bool isFirst = _reported.x < 0;
+  _reported = position;
+  if (!isFirst) PositionChanged.Invoke(position);
+}
+
+Vector2 ScrollView::NormalisedPosition() const {
+  if (!Content || !Viewport) return {0, 1};
+  const Rectangle window = Viewport->LocalRectangle();
+  const Rectangle inner = Content->LocalRectangle();
+  const Vector2 hidden = inner.Size() - window.Size();
+  const Vector2 low = window.Minimum - Vector2(Content->Object().LocalPosition()) - inner.Minimum;
+  return {hidden.x > 0 ? low.x / hidden.x : 0, hidden.y > 0 ? low.y / hidden.y : 1};
+}
+
+void ScrollView::SetNormalisedPosition(const Vector2& position) {
+  if (!Content || !Viewport) return;
+  const Vector2 hidden = glm::max(Content->Size() - Viewport->Size(), Vector2(0));
+  MoveContent((NormalisedPosition() - position) * hidden);
+  _velocity = Vector2(0);
+}
+
+void ScrollView::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& scroll = static_cast<ScrollView&>(copy);
+  scroll.Viewport = map.Find(Viewport);
+  scroll.Content = map.Find(Content);
+  scroll.Horizontal = Horizontal;
+  scroll.Vertical = Vertical;
+  scroll.Inertia = Inertia;
+}
+
+}  // namespace plom

@@ -1,0 +1,36 @@
+// A window on something larger, moved by dragging.
+#pragma once
+
+#include "Gestures.h"
+#include "RectTransform.h"
+
+namespace plom {
+
+class ScrollView : public TransformGesture {
+ public:
+  Ref<RectTransform> Viewport;
+  Ref<RectTransform> Content;
+  bool Horizontal = false;
+  bool Vertical = true;
+  bool Inertia = true;
+  Event<const Vector2&> PositionChanged;
+
+  ScrollView();
+
+  // 0 to 1 from the lower left; (0, 1) is the top of a list.
+  Vector2 NormalisedPosition() const;
+  void SetNormalisedPosition(const Vector2& position);
+
+  void OnEveryFrame() override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ private:
+  void Drag();
+  void MoveContent(const Vector2& offset);
+  Vector2 Overshoot() const;  // how far the content has left its window
+
+  Vector2 _velocity{0};  // canvas units a second
+  Vector2 _reported{-1};
+};
+
+}  // namespace plom

@@ -1,0 +1,46 @@
+// Something that is on or off, alone or as one of a group.
+#pragma once
+
+#include <vector>
+
+#include "Selectable.h"
+
+namespace plom {
+
+class ToggleGroup;
+
+class Toggle : public Selectable {
+ public:
+  Event<bool> ValueChanged;
+  Ref<Graphic> Checkmark;  // shown while it is on
+
+  bool IsOn() const { return _isOn; }
+  void SetOn(bool on);
+  void SetOnSilently(bool on);
+  // At most one toggle of a group is on.
+  void SetGroup(const Ref<ToggleGroup>& group);
+
+  void OnEnabled() override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  void OnClicked() override;
+
+ private:
+  void ShowMark();
+
+  bool _isOn = false;
+  Ref<ToggleGroup> _group;
+};
+
+class ToggleGroup : public Component {
+ public:
+  bool AllowsNone = false;
+  Toggle* Active() const;
+
+ private:
+  friend class Toggle;
+  std::vector<Ref<Toggle>> _toggles;
+};
+
+}  // namespace plom

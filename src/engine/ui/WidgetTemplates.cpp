@@ -1,0 +1,162 @@
+#include "WidgetTemplates.h"
+
+#include "Layouts.h"
+
+namespace plom {
+namespace {
+
+constexpr Vector2 WIDGET_SIZE{200, 44};
+constexpr float MARGIN = 12;
+
+TexturePtr MakeDisc() {
+  constexpr int SIZE = 64;
+  Image image(SIZE, SIZE);
+  for (int y = 0; y < SIZE; ++y)
+    for (int x = 0; x < SIZE; ++x) {
+      const float away = glm::length(Vector2(x, y) + 0.5f - SIZE / 2.0f);
+      image.Set(x, y, WHITE.WithAlpha(std::clamp(SIZE / 2.0f - away, 0.0f, 1.0f)));
+    }
+  return std::make_shared<Texture>(std::move(image));
+}
+
+const TexturePtr& Disc() {
+  static const TexturePtr disc = MakeDisc();
+  return disc;
+}
+
+}  // namespace
+
+Sprite RoundedSprite(float radius) {
+  const float half = static_cast<float>(Disc()->Width()) / 2;
+  return {Disc(), Vector4(half), half / radius};
+}
+
+Sprite DiscSprite() { return {Disc()}; }
+
+SceneObject& AddRectangle(SceneObject& parent, std::string name) {
+  SceneObject& object = *SceneObject::Create(std::move(name), &parent);
+  object.SetLayer(parent.Layer());
+  RectOf(object);
+  return object;
+}
+
+ImageGraphic& AddImage(SceneObject& parent, std::string name, Colour tint, TexturePtr texture) {
+  auto& image = AddRectangle(parent, std::move(name)).Add<ImageGraphic>();
+  image.SetTint(tint);
+  image.SetTexture(std::move(texture));
+  return image;
+}
+
+TextGraphic& AddText(SceneObject& parent, std::string name, std::string text, TextFormat format) {
+  auto& graphic = AddRectangle(parent, std::move(name)).Add<TextGraphic>();
+  graphic.SetFormat(std::move(format));
+  graphic.SetText(std::move(text));
+  graphic.IsHit = false;
+  return graphic;
+}
+
+Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
+  auto& image = AddImage(parent, std::move(name), ACCENT_COLOUR);
+  image.SetSprite(RoundedSprite());
+  RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
+  auto& text = AddText(image.Object(), "Text", std::move(caption), {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
+  RectOf(text.Object()).Stretch(MARGIN / 2, 0, MARGIN / 2, 0);
+  return image.Object().Add<Button>();
+}
+
+Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
+  SceneObject& object = AddRectangle(parent, std::move(name));
+  RectOf(object).SetSizeDelta(WIDGET_SIZE);
+  object.Add<ImageGraphic>().SetTint(CLEAR);  // the whole row can be tapped
+  auto& box = AddImage(object, "Box", FIELD_COLOUR);
+  box.SetSprite(RoundedSprite(5));
+  RectOf(box.Object()).Place({0, 0.5f}, {26, 26});
+  auto& mark = AddImage(box.Object(), "Checkmark", ACCENT_COLOUR);
+  mark.SetSprite(RoundedSprite(3));
+  RectOf(mark.Object()).Stretch(6, 6, 6, 6);
+  auto& text = AddText(object, "Text", std::move(caption), {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
+  RectOf(text.Object()).Stretch(26 + MARGIN, 0, 0, 0);
+  auto& toggle = object.Add<Toggle>();
+  toggle.Target = &box;
+  toggle.Checkmark = &mark;
+  toggle.SetOnSilently(false);
+  return toggle;
+}
+
+Slider& AddSlider(SceneObject& parent, std::string name) {
+  SceneObject& object = AddRectangle(parent, std::move(name));
+  RectOf(object).SetSizeDelta(WIDGET_SIZE);
+  object.Add<ImageGraphic>().SetTint(CLEAR);
+  const auto addTrack = [](SceneObject& area, const char* part, Colour colour) -> ImageGraphic& {
+    auto& track = AddImage(area, part, colour);
+    track.SetSprite(RoundedSprite(3));
+    RectOf(track.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, 6});
+    return track;
+  };
+  addTrack(object, "Track", {0.78f, 0.82f, 0.86f, 1});
+  SceneObject& filled = AddRectangle(object, "Filled");
+  RectOf(filled).Stretch();
+  addTrack(filled, "Bar", ACCENT_COLOUR);
+  auto& handle = AddImage(object, "Handle", ACCENT_COLOUR);
+  handle.SetSprite(DiscSprite());
+  RectOf(handle.Object()).SetSizeDelta({24, 24});
+  auto& slider = object.Add<Slider>();
+  slider.Target = &handle;
+  slider.Handle = &RectOf(handle.Object());
+  slider.FillArea = &RectOf(filled);
+  slider.SetValueSilently(0);
+  return slider;
+}
+
+Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::string> options) {
+  auto& field = AddImage(parent, std::move(name), FIELD_COLOUR);
+  field.SetSprite(RoundedSprite());
+  RectOf(field.Object()).SetSizeDelta(WIDGET_SIZE);
+  auto& text = AddText(field.Object(), "Caption", "",
+                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false, .Overflow = TextFormat::TextOverflow::Ellipsis});
+  RectOf(text.Object()).Stretch(MARGIN, 0, 36, 0);
+  auto& arrow = AddText(field.Object(), "Arrow", "▾", {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = HINT_COLOUR});
+  RectOf(arrow.Object()).Place({1, 0.5f}, {36, 36});
+  auto& dropdown = field.Object().Add<Dropdown>();
+  dropdown.Caption = &text;
+  dropdown.SetOptions(std::move(options));
+  return dropdown;
+}
+
+InputField& AddInputField(SceneObject& parent, std::string name, std::string placeholder) {
+  auto& image = AddImage(parent, std::move(name), FIELD_COLOUR);
+  image.SetSprite(RoundedSprite());
+  RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
+  SceneObject& window = AddRectangle(image.Object(), "Window");
+  RectOf(window).Stretch(MARGIN, 4, MARGIN, 4);
+  window.Add<Mask>();
+  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .RichText = false};
+  auto& text = AddText(window, "Text", "", format);
+  RectOf(text.Object()).Stretch();
+  format.Tint = HINT_COLOUR;
+  auto& hint = AddText(window, "Placeholder", std::move(placeholder), format);
+  RectOf(hint.Object()).Stretch();
+  auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);
+  caret.IsHit = false;
+  auto& field = image.Object().Add<InputField>();
+  field.TextArea = &text;
+  field.Placeholder = &hint;
+  field.Caret = &caret;
+  field.SetTextSilently("");
+  return field;
+}
+
+ScrollView& AddScrollView(SceneObject& parent, std::string name) {
+  auto& background = AddImage(parent, std::move(name), FIELD_COLOUR);
+  background.Object().Add<Mask>();
+  SceneObject& content = AddRectangle(background.Object(), "Content");
+  RectOf(content).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
+  content.Add<ListLayout>();
+  content.Add<ContentFitter>();
+  auto& scroll = background.Object().Add<ScrollView>();
+  scroll.Viewport = &RectOf(background.Object());
+  scroll.Content = &RectOf(content);
+  return scroll;
+}
+
+}  // namespace plom

@@ -1,0 +1,39 @@
+// The plain widgets with their look, to be dressed by whoever builds with them.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Button.h"
+#include "Dropdown.h"
+#include "Graphics2d.h"
+#include "InputField.h"
+#include "ScrollView.h"
+#include "Slider.h"
+#include "Toggle.h"
+
+namespace plom {
+
+inline constexpr Colour TEXT_COLOUR{0.13f, 0.16f, 0.2f, 1};
+inline constexpr Colour HINT_COLOUR{0.45f, 0.5f, 0.55f, 1};
+inline constexpr Colour FIELD_COLOUR{0.96f, 0.97f, 0.98f, 1};
+inline constexpr Colour SELECTED_COLOUR{0.82f, 0.89f, 0.97f, 1};
+inline constexpr Colour ACCENT_COLOUR{0.1f, 0.42f, 0.72f, 1};
+inline constexpr float WIDGET_TEXT_SIZE = 18;
+
+// A white rounded rectangle and a white disc that take any tint and stretch without bending their corners.
+Sprite RoundedSprite(float radius = 8);
+Sprite DiscSprite();
+
+SceneObject& AddRectangle(SceneObject& parent, std::string name);
+ImageGraphic& AddImage(SceneObject& parent, std::string name, Colour tint = WHITE, TexturePtr texture = nullptr);
+TextGraphic& AddText(SceneObject& parent, std::string name, std::string text, TextFormat format = {.Size = WIDGET_TEXT_SIZE, .Tint = TEXT_COLOUR});
+Button& AddButton(SceneObject& parent, std::string name, std::string caption);
+Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption);
+Slider& AddSlider(SceneObject& parent, std::string name);
+Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::string> options);
+InputField& AddInputField(SceneObject& parent, std::string name, std::string placeholder);
+// A list whose content is as high as its children.
+ScrollView& AddScrollView(SceneObject& parent, std::string name);
+
+}  // namespace plom

@@ -1,0 +1,191 @@
+#include "Widgets.h"
+
+#include <gtest/gtest.h>
+
+#include "Scene.h"
+#include "TouchRig.h"
+
+namespace plom {
+namespace {
+
+class Ui : public ::testing::Test {
+ protected:
+  TouchRig Rig;
+  Ref<SceneObject> Root = SceneObject::Create("canvas");
+  Canvas& Surface = Root->Add<Canvas>();
+
+  static Vector2 Centre(const Component& widget) { return RectOf(widget.Object()).ScreenRectangle().Centre(); }
+};
+
+TEST_F(Ui, LaysOutByTheFormulas) {
+  auto& parent = RectOf(AddRectangle(*Root, "parent")).SetAnchors({0, 0.5f}, {1, 1}).SetOffsetMin({10, 20}).SetOffsetMax({-30, 0});
+  EXPECT_EQ(parent.Size(), Vector2(360, 380));
+  EXPECT_EQ(parent.ScreenRectangle().Minimum, Vector2(10, 420));
+  auto& child = RectOf(AddRectangle(parent.Object(), "child")).Place({1, 0}, {50, 40}, {-5, 5});
+  EXPECT_EQ(child.ScreenRectangle().Maximum, Vector2(365, 465));
+  EXPECT_EQ(child.WorldCorners()[0], Vector3(315, 425, 0));
+  child.SetPivot({0.5f, 0.5f});
+  EXPECT_EQ(child.OffsetMin(), Vector2(-30, -15));
+
+  Surface.SetScaler({200, 100}, 0);  // twice as wide in pixels
+  EXPECT_EQ(Surface.ScaleFactor(), 2);
+  EXPECT_EQ(RectOf(*Root).Size(), Vector2(200, 400));
+  SetScreenSize(800, 400);
+  EXPECT_EQ(RectOf(*Root).Size(), Vector2(200, 100));
+  EXPECT_EQ(child.ScreenRectangle().Size(), Vector2(200, 160));
+}
+
+TEST_F(Ui, PressesTheTopmostWidgetOnly) {
+  int clicks = 0, beneath = 0;
+  auto& below = AddButton(*Root, "below", "x");
+  auto& button = AddButton(*Root, "button", "x");
+  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  below.Clicked.AddListener(&below, [&] { ++beneath; });
+  Rig.Tap(Centre(button));
+  Rig.Press(Centre(button));
+  Rig.Lift(Centre(button) + Vector2(0, 100));  // released beside it
+  EXPECT_EQ(clicks, 1);
+  button.SetInteractable(false);
+  Rig.Tap(Centre(button));
+  EXPECT_EQ(clicks, 1);
+  button.Object().SetActive(false);
+  Rig.Tap(Centre(below));
+  EXPECT_EQ(beneath, 1);
+  auto& group = Root->Add<CanvasGroup>();
+  group.Interactable = false;
+  Rig.Tap(Centre(below));
+  EXPECT_EQ(beneath, 1);
+}
+
+TEST_F(Ui, ValuesTellRealChangesOnly) {
+  auto& slider = AddSlider(*Root, "slider");
+  auto& toggle = AddToggle(*Root, "toggle", "x");
+  auto& field = AddInputField(*Root, "field", "hint");
+  int changes = 0;
+  slider.ValueChanged.AddListener(&slider, [&](float) { ++changes; });
+  toggle.ValueChanged.AddListener(&toggle, [&](bool) { ++changes; });
+  field.ValueChanged.AddListener(&field, [&](const std::string&) { ++changes; });
+  slider.SetValue(0.5f), slider.SetValue(0.5f), slider.SetValueSilently(0.7f);
+  toggle.SetOn(true), toggle.SetOn(true), toggle.SetOnSilently(false);
+  field.SetText("a"), field.SetText("a"), field.SetTextSilently("b");
+  EXPECT_EQ(changes, 3);
+}
+
+TEST_F(Ui, DragsSliders) {
+  auto& slider = AddSlider(*Root, "slider");
+  slider.Maximum = 10;
+  slider.WholeNumbers = true;
+  const Rectangle area = RectOf(slider.Object()).ScreenRectangle();
+  Rig.Press(area.Centre());
+  EXPECT_EQ(slider.Value(), 5);
+  Rig.MoveTo({area.Minimum.x + area.Size().x * 0.81f, 0});
+  EXPECT_EQ(slider.Value(), 8);
+  Rig.Lift({9999, 0});
+  EXPECT_NEAR(Centre(*slider.Handle).x, area.Minimum.x + area.Size().x * slider.Share(), 0.1);
+}
+
+TEST_F(Ui, ListsScrollAndSpareTheirButtons) {
+  auto& scroll = AddScrollView(*Root, "list");
+  RectOf(scroll.Object()).Place({0.5f, 0.5f}, {200, 200});
+  int clicks = 0;
+  for (int i = 0; i < 20; ++i) {
+    auto& row = AddButton(scroll.Content->Object(), "row", std::to_string(i));
+    row.Clicked.AddListener(&row, [&] { ++clicks; });
+    row.Object().Ensure<LayoutElement>().PreferredSize = {-1, 50};
+  }
+  LayOutNow(*Root);
+  EXPECT_EQ(scroll.Content->Size(), Vector2(200, 1000));
+  EXPECT_EQ(scroll.NormalisedPosition().y, 1);
+  const Vector2 middle = Centre(scroll);
+  Rig.Press(middle);
+  Rig.MoveTo(middle + Vector2(0, 50));
+  Rig.MoveTo(middle + Vector2(0, 100));
+  Rig.Lift(middle + Vector2(0, 100));
+  EXPECT_EQ(clicks, 0);
+  EXPECT_NEAR(scroll.NormalisedPosition().y, 1 - 100 / 800.0f, 0.06);
+  Rig.RunFrames(200);
+  EXPECT_LT(scroll.NormalisedPosition().y, 1 - 110 / 800.0f);  // went on by itself
+  scroll.SetNormalisedPosition({0, 0});
+  scroll.Content->SetAnchoredPosition(scroll.Content->AnchoredPosition() + Vector2(0, 70));
+  Rig.RunFrames(60);
+  EXPECT_NEAR(scroll.NormalisedPosition().y, 0, 1e-3);  // springs back
+  Rig.Tap(middle);
+  EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(Ui, DropdownsOpenAboveAndClose) {
+  auto& dropdown = AddDropdown(*Root, "dropdown", {"one", "two", "three"});
+  int chosen = -1;
+  dropdown.ValueChanged.AddListener(&dropdown, [&](int value) { chosen = value; });
+  Rig.Tap(Centre(dropdown));
+  ASSERT_TRUE(dropdown.IsOpen());
+  Rig.Tap({5, 5});
+  EXPECT_FALSE(dropdown.IsOpen());
+  Rig.Tap(Centre(dropdown));
+  Rig.RunFrames();
+  LayOutNow(*FindObject("DropdownList"));
+  Rig.Tap(Centre(*FindObject("Option 2")->Get<Button>()));
+  EXPECT_EQ(chosen, 2);
+  EXPECT_EQ(dropdown.Caption->Text(), "three");
+  EXPECT_FALSE(dropdown.IsOpen());
+}
+
+TEST_F(Ui, FieldsTakeWhatFits) {
+  auto& field = AddInputField(*Root, "field", "hint");
+  std::string ended;
+  field.EditEnded.AddListener(&field, [&](const std::string& text) { ended = text; });
+  const auto type = [&](KeyInput key) {
+    Rig.Type(std::move(key));
+    Rig.Frame();
+  };
+  type({.Text = "ignored"});
+  Rig.Tap(Centre(field));
+  ASSERT_TRUE(field.IsFocused());
+  type({.Text = "Wärme"});
+  type({.Special = KeyInput::Key::Left});
+  type({.Special = KeyInput::Key::Backspace});
+  type({.Text = "x"});
+  EXPECT_EQ(field.Text(), "Wärxe");
+  field.MaximumCharacters = 6;
+  type({.Text = "abc"});
+  EXPECT_EQ(field.Text(), "Wärxae");
+  Rig.Tap({5, 5});
+  EXPECT_EQ(ended, "Wärxae");
+  field.Accepts = InputField::Kind::Decimal;
+  field.SetText("");
+  field.Focus();
+  type({.Text = "-1a2.5.3"});
+  EXPECT_EQ(field.Text(), "-12.53");
+  field.Unfocus();
+}
+
+TEST_F(Ui, AThousandPicturesAreFewBatches) {
+  std::vector<TexturePtr> textures;
+  for (int i = 0; i < 10; ++i) textures.push_back(std::make_shared<Texture>(Image(2, 2, WHITE)));
+  for (int i = 0; i < 1000; ++i)
+    RectOf(AddImage(*Root, "image", WHITE, textures[static_cast<std::size_t>(i * 7 % 10)]).Object()).Place({0, 0}, {10, 10}, {i % 40 * 10, i / 40 * 10});
+  const auto drawing = Surface.Draw();
+  EXPECT_LE(drawing->Batches.size(), 20u);
+  EXPECT_EQ(Surface.Draw(), drawing);  // nothing has changed
+  Root->Child(5)->SetActive(false);
+  EXPECT_NE(Surface.Draw(), drawing);
+}
+
+TEST_F(Ui, StandsInTheWorldAndIsHitThroughTheCamera) {
+  const auto eye = SceneObject::Create("eye");
+  eye->SetTag("MainCamera");
+  const auto& camera = eye->Add<Camera>();
+  Surface.Kind = CanvasKind::World;
+  RectOf(*Root).SetSizeDelta({2, 1});
+  Root->SetPosition({0, 0, 5});
+  auto& button = AddButton(*Root, "button", "x");
+  RectOf(button.Object()).SetSizeDelta({0.5f, 0.5f});
+  int clicks = 0;
+  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  Rig.Tap(Vector2(camera.WorldToScreen({0.2f, 0.2f, 5})));
+  Rig.Tap(Vector2(camera.WorldToScreen({0.3f, 0.2f, 5})));
+  EXPECT_EQ(clicks, 1);
+}
+
+}  // namespace
+}  // namespace plom
