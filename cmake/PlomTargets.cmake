@@ -13,7 +13,7 @@ endif()
 
 # GCC 12 reports uninitialised and overflowing reads inside the standard library once it inlines under sanitizers.
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-maybe-uninitialized
-                    -Wno-stringop-overflow -Wno-array-bounds -Wno-restrict -Wno-dangling-pointer)
+                    -Wno-stringop-overflow -Wno-stringop-overread -Wno-array-bounds -Wno-restrict -Wno-dangling-pointer)
 
 add_compile_definitions(_REENTRANT)  # as some packages ask: the precompiled prelude must agree
 

@@ -8,11 +8,13 @@
 
 #include "Clock.h"
 #include "ErrorReason.h"
+#include "LogManager.h"
 #include "Routine.h"
 #include "Task.h"
 
 namespace plom {
 
+// Its cause, when there is one, is nested in it.
 class AsyncFailure : public std::runtime_error {
  public:
   explicit AsyncFailure(ErrorReason reason)
@@ -50,7 +52,18 @@ class AsyncDecorator {
     }
   };
 
+  [[noreturn]] static void Throw(const ErrorReason& reason) {
+    if (!reason.Exception) throw AsyncFailure(reason);
+    try {
+      std::rethrow_exception(reason.Exception);
+    } catch (...) {
+      std::throw_with_nested(AsyncFailure(reason));
+    }
+  }
+
   static Routine Poll(Action action, int timeoutSeconds) {
+    static const LogPtr log = LogManager::GetLogger<AsyncDecorator>();
+    log->LogTrace("Run start.");
     const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
     const auto outcome = std::make_shared<Outcome>();  // late callbacks find it still there
     action([outcome](T result) { outcome->Succeed(std::move(result)); },
@@ -59,11 +72,13 @@ class AsyncDecorator {
       std::optional<T> result;
       {
         const std::lock_guard lock(outcome->Mutex);
-        if (outcome->Reason) throw AsyncFailure(*outcome->Reason);
+        if (outcome->Reason) Throw(*outcome->Reason);
         result = outcome->Result;
       }
       if (result) {
+        log->LogTraceFormat("Run succeeded with result {0}", DescribeForLog(*result));
         co_yield std::move(*result);
+        log->LogTrace("Run end.");
         co_return;
       }
       if (CurrentClock().MonotonicSeconds() > deadline) outcome->Fail(ErrorReason("Async action timeout."));

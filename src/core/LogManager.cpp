@@ -33,8 +33,14 @@ std::string LogManager::SimpleTypeName(const std::type_info& type) {
   int status = 0;
   const std::unique_ptr<char, void (*)(void*)> demangled(abi::__cxa_demangle(type.name(), nullptr, nullptr, &status),
                                                          std::free);
-  std::string name = status == 0 ? demangled.get() : type.name();
-  name = name.substr(0, name.find('<'));
+  const std::string whole = status == 0 ? demangled.get() : type.name();
+  std::string name;
+  int depth = 0;  // inside template arguments
+  for (const char c : whole) {
+    if (c == '<') ++depth;
+    if (depth == 0) name += c;
+    if (c == '>') --depth;
+  }
   const auto scope = name.rfind("::");
   return scope == std::string::npos ? name : name.substr(scope + 2);
 }

@@ -58,6 +58,13 @@ class Task<void> {
 // How a value may appear in the log: numbers, booleans and enum names; of texts and records only the type.
 std::string DescribeForLog(const std::any& value);
 std::string NameOfType(const std::type_info& type);
+template <class T>
+std::string DescribeForLog(const T& value) {
+  if constexpr (std::is_arithmetic_v<T> || DescribedEnum<T>)
+    return Format("{0}", value);
+  else
+    return NameOfType(typeid(T));
+}
 
 template <class T>
 class Task : public Task<void> {
@@ -71,10 +78,7 @@ class Task : public Task<void> {
     if (IsFaulted()) std::rethrow_exception(Exception());
     const std::any& value = LastValue();
     if (const T* typed = std::any_cast<T>(&value)) {
-      if constexpr (DescribedEnum<T>)
-        Log().LogTraceFormat("Result end with value {0}.", *typed);
-      else
-        Log().LogTraceFormat("Result end with value {0}.", DescribeForLog(value));
+      Log().LogTraceFormat("Result end with value {0}.", DescribeForLog(*typed));
       return *typed;
     }
     if (value.has_value())

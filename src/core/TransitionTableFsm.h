@@ -57,7 +57,7 @@ class StateDescriptor {
  private:
   template <class Work>
   static void Set(RoutineFactory& slot, Work work, const char* name, const char* alreadySet) {
-    if constexpr (std::is_constructible_v<bool, Work>)
+    if constexpr (std::is_same_v<Work, Action> || std::is_same_v<Work, RoutineFactory>)
       if (!work) throw std::invalid_argument(std::string("Value cannot be null: ") + name);
     if (slot) throw std::logic_error(alreadySet);
     if constexpr (std::is_same_v<std::invoke_result_t<Work&, Target&>, Routine>)
@@ -212,11 +212,13 @@ class TransitionTableFsm {
   }
 
   std::optional<QueuedEvent> TakeEvent() {
-    const std::lock_guard lock(_queueMutex);
+    std::unique_lock lock(_queueMutex);
     if (_queue.empty()) return {};
-    _log->LogTraceFormat("Handle event, queue contains {0} events", _queue.size());
+    const auto count = _queue.size();
     const QueuedEvent event = _queue.front();
     _queue.pop_front();
+    lock.unlock();  // whoever listens to the log may raise an event
+    _log->LogTraceFormat("Handle event, queue contains {0} events", count);
     return event;
   }
 

@@ -38,4 +38,18 @@ void JsonConverter<GeometryPtr>::Write(JsonWriter& writer, const GeometryPtr& ge
   }
 }
 
+GeometryPtr CopyOf(const GeometryPtr& geometry) {
+  if (const auto* point = dynamic_cast<const PointGeometry*>(geometry.get()))
+    return std::make_shared<PointGeometry>(*point);
+  if (const auto* line = dynamic_cast<const LineGeometry*>(geometry.get())) return std::make_shared<LineGeometry>(*line);
+  if (const auto* polygon = dynamic_cast<const PolygonGeometry*>(geometry.get()))
+    return std::make_shared<PolygonGeometry>(*polygon);
+  if (const auto* parts = dynamic_cast<const MultiGeometry*>(geometry.get())) {
+    auto copy = std::make_shared<MultiGeometry>();
+    for (const GeometryPtr& part : parts->Geometries) copy->Geometries.push_back(CopyOf(part));
+    return copy;
+  }
+  return nullptr;
+}
+
 }  // namespace plom

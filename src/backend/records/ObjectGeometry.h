@@ -57,4 +57,7 @@ struct JsonConverter<GeometryPtr> {
 
 PLOM_DESCRIBE(MultiGeometry, GeometryType, Geometries)
 
+// Shares nothing with the original.
+GeometryPtr CopyOf(const GeometryPtr& geometry);
+
 }  // namespace plom

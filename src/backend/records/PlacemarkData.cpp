@@ -10,10 +10,9 @@ constexpr double NO_ALTITUDE = 1e-9;
 bool HasText(const std::string& text) { return !text.empty() && text != ARCGIS_NULL_FIELD_VALUE; }
 
 const MultiGeometry& PartsOf(const PlacemarkBaseDataViewModel& placemark) {
-  const auto* parts = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get());
-  if (!parts || parts->Geometries.empty() || !parts->Geometries.front())
+  if (placemark.IsShapeless())
     throw std::invalid_argument("Placemark " + placemark.Id + " has a multi-geometry without parts.");
-  return *parts;
+  return static_cast<const MultiGeometry&>(*placemark.Geometry);
 }
 
 bool IsOfKind(const PlacemarkBaseDataViewModel& placemark, ObjectType objectType, GeometryType geometryType) {
@@ -78,6 +77,12 @@ std::vector<std::shared_ptr<LineGeometry>> PlacemarkBaseDataViewModel::GetLineGe
 std::vector<std::shared_ptr<PolygonGeometry>> PlacemarkBaseDataViewModel::GetPoligonGeometries() const {
   if (!IsArea()) throw std::invalid_argument("Incorrect object type for 'GetPoligonGeometries' operation.");
   return GeometriesOf<PolygonGeometry>(*this, plom::GeometryType::Polygon);
+}
+
+bool PlacemarkBaseDataViewModel::IsShapeless() const {
+  if (ObjectType == plom::ObjectType::Model3D || GeometryType != plom::GeometryType::MultiGeometry) return false;
+  const auto* parts = dynamic_cast<const MultiGeometry*>(Geometry.get());
+  return !parts || parts->Geometries.empty() || !parts->Geometries.front();
 }
 
 std::string PlacemarkBaseDataViewModel::UniqueId() const { return Id + "_" + DataSourceId.Text(); }

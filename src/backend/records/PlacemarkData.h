@@ -100,6 +100,9 @@ struct PlacemarkBaseDataViewModel final : PlacemarkDataViewModel {
   std::vector<std::shared_ptr<LineGeometry>> GetLineGeometry() const;
   std::vector<std::shared_ptr<PolygonGeometry>> GetPoligonGeometries() const;
 
+  // True for a multi-geometry without parts, of which all of the above but IsModel may throw.
+  bool IsShapeless() const;
+
   // Shares the geometry with this record.
   PlacemarkBaseDataViewModel ShallowCopy() const { return *this; }
   std::string UniqueId() const;  // Id_DataSourceId

@@ -49,6 +49,9 @@ struct PlacemarksSearchResult {
 PLOM_DESCRIBE(PlacemarksSearchResult, PlacemarkFullDataList, PlacemarkBaseDataList, PlacemarkMinimizedDataList, Count,
               ReturnedPlacemarkSize, Status, Symbols)
 
+// What a search routine yields: large, so it is handed on and never copied.
+using PlacemarksSearchResultPtr = std::shared_ptr<const PlacemarksSearchResult>;
+
 struct PlacemarksTextSearchResult {
   std::vector<PlacemarkRefDataViewModel> Placemarks;
   std::int32_t Total = 0;

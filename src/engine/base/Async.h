@@ -31,6 +31,7 @@ template <class T = Nothing>
 class Async {
  public:
   struct promise_type {
+    promise_type() = default;  // no aggregate: the coroutine's arguments would become its members
     std::shared_ptr<Job<T>> Outcome = std::make_shared<Job<T>>();
 
     Async get_return_object() { return Async(Outcome); }

@@ -83,6 +83,7 @@ class Transfer {
   CURL* Begin() {
     Clear();
     _response = {};
+    _connectingSince = CurrentClock().MonotonicSeconds();
     _easy = curl_easy_init();
     Set(CURLOPT_PRIVATE, this);
     Set(CURLOPT_URL, _request.Url.c_str());
@@ -140,11 +141,11 @@ class Transfer {
     _clockHold = nullptr;
   }
 
-  bool IsOverdue() const { return HasPassed(_request.TimeoutSeconds); }
+  bool IsOverdue() const { return HasPassed(_request.TimeoutSeconds, _start); }
   bool IsConnectionOverdue() const {
     curl_off_t readyAfter = 0;  // microseconds; 0 until the server can be talked to
     curl_easy_getinfo(_easy, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
-    return readyAfter == 0 && HasPassed(_request.ConnectTimeoutSeconds);
+    return readyAfter == 0 && HasPassed(_request.ConnectTimeoutSeconds, _connectingSince);
   }
   CURL* Easy() const { return _easy; }
 
@@ -156,8 +157,8 @@ class Transfer {
     curl_easy_setopt(_easy, option, value);
   }
 
-  bool HasPassed(double limitSeconds) const {
-    return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > _start + limitSeconds;
+  static bool HasPassed(double limitSeconds, double since) {
+    return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > since + limitSeconds;
   }
 
   void SetBody() {
@@ -226,6 +227,7 @@ class Transfer {
   std::function<void(const HttpResponse&)> _onDone;
   std::shared_ptr<void> _clockHold;
   double _start;
+  double _connectingSince = 0;
   int _redirects = 0;
   CURL* _easy = nullptr;
   curl_slist* _headers = nullptr;

@@ -25,7 +25,7 @@ class Camera : public Component {
   float NearMetres = 0.1f;
   float FarMetres = 1000;
   int Order = 0;  // cameras draw by rising order
-  std::uint32_t LayerMask = ALL_LAYERS;
+  std::uint32_t LayerMask = ALL_LAYERS & ~(1u << BACKDROP_LAYER);
   Clear ClearMode = Clear::Colour;  // Background: the phone's camera image
   Colour ClearColour = BLACK;
   TexturePtr TargetTexture;         // none: the screen

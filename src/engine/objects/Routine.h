@@ -69,6 +69,7 @@ struct Routine::State {
 };
 
 struct Routine::promise_type {
+  promise_type() = default;  // no aggregate: the coroutine's arguments would become its members
   std::any Current;
   std::exception_ptr Failure;   // thrown by the routine
   std::exception_ptr Incoming;  // to be thrown into it

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr int LAYERS = 32;
+constexpr int LAYERS = BACKDROP_LAYER;  // with names
 
 std::vector<std::string>& LayerNames() {
   static std::vector<std::string> names{"Default"};
@@ -25,7 +25,7 @@ int LayerByName(std::string_view name) {
   auto& names = LayerNames();
   const auto found = std::find(names.begin(), names.end(), name);
   if (found != names.end()) return static_cast<int>(found - names.begin());
-  if (names.size() == LAYERS) throw std::logic_error("There are 32 layers already; no room for " + std::string(name) + ".");
+  if (names.size() == LAYERS) throw std::logic_error("There is a name for every layer already; no room for " + std::string(name) + ".");
   names.emplace_back(name);
   return static_cast<int>(names.size()) - 1;
 }

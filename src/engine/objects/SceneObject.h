@@ -17,6 +17,8 @@ namespace plom {
 int LayerByName(std::string_view name);  // declares the name on first use
 std::string_view LayerName(int layer);
 inline constexpr std::uint32_t ALL_LAYERS = ~0u;
+// Seen only by cameras that ask for it: what stands behind the scene, such as the simulated phone's street.
+inline constexpr int BACKDROP_LAYER = 31;
 inline std::uint32_t LayerMask(std::string_view name) { return 1u << LayerByName(name); }
 
 enum class Keep { WorldPlacement, LocalPlacement };

@@ -120,7 +120,7 @@ void Canvas::CopyTo(Component& copy, const CopyMap& map) const {
 Canvas* CanvasOf(const SceneObject& object) { return object.GetInParents<Canvas>(); }
 
 // Many small canvases in the world with the same order become one, so that they do not cost a call each.
-void DrawFrameWithCanvases() {
+std::vector<std::shared_ptr<const CanvasDrawing>> PaintCanvases() {
   std::vector<std::shared_ptr<const CanvasDrawing>> drawings;
   std::map<std::pair<int, std::uint32_t>, std::shared_ptr<CanvasDrawing>> joined;
   for (Canvas* canvas : ActiveList<Canvas>::All()) {
@@ -150,7 +150,7 @@ void DrawFrameWithCanvases() {
     }
   }
   for (auto& [order, drawing] : joined) drawings.push_back(std::move(drawing));
-  DrawFrame(drawings);
+  return drawings;
 }
 
 }  // namespace plom

@@ -60,7 +60,7 @@ Canvas* CanvasOf(const SceneObject& object);
 // Lays out the widgets below an object now; the frame loop does it before drawing.
 void LayOutNow(SceneObject& object);
 
-// Lays out and paints what has changed on all canvases, then draws the frame when there is a graphics context.
-void DrawFrameWithCanvases();
+// Lays out and paints what has changed on all canvases; hand the result to DrawFrame.
+std::vector<std::shared_ptr<const CanvasDrawing>> PaintCanvases();
 
 }  // namespace plom

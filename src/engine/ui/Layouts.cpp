@@ -21,7 +21,7 @@ void PlaceChild(SceneObject& child, const Vector2& position, const Vector2& size
   const Vector2 upperLeft(0, 1);
   const Vector2 anchored = Vector2(position.x, -position.y) + size * (rect.Pivot() - upperLeft);
   if (rect.AnchorMin() != upperLeft || rect.AnchorMax() != upperLeft) rect.SetAnchors(upperLeft, upperLeft);
-  if (rect.SizeDelta() != size) rect.SetSizeDelta(size);
+  if (rect.SizeDelta() != size) rect.SetSizeByLayout(size);
   if (rect.AnchoredPosition() != anchored) rect.SetAnchoredPosition(anchored);
 }
 
@@ -41,7 +41,7 @@ Vector2 PreferredSizeOf(const SceneObject& object) {
   Vector2 size(0);
   for (int axis = 0; axis < 2; ++axis) {
     const float wish = element ? element->PreferredSize[axis] : -1;
-    size[axis] = wish >= 0 ? wish : own[axis] >= 0 ? own[axis] : rect ? rect->SizeDelta()[axis] : 0;
+    size[axis] = wish >= 0 ? wish : own[axis] >= 0 ? own[axis] : rect ? rect->WishedSize()[axis] : 0;
     if (element) size[axis] = std::max(size[axis], element->MinimumSize[axis]);
   }
   return size;
@@ -76,7 +76,8 @@ void ListLayout::PlaceChildren() const {
   const Vector2 room = Object().Get<RectTransform>()->Size() - Inside.Total();
 
   std::vector<Vector2> sizes;
-  float taken = children.empty() ? 0 : Spacing * static_cast<float>(children.size() - 1);
+  const float spacing = children.empty() ? 0 : Spacing * static_cast<float>(children.size() - 1);
+  float taken = spacing;
   float flexible = 0;
   const auto flexibility = [&](const SceneObject& child) {
     const auto* element = child.Get<LayoutElement>();
@@ -99,6 +100,7 @@ void ListLayout::PlaceChildren() const {
   float place = flexible > 0 ? 0 : std::max(left, 0.0f) * share[along];
   for (std::size_t i = 0; i < children.size(); ++i) {
     if (flexible > 0 && left > 0) sizes[i][along] += left * flexibility(*children[i]) / flexible;
+    if (left < 0 && controls[along] && taken > spacing) sizes[i][along] *= std::max(0.0f, (room[along] - spacing) / (taken - spacing));
     Vector2 position(Inside.Left, Inside.Top);
     position[along] += place;
     position[across] += (room[across] - sizes[i][across]) * share[across];
@@ -175,7 +177,7 @@ void LayOutNow(SceneObject& object) {
     const Vector2 parentShare = rect.Size() - rect.SizeDelta();
     const Vector2 size(fitter->FitsWidth ? wish.x - parentShare.x : rect.SizeDelta().x,
                        fitter->FitsHeight ? wish.y - parentShare.y : rect.SizeDelta().y);
-    if (size != rect.SizeDelta()) rect.SetSizeDelta(size);
+    if (size != rect.SizeDelta()) rect.SetSizeByLayout(size);
     if (places) layout->PlaceChildren();
   };
   walk(object);

@@ -34,7 +34,7 @@ class ListLayout : public Layout {
   bool IsVertical = true;
   float Spacing = 0;
   bool ControlsWidth = true, ControlsHeight = true;  // gives children their preferred size, across the list all there is
-  bool ExpandsWidth = false, ExpandsHeight = false;  // shares along the list what is left
+  bool ExpandsWidth = false, ExpandsHeight = false;  // shares along the list what is left; what is missing, all share
 
   Vector2 PreferredSize() const override;
   void PlaceChildren() const override;

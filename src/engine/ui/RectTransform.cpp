@@ -32,6 +32,11 @@ RectTransform& RectTransform::SetAnchoredPosition(const Vector2& position) {
 }
 
 RectTransform& RectTransform::SetSizeDelta(const Vector2& size) {
+  _sizeDelta = _wishedSize = size;
+  return Changed();
+}
+
+RectTransform& RectTransform::SetSizeByLayout(const Vector2& size) {
   _sizeDelta = size;
   return Changed();
 }
@@ -40,7 +45,7 @@ RectTransform& RectTransform::SetOffsetMin(const Vector2& offset) { return SetOf
 RectTransform& RectTransform::SetOffsetMax(const Vector2& offset) { return SetOffsets(OffsetMin(), offset); }
 
 RectTransform& RectTransform::SetOffsets(const Vector2& minimum, const Vector2& maximum) {
-  _sizeDelta = maximum - minimum;
+  _sizeDelta = _wishedSize = maximum - minimum;
   _anchoredPosition = minimum + _sizeDelta * _pivot;
   return Changed();
 }
@@ -53,7 +58,7 @@ RectTransform& RectTransform::Stretch(float left, float bottom, float right, flo
 
 RectTransform& RectTransform::Place(const Vector2& anchor, const Vector2& size, const Vector2& offset) {
   _anchorMin = _anchorMax = _pivot = anchor;
-  _sizeDelta = size;
+  _sizeDelta = _wishedSize = size;
   _anchoredPosition = offset;
   return Changed();
 }
@@ -120,6 +125,7 @@ void RectTransform::CopyTo(Component& copy, const CopyMap& map) const {
   rect._pivot = _pivot;
   rect._anchoredPosition = _anchoredPosition;
   rect._sizeDelta = _sizeDelta;
+  rect._wishedSize = _wishedSize;
 }
 
 RectTransform& RectOf(SceneObject& object) { return object.Ensure<RectTransform>(); }

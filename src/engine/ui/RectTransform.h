@@ -38,6 +38,9 @@ class RectTransform : public Component {
   RectTransform& SetSizeDelta(const Vector2& size);
   RectTransform& SetOffsetMin(const Vector2& offset);
   RectTransform& SetOffsetMax(const Vector2& offset);
+  // For layouts: the size given by hand stays what the object wishes for.
+  RectTransform& SetSizeByLayout(const Vector2& size);
+  const Vector2& WishedSize() const { return _wishedSize; }
   // Fills the parent but for these margins.
   RectTransform& Stretch(float left = 0, float bottom = 0, float right = 0, float top = 0);
   // A fixed size at one point of the parent: (0, 0) bottom left, (1, 1) top right; the pivot is the same point.
@@ -65,6 +68,7 @@ class RectTransform : public Component {
   Vector2 _pivot{0.5f};
   Vector2 _anchoredPosition{0};
   Vector2 _sizeDelta{100};
+  Vector2 _wishedSize{100};
 };
 
 // The rectangle of an object; added when it has none.

@@ -115,8 +115,11 @@ Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::st
   auto& text = AddText(field.Object(), "Caption", "",
                        {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false, .Overflow = TextFormat::TextOverflow::Ellipsis});
   RectOf(text.Object()).Stretch(MARGIN, 0, 36, 0);
-  auto& arrow = AddText(field.Object(), "Arrow", "▾", {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = HINT_COLOUR});
-  RectOf(arrow.Object()).Place({1, 0.5f}, {36, 36});
+  auto& arrow = AddRectangle(field.Object(), "Arrow").Add<MeshGraphic>();
+  arrow.SetTriangles({{{-6, 3, 0}, {}, WHITE}, {{6, 3, 0}, {}, WHITE}, {{0, -4, 0}, {}, WHITE}}, {0, 1, 2});
+  arrow.SetTint(HINT_COLOUR);
+  arrow.IsHit = false;
+  RectOf(arrow.Object()).SetAnchors({1, 0.5f}, {1, 0.5f}).SetSizeDelta({36, 36}).SetAnchoredPosition({-18, 0});
   auto& dropdown = field.Object().Add<Dropdown>();
   dropdown.Caption = &text;
   dropdown.SetOptions(std::move(options));

@@ -16,7 +16,7 @@ namespace plom {
 
 inline constexpr Colour TEXT_COLOUR{0.13f, 0.16f, 0.2f, 1};
 inline constexpr Colour HINT_COLOUR{0.45f, 0.5f, 0.55f, 1};
-inline constexpr Colour FIELD_COLOUR{0.96f, 0.97f, 0.98f, 1};
+inline constexpr Colour FIELD_COLOUR{0.91f, 0.93f, 0.95f, 1};
 inline constexpr Colour SELECTED_COLOUR{0.82f, 0.89f, 0.97f, 1};
 inline constexpr Colour ACCENT_COLOUR{0.1f, 0.42f, 0.72f, 1};
 inline constexpr float WIDGET_TEXT_SIZE = 18;

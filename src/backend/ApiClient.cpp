@@ -1,0 +1,57 @@
+#include "ApiClient.h"
+
+#include "AppSettings.h"
+#include "Places.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* GEOLOCATION_URL = "/geolocation/v1/geolocate?key={key}";
+constexpr const char* COVERAGE_TILE_URL = "/mapslt?lyrs=svv&x={x}&y={y}&z={z}&w=256&h=256&style=40&scale=2";
+
+struct AccessPointList {
+  std::vector<WiFiAccessPoint> Points;
+};
+PLOM_DESCRIBE(AccessPointList, (Points, "wifiAccessPoints"))
+
+struct GeolocationAnswer {
+  std::optional<LocationViewModel> Location;
+  double Accuracy = 0;
+};
+PLOM_DESCRIBE(GeolocationAnswer, Location, Accuracy)
+
+Routine ReadLocation(Routine reading) {
+  const auto task = AsTask<GeolocationAnswer>(std::move(reading));
+  co_yield task.Run();
+  const GeolocationAnswer answer = task.Result();
+  if (!answer.Location) throw std::runtime_error("The geolocation service answered no location.");
+  DetectedLocation detected;
+  detected.Coordinate = GeoCoordinate(answer.Location->Latitude, answer.Location->Longitude);
+  detected.Accuracy = answer.Accuracy;
+  co_yield detected;
+}
+
+}  // namespace
+
+ApiClient::ApiClient(SessionPtr executionContext)
+    : _geolocation(AppSettings::Instance().GeolocationServerUrl, executionContext,
+                   {{"key", AppSettings::Instance().GeolocationApiKey}}),
+      _coverage(AppSettings::Instance().CoverageTilesServerUrl, executionContext) {}
+
+Routine ApiClient::GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const {
+  return ReadLocation(_geolocation.Read<GeolocationAnswer>(
+      {.Method = "POST",
+       .Resource = GEOLOCATION_URL,
+       .Required = {{"points", points, "List of points could not be null or empty"}},
+       .Body = ToJson(AccessPointList{points}),
+       .IsAuthorized = false}));
+}
+
+Routine ApiClient::GetStreetViewCoverageImage(int x, int y, int zoom) const {
+  return _coverage.ReadBytes(
+      {.Resource = COVERAGE_TILE_URL,
+       .Parameters = {{"x", std::to_string(x)}, {"y", std::to_string(y)}, {"z", std::to_string(zoom)}},
+       .IsAuthorized = false});
+}
+
+}  // namespace plom

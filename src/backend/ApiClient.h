@@ -1,0 +1,35 @@
+// Estimates a position from the Wi-Fi access points in sight, and fetches the map overlay of street imagery.
+#pragma once
+
+#include "GeoCoordinate.h"
+#include "RestClient.h"
+
+namespace plom {
+
+struct WiFiAccessPoint {
+  std::string MacAddress;
+  double SignalStrength = 0;
+};
+PLOM_DESCRIBE(WiFiAccessPoint, (MacAddress, "macAddress"), (SignalStrength, "signalStrength"))
+
+struct DetectedLocation {
+  static constexpr int DEFAULT_WIFI_ZOOM = 18;
+
+  GeoCoordinate Coordinate;  // without altitude
+  int RecommendedZoom = DEFAULT_WIFI_ZOOM;
+  std::optional<double> Accuracy;  // metres
+};
+
+class ApiClient {
+ public:
+  explicit ApiClient(SessionPtr executionContext);
+
+  Routine GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const;  // DetectedLocation
+  Routine GetStreetViewCoverageImage(int x, int y, int zoom) const;  // std::string: the bytes of the tile's image
+
+ private:
+  RestClient _geolocation;
+  RestClient _coverage;
+};
+
+}  // namespace plom

@@ -1,0 +1,91 @@
+#include "BingApiClient.h"
+
+#include "AppSettings.h"
+
+namespace plom {
+namespace {
+
+constexpr int MAXIMUM_GRID_SIZE = 31;
+constexpr const char* POINT_HEIGHT_URL =
+    "REST/v1/Elevation/List?points={latitude},{longitude}&key={key}&heights={heights}";
+constexpr const char* SEA_LEVEL_URL = "REST/v1/Elevation/SeaLevel?points={latitude},{longitude}&key={key}";
+constexpr const char* BOUNDS_URL =
+    "REST/v1/Elevation/Bounds?bounds={minLatitude},{minLongitude},{maxLatitude},{maxLongitude}&rows={rows}&cols={cols}"
+    "&key={key}&heights={heights}";
+
+std::vector<float> ReadHeights(const std::string& answer, std::string_view member) {
+  const auto first = [](const JsonValue& list) {
+    std::optional<JsonValue> element;
+    list.ForEachElement([&](const JsonValue& value) { element = element ? element : value; });
+    if (!element) throw JsonError("The elevation service answered no heights.");
+    return *element;
+  };
+  const JsonDocument document(answer);
+  const JsonValue resources = first(document.Root().Required("resourceSets")).Required("resources");
+  return first(resources).Required(member).As<std::vector<float>>();
+}
+
+Routine ReadFirstHeight(Routine sending, std::string_view member) {
+  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+  co_yield task.Run();
+  const std::vector<float> heights = ReadHeights(task.Result()->Body, member);
+  co_yield heights.empty() ? 0.0f : heights.front();
+}
+
+Routine ReadGrid(Routine sending, int gridSize) {
+  if (gridSize > MAXIMUM_GRID_SIZE)
+    throw std::out_of_range("Bing maps don't support grids bigger than 31x31: gridSize");
+  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+  co_yield task.Run();
+  ElevationData data;
+  data.Columns = data.Rows = gridSize + 1;
+  data.Heights = ReadHeights(task.Result()->Body, "elevations");
+  if (data.Heights.empty()) throw std::runtime_error("The elevation service answered no heights.");
+  const auto [lowest, highest] = std::minmax_element(data.Heights.begin(), data.Heights.end());
+  data.Min = *lowest;
+  data.Max = *highest;
+  co_yield std::move(data);
+}
+
+RestRequest PointRequest(const char* resource, const GeoCoordinate& coordinate, const char* heights) {
+  return {.Resource = resource,
+          .Parameters = {{"latitude", NumberText(coordinate.Latitude)},
+                         {"longitude", NumberText(coordinate.Longitude)},
+                         {"heights", heights}},
+          .IsAuthorized = false};
+}
+
+}  // namespace
+
+BingApiClient::BingApiClient(std::string bingApiKey, SessionPtr executionContext)
+    : _client(AppSettings::Instance().ElevationServerUrl, std::move(executionContext), {{"key", std::move(bingApiKey)}}) {}
+
+Routine BingApiClient::GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const {
+  return ReadFirstHeight(_client.Send(PointRequest(POINT_HEIGHT_URL, coordinate, "sealevel")), "elevations");
+}
+
+Routine BingApiClient::GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const {
+  return ReadFirstHeight(_client.Send(PointRequest(POINT_HEIGHT_URL, coordinate, "ellipsoid")), "elevations");
+}
+
+Routine BingApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
+  return ReadFirstHeight(_client.Send(PointRequest(SEA_LEVEL_URL, coordinate, "")), "offsets");
+}
+
+Routine BingApiClient::GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude,
+                                               double maxLongitude, int gridSize, ElevationType elevationType) const {
+  const std::string sideLength = std::to_string(gridSize + 1);
+  return ReadGrid(
+      _client.Send({.Resource = BOUNDS_URL,
+                    .Parameters = {{"minLatitude", NumberText(minLatitude)},
+                                   {"minLongitude", NumberText(minLongitude)},
+                                   {"maxLatitude", NumberText(maxLatitude)},
+                                   {"maxLongitude", NumberText(maxLongitude)},
+                                   {"rows", sideLength},
+                                   {"cols", sideLength},
+                                   {"heights", elevationType == ElevationType::Orthometric ? "seaLevel" : "ellipsoid"}},
+                    .IsAuthorized = false}),
+      gridSize);
+}
+
+}  // namespace plom

@@ -1,0 +1,204 @@
+#include "CompaniesApiClient.h"
+
+#include "HttpCoroutineFactory.h"
+#include "LogManager.h"
+#include "Templates.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* API_COMPANY_URL =
+    "/api/companies/{companySlug}?fields={field}&teamSlug={teamSlug}&api-version={api-version}";
+constexpr const char* API_COMPANIES_URL = "/api/companies?fields={field}&api-version={api-version}";
+constexpr const char* API_PLACEMARKS_BY_RADIUS_URL =
+    "/api/companies/{slug}/teams/{teamSlug}/placemarks/inradius?api-version={api-version}";
+constexpr const char* API_PLACEMARKS_BY_BBOX_URL =
+    "/api/companies/{slug}/teams/{teamSlug}/placemarks/inbbox?api-version={api-version}";
+constexpr const char* API_PLACEMARK_BY_ID_URL =
+    "/api/companies/{companySlug}/teams/{teamSlug}/datasources/{dataSourceSlug}/placemarks/{placemarkId}"
+    "?api-version={api-version}";
+constexpr const char* API_REPORT_CREATE_URL =
+    "/api/reports?companySlug={companySlug}&teamSlug={teamSlug}&api-version={api-version}";
+constexpr const char* API_CREATE_PLACEMARK_URL = "/api/companies/{companySlug}/placemarks?api-version={api-version}";
+constexpr const char* API_CREATE_INSPECTION_RESULT_URL =
+    "/api/companies/{companySlug}/inspection?api-version={api-version}";
+constexpr const char* API_GET_GNSS_ACCURACY_URL =
+    "/api/gnssdevices/getaccuracy?name={name}&api-version={api-version}";
+constexpr const char* API_ATTACHMENTS_WITH_PLACEMARK =
+    "api/companies/{companySlug}/teams/{teamSlug}/datasources/{dataSourceSlug}/layers/{featureLayerConfigurationId}"
+    "/placemarks/{placemarkId}/attachments?api-version={api-version}";
+constexpr const char* API_ATTACHMENTS_FILE =
+    "api/companies/{companySlug}/teams/{teamSlug}/datasources/{dataSourceSlug}/layers/{featureLayerConfigurationId}"
+    "/placemarks/{placemarkId}/attachments/{attachmentId}?api-version={api-version}";
+constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
+    "/api/companies/{companySlug}/teams/{teamSlug}/placemarks/search?api-version={api-version}&searchText={searchText}";
+
+constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
+constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<CompaniesApiClient>();
+  return *log;
+}
+
+RestRequest SearchRequest(const char* resource, const std::string& companySlug, const std::string& teamSlug,
+                          std::string body) {
+  return {.Method = "POST",
+          .Resource = resource,
+          .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
+          .Parameters = {{"slug", companySlug}, {"teamSlug", teamSlug}},
+          .Body = std::move(body)};
+}
+
+// One record without a shape would end the loading of all.
+void DropShapeless(std::vector<PlacemarkPtr>& placemarks) {
+  std::erase_if(placemarks, [](const PlacemarkPtr& placemark) {
+    if (placemark && !placemark->IsShapeless()) return false;
+    Log().LogWarningFormat("Placemark {0} is left out: it has no geometry.", placemark ? placemark->Id : "without data");
+    return true;
+  });
+}
+
+PlacemarksSearchResultPtr ReadSearchResult(const std::string& jsonResponse) {
+  const auto result = FromAnswer<std::shared_ptr<PlacemarksSearchResult>>(jsonResponse);
+  if (result) DropShapeless(result->PlacemarkBaseDataList);
+  return result;
+}
+
+// Thousands of placemarks take longer to read than a frame lasts.
+Routine ReadOnPool(Routine sending, const char* logFormat) {
+  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+  co_yield task.Run();
+  const auto reading = RunJob([response = task.Result()] { return ReadSearchResult(response->Body); });
+  co_yield Operation(reading);
+  PlacemarksSearchResultPtr result;
+  try {
+    result = reading->Result();
+  } catch (...) {
+    std::throw_with_nested(AsyncFailure(ErrorReason(std::current_exception())));
+  }
+  if (result) Log().LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
+  co_yield result;
+}
+
+}  // namespace
+
+CompaniesApiClient::CompaniesApiClient(std::string apiDomain, SessionPtr executionContext)
+    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+
+Routine CompaniesApiClient::GetCompanies() const {
+  return _client.Read<std::vector<CompanyPtr>>({.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}});
+}
+
+Routine CompaniesApiClient::GetCompany(const std::string& slug, const std::string& team) const {
+  return _client.Read<CompanyPtr>({.Resource = API_COMPANY_URL,
+                                   .Required = {{"slug", slug}, {"team", team}},
+                                   .Parameters = {{"companySlug", slug}, {"field", "Layers"}, {"teamSlug", team}}});
+}
+
+Routine CompaniesApiClient::GetPlacemarksInRadiusDelayed(const std::string& companySlug, const std::string& teamSlug,
+                                                         const PlacemarkSearchInRadiusRequest& search) const {
+  return ReadOnPool(
+      _client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))),
+      RADIUS_SEARCH_DONE);
+}
+
+Routine CompaniesApiClient::GetPlacemarksInBBoxDelayed(const std::string& companySlug, const std::string& teamSlug,
+                                                       PlacemarkSearchInBboxRequest search) const {
+  search.DisplayAtCalibration.reset();
+  return GetPlacemarksInBBox(companySlug, teamSlug, search);
+}
+
+Routine CompaniesApiClient::GetPlacemarksInBBox(const std::string& companySlug, const std::string& teamSlug,
+                                                const PlacemarkSearchInBboxRequest& search) const {
+  return ReadOnPool(_client.Send(SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))),
+                    BBOX_SEARCH_DONE);
+}
+
+Routine CompaniesApiClient::GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
+                                         const std::string& dataSourceSlug, const std::string& placemarkId) const {
+  return _client.Read<std::shared_ptr<PlacemarkFullDataViewModel>>({.Resource = API_PLACEMARK_BY_ID_URL,
+                                                                    .Parameters = {{"companySlug", companySlug},
+                                                                                   {"teamSlug", teamSlug},
+                                                                                   {"dataSourceSlug", dataSourceSlug},
+                                                                                   {"placemarkId", placemarkId}}});
+}
+
+Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std::string& teamSlug,
+                                       const Note& note) const {
+  NoteCreateViewModel body(note.LinkedObject);
+  body.Latitude = NumberText(note.Latitude);
+  body.Longitude = NumberText(note.Longitude);
+  body.Azimuth = note.Azimuth;
+  body.DeviceId = note.DeviceId;
+  body.Screenshot = TextOrNull(note.ScreenshotUrl);
+  body.AudioMessage = TextOrNull(note.VoiceRecordingUrl);
+  body.TextMessage = TextOrNull(note.TextMessage);
+  body.VideoRecord = TextOrNull(note.VideoRecord);
+  return _client.Send({.Method = "POST",
+                       .Resource = API_REPORT_CREATE_URL,
+                       .Required = {{"companySlug", companySlug}},
+                       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
+                       .Body = ToJson(body)});
+}
+
+Routine CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {
+  return _client.Read<double>({.Resource = API_GET_GNSS_ACCURACY_URL,
+                               .Required = {{"name", name, "name shouldn't be empty."}},
+                               .Parameters = {{"name", name}},
+                               .IsAuthorized = false});
+}
+
+Routine CompaniesApiClient::CreatePlacemark(const std::string& companySlug, const CreatePlacemarkViewModel& model) const {
+  return _client.Send({.Method = "POST",
+                       .Resource = API_CREATE_PLACEMARK_URL,
+                       .Required = {{"companySlug", companySlug}},
+                       .Parameters = {{"companySlug", companySlug}},
+                       .Body = ToJson(model)});
+}
+
+Routine CompaniesApiClient::CreateInspectionResult(const InspectionResultViewModel& viewModel,
+                                                   const std::string& companySlug) const {
+  return _client.Send({.Method = "POST",
+                       .Resource = API_CREATE_INSPECTION_RESULT_URL,
+                       .Required = {{"companySlug", companySlug}},
+                       .Parameters = {{"companySlug", companySlug}},
+                       .Body = ToJson(viewModel)});
+}
+
+Routine CompaniesApiClient::GetAttachmentsAssociatedWithPlacemark(const std::string& companySlug,
+                                                                  const std::string& teamSlug,
+                                                                  const std::string& dataSourceSlug,
+                                                                  const Guid& featureLayerConfigurationId,
+                                                                  const std::string& placemarkId) const {
+  return _client.Read<std::vector<AttachmentsAssociatedWithPlacemarkViewModel>>(
+      {.Resource = API_ATTACHMENTS_WITH_PLACEMARK,
+       .Parameters = {{"companySlug", companySlug},
+                      {"teamSlug", teamSlug},
+                      {"dataSourceSlug", dataSourceSlug},
+                      {"featureLayerConfigurationId", featureLayerConfigurationId.Text()},
+                      {"placemarkId", placemarkId}}});
+}
+
+Routine CompaniesApiClient::GetAttachmentsFile(const std::string& companySlug, const std::string& teamSlug,
+                                               const std::string& dataSourceSlug,
+                                               const Guid& featureLayerConfigurationId, const std::string& placemarkId,
+                                               const std::string& attachmentId) const {
+  return _client.Read<AttachmentFileStream>(
+      {.Resource = API_ATTACHMENTS_FILE,
+       .Parameters = {{"companySlug", companySlug},
+                      {"teamSlug", teamSlug},
+                      {"dataSourceSlug", dataSourceSlug},
+                      {"featureLayerConfigurationId", featureLayerConfigurationId.Text()},
+                      {"placemarkId", placemarkId},
+                      {"attachmentId", attachmentId}}});
+}
+
+Routine CompaniesApiClient::SearchPlacemarkByText(const std::string& searchText, const std::string& companySlug,
+                                                  const std::string& teamSlug) const {
+  return _client.Read<PlacemarksTextSearchResult>(
+      {.Resource = API_SEARCH_PLACEMARK_BY_TEXT,
+       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"searchText", searchText}}});
+}
+
+}  // namespace plom

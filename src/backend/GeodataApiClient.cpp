@@ -1,0 +1,117 @@
+#include "GeodataApiClient.h"
+
+#include "HttpCoroutineFactory.h"
+#include "LogManager.h"
+#include "ObjectTypeData.h"
+
+namespace plom {
+namespace {
+
+constexpr double TIMEOUT_REQUEST = 30;                // seconds
+constexpr double GET_TILE_DATA_TIMEOUT_REQUEST = 40;  // seconds
+
+constexpr const char* API_TILE_DATA =
+    "/api/geodata/{companySlug}/tiledata/{tileId}/{dataType}?defaultQuality={defaultQuality}&api-version={api-version}"
+    "&customProviderId={customProviderId}";
+constexpr const char* API_OSM_BUILDINGS_URL =
+    "/api/geodata/{companySlug}/tiledata/{tileId}/OSMBuildings?defaultQuality=true&customMaps=false"
+    "&api-version={api-version}";
+constexpr const char* ELEVATION_URL = "/api/geodata/elevation?latitude={latitude}&longitude={longitude}";
+constexpr const char* CUSTOM_ELEVATION_URL =
+    "/api/geodata/{companySlug}/tiledata/{tileId}/BingElevation?customProviderId={customProviderId}";
+constexpr const char* ORTOMETRIC_ELEVATION_URL =
+    "/api/geodata/{companySlug}/elevation/orthometric?latitude={latitude}&longitude={longitude}"
+    "&customProviderId={customProviderId}";
+constexpr const char* ELLIPSOIDAL_ELEVATION_URL =
+    "/api/geodata/{companySlug}/elevation/ellipsoidal?latitude={latitude}&longitude={longitude}"
+    "&customProviderId={customProviderId}";
+constexpr const char* EGM2008_UNDULATION_URL =
+    "/api/geodata/elevation/undulation?latitude={latitude}&longitude={longitude}";
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<GeodataApiClient>();
+  return *log;
+}
+
+std::string ProviderText(const std::optional<Guid>& provider) { return provider ? provider->Text() : "null"; }
+
+RestParameters PointParameters(double latitude, double longitude) {
+  return {{"latitude", NumberText(latitude)}, {"longitude", NumberText(longitude)}};
+}
+
+RestParameters PointParameters(const std::string& companySlug, double latitude, double longitude,
+                               const std::optional<Guid>& provider) {
+  RestParameters parameters = PointParameters(latitude, longitude);
+  parameters.emplace_back("companySlug", companySlug);
+  parameters.emplace_back("customProviderId", ProviderText(provider));
+  return parameters;
+}
+
+Routine ReadHeight(Routine reading) {
+  const auto task = AsTask<ValueViewModel<float>>(std::move(reading));
+  co_yield task.Run();
+  co_yield task.Result().Data;
+}
+
+Routine ReadTileAddress(Routine sending) {
+  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+  co_yield task.Run();
+  const HttpResponsePtr response = task.Result();
+  const JsonDocument answer(response->Body);
+  co_yield answer.Root().Required("Value").AsText();
+}
+
+}  // namespace
+
+GeodataApiClient::GeodataApiClient(std::string apiDomain, SessionPtr executionContext)
+    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+
+Routine GeodataApiClient::GetTileData(const std::string& companySlug, const std::string& tileId, TileDataType dataType,
+                                      std::optional<Guid> customMapProvider, bool defaultQuality) const {
+  HttpRequest request = _client.Build({.Resource = API_TILE_DATA,
+                                       .Parameters = {{"companySlug", companySlug},
+                                                      {"tileId", tileId},
+                                                      {"dataType", ToText(dataType)},
+                                                      {"defaultQuality", defaultQuality ? "True" : "False"},
+                                                      {"customProviderId", ProviderText(customMapProvider)}},
+                                       .TimeoutSeconds = GET_TILE_DATA_TIMEOUT_REQUEST});
+  return ReadTileAddress(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(std::move(request), _client.Session()));
+}
+
+Routine GeodataApiClient::GetOrthometricHeightAtPoint(const std::string& companySlug, double latitude, double longitude,
+                                                      std::optional<Guid> customProviderId) const {
+  return GetHeight(ORTOMETRIC_ELEVATION_URL, PointParameters(companySlug, latitude, longitude, customProviderId));
+}
+
+Routine GeodataApiClient::GetEllipsoidalHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
+                                                      std::optional<Guid> customProviderId) const {
+  return GetHeight(ELLIPSOIDAL_ELEVATION_URL,
+                   PointParameters(companySlug, coordinate.Latitude, coordinate.Longitude, customProviderId));
+}
+
+Routine GeodataApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
+  return GetHeight(EGM2008_UNDULATION_URL, PointParameters(coordinate.Latitude, coordinate.Longitude));
+}
+
+Routine GeodataApiClient::GetOSMBuldings(const std::string& companySlug, const std::string& tileId) const {
+  return ReadTileAddress(_client.Send(
+      {.Resource = API_OSM_BUILDINGS_URL, .Parameters = {{"companySlug", companySlug}, {"tileId", tileId}}}));
+}
+
+Routine GeodataApiClient::GetElevation(double latitude, double longitude) const {
+  return GetHeight(ELEVATION_URL, PointParameters(latitude, longitude));
+}
+
+Routine GeodataApiClient::GetCustomElevationTileData(const std::string& companySlug, const std::string& tileId,
+                                                     std::optional<Guid> customProviderId) const {
+  return GetHeight(
+      CUSTOM_ELEVATION_URL,
+      {{"companySlug", companySlug}, {"tileId", tileId}, {"customProviderId", ProviderText(customProviderId)}});
+}
+
+Routine GeodataApiClient::GetHeight(const char* resource, RestParameters parameters) const {
+  return ReadHeight(_client.Read<ValueViewModel<float>>(
+      {.Resource = resource, .Parameters = std::move(parameters), .TimeoutSeconds = TIMEOUT_REQUEST}));
+}
+
+}  // namespace plom

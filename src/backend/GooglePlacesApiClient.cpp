@@ -1,0 +1,39 @@
+#include "GooglePlacesApiClient.h"
+
+#include "AppSettings.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* FIND_PLACE_URL =
+    "/maps/api/place/findplacefromtext/{output}?input={input}&inputtype={inputtype}&fields={fields}&key={key}";
+
+// Names of the flags, the lowest first.
+constexpr std::array FIELD_NAMES{"formatted_address", "geometry", "icon",      "id",    "name", "permanently_closed",
+                                 "photos",            "place_id", "plus_code", "scope", "types"};
+
+std::string NamesOf(BasicOutputFields fields) {
+  std::vector<std::string> names;
+  for (std::size_t i = 0; i < FIELD_NAMES.size(); ++i)
+    if (static_cast<int>(fields) & 1 << i) names.push_back(FIELD_NAMES[i]);
+  return Join(names, ",");
+}
+
+}  // namespace
+
+GooglePlacesApiClient::GooglePlacesApiClient(std::string googleApiKey, SessionPtr executionContext)
+    : _client(AppSettings::Instance().PlacesServerUrl, std::move(executionContext), {{"key", googleApiKey}}) {
+  if (googleApiKey.empty()) throw std::invalid_argument("Value cannot be null: googleApiKey");
+}
+
+Routine GooglePlacesApiClient::FindPlace(const std::string& input, InputType inputType,
+                                         std::optional<BasicOutputFields> outputFields) const {
+  return _client.Read<PlaceViewModel>({.Resource = FIND_PLACE_URL,
+                                       .Parameters = {{"output", "json"},
+                                                      {"input", input},
+                                                      {"inputtype", ToLowerInvariant(ToText(inputType))},
+                                                      {"fields", outputFields ? NamesOf(*outputFields) : ""}},
+                                       .IsAuthorized = false});
+}
+
+}  // namespace plom

@@ -1,0 +1,39 @@
+#include "GoogleStreetViewApiClient.h"
+
+#include "AppSettings.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* IMAGERY_URL =
+    "/maps/api/streetview?location={latitude},{longitude}&size={size}&heading={heading}&pitch={pitch}&fov={fov}&key={key}";
+constexpr const char* METADATA_URL =
+    "/maps/api/streetview/metadata?location={latitude},{longitude}&key={key}&radius=10";
+
+}  // namespace
+
+GoogleStreetViewApiClient::GoogleStreetViewApiClient(std::string googleApiKey, SessionPtr executionContext)
+    : _client(AppSettings::Instance().PlacesServerUrl, std::move(executionContext), {{"key", googleApiKey}}) {
+  if (googleApiKey.empty()) throw std::invalid_argument("Value cannot be null: googleApiKey");
+}
+
+Routine GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width, int height,
+                                                        double heading, double pitch, double fov) const {
+  return _client.ReadBytes({.Resource = IMAGERY_URL,
+                                 .Parameters = {{"latitude", NumberText(latitude)},
+                                                {"longitude", NumberText(longitude)},
+                                                {"size", Format("{0}x{1}", width, height)},
+                                                {"heading", NumberText(heading)},
+                                                {"pitch", NumberText(pitch)},
+                                                {"fov", NumberText(fov)}},
+                                 .IsAuthorized = false});
+}
+
+Routine GoogleStreetViewApiClient::GetStreetViewImageryMetadata(double latitude, double longitude) const {
+  return _client.Read<ImageMetadataViewModel>(
+      {.Resource = METADATA_URL,
+       .Parameters = {{"latitude", NumberText(latitude)}, {"longitude", NumberText(longitude)}},
+       .IsAuthorized = false});
+}
+
+}  // namespace plom

@@ -1,0 +1,20 @@
+#include "HttpEventPublisher.h"
+
+#include "Constants.h"
+
+namespace plom {
+
+HttpEventPublisher::HttpEventPublisher(Component& host, std::string backendServerUrl, SessionPtr executionContext)
+    : _host(&host),
+      _client(std::move(backendServerUrl), std::move(executionContext),
+              {{"api-version", std::string(Constants::API_VERSION)}}) {}
+
+void HttpEventPublisher::SendEvent(const TelemetryEvent& event) {
+  const auto sending = AsTask(_client.Send({.Method = "POST",
+                                            .Resource = "/api/telemetry?api-version={api-version}",
+                                            .Body = ToJson(event),
+                                            .IsAuthorized = false}));
+  RunCoroutine(sending, *_host);  // a failure is only logged
+}
+
+}  // namespace plom

@@ -1,0 +1,251 @@
+#include "HttpExchange.h"
+
+#include "AppSettings.h"
+#include "EngineLog.h"
+#include "IdentityApiClient.h"
+#include "LogManager.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* AUTHORIZATION_HEADER = "Authorization";
+constexpr const char* SHARED_LINK_TOKEN_HEADER = "x-shared-link-token";
+constexpr const char* SESSION_ID_HEADER = "DranokSessionId";
+constexpr const char* IDENTITY_PROPERTY = "IdentityData";
+constexpr const char* KEY_PARAMETER = "key";  // of public services; never logged
+constexpr int UNAUTHORIZED = 401;
+
+// "?a=1&key=secret&b=2" without the key.
+std::string WithoutKey(std::string_view query) {
+  if (query.empty()) return {};
+  std::vector<std::string> parameters = Split(query.substr(1), '&');
+  std::erase_if(parameters, [](const std::string& parameter) {
+    return EqualsIgnoreCase(parameter.substr(0, parameter.find('=')), KEY_PARAMETER);
+  });
+  return parameters.empty() ? std::string() : "?" + Join(parameters, "&");
+}
+
+std::string CapitalizedMethod(const std::string& method) { return method.substr(0, 1) + ToLowerInvariant(method.substr(1)); }
+
+HttpExchange::Summary Summarize(const HttpRequest& request) {
+  const std::string_view url = request.Url;
+  const std::string_view address = url.substr(0, url.find('?'));
+  return {CapitalizedMethod(request.Method), std::string(address), WithoutKey(url.substr(address.size()))};
+}
+
+std::string PathOf(const std::string& address) {
+  const auto host = address.find("://");
+  const auto path = address.find('/', host == std::string::npos ? 0 : host + 3);
+  return path == std::string::npos ? "/" : address.substr(path);
+}
+
+std::string ReasonOfMissingAnswer(const HttpResponse& response) {
+  switch (response.End) {
+    case HttpEnd::Cancelled: return "Request Aborted!";
+    case HttpEnd::ConnectionTimedOut: return "Connection Timed Out!";
+    case HttpEnd::TimedOut: return "Processing the request Timed Out!";
+    default: return response.Error;
+  }
+}
+
+}  // namespace
+
+std::string StatusText(int status) {
+  static const std::map<int, const char*> TEXTS{
+      {200, "OK"},           {201, "Created"},             {202, "Accepted"},           {204, "No Content"},
+      {304, "Not Modified"}, {400, "Bad Request"},         {401, "Unauthorized"},       {403, "Forbidden"},
+      {404, "Not Found"},    {405, "Method Not Allowed"},  {408, "Request Timeout"},    {409, "Conflict"},
+      {410, "Gone"},         {413, "Payload Too Large"},   {415, "Unsupported Media Type"},
+      {422, "Unprocessable Entity"}, {429, "Too Many Requests"}, {500, "Internal Server Error"},
+      {501, "Not Implemented"}, {502, "Bad Gateway"},      {503, "Service Unavailable"}, {504, "Gateway Timeout"}};
+  const auto text = TEXTS.find(status);
+  return text == TEXTS.end() ? std::to_string(status) : text->second;
+}
+
+bool IsSuccessStatus(int status) { return (status >= 200 && status < 300) || status == 304; }
+
+HttpExchange::HttpExchange(HttpRequest request, SessionPtr session)
+    : _request(std::move(request)), _session(std::move(session)), _dialect(Dialect::Http), _summary(Summarize(_request)) {
+  if (!_session) throw std::invalid_argument("Value cannot be null: executionContext");
+}
+
+HttpExchange::HttpExchange(HttpRequest request, SessionPtr session, Summary summary)
+    : _request(std::move(request)), _session(std::move(session)), _dialect(Dialect::Rest), _summary(std::move(summary)) {}
+
+Routine HttpExchange::Send() { return SendLogged(shared_from_this()); }
+Async<HttpResponsePtr> HttpExchange::SendAsync(std::stop_token stop) {
+  return SendLoggedAsync(shared_from_this(), std::move(stop));
+}
+
+Routine HttpExchange::SendLogged(Ptr exchange) {
+  const std::string name = exchange->_dialect == Dialect::Rest ? "Rest" : "Http";
+  const LogPtr log = LogManager::GetLogger(name + "CoroutineFactory");
+  exchange->Trace(*log, name + " request start.");
+  std::exception_ptr failure;
+  try {
+    if (exchange->IsAuthorized)
+      co_yield SendAuthorized(exchange);
+    else
+      co_yield SendWithRetries(exchange);
+  } catch (...) {
+    failure = std::current_exception();
+    exchange->LogFailure(failure);
+  }
+  exchange->Trace(*log, name + " request end.");
+  if (failure) std::rethrow_exception(failure);
+}
+
+Routine HttpExchange::SendAuthorized(Ptr exchange) {
+  const IdentityPtr identity = exchange->RequireIdentity();
+  exchange->SetIdentityHeaders(*identity);
+  try {
+    co_yield SendWithRetries(exchange);
+    co_return;
+  } catch (const RequestFailure& failure) {
+    if (failure.Status() != UNAUTHORIZED) throw;
+  }
+
+  const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
+  const auto refreshing =
+      AsTask<IdentityPtr>(identityClient.RefreshAccessToken(identity->RefreshToken, identity->SharedLinkToken));
+  co_yield refreshing.Run();
+  exchange->StoreRenewedIdentity(refreshing.Result());
+  co_yield SendWithRetries(exchange);
+}
+
+Routine HttpExchange::SendWithRetries(Ptr exchange) {
+  for (int retriesLeft = exchange->Retries;; --retriesLeft) {
+    try {
+      co_yield SendOnce(exchange);
+      co_return;
+    } catch (const RequestFailure&) {
+      if (retriesLeft == 0) throw;
+    }
+  }
+}
+
+Routine HttpExchange::SendOnce(Ptr exchange) {
+  exchange->_response = nullptr;
+  exchange->SetSessionHeader();
+  const auto call = SendHttp(exchange->_request);
+  const double deadline = CurrentClock().MonotonicSeconds() + AsyncDecorator<HttpResponsePtr>::DEFAULT_TIMEOUT_SECONDS;
+  const Until isOver{[call, deadline] { return call->IsDone() || CurrentClock().MonotonicSeconds() > deadline; }};
+  co_yield isOver;
+  if (!call->IsDone()) throw RequestFailure(ErrorReason("Async action timeout."), nullptr);
+
+  const HttpResponse& response = call->Response();
+  if (response.End == HttpEnd::Answered) exchange->_response = HttpResponsePtr(call, &response);
+  if (response.End != HttpEnd::Answered || !exchange->IsSuccess(response.Status))
+    throw RequestFailure(ErrorReason(exchange->ReasonOfFailure(response)), exchange->_response);
+}
+
+Async<HttpResponsePtr> HttpExchange::SendLoggedAsync(Ptr exchange, std::stop_token stop) {
+  const LogPtr log = LogManager::GetLogger("HttpTaskFactory");
+  try {
+    exchange->Trace(*log, "Http request start.");
+    HttpResponsePtr response;
+    if (exchange->IsAuthorized)
+      response = co_await SendAuthorizedAsync(exchange, stop);
+    else
+      response = co_await SendOnceAsync(exchange, stop);
+    exchange->Trace(*log, "Http request end.");
+    co_return response;
+  } catch (const OperationCancelled&) {
+    log->LogTrace("Task was cancelled");
+    exchange->LogFailure(std::current_exception());
+    throw;
+  } catch (...) {
+    exchange->LogFailure(std::current_exception());
+    throw;
+  }
+}
+
+Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop_token stop) {
+  const IdentityPtr identity = exchange->RequireIdentity();
+  exchange->SetIdentityHeaders(*identity);
+  const HttpResponsePtr response = co_await SendOnceAsync(exchange, stop);
+  if (response->Status != UNAUTHORIZED) co_return response;
+
+  const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
+  const IdentityPtr renewed =
+      co_await identityClient.RefreshAccessTokenAsync(identity->RefreshToken, identity->SharedLinkToken, stop);
+  exchange->StoreRenewedIdentity(renewed);
+  co_return co_await SendOnceAsync(exchange, stop);
+}
+
+Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token stop) {
+  exchange->_response = nullptr;
+  exchange->SetSessionHeader();
+  const auto call = SendHttp(exchange->_request);
+  const std::stop_callback cancelling(stop, [call] { call->Cancel(); });
+  co_await Done(call);
+
+  const HttpResponse& response = call->Response();
+  if (response.End == HttpEnd::Cancelled) throw OperationCancelled();
+  if (response.End == HttpEnd::Failed) throw std::runtime_error("Request Finished with Error! " + response.Error);
+  if (response.End != HttpEnd::Answered) throw std::runtime_error(ReasonOfMissingAnswer(response));
+  exchange->_response = HttpResponsePtr(call, &response);
+  co_return exchange->_response;
+}
+
+IdentityPtr HttpExchange::RequireIdentity() const {
+  const auto identity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  if (!identity)
+    throw std::logic_error(_dialect == Dialect::Rest
+                               ? "User should be authenticated in ourder to make authorized request."
+                               : "User should be authenticated in order to make authorized request.");
+  if (identity->RefreshToken.empty()) throw std::logic_error("Authenticated user doesn't have refresh token.");
+  return identity;
+}
+
+void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
+  SetHeader(AUTHORIZATION_HEADER, "bearer " + identity.AccessToken);
+  if (!identity.SharedLinkToken.empty()) SetHeader(SHARED_LINK_TOKEN_HEADER, identity.SharedLinkToken);
+}
+
+void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
+  if (!identity) throw std::runtime_error("The identity service answered no new access token.");
+  _session->SetProperty(IDENTITY_PROPERTY, identity);
+  SetHeader(AUTHORIZATION_HEADER, "bearer " + identity->AccessToken);
+}
+
+void HttpExchange::SetSessionHeader() { SetHeader(SESSION_ID_HEADER, _session->GetProperty<Guid>("SessionId").Text()); }
+
+void HttpExchange::SetHeader(std::string_view name, std::string value) {
+  std::erase_if(_request.Headers, [&](const auto& header) { return EqualsIgnoreCase(header.first, name); });
+  _request.Headers.emplace_back(name, std::move(value));
+}
+
+bool HttpExchange::IsSuccess(int status) const {
+  return _dialect == Dialect::Http ? IsSuccessStatus(status) : status == 200 || status == 201 || status == 204;
+}
+
+std::string HttpExchange::ReasonOfFailure(const HttpResponse& response) const {
+  if (response.End != HttpEnd::Answered)
+    return _dialect == Dialect::Rest ? response.Error : ReasonOfMissingAnswer(response);
+  const std::string status = std::to_string(response.Status);
+  const std::string& body = HasSecretAnswer ? status : response.Body;
+  if (_dialect == Dialect::Rest) return body;
+  return Format("Request finished Successfully, but the server sent an error. Status Code: {0}-{1} Message: {2}", status,
+                StatusText(response.Status), body);
+}
+
+void HttpExchange::Trace(ILog& log, std::string_view message) const {
+  log.LogTraceFormat("Message = {0}, Method = {1}, Url = {2}, Parameters = {3}", message, _summary.Method,
+                     _dialect == Dialect::Http ? PathOf(_summary.Address) : _summary.Address, _summary.Parameters);
+}
+
+void HttpExchange::LogFailure(const std::exception_ptr& failure) const {
+  const bool isRest = _dialect == Dialect::Rest;
+  const int status = _response ? _response->Status : 0;
+  const std::string statusText = isRest ? StatusText(status) : _response ? std::to_string(status) : "";
+  const std::string body = !_response ? "" : HasSecretAnswer ? std::to_string(status) : _response->Body;
+  WriteLog(LogKind::Error,
+           Format("{{ Mesage = {0}, HttpStatusCode = {1}, ResponseContent = {2}, ExceptionMessage = {3}, "
+                  "ExceptionDetails = {4}, {5} = {6}, Url = {7}, Parameters = {8} }}",
+                  isRest ? "Rest request failed." : "Http request failed.", statusText, body, MessageOf(failure),
+                  DescribeException(failure), isRest ? "Method" : "MethodType", _summary.Method,
+                  isRest ? _summary.Address : _summary.Address + _summary.Parameters, _summary.Parameters));
+}
+
+}  // namespace plom

@@ -1,0 +1,96 @@
+#include "IdentityApiClient.h"
+
+#include "AppSettings.h"
+#include "HttpTaskFactory.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* REFRESH_ACCESS_TOKEN_URL = "api/identity/refreshaccesstoken";
+constexpr const char* SIGN_IN_DEVICE_URL = "api/identity/signindevice";
+constexpr const char* SIGN_IN_BY_SHARED_LINK_URL = "api/identity/signinsharedlink";
+constexpr const char* SIGN_IN_SUPER_DEVICE_URL = "api/identity/signinsuperdevice";
+constexpr const char* SIGN_IN_SUPER_DEVICE_BY_DEVICE_ID = "api/identity/signinsuperdevicebydeviceid";
+
+struct DeviceSignIn {
+  std::string Token;
+  plom::DeviceType DeviceType{};
+  std::string DeviceId;
+  std::string DeviceName;
+};
+PLOM_DESCRIBE(DeviceSignIn, Token, DeviceType, DeviceId, DeviceName)
+
+struct SharedLinkSignIn {
+  std::string SharedLinkData;
+  plom::DeviceType DeviceType{};
+  std::string DeviceId;
+  std::string DeviceName;
+};
+PLOM_DESCRIBE(SharedLinkSignIn, SharedLinkData, DeviceType, DeviceId, DeviceName)
+
+struct TokenRefresh {
+  std::string Data;
+};
+PLOM_DESCRIBE(TokenRefresh, Data)
+
+HttpHeaders SharedLinkHeader(const std::string& sharedLinkToken) {
+  if (sharedLinkToken.empty()) return {};
+  return {{"x-shared-link-token", sharedLinkToken}};
+}
+
+Async<IdentityPtr> ReadRenewedIdentity(Async<HttpResponsePtr> refreshing) {
+  const HttpResponsePtr response = co_await refreshing;
+  if (!IsSuccessStatus(response->Status))
+    throw std::runtime_error(Format("Unable to refresh access token. Response: {0} {1}", response->Status,
+                                    StatusText(response->Status)));
+  co_return FromAnswer<IdentityPtr>(response->Body);
+}
+
+}  // namespace
+
+IdentityApiClient::IdentityApiClient(std::string apiDomain, SessionPtr executionContext)
+    : _client(std::move(apiDomain), std::move(executionContext)) {}
+
+Routine IdentityApiClient::SignInDeviceCoroutine(const std::string& secureLink, bool superDevice, DeviceType deviceType,
+                                                 const std::string& deviceId, const std::string& deviceName) const {
+  return Post(superDevice ? SIGN_IN_SUPER_DEVICE_URL : SIGN_IN_DEVICE_URL,
+              ToJson(DeviceSignIn{secureLink, deviceType, deviceId, deviceName}));
+}
+
+Routine IdentityApiClient::SignInBySharedLink(const std::string& sharedLinkData, DeviceType deviceType,
+                                              const std::string& deviceId, const std::string& deviceName) const {
+  return Post(SIGN_IN_BY_SHARED_LINK_URL, ToJson(SharedLinkSignIn{sharedLinkData, deviceType, deviceId, deviceName}));
+}
+
+Routine IdentityApiClient::SignInSuperDeviceByDeviceId(DeviceType deviceType, const std::string& deviceId,
+                                                       const std::string& deviceName) const {
+  const std::string& token = AppSettings::Instance().DeviceSignInToken;
+  return Post(SIGN_IN_SUPER_DEVICE_BY_DEVICE_ID, ToJson(DeviceSignIn{token, deviceType, deviceId, deviceName}));
+}
+
+Routine IdentityApiClient::RefreshAccessToken(const std::string& refreshToken, const std::string& sharedLinkToken) const {
+  return Post(REFRESH_ACCESS_TOKEN_URL, ToJson(TokenRefresh{refreshToken}), sharedLinkToken);
+}
+
+Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refreshToken, std::string sharedLinkToken,
+                                                              std::stop_token stop) const {
+  constexpr bool HAS_SECRET_ANSWER = true;
+  HttpRequest request = _client.Build({.Method = "POST",
+                                       .Resource = REFRESH_ACCESS_TOKEN_URL,
+                                       .Headers = SharedLinkHeader(sharedLinkToken),
+                                       .Body = ToJson(TokenRefresh{refreshToken}),
+                                       .TimeoutSeconds = HttpRequest().TimeoutSeconds});
+  return ReadRenewedIdentity(
+      HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_ANSWER));
+}
+
+Routine IdentityApiClient::Post(const char* resource, std::string body, const std::string& sharedLinkToken) const {
+  return _client.Read<IdentityPtr>({.Method = "POST",
+                                    .Resource = resource,
+                                    .Headers = SharedLinkHeader(sharedLinkToken),
+                                    .Body = std::move(body),
+                                    .IsAuthorized = false,
+                                    .HasSecretAnswer = true});
+}
+
+}  // namespace plom

@@ -1,0 +1,29 @@
+// Signs the device in and renews its access token.
+#pragma once
+
+#include "RestClient.h"
+
+namespace plom {
+
+// Every operation yields an IdentityPtr; none when the service answers nothing.
+class IdentityApiClient {
+ public:
+  IdentityApiClient(std::string apiDomain, SessionPtr executionContext);
+
+  Routine SignInDeviceCoroutine(const std::string& secureLink, bool superDevice, DeviceType deviceType,
+                                const std::string& deviceId, const std::string& deviceName) const;
+  Routine SignInBySharedLink(const std::string& sharedLinkData, DeviceType deviceType, const std::string& deviceId,
+                             const std::string& deviceName) const;
+  Routine SignInSuperDeviceByDeviceId(DeviceType deviceType, const std::string& deviceId,
+                                      const std::string& deviceName) const;
+  Routine RefreshAccessToken(const std::string& refreshToken, const std::string& sharedLinkToken) const;
+  Async<IdentityPtr> RefreshAccessTokenAsync(std::string refreshToken, std::string sharedLinkToken,
+                                             std::stop_token stop) const;
+
+ private:
+  Routine Post(const char* resource, std::string body, const std::string& sharedLinkToken = {}) const;
+
+  RestClient _client;
+};
+
+}  // namespace plom

@@ -1,0 +1,30 @@
+// Heights from the backend's geodata and the elevation service, and terrain tiles from their compressed blobs.
+#pragma once
+
+#include "BingApiClient.h"
+#include "GeodataApiClient.h"
+#include "ILandscapeApiFacade.h"
+
+namespace plom {
+
+class LandscapeApiFacade : public ILandscapeApiFacade {
+ public:
+  LandscapeApiFacade(std::string bingApiKey, std::string backendServerUrl, SessionPtr executionContext);
+
+  Routine GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const override;
+  Routine GetOrthometricHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
+                                      std::optional<Guid> customElevationProvider) const override;
+  Routine GetEllipsoidalHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
+                                      std::optional<Guid> customElevationProvider) const override;
+  Routine GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude, double maxLongitude,
+                                  int gridSize, ElevationType elevationType) const override;
+  Routine GetTileData(const std::string& companySlug, TileDataType tileDataType,
+                      std::optional<Guid> customElevationProvider, const std::string& tileId) const override;
+
+ private:
+  BingApiClient _bingApiClient;
+  GeodataApiClient _geodataApiClient;
+  SessionPtr _session;
+};
+
+}  // namespace plom

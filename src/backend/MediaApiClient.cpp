@@ -1,0 +1,60 @@
+#include "MediaApiClient.h"
+
+#include "HttpCoroutineFactory.h"
+#include "HttpTaskFactory.h"
+
+namespace plom {
+namespace {
+
+constexpr double TIMEOUT_UPLOAD_VIDEO = 180;  // seconds
+constexpr const char* THUMBNAIL_IMAGE_PARAMETERS = "&width={0}&height={1}";
+constexpr const char* API_FILE_UPLOAD_URL = "/api/media/{type}";
+
+Async<std::string> ReadFileAddress(Async<HttpResponsePtr> uploading) {
+  const HttpResponsePtr response = co_await uploading;
+  if (!IsSuccessStatus(response->Status))
+    throw std::runtime_error(Format("Unable to reality capture video. Response: {0} {1}", response->Status,
+                                    StatusText(response->Status)));
+  co_return FromAnswer<std::string>(response->Body);
+}
+
+}  // namespace
+
+MediaApiClient::MediaApiClient(std::string apiDomain, SessionPtr executionContext)
+    : _client(std::move(apiDomain), std::move(executionContext)) {}
+
+Routine MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes, const std::string& type,
+                                   const std::string& fileContentType) const {
+  return _client.Read<std::string>({.Method = "POST",
+                                    .Resource = API_FILE_UPLOAD_URL,
+                                    .Parameters = {{"type", type}},
+                                    .Form = {{.Name = "file",
+                                              .FileName = fileName,
+                                              .ContentType = fileContentType,
+                                              .Content = std::move(fileBytes)}}});
+}
+
+Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string fileName, std::string filePath,
+                                                   std::string fileBytes, std::string mimeType,
+                                                   std::stop_token stop) const {
+  const std::string streamedFrom = fileBytes.empty() ? filePath : std::string();
+  HttpRequest request = _client.Build({.Method = "POST",
+                                       .Resource = API_FILE_UPLOAD_URL,
+                                       .Parameters = {{"type", type}},
+                                       .Form = {{.Name = fileName,
+                                                 .FileName = filePath,
+                                                 .ContentType = mimeType,
+                                                 .Content = std::move(fileBytes),
+                                                 .FilePath = streamedFrom}},
+                                       .TimeoutSeconds = TIMEOUT_UPLOAD_VIDEO});
+  return ReadFileAddress(
+      HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.Session(), std::move(stop)));
+}
+
+Routine MediaApiClient::GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const {
+  HttpRequest request;
+  request.Url = imageUrl + Format(THUMBNAIL_IMAGE_PARAMETERS, iconSizePixels, iconSizePixels);
+  return BytesOf(HttpCoroutineFactory::CreateRestCoroutine(std::move(request), _client.Session()));
+}
+
+}  // namespace plom

@@ -1,0 +1,213 @@
+#include "PlacemarkApiFacade.h"
+
+#include "LogManager.h"
+
+namespace plom {
+namespace {
+
+constexpr double CACHE_LIFE_SECONDS = 3000;
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<PlacemarkApiFacade>();
+  return *log;
+}
+
+std::string FormPlacemarkUniqueKey(const std::string& companySlug, const std::string& teamSlug,
+                                   const std::string& dataSourceSlug, const std::string& placemarkId) {
+  return companySlug + "-" + teamSlug + "-" + dataSourceSlug + "-" + placemarkId;
+}
+
+std::string KeyOf(const FeatureLayerAddress& layer, const std::string& placemarkId) {
+  return FormPlacemarkUniqueKey(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
+}
+
+// Brings a record in line with a geometry of the same kind.
+void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr& geometry) {
+  if (const auto* point = dynamic_cast<const PointDto*>(geometry.get())) {
+    const NewPosition& position = point->GeoCoordinate;
+    placemark.Latitude = position.Lat;
+    placemark.Longitude = position.Long;
+    placemark.Altitude = position.AltOrNull.value_or(0);
+    if (placemark.GeometryType == GeometryType::Point)
+      placemark.Geometry = std::make_shared<PointGeometry>(position.Lat, position.Long, position.AltOrNull);
+  } else if (const auto* line = dynamic_cast<const LineDto*>(geometry.get())) {
+    if (placemark.GeometryType == GeometryType::Line) placemark.Geometry = LineDto::ToLineGeometry(line->Points);
+  } else if (const auto* polygon = dynamic_cast<const PolygonDto*>(geometry.get())) {
+    if (placemark.GeometryType == GeometryType::Polygon)
+      placemark.Geometry = PolygonDto::ToPolygonGeometry(polygon->Points);
+  }
+}
+
+}  // namespace
+
+struct PlacemarkApiFacade::State {
+  struct Cached {
+    PlacemarkFullPtr Placemark;
+    double StoredAt;  // on the monotonic clock
+  };
+
+  State(const std::string& backendServerUrl, const SessionPtr& session)
+      : Companies(backendServerUrl, session), Operations(backendServerUrl, session), Creation(backendServerUrl, session) {}
+
+  void Store(const std::string& key, PlacemarkFullPtr placemark) {
+    Placemarks[key] = {std::move(placemark), CurrentClock().MonotonicSeconds()};
+  }
+  PlacemarkFullPtr FindFresh(const std::string& key) const {
+    const auto found = Placemarks.find(key);
+    const bool isFresh =
+        found != Placemarks.end() && CurrentClock().MonotonicSeconds() - found->second.StoredAt < CACHE_LIFE_SECONDS;
+    return isFresh ? found->second.Placemark : nullptr;
+  }
+
+  CompaniesApiClient Companies;
+  PlacemarkOperationsApi Operations;
+  DataCollectionApiClient Creation;
+  std::unordered_map<std::string, Cached> Placemarks;
+  std::unordered_map<std::string, TexturePtr> Images;  // by address
+
+  // The routines behind the facade's operations.
+  using Ptr = std::shared_ptr<State>;
+  static Routine Get(Ptr state, std::string key, Routine reading);
+  static Routine Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
+                        std::vector<KeyValue> descriptionData, JsonMap<std::string> dynamicProperties,
+                        PlacemarkFullPtr placemark, GeometryDtoPtr geometry);
+  static Routine Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
+                        JsonMap<std::string> dynamicProperties, Routine sending);
+  static Routine Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending);
+  static Routine Delete(Ptr state, std::string key, Routine sending);
+  static Routine LoadImage(Ptr state, std::string url);
+};
+
+PlacemarkApiFacade::PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext)
+    : _state(std::make_shared<State>(backendServerUrl, executionContext)) {}
+
+Routine PlacemarkApiFacade::GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
+                                         const std::string& dataSourceSlug, const std::string& placemarkId) const {
+  return State::Get(_state, FormPlacemarkUniqueKey(companySlug, teamSlug, dataSourceSlug, placemarkId),
+                    _state->Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId));
+}
+
+Routine PlacemarkApiFacade::State::Get(Ptr state, std::string key, Routine reading) {
+  if (PlacemarkFullPtr cached = state->FindFresh(key)) {
+    co_yield cached;
+    co_return;
+  }
+  state->Placemarks.erase(key);
+  const auto task = AsTask<PlacemarkFullPtr>(std::move(reading));
+  co_yield task.Run();
+  const PlacemarkFullPtr placemark = task.Result();
+  if (placemark) state->Store(key, placemark);
+  co_yield placemark;
+}
+
+Routine PlacemarkApiFacade::CreatePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId,
+                                            std::vector<KeyValue> descriptionData,
+                                            JsonMap<std::string> dynamicProperties, PlacemarkFullPtr placemark,
+                                            GeometryDtoPtr geometry) const {
+  return State::Create(_state, layer, placemarkId, std::move(descriptionData), std::move(dynamicProperties),
+                       std::move(placemark), std::move(geometry));
+}
+
+Routine PlacemarkApiFacade::State::Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
+                                          std::vector<KeyValue> descriptionData, JsonMap<std::string> dynamicProperties,
+                                          PlacemarkFullPtr placemark, GeometryDtoPtr geometry) {
+  std::vector<KeyValue> attributes;
+  for (const auto& [name, value] : dynamicProperties) attributes.push_back({name, value});
+  const auto creating = AsTask<ValueViewModel<std::string>>(
+      state->Creation.CreatePlacemark(layer, templateId, std::move(attributes), geometry));
+  co_yield creating.Run();
+  const ValueViewModel<std::string> created = creating.Result();
+
+  const std::string key = KeyOf(layer, created.Data);
+  if (state->Placemarks.contains(key)) {
+    Log().LogErrorFormat("Created placemark {0}, already in cache", created.Data);
+  } else {
+    placemark->Id = created.Data;
+    placemark->DescriptionData = std::move(descriptionData);
+    placemark->DynamicProperties = std::move(dynamicProperties);
+    placemark->CompanySlug = layer.CompanySlug;
+    placemark->DataSourceSlug = layer.DataSourceSlug;
+    UpdatePosition(*placemark, geometry);
+    // The caller goes on using its record for the next placemark.
+    auto copy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
+    copy->Geometry = CopyOf(placemark->Geometry);
+    state->Store(key, std::move(copy));
+    Log().LogInfoFormat("{0} add in cache", created.Data);
+  }
+  co_yield created;
+}
+
+Routine PlacemarkApiFacade::GetAttributesInfos(const FeatureLayerAddress& layer) const {
+  return _state->Operations.GetAttributesInfos(layer);
+}
+
+Routine PlacemarkApiFacade::UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,
+                                                      std::vector<KeyValue> descriptionData,
+                                                      JsonMap<std::string> dynamicProperties,
+                                                      std::vector<KeyValue> changedAttributes) const {
+  return State::Update(_state, KeyOf(layer, placemarkId), std::move(descriptionData), std::move(dynamicProperties),
+                       _state->Operations.UpdatePlacemarkAttributes(layer, placemarkId, std::move(changedAttributes)));
+}
+
+Routine PlacemarkApiFacade::State::Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
+                                          JsonMap<std::string> dynamicProperties, Routine sending) {
+  co_yield sending;
+  const auto cached = state->Placemarks.find(key);
+  if (cached == state->Placemarks.end()) co_return;
+  cached->second.Placemark->DescriptionData = std::move(descriptionData);
+  cached->second.Placemark->DynamicProperties = std::move(dynamicProperties);
+  cached->second.StoredAt = CurrentClock().MonotonicSeconds();
+}
+
+Routine PlacemarkApiFacade::EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId,
+                                         GeometryDtoPtr geometry) const {
+  return State::Edit(_state, KeyOf(layer, placemarkId), geometry,
+                     _state->Operations.EditPosition(layer, placemarkId, geometry));
+}
+
+Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending) {
+  const auto cached = state->Placemarks.find(key);
+  if (cached != state->Placemarks.end()) UpdatePosition(*cached->second.Placemark, geometry);
+  try {
+    co_yield sending;
+  } catch (...) {
+    state->Placemarks.erase(key);  // it shows a position that was not saved
+    throw;
+  }
+}
+
+Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const {
+  return State::Delete(_state, KeyOf(layer, placemarkId), _state->Operations.DeletePlacemark(layer, placemarkId));
+}
+
+Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending) {
+  state->Placemarks.erase(key);
+  co_yield sending;
+}
+
+Routine PlacemarkApiFacade::GetPlacemarkImage(const std::string& url) const { return State::LoadImage(_state, url); }
+
+Routine PlacemarkApiFacade::State::LoadImage(Ptr state, std::string url) {
+  if (const auto known = state->Images.find(url); known != state->Images.end()) {
+    const TexturePtr image = known->second;
+    co_yield image;
+    co_return;
+  }
+  HttpRequest request;
+  request.Url = url;
+  const auto call = SendHttp(std::move(request));
+  co_yield Operation(call);
+  const HttpResponse& response = call->Response();
+  if (!IsSuccessStatus(response.Status)) {
+    const std::string problem = response.Error.empty() ? StatusText(response.Status) : response.Error;
+    Log().LogError(problem);
+    throw std::runtime_error("The placemark's image cannot be loaded. " + problem);
+  }
+  const auto decoding = RunJob([call] { return DecodeImage(call->Response().Body); });
+  co_yield Operation(decoding);
+  const auto image = std::make_shared<Texture>(decoding->Result());
+  state->Images[url] = image;
+  co_yield TexturePtr(image);
+}
+
+}  // namespace plom

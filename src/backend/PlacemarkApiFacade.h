@@ -1,0 +1,42 @@
+// The scene's one way to full placemark records and to their editing. It keeps records for 50 minutes and images for good,
+// and the records in step with what is created, edited and deleted here.
+#pragma once
+
+#include "CompaniesApiClient.h"
+#include "Component.h"
+#include "PlacemarkOperationsApi.h"
+#include "Texture.h"
+
+namespace plom {
+
+using PlacemarkFullPtr = std::shared_ptr<PlacemarkFullDataViewModel>;
+
+class PlacemarkApiFacade : public Component {
+ public:
+  PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext);
+
+  // PlacemarkFullPtr: the kept record itself, so later edits show in it.
+  Routine GetPlacemark(const std::string& companySlug, const std::string& teamSlug, const std::string& dataSourceSlug,
+                       const std::string& placemarkId) const;
+
+  // ValueViewModel<std::string>: the new id. The given id is the template's; the record is brought up to date with what
+  // was created, and a copy of it is kept.
+  Routine CreatePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId,
+                          std::vector<KeyValue> descriptionData, JsonMap<std::string> dynamicProperties,
+                          PlacemarkFullPtr placemark, GeometryDtoPtr geometry) const;
+
+  Routine GetAttributesInfos(const FeatureLayerAddress& layer) const;  // JsonMap<AttributeInfoViewModel>
+  Routine UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,
+                                    std::vector<KeyValue> descriptionData, JsonMap<std::string> dynamicProperties,
+                                    std::vector<KeyValue> changedAttributes) const;
+  Routine EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId, GeometryDtoPtr geometry) const;
+  Routine DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
+
+  Routine GetPlacemarkImage(const std::string& url) const;  // TexturePtr
+
+ private:
+  struct State;  // shared with the routines under way
+  std::shared_ptr<State> _state;
+};
+
+}  // namespace plom

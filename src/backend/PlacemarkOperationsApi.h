@@ -1,0 +1,26 @@
+// Changes the attributes, the position or the existence of a placemark.
+#pragma once
+
+#include "DataCollectionApiClient.h"
+
+namespace plom {
+
+class PlacemarkOperationsApi {
+ public:
+  PlacemarkOperationsApi(std::string apiDomain, SessionPtr executionContext);
+
+  Routine GetAttributesInfos(const FeatureLayerAddress& layer) const;  // JsonMap<AttributeInfoViewModel>
+  Routine UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,
+                                    std::vector<KeyValue> attributeChanges) const;
+  Routine EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId,
+                       const GeometryDtoPtr& geometry) const;
+  Routine DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
+
+ private:
+  Routine Post(const char* resource, const FeatureLayerAddress& layer, const std::string& placemarkId, std::string body,
+               const std::vector<RequiredArgument>& alsoRequired = {}) const;
+
+  RestClient _client;
+};
+
+}  // namespace plom

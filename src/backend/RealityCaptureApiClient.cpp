@@ -1,0 +1,60 @@
+#include "RealityCaptureApiClient.h"
+
+#include "HttpTaskFactory.h"
+#include "LogManager.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* API_LOAD_VIDEO_WTH_DATA_URL =
+    "/api/companies/{companySlug}/reality-captures/video?api-version={api-version}&teamSlug={teamSlug}";
+constexpr const char* API_LOAD_MODEL_URL =
+    "/api/companies/{companySlug}/reality-captures/lidar?api-version={api-version}&teamSlug={teamSlug}";
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<RealityCaptureApiClient>();
+  return *log;
+}
+
+RestRequest Registration(const char* resource, const std::string& companySlug, const std::string& teamSlug,
+                         std::string body) {
+  return {.Method = "POST",
+          .Resource = resource,
+          .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
+          .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
+          .Body = std::move(body),
+          .TimeoutSeconds = HttpRequest().TimeoutSeconds};
+}
+
+// A coroutine, so that a missing argument fails the task and not the call.
+Async<HttpResponsePtr> Register(RestClient client, RestRequest registration, std::stop_token stop) {
+  HttpRequest request = client.Build(std::move(registration));
+  co_return co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), client.Session(), std::move(stop));
+}
+
+}  // namespace
+
+RealityCaptureApiClient::RealityCaptureApiClient(std::string apiDomain, SessionPtr executionContext)
+    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+
+Async<HttpResponsePtr> RealityCaptureApiClient::CreateRealityCaptureVideoAsync(std::string companySlug,
+                                                                               std::string teamSlug,
+                                                                               RealityCaptureVideoCreateViewModel video,
+                                                                               std::stop_token stop) const {
+  return Register(_client, Registration(API_LOAD_VIDEO_WTH_DATA_URL, companySlug, teamSlug, ToJson(video)),
+                  std::move(stop));
+}
+
+Async<HttpResponsePtr> RealityCaptureApiClient::CreateRealityCaptureModelAsync(std::string companySlug,
+                                                                               std::string teamSlug,
+                                                                               RealityCaptureModelCreateViewModel model,
+                                                                               std::stop_token stop) const {
+  return Register(_client, Registration(API_LOAD_MODEL_URL, companySlug, teamSlug, ToJson(model)), std::move(stop));
+}
+
+Routine RealityCaptureApiClient::CreateRealityCapture(const std::string& companySlug, const std::string& teamSlug,
+                                                      const RealityCaptureVideoCreateViewModel& video) const {
+  return _client.Send(Registration(API_LOAD_VIDEO_WTH_DATA_URL, companySlug, teamSlug, ToJson(video)));
+}
+
+}  // namespace plom

@@ -1,0 +1,72 @@
+#include "RestClient.h"
+
+#include "Constants.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view KEY_PARAMETER = "key";  // of public services; never logged
+
+std::string DescribeForLog(const RestParameters& parameters) {
+  std::vector<std::string> texts;
+  for (const auto& [name, value] : parameters)
+    if (name != KEY_PARAMETER) texts.push_back(name + "=" + value);
+  return Join(texts, ", ");
+}
+
+}  // namespace
+
+Routine BytesOf(Routine sending) {
+  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+  co_yield task.Run();
+  co_yield task.Result()->Body;
+}
+
+RestClient::RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults)
+    : _baseAddress(std::move(baseAddress)), _session(std::move(executionContext)), _defaults(std::move(defaults)) {
+  if (_baseAddress.empty()) throw std::invalid_argument("Value cannot be null: apiDomain");
+  if (!_session) throw std::invalid_argument("Value cannot be null: executionContext");
+  while (_baseAddress.ends_with('/')) _baseAddress.pop_back();
+}
+
+Routine RestClient::SendAndYield(RestClient client, RestRequest request) {
+  const auto exchange = client.Prepare(std::move(request));
+  co_yield exchange->Send();
+  co_yield exchange->Response();
+}
+
+std::shared_ptr<HttpExchange> RestClient::Prepare(RestRequest request) const {
+  HttpExchange::Summary summary{request.Method, request.Resource, DescribeForLog(request.Parameters)};
+  const bool isAuthorized = request.IsAuthorized;
+  const bool hasSecretAnswer = request.HasSecretAnswer;
+  auto exchange = std::make_shared<HttpExchange>(Build(std::move(request)), _session, std::move(summary));
+  exchange->IsAuthorized = isAuthorized;
+  exchange->HasSecretAnswer = hasSecretAnswer;
+  return exchange;
+}
+
+HttpRequest RestClient::Build(RestRequest request) const {
+  for (const RequiredArgument& argument : request.Required)
+    if (argument.IsMissing) throw std::invalid_argument(argument.Problem);
+
+  RestParameters parameters = std::move(request.Parameters);
+  parameters.insert(parameters.end(), _defaults.begin(), _defaults.end());
+  HttpRequest built;
+  built.Method = std::move(request.Method);
+  built.Url = _baseAddress + (request.Resource.starts_with('/') ? "" : "/") + FillUrlTemplate(request.Resource, parameters);
+  built.Headers = std::move(request.Headers);
+  if (!request.Body.empty()) built.Headers.emplace_back("Content-Type", "application/json");
+  built.Body = std::move(request.Body);
+  built.Form = std::move(request.Form);
+  built.TimeoutSeconds = request.TimeoutSeconds;
+  built.ConnectTimeoutSeconds = 0;
+  return built;
+}
+
+RestParameters BackendVersion(ILog& log) {
+  const std::string version(Constants::API_VERSION);
+  log.LogInfoFormat("Next api-version is used: {0}", version);
+  return {{"api-version", version}};
+}
+
+}  // namespace plom

@@ -1,0 +1,96 @@
+// Calls one service: addresses with placeholders, JSON bodies, answers as records.
+//
+//   Routine TagsApiClient::RemoveTag(…) const {
+//     return _client.Send({.Method = "DELETE", .Resource = "/tags/{tagId}", .Parameters = {{"tagId", tagId.Text()}}});
+//   }
+#pragma once
+
+#include "HttpExchange.h"
+#include "Json.h"
+
+namespace plom {
+
+// An argument that a call cannot do without: a text, list, Guid or pointer.
+struct RequiredArgument {
+  template <class T>
+  RequiredArgument(const std::string& name, const T& value) : RequiredArgument(name, value, "Value cannot be null: " + name) {}
+  template <class T>
+  RequiredArgument(const std::string&, const T& value, std::string problem) : Problem(std::move(problem)) {
+    if constexpr (requires { value.empty(); })
+      IsMissing = value.empty();
+    else if constexpr (requires { value.IsEmpty(); })
+      IsMissing = value.IsEmpty();
+    else
+      IsMissing = !value;
+  }
+
+  std::string Problem;
+  bool IsMissing = false;
+};
+
+using RestParameters = std::vector<std::pair<std::string, std::string>>;
+
+struct RestRequest {
+  std::string Method = "GET";
+  std::string Resource;                    // relative to the service's address
+  std::vector<RequiredArgument> Required;  // the first that is missing fails the routine before anything is sent
+  RestParameters Parameters;               // values for the {placeholders}, percent-encoded there
+  HttpHeaders Headers;
+  std::string Body;                        // JSON
+  std::vector<HttpFormPart> Form;
+  double TimeoutSeconds = 0;               // 0: none but the 1200 s that every request has
+  bool IsAuthorized = true;
+  bool HasSecretAnswer = false;            // neither log nor error messages quote it
+};
+
+// Reads an answer's JSON; nothing at all counts as null.
+template <class T>
+T FromAnswer(const std::string& body) {
+  return body.empty() ? FromJson<T>("null") : FromJson<T>(body);
+}
+
+// The bytes (std::string) of the answer that the routine brings.
+Routine BytesOf(Routine sending);
+
+class RestClient {
+ public:
+  // The defaults stand for parameters that a request does not give. A missing address or session is an std::invalid_argument.
+  RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults = {});
+
+  // The answer (HttpResponsePtr) as the last value; throws RequestFailure unless its status is 200, 201 or 204.
+  Routine Send(RestRequest request) const { return SendAndYield(*this, std::move(request)); }
+
+  // The same, with the record of type T in the answer's JSON as the last value.
+  template <class T>
+  Routine Read(RestRequest request) const {
+    return SendAndRead<T>(*this, std::move(request));
+  }
+
+  // The same, with the answer's bytes (std::string) as the last value.
+  Routine ReadBytes(RestRequest request) const { return BytesOf(Send(std::move(request))); }
+
+  // The same request for HttpCoroutineFactory and HttpTaskFactory.
+  HttpRequest Build(RestRequest request) const;
+
+  const SessionPtr& Session() const { return _session; }
+
+ private:
+  // By value: the client may be gone before its requests end.
+  static Routine SendAndYield(RestClient client, RestRequest request);
+  template <class T>
+  static Routine SendAndRead(RestClient client, RestRequest request) {
+    const auto exchange = client.Prepare(std::move(request));
+    co_yield exchange->Send();
+    co_yield FromAnswer<T>(exchange->Response()->Body);
+  }
+  std::shared_ptr<HttpExchange> Prepare(RestRequest request) const;
+
+  std::string _baseAddress;
+  SessionPtr _session;
+  RestParameters _defaults;
+};
+
+// The parameters that clients of the backend have in common; logs the version.
+RestParameters BackendVersion(ILog& log);
+
+}  // namespace plom

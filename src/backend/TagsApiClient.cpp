@@ -1,0 +1,78 @@
+#include "TagsApiClient.h"
+
+#include "LogManager.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* API_TAG_CREATE_URL =
+    "/api/companies/{companySlug}/teams/{teamSlug}/tags?api-version={api-version}";
+constexpr const char* API_TAGS_GET_IN_RADIUS_URL =
+    "/api/companies/{companySlug}/teams/{teamSlug}/tags/inradius?api-version={api-version}&latitude={latitude}"
+    "&longitude={longitude}&radiusInMeters={radiusInMeters}";
+constexpr const char* API_TAG_URL =
+    "/api/companies/{companySlug}/teams/{teamSlug}/tags/{tagId}?api-version={api-version}";
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<TagsApiClient>();
+  return *log;
+}
+
+std::vector<RequiredArgument> Slugs(const std::string& companySlug, const std::string& teamSlug) {
+  return {{"companySlug", companySlug}, {"companySlug", teamSlug}};
+}
+
+std::string BodyOf(const TagsApiClient::Tag& tag) {
+  TagCreateViewModel body(tag.LinkedObject);
+  body.GeoLocation = tag.Location;
+  body.CreatorDevice = tag.DeviceId;
+  body.Type = tag.Type;
+  body.Comment = TextOrNull(tag.Comment);
+  body.Photo = TextOrNull(tag.PhotoUrl);
+  body.Recording = TextOrNull(tag.RecordingUrl);
+  return ToJson(body);
+}
+
+}  // namespace
+
+TagsApiClient::TagsApiClient(std::string apiDomain, SessionPtr executionContext)
+    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+
+Routine TagsApiClient::GetTagsInRadius(const std::string& companySlug, const std::string& teamSlug,
+                                       const GeoCoordinate& location, int radiusInMeters) const {
+  return _client.Read<std::vector<TagViewModel>>({.Resource = API_TAGS_GET_IN_RADIUS_URL,
+                                                  .Required = Slugs(companySlug, teamSlug),
+                                                  .Parameters = {{"companySlug", companySlug},
+                                                                 {"teamSlug", teamSlug},
+                                                                 {"latitude", NumberText(location.Latitude)},
+                                                                 {"longitude", NumberText(location.Longitude)},
+                                                                 {"radiusInMeters", std::to_string(radiusInMeters)}}});
+}
+
+Routine TagsApiClient::CreateTag(const std::string& companySlug, const std::string& teamSlug, const Tag& tag) const {
+  return _client.Read<TagViewModel>({.Method = "POST",
+                                     .Resource = API_TAG_CREATE_URL,
+                                     .Required = Slugs(companySlug, teamSlug),
+                                     .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
+                                     .Body = BodyOf(tag)});
+}
+
+Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
+                                 const Tag& tag) const {
+  return _client.Send(
+      {.Method = "PUT",
+       .Resource = API_TAG_URL,
+       .Required = Slugs(companySlug, teamSlug),
+       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
+       .Body = BodyOf(tag)});
+}
+
+Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const {
+  return _client.Send(
+      {.Method = "DELETE",
+       .Resource = API_TAG_URL,
+       .Required = Slugs(companySlug, teamSlug),
+       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}}});
+}
+
+}  // namespace plom

@@ -1,0 +1,33 @@
+// Tags that users leave in the field.
+#pragma once
+
+#include "RestClient.h"
+#include "Tags.h"
+
+namespace plom {
+
+class TagsApiClient {
+ public:
+  TagsApiClient(std::string apiDomain, SessionPtr executionContext);
+
+  struct Tag {
+    std::string DeviceId;
+    GeoCoordinate Location;
+    TagType Type{};
+    PlacemarkPtr LinkedObject;  // or none
+    std::string Comment;
+    std::string PhotoUrl;  // addresses of uploaded files; empty for none
+    std::string RecordingUrl;
+  };
+
+  Routine GetTagsInRadius(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& location,
+                          int radiusInMeters) const;  // std::vector<TagViewModel>
+  Routine CreateTag(const std::string& companySlug, const std::string& teamSlug, const Tag& tag) const;  // TagViewModel
+  Routine UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId, const Tag& tag) const;
+  Routine RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const;
+
+ private:
+  RestClient _client;
+};
+
+}  // namespace plom

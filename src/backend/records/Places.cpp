@@ -1,0 +1,14 @@
+#include "Places.h"
+
+#include "Culture.h"
+
+namespace plom {
+
+std::string CandidateViewModel::GetReadableIdentificator() const {
+  constexpr int MOST_DECIMALS = 12;
+  if (!FormattedAddress.empty()) return FormattedAddress;
+  return NumberForUser(Geometry.Location.Latitude, 0, MOST_DECIMALS) + ", " +
+         NumberForUser(Geometry.Location.Longitude, 0, MOST_DECIMALS);
+}
+
+}  // namespace plom

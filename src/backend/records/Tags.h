@@ -1,0 +1,92 @@
+// Tags and notes that users leave in the field, each perhaps about a placemark.
+#pragma once
+
+#include "GeoCoordinateJson.h"
+#include "PlacemarkData.h"
+
+namespace plom {
+
+enum class TagType { Comment, Success, Warning, Critical };
+PLOM_DESCRIBE_ENUM(TagType, Comment, Success, Warning, Critical)
+
+struct GeoCoordinateViewModel {
+  double Latitude = 0;
+  double Longitude = 0;
+  double Altitude = 0;  // metres
+
+  // Always with an altitude. std::out_of_range beyond ±90° and ±180°.
+  GeoCoordinate ToGeoCoordinate() const { return {Latitude, Longitude, Altitude}; }
+};
+PLOM_DESCRIBE(GeoCoordinateViewModel, Latitude, Longitude, Altitude)
+
+// A tag as the backend keeps it.
+struct TagViewModel {
+  Guid Id;
+  UtcTime CreatedAtUtc{};
+  UtcTime LastUpdatedAtUtc{};
+  bool IsDeleted = false;
+  Guid CompanyId;
+  std::string TeamId;
+  std::string CreatorDevice;
+  std::string CreatorDeviceId;
+  GeoCoordinateViewModel GeoLocation;
+  TagType Type{};
+  std::string Comment;
+  std::string Photo;      // address of the image
+  std::string Recording;  // address of the sound
+  std::string ObjectId;   // of the linked placemark, as the next five
+  std::string ObjectType;  // its number
+  std::optional<Guid> LayerId;
+  std::string LayerName;
+  std::string DataSourceSlug;
+  std::optional<Guid> DataSourceId;
+};
+PLOM_DESCRIBE(TagViewModel, Id, CreatedAtUtc, LastUpdatedAtUtc, IsDeleted, CompanyId, TeamId, CreatorDevice,
+              CreatorDeviceId, GeoLocation, Type, Comment, Photo, Recording, ObjectId, ObjectType, LayerId, LayerName,
+              DataSourceSlug, DataSourceId)
+
+// What new tags and notes say about the placemark they belong to; everything absent without one.
+struct PlacemarkLink {
+  PlacemarkLink() = default;
+  explicit PlacemarkLink(const PlacemarkPtr& placemark);
+
+  std::optional<std::string> ObjectId;
+  std::optional<plom::ObjectType> ObjectType;
+  std::optional<Guid> LayerId;  // the feature layer's configuration
+  std::optional<std::string> LayerName;
+  std::optional<std::string> DataSourceSlug;
+  std::optional<Guid> DataSourceId;
+};
+
+struct TagCreateViewModel : PlacemarkLink {
+  using PlacemarkLink::PlacemarkLink;
+
+  GeoCoordinate GeoLocation;
+  std::string CreatorDevice;
+  TagType Type{};
+  std::optional<std::string> Comment;
+  std::optional<std::string> Photo;
+  std::optional<std::string> Recording;
+};
+PLOM_DESCRIBE(TagCreateViewModel, GeoLocation, CreatorDevice, Type, Comment, Photo, Recording, ObjectId, ObjectType,
+              LayerId, LayerName, DataSourceSlug, DataSourceId)
+
+struct NoteCreateViewModel : PlacemarkLink {
+  using PlacemarkLink::PlacemarkLink;
+
+  std::string Latitude;  // numbers as text, with a decimal point
+  std::string Longitude;
+  double Azimuth = 0;  // degrees
+  std::string DeviceId;
+  std::optional<std::string> Screenshot;    // addresses of uploaded files
+  std::optional<std::string> AudioMessage;
+  std::optional<std::string> TextMessage;
+  std::optional<std::string> VideoRecord;
+};
+PLOM_DESCRIBE(NoteCreateViewModel, Latitude, Longitude, Azimuth, DeviceId, Screenshot, AudioMessage, TextMessage,
+              VideoRecord, ObjectId, ObjectType, LayerId, LayerName, DataSourceSlug, DataSourceId)
+
+// Empty text is sent as null.
+std::optional<std::string> TextOrNull(std::string text);
+
+}  // namespace plom

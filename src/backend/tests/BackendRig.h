@@ -1,0 +1,160 @@
+// A backend that answers as a test tells it and remembers what it was asked.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <httplib.h>
+
+#include <mutex>
+#include <thread>
+
+#include "AppSettings.h"
+#include "Graphics.h"
+#include "HttpExchange.h"
+#include "LogManager.h"
+#include "TestRig.h"
+
+namespace plom {
+
+struct ServerAnswer {
+  int Status = 200;
+  std::string Body;
+};
+
+class AnsweringServer {
+ public:
+  using Answering = std::function<ServerAnswer(const httplib::Request&)>;
+
+  AnsweringServer() {
+    _server.new_task_queue = [] { return new httplib::ThreadPool(256); };
+    _server.set_keep_alive_timeout(1);
+    const auto handle = [this](const httplib::Request& request, httplib::Response& response) { Handle(request, response); };
+    _server.Get(".*", handle);
+    _server.Post(".*", handle);
+    _server.Put(".*", handle);
+    _server.Delete(".*", handle);
+    _port = _server.bind_to_any_port("127.0.0.1");
+    _thread = std::thread([this] { _server.listen_after_bind(); });
+    while (!_server.is_running()) std::this_thread::yield();
+  }
+  ~AnsweringServer() {
+    _server.stop();
+    _thread.join();
+  }
+
+  std::string Url() const { return "http://127.0.0.1:" + std::to_string(_port); }
+
+  void Answer(Answering answering) {
+    const std::lock_guard lock(_mutex);
+    _answering = std::move(answering);
+  }
+  void Answer(int status, std::string body = {}) {
+    Answer([=](const httplib::Request&) { return ServerAnswer{status, body}; });
+  }
+
+  // What came since the last call.
+  std::vector<httplib::Request> TakeRequests() {
+    const std::lock_guard lock(_mutex);
+    return std::exchange(_requests, {});
+  }
+
+ private:
+  void Handle(const httplib::Request& request, httplib::Response& response) {
+    Answering answering;
+    {
+      const std::lock_guard lock(_mutex);
+      _requests.push_back(request);
+      answering = _answering;
+    }
+    const ServerAnswer answer = answering(request);
+    response.status = answer.Status;
+    response.set_content(answer.Body, "application/json");
+  }
+
+  httplib::Server _server;
+  std::thread _thread;
+  int _port = 0;
+  std::mutex _mutex;
+  Answering _answering = [](const httplib::Request&) { return ServerAnswer(); };
+  std::vector<httplib::Request> _requests;
+};
+
+class TestSession : public IExecutionContext {
+ protected:
+  void Store(std::string_view name, std::any value) override { _properties.insert_or_assign(std::string(name), value); }
+  bool Find(std::string_view name, std::any& value) const override {
+    const auto found = _properties.find(std::string(name));
+    if (found != _properties.end()) value = found->second;
+    return found != _properties.end();
+  }
+
+ private:
+  std::map<std::string, std::any> _properties;
+};
+
+// Traces are always written, so that tests see what they give away.
+class TracingLogFactory : public ILogFactory {
+ public:
+  LogPtr GetLogger(std::string_view name) override { return std::make_shared<TracingLog>(std::string(name)); }
+
+ private:
+  class TracingLog : public CustomLog {
+   public:
+    using CustomLog::CustomLog;
+    void LogTrace(std::string_view message) override { LogInfo(message); }
+    bool IsTraceEnabled() const override { return true; }
+  };
+};
+
+class BackendTest : public ::testing::Test {
+ protected:
+  explicit BackendTest(double clockHoldSeconds = 2) : Rig(clockHoldSeconds) {
+    static const bool isLogInstalled = (LogManager::SetFactory(std::make_shared<TracingLogFactory>()), true);
+    (void)isLogInstalled;
+    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
+    AppSettings& settings = AppSettings::Instance();
+    for (std::string* url : {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.ElevationServerUrl,
+                             &settings.PlacesServerUrl, &settings.GeolocationServerUrl, &settings.CoverageTilesServerUrl})
+      *url = Server.Url();
+    Session->SetProperty("SessionId", Guid::New());
+    SignIn("old-token", "link-token");
+    struct HostComponent : Component {};
+    Host = &SceneObject::Create("Host")->Add<HostComponent>();
+  }
+  ~BackendTest() override { StopHttp(); }
+
+  void SignIn(const std::string& accessToken, const std::string& sharedLinkToken = {}) {
+    const auto identity = std::make_shared<IdentityViewModel>();
+    identity->AccessToken = accessToken;
+    identity->RefreshToken = "refresh-token";
+    identity->SharedLinkToken = sharedLinkToken;
+    Session->SetProperty("IdentityData", IdentityPtr(identity));
+  }
+
+  // Runs the frames until the routine has ended.
+  template <class T = void>
+  Task<T> Run(Routine routine) {
+    Task<T> task(std::move(routine));
+    RunCoroutine(task, *Host);
+    EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
+    return task;
+  }
+  template <class T>
+  T ResultOf(Routine routine) {
+    return Run<T>(std::move(routine)).Result();
+  }
+  // The message of the routine's failure; empty when there is none.
+  std::string FailureOf(Routine routine) { return MessageOf(Run(std::move(routine)).Exception()); }
+
+  template <class T>
+  const Async<T>& Finish(const Async<T>& operation) {
+    EXPECT_TRUE(Rig.RunUntil([&] { return operation.IsDone(); }));
+    return operation;
+  }
+
+  AnsweringServer Server;
+  TestRig Rig;
+  const SessionPtr Session = std::make_shared<TestSession>();
+  Ref<Component> Host;
+};
+
+}  // namespace plom

@@ -1,0 +1,305 @@
+// What each client sends, byte for byte, and what it makes of the answers.
+#include <Lerc_c_api.h>
+
+#include "ApiClient.h"
+#include "BackendRig.h"
+#include "BingApiClient.h"
+#include "CompaniesApiClient.h"
+#include "DataCollectionApiClient.h"
+#include "GeodataApiClient.h"
+#include "GooglePlacesApiClient.h"
+#include "GoogleStreetViewApiClient.h"
+#include "HttpEventPublisher.h"
+#include "IdentityApiClient.h"
+#include "LandscapeApiFacade.h"
+#include "LercDecode.h"
+#include "MediaApiClient.h"
+#include "PlacemarkOperationsApi.h"
+#include "RealityCaptureApiClient.h"
+#include "TagsApiClient.h"
+
+namespace plom {
+namespace {
+
+const Guid LAYER = *Guid::Parse("01234567-89ab-cdef-0123-456789abcdef");
+const FeatureLayerAddress ADDRESS{"acme", "north", "water", LAYER};
+
+PlacemarkPtr Valve() {
+  auto valve = std::make_shared<PlacemarkBaseDataViewModel>();
+  valve->Id = "v1";
+  valve->ObjectType = ObjectType::Point;
+  valve->LayerId = "not this one";
+  valve->FeatureLayerConfigurationId = LAYER;
+  valve->DataSourceSlug = "water";
+  valve->DataSourceId = LAYER;
+  return valve;
+}
+
+constexpr const char* NO_LINK =
+    R"("ObjectId":null,"ObjectType":null,"LayerId":null,"LayerName":null,"DataSourceSlug":null,"DataSourceId":null})";
+constexpr const char* VALVE_LINK =
+    R"("ObjectId":"v1","ObjectType":1,"LayerId":"01234567-89ab-cdef-0123-456789abcdef","LayerName":null,)"
+    R"("DataSourceSlug":"water","DataSourceId":"01234567-89ab-cdef-0123-456789abcdef"})";
+
+class ClientsTest : public BackendTest {};
+
+TEST_F(ClientsTest, SendWhatTheServicesExpect) {
+  const CompaniesApiClient companies(Server.Url(), Session);
+  const TagsApiClient tags(Server.Url(), Session);
+  const GeodataApiClient geodata(Server.Url(), Session);
+  const DataCollectionApiClient collection(Server.Url(), Session);
+  const PlacemarkOperationsApi operations(Server.Url(), Session);
+  const IdentityApiClient identity(Server.Url(), Session);
+  const BingApiClient elevation("k", Session);
+  const GooglePlacesApiClient places("k", Session);
+  const GoogleStreetViewApiClient streets("k", Session);
+  const ApiClient locations(Session);
+  const GeoCoordinate here(-33.5, 151.25, 7);
+  const auto point = std::make_shared<PointDto>(NewPosition{51.5, -0.12, {}}, PositionMetaInfo{});
+  PlacemarkSearchInBboxRequest box;
+  box.DisplayAtCalibration = true;
+  box.Count = 1000;
+  const std::string layer = "/companies/acme/teams/north/sources/water/layer/" + LAYER.Text();
+
+  const struct {
+    Routine Call;
+    std::string Request;
+    std::string Body;
+    bool IsAuthorized = true;
+  } cases[] = {
+      {identity.SignInDeviceCoroutine("link", false, DeviceType::Android, "d", "n"), "POST /api/identity/signindevice",
+       R"({"Token":"link","DeviceType":3,"DeviceId":"d","DeviceName":"n"})", false},
+      {identity.SignInDeviceCoroutine("link", true, DeviceType::Android, "d", "n"),
+       "POST /api/identity/signinsuperdevice", R"({"Token":"link","DeviceType":3,"DeviceId":"d","DeviceName":"n"})", false},
+      {identity.SignInSuperDeviceByDeviceId(DeviceType::Ios, "d", "n"), "POST /api/identity/signinsuperdevicebydeviceid",
+       R"({"Token":"sign-in-by-device-id","DeviceType":2,"DeviceId":"d","DeviceName":"n"})", false},
+      {identity.SignInBySharedLink("data", DeviceType::Android, "d", "n"), "POST /api/identity/signinsharedlink",
+       R"({"SharedLinkData":"data","DeviceType":3,"DeviceId":"d","DeviceName":"n"})", false},
+      {companies.GetCompanies(), "GET /api/companies?fields=&api-version=14.3", ""},
+      {companies.GetCompany("acme", "north"), "GET /api/companies/acme?fields=Layers&teamSlug=north&api-version=14.3", ""},
+      {companies.GetPlacemarksInRadiusDelayed("acme", "north", {.Latitude = 51.5, .RadiusInMeters = 100}),
+       "POST /api/companies/acme/teams/north/placemarks/inradius?api-version=14.3",
+       R"({"Latitude":51.5,"Longitude":0,"RadiusInMeters":100,"TypeFilter":null,"Layers":null,"Size":0,"IncludeSymbols":false})"},
+      {companies.GetPlacemarksInBBoxDelayed("acme", "north", box),
+       "POST /api/companies/acme/teams/north/placemarks/inbbox?api-version=14.3",
+       R"({"MinLatitude":0,"MinLongitude":0,"MaxLatitude":0,"MaxLongitude":0,"TypeFilter":null,"Layers":null,"Size":0,)"
+       R"("Count":1000,"DisplayAtCalibration":null,"IncludeSymbols":false})"},
+      {companies.GetPlacemark("a/../b", "north?", "wa ter", "id#1"),
+       "GET /api/companies/a%2F..%2Fb/teams/north%3F/datasources/wa%20ter/placemarks/id%231?api-version=14.3", ""},
+      {companies.CreateNote("acme", "north", {.Latitude = 51.5, .Longitude = -0.125, .Azimuth = 90, .DeviceId = "d", .TextMessage = "leak"}),
+       "POST /api/reports?companySlug=acme&teamSlug=north&api-version=14.3",
+       R"({"Latitude":"51.5","Longitude":"-0.125","Azimuth":90,"DeviceId":"d","Screenshot":null,"AudioMessage":null,)"
+       R"("TextMessage":"leak","VideoRecord":null,)" + std::string(NO_LINK)},
+      {companies.GetGnssDeviceAccuracy("R 10"), "GET /api/gnssdevices/getaccuracy?name=R%2010&api-version=14.3", "", false},
+      {tags.GetTagsInRadius("acme", "north", here, 100),
+       "GET /api/companies/acme/teams/north/tags/inradius?api-version=14.3&latitude=-33.5&longitude=151.25&radiusInMeters=100", ""},
+      {tags.CreateTag("acme", "north", {.DeviceId = "d", .Location = here, .Type = TagType::Warning, .LinkedObject = Valve()}),
+       "POST /api/companies/acme/teams/north/tags?api-version=14.3",
+       R"({"GeoLocation":{"Latitude":-33.5,"Longitude":151.25,"Altitude":7,"HasAltitude":true},"CreatorDevice":"d","Type":2,)"
+       R"("Comment":null,"Photo":null,"Recording":null,)" + std::string(VALVE_LINK)},
+      {tags.UpdateTag("acme", "north", LAYER, {.Comment = "x"}),
+       "PUT /api/companies/acme/teams/north/tags/" + LAYER.Text() + "?api-version=14.3",
+       R"({"GeoLocation":{"Latitude":0,"Longitude":0,"Altitude":0,"HasAltitude":false},"CreatorDevice":"","Type":0,)"
+       R"("Comment":"x","Photo":null,"Recording":null,)" + std::string(NO_LINK)},
+      {tags.RemoveTag("acme", "north", LAYER), "DELETE /api/companies/acme/teams/north/tags/" + LAYER.Text() + "?api-version=14.3", ""},
+      {collection.GetTemplates("acme", "north"), "GET /companies/acme/teams/north/placemarktemplates?api-version=14.3", ""},
+      {collection.CreatePlacemark(ADDRESS, "template", {{"depth", "1.5"}}, point), "POST " + layer + "/placemarks?api-version=14.3",
+       R"({"Geometry":{"GeometryTypeSerializable":0,"GeoCoordinate":{"Lat":51.5,"Long":-0.12,"AltOrNull":null},)"
+       R"("GeoCoordinateMetaInfo":{"GnssCoordinateOrNull":null,"PoleHeight":0,"ManualCorrection":false}},)"
+       R"("Attributes":[{"Key":"depth","Value":"1.5"}]})"},
+      {operations.GetAttributesInfos(ADDRESS), "GET " + layer + "/attributesinfo?api-version=14.3", ""},
+      {operations.UpdatePlacemarkAttributes(ADDRESS, "p 1", {}), "POST " + layer + "/placemarks/p%201/attributes?api-version=14.3",
+       R"({"AttributeChanges":[]})"},
+      {operations.EditPosition(ADDRESS, "p", std::make_shared<LineDto>()), "POST " + layer + "/placemarks/p/position?api-version=14.3",
+       R"({"NewGeometry":{"GeometryTypeSerializable":1,"Points":[]}})"},
+      {operations.DeletePlacemark(ADDRESS, "p"), "POST " + layer + "/placemarks/p/deletions?api-version=14.3", ""},
+      {geodata.GetTileData("acme", "17-1-2", TileDataType::BingElevation, {}, true),
+       "GET /api/geodata/acme/tiledata/17-1-2/BingElevation?defaultQuality=True&api-version=14.3&customProviderId=null", ""},
+      {geodata.GetOrthometricHeightAtPoint("acme", -33.5, 151.25, LAYER),
+       "GET /api/geodata/acme/elevation/orthometric?latitude=-33.5&longitude=151.25&customProviderId=" + LAYER.Text(), ""},
+      {geodata.GetEllipsoidalHeightAtPoint("acme", here, {}),
+       "GET /api/geodata/acme/elevation/ellipsoidal?latitude=-33.5&longitude=151.25&customProviderId=null", ""},
+      {geodata.GetGeoidUndulationAtPoint(here), "GET /api/geodata/elevation/undulation?latitude=-33.5&longitude=151.25", ""},
+      {elevation.GetOrthometricHeightAtPoint(here), "GET /REST/v1/Elevation/List?points=-33.5,151.25&key=k&heights=sealevel", "", false},
+      {elevation.GetGeoidUndulationAtPoint(here), "GET /REST/v1/Elevation/SeaLevel?points=-33.5,151.25&key=k", "", false},
+      {elevation.GetElevationDataForBBox(1, 2, 3, 4.5, 31, ElevationType::Orthometric),
+       "GET /REST/v1/Elevation/Bounds?bounds=1,2,3,4.5&rows=32&cols=32&key=k&heights=seaLevel", "", false},
+      {places.FindPlace("High Street & 1", InputType::TextQuery, BasicOutputFields::Name | BasicOutputFields::Types),
+       "GET /maps/api/place/findplacefromtext/json?input=High%20Street%20%26%201&inputtype=textquery&fields=name%2Ctypes&key=k", "", false},
+      {streets.GetStreetViewImagery(45.5, -75.25, 640, 320, 90, -10.5, 90),
+       "GET /maps/api/streetview?location=45.5,-75.25&size=640x320&heading=90&pitch=-10.5&fov=90&key=k", "", false},
+      {streets.GetStreetViewImageryMetadata(45.5, -75.25), "GET /maps/api/streetview/metadata?location=45.5,-75.25&key=k&radius=10", "", false},
+      {locations.GetLocationFromWifiPoints({{"aa:bb", -60}}), "POST /geolocation/v1/geolocate?key=demo-key",
+       R"({"wifiAccessPoints":[{"macAddress":"aa:bb","signalStrength":-60}]})", false},
+      {locations.GetStreetViewCoverageImage(1205, 1539, 12), "GET /mapslt?lyrs=svv&x=1205&y=1539&z=12&w=256&h=256&style=40&scale=2", "", false},
+  };
+  for (const auto& [call, request, body, isAuthorized] : cases) {
+    SCOPED_TRACE(request);
+    Run(call);
+    const auto received = Server.TakeRequests();
+    ASSERT_EQ(received.size(), 1u);
+    EXPECT_EQ(received[0].method + " " + received[0].target, request);
+    EXPECT_EQ(received[0].body, body);
+    EXPECT_EQ(received[0].get_header_value("Content-Type"), body.empty() ? "" : "application/json");
+    EXPECT_EQ(received[0].has_header("Authorization"), isAuthorized);
+  }
+}
+
+TEST_F(ClientsTest, RefuseMissingArgumentsBeforeAnythingIsSent) {
+  const CompaniesApiClient companies(Server.Url(), Session);
+  const TagsApiClient tags(Server.Url(), Session);
+  const PlacemarkOperationsApi operations(Server.Url(), Session);
+  const std::pair<Routine, const char*> cases[] = {
+      {companies.GetCompany("acme", ""), "Value cannot be null: team"},
+      {companies.GetPlacemarksInRadiusDelayed("", "north", {}), "Value cannot be null: companySlug"},
+      {companies.GetGnssDeviceAccuracy(""), "name shouldn't be empty."},
+      {tags.RemoveTag("acme", "", LAYER), "Value cannot be null: companySlug"},
+      {DataCollectionApiClient(Server.Url(), Session).CreatePlacemark({"a", "t", "s", {}}, "p", {}, std::make_shared<PointDto>()),
+       "Value cannot be null: featureLayerConfigurationId"},
+      {operations.EditPosition(ADDRESS, "p", nullptr), "Value cannot be null: geometry"},
+      {BingApiClient("k", Session).GetElevationDataForBBox(0, 0, 1, 1, 32, ElevationType::Ellipsoidal),
+       "Bing maps don't support grids bigger than 31x31: gridSize"},
+      {ApiClient(Session).GetLocationFromWifiPoints({}), "List of points could not be null or empty"}};
+  for (const auto& [call, message] : cases) EXPECT_EQ(FailureOf(call), message);
+  EXPECT_TRUE(Server.TakeRequests().empty());
+  EXPECT_THROW(TagsApiClient("", Session), std::invalid_argument);
+  EXPECT_THROW(TagsApiClient(Server.Url(), nullptr), std::invalid_argument);
+}
+
+TEST_F(ClientsTest, ReadAnswers) {
+  Server.Answer(200, R"({"resourceSets":[{"resources":[{"elevations":[3,1.5,2,2],"offsets":[]}]}]})");
+  const BingApiClient elevation("k", Session);
+  EXPECT_EQ(ResultOf<float>(elevation.GetEllipsoidalHeightAtPoint({})), 3);
+  EXPECT_EQ(ResultOf<float>(elevation.GetGeoidUndulationAtPoint({})), 0);
+  const auto grid = ResultOf<ElevationData>(elevation.GetElevationDataForBBox(0, 0, 1, 1, 1, ElevationType::Ellipsoidal));
+  EXPECT_EQ(std::tuple(grid.Columns, grid.Min, grid.Max), std::tuple(2, 1.5f, 3.0f));
+  Server.Answer(200, R"({"resourceSets":[]})");
+  EXPECT_NE(FailureOf(elevation.GetGeoidUndulationAtPoint({})), "");
+
+  Server.Answer(200, R"({"candidates":[{"geometry":{"location":{"lat":1.5,"lng":-2}}}],"status":"ZERO_RESULTS","error_message":"e"})");
+  const auto place = ResultOf<PlaceViewModel>(GooglePlacesApiClient("k", Session).FindPlace("x", InputType::TextQuery));
+  EXPECT_EQ(place.Status, PlacesStatusCodeViewModel::ZERO_RESULTS);
+  EXPECT_EQ(place.Candidates.at(0).GetReadableIdentificator(), "1.5, -2");
+  Server.Answer(200, R"({"date":"2019-07","pano_id":"p","status":"OK"})");
+  const auto image = ResultOf<ImageMetadataViewModel>(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
+  EXPECT_EQ(IsoTime(image.Date).substr(0, 7), "2019-07");
+
+  Server.Answer(200, R"({"location":{"lat":1.5,"lng":-2}})");
+  const auto located = ResultOf<DetectedLocation>(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}}));
+  EXPECT_EQ(located.Coordinate, GeoCoordinate(1.5, -2));
+  EXPECT_EQ(located.Accuracy, 0);
+  Server.Answer(200, R"({"accuracy":5})");
+  EXPECT_NE(FailureOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}})), "");
+
+  Server.Answer(200, "0.02");
+  EXPECT_EQ(ResultOf<double>(CompaniesApiClient(Server.Url(), Session).GetGnssDeviceAccuracy("R")), 0.02);
+  Server.Answer(200, "");
+  EXPECT_EQ(ResultOf<IdentityPtr>(IdentityApiClient(Server.Url(), Session).RefreshAccessToken("r", "")), nullptr);
+  Server.Answer(500, "image");
+  EXPECT_NE(FailureOf(ApiClient(Session).GetStreetViewCoverageImage(1, 2, 3)), "");
+}
+
+TEST_F(ClientsTest, SearchesPassByPlacemarksWithoutShape) {
+  const CompaniesApiClient companies(Server.Url(), Session);
+  Server.Answer(200, R"({"PlacemarkBaseDataList":[
+      {"Id":"empty","GeometryType":2,"Geometry":{"GeometryType":2,"Geometries":[]}},
+      {"Id":"none","GeometryType":2,"Geometry":null},
+      {"Id":"good","GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}}],"Count":3,"ReturnedPlacemarkSize":1})");
+  const auto found = ResultOf<PlacemarksSearchResultPtr>(companies.GetPlacemarksInRadiusDelayed("acme", "north", {}));
+  ASSERT_EQ(found->PlacemarkBaseDataList.size(), 1u);
+  EXPECT_TRUE(found->PlacemarkBaseDataList[0]->IsPoint());
+  EXPECT_EQ(Rig.Logged("is left out"), 2);
+  EXPECT_EQ(Rig.Logged("Get 3 placemarks in radius with data size Base"), 1);
+
+  Server.Answer(200, R"({"PlacemarkBaseDataList":[{"Geometry":{"GeometryType":4}}]})");
+  EXPECT_EQ(FailureOf(companies.GetPlacemarksInBBox("acme", "north", {})),
+            "Async coroutine is failed, reason: PlacemarkBaseDataList[0].Geometry: Unsupported type of geometry 4");
+}
+
+TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
+  const MediaApiClient media(Server.Url(), Session);
+  Server.Answer(201, R"("http://files/1?uri=x")");
+  EXPECT_EQ(ResultOf<std::string>(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")), "http://files/1?uri=x");
+  EXPECT_EQ(Finish(media.UploadFileAsync("DataSourceFile ", "scan", "/data/scan.glb", "mesh", "model/gltf-binary", {})).Result(),
+            "http://files/1?uri=x");
+  const auto uploads = Server.TakeRequests();
+  EXPECT_EQ(uploads[0].target, "/api/media/TagsImage");
+  const auto photo = uploads[0].get_file_value("file");
+  EXPECT_EQ(std::tuple(photo.filename, photo.content, photo.content_type), std::tuple("a.jpg", "bytes", "image/jpg"));
+  EXPECT_EQ(uploads[1].target, "/api/media/DataSourceFile%20");
+  EXPECT_EQ(uploads[1].get_file_value("scan").content, "mesh");
+
+  Server.Answer(200, "png");
+  EXPECT_EQ(ResultOf<std::string>(media.GetThumbnailImage(Server.Url() + "/logo?id=1", 64)), "png");
+  EXPECT_EQ(Server.TakeRequests()[0].target, "/logo?id=1&width=64&height=64");
+
+  Server.Answer(500);
+  const RealityCaptureApiClient captures(Server.Url(), Session);
+  RealityCaptureVideoCreateViewModel video("a.mp4", {}, GnssMode::ExternalOnly, 1920, 1080);
+  EXPECT_EQ(Finish(captures.CreateRealityCaptureVideoAsync("acme", "north", video, {})).Result()->Status, 500);
+  const auto registration = Server.TakeRequests().at(0);
+  EXPECT_EQ(registration.target, "/api/companies/acme/reality-captures/video?api-version=14.3&teamSlug=north");
+  EXPECT_EQ(registration.body, R"({"FileUrl":"","GnssMode":2,"FileName":"a.mp4","Coordinates":[],"VideoWidthResolution":1920,"VideoHeightResolution":1080})");
+  EXPECT_THROW(Finish(captures.CreateRealityCaptureModelAsync("acme", "", {}, {})).Result(), std::invalid_argument);
+  EXPECT_THROW(Finish(media.UploadFileAsync("t", "n", "p", "b", "m", {})).Result(), std::runtime_error);
+}
+
+TEST_F(ClientsTest, EventsAreSentAndForgotten) {
+  HttpEventPublisher publisher(*Host, Server.Url(), Session);
+  Server.Answer(500);
+  TelemetryEvent event;
+  event.EventType = "app_started";
+  publisher.SendEvent(event);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Rest request failed.") == 1; }));
+  const auto sent = Server.TakeRequests().at(0);
+  EXPECT_EQ(sent.target, "/api/telemetry?api-version=14.3");
+  EXPECT_FALSE(sent.has_header("Authorization"));
+  EXPECT_EQ(FromJson<TelemetryEvent>(sent.body).EventType, "app_started");
+}
+
+std::string Blob(int columns, int rows, int bands = 1, int depth = 1) {
+  std::vector<float> heights(static_cast<std::size_t>(columns * rows * bands * depth));
+  for (std::size_t i = 0; i < heights.size(); ++i) heights[i] = static_cast<float>(i) * 0.25f;
+  constexpr unsigned FLOAT = 6;
+  std::string blob(heights.size() * 8 + 1000, '\0');
+  unsigned written = 0;
+  EXPECT_EQ(lerc_encode(heights.data(), FLOAT, depth, columns, rows, bands, 0, nullptr, 0,
+                        reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &written), 0u);
+  blob.resize(written);
+  return blob;
+}
+
+TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
+  const LandscapeApiFacade landscape("k", Server.Url(), Session);
+  std::string blob = Blob(65, 65);
+  Server.Answer([&](const httplib::Request& request) -> ServerAnswer {
+    if (request.path != "/blob") return {200, R"({"Value":")" + Server.Url() + R"(/blob?sig=a%2Bb+c"})"};
+    return {200, blob};
+  });
+  const auto load = [&] { return landscape.GetTileData("acme", TileDataType::BingElevation, {}, "17-1-2"); };
+  const auto tile = ResultOf<EllipsoidData>(load());
+  EXPECT_EQ(std::tuple(tile.Columns, tile.Rows, tile.Heights.size()), std::tuple(65, 65, std::size_t{4225}));
+  EXPECT_EQ(std::tuple(tile.Min, tile.Max, tile.Heights[66]), std::tuple(0.0f, 1056.0f, 16.5f));
+  const auto download = Server.TakeRequests().at(1);
+  EXPECT_EQ(download.target, "/blob?sig=a%2Bb+c");
+  EXPECT_FALSE(download.has_header("Authorization"));
+
+  std::string huge = Blob(5000, 1);
+  const struct {
+    const char* What;
+    std::string Blob;
+  } broken[] = {{"no blob", "<html>"}, {"empty", ""}, {"truncated", blob.substr(0, blob.size() / 2)},
+                {"two bands", Blob(4, 4, 2)}, {"two values a cell", Blob(4, 4, 1, 2)}, {"huge", huge}};
+  int failures = 0;
+  for (const auto& [what, bytes] : broken) {
+    blob = bytes;
+    EXPECT_NE(FailureOf(load()), "") << what;
+    EXPECT_EQ(Rig.Logged("Convert lerc to EllipsoidData failed, "), ++failures) << what;
+  }
+  blob = Blob(64, 65);
+  EXPECT_NE(FailureOf(load()), "");
+  EXPECT_EQ(Rig.Logged("actual rows number is 65, columns number is 64"), 1);
+}
+
+}  // namespace
+}  // namespace plom

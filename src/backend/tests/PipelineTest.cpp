@@ -1,0 +1,245 @@
+// How every request goes out: headers, token refresh, retries, time-outs, and what the log may tell.
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+
+#include "BackendRig.h"
+#include "HttpCoroutineFactory.h"
+#include "HttpTaskFactory.h"
+#include "IdentityApiClient.h"
+#include "RestClient.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* REFRESH_PATH = "/api/identity/refreshaccesstoken";
+constexpr const char* NEW_IDENTITY = R"({"AccessToken":"new-token","RefreshToken":"refresh-token"})";
+
+class PipelineTest : public BackendTest {
+ protected:
+  using BackendTest::BackendTest;
+
+  // The forms in which a request can be sent, each ending in a status or throwing.
+  enum class Form { Rest, Http, HttpWithRetry, Task };
+  int Send(Form form) {
+    HttpRequest request;
+    request.Url = Server.Url() + "/data";
+    switch (form) {
+      case Form::Rest:
+        return ResultOf<HttpResponsePtr>(RestClient(Server.Url(), Session).Send({.Resource = "data"}))->Status;
+      case Form::Http:
+        return ResultOf<HttpResponsePtr>(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
+      case Form::HttpWithRetry:
+        return ResultOf<HttpResponsePtr>(HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWithRetry(request, Session))
+            ->Status;
+      case Form::Task:
+        return Finish(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
+    }
+    return 0;
+  }
+
+  // "old" and "new" for sends with that token, "refresh" for a renewal.
+  std::string Conversation() {
+    std::vector<std::string> steps;
+    for (const httplib::Request& request : Server.TakeRequests()) {
+      EXPECT_EQ(request.get_header_value("DranokSessionId"), Session->GetProperty<Guid>("SessionId").Text());
+      EXPECT_EQ(request.get_header_value("x-shared-link-token"), "link-token");
+      const std::string token = request.get_header_value("Authorization");
+      EXPECT_LE(request.get_header_value_count("Authorization"), 1u);
+      steps.push_back(request.path == REFRESH_PATH ? "refresh"
+                      : token == "bearer old-token" ? "old"
+                      : token == "bearer new-token" ? "new"
+                                                    : token);
+    }
+    return Join(steps, " ");
+  }
+};
+
+TEST_F(PipelineTest, RenewsARefusedTokenOnce) {
+  const struct {
+    Form How;
+    const char* Cured;  // when the server takes the new token
+    const char* Refused;  // when it takes none
+  } cases[] = {{Form::Rest, "old refresh new", "old refresh new"},
+               {Form::Http, "old refresh new", "old refresh new"},
+               {Form::HttpWithRetry, "old old refresh new", "old old refresh new new"},
+               {Form::Task, "old refresh new", "old refresh new"}};
+  for (const auto& [form, cured, refused] : cases) {
+    SCOPED_TRACE(static_cast<int>(form));
+    for (const bool isCured : {true, false}) {
+      SignIn("old-token", "link-token");
+      Server.Answer([=](const httplib::Request& request) -> ServerAnswer {
+        if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
+        return {isCured && request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
+      });
+      if (isCured || form == Form::Task)
+        EXPECT_EQ(Send(form), isCured ? 200 : 401);
+      else
+        EXPECT_THROW(Send(form), RequestFailure);
+      EXPECT_EQ(Conversation(), isCured ? cured : refused);
+      EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "new-token");
+    }
+  }
+}
+
+TEST_F(PipelineTest, KeepsTheIdentityWhenItCannotBeRenewed) {
+  for (const Form form : {Form::Rest, Form::Http, Form::Task})
+    for (const ServerAnswer& refreshed : {ServerAnswer{400, "refused"}, ServerAnswer{200, ""}}) {
+      Server.Answer([=](const httplib::Request& request) {
+        return request.path == REFRESH_PATH ? refreshed : ServerAnswer{401, ""};
+      });
+      EXPECT_ANY_THROW(Send(form));
+      EXPECT_EQ(Conversation(), "old refresh");
+      EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "old-token");
+    }
+}
+
+TEST_F(PipelineTest, SendsNothingWithoutAnIdentity) {
+  Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>());
+  for (const Form form : {Form::Rest, Form::Http, Form::Task}) EXPECT_THROW(Send(form), std::logic_error);
+  Session->SetProperty("IdentityData", IdentityPtr());
+  for (const Form form : {Form::Rest, Form::Http, Form::Task}) EXPECT_THROW(Send(form), std::logic_error);
+  EXPECT_TRUE(Server.TakeRequests().empty());
+}
+
+TEST_F(PipelineTest, EachFormHasItsSuccessStatuses) {
+  const struct {
+    int Status;
+    bool IsRestSuccess, IsHttpSuccess;
+  } cases[] = {{200, true, true},   {201, true, true},   {202, false, true},
+               {204, true, true},   {304, false, true},  {404, false, false}, {500, false, false}};
+  for (const auto& [status, isRestSuccess, isHttpSuccess] : cases) {
+    SCOPED_TRACE(status);
+    Server.Answer(status);
+    const auto succeeds = [&](Form form) {
+      try {
+        return Send(form) == status;
+      } catch (const RequestFailure& failure) {
+        EXPECT_EQ(failure.Status(), status);
+        return false;
+      }
+    };
+    EXPECT_EQ(succeeds(Form::Rest), isRestSuccess);
+    EXPECT_EQ(succeeds(Form::Http), isHttpSuccess);
+    Server.TakeRequests();
+    EXPECT_EQ(succeeds(Form::HttpWithRetry), isHttpSuccess);
+    EXPECT_EQ(Server.TakeRequests().size(), isHttpSuccess ? 1u : 2u);
+    EXPECT_TRUE(succeeds(Form::Task));
+  }
+}
+
+TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
+  Server.Answer(400, R"({"AccessToken":"secret-answer"})");
+  const IdentityApiClient identity(Server.Url(), Session);
+  const std::string failure = FailureOf(identity.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
+  EXPECT_EQ(failure, "Async coroutine is failed, reason: 400");
+  const auto refreshing = identity.RefreshAccessTokenAsync("secret-refresh", "secret-shared", {});
+  try {
+    Finish(refreshing).Result();
+    FAIL();
+  } catch (const std::runtime_error& error) {
+    EXPECT_STREQ(error.what(), "Unable to refresh access token. Response: 400 Bad Request");
+  }
+
+  Server.Answer(500, "broken");
+  SignIn("secret-token", "secret-shared");
+  const RestClient service(Server.Url(), Session, {{"key", "secret-key"}});
+  EXPECT_NE(FailureOf(service.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})), "");
+  HttpRequest request;
+  request.Url = Server.Url() + "/find?input=x&key=secret-key";
+  EXPECT_NE(FailureOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session)), "");
+  EXPECT_EQ(Server.TakeRequests().back().get_param_value("key"), "secret-key");
+
+  EXPECT_EQ(Rig.Logged("secret"), 0);
+  EXPECT_GT(Rig.Logged("Message = Rest request start., Method = GET, Url = /find?input={input}&key={key}, Parameters = input=a b"), 0);
+  EXPECT_GT(Rig.Logged("Message = Http request start., Method = Get, Url = /find, Parameters = ?input=x"), 0);
+  EXPECT_GT(Rig.Logged("{ Mesage = Rest request failed., HttpStatusCode = Internal Server Error, ResponseContent = broken"), 0);
+}
+
+TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {
+  constexpr int CALLS = 200;
+  Server.Answer([](const httplib::Request& request) -> ServerAnswer {
+    const int number = std::stoi(request.get_param_value("number"));
+    if (number % 4 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return {number % 4 == 2 ? 503 : 200, std::to_string(number)};
+  });
+  std::vector<int> ends(CALLS);
+  std::vector<Task<int>> tasks;
+  const RestClient alive(Server.Url(), Session);
+  const RestClient deaf("http://127.0.0.1:1", Session);
+  for (int i = 0; i < CALLS; ++i) {
+    const RestClient& client = i % 4 == 3 ? deaf : alive;
+    tasks.emplace_back(client.Read<int>({.Resource = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
+    tasks.back().ContinueWith([&ends, i](const Task<int>&) { ++ends[i]; });
+    RunCoroutine(tasks.back(), *Host);
+  }
+  ASSERT_TRUE(Rig.RunUntil([&] { return std::ranges::all_of(tasks, [](const auto& task) { return task.IsCompleted(); }); }));
+  Rig.RunFrames(10);
+  for (int i = 0; i < CALLS; ++i) {
+    EXPECT_EQ(ends[i], 1);
+    if (i % 4 < 2)
+      EXPECT_EQ(tasks[i].Result(), i);
+    else
+      EXPECT_THROW(tasks[i].Result(), RequestFailure);
+  }
+}
+
+// Time passes without waiting for the network.
+class PipelineTimeTest : public PipelineTest {
+ protected:
+  PipelineTimeTest() : PipelineTest(0) {}
+};
+
+TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
+  // Connections are made, but nobody speaks.
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(listener, 8), 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+  const std::string silent = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+
+  HttpRequest request;
+  request.Url = "https://" + silent;  // never gets as far as to ask
+  const auto connecting = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session));
+  request.Url = "http://" + silent;
+  const auto asking = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session));
+  const auto resting = AsTask(RestClient("http://" + silent, Session).Send({}));
+  for (const auto& task : {connecting, asking, resting}) RunCoroutine(task, *Host);
+  const auto failureAfter = [&](const Task<>& task, double seconds) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // real time, to connect
+    Rig.RunFrames(1, seconds);
+    EXPECT_FALSE(task.IsCompleted());
+    Rig.RunFrames(1, 1.5);
+    for (int i = 0; i < 200 && !task.IsCompleted(); ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      Rig.RunFrames(1, 0);
+    }
+    return MessageOf(task.Exception());
+  };
+  EXPECT_EQ(failureAfter(connecting, 19), "Async coroutine is failed, reason: Connection Timed Out!");
+  EXPECT_EQ(failureAfter(asking, 38.5), "Async coroutine is failed, reason: Processing the request Timed Out!");
+  EXPECT_EQ(failureAfter(resting, 1138.5), "Async coroutine is failed, reason: Async action timeout.");
+  close(listener);
+}
+
+TEST_F(PipelineTest, CancelledTasksEndCancelled) {
+  std::atomic<bool> mayAnswer{false};
+  Server.Answer([&](const httplib::Request&) {
+    while (!mayAnswer) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return ServerAnswer();
+  });
+  std::stop_source stop;
+  HttpRequest request;
+  request.Url = Server.Url();
+  const auto task = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stop.get_token());
+  stop.request_stop();
+  EXPECT_THROW(Finish(task).Result(), OperationCancelled);
+  mayAnswer = true;
+}
+
+}  // namespace
+}  // namespace plom

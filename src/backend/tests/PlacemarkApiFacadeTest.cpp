@@ -1,0 +1,101 @@
+#include "PlacemarkApiFacade.h"
+
+#include "BackendRig.h"
+
+namespace plom {
+namespace {
+
+class PlacemarkApiFacadeTest : public BackendTest {
+ protected:
+  PlacemarkApiFacadeTest() { Facade = &SceneObject::Create("Facade")->Add<PlacemarkApiFacade>(Server.Url(), Session); }
+
+  PlacemarkFullPtr Get(const std::string& id) {
+    return ResultOf<PlacemarkFullPtr>(Facade->GetPlacemark("acme", "north", "water", id));
+  }
+  static GeometryDtoPtr PointAt(double latitude, double longitude) {
+    return std::make_shared<PointDto>(NewPosition{latitude, longitude, 3.0}, PositionMetaInfo{});
+  }
+
+  const FeatureLayerAddress Layer{"acme", "north", "water", Guid::New()};
+  Ref<PlacemarkApiFacade> Facade;
+};
+
+TEST_F(PlacemarkApiFacadeTest, KeepsRecordsFor50Minutes) {
+  Server.Answer(200, R"({"Id":"v1"})");
+  const auto first = Get("v1");
+  EXPECT_EQ(Get("v1"), first);
+  EXPECT_EQ(Server.TakeRequests().size(), 1u);
+  Rig.Clock().Advance(50 * 60);
+  EXPECT_NE(Get("v1"), first);
+  EXPECT_EQ(Server.TakeRequests().size(), 1u);
+}
+
+TEST_F(PlacemarkApiFacadeTest, EachCreationHasARecordOfItsOwn) {
+  const auto form = std::make_shared<PlacemarkFullDataViewModel>();
+  form->Id = "template";
+  form->Geometry = std::make_shared<PointGeometry>(0, 0);
+  const auto create = [&](const std::string& id, double latitude) {
+    Server.Answer(200, R"({"Data":")" + id + R"("})");
+    const auto created = ResultOf<ValueViewModel<std::string>>(
+        Facade->CreatePlacemark(Layer, "template", {{"Depth", "1 m"}}, {{"depth", "1"}}, form, PointAt(latitude, 2)));
+    EXPECT_EQ(created.Data, id);
+    EXPECT_EQ(form->Id, id);
+    EXPECT_EQ(form->Latitude, latitude);
+  };
+  create("a", 10);
+  create("b", 20);
+  Server.TakeRequests();
+  const auto first = Get("a");
+  EXPECT_TRUE(Server.TakeRequests().empty());
+  EXPECT_EQ(std::tuple(first->Id, first->Latitude, first->Altitude, first->CompanySlug), std::tuple("a", 10, 3, "acme"));
+  EXPECT_EQ(std::static_pointer_cast<PointGeometry>(first->Geometry)->Latitude, 10);
+  EXPECT_EQ(first->DynamicProperties, (JsonMap<std::string>{{"depth", "1"}}));
+
+  create("b2", 30);
+  Server.Answer(200, R"({"Data":"a"})");
+  Run(Facade->CreatePlacemark(Layer, "template", {}, {}, form, PointAt(40, 2)));
+  EXPECT_EQ(Rig.Logged("Created placemark a, already in cache"), 1);
+  EXPECT_EQ(Get("a")->Latitude, 10);
+}
+
+TEST_F(PlacemarkApiFacadeTest, EditsShowOnceTheyAreSaved) {
+  Server.Answer(200, R"({"Id":"v1","Latitude":1,"GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}})");
+  const auto held = Get("v1");
+  Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Wait();
+  EXPECT_EQ(held->Latitude, 5);
+  EXPECT_EQ(std::static_pointer_cast<PointGeometry>(held->Geometry)->Longitude, 6);
+  Run(Facade->EditPosition(Layer, "v1", std::make_shared<LineDto>())).Wait();  // of another kind
+  EXPECT_EQ(held->Latitude, 5);
+  Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {{"Depth", "2 m"}}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
+  EXPECT_EQ(Get("v1")->DynamicProperties, (JsonMap<std::string>{{"depth", "2"}}));
+  EXPECT_EQ(Server.TakeRequests().size(), 4u);
+
+  Server.Answer(403);
+  EXPECT_NE(FailureOf(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})), "");
+  EXPECT_EQ(Get("v1")->DynamicProperties.size(), 1u);
+  EXPECT_NE(FailureOf(Facade->EditPosition(Layer, "v1", PointAt(7, 8))), "");
+  Server.Answer(200, R"({"Id":"v1","Latitude":5})");
+  EXPECT_EQ(Get("v1")->Latitude, 5);  // asked for again
+
+  Run(Facade->DeletePlacemark(Layer, "v1")).Wait();
+  Server.TakeRequests();
+  Get("v1");
+  EXPECT_EQ(Server.TakeRequests().size(), 1u);
+}
+
+TEST_F(PlacemarkApiFacadeTest, ImagesAreKeptByTheirAddress) {
+  Server.Answer(200, EncodePng(Image(3, 2, {1, 0, 0, 1})));
+  const auto load = [&](const std::string& path) { return Facade->GetPlacemarkImage(Server.Url() + path); };
+  const auto image = ResultOf<TexturePtr>(load("/a"));
+  EXPECT_EQ(std::pair(image->Width(), image->Height()), std::pair(3, 2));
+  EXPECT_EQ(ResultOf<TexturePtr>(load("/a")), image);
+  EXPECT_NE(ResultOf<TexturePtr>(load("/b")), image);
+  EXPECT_EQ(Server.TakeRequests().size(), 2u);
+  Server.Answer(404);
+  EXPECT_NE(FailureOf(load("/c")), "");
+  Server.Answer(200, "no image");
+  EXPECT_NE(FailureOf(load("/c")), "");
+}
+
+}  // namespace
+}  // namespace plom

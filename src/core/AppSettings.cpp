@@ -1,0 +1,57 @@
+#include "AppSettings.h"
+
+#include <memory>
+
+#include "Files.h"
+#include "Graphics.h"
+#include "Json.h"
+
+namespace plom {
+namespace {
+
+std::string_view ConfigPath(Environment environment) {
+  switch (environment) {
+    case Environment::Editor:
+      return "Configuration/editor.config";
+    case Environment::Debug:
+      return "Configuration/debug.config";
+    case Environment::Production:
+      return "Configuration/production.config";
+    case Environment::Test:
+      return "Configuration/testing.config";
+    case Environment::Stage:
+      return "Configuration/staging.config";
+    default:
+      return "Configuration/active.config";
+  }
+}
+
+}  // namespace
+
+AppSettings AppSettings::CreateInstance(Environment environment) {
+  const auto path = ResourceFolder() / ConfigPath(environment);
+  try {
+    const JsonDocument document(ReadFile(path));
+    if (document.Root().Kind() != JsonKind::Object) throw JsonError("expected an object.");
+    return document.Root().As<AppSettings>();
+  } catch (const JsonError& error) {
+    throw std::runtime_error("The configuration " + path.string() + " cannot be read: " + error.what());
+  }
+}
+
+AppSettings& AppSettings::Instance() {
+  static AppSettings settings = CreateInstance(Environment::ActiveForPlatform);
+  return settings;
+}
+
+void AppSettings::MoveToServer(std::string_view address) {
+  if (!address.starts_with("http://") && !address.starts_with("https://"))
+    throw std::invalid_argument("The server's address must start with http:// or https://.");
+  while (address.ends_with('/')) address.remove_suffix(1);
+  const std::string old = BackendServerUrl;
+  for (std::string* url : {&BackendServerUrl, &IdentityServerUrl, &RemoteLogServerUrl, &ElevationServerUrl, &PlacesServerUrl,
+                           &GeolocationServerUrl, &CoverageTilesServerUrl})
+    if (*url == old || url->starts_with(old + "/")) url->replace(0, old.size(), address);
+}
+
+}  // namespace plom

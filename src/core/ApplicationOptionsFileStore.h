@@ -1,0 +1,24 @@
+// Keeps the options as one JSON file.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "IApplicationOptionsStore.h"
+
+namespace plom {
+
+class ApplicationOptionsFileStore : public IApplicationOptionsStore {
+ public:
+  ApplicationOptionsFileStore(std::filesystem::path configPath, std::string configName);  // folder and file name
+
+  void Save(const ApplicationOptionsDto& options) override;
+  // A file that cannot be read is moved aside, under its name with ".broken" behind it, and an error.
+  std::optional<ApplicationOptionsDto> Load() override;
+
+ private:
+  std::filesystem::path _configPath;
+  std::string _configName;
+};
+
+}  // namespace plom

@@ -1,0 +1,203 @@
+#include "ApplicationOptionsManager.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* NOT_LOADED = "Options aren't loaded, load options before call";
+
+using Providers = JsonMap<std::optional<Guid>>;
+
+std::optional<Guid> ProviderOf(const Providers& providers, std::string_view company) {
+  const auto* provider = FindIn(providers, company);
+  return provider ? *provider : std::nullopt;
+}
+
+}  // namespace
+
+ApplicationOptionsManager::ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
+                                                     std::shared_ptr<IExecutionContext> executionContext)
+    : BaseApplicationOptionsManager(std::move(store), std::move(executionContext)) {}
+
+ApplicationOptionsDto& ApplicationOptionsManager::Loaded() {
+  if (!_options) throw std::logic_error(NOT_LOADED);
+  return *_options;
+}
+
+template <class T>
+bool ApplicationOptionsManager::Change(T ApplicationOptions::* member, const std::type_identity_t<T>& value) {
+  ApplicationOptions& options = Loaded();
+  ApplicationOptions changed = options;
+  changed.*member = value;
+  if (changed == options) return false;  // the record knows which differences count
+  options = changed;
+  return true;
+}
+
+template <class T, class... Payload>
+void ApplicationOptionsManager::Change(T ApplicationOptions::* member, const std::type_identity_t<T>& value,
+                                       const Event<Payload...>& changed) {
+  if (Change(member, value)) changed.Invoke(value);
+}
+
+void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::* providers, const std::optional<Guid>& value,
+                                               const Event<std::optional<Guid>>& changed) {
+  Providers& all = Loaded().*providers;
+  const std::string company = ActiveCompanyId();
+  if (ProviderOf(all, company) == value) return;
+  std::erase_if(all, [&](const auto& entry) { return entry.first == company; });
+  all.emplace_back(company, value);
+  changed.Invoke(value);
+}
+
+void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details,
+                                               bool isGnssElevationEnabled) {
+  const bool isOtherMode = Change(&ApplicationOptions::GnssMode, gnssMode);
+  const bool isOtherLink = Change(&ApplicationOptions::ExternalGnssProviderDetails, details);
+  if (isOtherMode || isOtherLink) OnGnssModeChanged.Invoke(gnssMode, details, isGnssElevationEnabled);
+  Change(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled, OnIsGnssElevationEnabledChanged);
+}
+
+void ApplicationOptionsManager::ChangeMapProvider(MapProvider provider) {
+  Change(&ApplicationOptions::MapProvider, provider, OnMapProviderChanged);
+}
+void ApplicationOptionsManager::ChangeCustomMapProvider(std::optional<Guid> provider) {
+  ChangeProvider(&ApplicationOptionsDto::CustomMapProviders, provider, OnCustomMapProviderChanged);
+}
+void ApplicationOptionsManager::ChangeElevationProvider(ElevationProviderViewModel provider) {
+  Change(&ApplicationOptions::ElevationProvider, provider, OnElevationProviderChanged);
+}
+void ApplicationOptionsManager::ChangeCustomLandscapeProvider(std::optional<Guid> provider) {
+  ChangeProvider(&ApplicationOptionsDto::CustomElevationProviders, provider, OnCustomElevationProviderChanged);
+}
+void ApplicationOptionsManager::ChangeIsCompassEnabled(bool isEnabled) {
+  Change(&ApplicationOptions::IsCompassEnabled, isEnabled, OnIsCompassEnabledChanged);
+}
+void ApplicationOptionsManager::ChangeIsFixedHeightEnabled(bool isEnabled) {
+  Change(&ApplicationOptions::IsFixedHeightEnabled, isEnabled, OnIsFixedHeightEnabledChanged);
+}
+void ApplicationOptionsManager::ChangeMeasurementSystem(MeasurementSystem system) {
+  Change(&ApplicationOptions::MeasurementSystem, system, OnMeasurementSystemChanged);
+}
+void ApplicationOptionsManager::ChangeLocalAuthneticationEnabled(bool isEnabled) {
+  Change(&ApplicationOptions::IsLocalAuthenticationEnabled, isEnabled);
+}
+void ApplicationOptionsManager::ChangeIsAutoVerticalDriftAdjustmentEnabled(bool isEnabled) {
+  Change(&ApplicationOptions::IsAutoVerticalDriftAdjustmentEnabled, isEnabled,
+         OnIsAutoVerticalDriftAdjustmentEnabledChanged);
+}
+void ApplicationOptionsManager::ChangeIsTransparencySliderEnabled(bool isEnabled) {
+  Change(&ApplicationOptions::IsTransparencySliderEnabled, isEnabled, OnIsTransparencySliderEnabledChanged);
+}
+void ApplicationOptionsManager::ChangeStartState(StartState state) { Change(&ApplicationOptions::StartState, state); }
+void ApplicationOptionsManager::ChangeLanguage(Language language) {
+  Change(&ApplicationOptions::Language, language, OnLanguageChanged);
+}
+void ApplicationOptionsManager::ChangeDirectionCalibration(DirectionCalibration calibration) {
+  Change(&ApplicationOptions::DirectionCalibration, calibration);
+}
+void ApplicationOptionsManager::ChangeAntennaPosition(const AntennaPositionOffset& offset) {
+  if (Change(&ApplicationOptions::AntennaPositionOffset, offset)) OnAnntenaPositionChanged.Invoke(offset);
+}
+void ApplicationOptionsManager::ChangePitViewType(PitViewType type) {
+  if (Change(&ApplicationOptions::PitViewType, type)) SaveOptions(Loaded());
+}
+void ApplicationOptionsManager::ChangeLandscapeMode(bool isEnabled) {
+  Change(&ApplicationOptions::IsLandscapeEnabled, isEnabled, OnLandscapeModeChanged);
+}
+void ApplicationOptionsManager::ChangeAccuracyGnssInfoMode(bool isEnabled) {
+  Change(&ApplicationOptions::IsAccuracyGnssInfoEnabled, isEnabled, OnAccuracyGnssInfoEnabledChanged);
+}
+void ApplicationOptionsManager::ChangeSceneType(SceneMode mode) {
+  Change(&ApplicationOptions::SceneType, mode, OnSceneTypeChanged);
+}
+void ApplicationOptionsManager::ChangeProjectionLineType(ProjectionType type) {
+  Change(&ApplicationOptions::ProjectionLineType, type, OnProjectionLineTypeChanged);
+}
+void ApplicationOptionsManager::ChangeProjectionAutosize(bool isEnabled) {
+  Change(&ApplicationOptions::IsProjectionAutosizeEnabled, isEnabled, OnProjectionAutosizeChanged);
+}
+void ApplicationOptionsManager::ChangeProjectionGlow(bool isEnabled) {
+  Change(&ApplicationOptions::IsProximityIndicatorEnabled, isEnabled, OnProjectionGlowChanged);
+}
+void ApplicationOptionsManager::ChangeSurfaceShadingType(SurfaceShadingType type) {
+  Change(&ApplicationOptions::SurfaceShadingType, type, OnSurfaceShadingChanged);
+}
+void ApplicationOptionsManager::ChangeDepthIndicators(DepthIndicatorsType type) {
+  Change(&ApplicationOptions::DepthIndicatorsType, type, OnDepthIndicatorsTypeChanged);
+}
+void ApplicationOptionsManager::ChangeGnssLocation(bool isEnabled) {
+  Change(&ApplicationOptions::IsGnssLocationEnabled, isEnabled, OnGnssLocationEnableChanged);
+}
+void ApplicationOptionsManager::ChangeSurfaceOffset(float metres) {
+  Change(&ApplicationOptions::SurfaceOffset, metres, OnSurfaceOffsetChanged);
+}
+void ApplicationOptionsManager::ChangePlacemarkBubbleState(CalloutState state) {
+  Change(&ApplicationOptions::CalloutState, state, OnPlacemarkBubbleStateChanged);
+}
+void ApplicationOptionsManager::ChangeElevationPole(const ElevationPole& pole) {
+  if (Change(&ApplicationOptions::ElevationPole, pole)) OnElevationPoleChanged.Invoke(pole);
+}
+void ApplicationOptionsManager::ChangeOutlinesVisibility(bool isVisible) {
+  Change(&ApplicationOptions::ShowOutlines, isVisible, OnOutlinesVisibilityChanged);
+}
+void ApplicationOptionsManager::ChangeCrossSectionActivity(bool isActive) {
+  Change(&ApplicationOptions::IsCrossSectionEnabled, isActive, OnCrossSectionActivityChanged);
+}
+
+void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel& newOptions) {
+  Loaded();
+  const ApplicationOptionsViewModel options = newOptions;  // a listener may change the caller's record
+  ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails, options.IsGnssElevationEnabled);
+  ChangeMapProvider(options.MapProvider);
+  ChangeCustomMapProvider(options.CustomMapProvider);
+  ChangeElevationProvider(options.ElevationProvider);
+  ChangeCustomLandscapeProvider(options.CustomElevationProvider);
+  ChangeIsCompassEnabled(options.IsCompassEnabled);
+  ChangeIsFixedHeightEnabled(options.IsFixedHeightEnabled);
+  ChangeMeasurementSystem(options.MeasurementSystem);
+  ChangeLocalAuthneticationEnabled(options.IsLocalAuthenticationEnabled);
+  ChangeIsAutoVerticalDriftAdjustmentEnabled(options.IsAutoVerticalDriftAdjustmentEnabled);
+  ChangeIsTransparencySliderEnabled(options.IsTransparencySliderEnabled);
+  ChangeStartState(options.StartState);
+  ChangeLanguage(options.Language);
+  ChangeDirectionCalibration(options.DirectionCalibration);
+  ChangeAntennaPosition(options.AntennaPositionOffset.value_or(AntennaPositionOffset()));
+  ChangePitViewType(options.PitViewType);
+  ChangeLandscapeMode(options.IsLandscapeEnabled);
+  ChangeAccuracyGnssInfoMode(options.IsAccuracyGnssInfoEnabled);
+  ChangeSceneType(options.SceneType);
+  ChangeProjectionLineType(options.ProjectionLineType);
+  ChangeProjectionAutosize(options.IsProjectionAutosizeEnabled);
+  ChangeProjectionGlow(options.IsProximityIndicatorEnabled);
+  ChangeSurfaceShadingType(options.SurfaceShadingType);
+  ChangeDepthIndicators(options.DepthIndicatorsType);
+  ChangeGnssLocation(options.IsGnssLocationEnabled);
+  ChangeSurfaceOffset(options.SurfaceOffset);
+  ChangePlacemarkBubbleState(options.CalloutState);
+  ChangeElevationPole(options.ElevationPole.value_or(ElevationPole()));
+  ChangeOutlinesVisibility(options.ShowOutlines);
+  ChangeCrossSectionActivity(options.IsCrossSectionEnabled);
+  SaveOptions(Loaded());
+}
+
+void ApplicationOptionsManager::CompanySwitched() {
+  const ApplicationOptionsDto& options = Loaded();
+  CompanyPtr company;
+  _executionContext->TryGetProperty("ActiveCompany", company);
+  if (!company) throw std::logic_error("Company switched can't be run since active company is null");
+  const std::string previous = std::exchange(_previousCompanyId, ActiveCompanyId());
+  const auto announce = [&](const Providers& providers, const Event<std::optional<Guid>>& changed) {
+    const auto provider = ProviderOf(providers, _previousCompanyId);
+    if (provider != ProviderOf(providers, previous)) changed.Invoke(provider);
+  };
+  announce(options.CustomMapProviders, OnCustomMapProviderChanged);
+  announce(options.CustomElevationProviders, OnCustomElevationProviderChanged);
+}
+
+std::string_view LanguageCode(Language language) {
+  constexpr std::array<std::string_view, 9> CODES{"en", "fr", "de", "pt", "nl", "sv", "es", "ru", "ja"};
+  const auto index = static_cast<std::size_t>(language);
+  return index < CODES.size() ? CODES[index] : CODES.front();
+}
+
+}  // namespace plom

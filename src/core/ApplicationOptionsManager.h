@@ -1,0 +1,116 @@
+// Changes the options one at a time and tells who listens. Main thread only.
+#pragma once
+
+#include "BaseApplicationOptionsManager.h"
+#include "TypedEvents.h"
+
+namespace plom {
+
+using GnssModeChangedEvent = Event<GnssMode, ExternalGnssProviderDetails, bool>;  // the last: GNSS elevation is used
+using IsGnssElevationEnabledEvent = BooleanEvent;
+using MapProviderChangedEvent = Event<MapProvider>;
+using CustomMapProviderChangedEvent = Event<std::optional<Guid>>;
+using ElevationProviderChangedEvent = Event<ElevationProviderViewModel>;
+using CustomElevationProviderChangedEvent = Event<std::optional<Guid>>;
+using IsCompassEnabledChangedEvent = BooleanEvent;
+using IsFixedHeightEnabledChangedEvent = BooleanEvent;
+using MeasurementSystemChangedEvent = Event<MeasurementSystem>;
+using IsAutoVerticalDriftAdjustmentEnabledChangedEvent = BooleanEvent;
+using IsTransparencySliderEnabledEvent = BooleanEvent;
+using LanguageChangedEvent = Event<Language>;
+using AntennaPositionOffsetEvent = Event<const AntennaPositionOffset&>;
+using IsGnssLocationEnabledEvent = BooleanEvent;
+using IsAccuracyGnssInfoEnabledEvent = BooleanEvent;
+using SceneTypeChangedEvent = Event<SceneMode>;
+using ProjectionLineTypeChangedEvent = Event<ProjectionType>;
+using IsProjectionAutosizeChangedEvent = BooleanEvent;
+using IsProximityIndicatorChangedEvent = BooleanEvent;
+using SurfaceShadingTypeChangedEvent = Event<SurfaceShadingType>;
+using IsDepthIndicatorsChangedEvent = Event<DepthIndicatorsType>;
+using PlacemarkInfoBubbleStateChangedEvent = Event<CalloutState>;
+using ElevationPoleChangedEvent = Event<const ElevationPole&>;
+
+// Each change counts only when the value differs, raises its event at once, and is saved with the next UpdateOptions. Only
+// the pit view's type is saved by itself. All changes need loaded options.
+class ApplicationOptionsManager : public BaseApplicationOptionsManager {
+ public:
+  explicit ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
+                                     std::shared_ptr<IExecutionContext> executionContext = SessionProperties());
+
+  GnssModeChangedEvent OnGnssModeChanged;
+  IsGnssElevationEnabledEvent OnIsGnssElevationEnabledChanged;
+  MapProviderChangedEvent OnMapProviderChanged;
+  CustomMapProviderChangedEvent OnCustomMapProviderChanged;
+  ElevationProviderChangedEvent OnElevationProviderChanged;
+  CustomElevationProviderChangedEvent OnCustomElevationProviderChanged;
+  IsCompassEnabledChangedEvent OnIsCompassEnabledChanged;
+  IsFixedHeightEnabledChangedEvent OnIsFixedHeightEnabledChanged;
+  MeasurementSystemChangedEvent OnMeasurementSystemChanged;
+  IsAutoVerticalDriftAdjustmentEnabledChangedEvent OnIsAutoVerticalDriftAdjustmentEnabledChanged;
+  IsTransparencySliderEnabledEvent OnIsTransparencySliderEnabledChanged;
+  LanguageChangedEvent OnLanguageChanged;
+  AntennaPositionOffsetEvent OnAnntenaPositionChanged;
+  IsGnssLocationEnabledEvent OnLandscapeModeChanged;
+  IsAccuracyGnssInfoEnabledEvent OnAccuracyGnssInfoEnabledChanged;
+  SceneTypeChangedEvent OnSceneTypeChanged;
+  ProjectionLineTypeChangedEvent OnProjectionLineTypeChanged;
+  IsProjectionAutosizeChangedEvent OnProjectionAutosizeChanged;
+  IsProximityIndicatorChangedEvent OnProjectionGlowChanged;
+  SurfaceShadingTypeChangedEvent OnSurfaceShadingChanged;
+  IsDepthIndicatorsChangedEvent OnDepthIndicatorsTypeChanged;
+  IsGnssLocationEnabledEvent OnGnssLocationEnableChanged;
+  FloatEvent OnSurfaceOffsetChanged;  // metres
+  PlacemarkInfoBubbleStateChangedEvent OnPlacemarkBubbleStateChanged;
+  ElevationPoleChangedEvent OnElevationPoleChanged;
+  BooleanEvent OnOutlinesVisibilityChanged;
+  BooleanEvent OnCrossSectionActivityChanged;
+
+  void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details, bool isGnssElevationEnabled);
+  void ChangeMapProvider(MapProvider provider);
+  void ChangeCustomMapProvider(std::optional<Guid> provider);  // of the active company and team
+  void ChangeElevationProvider(ElevationProviderViewModel provider);
+  void ChangeCustomLandscapeProvider(std::optional<Guid> provider);
+  void ChangeIsCompassEnabled(bool isEnabled);
+  void ChangeIsFixedHeightEnabled(bool isEnabled);
+  void ChangeMeasurementSystem(MeasurementSystem system);
+  void ChangeLocalAuthneticationEnabled(bool isEnabled);
+  void ChangeIsAutoVerticalDriftAdjustmentEnabled(bool isEnabled);
+  void ChangeIsTransparencySliderEnabled(bool isEnabled);
+  void ChangeStartState(StartState state);
+  void ChangeLanguage(Language language);
+  void ChangeDirectionCalibration(DirectionCalibration calibration);
+  void ChangeAntennaPosition(const AntennaPositionOffset& offset);
+  void ChangePitViewType(PitViewType type);
+  void ChangeLandscapeMode(bool isEnabled);
+  void ChangeAccuracyGnssInfoMode(bool isEnabled);
+  void ChangeSceneType(SceneMode mode);
+  void ChangeProjectionLineType(ProjectionType type);
+  void ChangeProjectionAutosize(bool isEnabled);
+  void ChangeProjectionGlow(bool isEnabled);
+  void ChangeSurfaceShadingType(SurfaceShadingType type);
+  void ChangeDepthIndicators(DepthIndicatorsType type);
+  void ChangeGnssLocation(bool isEnabled);
+  void ChangeSurfaceOffset(float metres);
+  void ChangePlacemarkBubbleState(CalloutState state);
+  void ChangeElevationPole(const ElevationPole& pole);
+  void ChangeOutlinesVisibility(bool isVisible);
+  void ChangeCrossSectionActivity(bool isActive);
+
+  void UpdateOptions(const ApplicationOptionsViewModel& newOptions) override;
+  void CompanySwitched() override;
+
+ private:
+  ApplicationOptionsDto& Loaded();
+
+  template <class T, class... Payload>
+  void Change(T ApplicationOptions::* member, const std::type_identity_t<T>& value, const Event<Payload...>& changed);
+  template <class T>
+  bool Change(T ApplicationOptions::* member, const std::type_identity_t<T>& value);
+  void ChangeProvider(JsonMap<std::optional<Guid>> ApplicationOptionsDto::* providers, const std::optional<Guid>& value,
+                      const Event<std::optional<Guid>>& changed);
+};
+
+// The two letters under which a language's texts are kept.
+std::string_view LanguageCode(Language language);
+
+}  // namespace plom

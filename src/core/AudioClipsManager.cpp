@@ -1,0 +1,68 @@
+#include "AudioClipsManager.h"
+
+#include "LogManager.h"
+#include "Phone.h"
+#include "Scene.h"
+
+namespace plom {
+namespace {
+constexpr float FULL_VOLUME = 1;
+}
+
+AudioClipsManager::AudioClipsManager()
+    : AudioClips{{"Clicker", MakeClickSound()}}, _log(LogManager::GetLogger<AudioClipsManager>()) {}
+
+void AudioClipsManager::OnFirstFrame() {
+  for (const auto& [name, clip] : AudioClips)
+    if (!_clips.try_emplace(ToLowerInvariant(name), clip).second)
+      _log->LogError("Audio clip with name " + name + " is duplicated.");
+}
+
+void AudioClipsManager::PlayAudioClip(std::string_view name) {
+  const auto clip = _clips.find(ToLowerInvariant(name));
+  if (clip == _clips.end()) {
+    _log->LogWarning("Audio clip to play with name " + std::string(name) + " is not found.");
+    return;
+  }
+  ISpeaker& speaker = *CurrentPhone().Speaker;
+  if (_playing) speaker.Stop(*_playing);
+  _playing = speaker.Play(clip->second, FULL_VOLUME, false);
+}
+
+void AudioClipsManager::PlayClipOneShot(std::string_view name) {
+  const auto clip = _clips.find(ToLowerInvariant(name));
+  if (clip == _clips.end())
+    _log->LogWarning("Audio clip to play one shot with name " + std::string(name) + " is not found.");
+  else
+    CurrentPhone().Speaker->Play(clip->second, FULL_VOLUME, false);
+}
+
+void AudioClipsManager::AddAudioClip(std::string_view name, SoundClip clip, bool overrideDuplicate) {
+  const std::string key = ToLowerInvariant(name);
+  if (overrideDuplicate || !_clips.contains(key))
+    _clips.insert_or_assign(key, std::move(clip));
+  else
+    _log->LogWarning("Audio source with name " + std::string(name) + " is duplicated.");
+}
+
+void AudioClipsManager::RemoveAudioClip(std::string_view name) { _clips.erase(ToLowerInvariant(name)); }
+
+SoundClip MakeClickSound() {
+  constexpr double SECONDS = 0.03, PITCH = 1800, FADE = 200;  // hertz; share lost a second
+  SoundClip click;
+  click.Samples.resize(static_cast<std::size_t>(SECONDS * click.SamplesPerSecond));
+  for (std::size_t i = 0; i < click.Samples.size(); ++i) {
+    const double seconds = double(i) / click.SamplesPerSecond;
+    click.Samples[i] = static_cast<float>(0.5 * std::exp(-FADE * seconds) * std::sin(2 * M_PI * PITCH * seconds));
+  }
+  return click;
+}
+
+void AudioManagerProvider::OnFirstFrame() {
+  _manager = FindComponent<AudioClipsManager>();
+  if (!_manager)
+    LogManager::GetLogger<AudioManagerProvider>()->LogError(
+        "AudioClipsManager wasn`t initialized, please add AudioClipsManager to scene before call");
+}
+
+}  // namespace plom

@@ -1,0 +1,53 @@
+// The current options: loaded when a company is active, merged with that company's defaults, and saved at once.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "ExecutionContext.h"
+#include "IApplicationOptionsStore.h"
+#include "ILog.h"
+#include "Routine.h"
+
+namespace plom {
+
+class BaseApplicationOptionsManager {
+ public:
+  virtual ~BaseApplicationOptionsManager() = default;
+
+  bool IsOptionsLoaded() const { return _options.has_value(); }
+
+  // Both end in their first step; run them as a task. They raise no change events.
+  Routine LoadOptions();
+  Routine ReloadOptions();
+
+  // Before loading: the built-in defaults, and an error in the log.
+  ApplicationOptionsViewModel GetOptions() const;
+  std::pair<std::string, std::string> GetGnssBridgeInfo() const;  // id and name
+
+  // Applies an edited record member by member, then saves once.
+  virtual void UpdateOptions(const ApplicationOptionsViewModel& newOptions) = 0;
+  // Announces the custom providers that differ between the company of the last load or switch and the active one.
+  virtual void CompanySwitched() = 0;
+
+ protected:
+  BaseApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
+                                std::shared_ptr<IExecutionContext> executionContext);
+
+  void SaveOptions(const ApplicationOptionsDto& options) { _store->Save(options); }
+  std::string ActiveCompanyId() const;  // the key of the active company and team
+
+  std::optional<ApplicationOptionsDto> _options;
+  std::string _previousCompanyId;
+  const std::shared_ptr<IExecutionContext> _executionContext;
+  const LogPtr _log;
+
+ private:
+  void Load();
+
+  const std::shared_ptr<IApplicationOptionsStore> _store;
+};
+
+}  // namespace plom

@@ -1,0 +1,29 @@
+// Appends each line to the file of its day, "31-12-2024.txt" in UTC. Any thread.
+#pragma once
+
+#include <filesystem>
+#include <mutex>
+#include <vector>
+
+#include "LogMessage.h"
+
+namespace plom {
+
+class FileLog : public IExternalLog {
+ public:
+  FileLog(std::filesystem::path outputPath, LogContext context);
+  ~FileLog() override;  // tries once more to write what is pending
+
+  // On disk when it returns. A failure reaches the caller; the line is kept and goes out first with the next one.
+  void Log(std::string_view message, LogLevel level) override;
+
+ private:
+  void WritePending();
+
+  const std::filesystem::path _outputPath;
+  const LogContext _context;
+  std::mutex _mutex;
+  std::vector<LogMessage> _pending;
+};
+
+}  // namespace plom

@@ -1,0 +1,20 @@
+// Where usage events go.
+#pragma once
+
+#include "TelemetryEvent.h"
+
+namespace plom {
+
+class IEventPublisher {
+ public:
+  virtual ~IEventPublisher() = default;
+  virtual void SendEvent(const TelemetryEvent& event) = 0;  // returns at once
+};
+
+// Writes events to the log instead of sending them, except the frequent "user_location".
+class LogEventPublisher : public IEventPublisher {
+ public:
+  void SendEvent(const TelemetryEvent& event) override;
+};
+
+}  // namespace plom

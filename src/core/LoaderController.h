@@ -1,0 +1,38 @@
+// Counts who is busy in its screen area and shows the overlay meanwhile. 45 s after the last ShowLoader it gives up.
+#pragma once
+
+#include "Component.h"
+#include "ILoaderController.h"
+#include "ILog.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+class LoaderController : public Component, public ILoaderController {
+ public:
+  static constexpr int TIMEOUT_SECONDS = 45;
+  static constexpr int PERIOD_TIME = 1;  // seconds between looks at the time
+
+  LoaderController();
+
+  Template OverlayTemplate;
+  // Instead of removing the overlay, a time-out raises the event, again and again.
+  bool WithTimoutNotification = false;
+  Event<> OnLoaderTimout;
+
+  void ShowLoader() override;
+  void HideLoader() override;
+  void ResetLoaderAfterTimeout() override;
+
+  bool IsShown() const { return static_cast<bool>(_overlay); }
+
+ private:
+  void Watch();
+
+  Ref<SceneObject> _overlay;
+  int _showCount = 0;
+  double _timeoutSeconds = 0;  // monotonic
+  LogPtr _log;
+};
+
+}  // namespace plom

@@ -1,0 +1,67 @@
+#include "LogHandlersManager.h"
+
+#include "AppSettings.h"
+#include "Constants.h"
+#include "ExecutionContext.h"
+#include "FileLog.h"
+#include "Identity.h"
+#include "LogentriesLog.h"
+#include "Phone.h"
+#include "System.h"
+
+namespace plom {
+namespace {
+
+// Frequent and without meaning for whoever reads the remote log.
+constexpr std::string_view NOT_SENT = "deleting an allocation that is older than its permitted lifetime of 4 frames";
+
+LogContext ContextOf(const IExecutionContext& session) {
+  const ISystem& phone = *CurrentPhone().System;
+  return {.Project = std::string(Constants::PRODUCT_NAME),
+          .AppVersion = phone.ApplicationVersion(),
+          .DeviceType = ToText(session.GetProperty<DeviceType>("DeviceType")),
+          .DeviceId = session.GetProperty<std::string>("DeviceId"),
+          .DeviceName = session.GetProperty<std::string>("DeviceName"),
+          .DeviceInfo = Format("{0} version: {1}, Os: {2}, Device model: {3}", Constants::PRODUCT_NAME,
+                               phone.ApplicationVersion(), phone.OperatingSystem(), phone.DeviceModel()),
+          .SessionId = session.GetProperty<Guid>("SessionId").Text()};
+}
+
+LogLevel LevelOf(LogKind kind) {
+  switch (kind) {
+    case LogKind::Warning:
+      return LogLevel::Warn;
+    case LogKind::Error:
+    case LogKind::Exception:
+      return LogLevel::Error;
+    default:
+      return LogLevel::Info;
+  }
+}
+
+void Forward(const LogEntry& entry, IExternalLog& log) {
+  const LogLevel level = LevelOf(entry.Kind);
+  const bool withStack = level == LogLevel::Error && !entry.Stack.empty();
+  log.Log(withStack ? entry.Text + " Stacktrace: " + entry.Stack : entry.Text, level);
+}
+
+}  // namespace
+
+void LogHandlersManager::OnCreated() {
+  const AppSettings& settings = AppSettings::Instance();
+  const LogContext context = ContextOf(ExecutionContext::Instance());
+  const auto remote = std::make_shared<LogentriesLog>(settings.RemoteLogServerUrl, settings.LogentriesToken, context);
+  _remoteHandler = ListenToLog([remote](const LogEntry& entry) {
+    if (entry.Text.find(NOT_SENT) == std::string::npos) Forward(entry, *remote);
+  });
+  if (!settings.FileLogEnabled) return;
+  const auto file = std::make_shared<FileLog>(CurrentPhone().System->DataFolder(), context);
+  _fileHandler = ListenToLog([file](const LogEntry& entry) { Forward(entry, *file); });
+}
+
+void LogHandlersManager::OnDestroyed() {
+  _remoteHandler = nullptr;
+  _fileHandler = nullptr;
+}
+
+}  // namespace plom

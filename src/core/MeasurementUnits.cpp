@@ -1,0 +1,33 @@
+#include "MeasurementUnits.h"
+
+#include "FloatingPoint.h"
+
+namespace plom {
+namespace {
+constexpr double METRES_IN_A_FOOT = 0.3048;
+constexpr double FEET_IN_AN_INCH = 0.08333;  // short of 1/12: a hair below a whole foot reads as 12 inches
+constexpr double WHOLE_METRES_ABOVE = 20;
+constexpr double WHOLE_FEET_ABOVE = 50;
+}  // namespace
+
+double MeterToFeetConverter(double meters) { return meters / METRES_IN_A_FOOT; }
+double FeetToInchesUnitsConverter(double feet) { return (feet - std::trunc(feet)) / FEET_IN_AN_INCH; }
+std::string MeasurmentUnitsToStringConverter(double unit) { return Format("{0:F0}", unit); }
+
+std::string MeasurmentUnitsToStringConverter(double unit, bool truncate, int digits) {
+  return NumberText((truncate ? RoundToEven(unit, digits) : unit) + 0.0);  // + 0.0 turns a negative zero into zero
+}
+
+std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem system) {
+  if (system == MeasurementSystem::Metric) {
+    if (std::abs(meters) > WHOLE_METRES_ABOVE) return MeasurmentUnitsToStringConverter(meters) + "m";
+    return MeasurmentUnitsToStringConverter(meters, true, 2) + "m";
+  }
+  if (system != MeasurementSystem::Imperial) throw std::out_of_range("There is no such measurement system.");
+  const double feet = MeterToFeetConverter(meters);
+  if (std::abs(feet) > WHOLE_FEET_ABOVE) return MeasurmentUnitsToStringConverter(feet) + "'";
+  const int inches = std::abs(static_cast<int>(FeetToInchesUnitsConverter(feet)));
+  return Format("{0:F0}'{1}\"", std::trunc(feet), inches);
+}
+
+}  // namespace plom

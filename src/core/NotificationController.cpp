@@ -1,0 +1,45 @@
+#include "NotificationController.h"
+
+namespace plom {
+namespace {
+
+// Canvas units.
+constexpr float CORNER = 10;
+constexpr float PADDING = 14;
+constexpr float MARK_SIZE = 24;
+constexpr float TEXT_SIZE = 16;
+constexpr Colour PANEL{0.13f, 0.16f, 0.2f, 0.95f};
+
+// A dark panel, as high as its text, with a coloured mark at the left.
+void BuildToast(SceneObject& root, Colour colour, const char* sign) {
+  auto& panel = root.Add<ImageGraphic>();
+  panel.SetSprite(RoundedSprite(CORNER));
+  panel.SetTint(PANEL);
+  panel.IsHit = false;
+  root.Add<ListLayout>().Inside = {MARK_SIZE + 2 * PADDING, PADDING, PADDING, PADDING};
+
+  auto& mark = AddImage(root, "Mark", colour);
+  mark.SetSprite(DiscSprite());
+  mark.IsHit = false;
+  mark.Object().Add<LayoutElement>().IsIgnored = true;
+  RectOf(mark.Object()).Place({0, 0.5f}, Vector2(MARK_SIZE), {PADDING, 0});
+  auto& letter = AddText(mark.Object(), "Sign", sign,
+                         {.Size = TEXT_SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = WHITE});
+  RectOf(letter.Object()).Stretch();
+
+  auto& text = AddText(root, "Text", "", {.Size = TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE});
+  root.Add<NotificationController>().NotificationText = &text;
+}
+
+}  // namespace
+
+void NotificationController::OnFirstFrame() {
+  if (!IsPermanent) StartTimer("end", MESSAGE_LIFETIME, [this] { Destroy(Ref<SceneObject>(&Object())); });
+}
+
+void BuildInfoToast(SceneObject& root) { BuildToast(root, {0.16f, 0.5f, 0.85f, 1}, "i"); }
+void BuildSuccessToast(SceneObject& root) { BuildToast(root, {0.18f, 0.62f, 0.32f, 1}, "✓"); }
+void BuildWarningToast(SceneObject& root) { BuildToast(root, {0.9f, 0.58f, 0.1f, 1}, "!"); }
+void BuildErrorToast(SceneObject& root) { BuildToast(root, {0.84f, 0.24f, 0.22f, 1}, "×"); }
+
+}  // namespace plom

@@ -1,0 +1,75 @@
+#include "NotificationManager.h"
+
+#include "Clock.h"
+#include "NotificationController.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+constexpr double REMEMBERED_SECONDS = 5;
+}
+
+NotificationManager::NotificationManager()
+    : Templates{{NotificationType::Info, &BuildInfoToast},
+                {NotificationType::Success, &BuildSuccessToast},
+                {NotificationType::Warning, &BuildWarningToast},
+                {NotificationType::Error, &BuildErrorToast}} {}
+
+void NotificationManager::ShowNotification(NotificationType type, const std::string& text) {
+  const double now = CurrentClock().MonotonicSeconds();
+  std::erase_if(_entries, [&](const Entry& entry) { return now - entry.CreatedSeconds > REMEMBERED_SECONDS; });
+  if (Find(type, text)) return;
+  MakeToast(type, text, false);
+  _entries.push_back({type, text, now, {}});
+}
+
+Guid NotificationManager::ShowNotificationPermanent(NotificationType type, const std::string& text) {
+  if (const Entry* entry = Find(type, text)) return entry->Id;
+  return Register(type, text, MakeToast(type, text, true));
+}
+
+Guid NotificationManager::ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) {
+  if (const Entry* entry = Find(NotificationType::Custom, name)) return entry->Id;
+  object->SetParent(&Object(), Keep::LocalPlacement);
+  return Register(NotificationType::Custom, name, object);
+}
+
+void NotificationManager::HideNotification(const Guid& id) {
+  const auto toast = _permanent.find(id);
+  if (toast == _permanent.end()) return;
+  Destroy(toast->second);
+  _permanent.erase(toast);
+  std::erase_if(_entries, [&](const Entry& entry) { return entry.Id == id; });
+}
+
+const NotificationManager::Entry* NotificationManager::Find(NotificationType type, const std::string& message) const {
+  const auto entry = std::find_if(_entries.begin(), _entries.end(), [&](const Entry& candidate) {
+    return candidate.Type == type && candidate.Message == message;
+  });
+  return entry == _entries.end() ? nullptr : &*entry;
+}
+
+Ref<SceneObject> NotificationManager::MakeToast(NotificationType type, const std::string& text, bool isPermanent) {
+  const auto toast = Instantiate(Templates.at(type), ToText(type) + "Notification", &Object());
+  auto* controller = toast->Get<NotificationController>();
+  controller->IsPermanent = isPermanent;
+  controller->NotificationText->SetText(text);
+  return toast;
+}
+
+Guid NotificationManager::Register(NotificationType type, const std::string& message, const Ref<SceneObject>& toast) {
+  const Guid id = Guid::New();
+  _permanent[id] = toast;
+  _entries.push_back({type, message, CurrentClock().MonotonicSeconds(), id});
+  return id;
+}
+
+void BuildNotificationArea(SceneObject& root) {
+  constexpr float MARGIN = 12, SPACING = 8;  // canvas units
+  RectOf(root).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * MARGIN, 0}).SetAnchoredPosition({0, -MARGIN});
+  root.Add<ListLayout>().Spacing = SPACING;
+  root.Add<ContentFitter>();
+  root.Add<NotificationManager>();
+}
+
+}  // namespace plom

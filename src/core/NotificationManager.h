@@ -1,0 +1,43 @@
+// Shows toasts as children of its own object, newest last.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "Component.h"
+#include "INotificationManager.h"
+
+namespace plom {
+
+class NotificationManager : public Component, public INotificationManager {
+ public:
+  NotificationManager();
+
+  void ShowNotification(NotificationType type, const std::string& text) override;
+  Guid ShowNotificationPermanent(NotificationType type, const std::string& text) override;
+  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) override;
+  void HideNotification(const Guid& id) override;
+
+  // One for each type but Custom; each has a NotificationController.
+  std::map<NotificationType, Template> Templates;
+
+ private:
+  struct Entry {
+    NotificationType Type;
+    std::string Message;
+    double CreatedSeconds;  // monotonic
+    Guid Id;                // empty for a short-lived one
+  };
+
+  const Entry* Find(NotificationType type, const std::string& message) const;
+  Ref<SceneObject> MakeToast(NotificationType type, const std::string& text, bool isPermanent);
+  Guid Register(NotificationType type, const std::string& message, const Ref<SceneObject>& toast);
+
+  std::vector<Entry> _entries;
+  std::map<Guid, Ref<SceneObject>> _permanent;
+};
+
+// The column of toasts at the top of a canvas, with its NotificationManager.
+void BuildNotificationArea(SceneObject& root);
+
+}  // namespace plom

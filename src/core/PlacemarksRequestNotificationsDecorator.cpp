@@ -1,0 +1,47 @@
+#include "PlacemarksRequestNotificationsDecorator.h"
+
+#include "Localisation.h"
+#include "NotificationManager.h"
+#include "Scene.h"
+
+namespace plom {
+namespace {
+
+void TellOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task, INotificationManager& notifications) {
+  if (task.IsFaulted()) {
+    notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/request_failed_or_time_out"));
+    return;
+  }
+  if (task.IsCanceled()) return;
+  const PlacemarksSearchStatus status = task.Result()->Status;
+  if (status == PlacemarksSearchStatus::GisUnavailable)
+    notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/gis_unavailable"));
+  if (status == PlacemarksSearchStatus::PartialSuccess)
+    notifications.ShowNotification(NotificationType::Info, Localise("SystemMessages/partial_success"));
+}
+
+}  // namespace
+
+PlacemarksRequestNotificationsDecorator::PlacemarksRequestNotificationsDecorator(SearchTask task)
+    : _task(std::move(task)), _notifications(FindComponent<NotificationManager>()) {}
+
+PlacemarksRequestNotificationsDecorator::SearchTask PlacemarksRequestNotificationsDecorator::Decorate(
+    std::function<void(const SearchTask&)> continuation) {
+  if (_notifications)
+    _toast = _notifications->ShowNotificationPermanent(NotificationType::Info,
+                                                       Localise("SystemMessages/retrieving_gis_data"));
+  _task.ContinueWith([notifications = _notifications, toast = _toast, continuation](const SearchTask& task) {
+    if (notifications && toast) {
+      notifications->HideNotification(*toast);
+      TellOutcome(task, *notifications);
+    }
+    if (continuation) continuation(task);
+  });
+  return _task;
+}
+
+void PlacemarksRequestNotificationsDecorator::Dispose() {
+  if (_notifications && _toast) _notifications->HideNotification(*_toast);
+}
+
+}  // namespace plom

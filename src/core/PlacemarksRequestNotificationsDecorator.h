@@ -1,0 +1,31 @@
+// Tells the user that GIS data is on its way, and how the search ended.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "INotificationManager.h"
+#include "PlacemarkSearch.h"
+#include "Task.h"
+
+namespace plom {
+
+class PlacemarksRequestNotificationsDecorator {
+ public:
+  using SearchTask = Task<PlacemarksSearchResultPtr>;
+
+  // Takes the scene's notification manager; without one it only passes the continuation on.
+  explicit PlacemarksRequestNotificationsDecorator(SearchTask task);
+
+  // Shows the permanent toast and takes the task's continuation; the given one is called last.
+  SearchTask Decorate(std::function<void(const SearchTask&)> continuation = {});
+  // Hides the toast of a request whose owner goes before it ends.
+  void Dispose();
+
+ private:
+  SearchTask _task;
+  Ref<INotificationManager> _notifications;
+  std::optional<Guid> _toast;
+};
+
+}  // namespace plom

@@ -1,0 +1,80 @@
+#include "Telemetry.h"
+
+#include "Clock.h"
+#include "ErrorReason.h"
+#include "LogManager.h"
+#include "Phone.h"
+#include "SceneExtensions.h"
+#include "System.h"
+
+namespace plom {
+namespace {
+
+Telemetry::PublisherFactory& Factory() {
+  static Telemetry::PublisherFactory factory = [](TelemetryPlaceholder&) { return std::make_unique<LogEventPublisher>(); };
+  return factory;
+}
+
+}  // namespace
+
+void LogEventPublisher::SendEvent(const TelemetryEvent& event) {
+  static const LogPtr log = LogManager::GetLogger<LogEventPublisher>();
+  if (event.EventType != Constants::TelemetryEvents::USER_LOCATION) log->LogInfo(ToJson(event));
+}
+
+void Telemetry::SetPublisherFactory(PublisherFactory factory) { Factory() = std::move(factory); }
+
+Telemetry& Telemetry::Instance() {
+  static std::unique_ptr<Telemetry> instance;
+  if (!instance || !instance->_placeholder) instance.reset(new Telemetry);
+  return *instance;
+}
+
+Telemetry::Telemetry()
+    : _session(&ExecutionContext::Instance()),
+      _deviceId(_session->GetProperty<std::string>("DeviceId")),
+      _log(LogManager::GetLogger<Telemetry>()) {
+  const auto host = SceneObject::Create("TelemetryPlaceholder");
+  try {
+    AddToRoot(*host);
+  } catch (...) {
+    DestroyNow(host);
+    throw;
+  }
+  _placeholder = &host->Add<TelemetryPlaceholder>();
+  _publisher = Factory()(*_placeholder);
+}
+
+void Telemetry::Send(std::string_view eventType, JsonMap<std::string> data) {
+  try {
+    _publisher->SendEvent(MakeEvent(eventType, std::move(data)));
+  } catch (...) {
+    _log->LogError(Format("Telemetry error: {0}: {1}", eventType, MessageOf(std::current_exception())));
+  }
+}
+
+TelemetryEvent Telemetry::MakeEvent(std::string_view eventType, JsonMap<std::string> data) const {
+  if (_deviceId.empty()) throw std::invalid_argument("Value cannot be null: deviceId");
+  if (eventType.empty()) throw std::invalid_argument("Value cannot be null: eventType");
+  const ISystem& phone = *CurrentPhone().System;
+  TelemetryEvent event;
+  event.Id = Guid::New();
+  event.SessionId = _session->GetProperty<Guid>("SessionId");
+  event.DeviceId = _deviceId;
+  event.CreationDateUtc = CurrentClock().UtcNow();
+  event.EventType = eventType;
+  event.Data = std::move(data);
+  event.DeviceName = _session->GetProperty<std::string>("DeviceName");
+  event.AppVersion = phone.ApplicationVersion();
+  event.OS = phone.OperatingSystem();
+  event.DeviceModel = phone.DeviceModel();
+  if (CompanyPtr company; _session->TryGetProperty("ActiveCompany", company)) {
+    if (!company) throw std::logic_error("The active company is empty.");
+    event.CompanyId = company->Id;
+    event.CompanySlug = company->Slug;
+    event.TeamSlug = company->TeamSlug;
+  }
+  return event;
+}
+
+}  // namespace plom

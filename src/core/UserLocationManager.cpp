@@ -1,0 +1,44 @@
+#include "UserLocationManager.h"
+
+#include "Camera.h"
+#include "GpsUtils.h"
+
+namespace plom {
+namespace {
+
+constexpr float FARTHEST_USER_HEIGHT = 20;  // metres, up and down
+constexpr double FULL_TURN = 360;           // degrees
+
+const SceneObject& MainCamera() {
+  const Camera* camera = Camera::Main();
+  if (!camera) throw std::logic_error("The scene has no main camera to take the user's place from.");
+  return camera->Object();
+}
+
+}  // namespace
+
+void UserLocationManager::Init(ISceneRootPose* sceneManager) {
+  if (!sceneManager) throw std::invalid_argument("Value cannot be null: sceneManager");
+  _sceneManager = sceneManager;
+}
+
+GeoCoordinate UserLocationManager::GetLocation(const Vector3& worldPosition) const {
+  const Vector3 offset = worldPosition - _sceneManager->GetSceneRootPosition();
+  const float rootYaw = ToEuler(_sceneManager->GetSceneRootGlobalRotation()).y;
+  const Vector3 local = FromEuler({0, -rootYaw, 0}) * offset;
+  const Geodetic place =
+      GpsUtils::EnuToGeodetic({local.x, local.z, 0}, _originLocation.Latitude, _originLocation.Longitude, 0);
+  return {place.Latitude, place.Longitude, _originLocation.Altitude};
+}
+
+GeoCoordinate UserLocationManager::GetUserLocation() const { return GetLocation(MainCamera().Position()); }
+
+double UserLocationManager::GetUserRotation() const {
+  return std::fmod(_originRotation + FULL_TURN + MainCamera().Euler().y, FULL_TURN);
+}
+
+void UserLocationManager::SetUserHeight(float metres) {
+  _userHeight = std::clamp(metres, -FARTHEST_USER_HEIGHT, FARTHEST_USER_HEIGHT);
+}
+
+}  // namespace plom

@@ -1,0 +1,156 @@
+#include "CalibrationResult.h"
+#include "Camera.h"
+#include "CameraFollowers.h"
+#include "CanvasExtensions.h"
+#include "CoreRig.h"
+#include "FloatingPoint.h"
+#include "MeasurementUnits.h"
+#include "PlacemarkMapper.h"
+#include "Renderer.h"
+#include "SceneExtensions.h"
+#include "StoredData.h"
+#include "SymbolsCache.h"
+#include "TextAndLists.h"
+#include "Vector2dConverter.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+namespace {
+
+TEST(Helpers, LengthsReadAsTheUserWantsThem) {
+  struct Case {
+    double Metres;
+    MeasurementSystem System;
+    const char* Text;
+  };
+  constexpr auto METRIC = MeasurementSystem::Metric, IMPERIAL = MeasurementSystem::Imperial;
+  for (const auto& [metres, system, text] :
+       {Case{25.5, METRIC, "26m"}, {1.234, METRIC, "1.23m"}, {2, METRIC, "2m"}, {20, METRIC, "20m"}, {20.4, METRIC, "20m"},
+        {-0.001, METRIC, "0m"}, {1.8, IMPERIAL, "5'10\""}, {-1.8, IMPERIAL, "-5'10\""}, {-0.15, IMPERIAL, "-0'5\""},
+        {15.24, IMPERIAL, "50'0\""}, {15.3, IMPERIAL, "50'"}, {0.99997 * 0.3048, IMPERIAL, "0'12\""}})
+    EXPECT_EQ(MetersToMeasurementUnitsInText(metres, system), text) << metres;
+  EXPECT_THROW(MetersToMeasurementUnitsInText(1, MeasurementSystem{7}), std::out_of_range);
+}
+
+TEST(Helpers, NumbersTextsAndLists) {
+  EXPECT_TRUE(AlmostEquals(1.0001f, 1.0f, 3));
+  EXPECT_FALSE(AlmostEquals(1.0001f, 1.0f, 4));
+  EXPECT_TRUE(GreaterThan(1.0001f, 1.0f, 4) && LessThanOrEqualTo(1.0001f, 1.0f, 3));
+  EXPECT_EQ(ToUpperFirstChar("pipe") + ToUpperFirstChar("7a") + ToUpperFirstChar("") + ToLowerFirstChar("Überlauf"),
+            "Pipe7aüberlauf");
+  const std::vector<int> seven{1, 2, 3, 4, 5, 6, 7};
+  const auto batches = Batch(seven, 3);
+  ASSERT_EQ(batches.size(), 3u);
+  EXPECT_EQ(batches[2].front(), 7);
+  EXPECT_EQ(batches[2].size(), 1u);
+  EXPECT_TRUE(Batch(std::vector<int>(), 3).empty());
+  EXPECT_EQ(NearestPointOnFiniteLine({9, 1}, {0, 0, 0}, {5, 0, 0}), Vector3(5, 0, 0));
+  EXPECT_EQ(NearestPointOnFiniteLine({2, 1}, {0, 0, 0}, {5, 0, 0}), Vector3(2, 0, 0));
+  EXPECT_EQ(ToJson(Vector2d{1.5, 2, 9}), R"({"x":1.5,"y":2})");
+}
+
+TEST(Helpers, CalibrationReadsWellAndComparesWithoutAccuracy) {
+  const GnssDataViewModel data{{45.1234567891, -75.5, 10.456}, 0, 0.0126};
+  EXPECT_EQ(ToText(data), "Lat: 45.1234568; Lng: -75.5; Alt: 10.46; Az: 0; Acc: 0.013");
+  EXPECT_EQ(data, (GnssDataViewModel{data.Location, 0, 5}));
+  EXPECT_NE(data, (GnssDataViewModel{data.Location, 1, 0.0126}));
+  StoredFloatData percent(100);
+  float heard = 0;
+  const auto listening = percent.ValueChanged.Subscribe([&](float value) { heard = value; });
+  percent.SetData(0.5f);
+  EXPECT_EQ(heard, 50);
+  EXPECT_EQ(percent.DataWithoutFactor(), 0.5f);
+}
+
+class SceneHelpers : public CoreTest {};
+
+TEST_F(SceneHelpers, SymbolsAreDecodedOnce) {
+  const std::string red = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
+  SymbolsCache cache;
+  cache.AddSymbols({{"red", red}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
+  const TexturePtr first = cache.at("red");
+  EXPECT_EQ(first->Width(), 3);
+  EXPECT_EQ(Rig.Logged("Symbol string is null or empty"), 1);
+  cache.AddSymbols({{"red", red}, {"empty", red}, {"broken", red}, {"no image", red}});
+  EXPECT_EQ(cache.at("red"), first);
+  for (const char* key : {"empty", "broken", "no image"}) EXPECT_EQ(cache.at(key), nullptr) << key;
+  EXPECT_THROW(cache.at("unknown"), std::out_of_range);
+  EXPECT_EQ(HexToColor("#FF000080").A, 128 / 255.0f);
+  EXPECT_EQ(HexToColor("reddish"), CLEAR);
+  EXPECT_EQ(LoadPNG(System->Folder / "none.png"), nullptr);
+}
+
+TEST_F(SceneHelpers, ObjectsAreFoundMovedAndMeasured) {
+  const auto root = SceneObject::Create("DynamicObjects"), object = SceneObject::Create("object");
+  root->SetPosition({5, 0, 0});
+  AddToRoot(*object);
+  EXPECT_EQ(object->Parent(), root.Get());
+  EXPECT_EQ(object->Position(), Vector3(0));
+  SetYPosition(*object, 3, false);
+  EXPECT_EQ(object->LocalPosition(), Vector3(-5, 3, 0));
+
+  const auto tile = SceneObject::Create("tile 19-1-2", object.Get());
+  EXPECT_EQ(FindDeepChild(*root, "19-1-2", true), tile.Get());
+  EXPECT_EQ(FindDeepChild(*root, "19-1-2"), nullptr);
+  EXPECT_EQ(GetObjectBounds(*root).Size(), Vector3(0));
+  for (const float x : {-2.0f, 2.0f}) {
+    const auto part = SceneObject::Create("part", tile.Get());
+    part->SetLocalPosition({x, 0, 0});
+    part->Add<MeshRenderer>().SetSharedMesh(CubeMesh());
+  }
+  EXPECT_TRUE(NearlyEqual(GetObjectBounds(*root).Size(), {5, 1, 1}));
+  tile->Child(0)->SetActive(false);
+  EXPECT_EQ(GetChildrenCount(*tile), 2);
+  EXPECT_EQ(GetChildrenCount(*tile, true), 1);
+  DestroyChildren(*tile);
+  EXPECT_EQ(GetChildrenCount(*tile), 0);
+}
+
+TEST_F(SceneHelpers, ObjectsFollowTheCamera) {
+  const auto eye = SceneObject::Create("eye"), sign = SceneObject::Create("sign"), below = SceneObject::Create("below");
+  eye->SetTag("MainCamera");
+  eye->Add<Camera>();
+  eye->SetPosition({0, 2, 0});
+  eye->SetEuler({30, 90, 0});
+  SpawnFacedToCamera(*sign, 0.1f, 0, false);
+  EXPECT_NEAR(glm::distance(sign->Position(), eye->Position()), 1, 1e-5);
+  EXPECT_TRUE(NearlyEqual(sign->Forward(), eye->Forward()));
+  sign->SetPosition({4, 2, 0});
+  EXPECT_TRUE(NearlyEqual(LookAtCamera(*sign, true).Forward(), RIGHT));
+  sign->Add<LinearScale>();
+  below->Add<OcclusionRadius>();
+  Rig.RunFrames();
+  EXPECT_TRUE(NearlyEqual(sign->LocalScale(), Vector3(2)));
+  EXPECT_EQ(below->Position(), Vector3(0, -250, 0));
+}
+
+TEST_F(SceneHelpers, RectanglesKeepTheirOtherSides) {
+  auto& rectangle = RectOf(*SceneObject::Create("panel"));
+  rectangle.Stretch(1, 2, 3, 4);
+  SetLeft(rectangle, 10);
+  SetTop(rectangle, 40);
+  EXPECT_EQ(rectangle.OffsetMin(), Vector2(10, 2));
+  EXPECT_EQ(rectangle.OffsetMax(), Vector2(-3, -40));
+  SetRight(rectangle, 30);
+  SetBottom(rectangle, 20);
+  EXPECT_EQ(rectangle.OffsetMin(), Vector2(10, 20));
+  EXPECT_EQ(rectangle.OffsetMax(), Vector2(-30, -40));
+}
+
+TEST_F(SceneHelpers, FullPlacemarkGivesItsWorkingRecord) {
+  PlacemarkFullDataViewModel full;
+  full.Id = "7";
+  full.Title = "Valve";
+  full.Geometry = std::make_shared<PointGeometry>();
+  full.IsAltitudeFieldValue = true;
+  full.HasLayerAttachments = true;
+  const PlacemarkPtr base = MapPlacemarkFullDataToBaseDataViewModel(&full);
+  EXPECT_EQ(base->Id + base->Title, "7Valve");
+  EXPECT_EQ(base->Geometry, full.Geometry);
+  EXPECT_FALSE(base->IsAltitudeFieldValue || base->HasLayerAttachments);
+  EXPECT_EQ(MapPlacemarkFullDataToBaseDataViewModel(nullptr)->Id, "");
+  EXPECT_EQ(Rig.Logged("placemarkFullData"), 1);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,81 @@
+// What lies in resources/: configurations and the texts of every room.
+#include <regex>
+
+#include "AppSettings.h"
+#include "ApplicationOptionsManager.h"
+#include "CoreRig.h"
+#include "Files.h"
+
+namespace plom {
+namespace {
+
+const std::filesystem::path RESOURCES = std::filesystem::path(PLOM_SOURCE_DIR) / "resources";
+
+TEST(Configuration, EveryVariantIsComplete) {
+  SetResourceFolder(RESOURCES);
+  for (const auto& [environment, name] : EnumEntries<Environment>()) {
+    const AppSettings settings = AppSettings::CreateInstance(environment);
+    for (const std::string* text :
+         {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.RemoteLogServerUrl, &settings.LogentriesToken,
+          &settings.ElevationServerUrl, &settings.PlacesServerUrl, &settings.GeolocationServerUrl,
+          &settings.CoverageTilesServerUrl, &settings.NetworkTimeHost, &settings.DeviceSignInToken})
+      EXPECT_FALSE(text->empty() || text->ends_with('/')) << name;
+    EXPECT_GT(settings.AudioRecordingMaxLength, 0) << name;
+  }
+}
+
+TEST(Configuration, WhatLiesOnTheBackendsServerMovesWithIt) {
+  AppSettings settings;
+  settings.BackendServerUrl = "http://127.0.0.1:80";
+  settings.IdentityServerUrl = "http://127.0.0.1:80/identity";
+  settings.ElevationServerUrl = "http://127.0.0.1:8080";
+  settings.MoveToServer("https://other.example/");
+  EXPECT_EQ(settings.BackendServerUrl, "https://other.example");
+  EXPECT_EQ(settings.IdentityServerUrl, "https://other.example/identity");
+  EXPECT_EQ(settings.ElevationServerUrl, "http://127.0.0.1:8080");
+  EXPECT_THROW(settings.MoveToServer("other.example"), std::invalid_argument);
+}
+
+using Terms = std::map<std::string, std::string>;
+
+Terms ReadTerms(const std::filesystem::path& file) {
+  Terms terms;
+  for (const auto& [category, texts] : FromJson<JsonMap<JsonMap<std::string>>>(ReadFile(file)))
+    for (const auto& [key, text] : texts) terms[category + "/" + key] = text;
+  return terms;
+}
+
+std::vector<std::string> Placeholders(const std::string& text) {
+  static const std::regex PLACEHOLDER("\\{[0-9]+");
+  std::vector<std::string> found{std::sregex_token_iterator(text.begin(), text.end(), PLACEHOLDER), {}};
+  std::sort(found.begin(), found.end());
+  return found;
+}
+
+// For each room's English file there is one in every language, with the same terms and placeholders.
+TEST(Localisation, NoRoomLacksATermInAnyLanguage) {
+  int rooms = 0;
+  for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation")) {
+    if (file.path().stem().extension() != ".en") continue;
+    ++rooms;
+    const std::string room = file.path().stem().stem().string();
+    const Terms english = ReadTerms(file.path());
+    for (const auto& [language, name] : EnumEntries<Language>()) {
+      const auto translated = RESOURCES / "Localisation" / Format("{0}.{1}.json", room, LanguageCode(language));
+      ASSERT_TRUE(std::filesystem::exists(translated)) << translated;
+      const Terms texts = ReadTerms(translated);
+      EXPECT_EQ(texts.size(), english.size()) << translated << " has terms that English lacks, or the other way round";
+      for (const auto& [term, text] : english) {
+        const auto found = texts.find(term);
+        if (found == texts.end() || found->second.empty())
+          ADD_FAILURE() << translated << " lacks " << term;
+        else
+          EXPECT_EQ(Placeholders(found->second), Placeholders(text)) << translated << " " << term;
+      }
+    }
+  }
+  EXPECT_GT(rooms, 0);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,138 @@
+#include "AudioClipsManager.h"
+#include "Camera.h"
+#include "CoreRig.h"
+#include "SceneExtensions.h"
+#include "Telemetry.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+class ServicesTest : public CoreTest {};
+
+TEST_F(ServicesTest, SessionKnowsThePhoneAndKeepsTypes) {
+  EXPECT_FALSE(Session->GetProperty<Guid>("SessionId").IsEmpty());
+  EXPECT_EQ(Session->GetProperty<std::string>("DeviceName"), "Model 7");
+  EXPECT_EQ(FailureOf([&] { Session->ActiveCompany(); }),
+            "Property with name 'ActiveCompany' does not represented in ExecutionContext");
+  Guid id = Guid::New();
+  EXPECT_FALSE(Session->TryGetProperty("ActiveCompanyId", id));
+  EXPECT_TRUE(id.IsEmpty());
+  Session->SetProperty("Key", "text");
+  int number = 0;
+  EXPECT_THROW(Session->TryGetProperty("Key", number), InvalidCast);
+  EXPECT_THROW(Session->GetProperty<std::string>("key"), std::invalid_argument);
+}
+
+struct FakeRoot : Component, ISceneRootPose {
+  Vector3 GetSceneRootPosition() const override { return Object().Position(); }
+  Quaternion GetSceneRootGlobalRotation() const override { return Object().Rotation(); }
+};
+
+TEST_F(ServicesTest, ScenePositionsBecomeCoordinates) {
+  auto& manager = SceneObject::Create("Location")->Add<UserLocationManager>();
+  auto& root = SceneObject::Create("SceneOrigin")->Add<FakeRoot>();
+  const auto eye = SceneObject::Create("Camera");
+  eye->SetTag("MainCamera");
+  eye->Add<Camera>();
+  EXPECT_EQ(FailureOf([&] { manager.Init(nullptr); }), "Value cannot be null: sceneManager");
+  manager.Init(&root);
+  manager.UpdateOriginLocation({45, 7, 300});
+
+  constexpr double METRES_NORTH = 111131.7, METRES_EAST = 78846.8;  // in a degree at 45° north
+  struct Case {
+    float RootYaw;
+    Vector3 Position;
+    double North, East;
+  };
+  for (const auto& [yaw, position, north, east] : {Case{0, {1, 5, 0}, 0, 0},
+                                                   {0, {101, 0, 0}, 0, 100},
+                                                   {90, {101, 0, 0}, 100, 0},
+                                                   {90, {1, 0, 50}, 0, -50}}) {
+    root.Object().SetPosition({1, 2, 0});
+    root.Object().SetEuler({0, yaw, 0});
+    eye->SetPosition(position);
+    const GeoCoordinate place = manager.GetUserLocation();
+    EXPECT_NEAR((place.Latitude - 45) * METRES_NORTH, north, 0.01);
+    EXPECT_NEAR((place.Longitude - 7) * METRES_EAST, east, 0.01);
+    EXPECT_EQ(place.Altitude, 300);
+  }
+  manager.SetOriginRotation(-30);
+  eye->SetEuler({20, 10, 0});
+  EXPECT_NEAR(manager.GetUserRotation(), 340, 1e-3);
+  EXPECT_EQ(manager.GetUserHeight(), 1.2f);
+  manager.SetUserHeight(25);
+  EXPECT_EQ(manager.GetUserHeight(), 20);
+}
+
+struct Publisher : IEventPublisher {
+  explicit Publisher(std::vector<TelemetryEvent>* sent) : Sent(sent) {}
+  void SendEvent(const TelemetryEvent& event) override {
+    if (event.EventType == "refused") throw std::runtime_error("no way out");
+    Sent->push_back(event);
+  }
+  std::vector<TelemetryEvent>* Sent;
+};
+
+TEST_F(ServicesTest, TelemetryAddsWhoAndWhereAndNeverFails) {
+  std::vector<TelemetryEvent> sent;
+  Telemetry::SetPublisherFactory([&](TelemetryPlaceholder&) { return std::make_unique<Publisher>(&sent); });
+  EXPECT_EQ(FailureOf([] { Telemetry::Instance(); }),
+            "Can't find root of the scene. DynamicObjects game object is expected.");
+  SceneObject::Create("DynamicObjects");
+  Telemetry::Instance().Send(Constants::TelemetryEvents::APP_START);
+  auto company = std::make_shared<CompanyViewModel>();
+  company->Slug = "acme";
+  company->TeamSlug = "north";
+  Session->SetProperty("ActiveCompany", CompanyPtr(company));
+  Telemetry::Instance().Send(Constants::TelemetryEvents::COMPANY_CHANGED, {{"from", "none"}});
+  Telemetry::Instance().Send("refused");
+  Telemetry::Instance().Send("");
+  EXPECT_EQ(Rig.Logged("Telemetry error: refused: no way out"), 1);
+
+  ASSERT_EQ(sent.size(), 2u);
+  TelemetryEvent first = sent[0];
+  EXPECT_EQ(std::exchange(first.SessionId, {}), Session->GetProperty<Guid>("SessionId"));
+  first.Id = {};
+  EXPECT_EQ(ToJson(first),
+            R"({"Id":"00000000-0000-0000-0000-000000000000","SessionId":"00000000-0000-0000-0000-000000000000",)"
+            R"("DeviceId":"device-1","CompanyId":"00000000-0000-0000-0000-000000000000","CompanySlug":"NOT-SELECTED-YET",)"
+            R"("TeamSlug":"NOT-SELECTED-TEAM-YET","CreationDateUtc":"2024-05-01T10:00:00Z","EventType":"app_started",)"
+            R"("Data":{},"Platform":"ANDROID","DeviceName":"Model 7","AppVersion":"1.2.3","Project":"Plom",)"
+            R"("OS":"Test OS 1","ApiVersion":"14.3","DeviceModel":"Model 7"})");
+  EXPECT_EQ(sent[1].CompanySlug + "/" + sent[1].TeamSlug, "acme/north");
+}
+
+struct Speaker : ISpeaker {
+  std::string Heard;
+  int Play(const SoundClip& clip, float, bool) override {
+    Heard += Format("+{0} ", clip.Samples.size());
+    return 0;
+  }
+  bool IsPlaying(int) const override { return true; }
+  double PositionSeconds(int) const override { return 0; }
+  void Stop(int) override { Heard += "- "; }
+};
+
+TEST_F(ServicesTest, ClipsPlayByNameInAnyCase) {
+  const auto speaker = std::make_shared<Speaker>();
+  SetCurrentPhone({.Speaker = speaker, .System = System});
+  auto& clips = SceneObject::Create("Audio")->Add<AudioClipsManager>();
+  clips.AudioClips = {{"Clicker", {.Samples = {1}}}, {"CLICKER", {.Samples = {1, 2}}}};
+  Rig.RunFrames();
+  EXPECT_EQ(Rig.Logged("Audio clip with name CLICKER is duplicated."), 1);
+  clips.AddAudioClip("clicker", {.Samples = {1, 2, 3}}, false);
+  clips.PlayAudioClip("clicker");
+  clips.PlayClipOneShot("Clicker");
+  clips.PlayAudioClip("Clicker");
+  clips.AddAudioClip("clicker", {.Samples = {1, 2, 3}}, true);
+  clips.PlayClipOneShot("Clicker");
+  EXPECT_EQ(speaker->Heard, "+1 +1 - +1 +3 ");
+  clips.RemoveAudioClip("Clicker");
+  clips.PlayAudioClip("Clicker");
+  EXPECT_EQ(Rig.Logged("Audio clip to play with name Clicker is not found."), 1);
+  EXPECT_GT(MakeClickSound().Seconds(), 0.01);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,108 @@
+#include "EnginePages.h"
+
+#include "Renderer.h"
+#include "Text3d.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+MeshRenderer& AddShape(SceneObject& root, const char* name, MeshPtr mesh, const char* shader, Colour colour, const Vector3& position,
+                       const Vector3& scale) {
+  const auto object = SceneObject::Create(name, &root);
+  object->SetLocalPosition(position);
+  object->SetLocalScale(scale);
+  auto& renderer = object->Add<MeshRenderer>();
+  renderer.SetSharedMesh(std::move(mesh));
+  auto material = std::make_shared<Material>(shader);
+  material->SetMainColour(colour);
+  renderer.SetSharedMaterial(std::move(material));
+  return renderer;
+}
+
+void AddWorldText(SceneObject& root, const char* text, const Vector3& position, float size) {
+  auto& sign = SceneObject::Create("Text", &root)->Add<TextRenderer>();
+  sign.SetFormat({.Size = size, .Alignment = TextAlignment::Centre, .Tint = WHITE, .Wrap = false});
+  sign.SetText(text);
+  sign.Object().SetLocalPosition(position);
+}
+
+TexturePtr Dashes() {
+  Image image(32, 4, CLEAR);
+  for (int x = 0; x < 20; ++x)
+    for (int y = 0; y < 4; ++y) image.Set(x, y, WHITE);
+  return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
+}
+
+SceneObject& AddPanel(SceneObject& root) {
+  auto& canvas = root.Add<Canvas>();
+  canvas.SetScaler({400, 800}, 0.5f);
+  auto& panel = AddImage(root, "Panel", WHITE.WithAlpha(0.92f));
+  panel.SetSprite(RoundedSprite(12));
+  RectOf(panel.Object()).Stretch(20, 20, 20, 40);
+  return panel.Object();
+}
+
+}  // namespace
+
+void BuildScenePage(SceneObject& root) {
+  // Seen from 1.5 m above the ground, which lies at y = -1.5.
+  auto& tube = AddShape(root, "Tube", CylinderMesh(), "Standard", {0.1f, 0.45f, 0.85f, 1}, {0, -1.3f, 6}, {0.25f, 5, 0.25f});
+  tube.Object().SetLocalEuler({0, 0, 90});
+  AddShape(root, "Cube", CubeMesh(), "Standard", {0.85f, 0.3f, 0.2f, 1}, {-1.2f, -1.2f, 5}, Vector3(0.5f));
+  AddShape(root, "Ball", SphereMesh(), "Standard", {0.95f, 0.75f, 0.15f, 1}, {1.2f, -1.2f, 5}, Vector3(0.6f));
+  AddShape(root, "Surface", PlaneMesh(), "Standard", {0.3f, 0.8f, 0.5f, 0.45f}, {0, -1, 5.5f}, {3, 1, 1.5f})
+      .OwnMaterial().SetRenderQueue(QUEUE_TRANSPARENT);
+  auto& band = SceneObject::Create("Band", &root)->Add<LineRenderer>();
+  band.UseWorldSpace = false;
+  band.Points = {{-1.5f, -1.45f, 3}, {0, -1.45f, 4}, {1.5f, -1.45f, 3}};
+  band.StartWidth = band.EndWidth = 0.15f;
+  band.StartColour = band.EndColour = {1, 0.85f, 0, 1};
+  band.TextureFit = LineRenderer::TextureMode::Tile;
+  band.Object().SetLocalEuler({0, 0, 0});
+  band.OwnMaterial().SetMainTexture(Dashes());
+  auto& sprite = SceneObject::Create("Sprite", &root)->Add<SpriteRenderer>();
+  sprite.Sprite = DiscSprite().Image;
+  sprite.Tint = {0.9f, 0.1f, 0.4f, 1};
+  sprite.PixelsPerMetre = 160;
+  sprite.Object().SetLocalPosition({0, 0.9f, 5});
+  AddWorldText(root, "Valve 12 · Ø 150 mm", {0, 0.45f, 5}, 0.25f);
+  AddWorldText(root, "Водопровод", {0, 0.1f, 5}, 0.25f);
+  AddWorldText(root, "水道管 バルブ", {0, -0.25f, 5}, 0.25f);
+  AddWorldText(root, "50 m", {8, 6, 50}, 2.5f);
+}
+
+void BuildWidgetsPage(SceneObject& root) {
+  SceneObject& panel = AddPanel(root);
+  auto& list = panel.Add<ListLayout>();
+  list.Inside = {20, 20, 20, 20};
+  list.Spacing = 12;
+  AddText(panel, "Title", "<b>Widgets</b>", {.Size = 26, .Tint = TEXT_COLOUR});
+  AddText(panel, "Texts", "Русский текст, 日本語の文章。 A longer text that wraps at the end of its line and goes on below.",
+          {.Size = 17, .Tint = HINT_COLOUR});
+  AddButton(panel, "Button", "Button");
+  AddButton(panel, "Disabled", "Switched off").SetInteractable(false);
+  AddToggle(panel, "Toggle", "A choice that is on").SetOnSilently(true);
+  AddSlider(panel, "Slider").SetValueSilently(0.4f);
+  AddDropdown(panel, "Dropdown", {"Water", "Sewer", "Gas", "Electricity"});
+  AddInputField(panel, "Field", "Type here");
+  auto& clock = AddImage(panel, "Radial", ACCENT_COLOUR);
+  clock.SetSprite(DiscSprite());
+  clock.SetPreserveAspect(true);
+  clock.SetFill(ImageGraphic::FillMethod::Radial, 0.7f);
+  clock.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
+}
+
+void BuildListPage(SceneObject& root) {
+  SceneObject& panel = AddPanel(root);
+  auto& scroll = AddScrollView(panel, "List");
+  RectOf(scroll.Object()).Stretch(12, 12, 12, 12);
+  for (int i = 1; i <= 40; ++i) {
+    auto& row = AddImage(scroll.Content->Object(), "Row", i % 2 ? WHITE : FIELD_COLOUR);
+    row.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
+    auto& text = AddText(row.Object(), "Text", "Row " + std::to_string(i), {.Size = 18, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
+    RectOf(text.Object()).Stretch(16, 0, 16, 0);
+  }
+}
+
+}  // namespace plom

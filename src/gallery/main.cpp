@@ -1,0 +1,62 @@
+// Shows what the application's rooms can draw: plom-gallery [PAGE] with the options of every program on the simulated phone.
+// In a window a tap at the top edge turns to the next page; a script taps /Pages/NAME.
+#include "Camera.h"
+#include "GalleryPages.h"
+#include "Phone.h"
+#include "Runner.h"
+#include "ArSession.h"
+#include "Widgets.h"
+
+namespace {
+
+using namespace plom;
+
+class Gallery : public Component {
+ public:
+  void Open(const std::string& name) {
+    for (const GalleryPage& page : GalleryPages())
+      if (page.Name == name) {
+        DestroyNow(_page);
+        _page = Instantiate(page.Build, "Page");
+      }
+  }
+
+  // The phone's own pose moves the eye, so that the scene stands on the street.
+  void OnEveryFrame() override {
+    const Pose pose = CurrentPhone().Ar->CameraPose();
+    Object().SetPosition(pose.Position);
+    Object().SetRotation(pose.Rotation);
+    const Vector2 size = ScreenSize();
+    Object().Get<Camera>()->Projection = CurrentPhone().Ar->CameraProjection(size.x / size.y, 0.1f, 1000);
+  }
+
+ private:
+  Ref<SceneObject> _page;
+};
+
+void Build(const RunnerOptions& options) {
+  const auto eye = SceneObject::Create("Eye");
+  eye->SetTag("MainCamera");
+  eye->Add<Camera>().ClearMode = Camera::Clear::Background;
+  auto& gallery = eye->Add<Gallery>();
+  CurrentPhone().Ar->Start();
+
+  const auto menu = SceneObject::Create("Pages");
+  auto& canvas = menu->Add<Canvas>();
+  canvas.Order = 100;
+  canvas.SetScaler({400, 800}, 0.5f);
+  auto& bar = AddRectangle(*menu, "Bar");
+  RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 30});
+  auto& row = bar.Add<ListLayout>();
+  row.IsVertical = false;
+  row.ExpandsWidth = true;
+  for (const GalleryPage& page : GalleryPages()) {
+    auto& button = AddButton(bar, page.Name, page.Name);
+    button.Clicked.AddListener(&gallery, [&gallery, name = page.Name] { gallery.Open(name); });
+  }
+  gallery.Open(options.Page.empty() ? GalleryPages().front().Name : options.Page);
+}
+
+}  // namespace
+
+int main(int argumentCount, char** arguments) { return plom::RunOnPhone(argumentCount, arguments, Build); }

@@ -1,0 +1,72 @@
+#include "LineFile.h"
+
+#include "Files.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+std::vector<std::string> WordsOf(const std::string& line, const std::string& place) {
+  std::vector<std::string> words;
+  for (std::size_t i = 0; i < line.size();) {
+    if (line[i] == '#') break;
+    if (line[i] == ' ' || line[i] == '\t' || line[i] == '\r') {
+      ++i;
+    } else if (line[i] == '"') {
+      std::string word;
+      for (++i; i < line.size() && line[i] != '"'; ++i) {
+        if (line[i] == '\\' && i + 1 < line.size()) ++i;
+        word += line[i];
+      }
+      if (i == line.size()) throw LineError(place + ": the text in quotes has no end.");
+      ++i;
+      words.push_back(word);
+    } else {
+      const auto end = std::min(line.find_first_of(" \t\r", i), line.size());
+      words.push_back(line.substr(i, end - i));
+      i = end;
+    }
+  }
+  return words;
+}
+
+}  // namespace
+
+const std::string& FileLine::Text(std::size_t index, const char* meaning) const {
+  if (index >= Count()) Fail(std::string("expected ") + meaning + " behind \"" + Command() + "\".");
+  return _words[index + 1];
+}
+
+double FileLine::Number(std::size_t index, const char* meaning) const {
+  const auto number = ParseDouble(Text(index, meaning));
+  if (!number) Fail(std::string("expected ") + meaning + ", a number, not \"" + _words[index + 1] + "\".");
+  return *number;
+}
+
+double FileLine::NumberOr(std::size_t index, double otherwise, const char* meaning) const {
+  return index < Count() ? Number(index, meaning) : otherwise;
+}
+
+const std::string& FileLine::OneOf(std::size_t index, const std::vector<std::string>& words) const {
+  const std::string choices = Join(words, ", ");
+  const std::string& word = Text(index, choices.c_str());
+  if (std::find(words.begin(), words.end(), word) == words.end()) Fail("expected one of " + choices + ", not \"" + word + "\".");
+  return word;
+}
+
+void FileLine::Fail(const std::string& problem) const { throw LineError(Place() + ": " + problem); }
+
+std::string FileLine::Text() const { return Join(_words, " "); }
+
+std::vector<FileLine> ReadLines(const std::filesystem::path& path) {
+  std::vector<FileLine> lines;
+  int number = 0;
+  for (const std::string& text : Split(ReadFile(path), '\n')) {
+    const std::string place = path.string() + ":" + std::to_string(++number);
+    auto words = WordsOf(text, place);
+    if (!words.empty()) lines.emplace_back(path.string(), number, std::move(words));
+  }
+  return lines;
+}
+
+}  // namespace plom

@@ -1,0 +1,43 @@
+// Files of one command a line, with words, numbers and "texts in quotes"; # starts a comment. Scenarios and scripts are such.
+#pragma once
+
+#include <filesystem>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace plom {
+
+// A mistake in a file that a person wrote: "walk.scenario:12: expected …".
+class LineError : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+class FileLine {
+ public:
+  FileLine(std::string file, int number, std::vector<std::string> words)
+      : _file(std::move(file)), _number(number), _words(std::move(words)) {}
+
+  const std::string& Command() const { return _words.front(); }
+  std::size_t Count() const { return _words.size() - 1; }  // of arguments
+  // The argument at an index; what it means is named in the error when it is missing or no number.
+  const std::string& Text(std::size_t index, const char* meaning) const;
+  double Number(std::size_t index, const char* meaning) const;
+  double NumberOr(std::size_t index, double otherwise, const char* meaning) const;
+  // One of the given words.
+  const std::string& OneOf(std::size_t index, const std::vector<std::string>& words) const;
+
+  [[noreturn]] void Fail(const std::string& problem) const;
+  std::string Place() const { return _file + ":" + std::to_string(_number); }
+  std::string Text() const;
+
+ private:
+  std::string _file;
+  int _number;
+  std::vector<std::string> _words;
+};
+
+std::vector<FileLine> ReadLines(const std::filesystem::path& path);
+
+}  // namespace plom

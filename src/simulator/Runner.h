@@ -1,0 +1,25 @@
+// Runs an application on the simulated phone: in a window, or as a script without a display.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+
+namespace plom {
+
+struct RunnerOptions {
+  bool IsHeadless = false;  // no window
+  bool IsFast = false;      // on the virtual clock
+  std::filesystem::path Scenario, Script;
+  std::filesystem::path Out = "out";
+  std::filesystem::path Data;  // the phone's data folder; empty: the user's own
+  std::string Server;          // the organisation's address; empty: as configured
+  std::string Link;            // the deep link that starts the application
+  std::string Page;            // what the application makes of the rest of the command line
+};
+
+// Makes the phone and the engine, lets the application build its scene, and runs until it quits or the script ends. The result
+// is the process's exit code: 0, 1 when the script fails, 2 for a mistake on the command line or in a file.
+int RunOnPhone(int argumentCount, char** arguments, const std::function<void(const RunnerOptions&)>& buildScene);
+
+}  // namespace plom

@@ -1,0 +1,34 @@
+// A site, a true walk over it, and what the phone's sensors make of it.
+//
+//   site 51.50070 -0.12460 46.0        latitude, longitude, metres above the ellipsoid
+//   house -12 8 10 9 6                 east and north of its south-west corner, width, depth, height
+//   kerb -30 3 60 0.3                  east and north of its south-west corner, length, width
+//   walk 0 0 0 90                      seconds, east, north, heading; then pitch, if the phone is not held level
+//   ar-drift 0.01 0.1                  metres and degrees for each metre walked
+//
+// Other sensors add commands of their own; each reads its lines through Lines().
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+#include <vector>
+
+#include "LineFile.h"
+
+namespace plom {
+
+class Scenario {
+ public:
+  Scenario() = default;  // an empty site where the phone stands still
+  // LineError for an unknown command.
+  explicit Scenario(const std::filesystem::path& path);
+
+  std::vector<FileLine> Lines(std::string_view command) const;
+  // The last line of a command that should stand there once, or none.
+  const FileLine* Line(std::string_view command) const;
+
+ private:
+  std::vector<FileLine> _lines;
+};
+
+}  // namespace plom

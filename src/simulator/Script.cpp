@@ -1,0 +1,244 @@
+#include "Script.h"
+
+#include "Clock.h"
+#include "Engine.h"
+#include "Files.h"
+#include "Gestures.h"
+#include "SceneDump.h"
+#include "Scene.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+constexpr float FLICK_SECONDS = 0.08f;
+
+const std::vector<std::string> ORIENTATIONS{"portrait", "landscape-left", "landscape-right", "upside-down"};
+
+SceneObject& FindTarget(const FileLine& line) {
+  const std::string& path = line.Text(0, "the path of an object");
+  SceneObject* object = FindObject(path);
+  if (object) return *object;
+  std::string problem = "there is no object " + path + ".";
+  for (SceneObject* root : RootObjects()) {
+    const std::string start = "/" + root->Name() + "/";
+    if (path.starts_with(start) && root->FindByPath(path.substr(start.size()))) problem = path + " is not active.";
+  }
+  line.Fail(problem);
+}
+
+Vector2 PlaceOnScreen(SceneObject& object) {
+  if (object.Get<RectTransform>()) return RectOf(object).ScreenRectangle().Centre();
+  const Camera* camera = Camera::Main();
+  return camera ? Vector2(camera->WorldToScreen(object.Position())) : Vector2(0);
+}
+
+}  // namespace
+
+struct Script::Command {
+  const char* Name;
+  std::size_t Arguments;  // at least
+  Routine (Script::*Run)(FileLine);
+  const char* Usage;
+};
+
+const std::vector<Script::Command>& Script::Commands() {
+  static const std::vector<Command> commands{
+      {"wait", 1, &Script::Wait, "wait SECONDS"},
+      {"wait-log", 2, &Script::WaitLog, "wait-log \"text\" SECONDS"},
+      {"tap", 1, &Script::Tap, "tap /Path/Of/Object"},
+      {"tap-at", 2, &Script::TapAt, "tap-at X Y"},
+      {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
+      {"flick", 4, &Script::Flick, "flick X1 Y1 X2 Y2"},
+      {"pinch", 5, &Script::Pinch, "pinch X Y FROM TO SECONDS"},
+      {"type", 1, &Script::Type, "type \"text\""},
+      {"rotate", 1, &Script::Set, "rotate portrait | landscape-left | landscape-right | upside-down"},
+      {"keyboard", 1, &Script::Set, "keyboard PIXELS | hidden"},
+      {"link", 1, &Script::Set, "link \"scheme://…\""},
+      {"qr", 1, &Script::Set, "qr \"text\""},
+      {"permission", 2, &Script::Set, "permission NAME granted | denied"},
+      {"credential", 1, &Script::Set, "credential RESULT"},
+      {"network", 1, &Script::Set, "network up | down"},
+      {"app", 1, &Script::Set, "app pause | resume | quit"},
+      {"ar", 1, &Script::Set, "ar tracking | lost"},
+      {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH"},
+      {"walk", 0, &Script::Set, "walk"},
+      {"screenshot", 1, &Script::Screenshot, "screenshot NAME.png"},
+      {"dump", 1, &Script::Dump, "dump NAME.json"},
+  };
+  return commands;
+}
+
+const Script::Command& Script::Find(const FileLine& line) {
+  const auto& commands = Commands();
+  const auto command = std::find_if(commands.begin(), commands.end(), [&](const Command& c) { return line.Command() == c.Name; });
+  if (command == commands.end()) line.Fail("there is no command \"" + line.Command() + "\".");
+  if (line.Count() < command->Arguments) line.Fail(std::string("expected ") + command->Usage + ".");
+  return *command;
+}
+
+Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder)
+    : _phone(phone), _output(std::move(outputFolder)), _lines(ReadLines(path)) {
+  for (const FileLine& line : _lines) {
+    const std::string_view name = Find(line).Name;
+    if (name == "wait") line.Number(0, "seconds");
+    if (name == "wait-log") line.Number(1, "seconds");
+    if (name == "rotate") line.OneOf(0, ORIENTATIONS);
+    if (name == "permission") line.OneOf(1, {"granted", "denied"});
+    if (name == "network") line.OneOf(0, {"up", "down"});
+    if (name == "app") line.OneOf(0, {"pause", "resume", "quit"});
+    if (name == "ar") line.OneOf(0, {"tracking", "lost"});
+    const bool hasNumbers = name == "tap-at" || name == "drag" || name == "flick" || name == "pinch" || name == "pose" || name == "credential";
+    for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, "a number");
+    if ((name == "screenshot" || name == "dump") && !IsPlainFileName(line.Text(0, "a file name"))) line.Fail("expected a plain file name.");
+  }
+  _listening = ListenToLog([this](const LogEntry& entry) {
+    const std::lock_guard lock(_logMutex);
+    _log.push_back(entry.Text);
+  });
+  _running = Run(this);
+}
+
+bool Script::Step() { return _running.Step(); }
+
+Routine Script::Run(Script* script) {
+  for (const FileLine& line : script->_lines) {
+    WriteLog(LogKind::Info, "Script: " + line.Text());
+    Routine command = (script->*Find(line).Run)(line);
+    while (command.Step()) co_yield NextFrame{};
+  }
+}
+
+Routine Script::Wait(FileLine line) {
+  const double until = CurrentClock().FrameSeconds() + line.Number(0, "seconds");
+  while (CurrentClock().FrameSeconds() < until) co_yield NextFrame{};
+}
+
+Routine Script::WaitLog(FileLine line) {
+  const double until = CurrentClock().FrameSeconds() + line.Number(1, "seconds");
+  while (true) {
+    {
+      const std::lock_guard lock(_logMutex);
+      while (!_log.empty()) {
+        const std::string entry = std::move(_log.front());
+        _log.pop_front();
+        // The script's own lines repeat what it waits for.
+        if (!entry.starts_with("Script: ") && entry.find(line.Text(0, "a text")) != std::string::npos) co_return;
+      }
+    }
+    if (CurrentClock().FrameSeconds() > until) line.Fail("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s.");
+    co_yield NextFrame{};
+  }
+}
+
+Routine Script::Tap(FileLine line) {
+  SceneObject& object = FindTarget(line);
+  if (Canvas* canvas = CanvasOf(object)) canvas->Draw();  // lays out what this frame has changed
+  const Vector2 place = PlaceOnScreen(object);
+  const auto hits = HitsAt(place);
+  const SceneObject* top = hits.empty() ? nullptr : hits.front().Target.Get();
+  if (!top) line.Fail(object.Path() + " cannot be touched where it stands on the screen.");
+  if (!top->IsChildOf(object) && !object.IsChildOf(*top)) line.Fail(object.Path() + " is covered by " + top->Path() + ".");
+  _phone.Touches->Put(0, TouchPhase::Began, place);
+  co_yield NextFrame{};
+  _phone.Touches->Put(0, TouchPhase::Ended, place);
+  co_yield NextFrame{};
+  co_yield NextFrame{};
+}
+
+Routine Script::TapAt(FileLine line) {
+  const Vector2 place(line.Number(0, "X"), line.Number(1, "Y"));
+  _phone.Touches->Put(0, TouchPhase::Began, place);
+  co_yield NextFrame{};
+  _phone.Touches->Put(0, TouchPhase::Ended, place);
+  co_yield NextFrame{};
+  co_yield NextFrame{};
+}
+
+Routine Script::Drag(FileLine line) {
+  const Vector2 from(line.Number(0, "X1"), line.Number(1, "Y1")), to(line.Number(2, "X2"), line.Number(3, "Y2"));
+  const double start = CurrentClock().FrameSeconds(), seconds = line.NumberOr(4, FLICK_SECONDS, "seconds");
+  _phone.Touches->Put(0, TouchPhase::Began, from);
+  co_yield NextFrame{};
+  for (double passed = 0; passed < seconds; passed = CurrentClock().FrameSeconds() - start) {
+    _phone.Touches->Put(0, TouchPhase::Moved, glm::mix(from, to, static_cast<float>(passed / seconds)));
+    co_yield NextFrame{};
+  }
+  _phone.Touches->Put(0, TouchPhase::Ended, to);
+  co_yield NextFrame{};
+  co_yield NextFrame{};
+}
+
+Routine Script::Flick(FileLine line) { return Drag(std::move(line)); }
+
+Routine Script::Pinch(FileLine line) {
+  const Vector2 middle(line.Number(0, "X"), line.Number(1, "Y"));
+  const double start = CurrentClock().FrameSeconds(), seconds = line.Number(4, "seconds");
+  const auto put = [&](TouchPhase phase, double share) {
+    const Vector2 half(static_cast<float>(glm::mix(line.Number(2, "FROM"), line.Number(3, "TO"), share) / 2), 0);
+    _phone.Touches->Put(0, phase, middle - half);
+    _phone.Touches->Put(1, phase, middle + half);
+  };
+  put(TouchPhase::Began, 0);
+  co_yield NextFrame{};
+  for (double passed = 0; passed < seconds; passed = CurrentClock().FrameSeconds() - start) {
+    put(TouchPhase::Moved, passed / seconds);
+    co_yield NextFrame{};
+  }
+  put(TouchPhase::Ended, 1);
+  co_yield NextFrame{};
+  co_yield NextFrame{};
+}
+
+Routine Script::Type(FileLine line) {
+  if (!_phone.Screen->IsKeyboardShown()) line.Fail("nothing takes text now: tap a field first.");
+  _phone.Touches->Type({.Text = line.Text(0, "a text")});
+  co_yield NextFrame{};
+  co_yield NextFrame{};
+}
+
+Routine Script::Set(FileLine line) {
+  const std::string& what = line.Command();
+  const std::string value = line.Count() > 0 ? line.Text(0, "a value") : "";
+  if (what == "rotate") {
+    const auto place = std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), value) - ORIENTATIONS.begin();
+    _phone.Screen->Hold(static_cast<ScreenOrientation>(place));
+  } else if (what == "keyboard") {
+    value == "hidden" ? _phone.Screen->HideKeyboard() : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")));
+  } else if (what == "link") {
+    _phone.Links->LinkReceived.Invoke(value);
+  } else if (what == "qr") {
+    _phone.Lens->ShowCode(value);
+  } else if (what == "permission") {
+    _phone.Permissions->Answer(value, line.Text(1, "an answer") == "granted");
+  } else if (what == "credential") {
+    _phone.Credential->Answer(static_cast<int>(line.Number(0, "a result")));
+  } else if (what == "network") {
+    _phone.System->SetNetwork(value == "up");
+  } else if (what == "app") {
+    if (value == "quit")
+      _phone.System->Quit();
+    else
+      Engine::Current().NotifyPause(value == "pause");
+  } else if (what == "ar") {
+    _phone.Ar->SetLost(value == "lost");
+  } else if (what == "pose") {
+    const auto number = [&](std::size_t i) { return static_cast<float>(line.Number(i, "a number")); };
+    _phone.Walk->Place({{number(0), number(1), number(2)}, number(3), number(4)});
+  } else if (what == "walk") {
+    _phone.Walk->Resume();
+  }
+  co_yield NextFrame{};
+}
+
+Routine Script::Screenshot(FileLine line) {
+  _pictures.push_back(_output / line.Text(0, "a file name"));
+  co_yield NextFrame{};
+}
+
+Routine Script::Dump(FileLine line) {
+  ReplaceFile(_output / line.Text(0, "a file name"), DumpScene());
+  co_yield NextFrame{};
+}
+
+}  // namespace plom

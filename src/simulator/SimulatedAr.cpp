@@ -1,0 +1,130 @@
+#include "SimulatedAr.h"
+
+#include <glm/gtc/matrix_transform.hpp>
+
+#include "Clock.h"
+
+namespace plom {
+namespace {
+
+constexpr double SECONDS_TO_TRACK = 1;
+constexpr double SECONDS_TO_GROUND = 1.5;
+constexpr float GROUND_GROWTH = 2;      // metres a second
+constexpr float LARGEST_GROUND = 12;    // metres to each side
+constexpr float FIELD_OF_VIEW = 60;     // degrees, along the longer side of the screen
+
+}  // namespace
+
+SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions, const Scenario& scenario)
+    : _walk(std::move(walk)), _permissions(std::move(permissions)) {
+  if (const FileLine* drift = scenario.Line("ar-drift")) {
+    _driftMetres = static_cast<float>(drift->Number(0, "metres of drift for each metre"));
+    _driftDegrees = static_cast<float>(drift->NumberOr(1, 0, "degrees of drift for each metre"));
+  }
+}
+
+void SimulatedAr::Start() {
+  if (_isStarted) return;
+  _isStarted = true;
+  if (!_permissions->IsGranted("CAMERA")) _permissions->Request("CAMERA", [](bool) {});
+  Reset();
+}
+
+void SimulatedAr::Stop() {
+  _isStarted = false;
+  SetState(ArTrackingState::None);
+}
+
+void SimulatedAr::Reset() {
+  _start = _last = _walk->Now();
+  _walked = 0;
+  _trackingSince = 0;
+  _reportedPlaneSize = 0;
+  _pose = {};
+  if (_isStarted) SetState(ArTrackingState::Initialising);
+}
+
+void SimulatedAr::SetState(ArTrackingState state) {
+  if (state == _state) return;
+  _state = state;
+  StateChanged.Invoke(state);
+}
+
+void SimulatedAr::Update() {
+  if (!_isStarted || !_permissions->IsGranted("CAMERA")) return;
+  const double now = CurrentClock().FrameSeconds();
+  const TruePose truth = _walk->Now();
+  if (_trackingSince == 0) {
+    _start = _last = truth;
+    _trackingSince = now + SECONDS_TO_TRACK;
+  }
+  SetState(_isLost ? ArTrackingState::Limited : now >= _trackingSince ? ArTrackingState::Tracking : ArTrackingState::Initialising);
+  if (_isLost) return;
+  _walked += glm::distance(truth.Position, _last.Position);
+  _last = truth;
+  // The frame starts at the phone, turned as it was held then, but level.
+  const Quaternion toFrame = FromEuler({0, -_start.HeadingDegrees + _driftDegrees * _walked, 0});
+  _pose.Position = toFrame * (truth.Position - _start.Position) + Vector3(_driftMetres * _walked, 0, 0);
+  _pose.Rotation = toFrame * truth.Rotation();
+  const int size = static_cast<int>(Planes().empty() ? 0 : Planes().front().Boundary.front().x);
+  if (size != _reportedPlaneSize) {
+    _reportedPlaneSize = size;
+    PlanesChanged.Invoke();
+    if (_makesMeshes) MeshesChanged.Invoke();
+  }
+}
+
+glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float farMetres) const {
+  const float longSide = std::tan(glm::radians(FIELD_OF_VIEW) / 2);
+  const float vertical = aspect < 1 ? longSide : longSide / aspect;
+  return glm::perspectiveLH_NO(2 * std::atan(vertical), aspect, nearMetres, farMetres);
+}
+
+float SimulatedAr::GroundHeight() const { return -_start.Position.y; }
+
+std::vector<ArPlane> SimulatedAr::Planes() const {
+  const double found = CurrentClock().FrameSeconds() - _trackingSince - SECONDS_TO_GROUND;
+  if (!_findsPlanes || _trackingSince == 0 || found < 0) return {};
+  const float reach = std::min(1 + GROUND_GROWTH * static_cast<float>(found), LARGEST_GROUND);
+  ArPlane ground;
+  ground.Id = _ground;
+  ground.Centre.Position = {_pose.Position.x, GroundHeight(), _pose.Position.z};
+  ground.Boundary = {{reach, reach}, {reach, -reach}, {-reach, -reach}, {-reach, reach}};
+  return {ground};
+}
+
+std::vector<ArPointCloud> SimulatedAr::PointClouds() const {
+  if (_state != ArTrackingState::Tracking) return {};
+  ArPointCloud cloud{_ground, {}};
+  constexpr int SIDE = 10;
+  for (int i = 0; i < SIDE * SIDE; ++i)
+    cloud.Points.emplace_back(_pose.Position.x + i % SIDE * 0.7f - 3, GroundHeight(), _pose.Position.z + i / SIDE * 0.7f - 3);
+  return {cloud};
+}
+
+std::vector<ArMeshChunk> SimulatedAr::Meshes() const {
+  const auto planes = _makesMeshes ? Planes() : std::vector<ArPlane>();
+  if (planes.empty()) return {};
+  ArMeshChunk chunk{_ground, {}, {0, 2, 1, 0, 3, 2}};
+  for (const glm::vec2& corner : planes.front().Boundary)
+    chunk.Positions.push_back(planes.front().Centre.Position + Vector3(corner.x, 0, corner.y));
+  return {chunk};
+}
+
+std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3& direction) const {
+  const auto planes = Planes();
+  const glm::vec3 way = glm::normalize(direction);
+  if (planes.empty() || way.y >= 0) return {};
+  const float distance = (GroundHeight() - origin.y) / way.y;
+  if (distance < 0) return {};
+  ArHit hit;
+  hit.TrackedId = _ground;
+  hit.DistanceMetres = distance;
+  hit.At.Position = origin + way * distance;
+  const glm::vec3 fromCentre = glm::abs(hit.At.Position - planes.front().Centre.Position);
+  const float reach = planes.front().Boundary.front().x;
+  hit.Kind = std::max(fromCentre.x, fromCentre.z) <= reach ? ArHitKind::PlaneWithinBoundary : ArHitKind::PlaneInfinite;
+  return {hit};
+}
+
+}  // namespace plom

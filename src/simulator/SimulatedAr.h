@@ -1,0 +1,50 @@
+// Tracking as a phone does it: in a frame of its own, drifting a little, finding the ground after a while.
+#pragma once
+
+#include <memory>
+
+#include "ArSession.h"
+#include "SimulatedWalk.h"
+#include "System.h"
+
+namespace plom {
+
+class SimulatedAr : public IArSession {
+ public:
+  SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions, const Scenario& scenario);
+
+  void Start() override;
+  void Stop() override;
+  void Reset() override;
+  ArTrackingState State() const override { return _state; }
+  Pose CameraPose() const override { return _pose; }
+  glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const override;
+  void SetPlaneDetection(bool enabled) override { _findsPlanes = enabled; }
+  void SetMeshing(bool enabled) override { _makesMeshes = enabled; }
+  std::vector<ArPlane> Planes() const override;
+  std::vector<ArPointCloud> PointClouds() const override;
+  std::vector<ArMeshChunk> Meshes() const override;
+  std::vector<ArHit> CastRay(const glm::vec3& origin, const glm::vec3& direction) const override;
+
+  // Once a frame, from the true walk.
+  void Update();
+  void SetLost(bool isLost) { _isLost = isLost; }
+
+ private:
+  void SetState(ArTrackingState state);
+  float GroundHeight() const;  // in the session's frame
+
+  std::shared_ptr<SimulatedWalk> _walk;
+  std::shared_ptr<IPermissions> _permissions;
+  float _driftMetres = 0, _driftDegrees = 0;  // for each metre walked
+  ArTrackingState _state = ArTrackingState::None;
+  bool _isStarted = false, _isLost = false, _findsPlanes = true, _makesMeshes = false;
+  TruePose _start, _last;
+  float _walked = 0;
+  double _trackingSince = 0;
+  int _reportedPlaneSize = 0;
+  Pose _pose;
+  Guid _ground = Guid::New();
+};
+
+}  // namespace plom

@@ -1,0 +1,41 @@
+#include "SimulatedPhone.h"
+
+#include "Mp4Recorder.h"
+#include "Phone.h"
+#include "SimulatedSound.h"
+
+namespace plom {
+
+SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink, bool hasDisplay)
+    : Site(scenario),
+      Walk(std::make_shared<SimulatedWalk>(scenario)),
+      Permissions(std::make_shared<SimulatedPermissions>()),
+      Credential(std::make_shared<SimulatedCredential>()),
+      System(std::make_shared<SimulatedSystem>(dataFolder, hasDisplay)),
+      Links(std::make_shared<SimulatedLinks>(std::move(startLink))),
+      Screen(std::make_shared<SimulatedScreen>(scenario)),
+      Touches(std::make_shared<SimulatedTouches>()),
+      Ar(std::make_shared<SimulatedAr>(Walk, Permissions, scenario)),
+      Lens(std::make_shared<Street>(Walk, Ar)) {}
+
+void SimulatedPhone::Install(bool hasSpeaker) {
+  SetCurrentPhone({.Ar = Ar,
+                   .CameraImage = Lens,
+                   .Microphone = std::make_shared<SimulatedMicrophone>(Permissions),
+                   .Speaker = std::make_shared<SimulatedSpeaker>(hasSpeaker),
+                   .VideoRecorder = std::make_shared<Mp4Recorder>(),
+                   .Permissions = Permissions,
+                   .Credential = Credential,
+                   .KeyStore = std::make_shared<FileKeyStore>(System->DataFolder() / "keys"),
+                   .DeepLinks = Links,
+                   .System = System,
+                   .Screen = Screen,
+                   .Touches = Touches});
+}
+
+void SimulatedPhone::Update() {
+  Touches->BeginFrame();
+  Ar->Update();
+}
+
+}  // namespace plom

@@ -1,0 +1,100 @@
+#include "SimulatedSystem.h"
+
+#include <fcntl.h>
+#include <sodium.h>
+#include <spawn.h>
+#include <sys/stat.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include "EngineLog.h"
+#include "Files.h"
+#include "Guid.h"
+#include "MainThread.h"
+#include "Text.h"
+
+extern char** environ;
+
+namespace plom {
+
+void SimulatedPermissions::Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) {
+  PostToMainThread([this, permission, onAnswer = std::move(onAnswer)] {
+    const auto answer = _answers.find(permission);
+    const bool isGranted = answer == _answers.end() || answer->second;
+    if (isGranted) _granted.insert(permission);
+    WriteLog(LogKind::Info, "Phone: permission " + permission + (isGranted ? " granted" : " denied"));
+    onAnswer(isGranted);
+  });
+}
+
+void SimulatedPermissions::OpenSystemSettings() { WriteLog(LogKind::Info, "Phone: system settings opened"); }
+
+void SimulatedPermissions::Answer(const std::string& permission, bool isGranted) {
+  const bool wasRefused = _answers.contains(permission) && !_answers[permission];
+  _answers[permission] = isGranted;
+  if (isGranted && wasRefused) _granted.insert(permission);  // changed in the system settings
+  if (!isGranted) _granted.erase(permission);
+}
+
+void SimulatedCredential::Confirm(const std::string&, const std::string&, int requestCode,
+                                  std::function<void(int requestCode, int result)> onResult) {
+  PostToMainThread([requestCode, result = _result, onResult = std::move(onResult)] { onResult(requestCode, result); });
+}
+
+std::string FileKeyStore::Key(std::string_view name) {
+  if (!IsPlainFileName(name)) throw std::invalid_argument("A key's name must be a plain word.");
+  const std::filesystem::path path = _folder / name;
+  if (std::filesystem::exists(path)) {
+    std::string key = ReadFile(path);
+    if (key.size() != crypto_secretbox_KEYBYTES) throw std::runtime_error("The key store is damaged.");
+    return key;
+  }
+  std::filesystem::create_directories(_folder);
+  chmod(_folder.c_str(), S_IRWXU);
+  std::string key(crypto_secretbox_KEYBYTES, '\0');
+  if (sodium_init() < 0) throw std::runtime_error("The key store cannot make keys.");
+  randombytes_buf(key.data(), key.size());
+  const int handle = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+  const bool isWritten = handle >= 0 && write(handle, key.data(), key.size()) == static_cast<ssize_t>(key.size());
+  if (handle >= 0) close(handle);
+  if (!isWritten) throw std::runtime_error("The key store cannot be written.");
+  return key;
+}
+
+std::optional<std::string> SimulatedLinks::TakeStartLink() {
+  if (_startLink.empty()) return {};
+  return std::exchange(_startLink, {});
+}
+
+SimulatedSystem::SimulatedSystem(std::filesystem::path dataFolder, bool hasDisplay)
+    : _dataFolder(std::move(dataFolder)), _hasDisplay(hasDisplay) {
+  std::filesystem::create_directories(_dataFolder);
+  const auto path = _dataFolder / "device-id";
+  if (!std::filesystem::exists(path)) ReplaceFile(path, Guid::New().Text());
+  _deviceId = ReadFile(path);
+}
+
+std::string SimulatedSystem::OperatingSystem() const {
+  utsname name{};
+  uname(&name);
+  return std::string(name.sysname) + " " + name.release;
+}
+
+std::string SimulatedSystem::Language() const {
+  const char* language = std::getenv("LANG");
+  return language && std::string_view(language).size() >= 2 && std::string_view(language) != "C.UTF-8" ? std::string(language, 2) : "en";
+}
+
+// The address is an argument, never part of a command line.
+void SimulatedSystem::OpenBrowser(const std::string& address) {
+  if (!address.starts_with("http://") && !address.starts_with("https://"))
+    throw std::invalid_argument("Only web addresses can be opened in the browser.");
+  WriteLog(LogKind::Info, "Phone: browser opened");
+  if (!_hasDisplay) return;
+  std::string program = "xdg-open", argument = address;
+  char* const arguments[]{program.data(), argument.data(), nullptr};
+  pid_t process;
+  posix_spawnp(&process, program.c_str(), nullptr, nullptr, arguments, environ);
+}
+
+}  // namespace plom

@@ -1,0 +1,85 @@
+// What the phone's system offers, and the answers that a script gives in its place.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <set>
+
+#include "System.h"
+
+namespace plom {
+
+class SimulatedPermissions : public IPermissions {
+ public:
+  bool IsGranted(std::string_view permission) const override { return _granted.contains(permission); }
+  void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) override;
+  void OpenSystemSettings() override;
+
+  // The answer to the next questions for it, and at once if it was asked before. Everything is granted until told otherwise.
+  void Answer(const std::string& permission, bool isGranted);
+
+ private:
+  std::set<std::string, std::less<>> _granted;
+  std::map<std::string, bool> _answers;
+};
+
+class SimulatedCredential : public IDeviceCredential {
+ public:
+  bool IsSecured() const override { return true; }
+  bool HasEnrolledFingerprint() const override { return true; }
+  void Confirm(const std::string& title, const std::string& description, int requestCode,
+               std::function<void(int requestCode, int result)> onResult) override;
+  void Answer(int result) { _result = result; }
+
+ private:
+  int _result = -1;
+};
+
+// Keys in files that only this user can read.
+class FileKeyStore : public IKeyStore {
+ public:
+  explicit FileKeyStore(std::filesystem::path folder) : _folder(std::move(folder)) {}
+  std::string Key(std::string_view name) override;
+
+ private:
+  std::filesystem::path _folder;
+};
+
+class SimulatedLinks : public IDeepLinks {
+ public:
+  explicit SimulatedLinks(std::string startLink) : _startLink(std::move(startLink)) {}
+  std::optional<std::string> TakeStartLink() override;
+
+ private:
+  std::string _startLink;
+};
+
+class SimulatedSystem : public ISystem {
+ public:
+  SimulatedSystem(std::filesystem::path dataFolder, bool hasDisplay);
+
+  std::string DeviceName() const override { return "Desk phone"; }
+  std::string DeviceModel() const override { return "Simulated phone"; }
+  std::string DeviceId() const override { return _deviceId; }
+  std::string OperatingSystem() const override;
+  std::string ApplicationVersion() const override { return "1.0.0"; }
+  std::string Language() const override;
+  std::filesystem::path DataFolder() const override { return _dataFolder; }
+  bool IsNetworkReachable() const override { return _hasNetwork; }
+  void OpenBrowser(const std::string& address) override;
+  void KeepScreenOn(bool) override {}
+  void Vibrate(double) override {}
+  void Quit() override { _hasQuit = true; }
+
+  void SetNetwork(bool isUp) { _hasNetwork = isUp; }
+  bool HasQuit() const { return _hasQuit; }
+
+ private:
+  std::filesystem::path _dataFolder;
+  std::string _deviceId;
+  bool _hasDisplay;
+  bool _hasNetwork = true;
+  bool _hasQuit = false;
+};
+
+}  // namespace plom

@@ -1,0 +1,151 @@
+#include "Window.h"
+
+#include <SDL.h>
+
+#include "Clock.h"
+#include "EngineLog.h"
+#include "Graphics.h"
+
+namespace plom {
+namespace {
+
+constexpr float WALKING_SPEED = 1.4f;  // metres a second
+constexpr float LOOKING_SPEED = 0.2f;  // degrees for each pixel
+
+KeyInput::Key SpecialKey(SDL_Keycode key) {
+  using Key = KeyInput::Key;
+  switch (key) {
+    case SDLK_BACKSPACE: return Key::Backspace;
+    case SDLK_DELETE: return Key::Delete;
+    case SDLK_LEFT: return Key::Left;
+    case SDLK_RIGHT: return Key::Right;
+    case SDLK_HOME: return Key::Home;
+    case SDLK_END: return Key::End;
+    case SDLK_RETURN: return Key::Enter;
+    case SDLK_ESCAPE: return Key::Escape;
+    default: return Key::None;
+  }
+}
+
+}  // namespace
+
+Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::shared_ptr<SimulatedTouches> touches,
+               std::shared_ptr<SimulatedWalk> walk)
+    : _screen(std::move(screen)), _touches(std::move(touches)), _walk(std::move(walk)) {
+  _isShown = !isHeadless && SDL_Init(SDL_INIT_VIDEO) == 0;
+  if (!_isShown) {
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
+    if (SDL_Init(SDL_INIT_VIDEO) != 0) {
+      WriteLog(LogKind::Warning, "Nothing is drawn: " + std::string(SDL_GetError()) + ".");
+      return;
+    }
+  }
+  SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
+  SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+  SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+  SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
+  SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
+  const glm::vec2 size = _screen->Size();
+  // Off-screen it is large enough for either orientation; only the part in use is drawn and captured.
+  const int longest = static_cast<int>(std::max(size.x, size.y));
+  _window = SDL_CreateWindow("Plom", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, _isShown ? static_cast<int>(size.x) : longest,
+                             _isShown ? static_cast<int>(size.y) : longest, SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE);
+  _context = _window ? SDL_GL_CreateContext(_window) : nullptr;
+  try {
+    if (!_context) throw std::runtime_error(SDL_GetError());
+    StartGraphics();
+  } catch (const std::runtime_error& error) {
+    WriteLog(LogKind::Warning, std::string("Nothing is drawn: ") + error.what());
+  }
+}
+
+Window::~Window() {
+  StopGraphics();
+  if (_context) SDL_GL_DeleteContext(_context);
+  if (_window) SDL_DestroyWindow(_window);
+  SDL_Quit();
+}
+
+void Window::FitToScreen() {
+  if (!_isShown) return;
+  const glm::vec2 size = _screen->Size();
+  SDL_SetWindowSize(_window, static_cast<int>(size.x), static_cast<int>(size.y));
+}
+
+void Window::Touch(TouchPhase phase, int x, int y) {
+  const glm::vec2 size = _screen->Size();
+  const glm::vec2 place(x, size.y - static_cast<float>(y));
+  _touches->Put(0, phase, place);
+  if (phase == TouchPhase::Began) _hasMirror = SDL_GetModState() & KMOD_CTRL;
+  if (_hasMirror) _touches->Put(1, phase, size - place);
+}
+
+bool Window::HandleEvents() {
+  if (!_isShown) return true;
+  SDL_Event event;
+  while (SDL_PollEvent(&event)) {
+    switch (event.type) {
+      case SDL_QUIT:
+        return false;
+      case SDL_MOUSEBUTTONDOWN:
+        if (event.button.button != SDL_BUTTON_LEFT) break;
+        _isTouching = true;
+        Touch(TouchPhase::Began, event.button.x, event.button.y);
+        break;
+      case SDL_MOUSEBUTTONUP:
+        if (event.button.button != SDL_BUTTON_LEFT || !std::exchange(_isTouching, false)) break;
+        Touch(TouchPhase::Ended, event.button.x, event.button.y);
+        break;
+      case SDL_MOUSEMOTION:
+        if (_isTouching) Touch(TouchPhase::Moved, event.motion.x, event.motion.y);
+        if (event.motion.state & SDL_BUTTON_RMASK) {
+          TruePose pose = _walk->Now();
+          pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * LOOKING_SPEED;
+          pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * LOOKING_SPEED, -85.0f, 85.0f);
+          _walk->Place(pose);
+        }
+        break;
+      case SDL_MOUSEWHEEL:
+        _touches->Turn(event.wheel.preciseY);
+        break;
+      case SDL_TEXTINPUT:
+        if (_screen->IsKeyboardShown()) _touches->Type({.Text = event.text.text});
+        break;
+      case SDL_KEYDOWN:
+        if (_screen->IsKeyboardShown()) {
+          if (const auto key = SpecialKey(event.key.keysym.sym); key != KeyInput::Key::None) _touches->Type({.Special = key});
+        } else if (event.key.keysym.sym == SDLK_r && !event.key.repeat) {
+          _screen->Hold(static_cast<ScreenOrientation>((static_cast<int>(_screen->HeldOrientation()) + 1) % 4));
+          FitToScreen();
+        }
+        break;
+      case SDL_WINDOWEVENT:
+        if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) {
+          const glm::vec2 size(event.window.data1, event.window.data2);
+          const bool isLying = _screen->Size().x > _screen->Size().y;
+          if (size != _screen->Size()) _screen->SetUprightSize(isLying ? glm::vec2(size.y, size.x) : size);
+        }
+        break;
+      default:
+        break;
+    }
+  }
+  Walk();
+  return true;
+}
+
+void Window::Walk() {
+  if (_screen->IsKeyboardShown()) return;
+  const Uint8* keys = SDL_GetKeyboardState(nullptr);
+  const Vector3 way(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0, keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
+  if (way == Vector3(0)) return;
+  TruePose pose = _walk->Now();
+  pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(way) * WALKING_SPEED * static_cast<float>(CurrentClock().FrameDelta());
+  _walk->Place(pose);
+}
+
+void Window::Show() {
+  if (_isShown) SDL_GL_SwapWindow(_window);
+}
+
+}  // namespace plom

@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include "Files.h"
+#include "Jobs.h"
+#include "Mp4Recorder.h"
+#include "Runner.h"
+#include "Script.h"
+#include "SimulatedPhone.h"
+#include "TestRig.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+class Folder {
+ public:
+  Folder() : Path(std::filesystem::temp_directory_path() / ("plom-" + Guid::New().Text())) { std::filesystem::create_directories(Path); }
+  ~Folder() { std::filesystem::remove_all(Path); }
+  std::string Write(const char* name, const std::string& text) const {
+    ReplaceFile(Path / name, text);
+    return (Path / name).string();
+  }
+  const std::filesystem::path Path;
+};
+
+std::string ErrorOf(const std::function<void()>& action) {
+  try {
+    action();
+  } catch (const std::exception& error) {
+    return std::filesystem::path(error.what()).filename();
+  }
+  return "no error";
+}
+
+TEST(Scenario, SaysWhatIsWrongAndWhere) {
+  const Folder folder;
+  const std::vector<std::pair<std::string, std::string>> cases{
+      {"site 51 0\nhuose 1 2", "a.scenario:2: there is no command \"huose\" in a scenario."},
+      {"site north", "a.scenario:1: expected a latitude, a number, not \"north\"."},
+      {"# empty\n\nsite 95 0", "a.scenario:3: Latitude should be in range [-90;90]"},
+      {"walk 1 0 0 0\nwalk 1 0 0 0", "a.scenario:2: expected a later time than in the line before."},
+      {"walk 1 0 0 \"x", "a.scenario:1: the text in quotes has no end."},
+  };
+  for (const auto& [text, error] : cases)
+    EXPECT_EQ(ErrorOf([&, text = text] { SimulatedWalk(Scenario(folder.Write("a.scenario", text))); }), error);
+}
+
+TEST(SimulatedWalk, LeadsFromPointToPoint) {
+  TestRig rig;
+  const Folder folder;
+  const SimulatedWalk walk(Scenario(folder.Write("a", "site 51.5 -0.12 40\nwalk 0 0 0 350\nwalk 10 10 20 10 5")));
+  const TruePose middle = walk.At(5);
+  EXPECT_EQ(middle.Position, Vector3(5, 1.5f, 10));
+  EXPECT_NEAR(std::remainder(middle.HeadingDegrees, 360.0f), 0, 1e-3);  // the short way round
+  EXPECT_EQ(walk.At(99).Position.x, 10);
+  EXPECT_NEAR(walk.ToGeo({0, 1.5f, 100}).Latitude, 51.5 + 100 / 111249.0, 1e-6);
+  EXPECT_NEAR(walk.ToGeo({0, 1.5f, 0}).Altitude, 41.5, 1e-3);
+}
+
+TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
+  TestRig rig;
+  const Folder folder;
+  SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 100 100 90\nwalk 5 100 100 90\nwalk 15 110 100 90")), folder.Path, "", false);
+  rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
+  int planeChanges = 0;
+  const auto token = phone.Ar->PlanesChanged.Subscribe([&] { ++planeChanges; });
+  phone.Ar->Start();
+  rig.RunFrames(35);
+  EXPECT_EQ(phone.Ar->State(), ArTrackingState::Tracking);
+  EXPECT_TRUE(phone.Ar->Planes().empty());
+  rig.RunFrames(450);
+  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(0, 0, 10)), 1e-3f);  // ahead of where it started
+  EXPECT_GT(planeChanges, 3);
+  const auto hits = phone.Ar->CastRay({0, 0, 10}, {0, -1, 1});
+  ASSERT_EQ(hits.size(), 1u);
+  EXPECT_NEAR(hits[0].At.Position.y, -1.5, 1e-4);
+  phone.Ar->SetLost(true);
+  rig.RunFrames();
+  EXPECT_EQ(phone.Ar->State(), ArTrackingState::Limited);
+}
+
+TEST(KeyStore, KeepsItsKeysToTheUser) {
+  const Folder folder;
+  const std::string key = FileKeyStore(folder.Path / "keys").Key("token");
+  EXPECT_EQ(key.size(), 32u);
+  EXPECT_EQ(FileKeyStore(folder.Path / "keys").Key("token"), key);
+  EXPECT_NE(FileKeyStore(folder.Path / "keys").Key("other"), key);
+  const auto permissions = std::filesystem::status(folder.Path / "keys/token").permissions();
+  EXPECT_EQ(permissions & ~std::filesystem::perms::owner_all, std::filesystem::perms::none);
+  EXPECT_THROW(FileKeyStore(folder.Path).Key("../token"), std::invalid_argument);
+}
+
+TEST(Mp4Recorder, WritesAFileThatIsWhole) {
+  TestRig rig;
+  const Folder folder;
+  Mp4Recorder recorder;
+  recorder.Start(folder.Path / "a.mp4", 64, 32, 30, 44100, 1);
+  CameraFrame frame{64, 32, std::vector<std::uint8_t>(64 * 32 * 4, 128)};
+  for (int i = 0; i < 30; ++i) {
+    recorder.AddFrame(frame, i / 30.0);
+    recorder.AddSamples(std::vector<float>(1470, 0.1f), i / 30.0);
+  }
+  std::optional<std::string> failure;
+  recorder.Finish([&](const std::string& text) { failure = text; });
+  ASSERT_TRUE(rig.RunUntil([&] { return failure.has_value(); }));
+  EXPECT_EQ(*failure, "");
+  const std::string bytes = ReadFile(folder.Path / "a.mp4");
+  EXPECT_NE(bytes.find("moov"), std::string::npos);
+  EXPECT_THROW(recorder.Start("/nowhere/a.mp4", 64, 32, 30, 0, 1), std::runtime_error);
+}
+
+// The whole road of a script: exit codes, messages and what it writes.
+int Play(const Folder& folder, const std::string& script, std::string& errors) {
+  const std::string scriptPath = folder.Write("a.script", script);
+  std::vector<std::string> words{"plom", "--headless", "--fast", "--script", scriptPath, "--out", (folder.Path / "out").string(),
+                                 "--data", (folder.Path / "data").string()};
+  std::vector<char*> arguments;
+  for (std::string& word : words) arguments.push_back(word.data());
+  ::testing::internal::CaptureStderr();
+  const int result = RunOnPhone(static_cast<int>(arguments.size()), arguments.data(), [](const RunnerOptions&) {
+    const auto root = SceneObject::Create("Canvas");
+    root->Add<Canvas>();
+    auto& button = AddButton(*root, "Button", "Press");
+    button.Clicked.AddListener(&button, [] { WriteLog(LogKind::Info, "pressed"); });
+    AddInputField(*root, "Field", "").Object().SetActive(false);
+    auto& cover = AddButton(*root, "Covered", "x");
+    RectOf(cover.Object()).Place({0, 0}, {100, 50});
+    RectOf(AddImage(*root, "Cover", WHITE).Object()).Place({0, 0}, {100, 50});
+  });
+  errors = ::testing::internal::GetCapturedStderr();
+  const auto place = errors.find("a.script:");
+  if (place != std::string::npos) errors = errors.substr(place);
+  return result;
+}
+
+TEST(Script, DrivesTheApplication) {
+  const Folder folder;
+  std::string errors;
+  EXPECT_EQ(Play(folder, "tap /Canvas/Button\nwait-log \"pressed\" 1\nwait 3600\ndump scene.json\nscreenshot a.png", errors), 0) << errors;
+  EXPECT_NE(ReadFile(folder.Path / "out/scene.json").find("\"Text\":\"Press\""), std::string::npos);
+  EXPECT_NE(ReadFile(folder.Path / "out/log.txt").find("info    pressed"), std::string::npos);
+  EXPECT_GT(std::filesystem::file_size(folder.Path / "out/a.png"), 1000u);
+
+  const std::vector<std::tuple<std::string, int, std::string>> cases{
+      {"wiat 3", 2, "a.script:1: there is no command \"wiat\".\n"},
+      {"wait 1\ntap-at 3", 2, "a.script:2: expected tap-at X Y.\n"},
+      {"rotate left", 2, "a.script:1: expected one of portrait, landscape-left, landscape-right, upside-down, not \"left\".\n"},
+      {"wait-log \"never\" 2", 1, "a.script:1: no log line with \"never\" within 2 s.\n"},
+      {"tap /Canvas/Nothing", 1, "a.script:1: there is no object /Canvas/Nothing.\n"},
+      {"tap /Canvas/Field", 1, "a.script:1: /Canvas/Field is not active.\n"},
+      {"tap /Canvas/Covered", 1, "a.script:1: /Canvas/Covered is covered by /Canvas/Cover.\n"},
+  };
+  for (const auto& [script, code, message] : cases) {
+    EXPECT_EQ(Play(folder, script, errors), code) << script;
+    EXPECT_EQ(errors, message);
+  }
+}
+
+}  // namespace
+}  // namespace plom
+
+// The software driver keeps what it allocates until the process ends.
+extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
