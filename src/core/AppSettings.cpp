@@ -49,8 +49,8 @@ void AppSettings::MoveToServer(std::string_view address) {
     throw std::invalid_argument("The server's address must start with http:// or https://.");
   while (address.ends_with('/')) address.remove_suffix(1);
   const std::string old = BackendServerUrl;
-  for (std::string* url : {&BackendServerUrl, &IdentityServerUrl, &RemoteLogServerUrl, &ElevationServerUrl, &PlacesServerUrl,
-                           &GeolocationServerUrl, &CoverageTilesServerUrl})
+  for (std::string* url : {&BackendServerUrl, &IdentityServerUrl, &RemoteLogServerUrl, &ElevationServerUrl,
+                           &PlacesServerUrl, &GeolocationServerUrl, &CoverageTilesServerUrl})
     if (*url == old || url->starts_with(old + "/")) url->replace(0, old.size(), address);
 }
 

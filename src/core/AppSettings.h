@@ -15,8 +15,8 @@ PLOM_DESCRIBE_ENUM(Environment, Editor, Debug, Production, Test, Stage, ActiveFo
 struct AppSettings {
   std::string BackendServerUrl;
   std::string IdentityServerUrl;
-  std::string GoogleApiKey;  // place search and street imagery
-  std::string BingApiKey;    // elevation
+  std::string GoogleApiKey;           // place search and street imagery
+  std::string BingApiKey;             // elevation
   float AudioRecordingMaxLength = 0;  // seconds
   float VideoRecordingMaxLength = 0;  // seconds
   std::string LogentriesToken;        // must not be empty

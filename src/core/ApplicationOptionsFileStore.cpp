@@ -11,7 +11,8 @@ ApplicationOptionsFileStore::ApplicationOptionsFileStore(std::filesystem::path c
 }
 
 void ApplicationOptionsFileStore::Save(const ApplicationOptionsDto& options) {
-  if (!std::filesystem::is_directory(_configPath)) throw std::runtime_error("Directory not found " + _configPath.string());
+  if (!std::filesystem::is_directory(_configPath))
+    throw std::runtime_error("Directory not found " + _configPath.string());
   ReplaceFile(_configPath / _configName, ToJson(options));
 }
 

@@ -24,7 +24,7 @@ ApplicationOptionsDto& ApplicationOptionsManager::Loaded() {
 }
 
 template <class T>
-bool ApplicationOptionsManager::Change(T ApplicationOptions::* member, const std::type_identity_t<T>& value) {
+bool ApplicationOptionsManager::Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value) {
   ApplicationOptions& options = Loaded();
   ApplicationOptions changed = options;
   changed.*member = value;
@@ -34,12 +34,13 @@ bool ApplicationOptionsManager::Change(T ApplicationOptions::* member, const std
 }
 
 template <class T, class... Payload>
-void ApplicationOptionsManager::Change(T ApplicationOptions::* member, const std::type_identity_t<T>& value,
+void ApplicationOptionsManager::Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value,
                                        const Event<Payload...>& changed) {
   if (Change(member, value)) changed.Invoke(value);
 }
 
-void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::* providers, const std::optional<Guid>& value,
+void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::*providers,
+                                               const std::optional<Guid>& value,
                                                const Event<std::optional<Guid>>& changed) {
   Providers& all = Loaded().*providers;
   const std::string company = ActiveCompanyId();

@@ -30,8 +30,8 @@ using IsDepthIndicatorsChangedEvent = Event<DepthIndicatorsType>;
 using PlacemarkInfoBubbleStateChangedEvent = Event<CalloutState>;
 using ElevationPoleChangedEvent = Event<const ElevationPole&>;
 
-// Each change counts only when the value differs, raises its event at once, and is saved with the next UpdateOptions. Only
-// the pit view's type is saved by itself. All changes need loaded options.
+// Each change counts only when the value differs, raises its event at once, and is saved with the next UpdateOptions.
+// Only the pit view's type is saved by itself. All changes need loaded options.
 class ApplicationOptionsManager : public BaseApplicationOptionsManager {
  public:
   explicit ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
@@ -103,10 +103,10 @@ class ApplicationOptionsManager : public BaseApplicationOptionsManager {
   ApplicationOptionsDto& Loaded();
 
   template <class T, class... Payload>
-  void Change(T ApplicationOptions::* member, const std::type_identity_t<T>& value, const Event<Payload...>& changed);
+  void Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value, const Event<Payload...>& changed);
   template <class T>
-  bool Change(T ApplicationOptions::* member, const std::type_identity_t<T>& value);
-  void ChangeProvider(JsonMap<std::optional<Guid>> ApplicationOptionsDto::* providers, const std::optional<Guid>& value,
+  bool Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value);
+  void ChangeProvider(JsonMap<std::optional<Guid>> ApplicationOptionsDto::*providers, const std::optional<Guid>& value,
                       const Event<std::optional<Guid>>& changed);
 };
 

@@ -7,7 +7,8 @@ namespace plom {
 
 struct ApplicationOptionsMerger {
   // Custom providers are kept for the companies of defaultOptions only.
-  static ApplicationOptionsDto Merge(const ApplicationOptionsDto& defaultOptions, const ApplicationOptionsDto& localOptions);
+  static ApplicationOptionsDto Merge(const ApplicationOptionsDto& defaultOptions,
+                                     const ApplicationOptionsDto& localOptions);
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Turns an operation with a success and a failure callback into a routine with a time-out. One decorator serves one run.
+// Turns an operation with a success and a failure callback into a routine with a time-out.
 #pragma once
 
 #include <functional>
@@ -18,7 +18,8 @@ namespace plom {
 class AsyncFailure : public std::runtime_error {
  public:
   explicit AsyncFailure(ErrorReason reason)
-      : std::runtime_error(Format("Async coroutine is failed, reason: {0}", reason.ErrorMessage)), Reason(std::move(reason)) {}
+      : std::runtime_error(Format("Async coroutine is failed, reason: {0}", reason.ErrorMessage)),
+        Reason(std::move(reason)) {}
   ErrorReason Reason;
 };
 
@@ -27,7 +28,7 @@ class AsyncDecorator {
  public:
   static constexpr int DEFAULT_TIMEOUT_SECONDS = 1200;
 
-  using Success = std::function<void(T)>;            // both may come from any thread, also after the time-out
+  using Success = std::function<void(T)>;  // both may come from any thread, also after the time-out
   using Failure = std::function<void(ErrorReason)>;
   using Action = std::function<void(Success, Failure)>;
 

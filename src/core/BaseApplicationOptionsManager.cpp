@@ -23,7 +23,8 @@ ApplicationOptionsDto CompanySide(const CompanyViewModel& active, const Companie
   auto options = ApplicationOptionsDto::MapFromViewModel(OptionsOf(active));
   for (const CompanyPtr& company : companies) {
     const std::string key = CompanyKey(company->Id, company->TeamSlug);
-    if (FindIn(options.CustomMapProviders, key)) throw std::runtime_error("The company and team " + key + " come twice.");
+    if (FindIn(options.CustomMapProviders, key))
+      throw std::runtime_error("The company and team " + key + " come twice.");
     options.CustomMapProviders.emplace_back(key, OptionsOf(*company).CustomMapProvider);
     options.CustomElevationProviders.emplace_back(key, OptionsOf(*company).CustomElevationProvider);
   }

@@ -14,8 +14,12 @@ void SetRight(RectTransform& rectangle, float right) { rectangle.SetOffsetMax({-
 void SetTop(RectTransform& rectangle, float top) { rectangle.SetOffsetMax({rectangle.OffsetMax().x, -top}); }
 void SetBottom(RectTransform& rectangle, float bottom) { rectangle.SetOffsetMin({rectangle.OffsetMin().x, bottom}); }
 
-float RectPointsToPixelsHeight(const RectTransform& mainCanvas, float height) { return height * PixelsInAPoint(mainCanvas); }
-float PixelsHeightToRectPoints(const RectTransform& mainCanvas, float pixels) { return pixels / PixelsInAPoint(mainCanvas); }
+float RectPointsToPixelsHeight(const RectTransform& mainCanvas, float height) {
+  return height * PixelsInAPoint(mainCanvas);
+}
+float PixelsHeightToRectPoints(const RectTransform& mainCanvas, float pixels) {
+  return pixels / PixelsInAPoint(mainCanvas);
+}
 
 void MainCameraAssigner::OnCreated() {
   auto* canvas = Object().Get<Canvas>();

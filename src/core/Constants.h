@@ -21,7 +21,7 @@ inline constexpr std::string_view OCCLUSION_TAG = "Occlusion";  // the cursor pa
 inline constexpr int TOOLTIP_DELAY = 1;  // seconds, as the next two
 inline constexpr float TUBE_TOOLTIP_DELAY = 0.5f;
 inline constexpr float DISPLAY_PLACEMARK_ONHOVER_DELAY = 0.5f;
-inline constexpr float TOUCHABLE_MIN_DISTANCE_HOLOLENS2 = 0.2f;      // metres
+inline constexpr float TOUCHABLE_MIN_DISTANCE_HOLOLENS2 = 0.2f;     // metres
 inline constexpr float INTERACTABLE_MIN_DISTANCE_HOLOLENS1 = 1.0f;  // metres
 
 inline constexpr int DEFAULT_ZOOM = 19;

@@ -27,7 +27,7 @@ class ExecuteOnMainThread : public Component {
   // Called on quit, when the focus is lost and when the application runs again after a pause.
   void SetApplicationHandler(std::function<void()> handler) { _applicationHandler = std::move(handler); }
 
-  // Everything queued, also by the actions themselves. One that throws ends this frame's turn; the rest follow in the next.
+  // Everything queued, also by the actions themselves. After one that throws, the rest wait for the next frame.
   void OnEveryFrame() override;
   void OnQuit() override;
   void OnFocus(bool hasFocus) override;

@@ -66,7 +66,8 @@ void ExecutionContext::OnDestroyed() {
 ExecutionContext& ExecutionContext::Instance() {
   static Ref<ExecutionContext> instance;
   if (!instance) instance = FindComponent<ExecutionContext>();
-  if (!instance) throw std::logic_error("The scene has no ExecutionContext; create it before whatever reads the session.");
+  if (!instance)
+    throw std::logic_error("The scene has no ExecutionContext; create it before whatever reads the session.");
   return *instance;
 }
 

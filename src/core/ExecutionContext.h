@@ -11,6 +11,11 @@
 
 namespace plom {
 
+// What it holds, with the exact type to ask for:
+//   "SessionId" Guid · "DeviceName", "DeviceId" std::string · "DeviceType" DeviceType · "IsTraceLogEnabled" bool
+//   "FirstCalibrationMade" bool, true from the first calibration on
+//   "IdentityData" IdentityPtr · "DeviceCompanies" std::vector<CompanyPtr>
+//   "ActiveCompany" CompanyPtr · "ActiveCompanyId" Guid · "ActiveTeamSlug", "ActiveTeamName" std::string
 class ExecutionContext : public Component, public IExecutionContext {
  public:
   ExecutionContext();

@@ -30,7 +30,8 @@ class IExecutionContext {
   T GetProperty(std::string_view name) const {
     std::any value;
     if (!Find(name, value))
-      throw std::invalid_argument("Property with name '" + std::string(name) + "' does not represented in ExecutionContext");
+      throw std::invalid_argument("Property with name '" + std::string(name) +
+                                  "' does not represented in ExecutionContext");
     return Cast<T>(name, value);
   }
 

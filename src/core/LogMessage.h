@@ -27,6 +27,7 @@ struct LogMessage : LogContext {
 
   std::string Line() const;  // for people, without a line feed
 };
-PLOM_DESCRIBE(LogMessage, Date, Project, Level, Message, AppVersion, DeviceType, DeviceId, DeviceName, DeviceInfo, SessionId)
+PLOM_DESCRIBE(LogMessage, Date, Project, Level, Message, AppVersion, DeviceType, DeviceId, DeviceName, DeviceInfo,
+              SessionId)
 
 }  // namespace plom

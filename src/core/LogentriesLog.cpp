@@ -57,8 +57,10 @@ class Sender {
       const auto batch = TakeBatch();
       if (!batch.empty())
         SendBatch(batch, giveUp);
-      else if (!CurrentClock().SleepUntil(CurrentClock().MonotonicSeconds() + _idleSeconds, stop))
+      else if (stop.stop_requested())
         break;
+      else
+        CurrentClock().SleepUntil(CurrentClock().MonotonicSeconds() + _idleSeconds, stop);
     }
     const std::lock_guard lock(_mutex);
     _hasEnded = true;

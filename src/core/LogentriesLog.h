@@ -13,7 +13,7 @@ class LogentriesLog : public IExternalLog {
 
   void Log(std::string_view message, LogLevel level) override;
 
-  // At the process's end: sends what is waiting for at most that long, then ends the threads. A later line starts them again.
+  // Sends what is waiting for at most that long, then ends the threads. For the process's end; a new log starts anew.
   static void StopSending(double limitSeconds = 1);
 
  private:

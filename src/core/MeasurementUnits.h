@@ -11,7 +11,7 @@ namespace plom {
 std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem system);
 
 double MeterToFeetConverter(double meters);
-double FeetToInchesUnitsConverter(double feet);  // of the part behind the whole feet
+double FeetToInchesUnitsConverter(double feet);             // of the part behind the whole feet
 std::string MeasurmentUnitsToStringConverter(double unit);  // a whole number in the user's language
 std::string MeasurmentUnitsToStringConverter(double unit, bool truncate, int digits);
 inline float MetersToCentimeters(float meters) { return meters * 100; }

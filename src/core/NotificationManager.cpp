@@ -66,7 +66,11 @@ Guid NotificationManager::Register(NotificationType type, const std::string& mes
 
 void BuildNotificationArea(SceneObject& root) {
   constexpr float MARGIN = 12, SPACING = 8;  // canvas units
-  RectOf(root).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * MARGIN, 0}).SetAnchoredPosition({0, -MARGIN});
+  RectOf(root)
+      .SetAnchors({0, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetSizeDelta({-2 * MARGIN, 0})
+      .SetAnchoredPosition({0, -MARGIN});
   root.Add<ListLayout>().Spacing = SPACING;
   root.Add<ContentFitter>();
   root.Add<NotificationManager>();

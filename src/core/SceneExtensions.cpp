@@ -33,9 +33,9 @@ void DestroyChildren(SceneObject& parent, bool destroyImmediate) {
 }
 
 int GetChildrenCount(const SceneObject& object, bool active) {
-  return static_cast<int>(std::count_if(object.Children().begin(), object.Children().end(), [&](const SceneObject* child) {
-    return !child->IsBeingDestroyed() && (!active || child->IsActive());
-  }));
+  return static_cast<int>(std::count_if(
+      object.Children().begin(), object.Children().end(),
+      [&](const SceneObject* child) { return !child->IsBeingDestroyed() && (!active || child->IsActive()); }));
 }
 
 void SetYPosition(SceneObject& object, float y, bool isLocal) {
@@ -72,7 +72,8 @@ SceneObject& LookAtCamera(SceneObject& target, bool normalizeDirection) {
 
 void SpawnFacedToCamera(SceneObject& target, float distance, float horizontalOffset, bool normalizeDirection) {
   const Vector3 forward = MainCamera().Forward();
-  target.SetPosition(MainCamera().Position() + (normalizeDirection ? SkipY(forward) : forward) * ValidateDistance(distance));
+  target.SetPosition(MainCamera().Position() +
+                     (normalizeDirection ? SkipY(forward) : forward) * ValidateDistance(distance));
   target.Translate(UP * horizontalOffset);
   LookAtCamera(target, normalizeDirection);
 }

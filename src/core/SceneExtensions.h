@@ -9,8 +9,7 @@ namespace plom {
 SceneObject& AddToRoot(SceneObject& object);
 
 void DestroyChildren(SceneObject& parent, bool destroyImmediate = false);  // last to first
-void DestroyAndUnloadUnused(const Ref<SceneObject>& object);
-int GetChildrenCount(const SceneObject& object, bool active = false);  // active: only those active in the scene
+int GetChildrenCount(const SceneObject& object, bool active = false);      // active: only those active in the scene
 
 void SetYPosition(SceneObject& object, float y, bool isLocal);
 // The position turned by the object's local Euler angles, the one about z negated.
@@ -23,7 +22,8 @@ Bounds GetObjectBounds(const SceneObject& object);
 // Turned away from the main camera, so that its front is seen; normalizeDirection keeps it upright.
 SceneObject& LookAtCamera(SceneObject& target, bool normalizeDirection = false);
 // In front of the main camera, at least 1 m away.
-void SpawnFacedToCamera(SceneObject& target, float distance, float horizontalOffset = 0, bool normalizeDirection = false);
+void SpawnFacedToCamera(SceneObject& target, float distance, float horizontalOffset = 0,
+                        bool normalizeDirection = false);
 float ValidateDistance(float distance);
 
 }  // namespace plom

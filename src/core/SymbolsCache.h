@@ -26,7 +26,7 @@ class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
   void AddSymbols(const JsonMap<std::string>& symbols);
   bool ContainsKey(const std::string& key) const { return contains(key); }
 
-  // False, and none, for what is no image; the reason is logged. Drawn at 100 pixels to the scene unit, about its centre.
+  // False, and none, for what is no image; the reason is logged. Draw it at 100 pixels to the metre, about its centre.
   static bool TryGetSymbolFromBase64(std::string_view text, TexturePtr& symbol);
 };
 

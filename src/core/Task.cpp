@@ -29,13 +29,15 @@ namespace {
 // Only what the frame loop can wait for is passed on; results stay with the task.
 std::any WaitedFor(const std::any& value) {
   const bool isWait = std::any_cast<Seconds>(&value) || std::any_cast<EndOfFrame>(&value) ||
-                      std::any_cast<Until>(&value) || std::any_cast<Operation>(&value) || std::any_cast<Routine>(&value);
+                      std::any_cast<Until>(&value) || std::any_cast<Operation>(&value) ||
+                      std::any_cast<Routine>(&value);
   return isWait ? value : std::any(NextFrame{});
 }
 
 template <class... Numbers>
 bool WriteNumber(const std::any& value, std::string& text) {
-  return ((std::any_cast<Numbers>(&value) ? (text = Format("{0}", *std::any_cast<Numbers>(&value)), true) : false) || ...);
+  return ((std::any_cast<Numbers>(&value) ? (text = Format("{0}", *std::any_cast<Numbers>(&value)), true) : false) ||
+          ...);
 }
 
 }  // namespace
@@ -67,20 +69,25 @@ void Task<void>::Cancel() { _state->IsCanceled = true; }
 
 Routine Task<void>::Drive(std::shared_ptr<State> state) {
   Log().LogTrace("Run start.");
+  std::exception_ptr failure;  // of a routine that the wrapped one waits for: it arrives there
   while (true) {
     bool hasYielded = false;
     try {
       if (state->IsCanceled)
         Log().LogTrace("Task is cancelled exception.");
       else
-        hasYielded = state->Routine.Step();
+        hasYielded = state->Routine.Step(std::exchange(failure, nullptr));
     } catch (...) {
       Log().LogTrace("Run exception.");
       state->Exception = std::current_exception();
       state->IsFaulted = true;
     }
     if (!hasYielded) break;
-    co_yield WaitedFor(state->Routine.Current());
+    try {
+      co_yield WaitedFor(state->Routine.Current());
+    } catch (...) {
+      failure = std::current_exception();
+    }
   }
   if (!state->IsFaulted && !state->IsCanceled)
     Log().LogTraceFormat("Run end with value type {0}.", DescribeForLog(state->Routine.Current()));

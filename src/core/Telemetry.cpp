@@ -11,7 +11,9 @@ namespace plom {
 namespace {
 
 Telemetry::PublisherFactory& Factory() {
-  static Telemetry::PublisherFactory factory = [](TelemetryPlaceholder&) { return std::make_unique<LogEventPublisher>(); };
+  static Telemetry::PublisherFactory factory = [](TelemetryPlaceholder&) {
+    return std::make_unique<LogEventPublisher>();
+  };
   return factory;
 }
 

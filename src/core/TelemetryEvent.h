@@ -31,7 +31,7 @@ struct TelemetryEvent {
   std::string ApiVersion{Constants::API_VERSION};
   std::string DeviceModel;
 };
-PLOM_DESCRIBE(TelemetryEvent, Id, SessionId, DeviceId, CompanyId, CompanySlug, TeamSlug, CreationDateUtc, EventType, Data,
-              Platform, DeviceName, AppVersion, Project, OS, ApiVersion, DeviceModel)
+PLOM_DESCRIBE(TelemetryEvent, Id, SessionId, DeviceId, CompanyId, CompanySlug, TeamSlug, CreationDateUtc, EventType,
+              Data, Platform, DeviceName, AppVersion, Project, OS, ApiVersion, DeviceModel)
 
 }  // namespace plom

@@ -226,7 +226,8 @@ class TransitionTableFsm {
   std::optional<Transition> FindRow(EventType event) const {
     const auto matches = [&](const Transition& row) { return row.From == _currentState && row.Event == event; };
     if (auto row = Single(_transitions, matches, event)) return row;
-    return Single(_globalActions, [&](const Transition& row) { return row.Event == event; }, event);
+    return Single(
+        _globalActions, [&](const Transition& row) { return row.Event == event; }, event);
   }
 
   template <class Predicate>

@@ -25,9 +25,7 @@ inline bool ContainsXZ(const Bounds& bounds, const Vector3& v) { return Contains
 // The point of the stretch from start to end that is nearest to (point.x, point.y, 0).
 Vector3 NearestPointOnFiniteLine(const Vector2& point, const Vector3& start, const Vector3& end);
 
-inline bool IsPositiveInfinity(const Vector3& v) {
-  return v == Vector3(std::numeric_limits<float>::infinity());
-}
+inline bool IsPositiveInfinity(const Vector3& v) { return v == Vector3(std::numeric_limits<float>::infinity()); }
 
 // How far away a circle of that radius spans the angle.
 float Cathetus(float radius, float angleDegrees);

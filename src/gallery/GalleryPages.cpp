@@ -1,6 +1,8 @@
 #include "GalleryPages.h"
 
+#include "CorePages.h"
 #include "EnginePages.h"
+#include "WidgetKitPages.h"
 
 namespace plom {
 
@@ -9,6 +11,9 @@ const std::vector<GalleryPage>& GalleryPages() {
       {"scene", BuildScenePage},
       {"widgets", BuildWidgetsPage},
       {"list", BuildListPage},
+      {"kit", BuildWidgetKitPage},
+      {"toasts", BuildToastsPage},
+      {"loader", BuildLoaderPage},
   };
   return pages;
 }

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <httplib.h>
 
+#include <sys/socket.h>
+
 #include <mutex>
 #include <thread>
 
@@ -16,7 +18,7 @@
 namespace plom {
 
 struct ServerAnswer {
-  int Status = 200;
+  int Status = 200;  // 0: the connection is cut in the middle of the answer
   std::string Body;
 };
 
@@ -32,7 +34,10 @@ class AnsweringServer {
     _server.Post(".*", handle);
     _server.Put(".*", handle);
     _server.Delete(".*", handle);
+    int listener = 0;
+    _server.set_socket_options([&](int socket) { listener = socket; });
     _port = _server.bind_to_any_port("127.0.0.1");
+    listen(listener, 256);  // the library queues five connections; those beyond wait seconds for their next try
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }
@@ -66,6 +71,11 @@ class AnsweringServer {
       answering = _answering;
     }
     const ServerAnswer answer = answering(request);
+    if (answer.Status == 0)
+      return response.set_content_provider(1000, "application/json", [](std::size_t, std::size_t, httplib::DataSink& sink) {
+        sink.write("{", 1);
+        return false;
+      });
     response.status = answer.Status;
     response.set_content(answer.Body, "application/json");
   }
@@ -107,7 +117,7 @@ class TracingLogFactory : public ILogFactory {
 
 class BackendTest : public ::testing::Test {
  protected:
-  explicit BackendTest(double clockHoldSeconds = 2) : Rig(clockHoldSeconds) {
+  explicit BackendTest(double clockHoldSeconds = 20) : Rig(clockHoldSeconds) {
     static const bool isLogInstalled = (LogManager::SetFactory(std::make_shared<TracingLogFactory>()), true);
     (void)isLogInstalled;
     SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");

@@ -162,15 +162,15 @@ TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {
   constexpr int CALLS = 200;
   Server.Answer([](const httplib::Request& request) -> ServerAnswer {
     const int number = std::stoi(request.get_param_value("number"));
-    if (number % 4 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    return {number % 4 == 2 ? 503 : 200, std::to_string(number)};
+    if (number % 5 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return {number % 5 == 2 ? 503 : number % 5 == 3 ? 0 : 200, std::to_string(number)};
   });
   std::vector<int> ends(CALLS);
   std::vector<Task<int>> tasks;
   const RestClient alive(Server.Url(), Session);
   const RestClient deaf("http://127.0.0.1:1", Session);
   for (int i = 0; i < CALLS; ++i) {
-    const RestClient& client = i % 4 == 3 ? deaf : alive;
+    const RestClient& client = i % 5 == 4 ? deaf : alive;
     tasks.emplace_back(client.Read<int>({.Resource = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
     tasks.back().ContinueWith([&ends, i](const Task<int>&) { ++ends[i]; });
     RunCoroutine(tasks.back(), *Host);
@@ -179,7 +179,7 @@ TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {
   Rig.RunFrames(10);
   for (int i = 0; i < CALLS; ++i) {
     EXPECT_EQ(ends[i], 1);
-    if (i % 4 < 2)
+    if (i % 5 < 2)
       EXPECT_EQ(tasks[i].Result(), i);
     else
       EXPECT_THROW(tasks[i].Result(), RequestFailure);

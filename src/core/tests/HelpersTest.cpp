@@ -24,10 +24,18 @@ TEST(Helpers, LengthsReadAsTheUserWantsThem) {
     const char* Text;
   };
   constexpr auto METRIC = MeasurementSystem::Metric, IMPERIAL = MeasurementSystem::Imperial;
-  for (const auto& [metres, system, text] :
-       {Case{25.5, METRIC, "26m"}, {1.234, METRIC, "1.23m"}, {2, METRIC, "2m"}, {20, METRIC, "20m"}, {20.4, METRIC, "20m"},
-        {-0.001, METRIC, "0m"}, {1.8, IMPERIAL, "5'10\""}, {-1.8, IMPERIAL, "-5'10\""}, {-0.15, IMPERIAL, "-0'5\""},
-        {15.24, IMPERIAL, "50'0\""}, {15.3, IMPERIAL, "50'"}, {0.99997 * 0.3048, IMPERIAL, "0'12\""}})
+  for (const auto& [metres, system, text] : {Case{25.5, METRIC, "26m"},
+                                             {1.234, METRIC, "1.23m"},
+                                             {2, METRIC, "2m"},
+                                             {20, METRIC, "20m"},
+                                             {20.4, METRIC, "20m"},
+                                             {-0.001, METRIC, "0m"},
+                                             {1.8, IMPERIAL, "5'10\""},
+                                             {-1.8, IMPERIAL, "-5'10\""},
+                                             {-0.15, IMPERIAL, "-0'5\""},
+                                             {15.24, IMPERIAL, "50'0\""},
+                                             {15.3, IMPERIAL, "50'"},
+                                             {0.99997 * 0.3048, IMPERIAL, "0'12\""}})
     EXPECT_EQ(MetersToMeasurementUnitsInText(metres, system), text) << metres;
   EXPECT_THROW(MetersToMeasurementUnitsInText(1, MeasurementSystem{7}), std::out_of_range);
 }

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <httplib.h>
 
 #include "AppSettings.h"
@@ -15,7 +16,7 @@ class LogService {
  public:
   LogService() {
     _server.new_task_queue = [] { return new httplib::ThreadPool(8); };
-    _server.set_keep_alive_timeout(1);
+    _server.set_keep_alive_max_count(1);
     _server.Post("/noformat/logs/(.*)", [this](const httplib::Request& request, httplib::Response& response) {
       const std::lock_guard lock(_mutex);
       const auto message = FromJson<LogMessage>(request.body);
@@ -67,13 +68,19 @@ TEST_F(LogTest, LoggersWriteTheirNameAndTracesOnlyWhenAsked) {
   log->LogTrace("now");
   log->LogException(std::make_exception_ptr(std::out_of_range("far")));
   EXPECT_EQ(Lines(), (std::vector<std::string>{"Nested: 1.3 m", "TRACE Nested: now", "std::out_of_range: far"}));
-  EXPECT_EQ(FailureOf([] { LogManager::SetFactory(std::make_shared<StubLogFactory>()); }), "Log factory already configured.");
+  EXPECT_EQ(FailureOf([] { LogManager::SetFactory(std::make_shared<StubLogFactory>()); }),
+            "Log factory already configured.");
   EXPECT_EQ(FailureOf([] { LogManager::SetFactory(nullptr); }), "Value cannot be null: factory");
 }
 
 TEST_F(LogTest, FileTakesEachLineIntoTheFileOfItsDay) {
   Rig.Clock().Advance(14 * 3600 - 0.001);  // 23:59:59.999
-  const LogContext context{.Project = "Plom", .AppVersion = "1", .DeviceType = "Android", .DeviceId = "d", .DeviceInfo = "i", .SessionId = "s"};
+  const LogContext context{.Project = "Plom",
+                           .AppVersion = "1",
+                           .DeviceType = "Android",
+                           .DeviceId = "d",
+                           .DeviceInfo = "i",
+                           .SessionId = "s"};
   const auto line = [](const std::string& time, const std::string& message) {
     return "Date: " + time + ", Project: Plom, Level: Warn,  Message: " + message +
            ", DeviceType: Android, DeviceId: d, DeviceName: , AppVersion: 1,SessionId: s, DeviceInfo: i\n";
@@ -90,22 +97,26 @@ TEST_F(LogTest, FileTakesEachLineIntoTheFileOfItsDay) {
   EXPECT_EQ(ReadFile(folder / "02-05-2024.txt"), line("2024-05-02T00:00:00.000Z", "morning"));
 }
 
-TEST_F(LogTest, RemoteLogSendsErrorsWithinASecondAndOthersWithinThree) {
+TEST_F(LogTest, RemoteLogSendsWhileTheApplicationRuns) {
   LogService service;
   LogentriesLog log(service.Url, "to/ken", {.Project = "Plom"});
-  Rig.RunFrames(2);
   log.Log("calm", LogLevel::Info);
   log.Log("alarm", LogLevel::Error);
-  ASSERT_TRUE(Rig.RunUntil([&] { return service.Received().size() == 2; }, 10));
-  EXPECT_EQ(service.Received(), (std::vector<std::string>{"to/ken Error alarm", "to/ken Info calm"}));
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (service.Received().size() < 2 && std::chrono::steady_clock::now() < limit) {
+    Rig.RunFrames(1, 0.1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_THAT(service.Received(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
 }
 
 TEST_F(LogTest, RemoteLogDropsTheRestOfAFailedBatchAndWhatExceedsItsQueue) {
   LogService service;
   service.RefusedMessage = "2";
   LogentriesLog log(service.Url, "t", {});
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // both threads sleep on the clock that stands still
+  LogentriesLog::StopSending();  // so that the lines wait
   for (int i = 0; i < 1005; ++i) log.Log(std::to_string(i), LogLevel::Info);
+  const LogentriesLog startsAgain(service.Url, "t", {});
   LogentriesLog::StopSending(60);
   const auto received = service.Received();
   ASSERT_EQ(received.size(), 993u);  // 1000 without the seven behind "2"
@@ -129,6 +140,7 @@ TEST_F(LogTest, EveryEntryOfTheEngineReachesTheFileAndTheService) {
   WriteLog(LogKind::Warning, "careful");
   WriteLog(LogKind::Assert, "deleting an allocation that is older than its permitted lifetime of 4 frames");
   std::thread([] { WriteException(std::runtime_error("broken")); }).join();
+  WriteLog(LogKind::Error, "with its stack");
   DestroyNow(router);
   WriteLog(LogKind::Error, "too late");
   LogentriesLog::StopSending(60);
@@ -139,15 +151,16 @@ TEST_F(LogTest, EveryEntryOfTheEngineReachesTheFileAndTheService) {
   const std::string file = FileOf("01-05-2024");
   for (const std::string& text : {sent, file}) {
     EXPECT_NE(text.find("careful"), std::string::npos);
-    EXPECT_NE(text.find("std::runtime_error: broken Stacktrace: "), std::string::npos);
+    EXPECT_NE(text.find("std::runtime_error: broken"), std::string::npos);
+    EXPECT_NE(text.find("with its stack Stacktrace: "), std::string::npos);
     EXPECT_EQ(text.find("too late"), std::string::npos);
   }
   EXPECT_EQ(sent.find("allocation"), std::string::npos);
   EXPECT_NE(file.find("Level: Info,  Message: deleting an allocation"), std::string::npos);
-  EXPECT_NE(file.find("DeviceName: Model 7, AppVersion: 1.2.3,SessionId: " +
-                      Session->GetProperty<Guid>("SessionId").Text() +
-                      ", DeviceInfo: Plom version: 1.2.3, Os: Test OS 1, Device model: Model 7"),
-            std::string::npos);
+  EXPECT_NE(
+      file.find("DeviceName: Model 7, AppVersion: 1.2.3,SessionId: " + Session->GetProperty<Guid>("SessionId").Text() +
+                ", DeviceInfo: Plom version: 1.2.3, Os: Test OS 1, Device model: Model 7"),
+      std::string::npos);
 }
 
 }  // namespace

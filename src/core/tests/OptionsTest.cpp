@@ -115,14 +115,18 @@ TEST_F(OptionsTest, EachRealChangeIsAnnouncedOnceAndSavedLater) {
   Activate(First);
   Load();
   std::string heard;
-  Manager.OnMeasurementSystemChanged.AddListener(&Owner, [&](MeasurementSystem system) { heard += ToText(system) + " "; });
+  Manager.OnMeasurementSystemChanged.AddListener(&Owner,
+                                                 [&](MeasurementSystem system) { heard += ToText(system) + " "; });
   Manager.OnSurfaceOffsetChanged.AddListener(&Owner, [&](float metres) { heard += Format("{0} ", metres); });
   Manager.OnGnssModeChanged.AddListener(&Owner, [&](GnssMode mode, ExternalGnssProviderDetails link, bool elevation) {
     heard += Format("{0} {1} {2} ", mode, link, elevation);
   });
-  Manager.OnIsGnssElevationEnabledChanged.AddListener(&Owner, [&](bool isEnabled) { heard += Format("{0} ", isEnabled); });
-  Manager.OnElevationPoleChanged.AddListener(&Owner, [&](const ElevationPole& pole) { heard += Format("{0} ", pole.Height); });
-  Manager.OnCustomMapProviderChanged.AddListener(&Owner, [&](std::optional<Guid> id) { heard += id ? "custom " : "none "; });
+  Manager.OnIsGnssElevationEnabledChanged.AddListener(&Owner,
+                                                      [&](bool isEnabled) { heard += Format("{0} ", isEnabled); });
+  Manager.OnElevationPoleChanged.AddListener(&Owner,
+                                             [&](const ElevationPole& pole) { heard += Format("{0} ", pole.Height); });
+  Manager.OnCustomMapProviderChanged.AddListener(&Owner,
+                                                 [&](std::optional<Guid> id) { heard += id ? "custom " : "none "; });
   const auto after = [&](auto change) {
     heard.clear();
     change();
@@ -133,7 +137,8 @@ TEST_F(OptionsTest, EachRealChangeIsAnnouncedOnceAndSavedLater) {
   EXPECT_EQ(after([&] { Manager.ChangeSurfaceOffset(0.25f); }), "0.25 ");
   EXPECT_EQ(after([&] { Manager.ChangeSurfaceOffset(0.2500001f); }), "");
   EXPECT_EQ(after([&] { Manager.ChangeGnssMode(GnssMode::Internal, {}, false); }), "False ");
-  EXPECT_EQ(after([&] { Manager.ChangeGnssMode(GnssMode::ExternalOnly, {}, true); }), "ExternalOnly Bluetooth True True ");
+  EXPECT_EQ(after([&] { Manager.ChangeGnssMode(GnssMode::ExternalOnly, {}, true); }),
+            "ExternalOnly Bluetooth True True ");
   EXPECT_EQ(after([&] { Manager.ChangeElevationPole({true, 2}); }), "2 ");
   EXPECT_EQ(after([&] { Manager.ChangeCustomMapProvider(std::nullopt); }), "none ");
   EXPECT_EQ(Stored().MeasurementSystem, MeasurementSystem::Metric);

@@ -16,9 +16,10 @@ TEST(Configuration, EveryVariantIsComplete) {
   for (const auto& [environment, name] : EnumEntries<Environment>()) {
     const AppSettings settings = AppSettings::CreateInstance(environment);
     for (const std::string* text :
-         {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.RemoteLogServerUrl, &settings.LogentriesToken,
-          &settings.ElevationServerUrl, &settings.PlacesServerUrl, &settings.GeolocationServerUrl,
-          &settings.CoverageTilesServerUrl, &settings.NetworkTimeHost, &settings.DeviceSignInToken})
+         {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.RemoteLogServerUrl,
+          &settings.LogentriesToken, &settings.ElevationServerUrl, &settings.PlacesServerUrl,
+          &settings.GeolocationServerUrl, &settings.CoverageTilesServerUrl, &settings.NetworkTimeHost,
+          &settings.DeviceSignInToken})
       EXPECT_FALSE(text->empty() || text->ends_with('/')) << name;
     EXPECT_GT(settings.AudioRecordingMaxLength, 0) << name;
   }

@@ -45,10 +45,8 @@ TEST_F(ServicesTest, ScenePositionsBecomeCoordinates) {
     Vector3 Position;
     double North, East;
   };
-  for (const auto& [yaw, position, north, east] : {Case{0, {1, 5, 0}, 0, 0},
-                                                   {0, {101, 0, 0}, 0, 100},
-                                                   {90, {101, 0, 0}, 100, 0},
-                                                   {90, {1, 0, 50}, 0, -50}}) {
+  for (const auto& [yaw, position, north, east] :
+       {Case{0, {1, 5, 0}, 0, 0}, {0, {101, 0, 0}, 0, 100}, {90, {101, 0, 0}, 100, 0}, {90, {1, 0, 50}, 0, -50}}) {
     root.Object().SetPosition({1, 2, 0});
     root.Object().SetEuler({0, yaw, 0});
     eye->SetPosition(position);
@@ -66,17 +64,17 @@ TEST_F(ServicesTest, ScenePositionsBecomeCoordinates) {
 }
 
 struct Publisher : IEventPublisher {
-  explicit Publisher(std::vector<TelemetryEvent>* sent) : Sent(sent) {}
+  explicit Publisher(std::shared_ptr<std::vector<TelemetryEvent>> sent) : Sent(std::move(sent)) {}
   void SendEvent(const TelemetryEvent& event) override {
     if (event.EventType == "refused") throw std::runtime_error("no way out");
     Sent->push_back(event);
   }
-  std::vector<TelemetryEvent>* Sent;
+  std::shared_ptr<std::vector<TelemetryEvent>> Sent;
 };
 
 TEST_F(ServicesTest, TelemetryAddsWhoAndWhereAndNeverFails) {
-  std::vector<TelemetryEvent> sent;
-  Telemetry::SetPublisherFactory([&](TelemetryPlaceholder&) { return std::make_unique<Publisher>(&sent); });
+  const auto events = std::make_shared<std::vector<TelemetryEvent>>();
+  Telemetry::SetPublisherFactory([events](TelemetryPlaceholder&) { return std::make_unique<Publisher>(events); });
   EXPECT_EQ(FailureOf([] { Telemetry::Instance(); }),
             "Can't find root of the scene. DynamicObjects game object is expected.");
   SceneObject::Create("DynamicObjects");
@@ -90,16 +88,18 @@ TEST_F(ServicesTest, TelemetryAddsWhoAndWhereAndNeverFails) {
   Telemetry::Instance().Send("");
   EXPECT_EQ(Rig.Logged("Telemetry error: refused: no way out"), 1);
 
+  const auto& sent = *events;
   ASSERT_EQ(sent.size(), 2u);
   TelemetryEvent first = sent[0];
   EXPECT_EQ(std::exchange(first.SessionId, {}), Session->GetProperty<Guid>("SessionId"));
   first.Id = {};
-  EXPECT_EQ(ToJson(first),
-            R"({"Id":"00000000-0000-0000-0000-000000000000","SessionId":"00000000-0000-0000-0000-000000000000",)"
-            R"("DeviceId":"device-1","CompanyId":"00000000-0000-0000-0000-000000000000","CompanySlug":"NOT-SELECTED-YET",)"
-            R"("TeamSlug":"NOT-SELECTED-TEAM-YET","CreationDateUtc":"2024-05-01T10:00:00Z","EventType":"app_started",)"
-            R"("Data":{},"Platform":"ANDROID","DeviceName":"Model 7","AppVersion":"1.2.3","Project":"Plom",)"
-            R"("OS":"Test OS 1","ApiVersion":"14.3","DeviceModel":"Model 7"})");
+  EXPECT_EQ(
+      ToJson(first),
+      R"({"Id":"00000000-0000-0000-0000-000000000000","SessionId":"00000000-0000-0000-0000-000000000000",)"
+      R"("DeviceId":"device-1","CompanyId":"00000000-0000-0000-0000-000000000000","CompanySlug":"NOT-SELECTED-YET",)"
+      R"("TeamSlug":"NOT-SELECTED-TEAM-YET","CreationDateUtc":"2024-05-01T10:00:00Z","EventType":"app_started",)"
+      R"("Data":{},"Platform":"ANDROID","DeviceName":"Model 7","AppVersion":"1.2.3","Project":"Plom",)"
+      R"("OS":"Test OS 1","ApiVersion":"14.3","DeviceModel":"Model 7"})");
   EXPECT_EQ(sent[1].CompanySlug + "/" + sent[1].TeamSlug, "acme/north");
 }
 

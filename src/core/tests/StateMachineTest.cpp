@@ -92,16 +92,18 @@ TEST_F(StateMachineTest, ParentsAreLeftAndEnteredAsTheTableOfTransitionsSays) {
 }
 
 TEST_F(StateMachineTest, LogsEachStepInItsWords) {
-  Machine.AddTransition(Room::Hall, Walk::ToGarden, Room::Garden, [](Walker&) { throw std::runtime_error("stumbled"); });
+  Machine.AddTransition(Room::Hall, Walk::ToGarden, Room::Garden,
+                        [](Walker&) { throw std::runtime_error("stumbled"); });
   Start();
   Lines();
   After(Walk::ToGarden);
   After(Walk::ToHall);
-  EXPECT_EQ(Lines(), (std::vector<std::string>{
-                         "Walk: FSM. Handle event ToGarden in state Hall.", "Walk: FSM. Exit from state Hall.",
-                         "Walk: FSM. Transit to state Garden.", "Walk: FSM. Enter to state Garden.",
-                         "Walk: FSM. Call action in state Garden.", "Walk: FSM. Call action in state Garden failed.",
-                         "std::runtime_error: stumbled", "std::logic_error: FSM. State Garden can't handle event ToHall."}));
+  EXPECT_EQ(Lines(),
+            (std::vector<std::string>{"Walk: FSM. Handle event ToGarden in state Hall.",
+                                      "Walk: FSM. Exit from state Hall.", "Walk: FSM. Transit to state Garden.",
+                                      "Walk: FSM. Enter to state Garden.", "Walk: FSM. Call action in state Garden.",
+                                      "Walk: FSM. Call action in state Garden failed.", "std::runtime_error: stumbled",
+                                      "std::logic_error: FSM. State Garden can't handle event ToHall."}));
   EXPECT_TRUE(Machine.IsInState(Room::Garden));
 }
 

@@ -54,7 +54,8 @@ TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
 
   const auto nothing = AsTask<int>(Yield());
   Finish(nothing);
-  EXPECT_EQ(FailureOf([&] { nothing.Result(); }), "Coroutine doesn't return result or result is null for value object.");
+  EXPECT_EQ(FailureOf([&] { nothing.Result(); }),
+            "Coroutine doesn't return result or result is null for value object.");
   const auto noRecord = AsTask<std::shared_ptr<int>>(Yield());
   Finish(noRecord);
   EXPECT_EQ(noRecord.Result(), nullptr);
@@ -111,8 +112,7 @@ TEST_F(TaskTest, TraceLinesTellNumbersButNoSecrets) {
 }
 
 TEST_F(TaskTest, CallbacksFromOtherThreadsEndTheRoutine) {
-  const auto answer =
-      AsTask(AsyncDecorator<int>([](auto success, auto) { RunOnPool([success] { success(42); }); }));
+  const auto answer = AsTask(AsyncDecorator<int>([](auto success, auto) { RunOnPool([success] { success(42); }); }));
   Finish(answer);
   EXPECT_EQ(answer.Result(), 42);
 

@@ -1,0 +1,169 @@
+// The records as the backend sends and takes them.
+#include <gtest/gtest.h>
+
+#include "Company.h"
+#include "EngineLog.h"
+#include "PlacemarkSearch.h"
+#include "RealityCaptures.h"
+#include "Tags.h"
+#include "Templates.h"
+
+namespace plom {
+namespace {
+
+// What reading the text as T fails with; empty when it succeeds.
+template <class T>
+std::string ProblemOf(const std::string& json) {
+  try {
+    FromJson<T>(json);
+  } catch (const JsonError& error) {
+    return error.what();
+  }
+  return {};
+}
+
+TEST(Geometry, ReadsByItsOwnTypeAtAnyDepth) {
+  const auto geometry = FromJson<GeometryPtr>(R"({"GeometryType":2,"Geometries":[
+      {"GeometryType":0,"Latitude":1,"longitude":2,"Altitude":null},
+      {"GeometryType":2,"Geometries":[{"GeometryType":1,"Points":[{"Latitude":3,"Altitude":4}]},{"GeometryType":3,"Points":[]}]}]})");
+  const auto& parts = dynamic_cast<MultiGeometry&>(*geometry).Geometries;
+  EXPECT_EQ(dynamic_cast<PointGeometry&>(*parts.at(0)).Longitude, 2);
+  const auto& inner = dynamic_cast<MultiGeometry&>(*parts.at(1)).Geometries;
+  EXPECT_EQ(dynamic_cast<LineGeometry&>(*inner.at(0)).Points.at(0).Altitude, 4);
+  EXPECT_EQ(ToJson(CopyOf(geometry)), ToJson(geometry));
+  EXPECT_EQ(ToJson(FromJson<GeometryPtr>(ToJson(geometry))), ToJson(geometry));
+
+  EXPECT_EQ(ProblemOf<GeometryPtr>(R"({"GeometryType":4})"), "Unsupported type of geometry 4");
+  EXPECT_NE(ProblemOf<GeometryPtr>(R"({"geometryType":0})"), "");  // this name matches exactly
+  EXPECT_NE(ProblemOf<GeometryPtr>(R"({"GeometryType":2})"), "");
+  EXPECT_EQ(FromJson<GeometryPtr>("null"), nullptr);
+}
+
+TEST(ObjectTypeData, ChoosesItsRecordAndReadsBackAsTheSame) {
+  const struct {
+    const char* Json;
+    const std::type_info& Type;
+  } cases[] = {
+      {R"({"ObjectType":1,"PointSubtype":1,"BoundingBoxShape":30})", typeid(ObjectPointDataViewModel)},
+      {R"({"ObjectType":1,"PointSubtype":2})", typeid(UnknownPointDataViewModel)},
+      {R"({"ObjectType":1,"PointSubtype":3,"Shape":12})", typeid(ManholePointDataViewModel)},
+      {R"({"ObjectType":1,"PointSubtype":4,"DynamicProperties":{"a":"b"}})", typeid(CustomPointDataViewModel)},
+      {R"({"ObjectType":1,"PointSubtype":7})", typeid(UnknownPointDataViewModel)},
+      {R"({"ObjectType":2,"LineSubtype":0,"Diameter":0.3})", typeid(PipeLineDataViewModel)},
+      {R"({"ObjectType":2,"LineSubtype":1,"Width":0.3})", typeid(PlainLineDataViewModel)},
+      {R"({"ObjectType":3,"Height":2})", typeid(AreaDataViewModel)},
+      {R"({"ObjectType":5})", typeid(ObjectTypeDataViewModel)}};
+  for (const auto& [json, type] : cases) {
+    SCOPED_TRACE(json);
+    const auto data = FromJson<ObjectTypeDataPtr>(json);
+    const auto& record = *data;
+    EXPECT_EQ(typeid(record), type);
+    const auto again = FromJson<ObjectTypeDataPtr>(ToJson(data));
+    const auto& sameRecord = *again;
+    EXPECT_EQ(typeid(sameRecord), type);
+    EXPECT_EQ(ToJson(again), ToJson(data));
+  }
+  for (const char* broken : {R"({})", R"({"ObjectType":1})", R"({"ObjectType":2})", R"({"ObjectType":2,"LineSubtype":5})"})
+    EXPECT_NE(ProblemOf<ObjectTypeDataPtr>(broken), "") << broken;
+
+  ManholePointDataViewModel manhole;
+  manhole.ObjectType = ObjectType::Area;
+  EXPECT_FALSE(manhole.IsPointOfType(PointSubtype::Manhole));
+  manhole.ObjectType = ObjectType::Point;
+  EXPECT_TRUE(manhole.IsPointOfType(PointSubtype::Manhole));
+  EXPECT_FALSE(manhole.IsPointOfType(PointSubtype::Object));
+}
+
+TEST(Placemark, KindFollowsObjectTypeThenGeometry) {
+  const struct {
+    const char* Json;
+    const char* Kind;  // point, line, area, model
+  } cases[] = {{R"({"ObjectType":2,"GeometryType":0})", "line"},
+               {R"({"ObjectType":5,"GeometryType":0})", "model"},
+               {R"({"GeometryType":0})", "point"},
+               {R"({"GeometryType":3})", "area"},
+               {R"({"GeometryType":5})", "model"},
+               {R"({"GeometryType":2,"Geometry":{"GeometryType":2,"Geometries":[{"GeometryType":3},{"GeometryType":0}]}})", "area"}};
+  for (const auto& [json, kind] : cases) {
+    const auto placemark = FromJson<PlacemarkBaseDataViewModel>(json);
+    const std::string found = std::string(placemark.IsPoint() ? "point" : "") + (placemark.IsLine() ? "line" : "") +
+                              (placemark.IsArea() ? "area" : "") + (placemark.IsModel() ? "model" : "");
+    EXPECT_EQ(found, kind) << json;
+  }
+
+  SetConsoleLog(false);
+  const auto misfit = FromJson<PlacemarkBaseDataViewModel>(cases[0].Json);
+  EXPECT_TRUE(misfit.GetLineGeometry().empty());
+  EXPECT_THROW(misfit.GetPointGeometry(), std::invalid_argument);
+  EXPECT_THROW(FromJson<PlacemarkBaseDataViewModel>(cases[5].Json).GetPoligonGeometries(), std::invalid_argument);
+  SetConsoleLog(true);
+}
+
+TEST(Placemark, TextsAndAltitudeFallBack) {
+  PlacemarkBaseDataViewModel placemark;
+  placemark.Id = "7";
+  placemark.Title = "&lt;Null&gt;";
+  placemark.Altitude = 3;
+  EXPECT_EQ(placemark.ValidateHeaderText(), "7");
+  placemark.ExternalId = "outside";
+  EXPECT_EQ(placemark.ValidateHeaderText(), "outside");
+  EXPECT_EQ(placemark.UniqueId(), "7_00000000-0000-0000-0000-000000000000");
+  EXPECT_EQ(placemark.GetAltitudeOrDefault(1e-10), 3);
+  EXPECT_EQ(placemark.GetAltitudeOrDefault(12.5), 12.5);
+  placemark.AltitudeMode = AltitudeMode::ClampToGround;
+  EXPECT_EQ(placemark.GetAltitudeOrDefault(12.5), 3);
+}
+
+TEST(Search, MissingMembersKeepTheirDefaultsAndNullNumbersFail) {
+  const auto result = FromJson<PlacemarksSearchResult>(R"({"placemarkbasedatalist":[{"Id":5,"ObjectType":9,"Unknown":{}}]})");
+  EXPECT_EQ(result.Status, PlacemarksSearchStatus::Success);
+  EXPECT_TRUE(result.Symbols.empty());
+  EXPECT_EQ(result.PlacemarkBaseDataList.at(0)->Id, "5");
+  EXPECT_EQ(static_cast<int>(result.PlacemarkBaseDataList.at(0)->ObjectType), 9);
+  for (const char* member : {"Latitude", "HasDescription", "ObjectType", "CompanyId"})
+    EXPECT_NE(ProblemOf<PlacemarkBaseDataViewModel>("{\"" + std::string(member) + "\":null}"), "") << member;
+}
+
+TEST(Company, ReadsFormsAndOptions) {
+  SetConsoleLog(false);
+  const auto company = FromJson<CompanyViewModel>(R"({"InspectionForms":[
+      {"Name":"good","Fields":[{"type":"photo","Id":"f1","IsRequired":true},{"type":"ButtonsGroup","Options":["a"],"GroupType":1}]},
+      {"Name":"strange","Fields":[{"type":"Text"}]}],
+      "CustomMapTilesProviders":{"01234567-89ab-cdef-0123-456789abcdef":"Own map"},"DataCollectionMinAccuracy":0.5})");
+  SetConsoleLog(true);
+  ASSERT_EQ(company.InspectionForms.size(), 1u);
+  const auto& fields = company.InspectionForms[0].Fields;
+  EXPECT_TRUE(dynamic_cast<PhotoField&>(*fields.at(0)).IsRequired);
+  EXPECT_EQ(fields[0]->Type, FormFieldType::Photo);
+  EXPECT_EQ(dynamic_cast<ButtonsGroupField&>(*fields.at(1)).GroupType, GroupType::Checkbox);
+  EXPECT_EQ(ProblemOf<FormFieldPtr>(R"({"type":"Text"})"), "Unsupported type of fieldText");
+  EXPECT_EQ(company.CustomMapTilesProviders.at(0).second, "Own map");
+  EXPECT_EQ(company.DataCollectionMinAccuracy, 0.5);
+
+  EXPECT_EQ(company.ApplicationOptions->PitViewType, PitViewType::Pit);  // the built-in ones
+  const auto partial = FromJson<CompanyViewModel>(R"({"ApplicationOptions":{"StartState":1}})");
+  EXPECT_EQ(partial.ApplicationOptions->PitViewType, PitViewType::Cylinder);
+  EXPECT_FALSE(FromJson<CompanyViewModel>(R"({"ApplicationOptions":null})").ApplicationOptions);
+}
+
+TEST(RealityCapture, StoredRecordsReadBackAsTheirKind) {
+  const RealityCapturePtr model =
+      std::make_shared<RealityCaptureModelCreateViewModel>(RealityCaptureCoordinatesViewModel{.Time = "00:00:01"},
+                                                           GnssMode::Internal, AltitudeMode::Absolute);
+  const auto again = FromJson<RealityCapturePtr>(ToJson(model));
+  EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*again).Coordinate.Time, "00:00:01");
+  const auto both = FromJson<RealityCapturePtr>(R"({"Coordinate":{},"VideoWidthResolution":640})");
+  EXPECT_EQ(dynamic_cast<RealityCaptureVideoCreateViewModel&>(*both).VideoWidthResolution, 640);
+  EXPECT_EQ(ProblemOf<RealityCapturePtr>("{}"), "Object could not be deserialized as RealityCaptureBaseCreateViewModel");
+  EXPECT_THROW(RealityCaptureVideoCreateViewModel("", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
+}
+
+TEST(Tag, PositionAlwaysHasAnAltitude) {
+  const auto tag = FromJson<TagViewModel>(R"({"GeoLocation":{"Latitude":1,"Longitude":2},"ObjectType":3,"LayerId":null})");
+  EXPECT_TRUE(tag.GeoLocation.ToGeoCoordinate().HasAltitude);
+  EXPECT_EQ(tag.ObjectType, "3");
+  EXPECT_THROW((GeoCoordinateViewModel{91, 0, 0}.ToGeoCoordinate()), std::out_of_range);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,46 @@
+#include "CorePages.h"
+
+#include "LoaderController.h"
+#include "Localisation.h"
+#include "NotificationManager.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+// One toast of each type, in several languages and lengths.
+class ToastsPage : public Component {
+ public:
+  void OnFirstFrame() override {
+    auto& toasts = *Object().GetInChildren<NotificationManager>();
+    const auto show = [&](NotificationType type, const char* language, const char* term) {
+      SetLanguage(language);
+      toasts.ShowNotificationPermanent(type, Localise(term));
+    };
+    show(NotificationType::Info, "en", "SystemMessages/retrieving_gis_data");
+    show(NotificationType::Success, "ja", "SystemMessages/placemark_creation_successfully");
+    show(NotificationType::Warning, "de", "SystemMessages/autodetect_height_failed");
+    show(NotificationType::Error, "ru", "SystemMessages/placemark_position_update_failed");
+    SetLanguage("en");
+    toasts.ShowNotification(NotificationType::Info, "This one goes after 5 s.");
+  }
+};
+
+class LoaderPage : public Component {
+ public:
+  void OnFirstFrame() override { Object().Add<LoaderController>().ShowLoader(); }
+};
+
+}  // namespace
+
+void BuildToastsPage(SceneObject& root) {
+  root.Add<Canvas>().SetScaler({400, 800}, 0.5f);
+  SceneObject& belowMenu = AddRectangle(root, "BelowMenu");
+  RectOf(belowMenu).Stretch(0, 0, 0, 30);
+  BuildNotificationArea(AddRectangle(belowMenu, "Notifications"));
+  root.Add<ToastsPage>();
+}
+
+void BuildLoaderPage(SceneObject& root) { root.Add<LoaderPage>(); }
+
+}  // namespace plom

@@ -1,0 +1,162 @@
+#include "WidgetKitPages.h"
+
+#include "AboveKeyboardField.h"
+#include "CanvasSafeArea.h"
+#include "FillingTimerController.h"
+#include "FocusInputField.h"
+#include "Hints.h"
+#include "InstantiatableOrientationController.h"
+#include "OptionWithDialog.h"
+#include "SwipeUpScreen.h"
+#include "WidgetTemplates.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+constexpr Vector2 REFERENCE{400, 800};
+constexpr float PANEL_HEIGHT = 420;
+constexpr float HANDLE_HEIGHT = 56;
+
+DialogField& AddDialogRow(SceneObject& content) {
+  auto& button = AddButton(content, "Choice", "");
+  button.Object().Get<ImageGraphic>()->SetTint(WHITE);
+  button.Object().GetInChildren<TextGraphic>(true)->SetFormat({.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
+  return button.Object().Add<DialogField>();
+}
+
+SceneObject& AddSeparator(SceneObject& content) {
+  auto& line = AddImage(content, "Separator", {0.85f, 0.88f, 0.9f, 1});
+  line.Object().Add<LayoutElement>().PreferredSize = {-1, 1};
+  return line.Object();
+}
+
+DialogWindowController& AddDialog(SceneObject& screen) {
+  auto& shade = AddImage(screen, "Dialog", {0, 0, 0, 0.45f});
+  RectOf(shade.Object()).Stretch();
+  auto& window = AddImage(shade.Object(), "Window", WHITE);
+  window.SetSprite(RoundedSprite(10));
+  RectOf(window.Object()).SetSizeDelta({300, 0});
+  auto& list = window.Object().Add<ListLayout>();
+  list.Inside = {8, 8, 8, 8};
+  window.Object().Add<ContentFitter>();
+  auto& dialog = shade.Object().Add<DialogWindowController>();
+  dialog.Content = &window.Object();
+  dialog.Row = AddDialogRow;
+  dialog.Separator = AddSeparator;
+  shade.Object().SetActive(false);
+  return dialog;
+}
+
+FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboardField& lift) {
+  // Dressed like any field, with a line that shows where one types.
+  auto& image = AddImage(form, name, FIELD_COLOUR);
+  RectOf(image.Object()).SetPivot({0.5f, 1}).SetSizeDelta({0, 46});
+  auto& line = AddImage(image.Object(), "Line", HINT_COLOUR);
+  RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetSizeDelta({0, 2});
+  auto& text = AddText(image.Object(), "Text", "", {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false});
+  RectOf(text.Object()).Stretch(12, 2, 12, 2);
+  auto& hint = AddText(image.Object(), "Placeholder", name, {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = HINT_COLOUR});
+  RectOf(hint.Object()).Stretch(12, 2, 12, 2);
+  auto& field = image.Object().Add<FocusInputField>();
+  field.TextArea = &text;
+  field.Placeholder = &hint;
+  field.OnSelectEvent.AddListener(&lift, [&lift](RectTransform& place) { lift.PlaceFieldAboveKeyboard(&place); });
+  field.OnDeselectEvent.AddListener(&lift, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
+  return field;
+}
+
+void AddSlidingPanel(SceneObject& screen) {
+  auto& panel = AddImage(screen, "SwipePanel", {0.16f, 0.2f, 0.26f, 1});
+  panel.SetSprite(RoundedSprite(14));
+  auto& rect = RectOf(panel.Object());
+  auto& caption = AddText(panel.Object(), "Caption", "Flick me up", {.Size = 17, .Alignment = TextAlignment::Centre, .Tint = WHITE});
+  RectOf(caption.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HANDLE_HEIGHT});
+  auto& swipe = panel.Object().Add<SwipeUpScreen>();
+  const auto slide = [&rect](const char* name, float from, float to) {
+    const auto move = [panel = Ref<RectTransform>(&rect)](float y) { panel->SetAnchoredPosition({0, y}); };
+    return AnimationClip{.Name = name, .Tracks = {{move, {{0, from}, {0.3, to}}}}, .Events = {}};
+  };
+  const float hidden = HANDLE_HEIGHT - PANEL_HEIGHT;
+  AnimationScenario scenario({{SwipeDirection::Up, slide("up", hidden, 0)}, {SwipeDirection::Down, slide("down", 0, hidden)}}, "Panel");
+  scenario.DefaultPositionPreset = {.Top = -HANDLE_HEIGHT, .Bottom = hidden, .Left = 0, .Right = 0, .AnchorMin = {0, 0}, .AnchorMax = {1, 0}, .Pivot = {0.5f, 0}, .SizeDelta = Vector2(0, PANEL_HEIGHT)};
+  swipe.Scenarios.push_back(std::move(scenario));
+  auto& blocker = AddImage(screen, "Blocker", CLEAR);
+  RectOf(blocker.Object()).Stretch();
+  blocker.Object().SetActive(false);
+  swipe.InteractionBlocker = &blocker.Object();
+}
+
+// The same content upright and lying; only its width differs.
+void BuildScreen(SceneObject& root, float formWidth) {
+  auto& canvas = root.Add<Canvas>();
+  canvas.SetScaler(REFERENCE, 0.5f);
+  SceneObject& screen = AddRectangle(root, "Screen");
+  RectOf(screen).Stretch();
+  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
+
+  auto& panel = AddImage(screen, "Form", WHITE.WithAlpha(0.95f));
+  panel.SetSprite(RoundedSprite(12));
+  RectOf(panel.Object()).SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({formWidth, -130}).SetAnchoredPosition({0, 10});
+  auto& list = panel.Object().Add<ListLayout>();
+  list.Inside = {16, 16, 16, 16};
+  list.Spacing = 10;
+  auto& lift = panel.Object().Add<AboveKeyboardField>();
+  lift.ScreenRect = &RectOf(screen);
+  lift.MainCanvasRect = &RectOf(root);
+
+  auto& dialog = AddDialog(screen);
+  auto& row = AddButton(panel.Object(), "Units", "");
+  auto& option = row.Object().Add<OptionWithDialog>();
+  option.Dialog = &dialog;
+  option.StateName = row.Object().GetInChildren<TextGraphic>(true);
+  option.Init({{"Metric", 0}, {"Imperial", 1}, {"Nautical", 2}}, 0, DialogType::MeasurementSystemSelection);
+
+  auto& circle = AddImage(panel.Object(), "Timer", ACCENT_COLOUR);
+  circle.SetSprite(DiscSprite());
+  circle.SetPreserveAspect(true);
+  circle.Object().Add<LayoutElement>().PreferredSize = {-1, 44};
+  auto& timer = panel.Object().Add<FillingTimerController>();
+  timer.CircleImage = &circle;
+  timer.ResetTimer();
+  for (const char* name : {"Diameter", "Material", "Remarks"}) AddFormField(panel.Object(), name, lift);
+
+  auto& hint = AddImage(screen, "Hint", {1, 0.93f, 0.6f, 1});
+  hint.SetSprite(RoundedSprite());
+  RectOf(hint.Object()).Place({0.5f, 1}, {260, 40}, {0, -4});
+  AddText(hint.Object(), "Text", "Tap a field to edit it", {.Size = 16, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
+  RectOf(*hint.Object().Child(0)).Stretch();
+  hint.Object().SetActive(false);
+  screen.Add<HintsController>().Hint = &hint.Object();
+  AddSlidingPanel(screen);
+}
+
+void BuildPortrait(SceneObject& root) { BuildScreen(root, 360); }
+void BuildLandscape(SceneObject& root) { BuildScreen(root, 560); }
+
+// Shows the screen and carries an open dialog over to the other variant.
+class KitScreen : public Component {
+ public:
+  void OnFirstFrame() override {
+    auto& controller = *Object().Get<InstantiatableOrientationController>();
+    controller.OrientationChanged.AddListener(this, [&controller](SceneObject& menu) {
+      auto* from = controller.PreviousMenu()->GetInChildren<DialogWindowController>(true);
+      auto* to = menu.GetInChildren<DialogWindowController>(true);
+      const DialogDataDto data = from->GetActualData();
+      if (data.IsDialogEnabled) to->OpenDialog(data.DialogFields, data.ActiveDialogElement, data.DialogType);
+      from->CloseDialog();
+    });
+    controller.ShowMenu();
+  }
+};
+
+}  // namespace
+
+void BuildWidgetKitPage(SceneObject& root) {
+  if (!FindComponent<DisplayOrientation>()) SceneObject::Create("DisplayOrientation")->Add<DisplayOrientation>();
+  if (!FindObject("DynamicObjects")) SceneObject::Create("DynamicObjects");
+  root.Add<InstantiatableOrientationController>(BuildPortrait, BuildLandscape);
+  root.Add<KitScreen>();
+}
+
+}  // namespace plom

@@ -1,0 +1,41 @@
+// Lifts a whole screen so that the field being edited stays above the soft keyboard, and holds the orientation meanwhile. Fields
+// need their pivot at the top and no vertical stretch.
+#pragma once
+
+#include "DisplayOrientation.h"
+#include "RectTransform.h"
+#include "TypedEvents.h"
+
+namespace plom {
+
+class AboveKeyboardField : public Component {
+ public:
+  BooleanEvent FieldReplaced;  // true: lifted, false: put back
+  Ref<RectTransform> ScreenRect;
+  Ref<RectTransform> MainCanvasRect;
+  Ref<SceneObject> InteractionBlocker;  // covers the screen until the keyboard is there
+
+  void PlaceFieldAboveKeyboard(Ref<RectTransform> field);
+  void ReplaceFieldToDefaultPosition();
+  void StopReplacing();
+
+  void OnEnabled() override;
+  void OnDisabled() override;
+
+ private:
+  void UpdateInitialPositionWhenOrientationChanged(ScreenOrientation orientation);
+  void Block(bool isBlocked);
+  void HoldOrientation(bool isHeld);
+  static Routine RecordHeight(Ref<AboveKeyboardField> screen);
+  static Routine LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTransform> field);
+
+  std::optional<float> _screenHeight;  // the screen's place before a lift, in pixels
+  RoutineHandle _replacingRoutine;
+  bool _isOrientationHeld = false;
+};
+
+// The pixels at which a rectangle's pivot stands, and moving it by some.
+float PixelHeightOf(const RectTransform& rectangle);
+void MoveByPixels(RectTransform& rectangle, float pixels);
+
+}  // namespace plom

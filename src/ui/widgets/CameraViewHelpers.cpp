@@ -1,0 +1,71 @@
+#include "CameraViewHelpers.h"
+
+#include "Camera.h"
+#include "LogManager.h"
+
+namespace plom {
+
+bool IsInCameraView(const Vector3& worldPoint) {
+  const Camera* camera = Camera::Main();
+  if (!camera) return false;
+  const Vector3 pixel = camera->WorldToScreen(worldPoint);
+  const Vector2 share = Vector2(pixel) / camera->PixelSize();
+  return share.x >= 0 && share.x <= 1 && share.y >= 0 && share.y <= 1 && pixel.z >= camera->NearMetres && pixel.z <= camera->FarMetres;
+}
+
+void ShowWhenTrackableInView::OnFirstFrame() { _logger = LogManager::GetLogger("ShowWhenTrackableInView"); }
+
+bool ShowWhenTrackableInView::HasObjects(const char* problem) {
+  if (ObjectToShow && TrackableObject) return true;
+  if (!_logger) OnFirstFrame();
+  _logger->LogError(problem);
+  return false;
+}
+
+void ShowWhenTrackableInView::StartTracking() {
+  if (!HasObjects("Can`t start tracking because trackable object or object to show is null")) return;
+  CheckIsObjectInFOV();
+  StartTimer("CheckIsObjectInFOV", TrackingRepeatRate, TrackingRepeatRate, [this] { CheckIsObjectInFOV(); });
+}
+
+void ShowWhenTrackableInView::CheckIsObjectInFOV() {
+  if (ObjectToShow && TrackableObject) ObjectToShow->SetActive(!IsInCameraView(TrackableObject->Position()));
+}
+
+void ShowWhenTrackableInView::StopTracking() {
+  if (!HasObjects("Can`t stop tracking because trackable object or object to show is null")) return;
+  CancelTimer("CheckIsObjectInFOV");
+  ObjectToShow->SetActive(false);
+}
+
+void SwitchObjectActivityInCameraView::StartShowingObjectIfTransformInCameraView(Ref<SceneObject> objectToShow, Ref<SceneObject> watched) {
+  _objectToShow = std::move(objectToShow);
+  _watched = std::move(watched);
+  SwitchObjectActivity();
+  StartTimer("SwitchObjectActivity", FovCheckingRepeatRate, FovCheckingRepeatRate, [this] { SwitchObjectActivity(); });
+}
+
+void SwitchObjectActivityInCameraView::SwitchObjectActivity() {
+  if (_watched && _objectToShow) _objectToShow->SetActive(!IsInCameraView(_watched->Position()));
+}
+
+void SwitchObjectActivityInCameraView::StopShowingObjectIfTransformInCameraView() {
+  CancelTimer("SwitchObjectActivity");
+  if (_objectToShow) _objectToShow->SetActive(false);
+  _objectToShow = _watched = nullptr;
+}
+
+void LookAtObject::Initialize(Ref<SceneObject> spectationTarget) {
+  if (const Camera* camera = Camera::Main()) _camera = &camera->Object();
+  if (!spectationTarget) throw std::invalid_argument("Target can`t be null");
+  _spectationTarget = std::move(spectationTarget);
+  if (_camera) Object().SetPosition(_camera->Position() + _camera->Forward() * OFFSET_FORWARD);
+}
+
+void LookAtObject::OnEveryFrame() {
+  if (!_camera || !_spectationTarget) return;
+  Object().SetPosition(_camera->Position() + UP * OFFSET_UP + _camera->Forward() * OFFSET_FORWARD);
+  Object().LookAt(_spectationTarget->Position());
+}
+
+}  // namespace plom

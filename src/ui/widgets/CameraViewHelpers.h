@@ -1,0 +1,51 @@
+// Hints that depend on what the camera sees.
+#pragma once
+
+#include "ILog.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+// Whether a point lies in the main camera's picture, its edges included.
+bool IsInCameraView(const Vector3& worldPoint);
+
+// Shows an object while another one is out of view.
+class ShowWhenTrackableInView : public Component {
+ public:
+  float TrackingRepeatRate = 0.5f;  // seconds
+  Ref<SceneObject> ObjectToShow, TrackableObject;
+  void StartTracking();
+  void StopTracking();
+  void CheckIsObjectInFOV();
+  void OnFirstFrame() override;
+
+ private:
+  bool HasObjects(const char* problem);
+  LogPtr _logger;
+};
+
+// The same with objects given at each start.
+class SwitchObjectActivityInCameraView : public Component {
+ public:
+  float FovCheckingRepeatRate = 0.5f;  // seconds
+  void StartShowingObjectIfTransformInCameraView(Ref<SceneObject> objectToShow, Ref<SceneObject> watched);
+  void StopShowingObjectIfTransformInCameraView();
+  void SwitchObjectActivity();
+
+ private:
+  Ref<SceneObject> _objectToShow, _watched;
+};
+
+// Floats in front of the camera and points at its target.
+class LookAtObject : public Component {
+ public:
+  static constexpr float OFFSET_UP = 0.15f;  // metres
+  static constexpr float OFFSET_FORWARD = 0.5f;
+  void Initialize(Ref<SceneObject> spectationTarget);
+  void OnEveryFrame() override;
+
+ private:
+  Ref<SceneObject> _spectationTarget, _camera;
+};
+
+}  // namespace plom

@@ -1,0 +1,21 @@
+// Lets a canvas match the reference width upright and the reference height lying.
+#pragma once
+
+#include "DisplayOrientation.h"
+#include "RectTransform.h"
+
+namespace plom {
+
+class CanvasOrientationScaler : public Component {
+ public:
+  Vector2 ReferenceSize{1080, 1920};
+  float PortraitMatchWidthOrHeight = 0;
+  float LandscapeMatchWidthOrHeight = 1;
+
+  void OnFirstFrame() override;
+
+ private:
+  void ChangeMatching(ScreenOrientation orientation);
+};
+
+}  // namespace plom

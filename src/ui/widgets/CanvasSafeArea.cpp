@@ -1,0 +1,25 @@
+#include "CanvasSafeArea.h"
+
+#include "Canvas.h"
+#include "Phone.h"
+
+namespace plom {
+
+void CanvasSafeArea::OnEveryFrame() {
+  const PixelRectangle area = CurrentPhone().Screen->SafeArea();
+  if (area == _lastSafeArea) return;
+  _lastSafeArea = area;
+  Apply();
+}
+
+void CanvasSafeArea::Apply() const {
+  constexpr float SAME_HEIGHT = 1e-8f;
+  PixelRectangle area = *_lastSafeArea;
+  const Vector2 screen = ScreenSize();
+  const bool isLandscapeLeft = CurrentPhone().Screen->Orientation() == ScreenOrientation::LandscapeLeft;
+  if (std::abs(screen.y - area.Height) < SAME_HEIGHT || isLandscapeLeft)
+    area.Height -= static_cast<float>(isLandscapeLeft ? OFFSET_NOTCHED_LANDSCAPE_SCREEN : OFFSET_NORMAL_SCREEN) * Object().Get<Canvas>()->ScaleFactor();
+  SafeAreaRect->SetAnchors(Vector2(area.X, area.Y) / screen, Vector2(area.X + area.Width, area.Y + area.Height) / screen);
+}
+
+}  // namespace plom

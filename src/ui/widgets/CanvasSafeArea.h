@@ -1,0 +1,23 @@
+// Keeps a canvas's content clear of notches and system bars.
+#pragma once
+
+#include "RectTransform.h"
+#include "Screen.h"
+
+namespace plom {
+
+class CanvasSafeArea : public Component {
+ public:
+  static constexpr int OFFSET_NORMAL_SCREEN = 24;  // canvas units
+  static constexpr int OFFSET_NOTCHED_LANDSCAPE_SCREEN = 24;
+  Ref<RectTransform> SafeAreaRect;
+
+  void OnFirstFrame() override { OnEveryFrame(); }
+  void OnEveryFrame() override;
+
+ private:
+  void Apply() const;
+  std::optional<PixelRectangle> _lastSafeArea;
+};
+
+}  // namespace plom

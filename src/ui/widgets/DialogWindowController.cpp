@@ -1,0 +1,64 @@
+#include "DialogWindowController.h"
+
+#include "Layouts.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+
+void DialogField::OnCreated() {
+  if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, &DialogField::OnButtonClickDown);
+}
+
+void DialogField::Init(std::string fieldName, int value) {
+  _value = value;
+  Object().GetInChildren<TextGraphic>(true)->SetText(std::move(fieldName));
+  Object().SetLocalScale(Vector3(1));
+}
+
+void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, DialogType dialogType) {
+  DestroyChildren(*Content, true);  // an open dialog is filled anew
+  Object().SetActive(true);
+  _data = {std::move(fieldsName), activeValue, dialogType, true};
+  for (std::size_t i = 0; i < _data.DialogFields.size(); ++i) {
+    const auto& [name, value] = _data.DialogFields[i];
+    DialogField& row = Row(*Content);
+    row.OnValueChangeEvent.AddListener(this, &DialogWindowController::FieldValueChanged);
+    row.Init(name, value);
+    if (value == activeValue) {
+      auto* text = row.Object().GetInChildren<TextGraphic>(true);
+      TextFormat format = text->Format();
+      format.Tint = *ParseColour(ACTIVE_FIELD_COLOR);
+      text->SetFormat(format);
+    }
+    if (UseSeparator && Separator && i + 1 < _data.DialogFields.size()) Separator(*Content).SetLocalScale(Vector3(1));
+  }
+  if (ContentSizeValidator) StartRoutine(ContentSizeValidator->ShowCloseWhenContentOversizeScreen());
+  StartRoutine(ComeToFront(&Object()));
+}
+
+Routine DialogWindowController::ComeToFront(Ref<SceneObject> dialog) {
+  co_yield EndOfFrame{};
+  dialog->SetAsLastSibling();
+}
+
+void DialogWindowController::FieldValueChanged(int value) {
+  OnValueChangeEvent.Invoke(_data.DialogType, value);
+  if (CloseDialogAfterSelection) CloseDialog();
+}
+
+void DialogWindowController::CloseDialog() {
+  DestroyChildren(*Content);
+  Object().SetActive(false);
+  _data.IsDialogEnabled = false;
+}
+
+void DialogFieldsScaler::OnEveryFrame() {
+  const Canvas* canvas = CanvasOf(Object());
+  auto* grid = Object().Get<GridLayout>();
+  const float width = canvas ? RectOf(canvas->Object()).Size().x : 0;
+  if (!grid || width == grid->CellSize.x) return;
+  grid->CellSize.x = width;
+  Object().SubtreeChanged();
+}
+
+}  // namespace plom

@@ -1,0 +1,44 @@
+#include "DisplayOrientation.h"
+
+#include "Describe.h"
+#include "EngineLog.h"
+#include "Phone.h"
+
+namespace plom {
+namespace {
+
+constexpr double CHECK_SECONDS = 0.1;
+
+const char* NameOf(ScreenOrientation orientation) {
+  switch (orientation) {
+    case ScreenOrientation::Portrait: return "Portrait";
+    case ScreenOrientation::UpsideDown: return "PortraitUpsideDown";
+    case ScreenOrientation::LandscapeLeft: return "LandscapeLeft";
+    case ScreenOrientation::LandscapeRight: return "LandscapeRight";
+  }
+  return "Unknown";
+}
+
+}  // namespace
+
+bool DisplayOrientation::IsPortrait() const {
+  return _currentOrientation == ScreenOrientation::Portrait || _currentOrientation == ScreenOrientation::UpsideDown;
+}
+
+void DisplayOrientation::OnCreated() {
+  Announce(CurrentPhone().Screen->Orientation());
+  StartTimer("CheckOrientation", 0, CHECK_SECONDS, [this] { CheckOrientation(); });
+}
+
+void DisplayOrientation::CheckOrientation() {
+  const ScreenOrientation orientation = CurrentPhone().Screen->Orientation();
+  if (orientation != _currentOrientation) Announce(orientation);
+}
+
+void DisplayOrientation::Announce(ScreenOrientation orientation) {
+  _currentOrientation = orientation;
+  WriteLog(LogKind::Info, std::string("Orientation changed to ") + NameOf(orientation));
+  OrientationChanged.Invoke(orientation);
+}
+
+}  // namespace plom

@@ -1,0 +1,23 @@
+// A circle that fills when the user does nothing, and then acts.
+#pragma once
+
+#include "Graphics2d.h"
+
+namespace plom {
+
+class FillingTimerController : public Component {
+ public:
+  float AnimationTime = 5;  // seconds, as the next
+  float DelayTime = 3;
+  Event<> OnTimerEnd;
+  Ref<ImageGraphic> CircleImage;  // filled around its middle
+
+  // Every action of the user that should postpone the other calls it.
+  void ResetTimer();
+  void OnEveryFrame() override;
+
+ private:
+  float _timer = 0;
+};
+
+}  // namespace plom

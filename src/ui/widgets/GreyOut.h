@@ -1,0 +1,63 @@
+// Dims lists of pictures and texts, and brings back what they looked like.
+#pragma once
+
+#include <vector>
+
+#include "Graphics2d.h"
+
+namespace plom {
+
+// Shared by the three below: each element has a dimmed colour of its own and remembers its normal one.
+class ColourOut : public Component {
+ public:
+  void OnCreated() override { Refresh(); }
+
+ protected:
+  struct Config {
+    Ref<Graphic> Element;
+    Colour Dimmed;
+    bool AlphaOnly;
+    Colour Initial;
+    bool IsDimmed() const;
+  };
+  // Adding and removing read every element's present colour as its normal one.
+  void Add(Ref<Graphic> element, Colour dimmed, bool alphaOnly);
+  void Remove(const Ref<Graphic>& element);
+  void Dim();
+  void Restore();
+  bool IsNotDimmed() const;  // false for an empty list
+
+ private:
+  void Refresh();
+  std::vector<Config> _configs;
+};
+
+class ImagesGreyOut : public ColourOut {
+ public:
+  static constexpr float GREY_OUT_ALPHA = 0.5f;
+  void AddConfig(Ref<ImageGraphic> image, float alpha = GREY_OUT_ALPHA) { Add(image, WHITE.WithAlpha(alpha), true); }
+  void RemoveConfig(const Ref<ImageGraphic>& image) { Remove(image); }
+  void SetGreyOutAlpha() { Dim(); }
+  void SetNormalAlpha() { Restore(); }
+  bool IsNotGreyOut() const { return IsNotDimmed(); }
+};
+
+class TextColorOut : public ColourOut {
+ public:
+  void AddConfig(Ref<TextGraphic> text, float alpha) { Add(text, WHITE.WithAlpha(alpha), true); }
+  void RemoveConfig(const Ref<TextGraphic>& text) { Remove(text); }
+  void SetGreyOutAlpha() { Dim(); }
+  void SetNormalAlpha() { Restore(); }
+  bool IsNotGreyOut() const { return IsNotDimmed(); }
+};
+
+class ImagesColorOut : public ColourOut {
+ public:
+  void AddConfig(Ref<ImageGraphic> image, Colour colour) { Add(image, colour, false); }
+  void RemoveConfig(const Ref<ImageGraphic>& image) { Remove(image); }
+  void SubstitutedColor() { Dim(); }
+  void SetInitialColor() { Restore(); }
+  bool IsNotGreyOut() const { return IsNotDimmed(); }
+};
+
+}  // namespace plom

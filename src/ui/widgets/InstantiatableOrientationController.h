@@ -1,0 +1,40 @@
+// Makes both variants of a screen from their templates and shows the right one on request. Put it first on its object: others
+// there listen to it from their creation on.
+#pragma once
+
+#include <functional>
+
+#include "DisplayOrientation.h"
+#include "IOrientationController.h"
+
+namespace plom {
+
+class InstantiatableOrientationController : public Component, public IOrientationController {
+ public:
+  using Builder = std::function<void(SceneObject&)>;
+  InstantiatableOrientationController(Builder portraitTemplate, Builder landscapeTemplate)
+      : _portraitTemplate(std::move(portraitTemplate)), _landscapeTemplate(std::move(landscapeTemplate)) {}
+
+  void ShowMenu();
+  void Hide();
+  bool IsMenuShown() const { return _isMenuShown; }
+
+  SceneObject* PreviousMenu() const override { return _previousMenu.Get(); }
+  SceneObject* CurrentMenu() const override { return _currentMenu.Get(); }
+
+  void OnCreated() override;
+  void OnEnabled() override;
+  void OnDisabled() override;
+  void OnDestroyed() override;
+
+ private:
+  void ScreenOrientationChanged(ScreenOrientation orientation);
+  void SwitchMenu(bool portrait);
+
+  Builder _portraitTemplate, _landscapeTemplate;
+  Ref<SceneObject> _currentMenu, _previousMenu, _portraitObject, _landscapeObject;
+  Ref<DisplayOrientation> _displayOrientation;
+  bool _isMenuShown = false;
+};
+
+}  // namespace plom

@@ -1,0 +1,52 @@
+#include "MovableScreen.h"
+
+#include "AboveKeyboardField.h"
+#include "Clock.h"
+#include "EngineLog.h"
+#include "ScreenMetrics.h"
+#include "Task.h"
+
+namespace plom {
+
+void MovableScreen::UpdateDefaultPositionValues() {
+  _defaultPositions.clear();
+  for (const auto& rectangle : ScreenObjectsToMove) _defaultPositions.push_back(rectangle->AnchoredPosition());
+}
+
+void MovableScreen::ResetScreenMovement() {
+  for (std::size_t i = 0; i < _defaultPositions.size(); ++i) ScreenObjectsToMove[i]->SetAnchoredPosition(_defaultPositions[i]);
+}
+
+void MovableScreen::MoveScreenToDefaultPosition() {
+  _currentDirection = MovingDirection::Down;
+  ResetScreenMovement();
+}
+
+Routine MovableScreen::MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings) { return Lift(this, std::move(field), paddings); }
+
+Routine MovableScreen::Lift(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings) {
+  constexpr double KEYBOARD_SECONDS = 1;
+  screen->ResetScreenMovement();
+  screen->_currentDirection = MovingDirection::Up;
+  co_yield Seconds{KEYBOARD_SECONDS};
+  const int keyboard = ScreenKeyboard::GetKeyboardHeight(true);
+  WriteLog(LogKind::Info, Format("Screen keyboard height {0}", keyboard));
+  const float wanted = field->ScreenRectangle().Size().y + static_cast<float>(keyboard) + paddings;
+  const float place = PixelHeightOf(*field);
+  if (place < wanted) RunCoroutine(AsTask(Glide(screen, wanted - place)), *screen);
+}
+
+Routine MovableScreen::Glide(Ref<MovableScreen> screen, float pixels) {
+  for (float way = 0; way < 1;) {
+    const float step = std::min(static_cast<float>(CurrentClock().FrameDelta()) * screen->ScreenMovementSpeed, 1 - way);
+    way += step;
+    for (const auto& rectangle : screen->ScreenObjectsToMove) MoveByPixels(*rectangle, pixels * step);
+    co_yield NextFrame{};
+    if (screen->_currentDirection != MovingDirection::Up) {
+      screen->ResetScreenMovement();
+      co_return;
+    }
+  }
+}
+
+}  // namespace plom

@@ -1,0 +1,33 @@
+// Glides several rectangles up above the soft keyboard together, and back.
+#pragma once
+
+#include <vector>
+
+#include "RectTransform.h"
+#include "Routine.h"
+
+namespace plom {
+
+enum class MovingDirection { None, Up, Down };
+
+class MovableScreen : public Component {
+ public:
+  std::vector<Ref<RectTransform>> ScreenObjectsToMove;
+  float ScreenMovementSpeed = 2;  // of the whole way, a second
+
+  Routine MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings);
+  void MoveScreenToDefaultPosition();
+  void ResetScreenMovement();
+  void UpdateDefaultPositionValues();
+
+  void OnFirstFrame() override { UpdateDefaultPositionValues(); }
+
+ private:
+  static Routine Lift(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings);
+  static Routine Glide(Ref<MovableScreen> screen, float pixels);
+
+  MovingDirection _currentDirection = MovingDirection::None;
+  std::vector<Vector2> _defaultPositions;  // anchored
+};
+
+}  // namespace plom

@@ -1,0 +1,46 @@
+#include "OptionWithDialog.h"
+
+namespace plom {
+
+void OptionWithDialog::OnCreated() {
+  Dialog->OnValueChangeEvent.AddListener(this, &OptionWithDialog::OnValueChange);  // once, however often it opens
+  if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, &OptionWithDialog::EnableDialog);
+}
+
+// A dialog does not outlive the screen that asked for it.
+void OptionWithDialog::OnDisabled() {
+  if (!Dialog) return;
+  const DialogDataDto data = Dialog->GetActualData();
+  if (data.IsDialogEnabled && data.DialogType == _dialogType) Dialog->CloseDialog();
+}
+
+void OptionWithDialog::Init(Choices fieldsName, int activeObjectNumber, DialogType dialogType) {
+  _fieldsNames = std::move(fieldsName);
+  _dialogType = dialogType;
+  UpdateActiveStateName(activeObjectNumber);
+}
+
+void OptionWithDialog::EnableDialog() {
+  UpdateActiveStateName(_activeObjectNumber);
+  Dialog->OpenDialog(_fieldsNames, _activeObjectNumber, _dialogType);
+  DialogEnabledEvent.Invoke(_dialogType, *Dialog);
+}
+
+void OptionWithDialog::OnValueChange(DialogType type, int value) {
+  if (type != _dialogType) return;
+  OnValueChangeEvent.Invoke(value);
+  UpdateActiveStateName(value);
+}
+
+void OptionWithDialog::UpdateActiveStateName(int value) {
+  _activeObjectNumber = value;
+  StateName->SetText(GetActiveFieldName());
+}
+
+std::string OptionWithDialog::GetActiveFieldName() const {
+  for (const auto& [name, value] : _fieldsNames)
+    if (value == _activeObjectNumber) return name;
+  return {};
+}
+
+}  // namespace plom

@@ -1,0 +1,31 @@
+// A row that shows the active choice by name and opens a dialog to change it. Several rows may share one dialog.
+#pragma once
+
+#include "DialogWindowController.h"
+
+namespace plom {
+
+class OptionWithDialog : public Component {
+ public:
+  Ref<DialogWindowController> Dialog;
+  Ref<TextGraphic> StateName;
+  OnValueChangeDropdownEvent OnValueChangeEvent;
+  Event<DialogType, DialogWindowController&> DialogEnabledEvent;
+
+  void Init(Choices fieldsName, int activeObjectNumber, DialogType dialogType);
+  void EnableDialog();  // the row's tap
+  void UpdateActiveStateName(int value);
+  std::string GetActiveFieldName() const;  // empty when no choice has the active value
+
+  void OnCreated() override;
+  void OnDisabled() override;
+
+ private:
+  void OnValueChange(DialogType type, int value);
+
+  DialogType _dialogType = DialogType::None;
+  Choices _fieldsNames;
+  int _activeObjectNumber = 0;
+};
+
+}  // namespace plom

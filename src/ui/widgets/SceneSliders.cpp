@@ -1,0 +1,53 @@
+#include "SceneSliders.h"
+
+namespace plom {
+
+void SliderController::OnFirstFrame() {
+  DragArea->Moved.AddListener(this, &SliderController::PointerUpdated);
+  Slider->ValueChanged.AddListener(this, [this](float value) { ValueChanged.Invoke(value); });
+}
+
+void SliderController::InitData(float initialData) {
+  _initialData = initialData;
+  ResetValue();
+}
+
+void SliderController::ResetValue() {
+  _value = _initialData;
+  Slider->SetValue(_initialData);
+}
+
+void SliderController::ChangeSliderState(bool state) { Slider->Object().SetActive(state); }
+
+void SliderController::PointerUpdated(const PointerEvent& event) {
+  const Vector2 way = (event.Position - event.Previous) * Sensitivity;
+  _value = std::clamp(_value + (IsTopToBottom ? way.x : way.y), 0.0f, 1.0f);
+  Slider->SetValue(_value);
+}
+
+void SceneSliderController::OnFirstFrame() {
+  TransparencySliderController->InitData(TRANSPARENCY_DEFAULT_VALUE);
+  CrossSectionSliderController->InitData(CROSS_SECTION_DEFAULT_VALUE);
+}
+
+void SliderFadeController::OnFirstFrame() {
+  DragArea->Pressed.AddListener(this, &SliderFadeController::PointerPressed);
+  DragArea->Released.AddListener(this, &SliderFadeController::PointerReleased);
+  CountdownSliderIdle();
+}
+
+void SliderFadeController::CountdownSliderIdle() {
+  if (!IsEnabled()) return;
+  StartTimer("GreyOutSliderAfterDelay", IDLE_DELAY, [this] {
+    for (const auto& regulator : TransparencyRegulators) regulator->SetGreyOutAlpha();
+  });
+}
+
+void SliderFadeController::PointerPressed(const PointerEvent&) {
+  const bool isNormal = std::all_of(TransparencyRegulators.begin(), TransparencyRegulators.end(),
+                                    [](const auto& regulator) { return regulator->IsNotGreyOut(); });
+  if (isNormal) return;
+  for (const auto& regulator : TransparencyRegulators) regulator->SetNormalAlpha();
+}
+
+}  // namespace plom

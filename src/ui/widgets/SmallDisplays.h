@@ -1,0 +1,74 @@
+// Small things that show something.
+#pragma once
+
+#include <string>
+
+#include "Button.h"
+#include "Routine.h"
+
+namespace plom {
+
+// One caption with its value.
+class InfoRowController : public Component {
+ public:
+  Ref<TextGraphic> KeyText, ValueText;
+  const std::string& Key() const { return KeyText->Text(); }
+  const std::string& Value() const { return ValueText->Text(); }
+  void SetKey(std::string key) { KeyText->SetText(std::move(key)); }
+  void SetValue(std::string value) { ValueText->SetText(std::move(value)); }
+  void SetFontSize(int size);
+  void UpdateSize();  // half of the row for each, from the next frame's end
+
+ private:
+  static Routine Resize(Ref<InfoRowController> row);
+};
+
+// A text that opens itself in the browser when it is a web address.
+class Hyperlink : public Component {
+ public:
+  void OnFirstFrame() override;
+  void OnClick();
+
+ private:
+  Ref<TextGraphic> _text;
+};
+
+class DarkenedScreen : public Component {
+ public:
+  Colour DarknessColor{0, 0, 0, 0.6f};
+  void EnableDarkness() { Object().SetActive(true); }
+  void DisableDarkness() { Object().SetActive(false); }
+  void SwitchState() { Object().SetActive(!Object().IsActiveSelf()); }
+  void OnFirstFrame() override;
+};
+
+// Shows its text for a moment.
+class PulsingController : public Component {
+ public:
+  void StartFlashing();
+
+ private:
+  static Routine Flash(Ref<PulsingController> controller);
+};
+
+// The countdown before a photo and the time of a recording, on screens below its own object.
+class ScreenSpaceUiPanelController : public Component {
+ public:
+  static constexpr const char* PHOTO_SCREEN = "PhotoScreen";
+  static constexpr const char* PHOTO_SCREEN_TIMER_COUNTER = "PhotoScreen/Timer/TimerCounter";
+  static constexpr const char* RECORDING_SCREEN = "RecordingScreen";
+  static constexpr const char* RECORDING_SCREEN_TIMER_COUNTER = "RecordingScreen/Timer/TimerCounter";
+  static constexpr const char* RECORDING_SCREEN_STOP_MESSAGE = "RecordingScreen/RecordingStopMessage";
+
+  void ShowPhotoScreen() { Part(PHOTO_SCREEN).SetActive(true); }
+  void HidePhotoScreen() { Part(PHOTO_SCREEN).SetActive(false); }
+  void DisplayPhotoScreenTime(float seconds);
+  void ShowRecordingScreen(std::string text);
+  void HideRecordingScreen() { Part(RECORDING_SCREEN).SetActive(false); }
+  void DisplayRecordingScreenTime(std::int64_t ticks, bool flash);  // of 100 ns
+
+ private:
+  SceneObject& Part(std::string_view path) const;
+};
+
+}  // namespace plom

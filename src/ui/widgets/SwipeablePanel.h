@@ -1,0 +1,41 @@
+// A panel that a button shows and a downward flick hides.
+#pragma once
+
+#include <functional>
+
+#include "RectTransform.h"
+#include "Swipes.h"
+
+namespace plom {
+
+class Button;
+
+class SwipeablePanel : public Component {
+ public:
+  static constexpr int SHOW_BUTTON_HEIGHT = 16;  // canvas units, as the next
+  static constexpr int HIDE_BUTTON_HEIGHT = 28;
+  using ButtonTemplate = std::function<Button&(SceneObject& parent)>;
+
+  Event<> PanelHidden;
+  ButtonTemplate ShowButtonTemplate, HideButtonTemplate;  // optional
+  Ref<SceneObject> Content;
+  bool IsShown = true;
+  bool ActivateSwipes = true;
+  FlickGesture::Direction SwipeDirection = FlickGesture::Direction::Vertical;
+  Ref<Button> CloseButton;  // optional
+  std::optional<int> ContentHeightInPixels;
+
+  void SwitchState(bool show);
+  Routine SetContentHeightInPixels(int height);
+  void ShowButtonClicked() { SwitchState(true); }
+  void HideButtonClicked() { SwitchState(false); }
+
+  void OnFirstFrame() override;
+
+ private:
+  Ref<Button> AddPanelButton(const ButtonTemplate& build, const char* name, const Vector2& size, void (SwipeablePanel::*clicked)());
+
+  Ref<Button> _showButton;
+};
+
+}  // namespace plom

@@ -1,0 +1,31 @@
+#include "Swipes.h"
+
+#include "Phone.h"
+#include "Screen.h"
+
+namespace plom {
+
+float CentimetresToPixels(float centimetres) {
+  constexpr float CENTIMETRES_PER_INCH = 2.54f;
+  return centimetres / CENTIMETRES_PER_INCH * CurrentPhone().Screen->DotsPerInch();
+}
+
+void SwipeEventHandler::OnCreated() {
+  ResetSwipeStates();
+  _flickGesture = &Object().Ensure<FlickGesture>();
+  _flickGesture->Allowed = GestureDirection;
+  _flickGesture->MinimumPixels = CentimetresToPixels(SwipeCapInCentimeters);
+  _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { FlickRecognised(pixels); });
+}
+
+void SwipeEventHandler::FlickRecognised(const Vector2& pixels) {
+  const SwipeDirection direction = pixels.y > 0 ? SwipeDirection::Up : SwipeDirection::Down;
+  if (SwipeOnce && std::erase(_directions, direction) == 0) return;
+  SwipeEvent.Invoke(direction);
+}
+
+void SwipeEventHandler::ResetSwipeStates() { _directions = {SwipeDirection::Up, SwipeDirection::Down}; }
+void SwipeEventHandler::EnableSwipe() { _flickGesture->SetEnabled(true); }
+void SwipeEventHandler::DisableSwipe() { _flickGesture->SetEnabled(false); }
+
+}  // namespace plom

@@ -1,0 +1,23 @@
+#include "SwitchableOrientationController.h"
+
+#include "Phone.h"
+
+namespace plom {
+
+void SwitchableOrientationController::OnCreated() {
+  _displayOrientation = &DisplayOrientation::Instance();
+  ChangeScreenOrientation(CurrentPhone().Screen->Orientation());
+  _displayOrientation->OrientationChanged.AddListener(this, &SwitchableOrientationController::ChangeScreenOrientation);
+}
+
+void SwitchableOrientationController::ChangeScreenOrientation(ScreenOrientation) {
+  const bool isPortrait = _displayOrientation->IsPortrait();
+  _currentScreen = isPortrait ? _portraitScreen : _landscapeScreen;
+  _previousScreen = isPortrait ? _landscapeScreen : _portraitScreen;
+  if (_previousScreen) _previousScreen->SetActive(false);
+  if (!_currentScreen) return;
+  _currentScreen->SetActive(true);
+  OrientationChanged.Invoke(*_currentScreen);
+}
+
+}  // namespace plom

@@ -1,0 +1,26 @@
+// Switches between two variants of a screen that stand in the scene already.
+#pragma once
+
+#include "DisplayOrientation.h"
+#include "IOrientationController.h"
+
+namespace plom {
+
+class SwitchableOrientationController : public Component, public IOrientationController {
+ public:
+  SwitchableOrientationController(Ref<SceneObject> portraitScreen, Ref<SceneObject> landscapeScreen)
+      : _portraitScreen(std::move(portraitScreen)), _landscapeScreen(std::move(landscapeScreen)) {}
+
+  SceneObject* PreviousMenu() const override { return _previousScreen.Get(); }
+  SceneObject* CurrentMenu() const override { return _currentScreen.Get(); }
+
+  void OnCreated() override;
+
+ private:
+  void ChangeScreenOrientation(ScreenOrientation orientation);
+
+  Ref<SceneObject> _portraitScreen, _landscapeScreen, _currentScreen, _previousScreen;
+  Ref<DisplayOrientation> _displayOrientation;
+};
+
+}  // namespace plom

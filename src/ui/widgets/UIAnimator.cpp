@@ -1,0 +1,65 @@
+#include "UIAnimator.h"
+
+#include "Clock.h"
+
+namespace plom {
+
+void UIAnimator::Initialize(bool hideObject) {
+  _panel = &RectOf(Object());
+  _offsetMax = _panel->OffsetMax();
+  _offsetMin = _panel->OffsetMin();
+  _fullScreenAnchor = _panel->AnchorMax().y;
+  if (!hideObject) return;
+  _panel->SetAnchors(_panel->AnchorMin(), {_panel->AnchorMax().x, 0});
+  _panel->SetOffsetMax(_offsetMax);
+}
+
+std::optional<float> UIAnimator::StopFor(OccupiedArea location) const {
+  switch (location) {
+    case OccupiedArea::None: return 0.0f;
+    case OccupiedArea::HalfOfScreen: return 0.5f * _fullScreenAnchor;
+    case OccupiedArea::SeventyFivePercents: return 0.75f * _fullScreenAnchor;
+    case OccupiedArea::FullScreen: return _fullScreenAnchor;
+  }
+  return {};
+}
+
+Routine UIAnimator::FadeIn(OccupiedArea location) {
+  const auto stop = StopFor(location);
+  return Slide(this, stop.value_or(_panel->AnchorMax().y), false);
+}
+
+void UIAnimator::FadeInInstantly(OccupiedArea location) {
+  if (const auto stop = StopFor(location)) StartRoutine(Slide(this, *stop, true));
+}
+
+Routine UIAnimator::FadeOut(Ref<RectTransform> target, float endpoint) { return Lift(this, std::move(target), endpoint, false); }
+
+void UIAnimator::FadeOutInstantly(Ref<RectTransform> target, float endpoint) {
+  StartRoutine(Lift(this, std::move(target), endpoint, true));
+}
+
+Routine UIAnimator::Slide(Ref<UIAnimator> animator, float endpoint, bool instantly) {
+  const int own = ++animator->_slides;  // a new slide ends the one before
+  const float sign = endpoint > 0 ? 1 : -1;
+  while (animator->_slides == own && (endpoint - animator->_panel->AnchorMax().y) * sign > 0) {
+    RectTransform& panel = *animator->_panel;
+    const float step = animator->FadeInSpeedInAnchorPoints * static_cast<float>(CurrentClock().FrameDelta());
+    const float left = std::abs(endpoint - panel.AnchorMax().y);
+    const float y = instantly || step > left ? endpoint : panel.AnchorMax().y + step * sign;
+    panel.SetAnchors(panel.AnchorMin(), {panel.AnchorMax().x, y});
+    panel.SetOffsetMax(animator->_offsetMax);
+    co_yield NextFrame{};
+  }
+}
+
+Routine UIAnimator::Lift(Ref<UIAnimator> animator, Ref<RectTransform> target, float endpoint, bool instantly) {
+  while (target->AnchoredPosition().y < endpoint) {
+    const float next = target->AnchoredPosition().y + animator->FadeOutSpeedInPixels;
+    target->SetAnchoredPosition({target->AnchoredPosition().x, instantly ? endpoint : std::min(next, endpoint)});
+    target->SetOffsetMin(animator->_offsetMin);
+    co_yield NextFrame{};
+  }
+}
+
+}  // namespace plom

@@ -1,0 +1,372 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "AboveKeyboardField.h"
+#include "ButtonStates.h"
+#include "CorrectionIndicators.h"
+#include "FillingTimerController.h"
+#include "FocusInputField.h"
+#include "GreyOut.h"
+#include "Hints.h"
+#include "InstantiatableOrientationController.h"
+#include "OptionWithDialog.h"
+#include "Phone.h"
+#include "SceneSliders.h"
+#include "SmallDisplays.h"
+#include "SwipeUpScreen.h"
+#include "SwitchableOrientationController.h"
+#include "System.h"
+#include "TouchRig.h"
+#include "UIAnimator.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+class FakeScreen : public IScreen {
+ public:
+  glm::vec2 Size() const override { return ScreenSize(); }
+  PixelRectangle SafeArea() const override { return {0, 0, Size().x, Size().y}; }
+  float DotsPerInch() const override { return 254; }
+  float Density() const override { return 1.5f; }
+  float StatusBarHeight() const override { return 36; }
+  float NavigationBarHeight() const override { return 0; }
+  PixelRectangle VisibleFrame() const override { return SafeArea(); }
+  ScreenOrientation Orientation() const override { return Now; }
+  ScreenOrientation HeldOrientation() const override { return Now; }
+  void LockOrientation(ScreenOrientation) override { IsLocked = true; }
+  void AllowEveryOrientation() override { IsLocked = false; }
+  void ShowKeyboard(KeyboardKind) override { IsShown = true; }
+  void HideKeyboard() override { IsShown = false; }
+  bool IsKeyboardShown() const override { return IsShown; }
+  float KeyboardHeight() const override { return IsShown ? Height : 0; }
+  void Turn(ScreenOrientation orientation) {
+    Now = orientation;
+    const bool isLying = orientation == ScreenOrientation::LandscapeLeft || orientation == ScreenOrientation::LandscapeRight;
+    isLying ? SetScreenSize(800, 400) : SetScreenSize(400, 800);
+  }
+  ScreenOrientation Now = ScreenOrientation::Portrait;
+  bool IsLocked = false, IsShown = false;
+  float Height = 300;
+};
+
+class Kit : public ::testing::Test {
+ protected:
+  TouchRig Rig;
+  std::shared_ptr<FakeScreen> Screen = std::make_shared<FakeScreen>();
+  Ref<SceneObject> Root;
+
+  void SetUp() override {
+    CurrentPhone().Screen = Screen;
+    SceneObject::Create("DynamicObjects");
+    SceneObject::Create("DisplayOrientation")->Add<DisplayOrientation>();
+    Root = SceneObject::Create("Canvas");
+    Root->Add<Canvas>();
+  }
+  static Vector2 Centre(const Component& widget) { return RectOf(widget.Object()).ScreenRectangle().Centre(); }
+  void Turn(ScreenOrientation orientation) {
+    Screen->Turn(orientation);
+    Rig.RunFrames(4);
+  }
+};
+
+TEST_F(Kit, ScreensFollowTheOrientation) {
+  auto& holder = SceneObject::Create("holder")->Add<InstantiatableOrientationController>([](SceneObject& root) { root.SetTag("p"); },
+                                                                                         [](SceneObject& root) { root.SetTag("l"); });
+  int changes = 0;
+  const auto token = holder.OrientationChanged.Subscribe([&](SceneObject& menu) { changes += menu.Tag() == "l" ? 1 : 10; });
+  EXPECT_FALSE(holder.CurrentMenu()->IsActive());
+  Turn(ScreenOrientation::LandscapeLeft);
+  EXPECT_EQ(changes, 0);  // hidden
+  holder.ShowMenu();
+  EXPECT_EQ(holder.CurrentMenu()->Tag(), "l");
+  EXPECT_TRUE(holder.CurrentMenu()->IsActive());
+  Turn(ScreenOrientation::UpsideDown);
+  EXPECT_EQ(changes, 10);
+  EXPECT_EQ(holder.PreviousMenu()->Tag(), "l");
+  holder.Hide();
+  EXPECT_FALSE(holder.CurrentMenu()->IsActive());
+  EXPECT_EQ(Rig.Logged("Orientation changed to PortraitUpsideDown"), 1);
+
+  const auto portrait = SceneObject::Create("p"), landscape = SceneObject::Create("l");
+  auto& switcher = SceneObject::Create("switch")->Add<SwitchableOrientationController>(portrait, landscape);
+  EXPECT_TRUE(portrait->IsActive() && !landscape->IsActive());
+  Turn(ScreenOrientation::LandscapeRight);
+  EXPECT_EQ(switcher.CurrentMenu(), landscape.Get());
+  EXPECT_FALSE(portrait->IsActive());
+}
+
+SwipeUpScreen& AddSwipeScreen(SceneObject& root) {
+  return InstantiateWith([](SceneObject& object) {
+    RectOf(object).SetSizeDelta({400, 400});
+    object.Add<ImageGraphic>();
+    auto& screen = object.Add<SwipeUpScreen>();
+    const auto clip = [](const char* name) { return AnimationClip{.Name = name, .Tracks = {{[](float) {}, {{0, 0}, {0.5, 1}}}}, .Events = {}}; };
+    screen.Scenarios.emplace_back(std::vector<SwipeAnimationEntity>{{SwipeDirection::Up, clip("up")}, {SwipeDirection::Down, clip("down")}}, "Only");
+    screen.Scenarios.front().DefaultPositionPreset.SizeDelta = Vector2(0);
+  }, "swipe", &root)->Get<SwipeUpScreen>()[0];
+}
+
+TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
+  auto& screen = AddSwipeScreen(*Root);
+  const auto blocker = SceneObject::Create("blocker");
+  screen.InteractionBlocker = blocker;
+  Rig.RunFrames();
+  const auto flick = [&](float way) {
+    Rig.Press({200, 400});
+    Rig.Lift({200, 400 + way});
+  };
+  flick(-310);
+  EXPECT_FALSE(blocker->IsActive());  // down already
+  flick(310);
+  EXPECT_TRUE(blocker->IsActive());
+  Rig.RunFrames(20);
+  EXPECT_TRUE(screen.AlreadySwiped());
+  EXPECT_FALSE(blocker->IsActive());
+  flick(-310);
+  screen.ForcedStop();
+  EXPECT_FALSE(blocker->IsActive());
+  EXPECT_FALSE(screen.AlreadySwiped());
+  screen.SetScenario("nothing");
+  EXPECT_EQ(Rig.Logged("No one scenario with name nothing is not found"), 0);  // loggers are silent without a factory
+}
+
+TEST_F(Kit, PanelsSlideToTheirStops) {
+  auto& rect = RectOf(AddRectangle(*Root, "panel")).Stretch();
+  auto& animator = rect.Object().Add<UIAnimator>();
+  animator.Initialize(true);
+  EXPECT_EQ(rect.Size().y, 0);
+  animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));
+  Rig.RunFrames(60);
+  EXPECT_EQ(rect.Size().y, 400);
+  animator.FadeInInstantly(OccupiedArea::FullScreen);
+  EXPECT_EQ(rect.Size().y, 800);
+  animator.StartRoutine(animator.FadeIn(OccupiedArea::None));
+  Rig.RunFrames(60);
+  EXPECT_EQ(rect.Size().y, 0);
+}
+
+TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
+  auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
+  auto& lift = screen.Object().Add<AboveKeyboardField>();
+  lift.ScreenRect = &screen;
+  lift.MainCanvasRect = &RectOf(*Root);
+  lift.InteractionBlocker = SceneObject::Create("blocker");
+  auto& field = RectOf(AddRectangle(screen.Object(), "field")).Place({0.5f, 1}, {200, 50}, {0, -700});  // 50 to 100 pixels above the edge
+  struct Case {
+    const char* Name;
+    float Keyboard;
+    float Lifted;
+  };
+  for (const auto& [name, keyboard, lifted] : {Case{"tall", 300, 250}, Case{"short", 100, 50}, Case{"floating", 0, 0}}) {
+    Screen->Height = keyboard;
+    Screen->IsShown = true;
+    lift.PlaceFieldAboveKeyboard(&field);
+    EXPECT_TRUE(Screen->IsLocked);
+    EXPECT_TRUE(lift.InteractionBlocker->IsActive());
+    Rig.RunFrames(80);
+    EXPECT_FALSE(lift.InteractionBlocker->IsActive()) << name;  // the screen reacts again
+    EXPECT_NEAR(screen.AnchoredPosition().y, lifted, 0.5) << name;
+    lift.ReplaceFieldToDefaultPosition();
+    EXPECT_NEAR(screen.AnchoredPosition().y, 0, 0.5) << name;
+    EXPECT_FALSE(Screen->IsLocked);
+  }
+  lift.PlaceFieldAboveKeyboard(&field);
+  Destroy(Ref<SceneObject>(&screen.Object()));
+  Rig.RunFrames();
+  EXPECT_FALSE(Screen->IsLocked);
+}
+
+TEST_F(Kit, PuttingBackBeforeAnyLiftMovesNothing) {
+  auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
+  auto& lift = screen.Object().Add<AboveKeyboardField>();
+  lift.ScreenRect = &screen;
+  lift.ReplaceFieldToDefaultPosition();
+  EXPECT_EQ(screen.AnchoredPosition(), Vector2(0));
+}
+
+TEST_F(Kit, DialogsReportEachChoiceOnce) {
+  auto& dialog = InstantiateWith([](SceneObject& object) {
+    RectOf(object).Stretch();
+    auto& controller = object.Add<DialogWindowController>();
+    controller.Content = &AddRectangle(object, "Content");
+    controller.Content->Add<ListLayout>();
+    controller.Row = [](SceneObject& content) -> DialogField& { return AddButton(content, "row", "").Object().Add<DialogField>(); };
+    controller.Separator = [](SceneObject& content) -> SceneObject& { return AddRectangle(content, "separator"); };
+  }, "dialog", Root.Get())->Get<DialogWindowController>()[0];
+  dialog.Object().SetActive(false);
+  const auto addRow = [&](DialogType type) -> OptionWithDialog& {
+    auto& button = AddButton(*Root, "option", "");
+    auto& text = *button.Object().GetInChildren<TextGraphic>();
+    return InstantiateWith([&](SceneObject& object) {
+      auto& option = object.Add<OptionWithDialog>();
+      option.Dialog = &dialog;
+      option.StateName = &text;
+      option.Init({{"A", 1}, {"B", 2}, {"C", 3}}, 2, type);
+    }, "row", Root.Get())->Get<OptionWithDialog>()[0];
+  };
+  auto& units = addRow(DialogType::MeasurementSystemSelection);
+  auto& language = addRow(DialogType::LanguageSelection);
+  std::vector<int> chosen;
+  units.OnValueChangeEvent.AddListener(&units, [&](int value) { chosen.push_back(value); });
+  for (const int choice : {2, 4, 0}) {
+    units.EnableDialog();
+    units.EnableDialog();  // reopened: no rows are left over
+    EXPECT_EQ(dialog.Content->ChildCount(), 5u);  // three rows, two separators
+    dialog.Content->Child(static_cast<std::size_t>(choice))->Get<Button>()->Click();
+    Rig.RunFrames();
+  }
+  EXPECT_EQ(chosen, (std::vector{2, 3, 1}));
+  EXPECT_EQ(units.GetActiveFieldName(), "A");
+  EXPECT_EQ(language.GetActiveFieldName(), "B");
+  units.EnableDialog();
+  units.Object().SetActive(false);
+  EXPECT_FALSE(dialog.GetActualData().IsDialogEnabled);
+}
+
+class FakeSystem : public ISystem {
+ public:
+  std::string DeviceName() const override { return ""; }
+  std::string DeviceModel() const override { return ""; }
+  std::string DeviceId() const override { return ""; }
+  std::string OperatingSystem() const override { return ""; }
+  std::string ApplicationVersion() const override { return ""; }
+  std::string Language() const override { return "en"; }
+  std::filesystem::path DataFolder() const override { return "."; }
+  bool IsNetworkReachable() const override { return true; }
+  void OpenBrowser(const std::string& address) override { Opened = address; }
+  void KeepScreenOn(bool) override {}
+  void Vibrate(double) override {}
+  void Quit() override {}
+  std::string Opened;
+};
+
+TEST_F(Kit, OnlyWebAddressesAreLinks) {
+  const auto system = std::make_shared<FakeSystem>();
+  CurrentPhone().System = system;
+  auto& button = AddButton(*Root, "link", "");
+  auto& link = button.Object().Add<Hyperlink>();
+  Rig.RunFrames();
+  const std::vector<std::pair<std::string, std::string>> cases{{"HTTPS://Example.org/A b", "https://Example.org/A%20b"},
+                                                               {"http://a", "http://a"}, {"httpfoo", ""}, {"file:///etc/passwd", ""}};
+  for (const auto& [text, opened] : cases) {
+    system->Opened = "";
+    button.Object().GetInChildren<TextGraphic>()->SetText(text);
+    link.OnClick();
+    EXPECT_EQ(system->Opened, opened) << text;
+  }
+}
+
+TEST_F(Kit, ThingsDimFillLightAndGo) {
+  auto& image = AddImage(*Root, "image", {1, 0, 0, 0.9f});
+  auto& grey = image.Object().Add<ImagesGreyOut>();
+  EXPECT_FALSE(grey.IsNotGreyOut());
+  grey.AddConfig(&image);
+  EXPECT_TRUE(grey.IsNotGreyOut());
+  grey.SetGreyOutAlpha();
+  EXPECT_EQ(image.Tint(), (Colour{1, 0, 0, 0.5f}));
+  grey.SetNormalAlpha();
+  EXPECT_EQ(image.Tint().A, 0.9f);
+
+  auto& timer = image.Object().Add<FillingTimerController>();
+  timer.CircleImage = &image;
+  timer.ResetTimer();
+  int fired = 0;
+  timer.OnTimerEnd.AddListener(&timer, [&] { ++fired; });
+  Rig.RunFrames(85);
+  EXPECT_EQ(image.FillAmount(), 0);
+  Rig.RunFrames(80);
+  EXPECT_NEAR(image.FillAmount(), 0.5, 0.02);
+  Rig.RunFrames(80);
+  EXPECT_EQ(fired, 1);
+
+  auto& lamp = image.Object().Add<CorrectionIndicator>();
+  lamp.Indicator = &image;
+  lamp.ActivationIndicator();
+  Rig.RunFrames(15);
+  lamp.HighlightedColor = BLACK;
+  lamp.ActivationIndicator();  // lit already
+  EXPECT_NE(image.Tint(), BLACK);
+  Rig.RunFrames(18);
+  EXPECT_EQ(image.Tint(), lamp.DefaultColor);
+
+  auto& disclaimer = InstantiateWith([](SceneObject& object) { object.Add<DisclaimerController>(); }, "disclaimer")->Get<DisclaimerController>()[0];
+  const Ref<SceneObject> overlay = &disclaimer.Object();
+  Rig.RunFrames(145);
+  EXPECT_TRUE(overlay);
+  Rig.RunFrames(10);
+  EXPECT_FALSE(overlay);
+}
+
+TEST_F(Kit, SlidersFollowDragsAnywhereOnTheirArea) {
+  auto& area = AddImage(*Root, "area");
+  RectOf(area.Object()).Stretch();
+  auto& slider = AddSlider(*Root, "slider");
+  auto& controller = area.Object().Add<SliderController>();
+  controller.Slider = &slider;
+  controller.DragArea = &area.Object().Add<PointerGesture>();
+  std::vector<float> values;
+  controller.ValueChanged.AddListener(&controller, [&](float value) { values.push_back(value); });
+  Rig.RunFrames();
+  controller.InitData(1);
+  Rig.Press({50, 100});
+  Rig.MoveTo({50, 1000});  // beyond the end
+  Rig.MoveTo({50, 900});   // and back at once
+  Rig.Lift({50, 900});
+  ASSERT_GE(values.size(), 2u);
+  EXPECT_NEAR(values.back(), 0.8, 1e-4);
+  controller.ResetValue();
+  EXPECT_EQ(values.back(), 1);
+}
+
+// Taps, flicks, turns and keyboards in any order: afterwards the screen must still react.
+TEST_F(Kit, NothingTheUserDoesLocksTheScreen) {
+  auto& swipe = AddSwipeScreen(*Root);
+  auto& blocker = AddImage(*Root, "blocker", CLEAR);
+  RectOf(blocker.Object()).Stretch();
+  blocker.Object().SetActive(false);
+  swipe.InteractionBlocker = &blocker.Object();
+  auto& screen = RectOf(*Root);
+  auto& lift = Root->Add<AboveKeyboardField>();
+  lift.ScreenRect = &RectOf(swipe.Object());
+  lift.MainCanvasRect = &screen;
+  lift.InteractionBlocker = &blocker.Object();
+  std::vector<InputField*> fields;
+  for (int i = 0; i < 3; ++i) {
+    auto& image = AddImage(swipe.Object(), "field", FIELD_COLOUR);
+    RectOf(image.Object()).Place({0.5f, 1}, {200, 50}, {0, -100.0f * static_cast<float>(i)});
+    auto& field = image.Object().Add<FocusInputField>();
+    field.OnSelectEvent.AddListener(&lift, [&lift](RectTransform& place) { lift.PlaceFieldAboveKeyboard(&place); });
+    field.OnDeselectEvent.AddListener(&lift, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
+    fields.push_back(&field);
+  }
+  std::mt19937 random(7);
+  const auto pick = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+  const auto place = [&] { return Vector2(pick(400), pick(800)); };
+  for (int i = 0; i < 3000; ++i) {
+    switch (pick(7)) {
+      case 0: Rig.Tap(place()); break;
+      case 1: Rig.Tap(Centre(*fields[static_cast<std::size_t>(pick(3))])); break;
+      case 2: { const Vector2 from = place(); Rig.Press(from); Rig.Lift(from + Vector2(0, pick(2) ? 320 : -320)); break; }
+      case 3: if (!Screen->IsLocked) Turn(static_cast<ScreenOrientation>(pick(4))); break;
+      case 4: Screen->Height = static_cast<float>(pick(3) * 150); break;
+      case 5: swipe.ForcedStop(); break;
+      default: Rig.RunFrames(pick(40));
+    }
+  }
+  Rig.Tap({1, 1});
+  Rig.RunFrames(100);
+  for (InputField* field : fields) field->Unfocus();
+  Rig.RunFrames(100);
+  EXPECT_FALSE(blocker.Object().IsActive());
+  EXPECT_FALSE(Screen->IsLocked);
+  auto& button = AddButton(*Root, "after all", "");
+  int clicks = 0;
+  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  Rig.Tap(Centre(button));
+  EXPECT_EQ(clicks, 1);
+}
+
+}  // namespace
+}  // namespace plom
