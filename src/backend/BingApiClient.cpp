@@ -58,7 +58,8 @@ RestRequest PointRequest(const char* resource, const GeoCoordinate& coordinate, 
 }  // namespace
 
 BingApiClient::BingApiClient(std::string bingApiKey, SessionPtr executionContext)
-    : _client(AppSettings::Instance().ElevationServerUrl, std::move(executionContext), {{"key", std::move(bingApiKey)}}) {}
+    : _client(AppSettings::Instance().ElevationServerUrl, std::move(executionContext),
+              {{"key", std::move(bingApiKey)}}) {}
 
 Routine BingApiClient::GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const {
   return ReadFirstHeight(_client.Send(PointRequest(POINT_HEIGHT_URL, coordinate, "sealevel")), "elevations");

@@ -22,8 +22,7 @@ constexpr const char* API_REPORT_CREATE_URL =
 constexpr const char* API_CREATE_PLACEMARK_URL = "/api/companies/{companySlug}/placemarks?api-version={api-version}";
 constexpr const char* API_CREATE_INSPECTION_RESULT_URL =
     "/api/companies/{companySlug}/inspection?api-version={api-version}";
-constexpr const char* API_GET_GNSS_ACCURACY_URL =
-    "/api/gnssdevices/getaccuracy?name={name}&api-version={api-version}";
+constexpr const char* API_GET_GNSS_ACCURACY_URL = "/api/gnssdevices/getaccuracy?name={name}&api-version={api-version}";
 constexpr const char* API_ATTACHMENTS_WITH_PLACEMARK =
     "api/companies/{companySlug}/teams/{teamSlug}/datasources/{dataSourceSlug}/layers/{featureLayerConfigurationId}"
     "/placemarks/{placemarkId}/attachments?api-version={api-version}";
@@ -54,7 +53,8 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
 void DropShapeless(std::vector<PlacemarkPtr>& placemarks) {
   std::erase_if(placemarks, [](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsShapeless()) return false;
-    Log().LogWarningFormat("Placemark {0} is left out: it has no geometry.", placemark ? placemark->Id : "without data");
+    Log().LogWarningFormat("Placemark {0} is left out: it has no geometry.",
+                           placemark ? placemark->Id : "without data");
     return true;
   });
 }
@@ -98,9 +98,8 @@ Routine CompaniesApiClient::GetCompany(const std::string& slug, const std::strin
 
 Routine CompaniesApiClient::GetPlacemarksInRadiusDelayed(const std::string& companySlug, const std::string& teamSlug,
                                                          const PlacemarkSearchInRadiusRequest& search) const {
-  return ReadOnPool(
-      _client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))),
-      RADIUS_SEARCH_DONE);
+  return ReadOnPool(_client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))),
+                    RADIUS_SEARCH_DONE);
 }
 
 Routine CompaniesApiClient::GetPlacemarksInBBoxDelayed(const std::string& companySlug, const std::string& teamSlug,
@@ -149,7 +148,8 @@ Routine CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const
                                .IsAuthorized = false});
 }
 
-Routine CompaniesApiClient::CreatePlacemark(const std::string& companySlug, const CreatePlacemarkViewModel& model) const {
+Routine CompaniesApiClient::CreatePlacemark(const std::string& companySlug,
+                                            const CreatePlacemarkViewModel& model) const {
   return _client.Send({.Method = "POST",
                        .Resource = API_CREATE_PLACEMARK_URL,
                        .Required = {{"companySlug", companySlug}},

@@ -13,7 +13,7 @@ class CompaniesApiClient {
  public:
   CompaniesApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  Routine GetCompanies() const;  // std::vector<CompanyPtr>
+  Routine GetCompanies() const;                                                // std::vector<CompanyPtr>
   Routine GetCompany(const std::string& slug, const std::string& team) const;  // CompanyPtr, with its layers
 
   // PlacemarksSearchResultPtr. The answer is read on a pool thread: it may hold thousands of placemarks.

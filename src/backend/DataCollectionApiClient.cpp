@@ -41,7 +41,8 @@ Routine DataCollectionApiClient::GetTemplates(const std::string& companySlug, co
 }
 
 Routine DataCollectionApiClient::CreatePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId,
-                                                 std::vector<KeyValue> attributes, const GeometryDtoPtr& geometry) const {
+                                                 std::vector<KeyValue> attributes,
+                                                 const GeometryDtoPtr& geometry) const {
   auto required = layer.Required();
   required.emplace_back("placemarkId", placemarkId);
   required.emplace_back("geometry", geometry);

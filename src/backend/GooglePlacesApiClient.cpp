@@ -9,8 +9,9 @@ constexpr const char* FIND_PLACE_URL =
     "/maps/api/place/findplacefromtext/{output}?input={input}&inputtype={inputtype}&fields={fields}&key={key}";
 
 // Names of the flags, the lowest first.
-constexpr std::array FIELD_NAMES{"formatted_address", "geometry", "icon",      "id",    "name", "permanently_closed",
-                                 "photos",            "place_id", "plus_code", "scope", "types"};
+constexpr std::array FIELD_NAMES{
+    "formatted_address", "geometry",  "icon",  "id",   "name", "permanently_closed", "photos",
+    "place_id",          "plus_code", "scope", "types"};
 
 std::string NamesOf(BasicOutputFields fields) {
   std::vector<std::string> names;

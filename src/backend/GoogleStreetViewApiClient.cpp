@@ -6,7 +6,8 @@ namespace plom {
 namespace {
 
 constexpr const char* IMAGERY_URL =
-    "/maps/api/streetview?location={latitude},{longitude}&size={size}&heading={heading}&pitch={pitch}&fov={fov}&key={key}";
+    "/maps/api/"
+    "streetview?location={latitude},{longitude}&size={size}&heading={heading}&pitch={pitch}&fov={fov}&key={key}";
 constexpr const char* METADATA_URL =
     "/maps/api/streetview/metadata?location={latitude},{longitude}&key={key}&radius=10";
 
@@ -20,13 +21,13 @@ GoogleStreetViewApiClient::GoogleStreetViewApiClient(std::string googleApiKey, S
 Routine GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width, int height,
                                                         double heading, double pitch, double fov) const {
   return _client.ReadBytes({.Resource = IMAGERY_URL,
-                                 .Parameters = {{"latitude", NumberText(latitude)},
-                                                {"longitude", NumberText(longitude)},
-                                                {"size", Format("{0}x{1}", width, height)},
-                                                {"heading", NumberText(heading)},
-                                                {"pitch", NumberText(pitch)},
-                                                {"fov", NumberText(fov)}},
-                                 .IsAuthorized = false});
+                            .Parameters = {{"latitude", NumberText(latitude)},
+                                           {"longitude", NumberText(longitude)},
+                                           {"size", Format("{0}x{1}", width, height)},
+                                           {"heading", NumberText(heading)},
+                                           {"pitch", NumberText(pitch)},
+                                           {"fov", NumberText(fov)}},
+                            .IsAuthorized = false});
 }
 
 Routine GoogleStreetViewApiClient::GetStreetViewImageryMetadata(double latitude, double longitude) const {

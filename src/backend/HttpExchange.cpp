@@ -25,7 +25,9 @@ std::string WithoutKey(std::string_view query) {
   return parameters.empty() ? std::string() : "?" + Join(parameters, "&");
 }
 
-std::string CapitalizedMethod(const std::string& method) { return method.substr(0, 1) + ToLowerInvariant(method.substr(1)); }
+std::string CapitalizedMethod(const std::string& method) {
+  return method.substr(0, 1) + ToLowerInvariant(method.substr(1));
+}
 
 HttpExchange::Summary Summarize(const HttpRequest& request) {
   const std::string_view url = request.Url;
@@ -41,23 +43,42 @@ std::string PathOf(const std::string& address) {
 
 std::string ReasonOfMissingAnswer(const HttpResponse& response) {
   switch (response.End) {
-    case HttpEnd::Cancelled: return "Request Aborted!";
-    case HttpEnd::ConnectionTimedOut: return "Connection Timed Out!";
-    case HttpEnd::TimedOut: return "Processing the request Timed Out!";
-    default: return response.Error;
+    case HttpEnd::Cancelled:
+      return "Request Aborted!";
+    case HttpEnd::ConnectionTimedOut:
+      return "Connection Timed Out!";
+    case HttpEnd::TimedOut:
+      return "Processing the request Timed Out!";
+    default:
+      return response.Error;
   }
 }
 
 }  // namespace
 
 std::string StatusText(int status) {
-  static const std::map<int, const char*> TEXTS{
-      {200, "OK"},           {201, "Created"},             {202, "Accepted"},           {204, "No Content"},
-      {304, "Not Modified"}, {400, "Bad Request"},         {401, "Unauthorized"},       {403, "Forbidden"},
-      {404, "Not Found"},    {405, "Method Not Allowed"},  {408, "Request Timeout"},    {409, "Conflict"},
-      {410, "Gone"},         {413, "Payload Too Large"},   {415, "Unsupported Media Type"},
-      {422, "Unprocessable Entity"}, {429, "Too Many Requests"}, {500, "Internal Server Error"},
-      {501, "Not Implemented"}, {502, "Bad Gateway"},      {503, "Service Unavailable"}, {504, "Gateway Timeout"}};
+  static const std::map<int, const char*> TEXTS{{200, "OK"},
+                                                {201, "Created"},
+                                                {202, "Accepted"},
+                                                {204, "No Content"},
+                                                {304, "Not Modified"},
+                                                {400, "Bad Request"},
+                                                {401, "Unauthorized"},
+                                                {403, "Forbidden"},
+                                                {404, "Not Found"},
+                                                {405, "Method Not Allowed"},
+                                                {408, "Request Timeout"},
+                                                {409, "Conflict"},
+                                                {410, "Gone"},
+                                                {413, "Payload Too Large"},
+                                                {415, "Unsupported Media Type"},
+                                                {422, "Unprocessable Entity"},
+                                                {429, "Too Many Requests"},
+                                                {500, "Internal Server Error"},
+                                                {501, "Not Implemented"},
+                                                {502, "Bad Gateway"},
+                                                {503, "Service Unavailable"},
+                                                {504, "Gateway Timeout"}};
   const auto text = TEXTS.find(status);
   return text == TEXTS.end() ? std::to_string(status) : text->second;
 }
@@ -65,12 +86,18 @@ std::string StatusText(int status) {
 bool IsSuccessStatus(int status) { return (status >= 200 && status < 300) || status == 304; }
 
 HttpExchange::HttpExchange(HttpRequest request, SessionPtr session)
-    : _request(std::move(request)), _session(std::move(session)), _dialect(Dialect::Http), _summary(Summarize(_request)) {
+    : _request(std::move(request)),
+      _session(std::move(session)),
+      _dialect(Dialect::Http),
+      _summary(Summarize(_request)) {
   if (!_session) throw std::invalid_argument("Value cannot be null: executionContext");
 }
 
 HttpExchange::HttpExchange(HttpRequest request, SessionPtr session, Summary summary)
-    : _request(std::move(request)), _session(std::move(session)), _dialect(Dialect::Rest), _summary(std::move(summary)) {}
+    : _request(std::move(request)),
+      _session(std::move(session)),
+      _dialect(Dialect::Rest),
+      _summary(std::move(summary)) {}
 
 Routine HttpExchange::Send() { return SendLogged(shared_from_this()); }
 Async<HttpResponsePtr> HttpExchange::SendAsync(std::stop_token stop) {
@@ -226,8 +253,8 @@ std::string HttpExchange::ReasonOfFailure(const HttpResponse& response) const {
   const std::string status = std::to_string(response.Status);
   const std::string& body = HasSecretAnswer ? status : response.Body;
   if (_dialect == Dialect::Rest) return body;
-  return Format("Request finished Successfully, but the server sent an error. Status Code: {0}-{1} Message: {2}", status,
-                StatusText(response.Status), body);
+  return Format("Request finished Successfully, but the server sent an error. Status Code: {0}-{1} Message: {2}",
+                status, StatusText(response.Status), body);
 }
 
 void HttpExchange::Trace(ILog& log, std::string_view message) const {

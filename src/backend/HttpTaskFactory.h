@@ -7,8 +7,8 @@ namespace plom {
 
 struct HttpTaskFactory {
   // Stopping throws OperationCancelled where the operation is awaited.
-  static Async<HttpResponsePtr> CreateHttpTask(HttpRequest request, SessionPtr executionContext, std::stop_token stop = {},
-                                               bool hasSecretAnswer = false);
+  static Async<HttpResponsePtr> CreateHttpTask(HttpRequest request, SessionPtr executionContext,
+                                               std::stop_token stop = {}, bool hasSecretAnswer = false);
   // With the signed-in identity's token, renewed once when the server no longer takes it.
   static Async<HttpResponsePtr> CreateAuthorizedHttpTask(HttpRequest request, SessionPtr executionContext,
                                                          std::stop_token stop = {});

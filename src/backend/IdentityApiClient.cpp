@@ -41,8 +41,8 @@ HttpHeaders SharedLinkHeader(const std::string& sharedLinkToken) {
 Async<IdentityPtr> ReadRenewedIdentity(Async<HttpResponsePtr> refreshing) {
   const HttpResponsePtr response = co_await refreshing;
   if (!IsSuccessStatus(response->Status))
-    throw std::runtime_error(Format("Unable to refresh access token. Response: {0} {1}", response->Status,
-                                    StatusText(response->Status)));
+    throw std::runtime_error(
+        Format("Unable to refresh access token. Response: {0} {1}", response->Status, StatusText(response->Status)));
   co_return FromAnswer<IdentityPtr>(response->Body);
 }
 
@@ -68,7 +68,8 @@ Routine IdentityApiClient::SignInSuperDeviceByDeviceId(DeviceType deviceType, co
   return Post(SIGN_IN_SUPER_DEVICE_BY_DEVICE_ID, ToJson(DeviceSignIn{token, deviceType, deviceId, deviceName}));
 }
 
-Routine IdentityApiClient::RefreshAccessToken(const std::string& refreshToken, const std::string& sharedLinkToken) const {
+Routine IdentityApiClient::RefreshAccessToken(const std::string& refreshToken,
+                                              const std::string& sharedLinkToken) const {
   return Post(REFRESH_ACCESS_TOKEN_URL, ToJson(TokenRefresh{refreshToken}), sharedLinkToken);
 }
 

@@ -8,7 +8,19 @@ namespace {
 constexpr int MAXIMUM_SIDE = 4096;  // cells; a tile has some hundred
 
 // What the library tells about a blob, in the order of its information array.
-enum Info { VERSION, DATA_TYPE, DEPTH, COLUMNS, ROWS, BANDS, VALID_CELLS, BLOB_SIZE, MASKS, DEPTH_AGAIN, INFO_ARRAY_SIZE };
+enum Info {
+  VERSION,
+  DATA_TYPE,
+  DEPTH,
+  COLUMNS,
+  ROWS,
+  BANDS,
+  VALID_CELLS,
+  BLOB_SIZE,
+  MASKS,
+  DEPTH_AGAIN,
+  INFO_ARRAY_SIZE
+};
 enum DataRange { LOWEST, HIGHEST, TOLERANCE, DATA_RANGE_ARRAY_SIZE };
 
 void Check(lerc_status status) {
@@ -25,7 +37,8 @@ EllipsoidData LercToEllipsoidData(std::string_view lercData) {
   Check(lerc_getBlobInfo(blob, size, info.data(), range.data(), INFO_ARRAY_SIZE, DATA_RANGE_ARRAY_SIZE));
   if (info[COLUMNS] > MAXIMUM_SIDE || info[ROWS] > MAXIMUM_SIDE)
     throw std::runtime_error("The terrain blob is larger than any tile.");
-  if (info[BANDS] != 1 || info[DEPTH] != 1) throw std::runtime_error("The terrain blob holds more than one layer of heights.");
+  if (info[BANDS] != 1 || info[DEPTH] != 1)
+    throw std::runtime_error("The terrain blob holds more than one layer of heights.");
 
   EllipsoidData data;
   data.Columns = static_cast<int>(info[COLUMNS]);

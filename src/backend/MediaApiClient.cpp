@@ -13,8 +13,8 @@ constexpr const char* API_FILE_UPLOAD_URL = "/api/media/{type}";
 Async<std::string> ReadFileAddress(Async<HttpResponsePtr> uploading) {
   const HttpResponsePtr response = co_await uploading;
   if (!IsSuccessStatus(response->Status))
-    throw std::runtime_error(Format("Unable to reality capture video. Response: {0} {1}", response->Status,
-                                    StatusText(response->Status)));
+    throw std::runtime_error(
+        Format("Unable to reality capture video. Response: {0} {1}", response->Status, StatusText(response->Status)));
   co_return FromAnswer<std::string>(response->Body);
 }
 
@@ -25,13 +25,12 @@ MediaApiClient::MediaApiClient(std::string apiDomain, SessionPtr executionContex
 
 Routine MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes, const std::string& type,
                                    const std::string& fileContentType) const {
-  return _client.Read<std::string>({.Method = "POST",
-                                    .Resource = API_FILE_UPLOAD_URL,
-                                    .Parameters = {{"type", type}},
-                                    .Form = {{.Name = "file",
-                                              .FileName = fileName,
-                                              .ContentType = fileContentType,
-                                              .Content = std::move(fileBytes)}}});
+  return _client.Read<std::string>(
+      {.Method = "POST",
+       .Resource = API_FILE_UPLOAD_URL,
+       .Parameters = {{"type", type}},
+       .Form = {
+           {.Name = "file", .FileName = fileName, .ContentType = fileContentType, .Content = std::move(fileBytes)}}});
 }
 
 Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string fileName, std::string filePath,

@@ -14,8 +14,8 @@ class MediaApiClient {
                      const std::string& fileContentType) const;
 
   // The same beside the frame loop, for large files: without bytes the file is read from its path while it is sent.
-  Async<std::string> UploadFileAsync(std::string type, std::string fileName, std::string filePath, std::string fileBytes,
-                                     std::string mimeType, std::stop_token stop) const;
+  Async<std::string> UploadFileAsync(std::string type, std::string fileName, std::string filePath,
+                                     std::string fileBytes, std::string mimeType, std::stop_token stop) const;
 
   // std::string: the bytes of a square image. The address must already have a query.
   Routine GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const;

@@ -47,7 +47,9 @@ struct PlacemarkApiFacade::State {
   };
 
   State(const std::string& backendServerUrl, const SessionPtr& session)
-      : Companies(backendServerUrl, session), Operations(backendServerUrl, session), Creation(backendServerUrl, session) {}
+      : Companies(backendServerUrl, session),
+        Operations(backendServerUrl, session),
+        Creation(backendServerUrl, session) {}
 
   void Store(const std::string& key, PlacemarkFullPtr placemark) {
     Placemarks[key] = {std::move(placemark), CurrentClock().MonotonicSeconds()};

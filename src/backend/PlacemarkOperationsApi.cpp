@@ -46,7 +46,8 @@ Routine PlacemarkOperationsApi::EditPosition(const FeatureLayerAddress& layer, c
               {{"geometry", geometry}});
 }
 
-Routine PlacemarkOperationsApi::DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const {
+Routine PlacemarkOperationsApi::DeletePlacemark(const FeatureLayerAddress& layer,
+                                                const std::string& placemarkId) const {
   return Post(DELETE_PLACEMARK_URL, layer, placemarkId, {});
 }
 

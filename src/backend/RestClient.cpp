@@ -53,7 +53,8 @@ HttpRequest RestClient::Build(RestRequest request) const {
   parameters.insert(parameters.end(), _defaults.begin(), _defaults.end());
   HttpRequest built;
   built.Method = std::move(request.Method);
-  built.Url = _baseAddress + (request.Resource.starts_with('/') ? "" : "/") + FillUrlTemplate(request.Resource, parameters);
+  built.Url =
+      _baseAddress + (request.Resource.starts_with('/') ? "" : "/") + FillUrlTemplate(request.Resource, parameters);
   built.Headers = std::move(request.Headers);
   if (!request.Body.empty()) built.Headers.emplace_back("Content-Type", "application/json");
   built.Body = std::move(request.Body);

@@ -13,7 +13,8 @@ namespace plom {
 // An argument that a call cannot do without: a text, list, Guid or pointer.
 struct RequiredArgument {
   template <class T>
-  RequiredArgument(const std::string& name, const T& value) : RequiredArgument(name, value, "Value cannot be null: " + name) {}
+  RequiredArgument(const std::string& name, const T& value)
+      : RequiredArgument(name, value, "Value cannot be null: " + name) {}
   template <class T>
   RequiredArgument(const std::string&, const T& value, std::string problem) : Problem(std::move(problem)) {
     if constexpr (requires { value.empty(); })
@@ -36,11 +37,11 @@ struct RestRequest {
   std::vector<RequiredArgument> Required;  // the first that is missing fails the routine before anything is sent
   RestParameters Parameters;               // values for the {placeholders}, percent-encoded there
   HttpHeaders Headers;
-  std::string Body;                        // JSON
+  std::string Body;  // JSON
   std::vector<HttpFormPart> Form;
-  double TimeoutSeconds = 0;               // 0: none but the 1200 s that every request has
+  double TimeoutSeconds = 0;  // 0: none but the 1200 s that every request has
   bool IsAuthorized = true;
-  bool HasSecretAnswer = false;            // neither log nor error messages quote it
+  bool HasSecretAnswer = false;  // neither log nor error messages quote it
 };
 
 // Reads an answer's JSON; nothing at all counts as null.
@@ -54,7 +55,8 @@ Routine BytesOf(Routine sending);
 
 class RestClient {
  public:
-  // The defaults stand for parameters that a request does not give. A missing address or session is an std::invalid_argument.
+  // The defaults stand for parameters that a request does not give. A missing address or session is an
+  // std::invalid_argument.
   RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults = {});
 
   // The answer (HttpResponsePtr) as the last value; throws RequestFailure unless its status is 200, 201 or 204.

@@ -59,20 +59,18 @@ Routine TagsApiClient::CreateTag(const std::string& companySlug, const std::stri
 
 Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
                                  const Tag& tag) const {
-  return _client.Send(
-      {.Method = "PUT",
-       .Resource = API_TAG_URL,
-       .Required = Slugs(companySlug, teamSlug),
-       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
-       .Body = BodyOf(tag)});
+  return _client.Send({.Method = "PUT",
+                       .Resource = API_TAG_URL,
+                       .Required = Slugs(companySlug, teamSlug),
+                       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
+                       .Body = BodyOf(tag)});
 }
 
 Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const {
-  return _client.Send(
-      {.Method = "DELETE",
-       .Resource = API_TAG_URL,
-       .Required = Slugs(companySlug, teamSlug),
-       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}}});
+  return _client.Send({.Method = "DELETE",
+                       .Resource = API_TAG_URL,
+                       .Required = Slugs(companySlug, teamSlug),
+                       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}}});
 }
 
 }  // namespace plom

@@ -23,7 +23,8 @@ class TagsApiClient {
   Routine GetTagsInRadius(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& location,
                           int radiusInMeters) const;  // std::vector<TagViewModel>
   Routine CreateTag(const std::string& companySlug, const std::string& teamSlug, const Tag& tag) const;  // TagViewModel
-  Routine UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId, const Tag& tag) const;
+  Routine UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
+                    const Tag& tag) const;
   Routine RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const;
 
  private:

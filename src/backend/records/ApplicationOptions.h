@@ -1,6 +1,7 @@
 // The user's settings, as a company hands out its defaults and as the phone keeps them.
 #pragma once
 
+#include <glm/glm.hpp>
 #include <optional>
 #include <string>
 

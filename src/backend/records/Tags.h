@@ -32,9 +32,9 @@ struct TagViewModel {
   GeoCoordinateViewModel GeoLocation;
   TagType Type{};
   std::string Comment;
-  std::string Photo;      // address of the image
-  std::string Recording;  // address of the sound
-  std::string ObjectId;   // of the linked placemark, as the next five
+  std::string Photo;       // address of the image
+  std::string Recording;   // address of the sound
+  std::string ObjectId;    // of the linked placemark, as the next five
   std::string ObjectType;  // its number
   std::optional<Guid> LayerId;
   std::string LayerName;
@@ -78,7 +78,7 @@ struct NoteCreateViewModel : PlacemarkLink {
   std::string Longitude;
   double Azimuth = 0;  // degrees
   std::string DeviceId;
-  std::optional<std::string> Screenshot;    // addresses of uploaded files
+  std::optional<std::string> Screenshot;  // addresses of uploaded files
   std::optional<std::string> AudioMessage;
   std::optional<std::string> TextMessage;
   std::optional<std::string> VideoRecord;

@@ -29,7 +29,9 @@ class AnsweringServer {
   AnsweringServer() {
     _server.new_task_queue = [] { return new httplib::ThreadPool(256); };
     _server.set_keep_alive_timeout(1);
-    const auto handle = [this](const httplib::Request& request, httplib::Response& response) { Handle(request, response); };
+    const auto handle = [this](const httplib::Request& request, httplib::Response& response) {
+      Handle(request, response);
+    };
     _server.Get(".*", handle);
     _server.Post(".*", handle);
     _server.Put(".*", handle);
@@ -72,10 +74,11 @@ class AnsweringServer {
     }
     const ServerAnswer answer = answering(request);
     if (answer.Status == 0)
-      return response.set_content_provider(1000, "application/json", [](std::size_t, std::size_t, httplib::DataSink& sink) {
-        sink.write("{", 1);
-        return false;
-      });
+      return response.set_content_provider(1000, "application/json",
+                                           [](std::size_t, std::size_t, httplib::DataSink& sink) {
+                                             sink.write("{", 1);
+                                             return false;
+                                           });
     response.status = answer.Status;
     response.set_content(answer.Body, "application/json");
   }
@@ -122,8 +125,9 @@ class BackendTest : public ::testing::Test {
     (void)isLogInstalled;
     SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
     AppSettings& settings = AppSettings::Instance();
-    for (std::string* url : {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.ElevationServerUrl,
-                             &settings.PlacesServerUrl, &settings.GeolocationServerUrl, &settings.CoverageTilesServerUrl})
+    for (std::string* url :
+         {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.ElevationServerUrl,
+          &settings.PlacesServerUrl, &settings.GeolocationServerUrl, &settings.CoverageTilesServerUrl})
       *url = Server.Url();
     Session->SetProperty("SessionId", Guid::New());
     SignIn("old-token", "link-token");

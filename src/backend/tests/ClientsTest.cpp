@@ -70,13 +70,16 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
       {identity.SignInDeviceCoroutine("link", false, DeviceType::Android, "d", "n"), "POST /api/identity/signindevice",
        R"({"Token":"link","DeviceType":3,"DeviceId":"d","DeviceName":"n"})", false},
       {identity.SignInDeviceCoroutine("link", true, DeviceType::Android, "d", "n"),
-       "POST /api/identity/signinsuperdevice", R"({"Token":"link","DeviceType":3,"DeviceId":"d","DeviceName":"n"})", false},
-      {identity.SignInSuperDeviceByDeviceId(DeviceType::Ios, "d", "n"), "POST /api/identity/signinsuperdevicebydeviceid",
+       "POST /api/identity/signinsuperdevice", R"({"Token":"link","DeviceType":3,"DeviceId":"d","DeviceName":"n"})",
+       false},
+      {identity.SignInSuperDeviceByDeviceId(DeviceType::Ios, "d", "n"),
+       "POST /api/identity/signinsuperdevicebydeviceid",
        R"({"Token":"sign-in-by-device-id","DeviceType":2,"DeviceId":"d","DeviceName":"n"})", false},
       {identity.SignInBySharedLink("data", DeviceType::Android, "d", "n"), "POST /api/identity/signinsharedlink",
        R"({"SharedLinkData":"data","DeviceType":3,"DeviceId":"d","DeviceName":"n"})", false},
       {companies.GetCompanies(), "GET /api/companies?fields=&api-version=14.3", ""},
-      {companies.GetCompany("acme", "north"), "GET /api/companies/acme?fields=Layers&teamSlug=north&api-version=14.3", ""},
+      {companies.GetCompany("acme", "north"), "GET /api/companies/acme?fields=Layers&teamSlug=north&api-version=14.3",
+       ""},
       {companies.GetPlacemarksInRadiusDelayed("acme", "north", {.Latitude = 51.5, .RadiusInMeters = 100}),
        "POST /api/companies/acme/teams/north/placemarks/inradius?api-version=14.3",
        R"({"Latitude":51.5,"Longitude":0,"RadiusInMeters":100,"TypeFilter":null,"Layers":null,"Size":0,"IncludeSymbols":false})"},
@@ -86,52 +89,76 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
        R"("Count":1000,"DisplayAtCalibration":null,"IncludeSymbols":false})"},
       {companies.GetPlacemark("a/../b", "north?", "wa ter", "id#1"),
        "GET /api/companies/a%2F..%2Fb/teams/north%3F/datasources/wa%20ter/placemarks/id%231?api-version=14.3", ""},
-      {companies.CreateNote("acme", "north", {.Latitude = 51.5, .Longitude = -0.125, .Azimuth = 90, .DeviceId = "d", .TextMessage = "leak"}),
+      {companies.CreateNote(
+           "acme", "north",
+           {.Latitude = 51.5, .Longitude = -0.125, .Azimuth = 90, .DeviceId = "d", .TextMessage = "leak"}),
        "POST /api/reports?companySlug=acme&teamSlug=north&api-version=14.3",
        R"({"Latitude":"51.5","Longitude":"-0.125","Azimuth":90,"DeviceId":"d","Screenshot":null,"AudioMessage":null,)"
-       R"("TextMessage":"leak","VideoRecord":null,)" + std::string(NO_LINK)},
-      {companies.GetGnssDeviceAccuracy("R 10"), "GET /api/gnssdevices/getaccuracy?name=R%2010&api-version=14.3", "", false},
+       R"("TextMessage":"leak","VideoRecord":null,)" +
+           std::string(NO_LINK)},
+      {companies.GetGnssDeviceAccuracy("R 10"), "GET /api/gnssdevices/getaccuracy?name=R%2010&api-version=14.3", "",
+       false},
       {tags.GetTagsInRadius("acme", "north", here, 100),
-       "GET /api/companies/acme/teams/north/tags/inradius?api-version=14.3&latitude=-33.5&longitude=151.25&radiusInMeters=100", ""},
-      {tags.CreateTag("acme", "north", {.DeviceId = "d", .Location = here, .Type = TagType::Warning, .LinkedObject = Valve()}),
+       "GET "
+       "/api/companies/acme/teams/north/tags/"
+       "inradius?api-version=14.3&latitude=-33.5&longitude=151.25&radiusInMeters=100",
+       ""},
+      {tags.CreateTag("acme", "north",
+                      {.DeviceId = "d", .Location = here, .Type = TagType::Warning, .LinkedObject = Valve()}),
        "POST /api/companies/acme/teams/north/tags?api-version=14.3",
        R"({"GeoLocation":{"Latitude":-33.5,"Longitude":151.25,"Altitude":7,"HasAltitude":true},"CreatorDevice":"d","Type":2,)"
-       R"("Comment":null,"Photo":null,"Recording":null,)" + std::string(VALVE_LINK)},
+       R"("Comment":null,"Photo":null,"Recording":null,)" +
+           std::string(VALVE_LINK)},
       {tags.UpdateTag("acme", "north", LAYER, {.Comment = "x"}),
        "PUT /api/companies/acme/teams/north/tags/" + LAYER.Text() + "?api-version=14.3",
        R"({"GeoLocation":{"Latitude":0,"Longitude":0,"Altitude":0,"HasAltitude":false},"CreatorDevice":"","Type":0,)"
-       R"("Comment":"x","Photo":null,"Recording":null,)" + std::string(NO_LINK)},
-      {tags.RemoveTag("acme", "north", LAYER), "DELETE /api/companies/acme/teams/north/tags/" + LAYER.Text() + "?api-version=14.3", ""},
-      {collection.GetTemplates("acme", "north"), "GET /companies/acme/teams/north/placemarktemplates?api-version=14.3", ""},
-      {collection.CreatePlacemark(ADDRESS, "template", {{"depth", "1.5"}}, point), "POST " + layer + "/placemarks?api-version=14.3",
+       R"("Comment":"x","Photo":null,"Recording":null,)" +
+           std::string(NO_LINK)},
+      {tags.RemoveTag("acme", "north", LAYER),
+       "DELETE /api/companies/acme/teams/north/tags/" + LAYER.Text() + "?api-version=14.3", ""},
+      {collection.GetTemplates("acme", "north"), "GET /companies/acme/teams/north/placemarktemplates?api-version=14.3",
+       ""},
+      {collection.CreatePlacemark(ADDRESS, "template", {{"depth", "1.5"}}, point),
+       "POST " + layer + "/placemarks?api-version=14.3",
        R"({"Geometry":{"GeometryTypeSerializable":0,"GeoCoordinate":{"Lat":51.5,"Long":-0.12,"AltOrNull":null},)"
        R"("GeoCoordinateMetaInfo":{"GnssCoordinateOrNull":null,"PoleHeight":0,"ManualCorrection":false}},)"
        R"("Attributes":[{"Key":"depth","Value":"1.5"}]})"},
       {operations.GetAttributesInfos(ADDRESS), "GET " + layer + "/attributesinfo?api-version=14.3", ""},
-      {operations.UpdatePlacemarkAttributes(ADDRESS, "p 1", {}), "POST " + layer + "/placemarks/p%201/attributes?api-version=14.3",
-       R"({"AttributeChanges":[]})"},
-      {operations.EditPosition(ADDRESS, "p", std::make_shared<LineDto>()), "POST " + layer + "/placemarks/p/position?api-version=14.3",
+      {operations.UpdatePlacemarkAttributes(ADDRESS, "p 1", {}),
+       "POST " + layer + "/placemarks/p%201/attributes?api-version=14.3", R"({"AttributeChanges":[]})"},
+      {operations.EditPosition(ADDRESS, "p", std::make_shared<LineDto>()),
+       "POST " + layer + "/placemarks/p/position?api-version=14.3",
        R"({"NewGeometry":{"GeometryTypeSerializable":1,"Points":[]}})"},
       {operations.DeletePlacemark(ADDRESS, "p"), "POST " + layer + "/placemarks/p/deletions?api-version=14.3", ""},
       {geodata.GetTileData("acme", "17-1-2", TileDataType::BingElevation, {}, true),
-       "GET /api/geodata/acme/tiledata/17-1-2/BingElevation?defaultQuality=True&api-version=14.3&customProviderId=null", ""},
+       "GET /api/geodata/acme/tiledata/17-1-2/BingElevation?defaultQuality=True&api-version=14.3&customProviderId=null",
+       ""},
       {geodata.GetOrthometricHeightAtPoint("acme", -33.5, 151.25, LAYER),
-       "GET /api/geodata/acme/elevation/orthometric?latitude=-33.5&longitude=151.25&customProviderId=" + LAYER.Text(), ""},
+       "GET /api/geodata/acme/elevation/orthometric?latitude=-33.5&longitude=151.25&customProviderId=" + LAYER.Text(),
+       ""},
       {geodata.GetEllipsoidalHeightAtPoint("acme", here, {}),
        "GET /api/geodata/acme/elevation/ellipsoidal?latitude=-33.5&longitude=151.25&customProviderId=null", ""},
-      {geodata.GetGeoidUndulationAtPoint(here), "GET /api/geodata/elevation/undulation?latitude=-33.5&longitude=151.25", ""},
-      {elevation.GetOrthometricHeightAtPoint(here), "GET /REST/v1/Elevation/List?points=-33.5,151.25&key=k&heights=sealevel", "", false},
-      {elevation.GetGeoidUndulationAtPoint(here), "GET /REST/v1/Elevation/SeaLevel?points=-33.5,151.25&key=k", "", false},
+      {geodata.GetGeoidUndulationAtPoint(here), "GET /api/geodata/elevation/undulation?latitude=-33.5&longitude=151.25",
+       ""},
+      {elevation.GetOrthometricHeightAtPoint(here),
+       "GET /REST/v1/Elevation/List?points=-33.5,151.25&key=k&heights=sealevel", "", false},
+      {elevation.GetGeoidUndulationAtPoint(here), "GET /REST/v1/Elevation/SeaLevel?points=-33.5,151.25&key=k", "",
+       false},
       {elevation.GetElevationDataForBBox(1, 2, 3, 4.5, 31, ElevationType::Orthometric),
        "GET /REST/v1/Elevation/Bounds?bounds=1,2,3,4.5&rows=32&cols=32&key=k&heights=seaLevel", "", false},
       {places.FindPlace("High Street & 1", InputType::TextQuery, BasicOutputFields::Name | BasicOutputFields::Types),
-       "GET /maps/api/place/findplacefromtext/json?input=High%20Street%20%26%201&inputtype=textquery&fields=name%2Ctypes&key=k", "", false},
+       "GET "
+       "/maps/api/place/findplacefromtext/"
+       "json?input=High%20Street%20%26%201&inputtype=textquery&fields=name%2Ctypes&key=k",
+       "", false},
       {streets.GetStreetViewImagery(45.5, -75.25, 640, 320, 90, -10.5, 90),
        "GET /maps/api/streetview?location=45.5,-75.25&size=640x320&heading=90&pitch=-10.5&fov=90&key=k", "", false},
-      {streets.GetStreetViewImageryMetadata(45.5, -75.25), "GET /maps/api/streetview/metadata?location=45.5,-75.25&key=k&radius=10", "", false},
+      {streets.GetStreetViewImageryMetadata(45.5, -75.25),
+       "GET /maps/api/streetview/metadata?location=45.5,-75.25&key=k&radius=10", "", false},
       {locations.GetLocationFromWifiPoints({{"aa:bb", -60}}), "POST /geolocation/v1/geolocate?key=demo-key",
        R"({"wifiAccessPoints":[{"macAddress":"aa:bb","signalStrength":-60}]})", false},
-      {locations.GetStreetViewCoverageImage(1205, 1539, 12), "GET /mapslt?lyrs=svv&x=1205&y=1539&z=12&w=256&h=256&style=40&scale=2", "", false},
+      {locations.GetStreetViewCoverageImage(1205, 1539, 12),
+       "GET /mapslt?lyrs=svv&x=1205&y=1539&z=12&w=256&h=256&style=40&scale=2", "", false},
   };
   for (const auto& [call, request, body, isAuthorized] : cases) {
     SCOPED_TRACE(request);
@@ -154,7 +181,8 @@ TEST_F(ClientsTest, RefuseMissingArgumentsBeforeAnythingIsSent) {
       {companies.GetPlacemarksInRadiusDelayed("", "north", {}), "Value cannot be null: companySlug"},
       {companies.GetGnssDeviceAccuracy(""), "name shouldn't be empty."},
       {tags.RemoveTag("acme", "", LAYER), "Value cannot be null: companySlug"},
-      {DataCollectionApiClient(Server.Url(), Session).CreatePlacemark({"a", "t", "s", {}}, "p", {}, std::make_shared<PointDto>()),
+      {DataCollectionApiClient(Server.Url(), Session)
+           .CreatePlacemark({"a", "t", "s", {}}, "p", {}, std::make_shared<PointDto>()),
        "Value cannot be null: featureLayerConfigurationId"},
       {operations.EditPosition(ADDRESS, "p", nullptr), "Value cannot be null: geometry"},
       {BingApiClient("k", Session).GetElevationDataForBBox(0, 0, 1, 1, 32, ElevationType::Ellipsoidal),
@@ -171,17 +199,21 @@ TEST_F(ClientsTest, ReadAnswers) {
   const BingApiClient elevation("k", Session);
   EXPECT_EQ(ResultOf<float>(elevation.GetEllipsoidalHeightAtPoint({})), 3);
   EXPECT_EQ(ResultOf<float>(elevation.GetGeoidUndulationAtPoint({})), 0);
-  const auto grid = ResultOf<ElevationData>(elevation.GetElevationDataForBBox(0, 0, 1, 1, 1, ElevationType::Ellipsoidal));
+  const auto grid =
+      ResultOf<ElevationData>(elevation.GetElevationDataForBBox(0, 0, 1, 1, 1, ElevationType::Ellipsoidal));
   EXPECT_EQ(std::tuple(grid.Columns, grid.Min, grid.Max), std::tuple(2, 1.5f, 3.0f));
   Server.Answer(200, R"({"resourceSets":[]})");
   EXPECT_NE(FailureOf(elevation.GetGeoidUndulationAtPoint({})), "");
 
-  Server.Answer(200, R"({"candidates":[{"geometry":{"location":{"lat":1.5,"lng":-2}}}],"status":"ZERO_RESULTS","error_message":"e"})");
+  Server.Answer(
+      200,
+      R"({"candidates":[{"geometry":{"location":{"lat":1.5,"lng":-2}}}],"status":"ZERO_RESULTS","error_message":"e"})");
   const auto place = ResultOf<PlaceViewModel>(GooglePlacesApiClient("k", Session).FindPlace("x", InputType::TextQuery));
   EXPECT_EQ(place.Status, PlacesStatusCodeViewModel::ZERO_RESULTS);
   EXPECT_EQ(place.Candidates.at(0).GetReadableIdentificator(), "1.5, -2");
   Server.Answer(200, R"({"date":"2019-07","pano_id":"p","status":"OK"})");
-  const auto image = ResultOf<ImageMetadataViewModel>(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
+  const auto image =
+      ResultOf<ImageMetadataViewModel>(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
   EXPECT_EQ(IsoTime(image.Date).substr(0, 7), "2019-07");
 
   Server.Answer(200, R"({"location":{"lat":1.5,"lng":-2}})");
@@ -219,8 +251,10 @@ TEST_F(ClientsTest, SearchesPassByPlacemarksWithoutShape) {
 TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
   const MediaApiClient media(Server.Url(), Session);
   Server.Answer(201, R"("http://files/1?uri=x")");
-  EXPECT_EQ(ResultOf<std::string>(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")), "http://files/1?uri=x");
-  EXPECT_EQ(Finish(media.UploadFileAsync("DataSourceFile ", "scan", "/data/scan.glb", "mesh", "model/gltf-binary", {})).Result(),
+  EXPECT_EQ(ResultOf<std::string>(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
+            "http://files/1?uri=x");
+  EXPECT_EQ(Finish(media.UploadFileAsync("DataSourceFile ", "scan", "/data/scan.glb", "mesh", "model/gltf-binary", {}))
+                .Result(),
             "http://files/1?uri=x");
   const auto uploads = Server.TakeRequests();
   EXPECT_EQ(uploads[0].target, "/api/media/TagsImage");
@@ -239,7 +273,9 @@ TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
   EXPECT_EQ(Finish(captures.CreateRealityCaptureVideoAsync("acme", "north", video, {})).Result()->Status, 500);
   const auto registration = Server.TakeRequests().at(0);
   EXPECT_EQ(registration.target, "/api/companies/acme/reality-captures/video?api-version=14.3&teamSlug=north");
-  EXPECT_EQ(registration.body, R"({"FileUrl":"","GnssMode":2,"FileName":"a.mp4","Coordinates":[],"VideoWidthResolution":1920,"VideoHeightResolution":1080})");
+  EXPECT_EQ(
+      registration.body,
+      R"({"FileUrl":"","GnssMode":2,"FileName":"a.mp4","Coordinates":[],"VideoWidthResolution":1920,"VideoHeightResolution":1080})");
   EXPECT_THROW(Finish(captures.CreateRealityCaptureModelAsync("acme", "", {}, {})).Result(), std::invalid_argument);
   EXPECT_THROW(Finish(media.UploadFileAsync("t", "n", "p", "b", "m", {})).Result(), std::runtime_error);
 }
@@ -264,7 +300,8 @@ std::string Blob(int columns, int rows, int bands = 1, int depth = 1) {
   std::string blob(heights.size() * 8 + 1000, '\0');
   unsigned written = 0;
   EXPECT_EQ(lerc_encode(heights.data(), FLOAT, depth, columns, rows, bands, 0, nullptr, 0,
-                        reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &written), 0u);
+                        reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &written),
+            0u);
   blob.resize(written);
   return blob;
 }
@@ -288,8 +325,12 @@ TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
   const struct {
     const char* What;
     std::string Blob;
-  } broken[] = {{"no blob", "<html>"}, {"empty", ""}, {"truncated", blob.substr(0, blob.size() / 2)},
-                {"two bands", Blob(4, 4, 2)}, {"two values a cell", Blob(4, 4, 1, 2)}, {"huge", huge}};
+  } broken[] = {{"no blob", "<html>"},
+                {"empty", ""},
+                {"truncated", blob.substr(0, blob.size() / 2)},
+                {"two bands", Blob(4, 4, 2)},
+                {"two values a cell", Blob(4, 4, 1, 2)},
+                {"huge", huge}};
   int failures = 0;
   for (const auto& [what, bytes] : broken) {
     blob = bytes;

@@ -48,7 +48,7 @@ class PipelineTest : public BackendTest {
       EXPECT_EQ(request.get_header_value("x-shared-link-token"), "link-token");
       const std::string token = request.get_header_value("Authorization");
       EXPECT_LE(request.get_header_value_count("Authorization"), 1u);
-      steps.push_back(request.path == REFRESH_PATH ? "refresh"
+      steps.push_back(request.path == REFRESH_PATH  ? "refresh"
                       : token == "bearer old-token" ? "old"
                       : token == "bearer new-token" ? "new"
                                                     : token);
@@ -60,7 +60,7 @@ class PipelineTest : public BackendTest {
 TEST_F(PipelineTest, RenewsARefusedTokenOnce) {
   const struct {
     Form How;
-    const char* Cured;  // when the server takes the new token
+    const char* Cured;    // when the server takes the new token
     const char* Refused;  // when it takes none
   } cases[] = {{Form::Rest, "old refresh new", "old refresh new"},
                {Form::Http, "old refresh new", "old refresh new"},
@@ -108,8 +108,8 @@ TEST_F(PipelineTest, EachFormHasItsSuccessStatuses) {
   const struct {
     int Status;
     bool IsRestSuccess, IsHttpSuccess;
-  } cases[] = {{200, true, true},   {201, true, true},   {202, false, true},
-               {204, true, true},   {304, false, true},  {404, false, false}, {500, false, false}};
+  } cases[] = {{200, true, true},  {201, true, true},   {202, false, true}, {204, true, true},
+               {304, false, true}, {404, false, false}, {500, false, false}};
   for (const auto& [status, isRestSuccess, isHttpSuccess] : cases) {
     SCOPED_TRACE(status);
     Server.Answer(status);
@@ -133,7 +133,8 @@ TEST_F(PipelineTest, EachFormHasItsSuccessStatuses) {
 TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
   Server.Answer(400, R"({"AccessToken":"secret-answer"})");
   const IdentityApiClient identity(Server.Url(), Session);
-  const std::string failure = FailureOf(identity.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
+  const std::string failure =
+      FailureOf(identity.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
   EXPECT_EQ(failure, "Async coroutine is failed, reason: 400");
   const auto refreshing = identity.RefreshAccessTokenAsync("secret-refresh", "secret-shared", {});
   try {
@@ -146,16 +147,22 @@ TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
   Server.Answer(500, "broken");
   SignIn("secret-token", "secret-shared");
   const RestClient service(Server.Url(), Session, {{"key", "secret-key"}});
-  EXPECT_NE(FailureOf(service.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})), "");
+  EXPECT_NE(FailureOf(service.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
+            "");
   HttpRequest request;
   request.Url = Server.Url() + "/find?input=x&key=secret-key";
   EXPECT_NE(FailureOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session)), "");
   EXPECT_EQ(Server.TakeRequests().back().get_param_value("key"), "secret-key");
 
   EXPECT_EQ(Rig.Logged("secret"), 0);
-  EXPECT_GT(Rig.Logged("Message = Rest request start., Method = GET, Url = /find?input={input}&key={key}, Parameters = input=a b"), 0);
+  EXPECT_GT(
+      Rig.Logged(
+          "Message = Rest request start., Method = GET, Url = /find?input={input}&key={key}, Parameters = input=a b"),
+      0);
   EXPECT_GT(Rig.Logged("Message = Http request start., Method = Get, Url = /find, Parameters = ?input=x"), 0);
-  EXPECT_GT(Rig.Logged("{ Mesage = Rest request failed., HttpStatusCode = Internal Server Error, ResponseContent = broken"), 0);
+  EXPECT_GT(
+      Rig.Logged("{ Mesage = Rest request failed., HttpStatusCode = Internal Server Error, ResponseContent = broken"),
+      0);
 }
 
 TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {
@@ -175,7 +182,8 @@ TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {
     tasks.back().ContinueWith([&ends, i](const Task<int>&) { ++ends[i]; });
     RunCoroutine(tasks.back(), *Host);
   }
-  ASSERT_TRUE(Rig.RunUntil([&] { return std::ranges::all_of(tasks, [](const auto& task) { return task.IsCompleted(); }); }));
+  ASSERT_TRUE(
+      Rig.RunUntil([&] { return std::ranges::all_of(tasks, [](const auto& task) { return task.IsCompleted(); }); }));
   Rig.RunFrames(10);
   for (int i = 0; i < CALLS; ++i) {
     EXPECT_EQ(ends[i], 1);

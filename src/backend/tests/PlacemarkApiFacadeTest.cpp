@@ -47,7 +47,8 @@ TEST_F(PlacemarkApiFacadeTest, EachCreationHasARecordOfItsOwn) {
   Server.TakeRequests();
   const auto first = Get("a");
   EXPECT_TRUE(Server.TakeRequests().empty());
-  EXPECT_EQ(std::tuple(first->Id, first->Latitude, first->Altitude, first->CompanySlug), std::tuple("a", 10, 3, "acme"));
+  EXPECT_EQ(std::tuple(first->Id, first->Latitude, first->Altitude, first->CompanySlug),
+            std::tuple("a", 10, 3, "acme"));
   EXPECT_EQ(std::static_pointer_cast<PointGeometry>(first->Geometry)->Latitude, 10);
   EXPECT_EQ(first->DynamicProperties, (JsonMap<std::string>{{"depth", "1"}}));
 
@@ -59,7 +60,8 @@ TEST_F(PlacemarkApiFacadeTest, EachCreationHasARecordOfItsOwn) {
 }
 
 TEST_F(PlacemarkApiFacadeTest, EditsShowOnceTheyAreSaved) {
-  Server.Answer(200, R"({"Id":"v1","Latitude":1,"GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}})");
+  Server.Answer(
+      200, R"({"Id":"v1","Latitude":1,"GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}})");
   const auto held = Get("v1");
   Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Wait();
   EXPECT_EQ(held->Latitude, 5);

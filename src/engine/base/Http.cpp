@@ -17,6 +17,7 @@ namespace {
 
 constexpr int MAXIMUM_REDIRECTS = 10;
 constexpr int DEFAULT_CONNECTIONS_PER_SERVER = 255;
+constexpr const char* ACCEPTED_ENCODINGS = "gzip, deflate";  // no brotli: some servers take half a minute to pack 15 MB
 
 class Call : public HttpCall {
  public:
@@ -90,7 +91,7 @@ class Transfer {
     Set(CURLOPT_PROTOCOLS_STR, "http,https");
     Set(CURLOPT_PATH_AS_IS, 1L);
     Set(CURLOPT_NOSIGNAL, 1L);
-    Set(CURLOPT_ACCEPT_ENCODING, "");
+    Set(CURLOPT_ACCEPT_ENCODING, ACCEPTED_ENCODINGS);
     Set(CURLOPT_WRITEFUNCTION, &Transfer::OnBody);
     Set(CURLOPT_WRITEDATA, this);
     Set(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);

@@ -18,7 +18,7 @@ class OptionWithDialog : public Component {
   std::string GetActiveFieldName() const;  // empty when no choice has the active value
 
   void OnCreated() override;
-  void OnDisabled() override;
+  void OnEnabled() override;
 
  private:
   void OnValueChange(DialogType type, int value);

@@ -43,16 +43,15 @@ TEST(ObjectTypeData, ChoosesItsRecordAndReadsBackAsTheSame) {
   const struct {
     const char* Json;
     const std::type_info& Type;
-  } cases[] = {
-      {R"({"ObjectType":1,"PointSubtype":1,"BoundingBoxShape":30})", typeid(ObjectPointDataViewModel)},
-      {R"({"ObjectType":1,"PointSubtype":2})", typeid(UnknownPointDataViewModel)},
-      {R"({"ObjectType":1,"PointSubtype":3,"Shape":12})", typeid(ManholePointDataViewModel)},
-      {R"({"ObjectType":1,"PointSubtype":4,"DynamicProperties":{"a":"b"}})", typeid(CustomPointDataViewModel)},
-      {R"({"ObjectType":1,"PointSubtype":7})", typeid(UnknownPointDataViewModel)},
-      {R"({"ObjectType":2,"LineSubtype":0,"Diameter":0.3})", typeid(PipeLineDataViewModel)},
-      {R"({"ObjectType":2,"LineSubtype":1,"Width":0.3})", typeid(PlainLineDataViewModel)},
-      {R"({"ObjectType":3,"Height":2})", typeid(AreaDataViewModel)},
-      {R"({"ObjectType":5})", typeid(ObjectTypeDataViewModel)}};
+  } cases[] = {{R"({"ObjectType":1,"PointSubtype":1,"BoundingBoxShape":30})", typeid(ObjectPointDataViewModel)},
+               {R"({"ObjectType":1,"PointSubtype":2})", typeid(UnknownPointDataViewModel)},
+               {R"({"ObjectType":1,"PointSubtype":3,"Shape":12})", typeid(ManholePointDataViewModel)},
+               {R"({"ObjectType":1,"PointSubtype":4,"DynamicProperties":{"a":"b"}})", typeid(CustomPointDataViewModel)},
+               {R"({"ObjectType":1,"PointSubtype":7})", typeid(UnknownPointDataViewModel)},
+               {R"({"ObjectType":2,"LineSubtype":0,"Diameter":0.3})", typeid(PipeLineDataViewModel)},
+               {R"({"ObjectType":2,"LineSubtype":1,"Width":0.3})", typeid(PlainLineDataViewModel)},
+               {R"({"ObjectType":3,"Height":2})", typeid(AreaDataViewModel)},
+               {R"({"ObjectType":5})", typeid(ObjectTypeDataViewModel)}};
   for (const auto& [json, type] : cases) {
     SCOPED_TRACE(json);
     const auto data = FromJson<ObjectTypeDataPtr>(json);
@@ -63,7 +62,8 @@ TEST(ObjectTypeData, ChoosesItsRecordAndReadsBackAsTheSame) {
     EXPECT_EQ(typeid(sameRecord), type);
     EXPECT_EQ(ToJson(again), ToJson(data));
   }
-  for (const char* broken : {R"({})", R"({"ObjectType":1})", R"({"ObjectType":2})", R"({"ObjectType":2,"LineSubtype":5})"})
+  for (const char* broken :
+       {R"({})", R"({"ObjectType":1})", R"({"ObjectType":2})", R"({"ObjectType":2,"LineSubtype":5})"})
     EXPECT_NE(ProblemOf<ObjectTypeDataPtr>(broken), "") << broken;
 
   ManholePointDataViewModel manhole;
@@ -78,12 +78,14 @@ TEST(Placemark, KindFollowsObjectTypeThenGeometry) {
   const struct {
     const char* Json;
     const char* Kind;  // point, line, area, model
-  } cases[] = {{R"({"ObjectType":2,"GeometryType":0})", "line"},
-               {R"({"ObjectType":5,"GeometryType":0})", "model"},
-               {R"({"GeometryType":0})", "point"},
-               {R"({"GeometryType":3})", "area"},
-               {R"({"GeometryType":5})", "model"},
-               {R"({"GeometryType":2,"Geometry":{"GeometryType":2,"Geometries":[{"GeometryType":3},{"GeometryType":0}]}})", "area"}};
+  } cases[] = {
+      {R"({"ObjectType":2,"GeometryType":0})", "line"},
+      {R"({"ObjectType":5,"GeometryType":0})", "model"},
+      {R"({"GeometryType":0})", "point"},
+      {R"({"GeometryType":3})", "area"},
+      {R"({"GeometryType":5})", "model"},
+      {R"({"GeometryType":2,"Geometry":{"GeometryType":2,"Geometries":[{"GeometryType":3},{"GeometryType":0}]}})",
+       "area"}};
   for (const auto& [json, kind] : cases) {
     const auto placemark = FromJson<PlacemarkBaseDataViewModel>(json);
     const std::string found = std::string(placemark.IsPoint() ? "point" : "") + (placemark.IsLine() ? "line" : "") +
@@ -115,7 +117,8 @@ TEST(Placemark, TextsAndAltitudeFallBack) {
 }
 
 TEST(Search, MissingMembersKeepTheirDefaultsAndNullNumbersFail) {
-  const auto result = FromJson<PlacemarksSearchResult>(R"({"placemarkbasedatalist":[{"Id":5,"ObjectType":9,"Unknown":{}}]})");
+  const auto result =
+      FromJson<PlacemarksSearchResult>(R"({"placemarkbasedatalist":[{"Id":5,"ObjectType":9,"Unknown":{}}]})");
   EXPECT_EQ(result.Status, PlacemarksSearchStatus::Success);
   EXPECT_TRUE(result.Symbols.empty());
   EXPECT_EQ(result.PlacemarkBaseDataList.at(0)->Id, "5");
@@ -147,19 +150,20 @@ TEST(Company, ReadsFormsAndOptions) {
 }
 
 TEST(RealityCapture, StoredRecordsReadBackAsTheirKind) {
-  const RealityCapturePtr model =
-      std::make_shared<RealityCaptureModelCreateViewModel>(RealityCaptureCoordinatesViewModel{.Time = "00:00:01"},
-                                                           GnssMode::Internal, AltitudeMode::Absolute);
+  const RealityCapturePtr model = std::make_shared<RealityCaptureModelCreateViewModel>(
+      RealityCaptureCoordinatesViewModel{.Time = "00:00:01"}, GnssMode::Internal, AltitudeMode::Absolute);
   const auto again = FromJson<RealityCapturePtr>(ToJson(model));
   EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*again).Coordinate.Time, "00:00:01");
   const auto both = FromJson<RealityCapturePtr>(R"({"Coordinate":{},"VideoWidthResolution":640})");
   EXPECT_EQ(dynamic_cast<RealityCaptureVideoCreateViewModel&>(*both).VideoWidthResolution, 640);
-  EXPECT_EQ(ProblemOf<RealityCapturePtr>("{}"), "Object could not be deserialized as RealityCaptureBaseCreateViewModel");
+  EXPECT_EQ(ProblemOf<RealityCapturePtr>("{}"),
+            "Object could not be deserialized as RealityCaptureBaseCreateViewModel");
   EXPECT_THROW(RealityCaptureVideoCreateViewModel("", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
 }
 
 TEST(Tag, PositionAlwaysHasAnAltitude) {
-  const auto tag = FromJson<TagViewModel>(R"({"GeoLocation":{"Latitude":1,"Longitude":2},"ObjectType":3,"LayerId":null})");
+  const auto tag =
+      FromJson<TagViewModel>(R"({"GeoLocation":{"Latitude":1,"Longitude":2},"ObjectType":3,"LayerId":null})");
   EXPECT_TRUE(tag.GeoLocation.ToGeoCoordinate().HasAltitude);
   EXPECT_EQ(tag.ObjectType, "3");
   EXPECT_THROW((GeoCoordinateViewModel{91, 0, 0}.ToGeoCoordinate()), std::out_of_range);

@@ -130,5 +130,122 @@ TEST_F(Touching, TheCentrePointerComesAndGoesInPairs) {
   EXPECT_EQ(PressedFingerCount(), 0);
 }
 
+TEST_F(Touching, ATapFollowsAFastDrag) {
+  int taps = 0;
+  const auto token = Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; });
+  Parent->Add<TransformGesture>();
+  Rig.Press(MIDDLE);
+  Rig.MoveTo(MIDDLE + Vector2(0, 60));
+  Rig.Lift(MIDDLE + Vector2(0, 60));
+  Rig.Tap(MIDDLE);
+  EXPECT_EQ(taps, 1);
+}
+
+TEST_F(Touching, AGestureMayBeSwitchedOffByItsOwnEvents) {
+  auto& drag = Box->Add<TransformGesture>();
+  auto& hold = Parent->Add<LongPressGesture>();
+  int completed = 0;
+  const auto tokens = std::vector{drag.TransformCompleted.Subscribe([&] {
+                                    ++completed;
+                                    drag.SetEnabled(false);
+                                  }),
+                                  hold.StateChanged.Subscribe([&](GestureState now, GestureState) {
+                                    if (now == GestureState::Began) hold.SetEnabled(false);
+                                  })};
+  Rig.Press(MIDDLE);
+  Rig.MoveTo(MIDDLE + Vector2(0, 60));
+  Rig.Lift(MIDDLE + Vector2(0, 60));
+  EXPECT_EQ(completed, 1);
+  Rig.Press(MIDDLE);
+  Rig.RunFrames(40);
+  EXPECT_FALSE(hold.IsEnabled());
+  Rig.Lift(MIDDLE);
+}
+
+TEST_F(Touching, AFailingListenerHoldsNoFinger) {
+  int taps = 0;
+  const auto tokens = std::vector{
+      Box->Add<PointerGesture>().Released.Subscribe([](const PointerEvent&) { throw std::runtime_error("A listener failed."); }),
+      Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; })};
+  Rig.Tap(MIDDLE);
+  EXPECT_EQ(PressedFingerCount(), 0);
+  EXPECT_EQ(taps, 1);
+  EXPECT_EQ(Rig.Logged("A listener failed."), 1);
+}
+
+TEST_F(Touching, FingersOnOtherThingsAreLeftAlone) {
+  const auto other = SceneObject::Create("other");
+  other->SetPosition({0, 1.2f, 3});
+  other->Add<BoxCollider>();
+  const Vector2 place = Vector2(Camera::Main()->WorldToScreen(other->Position()));
+  auto& held = other->Add<TransformGesture>();
+  Box->Add<TransformGesture>();
+  Rig.Put(TouchPhase::Began, place, 0);
+  Rig.Put(TouchPhase::Began, MIDDLE, 1);
+  Rig.Frame();
+  Rig.Put(TouchPhase::Moved, place + Vector2(20, 0), 0);
+  Rig.Frame();
+  Rig.Put(TouchPhase::Moved, MIDDLE + Vector2(20, 0), 1);
+  Rig.Frame();
+  EXPECT_EQ(held.State(), GestureState::Began);
+  Rig.Put(TouchPhase::Ended, place, 0);
+  Rig.Put(TouchPhase::Ended, MIDDLE, 1);
+  Rig.Frame();
+}
+
+TEST_F(Touching, APinchIsNoFlick) {
+  int flicks = 0;
+  const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; });
+  Rig.Put(TouchPhase::Began, MIDDLE - Vector2(50, 0), 0);
+  Rig.Put(TouchPhase::Began, MIDDLE + Vector2(50, 0), 1);
+  Rig.Frame();
+  Rig.Put(TouchPhase::Ended, MIDDLE - Vector2(50, 0), 0);
+  Rig.Frame();
+  Rig.Put(TouchPhase::Ended, MIDDLE + Vector2(50, 0), 1);
+  Rig.Frame();
+  EXPECT_EQ(flicks, 0);
+}
+
+// Every pixel counts: the slow start, the stretch of the last frame, and what one finger does while another comes.
+TEST_F(Touching, ADragTellsTheWholeWay) {
+  auto& drag = Box->Add<TransformGesture>();
+  auto& pointer = Box->Add<PointerGesture>();
+  Vector2 dragged(0), changed(0), pointed(0);
+  const auto tokens = std::vector{
+      drag.Transformed.Subscribe([&] { dragged += drag.DeltaPixels; }),
+      drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
+        if (now == GestureState::Changed) changed += drag.DeltaPixels;
+      }),
+      pointer.Moved.Subscribe([&](const PointerEvent& finger) { pointed += finger.Position - finger.Previous; })};
+  Rig.Press(MIDDLE);
+  for (const float way : {4, 8, 12, 16}) Rig.MoveTo(MIDDLE + Vector2(way, 0));
+  Rig.RunFrames(3);  // at rest
+  Rig.Lift(MIDDLE + Vector2(30, 0));
+  EXPECT_EQ(dragged, Vector2(30, 0));
+  EXPECT_EQ(changed, Vector2(30, 0));
+  EXPECT_EQ(pointed, Vector2(30, 0));
+}
+
+TEST_F(Touching, FocusStaysWhileAnyPointerIsOver) {
+  auto& tracker = Parent->Add<PointerTracker>();
+  std::string story;
+  bool hides = false;
+  const auto tokens = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) {
+                                    story += "in ";
+                                    if (hides) Parent->SetActive(false);
+                                  }),
+                                  tracker.Out.Subscribe([&](const PointerEvent&) { story += "out "; })};
+  Rig.RunFrames();
+  Rig.Tap(MIDDLE);
+  Rig.RunFrames();
+  EXPECT_EQ(story, "in ");
+  Parent->SetActive(false);
+  hides = true;
+  Parent->SetActive(true);
+  Rig.Press(MIDDLE);
+  Rig.Lift(MIDDLE);
+  EXPECT_EQ(story, "in out in out ");
+}
+
 }  // namespace
 }  // namespace plom

@@ -84,5 +84,64 @@ TEST_F(Rays, BoxesFindWhatTheyTouch) {
   EXPECT_EQ(OverlapBox({0, 5, 0}, Vector3(1), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
 }
 
+// Plumb and slanted rays at the very corners and edges of a rolling ground.
+TEST_F(Rays, FindNoGapsBetweenTriangles) {
+  constexpr int SIDE = 24;
+  MeshData data;
+  for (int z = 0; z <= SIDE; ++z)
+    for (int x = 0; x <= SIDE; ++x) data.Positions.emplace_back(x, std::sin(x * 0.7f) * std::cos(z * 0.9f), z);
+  for (std::uint32_t z = 0; z < SIDE; ++z)
+    for (std::uint32_t x = 0; x < SIDE; ++x) {
+      const std::uint32_t a = z * (SIDE + 1) + x, above = a + SIDE + 1;
+      for (const std::uint32_t index : {a, above, above + 1, a, above + 1, a + 1}) data.Indices().push_back(index);
+    }
+  auto& ground = Make<MeshCollider>({-7, 3, 5});
+  ground.SetMesh(std::make_shared<Mesh>(data));
+  int gaps = 0;
+  for (int z = 1; z < 2 * SIDE; ++z)
+    for (int x = 1; x < 2 * SIDE; ++x) {
+      const Vector3 above = Vector3(x / 2.0f, 30, z / 2.0f) + ground.Object().Position();
+      gaps += !Cast(above, -UP);
+    }
+  const Vector3 eye(4.3f, 20, 11.7f);
+  for (const Vector3& corner : data.Positions) {
+    const bool isInside = corner.x > 0 && corner.z > 0 && corner.x < SIDE && corner.z < SIDE;
+    if (isInside) gaps += !Cast(eye, glm::normalize(ground.Object().ToWorld(corner) - eye));
+  }
+  EXPECT_EQ(gaps, 0);
+}
+
+TEST_F(Rays, PassWhatIsDestroyedOrFlattened) {
+  auto& near = Make<BoxCollider>({0, 0, 2});
+  auto& flat = Make<BoxCollider>({0, 0, 4});
+  auto& far = Make<BoxCollider>({0, 0, 8});
+  flat.Object().SetLocalScale({1, 1, 0});
+  Destroy(&near.Object());
+  ASSERT_TRUE(Cast({0, 0, 0}, FORWARD));
+  EXPECT_EQ(Hit.Target, &far);
+  EXPECT_NEAR(Hit.DistanceMetres, 7.5, 1e-4);
+  EXPECT_EQ(OverlapBox({0, 0, 2}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
+}
+
+// Meshes come and go at the same address.
+TEST_F(Rays, SeeEachNewMesh) {
+  auto& collider = Make<MeshCollider>({0, 0, 0});
+  for (int i = 0; i < 20; ++i) {
+    MeshData data = CubeMesh()->Data();
+    for (Vector3& position : data.Positions) position.x += static_cast<float>(i * 3);
+    collider.SetMesh(nullptr);
+    collider.SetMesh(std::make_shared<Mesh>(std::move(data)));
+    EXPECT_TRUE(Cast({i * 3, 0, -5}, FORWARD)) << i;
+  }
+}
+
+TEST_F(Rays, BoxesTouchStretchedSpheres) {
+  auto& sphere = Make<SphereCollider>({0, 0, 0});
+  sphere.Object().SetLocalScale({6, 1, 1});  // reaches 3 m to the sides, half a metre up
+  EXPECT_TRUE(Cast({2.5f, 0, -5}, FORWARD));
+  EXPECT_EQ(OverlapBox({2.5f, 0, 0}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 1u);
+  EXPECT_EQ(OverlapBox({2.5f, 0.45f, 0}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
+}
+
 }  // namespace
 }  // namespace plom

@@ -222,6 +222,7 @@ TEST_F(Kit, DialogsReportEachChoiceOnce) {
   EXPECT_EQ(language.GetActiveFieldName(), "B");
   units.EnableDialog();
   units.Object().SetActive(false);
+  units.Object().SetActive(true);
   EXPECT_FALSE(dialog.GetActualData().IsDialogEnabled);
 }
 

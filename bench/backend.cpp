@@ -1,0 +1,87 @@
+// 20,000 placemarks (some 15 MB) arrive over HTTP while the frame loop runs: how long is the longest frame?
+#include <benchmark/benchmark.h>
+#include <httplib.h>
+
+#include <thread>
+
+#include "CompaniesApiClient.h"
+#include "Engine.h"
+#include "EngineLog.h"
+
+namespace {
+
+using namespace plom;
+
+std::string Answer() {
+  PlacemarksSearchResult result;
+  for (int i = 0; i < 20000; ++i) {
+    auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
+    placemark->Id = "pipe-" + std::to_string(i);
+    placemark->CompanyId = placemark->DataSourceId = placemark->SceneLayer = Guid::New();
+    placemark->Title = "Water main " + std::to_string(i);
+    placemark->LayerName = "Mains";
+    placemark->MainColor = "#0080FF";
+    placemark->ObjectType = ObjectType::Line;
+    placemark->GeometryType = GeometryType::Line;
+    auto line = std::make_shared<LineGeometry>();
+    line->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
+    placemark->Geometry = line;
+    result.PlacemarkBaseDataList.push_back(placemark);
+  }
+  return ToJson(result);
+}
+
+class Session : public IExecutionContext {
+ public:
+  Session() {
+    SetProperty("SessionId", Guid::New());
+    auto identity = std::make_shared<IdentityViewModel>();
+    identity->RefreshToken = "r";
+    SetProperty("IdentityData", IdentityPtr(identity));
+  }
+
+ protected:
+  void Store(std::string_view name, std::any value) override { _properties[std::string(name)] = value; }
+  bool Find(std::string_view name, std::any& value) const override {
+    value = _properties.at(std::string(name));
+    return true;
+  }
+
+ private:
+  std::map<std::string, std::any> _properties;
+};
+
+struct Host : Component {};
+
+void SearchWhileFramesRun(benchmark::State& state) {
+  const std::string answer = Answer();
+  httplib::Server server;
+  server.Post(".*", [&](const httplib::Request&, httplib::Response& response) {
+    response.set_content(answer.data(), answer.size(), "application/json");
+  });
+  const int port = server.bind_to_any_port("127.0.0.1");
+  std::thread serving([&] { server.listen_after_bind(); });
+
+  Engine engine;
+  auto& host = SceneObject::Create("Host")->Add<Host>();
+  const CompaniesApiClient client("http://127.0.0.1:" + std::to_string(port), std::make_shared<Session>());
+  double longestFrame = 0;
+  for (auto _ : state) {
+    const auto searching = AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed("acme", "north", {}));
+    RunCoroutine(searching, host);
+    while (!searching.IsCompleted()) {
+      const double start = CurrentClock().MonotonicSeconds();
+      engine.RunFrame();
+      longestFrame = std::max(longestFrame, CurrentClock().MonotonicSeconds() - start);
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    if (searching.Result()->PlacemarkBaseDataList.size() != 20000) state.SkipWithError("Placemarks are missing.");
+  }
+  state.counters["MB"] = static_cast<double>(answer.size()) / 1e6;
+  state.counters["longest frame ms"] = longestFrame * 1e3;
+  server.stop();
+  serving.join();
+}
+BENCHMARK(SearchWhileFramesRun)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace

@@ -1,0 +1,227 @@
+// Walks through everything a field device asks of its backend, and says what came of it:
+// plom-backend-check [--server URL] [--link TOKEN]
+#include <cstdio>
+#include <thread>
+
+#include "AppSettings.h"
+#include "DataCollectionApiClient.h"
+#include "Engine.h"
+#include "EngineLog.h"
+#include "ExecutionContext.h"
+#include "Graphics.h"
+#include "Http.h"
+#include "IdentityApiClient.h"
+#include "Image.h"
+#include "LandscapeApiFacade.h"
+#include "MediaApiClient.h"
+#include "Phone.h"
+#include "PlacemarkApiFacade.h"
+#include "SimulatedSystem.h"
+#include "TileId.h"
+
+namespace {
+
+using namespace plom;
+
+constexpr const char* USAGE =
+    "plom-backend-check [--server URL] [--link TOKEN]\n"
+    "  --server URL   the organisation's address (default: as configured)\n"
+    "  --link TOKEN   sign in with a one-time token instead of the device's id\n";
+constexpr int RADIUS = 100;  // metres
+constexpr int TERRAIN_ZOOM = 17;
+constexpr int SHOWN_GRID = 5;  // heights a side
+
+struct Arguments {
+  std::string Server;
+  std::string Link;
+};
+
+template <class... Values>
+void Say(std::string_view format, const Values&... values) {
+  std::puts(Format(format, values...).c_str());
+}
+
+Routine SignIn(SessionPtr session, std::string link) {
+  const auto deviceId = session->GetProperty<std::string>("DeviceId");
+  const auto deviceName = session->GetProperty<std::string>("DeviceName");
+  const IdentityApiClient client(AppSettings::Instance().IdentityServerUrl, session);
+  const auto signingIn = AsTask<IdentityPtr>(
+      link.empty() ? client.SignInSuperDeviceByDeviceId(DeviceType::Android, deviceId, deviceName)
+                   : client.SignInDeviceCoroutine(link, false, DeviceType::Android, deviceId, deviceName));
+  co_yield signingIn.Run();
+  const IdentityPtr identity = signingIn.Result();
+  if (!identity) throw std::runtime_error("The identity service answered nothing.");
+  Say("Signed in; {0} companies are open to this device.", identity->CompaniesSlugs.size());
+
+  // The next request finds its token refused and has to renew it.
+  auto expired = std::make_shared<IdentityViewModel>(*identity);
+  expired->AccessToken = "expired";
+  session->SetProperty("IdentityData", IdentityPtr(expired));
+}
+
+Routine ChooseCompany(SessionPtr session) {
+  const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, session);
+  const auto listing = AsTask<std::vector<CompanyPtr>>(client.GetCompanies());
+  co_yield listing.Run();
+  const std::vector<CompanyPtr> companies = listing.Result();
+  const bool isRenewed = session->GetProperty<IdentityPtr>("IdentityData")->AccessToken != "expired";
+  Say("An expired token was {0}.", isRenewed ? "renewed" : "accepted");
+  for (const CompanyPtr& company : companies) Say("  {0}, team {1}", company->Name, company->TeamName);
+  if (companies.empty()) throw std::runtime_error("No company is open to this device. Sign in with another --link.");
+
+  const CompanyPtr& first = companies.front();
+  const auto opening = AsTask<CompanyPtr>(client.GetCompany(first->Slug, first->TeamSlug));
+  co_yield opening.Run();
+  co_yield opening.Result();
+}
+
+Routine ListPlacemarks(SessionPtr session, CompanyPtr company) {
+  const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, session);
+  PlacemarkSearchInRadiusRequest search;
+  search.Latitude = company->DefaultLatitude;
+  search.Longitude = company->DefaultLongitude;
+  search.RadiusInMeters = RADIUS;
+  search.Size = PlacemarkSize::Base;
+  const auto searching =
+      AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, search));
+  co_yield searching.Run();
+  const PlacemarksSearchResultPtr found = searching.Result();
+  std::map<std::string, int> counts;
+  for (const PlacemarkPtr& placemark : found->PlacemarkBaseDataList) ++counts[placemark->ValidateLayerHeaderText()];
+  Say("{0} placemarks within {1} m:", found->Count, RADIUS);
+  for (const auto& [layer, count] : counts) Say("  {0} {1}", count, layer);
+}
+
+Routine PrintTerrain(SessionPtr session, CompanyPtr company) {
+  const AppSettings& settings = AppSettings::Instance();
+  const LandscapeApiFacade landscape(settings.BingApiKey, settings.BackendServerUrl, session);
+  const TileId tile = TileId::CoordinateToTileId({company->DefaultLatitude, company->DefaultLongitude}, TERRAIN_ZOOM);
+  const auto loading =
+      AsTask<EllipsoidData>(landscape.GetTileData(company->Slug, TileDataType::BingElevation, {}, ToText(tile)));
+  co_yield loading.Run();
+  const EllipsoidData terrain = loading.Result();
+  Say("Terrain of tile {0}, {1} x {2} heights from {3:F2} to {4:F2} m:", tile, terrain.Columns, terrain.Rows,
+      terrain.Min, terrain.Max);
+  for (int row = 0; row < SHOWN_GRID; ++row) {
+    std::string line;
+    for (int column = 0; column < SHOWN_GRID; ++column) {
+      const int last = terrain.Columns - 1;
+      const int cell = row * last / (SHOWN_GRID - 1) * terrain.Columns + column * last / (SHOWN_GRID - 1);
+      line += Format("  {0:F2}", terrain.Heights.at(static_cast<std::size_t>(cell)));
+    }
+    Say("{0}", line);
+  }
+}
+
+GeometryDtoPtr PointNear(const CompanyPtr& company, double degreesNorth) {
+  const NewPosition position{company->DefaultLatitude + degreesNorth, company->DefaultLongitude, std::nullopt};
+  return std::make_shared<PointDto>(position, PositionMetaInfo());
+}
+
+Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarks) {
+  using Templates = std::vector<std::shared_ptr<PlacemarkCreationTemplateViewModel>>;
+  const DataCollectionApiClient collection(AppSettings::Instance().BackendServerUrl, session);
+  const auto listing = AsTask<Templates>(collection.GetTemplates(company->Slug, company->TeamSlug));
+  co_yield listing.Run();
+  const Templates templates = listing.Result();
+  const auto form = std::ranges::find_if(
+      templates, [](const auto& t) { return t->Template && t->Template->GeometryType == GeometryType::Point; });
+  if (form == templates.end()) throw std::runtime_error("The team has no template for a point.");
+
+  const FeatureLayerAddress layer{company->Slug, company->TeamSlug, (*form)->DataSourceSlug,
+                                  (*form)->FeatureLayerConfigurationId};
+  const PlacemarkFullPtr record = (*form)->Template;
+  const auto creating = AsTask<ValueViewModel<std::string>>(placemarks->CreatePlacemark(
+      layer, record->Id, record->DescriptionData, record->DynamicProperties, record, PointNear(company, 0)));
+  co_yield creating.Run();
+  const std::string id = creating.Result().Data;
+  Say("Created {0} from the template {1}.", id, (*form)->FeatureLayerName);
+
+  JsonMap<std::string> attributes = record->DynamicProperties;
+  std::vector<KeyValue> changes;
+  if (!attributes.empty()) changes.push_back({attributes.front().first, attributes.front().second});
+  co_yield placemarks->UpdatePlacemarkAttributes(layer, id, record->DescriptionData, attributes, changes);
+  constexpr double TEN_METRES_NORTH = 0.00009;
+  co_yield placemarks->EditPosition(layer, id, PointNear(company, TEN_METRES_NORTH));
+
+  const CompaniesApiClient companies(AppSettings::Instance().BackendServerUrl, session);
+  const auto reading =
+      AsTask<PlacemarkFullPtr>(companies.GetPlacemark(company->Slug, company->TeamSlug, layer.DataSourceSlug, id));
+  co_yield reading.Run();
+  const double latitude = reading.Result()->Latitude;
+  if (std::abs(latitude - company->DefaultLatitude - TEN_METRES_NORTH) > GeoCoordinate::DEFAULT_PRECISION)
+    throw std::runtime_error("The backend did not keep the new position.");
+  Say("Edited and moved it; the backend has it at {0:F6}.", latitude);
+  co_yield placemarks->DeletePlacemark(layer, id);
+  Say("Deleted it.");
+}
+
+Routine UploadPhoto(SessionPtr session) {
+  const MediaApiClient media(AppSettings::Instance().BackendServerUrl, session);
+  const auto uploading = AsTask<std::string>(
+      media.UploadFile("check.jpg", EncodeJpg(Image(64, 64, {0, 0.5f, 1, 1})), "TagsImage", "image/jpg"));
+  co_yield uploading.Run();
+  Say("Uploaded a photo to {0}.", uploading.Result());
+}
+
+Routine CheckAll(SessionPtr session, std::string link, Ref<PlacemarkApiFacade> placemarks) {
+  co_yield SignIn(session, link);
+  const auto choosing = AsTask<CompanyPtr>(ChooseCompany(session));
+  co_yield choosing.Run();
+  const CompanyPtr company = choosing.Result();
+  co_yield ListPlacemarks(session, company);
+  co_yield PrintTerrain(session, company);
+  co_yield EditPlacemark(session, company, placemarks);
+  co_yield UploadPhoto(session);
+}
+
+Arguments ReadArguments(int count, char** values) {
+  Arguments arguments;
+  for (int i = 1; i < count; i += 2) {
+    const std::string_view name = values[i];
+    std::string* value = name == "--server" ? &arguments.Server : name == "--link" ? &arguments.Link : nullptr;
+    if (!value || i + 1 == count) throw std::invalid_argument(std::string("Cannot use ") + values[i] + ".\n" + USAGE);
+    *value = values[i + 1];
+  }
+  return arguments;
+}
+
+void Check(const Arguments& arguments) {
+  constexpr std::chrono::milliseconds FRAME(10);
+  SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
+  if (!arguments.Server.empty()) AppSettings::Instance().MoveToServer(arguments.Server);
+  const auto dataFolder = std::filesystem::temp_directory_path() / "plom-backend-check";
+  SetCurrentPhone({.System = std::make_shared<SimulatedSystem>(dataFolder, false)});
+
+  Engine engine;
+  const auto host = SceneObject::Create("Check");
+  host->Add<ExecutionContext>();
+  const SessionPtr session = SessionProperties();
+  auto& placemarks = host->Add<PlacemarkApiFacade>(AppSettings::Instance().BackendServerUrl, session);
+  const auto checking = AsTask(CheckAll(session, arguments.Link, &placemarks));
+  RunCoroutine(checking, placemarks);
+  while (!checking.IsCompleted()) {
+    engine.RunFrame();
+    std::this_thread::sleep_for(FRAME);
+  }
+  checking.Wait();
+}
+
+}  // namespace
+
+int main(int argumentCount, char** argumentValues) {
+  try {
+    Check(ReadArguments(argumentCount, argumentValues));
+    std::puts("All is well.");
+    return 0;
+  } catch (const RequestFailure& failure) {
+    std::fprintf(stderr, "%s\n", failure.Reason.ErrorMessage.c_str());
+    if (!failure.Response)
+      std::fprintf(stderr, "Is the backend running at %s? --server names another.\n",
+                   AppSettings::Instance().BackendServerUrl.c_str());
+    return 1;
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+  }
+}

@@ -1,0 +1,62 @@
+// The demo organisation on a port of this machine: every service that the application talks to, over plain HTTP.
+//
+//   DemoServer server;                       // a free port
+//   AppSettings::Instance().MoveToServer(server.Url());
+//   server.Fail({.Path = "/placemarks/", .Status = 500, .Times = 2});
+//
+// What is posted is kept and shows in later answers. The same switches are paths of the server, for programs that run
+// beside it: POST /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1, /demo/expire-tokens, /demo/mend, and
+// GET /demo/requests.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace plom {
+
+class DemoServer {
+ public:
+  struct Request {
+    std::string Method;
+    std::string Target;  // path and query as they came
+    std::vector<std::pair<std::string, std::string>> Headers;
+    std::string Body;  // of an upload: the names, types and sizes of its files
+    int Status = 0;    // of the answer; 0 when it was cut
+  };
+
+  // What goes wrong with requests whose target contains the path.
+  struct Fault {
+    std::string Path;
+    int Status = 0;           // answered instead; 0 leaves the answer
+    double DelaySeconds = 0;
+    bool IsCut = false;       // the connection ends in the middle of the answer
+    bool IsGarbled = false;   // the answer's bytes are damaged
+    int Times = -1;           // how often; -1: until it is mended
+  };
+
+  struct Options {
+    int Port = 0;                       // 0: a free one
+    std::filesystem::path Record = {};  // every request as a line of JSON
+    std::filesystem::path Site = {};    // the description; empty: the demo's own
+  };
+
+  DemoServer() : DemoServer(Options()) {}
+  // std::runtime_error when the port is taken.
+  explicit DemoServer(const Options& options);
+  ~DemoServer();
+
+  std::string Url() const;  // without "/" at the end
+
+  void Fail(Fault fault);
+  void Mend();          // ends all faults
+  void ExpireTokens();  // access tokens are refused until they are renewed
+  std::vector<Request> Requests() const;
+
+ private:
+  struct State;
+  std::unique_ptr<State> _state;
+};
+
+}  // namespace plom

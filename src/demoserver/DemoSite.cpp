@@ -1,0 +1,355 @@
+#include "DemoSite.h"
+
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+constexpr double FLAT_BEYOND = 1000;  // metres: the slope ends there
+constexpr const char* PLACE = "a place: metres east and north";
+constexpr const char* EACH = "each";
+
+// The objects of one line of the description.
+struct ObjectRow {
+  ObjectTypeDataPtr Data;
+  GeometryType Shape = GeometryType::Point;
+  double AboveGround = 0;  // metres
+  std::string Subtype;
+};
+
+Point3DShape ShapeAt(const FileLine& line, std::size_t index, int number) {
+  const std::string& name = line.Text(index, "a shape");
+  if (name == EACH) return static_cast<Point3DShape>(number % (static_cast<int>(Point3DShape::ManholeBoxType1) + 1));
+  const auto shape = ParseEnum<Point3DShape>(name);
+  if (!shape) line.Fail("there is no shape \"" + name + "\".");
+  return *shape;
+}
+
+template <class Data>
+std::shared_ptr<Data> Make(ObjectType type) {
+  auto data = std::make_shared<Data>();
+  data->ObjectType = type;
+  return data;
+}
+
+// Reads what makes this command special and moves the index behind it.
+ObjectRow ReadRow(const FileLine& line, std::size_t& index, int number) {
+  const std::string& command = line.Command();
+  const auto next = [&](const char* meaning) { return line.Number(index++, meaning); };
+  ObjectRow row;
+  if (command == "pipe") {
+    const auto pipe = Make<PipeLineDataViewModel>(ObjectType::Line);
+    pipe->Diameter = next("a diameter");
+    pipe->IsForwardDirection = true;
+    row = {pipe, GeometryType::Line, -next("a depth"), "Pipe"};
+  } else if (command == "line") {
+    const auto cable = Make<PlainLineDataViewModel>(ObjectType::Line);
+    cable->Width = next("a width");
+    cable->Height = next("a height");
+    row = {cable, GeometryType::Line, -next("a depth"), "Line"};
+  } else if (command == "area") {
+    const auto area = Make<AreaDataViewModel>(ObjectType::Area);
+    area->Height = next("a height");
+    row = {area, GeometryType::Polygon, 0, ""};
+  } else if (command == "manhole") {
+    const auto manhole = Make<ManholePointDataViewModel>(ObjectType::Point);
+    manhole->Shape = ShapeAt(line, index++, number);
+    manhole->Diameter = next("a diameter");
+    manhole->DisplayAtCalibration = true;
+    row = {manhole, GeometryType::Point, 0, "Manhole"};
+  } else if (command == "object") {
+    const auto object = Make<ObjectPointDataViewModel>(ObjectType::Point);
+    object->BoundingBoxShape = ShapeAt(line, index++, number);
+    object->BoundingBoxWidth = next("a width");
+    object->BoundingBoxHeight = next("a height");
+    row = {object, GeometryType::Point, -next("a depth"), "Object"};
+    if (row.AboveGround < 0) object->UndergroundConnectorDepth = -row.AboveGround;
+  } else if (command == "lateral") {
+    const auto lateral = Make<CustomPointDataViewModel>(ObjectType::Point);
+    lateral->DynamicProperties.emplace_back("angle", NumberText(next("an angle")));
+    row = {lateral, GeometryType::Point, 0, "Custom"};
+  } else if (command == "marker") {
+    row = {Make<UnknownPointDataViewModel>(ObjectType::Point), GeometryType::Point, 0, ""};
+  } else if (command == "model") {
+    row = {Make<ObjectTypeDataViewModel>(ObjectType::Model3D), GeometryType::Point, 0, ""};
+  } else {
+    row = {Make<ObjectTypeDataViewModel>(ObjectType::Unknown), GeometryType::Point, 0, ""};
+  }
+  return row;
+}
+
+GeometryPtr ShapeOf(GeometryType type, const std::vector<PointGeometry>& points) {
+  if (type == GeometryType::Point) return std::make_shared<PointGeometry>(points.front());
+  if (type == GeometryType::Line) {
+    const auto line = std::make_shared<LineGeometry>();
+    line->Points = points;
+    return line;
+  }
+  const auto polygon = std::make_shared<PolygonGeometry>();
+  polygon->Points = points;
+  return polygon;
+}
+
+std::string ShownValue(const AttributeInfoViewModel& attribute) {
+  const std::string* text = attribute.Type == AttributeType::CodedValue ? FindIn(attribute.Values, attribute.DefaultValueKey) : nullptr;
+  return text ? *text : attribute.DefaultValueKey;
+}
+
+}  // namespace
+
+Guid GuidOf(std::string_view text) {
+  std::string digits;
+  for (const std::uint64_t start : {14695981039346656037ull, 1099511628211ull}) {
+    std::uint64_t hash = start;
+    for (const char c : text) hash = (hash ^ static_cast<unsigned char>(c)) * 1099511628211ull;
+    std::array<char, 17> part{};
+    std::snprintf(part.data(), part.size(), "%016llx", static_cast<unsigned long long>(hash));
+    digits += part.data();
+  }
+  return *Guid::Parse(digits);
+}
+
+DemoSite::DemoSite(const std::filesystem::path& description) {
+  for (const FileLine& line : ReadLines(description)) {
+    const std::string& command = line.Command();
+    if (command == "street")
+      ReadStreet(description.parent_path() / line.Text(0, "a scenario's file"));
+    else if (command == "slope")
+      _slope = {line.Number(0, "the rise to the east"), line.Number(1, "the rise to the north")};
+    else if (command == "undulation")
+      _undulation = line.Number(0, "metres");
+    else if (command == "company")
+      ReadCompany(line);
+    else if (command == "layer")
+      ReadLayer(line);
+    else if (command == "team")
+      ReadTeam(line);
+    else if (command == "identity")
+      ReadIdentity(line);
+    else if (command == "attribute")
+      ReadAttribute(line);
+    else
+      ReadObjects(line);
+  }
+  if (!_frame || Identities.empty() || Teams.empty())
+    throw LineError(description.string() + ": expected at least one street, one team and one identity.");
+  AddTags();
+}
+
+void DemoSite::ReadStreet(const std::filesystem::path& scenario) {
+  for (const FileLine& line : ReadLines(scenario)) {
+    if (line.Command() == "site") {
+      _origin = GeoCoordinate(line.Number(0, "a latitude"), line.Number(1, "a longitude"), line.Number(2, "a height"));
+      _frame.emplace(_origin.Latitude, _origin.Longitude, _origin.Altitude);
+    } else if (line.Command() == "house") {
+      Houses.push_back({{line.Number(0, "metres east"), line.Number(1, "metres north")},
+                        line.Number(2, "a width"),
+                        line.Number(3, "a depth"),
+                        line.Number(4, "a height")});
+    }
+  }
+}
+
+GeoCoordinate DemoSite::CoordinateOf(SitePoint point) const {
+  const Geodetic place =
+      GpsUtils::EnuToGeodetic({point.East, point.North, 0}, _origin.Latitude, _origin.Longitude, _origin.Altitude);
+  return GeoCoordinate(place.Latitude, place.Longitude);
+}
+
+SitePoint DemoSite::PointOf(double latitude, double longitude) const {
+  const Enu offset = _frame->FromGeodetic(latitude, longitude, _origin.Altitude);
+  return {offset.East, offset.North};
+}
+
+double DemoSite::EllipsoidalHeight(SitePoint point) const {
+  return _origin.Altitude + _slope.East * std::clamp(point.East, -FLAT_BEYOND, FLAT_BEYOND) +
+         _slope.North * std::clamp(point.North, -FLAT_BEYOND, FLAT_BEYOND);
+}
+
+void DemoSite::ReadCompany(const FileLine& line) {
+  _companies.emplace(line.Text(0, "a company's id"), line.Text(1, "its name"));
+}
+
+void DemoSite::ReadLayer(const FileLine& line) {
+  const std::string& id = line.Text(0, "a layer's id");
+  const std::string& colour = line.Text(2, "a colour");
+  if (!ParseColour(colour)) line.Fail("there is no colour \"" + colour + "\".");
+  const bool isAbsolute = line.OneOf(3, {"relative", "absolute"}) == "absolute";
+  _layers.push_back({id, {GuidOf("layer " + id), line.Text(1, "its name"), false, "#" + colour},
+                     isAbsolute ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround});
+}
+
+const DemoSite::Layer& DemoSite::LayerOf(const FileLine& line, std::size_t index) const {
+  const std::string& id = line.Text(index, "a layer");
+  const auto found = std::find_if(_layers.begin(), _layers.end(), [&](const Layer& layer) { return layer.Id == id; });
+  if (found == _layers.end()) line.Fail("there is no layer \"" + id + "\" above this line.");
+  return *found;
+}
+
+void DemoSite::ReadTeam(const FileLine& line) {
+  const std::string& slug = line.Text(0, "a company");
+  const auto name = _companies.find(slug);
+  if (name == _companies.end()) line.Fail("there is no company \"" + slug + "\" above this line.");
+
+  CompanyViewModel team;
+  team.Id = GuidOf("company " + slug);
+  team.Slug = slug;
+  team.Name = name->second;
+  team.TeamSlug = line.Text(1, "a team's id");
+  team.TeamName = line.Text(2, "its name");
+  for (std::size_t i = 3; i < line.Count(); ++i) team.Layers.push_back(LayerOf(line, i).Record);
+  if (_frame) {
+    team.DefaultLatitude = _origin.Latitude;
+    team.DefaultLongitude = _origin.Longitude;
+    team.DefaultZoom = 18;
+  }
+  team.SufficientAccuracy = 0.1;
+  team.AllowedAccuracyCalculationError = 0.05;
+  team.ApplicationOptions->StartState = StartState::Calibration;
+  team.ApplicationOptions->IsLandscapeEnabled = true;
+  team.RealityCaptureProvider = RealityCaptureProvider::Quorvprocess;
+
+  const auto buttons = std::make_shared<ButtonsGroupField>();
+  buttons->Options = {"Good", "Worn", "Damaged"};
+  const auto photo = std::make_shared<PhotoField>();
+  photo->Type = FormFieldType::Photo;
+  const auto voice = std::make_shared<VoiceField>();
+  voice->Type = FormFieldType::Voice;
+  InspectionFormViewModel form{.Id = GuidOf("form"), .Name = "Yearly inspection", .Fields = {buttons, photo, voice}};
+  const std::array labels{"Condition", "Picture", "Remarks"};
+  for (std::size_t i = 0; i < labels.size(); ++i) form.Fields[i]->Id = form.Fields[i]->Label = labels[i];
+  team.InspectionForms.push_back(form);
+  Teams.push_back(std::move(team));
+}
+
+void DemoSite::ReadIdentity(const FileLine& line) {
+  Identity identity{line.Text(0, "a token"), {}};
+  for (std::size_t i = 1; i < line.Count(); ++i) {
+    const std::vector<std::string> parts = Split(line.Text(i, "a team"), '/');
+    const bool isKnown = parts.size() == 2 && std::any_of(Teams.begin(), Teams.end(), [&](const CompanyViewModel& team) {
+                           return team.Slug == parts[0] && team.TeamSlug == parts[1];
+                         });
+    if (!isKnown) line.Fail("expected teams above this line as company/team, not \"" + line.Text(i, "a team") + "\".");
+    identity.Teams.emplace_back(parts[0], parts[1]);
+  }
+  Identities.push_back(std::move(identity));
+}
+
+void DemoSite::ReadAttribute(const FileLine& line) {
+  AttributeInfoViewModel attribute;
+  attribute.FieldType = line.Text(1, "a field type");
+  const std::string& kind = line.OneOf(2, {"simple", "coded", "range"});
+  attribute.DefaultValueKey = line.Text(3, "a default value");
+  attribute.IsDisplayable = attribute.IsNullable = true;
+  if (kind == "coded") {
+    attribute.Type = AttributeType::CodedValue;
+    for (std::size_t i = 4; i < line.Count(); i += 2)
+      attribute.Values.emplace_back(line.Text(i, "a key"), line.Text(i + 1, "a text"));
+  } else if (kind == "range") {
+    attribute.Type = AttributeType::Range;
+    for (const std::size_t limit : {4, 5}) attribute.Values.emplace_back(line.Text(limit, "a limit"), line.Text(limit, "a limit"));
+  }
+  _attributes.emplace_back(line.Text(0, "a name"), attribute);
+}
+
+PointGeometry DemoSite::PlaceOf(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const {
+  const GeoCoordinate place = CoordinateOf(point);
+  const double reference = mode == AltitudeMode::Absolute ? EllipsoidalHeight(point) : 0;
+  return PointGeometry(place.Latitude, place.Longitude, reference + metresAboveGround);
+}
+
+void DemoSite::ReadObjects(const FileLine& line) {
+  const std::string& command = line.Command();
+  static const std::vector<std::string> commands{"pipe",   "line",    "area",   "manhole", "object",
+                                                 "lateral", "marker", "model", "other"};
+  if (std::find(commands.begin(), commands.end(), command) == commands.end())
+    line.Fail("there is no command \"" + command + "\" in a site's description.");
+  const Layer& layer = LayerOf(line, 0);
+  const std::string& name = line.Text(1, "a name");
+  const int count = static_cast<int>(line.Number(2, "how many"));
+  const SitePoint step{line.Number(3, "the distance to the east"), line.Number(4, "the distance to the north")};
+
+  for (int number = 0; number < count; ++number) {
+    std::size_t index = 5;
+    const ObjectRow row = ReadRow(line, index, number);
+    std::vector<PointGeometry> points;
+    do {
+      const SitePoint point{line.Number(index, PLACE) + number * step.East, line.Number(index + 1, PLACE) + number * step.North};
+      points.push_back(PlaceOf(point, row.AboveGround, layer.AltitudeMode));
+      index += 2;
+    } while (index < line.Count());
+
+    const auto placemark = std::make_shared<PlacemarkFullDataViewModel>();
+    placemark->Id = layer.Id + "-" + std::to_string(Placemarks.size() + 1);
+    placemark->CompanyId = Teams.front().Id;
+    placemark->CompanySlug = Teams.front().Slug;
+    placemark->DataSourceSlug = layer.Id;
+    placemark->DataSourceId = GuidOf("source " + layer.Id);
+    placemark->ExternalId = std::to_string(Placemarks.size() + 1);
+    placemark->Title = count > 1 ? name + " " + std::to_string(number + 1) : name;
+    placemark->Name = placemark->Title;
+    placemark->GeometryType = row.Shape;
+    placemark->Geometry = ShapeOf(row.Shape, points);
+    placemark->HasDescription = true;
+    placemark->LayerId = layer.Id + "/" + name;
+    placemark->LayerName = name;
+    placemark->Latitude = points.front().Latitude;
+    placemark->Longitude = points.front().Longitude;
+    placemark->Altitude = points.front().Altitude.value_or(0);
+    placemark->AltitudeMode = layer.AltitudeMode;
+    placemark->MainColor = layer.Record.LayerColor;
+    placemark->SecondColor = "#FFFFFF";
+    placemark->ObjectType = row.Data->ObjectType;
+    placemark->Subtype = row.Subtype;
+    placemark->ObjectTypeData = row.Data;
+    placemark->SceneLayer = layer.Record.Id;
+    placemark->FeatureLayerConfigurationId = GuidOf("features " + layer.Id + " " + name);
+    placemark->GISSymbol = layer.Id;
+    placemark->InspectionForms = {GuidOf("form")};
+    placemark->Permissions = {Permission::AttributeChanges, Permission::PositionChanges, Permission::NewPlacemark};
+    for (const auto& [key, attribute] : _attributes) {
+      placemark->DynamicProperties.emplace_back(key, attribute.DefaultValueKey);
+      placemark->DescriptionData.push_back({key, ShownValue(attribute)});
+    }
+    Placemarks.push_back(placemark);
+  }
+
+  PlacemarkCreationTemplateViewModel newObject;
+  const FullPlacemarkPtr& first = Placemarks.back();
+  newObject.CompanyId = first->CompanyId;
+  newObject.CompanySlug = first->CompanySlug;
+  newObject.DataSourceId = first->DataSourceId;
+  newObject.DataSourceSlug = first->DataSourceSlug;
+  newObject.FeatureLayerConfigurationId = first->FeatureLayerConfigurationId;
+  newObject.FeatureLayerName = name;
+  newObject.Template = std::make_shared<PlacemarkFullDataViewModel>(*first);
+  newObject.Template->Title = newObject.Template->Name = name;
+  newObject.AttributesInfos = _attributes;
+  Templates.push_back(std::move(newObject));
+}
+
+void DemoSite::AddTags() {
+  struct Note {
+    SitePoint Place;
+    TagType Type;
+    const char* Comment;
+  };
+  const std::array notes{Note{{6, 3}, TagType::Warning, "Cover is loose"}, Note{{-14, -4}, TagType::Comment, "Survey point"},
+                         Note{{24, 2}, TagType::Critical, "Smell of gas reported"},
+                         Note{{-32, 5}, TagType::Success, "Repaired in spring"}};
+  for (const Note& note : notes) {
+    const GeoCoordinate place = CoordinateOf(note.Place);
+    TagViewModel tag;
+    tag.Id = GuidOf(note.Comment);
+    tag.CompanyId = Teams.front().Id;
+    tag.TeamId = Teams.front().TeamSlug;
+    tag.CreatedAtUtc = tag.LastUpdatedAtUtc = *ParseIsoTime("2024-05-01T10:20:30Z");
+    tag.CreatorDevice = "Office";
+    tag.GeoLocation = {place.Latitude, place.Longitude, EllipsoidalHeight(note.Place)};
+    tag.Type = note.Type;
+    tag.Comment = note.Comment;
+    Tags.push_back(tag);
+  }
+}
+
+}  // namespace plom

@@ -1,0 +1,84 @@
+// The demo organisation: who may sign in, its companies, and every object of its records, made from a readable description
+// (scenarios/demo.site).
+#pragma once
+
+#include <filesystem>
+#include <map>
+
+#include "Colour.h"
+#include "Company.h"
+#include "GeoCoordinate.h"
+#include "GpsUtils.h"
+#include "LineFile.h"
+#include "Tags.h"
+#include "Templates.h"
+
+namespace plom {
+
+// Metres east and north of the site.
+struct SitePoint {
+  double East = 0;
+  double North = 0;
+};
+
+struct SiteHouse {
+  SitePoint SouthWest;
+  double Width = 0, Depth = 0, Height = 0;  // east, north, up
+};
+
+using FullPlacemarkPtr = std::shared_ptr<PlacemarkFullDataViewModel>;
+
+class DemoSite {
+ public:
+  // LineError where the description cannot be understood.
+  explicit DemoSite(const std::filesystem::path& description);
+
+  struct Identity {
+    std::string Token;
+    std::vector<std::pair<std::string, std::string>> Teams;  // company and team
+  };
+
+  GeoCoordinate CoordinateOf(SitePoint point) const;
+  SitePoint PointOf(double latitude, double longitude) const;
+  double EllipsoidalHeight(SitePoint point) const;  // of the ground
+  double Undulation() const { return _undulation; }
+
+  std::vector<Identity> Identities;
+  std::vector<CompanyViewModel> Teams;  // one entry for each company and team
+  std::vector<PlacemarkCreationTemplateViewModel> Templates;
+  std::vector<FullPlacemarkPtr> Placemarks;
+  std::vector<TagViewModel> Tags;
+  std::vector<SiteHouse> Houses;
+
+ private:
+  struct Layer {
+    std::string Id;
+    SceneLayerViewModel Record;
+    plom::AltitudeMode AltitudeMode{};
+  };
+
+  void ReadStreet(const std::filesystem::path& scenario);
+  void ReadCompany(const FileLine& line);
+  void ReadLayer(const FileLine& line);
+  void ReadTeam(const FileLine& line);
+  void ReadIdentity(const FileLine& line);
+  void ReadAttribute(const FileLine& line);
+  void ReadObjects(const FileLine& line);
+  void AddTags();
+
+  const Layer& LayerOf(const FileLine& line, std::size_t index) const;
+  PointGeometry PlaceOf(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
+
+  GeoCoordinate _origin;
+  std::optional<EnuFrame> _frame;
+  SitePoint _slope;
+  double _undulation = 0;
+  std::map<std::string, std::string> _companies;  // id to name
+  std::vector<Layer> _layers;
+  JsonMap<AttributeInfoViewModel> _attributes;
+};
+
+// The same for the same text, whenever it is made.
+Guid GuidOf(std::string_view text);
+
+}  // namespace plom

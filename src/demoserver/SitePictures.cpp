@@ -1,0 +1,187 @@
+#include "SitePictures.h"
+
+#include <Lerc_c_api.h>
+
+#include <numbers>
+
+#include "Image.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+constexpr int TILE_PIXELS = 256;
+constexpr int TERRAIN_SIDE = 65;  // heights a side
+constexpr double TERRAIN_TOLERANCE = 0.001;  // metres
+constexpr double EYE_HEIGHT = 1.7;
+constexpr double ROAD_HALF = 4;       // metres from the middle of the street
+constexpr double PAVEMENT_HALF = 7.25;
+constexpr double STREET_HALF = 90;    // metres from the site to each end
+constexpr double DASH = 6;
+
+constexpr Colour ASPHALT{0.33f, 0.34f, 0.36f, 1};
+constexpr Colour PAINT{0.92f, 0.92f, 0.9f, 1};
+constexpr Colour PAVEMENT{0.74f, 0.72f, 0.69f, 1};
+constexpr Colour GRASS{0.55f, 0.68f, 0.42f, 1};
+constexpr Colour ROOF{0.66f, 0.38f, 0.3f, 1};
+constexpr Colour WALL{0.83f, 0.78f, 0.7f, 1};
+constexpr Colour SKY{0.62f, 0.77f, 0.93f, 1};
+constexpr Colour HAZE{0.9f, 0.94f, 0.97f, 1};
+
+bool IsOnRoad(SitePoint point) { return std::abs(point.North) < ROAD_HALF && std::abs(point.East) < STREET_HALF; }
+
+}  // namespace
+
+Colour SitePictures::SurfaceAt(SitePoint point) const {
+  for (const SiteHouse& house : _site.Houses) {
+    const double east = point.East - house.SouthWest.East, north = point.North - house.SouthWest.North;
+    if (east >= 0 && east < house.Width && north >= 0 && north < house.Depth) return ROOF;
+  }
+  if (IsOnRoad(point)) {
+    const bool isPaint = std::abs(point.North) < 0.08 && std::fmod(point.East + 1000 * DASH, DASH) < DASH / 2;
+    return isPaint ? PAINT : ASPHALT;
+  }
+  return std::abs(point.North) < PAVEMENT_HALF && std::abs(point.East) < STREET_HALF ? PAVEMENT : GRASS;
+}
+
+std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay) const {
+  Image image(TILE_PIXELS, TILE_PIXELS);
+  const double tiles = std::exp2(zoom);
+  for (int row = 0; row < TILE_PIXELS; ++row) {
+    const double fromTop = (y + (TILE_PIXELS - 1 - row + 0.5) / TILE_PIXELS) / tiles;
+    const double latitude = std::atan(std::sinh(std::numbers::pi * (1 - 2 * fromTop))) * GpsUtils::RADIANS_TO_DEGREES;
+    for (int column = 0; column < TILE_PIXELS; ++column) {
+      const double longitude = (x + (column + 0.5) / TILE_PIXELS) / tiles * 360 - 180;
+      const SitePoint point = _site.PointOf(latitude, longitude);
+      if (!isOverlay)
+        image.Set(column, row, SurfaceAt(point));
+      else if (IsOnRoad(point))
+        image.Set(column, row, Colour{0.2f, 0.5f, 0.9f, 0.5f});
+    }
+  }
+  return EncodePng(image);
+}
+
+std::string SitePictures::TerrainTile(const TileId& tile) const {
+  const GeoCoordinate &southWest = tile.SouthWest(), &northEast = tile.NorthEast();
+  std::vector<float> heights;
+  for (int row = 0; row < TERRAIN_SIDE; ++row) {
+    const double latitude = std::lerp(northEast.Latitude, southWest.Latitude, row / (TERRAIN_SIDE - 1.0));
+    for (int column = 0; column < TERRAIN_SIDE; ++column) {
+      const double longitude = std::lerp(southWest.Longitude, northEast.Longitude, column / (TERRAIN_SIDE - 1.0));
+      heights.push_back(static_cast<float>(_site.EllipsoidalHeight(_site.PointOf(latitude, longitude))));
+    }
+  }
+  constexpr unsigned FLOATS = 6;
+  unsigned written = 0;
+  std::string blob(heights.size() * sizeof(float) * 2, '\0');
+  const lerc_status status = lerc_encode(heights.data(), FLOATS, 1, TERRAIN_SIDE, TERRAIN_SIDE, 1, 0, nullptr,
+                                         TERRAIN_TOLERANCE, reinterpret_cast<unsigned char*>(blob.data()),
+                                         static_cast<unsigned>(blob.size()), &written);
+  if (status != 0) throw std::runtime_error("The terrain could not be compressed, status " + std::to_string(status) + ".");
+  blob.resize(written);
+  return blob;
+}
+
+// Rays and eyes are east, north, up.
+Colour SitePictures::SeenAlong(const glm::dvec3& eye, const glm::dvec3& ray) const {
+  const Colour sky = Mix(HAZE, SKY, static_cast<float>(std::clamp(ray.z * 2, 0.0, 1.0)));
+  double nearest = 300;
+  Colour seen = sky;
+  if (ray.z < 0 && -eye.z / ray.z < nearest) {
+    nearest = -eye.z / ray.z;
+    seen = SurfaceAt({eye.x + ray.x * nearest, eye.y + ray.y * nearest});
+  }
+  for (const SiteHouse& house : _site.Houses) {
+    const glm::dvec3 low(house.SouthWest.East, house.SouthWest.North, 0);
+    const glm::dvec3 first = (low - eye) / ray, second = (low + glm::dvec3(house.Width, house.Depth, house.Height) - eye) / ray;
+    const glm::dvec3 entries = glm::min(first, second), exits = glm::max(first, second);
+    const double entry = std::max({entries.x, entries.y, entries.z}), exit = std::min({exits.x, exits.y, exits.z});
+    if (entry <= 0 || entry >= exit || entry >= nearest) continue;
+    nearest = entry;
+    const bool isSide = entries.x > entries.y;
+    seen = Mix(WALL, BLACK, isSide ? 0.25f : 0.05f);
+  }
+  return Mix(seen, HAZE, static_cast<float>(std::min(nearest / 300, 1.0) * 0.6));
+}
+
+std::string SitePictures::StreetView(double latitude, double longitude, double headingDegrees, double pitchDegrees,
+                                     int size) const {
+  const SitePoint place = _site.PointOf(latitude, longitude);
+  const double heading = GpsUtils::ConvertToRadians(headingDegrees), pitch = GpsUtils::ConvertToRadians(pitchDegrees);
+  const glm::dvec3 ahead(std::sin(heading) * std::cos(pitch), std::cos(heading) * std::cos(pitch), std::sin(pitch));
+  const glm::dvec3 right(std::cos(heading), -std::sin(heading), 0), up = glm::cross(right, ahead);
+  Image image(size, size);
+  for (int row = 0; row < size; ++row)
+    for (int column = 0; column < size; ++column) {
+      const double across = 2 * (column + 0.5) / size - 1, above = 2 * (row + 0.5) / size - 1;  // a field of view of 90°
+      image.Set(column, row, SeenAlong({place.East, place.North, EYE_HEIGHT}, glm::normalize(ahead + right * across + up * above)));
+    }
+  return EncodeJpg(image, 85);
+}
+
+std::string SymbolPicture(Colour colour, int size) {
+  Image image(size, size, CLEAR);
+  const double middle = size / 2.0, radius = middle - 1;
+  for (int row = 0; row < size; ++row)
+    for (int column = 0; column < size; ++column) {
+      const double distance = std::hypot(column + 0.5 - middle, row + 0.5 - middle);
+      const double cover = std::clamp(radius - distance, 0.0, 1.0);
+      const Colour inside = distance > radius * 0.8 ? WHITE : colour;
+      if (cover > 0) image.Set(column, row, inside.WithAlpha(static_cast<float>(cover)));
+    }
+  return EncodePng(image);
+}
+
+std::string HouseModel(double width, double height, double depth) {
+  const auto w = static_cast<float>(width / 2), h = static_cast<float>(height), d = static_cast<float>(depth / 2);
+  // Four corners for each side, so that edges stay sharp.
+  const std::array<std::array<glm::vec3, 4>, 6> sides{{{{{-w, 0, d}, {w, 0, d}, {w, h, d}, {-w, h, d}}},
+                                                       {{{w, 0, -d}, {-w, 0, -d}, {-w, h, -d}, {w, h, -d}}},
+                                                       {{{w, 0, d}, {w, 0, -d}, {w, h, -d}, {w, h, d}}},
+                                                       {{{-w, 0, -d}, {-w, 0, d}, {-w, h, d}, {-w, h, -d}}},
+                                                       {{{-w, h, d}, {w, h, d}, {w, h, -d}, {-w, h, -d}}},
+                                                       {{{-w, 0, -d}, {w, 0, -d}, {w, 0, d}, {-w, 0, d}}}}};
+  std::string positions, normals, indices;
+  const auto append = [](std::string& bytes, const auto& value) {
+    bytes.append(reinterpret_cast<const char*>(&value), sizeof(value));
+  };
+  std::uint16_t first = 0;
+  for (const auto& side : sides) {
+    const glm::vec3 normal = glm::normalize(glm::cross(side[1] - side[0], side[3] - side[0]));
+    for (const glm::vec3& corner : side) {
+      append(positions, corner);
+      append(normals, normal);
+    }
+    for (const int corner : {0, 1, 2, 0, 2, 3}) append(indices, static_cast<std::uint16_t>(first + corner));
+    first = static_cast<std::uint16_t>(first + side.size());
+  }
+  const std::string bytes = positions + normals + indices;
+  std::string scene = Format(
+      R"({{"asset":{{"version":"2.0"}},"scene":0,"scenes":[{{"nodes":[0]}}],"nodes":[{{"mesh":0,"name":"house"}}],)"
+      R"("meshes":[{{"primitives":[{{"attributes":{{"POSITION":0,"NORMAL":1}},"indices":2,"material":0}}]}}],)"
+      R"("materials":[{{"pbrMetallicRoughness":{{"baseColorFactor":[0.8,0.7,0.6,1]}}}}],)"
+      R"("accessors":[{{"bufferView":0,"componentType":5126,"count":{0},"type":"VEC3","min":[{3},0,{4}],"max":[{5},{6},{7}]}},)"
+      R"({{"bufferView":1,"componentType":5126,"count":{0},"type":"VEC3"}},)"
+      R"({{"bufferView":2,"componentType":5123,"count":{1},"type":"SCALAR"}}],)"
+      R"("bufferViews":[{{"buffer":0,"byteOffset":0,"byteLength":{8}}},{{"buffer":0,"byteOffset":{8},"byteLength":{8}}},)"
+      R"({{"buffer":0,"byteOffset":{9},"byteLength":{10}}}],"buffers":[{{"byteLength":{2}}}]}})",
+      static_cast<int>(first), static_cast<int>(indices.size() / sizeof(std::uint16_t)), bytes.size(), -w, -d, w, h, d,
+      positions.size(), 2 * positions.size(), indices.size());
+  scene.resize((scene.size() + 3) / 4 * 4, ' ');
+
+  std::string model = "glTF";
+  const auto appendChunk = [&](const std::string& content, const char* type) {
+    append(model, static_cast<std::uint32_t>(content.size()));
+    model.append(type, 4);
+    model += content;
+  };
+  constexpr std::uint32_t VERSION = 2, HEADER = 12, CHUNK_HEADER = 8;
+  append(model, VERSION);
+  append(model, static_cast<std::uint32_t>(HEADER + 2 * CHUNK_HEADER + scene.size() + bytes.size()));
+  appendChunk(scene, "JSON");
+  appendChunk(bytes, "BIN\0");
+  return model;
+}
+
+}  // namespace plom

@@ -1,0 +1,64 @@
+// plom-demoserver [--port N] [--record FILE] [--site FILE]
+#include <csignal>
+#include <cstdio>
+#include <string_view>
+
+#include "DemoServer.h"
+#include "Text.h"
+
+namespace {
+
+constexpr const char* USAGE =
+    "plom-demoserver [--port N] [--record FILE] [--site FILE]\n"
+    "  --port N       the port on this machine (default 8080; 0: a free one)\n"
+    "  --record FILE  write every request there, one line of JSON each\n"
+    "  --site FILE    what the organisation has (default: scenarios/demo.site)\n";
+constexpr int DEFAULT_PORT = 8080;
+
+plom::DemoServer::Options Read(int count, char** arguments) {
+  plom::DemoServer::Options options{.Port = DEFAULT_PORT};
+  for (int i = 1; i < count; i += 2) {
+    const std::string name = arguments[i];
+    if (i + 1 == count) throw std::invalid_argument(name + " needs a value.");
+    const std::string value = arguments[i + 1];
+    if (name == "--port") {
+      const auto port = plom::ParseInteger(value);
+      if (!port || *port < 0 || *port > 65535) throw std::invalid_argument("--port is a number from 0 to 65535, not " + value + ".");
+      options.Port = static_cast<int>(*port);
+    } else if (name == "--record") {
+      options.Record = value;
+    } else if (name == "--site") {
+      options.Site = value;
+    } else {
+      throw std::invalid_argument("There is no option " + name + ".");
+    }
+  }
+  return options;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count == 2 && std::string_view(arguments[1]) == "--help") return std::fputs(USAGE, stdout), 0;
+  try {
+    // Before any thread starts, so that the signals wait for this one.
+    sigset_t endings;
+    sigemptyset(&endings);
+    sigaddset(&endings, SIGINT);
+    sigaddset(&endings, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &endings, nullptr);
+
+    const plom::DemoServer server(Read(count, arguments));
+    std::puts(server.Url().c_str());
+    std::fflush(stdout);
+    int signal = 0;
+    sigwait(&endings, &signal);
+    return 0;
+  } catch (const std::invalid_argument& error) {
+    std::fprintf(stderr, "%s\n%s", error.what(), USAGE);
+    return 2;
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+  }
+}

@@ -1,0 +1,98 @@
+#include "DemoServer.h"
+
+#include <gtest/gtest.h>
+#include <httplib.h>
+
+#include "Files.h"
+#include "Identity.h"
+#include "PlacemarkSearch.h"
+#include "Tags.h"
+
+namespace plom {
+namespace {
+
+class DemoServerTest : public ::testing::Test {
+ protected:
+  DemoServerTest() { SignIn("demo"); }
+
+  void SignIn(const std::string& token) {
+    _headers = {{"DranokSessionId", "1"}};
+    const auto answer = Post("/api/identity/signindevice", R"({"Token":")" + token + "\"}");
+    ASSERT_EQ(answer->status, 200);
+    _headers.emplace("Authorization", "bearer " + FromJson<IdentityViewModel>(answer->body).AccessToken);
+  }
+  httplib::Result Get(const std::string& target) { return httplib::Client(Server.Url()).Get(target, _headers); }
+  httplib::Result Post(const std::string& target, const std::string& body) {
+    return httplib::Client(Server.Url()).Post(target, _headers, body, "application/json");
+  }
+  std::vector<std::shared_ptr<PlacemarkFullDataViewModel>> Around(const std::string& team, int radius) {
+    const auto answer = Post("/api/companies/acme/teams/" + team + "/placemarks/inradius",
+                             R"({"Latitude":51.5007,"Longitude":-0.1246,"Size":0,"RadiusInMeters":)" + std::to_string(radius) + "}");
+    return FromJson<PlacemarksSearchResult>(answer->body).PlacemarkFullDataList;
+  }
+
+  const std::filesystem::path Record = std::filesystem::temp_directory_path() / ("record-" + Guid::New().Text());
+  DemoServer Server{{.Record = Record}};
+
+ private:
+  httplib::Headers _headers;
+};
+
+TEST_F(DemoServerTest, ATeamSeesItsLayersAndNobodyElseDoes) {
+  const auto north = Around("north", 150);
+  EXPECT_NEAR(static_cast<double>(north.size()), 300, 30);
+  EXPECT_LT(Around("north", 10).size(), north.size() / 2);
+  EXPECT_EQ(Get("/api/companies/acme/teams/south/tags/inradius?latitude=51.5&longitude=-0.12&radiusInMeters=9")->status, 403);
+
+  SignIn("teams");
+  const auto south = Around("south", 150);
+  EXPECT_FALSE(south.empty());
+  for (const auto& placemark : south) EXPECT_NE(placemark->DataSourceSlug, "gas");
+}
+
+TEST_F(DemoServerTest, KeepsWhatIsPostedToIt) {
+  const auto placemarks = Around("north", 150);
+  const auto manhole = *std::ranges::find_if(placemarks, [](const auto& p) { return p->Subtype == "Manhole"; });
+  const std::string layer = "/companies/acme/teams/north/sources/" + manhole->DataSourceSlug + "/layer/" +
+                            manhole->FeatureLayerConfigurationId.Text() + "/placemarks";
+  const std::string place = R"({"GeometryTypeSerializable":0,"GeoCoordinate":{"Lat":51.5008,"Long":-0.1246}})";
+  const auto created = Post(layer, R"({"Geometry":)" + place + R"(,"Attributes":[{"Key":"Material","Value":"3"}]})");
+  ASSERT_EQ(created->status, 200) << created->body;
+  const JsonDocument id(created->body);
+  const std::string newId = id.Root().Required("Data").AsText();
+
+  const std::string record = "/api/companies/acme/teams/north/datasources/" + manhole->DataSourceSlug + "/placemarks/" + newId;
+  const auto kept = FromJson<PlacemarkFullDataViewModel>(Get(record)->body);
+  EXPECT_DOUBLE_EQ(kept.Latitude, 51.5008);
+  EXPECT_EQ(kept.DescriptionData.front(), (KeyValue{"Material", "Steel"}));
+
+  EXPECT_EQ(Post(layer + "/" + newId + "/deletions", "")->status, 204);
+  EXPECT_EQ(Get(record)->status, 404);
+}
+
+TEST_F(DemoServerTest, GoesWrongAsItIsTold) {
+  const std::string companies = "/api/companies?fields=";
+  Server.Fail({.Path = "/api/companies", .Status = 503, .Times = 2});
+  EXPECT_EQ(Get(companies)->status, 503);
+  EXPECT_EQ(Get(companies)->status, 503);
+  EXPECT_EQ(Get(companies)->status, 200);
+
+  Server.Fail({.Path = "/api/companies", .IsCut = true, .Times = 1});
+  EXPECT_FALSE(Get(companies));
+  EXPECT_EQ(Post("/demo/fail?path=/api/companies&garble=1", "")->status, 204);
+  EXPECT_THROW(JsonDocument(Get(companies)->body), JsonError);
+  Server.Mend();
+  EXPECT_EQ(Get(companies)->status, 200);
+  Server.ExpireTokens();
+  EXPECT_EQ(Get(companies)->status, 401);
+
+  std::vector<int> statuses;
+  for (const DemoServer::Request& request : Server.Requests())
+    if (request.Target == companies) statuses.push_back(request.Status);
+  EXPECT_EQ(statuses, (std::vector{503, 503, 200, 0, 200, 200, 401}));
+  EXPECT_NE(ReadFile(Record).find(R"("Status":401)"), std::string::npos);
+  std::filesystem::remove(Record);
+}
+
+}  // namespace
+}  // namespace plom
