@@ -1,7 +1,8 @@
-// Rays against a terrain of 200,000 triangles, and against a scene of 5,000 colliders.
+// Rays against a terrain of 200,000 triangles, and in a scene of 5,000 colliders.
 #include <benchmark/benchmark.h>
 
 #include "Rays.h"
+#include "Renderer.h"
 #include "TestRig.h"
 
 namespace {
@@ -34,12 +35,33 @@ void RayAgainstTerrain(benchmark::State& state) {
 }
 BENCHMARK(RayAgainstTerrain)->Unit(benchmark::kMicrosecond);
 
-void RayAmongColliders(benchmark::State& state) {
+void BuildTerrainTree(benchmark::State& state) {
   TestRig rig;
-  for (int i = 0; i < 5000; ++i) {
-    const auto object = SceneObject::Create("box");
-    object->SetPosition({i % 70 * 3, 0, i / 70 * 3});
-    object->Add<BoxCollider>();
+  auto& collider = SceneObject::Create("terrain")->Add<MeshCollider>();
+  collider.SetMesh(Terrain(317));
+  const MeshData data = collider.ActiveMesh()->Data();
+  RayHit hit;
+  for (auto _ : state) {
+    state.PauseTiming();
+    collider.ActiveMesh()->SetData(data);
+    state.ResumeTiming();
+    benchmark::DoNotOptimize(CastRay({{150, 2, 150}, -UP}, 1000, ALL_LAYERS, hit));
+  }
+}
+BENCHMARK(BuildTerrainTree)->Unit(benchmark::kMillisecond);
+
+constexpr int COLLIDERS = 5000;
+
+Vector3 PlaceOf(int index) { return {index % 70 * 3, 0, index / 70 * 3}; }
+
+template <class T>
+void RayAmong(benchmark::State& state) {
+  TestRig rig;
+  for (int i = 0; i < COLLIDERS; ++i) {
+    const auto object = SceneObject::Create("collider");
+    object->SetPosition(PlaceOf(i));
+    if constexpr (std::is_same_v<T, MeshCollider>) object->Add<MeshRenderer>().SetSharedMesh(CubeMesh());
+    object->Add<T>();
   }
   RayHit hit;
   int turn = 0;
@@ -48,6 +70,22 @@ void RayAmongColliders(benchmark::State& state) {
     benchmark::DoNotOptimize(CastRay({{105, 0.2f, 105}, FromEuler({0, angle, 0}) * FORWARD}, 1000, ALL_LAYERS, hit));
   }
 }
-BENCHMARK(RayAmongColliders)->Unit(benchmark::kMicrosecond);
+BENCHMARK(RayAmong<BoxCollider>)->Unit(benchmark::kMicrosecond);
+BENCHMARK(RayAmong<MeshCollider>)->Unit(benchmark::kMicrosecond);
+
+// Each is put on the ground by a ray, then becomes a thing to hit itself.
+void PlaceByRays(benchmark::State& state) {
+  for (auto _ : state) {
+    TestRig rig;
+    RayHit hit;
+    for (int i = 0; i < COLLIDERS; ++i) {
+      benchmark::DoNotOptimize(CastRay({PlaceOf(i) + UP * 9.0f, -UP}, 1000, ALL_LAYERS, hit));
+      const auto object = SceneObject::Create("collider");
+      object->Add<BoxCollider>();
+      object->SetPosition(PlaceOf(i));
+    }
+  }
+}
+BENCHMARK(PlaceByRays)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -36,6 +36,13 @@ struct Arguments {
   std::string Link;
 };
 
+// The name of an attribute that takes any text; empty when there is none.
+std::string TextAttributeOf(const PlacemarkCreationTemplateViewModel& form) {
+  for (const auto& [name, info] : form.AttributesInfos)
+    if (info.Type == AttributeType::SimpleValue && info.FieldType == "string") return name;
+  return {};
+}
+
 template <class... Values>
 void Say(std::string_view format, const Values&... values) {
   std::puts(Format(format, values...).c_str());
@@ -51,7 +58,7 @@ Routine SignIn(SessionPtr session, std::string link) {
   co_yield signingIn.Run();
   const IdentityPtr identity = signingIn.Result();
   if (!identity) throw std::runtime_error("The identity service answered nothing.");
-  Say("Signed in; {0} companies are open to this device.", identity->CompaniesSlugs.size());
+  Say("Signed in. Companies open to this device: {0}.", Join(identity->CompaniesSlugs, ", "));
 
   // The next request finds its token refused and has to renew it.
   auto expired = std::make_shared<IdentityViewModel>(*identity);
@@ -118,41 +125,61 @@ GeometryDtoPtr PointNear(const CompanyPtr& company, double degreesNorth) {
   return std::make_shared<PointDto>(position, PositionMetaInfo());
 }
 
-Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarks) {
-  using Templates = std::vector<std::shared_ptr<PlacemarkCreationTemplateViewModel>>;
-  const DataCollectionApiClient collection(AppSettings::Instance().BackendServerUrl, session);
-  const auto listing = AsTask<Templates>(collection.GetTemplates(company->Slug, company->TeamSlug));
-  co_yield listing.Run();
-  const Templates templates = listing.Result();
-  const auto form = std::ranges::find_if(
-      templates, [](const auto& t) { return t->Template && t->Template->GeometryType == GeometryType::Point; });
-  if (form == templates.end()) throw std::runtime_error("The team has no template for a point.");
+using TemplatePtr = std::shared_ptr<PlacemarkCreationTemplateViewModel>;
 
-  const FeatureLayerAddress layer{company->Slug, company->TeamSlug, (*form)->DataSourceSlug,
-                                  (*form)->FeatureLayerConfigurationId};
-  const PlacemarkFullPtr record = (*form)->Template;
+// Of a point with an attribute that takes any text.
+Routine FindTemplate(SessionPtr session, CompanyPtr company) {
+  const DataCollectionApiClient collection(AppSettings::Instance().BackendServerUrl, session);
+  const auto listing = AsTask<std::vector<TemplatePtr>>(collection.GetTemplates(company->Slug, company->TeamSlug));
+  co_yield listing.Run();
+  for (const TemplatePtr& form : listing.Result())
+    if (form->Template && form->Template->GeometryType == GeometryType::Point && !TextAttributeOf(*form).empty()) {
+      co_yield form;
+      co_return;
+    }
+  throw std::runtime_error("The team has no template for a point with a text attribute.");
+}
+
+Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarks) {
+  const auto finding = AsTask<TemplatePtr>(FindTemplate(session, company));
+  co_yield finding.Run();
+  const TemplatePtr form = finding.Result();
+  const PlacemarkFullPtr record = form->Template;
+  const FeatureLayerAddress layer{company->Slug, company->TeamSlug, form->DataSourceSlug,
+                                  form->FeatureLayerConfigurationId};
   const auto creating = AsTask<ValueViewModel<std::string>>(placemarks->CreatePlacemark(
       layer, record->Id, record->DescriptionData, record->DynamicProperties, record, PointNear(company, 0)));
   co_yield creating.Run();
   const std::string id = creating.Result().Data;
-  Say("Created {0} from the template {1}.", id, (*form)->FeatureLayerName);
+  Say("Created {0} from the template {1}.", id, form->FeatureLayerName);
 
-  JsonMap<std::string> attributes = record->DynamicProperties;
-  std::vector<KeyValue> changes;
-  if (!attributes.empty()) changes.push_back({attributes.front().first, attributes.front().second});
-  co_yield placemarks->UpdatePlacemarkAttributes(layer, id, record->DescriptionData, attributes, changes);
   constexpr double TEN_METRES_NORTH = 0.00009;
+  const std::string attribute = TextAttributeOf(*form);
+  std::vector<KeyValue> changes;
+  changes.push_back({attribute, "checked"});
+  JsonMap<std::string> attributes;
+  attributes.emplace_back(attribute, "checked");
+  co_yield placemarks->UpdatePlacemarkAttributes(layer, id, record->DescriptionData, attributes, changes);
   co_yield placemarks->EditPosition(layer, id, PointNear(company, TEN_METRES_NORTH));
 
+  // Past the facade, which would answer from its cache.
   const CompaniesApiClient companies(AppSettings::Instance().BackendServerUrl, session);
-  const auto reading =
-      AsTask<PlacemarkFullPtr>(companies.GetPlacemark(company->Slug, company->TeamSlug, layer.DataSourceSlug, id));
-  co_yield reading.Run();
-  const double latitude = reading.Result()->Latitude;
-  if (std::abs(latitude - company->DefaultLatitude - TEN_METRES_NORTH) > GeoCoordinate::DEFAULT_PRECISION)
-    throw std::runtime_error("The backend did not keep the new position.");
-  Say("Edited and moved it; the backend has it at {0:F6}.", latitude);
+  const auto read = [&] {
+    return AsTask<PlacemarkFullPtr>(companies.GetPlacemark(company->Slug, company->TeamSlug, layer.DataSourceSlug, id));
+  };
+  const auto readingEdited = read();
+  co_yield readingEdited.Run();
+  const PlacemarkFullPtr edited = readingEdited.Result();
+  const std::string* value = FindIn(edited->DynamicProperties, attribute);
+  const double moved = edited->Latitude - company->DefaultLatitude;
+  if (!value || *value != "checked" || std::abs(moved - TEN_METRES_NORTH) > GeoCoordinate::DEFAULT_PRECISION)
+    throw std::runtime_error("The backend did not keep the edits.");
+  Say("Edited and moved it: {0} is \"{1}\", latitude {2:F6}.", attribute, *value, edited->Latitude);
+
   co_yield placemarks->DeletePlacemark(layer, id);
+  const auto readingDeleted = read();
+  co_yield readingDeleted.Run();
+  if (!readingDeleted.IsFaulted() && readingDeleted.Result()) throw std::runtime_error("The placemark is still there.");
   Say("Deleted it.");
 }
 
@@ -192,6 +219,8 @@ void Check(const Arguments& arguments) {
   if (!arguments.Server.empty()) AppSettings::Instance().MoveToServer(arguments.Server);
   const auto dataFolder = std::filesystem::temp_directory_path() / "plom-backend-check";
   SetCurrentPhone({.System = std::make_shared<SimulatedSystem>(dataFolder, false)});
+
+  SetConsoleLog(false);  // what fails is said at the end
 
   Engine engine;
   const auto host = SceneObject::Create("Check");

@@ -39,7 +39,7 @@ class AnsweringServer {
     int listener = 0;
     _server.set_socket_options([&](int socket) { listener = socket; });
     _port = _server.bind_to_any_port("127.0.0.1");
-    listen(listener, 256);  // the library queues five connections; those beyond wait seconds for their next try
+    listen(listener, 256);  // the library queues five connections; some of those beyond are never answered
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }

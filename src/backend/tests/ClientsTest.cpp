@@ -6,6 +6,7 @@
 #include "BingApiClient.h"
 #include "CompaniesApiClient.h"
 #include "DataCollectionApiClient.h"
+#include "Files.h"
 #include "GeodataApiClient.h"
 #include "GooglePlacesApiClient.h"
 #include "GoogleStreetViewApiClient.h"
@@ -262,6 +263,14 @@ TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
   EXPECT_EQ(std::tuple(photo.filename, photo.content, photo.content_type), std::tuple("a.jpg", "bytes", "image/jpg"));
   EXPECT_EQ(uploads[1].target, "/api/media/DataSourceFile%20");
   EXPECT_EQ(uploads[1].get_file_value("scan").content, "mesh");
+
+  const auto file = std::filesystem::temp_directory_path() / ("plom-scan-" + Guid::New().Text());
+  ReplaceFile(file, "streamed mesh");
+  const auto stream = [&] { return Finish(media.UploadFileAsync("DataSourceFile ", "scan", file, "", "model/x", {})); };
+  stream().Result();
+  EXPECT_EQ(Server.TakeRequests().at(0).get_file_value("scan").content, "streamed mesh");
+  std::filesystem::remove(file);
+  EXPECT_THROW(stream().Result(), std::runtime_error);
 
   Server.Answer(200, "png");
   EXPECT_EQ(ResultOf<std::string>(media.GetThumbnailImage(Server.Url() + "/logo?id=1", 64)), "png");

@@ -201,7 +201,7 @@ class PipelineTimeTest : public PipelineTest {
 };
 
 TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
-  // Connections are made, but nobody speaks.
+  // It takes connections and says nothing.
   const int listener = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
   socklen_t size = sizeof address;
@@ -217,8 +217,12 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
   const auto asking = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session));
   const auto resting = AsTask(RestClient("http://" + silent, Session).Send({}));
   for (const auto& task : {connecting, asking, resting}) RunCoroutine(task, *Host);
+  std::vector<int> connections;
+  for (char first = 0; connections.size() < 3;) {  // until all have begun to speak
+    connections.push_back(accept(listener, nullptr, nullptr));
+    ASSERT_EQ(recv(connections.back(), &first, 1, 0), 1);
+  }
   const auto failureAfter = [&](const Task<>& task, double seconds) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // real time, to connect
     Rig.RunFrames(1, seconds);
     EXPECT_FALSE(task.IsCompleted());
     Rig.RunFrames(1, 1.5);
@@ -231,6 +235,7 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
   EXPECT_EQ(failureAfter(connecting, 19), "Async coroutine is failed, reason: Connection Timed Out!");
   EXPECT_EQ(failureAfter(asking, 38.5), "Async coroutine is failed, reason: Processing the request Timed Out!");
   EXPECT_EQ(failureAfter(resting, 1138.5), "Async coroutine is failed, reason: Async action timeout.");
+  for (const int connection : connections) close(connection);
   close(listener);
 }
 

@@ -16,6 +16,7 @@ class Subscriber {
 
  protected:
   ~Subscriber() = default;
+  void EndSubscriptions() { _alive.reset(); }  // for good, when its memory outlives it
 
  private:
   template <class...>

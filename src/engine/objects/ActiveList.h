@@ -1,4 +1,5 @@
-// Every active and enabled component of a type, without a search: the type enters itself in OnEnabled and leaves in OnDisabled.
+// Every active and enabled component of a type, without a search: the type enters itself in OnEnabled and leaves in
+// OnDisabled.
 #pragma once
 
 #include <algorithm>

@@ -1,12 +1,14 @@
 #include "Animation.h"
 
 #include "Clock.h"
+#include "SceneObject.h"
 
 namespace plom {
 namespace {
 
-float ValueAt(const std::vector<Keyframe>& keys, double seconds) {
-  const auto next = std::find_if(keys.begin(), keys.end(), [&](const Keyframe& key) { return key.Seconds > seconds; });
+template <class Key>
+auto ValueAt(const std::vector<Key>& keys, double seconds) {
+  const auto next = std::find_if(keys.begin(), keys.end(), [&](const Key& key) { return key.Seconds > seconds; });
   if (next == keys.end()) return keys.back().Value;
   if (next == keys.begin()) return next->Value;
   const auto last = std::prev(next);
@@ -15,11 +17,24 @@ float ValueAt(const std::vector<Keyframe>& keys, double seconds) {
   return last->Value + (next->Value - last->Value) * eased;
 }
 
+void Place(SceneObject& object, PlacementPart part, const Vector3& value) {
+  switch (part) {
+    case PlacementPart::Position:
+      return object.SetLocalPosition(value);
+    case PlacementPart::Rotation:
+      return object.SetLocalEuler(value);
+    case PlacementPart::Scale:
+      return object.SetLocalScale(value);
+  }
+}
+
 }  // namespace
 
 double AnimationClip::Length() const {
   double length = Events.empty() ? 0 : Events.back().Seconds;
   for (const AnimationTrack& track : Tracks)
+    if (!track.Keys.empty()) length = std::max(length, track.Keys.back().Seconds);
+  for (const PlacementTrack& track : Placements)
     if (!track.Keys.empty()) length = std::max(length, track.Keys.back().Seconds);
   return length;
 }
@@ -32,10 +47,11 @@ void Animator::AddClip(AnimationClip clip) {
 void Animator::Play(std::string_view name) {
   const auto clip = std::find_if(_clips.begin(), _clips.end(), [&](const auto& known) { return known->Name == name; });
   if (clip == _clips.end()) throw std::invalid_argument("There is no clip " + std::string(name) + ".");
-  _playing = *clip;
+  const auto playing = _playing = *clip;
   _seconds = 0;
   _nextEvent = 0;
-  Show(0);
+  ++_plays;
+  Show(*playing, 0);
 }
 
 void Animator::Stop() { _playing = nullptr; }
@@ -43,22 +59,27 @@ void Animator::Stop() { _playing = nullptr; }
 void Animator::OnEveryFrame() {
   const auto clip = _playing;
   if (!clip) return;
+  const int play = _plays;
+  const auto isOn = [&] { return _playing == clip && _plays == play; };
   _seconds += CurrentClock().FrameDelta();
-  Show(_seconds);
-  while (_playing == clip && _nextEvent < clip->Events.size() && clip->Events[_nextEvent].Seconds <= _seconds)
+  Show(*clip, _seconds);
+  while (isOn() && _nextEvent < clip->Events.size() && clip->Events[_nextEvent].Seconds <= _seconds)
     clip->Events[_nextEvent++].Happen();
-  if (_playing != clip || _seconds < clip->Length()) return;
+  const double length = clip->Length();
+  if (!isOn() || _seconds < length) return;
   if (clip->Loop) {
-    _seconds = 0;
+    _seconds = length > 0 ? std::fmod(_seconds, length) : 0;
     _nextEvent = 0;
   } else {
     _playing = nullptr;
   }
 }
 
-void Animator::Show(double seconds) const {
-  for (const AnimationTrack& track : _playing->Tracks)
+void Animator::Show(const AnimationClip& clip, double seconds) const {
+  for (const AnimationTrack& track : clip.Tracks)
     if (!track.Keys.empty()) track.Set(ValueAt(track.Keys, seconds));
+  for (const PlacementTrack& track : clip.Placements)
+    if (!track.Keys.empty()) Place(Object(), track.Part, ValueAt(track.Keys, seconds));
 }
 
 }  // namespace plom

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Component.h"
+#include "Placement.h"
 
 namespace plom {
 
@@ -21,6 +22,19 @@ struct AnimationTrack {
   std::vector<Keyframe> Keys;  // by rising time
 };
 
+struct PlacementKeyframe {
+  double Seconds;
+  Vector3 Value;
+};
+
+enum class PlacementPart { Position, Rotation, Scale };  // below the parent; rotation in Euler degrees
+
+// Moves the animator's own object.
+struct PlacementTrack {
+  PlacementPart Part;
+  std::vector<PlacementKeyframe> Keys;  // by rising time
+};
+
 struct AnimationEvent {
   double Seconds;
   std::function<void()> Happen;
@@ -31,6 +45,7 @@ struct AnimationClip {
   std::vector<AnimationTrack> Tracks;
   std::vector<AnimationEvent> Events;  // by rising time
   bool Loop = false;
+  std::vector<PlacementTrack> Placements;
 
   double Length() const;  // seconds
 };
@@ -48,12 +63,13 @@ class Animator : public Component {
   void OnEveryFrame() override;
 
  private:
-  void Show(double seconds) const;
+  void Show(const AnimationClip& clip, double seconds) const;
 
   std::vector<std::shared_ptr<AnimationClip>> _clips;
   std::shared_ptr<AnimationClip> _playing;  // shared: an event may replace it
   double _seconds = 0;
   std::size_t _nextEvent = 0;
+  int _plays = 0;  // tells whether an event has started the same clip anew
 };
 
 }  // namespace plom

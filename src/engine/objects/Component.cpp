@@ -1,6 +1,7 @@
 #include "Component.h"
 
 #include "Clock.h"
+#include "MainThread.h"
 #include "World.h"
 
 namespace plom {
@@ -22,24 +23,20 @@ void Component::SetEnabled(bool enabled) {
 bool Component::IsActiveAndEnabled() const { return _isEnabled && _object && _object->IsActive(); }
 
 RoutineHandle Component::StartRoutine(Routine routine) {
-  std::erase_if(_routines, [](const RoutineHandle& handle) { return !handle.IsRunning(); });
-  const bool mayGoOn = _object && _object->IsActive() && !_isDoomed;
-  const RoutineHandle handle = World::Current().Routines.Start(std::move(routine), mayGoOn);
-  if (handle.IsRunning()) {
-    // It may have stopped everything, or hidden or destroyed the object, in its first step.
-    if (_object && _object->IsActive() && !_isDoomed)
-      _routines.push_back(handle);
-    else
-      RoutineHandle(handle).Stop();
+  if (_routines.size() == _routines.capacity()) {  // ended ones go now and then, so that thousands can be started
+    std::erase_if(_routines, [](const RoutineHandle& handle) { return !handle.IsRunning(); });
+    _routines.reserve(2 * _routines.size() + 4);
   }
-  return handle;
+  const bool mayGoOn = _object && _object->IsActive() && !_isDoomed;
+  return World::Current().Routines.Start(std::move(routine), mayGoOn ? &_routines : nullptr);
 }
 
 void Component::StopAllRoutines() {
   for (RoutineHandle& routine : std::exchange(_routines, {})) routine.Stop();
 }
 
-void Component::StartTimer(std::string name, double firstDelaySeconds, double periodSeconds, std::function<void()> callback) {
+void Component::StartTimer(std::string name, double firstDelaySeconds, double periodSeconds,
+                           std::function<void()> callback) {
   CancelTimer(name);
   if (_isDoomed) return;
   const double due = CurrentClock().FrameSeconds() + firstDelaySeconds;
@@ -53,19 +50,26 @@ void Component::StartTimer(std::string name, double delaySeconds, std::function<
 }
 
 void Component::CancelTimer(std::string_view name) {
-  std::erase_if(_timers, [&](const std::shared_ptr<Timer>& timer) {
-    if (timer->Name != name) return false;
-    timer->IsCancelled = true;
-    return true;
-  });
+  const auto found =
+      std::find_if(_timers.begin(), _timers.end(), [&](const auto& timer) { return timer->Name == name; });
+  if (found == _timers.end()) return;
+  const auto timer = std::move(*found);
+  _timers.erase(found);
+  timer->Cancel();
 }
 
 void Component::CancelAllTimers() {
-  for (const auto& timer : std::exchange(_timers, {})) timer->IsCancelled = true;
+  for (const auto& timer : std::exchange(_timers, {})) timer->Cancel();
 }
 
 bool Component::IsTimerRunning(std::string_view name) const {
   return std::any_of(_timers.begin(), _timers.end(), [&](const auto& timer) { return timer->Name == name; });
+}
+
+void Component::Post(std::function<void()> action) {
+  PostToMainThread([self = Ref<Component>(this), action = std::move(action)] {
+    if (self) action();
+  });
 }
 
 }  // namespace plom

@@ -17,16 +17,18 @@ namespace plom {
 class SceneObject;
 class Engine;
 
-// Stops or asks after a started routine. Copies mean the same routine; an empty one means none.
+// Stops or asks after a started routine; yield it to wait for its end. Copies mean the same routine; an empty one means
+// none.
 class RoutineHandle {
  public:
   bool IsRunning() const;
   void Stop();  // the running step finishes; whoever waits for it never resumes
   explicit operator bool() const { return !_started.expired(); }
+  operator Routine() const;  // none once it has ended
 
  private:
   friend class RoutineScheduler;
-  std::weak_ptr<struct StartedRoutine> _started;
+  std::weak_ptr<StartedRoutine> _started;
 };
 
 class Component : public Referable, public Subscriber {
@@ -45,8 +47,8 @@ class Component : public Referable, public Subscriber {
   virtual void OnFocus(bool /*hasFocus*/) {}
   virtual void OnQuit() {}
 
-  // Hands this component's own fields on to the same component of a copied object; references into the copied subtree are
-  // turned to the copy with map.Find(reference). Listeners, routines and timers stay behind.
+  // Hands this component's own fields on to the same component of a copied object; references into the copied subtree
+  // are turned to the copy with map.Find(reference). Listeners, routines and timers stay behind.
   virtual void CopyTo(Component& copy, const class CopyMap& map) const;
 
   SceneObject& Object() const { return *_object; }
@@ -68,6 +70,10 @@ class Component : public Referable, public Subscriber {
   void CancelAllTimers();
   bool IsTimerRunning(std::string_view name) const;
 
+  // Runs the action in the next frame, or later in this one, unless this component is destroyed before. Main thread
+  // only.
+  void Post(std::function<void()> action);
+
  protected:
   Component() = default;
   ~Component() override = default;
@@ -85,13 +91,13 @@ class Component : public Referable, public Subscriber {
   };
   template <class T>
   static const Type* TypeOf() {
-    static const Type type{
-        []() -> Component* (*)() {
-          if constexpr (std::is_default_constructible_v<T>) return []() -> Component* { return new T; };
-          return nullptr;
-        }(),
-        !std::is_same_v<decltype(&T::OnEveryFrame), void (Component::*)()>,
-        !std::is_same_v<decltype(&T::OnEndOfFrame), void (Component::*)()>};
+    static const Type type{[]() -> Component* (*)() {
+                             if constexpr (std::is_default_constructible_v<T>)
+                               return []() -> Component* { return new T; };
+                             return nullptr;
+                           }(),
+                           !std::is_same_v<decltype(&T::OnEveryFrame), void (Component::*)()>,
+                           !std::is_same_v<decltype(&T::OnEndOfFrame), void (Component::*)()>};
     return &type;
   }
 
@@ -99,9 +105,9 @@ class Component : public Referable, public Subscriber {
 
   SceneObject* _object = nullptr;
   const Type* _type = nullptr;
-  bool _isEnabled = true;        // its own flag
-  bool _isCreated = false;       // OnCreated has run
-  bool _isRunning = false;       // OnEnabled has run and OnDisabled has not
+  bool _isEnabled = true;       // its own flag
+  std::uint64_t _creation = 0;  // when OnCreated ran, counted from 1
+  bool _isRunning = false;      // OnEnabled has run and OnDisabled has not
   bool _hadFirstFrame = false;
   bool _isDoomed = false;
   bool _hasEnded = false;

@@ -41,7 +41,7 @@ void Engine::RunFrame() {
   clock.BeginFrame();
   Call(_handlers.ReadPhone);
   DrainMainThread();
-  _world->Routines.RunDue(clock.FrameCount(), clock.FrameSeconds());
+  _world->Routines.RunDue(clock.FrameSeconds());
   Call(_handlers.HandleInput);
   _world->RunFirstFrameHooks();
   _world->RunEveryFrameHooks();

@@ -27,8 +27,8 @@ class Engine {
   void SetFrameHandlers(FrameHandlers handlers) { _handlers = std::move(handlers); }
 
   // One frame: phone, what other threads have posted, routines, input, first-frame hooks, every-frame hooks, timers,
-  // first-frame hooks of what has appeared since, end-of-frame hooks, deferred destroys, layout and drawing, routines that
-  // wait for the end of the frame.
+  // first-frame hooks of what has appeared since, end-of-frame hooks, deferred destroys, layout and drawing, routines
+  // that wait for the end of the frame.
   void RunFrame();
 
   void NotifyPause(bool isPaused);

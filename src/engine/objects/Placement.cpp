@@ -27,11 +27,15 @@ Quaternion FromEuler(const Vector3& degrees) {
 
 Vector3 ToEuler(const Quaternion& rotation) {
   const glm::mat3 m = glm::mat3_cast(glm::normalize(rotation));  // m[column][row]
-  const float sinX = std::clamp(-m[2][1], -1.0f, 1.0f);
-  constexpr float POLE = 0.99999f;
-  if (std::abs(sinX) > POLE)  // straight up or down: all turning about the vertical counts as yaw
-    return {InTurn(std::asin(sinX)), InTurn(std::atan2(-m[0][2], m[0][0])), 0};
-  return {InTurn(std::asin(sinX)), InTurn(std::atan2(m[2][0], m[2][2])), InTurn(std::atan2(m[0][1], m[1][1]))};
+  const float cosX = std::hypot(m[2][0], m[2][2]);
+  const float x = std::atan2(-m[2][1], cosX);
+  if (cosX < NEARLY)  // straight up or down: all turning about the vertical counts as yaw
+    return {InTurn(x), InTurn(std::atan2(-m[0][2], m[0][0])), 0};
+  // The roll is what the yaw leaves, so that the three together stay exact close to the vertical.
+  const float y = std::atan2(m[2][0], m[2][2]);
+  const float z =
+      std::atan2(std::sin(y) * m[1][2] - std::cos(y) * m[1][0], std::cos(y) * m[0][0] - std::sin(y) * m[0][2]);
+  return {InTurn(x), InTurn(y), InTurn(z)};
 }
 
 Quaternion LookRotation(const Vector3& forward, const Vector3& up) {
@@ -44,12 +48,12 @@ Quaternion LookRotation(const Vector3& forward, const Vector3& up) {
   return glm::quat_cast(glm::mat3(x, glm::cross(z, x), z));
 }
 
-Quaternion AngleAxis(float degrees, const Vector3& axis) { return glm::angleAxis(degrees * PI / 180, glm::normalize(axis)); }
+Quaternion AngleAxis(float degrees, const Vector3& axis) {
+  return glm::angleAxis(degrees * PI / 180, glm::normalize(axis));
+}
 
 float AngleBetween(const Vector3& from, const Vector3& to) {
-  const float lengths = glm::length(from) * glm::length(to);
-  if (lengths < NEARLY * NEARLY) return 0;
-  return std::acos(std::clamp(glm::dot(from, to) / lengths, -1.0f, 1.0f)) * 180 / PI;
+  return std::atan2(glm::length(glm::cross(from, to)), glm::dot(from, to)) * 180 / PI;
 }
 
 float SignedAngle(const Vector3& from, const Vector3& to, const Vector3& axis) {
@@ -66,7 +70,8 @@ bool Bounds::Contains(const Vector3& point) const {
 }
 
 bool Bounds::Intersects(const Bounds& other) const {
-  return glm::all(glm::lessThanEqual(Minimum, other.Maximum)) && glm::all(glm::greaterThanEqual(Maximum, other.Minimum));
+  return glm::all(glm::lessThanEqual(Minimum, other.Maximum)) &&
+         glm::all(glm::greaterThanEqual(Maximum, other.Minimum));
 }
 
 Bounds Bounds::Transformed(const Matrix4& matrix) const {

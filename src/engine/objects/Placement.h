@@ -35,11 +35,19 @@ struct Bounds {
   Vector3 Minimum{0};
   Vector3 Maximum{0};
 
-  static Bounds FromCentre(const Vector3& centre, const Vector3& size) { return {centre - size / 2.0f, centre + size / 2.0f}; }
+  static Bounds FromCentre(const Vector3& centre, const Vector3& size) {
+    return {centre - size / 2.0f, centre + size / 2.0f};
+  }
   Vector3 Centre() const { return (Minimum + Maximum) / 2.0f; }
   Vector3 Size() const { return Maximum - Minimum; }
-  void Include(const Vector3& point) { Minimum = glm::min(Minimum, point); Maximum = glm::max(Maximum, point); }
-  void Include(const Bounds& other) { Include(other.Minimum); Include(other.Maximum); }
+  void Include(const Vector3& point) {
+    Minimum = glm::min(Minimum, point);
+    Maximum = glm::max(Maximum, point);
+  }
+  void Include(const Bounds& other) {
+    Include(other.Minimum);
+    Include(other.Maximum);
+  }
   bool Contains(const Vector3& point) const;
   bool Intersects(const Bounds& other) const;
   // The box around this one after the matrix has moved it.

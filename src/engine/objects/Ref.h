@@ -55,8 +55,8 @@ class Ref {
     _generation = referable->_generation;
   }
   template <class U>
-    requires std::is_convertible_v<U*, T*>
-  Ref(const Ref<U>& other) : _target(other._target), _slot(other._slot), _generation(other._generation) {}
+  requires std::is_convertible_v<U*, T*> Ref(const Ref<U>& other)
+      : _target(other._target), _slot(other._slot), _generation(other._generation) {}
 
   // The target, or none. Do not keep the pointer beyond the call at hand.
   T* Get() const { return _target && Referable::IsCurrent(_slot, _generation) ? _target : nullptr; }

@@ -7,9 +7,9 @@
 //     }
 //   }
 //
-// A routine is a value until a component starts it (Component::StartRoutine); until then its holder may step it. Yielding
-// another routine runs that one to its end first; what it throws is thrown at the yield. Coroutine lambdas capture
-// nothing: pass arguments.
+// A routine is a value until a component starts it (Component::StartRoutine); until then its holder may step it.
+// Yielding another routine runs that one to its end first, or waits for it when it has been started elsewhere; what it
+// throws is thrown at the yield. Coroutine lambdas capture nothing: pass arguments.
 #pragma once
 
 #include <any>
@@ -18,6 +18,7 @@
 #include <functional>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "Jobs.h"
 
@@ -33,6 +34,8 @@ struct Until {
   std::function<bool()> Condition;  // polled every frame
 };
 using Operation = std::shared_ptr<AsyncOperation>;  // a request, a job
+
+struct StartedRoutine;
 
 class Routine {
  public:
@@ -66,6 +69,8 @@ struct Routine::State {
   State(const State&) = delete;
 
   std::coroutine_handle<promise_type> Coroutine;
+  bool IsStarted = false;                                // the scheduler steps it
+  std::vector<std::shared_ptr<StartedRoutine>> Waiting;  // started by others, until this one ends
 };
 
 struct Routine::promise_type {
@@ -96,6 +101,8 @@ struct Routine::promise_type {
     using Plain = std::remove_cvref_t<Value>;
     if constexpr (std::is_same_v<Plain, std::any>)
       Current = std::forward<Value>(value);
+    else if constexpr (std::is_convertible_v<Plain, Routine>)
+      Current = Routine(std::forward<Value>(value));
     else if constexpr (std::is_convertible_v<Plain, Operation> && !std::is_same_v<Plain, std::nullptr_t>)
       Current = Operation(std::forward<Value>(value));
     else

@@ -1,21 +1,52 @@
 #include "RoutineScheduler.h"
 
+#include <iterator>
+
 #include "Clock.h"
 #include "EngineLog.h"
 
 namespace plom {
 namespace {
+
 constexpr int MAXIMUM_RESUMPTIONS = 1000;  // of one routine in one frame
+
+bool StartedBefore(const std::shared_ptr<StartedRoutine>& a, const std::shared_ptr<StartedRoutine>& b) {
+  return a->Serial < b->Serial;
+}
+
+// Nearly always they are in order already.
+void SortByStart(std::vector<std::shared_ptr<StartedRoutine>>& routines) {
+  if (!std::is_sorted(routines.begin(), routines.end(), StartedBefore))
+    std::sort(routines.begin(), routines.end(), StartedBefore);
+}
+
+// Whether what it waits for has come. A condition that fails does so in the routine.
+bool MayGoOn(StartedRoutine& started) {
+  if (started.IsStopped) return false;
+  if (!started.IsOver) return true;
+  try {
+    if (!started.IsOver()) return false;
+  } catch (...) {
+    started.Failure = std::current_exception();
+  }
+  started.IsOver = nullptr;
+  return !started.IsStopped;
+}
+
 }  // namespace
 
-RoutineHandle RoutineScheduler::Start(Routine routine, bool mayGoOn) {
+RoutineHandle RoutineScheduler::Start(Routine routine, std::vector<RoutineHandle>* owned) {
   RoutineHandle handle;
   if (!routine) return handle;
-  auto started = std::make_shared<StartedRoutine>();
+  if (routine._state->IsStarted) throw std::logic_error("The routine has been started already.");
+  const auto started = std::make_shared<StartedRoutine>();
   started->Serial = _nextSerial++;
-  started->Stack.push_back(std::move(routine));
+  Push(*started, std::move(routine));
   handle._started = started;
-  if (!mayGoOn) started->IsStopped = true;
+  if (owned)
+    owned->push_back(handle);
+  else
+    started->IsStopped = true;
   Run(started);
   return handle;
 }
@@ -25,13 +56,24 @@ void RoutineScheduler::Stop(StartedRoutine& started) {
   if (!started.IsRunning) Free(started);
 }
 
-// From the innermost outwards, so that a long chain does not free itself recursively.
+void RoutineScheduler::Push(StartedRoutine& started, Routine routine) {
+  routine._state->IsStarted = true;
+  started.Stack.push_back(std::move(routine));
+}
+
+// Takes the innermost off and returns who else waits for it.
+std::vector<RoutineScheduler::Started> RoutineScheduler::Pop(StartedRoutine& started) {
+  const Routine innermost = std::move(started.Stack.back());
+  started.Stack.pop_back();
+  if (!started.Stack.empty()) started.Stack.back().ForgetNested();
+  innermost._state->IsStarted = false;
+  return std::exchange(innermost._state->Waiting, {});
+}
+
+// From the innermost outwards, so that a long chain does not free itself recursively. Whoever waits is freed too.
 void RoutineScheduler::Free(StartedRoutine& started) {
-  while (!started.Stack.empty()) {
-    const Routine innermost = std::move(started.Stack.back());
-    started.Stack.pop_back();
-    if (!started.Stack.empty()) started.Stack.back().ForgetNested();
-  }
+  while (!started.Stack.empty())
+    for (const Started& waiting : Pop(started)) Stop(*waiting);
 }
 
 bool RoutineScheduler::IsExhausted(StartedRoutine& started) const {
@@ -43,84 +85,97 @@ bool RoutineScheduler::IsExhausted(StartedRoutine& started) const {
 }
 
 void RoutineScheduler::Run(const Started& started) {
-  if (started->Stack.empty()) return;
+  std::vector<Started> awake = Advance(started);
+  for (std::size_t i = 0; i < awake.size(); ++i) {
+    const Started next = awake[i];
+    if (next->IsStopped) continue;
+    const auto others = Advance(next);
+    awake.insert(awake.end(), others.begin(), others.end());
+  }
+}
+
+std::vector<RoutineScheduler::Started> RoutineScheduler::Advance(const Started& started) {
+  std::vector<Started> awake;
   started->IsRunning = true;
-  std::exception_ptr failure;
-  const bool runsOnce = started->IsStopped;  // on an inactive object
   while (!started->Stack.empty()) {
     if (IsExhausted(*started)) {
       WriteLog(LogKind::Warning, "A routine was resumed 1000 times in one frame; it goes on in the next.");
       _nextFrame.push_back(started);
-      started->YieldedInFrame = _frame;
       break;
     }
     Routine routine = started->Stack.back();
     bool hasYielded = false;
     try {
-      hasYielded = routine.Step(std::exchange(failure, nullptr));
+      hasYielded = routine.Step(std::exchange(started->Failure, nullptr));
     } catch (...) {
-      failure = std::current_exception();
+      started->Failure = std::current_exception();
     }
     if (started->IsStopped) break;
     if (!hasYielded) {
-      routine.ForgetNested();
-      started->Stack.pop_back();
+      const auto waiting = Pop(*started);
+      for (const Started& other : waiting) other->Failure = started->Failure;
+      awake.insert(awake.end(), waiting.begin(), waiting.end());
+      if (started->Stack.empty() && !waiting.empty()) started->Failure = nullptr;  // they have it
     } else if (const auto* nested = std::any_cast<Routine>(&routine.Current())) {
-      if (!nested->HasEnded()) started->Stack.push_back(*nested);
+      if (nested->HasEnded()) continue;
+      if (nested->_state->IsStarted) {
+        nested->_state->Waiting.push_back(started);
+        break;
+      }
+      Push(*started, *nested);
     } else {
       Wait(started, routine.Current());
       break;
     }
   }
-  if (failure && (started->Stack.empty() || started->IsStopped)) WriteException(failure);
   started->IsRunning = false;
-  if (started->IsStopped || runsOnce) Free(*started);
+  if (started->Failure && (started->Stack.empty() || started->IsStopped))
+    WriteException(std::exchange(started->Failure, nullptr));
+  if (started->IsStopped) Free(*started);
+  return awake;
 }
 
 void RoutineScheduler::Wait(const Started& started, const std::any& yielded) {
-  started->YieldedInFrame = _frame;
-  if (const auto* seconds = std::any_cast<Seconds>(&yielded))
+  if (const auto* seconds = std::any_cast<Seconds>(&yielded)) {
     _timed.push({CurrentClock().FrameSeconds() + seconds->Value, started});
-  else if (std::any_cast<EndOfFrame>(&yielded))
+  } else if (std::any_cast<EndOfFrame>(&yielded)) {
     _endOfFrame.push_back(started);
-  else if (const auto* until = std::any_cast<Until>(&yielded))
-    _polled.push_back({until->Condition, started});
-  else if (const auto* operation = std::any_cast<Operation>(&yielded); operation && *operation)
-    _polled.push_back({[pending = *operation] { return pending->IsDone(); }, started});
-  else
+  } else if (const auto* until = std::any_cast<Until>(&yielded)) {
+    started->IsOver = until->Condition;
+    _polled.push_back(started);
+  } else if (const auto* operation = std::any_cast<Operation>(&yielded); operation && *operation) {
+    started->IsOver = [pending = *operation] { return pending->IsDone(); };
+    _polled.push_back(started);
+  } else {
     _nextFrame.push_back(started);
+  }
 }
 
-void RoutineScheduler::RunDue(std::uint64_t frame, double nowSeconds) {
-  _frame = frame;
-  _now = nowSeconds;
-  std::vector<Started> due;
-  for (auto& waiting : std::exchange(_nextFrame, {}))
-    (waiting->YieldedInFrame < frame ? due : _nextFrame).push_back(std::move(waiting));
+void RoutineScheduler::RunDue(double nowSeconds) {
+  ++_frame;
+  std::vector<Started> due = std::exchange(_nextFrame, {});
   while (!_timed.empty() && _timed.top().Due <= nowSeconds) {
     due.push_back(_timed.top().Waiting);
     _timed.pop();
   }
-  for (auto& polled : std::exchange(_polled, {})) {
-    if (polled.Waiting->IsStopped) continue;
-    bool isOver = true;
-    try {
-      isOver = polled.IsOver();
-    } catch (...) {
-      WriteException(std::current_exception());
-    }
-    if (isOver)
-      due.push_back(std::move(polled.Waiting));
-    else
-      _polled.push_back(std::move(polled));
+  std::vector<Started> polled = std::exchange(_polled, {});
+  SortByStart(due);
+  SortByStart(polled);
+  std::vector<Started> all;
+  all.reserve(due.size() + polled.size());
+  std::merge(due.begin(), due.end(), polled.begin(), polled.end(), std::back_inserter(all), StartedBefore);
+  for (const Started& started : all) {
+    if (MayGoOn(*started))
+      Run(started);
+    else if (!started->IsStopped)
+      _polled.push_back(started);
   }
-  std::sort(due.begin(), due.end(), [](const Started& a, const Started& b) { return a->Serial < b->Serial; });
-  for (const Started& started : due)
-    if (!started->IsStopped) Run(started);
 }
 
 void RoutineScheduler::RunEndOfFrame() {
-  for (const Started& started : std::exchange(_endOfFrame, {}))
+  std::vector<Started> due = std::exchange(_endOfFrame, {});
+  SortByStart(due);
+  for (const Started& started : due)
     if (!started->IsStopped) Run(started);
 }
 
@@ -131,6 +186,11 @@ bool RoutineHandle::IsRunning() const {
 
 void RoutineHandle::Stop() {
   if (const auto started = _started.lock()) RoutineScheduler::Stop(*started);
+}
+
+RoutineHandle::operator Routine() const {
+  const auto started = _started.lock();
+  return started && !started->Stack.empty() ? started->Stack.front() : Routine();
 }
 
 }  // namespace plom

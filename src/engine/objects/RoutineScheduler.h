@@ -14,7 +14,8 @@ namespace plom {
 struct StartedRoutine {
   std::uint64_t Serial = 0;
   std::vector<Routine> Stack;
-  std::uint64_t YieldedInFrame = 0;
+  std::function<bool()> IsOver;  // what it polls; none otherwise
+  std::exception_ptr Failure;    // to be thrown into the topmost at its next step
   std::uint64_t CountedFrame = 0;
   int Resumptions = 0;  // in that frame
   bool IsStopped = false;
@@ -23,12 +24,12 @@ struct StartedRoutine {
 
 class RoutineScheduler {
  public:
-  // Runs the first step at once. Without mayGoOn that is all.
-  RoutineHandle Start(Routine routine, bool mayGoOn);
+  // Enters it in its owner's list, then runs the first step at once. Without a list that step is all.
+  RoutineHandle Start(Routine routine, std::vector<RoutineHandle>* owned);
   static void Stop(StartedRoutine& started);
 
   // Everything due, in start order.
-  void RunDue(std::uint64_t frame, double nowSeconds);
+  void RunDue(double nowSeconds);
   void RunEndOfFrame();
 
  private:
@@ -38,22 +39,21 @@ class RoutineScheduler {
     Started Waiting;
     bool operator>(const Timed& other) const { return Due > other.Due; }
   };
-  struct Polled {
-    std::function<bool()> IsOver;
-    Started Waiting;
-  };
 
   void Run(const Started& started);
+  // Steps it until it waits or ends, and returns who waited for what has ended.
+  std::vector<Started> Advance(const Started& started);
   void Wait(const Started& started, const std::any& yielded);
-  static void Free(StartedRoutine& started);
   bool IsExhausted(StartedRoutine& started) const;
+  static void Push(StartedRoutine& started, Routine routine);
+  static std::vector<Started> Pop(StartedRoutine& started);
+  static void Free(StartedRoutine& started);
 
   std::uint64_t _frame = 0;
-  double _now = 0;
   std::uint64_t _nextSerial = 0;
   std::vector<Started> _nextFrame;
   std::vector<Started> _endOfFrame;
-  std::vector<Polled> _polled;
+  std::vector<Started> _polled;
   std::priority_queue<Timed, std::vector<Timed>, std::greater<>> _timed;
 };
 

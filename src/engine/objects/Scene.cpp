@@ -54,7 +54,8 @@ std::vector<SceneObject*> FindObjectsWithTag(std::string_view tag) {
 }
 
 void FailWithoutSingleton(const std::type_info& type) {
-  const std::unique_ptr<char, void (*)(void*)> name(abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr), std::free);
+  const std::unique_ptr<char, void (*)(void*)> name(abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr),
+                                                    std::free);
   throw std::logic_error("The scene has no " + std::string(name ? name.get() : type.name()) + ".");
 }
 

@@ -25,7 +25,8 @@ int LayerByName(std::string_view name) {
   auto& names = LayerNames();
   const auto found = std::find(names.begin(), names.end(), name);
   if (found != names.end()) return static_cast<int>(found - names.begin());
-  if (names.size() == LAYERS) throw std::logic_error("There is a name for every layer already; no room for " + std::string(name) + ".");
+  if (names.size() == LAYERS)
+    throw std::logic_error("There is a name for every layer already; no room for " + std::string(name) + ".");
   names.emplace_back(name);
   return static_cast<int>(names.size()) - 1;
 }
@@ -60,7 +61,7 @@ void SceneObject::Attach(Component* component) {
   component->_object = this;
   _components.push_back(component);
   SubtreeChanged();
-  if (_isActiveInScene && component->_isEnabled) World::Current().Run(component);
+  if (_isActiveInScene) World::Current().Run(component);
 }
 
 void SceneObject::SetParent(SceneObject* parent, Keep keep) {
@@ -87,6 +88,7 @@ int SceneObject::SiblingIndex() const {
 }
 
 void SceneObject::SetSiblingIndex(int index) {
+  if (SiblingIndex() < 0) return;  // a prototype has none
   auto& siblings = _parent ? _parent->_children : World::Current().Roots;
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
   const auto place = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
@@ -141,7 +143,9 @@ const Matrix4& SceneObject::LocalToWorld() const {
 
 Vector3 SceneObject::Position() const { return Vector3(LocalToWorld()[3]); }
 
-void SceneObject::SetPosition(const Vector3& position) { SetLocalPosition(_parent ? _parent->ToLocal(position) : position); }
+void SceneObject::SetPosition(const Vector3& position) {
+  SetLocalPosition(_parent ? _parent->ToLocal(position) : position);
+}
 
 void SceneObject::SetLocalPosition(const Vector3& position) {
   if (_localPosition == position) return;
@@ -176,10 +180,14 @@ Vector3 SceneObject::WorldScale() const {
   return {unturned[0][0], unturned[1][1], unturned[2][2]};
 }
 
-Vector3 SceneObject::ToWorld(const Vector3& localPoint) const { return Vector3(LocalToWorld() * Vector4(localPoint, 1)); }
+Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
+  return Vector3(LocalToWorld() * Vector4(localPoint, 1));
+}
 
+// Step by step, since a matrix with a scale of zero has no inverse.
 Vector3 SceneObject::ToLocal(const Vector3& worldPoint) const {
-  return Vector3(glm::inverse(LocalToWorld()) * Vector4(worldPoint, 1));
+  const Vector3 point = _parent ? _parent->ToLocal(worldPoint) : worldPoint;
+  return Divided(glm::conjugate(_localRotation) * (point - _localPosition), _localScale);
 }
 
 void SceneObject::RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees) {
@@ -188,7 +196,9 @@ void SceneObject::RotateAround(const Vector3& worldPoint, const Vector3& axis, f
   SetRotation(turn * Rotation());
 }
 
-void SceneObject::LookAt(const Vector3& worldPoint, const Vector3& up) { SetRotation(LookRotation(worldPoint - Position(), up)); }
+void SceneObject::LookAt(const Vector3& worldPoint, const Vector3& up) {
+  SetRotation(LookRotation(worldPoint - Position(), up));
+}
 
 void Destroy(const Ref<SceneObject>& object) {
   SceneObject* target = object.Get();
@@ -219,10 +229,11 @@ void DestroyNow(const Ref<Component>& component) {
   World::Current().End(target);
 }
 
-SceneObject* CopyMap::CopyObjects(const SceneObject& original) {
+SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* parent) {
   World& world = World::Current();
   SceneObject* copy = world.Make(original._name);
   _copies[&original] = copy;
+  if (parent) world.Place(copy, parent);
   copy->_tag = original._tag;
   copy->_layer = original._layer;
   copy->_isActive = original._isActive;
@@ -239,7 +250,7 @@ SceneObject* CopyMap::CopyObjects(const SceneObject& original) {
     _copies[component] = made;
   }
   for (const SceneObject* child : original._children)
-    if (!child->_isDoomed) world.Place(CopyObjects(*child), copy);
+    if (!child->_isDoomed) CopyObjects(*child, copy);
   return copy;
 }
 
@@ -251,19 +262,33 @@ void CopyMap::CopyFields(const SceneObject& original) const {
 }
 
 Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
+  World& world = World::Current();
   CopyMap map;
-  SceneObject* copy = map.CopyObjects(original);
-  map.CopyFields(original);
-  World::Current().Place(copy, parent);
-  World::Current().UpdateActivity(copy);
+  try {
+    map.CopyObjects(original, nullptr);
+    map.CopyFields(original);
+  } catch (...) {
+    if (const auto half = map._copies.find(&original); half != map._copies.end())
+      world.End(static_cast<SceneObject*>(half->second));
+    throw;
+  }
+  auto* copy = static_cast<SceneObject*>(map._copies.at(&original));
+  world.Place(copy, parent);
+  world.UpdateActivity(copy);
   return copy;
 }
 
-Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name, SceneObject* parent) {
+Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name,
+                                 SceneObject* parent) {
   World& world = World::Current();
   SceneObject* object = world.Make(std::move(name));
   world.Place(object, parent);
-  build(*object);
+  try {
+    build(*object);
+  } catch (...) {
+    DestroyNow(object);
+    throw;
+  }
   world.UpdateActivity(object);
   return object;
 }

@@ -48,7 +48,10 @@ class SceneObject final : public Referable {
   template <class T>
   T* Get() const;  // the first one of that type or interface, or none
   template <class T>
-  T& Ensure() { T* found = Get<T>(); return found ? *found : Add<T>(); }
+  T& Ensure() {
+    T* found = Get<T>();
+    return found ? *found : Add<T>();
+  }
   template <class T>
   std::vector<T*> GetAll() const;
   // Depth first, this object first. Inactive objects are passed over unless asked for.
@@ -72,7 +75,7 @@ class SceneObject final : public Referable {
   // A direct child by exact name; and by a path with "/" between names.
   SceneObject* FindChild(std::string_view name) const;
   SceneObject* FindByPath(std::string_view path) const;
-  std::string Path() const;  // "/Root/Child"
+  std::string Path() const;                        // "/Root/Child"
   bool IsChildOf(const SceneObject& other) const;  // itself included
 
   // The placement. A change is visible to children, bounds and ray casts in the same call.
@@ -103,8 +106,12 @@ class SceneObject final : public Referable {
   void RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees);
   void LookAt(const Vector3& worldPoint, const Vector3& up = UP);
   // Differs after each change of the world placement, its own or a parent's: for caches.
-  std::uint32_t PlacementVersion() const { return _placementVersion; }
-  // Differs after each change anywhere below: objects, components, order, activity, placement, and what calls SubtreeChanged.
+  std::uint32_t PlacementVersion() const {
+    if (_isMatrixStale) LocalToWorld();  // a stale object hears of no further change
+    return _placementVersion;
+  }
+  // Differs after each change anywhere below: objects, components, order, activity, placement, and what calls
+  // SubtreeChanged.
   std::uint32_t SubtreeVersion() const { return _subtreeVersion; }
   void SubtreeChanged();
 
@@ -146,7 +153,8 @@ void Destroy(const Ref<Component>& component);
 void DestroyNow(const Ref<SceneObject>& object);
 void DestroyNow(const Ref<Component>& component);
 
-// Copies a live subtree; the created and enabled hooks run on the copy. It keeps the local placement below the new parent.
+// Copies a live subtree; the created and enabled hooks run on the copy. It keeps the local placement below the new
+// parent.
 Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent = nullptr);
 
 // Leads from the original's parts to the copy's.
@@ -161,7 +169,7 @@ class CopyMap {
 
  private:
   friend Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent);
-  SceneObject* CopyObjects(const SceneObject& original);
+  SceneObject* CopyObjects(const SceneObject& original, SceneObject* parent);
   void CopyFields(const SceneObject& original) const;
   std::unordered_map<const Referable*, Referable*> _copies;
 };
@@ -171,7 +179,8 @@ class CopyMap {
 using Template = void (*)(SceneObject& root);
 Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* parent = nullptr);
 // The same for a function that keeps values.
-Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name, SceneObject* parent = nullptr);
+Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name,
+                                 SceneObject* parent = nullptr);
 // One never-activated copy of each template, to read sizes and the like from.
 const SceneObject& Prototype(Template build);
 

@@ -82,24 +82,28 @@ void World::UpdateActivity(SceneObject* object) {
   if (isActive == object->_isActiveInScene) return;
   object->_isActiveInScene = isActive;
   object->SubtreeChanged();
-  // Hooks may add, remove and deactivate: lists are read anew at each step.
-  for (std::size_t i = 0; i < object->_components.size() && object->_isActiveInScene == isActive; ++i) {
-    Component* component = object->_components[i];
+  // Hooks may add, move, destroy and hide. What they add runs by itself; what is destroyed keeps its memory until the
+  // frame ends, so the lists of this moment can be walked.
+  for (Component* component : std::vector(object->_components)) {
+    if (object->_isActiveInScene != isActive) return;
+    if (component->_hasEnded) continue;
     if (isActive) {
-      if (component->_isEnabled) Run(component);
+      Run(component);
     } else {
       Rest(component);
       component->StopAllRoutines();
     }
   }
-  for (std::size_t i = 0; i < object->_children.size() && object->_isActiveInScene == isActive; ++i)
-    UpdateActivity(object->_children[i]);
+  for (SceneObject* child : std::vector(object->_children)) {
+    if (object->_isActiveInScene != isActive) return;
+    if (child->_parent == object && !child->_hasEnded) UpdateActivity(child);
+  }
 }
 
 void World::Run(Component* component) {
   if (component->_isDoomed) return;
-  if (!component->_isCreated) {
-    component->_isCreated = true;
+  if (!component->_creation) {
+    component->_creation = ++_creations;
     Guarded([&] { component->OnCreated(); });
   }
   const bool mayRun = component->_isEnabled && component->_object->_isActiveInScene;
@@ -134,17 +138,22 @@ void World::Doom(SceneObject* object) {
 
 void World::End(Component* component) {
   if (std::exchange(component->_hasEnded, true)) return;
+  Doom(component);  // one that was added to a destroyed object is not yet
+  auto& components = component->_object->_components;
+  components.erase(std::remove(components.begin(), components.end(), component), components.end());
+  component->_object->SubtreeChanged();
   Rest(component);
   component->StopAllRoutines();
   component->CancelAllTimers();
-  if (component->_isCreated) Guarded([&] { component->OnDestroyed(); });
-  auto& components = component->_object->_components;
-  components.erase(std::remove(components.begin(), components.end(), component), components.end());
+  if (component->_creation) Guarded([&] { component->OnDestroyed(); });
+  component->EndSubscriptions();
   _deadComponents.push_back(component);
 }
 
 void World::End(SceneObject* object) {
   if (std::exchange(object->_hasEnded, true)) return;
+  object->_isDoomed = true;
+  object->EndReferences();
   while (!object->_children.empty()) {
     SceneObject* last = object->_children.back();
     End(last);
@@ -191,25 +200,30 @@ void World::RunTimers(double nowSeconds) {
   }
   for (const auto& [time, order, timer] : due) {
     if (timer->IsCancelled) continue;
+    const auto callback = std::exchange(timer->Callback, nullptr);  // it may cancel or restart its own timer
     const bool isRepeated = timer->Period > 0;
     if (isRepeated)
       timer->Due += timer->Period;
     else
       timer->Owner->CancelTimer(timer->Name);
-    Guarded([&] { timer->Callback(); });
-    if (isRepeated && !timer->IsCancelled) StartTimer(timer);
+    Guarded(callback);
+    if (!isRepeated || timer->IsCancelled) continue;
+    timer->Callback = callback;
+    StartTimer(timer);
   }
 }
 
 void World::RunFirstFrameHooks() {
-  for (std::size_t i = 0; i < _firstFrame.size(); ++i) {
-    Component* component = _firstFrame[i];
-    if (!component) continue;
-    _firstFrame[i] = nullptr;
-    component->_hadFirstFrame = true;
-    Guarded([&] { component->OnFirstFrame(); });
+  while (!_firstFrame.empty()) {  // the hooks may bring new ones
+    auto components = std::exchange(_firstFrame, {});
+    std::erase(components, nullptr);
+    std::sort(components.begin(), components.end(), [](auto* a, auto* b) { return a->_creation < b->_creation; });
+    for (Component* component : components) {
+      if (!component->_isRunning || component->_hadFirstFrame) continue;
+      component->_hadFirstFrame = true;
+      Guarded([&] { component->OnFirstFrame(); });
+    }
   }
-  _firstFrame.clear();
 }
 
 void World::RunHooks(std::vector<Component*>& components, Hook hook) {

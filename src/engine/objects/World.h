@@ -20,6 +20,11 @@ struct Component::Timer {
   double Period;
   std::function<void()> Callback;
   bool IsCancelled = false;
+
+  void Cancel() {
+    IsCancelled = true;
+    Callback = nullptr;  // what it holds is not kept until the due time
+  }
 };
 
 class World {
@@ -72,11 +77,12 @@ class World {
   static void RunHooks(std::vector<Component*>& components, Hook hook);
   void FreeGraveyard();
 
-  std::vector<Component*> _firstFrame;
+  std::vector<Component*> _firstFrame;  // as the next one
   std::vector<Component*> _everyFrame;  // with holes where one has left
   std::vector<Component*> _endOfFrame;
   std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
   std::uint64_t _timerOrder = 0;
+  std::uint64_t _creations = 0;
   std::vector<SceneObject*> _doomedObjects;
   std::vector<Component*> _doomedComponents;
   std::vector<SceneObject*> _deadObjects;

@@ -1,44 +1,40 @@
-// The triangles of a mesh in a tree of boxes, so that a ray looks at only a few of them.
+// The triangles of a mesh as it was at one moment, ready for rays and boxes.
 #pragma once
 
 #include <memory>
 #include <vector>
 
+#include "BoxTree.h"
+#include "Collider.h"
 #include "Mesh.h"
-#include "Rays.h"
 
 namespace plom {
 
 class MeshTree {
  public:
-  explicit MeshTree(const Mesh& mesh);
+  explicit MeshTree(const MeshPtr& mesh);
 
-  // Front faces only.
+  // Whether it is of that mesh, and the mesh still is as it was.
+  bool Shows(const MeshPtr& mesh) const;
+
+  // Front faces only. No ray slips through between triangles that share an edge.
   std::optional<Collider::LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const;
+  // Against a box of that half size at the origin of its own frame.
   bool Overlaps(const Matrix4& toBox, const Vector3& halfSize) const;
-  std::uint32_t Version() const { return _version; }
 
-  // The tree of the mesh as it is now, shared by all who ask.
+  // The tree of the mesh as it is now, shared by all who hold it.
   static std::shared_ptr<const MeshTree> Of(const MeshPtr& mesh);
 
  private:
   struct Triangle {
-    Vector3 A, AB, AC;
+    std::array<Vector3, 3> Corners;
     int Index;
   };
-  struct Node {
-    Bounds Box;
-    std::uint32_t First;  // child or triangle
-    std::uint32_t Count;  // of triangles; 0 for an inner node, whose children are First and First + 1
-  };
-  void Split(std::uint32_t node, std::vector<Vector3>& centres);
 
-  std::vector<Triangle> _triangles;
-  std::vector<Node> _nodes;
+  std::vector<Triangle> _triangles;  // by their places in the tree
+  BoxTree _tree;
+  std::weak_ptr<Mesh> _mesh;
   std::uint32_t _version;
 };
-
-// Where a ray enters a box, if before the limit.
-bool MeetsBox(const Bounds& box, const Vector3& origin, const Vector3& inverseDirection, float limit, float& entry);
 
 }  // namespace plom

@@ -1,44 +1,15 @@
-// What a ray or a box meets in the scene. Inactive colliders are not hit.
+// What a ray or a box meets in the scene. A change of a collider is seen at once. Inactive and destroyed ones are not hit, nor
+// are those that a scale of 0 has flattened.
 #pragma once
 
 #include <vector>
 
+#include "BoxCollider.h"
 #include "Camera.h"
-#include "Component.h"
-#include "Mesh.h"
-#include "SceneObject.h"
+#include "MeshCollider.h"
+#include "SphereCollider.h"
 
 namespace plom {
-
-class Collider : public Component {
- public:
-  Collider();
-  ~Collider() override;
-  virtual Bounds WorldBounds() const = 0;
-  // The bounds, computed again only after a change.
-  const Bounds& CachedBounds() const;
-  virtual bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const = 0;
-
-  void OnEnabled() override;
-  void OnDisabled() override;
-
-  // Local space; the nearest hit up to the given distance along the not normalised direction.
-  struct LocalHit {
-    float Distance;
-    Vector3 Normal;
-    int Triangle = -1;
-  };
-  virtual std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const = 0;
-
- protected:
-  // Differs after each change of the shape.
-  virtual std::uint64_t ShapeVersion() const = 0;
-
- private:
-  mutable std::uint64_t _placementVersion = 0;
-  mutable std::uint64_t _shapeVersion = 0;
-  mutable Bounds _bounds;
-};
 
 struct RayHit {
   Ref<Collider> Target;
@@ -46,49 +17,6 @@ struct RayHit {
   Vector3 Normal{0};
   float DistanceMetres = 0;
   int Triangle = -1;  // of a mesh collider
-};
-
-class BoxCollider : public Collider {
- public:
-  Vector3 Centre{0};
-  Vector3 Size{1};
-  Bounds WorldBounds() const override;
-  bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
-  std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
-  void CopyTo(Component& copy, const CopyMap& map) const override;
-
- protected:
-  std::uint64_t ShapeVersion() const override;
-};
-
-class SphereCollider : public Collider {
- public:
-  Vector3 Centre{0};
-  float Radius = 0.5f;
-  Bounds WorldBounds() const override;
-  bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
-  std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
-  void CopyTo(Component& copy, const CopyMap& map) const override;
-
- protected:
-  std::uint64_t ShapeVersion() const override;
-};
-
-// Met on the front of its faces only. Takes the mesh that the same object draws, unless it is given one of its own.
-class MeshCollider : public Collider {
- public:
-  void SetMesh(MeshPtr mesh);
-  MeshPtr ActiveMesh() const;
-  Bounds WorldBounds() const override;
-  bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
-  std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
-  void CopyTo(Component& copy, const CopyMap& map) const override;
-
- protected:
-  std::uint64_t ShapeVersion() const override;
-
- private:
-  MeshPtr _mesh;
 };
 
 // The nearest hit on the layers of the mask. A miss is false and leaves a zeroed record.

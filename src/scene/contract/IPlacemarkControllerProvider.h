@@ -1,7 +1,7 @@
 // A component through which an object of the scene leads to its placemark.
 #pragma once
 
-#include <memory>
+#include "Ref.h"
 
 namespace plom {
 
@@ -10,7 +10,7 @@ class PlacemarkController;
 class IPlacemarkControllerProvider {
  public:
   virtual ~IPlacemarkControllerProvider() = default;
-  std::shared_ptr<plom::PlacemarkController> PlacemarkController;
+  Ref<plom::PlacemarkController> PlacemarkController;
 };
 
 }  // namespace plom

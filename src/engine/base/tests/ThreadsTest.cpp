@@ -1,6 +1,7 @@
 // Everything here also runs under the thread sanitizer.
 #include <gtest/gtest.h>
 #include <httplib.h>
+#include <sys/socket.h>
 
 #include <atomic>
 #include <fstream>
@@ -57,7 +58,10 @@ class Server {
         return false;
       });
     });
+    int listener = 0;
+    _server.set_socket_options([&](int socket) { listener = socket; });
     Port = _server.bind_to_any_port("127.0.0.1");
+    listen(listener, 256);  // the library queues five connections; some of those beyond are never answered
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }

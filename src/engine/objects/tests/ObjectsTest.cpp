@@ -97,6 +97,86 @@ TEST(Objects, MayDestroyThemselvesInTheirOwnHook) {
   EXPECT_TRUE(RootObjects().empty());
 }
 
+struct LeavesAtOnce : Component {
+  void OnEnabled() override { DestroyNow(Ref<Component>(this)); }
+};
+struct TakesItsObjectAlong : Component {
+  void OnEnabled() override { DestroyNow(Ref<SceneObject>(&Object())); }
+};
+
+TEST(Objects, LeavingWhileOthersAreActivatedSkipsNone) {
+  TakeStory();
+  TestRig rig;
+  const auto object = SceneObject::Create("object");
+  object->SetActive(false);
+  object->Add<LeavesAtOnce>();
+  object->Add<Teller>().SetEnabled(false);
+  SceneObject::Create("gone", object.Get())->Add<TakesItsObjectAlong>();
+  SceneObject::Create("next", object.Get())->Add<Teller>();
+  object->SetActive(true);
+  EXPECT_EQ(TakeStory(), "object.created next.created next.enabled");  // a disabled one is created all the same
+  EXPECT_EQ(object->ChildCount(), 1u);
+}
+
+struct Listener : Component {
+  int Heard = 0;
+  void Hear() { ++Heard; }
+};
+
+Routine CountForever(int* steps) {
+  while (true) {
+    ++*steps;
+    co_yield NextFrame{};
+  }
+}
+
+// Brings a component to an object that is going, which in turn starts a routine when it goes.
+struct LateStarter : Component {
+  int* Steps;
+  explicit LateStarter(int* steps) : Steps(steps) {}
+  void OnDestroyed() override { StartRoutine(CountForever(Steps)); }
+};
+struct LateAdder : Component {
+  int* Steps = nullptr;
+  void OnDisabled() override { Object().Add<LateStarter>(Steps); }
+};
+
+TEST(Objects, TakeAlongWhatTheyBegan) {
+  TestRig rig;
+  const auto object = SceneObject::Create("object");
+  auto& listener = object->Add<Listener>();
+  Event<> event;
+  event.AddListener(&listener, &Listener::Hear);
+  int posts = 0, steps = 0;
+  listener.Post([&] { ++posts; });
+  rig.RunFrames();
+  listener.Post([&] { ++posts; });
+  object->Add<LateAdder>().Steps = &steps;
+  const auto version = object->SubtreeVersion();
+  DestroyNow(Ref<Component>(&listener));
+  EXPECT_NE(object->SubtreeVersion(), version);
+  event.Invoke();
+  EXPECT_EQ(listener.Heard, 0);  // its memory lasts until the frame ends
+  Destroy(object);
+  rig.RunFrames(3);
+  EXPECT_EQ(posts, 1);
+  EXPECT_EQ(steps, 1);
+}
+
+struct Uncopyable : Component {
+  explicit Uncopyable(int) {}
+};
+
+TEST(Objects, AHalfBuiltTreeIsTakenDown) {
+  TestRig rig;
+  EXPECT_THROW(InstantiateWith([](SceneObject&) { throw std::runtime_error("no size"); }, "half"), std::runtime_error);
+  EXPECT_TRUE(RootObjects().empty());
+  const auto object = SceneObject::Create("object");
+  SceneObject::Create("child", object.Get())->Add<Uncopyable>(1);
+  EXPECT_THROW(Copy(*object), std::logic_error);
+  EXPECT_EQ(RootObjects().size(), 1u);
+}
+
 TEST(Objects, CopiesPointIntoTheCopy) {
   TestRig rig;
   const auto other = SceneObject::Create("other");
@@ -131,6 +211,11 @@ TEST(Placement, TurnsAsMapsDo) {
   EXPECT_TRUE(NearlyEqual(FromEuler({90, 0, 0}) * FORWARD, -UP));
   for (const Vector3 angles : {Vector3(10, 200, 30), Vector3(350, 0, 0), Vector3(0, 359, 90), Vector3(80, 45, 300)})
     EXPECT_LT(glm::distance(ToEuler(FromEuler(angles)), angles), 0.01f) << angles.y;
+  for (const float pitch : {89.0f, 89.8f, 90.0f, 270.1f}) {  // a phone that looks at the ground
+    const Quaternion rotation = FromEuler({pitch, 30, 40});
+    const Quaternion back = FromEuler(ToEuler(rotation));
+    EXPECT_TRUE(NearlyEqual(back * FORWARD, rotation * FORWARD) && NearlyEqual(back * UP, rotation * UP)) << pitch;
+  }
   EXPECT_TRUE(NearlyEqual(LookRotation({1, 0, 1}) * FORWARD, glm::normalize(Vector3(1, 0, 1))));
   EXPECT_TRUE(NearlyEqual(LookRotation(UP) * FORWARD, UP));
   EXPECT_NEAR(SignedAngle(FORWARD, RIGHT, UP), 90, 1e-3);
@@ -150,6 +235,20 @@ TEST(Placement, TurnsAsMapsDo) {
   EXPECT_TRUE(NearlyEqual(child->LocalPosition(), {12, 0, 0}));
   EXPECT_THROW(parent->SetParent(child.Get()), std::invalid_argument);
   EXPECT_EQ(FindObject("/parent/child"), child.Get());
+}
+
+TEST(Placement, ChangesAreSeenBelow) {
+  TestRig rig;
+  const auto parent = SceneObject::Create("parent");
+  const auto child = SceneObject::Create("child", parent.Get());
+  for (int i = 1; i < 4; ++i) {  // also by who reads nothing but the version
+    const auto version = child->PlacementVersion();
+    parent->SetPosition(Vector3(i, 0, 0));
+    EXPECT_NE(child->PlacementVersion(), version) << i;
+  }
+  parent->SetLocalScale({1, 1, 0});
+  child->SetPosition({1, 2, 3});
+  EXPECT_TRUE(NearlyEqual(child->Position(), {1, 2, 0}));  // as near as a flat parent lets it
 }
 
 TEST(Timers, KeepTheirPace) {
@@ -179,7 +278,9 @@ TEST(Animation, MovesAndTells) {
   auto& animator = object->Add<Animator>();
   float alpha = 0;
   int events = 0;
-  animator.AddClip({.Name = "show", .Tracks = {{[&](float value) { alpha = value; }, {{0, 0}, {1, 1}}}}, .Events = {{0.9, [&] { ++events; }}}});
+  animator.AddClip({.Name = "show",
+                    .Tracks = {{[&](float value) { alpha = value; }, {{0, 0}, {1, 1}}}},
+                    .Events = {{0.9, [&] { ++events; }}}});
   animator.AddClip({.Name = "hide", .Tracks = {{[&](float value) { alpha = value; }, {{0, 1}, {0.5, 0}}}}});
   animator.Play("show");
   rig.RunFrames(15);
@@ -193,6 +294,20 @@ TEST(Animation, MovesAndTells) {
   rig.RunFrames(60);
   EXPECT_EQ(events, 1);
   EXPECT_EQ(alpha, 1);
+
+  animator.AddClip({.Name = "slide",
+                    .Events = {{0,
+                                [&] {
+                                  if (++events < 4) animator.Play("slide");
+                                }}},
+                    .Placements = {{PlacementPart::Position, {{0, {0, 0, 0}}, {1, {2, 0, 0}}}},
+                                   {PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 90, 0}}}}}});
+  animator.Play("slide");
+  rig.RunFrames(3);
+  EXPECT_EQ(events, 4);  // one that plays its own clip anew ends the frame's turn
+  rig.RunFrames(60);
+  EXPECT_TRUE(NearlyEqual(object->LocalPosition(), {2, 0, 0}));
+  EXPECT_NEAR(object->LocalEuler().y, 90, 1e-3);
 }
 
 }  // namespace

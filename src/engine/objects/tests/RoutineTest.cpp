@@ -37,6 +37,11 @@ Routine Failing() {
   throw std::runtime_error("inner failure");
 }
 
+Routine FailingAtDepth(int depth) {
+  if (depth == 0) co_yield Failing();
+  co_yield FailingAtDepth(depth - 1);
+}
+
 Routine Catching(std::string* caught) {
   try {
     co_yield Failing();
@@ -84,6 +89,71 @@ TEST_F(RoutineTest, FailuresReachWhoWaitsElseTheLog) {
   Rig.RunFrames(5);
   EXPECT_EQ(caught, "inner failure");
   EXPECT_EQ(Rig.Logged("inner failure"), 1);
+
+  Rig.ClearLog();
+  Owner.StartRoutine(FailingAtDepth(3000));  // on its way up it has to wait for the next frame
+  Rig.RunFrames(10);
+  EXPECT_EQ(Rig.Logged("inner failure"), 1);
+
+  const auto polling = [](std::string* caught) -> Routine {
+    try {
+      co_yield Until{[]() -> bool { throw std::runtime_error("broken condition"); }};
+    } catch (const std::exception& error) {
+      *caught = error.what();
+    }
+  };
+  Owner.StartRoutine(polling(&caught));
+  Rig.RunFrames();
+  EXPECT_EQ(caught, "broken condition");
+}
+
+Routine Report(RoutineHandle awaited, Steps* steps) {
+  const std::shared_ptr<void> leaving(nullptr, [steps](void*) { steps->push_back("left"); });
+  try {
+    co_yield awaited;
+    steps->push_back("went on");
+  } catch (const std::exception& error) {
+    steps->push_back(error.what());
+  }
+}
+
+TEST_F(RoutineTest, WaitsForAStartedOne) {
+  Steps steps;
+  auto& other = SceneObject::Create("other")->Add<Host>();
+  other.StartRoutine(Report(Owner.StartRoutine(Inner(&steps)), &steps));
+  Rig.RunFrames();
+  EXPECT_EQ(steps, (Steps{"inner", "inner ends", "went on", "left"}));
+
+  steps.clear();
+  other.StartRoutine(Report(Owner.StartRoutine(Failing()), &steps));
+  Rig.RunFrames();
+  EXPECT_EQ(steps, (Steps{"inner failure", "left"}));
+  EXPECT_EQ(Rig.Logged("inner failure"), 0);
+
+  steps.clear();
+  Routine awaited = Inner(&steps);
+  RoutineHandle handle = Owner.StartRoutine(awaited);
+  EXPECT_THROW(other.StartRoutine(awaited), std::logic_error);
+  const RoutineHandle waiting = other.StartRoutine(Report(handle, &steps));
+  handle.Stop();
+  EXPECT_EQ(steps, (Steps{"inner", "left"}));  // freed, never resumed
+  EXPECT_FALSE(waiting.IsRunning());
+}
+
+TEST_F(RoutineTest, RunsInStartOrder) {
+  bool isSet = false, isSeen = false;
+  const auto set = [](bool* flag) -> Routine {
+    co_yield NextFrame{};
+    *flag = true;
+  };
+  const auto see = [](const bool* flag, bool* seen) -> Routine {
+    co_yield Until{[flag] { return *flag; }};
+    *seen = true;
+  };
+  Owner.StartRoutine(set(&isSet));
+  Owner.StartRoutine(see(&isSet, &isSeen));
+  Rig.RunFrames();
+  EXPECT_TRUE(isSeen);
 }
 
 TEST_F(RoutineTest, IsAValueUntilItIsStarted) {
@@ -100,6 +170,13 @@ TEST_F(RoutineTest, IsAValueUntilItIsStarted) {
   EXPECT_EQ(std::any_cast<std::string>(routine.Current()), "two");
 }
 
+Routine StopsAllAtOnce(Host* host, int* steps) {
+  host->StopAllRoutines();
+  ++*steps;
+  co_yield NextFrame{};
+  ++*steps;
+}
+
 Routine StopsAll(Host* host, int* steps) {
   ++*steps;
   co_yield NextFrame{};
@@ -114,6 +191,9 @@ TEST_F(RoutineTest, EndsWithItsHost) {
   Owner.StartRoutine(StopsAll(&Owner, &steps));
   Rig.RunFrames(5);
   EXPECT_EQ(steps, 2);
+  Owner.StartRoutine(StopsAllAtOnce(&Owner, &steps));
+  Rig.RunFrames(3);
+  EXPECT_EQ(steps, 3);
 
   const auto count = [](int* counter) -> Routine {
     while (true) {

@@ -69,6 +69,7 @@ TEST_F(Rays, MeetMeshesFromTheFrontAtAnyScale) {
   EXPECT_NEAR(Hit.DistanceMetres, 10, 1e-3);
   EXPECT_TRUE(NearlyEqual(Hit.Normal, -FORWARD));
   renderer.OwnMesh().SetData(CubeMesh()->Data());
+  EXPECT_TRUE(CastRay(collider, {{1.9f, 0, 0}, FORWARD}, 100, Hit));
   ASSERT_TRUE(Cast({1.9f, 0, 0}, FORWARD));
   EXPECT_NEAR(Hit.DistanceMetres, 9, 1e-3);
 }

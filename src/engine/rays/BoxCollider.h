@@ -1,0 +1,26 @@
+// A box along the axes of its object. A ray from inside does not meet it.
+#pragma once
+
+#include "Collider.h"
+
+namespace plom {
+
+class BoxCollider : public Collider {
+ public:
+  Vector3 Centre{0};
+  Vector3 Size{1};
+  Bounds WorldBounds() const override;
+  bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
+  std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  bool HasNewShape() const override;
+
+ private:
+  Bounds LocalBounds() const { return Bounds::FromCentre(Centre, glm::abs(Size)); }
+  mutable Vector3 _knownCentre{0};
+  mutable Vector3 _knownSize{0};
+};
+
+}  // namespace plom

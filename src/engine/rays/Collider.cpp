@@ -1,0 +1,10 @@
+#include "Collider.h"
+
+#include "ColliderTree.h"
+
+namespace plom {
+
+void Collider::OnEnabled() { ColliderTree::OfScene().Add(*this); }
+void Collider::OnDisabled() { ColliderTree::OfScene().Remove(*this); }
+
+}  // namespace plom

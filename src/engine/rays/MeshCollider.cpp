@@ -1,0 +1,60 @@
+#include "MeshCollider.h"
+
+#include "MeshTree.h"
+#include "Renderer.h"
+
+namespace plom {
+
+void MeshCollider::SetMesh(MeshPtr mesh) { _mesh = std::move(mesh); }
+
+MeshPtr MeshCollider::ActiveMesh() const { return CurrentMesh(); }
+
+const MeshPtr& MeshCollider::CurrentMesh() const {
+  static const MeshPtr none;
+  if (_mesh) return _mesh;
+  MeshRenderer* renderer = _renderer.Get();
+  if (!renderer) _renderer = renderer = Object().Get<MeshRenderer>();
+  return renderer ? renderer->SharedMesh() : none;
+}
+
+// A new mesh may stand where a freed one stood, with the same version: so the old one must still be there.
+bool MeshCollider::HasNewShape() const {
+  const MeshPtr& mesh = CurrentMesh();
+  const std::uint32_t version = mesh ? mesh->Version() : 0;
+  if (mesh.get() == _knownAddress && version == _knownVersion && (!mesh || !_known.expired())) return false;
+  _known = mesh;
+  _knownAddress = mesh.get();
+  _knownVersion = version;
+  return true;
+}
+
+const MeshTree* MeshCollider::Tree() const {
+  const MeshPtr& mesh = CurrentMesh();
+  if (!mesh)
+    _tree.reset();
+  else if (!_tree || !_tree->Shows(mesh))
+    _tree = MeshTree::Of(mesh);
+  return _tree.get();
+}
+
+Bounds MeshCollider::WorldBounds() const {
+  const MeshPtr& mesh = CurrentMesh();
+  return (mesh ? mesh->LocalBounds() : Bounds()).Transformed(Object().LocalToWorld());
+}
+
+std::optional<Collider::LocalHit> MeshCollider::Hit(const Vector3& origin, const Vector3& direction, float maximum) const {
+  const MeshTree* tree = Tree();
+  return tree ? tree->Hit(origin, direction, maximum) : std::nullopt;
+}
+
+bool MeshCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const {
+  const MeshTree* tree = Tree();
+  return tree && tree->Overlaps(glm::inverse(boxToWorld) * Object().LocalToWorld(), halfSize);
+}
+
+void MeshCollider::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  static_cast<MeshCollider&>(copy)._mesh = _mesh;
+}
+
+}  // namespace plom

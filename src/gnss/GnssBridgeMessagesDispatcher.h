@@ -1,0 +1,41 @@
+// What a shared receiver sends besides its fixes.
+#pragma once
+
+#include "ApplicationOptionsManager.h"
+#include "GnssData.h"
+
+namespace plom {
+
+enum class MessageType { GnssData, GnssAntenna };
+PLOM_DESCRIBE_ENUM(MessageType, GnssData, GnssAntenna)
+
+struct IGnssMessage {
+  virtual ~IGnssMessage() = default;
+  plom::MessageType MessageType = plom::MessageType::GnssData;
+};
+struct GnssDataMessage : IGnssMessage {
+  plom::GnssData GnssData;
+};
+struct AntennaPositionOffsetMessage : IGnssMessage {
+  AntennaPositionOffsetMessage() { MessageType = plom::MessageType::GnssAntenna; }
+  plom::AntennaPositionOffset AntennaPositionOffset;
+};
+
+class IMessageDispatcher {
+ public:
+  virtual ~IMessageDispatcher() = default;
+  virtual void DispatchMessage(const IGnssMessage* message) = 0;
+};
+
+// Tells where the antenna of the shared receiver sits; other messages pass by.
+class GnssBridgeMessagesDispatcher : public IMessageDispatcher {
+ public:
+  AntennaPositionOffsetEvent AnntenaPositionOffsetEvent;
+
+  void DispatchMessage(const IGnssMessage* message) override {
+    if (const auto* antenna = dynamic_cast<const AntennaPositionOffsetMessage*>(message))
+      AnntenaPositionOffsetEvent.Invoke(antenna->AntennaPositionOffset);
+  }
+};
+
+}  // namespace plom

@@ -1,0 +1,41 @@
+#include "GnssData.h"
+
+#include <cmath>
+#include <stdexcept>
+
+#include "Clock.h"
+
+namespace plom {
+namespace {
+
+void ExpectFinite(double value, const char* name) {
+  if (!std::isfinite(value))
+    throw std::invalid_argument(std::string(name) + " should be finite (zero, normal or subnormal double)");
+}
+
+}  // namespace
+
+GnssData::GnssData(double latitude, double longitude, std::optional<double> altitude, GnssMetaInfo metaInfo)
+    : Latitude(latitude),
+      Longitude(longitude),
+      Altitude(altitude),
+      MetaInfo(std::move(metaInfo)),
+      CreationTimeUtc(CurrentClock().UtcNow()) {
+  ExpectFinite(latitude, "latitude");
+  ExpectFinite(longitude, "longitude");
+  if (altitude) ExpectFinite(*altitude, "altitude");
+}
+
+GnssData GnssData::InvalidData(double latitude, double longitude) {
+  GnssMetaInfo nothing;
+  nothing.HorizontalAccuracy = PRECISION_LIMIT;
+  return {latitude, longitude, {}, std::move(nothing)};
+}
+
+bool GnssData::IsValid() const {
+  constexpr double NOWHERE = 1e-8;  // degrees
+  if (std::abs(Latitude) < NOWHERE && std::abs(Longitude) < NOWHERE) return false;
+  return MetaInfo.IsValid;
+}
+
+}  // namespace plom

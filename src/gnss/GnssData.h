@@ -1,0 +1,31 @@
+// One fix: where the antenna was, as a source of positions reports it.
+#pragma once
+
+#include <limits>
+#include <optional>
+
+#include "DateTime.h"
+#include "GnssMetaInfo.h"
+
+namespace plom {
+
+struct GnssData {
+  static constexpr std::int32_t PRECISION_LIMIT = std::numeric_limits<std::int32_t>::max();  // metres: no accuracy at all
+
+  GnssData() : GnssData(InvalidData(0, 0)) {}
+  // Numbers that are not finite are an std::invalid_argument; degrees out of range are not.
+  GnssData(double latitude, double longitude, std::optional<double> altitude, GnssMetaInfo metaInfo);
+
+  static GnssData InvalidData(double latitude, double longitude);
+
+  // A fix at 0, 0 never is.
+  bool IsValid() const;
+
+  double Latitude;
+  double Longitude;
+  std::optional<double> Altitude;  // metres above the ellipsoid
+  GnssMetaInfo MetaInfo;
+  UtcTime CreationTimeUtc;  // of this record, by the phone's clock
+};
+
+}  // namespace plom

@@ -1,0 +1,379 @@
+#include "GnssManager.h"
+
+#include "Arguments.h"
+#include "Clock.h"
+#include "ExecutionContext.h"
+#include "GnssProviderContractValidator.h"
+#include "Localisation.h"
+#include "LocationSensors.h"
+#include "Positioning.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view PLAN_RECONNECTION_TIMER = "PlanReconnectionTimerHandler";
+constexpr std::string_view RECONNECTING_CHECKING_TIMER = "PlanReconnectingCheckingTimerHandler";
+constexpr std::string_view VALIDATION_TIMER = "ValidationTimeoutHandler";
+
+// Where the active company works, for want of a fix.
+GnssData DefaultPosition() {
+  const auto session = SessionProperties();
+  std::vector<CompanyPtr> companies;
+  CompanyPtr active;
+  const bool isKnown = session && session->TryGetProperty("DeviceCompanies", companies) && !companies.empty() &&
+                       session->TryGetProperty("ActiveCompany", active) && active;
+  return isKnown ? GnssData::InvalidData(active->DefaultLatitude, active->DefaultLongitude)
+                 : GnssData::InvalidData(0, 0);
+}
+
+}  // namespace
+
+bool IsInternal(const GnssDeviceInfo& device) {
+  return ToLowerInvariant(device.Name).find("internal") != std::string::npos;
+}
+
+bool GnssManager::DataBuffer::UpdateData(const GnssData& data) {
+  constexpr double FLUSH_TIME_SECONDS = 0.1;
+  Data = data;
+  const double now = CurrentClock().MonotonicSeconds();
+  if (LastFlush + FLUSH_TIME_SECONDS >= now) return false;
+  LastFlush = now;
+  return true;
+}
+
+GnssManager::GnssManager()
+    : _log(LogManager::GetLogger<GnssManager>()), _fsm(this, State::Initialization, "GnssManager", 0) {
+  InitFsm();
+}
+
+void GnssManager::InitFsm() {
+  using M = GnssManager;
+  const auto describeSlot = [this](ProviderSlot slot, State getting, State selecting, State connecting, State validating) {
+    _fsm.CreateState(getting).Parent(State::Connecting).Enter([slot](M& manager) {
+      manager.InitConnectionState(slot);
+      manager.GetDevices();
+    });
+    _fsm.CreateState(selecting).Parent(State::Connecting).Enter(std::mem_fn(&M::SelectDeviceForConnection));
+    _fsm.CreateState(connecting).Parent(State::Connecting).Enter(std::mem_fn(&M::ConnectToDevice));
+    _fsm.CreateState(validating)
+        .Parent(State::Connecting)
+        .Enter(std::mem_fn(&M::RegisterValidationTimeout))
+        .Exit(std::mem_fn(&M::UnregisterValidationTimeout));
+
+    // What follows a failure: the spare source after the main one, a pause after the spare one.
+    const bool isMain = slot == ProviderSlot::Main;
+    const State next = isMain ? State::GettingDevicesSpareProvider : State::Connecting;
+    const std::function<void(M&)> pause = isMain ? std::function<void(M&)>() : std::mem_fn(&M::PlanReconnection);
+    _fsm.AddTransition(getting, Event::DevicesReceived, selecting);
+    _fsm.AddTransition(getting, Event::FailedToGetDevices, next, pause);
+    _fsm.AddTransition(selecting, Event::DeviceSelected, connecting);
+    _fsm.AddTransition(selecting, Event::FailedToSelectDevice, next, pause);
+    _fsm.AddTransition(connecting, Event::DeviceConnected, validating);
+    _fsm.AddTransition(connecting, Event::FailedToConnectDevice, next, pause);
+    _fsm.AddTransition(validating, Event::ValidDataReceived, {}, [](M& manager) {
+      manager.StoreValidData();
+      manager.TreatAsConnected();
+    });
+    _fsm.AddTransition(validating, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
+    _fsm.AddTransition(validating, Event::FailedToConnectDevice, next, pause);
+    _fsm.AddTransition(validating, Event::Connected, State::Connected);
+  };
+
+  _fsm.CreateState(State::Initialization);
+  _fsm.CreateState(State::Connecting);
+  _fsm.CreateState(State::Connected)
+      .Enter([](M& manager) {
+        manager.RegisterReconnectingChecking();
+        manager.NotifyAboutConnection();
+      })
+      .Exit([](M& manager) {
+        manager.UnregisterReconnectingChecking();
+        manager.MarkDataAsInvalid();
+        manager.OnStatusChanged.Invoke(GnssStatus::Disconnected);
+      });
+  describeSlot(ProviderSlot::Main, State::GettingDevicesMainProvider, State::SelectingDeviceMainProvider,
+               State::ConnectingToDeviceMainProvider, State::ValidationDataMainProvider);
+  describeSlot(ProviderSlot::Spare, State::GettingDevicesSpareProvider, State::SelectingDeviceSpareProvider,
+               State::ConnectingToDeviceSpareProvider, State::ValidationDataSpareProvider);
+
+  _fsm.AddTransition(State::Initialization, Event::ConnectingRequested, State::GettingDevicesMainProvider);
+  _fsm.AddTransition(State::Connecting, Event::ConnectToGnssByTimeoutRequested, State::GettingDevicesMainProvider);
+  _fsm.AddTransition(State::Connecting, Event::InvalidDataReceived);
+  _fsm.AddTransition(State::GettingDevicesSpareProvider, Event::InvalidDataReceived);
+  _fsm.AddTransition(State::Connected, Event::ValidDataReceived, {}, std::mem_fn(&M::StoreValidData));
+  _fsm.AddTransition(State::Connected, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
+  _fsm.AddTransition(State::Connected, Event::CheckIfReconnectingRequiredRequested, {},
+                     std::mem_fn(&M::CheckIfReconnectingRequired));
+  _fsm.AddTransition(State::Connected, Event::ReconnectionToMainRequested, State::GettingDevicesMainProvider);
+  _fsm.AddTransition(State::Connected, Event::ReconnectionToSpareRequested, State::GettingDevicesSpareProvider);
+  _fsm.AddGlobalAction(Event::ChangeGnssModeRequested, std::mem_fn(&M::ApplyRequestedMode));
+}
+
+void GnssManager::Init(INotificationManager* notificationManager,
+                       std::shared_ptr<IGnssDeviceSelectionStrategy> selectionStrategy,
+                       std::shared_ptr<IGnssProviderFactory> mainFactory,
+                       std::shared_ptr<IGnssProviderFactory> spareFactory) {
+  ExpectGiven(notificationManager, "notificationManager");
+  ExpectGiven(selectionStrategy, "selectionStrategy");
+  ExpectGiven(mainFactory, "mainFactory");
+  ExpectGiven(spareFactory, "spareFactory");
+  _notificationManager = notificationManager;
+  _deviceSelectionStrategy = std::move(selectionStrategy);
+  _mainFactory = std::move(mainFactory);
+  _spareFactory = std::move(spareFactory);
+}
+
+void GnssManager::ConfigureTimings(int reconnectionTimeout, int dataValidation, int checkingReconnection,
+                                   int waitValidData) {
+  if (!_mainFactory) throw std::logic_error("Timings should be set before call this method.");
+  _timings = {reconnectionTimeout, dataValidation, checkingReconnection, waitValidData};
+}
+
+void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
+
+void GnssManager::OnDestroyed() {
+  DropProvider();
+  if (const auto& service = CurrentPositioning().LocationService) service->Stop();
+  if (const auto& compass = CurrentPositioning().Compass) compass->SetEnabled(false);
+}
+
+GnssStatus GnssManager::GetStatus() const {
+  if (_connection.Device.Name == Connection().Device.Name) return GnssStatus::Disconnected;
+  return IsInternal(_connection.Device) ? GnssStatus::ConnectedInternal : GnssStatus::ConnectedExternal;
+}
+
+GnssMode GnssManager::GetGnssMode() const { return _areSettingsApplied ? _settings.GnssMode : _previousGnssMode; }
+
+void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) {
+  _requested = {gnssMode, externalGnssProviderDetails};
+  TriggerEvent(Event::ChangeGnssModeRequested);
+}
+
+float GnssManager::GetCurrentCompassTrueHeading() {
+  constexpr float ANY_ACCURACY = 10;  // metres: the heading only needs the service to run
+  const auto& service = CurrentPositioning().LocationService;
+  const auto& compass = CurrentPositioning().Compass;
+  if (!service || !compass) return 0;
+  if (service->Status() == LocationServiceStatus::Stopped) service->Start(ANY_ACCURACY, ANY_ACCURACY);
+  if (!compass->IsEnabled()) compass->SetEnabled(true);
+  return compass->TrueHeading();
+}
+
+GnssData GnssManager::ReadGnss() {
+  if (_currentGnssData.IsValid()) return _currentGnssData;
+  RequestConnecting();
+  return DefaultPosition();
+}
+
+void GnssManager::RequestConnecting() {
+  if (!_fsm.IsInState(State::Initialization) || std::exchange(_isConnectingRequested, true)) return;
+  TriggerEvent(Event::ConnectingRequested);
+}
+
+Routine GnssManager::ReadGnssWithTimeout() {
+  return ReadGnssWithTimeout(_timings.WaitValidDataForSeconds);
+}
+
+Routine GnssManager::ReadGnssWithTimeout(int timeoutSeconds) { return WaitForValidFix(this, timeoutSeconds); }
+
+Routine GnssManager::WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds) {
+  GnssData fix = manager->ReadGnss();
+  const bool mayComeYet = manager->HasProvider(manager->_mainFactory) || manager->HasProvider(manager->_spareFactory);
+  for (int second = 0; mayComeYet && second < timeoutSeconds && !fix.IsValid(); ++second) {
+    co_yield Seconds{1};
+    fix = manager->ReadGnss();
+  }
+  co_yield fix;
+}
+
+bool GnssManager::HasProvider(const std::shared_ptr<IGnssProviderFactory>& factory) const {
+  return factory && factory->HasProvider(_settings.GnssMode, _settings.ExternalGnssProviderDetails);
+}
+
+void GnssManager::PlanReconnection() {
+  _log->LogInfo("FSM ACTION Plan reconnection.");
+  StartTimer(std::string(PLAN_RECONNECTION_TIMER), _timings.ReconnectionTimeoutSeconds,
+             [this] { TriggerEvent(Event::ConnectToGnssByTimeoutRequested); });
+}
+
+// The new provider is made only when the old one has let go: the plug-ins behind them are shared by the whole process.
+void GnssManager::InitConnectionState(ProviderSlot slot) {
+  _log->LogInfo("FSM ACTION Init connection state.");
+  _log->LogInfoFormat("Settings applied, gnssMode {0}, external gnss provider details {1}.", _settings.GnssMode,
+                      _settings.ExternalGnssProviderDetails);
+  _areSettingsApplied = true;
+  DropProvider();
+  try {
+    const auto& factory = slot == ProviderSlot::Main ? _mainFactory : _spareFactory;
+    if (!factory) throw std::logic_error("Init should be called before positions are read.");
+    auto provider = factory->CreateGnssProvider(_settings.GnssMode, _settings.ExternalGnssProviderDetails, this);
+    if (!provider) return;
+    _connection.Provider = std::make_unique<GnssProviderContractValidator>(std::move(provider));
+    _connection.UsedSlot = slot;
+  } catch (...) {
+    _log->LogException(std::current_exception());  // GetDevices finds no provider and reports the failure
+  }
+}
+
+void GnssManager::DropProvider() {
+  const Connection old = std::exchange(_connection, {});
+  _currentGnssData = GnssData::InvalidData(0, 0);  // whatever it said last ages from now on
+  if (!old.Provider) return;
+  _log->LogTrace("Stop and dispose");
+  try {
+    old.Provider->StopListenDevice();
+  } catch (...) {
+    _log->LogException(std::current_exception());
+  }
+}
+
+void GnssManager::GetDevices() {
+  _log->LogInfo("FSM ACTION Get Devices.");
+  if (_connection.UsedSlot == ProviderSlot::None) {
+    _log->LogInfo("None connection slot is used.");
+    TriggerEvent(Event::FailedToGetDevices);
+    return;
+  }
+  try {
+    _connection.Provider->GetGnssDevicesAsync(
+        "",
+        [this](const std::vector<GnssDeviceInfo>& devices) {
+          _pairedDevices = devices;
+          TriggerEvent(Event::DevicesReceived);
+        },
+        [this](const ErrorReason& reason) {
+          _log->LogWarning(reason.ErrorMessage);
+          TriggerEvent(Event::FailedToGetDevices);
+        });
+  } catch (...) {
+    _log->LogException(std::current_exception());
+    TriggerEvent(Event::FailedToGetDevices);
+  }
+}
+
+void GnssManager::SelectDeviceForConnection() {
+  _log->LogInfo("FSM ACTION Select Device For Connection.");
+  if (_pairedDevices.empty()) {
+    _log->LogInfo("No paired devices.");
+    TriggerEvent(Event::FailedToSelectDevice);
+    return;
+  }
+  try {
+    _selectedDevice = _deviceSelectionStrategy->SelectGnssDevice(_pairedDevices);
+    TriggerEvent(Event::DeviceSelected);
+  } catch (const std::exception& error) {
+    _log->LogErrorFormat("Can't select device: {0}", error.what());
+    TriggerEvent(Event::FailedToSelectDevice);
+  }
+}
+
+void GnssManager::ConnectToDevice() {
+  _log->LogInfo("FSM ACTION Connect To Device.");
+  try {
+    _connection.Provider->StartListenDeviceAsync(
+        _selectedDevice.Id,
+        [this](const std::string& deviceName, const std::string& address) {
+          _connectedDevice = {address, deviceName};
+          _log->LogInfoFormat("Connection success, device id '{0}', '{1}'.", address, deviceName);
+          TriggerEvent(Event::DeviceConnected);
+        },
+        [this](const ErrorReason& reason) {
+          _log->LogInfoFormat("Connection to devices failed: {0}.", reason.ErrorMessage);
+          _currentGnssData = GnssData::InvalidData(0, 0);
+          TriggerEvent(Event::FailedToConnectDevice);
+        },
+        [this](const GnssData& data) { ReceiveData(data); });
+  } catch (...) {
+    _log->LogException(std::current_exception());
+    _currentGnssData = GnssData::InvalidData(0, 0);
+    TriggerEvent(Event::FailedToConnectDevice);
+  }
+}
+
+void GnssManager::ReceiveData(const GnssData& data) {
+  _log->LogTraceFormat("Latitude: {0} Longtitude: {1}", data.Latitude, data.Longitude);
+  if (data.IsValid()) {
+    _currentGnssData = data;
+    if (_validDataBuffer.UpdateData(data)) TriggerEvent(Event::ValidDataReceived, IsConnected());
+  } else if (_invalidDataBuffer.UpdateData(data)) {
+    TriggerEvent(Event::InvalidDataReceived);
+  }
+}
+
+void GnssManager::RegisterValidationTimeout() {
+  _log->LogInfo("FSM ACTION Register validation timeout.");
+  StartTimer(std::string(VALIDATION_TIMER), _timings.DataValidationTimeoutSeconds,
+             [this] { TriggerEvent(Event::FailedToConnectDevice); });
+}
+
+void GnssManager::UnregisterValidationTimeout() {
+  _log->LogInfo("FSM ACTION Unregister validation timeout.");
+  CancelTimer(VALIDATION_TIMER);
+}
+
+void GnssManager::TreatAsConnected() {
+  _log->LogInfo("FSM ACTION Treat as connected.");
+  TriggerEvent(Event::Connected);
+}
+
+void GnssManager::RegisterReconnectingChecking() {
+  _log->LogInfo("FSM ACTION Register reconnecting checking.");
+  const double period = _timings.CheckingReconnectionTimeoutSeconds;
+  StartTimer(std::string(RECONNECTING_CHECKING_TIMER), period, period,
+             [this] { TriggerEvent(Event::CheckIfReconnectingRequiredRequested); });
+  _connection.Device = _connectedDevice;
+}
+
+void GnssManager::UnregisterReconnectingChecking() {
+  _log->LogInfo("FSM ACTION Unregister reconnecting checking.");
+  CancelTimer(RECONNECTING_CHECKING_TIMER);
+}
+
+void GnssManager::NotifyAboutConnection() {
+  if (!IsInternal(_connection.Device) && _notificationManager)
+    _notificationManager->ShowNotification(
+        NotificationType::Info, Format(Localise("SystemMessages/connected_to_gnss_device"), _connection.Device.Name));
+  OnStatusChanged.Invoke(IsInternal(_connection.Device) ? GnssStatus::ConnectedInternal
+                                                        : GnssStatus::ConnectedExternal);
+}
+
+void GnssManager::MarkDataAsInvalid() {
+  _log->LogInfo("FSM ACTION Mark data as invalid.");
+  _currentGnssData = GnssData::InvalidData(0, 0);
+  _connection.Device = Connection().Device;
+}
+
+void GnssManager::CheckIfReconnectingRequired() {
+  _log->LogInfo("FSM ACTION Check if reconnection required.");
+  const bool isMain = _connection.UsedSlot == ProviderSlot::Main;
+  const bool isStale =
+      _validDataBuffer.LastFlush + _timings.DataValidationTimeoutSeconds < CurrentClock().MonotonicSeconds();
+  if (!_areSettingsApplied)
+    TriggerEvent(Event::ReconnectionToMainRequested);
+  else if (isStale && isMain)
+    TriggerEvent(Event::ReconnectionToSpareRequested);
+  else if (!isMain)
+    TriggerEvent(Event::ReconnectionToMainRequested);
+}
+
+void GnssManager::StoreValidData() {
+  constexpr std::string_view LINE = "FSM ACTION Store valid data.";
+  IsConnected() ? _log->LogTrace(LINE) : _log->LogInfo(LINE);
+  _currentGnssData = *_validDataBuffer.Data;
+  OnNewGnss.Invoke(_currentGnssData);
+}
+
+void GnssManager::LogInvalidData() {
+  _log->LogInfo("FSM ACTION Log invalid data.");
+  _log->LogInfo("Data isn't valid.");
+}
+
+void GnssManager::ApplyRequestedMode() {
+  _log->LogInfo("FSM ACTION Change gnss mode.");
+  _timings = Timings();
+  if (_areSettingsApplied) _previousGnssMode = _settings.GnssMode;
+  _settings = _requested;
+  _areSettingsApplied = false;
+}
+
+}  // namespace plom

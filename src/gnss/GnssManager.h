@@ -1,0 +1,157 @@
+// Keeps a source of positions connected, watches what it delivers, and hands out the newest fix.
+#pragma once
+
+#include <limits>
+
+#include "Component.h"
+#include "IGnssManager.h"
+#include "INotificationManager.h"
+#include "TransitionTableFsm.h"
+
+namespace plom {
+
+enum class GnssConnectionState {
+  Initialization,
+  Connecting,  // the parent of all that follow but Connected; by itself: waiting for the next attempt
+  Connected,
+  GettingDevicesMainProvider,
+  SelectingDeviceMainProvider,
+  ConnectingToDeviceMainProvider,
+  ValidationDataMainProvider,
+  GettingDevicesSpareProvider,
+  SelectingDeviceSpareProvider,
+  ConnectingToDeviceSpareProvider,
+  ValidationDataSpareProvider
+};
+PLOM_DESCRIBE_ENUM(GnssConnectionState, Initialization, Connecting, Connected, GettingDevicesMainProvider,
+                   SelectingDeviceMainProvider, ConnectingToDeviceMainProvider, ValidationDataMainProvider,
+                   GettingDevicesSpareProvider, SelectingDeviceSpareProvider, ConnectingToDeviceSpareProvider,
+                   ValidationDataSpareProvider)
+
+enum class GnssConnectionEvent {
+  ConnectingRequested,
+  ConnectToGnssByTimeoutRequested,
+  Connected,
+  CheckIfReconnectingRequiredRequested,
+  ReconnectionToMainRequested,
+  ReconnectionToSpareRequested,
+  DevicesReceived,
+  DeviceSelected,
+  DeviceConnected,
+  FailedToGetDevices,
+  FailedToSelectDevice,
+  FailedToConnectDevice,
+  ValidDataReceived,
+  InvalidDataReceived,
+  ChangeGnssModeRequested
+};
+PLOM_DESCRIBE_ENUM(GnssConnectionEvent, ConnectingRequested, ConnectToGnssByTimeoutRequested, Connected,
+                   CheckIfReconnectingRequiredRequested, ReconnectionToMainRequested, ReconnectionToSpareRequested,
+                   DevicesReceived, DeviceSelected, DeviceConnected, FailedToGetDevices, FailedToSelectDevice,
+                   FailedToConnectDevice, ValidDataReceived, InvalidDataReceived, ChangeGnssModeRequested)
+
+// A failure of the main source leads to the spare one, a failure of that to a new attempt on the main one after 7 s.
+class GnssManager : public Component, public IGnssManager, public ICompassManager {
+ public:
+  GnssManager();
+
+  // Before the first frame. Each is an std::invalid_argument when missing.
+  void Init(INotificationManager* notificationManager, std::shared_ptr<IGnssDeviceSelectionStrategy> selectionStrategy,
+            std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
+  // Seconds. A change of the mode sets them back to 7.
+  void ConfigureTimings(int reconnectionTimeout, int dataValidation, int checkingReconnection, int waitValidData);
+
+  GnssStatus GetStatus() const override;
+  GnssData ReadGnss() override;
+  Routine ReadGnssWithTimeout(int timeoutSeconds) override;
+  Routine ReadGnssWithTimeout() override;
+  void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) override;
+  GnssDeviceInfo GetConnectedDevice() const override { return _connection.Device; }
+  GnssMode GetGnssMode() const override;
+
+  float GetCurrentCompassTrueHeading() override;
+
+  void OnFirstFrame() override;
+  void OnDestroyed() override;
+
+ private:
+  using State = GnssConnectionState;
+  using Event = GnssConnectionEvent;
+
+  struct Settings {
+    plom::GnssMode GnssMode = plom::GnssMode::Internal;
+    plom::ExternalGnssProviderDetails ExternalGnssProviderDetails = plom::ExternalGnssProviderDetails::Bluetooth;
+  };
+  struct Timings {
+    int ReconnectionTimeoutSeconds = 7;
+    int DataValidationTimeoutSeconds = 7;
+    int CheckingReconnectionTimeoutSeconds = 7;
+    int WaitValidDataForSeconds = 7;
+  };
+  enum class ProviderSlot { None, Main, Spare };
+  struct Connection {
+    ProviderSlot UsedSlot = ProviderSlot::None;
+    std::unique_ptr<IGnssProvider> Provider;  // with a slot
+    GnssDeviceInfo Device{"None", "None"};
+  };
+  // Lets an event through at most every 0.1 s; the newest fix is kept in any case.
+  struct DataBuffer {
+    std::optional<GnssData> Data;
+    double LastFlush = -std::numeric_limits<double>::infinity();  // monotonic seconds
+    bool UpdateData(const GnssData& data);                        // true when the event may go
+  };
+
+  void InitFsm();
+  void TriggerEvent(Event event, bool logAsTrace = false) { _fsm.TriggerEvent(event, logAsTrace); }
+  bool IsConnected() const { return _fsm.IsInState(State::Connected); }
+
+  // The machine's actions.
+  void PlanReconnection();
+  void InitConnectionState(ProviderSlot slot);
+  void GetDevices();
+  void SelectDeviceForConnection();
+  void ConnectToDevice();
+  void RegisterValidationTimeout();
+  void UnregisterValidationTimeout();
+  void TreatAsConnected();
+  void RegisterReconnectingChecking();
+  void NotifyAboutConnection();
+  void UnregisterReconnectingChecking();
+  void MarkDataAsInvalid();
+  void CheckIfReconnectingRequired();
+  void StoreValidData();
+  void LogInvalidData();
+  void ApplyRequestedMode();
+
+  bool HasProvider(const std::shared_ptr<IGnssProviderFactory>& factory) const;
+  void DropProvider();
+  void ReceiveData(const GnssData& data);
+  void RequestConnecting();
+
+  static Routine WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
+
+  const LogPtr _log;
+  TransitionTableFsm<Event, State, GnssManager> _fsm;
+  bool _isConnectingRequested = false;
+
+  Ref<INotificationManager> _notificationManager;
+  std::shared_ptr<IGnssDeviceSelectionStrategy> _deviceSelectionStrategy;
+  std::shared_ptr<IGnssProviderFactory> _mainFactory;
+  std::shared_ptr<IGnssProviderFactory> _spareFactory;
+
+  Settings _requested;  // by the last ChangeGnssMode
+  Settings _settings;   // for the next provider
+  bool _areSettingsApplied = true;
+  GnssMode _previousGnssMode = GnssMode::Internal;  // in force while newer settings wait
+  Timings _timings;
+
+  Connection _connection;
+  std::vector<GnssDeviceInfo> _pairedDevices;
+  GnssDeviceInfo _selectedDevice;
+  GnssDeviceInfo _connectedDevice;  // as the provider reported it
+  DataBuffer _validDataBuffer;
+  DataBuffer _invalidDataBuffer;
+  GnssData _currentGnssData;
+};
+
+}  // namespace plom

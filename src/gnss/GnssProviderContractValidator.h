@@ -1,0 +1,27 @@
+// Holds any provider to the contract of IGnssProvider: one outcome, nothing after the stop, no place off the Earth.
+#pragma once
+
+#include "CallbackGate.h"
+#include "IGnssProvider.h"
+
+namespace plom {
+
+class GnssProviderContractValidator : public IGnssProvider {
+ public:
+  explicit GnssProviderContractValidator(std::unique_ptr<IGnssProvider> provider);
+
+  void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
+                           GnssErrorCallback errorCallback) override;
+  void StartListenDeviceAsync(const std::string& deviceId, GnssConnectedCallback successCallback,
+                              GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) override;
+  void StopListenDevice() override;
+
+ private:
+  template <class Callback>
+  Callback Once(const std::shared_ptr<bool>& isAnswered, Callback callback) const;
+
+  const std::unique_ptr<IGnssProvider> _provider;
+  CallbackGate _gate;
+};
+
+}  // namespace plom

@@ -1,0 +1,50 @@
+// Fixes from the phone's own location service.
+#pragma once
+
+#include "IGeoidUndulationDetector.h"
+#include "IGnssDeviceAccuracyDetector.h"
+#include "LocationSensors.h"
+#include "PollingGnssProvider.h"
+
+namespace plom {
+
+class LocationServiceGnssProvider : public PollingGnssProvider {
+ public:
+  LocationServiceGnssProvider(std::shared_ptr<ILocationService> service, float updateDistanceInMeters,
+                              std::shared_ptr<IGeoidUndulationDetector> detector, Component* host);
+  ~LocationServiceGnssProvider() override;
+
+  void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
+                           GnssErrorCallback errorCallback) override;
+  void StartListenDeviceAsync(const std::string& deviceId, GnssConnectedCallback successCallback,
+                              GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) override;
+  void StopListenDevice() override;
+
+  Routine GetGnssData() override;  // invalid unless the service runs
+
+ private:
+  std::string StatusName() const { return ToText(_service->Status()); }
+
+  const std::shared_ptr<ILocationService> _service;
+  const float _updateDistanceInMeters;
+  const std::shared_ptr<IGeoidUndulationDetector> _detector;
+};
+
+// The same service where its accuracies cannot be relied on.
+class IosMockGnssProvider : public LocationServiceGnssProvider {
+ public:
+  using LocationServiceGnssProvider::LocationServiceGnssProvider;
+  Routine GetGnssData() override;
+};
+
+// The accuracy of the service's last reading, whatever the name.
+class LocationServiceAccuracyDetector : public IGnssDeviceAccuracyDetector {
+ public:
+  explicit LocationServiceAccuracyDetector(std::shared_ptr<ILocationService> service) : _service(std::move(service)) {}
+  std::optional<double> GetAccuracy(const std::string& name) override;
+
+ private:
+  const std::shared_ptr<ILocationService> _service;
+};
+
+}  // namespace plom

@@ -1,0 +1,57 @@
+// Which layers of the active company are shown. The choice lives until another company or team becomes active.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "Describe.h"
+#include "Event.h"
+#include "Guid.h"
+
+namespace plom {
+
+enum class LayersGroup { All, Map3D, Cube3D };
+PLOM_DESCRIBE_ENUM(LayersGroup, All, Map3D, Cube3D)
+
+class SceneLayersOptions {
+ public:
+  // An empty team is an std::invalid_argument. Every group starts empty.
+  SceneLayersOptions(const Guid& companyId, std::string teamSlug);
+
+  const Guid& CompanyId() const { return _companyId; }
+  const std::string& TeamSlug() const { return _teamSlug; }
+  bool IsForTeam(const Guid& companyId, std::string_view teamSlug) const;  // in any letter case
+
+  const std::vector<Guid>& SceneLayers(LayersGroup group) const { return _groups.at(group).Offered; }
+  const std::vector<Guid>& ActiveSceneLayers(LayersGroup group) const { return _groups.at(group).Active; }
+  void SetGroup(LayersGroup group, std::vector<Guid> layers, std::vector<Guid> activeLayers);
+
+ private:
+  struct Layers {
+    std::vector<Guid> Offered;
+    std::vector<Guid> Active;
+  };
+  Guid _companyId;
+  std::string _teamSlug;
+  std::map<LayersGroup, Layers> _groups;
+};
+
+class ISceneLayersManager {
+ public:
+  using ActiveSceneLayersChanged = Event<LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& /*added*/,
+                                         const std::vector<Guid>& /*removed*/>;
+
+  virtual ~ISceneLayersManager() = default;
+  ActiveSceneLayersChanged OnActiveSceneLayersChanged;
+
+  // Of the active company and team.
+  virtual const SceneLayersOptions& GetSceneLayersOptions() = 0;
+  virtual std::string GetLayerNameById(const Guid& id) const = 0;  // empty for an unknown one
+  virtual void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) = 0;
+  // Replaces everything; the other groups are left empty.
+  virtual void SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,
+                                    std::vector<Guid> activeSceneLayers, LayersGroup group) = 0;
+};
+
+}  // namespace plom

@@ -1,0 +1,36 @@
+#include "PlacemarkRef.h"
+
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+Ref<SceneObject> Required(Ref<SceneObject> object, const char* name) {
+  if (!object) throw std::invalid_argument(std::string("Value cannot be null: ") + name);
+  return object;
+}
+
+}  // namespace
+
+PlacemarkRef::PlacemarkRef(Ref<SceneObject> placemarkContainer, Ref<SceneObject> projection, bool isAbsoluteElevation,
+                           Ref<SceneObject> placemarkRoot)
+    : PlacemarkViewModel(Required(placemarkContainer, "placemarkContainer")
+                             ->GetInChildren<plom::PlacemarkController>(true)
+                             ->PlacemarkViewModel),
+      PlacemarkContainer(placemarkContainer),
+      PlacemarkController(placemarkContainer->GetInChildren<plom::PlacemarkController>(true)),
+      PlacemarkProjection(Required(projection, "projection")),
+      PlacemarkRoot(placemarkRoot),
+      IsAbsoluteElevation(isAbsoluteElevation),
+      PlacemarkInformationHelper(placemarkContainer->Get<plom::PlacemarkInformationHelper>()) {}
+
+std::string PlacemarkRef::FormUniqueId(const Guid& dataSourceId, const std::string& placemarkId) {
+  if (placemarkId.empty()) throw std::invalid_argument("Value cannot be null: placemarkId");
+  return Format("{0}-{1}", dataSourceId, placemarkId);
+}
+
+std::string PlacemarkRef::UniquePerCompanyId() const {
+  return FormUniqueId(PlacemarkViewModel->DataSourceId, PlacemarkViewModel->Id);
+}
+
+}  // namespace plom

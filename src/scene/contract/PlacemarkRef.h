@@ -1,0 +1,42 @@
+// One placemark that stands in the scene: its record and the objects made for it.
+#pragma once
+
+#include "PlacemarkController.h"
+#include "PlacemarkInformationHelper.h"
+
+namespace plom {
+
+class PlacemarkRef {
+ public:
+  // A missing container or projection is an std::invalid_argument; the root may be none.
+  PlacemarkRef(Ref<SceneObject> placemarkContainer, Ref<SceneObject> projection, bool isAbsoluteElevation,
+               Ref<SceneObject> placemarkRoot);
+
+  // "{data source}-{id}"; the parts of a clipped or split record share it.
+  static std::string FormUniqueId(const Guid& dataSourceId, const std::string& placemarkId);
+  std::string UniquePerCompanyId() const;
+
+  const PlacemarkPtr PlacemarkViewModel;
+  const Ref<SceneObject> PlacemarkContainer;
+  const Ref<plom::PlacemarkController> PlacemarkController;
+  const Ref<SceneObject> PlacemarkProjection;
+  const Ref<SceneObject> PlacemarkRoot;
+  const bool IsAbsoluteElevation;
+  const Ref<plom::PlacemarkInformationHelper> PlacemarkInformationHelper;
+
+  SceneObject& Placemark() const { return PlacemarkController->Object(); }
+  bool IsUnderground() const { return PlacemarkInformationHelper->IsUnderground; }
+
+  // The copy that shows the placemark highlighted, while there is one.
+  const Ref<plom::PlacemarkController>& HighlightedPlacemarkController() const { return _highlighted; }
+  void SetHighlightedPlacemarkController(plom::PlacemarkController& controller) { _highlighted = &controller; }
+  void RemoveHighlightedPlacemarkController() { _highlighted = nullptr; }
+  bool IsHighlighted() const { return static_cast<bool>(_highlighted); }
+
+ private:
+  Ref<plom::PlacemarkController> _highlighted;
+};
+
+using PlacemarkRefPtr = std::shared_ptr<PlacemarkRef>;
+
+}  // namespace plom

@@ -1,0 +1,20 @@
+#include "ISceneLayersManager.h"
+#include "Text.h"
+
+namespace plom {
+
+SceneLayersOptions::SceneLayersOptions(const Guid& companyId, std::string teamSlug)
+    : _companyId(companyId), _teamSlug(std::move(teamSlug)) {
+  if (_teamSlug.empty()) throw std::invalid_argument("Value cannot be null: teamSlug");
+  for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D}) _groups[group];
+}
+
+bool SceneLayersOptions::IsForTeam(const Guid& companyId, std::string_view teamSlug) const {
+  return companyId == _companyId && EqualsIgnoreCase(teamSlug, _teamSlug);
+}
+
+void SceneLayersOptions::SetGroup(LayersGroup group, std::vector<Guid> layers, std::vector<Guid> activeLayers) {
+  _groups[group] = {std::move(layers), std::move(activeLayers)};
+}
+
+}  // namespace plom
