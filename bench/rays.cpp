@@ -17,7 +17,8 @@ MeshPtr Terrain(int side) {
   for (std::uint32_t z = 0; z + 1 < row; ++z)
     for (std::uint32_t x = 0; x + 1 < row; ++x) {
       const std::uint32_t a = z * row + x;
-      for (const std::uint32_t index : {a, a + row, a + row + 1, a, a + row + 1, a + 1}) data.Indices().push_back(index);
+      for (const std::uint32_t index : {a, a + row, a + row + 1, a, a + row + 1, a + 1})
+        data.Indices().push_back(index);
     }
   return std::make_shared<Mesh>(std::move(data));
 }
@@ -30,7 +31,8 @@ void RayAgainstTerrain(benchmark::State& state) {
   int turn = 0;
   for (auto _ : state) {
     const float angle = static_cast<float>(++turn % 360);
-    benchmark::DoNotOptimize(CastRay({{150, 2, 150}, FromEuler({10, angle, 0}) * FORWARD}, 1000, ALL_LAYERS, hit));
+    if (!CastRay({{150, 2, 150}, FromEuler({10, angle, 0}) * FORWARD}, 1000, ALL_LAYERS, hit))
+      state.SkipWithError("A ray missed.");
   }
 }
 BENCHMARK(RayAgainstTerrain)->Unit(benchmark::kMicrosecond);

@@ -3,7 +3,7 @@
 #include "Arguments.h"
 #include "Constants.h"
 #include "LogManager.h"
-#include "Task.h"
+#include "RoutineResult.h"
 
 namespace plom {
 
@@ -56,12 +56,12 @@ Routine LocationServiceGnssProvider::GetGnssData() {
   GnssMetaInfo meta;
   meta.IsValid = _service->Status() == LocationServiceStatus::Running;
   const LocationReading reading = _service->LastReading();
-  const auto undulation = AsTask<double>(_detector->DetectUndulation({reading.Latitude, reading.Longitude}));
-  co_yield undulation.Run();
+  Routine undulation = _detector->DetectUndulation({reading.Latitude, reading.Longitude});
+  while (IsWaiting<double>(undulation)) co_yield undulation.Current();
 
   meta.Gga.Latitude = reading.Latitude;
   meta.Gga.Longitude = reading.Longitude;
-  meta.Gga.HeightOfGeoid = undulation.Result();
+  meta.Gga.HeightOfGeoid = ResultOf<double>(undulation);
   meta.Gga.Altitude = reading.Altitude - meta.Gga.HeightOfGeoid;
   meta.HorizontalAccuracy = reading.HorizontalAccuracy;
   meta.VerticalAccuracy = reading.VerticalAccuracy;
@@ -71,9 +71,9 @@ Routine LocationServiceGnssProvider::GetGnssData() {
 }
 
 Routine IosMockGnssProvider::GetGnssData() {
-  const auto reading = AsTask<GnssData>(LocationServiceGnssProvider::GetGnssData());
-  co_yield reading.Run();
-  GnssData data = reading.Result();
+  Routine reading = LocationServiceGnssProvider::GetGnssData();
+  while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
+  auto data = ResultOf<GnssData>(reading);
   data.MetaInfo.IsTrusted = false;
   co_yield data;
 }

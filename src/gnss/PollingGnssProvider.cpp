@@ -1,8 +1,9 @@
 #include "PollingGnssProvider.h"
 
 #include "Arguments.h"
+#include "Clock.h"
 #include "Constants.h"
-#include "Task.h"
+#include "RoutineResult.h"
 
 namespace plom {
 
@@ -19,14 +20,20 @@ void PollingGnssProvider::StartPolling(GnssDataCallback dataReceivedCallback) {
 // The callback may stop the provider: from there to the next wait the provider is left alone.
 Routine PollingGnssProvider::RepeatEvery(double seconds, PollingGnssProvider* provider,
                                          GnssDataCallback dataReceivedCallback) {
+  double due = CurrentClock().FrameSeconds();
   while (true) {
-    co_yield Seconds{seconds};
-    const auto reading = AsTask<GnssData>(provider->GetGnssData());
-    co_yield reading.Run();
-    if (reading.IsFaulted())
-      provider->_log->LogTraceFormat("The position could not be read from this provider: {0}.",
-                                     MessageOf(reading.Exception()));
-    dataReceivedCallback(reading.IsFaulted() ? GnssData::InvalidData(0, 0) : reading.Result());
+    const double now = CurrentClock().FrameSeconds();
+    due = std::max(due + seconds, now);  // on the beat, whatever a reading or a slow frame takes
+    co_yield Seconds{due - now};
+    GnssData fix;
+    try {
+      Routine reading = provider->GetGnssData();
+      while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
+      fix = ResultOf<GnssData>(reading);
+    } catch (const std::exception& error) {
+      provider->_log->LogTraceFormat("The position could not be read from this provider: {0}.", error.what());
+    }
+    dataReceivedCallback(fix);
   }
 }
 

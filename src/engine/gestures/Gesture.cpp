@@ -5,27 +5,41 @@
 namespace plom {
 
 void Gesture::AddFriendly(Gesture& other) {
-  _friendly.emplace_back(&other);
-  other._friendly.emplace_back(this);
+  std::erase_if(_friendly, [](const Ref<Gesture>& friendly) { return !friendly; });
+  if (!IsFriendly(other)) _friendly.emplace_back(&other);
 }
 
 bool Gesture::IsFriendly(const Gesture& other) const {
-  return std::any_of(_friendly.begin(), _friendly.end(), [&](const Ref<Gesture>& friendly) { return friendly == &other; });
+  const auto knows = [](const Gesture& one, const Gesture& another) {
+    return std::any_of(one._friendly.begin(), one._friendly.end(),
+                       [&](const Ref<Gesture>& known) { return known == &another; });
+  };
+  return knows(*this, other) || knows(other, *this);
+}
+
+bool Gesture::Holds(int finger) const {
+  return std::any_of(_fingers.begin(), _fingers.end(),
+                     [=](const PointerEvent& known) { return known.Finger == finger; });
 }
 
 void Gesture::Cancel() {
-  const bool wasActive = MayGoOn();
   _fingers.clear();
-  if (!wasActive) return;
-  OnCancelled();
-  SetState(GestureState::Cancelled);
+  if (MayGoOn()) {
+    SetState(GestureState::Cancelled);
+    OnCancelled();
+  }
   SetState(GestureState::Idle);
 }
 
-void Gesture::Press(const PointerEvent& finger) {
+void Gesture::Take(const PointerEvent& finger) {
+  if (!IsActiveAndEnabled()) return;
+  if (!_fingers.empty() && MayGoOn()) OnMoved();  // what the others did before it came
   _fingers.push_back(finger);
   if (_state == GestureState::Idle) SetState(GestureState::Possible);
-  OnPressed(finger);
+}
+
+void Gesture::Press(const PointerEvent& finger) {
+  if (Holds(finger.Finger)) OnPressed(finger);
 }
 
 void Gesture::Move(const PointerEvent& finger) {
@@ -34,8 +48,10 @@ void Gesture::Move(const PointerEvent& finger) {
 }
 
 void Gesture::Release(const PointerEvent& finger, bool isCancelled) {
-  if (std::erase_if(_fingers, [&](const PointerEvent& known) { return known.Finger == finger.Finger; }) == 0) return;
+  if (!Holds(finger.Finger)) return;
   if (isCancelled) return Cancel();
+  if (MayGoOn()) OnMoved();
+  if (std::erase_if(_fingers, [&](const PointerEvent& known) { return known.Finger == finger.Finger; }) == 0) return;
   OnReleased(finger);
   if (!_fingers.empty()) return;
   if (_state == GestureState::Possible) SetState(GestureState::Failed);
@@ -44,9 +60,9 @@ void Gesture::Release(const PointerEvent& finger, bool isCancelled) {
 }
 
 void Gesture::Tick() {
-  if (!MayGoOn()) return;
+  if (_fingers.empty() || !MayGoOn()) return;
   OnMoved();
-  if (MayGoOn()) OnTick();
+  if (!_fingers.empty() && MayGoOn()) OnTick();
 }
 
 void Gesture::SetState(GestureState state) {
@@ -59,8 +75,15 @@ void Gesture::SetState(GestureState state) {
 }
 
 void Gesture::CancelRivals() {
-  for (const Ref<Gesture>& rival : GesturesUnderFingers())
-    if (rival && rival != this && !rival->IsPassive() && !IsFriendly(*rival)) rival->Cancel();
+  for (const Ref<Gesture>& rival : GesturesBeside(*this))
+    if (rival && !rival->IsPassive() && !IsFriendly(*rival)) rival->Cancel();
+}
+
+void Gesture::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& gesture = static_cast<Gesture&>(copy);
+  gesture._friendly.clear();
+  for (const Ref<Gesture>& friendly : _friendly) gesture._friendly.push_back(map.Find(friendly));
 }
 
 }  // namespace plom

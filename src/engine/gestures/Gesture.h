@@ -25,8 +25,11 @@ class Gesture : public Component {
 
   const std::vector<PointerEvent>& Fingers() const { return _fingers; }  // now on the object
   void OnDisabled() override { Cancel(); }
+  void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // The touch handling calls these; the fingers given are those that have changed.
+  // The touch handling calls these. Every recogniser under a finger takes it before the first one is told of the press,
+  // so that one which is recognised at once can cancel the others.
+  void Take(const PointerEvent& finger);
   void Press(const PointerEvent& finger);
   void Move(const PointerEvent& finger);
   void Release(const PointerEvent& finger, bool isCancelled);
@@ -34,24 +37,28 @@ class Gesture : public Component {
 
  protected:
   virtual void OnPressed(const PointerEvent& /*finger*/) {}
-  virtual void OnMoved() {}
+  virtual void OnMoved() {}  // each frame, and once more before a release
   virtual void OnReleased(const PointerEvent& /*finger*/) {}
   virtual void OnTick() {}
-  virtual void OnCancelled() {}
+  virtual void OnCancelled() {}  // the previous state tells how far it had come
   // A passive one, like plain presses, neither cancels others nor is cancelled by them.
   virtual bool IsPassive() const { return false; }
 
   void SetState(GestureState state);
-  bool IsRecognised() const { return _state == GestureState::Began || _state == GestureState::Changed; }
+  bool IsRecognised() const { return IsRecognised(_state); }
+  static bool IsRecognised(GestureState state) {
+    return state == GestureState::Began || state == GestureState::Changed;
+  }
   bool MayGoOn() const { return _state == GestureState::Possible || IsRecognised(); }
 
  private:
+  bool Holds(int finger) const;
   void CancelRivals();
 
   GestureState _state = GestureState::Idle;
   GestureState _previousState = GestureState::Idle;
   std::vector<PointerEvent> _fingers;
-  std::vector<Ref<Gesture>> _friendly;
+  std::vector<Ref<Gesture>> _friendly;  // one of a pair knows the other
 };
 
 }  // namespace plom

@@ -1,7 +1,8 @@
-// Tells when a pointer comes over an object or one of its children and when it leaves, always in pairs, also when the object
-// is hidden or destroyed.
+// Tells when the first pointer comes over an object or one of its children, and when no pointer is left there. The two
+// always come in turn, also when the object is hidden or destroyed.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "Component.h"
@@ -15,16 +16,17 @@ class PointerTracker : public Component {
   bool CentrePointerOnly = false;
   Event<const PointerEvent&> Over;
   Event<const PointerEvent&> Out;
-  bool IsOver() const { return !_pointers.empty(); }
+  bool IsOver() const { return _pointer.has_value(); }
 
   void OnEnabled() override;
   void OnDisabled() override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
 
   // The touch handling says which pointers are over the object now.
   void Update(const std::vector<PointerEvent>& pointers);
 
  private:
-  std::vector<PointerEvent> _pointers;
+  std::optional<PointerEvent> _pointer;  // one of those over the object
 };
 
 }  // namespace plom

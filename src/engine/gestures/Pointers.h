@@ -27,8 +27,8 @@ struct PointerEvent {
   PointerHit Hit;
 };
 
-// Topmost first: canvases by order, then colliders through the main camera. Objects on the layer "Ignore Raycast" are never
-// hit.
+// Topmost first: canvases by order, then colliders through the main camera. Objects on the layer "Ignore Raycast" are
+// never hit.
 std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases = true);
 
 // Canvases offer their widgets here; the top one first.

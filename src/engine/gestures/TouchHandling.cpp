@@ -2,6 +2,7 @@
 
 #include "ActiveList.h"
 #include "Camera.h"
+#include "EngineLog.h"
 #include "Graphics.h"
 #include "Phone.h"
 #include "PointerTracker.h"
@@ -27,6 +28,8 @@ TouchState& State() {
   return state;
 }
 
+int IgnoredLayer() { return LayerByName("Ignore Raycast"); }
+
 std::vector<Ref<Gesture>> GesturesAbove(SceneObject* object) {
   std::vector<Ref<Gesture>> gestures;
   for (; object; object = object->Parent())
@@ -35,51 +38,94 @@ std::vector<Ref<Gesture>> GesturesAbove(SceneObject* object) {
   return gestures;
 }
 
-PointerEvent ToEvent(const Touch& touch) {
-  PointerEvent event{touch.Finger, touch.Position, touch.Previous, {}};
-  if (const auto hits = HitsAt(touch.Position); !hits.empty()) event.Hit = hits.front();
-  return event;
+// A listener that throws is logged, and the other recognisers and fingers go on.
+template <class Call>
+void ForEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
+  for (const Ref<Gesture>& gesture : gestures) {
+    try {
+      if (gesture) call(*gesture);
+    } catch (...) {
+      WriteException(std::current_exception());
+    }
+  }
 }
 
-void Begin(const Touch& touch) {
-  Finger finger{ToEvent(touch), {}};
-  finger.Gestures = GesturesAbove(finger.Event.Hit.Target.Get());
-  State().Fingers.push_back(finger);
-  for (const Ref<Gesture>& gesture : finger.Gestures)
-    if (gesture) gesture->Press(finger.Event);
+std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
+  std::vector<IPointerSurface*> surfaces;
+  for (const Ref<Component>& surface : State().Surfaces)
+    if (surface && surface->IsActiveAndEnabled()) surfaces.push_back(dynamic_cast<IPointerSurface*>(surface.Get()));
+  std::stable_sort(surfaces.begin(), surfaces.end(),
+                   [](const auto* a, const auto* b) { return a->PointerOrder() > b->PointerOrder(); });
+  std::vector<PointerHit> hits;
+  for (const IPointerSurface* surface : surfaces)
+    for (PointerHit& hit : surface->HitAll(pixel))
+      if (hit.Target && hit.Target->Layer() != IgnoredLayer()) hits.push_back(std::move(hit));
+  return hits;
+}
+
+PointerHit ToPointerHit(const RayHit& hit) {
+  return {&hit.Target->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false};
+}
+
+// The first of HitsAt, without looking for the others.
+PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
+  if (withCanvases)
+    if (const auto hits = CanvasHits(pixel); !hits.empty()) return hits.front();
+  const Camera* camera = Camera::Main();
+  RayHit hit;
+  const bool isHit = camera && CastRay(camera->ScreenRay(pixel), camera->FarMetres, ~(1u << IgnoredLayer()), hit);
+  return isHit ? ToPointerHit(hit) : PointerHit();
+}
+
+PointerEvent ToEvent(const Touch& touch) {
+  return {touch.Finger, touch.Position, touch.Previous, TopmostHit(touch.Position, true)};
 }
 
 void Move(Finger& finger, const Touch& touch) {
   finger.Event = ToEvent(touch);
-  for (const Ref<Gesture>& gesture : finger.Gestures)
-    if (gesture) gesture->Move(finger.Event);
+  ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Move(finger.Event); });
 }
 
+// The finger still counts while its recognisers are told.
 void End(const Touch& touch) {
   auto& fingers = State().Fingers;
-  const auto place = std::find_if(fingers.begin(), fingers.end(), [&](const Finger& f) { return f.Event.Finger == touch.Finger; });
+  const auto place =
+      std::find_if(fingers.begin(), fingers.end(), [&](const Finger& f) { return f.Event.Finger == touch.Finger; });
   if (place == fingers.end()) return;
   Move(*place, touch);
   const Finger finger = *place;
-  for (const Ref<Gesture>& gesture : finger.Gestures)
-    if (gesture) gesture->Release(finger.Event, touch.Phase == TouchPhase::Cancelled);
+  ForEach(finger.Gestures,
+          [&](Gesture& gesture) { gesture.Release(finger.Event, touch.Phase == TouchPhase::Cancelled); });
   std::erase_if(State().Fingers, [&](const Finger& f) { return f.Event.Finger == touch.Finger; });
+}
+
+void Begin(const Touch& touch) {
+  End({touch.Finger, TouchPhase::Cancelled, touch.Position, touch.Position});  // in case its last end was lost
+  Finger finger{ToEvent(touch), {}};
+  finger.Gestures = GesturesAbove(finger.Event.Hit.Target.Get());
+  State().Fingers.push_back(finger);
+  ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Take(finger.Event); });
+  ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Press(finger.Event); });
 }
 
 void UpdateTrackers() {
   const auto& trackers = ActiveList<PointerTracker>::All();
   if (trackers.empty()) return;
   std::vector<PointerEvent> pointers = PressedFingers();
-  PointerEvent centre{CENTRE_POINTER, ScreenSize() / 2.0f, ScreenSize() / 2.0f, {}};
-  if (const auto hits = HitsAt(centre.Position, false); !hits.empty()) centre.Hit = hits.front();
-  pointers.push_back(centre);
-  std::vector<Ref<PointerTracker>> living(trackers.begin(), trackers.end());
+  const Vector2 centre = ScreenSize() / 2.0f;
+  pointers.push_back({CENTRE_POINTER, centre, centre, TopmostHit(centre, false)});
+  const std::vector<Ref<PointerTracker>> living(trackers.begin(), trackers.end());
   for (const auto& tracker : living) {
-    if (!tracker) continue;
+    if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // hidden by a listener meanwhile
     std::vector<PointerEvent> over;
     for (const PointerEvent& pointer : pointers)
-      if (const SceneObject* target = pointer.Hit.Target.Get(); target && target->IsChildOf(tracker->Object())) over.push_back(pointer);
-    tracker->Update(over);
+      if (const SceneObject* target = pointer.Hit.Target.Get(); target && target->IsChildOf(tracker->Object()))
+        over.push_back(pointer);
+    try {
+      tracker->Update(over);
+    } catch (...) {
+      WriteException(std::current_exception());
+    }
   }
 }
 
@@ -91,21 +137,11 @@ void RegisterPointerSurface(Component& surface) {
 }
 
 std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases) {
-  const int ignored = LayerByName("Ignore Raycast");
   std::vector<PointerHit> hits;
-  if (withCanvases) {
-    std::vector<IPointerSurface*> surfaces;
-    for (const Ref<Component>& surface : State().Surfaces)
-      if (surface && surface->IsActiveAndEnabled()) surfaces.push_back(dynamic_cast<IPointerSurface*>(surface.Get()));
-    std::stable_sort(surfaces.begin(), surfaces.end(),
-                     [](const auto* a, const auto* b) { return a->PointerOrder() > b->PointerOrder(); });
-    for (const IPointerSurface* surface : surfaces)
-      for (PointerHit& hit : surface->HitAll(pixel))
-        if (hit.Target && hit.Target->Layer() != ignored) hits.push_back(std::move(hit));
-  }
+  if (withCanvases) hits = CanvasHits(pixel);
   if (const Camera* camera = Camera::Main())
-    for (const RayHit& hit : CastRayAll(camera->ScreenRay(pixel), camera->FarMetres, ~(1u << ignored)))
-      hits.push_back({&hit.Target->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false});
+    for (const RayHit& hit : CastRayAll(camera->ScreenRay(pixel), camera->FarMetres, ~(1u << IgnoredLayer())))
+      hits.push_back(ToPointerHit(hit));
   return hits;
 }
 
@@ -119,8 +155,7 @@ void HandleTouches() {
       for (Finger& finger : State().Fingers)
         if (finger.Event.Finger == touch.Finger) Move(finger, touch);
   }
-  for (const Ref<Gesture>& gesture : GesturesUnderFingers())
-    if (gesture) gesture->Tick();
+  ForEach(GesturesUnderFingers(), [](Gesture& gesture) { gesture.Tick(); });
   UpdateTrackers();
   State().Finished.Invoke();
 }
@@ -139,6 +174,18 @@ std::vector<Ref<Gesture>> GesturesUnderFingers() {
     for (const Ref<Gesture>& gesture : finger.Gestures)
       if (std::find(gestures.begin(), gestures.end(), gesture) == gestures.end()) gestures.push_back(gesture);
   return gestures;
+}
+
+std::vector<Ref<Gesture>> GesturesBeside(const Gesture& gesture) {
+  std::vector<Ref<Gesture>> others;
+  for (const Finger& finger : State().Fingers) {
+    const bool isShared =
+        std::any_of(finger.Gestures.begin(), finger.Gestures.end(), [&](const auto& g) { return g == &gesture; });
+    if (!isShared) continue;
+    for (const Ref<Gesture>& other : finger.Gestures)
+      if (!(other == &gesture)) others.push_back(other);
+  }
+  return others;
 }
 
 }  // namespace plom

@@ -20,5 +20,7 @@ inline int PressedFingerCount() { return static_cast<int>(PressedFingers().size(
 
 // Recognisers on the objects that are pressed now, and on those above them.
 std::vector<Ref<Gesture>> GesturesUnderFingers();
+// The others that share a finger with this one.
+std::vector<Ref<Gesture>> GesturesBeside(const Gesture& gesture);
 
 }  // namespace plom

@@ -1,5 +1,7 @@
 #include "BoxCollider.h"
 
+#include <cstring>
+
 #include "BoxTree.h"
 
 namespace plom {
@@ -31,13 +33,16 @@ std::array<Vector3, 3> HalfEdges(const Matrix4& place, const Vector3& half) {
 Bounds BoxCollider::WorldBounds() const { return LocalBounds().Transformed(Object().LocalToWorld()); }
 
 bool BoxCollider::HasNewShape() const {
-  if (Centre == _knownCentre && Size == _knownSize) return false;
+  const bool isKnown =
+      std::memcmp(&Centre, &_knownCentre, sizeof Centre) == 0 && std::memcmp(&Size, &_knownSize, sizeof Size) == 0;
+  if (isKnown) return false;
   _knownCentre = Centre;
   _knownSize = Size;
   return true;
 }
 
-std::optional<Collider::LocalHit> BoxCollider::Hit(const Vector3& origin, const Vector3& direction, float maximum) const {
+std::optional<Collider::LocalHit> BoxCollider::Hit(const Vector3& origin, const Vector3& direction,
+                                                   float maximum) const {
   const Bounds box = LocalBounds();
   float entry;
   if (box.Contains(origin) || !BoxRay(origin, direction).Meets(box, maximum, entry)) return {};

@@ -5,8 +5,8 @@
 namespace plom {
 namespace {
 
-// Slightly larger, so that what lies on a border is inside for every ray. Boxes of what has no proper place shrink to the
-// origin: they must not spoil those of the others.
+// Slightly larger, so that what lies on a border is inside for every ray. Boxes of what has no proper place shrink to
+// the origin: they must not spoil those of the others.
 Bounds Padded(const Bounds& box) {
   const Vector3 reach = glm::max(glm::abs(box.Minimum), glm::abs(box.Maximum));
   if (!std::isfinite(reach.x + reach.y + reach.z)) return {};
@@ -20,7 +20,8 @@ BoxRay::BoxRay(const Vector3& origin, const Vector3& direction) : _origin(origin
   // Along an axis the other components are 0. A large finite inverse keeps 0 × infinity out of the sums.
   constexpr float SMALLEST = 1e-20f;
   for (int axis = 0; axis < 3; ++axis)
-    _inverse[axis] = 1 / (std::abs(direction[axis]) < SMALLEST ? std::copysign(SMALLEST, direction[axis]) : direction[axis]);
+    _inverse[axis] =
+        1 / (std::abs(direction[axis]) < SMALLEST ? std::copysign(SMALLEST, direction[axis]) : direction[axis]);
 }
 
 bool BoxRay::Meets(const Bounds& box, float limit, float& entry) const {
@@ -86,7 +87,8 @@ double BoxTree::Surface() const {
   double surface = 0;
   for (const Node& node : _nodes) {
     const Vector3 size = node.Box.Size();
-    surface += static_cast<double>(size.x) * size.y + static_cast<double>(size.y) * size.z + static_cast<double>(size.z) * size.x;
+    surface += static_cast<double>(size.x) * size.y + static_cast<double>(size.y) * size.z +
+               static_cast<double>(size.z) * size.x;
   }
   return surface;
 }

@@ -33,7 +33,8 @@ class BoxTree {
   // Calls visit(place) for the boxes near the ray, the nearer ones first. The visits may lower the limit.
   template <class Visit>
   void Along(const BoxRay& ray, const float& limit, Visit&& visit) const;
-  // Calls visit(place) for the boxes in nodes that meets(box) accepts, until a visit returns true; tells whether one did.
+  // Calls visit(place) for the boxes in nodes that meets(box) accepts, until a visit returns true; tells whether one
+  // did.
   template <class Meets, class Visit>
   bool Find(Meets&& meets, Visit&& visit) const;
 
@@ -71,7 +72,8 @@ void BoxTree::Along(const BoxRay& ray, const float& limit, Visit&& visit) const 
       const std::size_t before = count;
       consider(node.First);
       consider(node.First + 1);
-      if (count == before + 2 && ahead[before].Entry < ahead[before + 1].Entry) std::swap(ahead[before], ahead[before + 1]);
+      if (count == before + 2 && ahead[before].Entry < ahead[before + 1].Entry)
+        std::swap(ahead[before], ahead[before + 1]);
     }
     for (std::uint32_t place = node.First; place < node.First + node.Count; ++place) visit(place);
   }

@@ -35,9 +35,10 @@ class Collider : public Component {
   // Shape or placement, since the last call. Asked of every collider for each ray.
   bool HasChanged() const {
     const std::uint32_t version = Object().PlacementVersion();
-    const bool hasMoved = version != _placementVersion;
+    if (version == _placementVersion) return HasNewShape();
     _placementVersion = version;
-    return HasNewShape() || hasMoved;
+    HasNewShape();
+    return true;
   }
 
   mutable std::uint32_t _placementVersion = 0;

@@ -1,7 +1,5 @@
 #include "ColliderTree.h"
 
-#include <numeric>
-
 namespace plom {
 
 ColliderTree& ColliderTree::OfScene() {
@@ -31,17 +29,15 @@ void ColliderTree::Remove(Collider& collider) {
   _bounds.pop_back();
 }
 
-bool ColliderTree::Follow(std::size_t place) {
-  const Collider* collider = _colliders[place];
-  if (!collider || !collider->HasChanged()) return false;
-  _bounds[place] = collider->WorldBounds();
-  return true;
-}
-
 void ColliderTree::Update() {
   bool hasMoved = false;
-  for (const std::uint32_t place : _byAddress) hasMoved = Follow(place) || hasMoved;
-  for (std::size_t place = _inTree; place < _colliders.size(); ++place) Follow(place);
+  const auto follow = [&](std::size_t place) {
+    const Collider* collider = _colliders[place];
+    if (!collider || !collider->HasChanged()) return;
+    _bounds[place] = collider->WorldBounds();
+    hasMoved = hasMoved || place < _inTree;
+  };
+  for (std::size_t place = 0; place < _colliders.size(); ++place) follow(place);
   constexpr std::size_t FEW = 64;
   const std::size_t late = _colliders.size() - _inTree;
   if (late > FEW + _inTree / 8 || _holes > FEW + _inTree / 2) return Build();
@@ -68,10 +64,6 @@ void ColliderTree::Build() {
   }
   _inTree = _colliders.size();
   _holes = 0;
-  _byAddress.resize(_inTree);
-  std::iota(_byAddress.begin(), _byAddress.end(), 0);
-  std::sort(_byAddress.begin(), _byAddress.end(),
-            [&](std::uint32_t a, std::uint32_t b) { return std::less<>()(_colliders[a], _colliders[b]); });
   _surfaceWhenBuilt = _tree.Surface();
 }
 

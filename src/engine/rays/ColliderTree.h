@@ -42,13 +42,11 @@ class ColliderTree {
 
  private:
   void Update();
-  bool Follow(std::size_t place);  // whether the collider there has changed
   void Build();
 
   // By their places in the tree, with holes where one has left; behind them those that have come since it was built.
   std::vector<Collider*> _colliders;
   std::vector<Bounds> _bounds;
-  std::vector<std::uint32_t> _byAddress;  // places in the tree; asking in this order is several times faster
   std::size_t _inTree = 0;
   std::size_t _holes = 0;
   BoxTree _tree;

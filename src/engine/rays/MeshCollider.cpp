@@ -42,7 +42,8 @@ Bounds MeshCollider::WorldBounds() const {
   return (mesh ? mesh->LocalBounds() : Bounds()).Transformed(Object().LocalToWorld());
 }
 
-std::optional<Collider::LocalHit> MeshCollider::Hit(const Vector3& origin, const Vector3& direction, float maximum) const {
+std::optional<Collider::LocalHit> MeshCollider::Hit(const Vector3& origin, const Vector3& direction,
+                                                    float maximum) const {
   const MeshTree* tree = Tree();
   return tree ? tree->Hit(origin, direction, maximum) : std::nullopt;
 }

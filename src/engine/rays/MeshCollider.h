@@ -1,5 +1,5 @@
-// The triangles of a mesh: the one that the same object draws, unless it is given one of its own. Rays meet them from the
-// front only, and boxes meet the surface, not what it encloses.
+// The triangles of a mesh: the one that the same object draws, unless it is given one of its own. Rays meet them from
+// the front only, and boxes meet the surface, not what it encloses.
 #pragma once
 
 #include "Collider.h"

@@ -5,8 +5,8 @@
 namespace plom {
 namespace {
 
-// Where the ray meets the front of a triangle; below 0 for nowhere. Each edge is judged by the same numbers, with the signs
-// turned, for the triangles on both of its sides: one of them is met.
+// Where the ray meets the front of a triangle; below 0 for nowhere. Each edge is judged by the same numbers, with the
+// signs turned, for the triangles on both of its sides: one of them is met.
 double DistanceTo(const std::array<Vector3, 3>& corners, const glm::dvec3& origin, const glm::dvec3& direction) {
   constexpr double NOWHERE = -1;
   const glm::dvec3 a = glm::dvec3(corners[0]) - origin;

@@ -16,8 +16,8 @@ bool CastRay(const Collider& collider, const Ray& ray, float maximumMetres, RayH
   if (!target || !collider.IsActiveAndEnabled()) return false;
   const LocalFrame frame(collider.Object());
   if (frame.IsFlat()) return false;
-  // The local direction keeps the scale, so distances stay metres of the world. A mirrored object is met in its own space,
-  // where its faces are not turned inside out.
+  // The local direction keeps the scale, so distances stay metres of the world. A mirrored object is met in its own
+  // space, where its faces are not turned inside out.
   const auto local = collider.Hit(frame.Point(ray.Origin), frame.Direction(ray.Direction), maximumMetres);
   if (!local) return false;
   hit = {target, ray.At(local->Distance), frame.NormalToWorld(local->Normal), local->Distance, local->Triangle};
@@ -42,7 +42,8 @@ std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_
     RayHit hit;
     if (IsOn(collider, layerMask) && CastRay(collider, ray, maximumMetres, hit)) hits.push_back(hit);
   });
-  std::sort(hits.begin(), hits.end(), [](const RayHit& a, const RayHit& b) { return a.DistanceMetres < b.DistanceMetres; });
+  std::sort(hits.begin(), hits.end(),
+            [](const RayHit& a, const RayHit& b) { return a.DistanceMetres < b.DistanceMetres; });
   return hits;
 }
 

@@ -1,5 +1,5 @@
-// What a ray or a box meets in the scene. A change of a collider is seen at once. Inactive and destroyed ones are not hit, nor
-// are those that a scale of 0 has flattened.
+// What a ray or a box meets in the scene. A change of a collider is seen at once. Inactive and destroyed ones are not
+// hit, nor are those that a scale of 0 has flattened.
 #pragma once
 
 #include <vector>

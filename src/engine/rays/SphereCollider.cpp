@@ -15,7 +15,8 @@ bool SphereCollider::HasNewShape() const {
   return true;
 }
 
-std::optional<Collider::LocalHit> SphereCollider::Hit(const Vector3& origin, const Vector3& direction, float maximum) const {
+std::optional<Collider::LocalHit> SphereCollider::Hit(const Vector3& origin, const Vector3& direction,
+                                                      float maximum) const {
   // In double precision: from a kilometre away the squares hide the radius.
   const glm::dvec3 toOrigin = glm::dvec3(origin) - glm::dvec3(Centre), way(direction);
   const double a = glm::dot(way, way);

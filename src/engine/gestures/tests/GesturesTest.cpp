@@ -65,7 +65,8 @@ TEST_F(Touching, ADragCancelsTheTapBeneathUnlessTheyAreFriends) {
   EXPECT_EQ(taps, 0);
   EXPECT_EQ(moved, Vector2(0, 50));
   EXPECT_EQ(completed, 1);
-  EXPECT_EQ(states, (std::vector{GestureState::Possible, GestureState::Began, GestureState::Changed, GestureState::Ended, GestureState::Idle}));
+  EXPECT_EQ(states, (std::vector{GestureState::Possible, GestureState::Began, GestureState::Changed,
+                                 GestureState::Changed, GestureState::Ended, GestureState::Idle}));
   tap.AddFriendly(drag);
   dragOnce();
   EXPECT_EQ(taps, 1);
@@ -96,8 +97,9 @@ TEST_F(Touching, LongPressesAndFlicks) {
   int held = 0;
   Vector2 flicked(0);
   auto& flick = Box->Add<FlickGesture>();
-  const auto tokens = std::vector{Box->Add<LongPressGesture>().LongPressed.Subscribe([&](const PointerEvent&) { ++held; }),
-                                  flick.Flicked.Subscribe([&](const Vector2& way, double) { flicked = way; })};
+  const auto tokens =
+      std::vector{Box->Add<LongPressGesture>().LongPressed.Subscribe([&](const PointerEvent&) { ++held; }),
+                  flick.Flicked.Subscribe([&](const Vector2& way, double) { flicked = way; })};
   Rig.Press(MIDDLE);
   Rig.RunFrames(20);
   EXPECT_EQ(held, 0);
@@ -164,9 +166,10 @@ TEST_F(Touching, AGestureMayBeSwitchedOffByItsOwnEvents) {
 
 TEST_F(Touching, AFailingListenerHoldsNoFinger) {
   int taps = 0;
-  const auto tokens = std::vector{
-      Box->Add<PointerGesture>().Released.Subscribe([](const PointerEvent&) { throw std::runtime_error("A listener failed."); }),
-      Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; })};
+  const auto tokens =
+      std::vector{Box->Add<PointerGesture>().Released.Subscribe(
+                      [](const PointerEvent&) { throw std::runtime_error("A listener failed."); }),
+                  Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; })};
   Rig.Tap(MIDDLE);
   EXPECT_EQ(PressedFingerCount(), 0);
   EXPECT_EQ(taps, 1);
@@ -179,7 +182,10 @@ TEST_F(Touching, FingersOnOtherThingsAreLeftAlone) {
   other->Add<BoxCollider>();
   const Vector2 place = Vector2(Camera::Main()->WorldToScreen(other->Position()));
   auto& held = other->Add<TransformGesture>();
-  Box->Add<TransformGesture>();
+  auto& second = Box->Add<TransformGesture>();
+  int moves = 0;
+  const auto tokens =
+      std::vector{held.Transformed.Subscribe([&] { moves += 1; }), second.Transformed.Subscribe([&] { moves += 10; })};
   Rig.Put(TouchPhase::Began, place, 0);
   Rig.Put(TouchPhase::Began, MIDDLE, 1);
   Rig.Frame();
@@ -187,7 +193,7 @@ TEST_F(Touching, FingersOnOtherThingsAreLeftAlone) {
   Rig.Frame();
   Rig.Put(TouchPhase::Moved, MIDDLE + Vector2(20, 0), 1);
   Rig.Frame();
-  EXPECT_EQ(held.State(), GestureState::Began);
+  EXPECT_EQ(moves, 11);
   Rig.Put(TouchPhase::Ended, place, 0);
   Rig.Put(TouchPhase::Ended, MIDDLE, 1);
   Rig.Frame();
@@ -199,6 +205,7 @@ TEST_F(Touching, APinchIsNoFlick) {
   Rig.Put(TouchPhase::Began, MIDDLE - Vector2(50, 0), 0);
   Rig.Put(TouchPhase::Began, MIDDLE + Vector2(50, 0), 1);
   Rig.Frame();
+  Rig.RunFrames(5);
   Rig.Put(TouchPhase::Ended, MIDDLE - Vector2(50, 0), 0);
   Rig.Frame();
   Rig.Put(TouchPhase::Ended, MIDDLE + Vector2(50, 0), 1);
@@ -245,6 +252,54 @@ TEST_F(Touching, FocusStaysWhileAnyPointerIsOver) {
   Rig.Press(MIDDLE);
   Rig.Lift(MIDDLE);
   EXPECT_EQ(story, "in out in out ");
+}
+
+// A slider in a list, say.
+class Grip : public Gesture {
+ protected:
+  void OnPressed(const PointerEvent&) override { SetState(GestureState::Began); }
+};
+
+TEST_F(Touching, WhoeverIsRecognisedAtThePressKeepsTheFinger) {
+  auto& grip = Box->Add<Grip>();
+  auto& list = Parent->Add<TransformGesture>();
+  int moves = 0;
+  const auto token = list.Transformed.Subscribe([&] { ++moves; });
+  Rig.Press(MIDDLE);
+  Rig.MoveTo(MIDDLE + Vector2(0, 60));
+  EXPECT_EQ(grip.State(), GestureState::Began);
+  EXPECT_EQ(moves, 0);
+  Rig.Lift(MIDDLE + Vector2(0, 60));
+}
+
+TEST_F(Touching, ASecondFingerBringsNoJump) {
+  auto& transform = Box->Add<TransformGesture>();
+  float scaled = 1;
+  Vector2 moved(0);
+  const auto token = transform.Transformed.Subscribe([&] {
+    scaled *= transform.DeltaScale;
+    moved += transform.DeltaPixels;
+  });
+  Rig.Press(MIDDLE);
+  Rig.MoveTo(MIDDLE + Vector2(30, 0));
+  Rig.Put(TouchPhase::Moved, MIDDLE + Vector2(50, 0), 0);
+  Rig.Put(TouchPhase::Began, MIDDLE - Vector2(50, 0), 1);
+  Rig.Frame();
+  EXPECT_EQ(moved, Vector2(50, 0));
+  EXPECT_EQ(scaled, 1);
+  Rig.Put(TouchPhase::Ended, MIDDLE, 1);
+  Rig.Lift(MIDDLE + Vector2(50, 0));
+}
+
+TEST_F(Touching, CopiesKeepSettingsAndFriends) {
+  auto& tap = Box->Add<TapGesture>();
+  tap.RequiredTaps = 2;
+  tap.AddFriendly(Parent->Add<TransformGesture>());
+  const auto copy = Copy(*Parent);
+  const auto* copied = copy->GetInChildren<TapGesture>();
+  EXPECT_EQ(copied->RequiredTaps, 2);
+  EXPECT_TRUE(copied->IsFriendly(*copy->Get<TransformGesture>()));
+  EXPECT_FALSE(copied->IsFriendly(*Parent->Get<TransformGesture>()));
 }
 
 }  // namespace

@@ -124,16 +124,35 @@ TEST_F(Rays, PassWhatIsDestroyedOrFlattened) {
   EXPECT_EQ(OverlapBox({0, 0, 2}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
 }
 
-// Meshes come and go at the same address.
-TEST_F(Rays, SeeEachNewMesh) {
+// A freed mesh often makes room for the next one at the same address.
+TEST_F(Rays, SeeANewMeshInThePlaceOfTheOld) {
+  alignas(Mesh) std::array<std::byte, sizeof(Mesh)> room;
   auto& collider = Make<MeshCollider>({0, 0, 0});
-  for (int i = 0; i < 20; ++i) {
+  for (const float x : {0, 3, 6}) {
     MeshData data = CubeMesh()->Data();
-    for (Vector3& position : data.Positions) position.x += static_cast<float>(i * 3);
+    for (Vector3& position : data.Positions) position.x += x;
+    collider.SetMesh(MeshPtr(new (room.data()) Mesh(std::move(data)), [](Mesh* mesh) { mesh->~Mesh(); }));
+    EXPECT_TRUE(Cast({x, 0, -5}, FORWARD)) << x;
     collider.SetMesh(nullptr);
-    collider.SetMesh(std::make_shared<Mesh>(std::move(data)));
-    EXPECT_TRUE(Cast({i * 3, 0, -5}, FORWARD)) << i;
   }
+}
+
+// Made in one place and moved later: the tree must follow them, also when they come and go between rays.
+TEST_F(Rays, FollowManyColliders) {
+  std::vector<Ref<SceneObject>> objects;
+  for (int i = 0; i < 500; ++i) objects.emplace_back(&Make<BoxCollider>({0, -50, 0}).Object());
+  EXPECT_FALSE(Cast({0, 0, -5}, FORWARD));
+  for (int i = 0; i < 500; ++i) objects[i]->SetPosition({i * 2, 0, 0});
+  int wrong = 0;
+  for (int i = 0; i < 500; ++i) {
+    wrong += !Cast({i * 2, 0, -5}, FORWARD) || !(Hit.Target == objects[i]->Get<BoxCollider>());
+    if (i % 3 == 0) DestroyNow(objects[i]);
+    if (i % 3 == 1) objects[i]->SetActive(false);
+    wrong += Cast({i * 2, 0, -5}, FORWARD) != (i % 3 == 2);
+    Make<BoxCollider>({i * 2, 0, 10});
+    wrong += !Cast({i * 2, 0, 5}, FORWARD);
+  }
+  EXPECT_EQ(wrong, 0);
 }
 
 TEST_F(Rays, BoxesTouchStretchedSpheres) {

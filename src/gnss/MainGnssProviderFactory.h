@@ -30,13 +30,4 @@ class MainGnssProviderFactory : public IGnssProviderFactory {
   std::shared_ptr<INativeProxy> _nativeProxy;
 };
 
-// Has none: a failing main source is simply tried again.
-class SpareGnssProviderFactory : public IGnssProviderFactory {
- public:
-  std::unique_ptr<IGnssProvider> CreateGnssProvider(GnssMode, ExternalGnssProviderDetails, Component*) override {
-    return nullptr;
-  }
-  bool HasProvider(GnssMode, ExternalGnssProviderDetails) const override { return false; }
-};
-
 }  // namespace plom

@@ -1,4 +1,4 @@
-#include "GnssProviderFactories.h"
+#include "MainGnssProviderFactory.h"
 
 #include "AndroidLocationGnssProvider.h"
 #include "Arguments.h"

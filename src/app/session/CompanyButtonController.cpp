@@ -1,0 +1,77 @@
+#include "CompanyButtonController.h"
+
+#include "Task.h"
+
+namespace plom {
+namespace {
+constexpr std::string_view DEFAULT_TEAM_SLUG = "default";
+}
+
+void CompanyButtonController::OnCreated() {
+  Object().Get<Button>()->Clicked.AddListener(this, [this] { CompanySelected.Invoke(_company); });
+}
+
+Routine CompanyButtonController::InitializeButton(CompanyPtr company, Ref<CompanyLogoProvider> logoProvider) {
+  if (!company) throw std::invalid_argument("Value cannot be null: companyViewModel");
+  _company = std::move(company);
+  ShowNames();
+  return ShowLogo(this, std::move(logoProvider));
+}
+
+void CompanyButtonController::ShowNames() const {
+  const auto show = [](TextGraphic& text, bool isShown, const std::string& name) {
+    text.SetText(isShown ? name : "");
+    text.Object().SetActive(isShown);
+  };
+  show(*TeamName, _company->TeamSlug != DEFAULT_TEAM_SLUG, _company->TeamName);
+  show(*CompanyName, !_company->IsBrandedTeam, _company->Name);
+}
+
+Routine CompanyButtonController::ShowLogo(CompanyButtonController* button, Ref<CompanyLogoProvider> logoProvider) {
+  const CompanyViewModel& company = *button->_company;
+  const auto loading =
+      AsTask<TexturePtr>(logoProvider->GetCompanyLogo(company.Slug, company.TeamSlug, company.TeamLogoUrl, ICON_SIZE));
+  co_yield loading.Run();
+  button->CompanyIcon->SetTexture(loading.Result());
+  button->CompanyIcon->SetTint(WHITE);
+}
+
+CompanyButtonController& AddCompanyButton(SceneObject& list) {
+  constexpr float HEIGHT = 72, MARGIN = 16, ICON = 44;  // canvas units
+  constexpr Colour NO_LOGO{0.85f, 0.88f, 0.91f, 1};
+  constexpr Colour LINE{0.88f, 0.9f, 0.92f, 1};
+
+  auto& row = AddImage(list, "Company");
+  RectOf(row.Object()).SetSizeDelta({0, HEIGHT});
+  auto& icon = AddImage(row.Object(), "Icon", NO_LOGO);
+  icon.SetSprite(RoundedSprite());
+  icon.SetPreserveAspect(true);
+  RectOf(icon.Object()).Place({0, 0.5f}, Vector2(ICON), {MARGIN, 0});
+
+  SceneObject& names = AddRectangle(row.Object(), "Names");
+  RectOf(names).Stretch(CompanyButtonController::NAMES_LEFT, 0, MARGIN, 0);
+  names.Add<ListLayout>().ChildAlignment = TextAlignment::Left;
+  const auto addName = [&](const char* name, FontStyle style, float size, Colour colour) -> TextGraphic& {
+    return AddText(names, name, "",
+                   {.Size = size,
+                    .Style = style,
+                    .Alignment = TextAlignment::Left,
+                    .Tint = colour,
+                    .Wrap = false,
+                    .RichText = false,
+                    .Overflow = TextFormat::TextOverflow::Ellipsis});
+  };
+
+  auto& underline = AddImage(row.Object(), "Underline", LINE);
+  RectOf(underline.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * MARGIN, 1});
+
+  row.Object().Add<Button>();
+  auto& button = row.Object().Add<CompanyButtonController>();
+  button.CompanyName = &addName("CompanyName", FontStyle::Bold, WIDGET_TEXT_SIZE, TEXT_COLOUR);
+  button.TeamName = &addName("TeamName", FontStyle::Regular, 15, HINT_COLOUR);
+  button.CompanyIcon = &icon;
+  button.Underline = &underline.Object();
+  return button;
+}
+
+}  // namespace plom

@@ -1,0 +1,35 @@
+// One company and team in the company menu.
+#pragma once
+
+#include "Company.h"
+#include "CompanyLogoProvider.h"
+#include "Widgets.h"
+
+namespace plom {
+
+class CompanyButtonController : public Component {
+ public:
+  static constexpr int ICON_SIZE = 128;    // pixels
+  static constexpr float NAMES_LEFT = 76;  // canvas units from the row's edge
+
+  Ref<TextGraphic> CompanyName, TeamName;
+  Ref<ImageGraphic> CompanyIcon;
+  Ref<SceneObject> Underline;  // optional
+  Event<const CompanyPtr&> CompanySelected;
+
+  // The texts are there at once, the logo when it has been fetched; without one the button still works.
+  Routine InitializeButton(CompanyPtr company, Ref<CompanyLogoProvider> logoProvider);
+
+  void OnCreated() override;
+
+ private:
+  void ShowNames() const;
+  static Routine ShowLogo(CompanyButtonController* button, Ref<CompanyLogoProvider> logoProvider);
+
+  CompanyPtr _company;
+};
+
+// A row with logo and names.
+CompanyButtonController& AddCompanyButton(SceneObject& list);
+
+}  // namespace plom

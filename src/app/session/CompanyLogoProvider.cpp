@@ -1,0 +1,22 @@
+#include "CompanyLogoProvider.h"
+
+namespace plom {
+
+CompanyLogoProvider::CompanyLogoProvider(const std::string& backendServerUrl, SessionPtr session)
+    : _mediaApiClient(backendServerUrl, std::move(session)) {}
+
+Routine CompanyLogoProvider::GetCompanyLogo(const std::string& companySlug, const std::string& teamSlug,
+                                            const std::string& teamLogoUrl, int logoSizePixels) {
+  return Fetch(this, Format("{0}_{1}_{2}", companySlug, teamSlug, logoSizePixels), teamLogoUrl, logoSizePixels);
+}
+
+Routine CompanyLogoProvider::Fetch(CompanyLogoProvider* provider, std::string key, std::string url, int sizePixels) {
+  if (!provider->_iconsCache.contains(key)) {
+    const auto loading = AsTask<std::string>(provider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
+    co_yield loading.Run();
+    provider->_iconsCache[key] = std::make_shared<Texture>(DecodeImage(loading.Result()));
+  }
+  co_yield provider->_iconsCache[key];
+}
+
+}  // namespace plom

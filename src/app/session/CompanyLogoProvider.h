@@ -1,0 +1,25 @@
+// Fetches the logos of teams, each once.
+#pragma once
+
+#include "Component.h"
+#include "MediaApiClient.h"
+#include "Texture.h"
+
+namespace plom {
+
+class CompanyLogoProvider : public Component {
+ public:
+  CompanyLogoProvider(const std::string& backendServerUrl, SessionPtr session);
+
+  // TexturePtr
+  Routine GetCompanyLogo(const std::string& companySlug, const std::string& teamSlug, const std::string& teamLogoUrl,
+                         int logoSizePixels);
+
+ private:
+  static Routine Fetch(CompanyLogoProvider* provider, std::string key, std::string url, int sizePixels);
+
+  MediaApiClient _mediaApiClient;
+  std::map<std::string, TexturePtr> _iconsCache;
+};
+
+}  // namespace plom

@@ -1,0 +1,30 @@
+// The menu in which the user chooses a company and team.
+#pragma once
+
+#include "SearchController.h"
+
+namespace plom {
+
+class CompanySelectionMenuController : public Component {
+ public:
+  Event<> CompanySelected;  // the chosen one is active now
+  Event<> CompanyAddingRequested;
+  Event<> CloseMenuRequested;  // also after each of the two above; the owner destroys the menu
+
+  // What the template is made of.
+  Ref<SceneObject> Container;  // of the buttons
+  Ref<Button> CloseButton, AddCompanyButton;
+  Ref<SearchController> CompaniesSearch;  // only in the menu for many companies
+
+  // std::runtime_error when the device has no companies.
+  void Init(bool allowsToAddCompany, bool isClosable, const Ref<CompanyLogoProvider>& companyLogoProvider);
+  void OnCreated() override;
+
+ private:
+  std::vector<Ref<CompanyButtonController>> AddCompanyButtons(const Ref<CompanyLogoProvider>& companyLogoProvider);
+  void Select(const CompanyPtr& company);
+
+  RoutineHandle _selection;  // one at a time
+};
+
+}  // namespace plom

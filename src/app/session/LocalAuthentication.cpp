@@ -1,0 +1,43 @@
+#include "LocalAuthentication.h"
+
+#include "LogManager.h"
+#include "Phone.h"
+#include "System.h"
+
+namespace plom {
+namespace {
+
+constexpr int RESULT_OK = -1;
+constexpr int REQUEST_CODE_CONFIRM_DEVICE_CREDENTIALS = 1000;
+constexpr const char* TITLE_TEXT = "Password";
+constexpr const char* AUTHENTICATION_REASON = "Log in to application";
+constexpr const char* AUTHENTICATION_REASON_WITH_FINGERPRINT = "Log in to application\nUse fingerprint or enter PIN";
+
+}  // namespace
+
+LocalAuthentication::LocalAuthentication() : _log(LogManager::GetLogger<LocalAuthentication>()) {}
+
+bool LocalAuthentication::CallAuthenticationWithBiometrics() {
+  IDeviceCredential& credential = *CurrentPhone().Credential;
+  if (!credential.IsSecured()) {
+    _log->LogWarning("Authentication failed, because user haven`t any active lock services");
+    return false;
+  }
+  credential.Confirm(
+      TITLE_TEXT, credential.HasEnrolledFingerprint() ? AUTHENTICATION_REASON_WITH_FINGERPRINT : AUTHENTICATION_REASON,
+      REQUEST_CODE_CONFIRM_DEVICE_CREDENTIALS, [self = Ref<LocalAuthentication>(this)](int, int resultCode) {
+        if (self) self->OnActionResult(resultCode);
+      });
+  return true;
+}
+
+// The phone only tells success; whatever else happened there, the user did not get through.
+void LocalAuthentication::OnActionResult(int resultCode) {
+  _log->LogInfo("onActionResult  receive action result");
+  AuthenticationResult.Invoke(resultCode == RESULT_OK ? AuthenticationStatus::Succeeded
+                                                      : AuthenticationStatus::Canceled);
+}
+
+void LocalAuthentication::QuitAuthentication() { CurrentPhone().System->Quit(); }
+
+}  // namespace plom

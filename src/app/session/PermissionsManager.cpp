@@ -1,0 +1,46 @@
+#include "PermissionsManager.h"
+
+#include "Phone.h"
+#include "System.h"
+
+namespace plom {
+namespace {
+
+Routine Ask(std::string permission, PermissionsManager::Callback callback) {
+  if (CurrentPhone().Permissions->IsGranted(permission)) {
+    callback(permission, true);
+    co_return;
+  }
+  CurrentPhone().Permissions->Request(permission, [=](bool isGranted) { callback(permission, isGranted); });
+  co_yield NextFrame{};
+}
+
+Routine AskOneByOne(std::vector<std::string> permissions) {
+  for (const std::string& permission : permissions) {
+    if (CurrentPhone().Permissions->IsGranted(permission)) continue;
+    const auto isAnswered = std::make_shared<bool>(false);
+    CurrentPhone().Permissions->Request(permission, [isAnswered](bool) { *isAnswered = true; });
+    const Until answered{[isAnswered] { return *isAnswered; }};
+    co_yield answered;
+  }
+}
+
+}  // namespace
+
+bool PermissionsManager::IsImportantPermissionsGranted() const {
+  return IsPermissionGranted(MobilePermissions::CAMERA) && IsPermissionGranted(MobilePermissions::LOCATION);
+}
+
+bool PermissionsManager::IsPermissionGranted(const std::string& permission) const {
+  return CurrentPhone().Permissions->IsGranted(permission);
+}
+
+Routine PermissionsManager::RequestPermission(const std::string& permission, Callback callback) const {
+  return Ask(permission, std::move(callback));
+}
+
+Routine PermissionsManager::RequestPermissions(const std::vector<std::string>& permissions) const {
+  return AskOneByOne(permissions);
+}
+
+}  // namespace plom

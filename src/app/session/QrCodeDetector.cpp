@@ -1,0 +1,110 @@
+#include "QrCodeDetector.h"
+
+#define ZX_USE_UTF8
+#include <ZXing/ReadBarcode.h>
+
+#include "Clock.h"
+#include "ErrorReason.h"
+#include "LogManager.h"
+#include "Media.h"
+#include "Phone.h"
+#include "SceneExtensions.h"
+#include "Task.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+constexpr int IMAGE_WIDTH = 640;       // pixels: enough for a code that fills a third of it
+constexpr double LOOK_SECONDS = 0.25;  // between two looks at the camera image
+
+// The text of the first QR code in the image that is another one than the given; empty for none.
+std::string FindCode(const CameraFrame& frame, const std::string& passedOver) {
+  if (frame.Rgba.empty()) return {};
+  const int rowBytes = static_cast<int>(frame.Rgba.size()) / frame.Height;
+  const std::uint8_t* topRow = frame.Rgba.data() + frame.Rgba.size() - rowBytes;
+  const ZXing::ImageView image(topRow, frame.Width, frame.Height, ZXing::ImageFormat::RGBX, -rowBytes);
+  ZXing::DecodeHints hints;
+  hints.setFormats(ZXing::BarcodeFormat::QRCode);
+  for (const ZXing::Result& code : ZXing::ReadBarcodes(image, hints))
+    if (code.isValid() && code.text() != passedOver) return code.text();
+  return {};
+}
+
+}  // namespace
+
+// The frame on the screen lives as long as the scan, however that ends.
+struct QrCodeDetector::Scan {
+  bool IsCancelled = false;
+  Ref<SceneObject> Frame;
+  ~Scan() { Destroy(Frame); }
+};
+
+QrCodeDetector::QrCodeDetector() : _log(LogManager::GetLogger<QrCodeDetector>()) {}
+
+Routine QrCodeDetector::ScanQrCodeWithRetry(std::string passedOver) {
+  return ScanWithRetry(this, std::move(passedOver));
+}
+
+void QrCodeDetector::CancelQrCodeScanning() {
+  const auto scan = _scan.lock();
+  if (!scan) return;
+  scan->IsCancelled = true;
+  Destroy(scan->Frame);
+}
+
+Routine QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, std::string passedOver) {
+  ILog& log = *detector->_log;
+  log.LogInfo("Starting QR code scanning.");
+  const auto scan = std::make_shared<Scan>();
+  detector->_scan = scan;
+  scan->Frame = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
+  while (true) {
+    const auto attempt = AsTask<std::string>(ScanQrCode(scan, passedOver, READING_TIMEOUT_SECONDS));
+    co_yield attempt.Run();
+    if (scan->IsCancelled) {
+      co_yield std::string();
+      co_return;
+    }
+    if (!attempt.IsFaulted()) {
+      log.LogInfo("QR code successfully scanned.");
+      co_yield attempt.Result();
+      co_return;
+    }
+    log.LogInfoFormat("Failed to read qr code, reasone {0}", MessageOf(attempt.Exception()));
+    co_yield Seconds{RETRY_DELAY_SECONDS};
+    log.LogInfo("Retry QR code scanning.");
+  }
+}
+
+Routine QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, std::string passedOver, double timeoutSeconds) {
+  const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
+  while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < deadline) {
+    const auto looking = RunJob(
+        [frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), passedOver] { return FindCode(frame, passedOver); });
+    co_yield looking;
+    if (!looking->Result().empty()) {
+      co_yield looking->Result();
+      co_return;
+    }
+    co_yield Seconds{LOOK_SECONDS};
+  }
+  throw std::runtime_error("No QR code was seen.");
+}
+
+void BuildQrCodeFrame(SceneObject& root) {
+  constexpr float SIZE = 190, LENGTH = 36, WIDTH = 5;  // canvas units
+  constexpr Vector2 PLACE{0.5f, 0.6f};                 // above the sign-in screen's text, also on a lying phone
+  root.Add<Canvas>().SetScaler({400, 800}, 0.5f);
+  SceneObject& frame = AddRectangle(root, "Frame");
+  RectOf(frame).SetAnchors(PLACE, PLACE).SetSizeDelta(Vector2(SIZE));
+  for (const Vector2 corner : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 1), Vector2(1, 1)})
+    for (const Vector2 size : {Vector2(LENGTH, WIDTH), Vector2(WIDTH, LENGTH)}) {
+      auto& stroke = AddImage(frame, "Corner");
+      stroke.SetSprite(RoundedSprite(WIDTH / 2));
+      stroke.IsHit = false;
+      RectOf(stroke.Object()).Place(corner, size);
+    }
+}
+
+}  // namespace plom

@@ -1,0 +1,30 @@
+#include "SearchController.h"
+
+#include "Culture.h"
+
+namespace plom {
+
+void SearchController::OnCreated() {
+  SearchInputField->ValueChanged.AddListener(this, &SearchController::Filter);
+  ClearButton->Clicked.AddListener(this, [this] { SearchInputField->SetText(""); });
+}
+
+void SearchController::Initialize(std::vector<Ref<CompanyButtonController>> companies) {
+  _companies = std::move(companies);
+  Filter(SearchInputField->Text());
+}
+
+void SearchController::Filter(const std::string& keyword) {
+  ClearButton->Object().SetActive(!keyword.empty());
+  SceneObject* lastUnderline = nullptr;
+  for (const auto& company : _companies) {
+    const bool isShown = keyword.empty() || ContainsForUser(company->TeamName->Text(), keyword) ||
+                         ContainsForUser(company->CompanyName->Text(), keyword);
+    company->Object().SetActive(isShown);
+    company->Underline->SetActive(true);
+    if (isShown) lastUnderline = company->Underline.Get();
+  }
+  if (lastUnderline) lastUnderline->SetActive(false);
+}
+
+}  // namespace plom

@@ -1,0 +1,29 @@
+#include "Session.h"
+
+#include "AppSettings.h"
+#include "CompanyLogoProvider.h"
+#include "DeepLinkReceiver.h"
+#include "ExecutionContext.h"
+#include "IdentityManager.h"
+#include "LocalAuthentication.h"
+#include "Phone.h"
+#include "QrCodeDetector.h"
+#include "System.h"
+
+namespace plom {
+
+void BuildSession(SceneObject& root) {
+  const AppSettings& settings = AppSettings::Instance();
+  const SessionPtr session = SessionProperties();
+  const Phone& phone = CurrentPhone();
+
+  auto& companies = root.Add<CompaniesManager>(settings.BackendServerUrl, session);
+  root.Add<IdentityManager>(settings.IdentityServerUrl, session,
+                            EncryptedXmlSerializer(phone.System->DataFolder(), phone.KeyStore), &companies);
+  root.Add<CompanyLogoProvider>(settings.BackendServerUrl, session);
+  root.Add<DeepLinkReceiver>();
+  root.Add<QrCodeDetector>();
+  root.Add<LocalAuthentication>();
+}
+
+}  // namespace plom

@@ -1,0 +1,148 @@
+#include "CompanySelectionMenuFactory.h"
+#include "SessionRig.h"
+
+namespace plom {
+namespace {
+
+CompanyPtr MakeCompany(const std::string& slug, const std::string& team, int layers = 1) {
+  auto company = std::make_shared<CompanyViewModel>();
+  company->Id = Guid::New();
+  company->Slug = slug;
+  company->Name = slug + " works";
+  company->TeamSlug = team;
+  company->TeamName = "Team " + team;
+  company->Layers.resize(static_cast<std::size_t>(layers));
+  return company;
+}
+
+TEST_F(SessionTest, ACompanyThatWasMissedCanStillBeActivated) {
+  auto& companies = SingletonOf<CompaniesManager>();
+  Server.Fail({.Path = "acme?", .Status = 500, .Times = 1});
+  Run(SingletonOf<IdentityManager>().SignIn("companies", "acme"));
+  ASSERT_EQ(companies.DeviceCompanies().size(), 5u);
+  EXPECT_EQ(companies.DeviceCompanies().front()->Slug, "borough");
+  EXPECT_TRUE(Run(companies.UpdateActiveCompany("nobody", "north")).IsFaulted());
+  EXPECT_EQ(ActiveTeam(), "");
+  Run(companies.UpdateActiveCompany("acme", "north"));
+  EXPECT_EQ(ActiveTeam(), "acme/north");
+  EXPECT_EQ(companies.DeviceCompanies().size(), 6u);
+}
+
+TEST_F(SessionTest, ActivationUpdatesTheListOrChangesNothing) {
+  auto& companies = SingletonOf<CompaniesManager>();
+  const CompanyPtr known = MakeCompany("a", "t"), twice = MakeCompany("b", "t");
+  Session->SetProperty("DeviceCompanies", std::vector{known, twice, twice});
+  auto fetched = std::make_shared<CompanyViewModel>(*known);
+  fetched->ApplicationOptions->IsLocalAuthenticationEnabled = true;
+  companies.UpdateActiveCompany(fetched);
+  EXPECT_TRUE(companies.DeviceCompanies().front()->ApplicationOptions->IsLocalAuthenticationEnabled);
+
+  int updates = 0;
+  const auto token = companies.OnActiveCompanyUpdated.Subscribe([&] { ++updates; });
+  EXPECT_THROW(companies.UpdateActiveCompany(twice), std::runtime_error);
+  EXPECT_EQ(ActiveTeam(), "a/t");
+  EXPECT_EQ(updates, 0);
+}
+
+TEST_F(SessionTest, ATeamWithoutLayersIsToldOnceUntilThereAreSome) {
+  auto& companies = SingletonOf<CompaniesManager>();
+  const std::string notice = Localise("SystemMessages/update_active_company_if_layers_count_zero");
+  for (const auto& [layers, shown] : {std::pair(0, 1), {0, 1}, {2, 0}, {0, 1}}) {
+    companies.UpdateActiveCompany(MakeCompany("a", "t", layers));
+    Rig->RunFrames(2);
+    EXPECT_EQ(Shown(notice), shown);
+  }
+}
+
+TEST_F(SessionTest, RolesAreReadInAnyCaseAndMayBeMissing) {
+  for (const auto& [roles, role] : std::vector<std::pair<std::vector<std::string>, DeviceRole>>{
+           {{}, DeviceRole::Device},
+           {{"Device", "superDEVICE"}, DeviceRole::SuperDevice},
+           {{"Super Device"}, DeviceRole::Device}}) {
+    auto identity = std::make_shared<IdentityViewModel>();
+    identity->Roles = roles;
+    Session->SetProperty("IdentityData", IdentityPtr(identity));
+    EXPECT_EQ(SingletonOf<IdentityManager>().GetDeviceRole(), role);
+  }
+}
+
+class CompanyMenuTest : public SessionTest {
+ protected:
+  CompanySelectionMenuController& Open(const char* identity, bool allowsToAdd = true) {
+    Run(SingletonOf<IdentityManager>().SignIn(identity, "acme"));
+    auto menu = CompanySelectionMenuFactory::CreateMenu(allowsToAdd, true, &SingletonOf<CompanyLogoProvider>());
+    Events.clear();
+    menu->CompanySelected.AddListener(menu.Get(), [this] { Events += "selected "; });
+    menu->CompanyAddingRequested.AddListener(menu.Get(), [this] { Events += "add "; });
+    menu->CloseMenuRequested.AddListener(menu.Get(), [this] { Events += "close "; });
+    return *menu;
+  }
+  static Button& ButtonOf(CompanySelectionMenuController& menu, const char* name) {
+    return *menu.Container->FindChild(name)->Get<Button>();
+  }
+};
+
+TEST_F(CompanyMenuTest, AFailedSelectionKeepsTheMenuAndTheCompany) {
+  auto& menu = Open("teams");
+  Server.Fail({.Path = "teamSlug=north", .Status = 500, .Times = 1});
+  ButtonOf(menu, "acme-north").Click();
+  ButtonOf(menu, "acme-south").Click();  // not while the first is under way
+  const std::string warning = Localise("SystemMessages/request_failed_or_time_out");
+  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(warning) == 1; }));
+  EXPECT_EQ(Events, "");
+  EXPECT_EQ(ActiveTeam(), "");
+
+  ButtonOf(menu, "acme-north").Click();
+  ASSERT_TRUE(Rig->RunUntil([&] { return !Events.empty(); }));
+  EXPECT_EQ(Events, "selected close ");
+  EXPECT_EQ(ActiveTeam(), "acme/north");
+}
+
+TEST_F(CompanyMenuTest, ItShowsWhatTheDeviceMayDo) {
+  auto& few = Open("teams");
+  EXPECT_FALSE(few.CompaniesSearch);
+  EXPECT_TRUE(few.AddCompanyButton->Object().IsActive());
+  EXPECT_EQ(few.Container->Children().back(), &few.AddCompanyButton->Object());
+  EXPECT_TRUE(Rig->RunUntil([&] {
+    return ButtonOf(few, "acme-north").Object().Get<CompanyButtonController>()->CompanyIcon->Picture().Image->Width() ==
+           128;
+  }));
+  few.AddCompanyButton->Click();
+  EXPECT_EQ(Events, "add close ");
+
+  EXPECT_FALSE(Open("teams", false).AddCompanyButton->Object().IsActive());
+  auto identity = std::make_shared<IdentityViewModel>();
+  identity->Roles = {"SuperDevice"};
+  Session->SetProperty("IdentityData", IdentityPtr(identity));
+  const Ref<CompanyLogoProvider> logos = &SingletonOf<CompanyLogoProvider>();
+  EXPECT_FALSE(CompanySelectionMenuFactory::CreateMenu(true, true, logos)->AddCompanyButton->Object().IsActive());
+
+  Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>());
+  EXPECT_THROW(CompanySelectionMenuFactory::CreateMenu(true, true, logos), std::runtime_error);
+}
+
+TEST_F(CompanyMenuTest, TheSearchMatchesCompaniesAndTeamsInAnyCase) {
+  auto& menu = Open("companies");
+  auto& search = *menu.CompaniesSearch;
+  const auto shown = [&] {
+    std::string names;
+    for (auto* button : menu.Container->GetAllInChildren<CompanyButtonController>())
+      names += button->Object().Name() + (button->Underline->IsActive() ? " _ " : " ");
+    return names;
+  };
+  constexpr const char* ALL =
+      "acme-north _ borough-default _ canal-default _ delta-default _ eastside-default _ ferry-lights ";
+  EXPECT_EQ(shown(), ALL);
+  for (const auto& [keyword, names] : std::vector<std::pair<const char*, const char*>>{
+           {"NORTH", "acme-north "}, {"DRAIN", "delta-default "}, {"ea", "eastside-default "}, {"zz", ""}}) {
+    search.SearchInputField->SetText(keyword);
+    EXPECT_EQ(shown(), names) << keyword;
+    EXPECT_TRUE(search.ClearButton->Object().IsActive());
+  }
+  search.ClearButton->Click();
+  EXPECT_EQ(shown(), ALL);
+  EXPECT_FALSE(search.ClearButton->Object().IsActive());
+}
+
+}  // namespace
+}  // namespace plom

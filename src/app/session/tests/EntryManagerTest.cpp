@@ -1,0 +1,178 @@
+#include "SessionRig.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* BAD_TOKEN = "Sign-in token isn't valid";
+
+std::string Link(const std::string& token, const std::string& company = "acme", const std::string& team = "north",
+                 const std::string& action = "signin") {
+  return "dranokplom://open?action=" + action + "&token=" + token + "&company-slug=" + company + "&team-slug=" + team;
+}
+
+TEST_F(SessionTest, EveryWayInLeadsToTheCompanyAndOnlySharedLinksAreForgotten) {
+  struct Case {
+    const char* Name;
+    std::function<void()> Act;
+    const char* Path;
+    bool IsRemembered;
+  };
+  const std::vector<Case> cases{
+      {"link", [&] { Links->LinkReceived.Invoke(Link("demo")); }, "identity/signindevice", true},
+      {"shared link", [&] { Links->LinkReceived.Invoke(Link("demo", "acme", "north", "sharedlink")); },
+       "identity/signinsharedlink", false},
+      {"code", [&] { Lens->Show("demo|acme|north|more"); }, "identity/signindevice", true},
+      {"device", [&] { Adapter->DeviceSignInRequested.Invoke(); }, "identity/signinsuperdevicebydeviceid", true},
+  };
+  for (const Case& way : cases) {
+    SCOPED_TRACE(way.Name);
+    StartApplication();
+    Enter();
+    ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
+    EXPECT_FALSE(SingletonOf<SignInMenuController>().CloseButton->Object().IsActive());
+    Rig->RunFrames(5);
+    const int before = Requested(way.Path);
+    way.Act();
+    ASSERT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));
+    EXPECT_EQ(Requested(way.Path), before + 1);
+    EXPECT_EQ(ActiveTeam(), "acme/north");
+    Rig->RunFrames(2);
+    EXPECT_FALSE(IsSignInShown());
+    EXPECT_FALSE(FindObject("QrCodeFrame"));
+    EXPECT_FALSE(Adapter->HasUnprocessedSignIn());
+    for (const char* secret : {"token=demo", "refresh-demo", "demo|acme", "link-demo"})
+      EXPECT_EQ(Rig->Logged(secret), 0);
+    Lens->Frame = {};
+
+    StartApplication();
+    Enter();
+    ASSERT_TRUE(Rig->RunUntil([&] { return IsSignInShown() || Events == "selected "; }));
+    EXPECT_EQ(!IsSignInShown(), way.IsRemembered);
+    SingletonOf<IdentityManager>().SignOut();
+  }
+}
+
+TEST_F(SessionTest, AStoredTokenThatCannotBeReadLeadsToTheSignInScreen) {
+  EncryptedXmlSerializer(System->Folder, KeyStore)
+      .Save("refreshToken" + PercentEncode(System->DeviceId()), "refresh-demo");
+  KeyStore->Secret = std::string(32, 'x');
+  Enter();
+  EXPECT_TRUE(Rig->RunUntil(IsSignInShown, 5));
+  EXPECT_EQ(Requested("/api/"), 0);
+}
+
+TEST_F(SessionTest, ASignInLastsForTheRunWhenItsTokenCannotBeKept) {
+  KeyStore->Secret.clear();
+  Links->LinkReceived.Invoke(Link("demo"));
+  Enter();
+  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));
+  EXPECT_EQ(Shown(BAD_TOKEN), 0);
+}
+
+TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
+  Run(SingletonOf<IdentityManager>().SignIn("demo", "acme"));
+  StartApplication();
+  Server.Fail({.Path = "refreshaccesstoken", .Status = 500, .Times = 2});
+  Enter();
+  ASSERT_TRUE(Rig->RunUntil(IsSignInShown, 5));
+  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
+  EXPECT_EQ(Requested("refreshaccesstoken"), 3);
+
+  StartApplication();  // now the companies are missing
+  Server.Fail({.Path = "/api/companies/", .Status = 500, .Times = 3});
+  Enter();
+  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
+  EXPECT_EQ(ActiveTeam(), "acme/north");
+
+  StartApplication();  // a token that is refused is not tried again
+  Server.Fail({.Path = "refreshaccesstoken", .Status = 403, .Times = 1});
+  const int before = Requested("refreshaccesstoken");
+  Enter();
+  EXPECT_FALSE(Rig->RunUntil([&] { return !Events.empty(); }, 30));
+  EXPECT_TRUE(IsSignInShown());
+  EXPECT_EQ(Requested("refreshaccesstoken"), before + 1);
+}
+
+TEST_F(SessionTest, ARefusedCodeIsTriedOnceAndDoesNotHideTheNext) {
+  Enter();
+  for (const char* code : {"unknown|acme|north", "no sign-in code", "|acme|north"}) {
+    SCOPED_TRACE(code);
+    Rig->ClearLog();
+    Lens->Show(code);
+    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("QR code successfully scanned.") == 1; }));
+    Rig->RunFrames(30 * 20);
+    EXPECT_EQ(Rig->Logged("QR code successfully scanned."), 1);
+  }
+  EXPECT_EQ(Requested("signindevice"), 1);
+
+  Server.Fail({.Path = "signindevice", .Status = 500, .Times = 1});  // not the code's fault
+  Lens->Show("demo|acme|north");
+  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(BAD_TOKEN) == 1; }));
+  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
+}
+
+TEST_F(SessionTest, WithoutNetworkOneNoticeWaitsUnlessACompanyIsAdded) {
+  System->HasNetwork = false;
+  constexpr const char* NOTICE = "Internet connection unavailable";
+  SceneObject& signingIn = Enter().Object();
+  Rig->RunFrames(30 * 10);
+  EXPECT_EQ(Shown(NOTICE), 1);
+  EXPECT_FALSE(IsSignInShown());
+  System->HasNetwork = true;
+  Rig->RunFrames(40);
+  EXPECT_EQ(Shown(NOTICE), 0);
+  EXPECT_TRUE(IsSignInShown());
+  DestroyNow(Ref<SceneObject>(&signingIn));
+  EXPECT_FALSE(IsSignInShown());  // its screen goes with it
+
+  System->HasNetwork = false;
+  Enter(EntryManager::TaskType::AddingCompany);
+  ASSERT_TRUE(Rig->RunUntil(IsSignInShown, 2));
+  auto& close = *SingletonOf<SignInMenuController>().CloseButton;
+  EXPECT_TRUE(close.Object().IsActive());
+  close.Click();
+  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "cancelled "; }));
+}
+
+TEST_F(SessionTest, TheTokenOrTheUserChoosesAmongSeveralTeams) {
+  const std::vector<std::pair<std::string, std::pair<std::string, std::string>>> cases{
+      {Link("teams", "acme", "south"), {"selected ", "acme/south"}},
+      {Link("teams", "SYSTEM", "south"), {"menu ", ""}},  // a super device's token names no company
+      {Link("teams", "acme", "unknown"), {"menu ", ""}},  // a team that cannot be opened
+      {Link("demo", "SYSTEM", "any"), {"menu ", ""}},     // a super device chooses even from one
+  };
+  for (const auto& [link, expected] : cases) {
+    SCOPED_TRACE(expected.first + expected.second);
+    StartApplication();
+    Enter();
+    ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
+    Rig->RunFrames(5);
+    Links->LinkReceived.Invoke(link);
+    ASSERT_TRUE(Rig->RunUntil([&] { return !Events.empty(); }));
+    EXPECT_EQ(Events, expected.first);
+    EXPECT_EQ(ActiveTeam(), expected.second);
+    SingletonOf<IdentityManager>().SignOut();
+  }
+}
+
+TEST_F(SessionTest, WaitingLinksAreUsedAfterTheStoredToken) {
+  Run(SingletonOf<IdentityManager>().SignIn("demo", "acme"));
+  StartApplication();
+  Links->LinkReceived.Invoke(Link("old"));
+  Links->LinkReceived.Invoke(Link("teams", "acme", "south"));
+  const int before = Requested("signindevice");
+  Enter();
+  ASSERT_TRUE(Rig->RunUntil([&] { return !Events.empty(); }));
+  EXPECT_EQ(ActiveTeam(), "acme/south");
+  EXPECT_EQ(Requested("signindevice"), before + 1);  // the newest, once
+
+  StartApplication();
+  Links->LinkReceived.Invoke(Link("unknown"));
+  Enter();
+  ASSERT_TRUE(Rig->RunUntil([&] { return !Events.empty(); }));
+  EXPECT_EQ(Events, "menu ");  // with the stored identity, which has two teams
+  EXPECT_EQ(Shown(BAD_TOKEN), 1);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,203 @@
+// The session's services on a pretended phone, against the demo organisation.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <ZXing/BarcodeFormat.h>
+#include <ZXing/BitMatrix.h>
+#include <ZXing/MultiFormatWriter.h>
+
+#include "AppSettings.h"
+#include "DeepLinkReceiver.h"
+#include "DemoServer.h"
+#include "DisplayOrientation.h"
+#include "EntryManager.h"
+#include "ExecutionContext.h"
+#include "Files.h"
+#include "Graphics.h"
+#include "Http.h"
+#include "Localisation.h"
+#include "Media.h"
+#include "NotificationManager.h"
+#include "Phone.h"
+#include "Session.h"
+#include "System.h"
+#include "TestRig.h"
+
+namespace plom {
+
+struct FakeSystem : ISystem {
+  std::filesystem::path Folder = std::filesystem::temp_directory_path() / ("plom-session-" + Guid::New().Text());
+  bool HasNetwork = true;
+  bool HasQuit = false;
+
+  FakeSystem() { std::filesystem::create_directories(Folder); }
+  ~FakeSystem() override { std::filesystem::remove_all(Folder); }
+  std::string DeviceName() const override { return "Phone"; }
+  std::string DeviceModel() const override { return "Model 7"; }
+  std::string DeviceId() const override { return "id/1 é"; }
+  std::string OperatingSystem() const override { return "Test OS 1"; }
+  std::string ApplicationVersion() const override { return "1.2.3"; }
+  std::string Language() const override { return "en"; }
+  std::filesystem::path DataFolder() const override { return Folder; }
+  bool IsNetworkReachable() const override { return HasNetwork; }
+  void OpenBrowser(const std::string&) override {}
+  void KeepScreenOn(bool) override {}
+  void Vibrate(double) override {}
+  void Quit() override { HasQuit = true; }
+};
+
+struct FakeKeyStore : IKeyStore {
+  std::string Secret = std::string(32, 'k');
+  std::string Key(std::string_view) override {
+    if (Secret.empty()) throw std::runtime_error("The key store is damaged.");
+    return Secret;
+  }
+};
+
+struct FakeLinks : IDeepLinks {
+  std::string StartLink;
+  std::optional<std::string> TakeStartLink() override {
+    return StartLink.empty() ? std::nullopt : std::optional(std::exchange(StartLink, {}));
+  }
+};
+
+// Sees a QR code, or nothing.
+struct FakeLens : ICameraImage {
+  CameraFrame Frame;
+  CameraFrame Capture(int) override { return Frame; }
+  void Show(const std::string& text) {
+    constexpr int SIZE = 300;
+    const auto code = ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(4).encode(text, SIZE, SIZE);
+    Image image(SIZE, SIZE);
+    for (int y = 0; y < SIZE; ++y)
+      for (int x = 0; x < SIZE; ++x) image.Set(x, SIZE - 1 - y, code.get(x, y) ? BLACK : WHITE);
+    Frame = {SIZE, SIZE, std::move(image.Rgba)};
+  }
+};
+
+struct FakeScreen : IScreen {
+  ScreenOrientation Now = ScreenOrientation::Portrait;
+  glm::vec2 Size() const override { return ScreenSize(); }
+  PixelRectangle SafeArea() const override { return {0, 0, Size().x, Size().y}; }
+  float DotsPerInch() const override { return 254; }
+  float Density() const override { return 1.5f; }
+  float StatusBarHeight() const override { return 0; }
+  float NavigationBarHeight() const override { return 0; }
+  PixelRectangle VisibleFrame() const override { return SafeArea(); }
+  ScreenOrientation Orientation() const override { return Now; }
+  ScreenOrientation HeldOrientation() const override { return Now; }
+  void LockOrientation(ScreenOrientation) override {}
+  void AllowEveryOrientation() override {}
+  void ShowKeyboard(KeyboardKind) override {}
+  void HideKeyboard() override {}
+  bool IsKeyboardShown() const override { return false; }
+  float KeyboardHeight() const override { return 0; }
+};
+
+// What the application's main scene does between the links and the entry flow.
+class LinkAdapter : public IExternalSignInRequestAdapter {
+ public:
+  Event<> DeviceSignInRequested;
+
+  Subscription OnSignInByTokenRequested(std::function<void(const SignInTokenData&)> handler) override {
+    auto& receiver = SingletonOf<DeepLinkReceiver>();
+    const Subscription token = receiver.SignInTriggered.Subscribe(handler);
+    for (const SignInTokenData& data : receiver.GetLatestSignInTriggeredEvents()) handler(data);
+    return token;
+  }
+  bool HasUnprocessedSignIn() const override {
+    return SingletonOf<DeepLinkReceiver>().HasUnprocessedSignInTriggeredEvents();
+  }
+  void ClearUnprocessedSignInTriggeredEvents() override {
+    SingletonOf<DeepLinkReceiver>().ClearUnprocessedSignInTriggeredEvents();
+  }
+  Subscription OnSignInByDeviceIdRequested(std::function<void()> handler) override {
+    return DeviceSignInRequested.Subscribe(std::move(handler));
+  }
+};
+
+class SessionTest : public ::testing::Test {
+ protected:
+  SessionTest() {
+    static const bool isStarted = [] {
+      SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
+      LoadLocalisation(ResourceFolder() / "Localisation");
+      LogManager::SetFactory(std::make_shared<CustomLogFactory>());
+      return true;
+    }();
+    (void)isStarted;
+    SetScreenSize(400, 800);
+    AppSettings::Instance().MoveToServer(Server.Url());
+    StartApplication();
+  }
+  ~SessionTest() override {
+    Rig.reset();
+    StopHttp();
+  }
+
+  // Again for a restart.
+  void StartApplication() {
+    Rig.reset();
+    Rig = std::make_unique<TestRig>(20);
+    SetCurrentPhone(
+        {.CameraImage = Lens, .KeyStore = KeyStore, .DeepLinks = Links, .System = System, .Screen = Screen});
+    Session = &SceneObject::Create("ExecutionContext")->Add<ExecutionContext>();
+    Session->SetProperty("IsTraceLogEnabled", true);  // tests see what traces give away
+    SceneObject::Create("DynamicObjects");
+    SceneObject::Create("DisplayOrientation")->Add<DisplayOrientation>();
+    SceneObject::Create("Notifications")->Add<NotificationManager>();
+    BuildSession(*SceneObject::Create("Session"));
+    Rig->RunFrames();
+  }
+
+  EntryManager& Enter(EntryManager::TaskType task = EntryManager::TaskType::SignIn) {
+    auto& entry = SceneObject::Create("Main")->Add<EntryManager>();
+    entry.InitData(&SingletonOf<QrCodeDetector>(), Adapter, task);
+    Events.clear();
+    entry.CompanySelected.AddListener(&entry, [this] { Events += "selected "; });
+    entry.SignInCanceled.AddListener(&entry, [this] { Events += "cancelled "; });
+    entry.CompanyMenuRequested.AddListener(&entry, [this](bool, bool) { Events += "menu "; });
+    return entry;
+  }
+
+  template <class T = void>
+  Task<T> Run(Routine routine) {
+    Task<T> task(std::move(routine));
+    RunCoroutine(task, SingletonOf<CompaniesManager>());
+    EXPECT_TRUE(Rig->RunUntil([&] { return task.IsCompleted(); }));
+    return task;
+  }
+
+  std::string ActiveTeam() const {
+    CompanyPtr company;
+    Session->TryGetProperty("ActiveCompany", company);
+    return company ? company->Slug + "/" + company->TeamSlug : "";
+  }
+  int Requested(std::string_view path) const {
+    const auto requests = Server.Requests();
+    return static_cast<int>(std::count_if(requests.begin(), requests.end(), [&](const auto& request) {
+      return request.Target.find(path) != std::string::npos;
+    }));
+  }
+  // Toasts with that text on the screen.
+  static int Shown(std::string_view text) {
+    const auto texts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
+    return static_cast<int>(
+        std::count_if(texts.begin(), texts.end(), [&](auto* toast) { return toast->Text() == text; }));
+  }
+  static bool IsSignInShown() { return FindObject("/DynamicObjects/SignInMenu") != nullptr; }
+
+  DemoServer Server;
+  const std::shared_ptr<FakeSystem> System = std::make_shared<FakeSystem>();
+  const std::shared_ptr<FakeKeyStore> KeyStore = std::make_shared<FakeKeyStore>();
+  const std::shared_ptr<FakeLinks> Links = std::make_shared<FakeLinks>();
+  const std::shared_ptr<FakeLens> Lens = std::make_shared<FakeLens>();
+  const std::shared_ptr<FakeScreen> Screen = std::make_shared<FakeScreen>();
+  const std::shared_ptr<LinkAdapter> Adapter = std::make_shared<LinkAdapter>();
+  std::unique_ptr<TestRig> Rig;
+  Ref<ExecutionContext> Session;
+  std::string Events;  // what the entry flow has told so far
+};
+
+}  // namespace plom

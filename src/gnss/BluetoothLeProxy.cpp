@@ -1,0 +1,101 @@
+#include "BluetoothLeProxy.h"
+
+#include "Positioning.h"
+#include "Scene.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+template <class Action, class... Arguments>
+void Call(const Action& action, const Arguments&... arguments) {
+  if (action) Action(action)(arguments...);  // a copy: the action may set another one
+}
+
+}  // namespace
+
+BluetoothLeProxy::BluetoothLeProxy(std::shared_ptr<IBluetoothSerial> plugin) : _plugin(std::move(plugin)) {
+  if (!_plugin) throw std::runtime_error("This phone has no Bluetooth plug-in.");
+}
+
+BluetoothDeviceScript& BluetoothLeProxy::Receiver() {
+  SceneObject* object = FindObject(BluetoothDeviceScript::OBJECT_NAME);
+  if (!object) object = SceneObject::Create(std::string(BluetoothDeviceScript::OBJECT_NAME)).Get();
+  return object->Ensure<BluetoothDeviceScript>();
+}
+
+void BluetoothLeProxy::Initialize(bool asCentral, bool asPeripheral, std::function<void()> action,
+                                  std::function<void(const std::string& error)> errorAction) {
+  BluetoothDeviceScript& receiver = Receiver();
+  receiver.KeepAlive();
+  receiver.InitializedAction = std::move(action);
+  receiver.ErrorAction = std::move(errorAction);
+  _plugin->Initialize(asCentral, asPeripheral);
+}
+
+void BluetoothLeProxy::GetPairedDevices(
+    std::function<void(const std::string& address, const std::string& name)> action) {
+  BluetoothDeviceScript& receiver = Receiver();
+  receiver.DiscoveredPeripheralAction = std::move(action);
+  receiver.DiscoveredAddresses.clear();
+  _plugin->GetPairedDevices();
+}
+
+void BluetoothLeProxy::ConnectToDevice(
+    const std::string& address, std::function<void(const std::string& sentence)> action,
+    std::function<void(const std::string& name, const std::string& address)> connectionSuccess,
+    std::function<void(const std::string& error)> connectionFailed) {
+  BluetoothDeviceScript& receiver = Receiver();
+  receiver.NmeaMessageAction = std::move(action);
+  receiver.ConnectionSuccessAction = std::move(connectionSuccess);
+  receiver.ConnectionFailedAction = std::move(connectionFailed);
+  _plugin->ConnectToDevice(address);
+}
+
+void BluetoothLeProxy::DeInitialize(std::function<void()> action) {
+  Receiver().ExpectDeInitialized(std::move(action));
+  _plugin->DeInitialize();
+}
+
+void BluetoothDeviceScript::KeepAlive() {
+  for (DeInitialization& deInitialization : _deInitializations) deInitialization.EndsReceiver = false;
+}
+
+void BluetoothDeviceScript::FinishDeInitialization() {
+  if (_deInitializations.empty()) return;
+  const DeInitialization finished = std::move(_deInitializations.front());
+  _deInitializations.pop_front();
+  if (finished.EndsReceiver && _deInitializations.empty()) Destroy(Ref<SceneObject>(&Object()));
+  Call(finished.Action);
+}
+
+// Each message starts with its keyword. One with too few parts is dropped.
+void BluetoothDeviceScript::OnBluetoothMessage(const std::string& message) {
+  const std::vector<std::string> parts = Split(message, '~');
+  if (const auto& plugin = CurrentPositioning().Bluetooth)
+    for (std::size_t i = 0; i < parts.size(); ++i) plugin->Log(Format("Part: {0} - {1}", i, parts[i]));
+
+  const auto has = [&](std::string_view keyword, std::size_t count) {
+    return message.starts_with(keyword) && parts.size() > count;
+  };
+  if (has("NMEABluetoothData", 1)) {
+    Call(NmeaMessageAction, parts[1]);
+  } else if (has("ConnectionFailed", 1)) {
+    Call(ConnectionFailedAction, parts[1]);
+  } else if (has("ConnectionSuccess", 2)) {
+    Call(ConnectionSuccessAction, parts[1], parts[2]);
+  } else if (has("Initialized", 0)) {
+    Call(InitializedAction);
+  } else if (has("DeInitialized", 0)) {
+    FinishDeInitialization();
+  } else if (has("Error", 0)) {
+    Call(ErrorAction, parts.size() > 1 ? parts[1] : std::string());
+  } else if (has("DiscoveredPeripheral", 2)) {
+    const auto known = std::find(DiscoveredAddresses.begin(), DiscoveredAddresses.end(), parts[1]);
+    if (known != DiscoveredAddresses.end()) return;
+    DiscoveredAddresses.push_back(parts[1]);
+    Call(DiscoveredPeripheralAction, parts[1], parts[2]);
+  }
+}
+
+}  // namespace plom

@@ -1,0 +1,44 @@
+// What a receiver's companion application attaches to the phone's location.
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "Describe.h"
+#include "ILog.h"
+
+namespace plom {
+
+// Keys match in any case. An empty value reads as zero; one that does not convert is logged and reads as the default.
+class Extras {
+ public:
+  Extras(const std::vector<std::pair<std::string, std::string>>& data, LogPtr log);
+
+  double GetDouble(std::string_view key, double defaultValue) const;
+  int GetInteger(std::string_view key, int defaultValue) const;
+  std::string GetText(std::string_view key, const std::string& defaultValue) const;
+  // By the exact name of a member, or by any number.
+  template <DescribedEnum E>
+  E GetEnum(std::string_view key, E defaultValue) const {
+    const std::string* value = Find(key);
+    if (!value) return defaultValue;
+    if (const auto member = ParseEnum<E>(*value)) return *member;
+    return static_cast<E>(GetInteger(key, static_cast<int>(defaultValue)));
+  }
+
+  const std::string& Raw() const { return _raw; }  // everything as received
+
+ private:
+  const std::string* Find(std::string_view key) const;
+  template <class T>
+  T Convert(std::string_view key, T defaultValue, std::optional<T> (*parse)(std::string_view)) const;
+
+  std::map<std::string, std::string> _data;  // by the key in lower case
+  std::string _raw;
+  LogPtr _log;
+};
+
+}  // namespace plom

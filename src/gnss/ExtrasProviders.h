@@ -1,0 +1,61 @@
+// How the companion applications write a receiver's quality into the extras.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "Extras.h"
+#include "GnssMetaInfo.h"
+
+namespace plom {
+
+// What all of them write alike, and in which points they differ.
+class IExtrasProvider {
+ public:
+  explicit IExtrasProvider(Extras extras) : _extras(std::move(extras)) {}
+  virtual ~IExtrasProvider() = default;
+
+  double GetHrms() const { return _extras.GetDouble("hrms", 0); }
+  double GetVrms(double defaultValue) const { return _extras.GetDouble("vrms", defaultValue); }
+  virtual double Get3drms() const = 0;
+  virtual std::optional<double> GetUndulation() const = 0;  // metres; none when they do not say
+  virtual std::optional<Duration> GetUtcTime() const = 0;   // time of day of the fix; none when missing or broken
+  virtual int GetNumberOfSatellitesInView() const = 0;
+  double GetHdop() const { return _extras.GetDouble("hdop", 0); }
+  double GetVdop() const { return _extras.GetDouble("vdop", 0); }
+  double GetPdop() const { return _extras.GetDouble("pdop", 0); }
+  Duration GetDiffAge() const;
+  virtual int GetDiffId() const = 0;
+  GnssFixQuality GetDiffStatus() const { return _extras.GetEnum("diffStatus", GnssFixQuality::Undefined); }
+  std::string GetReceiverModel() const { return _extras.GetText("receiverModel", ""); }
+  const std::string& GetRaw() const { return _extras.Raw(); }
+
+ protected:
+  const Extras _extras;
+};
+
+class EosToolsProExtrasProvider : public IExtrasProvider {
+ public:
+  using IExtrasProvider::IExtrasProvider;
+  double Get3drms() const override { return _extras.GetDouble("3drms", 0); }
+  std::optional<double> GetUndulation() const override;
+  std::optional<Duration> GetUtcTime() const override;  // "HHmmss.ff" exactly
+  int GetNumberOfSatellitesInView() const override { return _extras.GetInteger("satellites", 0); }
+  int GetDiffId() const override { return _extras.GetInteger("diffID", 0); }
+};
+
+class CatalystExtrasProvider : public IExtrasProvider {
+ public:
+  using IExtrasProvider::IExtrasProvider;
+  double Get3drms() const override;
+  std::optional<double> GetUndulation() const override { return {}; }
+  std::optional<Duration> GetUtcTime() const override;  // "HHmmss" with any fraction
+  int GetNumberOfSatellitesInView() const override { return _extras.GetInteger("satellitesView", 0); }
+  int GetDiffId() const override { return 0; }
+};
+
+// By the application that names itself in "mockProvider"; most write as the second one does.
+std::unique_ptr<IExtrasProvider> ReadExtras(const std::vector<std::pair<std::string, std::string>>& data,
+                                            const LogPtr& log);
+
+}  // namespace plom

@@ -1,0 +1,155 @@
+#include "NmeaParser.h"
+
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <stdexcept>
+
+#include "Text.h"
+#include "TimeOfDay.h"
+
+namespace plom {
+namespace {
+
+[[noreturn]] void Fail(const char* problem) { throw std::invalid_argument(problem); }
+
+// The fields behind the type, by their place in the sentence from 1 on.
+class Fields {
+ public:
+  explicit Fields(std::string_view body) {
+    while (_count < _fields.size()) {
+      const auto comma = body.find(',');
+      _fields[_count++] = body.substr(0, comma);
+      if (comma == std::string_view::npos) break;
+      body.remove_prefix(comma + 1);
+    }
+  }
+
+  // A sentence cut off in the middle of a number would read as another number.
+  void ExpectMoreThan(std::size_t last) const {
+    if (_count <= last + 1) Fail("The sentence is too short.");
+  }
+
+  std::string_view Text(std::size_t index) const { return _fields[index]; }
+  double Number(std::size_t index) const { return Read(index, std::nan("")); }
+  int Integer(std::size_t index) const { return Read(index, 0); }
+  std::optional<Duration> Time(std::size_t index) const {
+    if (Text(index).empty()) return {};
+    const auto time = ParseTimeOfDay(Text(index));
+    if (!time) Fail("The sentence has a time that is none.");
+    return time;
+  }
+  std::optional<Duration> Seconds(std::size_t index) const {
+    if (Text(index).empty()) return {};
+    return SecondsToDuration(Number(index));
+  }
+  // "4807.038" and "N" or "S" (or "E" and "W") as degrees.
+  double Degrees(std::size_t index, char positive, char negative) const {
+    constexpr double DEGREES_SHIFT = 100, MINUTES = 60;
+    const double value = Number(index);
+    if (std::isnan(value)) return value;
+    const double degrees = std::floor(value / DEGREES_SHIFT);
+    const double minutes = value - degrees * DEGREES_SHIFT;
+    const std::string_view side = Text(index + 1);
+    if (value < 0 || minutes >= MINUTES || side.size() != 1 || (side[0] != positive && side[0] != negative))
+      Fail("The sentence has a coordinate that is none.");
+    return (side[0] == positive ? 1 : -1) * (degrees + minutes / MINUTES);
+  }
+
+ private:
+  template <class T>
+  T Read(std::size_t index, T whenEmpty) const {
+    const std::string_view text = Text(index);
+    if (text.empty()) return whenEmpty;
+    T number{};
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc() || end != text.data() + text.size()) Fail("The sentence has a number that is none.");
+    return number;
+  }
+
+  std::array<std::string_view, 24> _fields;
+  std::size_t _count = 0;
+};
+
+GnssGga ReadGga(const Fields& fields) {
+  fields.ExpectMoreThan(11);
+  return {.FixTime = fields.Time(1),
+          .Latitude = fields.Degrees(2, 'N', 'S'),
+          .Longitude = fields.Degrees(4, 'E', 'W'),
+          .Quality = static_cast<GnssFixQuality>(fields.Integer(6)),
+          .NumberOfSatellites = fields.Integer(7),
+          .Hdop = fields.Number(8),
+          .Altitude = fields.Number(9),
+          .AltitudeUnits = std::string(fields.Text(10)),
+          .HeightOfGeoid = fields.Number(11),
+          .HeightOfGeoidUnits = std::string(fields.Text(12)),
+          .TimeSinceLastDgpsUpdate = fields.Seconds(13),
+          .DgpsStationId = fields.Integer(14)};
+}
+
+GnssGsa ReadGsa(const Fields& fields) {
+  constexpr std::size_t FIRST_SATELLITE = 3, BEHIND_SATELLITES = 15;
+  fields.ExpectMoreThan(16);
+  GnssGsa gsa;
+  if (fields.Text(1) == "A") gsa.GpsMode = GnssModeSelection::Auto;
+  if (fields.Text(1) == "M") gsa.GpsMode = GnssModeSelection::Manual;
+  if (!fields.Text(2).empty()) gsa.FixMode = static_cast<GnssFixMode>(fields.Integer(2));
+  for (std::size_t i = FIRST_SATELLITE; i < BEHIND_SATELLITES; ++i)
+    if (!fields.Text(i).empty()) gsa.SVs.push_back(fields.Integer(i));
+  gsa.Pdop = fields.Number(15);
+  gsa.Hdop = fields.Number(16);
+  gsa.Vdop = fields.Number(17);
+  return gsa;
+}
+
+GnssGst ReadGst(const Fields& fields) {
+  fields.ExpectMoreThan(7);
+  return {fields.Time(1),   fields.Number(2), fields.Number(3), fields.Number(4),
+          fields.Number(5), fields.Number(6), fields.Number(7), fields.Number(8)};
+}
+
+GnssVtg ReadVtg(const Fields& fields) {
+  fields.ExpectMoreThan(7);
+  return {fields.Number(1), fields.Number(3), fields.Number(5), fields.Number(7)};
+}
+
+// The text between "$" and "*", once what stands behind the star agrees with it.
+std::string_view CheckedBody(std::string_view text, bool& hasChecksum) {
+  const auto star = text.find('*');
+  hasChecksum = star != std::string_view::npos;
+  const std::string_view body = text.substr(1, hasChecksum ? star - 1 : star);
+  if (!hasChecksum) return body;
+  const std::string_view digits = text.substr(star + 1);
+  unsigned expected = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), expected, 16);
+  unsigned actual = 0;
+  for (const char c : body) actual ^= static_cast<unsigned char>(c);
+  if (error != std::errc() || end != digits.data() + digits.size() || expected != actual)
+    Fail("The sentence's checksum is wrong.");
+  return body;
+}
+
+}  // namespace
+
+NmeaSentence ParseNmea(std::string_view text) {
+  constexpr std::size_t TYPE_LENGTH = 5;
+  text = Trim(text);
+  if (text.empty()) Fail("The sentence is empty.");
+  if (text.front() != '$') Fail("The sentence does not start with \"$\".");
+  NmeaSentence sentence;
+  const Fields fields(CheckedBody(text, sentence.HasChecksum));
+  sentence.Type = fields.Text(0);
+  if (sentence.Type.size() != TYPE_LENGTH) return sentence;
+  const std::string_view kind = sentence.Type.substr(2);
+  if (EqualsIgnoreCase(kind, "GGA"))
+    sentence.Record = ReadGga(fields);
+  else if (EqualsIgnoreCase(kind, "GSA"))
+    sentence.Record = ReadGsa(fields);
+  else if (EqualsIgnoreCase(kind, "GST"))
+    sentence.Record = ReadGst(fields);
+  else if (EqualsIgnoreCase(kind, "VTG"))
+    sentence.Record = ReadVtg(fields);
+  return sentence;
+}
+
+}  // namespace plom

@@ -1,0 +1,23 @@
+// Takes a routine's result in the very step that yields it; a task would hand it over a frame later.
+//
+//   Routine reading = provider.GetGnssData();
+//   while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
+//   GnssData fix = ResultOf<GnssData>(reading);
+#pragma once
+
+#include "Routine.h"
+
+namespace plom {
+
+// Steps the routine. True while it waits for something, which is then its Current().
+template <class T>
+bool IsWaiting(Routine& routine) {
+  return routine.Step() && !std::any_cast<T>(&routine.Current());
+}
+
+template <class T>
+T ResultOf(const Routine& routine) {
+  return std::any_cast<T>(routine.Current());
+}
+
+}  // namespace plom

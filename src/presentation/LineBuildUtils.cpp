@@ -1,0 +1,82 @@
+#include "LineBuildUtils.h"
+
+#include "ProceduralMeshUtils.h"
+
+namespace plom::LineBuildUtils {
+namespace {
+
+using ProceduralMeshUtils::PointsToLineVertices;
+
+// A corner's texture coordinate: 0 or 1 across, and whether it lies at the stretch's end.
+struct Corner {
+  float Across;
+  bool IsAtEnd;
+};
+
+std::vector<Vector2> Uvs(std::size_t length, const Points& points, const std::vector<Corner>& corners, float& totalLength) {
+  totalLength = 0;
+  for (std::size_t i = 0; i + 1 < points.size(); ++i) totalLength += glm::distance(points[i], points[i + 1]);
+  std::vector<Vector2> uvs(length);
+  float before = 0;
+  for (std::size_t i = 0, written = 0; i + 1 < points.size(); ++i) {
+    const float after = before + glm::distance(points[i], points[i + 1]);
+    for (const Corner& corner : corners)
+      if (written < length) uvs[written++] = {corner.Across, (corner.IsAtEnd ? after : before) / totalLength};
+    before = after;
+  }
+  return uvs;
+}
+
+}  // namespace
+
+Points CreateLineVertices(const Points& points, const Vector3& rotateAxis, float width) {
+  Points vertices;
+  for (std::size_t i = 0; i + 1 < points.size(); ++i) {
+    const Vector3 way = points[i + 1] - points[i];
+    const auto [a1, a2] = PointsToLineVertices(way, points[i], width, rotateAxis);
+    const auto [b1, b2] = PointsToLineVertices(way, points[i + 1], width, rotateAxis);
+    vertices.insert(vertices.end(), {a1, a2, b1, b1, a2, b2});
+  }
+  return vertices;
+}
+
+std::vector<std::uint32_t> CreateLineTriangles(std::size_t numberOfPoints, std::uint32_t startingFrom) {
+  std::vector<std::uint32_t> indices(numberOfPoints > 1 ? 6 * (numberOfPoints - 1) : 0);
+  std::iota(indices.begin(), indices.end(), startingFrom);
+  return indices;
+}
+
+std::vector<Vector2> CreateLineUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength) {
+  return Uvs(meshVerticesLength, points, {{0, false}, {1, false}, {0, true}, {0, true}, {1, false}, {1, true}}, totalLength);
+}
+
+Points CreateLineMeshVertices(const Points& points, const Vector3& rotateAxis, float width) {
+  Points vertices;
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    const Vector3 &before = points[i - 1], &now = points[i];
+    for (const auto& [a, b] : {PointsToLineVertices(before - now, now, width, rotateAxis),
+                               PointsToLineVertices(now - before, before, width, rotateAxis)})
+      vertices.insert(vertices.end(), {a, b});
+  }
+  return vertices;
+}
+
+std::vector<std::uint32_t> CreateLineMeshTriangles(std::size_t numberOfPoints) {
+  std::vector<std::uint32_t> indices;
+  for (std::uint32_t n = 0; n + 4 < 4 * numberOfPoints; n += 4) indices.insert(indices.end(), {n, n + 1, n + 2, n, n + 2, n + 3});
+  return indices;
+}
+
+std::vector<Vector2> CreateLineMeshUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength) {
+  return Uvs(meshVerticesLength, points, {{0, true}, {1, true}, {1, false}, {0, false}}, totalLength);
+}
+
+std::vector<Vector2> CreateLineMeshUvsForPrizm(std::size_t meshVerticesLength, const Points& points, float& totalLength) {
+  return Uvs(meshVerticesLength, points,
+             {{0, true}, {1, true}, {1, false}, {0, false},
+              {0, true}, {0, false}, {1, false}, {1, true},
+              {0, true}, {1, true}, {1, false}, {0, false}},
+             totalLength);
+}
+
+}  // namespace plom::LineBuildUtils

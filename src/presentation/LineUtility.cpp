@@ -1,0 +1,67 @@
+#include "LineUtility.h"
+
+#include "ProceduralMeshUtils.h"
+
+namespace plom {
+namespace {
+
+using ProceduralMeshUtils::DirectionOf;
+
+// Puts the node on the arc that leads around the corner at b, halfway.
+void GoAroundCorner(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius, float cornerDegrees) {
+  const float toTangent = radius * std::tan(glm::radians(90 - cornerDegrees / 2));
+  const Vector3 entry = a + DirectionOf(b - a) * (glm::distance(a, b) - toTangent);
+  const Vector3 exit = b + DirectionOf(c - b) * toTangent;
+  const Vector3 centre = b + DirectionOf((entry + exit) / 2.0f - b) * std::hypot(radius, toTangent);
+  node.Position = entry;
+  node.RotateAround(centre, -glm::cross(a - b, c - b), (180 - cornerDegrees) / 2);
+}
+
+}  // namespace
+
+void LineNode::RotateAround(const Vector3& point, const Vector3& axis, float degrees) {
+  if (glm::dot(axis, axis) == 0) return;
+  const Quaternion turn = AngleAxis(degrees, axis);
+  Position = point + turn * (Position - point);
+  Rotation = turn * Rotation;
+}
+
+std::vector<LineNode> RoundedLine(const std::vector<Vector3>& vertices, float radius) {
+  LineNode node{vertices.at(0)};
+  if (vertices.size() < 2) return {node};
+  node.Rotation = LookRotation(vertices[1] - vertices[0]);
+  std::vector<LineNode> nodes{node};
+  for (std::size_t i = 0; i + 2 < vertices.size(); ++i) {
+    const Vector3 &a = vertices[i], &b = vertices[i + 1], &c = vertices[i + 2];
+    if (NearlyEqual(a, b)) continue;
+    const float cornerDegrees = AngleBetween(c - b, a - b);
+    if (cornerDegrees == 0) {
+      node.Position = b;
+      nodes.push_back(node);
+      continue;
+    }
+    node.Rotation = LookRotation(b - a);
+    GoAroundCorner(node, a, b, c, radius, cornerDegrees);
+    nodes.push_back(node);
+    node.Rotation = LookRotation(c - b);
+  }
+  node.Position = vertices.back();
+  nodes.push_back(node);
+  return nodes;
+}
+
+void LineUtility::Init(std::vector<Vector3> vertices, float radius) {
+  _vertices = std::move(vertices);
+  Radius = radius;
+}
+
+std::vector<Vector3> LineUtility::GetNodesLine() const {
+  std::vector<Vector3> pairs;
+  for (const LineNode& node : RoundedLine(_vertices, Radius)) {
+    const Vector3 right = node.Rotation * RIGHT * Radius;
+    pairs.insert(pairs.end(), {node.Position - right, node.Position + right});
+  }
+  return pairs;
+}
+
+}  // namespace plom

@@ -1,0 +1,124 @@
+#include "ProceduralMeshUtils.h"
+
+namespace plom::ProceduralMeshUtils {
+
+Vector3 DirectionOf(const Vector3& vector) {
+  const float length = glm::length(vector);
+  return length > 1e-5f ? vector / length : Vector3(0);
+}
+
+std::pair<Vector3, Vector3> PointsToLineVertices(const Vector3& distanceVector, const Vector3& startPoint, float width,
+                                                 const Vector3& rotateAxis) {
+  const Vector3 offset = DirectionOf(FromEuler(rotateAxis * -90.0f) * distanceVector) * width;
+  return {startPoint - offset, startPoint + offset};
+}
+
+MeshData ProcessLineMesh(const NodePairs& vertices, bool invertTriangles) {
+  MeshData mesh;
+  mesh.Positions = vertices;
+  auto& indices = mesh.Indices();
+  for (std::uint32_t n = 0; n + 3 < vertices.size(); n += 2) {
+    if (invertTriangles)
+      indices.insert(indices.end(), {n, n + 2, n + 1, n + 1, n + 2, n + 3});
+    else
+      indices.insert(indices.end(), {n, n + 1, n + 2, n + 2, n + 1, n + 3});
+  }
+  mesh.RecalculateNormals();
+  return mesh;
+}
+
+NodePairs GetVerticesAlongContourLine(const NodePairs& line) {
+  NodePairs outline;
+  for (std::size_t i = 0; i + 1 < line.size(); i += 2) outline.push_back(line[i]);
+  for (std::size_t i = line.size() / 2; i-- > 0;) outline.push_back(line[2 * i + 1]);
+  return outline;
+}
+
+MeshData Combined(const std::vector<MeshData>& parts) {
+  MeshData whole;
+  for (const MeshData& part : parts) {
+    const auto first = static_cast<std::uint32_t>(whole.Positions.size());
+    whole.Positions.insert(whole.Positions.end(), part.Positions.begin(), part.Positions.end());
+    whole.Normals.insert(whole.Normals.end(), part.Normals.begin(), part.Normals.end());
+    whole.Uv0.insert(whole.Uv0.end(), part.Uv0.begin(), part.Uv0.end());
+    for (const std::uint32_t index : part.Indices()) whole.Indices().push_back(first + index);
+  }
+  return whole;
+}
+
+Polyline DetailLineVertices(const Polyline& polyline, float interval) {
+  Polyline detailed;
+  for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
+    const Vector3 &from = polyline[i], &to = polyline[i + 1];
+    detailed.push_back(from);
+    const float length = glm::distance(from, to);
+    if (length <= interval) continue;
+    const int count = static_cast<int>(std::floor(length / interval));
+    for (int j = 1; j <= count; ++j)
+      detailed.push_back(glm::mix(from, to, std::min(interval / length * static_cast<float>(j), 1.0f)));
+  }
+  if (polyline.size() > 1) detailed.push_back(polyline.back());
+  return detailed;
+}
+
+Polyline DetailLineVertices(const Polyline& polyline, int segmentsCount) {
+  Polyline detailed;
+  for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
+    const float interval = glm::distance(polyline[i], polyline[i + 1]) / static_cast<float>(segmentsCount);
+    const Polyline part = DetailLineVertices(Polyline{polyline[i], polyline[i + 1]}, interval);
+    detailed.insert(detailed.end(), part.begin(), part.end());
+  }
+  return detailed;
+}
+
+Polyline DetailLineVerticesIgnoreOriginal(const Polyline& polyline, float interval) {
+  Polyline spaced;
+  float carried = interval;  // since the last point
+  for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
+    const Vector3 &from = polyline[i], &to = polyline[i + 1];
+    const float length = glm::distance(from, to);
+    if (length < interval - carried) {
+      carried += length;
+      continue;
+    }
+    const Vector3 first = from + DirectionOf(to - from) * (interval - carried);
+    spaced.push_back(first);
+    const float rest = glm::distance(first, to);
+    if (rest > interval) {
+      const int count = static_cast<int>(std::floor(rest / interval));
+      for (int j = 1; j <= count; ++j) spaced.push_back(glm::mix(first, to, interval / rest * static_cast<float>(j)));
+    }
+    carried = glm::distance(spaced.back(), to);
+  }
+  return spaced;
+}
+
+MeshData Quad(const Vector3& a, const Vector3& b, const Vector3& c, const Vector3& d) {
+  MeshData mesh;
+  mesh.Positions = {a, b, c, d};
+  mesh.Uv0 = {{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}};
+  mesh.Indices() = {0, 1, 2, 0, 2, 3};
+  mesh.RecalculateNormals();
+  return mesh;
+}
+
+MeshData Triangle(const Vector3& a, const Vector3& b, const Vector3& c) {
+  MeshData mesh;
+  mesh.Positions = {a, b, c};
+  mesh.Uv0 = {{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 1, 0, 0}};
+  mesh.Indices() = {0, 1, 2};
+  mesh.RecalculateNormals();
+  return mesh;
+}
+
+Vector3 GetLinePointsShift(const Vector3& start, const Vector3& end, float width) {
+  return DirectionOf(glm::cross(glm::cross(start, end), end - start)) * width;
+}
+
+MeshData ScaledRotatedTranslatedMesh(MeshData mesh, const Vector3& scale, const Quaternion& rotate, const Vector3& translate) {
+  for (Vector3& position : mesh.Positions) position = rotate * (scale * position) + translate;
+  for (Vector3& normal : mesh.Normals) normal = rotate * normal;
+  return mesh;
+}
+
+}  // namespace plom::ProceduralMeshUtils
