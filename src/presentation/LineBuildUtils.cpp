@@ -1,5 +1,7 @@
 #include "LineBuildUtils.h"
 
+#include <numeric>
+
 #include "ProceduralMeshUtils.h"
 
 namespace plom::LineBuildUtils {

@@ -25,7 +25,7 @@ Button& AddCross(SceneObject& parent, const char* name) {
 }
 
 // The last row of the list.
-Button& AddAddCompanyButton(SceneObject& list) {
+Button& AddCompanyAddingRow(SceneObject& list) {
   constexpr float HEIGHT = 60;
   auto& button = AddButton(list, "AddCompany", Localise("CompanySelection/add"));
   button.Object().Get<ImageGraphic>()->SetTint(WHITE);
@@ -77,7 +77,7 @@ void BuildMenu(SceneObject& root, bool hasSearch) {
   menu.Container = &companies.Content->Object();
   menu.CloseButton = &AddCross(screen, "Close");
   RectOf(menu.CloseButton->Object()).Place({1, 1}, Vector2(TITLE_HEIGHT));
-  menu.AddCompanyButton = &AddAddCompanyButton(*menu.Container);
+  menu.AddCompanyButton = &AddCompanyAddingRow(*menu.Container);
   if (hasSearch) menu.CompaniesSearch = &AddSearch(screen);
 }
 

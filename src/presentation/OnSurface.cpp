@@ -1,0 +1,88 @@
+#include "OnSurface.h"
+
+#include "LogManager.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+namespace {
+
+void Check(const HeightFrame& frame) {
+  if (!frame.Root) throw std::invalid_argument("Value cannot be null: root");
+  if (!frame.Surface) throw std::invalid_argument("Value cannot be null: surfacePointDetector");
+}
+
+std::optional<float> LevelAt(const HeightFrame& frame, const Vector3& worldPoint) {
+  const auto surface = frame.Surface->FindSurfacePoint(worldPoint);
+  if (!surface) return std::nullopt;
+  return surface->y - frame.Root->Position().y;
+}
+
+}  // namespace
+
+void OnSurfaceObject::Init(double altitude, const HeightFrame& frame) {
+  Check(frame);
+  _initialAltitude = static_cast<float>(altitude);
+  _frame = frame;
+  SurfaceLevel = frame.LevelWithoutSurface;
+  if (frame.SurfaceChanged) frame.SurfaceChanged->AddListener(this, &OnSurfaceObject::UpdateHeight);
+}
+
+void OnSurfaceObject::OnFirstFrame() {
+  if (!_frame.Surface) throw std::logic_error("Start method called prior to initialization " + Object().Name());
+  UpdateHeight();
+}
+
+void OnSurfaceObject::UpdateHeight() {
+  SurfaceLevel = LevelAt(_frame, Object().Position()).value_or(SurfaceLevel);
+  SetYPosition(Object(), _initialAltitude + SurfaceLevel, true);
+  UpdateHeightEvent.Invoke();
+}
+
+void OnSurfaceLine::Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightFrame& frame) {
+  Check(frame);
+  if (initialAltitudes.size() != renderer.Vertices().size())
+    throw std::invalid_argument("Size of initial altitudes array does not match actual number of vertices");
+  _renderer = &renderer;
+  _initialAltitudes = std::move(initialAltitudes);
+  _surfaceLevels.resize(_initialAltitudes.size());
+  _frame = frame;
+  if (frame.SurfaceChanged) frame.SurfaceChanged->AddListener(this, &OnSurfaceLine::UpdateHeight);
+}
+
+void OnSurfaceLine::OnFirstFrame() { UpdateHeight(); }
+
+std::optional<float> OnSurfaceLine::FindLevel(std::size_t vertex) const {
+  constexpr int TRIES = 10;
+  constexpr float STEP = 0.01f;  // of the way to the neighbour
+  const std::vector<Vector3>& vertices = _renderer->Vertices();
+  const Vector3 place = Object().ToWorld(vertices[vertex]);
+  if (const auto level = LevelAt(_frame, place)) return level;
+  const std::size_t neighbour = vertex + 1 < vertices.size() ? vertex + 1 : std::max<std::size_t>(vertex, 1) - 1;
+  const Vector3 towards = Object().ToWorld(vertices[neighbour]);
+  for (int i = 1; i <= TRIES; ++i)
+    if (const auto level = LevelAt(_frame, glm::mix(place, towards, STEP * static_cast<float>(i)))) return level;
+  return std::nullopt;
+}
+
+void OnSurfaceLine::UpdateHeight() {
+  std::vector<Vector3> vertices = _renderer->Vertices();
+  for (std::size_t i = 0; i < vertices.size(); ++i)
+    if (const auto level = FindLevel(i)) _surfaceLevels[i] = level;
+
+  // What has never had a surface goes with the nearest vertex that has one.
+  const auto known = std::find_if(_surfaceLevels.begin(), _surfaceLevels.end(), [](const auto& level) { return level.has_value(); });
+  float last = known == _surfaceLevels.end() ? _frame.LevelWithoutSurface : **known;
+  for (std::size_t i = 0; i < vertices.size(); ++i) {
+    last = _surfaceLevels[i].value_or(last);
+    vertices[i].y = _initialAltitudes[i] + last;
+  }
+  if (known == _surfaceLevels.end()) {
+    static const LogPtr log = LogManager::GetLogger<OnSurfaceLine>();
+    log->LogErrorFormat("Acceptable surface point wasn`t founded for {0} position", Object().Name());
+  }
+  _renderer->SetVertices(std::move(vertices));
+  _renderer->Rebuild();
+  UpdateHeightEvent.Invoke();
+}
+
+}  // namespace plom

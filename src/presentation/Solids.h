@@ -1,0 +1,26 @@
+// Meshes of plain solids. Metres, y up.
+#pragma once
+
+#include <vector>
+
+#include "Mesh.h"
+
+namespace plom {
+
+// A ring of corners around the y axis, or its tip when the radius is 0.
+struct SolidRing {
+  float Radius;
+  float Y;
+  float OffsetX = 0;
+};
+
+// Rings joined from the bottom up, closed at both ends. Four corners make a square with sides along the axes and half as long
+// as the radius says; others lie on the circle.
+MeshData TurnedSolid(const std::vector<SolidRing>& rings, int corners);
+// The smallest convex solid around the points.
+MeshData ConvexSolid(const std::vector<Vector3>& points);
+
+// Stretches the solid to fill a box of 1 × 1 × 1 that stands on y = 0.
+MeshData FilledUnitBox(MeshData solid);
+
+}  // namespace plom

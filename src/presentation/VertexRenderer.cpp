@@ -1,0 +1,164 @@
+#include "VertexRenderer.h"
+
+#include <numbers>
+
+#include "BarycentricCoordinatesBakery.h"
+#include "EarClipper.h"
+#include "LineUtility.h"
+#include "ProceduralMeshUtils.h"
+#include "Rays.h"
+
+namespace plom {
+namespace {
+
+using namespace ProceduralMeshUtils;
+
+constexpr float FLATTEST_EXTRUSION = 0.01f;  // metres; anything lower is drawn flat
+
+Quaternion ShortestRotationTo(const Vector3& direction) {
+  const Vector3 axis = glm::cross(FORWARD, direction);
+  if (glm::dot(axis, axis) > 0) return AngleAxis(AngleBetween(FORWARD, direction), axis);
+  return direction.z < 0 ? AngleAxis(180, UP) : Quaternion(1, 0, 0, 0);
+}
+
+// Rings of the same number of corners joined to a tube; the corners run clockwise seen along it.
+void JoinRings(MeshData& mesh, std::uint32_t ringCount, std::uint32_t corners) {
+  for (std::uint32_t ring = 1; ring < ringCount; ++ring)
+    for (std::uint32_t corner = 0; corner < corners; ++corner) {
+      const std::uint32_t next = (corner + 1) % corners, before = (ring - 1) * corners, now = ring * corners;
+      mesh.Indices().insert(mesh.Indices().end(), {before + corner, before + next, now + corner,  //
+                                                   now + corner, before + next, now + next});
+    }
+  mesh.RecalculateNormals();
+}
+
+void DropClosingVertex(std::vector<Vector3>& ring) {
+  if (ring.size() > 1 && ring.front().x == ring.back().x && ring.front().z == ring.back().z) ring.pop_back();
+}
+
+}  // namespace
+
+void VertexRenderer::OnCreated() {
+  Object().Ensure<MeshRenderer>();
+  Object().Ensure<MeshCollider>();
+}
+
+void VertexRenderer::Rebuild() {
+  _isBuilt = false;
+  SetEnabled(true);
+}
+
+void VertexRenderer::OnEndOfFrame() {
+  if (!_isBuilt && _vertices.size() > 1) {
+    Object().Get<MeshRenderer>()->SetSharedMesh(std::make_shared<Mesh>(MakeMesh()));
+    _isBuilt = true;
+  }
+  SetEnabled(false);  // until it is to be built again
+}
+
+void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& other = static_cast<VertexRenderer&>(copy);
+  other._vertices = _vertices;
+  other._isBuilt = _isBuilt;
+}
+
+void PlainLineRenderer::Init(float extrude, float radius) {
+  _extrude = extrude;
+  _radius = radius;
+}
+
+MeshData PlainLineRenderer::MakeMesh() {
+  LineUtility& utility = Object().Ensure<LineUtility>();
+  utility.Init(Vertices(), _radius);
+  const NodePairs nodes = utility.GetNodesLine();
+  if (std::abs(_extrude) <= FLATTEST_EXTRUSION)
+    return Combined({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
+
+  NodePairs lower = nodes, upper = nodes;
+  for (Vector3& node : _extrude < 0 ? lower : upper) node.y += _extrude;
+  const NodePairs below = GetVerticesAlongContourLine(lower), above = GetVerticesAlongContourLine(upper);
+  NodePairs wall;
+  for (std::size_t i = 0; i <= below.size(); ++i)
+    wall.insert(wall.end(), {below[i % below.size()], above[i % above.size()]});
+  return Combined({ProcessLineMesh(lower, false), ProcessLineMesh(upper, true), ProcessLineMesh(wall, true)});
+}
+
+void PlainLineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
+  VertexRenderer::CopyTo(copy, map);
+  static_cast<PlainLineRenderer&>(copy).Init(_extrude, _radius);
+}
+
+MeshData TubeRenderer::MakeMesh() {
+  const std::vector<Vector3>& points = Vertices();
+  const auto count = static_cast<float>(points.size()), sides = static_cast<float>(CrossSegments);
+  MeshData mesh;
+  Quaternion rotation{1, 0, 0, 0};
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    if (i + 1 < points.size() && points[i] != points[i + 1]) rotation = ShortestRotationTo(points[i + 1] - points[i]);
+    for (int corner = 0; corner < CrossSegments; ++corner) {
+      const float angle = static_cast<float>(corner) / sides * 2 * std::numbers::pi_v<float>;
+      mesh.Positions.push_back(points[i] + rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * Radius));
+      mesh.Uv0.emplace_back(static_cast<float>(corner) / sides, static_cast<float>(i) / count, 0, 0);
+    }
+  }
+  JoinRings(mesh, static_cast<std::uint32_t>(points.size()), static_cast<std::uint32_t>(CrossSegments));
+  return mesh;
+}
+
+void TubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
+  VertexRenderer::CopyTo(copy, map);
+  auto& other = static_cast<TubeRenderer&>(copy);
+  other.Radius = Radius;
+  other.CrossSegments = CrossSegments;
+}
+
+MeshData SmoothTubeRenderer::MakeMesh() {
+  constexpr int CROSS_SEGMENTS = 3;
+  std::vector<Vector3> points = Vertices();
+  points.erase(std::unique(points.begin(), points.end(), [](const Vector3& a, const Vector3& b) { return NearlyEqual(a, b); }),
+               points.end());
+  SetVertices(points);
+  const std::vector<LineNode> nodes = RoundedLine(points, Radius);
+  MeshData mesh;
+  for (std::size_t i = 0; i < nodes.size(); ++i)
+    for (int corner = 0; corner < CROSS_SEGMENTS; ++corner) {
+      const float angle = static_cast<float>(corner) * 2 * std::numbers::pi_v<float> / CROSS_SEGMENTS;
+      mesh.Positions.push_back(nodes[i].Position + nodes[i].Rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * Radius));
+      mesh.Uv0.emplace_back(static_cast<float>(corner) / CROSS_SEGMENTS, static_cast<float>(i) / static_cast<float>(points.size()), 0, 0);
+    }
+  JoinRings(mesh, static_cast<std::uint32_t>(nodes.size()), CROSS_SEGMENTS);
+  return mesh;
+}
+
+void SmoothTubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
+  VertexRenderer::CopyTo(copy, map);
+  static_cast<SmoothTubeRenderer&>(copy).Radius = Radius;
+}
+
+void AreaRenderer::Init(float extrude, bool barycentricDataNeeded) {
+  _extrude = extrude;
+  _barycentricDataNeeded = barycentricDataNeeded;
+}
+
+MeshData AreaRenderer::MakeMesh() {
+  std::vector<Vector3> ring = Vertices();
+  DropClosingVertex(ring);
+  const MeshData smooth = ExtrudedPolygon(ring, _extrude);
+  MeshData flat;
+  for (const std::uint32_t index : smooth.Indices()) {
+    flat.Indices().push_back(static_cast<std::uint32_t>(flat.Positions.size()));
+    flat.Positions.push_back(smooth.Positions[index]);
+    flat.Uv0.push_back(smooth.Uv0[index]);
+  }
+  flat.RecalculateNormals();
+  if (_barycentricDataNeeded) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flat);
+  return flat;
+}
+
+void AreaRenderer::CopyTo(Component& copy, const CopyMap& map) const {
+  VertexRenderer::CopyTo(copy, map);
+  static_cast<AreaRenderer&>(copy).Init(_extrude, _barycentricDataNeeded);
+}
+
+}  // namespace plom
