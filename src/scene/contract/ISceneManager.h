@@ -39,8 +39,9 @@ class ISceneManager : public ISceneRootPose {
   virtual bool IsSceneRootActive() const = 0;
   virtual int GetPlacemarksLoadingRadius() const = 0;  // metres
 
-  // The terrain.
+  // The terrain, and the ellipsoid.
   virtual ISurface& GetLandscape() const = 0;
+  virtual IEllipsoidDataDetector& GetEllipsoid() const = 0;
   virtual bool IsSurfaceFlat() const = 0;
   virtual void SetLandscapeMode(bool showRelief) = 0;
   virtual void ToggleLandscapeMode() = 0;

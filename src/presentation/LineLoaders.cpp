@@ -1,0 +1,151 @@
+#include "LineLoaders.h"
+
+#include "PointsConfig.h"
+#include "SceneExtensions.h"
+#include "StandIns.h"
+#include "Text.h"
+#include "VertexRenderer.h"
+
+namespace plom {
+
+void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
+  ValidateGeometryType(placemark, {GeometryType::MultiGeometry, GeometryType::Line});
+  const auto fail = [&](const std::string& problem) {
+    throw std::invalid_argument("Invalid geometry of the tube placemarkViewModel with id " + placemark.Id + ", " + problem);
+  };
+  if (const auto* many = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
+    if (many->Geometries.size() != 1) fail(Format("multigeometry should have 1 line, it has {0}", many->Geometries.size()));
+    const GeometryType type = many->Geometries.front()->GeometryType;
+    if (type != GeometryType::Line) fail(Format("multigeometry should have 1 line, type is incorrect {0}", type));
+  }
+  const std::size_t count = placemark.GetLineGeometry().at(0)->Points.size();
+  if (count < 2) fail(Format("line should have at least 2 points, it has {0}", count));
+}
+
+bool BaseLineLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
+  const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
+  return line && placemark.AltitudeMode == AltitudeMode::Absolute &&
+         std::any_of(line->Points.begin(), line->Points.end(),
+                     [](const PointGeometry& point) { return !IsZeroAltitude(point.Altitude.value_or(0)); });
+}
+
+std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin,
+                                                const char* problem) {
+  const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
+  if (!line) throw std::invalid_argument(problem);
+  std::vector<Vector3> vertices;
+  for (const PointGeometry& point : line->Points)
+    vertices.push_back(GetWorldCoordinatesFromGeodetic(
+        {point.Latitude, point.Longitude, placemark.GetAltitudeOrDefault(point.Altitude)}, origin));
+  return vertices;
+}
+
+bool BaseLineLoader::IsUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const {
+  if (!isAbsoluteElevation)
+    return std::all_of(vertices.begin(), vertices.end(), [](const Vector3& vertex) { return vertex.y < 0; });
+  const Vector3 highest =
+      *std::max_element(vertices.begin(), vertices.end(), [](const Vector3& a, const Vector3& b) { return a.y < b.y; });
+  const auto isBelow = [&](const Vector3& vertex) {
+    return IsPointUnderground(Scene().GetEllipsoidalRootContainer().ToWorld(vertex), Scene());
+  };
+  return isBelow(vertices.front()) && isBelow(vertices.back()) && isBelow(highest);
+}
+
+LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, VertexRenderer& renderer,
+                                            const PlacemarkPtr& placemark, std::vector<Vector3> vertices) const {
+  const bool isAbsolute = IsAbsoluteElevation(*placemark);
+  SceneObject& object = renderer.Object();
+  object.Get<MeshRenderer>()->SetSharedMaterial(_materials.Get(placemark->MainColor));
+  object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
+  const bool isUnderground = IsUnderground(vertices, isAbsolute);
+  std::vector<float> altitudes;
+  for (const Vector3& vertex : vertices) altitudes.push_back(vertex.y);
+  renderer.SetVertices(std::move(vertices));
+  object.Add<OnSurfaceLine>().Init(renderer, std::move(altitudes), FrameFor(isAbsolute));
+
+  const auto projection = CreateProjection(FormProjectionName(FormPlacemarkName(*placemark)));
+  ConfigureInformationHelper(*container, object, *projection, *placemark, isUnderground);
+  return {container, projection};
+}
+
+LoadedPlacemarkParts LineObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
+  constexpr double DEFAULT_WIDTH = 0.1;  // metres
+  const auto* line = dynamic_cast<const PlainLineDataViewModel*>(placemark->ObjectTypeData.get());
+  if (!line)
+    throw std::invalid_argument("Object type data should be 'PlainLineDataViewModel' configuration for placemark '" +
+                                placemark->Id + "'");
+  std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the line.");
+  const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
+  auto& renderer = SceneObject::Create(placemark->Id, &*container)->Add<PlainLineRenderer>();
+  renderer.Init(static_cast<float>(line->Height.value_or(0)),
+                static_cast<float>(std::abs(line->Width.value_or(DEFAULT_WIDTH) * 0.5)));
+  return Finish(container, renderer, placemark, std::move(vertices));
+}
+
+float PipeObjectLoader::CalculateRadius(const PipeLineDataViewModel& pipe) {
+  constexpr float DEFAULT_RADIUS = 0.1f;
+  return pipe.Diameter.value_or(0) > 0 ? static_cast<float>(*pipe.Diameter * 0.5) : DEFAULT_RADIUS;
+}
+
+LoadedPlacemarkParts PipeObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
+  constexpr int SIDES = 12;
+  if (placemark->ObjectTypeData && placemark->ObjectTypeData->IsLineOfType(LineSubtype::Line))
+    return _lineLoader.Load(placemark, origin);
+  const auto* pipe = dynamic_cast<const PipeLineDataViewModel*>(placemark->ObjectTypeData.get());
+  if (!pipe)
+    throw std::invalid_argument("Object type data should be 'PipeDataViewModel' configuration for placemark '" + placemark->Id + "'");
+  std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the pipe.");
+  const std::string name = FormPlacemarkName(*placemark);
+  const auto container = SceneObject::Create(name);
+  auto& renderer = SceneObject::Create(name, &*container)->Add<TubeRenderer>();
+  renderer.Radius = CalculateRadius(*pipe);
+  renderer.CrossSegments = SIDES;
+  return Finish(container, renderer, placemark, std::move(vertices));
+}
+
+void UnknownLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const {
+  const bool isUnknownPoint = placemark.ObjectTypeData && placemark.ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
+  if (!isUnknownPoint) PlacemarkLoader::ValidateObjectType(placemark);
+}
+
+bool UnknownLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
+  if (placemark.IsLine()) return _lineLoader.IsAbsoluteElevation(placemark);
+  return !placemark.IsArea() && placemark.AltitudeMode == AltitudeMode::Absolute &&
+         !IsZeroAltitude(placemark.GetPointGeometry().at(0)->Altitude.value_or(0));
+}
+
+LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
+  if (placemark->IsLine()) {
+    const auto pipe = std::make_shared<PipeLineDataViewModel>();
+    pipe->Diameter = 0.1;
+    placemark->ObjectType = ObjectType::Line;
+    placemark->ObjectTypeData = pipe;
+    return _lineLoader.Load(placemark, origin);
+  }
+  if (placemark->IsArea()) return {};
+
+  constexpr float SIZE = 0.3f;  // metres
+  const auto point = placemark->GetPointGeometry().at(0);
+  const double altitude = point->Altitude.value_or(0);
+  const Vector3 place = GetWorldCoordinatesFromGeodetic({point->Latitude, point->Longitude, altitude}, origin);
+  const std::string name = FormPlacemarkName(*placemark);
+  const auto container = SceneObject::Create("Container");
+  const auto ball = PointsConfig::CreateBoundingBox(Point3DShape::Sphere);
+  ball->SetName(name);
+  ball->SetParent(&*container);
+  ball->SetLocalScale(Vector3(SIZE));
+  ball->SetPosition(place - UP * UserHeight());
+  ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark->MainColor));
+  ball->Add<PlacemarkController>();
+  const HeightFrame frame = FrameFor(IsAbsoluteElevation(*placemark));
+  ball->Add<OnSurfaceObject>().Init(altitude, frame);
+  Log().LogInfoFormat("Load unknown placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}", placemark->Id,
+                      placemark->ExternalId, placemark->Latitude, placemark->Longitude, place.x, place.y, place.z);
+
+  const bool isUnderground = IsPointUnderground(frame.Root->ToWorld(GetObjectBounds(*container).Minimum), Scene());
+  const auto projection = CreateProjection(FormProjectionName(name));
+  ConfigureInformationHelper(*container, *ball, *projection, *placemark, isUnderground);
+  return {container, projection};
+}
+
+}  // namespace plom

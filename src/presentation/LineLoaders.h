@@ -1,0 +1,66 @@
+// Pipes, plain lines, and records whose kind nobody has said.
+#pragma once
+
+#include "PlacemarkLoader.h"
+
+namespace plom {
+
+// What both kinds of lines share.
+class BaseLineLoader : public PlacemarkLoader {
+ public:
+  BaseLineLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
+      : PlacemarkLoader(ObjectType::Line, sceneManager, userLocationManager) {}
+  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
+
+ protected:
+  void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
+  // The line's own vertices about the origin. Their heights are altitudes.
+  static std::vector<Vector3> VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin, const char* problem);
+  bool IsUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const;
+  // Gives the object its line and keeps that above the ground, then describes the placemark.
+  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, class VertexRenderer& renderer, const PlacemarkPtr& placemark,
+                              std::vector<Vector3> vertices) const;
+
+  mutable MaterialsByColour _materials;
+};
+
+// A flat or raised band.
+class LineObjectLoader : public BaseLineLoader {
+ public:
+  using BaseLineLoader::BaseLineLoader;
+
+ protected:
+  LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
+};
+
+// A pipe; hands plain lines on to the other.
+class PipeObjectLoader : public BaseLineLoader {
+ public:
+  PipeObjectLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
+      : BaseLineLoader(sceneManager, userLocationManager), _lineLoader(sceneManager, userLocationManager) {}
+  static float CalculateRadius(const PipeLineDataViewModel& pipe);  // metres
+
+ protected:
+  LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
+
+ private:
+  LineObjectLoader _lineLoader;
+};
+
+// By geometry: a thin pipe or a ball. Areas give nothing yet.
+class UnknownLoader : public PlacemarkLoader {
+ public:
+  UnknownLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
+      : PlacemarkLoader(ObjectType::Unknown, sceneManager, userLocationManager), _lineLoader(sceneManager, userLocationManager) {}
+  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
+
+ protected:
+  void ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const override;
+  void ValidatePlacemarkData(const PlacemarkBaseDataViewModel&) const override {}
+  LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
+
+ private:
+  PipeObjectLoader _lineLoader;
+};
+
+}  // namespace plom

@@ -1,0 +1,104 @@
+#include "PlacemarkLoader.h"
+
+#include "GpsUtils.h"
+#include "LogManager.h"
+#include "SymbolsCache.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* PLACEMARK_SHADER = "Custom/TransparentSetting";
+
+std::string KindOf(const ObjectTypeDataViewModel* data) {
+  if (const auto* point = dynamic_cast<const PointDataViewModel*>(data)) return std::string(ToText(point->PointSubtype()));
+  if (const auto* line = dynamic_cast<const LineDataViewModel*>(data)) return std::string(ToText(line->LineSubtype()));
+  if (const auto* custom = dynamic_cast<const CustomDataViewModel*>(data)) return std::string(ToText(custom->CustomType));
+  return "Default";
+}
+
+}  // namespace
+
+PlacemarkLoader::PlacemarkLoader(ObjectType objectType, ISceneManager& sceneManager,
+                                 const IUserLocationManager& userLocationManager)
+    : _objectType(objectType), _sceneManager(&sceneManager), _userLocationManager(&userLocationManager) {}
+
+ILog& PlacemarkLoader::Log() {
+  static const LogPtr log = LogManager::GetLogger<PlacemarkLoader>();
+  return *log;
+}
+
+LoadedPlacemarkParts PlacemarkLoader::Load(const PlacemarkPtr& placemark, const GeoCoordinate& startCoordinates,
+                                           bool ignoreObjectTypeValidation) {
+  if (!placemark) throw std::invalid_argument("Value cannot be null: placemarkViewModel");
+  if (!ignoreObjectTypeValidation) ValidateObjectType(*placemark);
+  ValidatePlacemarkData(*placemark);
+  return RunLoad(placemark, startCoordinates);
+}
+
+void PlacemarkLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const {
+  if (placemark.ObjectType != _objectType)
+    throw std::invalid_argument(Format("Can't load domain with id {0} and type {1}, since loader is for type {2}", placemark.Id,
+                                       placemark.ObjectType, _objectType));
+}
+
+void PlacemarkLoader::ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark, const std::vector<GeometryType>& expected) {
+  const auto isExpected = [&](GeometryType type) { return std::find(expected.begin(), expected.end(), type) != expected.end(); };
+  if (isExpected(placemark.GeometryType) && placemark.Geometry && isExpected(placemark.Geometry->GeometryType)) return;
+  std::vector<std::string> names;
+  for (const GeometryType type : expected) names.emplace_back(ToText(type));
+  throw std::invalid_argument("Invalid geometry of the placemarkViewModel with id " + placemark.Id +
+                              ", required geometry type is " + Join(names, " or "));
+}
+
+std::string PlacemarkLoader::FormPlacemarkName(const PlacemarkBaseDataViewModel& placemark) {
+  return Format("{0}_{1}_{2}", placemark.Id, placemark.ObjectType, KindOf(placemark.ObjectTypeData.get()));
+}
+
+bool PlacemarkLoader::IsZeroAltitude(double metres) { return std::abs(metres) < 0.0001; }
+
+Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin) {
+  const Enu offset = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, coordinate.Altitude, origin.Latitude,
+                                             origin.Longitude, origin.Altitude);
+  const bool isFlat = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(origin.Altitude);
+  return Vector3(offset.East, isFlat ? 0 : offset.Up, offset.North);
+}
+
+bool PlacemarkLoader::IsPointUnderground(const Vector3& worldPoint, const ISceneManager& sceneManager) {
+  return worldPoint.y < sceneManager.GetLandscape().GetSurfacePoint(worldPoint).y;
+}
+
+bool PlacemarkLoader::IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark) {
+  const auto* point = dynamic_cast<const PointGeometry*>(placemark.Geometry.get());
+  return point && placemark.AltitudeMode == AltitudeMode::Absolute && !IsZeroAltitude(point->Altitude.value_or(0));
+}
+
+HeightFrame PlacemarkLoader::FrameFor(bool isAbsoluteElevation) const {
+  if (isAbsoluteElevation) return {&Scene().GetEllipsoidalRootContainer(), &Scene().GetEllipsoid()};
+  return {&Scene().GetLandscapeRelatedRootContainer(), &Scene().GetLandscape(), &Scene().GetOnSurfaceModeChanged(), -UserHeight()};
+}
+
+PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObject& container, SceneObject& placemarkObject,
+                                                                        SceneObject& projection,
+                                                                        const PlacemarkBaseDataViewModel& placemark,
+                                                                        bool isUnderground) {
+  auto& information = container.Ensure<PlacemarkInformationHelper>();
+  information.PlacemarkObject = &placemarkObject;
+  information.PlacemarkProjectionObject = &projection;
+  information.DefaultProjectionColor = placemark.SecondColor;
+  information.IsUnderground = isUnderground;
+  return information;
+}
+
+MaterialPtr NewPlacemarkMaterial(const std::string& colour) {
+  auto material = std::make_shared<Material>(PLACEMARK_SHADER);
+  material->SetMainColour(HexToColor(colour));
+  return material;
+}
+
+MaterialPtr MaterialsByColour::Get(const std::string& colour) {
+  MaterialPtr& material = _materials[colour];
+  if (!material) material = NewPlacemarkMaterial(colour);
+  return material;
+}
+
+}  // namespace plom

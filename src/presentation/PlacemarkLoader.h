@@ -1,0 +1,69 @@
+// Turns a placemark's record into scene objects. One loader for each kind of object; the placemarks manager chooses.
+#pragma once
+
+#include "ISceneManager.h"
+#include "IUserLocationManager.h"
+#include "ILog.h"
+#include "OnSurface.h"
+#include "PlacemarkRef.h"
+
+namespace plom {
+
+// Built at the top of the scene; whoever asked for them gives them their parents. The origin is the camera, so that the ground
+// lies the user's height below it.
+struct LoadedPlacemarkParts {
+  Ref<SceneObject> PlacemarkContainer;
+  Ref<SceneObject> Projection;  // marks the placemark on the ground
+};
+
+class PlacemarkLoader {
+ public:
+  PlacemarkLoader(ObjectType objectType, ISceneManager& sceneManager, const IUserLocationManager& userLocationManager);
+  virtual ~PlacemarkLoader() = default;
+
+  // The start coordinates are the scene's geographic origin. Throws when the record does not fit the loader.
+  LoadedPlacemarkParts Load(const PlacemarkPtr& placemark, const GeoCoordinate& startCoordinates,
+                            bool ignoreObjectTypeValidation = false);
+  // Whether its height is measured from the ellipsoid instead of the terrain.
+  virtual bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const = 0;
+
+  static std::string FormPlacemarkName(const PlacemarkBaseDataViewModel& placemark);  // "17_Point_Manhole"
+  static std::string FormProjectionName(const std::string& placemarkName) { return placemarkName + "_Projection"; }
+  static Vector3 GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin);
+  static bool IsZeroAltitude(double metres);
+  static bool IsPointUnderground(const Vector3& worldPoint, const ISceneManager& sceneManager);
+
+ protected:
+  virtual LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) = 0;
+  virtual void ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const;
+  virtual void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const = 0;
+  static void ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark, const std::vector<GeometryType>& expected);
+  // A point whose own altitude is kept above the ellipsoid.
+  static bool IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark);
+
+  HeightFrame FrameFor(bool isAbsoluteElevation) const;
+  // What the container tells about its parts.
+  static PlacemarkInformationHelper& ConfigureInformationHelper(SceneObject& container, SceneObject& placemarkObject,
+                                                                SceneObject& projection,
+                                                                const PlacemarkBaseDataViewModel& placemark, bool isUnderground);
+  ISceneManager& Scene() const { return *_sceneManager; }
+  float UserHeight() const { return _userLocationManager->GetUserHeight(); }
+  static ILog& Log();
+
+ private:
+  ObjectType _objectType;
+  Ref<ISceneManager> _sceneManager;
+  Ref<const IUserLocationManager> _userLocationManager;
+};
+
+// Materials of placed objects, one for each colour.
+class MaterialsByColour {
+ public:
+  MaterialPtr Get(const std::string& colour);
+
+ private:
+  std::map<std::string, MaterialPtr> _materials;
+};
+MaterialPtr NewPlacemarkMaterial(const std::string& colour);
+
+}  // namespace plom

@@ -1,0 +1,166 @@
+#include "PointLoaders.h"
+
+#include "PointBuilder.h"
+#include "Rays.h"
+#include "Renderer.h"
+#include "SceneExtensions.h"
+#include "StandIns.h"
+#include "SymbolsCache.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+const PointGeometry& PointOf(const PlacemarkBaseDataViewModel& placemark, const char* problem) {
+  if (const auto* point = dynamic_cast<const PointGeometry*>(placemark.Geometry.get())) return *point;
+  throw std::invalid_argument(problem);
+}
+
+template <class Data>
+const Data& DataOf(const PlacemarkBaseDataViewModel& placemark) {
+  if (const auto* data = dynamic_cast<const Data*>(placemark.ObjectTypeData.get())) return *data;
+  throw std::invalid_argument("The record of placemark " + placemark.Id + " does not describe such an object.");
+}
+
+}  // namespace
+
+void ObjectPointLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
+  ValidateGeometryType(placemark, {GeometryType::Point});
+}
+
+LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
+  const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
+  const auto& configuration = DataOf<ObjectPointDataViewModel>(*placemark);
+  const double altitude = placemark->GetAltitudeOrDefault(point.Altitude);
+  const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
+  const std::string name = FormPlacemarkName(*placemark);
+
+  const auto container = SceneObject::Create(name);
+  const auto object = SceneObject::Create(name, &*container);
+  object->Add<PlacemarkController>();
+  object->SetPosition(place - UP * UserHeight());
+  const auto projection = CreateProjection(FormProjectionName(name));
+  if (configuration.BoundingBoxShape) {
+    const MaterialPtr material = NewPlacemarkMaterial(placemark->MainColor);
+    if (PointsConfig::IsManhole(*configuration.BoundingBoxShape))
+      PointBuilder::CreateManhole(configuration, *object, material, 1);
+    else
+      PointBuilder::CreatePoint(configuration, *object, material, 1);
+  }
+  const HeightFrame frame = FrameFor(IsAbsoluteElevation(*placemark));
+  object->Add<OnSurfaceObject>().Init(altitude, frame);
+
+  const bool isUnderground = IsPointUnderground(frame.Root->ToWorld(GetObjectBounds(*container).Maximum), Scene());
+  ConfigureInformationHelper(*container, *object, *projection, *placemark, isUnderground);
+  return {container, projection};
+}
+
+void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
+  ValidateGeometryType(placemark, {GeometryType::Point});
+}
+
+LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
+  const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
+  const auto& data = DataOf<ManholePointDataViewModel>(*placemark);
+  const Vector3 place =
+      GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, origin.Altitude}, origin) - UP * UserHeight();
+  const auto altitude = static_cast<float>(placemark->GetAltitudeOrDefault(point.Altitude));
+  const ManholeParts parts = ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(placemark->MainColor), altitude, 1);
+  const HeightFrame frame = FrameFor(false);
+
+  const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
+  parts.Body->Add<PlacemarkController>();
+  parts.Body->SetParent(&*container);
+  parts.Body->SetPosition(place);
+  if (parts.LowerPart) {
+    parts.LowerPart->SetParent(&*container, Keep::LocalPlacement);
+    parts.LowerPart->SetPosition(place + parts.LowerPartToBodyOffset);
+    parts.LowerPart->Add<OnSurfaceObject>().Init(parts.LowerPartToBodyOffset.y, frame);
+  }
+  constexpr float RECTANGLE_SHAPE_PROJECTION_OFFSET = 0.01f;  // metres
+  const float lift = data.Shape == Point3DShape::Rectangle ? RECTANGLE_SHAPE_PROJECTION_OFFSET : parts.Cover->LocalScale().y;
+  parts.Cover->SetPosition(place + UP * lift);
+  parts.Cover->Add<OnSurfaceObject>().Init(lift, frame);
+  parts.Body->Add<OnSurfaceObject>().Init(origin.Altitude, frame);
+
+  const bool isUnderground = IsPointUnderground(frame.Root->ToWorld(GetObjectBounds(*container).Minimum), Scene());
+  ConfigureInformationHelper(*container, *parts.Body, *parts.Cover, *placemark, isUnderground);
+  return {container, parts.Cover};
+}
+
+void LateralObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
+  ValidateGeometryType(placemark, {GeometryType::Point});
+  const auto* data = dynamic_cast<const CustomPointDataViewModel*>(placemark.ObjectTypeData.get());
+  if (placemark.ObjectType != ObjectType::Point || !data)
+    throw std::invalid_argument("Placemark with id " + placemark.Id + " isn't point with custom subtype.");
+  if (data->CustomType != CustomType::Lateral)
+    throw std::invalid_argument("Point " + placemark.Id + " with custom subtype should have lateral custom type.");
+}
+
+float LateralObjectLoader::GetDirectionAngle(const PlacemarkBaseDataViewModel& placemark) {
+  const std::string* text = FindIn(DataOf<CustomPointDataViewModel>(placemark).DynamicProperties, "angle");
+  const auto degrees = text ? ParseDouble(*text) : std::nullopt;
+  if (!degrees) Log().LogInfoFormat("The direction of lateral {0} is not known, 0 is used.", placemark.Id);
+  return static_cast<float>(degrees.value_or(0));
+}
+
+LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
+  constexpr float DIAMETER = 0.1f;
+  const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the lateral.");
+  const double recorded = point.Altitude.value_or(0);
+  const double altitude = IsZeroAltitude(recorded) ? DEFAULT_DEPTH : recorded;
+  const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
+  const std::string name = FormPlacemarkName(*placemark);
+
+  const auto container = SceneObject::Create("Container");
+  const auto lateral = SceneObject::Create(name, &*container);
+  lateral->Add<PlacemarkController>();
+  lateral->SetPosition(place - UP * UserHeight());
+  lateral->SetEuler({0, GetDirectionAngle(*placemark), 0});
+  const auto pipe = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
+  pipe->SetParent(&*lateral, Keep::LocalPlacement);
+  pipe->SetLocalEuler({90, 0, 0});
+  pipe->SetLocalScale({DIAMETER, LENGTH, DIAMETER});
+  pipe->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark->MainColor));
+  Log().LogInfoFormat("Load lateral with id {0}, external id {1}, coordinates {2} {3}, {4} {5}", placemark->Id,
+                      placemark->ExternalId, point.Latitude, point.Longitude, place.x, place.y);
+
+  lateral->Add<OnSurfaceObject>().Init(altitude, FrameFor(IsAbsoluteElevation(*placemark)));
+  const auto projection = CreateProjection(FormProjectionName(name));
+  ConfigureInformationHelper(*container, *lateral, *projection, *placemark, true);
+  return {container, projection};
+}
+
+ThreeDimensionalObjectLoader::ThreeDimensionalObjectLoader(ISceneManager& sceneManager,
+                                                           const IUserLocationManager& userLocationManager)
+    : PlacemarkLoader(ObjectType::Point, sceneManager, userLocationManager) {
+  _3dObjectLoaders[PointSubtype::Object] = std::make_unique<ObjectPointLoader>(sceneManager, userLocationManager);
+  _3dObjectLoaders[PointSubtype::Manhole] = std::make_unique<OnGround3DObjectLoader>(sceneManager, userLocationManager);
+  _3dObjectLoaders[PointSubtype::Custom] = std::make_unique<LateralObjectLoader>(sceneManager, userLocationManager);
+}
+
+PlacemarkLoader& ThreeDimensionalObjectLoader::LoaderOf(const PlacemarkBaseDataViewModel& placemark) const {
+  const auto* point = dynamic_cast<const PointDataViewModel*>(placemark.ObjectTypeData.get());
+  const PointSubtype subtype = point ? point->PointSubtype() : PointSubtype::Object;
+  const auto found = _3dObjectLoaders.find(subtype);
+  if (found == _3dObjectLoaders.end())
+    throw std::invalid_argument(Format("There is no loader for points of the subtype {0}.", subtype));
+  return *found->second;
+}
+
+bool ThreeDimensionalObjectLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
+  return LoaderOf(placemark).IsAbsoluteElevation(placemark);
+}
+
+LoadedPlacemarkParts ThreeDimensionalObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
+  if (!dynamic_cast<const PointDataViewModel*>(placemark->ObjectTypeData.get())) {
+    const auto pyramid = std::make_shared<ObjectPointDataViewModel>();
+    pyramid->ObjectType = ObjectType::Point;
+    pyramid->BoundingBoxShape = Point3DShape::SquarePyramid;
+    pyramid->BoundingBoxHeight = pyramid->BoundingBoxWidth = 0.3;
+    placemark->ObjectTypeData = pyramid;
+  }
+  return LoaderOf(*placemark).Load(placemark, origin);
+}
+
+}  // namespace plom
