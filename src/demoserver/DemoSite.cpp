@@ -19,7 +19,10 @@ struct ObjectRow {
 
 Point3DShape ShapeAt(const FileLine& line, std::size_t index, int number) {
   const std::string& name = line.Text(index, "a shape");
-  if (name == EACH) return static_cast<Point3DShape>(number % (static_cast<int>(Point3DShape::ManholeBoxType1) + 1));
+  if (name == EACH) {
+    constexpr int COUNT = static_cast<int>(Point3DShape::ManholeBoxType1) + 1;
+    return static_cast<Point3DShape>(number % COUNT);
+  }
   const auto shape = ParseEnum<Point3DShape>(name);
   if (!shape) line.Fail("there is no shape \"" + name + "\".");
   return *shape;
@@ -55,15 +58,15 @@ ObjectRow ReadRow(const FileLine& line, std::size_t& index, int number) {
     const auto manhole = Make<ManholePointDataViewModel>(ObjectType::Point);
     manhole->Shape = ShapeAt(line, index++, number);
     manhole->Diameter = next("a diameter");
-    manhole->DisplayAtCalibration = true;
-    row = {manhole, GeometryType::Point, 0, "Manhole"};
+    manhole->DisplayAtCalibration = manhole->DefaultMaterial = true;
+    row = {manhole, GeometryType::Point, -next("a depth"), "Manhole"};
   } else if (command == "object") {
     const auto object = Make<ObjectPointDataViewModel>(ObjectType::Point);
     object->BoundingBoxShape = ShapeAt(line, index++, number);
     object->BoundingBoxWidth = next("a width");
     object->BoundingBoxHeight = next("a height");
-    row = {object, GeometryType::Point, -next("a depth"), "Object"};
-    if (row.AboveGround < 0) object->UndergroundConnectorDepth = -row.AboveGround;
+    if (const double depth = next("a depth"); depth > 0) object->UndergroundConnectorDepth = depth;
+    row = {object, GeometryType::Point, 0, "Object"};
   } else if (command == "lateral") {
     const auto lateral = Make<CustomPointDataViewModel>(ObjectType::Point);
     lateral->DynamicProperties.emplace_back("angle", NumberText(next("an angle")));

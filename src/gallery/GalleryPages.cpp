@@ -2,6 +2,7 @@
 
 #include "CorePages.h"
 #include "EnginePages.h"
+#include "SitePage.h"
 #include "WidgetKitPages.h"
 
 namespace plom {
@@ -14,6 +15,7 @@ const std::vector<GalleryPage>& GalleryPages() {
       {"kit", BuildWidgetKitPage},
       {"toasts", BuildToastsPage},
       {"loader", BuildLoaderPage},
+      {"site", BuildSitePage},
   };
   return pages;
 }

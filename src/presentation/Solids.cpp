@@ -65,11 +65,6 @@ MeshData TurnedSolid(const std::vector<SolidRing>& rings, int corners) {
       faces.push_back({{c, b, d}, {Vector2(left, c.y), {right, b.y}, {right, d.y}}});
     }
   addCap(rings.back(), true);
-  // Seen from outside, corners that grow clockwise from above run to the left.
-  for (std::size_t i = static_cast<std::size_t>(corners); i + static_cast<std::size_t>(corners) < faces.size(); ++i) {
-    std::swap(faces[i].Corners[1], faces[i].Corners[2]);
-    std::swap(faces[i].Uvs[1], faces[i].Uvs[2]);
-  }
   return Shaded(std::move(faces));
 }
 

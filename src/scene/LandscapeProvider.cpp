@@ -1,0 +1,216 @@
+#include "LandscapeProvider.h"
+
+#include "Constants.h"
+#include "CustomRayCast.h"
+#include "GpsUtils.h"
+#include "LogManager.h"
+#include "Task.h"
+
+namespace plom {
+namespace {
+
+// Metres of a coordinate east and north of a tile's centre.
+Vector3 GetSurfaceShiftXz(const TileId& tile, const GeoCoordinate& location) {
+  const GeoCoordinate& centre = tile.Center();
+  const Enu offset =
+      GpsUtils::GeodeticToEnu(location.Latitude, location.Longitude, 0, centre.Latitude, centre.Longitude, 0);
+  return Vector3(offset.East, 0, offset.North);
+}
+
+float HeightIn(const EllipsoidData& data, const Vector3& fromCentre, float side) {
+  const float half = side / 2;
+  const Vector3 inside = glm::clamp(fromCentre, Vector3(-half), Vector3(half));
+  return CustomRayCast::GetHeightAtPoint(inside, {-half, 0, half}, data.Heights, side, data.Columns);
+}
+
+std::string MessageOf(const std::exception_ptr& exception) {
+  try {
+    if (exception) std::rethrow_exception(exception);
+  } catch (const std::exception& error) {
+    return error.what();
+  }
+  return "cancelled";
+}
+
+}  // namespace
+
+ILog& LandscapeProvider::Log() {
+  static const LogPtr log = LogManager::GetLogger<LandscapeProvider>();
+  return *log;
+}
+
+void LandscapeProvider::Initialize(std::shared_ptr<const ILandscapeApiFacade> facade, IUserLocationManager& userLocationManager,
+                                   SceneObject& root, SceneObject& ellipsoidRoot) {
+  _facade = std::move(facade);
+  _userLocationManager = &userLocationManager;
+  _root = &root;
+  _ellipsoidRoot = &ellipsoidRoot;
+}
+
+void LandscapeProvider::Reset() {
+  _isFollowingUser = false;
+  ++_loadNumber;
+  _loadedTiles.clear();
+  _pendingTiles.clear();
+  Destroy(_surfaceContainer);
+  _surfaceContainer = SceneObject::Create(std::string(Constants::SURFACE_CONTAINER), &*_root);
+}
+
+Vector3 LandscapeProvider::SurfaceContainerPosition() const {
+  return _surfaceContainer ? _surfaceContainer->Position() : _root->Position();
+}
+
+Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate initialLocation) {
+  Reset();
+  _companySlug = std::move(companySlug);
+  _originTile = _currentTile = TileId::CoordinateToTileId(initialLocation, ZOOM_LEVEL);
+  co_yield FetchInitialHeight(initialLocation);
+
+  const float userHeight = _userLocationManager->GetUserHeight();
+  _surfaceContainer->SetLocalPosition(-GetSurfaceShiftXz(_originTile, initialLocation) - UP * userHeight);
+  co_yield LoadTiles(GetTilesInRadius());
+
+  const Tile* origin = FindTile(_originTile);
+  if (origin) {
+    const Vector3 ground = origin->Landscape->GetSurfacePoint(_root->Position());
+    _surfaceContainer->Translate(-UP * (ground.y + userHeight));
+  }
+  _isFollowingUser = true;
+  co_yield origin != nullptr;
+}
+
+// From the service, else from the terrain itself.
+Routine LandscapeProvider::FetchInitialHeight(GeoCoordinate location) {
+  _initialEllipsoidalHeight = 0;
+  const auto asking = AsTask<float>(_facade->GetEllipsoidalHeightAtPoint(_companySlug, location, CustomElevationProvider));
+  co_yield asking.Run();
+  if (!asking.IsFaulted() && !asking.IsCanceled()) {
+    _initialEllipsoidalHeight = asking.Result();
+    co_return;
+  }
+  Log().LogErrorFormat("Get ellipsoidal height at point request failed with message: {0}", MessageOf(asking.Exception()));
+  const auto loading = AsTask<EllipsoidData>(
+      _facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(_originTile)));
+  co_yield loading.Run();
+  if (!loading.IsFaulted() && !loading.IsCanceled())
+    _initialEllipsoidalHeight = HeightIn(loading.Result(), GetSurfaceShiftXz(_originTile, location), TileSize());
+}
+
+void LandscapeProvider::CheckLoadNeeded() {
+  const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
+  if (tile == _currentTile) return;
+  _currentTile = tile;
+  const std::vector<TileId> missing = GetTilesInRadius();
+  if (_isFollowingUser && !missing.empty()) StartRoutine(LoadTiles(missing));
+}
+
+std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
+  std::vector<TileId> tiles;
+  for (int x = _currentTile.X() - LOAD_RADIUS; x <= _currentTile.X() + LOAD_RADIUS; ++x)
+    for (int y = _currentTile.Y() - LOAD_RADIUS; y <= _currentTile.Y() + LOAD_RADIUS; ++y) {
+      const TileId tile(x, y, ZOOM_LEVEL);
+      if (!FindTile(tile) && !_pendingTiles.contains(ToText(tile))) tiles.push_back(tile);
+    }
+  const auto distance = [&](const TileId& tile) {
+    return std::max(std::abs(tile.X() - _currentTile.X()), std::abs(tile.Y() - _currentTile.Y()));
+  };
+  std::stable_sort(tiles.begin(), tiles.end(), [&](const TileId& a, const TileId& b) { return distance(a) < distance(b); });
+  return tiles;
+}
+
+Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles) {
+  const int loadNumber = _loadNumber;
+  std::vector<Task<>> loads;
+  for (const TileId& tile : tiles) {
+    loads.push_back(AsTask(LoadLandscape(tile)));
+    RunCoroutine(loads.back(), *this);
+  }
+  for (const Task<>& load : loads) {
+    while (!load.IsCompleted()) co_yield NextFrame{};
+    if (load.IsFaulted()) Log().LogException(load.Exception());
+  }
+  if (_isFollowingUser && loadNumber == _loadNumber) TilesAdded.Invoke();
+}
+
+Routine LandscapeProvider::LoadLandscape(TileId tile) {
+  const int loadNumber = _loadNumber;
+  _pendingTiles.insert(ToText(tile));
+  const auto loading = AsTask<EllipsoidData>(
+      _facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(tile)));
+  co_yield loading.Run();
+  if (loadNumber != _loadNumber) co_return;
+  _pendingTiles.erase(ToText(tile));
+  if (loading.IsFaulted() || loading.IsCanceled())
+    Log().LogErrorFormat("Get tile data request failed with message: {0}", MessageOf(loading.Exception()));
+  else
+    AddTile(tile, loading.Result());
+}
+
+void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
+  const float size = TileSize(), cell = size / static_cast<float>(data.Columns - 1);
+  const auto object = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
+  object->SetLocalPosition(
+      Vector3(tile.X() - _originTile.X(), 0, _originTile.Y() - tile.Y()) * size);
+
+  // The scene is flat, the Earth is not: take off how far the ellipsoid has fallen below the scene's plane.
+  const Vector3 root = _ellipsoidRoot->Position();
+  std::vector<float> heights;
+  heights.reserve(data.Heights.size());
+  for (int row = 0; row < data.Rows; ++row)
+    for (int column = 0; column < data.Columns; ++column) {
+      const Vector3 place = object->ToWorld(Vector3(-size / 2 + cell * static_cast<float>(column), 0, size / 2 - cell * static_cast<float>(row)));
+      const float drop =
+          GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint({place.x, place.z}, {root.x, root.z}).value_or(0);
+      heights.push_back(data.Heights[heights.size()] - drop - _initialEllipsoidalHeight);
+    }
+  auto& surface = object->Add<Surface>();
+  surface.Initialize(size, _materials);
+  surface.SetHeights(std::move(heights), data.Columns);
+  if (_isElevated) surface.ElevateMesh();
+  surface.ChangeSurfaceGridMode(_gridMode);
+  _loadedTiles.push_back({tile, std::move(data), &surface});
+}
+
+const LandscapeProvider::Tile* LandscapeProvider::FindTile(const TileId& tile) const {
+  const auto found = std::find_if(_loadedTiles.begin(), _loadedTiles.end(), [&](const Tile& loaded) { return loaded.Id == tile; });
+  return found == _loadedTiles.end() ? nullptr : &*found;
+}
+
+std::optional<float> LandscapeProvider::GetEllipsoidalHeight(const GeoCoordinate& coordinate) const {
+  const Tile* tile = FindTile(TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL));
+  if (!tile) return std::nullopt;
+  return HeightIn(tile->Data, GetSurfaceShiftXz(tile->Id, coordinate), TileSize());
+}
+
+void LandscapeProvider::ElevateMesh() {
+  _isElevated = true;
+  for (const Tile& tile : _loadedTiles) tile.Landscape->ElevateMesh();
+}
+
+void LandscapeProvider::FlattenMesh() {
+  _isElevated = false;
+  for (const Tile& tile : _loadedTiles) tile.Landscape->FlattenMesh();
+}
+
+void LandscapeProvider::ChangeSurfaceGridMode(SurfaceGridMode mode) {
+  _gridMode = mode;
+  for (const Tile& tile : _loadedTiles) tile.Landscape->ChangeSurfaceGridMode(mode);
+}
+
+std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldPoint) const {
+  for (const Tile& tile : _loadedTiles)
+    if (const auto point = tile.Landscape->FindSurfacePoint(worldPoint)) return point;
+  return std::nullopt;
+}
+
+bool LandscapeProvider::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {
+  return std::any_of(_loadedTiles.begin(), _loadedTiles.end(),
+                     [&](const Tile& tile) { return tile.Landscape->RaycastToHighPoly(ray, maximumMetres, hit); });
+}
+
+bool LandscapeProvider::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const {
+  return std::any_of(_loadedTiles.begin(), _loadedTiles.end(),
+                     [&](const Tile& tile) { return tile.Landscape->RaycastToLowPoly(ray, maximumMetres, hit); });
+}
+
+}  // namespace plom

@@ -1,0 +1,80 @@
+// The terrain around the user: nine tiles, more as he walks on, offered as one surface.
+#pragma once
+
+#include <set>
+
+#include "ApplicationOptions.h"
+#include "Component.h"
+#include "ILandscapeApiFacade.h"
+#include "ILog.h"
+#include "IUserLocationManager.h"
+#include "Surface.h"
+#include "TileId.h"
+
+namespace plom {
+
+class LandscapeProvider : public Component, public ISurface {
+ public:
+  static constexpr int ZOOM_LEVEL = 17;
+  static constexpr int LOAD_RADIUS = 1;  // tiles on each side of the user's
+
+  // root: what the terrain lies below; ellipsoidRoot: where the ellipsoid touches the scene's plane.
+  void Initialize(std::shared_ptr<const ILandscapeApiFacade> facade, IUserLocationManager& userLocationManager, SceneObject& root,
+                  SceneObject& ellipsoidRoot);
+
+  // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether the
+  // user's own tile came.
+  Routine InitialLoad(std::string companySlug, GeoCoordinate initialLocation);
+  // Asks for missing tiles when the user has come to another one.
+  void CheckLoadNeeded();
+  Event<> TilesAdded;  // after the first load
+
+  // Metres above the ellipsoid of the loaded terrain, or none.
+  std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
+  Vector3 SurfaceContainerPosition() const;
+
+  // A change asks for a reload of the scene.
+  ElevationProviderViewModel ElevationProvider{};
+  std::optional<Guid> CustomElevationProvider;
+
+  void ElevateMesh() override;
+  void FlattenMesh() override;
+  std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
+  Vector3 GetSurfacePoint(const Vector3& worldPoint) const override { return FindSurfacePoint(worldPoint).value_or(worldPoint); }
+  void ChangeSurfaceGridMode(SurfaceGridMode mode) override;
+  bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const override;
+  bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const override;
+
+ private:
+  struct Tile {
+    TileId Id;
+    EllipsoidData Data;
+    Ref<Surface> Landscape;
+  };
+
+  void Reset();
+  std::vector<TileId> GetTilesInRadius() const;
+  Routine FetchInitialHeight(GeoCoordinate location);
+  Routine LoadTiles(std::vector<TileId> tiles);
+  Routine LoadLandscape(TileId tile);
+  void AddTile(const TileId& tile, EllipsoidData data);
+  const Tile* FindTile(const TileId& tile) const;
+  float TileSize() const { return static_cast<float>(_originTile.Size()); }
+  static ILog& Log();
+
+  std::shared_ptr<const ILandscapeApiFacade> _facade;
+  Ref<IUserLocationManager> _userLocationManager;
+  Ref<SceneObject> _root, _ellipsoidRoot, _surfaceContainer;
+  SurfaceMaterials _materials;
+  std::vector<Tile> _loadedTiles;  // as they came
+  std::set<std::string> _pendingTiles;
+  int _loadNumber = 0;  // raised with each new terrain: late tiles of an older one are dropped
+  TileId _currentTile, _originTile;
+  float _initialEllipsoidalHeight = 0;
+  bool _isFollowingUser = false;
+  bool _isElevated = false;
+  SurfaceGridMode _gridMode = SurfaceGridMode::None;
+  std::string _companySlug;
+};
+
+}  // namespace plom

@@ -1,0 +1,22 @@
+#include "MobileCursorState.h"
+
+#include "Constants.h"
+
+namespace plom {
+
+void MobileCursorState::OnEveryFrame() {
+  const Camera* camera = Camera::Main();
+  RayHit hit;
+  const bool isHit = camera && CastRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
+                     hit.Target->Object().Tag() != Constants::OCCLUSION_TAG;
+  _hitInfo = isHit ? hit : RayHit();
+}
+
+Vector3 MobileCursorState::GetFocusPoint() const {
+  if (IsGazingAtObject()) return _hitInfo.Point;
+  const Camera* camera = Camera::Main();
+  if (!camera) throw std::logic_error("The scene has no main camera to look from.");
+  return camera->Object().Position() + camera->Object().Forward() * DEFAULT_FOCUS_DISTANCE;
+}
+
+}  // namespace plom

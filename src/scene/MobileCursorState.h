@@ -1,0 +1,26 @@
+// Casts a ray through the screen's centre every frame. What is tagged "Occlusion" hides whatever lies behind it.
+#pragma once
+
+#include "Component.h"
+#include "ICursorState.h"
+
+namespace plom {
+
+class MobileCursorState : public Component, public ICursorState {
+ public:
+  static constexpr float DEFAULT_FOCUS_DISTANCE = 100;  // metres
+
+  std::uint32_t LayerMask = ALL_LAYERS & ~plom::LayerMask("Ignore Raycast");
+
+  Vector3 GetFocusPoint() const override;
+  Ref<SceneObject> HitObject() const override { return _hitInfo.Target ? Ref<SceneObject>(&_hitInfo.Target->Object()) : nullptr; }
+  const RayHit& HitInfo() const override { return _hitInfo; }
+  bool IsGazingAtObject() const override { return static_cast<bool>(_hitInfo.Target); }
+
+  void OnEveryFrame() override;
+
+ private:
+  RayHit _hitInfo;
+};
+
+}  // namespace plom

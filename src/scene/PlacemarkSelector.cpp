@@ -1,0 +1,45 @@
+#include "PlacemarkSelector.h"
+
+#include "LogManager.h"
+#include "SymbolsCache.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* HIGHLIGHT_SHADER = "Highlight";
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<PlacemarkSelector>();
+  return *log;
+}
+
+}  // namespace
+
+void PlacemarkSelector::SelectPlacemark(const PlacemarkRefPtr& placemark) {
+  if (!placemark) throw std::invalid_argument("Value cannot be null: placemark");
+  const PlacemarkPtr record = placemark->PlacemarkViewModel;
+  Log().LogInfoFormat("Select placemark with id {0}.", record->Id);
+  DeselectPlacemark();
+  _selectedPlacemark = placemark;
+  placemark->PlacemarkController->HighlightObject(HexToColor(record->MainColor), HIGHLIGHT_SHADER);
+  OnPlacemarkSelected.Invoke(record);
+}
+
+void PlacemarkSelector::SelectBimModel(PlacemarkController& placemarkController) {
+  Log().LogInfoFormat("Select bim model with id {0}.", placemarkController.PlacemarkViewModel->Id);
+  DeselectPlacemark();
+  _selectedBimModel = &placemarkController;
+  OnPlacemarkSelected.Invoke(placemarkController.PlacemarkViewModel);
+}
+
+void PlacemarkSelector::DeselectPlacemark() {
+  if (!_selectedPlacemark && !_selectedBimModel) return;
+  // Its objects may have gone with a reload of the scene.
+  const Ref<PlacemarkController> controller = _selectedPlacemark ? _selectedPlacemark->PlacemarkController : _selectedBimModel;
+  _selectedPlacemark = nullptr;
+  _selectedBimModel = nullptr;
+  if (controller) controller->UndoHighlightObject();
+  OnPlacemarkDeselected.Invoke();
+}
+
+}  // namespace plom

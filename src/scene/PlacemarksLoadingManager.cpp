@@ -1,0 +1,165 @@
+#include "PlacemarksLoadingManager.h"
+
+#include "EngineLog.h"
+#include "GeoBoundingBox.h"
+#include "GpsUtils.h"
+#include "LogManager.h"
+#include "PlacemarksRequestNotificationsDecorator.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+constexpr double CLIPPING_HALF_SIDE = 119;  // metres
+
+// Where placemarks stand so close that less of them is shown.
+constexpr std::string_view SMALL_SITE_COMPANY = "tovek";
+
+GeoBoundingBox::Coordinates CoordinatesOf(const std::vector<PointGeometry>& points) {
+  GeoBoundingBox::Coordinates coordinates;
+  for (const PointGeometry& point : points) coordinates.emplace_back(point.Latitude, point.Longitude, point.Altitude.value_or(0));
+  return coordinates;
+}
+
+template <class Geometry>
+PlacemarkPtr WithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundingBox::Coordinates& part) {
+  const auto geometry = std::make_shared<Geometry>();
+  for (const GeoCoordinate& point : part) geometry->Points.emplace_back(point.Latitude, point.Longitude, point.Altitude);
+  auto copy = std::make_shared<PlacemarkBaseDataViewModel>(record.ShallowCopy());
+  copy->GeometryType = geometry->GeometryType;
+  copy->Geometry = geometry;
+  return copy;
+}
+
+}  // namespace
+
+PlacemarksLoadingManager::PlacemarksLoadingManager(CompaniesApiClient companiesApiClient, SessionPtr executionContext)
+    : _companiesApiClient(std::move(companiesApiClient)),
+      _session(std::move(executionContext)),
+      _log(LogManager::GetLogger<PlacemarksLoadingManager>()) {}
+
+bool PlacemarksLoadingManager::IsSmallSite() const {
+  return EqualsIgnoreCase(_session->GetProperty<CompanyPtr>("ActiveCompany")->Slug, SMALL_SITE_COMPANY);
+}
+
+int PlacemarksLoadingManager::GetRequestRadiusMeters() const { return IsSmallSite() ? 50 : 120; }
+float PlacemarksLoadingManager::GetPreloadRadiusMeters() const { return IsSmallSite() ? 30 : 45; }
+
+bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
+  return GpsUtils::GetDistance(_loadCenter, location) > double(GetPreloadRadiusMeters());
+}
+
+Routine PlacemarksLoadingManager::GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
+                                                std::vector<Guid> layers) {
+  const int loadNumber = ++_loadNumber;
+  const bool startsAnew = NeedLoad(location);
+  const GeoCoordinate centre = startsAnew ? location : _loadCenter;
+  Placemarks result;
+  std::vector<Guid> missing;
+  for (const Guid& layer : layers) {
+    const auto cached = _cache.find(layer);
+    if (startsAnew || cached == _cache.end())
+      missing.push_back(layer);
+    else
+      result.insert(result.end(), cached->second.begin(), cached->second.end());
+  }
+  const auto searching = AsTask<Placemarks>(Search(companySlug, teamSlug, centre, missing));
+  co_yield searching.Run();
+  const Placemarks fetched = Prepare(searching.Result(), location);
+
+  if (startsAnew && loadNumber > _centreLoadNumber) {
+    _centreLoadNumber = loadNumber;
+    _loadCenter = centre;
+    _cache.clear();
+  }
+  if (centre == _loadCenter) {
+    std::unordered_map<Guid, Placemarks> byLayer;
+    for (const PlacemarkPtr& placemark : fetched) byLayer[placemark->SceneLayer].push_back(placemark);
+    for (auto& [layer, placemarks] : byLayer) _cache.insert_or_assign(layer, std::move(placemarks));
+  }
+  result.insert(result.end(), fetched.begin(), fetched.end());
+  co_yield std::move(result);
+}
+
+Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre,
+                                         std::vector<Guid> layers) {
+  if (layers.empty()) {
+    co_yield Placemarks();
+    co_return;
+  }
+  PlacemarkSearchInRadiusRequest search;
+  search.Latitude = centre.Latitude;
+  search.Longitude = centre.Longitude;
+  search.RadiusInMeters = GetRequestRadiusMeters();
+  search.Layers = std::move(layers);
+  search.Size = PlacemarkSize::Base;
+  search.IncludeSymbols = true;
+  PlacemarksRequestNotificationsDecorator decorator(
+      AsTask<PlacemarksSearchResultPtr>(_companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search)));
+  const auto searching = decorator.Decorate();
+  co_yield searching.Run();
+  const PlacemarksSearchResultPtr found = searching.Result();
+  _symbolsCache.AddSymbols(found->Symbols);
+  co_yield Placemarks(found->PlacemarkBaseDataList);
+}
+
+PlacemarksLoadingManager::Placemarks PlacemarksLoadingManager::Prepare(const Placemarks& records, const GeoCoordinate& location) {
+  const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(location, CLIPPING_HALF_SIDE);
+  Placemarks prepared, points, lines, areas;
+  for (const PlacemarkPtr& record : records) {
+    try {
+      if (record->IsShapeless())
+        _log->LogWarningFormat("Placemark {0} has no geometry and is left out.", record->UniqueId());
+      else if (record->IsPoint() || record->IsLine() || record->IsArea())
+        Split(record, box, points, lines, areas);
+      else
+        prepared.push_back(record);
+    } catch (...) {
+      _log->LogException(std::current_exception());
+    }
+  }
+  for (const Placemarks* group : {&points, &lines, &areas}) prepared.insert(prepared.end(), group->begin(), group->end());
+  return prepared;
+}
+
+void PlacemarksLoadingManager::Split(const PlacemarkPtr& record, const GeoBoundingBox& box, Placemarks& points,
+                                     Placemarks& lines, Placemarks& areas) {
+  const bool isMulti = record->GeometryType == GeometryType::MultiGeometry;
+  if (isMulti) _multiGeometryIds.insert(record->UniqueId());
+  if (record->IsPoint()) {
+    if (!isMulti) return points.push_back(record);
+    for (const auto& point : record->GetPointGeometry()) {
+      const auto single = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
+      single->GeometryType = GeometryType::Point;
+      single->Geometry = point;
+      single->Latitude = point->Latitude;
+      single->Longitude = point->Longitude;
+      single->Altitude = point->Altitude.value_or(0);
+      points.push_back(single);
+    }
+  } else if (record->IsLine()) {
+    for (const auto& line : record->GetLineGeometry())
+      for (const auto& part : box.GetLineSegments(CoordinatesOf(line->Points))) lines.push_back(WithPart<LineGeometry>(*record, part));
+  } else {
+    for (const auto& polygon : record->GetPoligonGeometries()) {
+      auto ring = CoordinatesOf(polygon->Points);
+      if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
+      for (auto part : box.GetPolygonSegments(ring)) {
+        std::reverse(part.begin(), part.end());
+        areas.push_back(WithPart<PolygonGeometry>(*record, part));
+      }
+    }
+  }
+}
+
+bool PlacemarksLoadingManager::IsSymbolExists(const std::string& gisSymbol) const {
+  return !Trim(gisSymbol).empty() && _symbolsCache.ContainsKey(gisSymbol);
+}
+
+TexturePtr PlacemarksLoadingManager::GetPlacemarkSymbol(const std::string& gisSymbol) const {
+  if (IsSymbolExists(gisSymbol)) return _symbolsCache.at(gisSymbol);
+  WriteLog(LogKind::Warning, "GIS symbol with key " + gisSymbol + " doesn`t exists");
+  return nullptr;
+}
+
+}  // namespace plom

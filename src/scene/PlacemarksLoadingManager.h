@@ -1,0 +1,50 @@
+// Fetches the placemarks around a place, cuts them to a square about it, and keeps them for the next load nearby.
+#pragma once
+
+#include <unordered_set>
+
+#include "CompaniesApiClient.h"
+#include "ILog.h"
+#include "SymbolsCache.h"
+
+namespace plom {
+
+class PlacemarksLoadingManager {
+ public:
+  using Placemarks = std::vector<PlacemarkPtr>;
+
+  PlacemarksLoadingManager(CompaniesApiClient companiesApiClient, SessionPtr executionContext);
+
+  int GetRequestRadiusMeters() const;
+  float GetPreloadRadiusMeters() const;  // a load farther than this from the last centre starts anew
+  bool NeedLoad(const GeoCoordinate& location) const;
+
+  // Yields Placemarks of the layers: points one by one, lines and areas as their parts within 119 m to each side of the
+  // location. A failure changes nothing: centre and cache stay.
+  Routine GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location, std::vector<Guid> layers);
+  void InvalidateCacheForLayer(const Guid& layer) { _cache.erase(layer); }
+  const GeoCoordinate& LoadCenter() const { return _loadCenter; }
+
+  // Whether a record came as several geometries, which share a container.
+  bool WasMultiGeometry(const std::string& uniqueId) const { return _multiGeometryIds.contains(uniqueId); }
+  bool IsSymbolExists(const std::string& gisSymbol) const;
+  TexturePtr GetPlacemarkSymbol(const std::string& gisSymbol) const;  // none, with a warning, for an unknown key
+
+ private:
+  Routine Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre, std::vector<Guid> layers);
+  Placemarks Prepare(const Placemarks& records, const GeoCoordinate& location);
+  void Split(const PlacemarkPtr& record, const class GeoBoundingBox& box, Placemarks& points, Placemarks& lines, Placemarks& areas);
+  bool IsSmallSite() const;
+
+  CompaniesApiClient _companiesApiClient;
+  SessionPtr _session;
+  std::unordered_map<Guid, Placemarks> _cache;  // by layer, all fetched around the load centre
+  GeoCoordinate _loadCenter;
+  int _loadNumber = 0;        // of the newest load
+  int _centreLoadNumber = 0;  // of the load that set the centre
+  std::unordered_set<std::string> _multiGeometryIds;
+  SymbolsCache _symbolsCache;
+  LogPtr _log;
+};
+
+}  // namespace plom

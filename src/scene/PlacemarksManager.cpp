@@ -1,0 +1,227 @@
+#include "PlacemarksManager.h"
+
+
+#include "AppSettings.h"
+#include "ExecutionContext.h"
+#include "LineLoaders.h"
+#include "LogManager.h"
+#include "PlacemarkMobileClicker.h"
+#include "PointLoaders.h"
+#include "PointerTracker.h"
+#include "Scene.h"
+#include "StandIns.h"
+#include "Task.h"
+
+namespace plom {
+namespace {
+
+constexpr std::size_t PLACEMARKS_A_FRAME = 10;
+
+}  // namespace
+
+void PlacemarksManager::OnFirstFrame() {
+  _log = LogManager::GetLogger<PlacemarksManager>();
+  _sceneManager = &SingletonOf<ISceneManager>();
+  _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
+  _userLocationManager = &SingletonOf<IUserLocationManager>();
+  _placemarkSelector = &SingletonOf<IPlacemarkSelector>();
+  const SessionPtr session = SessionProperties();
+  _placemarksLoadingManager = std::make_unique<PlacemarksLoadingManager>(
+      CompaniesApiClient(AppSettings::Instance().BackendServerUrl, session), session);
+  _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager, *_userLocationManager);
+  _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager, *_userLocationManager);
+  _loaders[ObjectType::Line] = std::make_unique<PipeObjectLoader>(*_sceneManager, *_userLocationManager);
+}
+
+Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
+                                            GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers) {
+  const int sceneNumber = _sceneNumber;
+  const auto fetching = AsTask<std::vector<PlacemarkPtr>>(
+      _placemarksLoadingManager->GetPlacemarks(companySlug, teamSlug, loadCenter, activeSceneLayers));
+  co_yield fetching.Run();
+  const std::vector<PlacemarkPtr> placemarks = fetching.Result();
+  if (sceneNumber == _sceneNumber) co_yield LoadPlacemarks(placemarks, originLocation);
+  StopSceneLayersHandlers();
+  StartSceneLayersHandlers(false);
+}
+
+Routine PlacemarksManager::LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location) {
+  const int sceneNumber = _sceneNumber;
+  _log->LogInfoFormat("Get {0} placemarks from server.", placemarks.size());
+  for (std::size_t i = 0; i < placemarks.size(); ++i) {
+    if (const PlacemarkRefPtr placemark = LoadPlacemark(placemarks[i], location)) Register(placemark);
+    if (i % PLACEMARKS_A_FRAME != 0) continue;
+    co_yield NextFrame{};
+    if (sceneNumber != _sceneNumber) co_return;
+  }
+  _log->LogInfoFormat("End load scene, loaded {0} placemarks.", placemarks.size());
+}
+
+PlacemarkRefPtr PlacemarksManager::LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) {
+  const bool isUnknownPoint = placemark->ObjectTypeData && placemark->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
+  const auto loader = _loaders.find(isUnknownPoint ? ObjectType::Unknown : placemark->ObjectType);
+  const PlacemarkRefPtr built =
+      loader == _loaders.end() ? nullptr : LoadPlacemarkWithLoader(*loader->second, placemark, startLocation);
+  if (!built && _kindsLeftOut.insert(std::string(ToText(placemark->ObjectType))).second)
+    _log->LogWarningFormat("Placemarks such as {0}, of the type {1}, cannot be shown yet and are left out.", placemark->Id,
+                           placemark->ObjectType);
+  return built;
+}
+
+PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& placemark,
+                                                           const GeoCoordinate& startLocation) {
+  const std::size_t objectsBefore = RootObjects().size();
+  try {
+    const LoadedPlacemarkParts parts = loader.Load(placemark, startLocation);
+    if (!parts.PlacemarkContainer) return nullptr;
+    const bool isAbsolute = loader.IsAbsoluteElevation(*placemark);
+    SceneObject& root = isAbsolute ? _sceneManager->GetEllipsoidalPlacemarksContainer()
+                                   : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
+    parts.PlacemarkContainer->SetParent(&ParentOf(*placemark, *parts.PlacemarkContainer, root), Keep::LocalPlacement);
+    parts.Projection->SetParent(&_sceneManager->GetProjectionsContainer(), Keep::LocalPlacement);
+
+    auto& controller = *parts.PlacemarkContainer->GetInChildren<PlacemarkController>();
+    controller.PlacemarkViewModel = placemark;
+    controller.Highlighter = std::make_shared<StubHighlighter>();
+    for (SceneObject* part : {&*parts.Projection, &controller.Object()}) {
+      auto& clicker = part->Ensure<PlacemarkMobileClicker>();
+      clicker.PlacemarkController = &controller;
+      clicker.OnPlacemarkClickRequested.AddListener(
+          this, [this, source = placemark->DataSourceId, id = placemark->Id] { SelectPlacemark(source, id); });
+    }
+    return std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
+  } catch (...) {
+    _log->LogException(std::current_exception());
+    const std::vector<SceneObject*> objects = RootObjects();
+    for (std::size_t i = objectsBefore; i < objects.size(); ++i) Destroy(Ref<SceneObject>(objects[i]));
+    return nullptr;
+  }
+}
+
+// The parts of a record of several geometries share a container.
+SceneObject& PlacemarksManager::ParentOf(const PlacemarkBaseDataViewModel& placemark, const SceneObject& container,
+                                         SceneObject& root) const {
+  if (!_placemarksLoadingManager->WasMultiGeometry(placemark.UniqueId())) return root;
+  const std::string name = container.Name() + "_Container";
+  SceneObject* shared = root.FindChild(name);
+  return shared ? *shared : *SceneObject::Create(name, &root);
+}
+
+PlacemarksManager::Layer* PlacemarksManager::FindLayer(const Guid& id) {
+  const auto found = std::find_if(_loadedPlacemarks.begin(), _loadedPlacemarks.end(), [&](const Layer& layer) { return layer.Id == id; });
+  return found == _loadedPlacemarks.end() ? nullptr : &*found;
+}
+
+void PlacemarksManager::Register(const PlacemarkRefPtr& placemark) {
+  const Guid& id = placemark->PlacemarkViewModel->SceneLayer;
+  Layer* layer = FindLayer(id);
+  if (!layer) layer = &_loadedPlacemarks.emplace_back(Layer{id, {}});
+  layer->Placemarks.push_back(placemark);
+}
+
+PlacemarkRefPtr PlacemarksManager::AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) {
+  RemoveAllParts(*placemark);
+  const PlacemarkRefPtr built = LoadPlacemark(placemark, startLocation);
+  if (built) Register(built);
+  return built;
+}
+
+void PlacemarksManager::DeletePlacemark(const PlacemarkRef& placemark) { RemoveAllParts(*placemark.PlacemarkViewModel); }
+
+void PlacemarksManager::RemoveAllParts(const PlacemarkBaseDataViewModel& placemark) {
+  const std::string id = PlacemarkRef::FormUniqueId(placemark.DataSourceId, placemark.Id);
+  PlacemarkRefs parts;
+  if (const Layer* layer = FindLayer(placemark.SceneLayer))
+    std::copy_if(layer->Placemarks.begin(), layer->Placemarks.end(), std::back_inserter(parts),
+                 [&](const PlacemarkRefPtr& part) { return part->UniquePerCompanyId() == id; });
+  DeletePlacemarks(parts);
+  _placemarksLoadingManager->InvalidateCacheForLayer(placemark.SceneLayer);
+}
+
+void PlacemarksManager::DeletePlacemarks(const PlacemarkRefs& placemarks) {
+  const std::set<PlacemarkRefPtr> doomed(placemarks.begin(), placemarks.end());
+  for (Layer& layer : _loadedPlacemarks)
+    std::erase_if(layer.Placemarks, [&](const PlacemarkRefPtr& placemark) { return doomed.contains(placemark); });
+  for (const PlacemarkRefPtr& placemark : placemarks) {
+    Destroy(placemark->PlacemarkContainer);
+    Destroy(placemark->PlacemarkProjection);
+  }
+}
+
+void PlacemarksManager::DestroyAllPlacemarks() {
+  ++_sceneNumber;
+  DeletePlacemarks(GetAllPlacemasks());
+  _loadedPlacemarks.clear();
+}
+
+void PlacemarksManager::StartSceneLayersHandlers(bool updateLayersState) {
+  _sceneLayersManager->OnActiveSceneLayersChanged.AddListener(this, &PlacemarksManager::ActiveSceneLayersChanged);
+  if (!updateLayersState) return;
+  const SceneLayersOptions options = _sceneLayersManager->GetSceneLayersOptions();
+  std::vector<Guid> added = options.ActiveSceneLayers(LayersGroup::All), removed;
+  for (const Layer& layer : _loadedPlacemarks) {
+    const bool isActive = std::find(added.begin(), added.end(), layer.Id) != added.end();
+    if (!isActive) removed.push_back(layer.Id);
+    if (!layer.Placemarks.empty()) std::erase(added, layer.Id);  // it stands already
+  }
+  ActiveSceneLayersChanged(LayersGroup::All, options, added, removed);
+}
+
+void PlacemarksManager::StopSceneLayersHandlers() {
+  _sceneLayersManager->OnActiveSceneLayersChanged.RemoveListener(this, &PlacemarksManager::ActiveSceneLayersChanged);
+}
+
+void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
+                                                 const std::vector<Guid>& removed) {
+  for (const Guid& id : removed)
+    if (const Layer* layer = FindLayer(id)) DeletePlacemarks(PlacemarkRefs(layer->Placemarks));
+  if (added.empty()) return;
+  if (Loader) Loader->ShowLoader();
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  Task<> rendering(RenderPlacemarks(company->Slug, company->TeamSlug, _placemarksLoadingManager->LoadCenter(),
+                                    _userLocationManager->GetOriginLocation(), added));
+  rendering.ContinueWith([this](const Task<>& task) {
+    if (task.IsFaulted()) _log->LogException(task.Exception());
+    if (Loader) Loader->HideLoader();
+  });
+  RunCoroutine(rendering, *this);
+}
+
+PlacemarkRefPtr PlacemarksManager::FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
+                                                    const std::string& placemarkId) const {
+  const Layer* layer = const_cast<PlacemarksManager*>(this)->FindLayer(sceneLayerId);
+  if (!layer) throw std::invalid_argument(Format("Layer with ID: {0} is unactive", sceneLayerId));
+  const std::string id = PlacemarkRef::FormUniqueId(dataSourceId, placemarkId);
+  for (const PlacemarkRefPtr& placemark : layer->Placemarks)
+    if (placemark->UniquePerCompanyId() == id) return placemark;
+  _log->LogWarningFormat("Placemark with ID: {0} for data source {1} wasn`t found", placemarkId, dataSourceId);
+  return nullptr;
+}
+
+PlacemarkRefPtr PlacemarksManager::FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const {
+  const std::string id = PlacemarkRef::FormUniqueId(dataSourceId, placemarkId);
+  for (const Layer& layer : _loadedPlacemarks)
+    for (const PlacemarkRefPtr& placemark : layer.Placemarks)
+      if (placemark->UniquePerCompanyId() == id) return placemark;
+  _log->LogWarningFormat("Placemark with ID: {0} for data source {1} wasn`t found", placemarkId, dataSourceId);
+  return nullptr;
+}
+
+void PlacemarksManager::SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const {
+  if (const PlacemarkRefPtr placemark = FindPlacemarkRef(dataSourceId, placemarkId))
+    _placemarkSelector->SelectPlacemark(placemark);
+  else
+    _log->LogWarningFormat("Can't select placemark with id {0} for data source {1}, since it doesn't exist.", placemarkId, dataSourceId);
+}
+
+PlacemarksManager::PlacemarkRefs PlacemarksManager::GetAllPlacemasks() const {
+  PlacemarkRefs all;
+  for (const Layer& layer : _loadedPlacemarks) all.insert(all.end(), layer.Placemarks.begin(), layer.Placemarks.end());
+  return all;
+}
+
+TexturePtr PlacemarksManager::GetPlacemarkGisSymbol(const std::string& gisSymbol) const {
+  return _placemarksLoadingManager->IsSymbolExists(gisSymbol) ? _placemarksLoadingManager->GetPlacemarkSymbol(gisSymbol) : nullptr;
+}
+
+}  // namespace plom

@@ -1,0 +1,22 @@
+#include "SceneBuilder.h"
+
+#include "AppSettings.h"
+#include "ExecutionContext.h"
+#include "LandscapeApiFacade.h"
+
+namespace plom {
+
+SceneManager& BuildScene(Ref<ILoaderController> loader) {
+  const AppSettings& settings = AppSettings::Instance();
+  const auto object = SceneObject::Create("Scene");
+  object->Add<SceneLayersManager>();
+  object->Add<PlacemarkSelector>();
+  object->Add<MobileCursorState>();
+  object->Add<PlacemarksManager>().Loader = loader;
+  auto& scene = object->Add<SceneManager>(
+      std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()));
+  scene.Loader = loader;
+  return scene;
+}
+
+}  // namespace plom

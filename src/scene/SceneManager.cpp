@@ -1,0 +1,318 @@
+#include "SceneManager.h"
+
+#include "Camera.h"
+#include "Constants.h"
+#include "ExecutionContext.h"
+#include "GpsUtils.h"
+#include "LogManager.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "StandIns.h"
+#include "Telemetry.h"
+#include "UserLocationManager.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
+constexpr double AUTO_LOAD_SECONDS = 1;
+constexpr double SECONDS_AFTER_FAILED_PRELOAD = 10;
+constexpr float OCCLUSION_RADIUS = 75;  // metres
+
+SceneObject& MainCamera() {
+  const Camera* camera = Camera::Main();
+  if (!camera) throw std::logic_error("The scene has no main camera.");
+  return camera->Object();
+}
+
+// Keeps the overlay until the last copy goes.
+std::shared_ptr<void> HoldOverlay(const Ref<ILoaderController>& loader) {
+  if (!loader) return nullptr;
+  loader->ShowLoader();
+  return std::shared_ptr<void>(nullptr, [loader](void*) {
+    if (loader) loader->HideLoader();
+  });
+}
+
+}  // namespace
+
+SceneManager::SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade)
+    : _landscapeApiFacade(std::move(landscapeApiFacade)), _log(LogManager::GetLogger<SceneManager>()) {}
+
+void SceneManager::OnCreated() {
+  SceneObject* dynamicObjects = FindObject(Constants::ROOT);
+  if (!dynamicObjects) throw std::runtime_error("Can't find root of the scene. DynamicObjects game object is expected.");
+  _sceneRoot = SceneObject::Create("SceneOrigin", dynamicObjects);
+  _ellipsoidalRoot = SceneObject::Create("Ellipsoidal", &*_sceneRoot);
+  _ellipsoidalPlacemarksRoot = SceneObject::Create("Placemarks", &*_ellipsoidalRoot);
+  _ellipsoidalBimRoot = SceneObject::Create("BimModels", &*_ellipsoidalRoot);
+  _landscapeRelatedRoot = SceneObject::Create("LandscapeRelated", &*_sceneRoot);
+  _landscapeRelatedPlacemarksRoot = SceneObject::Create("Placemarks", &*_landscapeRelatedRoot);
+  _tagsRoot = SceneObject::Create("Tags", &*_landscapeRelatedRoot);
+  _projectionsRoot = SceneObject::Create("Projections", &*_landscapeRelatedRoot);
+  _landscapeRelatedBimRoot = SceneObject::Create("BimModels", &*_landscapeRelatedRoot);
+
+  _userLocationManager = &SingletonOf<UserLocationManager>();
+  _userLocationManager->Init(this);
+  _placemarksManager = &SingletonOf<PlacemarksManager>();
+  _landscape = &Object().Add<LandscapeProvider>();
+  _landscape->Initialize(_landscapeApiFacade, *_userLocationManager, *_landscapeRelatedRoot, *_ellipsoidalRoot);
+  _landscape->TilesAdded.AddListener(this, [this] { _onSurfaceModeChanged.Invoke(); });
+}
+
+void SceneManager::OnFirstFrame() {
+  _notificationManager = FindComponent<INotificationManager>();
+  SetGlobalFloat("GlobalOcclusionRadius", OCCLUSION_RADIUS);
+  if (!FindGlobal("GlobalTransparency")) SetGlobalFloat("GlobalTransparency", 1);
+}
+
+// ---- loading ----
+
+Routine SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
+  if (_loadingTask) _loadingTask->Cancel();
+  StopAllRoutines();
+  _overlay = HoldOverlay(Loader);  // the new hold comes before the old one goes
+  const Task<bool> loading(LoadScene(std::move(request)));
+  _loadingTask = loading;
+  const RoutineHandle running = RunCoroutine(loading, *this);
+  while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};
+  if (!loading.IsCompleted()) {  // another load has taken its place
+    co_yield false;
+    co_return;
+  }
+  _overlay = nullptr;
+  if (loading.IsFaulted()) _log->LogException(loading.Exception());
+  co_yield !loading.IsFaulted() && loading.Result();
+}
+
+Routine SceneManager::LoadScene(SceneLoadRequest request) {
+  CancelTimer(AUTO_LOAD_TIMER);
+  _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
+  CleanScene();
+  _sceneRoot->SetPosition(Vector3(0));
+  _sceneRoot->SetEuler(Vector3(0));
+
+  Telemetry::Instance().Send("scene_start_landscape_loading");
+  const auto terrain = AsTask<bool>(_landscape->InitialLoad(request.CompanySlug, request.StartLocation));
+  co_yield terrain.Run();
+  if (terrain.IsFaulted()) _log->LogException(terrain.Exception());
+  const bool hasTerrain = !terrain.IsFaulted() && terrain.Result();
+  Telemetry::Instance().Send("scene_finish_landscape_loading");
+
+  // Here the ground under the origin is as far above the ellipsoid as on the Earth.
+  const Vector3 ground = _landscape->GetSurfacePoint(GetSceneRootPosition());
+  const auto measuring = AsTask<float>(GetEllipsoidalHeightAtPoint(request.CompanySlug, request.StartLocation));
+  co_yield measuring.Run();
+  const float height = measuring.Result();
+  SetEllipsoidalHeight(ground.y - height);
+  _log->LogInfoFormat(
+      "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height of the "
+      "landscape at the initial location {3}, origin ellipsoid position world {4}.",
+      request.StartLocation, ToJson(GetSceneRootPosition()), ToJson(MainCamera().Position()), height,
+      ToJson(Vector3(ground.x, ground.y - height, ground.z)));
+  MoveSceneRoot(request.AzimuthDegrees, request.InitialUserPosition, request.InitialUserRotationAngles);
+  _landscape->CheckLoadNeeded();
+
+  Telemetry::Instance().Send("scene_start_placemarks_loading");
+  const auto rendering =
+      AsTask(_placemarksManager->RenderPlacemarks(request.CompanySlug, request.TeamSlug, request.StartLocation, request.StartLocation,
+                                                  request.Layers.ActiveSceneLayers(LayersGroup::All)));
+  co_yield rendering.Run();
+  if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
+  Telemetry::Instance().Send("scene_finish_placemarks_loading");
+
+  co_yield LoadTags();
+  _overlay = nullptr;
+  co_yield LoadBim();
+  _isClearScene = false;
+  WatchUser(AUTO_LOAD_SECONDS);
+  co_yield hasTerrain && !rendering.IsFaulted();
+}
+
+Routine SceneManager::GetEllipsoidalHeightAtPoint(std::string companySlug, GeoCoordinate coordinate) {
+  const auto asking = AsTask<float>(
+      _landscapeApiFacade->GetEllipsoidalHeightAtPoint(companySlug, coordinate, _landscape->CustomElevationProvider));
+  co_yield asking.Run();
+  if (!asking.IsFaulted()) {
+    co_yield asking.Result();
+    co_return;
+  }
+  _log->LogException(asking.Exception());
+  const std::optional<float> known = _landscape->GetEllipsoidalHeight(coordinate);
+  if (!known) {
+    _log->LogWarning("Elevation can't be detected, 0 will be used");
+    if (_notificationManager) _notificationManager->ShowNotification(NotificationType::Warning, "Elevation can't be detected");
+  }
+  co_yield known.value_or(0.0f);
+}
+
+void SceneManager::CleanScene() {
+  try {
+    _placemarksManager->DestroyAllPlacemarks();
+    DestroyChildren(*_tagsRoot, true);
+    _isClearScene = true;
+  } catch (const std::exception& error) {
+    _log->LogError(std::string("Clean scene failed, error ") + error.what());
+  }
+}
+
+void SceneManager::WatchUser(double firstDelaySeconds) {
+  StartTimer(AUTO_LOAD_TIMER, firstDelaySeconds, AUTO_LOAD_SECONDS, [this] { CheckAutoLoad(); });
+}
+
+void SceneManager::CheckAutoLoad() {
+  const GeoCoordinate userLocation = _userLocationManager->GetUserLocation();
+  if (!_placemarksManager->NeedLoad(userLocation)) return;
+  CancelTimer(AUTO_LOAD_TIMER);
+  _log->LogInfo("Scene preload start");
+  _landscape->CheckLoadNeeded();
+  StartRoutine(Preload(userLocation));
+}
+
+Routine SceneManager::Preload(GeoCoordinate userLocation) {
+  const auto old = _placemarksManager->GetAllPlacemasks();
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(company->Slug, company->TeamSlug, userLocation,
+                                                                     _userLocationManager->GetOriginLocation(), layers));
+  co_yield rendering.Run();
+  if (rendering.IsFaulted())
+    _log->LogException(rendering.Exception());
+  else
+    _placemarksManager->DeletePlacemarks(old);
+  co_yield LoadTags();
+  co_yield LoadBim();
+  WatchUser(rendering.IsFaulted() ? SECONDS_AFTER_FAILED_PRELOAD : AUTO_LOAD_SECONDS);
+  _log->LogInfo("Scene preload end");
+}
+
+void SceneManager::EnableScene() {
+  _sceneRoot->SetActive(true);
+  _placemarksManager->StartSceneLayersHandlers(true);
+}
+
+void SceneManager::DisableScene() {
+  _sceneRoot->SetActive(false);
+  _placemarksManager->StopSceneLayersHandlers();
+}
+
+void SceneManager::SetLandscapeMode(bool showRelief) {
+  if (showRelief == _isSurfaceFlat) ToggleLandscapeMode();
+}
+
+void SceneManager::ToggleLandscapeMode() {
+  _isSurfaceFlat = !_isSurfaceFlat;
+  _isSurfaceFlat ? _landscape->FlattenMesh() : _landscape->ElevateMesh();
+  _onSurfaceModeChanged.Invoke();
+}
+
+// ---- the frame ----
+
+void SceneManager::MoveSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles) {
+  _sceneRoot->Translate(initialUserPosition);
+  _sceneRoot->SetEuler({0, initialUserRotationAngles.y - azimuth, 0});
+}
+
+void SceneManager::SetSceneRootHorizontalPosition(const Vector3& position) {
+  _sceneRoot->SetPosition({position.x, _sceneRoot->Position().y, position.z});
+}
+
+void SceneManager::RotateSceneRoot(float deltaDegrees) { RotateSceneRootAround(MainCamera().Position(), UP, -deltaDegrees); }
+
+void SceneManager::RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) {
+  _sceneRoot->RotateAround(point, axis, degrees);
+}
+
+void SceneManager::TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) {
+  const GeoCoordinate user = _userLocationManager->GetUserLocation();
+  const Enu way = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, user.Latitude, user.Longitude, 0);
+  const Vector3 offset = SkipY(_sceneRoot->Rotation() * Vector3(-way.East, 0, -way.North));
+  _sceneRoot->Translate(offset);
+  if (!compensateLandscapeDifference) return;
+
+  _landscape->CheckLoadNeeded();
+  const Vector3 camera = MainCamera().Position();
+  const auto now = _landscape->FindSurfacePoint(camera), before = _landscape->FindSurfacePoint(camera + offset);
+  if (now && before)
+    LiftSceneRoot(before->y - now->y);
+  else
+    _log->LogWarning("Surface is not loaded yet");
+}
+
+void SceneManager::TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) {
+  _sceneRoot->Translate(SkipY(relatedToCamera ? offset : MainCamera().Rotation() * offset));
+}
+
+void SceneManager::SetEllipsoidalHeight(float metres) {
+  _ellipsoidalHeight = metres;
+  SetYPosition(*_ellipsoidalRoot, _ellipsoidalHeight - (IsGnssHeightUsed() ? 0 : _surfaceOffset), true);
+}
+
+void SceneManager::LiftSceneRoot(float metres) {
+  _landscapeRelatedRoot->Translate(UP * metres);
+  if (!IsGnssHeightUsed()) LiftEllipsoidalRoot(metres);
+}
+
+void SceneManager::LiftEllipsoidalRoot(float metres) { SetEllipsoidalHeight(_ellipsoidalHeight + metres); }
+
+Routine SceneManager::LiftWithAnimation(float metres, void (SceneManager::*lift)(float)) {
+  constexpr double SPEED = 4;  // lifts a second
+  float applied = 0;
+  for (double progress = 0; progress < 1;) {
+    progress += SPEED * CurrentClock().FrameDelta();
+    const float target = metres * static_cast<float>(std::min(progress, 1.0));
+    (this->*lift)(target - applied);
+    applied = target;
+    co_yield NextFrame{};
+  }
+}
+
+Routine SceneManager::LiftSceneRootWithAnimation(float metres) { return LiftWithAnimation(metres, &SceneManager::LiftSceneRoot); }
+Routine SceneManager::LiftEllipsoidalRootWithAnimation(float metres) {
+  return LiftWithAnimation(metres, &SceneManager::LiftEllipsoidalRoot);
+}
+
+float SceneManager::GetVerticalDrift(float expectedHeightMetres) const {
+  const Vector3 feet = MainCamera().Position() - UP * expectedHeightMetres;
+  return feet.y - _landscape->GetSurfacePoint(feet).y;
+}
+
+void SceneManager::UpdateSurfaceOffset(float metres) {
+  _surfaceOffset = metres;
+  SetEllipsoidalHeight(_ellipsoidalHeight);
+}
+
+void SceneManager::OnGnssModeChanged(GnssMode mode) {
+  _gnssMode = mode;
+  SetEllipsoidalHeight(_ellipsoidalHeight);
+}
+
+void SceneManager::OnIsGnssElevationEnabledChanged(bool isEnabled) {
+  _isGnssHeightEnabled = isEnabled;
+  SetEllipsoidalHeight(_ellipsoidalHeight);
+}
+
+// ---- the ellipsoid ----
+
+std::optional<float> SceneManager::CurvatureDropAt(const Vector3& worldPoint) const {
+  const Vector3 root = _ellipsoidalRoot->Position();
+  return GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint({worldPoint.x, worldPoint.z}, {root.x, root.z});
+}
+
+std::optional<Vector3> SceneManager::FindSurfacePoint(const Vector3& worldPoint) const {
+  const std::optional<float> drop = CurvatureDropAt(worldPoint);
+  if (!drop) return std::nullopt;
+  return Vector3(worldPoint.x, _ellipsoidalRoot->Position().y - *drop, worldPoint.z);
+}
+
+Vector3 SceneManager::GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const {
+  return FindSurfacePoint(worldPoint).value_or(Constants::OUT_OF_BOUNDS_POINT);
+}
+
+double SceneManager::GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const {
+  const auto surface = FindSurfacePoint(worldPoint);
+  return surface ? worldPoint.y - surface->y : defaultResult;
+}
+
+}  // namespace plom

@@ -1,0 +1,111 @@
+// Owns the scene's frame on the Earth and loads what stands in it, again as the user walks on.
+#pragma once
+
+#include "ILandscapeApiFacade.h"
+#include "ILoaderController.h"
+#include "INotificationManager.h"
+#include "ISceneManager.h"
+#include "LandscapeProvider.h"
+#include "PlacemarksManager.h"
+#include "Task.h"
+
+namespace plom {
+
+class SceneManager : public Component, public ISceneManager, public IEllipsoidDataDetector {
+ public:
+  // Asked for terrain and heights.
+  explicit SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
+
+  Ref<ILoaderController> Loader;  // shown while a scene loads; may be none
+
+  void OnCreated() override;
+  void OnFirstFrame() override;
+
+  // Yields whether terrain and placemarks came; what did not come leaves a log entry and the rest stands.
+  Routine LoadSceneAfterProcessesStop(SceneLoadRequest request) override;
+  void CleanScene() override;
+  bool IsClearScene() const { return _isClearScene; }
+  void EnableScene() override;
+  void DisableScene() override;
+  bool IsSceneRootActive() const override { return _sceneRoot->IsActiveSelf(); }
+  int GetPlacemarksLoadingRadius() const override { return _placemarksManager->GetPlacemarksLoadingRadius(); }
+  LandscapeProvider& GetLandscapeProvider() const { return *_landscape; }
+  // Yields a float: metres of the ground above the ellipsoid, 0 with a warning when nobody knows.
+  Routine GetEllipsoidalHeightAtPoint(std::string companySlug, GeoCoordinate coordinate);
+
+  ISurface& GetLandscape() const override { return *_landscape; }
+  IEllipsoidDataDetector& GetEllipsoid() const override { return const_cast<SceneManager&>(*this); }
+  bool IsSurfaceFlat() const override { return _isSurfaceFlat; }
+  void SetLandscapeMode(bool showRelief) override;
+  void ToggleLandscapeMode() override;
+  void SetSurfaceGridMode(SurfaceGridMode mode) override { _landscape->ChangeSurfaceGridMode(mode); }
+  Event<>& GetOnSurfaceModeChanged() override { return _onSurfaceModeChanged; }
+  Vector3 GetSurfaceContainerPosition() const override { return _landscape->SurfaceContainerPosition(); }
+
+  SceneObject& GetSceneRootContainer() const override { return *_sceneRoot; }
+  SceneObject& GetLandscapeRelatedRootContainer() const override { return *_landscapeRelatedRoot; }
+  SceneObject& GetEllipsoidalRootContainer() const override { return *_ellipsoidalRoot; }
+  SceneObject& GetEllipsoidalPlacemarksContainer() const override { return *_ellipsoidalPlacemarksRoot; }
+  SceneObject& GetLandscapeRelatedPlacemarksContainer() const override { return *_landscapeRelatedPlacemarksRoot; }
+  SceneObject& GetProjectionsContainer() const override { return *_projectionsRoot; }
+  SceneObject& GetEllipsoidalBimContainer() const override { return *_ellipsoidalBimRoot; }
+  SceneObject& GetLandscapeRelatedBimContainer() const override { return *_landscapeRelatedBimRoot; }
+  Vector3 GetSceneRootPosition() const override { return _sceneRoot->Position(); }
+  Quaternion GetSceneRootGlobalRotation() const override { return _sceneRoot->Rotation(); }
+  float GetSceneRootRotation() const override { return _sceneRoot->Euler().y; }
+
+  void SetSceneRootHorizontalPosition(const Vector3& position) override;
+  void RotateSceneRoot(float deltaDegrees) override;
+  void RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) override;
+  void TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) override;
+  void TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) override;
+  void LiftSceneRoot(float metres) override;
+  Routine LiftSceneRootWithAnimation(float metres) override;
+  void LiftEllipsoidalRoot(float metres) override;
+  Routine LiftEllipsoidalRootWithAnimation(float metres) override;
+
+  float GetVerticalDrift(float expectedHeightMetres) const override;
+  void UpdateSurfaceOffset(float metres) override;
+  void OnGnssModeChanged(GnssMode mode) override;
+  void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
+  // Then only the GNSS height moves what is placed by ellipsoidal height.
+  bool IsGnssHeightUsed() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
+  MeasurementSystem GetMeasurementUnits() const override { return _measurementSystem; }
+  void SetMeasurementUnits(MeasurementSystem system) override { _measurementSystem = system; }
+
+  double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const override;
+  Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const override;
+  std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;  // of the ellipsoid
+
+ private:
+  Routine LoadScene(SceneLoadRequest request);
+  void MoveSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles);
+  Routine LiftWithAnimation(float metres, void (SceneManager::*lift)(float));
+  void SetEllipsoidalHeight(float metres);
+  std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
+
+  void WatchUser(double firstDelaySeconds);
+  void CheckAutoLoad();
+  Routine Preload(GeoCoordinate userLocation);
+
+  std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
+  Ref<LandscapeProvider> _landscape;
+  Ref<PlacemarksManager> _placemarksManager;
+  Ref<class UserLocationManager> _userLocationManager;
+  Ref<INotificationManager> _notificationManager;
+  Ref<SceneObject> _sceneRoot, _ellipsoidalRoot, _ellipsoidalPlacemarksRoot, _ellipsoidalBimRoot, _landscapeRelatedRoot,
+      _landscapeRelatedPlacemarksRoot, _tagsRoot, _projectionsRoot, _landscapeRelatedBimRoot;
+  Event<> _onSurfaceModeChanged;
+  bool _isSurfaceFlat = true;
+  bool _isClearScene = true;
+  float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
+  float _surfaceOffset = 0;
+  GnssMode _gnssMode = GnssMode::Internal;
+  bool _isGnssHeightEnabled = false;
+  MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
+  std::optional<Task<bool>> _loadingTask;
+  std::shared_ptr<void> _overlay;  // this load's hold on the loading overlay
+  LogPtr _log;
+};
+
+}  // namespace plom

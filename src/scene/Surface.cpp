@@ -1,0 +1,89 @@
+#include "Surface.h"
+
+#include "Constants.h"
+#include "CustomRayCast.h"
+#include "EngineLog.h"
+#include "Renderer.h"
+
+namespace plom {
+
+void Surface::Initialize(float sideMetres, SurfaceMaterials materials, int meshGridSize) {
+  Object().SetLayer(LayerByName("Ignore Raycast"));
+  _materials = std::move(materials);
+  _side = sideMetres;
+  _meshGridSize = meshGridSize;
+  Object().Ensure<MeshRenderer>().SetSharedMaterial(_materials.Default);
+  Object().Ensure<MeshCollider>();
+  BuildMesh();
+}
+
+void Surface::SetHeights(std::vector<float> heights, int gridSize) {
+  if (gridSize < 2 || heights.size() != static_cast<std::size_t>(gridSize) * static_cast<std::size_t>(gridSize))
+    throw std::invalid_argument("The heights of a terrain tile do not form a square grid.");
+  _heights = std::move(heights);
+  _gridSize = gridSize;
+}
+
+void Surface::BuildMesh() {
+  const float cell = _side / static_cast<float>(_meshGridSize - 1);
+  const auto count = static_cast<std::uint32_t>(_meshGridSize);
+  MeshData mesh;
+  for (int row = 0; row < _meshGridSize; ++row)
+    for (int column = 0; column < _meshGridSize; ++column) {
+      Vector3 vertex = StartVertice() + Vector3(cell * static_cast<float>(column), 0, -cell * static_cast<float>(row));
+      if (_isElevated) vertex.y = CustomRayCast::GetHeightAtPoint(vertex, StartVertice(), _heights, _side, _gridSize);
+      mesh.Positions.push_back(vertex);
+      mesh.Uv0.emplace_back(vertex.x / _side + 0.5f, vertex.z / _side + 0.5f, 0, 0);
+    }
+  for (std::uint32_t row = 0; row + 1 < count; ++row)
+    for (std::uint32_t column = 0; column + 1 < count; ++column) {
+      const std::uint32_t n = row * count + column;
+      mesh.Indices().insert(mesh.Indices().end(), {n, n + 1, n + count, n + count, n + 1, n + count + 1});
+    }
+  mesh.RecalculateNormals();
+  Object().Get<MeshRenderer>()->SetSharedMesh(std::make_shared<Mesh>(std::move(mesh)));
+}
+
+void Surface::ElevateMesh() {
+  if (_heights.empty()) return WriteLog(LogKind::Warning, "Unable to elevate mesh. Heights are not set for tile.");
+  _isElevated = true;
+  BuildMesh();
+}
+
+void Surface::FlattenMesh() {
+  _isElevated = false;
+  BuildMesh();
+}
+
+std::optional<Vector3> Surface::FindSurfacePoint(const Vector3& worldPoint) const {
+  const Vector3 local = Object().ToLocal(worldPoint);
+  if (std::abs(local.x) > _side / 2 || std::abs(local.z) > _side / 2) return std::nullopt;
+  const float height = _isElevated ? CustomRayCast::GetHeightAtPoint(local, StartVertice(), _heights, _side, _gridSize) : 0;
+  return Vector3(worldPoint.x, Object().ToWorld({0, height, 0}).y, worldPoint.z);
+}
+
+Vector3 Surface::GetSurfacePoint(const Vector3& worldPoint) const {
+  return FindSurfacePoint(worldPoint).value_or(Constants::OUT_OF_BOUNDS_POINT);
+}
+
+void Surface::ChangeSurfaceGridMode(SurfaceGridMode mode) {
+  MeshRenderer& renderer = *Object().Get<MeshRenderer>();
+  renderer.SetEnabled(mode != SurfaceGridMode::None);
+  if (mode == SurfaceGridMode::Radius) _materials.Default->SetShader("Custom/Radius Clipping");
+  if (mode == SurfaceGridMode::Visible) _materials.Default->SetShader("Standard");
+  renderer.SetSharedMaterial(mode == SurfaceGridMode::RadiusWithoutGlobalTransparency ? _materials.RadiusClipping
+                                                                                      : _materials.Default);
+}
+
+bool Surface::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const {
+  return CastRay(*Object().Get<MeshCollider>(), ray, maximumMetres, hit);
+}
+
+bool Surface::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {
+  RayHit coarse;
+  const auto exact = RaycastToLowPoly(ray, maximumMetres, coarse) ? FindSurfacePoint(coarse.Point) : std::nullopt;
+  hit = exact.value_or(Vector3(0));
+  return exact.has_value();
+}
+
+}  // namespace plom
