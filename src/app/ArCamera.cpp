@@ -1,0 +1,33 @@
+#include "ArCamera.h"
+
+#include "ArSession.h"
+#include "Camera.h"
+#include "Graphics.h"
+#include "Phone.h"
+
+namespace plom {
+namespace {
+
+class ArCamera : public Component {
+ public:
+  void OnFirstFrame() override { CurrentPhone().Ar->Start(); }
+  void OnEveryFrame() override {
+    const IArSession& session = *CurrentPhone().Ar;
+    const Pose pose = session.CameraPose();
+    Object().SetLocalPosition(pose.Position);
+    Object().SetLocalRotation(pose.Rotation);
+    Camera& camera = *Object().Get<Camera>();
+    camera.Projection = session.CameraProjection(camera.Aspect(), camera.NearMetres, camera.FarMetres);
+  }
+};
+
+}  // namespace
+
+void BuildArCamera(SceneObject& origin) {
+  const auto eye = SceneObject::Create("MainCamera", &origin);
+  eye->SetTag("MainCamera");
+  eye->Add<Camera>().ClearMode = Camera::Clear::Background;
+  eye->Add<ArCamera>();
+}
+
+}  // namespace plom

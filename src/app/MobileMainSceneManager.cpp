@@ -1,0 +1,202 @@
+#include "MobileMainSceneManager.h"
+
+#include "ApplicationOptionsFileStore.h"
+#include "CalibrationStandIn.h"
+#include "DeepLinkReceiver.h"
+#include "IGnssManager.h"
+#include "Localisation.h"
+#include "PermissionsManager.h"
+#include "Phone.h"
+#include "SceneExtensions.h"
+#include "System.h"
+#include "Telemetry.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+
+MobileMainSceneManager::MobileMainSceneManager()
+    : _fsm(this, State::Authentication, "MobileMainSceneManager"), _log(LogManager::GetLogger<MobileMainSceneManager>()) {}
+
+void MobileMainSceneManager::OnCreated() {
+  if (!PermissionsManager().IsImportantPermissionsGranted()) CreatePermissionScreen();
+}
+
+void MobileMainSceneManager::OnFirstFrame() {
+  _log->LogInfo("Start");
+  Telemetry::Instance().Send("app_started");
+  _sceneManager = &SingletonOf<SceneManager>();
+  _userLocationManager = &SingletonOf<UserLocationManager>();
+  _notificationManager = &SingletonOf<INotificationManager>();
+  _identityManager = &SingletonOf<IdentityManager>();
+  _localAuthentication = &SingletonOf<LocalAuthentication>();
+  _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
+  _applicationOptionsManager = std::make_shared<ApplicationOptionsManager>(
+      std::make_shared<ApplicationOptionsFileStore>(CurrentPhone().System->DataFolder(), "options.json"));
+  ListenToOptions();
+
+  _deepLinkReceiver->SignInTriggered.AddListener(
+      this, [this](const SignInTokenData&) { TriggerEvent(Event::SignInByDeepLinkRequested); });
+  auto& selector = SingletonOf<IPlacemarkSelector>();
+  selector.OnPlacemarkSelected.AddListener(this, [this](const PlacemarkPtr&) { TriggerEvent(Event::InfoCardRequested); });
+  selector.OnPlacemarkDeselected.AddListener(this, [this] { TriggerEvent(Event::CloseInfoCardRequested); });
+
+  DescribeStates();
+  DescribeGlobalActions();
+  DescribeRows();
+  StartRoutine(_fsm.StartFsm());
+}
+
+void MobileMainSceneManager::ListenToOptions() {
+  ApplicationOptionsManager& options = *_applicationOptionsManager;
+  options.OnGnssModeChanged.AddListener(this, [this](GnssMode mode, ExternalGnssProviderDetails, bool) {
+    GnssModeChanged();
+    _sceneManager->OnGnssModeChanged(mode);
+  });
+  options.OnMeasurementSystemChanged.AddListener(this,
+                                                 [this](MeasurementSystem system) { _sceneManager->SetMeasurementUnits(system); });
+  options.OnLandscapeModeChanged.AddListener(this, [this](bool isEnabled) { _sceneManager->SetLandscapeMode(isEnabled); });
+  options.OnLanguageChanged.AddListener(this, [](Language language) { SetLanguage(std::string(LanguageCode(language))); });
+  options.OnElevationProviderChanged.AddListener(this, [this](ElevationProviderViewModel) { UpdateElevationProvider(); });
+  options.OnCustomElevationProviderChanged.AddListener(this, [this](std::optional<Guid>) { UpdateElevationProvider(); });
+  options.OnSurfaceOffsetChanged.AddListener(this, [this](float metres) { _sceneManager->UpdateSurfaceOffset(metres); });
+  options.OnIsGnssElevationEnabledChanged.AddListener(
+      this, [this](bool isEnabled) { _sceneManager->OnIsGnssElevationEnabledChanged(isEnabled); });
+}
+
+void MobileMainSceneManager::OnPause(bool isPaused) {
+  Telemetry::Instance().Send(isPaused ? "app_suspended" : "app_resumed");
+  // The user may have granted in the phone's settings what was refused here.
+  const bool isWaitingForPermissions = _permissionScreenController && !_entryManager && !_authorizing.IsRunning();
+  if (!isPaused && isWaitingForPermissions && CurrentState() == State::Authentication) _authorizing = StartRoutine(Authorize());
+}
+
+void MobileMainSceneManager::OnQuit() { Telemetry::Instance().Send("app_ended"); }
+
+// ---- calibration ----
+
+void MobileMainSceneManager::Dispatch() {
+  TriggerEvent(CurrentOptions().StartState == StartState::Calibration ? Event::SceneRequested : Event::MapRequested);
+}
+
+void MobileMainSceneManager::StartCalibration() {
+  _log->LogInfo("FSM ACTION Calibration action in main scene.");
+  _calibration = SceneObject::Create("Calibration");
+  AddToRoot(*_calibration);
+  _calibration->Add<CalibrationStandIn>().OnCalibrationFinished.AddListener(this, &MobileMainSceneManager::CalibrationFinished);
+}
+
+void MobileMainSceneManager::CalibrationFinished(const CalibrationResult& result) {
+  ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
+  _startSceneLocation = result;
+  _userLocationManager->UpdateOriginLocation(result.GnssData.Location);
+  _userLocationManager->SetOriginRotation(result.GnssData.Azimuth - result.UserRotation.y);
+  TriggerEvent(Event::Calibrated);
+}
+
+void MobileMainSceneManager::DestroyCalibrationSystem() {
+  _log->LogInfo("FSM ACTION DestroyCalibrationSystem action in main scene.");
+  Destroy(_calibration);
+}
+
+bool MobileMainSceneManager::IsFirstCalibrationWasDone() const {
+  bool isDone = false;
+  return ExecutionContext::Instance().TryGetProperty("FirstCalibrationMade", isDone) && isDone;
+}
+
+void MobileMainSceneManager::ValidSkipCalibration() {
+  if (!IsFirstCalibrationWasDone()) TriggerEvent(Event::OpenMapRequested);
+  ShowCompass();
+}
+
+void MobileMainSceneManager::CheckCalibration() {
+  TriggerEvent(IsFirstCalibrationWasDone() ? Event::SceneRequested : Event::RecalibrationRequested);
+}
+
+// ---- the scene ----
+
+void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
+  const ApplicationOptionsViewModel options = CurrentOptions();
+  _sceneManager->UpdateSurfaceOffset(options.SurfaceOffset);
+  _sceneManager->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled);
+  _sceneManager->OnGnssModeChanged(options.GnssMode);
+}
+
+void MobileMainSceneManager::ResumeLocationCorrections() {
+  ResumeLocationCorrectors();
+  if (_reloadSceneCoordinate) TriggerEvent(Event::ReloadSceneRequested);
+}
+
+void MobileMainSceneManager::LoadScene() {
+  _log->LogInfo("FSM ACTION Load scene.");
+  if (!IsFirstCalibrationWasDone() && CurrentState() != State::StreetView)
+    return _log->LogError("Can't load scene since start location isn't set.");
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
+  _sceneManager->SetLandscapeMode(CurrentOptions().IsLandscapeEnabled);
+  _loadingScene.Stop();
+  _loadingScene = StartRoutine(LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
+                                              static_cast<float>(_startSceneLocation.GnssData.Azimuth), _startSceneLocation.UserPosition,
+                                              _startSceneLocation.UserRotation, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()}));
+}
+
+Routine MobileMainSceneManager::LoadAndReport(SceneLoadRequest request) {
+  const auto loading = AsTask<bool>(_sceneManager->LoadSceneAfterProcessesStop(std::move(request)));
+  co_yield loading.Run();
+  if (loading.IsFaulted()) _log->LogException(loading.Exception());
+  if (!loading.IsFaulted() && loading.Result())
+    _notificationManager->ShowNotification(NotificationType::Success, Localise("SystemMessages/data_load_complete"));
+  ResumeLocationCorrections();
+}
+
+void MobileMainSceneManager::ShowScene() {
+  if (ElevationProviderUpdated() || _sceneManager->IsClearScene()) {
+    LoadScene();
+    ShowCompass();
+  }
+}
+
+void MobileMainSceneManager::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
+  _reloadSceneCoordinate = newCoordinate;
+  if (CurrentState() != State::Scene && CurrentState() != State::Map) return;  // on return to either
+  PauseLocationCorrections();
+  TriggerEvent(Event::ReloadSceneRequested);
+}
+
+void MobileMainSceneManager::ReloadSceneAtCorrectedPlace() {
+  if (!_reloadSceneCoordinate) return;
+  const GeoCoordinate place = *std::exchange(_reloadSceneCoordinate, std::nullopt);
+  ReloadSceneInLocation(place, _userLocationManager->GetUserRotation());
+}
+
+void MobileMainSceneManager::ReloadSceneAtUser() {
+  ReloadSceneInLocation(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
+}
+
+void MobileMainSceneManager::ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth) {
+  if (IsFirstCalibrationWasDone()) {
+    const SceneObject& camera = Camera::Main()->Object();
+    _startSceneLocation.GnssData.Location = newLocation;
+    _startSceneLocation.GnssData.Azimuth = azimuth;
+    _startSceneLocation.UserPosition = camera.Position();
+    _startSceneLocation.UserRotation = camera.Euler();
+  }
+  _userLocationManager->UpdateOriginLocation(newLocation);
+  LoadScene();
+}
+
+bool MobileMainSceneManager::ElevationProviderUpdated() {
+  const ApplicationOptionsViewModel options = CurrentOptions();
+  LandscapeProvider& landscape = _sceneManager->GetLandscapeProvider();
+  if (landscape.ElevationProvider == options.ElevationProvider && landscape.CustomElevationProvider == options.CustomElevationProvider)
+    return false;
+  landscape.ElevationProvider = options.ElevationProvider;
+  landscape.CustomElevationProvider = options.CustomElevationProvider;
+  return true;
+}
+
+void MobileMainSceneManager::UpdateElevationProvider() {
+  if (CurrentState() == State::Scene && ElevationProviderUpdated())
+    TriggerEvent(Event::ReloadSceneAfterChangeElevationProviderRequested);
+}
+
+}  // namespace plom
