@@ -29,7 +29,9 @@ void FrameWithWaitingRoutines(benchmark::State& state) {
 }
 BENCHMARK(FrameWithWaitingRoutines)->Unit(benchmark::kMicrosecond);
 
-Routine Poll(const bool* isOver) { co_yield Until{[isOver] { return *isOver; }}; }
+Routine Poll(const bool* isOver) {
+  co_yield Until{[isOver] { return *isOver; }};
+}
 
 void FrameWithPollingRoutines(benchmark::State& state) {
   TestRig rig;

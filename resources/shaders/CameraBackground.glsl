@@ -5,7 +5,7 @@
 //@ vertex
 void main() {
   uv = Uv0;
-  gl_Position = vec4(Position.xy * 2.0, 1.0, 1.0);
+  gl_Position = vec4(Position.xy * 2.0, 0.0, 1.0);
 }
 //@ fragment
 uniform sampler2D _CameraImage;

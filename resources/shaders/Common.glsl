@@ -1,11 +1,14 @@
-// Stands before every shader. A material's value beats a camera's, and that a global one of the same name.
+// Stands before every shader. A material's value beats a camera's, that a global one, and that a default.
+//@ default _MainTexFit 1 1 0 0
 precision highp float;
+precision highp int;
 precision highp sampler2D;
+precision highp samplerCube;
 
 uniform mat4 ViewProjection;
 uniform vec4 CameraPosition;
-uniform vec4 ScreenPixels;
-uniform float Time;
+uniform vec4 ScreenPixels;  // width, height of what is drawn into
+uniform float Time;         // seconds, starting again each hour
 
 #ifdef VERTEX
 layout(location = 0) in vec3 Position;
@@ -15,6 +18,7 @@ layout(location = 3) in vec4 VertexTint;
 layout(location = 4) in mat4 Place;
 layout(location = 8) in vec4 Tint;
 
+invariant gl_Position;  // the same shape lies at the same depth in every shader
 out vec3 worldPosition;
 out vec3 worldNormal;
 out vec4 uv;
@@ -24,9 +28,11 @@ out vec4 tint;
 void PlaceVertex() {
   vec4 world = Place * vec4(Position, 1.0);
   worldPosition = world.xyz;
-  worldNormal = transpose(inverse(mat3(Place))) * Normal;
+  mat3 turn = mat3(Place);
+  mat3 cofactors = mat3(cross(turn[1], turn[2]), cross(turn[2], turn[0]), cross(turn[0], turn[1]));
+  worldNormal = cofactors * Normal * sign(dot(turn[0], cofactors[0]));
   uv = Uv0;
-  tint = Tint;
+  tint = Tint * VertexTint;
   gl_Position = ViewProjection * world;
 }
 #endif
@@ -38,18 +44,42 @@ in vec4 uv;
 in vec4 tint;
 out vec4 colour;
 
-// Daylight from the south-west, and some from everywhere.
-vec3 Lit(vec3 surface) {
-  vec3 normal = normalize(gl_FrontFacing ? worldNormal : -worldNormal);
-  float sun = max(dot(normal, normalize(vec3(-0.4, 0.8, -0.5))), 0.0);
+uniform sampler2D _MainTex;
+uniform vec4 _MainTexFit;  // scale, offset
+
+// Pictures are stored multiplied with their alpha; this gives their plain colour.
+vec4 Plain(vec4 stored) { return vec4(stored.rgb / max(stored.a, 0.004), stored.a); }
+vec4 MainPicture() { return Plain(texture(_MainTex, uv.xy * _MainTexFit.xy + _MainTexFit.zw)); }
+
+const vec3 SUN = vec3(-0.39, 0.78, -0.49);  // from the south-west
+
+vec3 FacingNormal() { return normalize(gl_FrontFacing ? worldNormal : -worldNormal); }
+
+vec3 Lit(vec3 surface, vec3 normal) {
   float sky = 0.5 + 0.5 * normal.y;
-  return surface * (0.45 + 0.2 * sky + 0.45 * sun);
+  return surface * (0.45 + 0.2 * sky + 0.45 * max(dot(normal, SUN), 0.0));
+}
+vec3 Lit(vec3 surface) { return Lit(surface, FacingNormal()); }
+
+// Letters are stored as distances from their outline, up to so many pixels of the atlas to both sides.
+const float LETTER_SPREAD = 6.0;
+
+float LetterDistance(sampler2D atlas, vec2 pixel) {
+  return (texture(atlas, pixel / vec2(textureSize(atlas, 0))).r - 0.5) * 2.0 * LETTER_SPREAD;
 }
 
-// Letters are stored as distances from their outline: 0.5 lies on it.
+// How much of the screen's pixel a letter covers.
 float LetterCover(sampler2D atlas, vec2 pixel) {
-  float distanceFromOutline = texture(atlas, pixel / vec2(textureSize(atlas, 0))).r - 0.5;
-  float blur = max(fwidth(distanceFromOutline), 0.001);
-  return clamp(distanceFromOutline / blur + 0.5, 0.0, 1.0);
+  vec2 right = dFdx(pixel), up = dFdy(pixel);
+  float size = sqrt(0.5 * (dot(right, right) + dot(up, up)));  // pixels of the atlas in one of the screen
+  float middle = LetterDistance(atlas, pixel);
+  float slope = length(vec2(dFdx(middle), dFdy(middle)));
+  if (size < 1.0) return clamp(middle / max(mix(slope, size, size), 0.001) + 0.5, 0.0, 1.0);
+  float cover = 0.0;  // small letters: the mean of four places
+  for (int i = 0; i < 4; ++i) {
+    vec2 corner = vec2(i < 2 ? -0.25 : 0.25, i % 2 == 0 ? -0.25 : 0.25);
+    cover += clamp(LetterDistance(atlas, pixel + right * corner.x + up * corner.y) / (size * 0.6) + 0.5, 0.0, 1.0);
+  }
+  return cover / 4.0;
 }
 #endif

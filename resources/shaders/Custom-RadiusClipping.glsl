@@ -1,13 +1,15 @@
 //@ queue 2900
+//@ default GlobalTransparency 1
 //@ vertex
-void main() { PlaceVertex(); tint *= VertexTint; }
+void main() { PlaceVertex(); }
 //@ fragment
-// The terrain's grid near the user: one line a metre, fading out.
+// The terrain's grid near the user: a line each metre, fading out.
+uniform float GlobalTransparency;
 const float RADIUS = 10.0;
 void main() {
-  vec2 toLine = abs(fract(worldPosition.xz - 0.5) - 0.5) / max(fwidth(worldPosition.xz), vec2(0.0001));
-  float line = 1.0 - min(min(toLine.x, toLine.y), 1.0);
+  vec2 metresInPixel = max(fwidth(worldPosition.xz), vec2(0.0001));
+  vec2 pixelsToLine = (0.5 - abs(fract(worldPosition.xz) - 0.5)) / metresInPixel;
+  vec2 lines = clamp(1.5 - pixelsToLine, 0.0, 1.0) * clamp(1.0 - metresInPixel * 4.0, 0.0, 1.0);  // dense ones fade
   float near = 1.0 - smoothstep(RADIUS * 0.6, RADIUS, distance(worldPosition.xz, CameraPosition.xz));
-  if (line * near < 0.01) discard;
-  colour = vec4(tint.rgb, tint.a * line * near);
+  colour = vec4(tint.rgb, tint.a * max(lines.x, lines.y) * near * GlobalTransparency);
 }

@@ -1,31 +1,30 @@
 //@ queue 3000
 //@ cull off
-//@ depth-test off
+//@ keyword CLIP_ONE
+//@ keyword CLIP_TWO
+//@ keyword CLIP_THREE
+//@ keyword CLIP_FOUR
 //@ vertex
-void main() { PlaceVertex(); tint *= VertexTint; }
+void main() { PlaceVertex(); }
 //@ fragment
-// Leaves rectangles of the screen free: x, y, width and height in pixels, one to four of them.
-uniform sampler2D _MainTex;
-uniform vec4 _ClipOne;
-uniform vec4 _ClipTwo;
-uniform vec4 _ClipThree;
-uniform vec4 _ClipFour;
-bool IsInside(vec4 area) {
-  vec2 place = gl_FragCoord.xy - area.xy;
-  return place.x > 0.0 && place.y > 0.0 && place.x < area.z && place.y < area.w;
+// Keeps what lies on the inner side of one to four planes: normal and distance, so that dot(normal, place) + w is
+// positive inside. A plane that nobody has set cuts nothing.
+uniform vec4 _ClipPlaneOne, _ClipPlaneTwo, _ClipPlaneThree, _ClipPlaneFour;
+void Clip(vec4 plane) {
+  if (dot(vec4(worldPosition, 1.0), plane) < 0.0) discard;
 }
 void main() {
 #if defined(CLIP_ONE) || defined(CLIP_TWO) || defined(CLIP_THREE) || defined(CLIP_FOUR)
-  if (IsInside(_ClipOne)) discard;
+  Clip(_ClipPlaneOne);
 #endif
 #if defined(CLIP_TWO) || defined(CLIP_THREE) || defined(CLIP_FOUR)
-  if (IsInside(_ClipTwo)) discard;
+  Clip(_ClipPlaneTwo);
 #endif
 #if defined(CLIP_THREE) || defined(CLIP_FOUR)
-  if (IsInside(_ClipThree)) discard;
+  Clip(_ClipPlaneThree);
 #endif
 #if defined(CLIP_FOUR)
-  if (IsInside(_ClipFour)) discard;
+  Clip(_ClipPlaneFour);
 #endif
-  colour = texture(_MainTex, uv.xy) * tint;
+  colour = MainPicture() * tint;
 }

@@ -1,14 +1,21 @@
-//@ queue 2950
-//@ cull front
+//@ queue 3110
+//@ cull off
+//@ depth-test off
+//@ around 16
+//@ keyword SILHOUETTE
+//@ default _OutlineWidth 3
 //@ vertex
-// The shape again, a little larger and seen from behind: what stands out is the outline.
-uniform float _OutlineWidth;
+// The shape again, moved in all directions: what stands out is the outline. Each thing is outlined by itself; with
+// SILHOUETTE all of them share one outline around the whole.
+uniform float _OutlineWidth;  // pixels
+uniform float Copies;         // 0 while the shape itself is marked
 void main() {
   PlaceVertex();
-  float width = _OutlineWidth > 0.0 ? _OutlineWidth : 3.0;
-  vec4 ahead = ViewProjection * vec4(worldPosition + normalize(worldNormal) * 0.01, 1.0);
-  vec2 direction = ahead.xy / ahead.w - gl_Position.xy / gl_Position.w;
-  if (length(direction) > 0.0) gl_Position.xy += normalize(direction) * width * 2.0 / ScreenPixels.xy * gl_Position.w;
+  if (Copies < 1.0) return;
+  int copy = gl_InstanceID % int(Copies);
+  float angle = 6.2831853 * float(copy) / Copies;
+  float reach = copy % 2 == 0 ? _OutlineWidth : _OutlineWidth * 0.5;  // thin shapes leave no gap
+  gl_Position.xy += vec2(cos(angle), sin(angle)) * reach * 2.0 / ScreenPixels.xy * gl_Position.w;
 }
 //@ fragment
 void main() { colour = tint; }

@@ -1,16 +1,16 @@
 //@ queue 3000
 //@ cull off
+//@ include Placemark
 //@ vertex
-void main() { PlaceVertex(); tint *= VertexTint; }
+void main() { PlaceVertex(); }
 //@ fragment
-// A pattern that lies on the ground plane, one repeat a metre.
+// A pattern on the ground and on walls, one repeat a metre.
 uniform sampler2D _PatternTexture;
-uniform float GlobalTransparency;
-uniform float GlobalOcclusionRadius;
 void main() {
-#ifndef IGNORE_GLOBAL_OCCLUSION
-  if (GlobalOcclusionRadius > 0.0 && distance(worldPosition.xz, CameraPosition.xz) > GlobalOcclusionRadius) discard;
-#endif
-  vec4 pattern = texture(_PatternTexture, fract(worldPosition.xz));
-  colour = vec4(mix(tint.rgb, pattern.rgb, pattern.a * 0.5), tint.a * GlobalTransparency);
+  vec3 facing = abs(worldNormal);
+  vec2 place = facing.y >= max(facing.x, facing.z) ? worldPosition.xz
+               : facing.x > facing.z               ? worldPosition.zy
+                                                   : worldPosition.xy;
+  vec4 pattern = Plain(textureGrad(_PatternTexture, fract(place), dFdx(place), dFdy(place)));
+  colour = vec4(mix(Lit(tint.rgb), pattern.rgb, pattern.a * 0.5), tint.a * Presence());
 }

@@ -1,17 +1,18 @@
-//@ queue 2000
+//@ queue 3000
+//@ blend on
+//@ depth-write on
+//@ include Placemark
 //@ vertex
-void main() { PlaceVertex(); tint *= VertexTint; }
+void main() { PlaceVertex(); }
 //@ fragment
 // Shows only what lies inside the round pit.
-uniform sampler2D _MainTex;
 uniform vec4 PitViewPosition;
 uniform float PitViewRadius;
 uniform float PitViewHeight;
-uniform float CylinderHeightOffset;
+uniform float CylinderHeightOffset;  // share of the height that stands above the pit's position
 void main() {
-  vec3 fromPit = worldPosition - PitViewPosition.xyz;
-  float top = PitViewHeight * CylinderHeightOffset;
-  if (length(fromPit.xz) > PitViewRadius || fromPit.y > top || fromPit.y < top - PitViewHeight) discard;
-  vec4 surface = texture(_MainTex, uv.xy) * tint;
-  colour = vec4(Lit(surface.rgb), surface.a);
+  float top = PitViewPosition.y + PitViewHeight * CylinderHeightOffset;
+  bool isBeside = distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius;
+  if (isBeside || worldPosition.y > top || worldPosition.y < top - PitViewHeight) discard;
+  colour = PlacemarkColour();
 }

@@ -1,22 +1,24 @@
 //@ queue 3000
 //@ cull off
+//@ default MaxDistance 7.5
 //@ vertex
-void main() { PlaceVertex(); tint *= VertexTint; }
+void main() { PlaceVertex(); }
 //@ fragment
-uniform sampler2D _MainTex;
-uniform float _Emission;
+// Bands on the ground. Near the user they glow, and a wave runs along them from the user outwards.
+uniform float _Emission;           // 0 to 2
 uniform float _AlphaCutoff;
-uniform float _DisplayUserBounds;
-uniform float UserPositionBounds;
-uniform float MaxDistance;
+uniform float _DisplayUserBounds;  // 1 shows the wave
+uniform float UserPositionBounds;  // metres that the wave has come
+uniform float MaxDistance;         // metres where it ends
+const float WAVE = 0.25;
 void main() {
-  vec4 surface = texture(_MainTex, uv.xy) * tint;
+  vec4 surface = MainPicture() * tint;
   if (surface.a <= _AlphaCutoff) discard;
-  surface.rgb *= 1.0 + _Emission;
   if (_DisplayUserBounds > 0.5) {
     float away = distance(worldPosition.xz, CameraPosition.xz);
-    float wave = 1.0 - smoothstep(0.0, 0.25, abs(away - UserPositionBounds));
-    surface.a *= (0.4 + 0.6 * wave) * (1.0 - smoothstep(MaxDistance * 0.8, MaxDistance, away));
+    float wave = 1.0 - smoothstep(0.0, WAVE, abs(away - UserPositionBounds));
+    surface.a *= mix(0.4, 1.0, wave) * (1.0 - smoothstep(MaxDistance * 0.8, MaxDistance, away));
   }
-  colour = surface;
+  vec3 glow = mix(surface.rgb, vec3(1.0), clamp(_Emission * 0.25, 0.0, 0.6));
+  colour = vec4(glow, min(1.0, surface.a * (1.0 + _Emission * 0.5)));
 }

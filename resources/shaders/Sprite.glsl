@@ -3,5 +3,4 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-uniform sampler2D _MainTex;
-void main() { colour = texture(_MainTex, uv.xy) * tint; }
+void main() { colour = MainPicture() * tint; }

@@ -1,10 +1,13 @@
 //@ queue 2000
+//@ keyword _EMISSION
 //@ vertex
-void main() { PlaceVertex(); tint *= VertexTint; }
+void main() { PlaceVertex(); }
 //@ fragment
-uniform sampler2D _MainTex;
 uniform vec4 _EmissionColor;
 void main() {
-  vec4 surface = texture(_MainTex, uv.xy) * tint;
-  colour = vec4(Lit(surface.rgb) + _EmissionColor.rgb, surface.a);
+  vec4 surface = MainPicture() * tint;
+  colour = vec4(Lit(surface.rgb), surface.a);
+#ifdef _EMISSION
+  colour.rgb += _EmissionColor.rgb;
+#endif
 }

@@ -1,12 +1,7 @@
 //@ queue 3050
 //@ cull off
-//@ depth-write off
 //@ vertex
-void main() { PlaceVertex(); tint *= VertexTint; }
+void main() { PlaceVertex(); }
 //@ fragment
 uniform sampler2D _FontAtlas;
-void main() {
-  float cover = LetterCover(_FontAtlas, uv.xy);
-  if (cover < 0.01) discard;
-  colour = vec4(tint.rgb, tint.a * cover);
-}
+void main() { colour = vec4(tint.rgb, tint.a * LetterCover(_FontAtlas, uv.xy)); }

@@ -1,12 +1,6 @@
 //@ queue 3000
 //@ cull off
 //@ vertex
-void main() {
-  uv = Uv0;
-  tint = VertexTint;
-  worldPosition = Position;
-  gl_Position = ViewProjection * vec4(Position, 1.0);
-}
+void main() { PlaceVertex(); }
 //@ fragment
-uniform sampler2D _MainTex;
-void main() { colour = texture(_MainTex, uv.xy) * tint; }
+void main() { colour = MainPicture() * tint; }

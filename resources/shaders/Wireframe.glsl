@@ -1,13 +1,15 @@
 //@ queue 3000
 //@ cull off
+//@ include Placemark
 //@ vertex
-void main() { PlaceVertex(); tint *= VertexTint; }
+void main() { PlaceVertex(); }
 //@ fragment
-// uv.zw hold distances to two edges of the triangle, the third follows from them.
-uniform float GlobalTransparency;
+// uv.zw hold the shares of two corners of the triangle, which fall to 0 at the edge across; the third follows.
+const float LINE_PIXELS = 1.5;
+const float FILL = 0.25;
 void main() {
   vec3 toEdges = vec3(uv.zw, 1.0 - uv.z - uv.w);
   vec3 pixels = toEdges / max(fwidth(toEdges), vec3(0.00001));
-  float line = 1.0 - min(min(pixels.x, min(pixels.y, pixels.z)) / 1.5, 1.0);
-  colour = vec4(tint.rgb, mix(tint.a * 0.25, 1.0, line) * GlobalTransparency);
+  float line = clamp(LINE_PIXELS + 0.5 - min(pixels.x, min(pixels.y, pixels.z)), 0.0, 1.0);
+  colour = vec4(tint.rgb, tint.a * mix(FILL, 1.0, line) * Presence());
 }

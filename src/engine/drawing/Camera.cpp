@@ -3,10 +3,31 @@
 #include <glm/gtc/matrix_transform.hpp>
 
 #include "ActiveList.h"
+#include "Frustum.h"
 #include "Graphics.h"
-#include "GraphicsDevice.h"
 
 namespace plom {
+namespace {
+
+// A line of sight in the camera's own frame, in double precision: far points would shake otherwise.
+struct Sight {
+  glm::dvec3 Start;
+  glm::dvec3 Direction;  // length 1
+
+  Sight(const Camera& camera, const Vector2& screenPoint) {
+    const glm::dmat4 toView = glm::inverse(glm::dmat4(camera.ProjectionMatrix()));
+    const glm::dvec2 share = glm::dvec2(screenPoint) / glm::dvec2(camera.PixelSize()) * 2.0 - 1.0;
+    const auto at = [&](double depth) {
+      const glm::dvec4 point = toView * glm::dvec4(share, depth, 1);
+      return glm::dvec3(point) / point.w;
+    };
+    const glm::dvec3 nearPoint = at(-1);
+    Direction = glm::normalize(at(0) - nearPoint);
+    Start = nearPoint - Direction * (nearPoint.z / Direction.z);  // where it passes the eye
+  }
+};
+
+}  // namespace
 
 Camera* Camera::Main() {
   static Ref<Camera> main;
@@ -24,46 +45,40 @@ Vector2 Camera::PixelSize() const {
 }
 
 Matrix4 Camera::ViewMatrix() const {
-  const Matrix4 place = glm::translate(Matrix4(1), Object().Position()) * glm::mat4_cast(Object().Rotation());
-  return glm::inverse(place);
+  return glm::mat4_cast(glm::inverse(Object().Rotation())) * glm::translate(Matrix4(1), -Object().Position());
 }
 
 Matrix4 Camera::ProjectionMatrix() const {
   if (Projection) return *Projection;
   if (IsOrthographic) {
     const float halfWidth = OrthographicHalfHeight * Aspect();
-    return glm::orthoLH_NO(-halfWidth, halfWidth, -OrthographicHalfHeight, OrthographicHalfHeight, NearMetres, FarMetres);
+    return glm::orthoLH_NO(-halfWidth, halfWidth, -OrthographicHalfHeight, OrthographicHalfHeight, NearMetres,
+                           FarMetres);
   }
   return glm::perspectiveLH_NO(glm::radians(VerticalFieldOfView), Aspect(), NearMetres, FarMetres);
 }
 
+bool Camera::Sees(const Bounds& worldBounds) const {
+  return Frustum(ProjectionMatrix() * ViewMatrix()).Touches(worldBounds);
+}
+
 Vector3 Camera::WorldToScreen(const Vector3& worldPoint) const {
-  const Vector4 seen = ViewMatrix() * Vector4(worldPoint, 1);
-  const Vector4 clip = ProjectionMatrix() * seen;
+  const Vector3 seen = glm::inverse(Object().Rotation()) * (worldPoint - Object().Position());
+  const Vector4 clip = ProjectionMatrix() * Vector4(seen, 1);
   const Vector2 share = Vector2(clip) / (clip.w != 0 ? clip.w : 1) * 0.5f + 0.5f;
   return {share * PixelSize(), seen.z};
 }
 
 Ray Camera::ScreenRay(const Vector2& screenPoint) const {
-  const Vector2 share = screenPoint / PixelSize() * 2.0f - 1.0f;
-  const Matrix4 toWorld = glm::inverse(ProjectionMatrix() * ViewMatrix());
-  const auto at = [&](float depth) {
-    const Vector4 point = toWorld * Vector4(share, depth, 1);
-    return Vector3(point) / point.w;
-  };
-  const Vector3 nearPoint = at(-1);
-  const Vector3 direction = glm::normalize(at(0) - nearPoint);
-  return {IsOrthographic ? nearPoint : Object().Position(), direction};
+  const Sight sight(*this, screenPoint);
+  return {Object().Position() + Object().Rotation() * Vector3(sight.Start),
+          Object().Rotation() * Vector3(sight.Direction)};
 }
 
 Vector3 Camera::ScreenToWorld(const Vector3& screenPoint) const {
-  const Ray ray = ScreenRay(Vector2(screenPoint));
-  const float along = glm::dot(ray.Direction, Object().Forward());
-  return ray.At(along > 0 ? screenPoint.z / along : screenPoint.z);
-}
-
-void Camera::DrawNow() {
-  if (GraphicsDevice* device = GraphicsDevice::Current()) device->DrawCamera(*this, {});
+  const Sight sight(*this, Vector2(screenPoint));
+  const glm::dvec3 place = sight.Start + sight.Direction * (static_cast<double>(screenPoint.z) / sight.Direction.z);
+  return Object().Position() + Object().Rotation() * Vector3(place);
 }
 
 void Camera::OnEnabled() { ActiveList<Camera>::Enter(this); }

@@ -28,7 +28,7 @@ class Camera : public Component {
   std::uint32_t LayerMask = ALL_LAYERS & ~(1u << BACKDROP_LAYER);
   Clear ClearMode = Clear::Colour;  // Background: the phone's camera image
   Colour ClearColour = BLACK;
-  TexturePtr TargetTexture;         // none: the screen
+  TexturePtr TargetTexture;           // none: the screen
   std::optional<Matrix4> Projection;  // given by the phone's camera; none: from the values above
 
   // The enabled camera tagged "MainCamera", or none.
@@ -37,8 +37,9 @@ class Camera : public Component {
   // Pixels, origin bottom left; z is the distance in front of the camera in metres, negative behind it.
   Vector3 WorldToScreen(const Vector3& worldPoint) const;
   Vector3 ScreenToWorld(const Vector3& screenPoint) const;
-  Ray ScreenRay(const Vector2& screenPoint) const;
-  Vector2 PixelSize() const;  // of its target
+  Ray ScreenRay(const Vector2& screenPoint) const;  // from the eye, or from its plane when orthographic
+  bool Sees(const Bounds& worldBounds) const;       // whether any of it may lie in view
+  Vector2 PixelSize() const;                        // of its target
   float Aspect() const { return PixelSize().x / PixelSize().y; }
   Matrix4 ViewMatrix() const;
   Matrix4 ProjectionMatrix() const;

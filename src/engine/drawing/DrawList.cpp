@@ -1,44 +1,55 @@
 #include "DrawList.h"
 
+#include <bit>
+
 #include "ActiveList.h"
-#include "GraphicsDevice.h"
 #include "ShaderLibrary.h"
 
 namespace plom {
 namespace {
 
-constexpr int LAST_OPAQUE_QUEUE = 2500;
+constexpr std::uint8_t SHARED_MARK = 255;
+constexpr const char* SILHOUETTE = "SILHOUETTE";
 
-// The six sides of what the camera sees, pointing inwards.
-std::array<Vector4, 6> SidesOf(const Matrix4& viewProjection) {
-  const Matrix4 rows = glm::transpose(viewProjection);
-  return {rows[3] + rows[0], rows[3] - rows[0], rows[3] + rows[1], rows[3] - rows[1], rows[3] + rows[2], rows[3] - rows[2]};
-}
-
-bool IsInView(const std::array<Vector4, 6>& sides, const Bounds& bounds) {
-  for (const Vector4& side : sides) {
-    const Vector3 farthest(side.x > 0 ? bounds.Maximum.x : bounds.Minimum.x, side.y > 0 ? bounds.Maximum.y : bounds.Minimum.y,
-                           side.z > 0 ? bounds.Maximum.z : bounds.Minimum.z);
-    if (glm::dot(Vector3(side), farthest) + side.w < 0) return false;
-  }
-  return true;
+// Numbers that rise with the float.
+std::uint32_t Rising(float value) {
+  const auto bits = std::bit_cast<std::uint32_t>(value);
+  return bits & 0x80000000 ? ~bits : bits | 0x80000000;
 }
 
 }  // namespace
 
-DrawList::DrawList(const Camera& camera, std::uint64_t frame)
-    : _camera(camera), _position(camera.Object().Position()), _forward(camera.Object().Forward()), _frame(frame) {
-  const auto sides = SidesOf(camera.ProjectionMatrix() * camera.ViewMatrix());
+bool DrawItem::CanJoin(const DrawItem& other) const {
+  return Shape == other.Shape && Submesh == other.Submesh && Picture == other.Picture &&
+         IsMirrored == other.IsMirrored && Step == other.Step && Mark == other.Mark &&
+         Look->CurrentLook().Key == other.Look->CurrentLook().Key;
+}
+
+bool DrawList::Order::operator<(const Order& other) const {
+  if (First != other.First) return First < other.First;
+  if (Second != other.Second) return Second < other.Second;
+  return Item < other.Item;
+}
+
+void DrawList::Fill(const Camera& camera) {
+  _position = camera.Object().Position();
+  _forward = camera.Object().Forward();
+  _objects = 0;
+  _lastMark = 0;
+  _items.clear();
+  _order.clear();
+  const Frustum view(camera.ProjectionMatrix() * camera.ViewMatrix());
   for (const Renderer* renderer : ActiveList<Renderer>::All()) {
     const bool isOnLayer = camera.LayerMask >> renderer->Object().Layer() & 1;
-    if (!isOnLayer || !IsInView(sides, renderer->CachedBounds())) continue;
-    renderer->_drawnInFrame = frame;
+    if (!isOnLayer || !view.Touches(renderer->CachedBounds())) continue;
     ++_objects;
     renderer->AddTo(*this);
   }
+  Sort();
 }
 
-void DrawList::Add(const Renderer& renderer, Mesh& mesh, const Matrix4& place, const Vector4& tint) {
+void DrawList::Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& place, const Vector4& tint,
+                   const Texture* picture) {
   const auto& materials = renderer.SharedMaterials();
   if (materials.empty()) return;
   const float distance = glm::dot(renderer.CachedBounds().Centre() - _position, _forward);
@@ -47,27 +58,42 @@ void DrawList::Add(const Renderer& renderer, Mesh& mesh, const Matrix4& place, c
   for (std::uint32_t i = 0; i < submeshes; ++i) {
     const Material* material = materials[std::min<std::size_t>(i, materials.size() - 1)].get();
     if (!material || mesh.Data().Submeshes[i].Indices.empty()) continue;
-    const int queue = material->RenderQueue();
-    const std::size_t key = GraphicsDevice::KeyOf(*material) ^ (reinterpret_cast<std::size_t>(&mesh) * 31 + i * 7 + isMirrored);
-    const Colour colour = material->MainColour();
-    _items.push_back({material, &mesh, i, queue, DescribeShader(material->Shader()).Blend.value_or(queue > LAST_OPAQUE_QUEUE),
-                      isMirrored, key, distance, place, tint * Vector4(colour.R, colour.G, colour.B, colour.A)});
+    const Material::Look& look = material->CurrentLook();
+    const Vector4 colour = tint * look.Tint;
+    if (look.IsBlended && colour.w <= 0) continue;  // wholly transparent
+    DrawItem item{material, &mesh, picture, i, DrawItem::Pass::Plain, 0, isMirrored, place, colour};
+    if (look.Shader->CopiesAround == 0) {
+      AddItem(item, look.Queue, distance);
+      continue;
+    }
+    // Each is outlined by itself, or all together by their common silhouette.
+    const bool isTogether = material->IsKeywordEnabled(SILHOUETTE);
+    _lastMark = static_cast<std::uint8_t>(_lastMark % (SHARED_MARK - 1) + 1);
+    item.Mark = isTogether ? SHARED_MARK : _lastMark;
+    item.Step = DrawItem::Pass::Mark;
+    AddItem(item, look.Queue, distance);
+    item.Step = DrawItem::Pass::Around;
+    AddItem(item, look.Queue + (isTogether ? 1 : 0), distance);
   }
 }
 
-void DrawList::AddOwned(const Renderer& renderer, MeshData data) {
-  if (data.Positions.empty()) return;
-  _owned.push_back(std::make_shared<Mesh>(std::move(data)));
-  Add(renderer, *_owned.back(), Matrix4(1));
+void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
+  constexpr int LOWEST_QUEUE = -32768;
+  const Material::Look& look = item.Look->CurrentLook();
+  const auto place = static_cast<std::uint64_t>(std::clamp(queue, LOWEST_QUEUE, -LOWEST_QUEUE) - LOWEST_QUEUE) << 33;
+  const auto index = static_cast<std::uint32_t>(_items.size());
+  if (look.IsBlended)
+    _order.push_back({place | std::uint64_t{1} << 32 | Rising(-distance), 0, index});
+  else
+    _order.push_back(
+        {place | look.Key >> 32, item.Shape->Number() << 8 | item.Submesh % 128 << 1 | item.IsMirrored, index});
+  _items.push_back(item);
 }
 
-const std::vector<DrawItem>& DrawList::Sorted() {
-  std::stable_sort(_items.begin(), _items.end(), [](const DrawItem& a, const DrawItem& b) {
-    if (a.Queue != b.Queue) return a.Queue < b.Queue;
-    if (a.IsBlended && b.IsBlended) return a.Distance > b.Distance;
-    return a.Key < b.Key;
-  });
-  return _items;
+void DrawList::Sort() {
+  std::sort(_order.begin(), _order.end());
+  _sorted.clear();
+  for (const Order& order : _order) _sorted.push_back(&_items[order.Item]);
 }
 
 }  // namespace plom

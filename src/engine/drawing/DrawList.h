@@ -4,43 +4,57 @@
 #include <vector>
 
 #include "Camera.h"
+#include "Frustum.h"
 #include "Renderer.h"
 
 namespace plom {
 
 struct DrawItem {
+  // An outline first marks the shape in the stencil, then is drawn where the mark is not.
+  enum class Pass : std::uint8_t { Plain, Mark, Around };
+
   const Material* Look;
-  Mesh* Shape;
+  const Mesh* Shape;
+  const Texture* Picture;  // in place of the material's main texture, or none
   std::uint32_t Submesh;
-  int Queue;
-  bool IsBlended;
+  Pass Step;
+  std::uint8_t Mark;
   bool IsMirrored;
-  std::size_t Key;  // equal for what can be drawn in one call
-  float Distance;   // metres along the view
   Matrix4 Place;
   Vector4 Tint;
+
+  bool CanJoin(const DrawItem& other) const;
 };
 
 class DrawList {
  public:
-  DrawList(const Camera& camera, std::uint64_t frame);
+  // Begins anew; a list that is kept needs no new memory.
+  void Fill(const Camera& camera);
 
-  void Add(const Renderer& renderer, Mesh& mesh, const Matrix4& place, const Vector4& tint = Vector4(1));
-  // For shapes that differ for each camera; they live as long as the list.
-  void AddOwned(const Renderer& renderer, MeshData data);
+  // The mesh with the renderer's materials, one for each submesh.
+  void Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& place, const Vector4& tint = Vector4(1),
+           const Texture* picture = nullptr);
 
-  const Camera& Eye() const { return _camera; }
-  // Opaque things first, then the blended ones from far to near.
-  const std::vector<DrawItem>& Sorted();
+  const Vector3& EyePosition() const { return _position; }
+  const std::vector<const DrawItem*>& Sorted() const { return _sorted; }
   int ObjectCount() const { return _objects; }
 
  private:
-  const Camera& _camera;
-  Vector3 _position, _forward;
-  std::uint64_t _frame;
+  struct Order {
+    std::uint64_t First;   // queue, then distance or look
+    std::uint64_t Second;  // mesh
+    std::uint32_t Item;
+    bool operator<(const Order& other) const;
+  };
+  void AddItem(const DrawItem& item, int queue, float distance);
+  void Sort();
+
+  Vector3 _position{0}, _forward{0};
   int _objects = 0;
+  std::uint8_t _lastMark = 0;
   std::vector<DrawItem> _items;
-  std::vector<MeshPtr> _owned;
+  std::vector<Order> _order;
+  std::vector<const DrawItem*> _sorted;
 };
 
 }  // namespace plom

@@ -12,6 +12,12 @@ std::filesystem::path& Folder() {
   return folder;
 }
 
+// Of the last frame; cameras that draw between frames show them too.
+CanvasDrawings& WorldCanvases() {
+  static CanvasDrawings canvases;
+  return canvases;
+}
+
 }  // namespace
 
 Vector2 ScreenSize() { return screen; }
@@ -21,7 +27,10 @@ void SetResourceFolder(std::filesystem::path folder) { Folder() = std::move(fold
 std::filesystem::path ResourceFolder() { return Folder(); }
 
 void StartGraphics() { GraphicsDevice::Start(); }
-void StopGraphics() { GraphicsDevice::Stop(); }
+void StopGraphics() {
+  GraphicsDevice::Stop();
+  WorldCanvases().clear();
+}
 bool HasGraphics() { return GraphicsDevice::Current() != nullptr; }
 
 void SetCameraBackground(TexturePtr texture) { SetGlobalTexture("_CameraImage", std::move(texture)); }
@@ -40,6 +49,12 @@ void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases
   std::stable_sort(cameras.begin(), cameras.end(), byOrder);
   for (const Camera* camera : cameras) device->DrawCamera(*camera, inWorld);
   device->DrawOverlays(over);
+  device->EndFrame();
+  WorldCanvases() = std::move(inWorld);
+}
+
+void Camera::DrawNow() {
+  if (GraphicsDevice* device = GraphicsDevice::Current()) device->DrawCamera(*this, WorldCanvases());
 }
 
 DrawStatistics LastDrawStatistics() {

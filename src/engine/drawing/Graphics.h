@@ -40,12 +40,12 @@ struct CanvasVertex {
 enum class CanvasShader { Image, Text, Mask, Unmask };
 struct CanvasBatch {
   CanvasShader Kind = CanvasShader::Image;
-  TexturePtr Picture;                   // none: plain white
-  MaterialPtr Custom;                   // none: the shader of the kind
+  TexturePtr Picture;  // none: plain white
+  MaterialPtr Custom;  // none: the shader of the kind
   std::vector<CanvasVertex> Vertices;
   std::vector<std::uint32_t> Indices;
-  std::optional<Vector4> ClipPixels;    // x, y, width, height
-  int MaskDepth = 0;                    // drawn where that many masks overlap
+  std::optional<Vector4> ClipPixels;  // x, y, width, height
+  int MaskDepth = 0;                  // drawn where that many masks overlap
 };
 struct CanvasDrawing {
   enum class Space { Overlay, World } In = Space::Overlay;

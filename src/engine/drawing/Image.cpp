@@ -22,7 +22,8 @@ namespace plom {
 namespace {
 
 constexpr int CHANNELS = 4;
-constexpr int LARGEST_SIDE = 16384;
+constexpr std::int64_t LARGEST_PIXEL_COUNT = 128'000'000;  // half a gigabyte
+constexpr std::size_t LARGEST_FILE = 1u << 30;             // bytes
 
 // Files start with the top row.
 std::vector<std::uint8_t> TopDown(const Image& image) {
@@ -43,18 +44,22 @@ std::uint8_t ToByte(float part) { return static_cast<std::uint8_t>(std::lround(s
 }  // namespace
 
 Image::Image(int width, int height, Colour fill)
-    : Width(width), Height(height), Rgba(static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS) {
+    : Width(width),
+      Height(height),
+      Rgba(static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS) {
   const std::array bytes{ToByte(fill.R), ToByte(fill.G), ToByte(fill.B), ToByte(fill.A)};
   for (std::size_t i = 0; i < Rgba.size(); ++i) Rgba[i] = bytes[i % CHANNELS];
 }
 
 Colour Image::At(int x, int y) const {
-  const std::uint8_t* pixel = &Rgba.at((static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
+  const std::uint8_t* pixel = &Rgba.at(
+      (static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
   return {pixel[0] / 255.0f, pixel[1] / 255.0f, pixel[2] / 255.0f, pixel[3] / 255.0f};
 }
 
 void Image::Set(int x, int y, Colour colour) {
-  std::uint8_t* pixel = &Rgba.at((static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
+  std::uint8_t* pixel = &Rgba.at(
+      (static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
   pixel[0] = ToByte(colour.R);
   pixel[1] = ToByte(colour.G);
   pixel[2] = ToByte(colour.B);
@@ -64,16 +69,19 @@ void Image::Set(int x, int y, Colour colour) {
 Image DecodeImage(std::string_view bytes) {
   int width = 0, height = 0, channels = 0;
   const auto* data = reinterpret_cast<const stbi_uc*>(bytes.data());
-  const int size = static_cast<int>(bytes.size());
-  if (!stbi_info_from_memory(data, size, &width, &height, &channels) || width > LARGEST_SIDE || height > LARGEST_SIDE)
-    throw std::runtime_error("The bytes are no PNG or JPG image that can be shown.");
-  const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(stbi_load_from_memory(data, size, &width, &height, &channels, CHANNELS),
-                                                         stbi_image_free);
+  const int size = static_cast<int>(std::min(bytes.size(), LARGEST_FILE));
+  if (!stbi_info_from_memory(data, size, &width, &height, &channels))
+    throw std::runtime_error("The bytes are no PNG or JPG image.");
+  if (static_cast<std::int64_t>(width) * height > LARGEST_PIXEL_COUNT)
+    throw std::runtime_error("The image is too large to be shown.");
+  const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
+      stbi_load_from_memory(data, size, &width, &height, &channels, CHANNELS), stbi_image_free);
   if (!pixels) throw std::runtime_error("The image is damaged.");
   Image image;
   image.Width = width;
   image.Height = height;
-  image.Rgba.assign(pixels.get(), pixels.get() + static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS);
+  image.Rgba.assign(pixels.get(),
+                    pixels.get() + static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS);
   image.Rgba = TopDown(image);
   return image;
 }
@@ -81,7 +89,8 @@ Image DecodeImage(std::string_view bytes) {
 std::string EncodePng(const Image& image) {
   std::string bytes;
   const auto pixels = TopDown(image);
-  if (!stbi_write_png_to_func(Append, &bytes, image.Width, image.Height, CHANNELS, pixels.data(), image.Width * CHANNELS))
+  if (!stbi_write_png_to_func(Append, &bytes, image.Width, image.Height, CHANNELS, pixels.data(),
+                              image.Width * CHANNELS))
     throw std::runtime_error("The image cannot be written as PNG.");
   return bytes;
 }
@@ -102,23 +111,28 @@ Image ReadImage(const std::filesystem::path& path) {
   }
 }
 
-// Averages what falls into each new pixel, so that small pictures of large ones stay smooth.
+// Averages what falls into each new pixel, so that small pictures of large ones stay smooth. Colours count as much as
+// they are seen.
 Image Resized(const Image& image, int width, int height) {
   Image resized(width, height);
   for (int y = 0; y < height; ++y) {
-    const int top = y * image.Height / height;
-    const int bottom = std::max(top + 1, (y + 1) * image.Height / height);
+    const int bottom = static_cast<int>(static_cast<std::int64_t>(y) * image.Height / height);
+    const int top = std::max(bottom + 1, static_cast<int>(static_cast<std::int64_t>(y + 1) * image.Height / height));
     for (int x = 0; x < width; ++x) {
-      const int left = x * image.Width / width;
-      const int right = std::max(left + 1, (x + 1) * image.Width / width);
-      std::array<int, CHANNELS> sums{};
-      for (int sy = top; sy < bottom; ++sy)
-        for (int sx = left; sx < right; ++sx)
-          for (int c = 0; c < CHANNELS; ++c)
-            sums[c] += image.Rgba[(static_cast<std::size_t>(sy) * image.Width + sx) * CHANNELS + c];
-      for (int c = 0; c < CHANNELS; ++c)
-        resized.Rgba[(static_cast<std::size_t>(y) * width + x) * CHANNELS + c] =
-            static_cast<std::uint8_t>(sums[c] / ((bottom - top) * (right - left)));
+      const int left = static_cast<int>(static_cast<std::int64_t>(x) * image.Width / width);
+      const int right = std::max(left + 1, static_cast<int>(static_cast<std::int64_t>(x + 1) * image.Width / width));
+      std::array<std::uint64_t, CHANNELS> sums{};
+      for (int sy = bottom; sy < top; ++sy)
+        for (int sx = left; sx < right; ++sx) {
+          const std::uint8_t* pixel = &image.Rgba[(static_cast<std::size_t>(sy) * image.Width + sx) * CHANNELS];
+          for (int c = 0; c < 3; ++c) sums[c] += static_cast<std::uint64_t>(pixel[c]) * pixel[3];
+          sums[3] += pixel[3];
+        }
+      std::uint8_t* pixel = &resized.Rgba[(static_cast<std::size_t>(y) * width + x) * CHANNELS];
+      const auto count = static_cast<std::uint64_t>((top - bottom) * (right - left));
+      for (int c = 0; c < 3 && sums[3] > 0; ++c)
+        pixel[c] = static_cast<std::uint8_t>((sums[c] + sums[3] / 2) / sums[3]);
+      pixel[3] = static_cast<std::uint8_t>((sums[3] + count / 2) / count);
     }
   }
   return resized;

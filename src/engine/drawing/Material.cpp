@@ -5,34 +5,55 @@
 namespace plom {
 namespace {
 
-using Properties = std::map<std::string, ShaderValue, std::less<>>;
+constexpr int LAST_OPAQUE_QUEUE = 2500;
+constexpr std::string_view MAIN_COLOUR = "_Color";
+constexpr std::string_view FIT = "Fit";
+constexpr Vector4 PLAIN_FIT{1, 1, 0, 0};  // scale, offset
 
-Properties& Globals() {
-  static Properties globals;
+ShaderValues& Globals() {
+  static ShaderValues globals;
   return globals;
 }
 
 template <class T>
-T ValueOr(const Properties& properties, std::string_view name, T otherwise) {
-  const auto found = properties.find(name);
-  const T* value = found == properties.end() ? nullptr : std::get_if<T>(&found->second);
-  return value ? *value : otherwise;
+T ValueOr(const ShaderValue* value, T otherwise) {
+  const T* typed = value ? std::get_if<T>(value) : nullptr;
+  return typed ? *typed : otherwise;
 }
 
 Vector4 ToVector(Colour colour) { return {colour.R, colour.G, colour.B, colour.A}; }
 
+std::uint64_t HashOf(std::string_view text) { return std::hash<std::string_view>()(text); }
+
+std::uint64_t HashOf(const ShaderValue& value) {
+  return std::visit(
+      [](const auto& typed) -> std::uint64_t {
+        using T = std::decay_t<decltype(typed)>;
+        if constexpr (std::is_same_v<T, TexturePtr>)
+          return typed ? typed->Number() : 0;
+        else if constexpr (std::is_same_v<T, std::vector<Vector4>>)
+          return HashOf(std::string_view(reinterpret_cast<const char*>(typed.data()), typed.size() * sizeof(Vector4)));
+        else
+          return HashOf(std::string_view(reinterpret_cast<const char*>(&typed), sizeof typed));
+      },
+      value);
+}
+
+std::uint64_t Join(std::uint64_t hash, std::uint64_t next) {
+  constexpr std::uint64_t SPREADING = 0x9E3779B97F4A7C15;
+  hash = (hash ^ next) * SPREADING;
+  return hash ^ hash >> 32;
+}
+
 }  // namespace
 
-const ShaderValue* FindGlobal(std::string_view name) {
-  const auto found = Globals().find(name);
-  return found == Globals().end() ? nullptr : &found->second;
-}
+const ShaderValue* FindGlobal(std::string_view name) { return FindValue(Globals(), name); }
 
 Material::Material(std::string shader) : _shader(std::move(shader)) {}
 
 void Material::SetShader(std::string shader) {
   _shader = std::move(shader);
-  ++_version;
+  _isLookStale = true;
 }
 
 void Material::Set(std::string_view name, ShaderValue value) {
@@ -43,7 +64,7 @@ void Material::Set(std::string_view name, ShaderValue value) {
     return;
   else
     found->second = std::move(value);
-  ++_version;
+  _isLookStale = true;
 }
 
 void Material::SetFloat(std::string_view name, float value) { Set(name, value); }
@@ -53,42 +74,90 @@ void Material::SetMatrix(std::string_view name, const Matrix4& value) { Set(name
 void Material::SetTexture(std::string_view name, TexturePtr value) { Set(name, std::move(value)); }
 void Material::SetVectors(std::string_view name, std::vector<Vector4> value) { Set(name, std::move(value)); }
 
-float Material::GetFloat(std::string_view name) const { return ValueOr(_properties, name, 0.0f); }
-Vector4 Material::GetVector(std::string_view name) const { return ValueOr(_properties, name, Vector4(0)); }
-TexturePtr Material::GetTexture(std::string_view name) const { return ValueOr(_properties, name, TexturePtr()); }
-bool Material::HasProperty(std::string_view name) const { return _properties.contains(name); }
+float Material::GetFloat(std::string_view name) const { return ValueOr(Find(name), 0.0f); }
+Vector4 Material::GetVector(std::string_view name) const { return ValueOr(Find(name), Vector4(0)); }
+TexturePtr Material::GetTexture(std::string_view name) const { return ValueOr(Find(name), TexturePtr()); }
 
 Colour Material::GetColour(std::string_view name) const {
-  const Vector4 value = ValueOr(_properties, name, Vector4(1));
+  const Vector4 value = ValueOr(Find(name), Vector4(1));
   return {value.x, value.y, value.z, value.w};
 }
 
+Vector4 Material::FitOf(std::string_view texture) const {
+  return ValueOr(Find(std::string(texture).append(FIT)), PLAIN_FIT);
+}
+
+void Material::SetTextureScale(std::string_view texture, const Vector2& scale) {
+  SetVector(std::string(texture).append(FIT), {scale, TextureOffset(texture)});
+}
+
+void Material::SetTextureOffset(std::string_view texture, const Vector2& offset) {
+  SetVector(std::string(texture).append(FIT), {TextureScale(texture), offset});
+}
+
+Vector2 Material::TextureScale(std::string_view texture) const { return Vector2(FitOf(texture)); }
+
+Vector2 Material::TextureOffset(std::string_view texture) const {
+  const Vector4 fit = FitOf(texture);
+  return {fit.z, fit.w};
+}
+
 void Material::EnableKeyword(std::string keyword) {
-  if (_keywords.insert(std::move(keyword)).second) ++_version;
+  if (_keywords.insert(std::move(keyword)).second) _isLookStale = true;
 }
 
 void Material::DisableKeyword(std::string_view keyword) {
   const auto found = _keywords.find(keyword);
   if (found == _keywords.end()) return;
   _keywords.erase(found);
-  ++_version;
+  _isLookStale = true;
 }
-
-bool Material::IsKeywordEnabled(std::string_view keyword) const { return _keywords.contains(keyword); }
 
 int Material::RenderQueue() const { return _queue ? *_queue : DescribeShader(_shader).Queue; }
 
 void Material::SetRenderQueue(int queue) {
+  if (_queue == queue) return;
   _queue = queue;
-  ++_version;
+  _isLookStale = true;
+}
+
+const Material::Look& Material::CurrentLook() const {
+  if (!_isLookStale) return _look;
+  const ShaderDescription& shader = DescribeShader(_shader);
+  Look look;
+  look.Shader = &shader;
+  look.ProgramKey = HashOf(_shader);
+  for (const std::string& keyword : _keywords) {
+    if (!shader.Keywords.contains(keyword)) continue;
+    look.Keywords.push_back(keyword);
+    look.ProgramKey = Join(look.ProgramKey, HashOf(keyword));
+  }
+  look.Queue = _queue.value_or(shader.Queue);
+  look.IsBlended = shader.Blend.value_or(look.Queue > LAST_OPAQUE_QUEUE);
+  look.Cull = shader.Cull;
+  for (const char* name : {"_Cull", "_CullMode", "CullingMode"})
+    if (const ShaderValue* value = Find(name)) look.Cull = static_cast<int>(ValueOr(value, 0.0f));
+  look.Tint = ValueOr(Find(MAIN_COLOUR), Vector4(1));
+  look.Key = Join(look.ProgramKey, static_cast<std::uint64_t>(look.Queue));
+  for (const auto& [name, value] : _properties)
+    if (name != MAIN_COLOUR) look.Key = Join(Join(look.Key, HashOf(name)), HashOf(value));
+  _look = std::move(look);
+  _isLookStale = false;
+  return _look;
 }
 
 void SetGlobalFloat(std::string_view name, float value) { Globals().insert_or_assign(std::string(name), value); }
-void SetGlobalVector(std::string_view name, const Vector4& value) { Globals().insert_or_assign(std::string(name), value); }
+void SetGlobalVector(std::string_view name, const Vector4& value) {
+  Globals().insert_or_assign(std::string(name), value);
+}
 void SetGlobalColour(std::string_view name, Colour value) { SetGlobalVector(name, ToVector(value)); }
-void SetGlobalTexture(std::string_view name, TexturePtr value) { Globals().insert_or_assign(std::string(name), std::move(value)); }
-void SetGlobalMatrix(std::string_view name, const Matrix4& value) { Globals().insert_or_assign(std::string(name), value); }
-float GetGlobalFloat(std::string_view name) { return ValueOr(Globals(), name, 0.0f); }
-Vector4 GetGlobalVector(std::string_view name) { return ValueOr(Globals(), name, Vector4(0)); }
+void SetGlobalTexture(std::string_view name, TexturePtr value) {
+  Globals().insert_or_assign(std::string(name), std::move(value));
+}
+void SetGlobalMatrix(std::string_view name, const Matrix4& value) {
+  Globals().insert_or_assign(std::string(name), value);
+}
+float GetGlobalFloat(std::string_view name) { return ValueOr(FindGlobal(name), 0.0f); }
+Vector4 GetGlobalVector(std::string_view name) { return ValueOr(FindGlobal(name), Vector4(0)); }
 
 }  // namespace plom

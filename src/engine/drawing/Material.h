@@ -1,27 +1,27 @@
 // A shader with named properties and keywords. Unknown names are harmless; swapping the shader keeps them.
 #pragma once
 
-#include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
-#include <variant>
 #include <vector>
 
 #include "Colour.h"
 #include "Placement.h"
+#include "ShaderValue.h"
 #include "Texture.h"
 
 namespace plom {
 
-using ShaderValue = std::variant<float, Vector4, Matrix4, TexturePtr, std::vector<Vector4>>;
+struct ShaderDescription;
 
-// Order of drawing: opaque things first, then by rising queue, blended ones from far to near.
+// Order of drawing: by rising queue; blended things of one queue from far to near.
 inline constexpr int QUEUE_BACKGROUND = 1000;
 inline constexpr int QUEUE_GEOMETRY = 2000;
 inline constexpr int QUEUE_ALPHA_TEST = 2450;
-inline constexpr int QUEUE_TRANSPARENT = 3000;
+inline constexpr int QUEUE_TRANSPARENT = 3000;  // whatever lies above 2500 is blended
 inline constexpr int QUEUE_OVERLAY = 4000;
 
 class Material {
@@ -38,11 +38,18 @@ class Material {
   void SetMatrix(std::string_view name, const Matrix4& value);
   void SetTexture(std::string_view name, TexturePtr value);
   void SetVectors(std::string_view name, std::vector<Vector4> value);
-  float GetFloat(std::string_view name) const;  // 0 when never set
+  float GetFloat(std::string_view name) const;    // 0 when never set
   Colour GetColour(std::string_view name) const;  // white when never set
   Vector4 GetVector(std::string_view name) const;
   TexturePtr GetTexture(std::string_view name) const;
-  bool HasProperty(std::string_view name) const;
+  bool HasProperty(std::string_view name) const { return Find(name) != nullptr; }
+  const ShaderValue* Find(std::string_view name) const { return FindValue(_properties, name); }  // or none
+
+  // How a texture lies on the surface: places × scale + offset. Shaders read both as NAME + "Fit".
+  void SetTextureScale(std::string_view texture, const Vector2& scale);
+  void SetTextureOffset(std::string_view texture, const Vector2& offset);
+  Vector2 TextureScale(std::string_view texture) const;   // 1, 1 when never set
+  Vector2 TextureOffset(std::string_view texture) const;  // 0, 0 when never set
 
   // Short for the properties every shader has: "_Color" and "_MainTex".
   Colour MainColour() const { return GetColour("_Color"); }
@@ -52,24 +59,35 @@ class Material {
 
   void EnableKeyword(std::string keyword);
   void DisableKeyword(std::string_view keyword);
-  bool IsKeywordEnabled(std::string_view keyword) const;
+  bool IsKeywordEnabled(std::string_view keyword) const { return _keywords.contains(keyword); }
 
   // The shader's own queue until one is set.
   int RenderQueue() const;
   void SetRenderQueue(int queue);
 
+  // What drawing asks in each frame, worked out once after a change.
+  struct Look {
+    const ShaderDescription* Shader = nullptr;
+    std::vector<std::string> Keywords;  // those the shader knows
+    std::uint64_t ProgramKey = 0;       // of shader and keywords
+    std::uint64_t Key = 0;              // equal for materials that differ at most in their main colour
+    int Queue = 0;
+    int Cull = 0;  // 0 off, 1 front, 2 back
+    bool IsBlended = false;
+    Vector4 Tint{1};
+  };
+  const Look& CurrentLook() const;
+
  private:
-  friend class GraphicsDevice;
   void Set(std::string_view name, ShaderValue value);
+  Vector4 FitOf(std::string_view texture) const;
 
   std::string _shader;
-  std::map<std::string, ShaderValue, std::less<>> _properties;
+  ShaderValues _properties;
   std::set<std::string, std::less<>> _keywords;
   std::optional<int> _queue;
-  std::uint32_t _version = 1;
-  // What two materials must share to be drawn in one call: everything but the colour.
-  mutable std::uint32_t _keyVersion = 0;
-  mutable std::size_t _key = 0;
+  mutable Look _look;
+  mutable bool _isLookStale = true;
 };
 
 using MaterialPtr = std::shared_ptr<Material>;

@@ -1,5 +1,6 @@
 #include "Mesh.h"
 
+#include <atomic>
 #include <numbers>
 #include <stdexcept>
 
@@ -7,6 +8,11 @@ namespace plom {
 namespace {
 
 constexpr float PI = std::numbers::pi_v<float>;
+
+std::uint64_t NextNumber() {
+  static std::atomic<std::uint64_t> last = 0;  // meshes may be made on any thread
+  return ++last;
+}
 
 void Check(const MeshData& data) {
   const std::size_t count = data.Positions.size();
@@ -39,9 +45,9 @@ void AddFace(MeshData& data, const Vector3& centre, const Vector3& right, const 
 
 MeshPtr MakeCube() {
   MeshData data;
-  for (const auto& [out, right, up] : {std::array{-FORWARD, RIGHT, UP}, std::array{FORWARD, -RIGHT, UP},
-                                       std::array{RIGHT, FORWARD, UP}, std::array{-RIGHT, -FORWARD, UP},
-                                       std::array{UP, RIGHT, FORWARD}, std::array{-UP, RIGHT, -FORWARD}})
+  for (const auto& [out, right, up] :
+       {std::array{-FORWARD, RIGHT, UP}, std::array{FORWARD, -RIGHT, UP}, std::array{RIGHT, FORWARD, UP},
+        std::array{-RIGHT, -FORWARD, UP}, std::array{UP, RIGHT, FORWARD}, std::array{-UP, RIGHT, -FORWARD}})
     AddFace(data, out / 2.0f, right, up);
   return std::make_shared<Mesh>(std::move(data));
 }
@@ -67,8 +73,10 @@ void AddTurned(MeshData& data, const std::vector<Ring>& rings, int sides) {
   const auto row = static_cast<std::uint32_t>(sides) + 1;
   for (std::uint32_t r = 0; r + 1 < rings.size(); ++r)
     for (std::uint32_t side = 0; side + 1 < row; ++side) {
-      const std::uint32_t a = first + r * row + side;  // lower ring, then the upper one; seen from outside, angles run to the left
-      for (const std::uint32_t index : {a + 1, a + row + 1, a + row, a + 1, a + row, a}) data.Indices().push_back(index);
+      const std::uint32_t a =
+          first + r * row + side;  // lower ring, then the upper one; seen from outside, angles run to the left
+      for (const std::uint32_t index : {a + 1, a + row + 1, a + row, a + 1, a + row, a})
+        data.Indices().push_back(index);
     }
 }
 
@@ -114,14 +122,14 @@ void MeshData::RecalculateNormals() {
   for (Vector3& normal : Normals) normal = glm::dot(normal, normal) > 0 ? glm::normalize(normal) : UP;
 }
 
-Mesh::Mesh(MeshData data) { SetData(std::move(data)); }
+Mesh::Mesh(MeshData data) : _number(NextNumber()) { SetData(std::move(data)); }
 Mesh::~Mesh() = default;
 
 void Mesh::SetData(MeshData data) {
   Check(data);
   _data = std::move(data);
   _bounds = BoundsOf(_data);
-  ++_version;
+  _version = static_cast<std::uint32_t>(NextNumber());
 }
 
 MeshPtr CubeMesh() {

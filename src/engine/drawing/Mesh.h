@@ -20,9 +20,9 @@ struct Submesh {
 // A value: fill it, then hand it to a Mesh.
 struct MeshData {
   std::vector<Vector3> Positions;
-  std::vector<Vector3> Normals;   // empty or one for each position
-  std::vector<Vector4> Uv0;       // two or four floats used; empty or one for each position
-  std::vector<Colour> Colours;    // empty or one for each position
+  std::vector<Vector3> Normals;  // empty or one for each position
+  std::vector<Vector4> Uv0;      // two or four floats used; empty or one for each position
+  std::vector<Colour> Colours;   // empty or one for each position
   std::vector<Submesh> Submeshes{1};
 
   std::vector<std::uint32_t>& Indices() { return Submeshes.front().Indices; }
@@ -38,14 +38,16 @@ class Mesh {
   const MeshData& Data() const { return _data; }
   void SetData(MeshData data);
   const Bounds& LocalBounds() const { return _bounds; }
-  std::uint32_t Version() const { return _version; }  // raised by each change
+  std::uint32_t Version() const { return _version; }  // raised by each change, and never that of another mesh
+  std::uint64_t Number() const { return _number; }    // of no other mesh, ever
 
  private:
-  friend class GraphicsDevice;
+  friend class DeviceMesh;
   MeshData _data;
   Bounds _bounds;
   std::uint32_t _version = 0;
-  std::shared_ptr<void> _onDevice;  // the graphics device's side of it
+  std::uint64_t _number;
+  mutable std::shared_ptr<void> _onDevice;  // the graphics device's side of it
 };
 
 using MeshPtr = std::shared_ptr<Mesh>;

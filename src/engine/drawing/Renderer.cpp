@@ -1,43 +1,10 @@
 #include "Renderer.h"
 
 #include "ActiveList.h"
-#include "Clock.h"
+#include "Camera.h"
 #include "DrawList.h"
 
 namespace plom {
-namespace {
-
-// A band along the points; offset says where its two edges lie at a point, given the direction there.
-template <class Offset>
-MeshData Band(const LineRenderer& line, const std::vector<Vector3>& points, Offset&& offset) {
-  MeshData data;
-  const std::size_t count = points.size();
-  if (count < 2) return data;
-  float length = 0;
-  for (std::size_t i = 1; i < count; ++i) length += glm::distance(points[i - 1], points[i]);
-  float way = 0;
-  for (std::size_t i = 0; i < count; ++i) {
-    if (i > 0) way += glm::distance(points[i - 1], points[i]);
-    Vector3 direction = points[std::min(i + 1, count - 1)] - points[i > 0 ? i - 1 : 0];
-    direction = glm::dot(direction, direction) > 0 ? glm::normalize(direction) : FORWARD;
-    const float share = length > 0 ? way / length : 0;
-    const float width = glm::mix(line.StartWidth, line.EndWidth, share);
-    const Vector3 half = offset(points[i], direction) * width / 2.0f;
-    const float u = line.TextureFit == LineRenderer::TextureMode::Tile ? way / std::max(line.StartWidth, 1e-4f) : share;
-    for (const float side : {0.0f, 1.0f}) {
-      data.Positions.push_back(points[i] + half * (side * 2 - 1));
-      data.Uv0.emplace_back(u, side, 0, 0);
-      data.Colours.push_back(Mix(line.StartColour, line.EndColour, share));
-    }
-    if (i == 0) continue;
-    const auto a = static_cast<std::uint32_t>(i * 2 - 2);
-    for (const std::uint32_t index : {a, a + 1, a + 3, a, a + 3, a + 2}) data.Indices().push_back(index);
-  }
-  data.RecalculateNormals();
-  return data;
-}
-
-}  // namespace
 
 Renderer::Renderer() = default;
 Renderer::~Renderer() = default;
@@ -46,9 +13,10 @@ void Renderer::OnEnabled() { ActiveList<Renderer>::Enter(this); }
 void Renderer::OnDisabled() { ActiveList<Renderer>::Leave(this); }
 
 Material& Renderer::OwnMaterial(std::size_t index) {
+  if (_materials.empty()) SetSharedMaterial(nullptr);
   MaterialPtr& material = _materials.at(index);
-  if (!_owned.at(index)) {
-    material = std::make_shared<Material>(*material);
+  if (!_owned[index]) {
+    material = material ? std::make_shared<Material>(*material) : std::make_shared<Material>();
     _owned[index] = true;
   }
   return *material;
@@ -69,7 +37,13 @@ void Renderer::SetSharedMaterials(std::vector<MaterialPtr> materials) {
   _owned.assign(_materials.size(), false);
 }
 
-bool Renderer::IsVisible() const { return _drawnInFrame != 0 && _drawnInFrame + 1 >= CurrentClock().FrameCount(); }
+bool Renderer::IsVisible() const {
+  if (!IsActiveAndEnabled()) return false;
+  const auto& cameras = ActiveList<Camera>::All();
+  return std::any_of(cameras.begin(), cameras.end(), [this](const Camera* camera) {
+    return (camera->LayerMask >> Object().Layer() & 1) && camera->Sees(CachedBounds());
+  });
+}
 
 const Bounds& Renderer::CachedBounds() const {
   const std::uint64_t version = static_cast<std::uint64_t>(Object().PlacementVersion()) << 32 | ShapeVersion();
@@ -92,7 +66,6 @@ void Renderer::CopyTo(Component& copy, const CopyMap& map) const {
 void MeshRenderer::SetSharedMesh(MeshPtr mesh) {
   _mesh = std::move(mesh);
   _ownsMesh = false;
-  ShapeChanged();
 }
 
 Mesh& MeshRenderer::OwnMesh() {
@@ -100,12 +73,12 @@ Mesh& MeshRenderer::OwnMesh() {
     _mesh = std::make_shared<Mesh>(_mesh ? _mesh->Data() : MeshData());
     _ownsMesh = true;
   }
-  ShapeChanged();
   return *_mesh;
 }
 
 Bounds MeshRenderer::WorldBounds() const {
-  return _mesh ? _mesh->LocalBounds().Transformed(Object().LocalToWorld()) : Bounds::FromCentre(Object().Position(), Vector3(0));
+  return _mesh ? _mesh->LocalBounds().Transformed(Object().LocalToWorld())
+               : Bounds::FromCentre(Object().Position(), Vector3(0));
 }
 
 void MeshRenderer::AddTo(DrawList& list) const {
@@ -127,22 +100,29 @@ Bounds LineRenderer::WorldBounds() const {
   const auto toWorld = [this](const Vector3& point) { return UseWorldSpace ? point : Object().ToWorld(point); };
   Bounds bounds{toWorld(Points.front()), toWorld(Points.front())};
   for (const Vector3& point : Points) bounds.Include(toWorld(point));
-  const Vector3 margin(std::max(StartWidth, EndWidth) / 2);
+  const Vector3 margin(std::max(StartWidth, EndWidth) * 1.5f);  // as far as a mitre reaches
   return {bounds.Minimum - margin, bounds.Maximum + margin};
 }
 
 void LineRenderer::AddTo(DrawList& list) const {
-  std::vector<Vector3> points = Points;
+  Band band{Points,
+            Loop,
+            StartWidth,
+            EndWidth,
+            StartColour,
+            EndColour,
+            TextureFit == TextureMode::Tile,
+            Align == Alignment::FacesCamera,
+            {}};
   if (!UseWorldSpace)
-    for (Vector3& point : points) point = Object().ToWorld(point);
-  if (Loop && !points.empty()) points.push_back(points.front());
-  const Vector3 eye = list.Eye().Object().Position();
-  const Vector3 normal = -Object().Forward();
-  list.AddOwned(*this, Band(*this, points, [&](const Vector3& point, const Vector3& direction) {
-    const Vector3 facing = Align == Alignment::FacesCamera ? eye - point : normal;
-    const Vector3 across = glm::cross(direction, facing);
-    return glm::dot(across, across) > 0 ? glm::normalize(across) : RIGHT;
-  }));
+    for (Vector3& point : band.Points) point = Object().ToWorld(point);
+  band.EyeOrNormal = band.FacesEye ? list.EyePosition() : -Object().Forward();
+  if (!_drawnMesh) _drawnMesh = std::make_shared<Mesh>(MeshData());
+  if (band != _drawnBand) {
+    _drawnMesh->SetData(band.Build());
+    _drawnBand = std::move(band);
+  }
+  list.Add(*this, *_drawnMesh, Matrix4(1));
 }
 
 void LineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
@@ -169,10 +149,10 @@ Bounds SpriteRenderer::WorldBounds() const {
 void SpriteRenderer::AddTo(DrawList& list) const {
   if (!Sprite) return;
   const Vector2 size = Vector2(Sprite->Width(), Sprite->Height()) / PixelsPerMetre;
-  if (SharedMaterial()->MainTexture() != Sprite) const_cast<SpriteRenderer*>(this)->OwnMaterial().SetMainTexture(Sprite);
-  const Matrix4 place = Object().LocalToWorld() * Matrix4(Vector4(FlipX ? -size.x : size.x, 0, 0, 0), Vector4(0, size.y, 0, 0),
-                                                          Vector4(0, 0, 1, 0), Vector4(0, 0, 0, 1));
-  list.Add(*this, *QuadMesh(), place, {Tint.R, Tint.G, Tint.B, Tint.A});
+  const Matrix4 place =
+      Object().LocalToWorld() * Matrix4(Vector4(FlipX ? -size.x : size.x, 0, 0, 0), Vector4(0, size.y, 0, 0),
+                                        Vector4(0, 0, 1, 0), Vector4(0, 0, 0, 1));
+  list.Add(*this, *QuadMesh(), place, {Tint.R, Tint.G, Tint.B, Tint.A}, Sprite.get());
 }
 
 void SpriteRenderer::CopyTo(Component& copy, const CopyMap& map) const {

@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "Band.h"
 #include "Component.h"
 #include "Material.h"
 #include "Mesh.h"
@@ -17,7 +18,7 @@ class Renderer : public Component {
   Renderer();
   ~Renderer() override;
 
-  // The renderer's own material; the first access makes a private copy.
+  // The renderer's own material; the first access makes a private copy of the shared one, or a standard one.
   Material& OwnMaterial(std::size_t index = 0);
   std::vector<MaterialPtr> OwnMaterials();
   // The one it shares with others.
@@ -27,7 +28,7 @@ class Renderer : public Component {
   void SetSharedMaterials(std::vector<MaterialPtr> materials);
 
   virtual Bounds WorldBounds() const = 0;
-  bool IsVisible() const;  // drawn by any camera in the last drawn frame
+  bool IsVisible() const;  // in view of any camera, whether frames are drawn or not
 
   // Hands what it draws to a camera's list; called only while it is in view.
   virtual void AddTo(DrawList& list) const = 0;
@@ -47,13 +48,11 @@ class Renderer : public Component {
   std::uint32_t NextShapeVersion() const { return ++_shapeVersion; }
 
  private:
-  friend class DrawList;
   std::vector<MaterialPtr> _materials;
   std::vector<bool> _owned;
   mutable std::uint32_t _shapeVersion = 1;
   mutable std::uint64_t _boundsVersion = 0;
   mutable Bounds _bounds;
-  mutable std::uint64_t _drawnInFrame = 0;
 };
 
 // Draws a mesh, one material for each submesh; the last one serves the rest.
@@ -69,7 +68,7 @@ class MeshRenderer : public Renderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  std::uint32_t ShapeVersion() const override { return Renderer::ShapeVersion() + (_mesh ? _mesh->Version() : 0); }
+  std::uint32_t ShapeVersion() const override { return _mesh ? _mesh->Version() : 0; }
 
  private:
   MeshPtr _mesh;
@@ -96,6 +95,10 @@ class LineRenderer : public Renderer {
 
  protected:
   std::uint32_t ShapeVersion() const override { return NextShapeVersion(); }
+
+ private:
+  mutable Band _drawnBand;
+  mutable MeshPtr _drawnMesh;  // of that band
 };
 
 // A sprite standing in the object's xy plane.

@@ -1,6 +1,6 @@
 #include "ShaderLibrary.h"
 
-#include <map>
+#include <sstream>
 
 #include "EngineLog.h"
 #include "Files.h"
@@ -13,31 +13,94 @@ namespace {
 constexpr std::string_view DIRECTIVE = "//@ ";
 constexpr const char* STANDARD = "Standard";
 
-std::filesystem::path FileOf(const std::string& name) {
-  return ResourceFolder() / "shaders" / (Replace(Replace(name, "/", "-"), " ", "") + ".glsl");
+std::string ReadShaderFile(const std::string& name) {
+  return ReadFile(ResourceFolder() / "shaders" / (Replace(Replace(name, "/", "-"), " ", "") + ".glsl"));
 }
 
-ShaderDescription Parse(const std::string& text) {
-  ShaderDescription shader;
-  std::string* part = nullptr;
-  for (const std::string& line : Split(text, '\n')) {
-    if (!line.starts_with(DIRECTIVE)) {
-      if (part) *part += line + "\n";
-      continue;
-    }
-    const auto words = Split(Trim(std::string_view(line).substr(DIRECTIVE.size())), ' ');
-    const std::string value = words.size() > 1 ? words[1] : "";
-    if (words[0] == "vertex") part = &shader.Vertex;
-    else if (words[0] == "fragment") part = &shader.Fragment;
-    else if (words[0] == "queue") shader.Queue = static_cast<int>(ParseInteger(value).value_or(2000));
-    else if (words[0] == "cull") shader.Cull = value == "off" ? 0 : value == "front" ? 1 : 2;
-    else if (words[0] == "blend") shader.Blend = value == "on";
-    else if (words[0] == "depth-write") shader.WritesDepth = value == "on";
-    else if (words[0] == "depth-test") shader.TestsDepth = value == "on";
-    else throw std::runtime_error("unknown line: " + line);
+class ShaderReader {
+ public:
+  ShaderDescription Read(const std::string& name) {
+    const std::string common = ReadShaderFile("Common");
+    _shader.Vertex = _shader.Fragment = common;
+    ReadLines(common);
+    ReadLines(ReadShaderFile(name));
+    if (!_hasVertex || !_hasFragment) throw std::runtime_error("it has no vertex or no fragment part.");
+    return std::move(_shader);
   }
-  return shader;
-}
+
+ private:
+  void ReadLines(const std::string& text) {
+    int number = 0;
+    std::string* part = nullptr;
+    for (const std::string& line : Split(text, '\n')) {
+      ++number;
+      if (!line.starts_with(DIRECTIVE)) {
+        if (part) *part += line + "\n";
+        continue;
+      }
+      std::istringstream words(line.substr(DIRECTIVE.size()));
+      std::string word;
+      words >> word;
+      if (word == "vertex" || word == "fragment") {
+        (word == "vertex" ? _hasVertex : _hasFragment) = true;
+        part = word == "vertex" ? &_shader.Vertex : &_shader.Fragment;
+        *part += "#line " + std::to_string(number + 1) + "\n";  // so that the compiler names the file's own lines
+      } else if (!Apply(word, words)) {
+        throw std::runtime_error("line " + std::to_string(number) + " is not understood: " + line);
+      }
+    }
+  }
+
+  bool Apply(const std::string& word, std::istringstream& rest) {
+    std::string value;
+    rest >> value;
+    const bool isOn = value == "on";
+    if (word == "queue")
+      _shader.Queue = NumberOf(value);
+    else if (word == "cull")
+      _shader.Cull = value == "off" ? 0 : value == "front" ? 1 : 2;
+    else if (word == "blend")
+      _shader.Blend = isOn;
+    else if (word == "depth-write")
+      _shader.WritesDepth = isOn;
+    else if (word == "depth-test")
+      _shader.TestsDepth = isOn;
+    else if (word == "around")
+      _shader.CopiesAround = NumberOf(value);
+    else if (word == "keyword")
+      _shader.Keywords.insert(value);
+    else if (word == "default")
+      _shader.Defaults[value] = ValueOf(rest);
+    else if (word == "include")
+      Include(value);
+    else
+      return false;
+    return true;
+  }
+
+  void Include(const std::string& name) {
+    const std::string text = ReadShaderFile(name);
+    ReadLines(text);
+    _shader.Fragment += "#line 1\n" + text;
+  }
+
+  static int NumberOf(const std::string& text) {
+    const auto number = ParseInteger(text);
+    if (!number) throw std::runtime_error("\"" + text + "\" should be a whole number.");
+    return static_cast<int>(*number);
+  }
+
+  static ShaderValue ValueOf(std::istringstream& numbers) {
+    std::vector<float> read;
+    for (float number; numbers >> number;) read.push_back(number);
+    if (read.size() == 1) return read[0];
+    if (read.size() == 4) return Vector4(read[0], read[1], read[2], read[3]);
+    throw std::runtime_error("a default needs one number or four.");
+  }
+
+  ShaderDescription _shader;
+  bool _hasVertex = false, _hasFragment = false;
+};
 
 }  // namespace
 
@@ -46,16 +109,11 @@ const ShaderDescription& DescribeShader(const std::string& name) {
   const auto known = shaders.find(name);
   if (known != shaders.end()) return known->second;
   try {
-    return shaders[name] = Parse(ReadFile(FileOf(name)));
+    return shaders[name] = ShaderReader().Read(name);
   } catch (const std::runtime_error& error) {
     WriteLog(LogKind::Error, "The shader \"" + name + "\" cannot be used: " + error.what());
     return shaders[name] = name == STANDARD ? ShaderDescription() : DescribeShader(STANDARD);
   }
-}
-
-const std::string& CommonShaderText() {
-  static const std::string text = ReadFile(ResourceFolder() / "shaders" / "Common.glsl");
-  return text;
 }
 
 }  // namespace plom

@@ -1,16 +1,24 @@
 // The shader files in resources/shaders. Each begins with lines that say how it is drawn:
 //
-//   //@ queue 3000        its place in the order of drawing
-//   //@ cull off          back (the default), front, off
-//   //@ blend on          on, off; else whatever has a queue above 2500 is blended
-//   //@ depth-write off   else only what is not blended writes depth
+//   //@ queue 3000            its place in the order of drawing
+//   //@ cull off              back (the default), front, off
+//   //@ blend on              on, off; else whatever has a queue above 2500 is blended
+//   //@ depth-write off       else only what is not blended writes depth
 //   //@ depth-test off
+//   //@ around 16             drawn that many times around the shape, and not where the shape itself is
+//   //@ keyword NAME          compiled with and without it; a material's other keywords are passed by
+//   //@ default NAME 1        one number or four: the value where neither material nor globals have one
+//   //@ include Placemark     Placemark.glsl stands before the fragment part
 //
 // then follow the parts "//@ vertex" and "//@ fragment". Common.glsl stands before both.
 #pragma once
 
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
+
+#include "ShaderValue.h"
 
 namespace plom {
 
@@ -20,12 +28,14 @@ struct ShaderDescription {
   std::optional<bool> Blend;
   std::optional<bool> WritesDepth;
   bool TestsDepth = true;
+  int CopiesAround = 0;
+  std::set<std::string, std::less<>> Keywords;
+  ShaderValues Defaults;
   std::string Vertex;
   std::string Fragment;
 };
 
-// Read once. A missing file is logged, and the standard shader takes its place.
+// Read once. A missing or damaged file is logged, and the standard shader takes its place.
 const ShaderDescription& DescribeShader(const std::string& name);
-const std::string& CommonShaderText();
 
 }  // namespace plom

@@ -1,47 +1,13 @@
-// Text: measured and laid out the same way in the scene and on canvases, drawn from one distance-field atlas.
+// Text in the scene, drawn from one distance-field atlas: sharp from 1 to 100 m, readable from the side -z.
 #pragma once
 
 #include <string>
-#include <string_view>
-#include <vector>
 
 #include "Renderer.h"
+#include "TextLayout.h"
 
 namespace plom {
 
-enum class TextAlignment { TopLeft, Top, TopRight, Left, Centre, Right, BottomLeft, Bottom, BottomRight };
-enum class FontStyle { Regular, Bold, Italic, BoldItalic };
-
-struct TextFormat {
-  float Size = 14;           // height of a line's letters in the caller's units
-  FontStyle Style = FontStyle::Regular;
-  TextAlignment Alignment = TextAlignment::TopLeft;
-  Colour Tint = WHITE;
-  bool Wrap = true;
-  bool RichText = true;      // <b>, <i>, <color=#RRGGBB>, <size=N>
-  float LineSpacing = 1;
-  enum class TextOverflow { Overflow, Truncate, Ellipsis } Overflow = TextOverflow::Overflow;
-};
-
-struct Glyph {
-  Vector2 Minimum, Maximum;      // in the caller's units, from the box's lower left corner, y up
-  Vector2 UvMinimum, UvMaximum;  // pixels of the atlas
-  Colour Tint;
-  int Character;                 // index of its code point in the text
-};
-
-struct TextLayout {
-  std::vector<Glyph> Glyphs;
-  Vector2 Size;                    // what the text really takes
-  std::vector<Vector2> Carets;     // before each code point and behind the last: left end of the baseline
-  int LineCount = 0;
-};
-
-// Lays out in a box; a height or width of 0 is unlimited. Works without a graphics context.
-TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vector2& box);
-Vector2 MeasureText(std::string_view text, const TextFormat& format, float maximumWidth = 0);
-
-// Text in the scene, sharp from 1 to 100 m, readable from the side -z.
 class TextRenderer : public Renderer {
  public:
   TextRenderer();
@@ -49,7 +15,8 @@ class TextRenderer : public Renderer {
   void SetText(std::string text);
   const TextFormat& Format() const { return _format; }  // sizes in metres
   void SetFormat(TextFormat format);
-  void SetColour(Colour colour);
+  // Multiplied with the format's tint.
+  void SetColour(Colour colour) { OwnMaterial().SetMainColour(colour); }
 
   Bounds WorldBounds() const override;
   void AddTo(DrawList& list) const override;
@@ -60,7 +27,7 @@ class TextRenderer : public Renderer {
 
   std::string _text;
   TextFormat _format;
-  MeshPtr _mesh;
+  MeshPtr _mesh;  // none without letters
   Bounds _bounds;
 };
 

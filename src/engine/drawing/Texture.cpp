@@ -1,13 +1,26 @@
 #include "Texture.h"
 
+#include <atomic>
 #include <map>
+#include <stdexcept>
 
+#include "DeviceTexture.h"
 #include "Graphics.h"
-#include "GraphicsDevice.h"
 
 namespace plom {
+namespace {
 
-Texture::Texture(Image image, Filter filter, Wrap wrap) : _image(std::move(image)), _filter(filter), _wrap(wrap) {}
+constexpr int CUBE_FACES = 6;
+
+std::uint64_t NextNumber() {
+  static std::atomic<std::uint64_t> last = 0;  // textures may be made on any thread
+  return ++last;
+}
+
+}  // namespace
+
+Texture::Texture(Image image, Filter filter, Wrap wrap)
+    : _image(std::move(image)), _filter(filter), _wrap(wrap), _number(NextNumber()) {}
 Texture::~Texture() = default;
 
 TexturePtr Texture::Target(int width, int height) {
@@ -16,17 +29,32 @@ TexturePtr Texture::Target(int width, int height) {
   return target;
 }
 
+TexturePtr Texture::Cube(int facePixels) {
+  auto cube = std::make_shared<Texture>(Image(facePixels, facePixels * CUBE_FACES, BLACK));
+  cube->_isCube = true;
+  return cube;
+}
+
 const Image& Texture::Pixels() const {
-  if (_isDrawnTo && GraphicsDevice::Current()) {
-    GraphicsDevice::Current()->ReadBack(*this);
-    _isDrawnTo = false;
-  }
+  if (_isDrawnTo && HasGraphics()) DeviceTexture::Of(*this).ReadBack(*this);
   return _image;
 }
 
 void Texture::SetPixels(Image image) {
+  if ((_isCube || _isTarget) && (image.Width != _image.Width || image.Height != _image.Height))
+    throw std::invalid_argument("A cube or a camera's texture keeps its size.");
   _image = std::move(image);
   _isDrawnTo = false;
+  ++_version;
+}
+
+void Texture::SetFace(CubeFace face, const Image& image) {
+  if (!_isCube) throw std::invalid_argument("Only a cube texture has faces.");
+  const int side = _image.Width;
+  const bool fits = image.Width == side && image.Height == side;
+  const Image& picture = fits ? image : Resized(image, side, side);
+  std::copy(picture.Rgba.begin(), picture.Rgba.end(),
+            _image.Rgba.begin() + static_cast<std::ptrdiff_t>(picture.Rgba.size()) * static_cast<int>(face));
   ++_version;
 }
 
@@ -34,7 +62,10 @@ TexturePtr LoadTexture(const std::string& resourcePath) {
   static std::map<std::string, std::weak_ptr<Texture>> loaded;
   auto& known = loaded[resourcePath];
   TexturePtr texture = known.lock();
-  if (!texture) known = texture = std::make_shared<Texture>(ReadImage(ResourceFolder() / resourcePath), Texture::Filter::Mipmaps);
+  if (!texture) {
+    texture = std::make_shared<Texture>(ReadImage(ResourceFolder() / resourcePath), Texture::Filter::Mipmaps);
+    known = texture;
+  }
   return texture;
 }
 

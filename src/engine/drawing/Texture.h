@@ -1,12 +1,17 @@
 // An image that can be drawn. It can be read and written with or without a graphics context.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 
 #include "Image.h"
 
 namespace plom {
+
+// The sides of a cube texture. Their first row is the upper one: a picture put there as it is stands on its head, which
+// the Panorama shader turns back for the whole cube; it shows NegativeY above and PositiveY below.
+enum class CubeFace { PositiveX, NegativeX, PositiveY, NegativeY, PositiveZ, NegativeZ };
 
 class Texture {
  public:
@@ -16,23 +21,31 @@ class Texture {
   explicit Texture(Image image, Filter filter = Filter::Linear, Wrap wrap = Wrap::Clamp);
   // Something a camera can draw into.
   static std::shared_ptr<Texture> Target(int width, int height);
+  // Six pictures around a point; in Pixels() they stand above each other.
+  static std::shared_ptr<Texture> Cube(int facePixels);
   ~Texture();
 
   int Width() const { return _image.Width; }
   int Height() const { return _image.Height; }
   bool IsTarget() const { return _isTarget; }
+  bool IsCube() const { return _isCube; }
   const Image& Pixels() const;  // of a drawn target: read back
   void SetPixels(Image image);
+  void SetFace(CubeFace face, const Image& image);  // resized where needed
+
+  std::uint64_t Number() const { return _number; }  // of no other texture, ever
 
  private:
-  friend class GraphicsDevice;
+  friend class DeviceTexture;
   mutable Image _image;
   Filter _filter = Filter::Linear;
   Wrap _wrap = Wrap::Clamp;
   bool _isTarget = false;
-  mutable bool _isDrawnTo = false;   // newer than the image
+  bool _isCube = false;
+  mutable bool _isDrawnTo = false;  // newer than the image
   std::uint32_t _version = 1;
-  std::shared_ptr<void> _onDevice;   // the graphics device's side of it
+  std::uint64_t _number;
+  mutable std::shared_ptr<void> _onDevice;  // the graphics device's side of it
 };
 
 using TexturePtr = std::shared_ptr<Texture>;

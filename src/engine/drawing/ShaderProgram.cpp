@@ -1,0 +1,133 @@
+#include "ShaderProgram.h"
+
+#include <GLES3/gl3.h>
+
+#include <glm/gtc/type_ptr.hpp>
+
+#include "DeviceTexture.h"
+#include "GraphicsDevice.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view MAIN_TEXTURE = "_MainTex";
+constexpr std::string_view FONT_ATLAS = "_FontAtlas";
+
+GLuint Compile(GLenum kind, const std::string& text) {
+  const GLuint shader = glCreateShader(kind);
+  const char* source = text.c_str();
+  glShaderSource(shader, 1, &source, nullptr);
+  glCompileShader(shader);
+  return shader;
+}
+
+template <class Read>
+std::string MessageOf(GLuint object, Read read) {
+  std::string message(4096, '\0');
+  GLsizei length = 0;
+  read(object, static_cast<GLsizei>(message.size()), &length, message.data());
+  message.resize(static_cast<std::size_t>(length));
+  return message;
+}
+
+template <class T>
+const T* As(const ShaderValue* value) {
+  return value ? std::get_if<T>(value) : nullptr;
+}
+
+}  // namespace
+
+ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<std::string>& keywords)
+    : _id(glCreateProgram()) {
+  std::string start = "#version 300 es\n";
+  for (const std::string& keyword : keywords) start += "#define " + keyword + "\n";
+  const GLuint vertex = Compile(GL_VERTEX_SHADER, start + "#define VERTEX\n" + shader.Vertex);
+  const GLuint fragment = Compile(GL_FRAGMENT_SHADER, start + "#define FRAGMENT\n" + shader.Fragment);
+  glAttachShader(_id, vertex);
+  glAttachShader(_id, fragment);
+  glLinkProgram(_id);
+  GLint isLinked = 0;
+  glGetProgramiv(_id, GL_LINK_STATUS, &isLinked);
+  std::string message;
+  if (!isLinked)
+    message = MessageOf(vertex, glGetShaderInfoLog) + MessageOf(fragment, glGetShaderInfoLog) +
+              MessageOf(_id, glGetProgramInfoLog);
+  glDeleteShader(vertex);
+  glDeleteShader(fragment);
+  if (!isLinked) {
+    glDeleteProgram(_id);
+    throw std::runtime_error("it does not compile: " + message);
+  }
+  FindUniforms(shader);
+}
+
+ShaderProgram::~ShaderProgram() { glDeleteProgram(_id); }
+
+void ShaderProgram::FindUniforms(const ShaderDescription& shader) {
+  GLint count = 0;
+  glGetProgramiv(_id, GL_ACTIVE_UNIFORMS, &count);
+  int textureUnit = 0;
+  for (GLint i = 0; i < count; ++i) {
+    char name[128];
+    GLsizei length = 0;
+    Uniform uniform{};
+    glGetActiveUniform(_id, static_cast<GLuint>(i), sizeof name, &length, &uniform.Count, &uniform.Type, name);
+    uniform.Location = glGetUniformLocation(_id, name);
+    uniform.Name = std::string(name, static_cast<std::size_t>(length));
+    uniform.Name = uniform.Name.substr(0, uniform.Name.find('['));  // of a list
+    if (const ShaderValue* value = FindValue(shader.Defaults, uniform.Name)) uniform.Default = *value;
+    if (uniform.Type == GL_SAMPLER_2D || uniform.Type == GL_SAMPLER_CUBE) uniform.TextureUnit = textureUnit++;
+    _uniforms.push_back(std::move(uniform));
+  }
+}
+
+void ShaderProgram::Use(const Material& material, const ShaderValues& ofCamera, const Texture* picture) const {
+  glUseProgram(_id);
+  for (const Uniform& uniform : _uniforms) {
+    const ShaderValue* value = material.Find(uniform.Name);
+    if (!value) value = FindValue(ofCamera, uniform.Name);
+    if (!value) value = FindGlobal(uniform.Name);
+    if (!value && uniform.Default) value = &*uniform.Default;
+    if (uniform.Type != GL_SAMPLER_2D && uniform.Type != GL_SAMPLER_CUBE) {
+      Set(uniform, value);
+      continue;
+    }
+    const auto* texture = As<TexturePtr>(value);
+    SetTexture(uniform, picture && uniform.Name == MAIN_TEXTURE ? picture : texture ? texture->get() : nullptr);
+  }
+  glActiveTexture(GL_TEXTURE0);
+}
+
+void ShaderProgram::SetTexture(const Uniform& uniform, const Texture* texture) {
+  const bool isCube = uniform.Type == GL_SAMPLER_CUBE;
+  GLuint id = 0;
+  if (uniform.Name == FONT_ATLAS)
+    id = GraphicsDevice::Current()->FontAtlasTexture();
+  else if (texture && texture->IsCube() == isCube && texture->Width() > 0 && texture->Height() > 0)
+    id = DeviceTexture::Of(*texture).Id();
+  else if (!isCube)
+    id = GraphicsDevice::Current()->WhiteTexture();
+  glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(uniform.TextureUnit));
+  glBindTexture(isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, id);
+  glUniform1i(uniform.Location, uniform.TextureUnit);
+}
+
+void ShaderProgram::Set(const Uniform& uniform, const ShaderValue* value) {
+  if (uniform.Type == GL_FLOAT) {
+    const auto* number = As<float>(value);
+    glUniform1f(uniform.Location, number ? *number : 0);
+  } else if (uniform.Type == GL_FLOAT_VEC4) {
+    const auto* list = As<std::vector<Vector4>>(value);
+    const auto* vector = As<Vector4>(value);
+    if (list && !list->empty())
+      glUniform4fv(uniform.Location, std::min(uniform.Count, static_cast<int>(list->size())),
+                   glm::value_ptr(list->front()));
+    else
+      glUniform4fv(uniform.Location, 1, glm::value_ptr(vector ? *vector : Vector4(0)));
+  } else if (uniform.Type == GL_FLOAT_MAT4) {
+    const auto* matrix = As<Matrix4>(value);
+    glUniformMatrix4fv(uniform.Location, 1, GL_FALSE, glm::value_ptr(matrix ? *matrix : Matrix4(1)));
+  }
+}
+
+}  // namespace plom

@@ -1,0 +1,22 @@
+// What a shader can be given by name.
+#pragma once
+
+#include <map>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "Placement.h"
+#include "Texture.h"
+
+namespace plom {
+
+using ShaderValue = std::variant<float, Vector4, Matrix4, TexturePtr, std::vector<Vector4>>;
+using ShaderValues = std::map<std::string, ShaderValue, std::less<>>;
+
+inline const ShaderValue* FindValue(const ShaderValues& values, std::string_view name) {
+  const auto found = values.find(name);
+  return found == values.end() ? nullptr : &found->second;
+}
+
+}  // namespace plom

@@ -1,0 +1,188 @@
+#include "TextLayout.h"
+
+#include <optional>
+
+#include "FontAtlas.h"
+#include "RichText.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+constexpr char32_t ELLIPSIS = 0x2026;
+
+struct PlacedLetter {
+  StyledCharacter Character;
+  const Letter* Form;
+  float Width;
+  float Kerning;  // to the letter before, on the same line
+};
+
+PlacedLetter LetterOf(const StyledCharacter& character, const PlacedLetter* before) {
+  FontAtlas& atlas = FontAtlas::Instance();
+  const Letter& form = atlas.Get(character.CodePoint, character.Style);
+  const bool canKern = before && before->Character.Size == character.Size;
+  return {character, &form, form.Advance * character.Size,
+          canKern ? atlas.KerningBetween(*before->Form, form) * character.Size : 0};
+}
+
+bool Contains(std::u32string_view letters, char32_t letter) { return letters.find(letter) != letters.npos; }
+
+bool IsIdeograph(char32_t c) {
+  return (c >= 0x2E80 && c <= 0x9FFF) || (c >= 0xAC00 && c <= 0xD7AF) || (c >= 0xF900 && c <= 0xFAFF) ||
+         (c >= 0xFF00 && c <= 0xFFEF) || c >= 0x20000;
+}
+
+// Whether a line may end between two letters.
+bool MayBreak(char32_t before, char32_t after) {
+  constexpr std::u32string_view NEVER_FIRST =
+      U"、。，．・：；！？」』）】〉》〕ー々ぁぃぅぇぉっゃゅょァィゥェォッャュョ,.:;!?)]}%";
+  constexpr std::u32string_view NEVER_LAST = U"「『（【〈《〔([{";
+  if (before == U' ') return true;
+  if (after == U' ' || Contains(NEVER_FIRST, after) || Contains(NEVER_LAST, before)) return false;
+  if (before == U'-') return after < U'0' || after > U'9';  // but not within -5
+  return before == U'/' || IsIdeograph(before) || IsIdeograph(after);
+}
+
+struct Line {
+  std::size_t First, End;  // letters
+  float Width;             // without blanks at the end
+  float Size;              // of the largest letter
+};
+
+class LineBreaker {
+ public:
+  LineBreaker(const std::vector<PlacedLetter>& letters, const TextFormat& format)
+      : _letters(letters), _format(format) {}
+
+  Line MakeLine(std::size_t first, std::size_t end) const {
+    Line line{first, end, 0, first < end ? 0 : SizeAt(first)};
+    float width = 0;
+    for (std::size_t i = first; i < end; ++i) {
+      width += WidthOf(i, first);
+      if (_letters[i].Character.CodePoint != U' ') line.Width = width;
+      line.Size = std::max(line.Size, _letters[i].Character.Size);
+    }
+    return line;
+  }
+
+  std::vector<Line> Break(float maximumWidth) const {
+    const bool canWrap = _format.Wrap && maximumWidth > 0;
+    std::vector<Line> lines;
+    std::size_t first = 0, lastBreak = 0;
+    float width = 0;
+    for (std::size_t i = 0; i < _letters.size(); ++i) {
+      const char32_t point = _letters[i].Character.CodePoint;
+      if (point == U'\n') {
+        lines.push_back(MakeLine(first, i));
+        first = lastBreak = i + 1;
+        width = 0;
+        continue;
+      }
+      if (i > first && MayBreak(_letters[i - 1].Character.CodePoint, point)) lastBreak = i;
+      width += WidthOf(i, first);
+      if (!canWrap || width <= maximumWidth || point == U' ' || i == first) continue;
+      const std::size_t end = lastBreak > first ? lastBreak : i;
+      lines.push_back(MakeLine(first, end));
+      first = lastBreak = end;
+      width = 0;
+      for (std::size_t j = first; j <= i; ++j) width += WidthOf(j, first);
+    }
+    lines.push_back(MakeLine(first, _letters.size()));
+    return lines;
+  }
+
+ private:
+  float WidthOf(std::size_t letter, std::size_t lineStart) const {
+    return _letters[letter].Width + (letter > lineStart ? _letters[letter].Kerning : 0);
+  }
+  float SizeAt(std::size_t letter) const {
+    return letter < _letters.size() ? _letters[letter].Character.Size : _format.Size;
+  }
+
+  const std::vector<PlacedLetter>& _letters;
+  const TextFormat& _format;
+};
+
+// Shortens a line so that an ellipsis has room at its end; what follows it is gone.
+void EndWithEllipsis(std::vector<PlacedLetter>& letters, Line& line, const LineBreaker& breaker, float maximumWidth) {
+  if (letters.empty()) return;
+  std::size_t end = line.End;
+  StyledCharacter dots = letters[std::min(end, letters.size() - 1)].Character;
+  dots.CodePoint = ELLIPSIS;
+  const float width = LetterOf(dots, nullptr).Width;
+  while (end > line.First && maximumWidth > 0 && breaker.MakeLine(line.First, end).Width + width > maximumWidth) --end;
+  while (end > line.First && letters[end - 1].Character.CodePoint == U' ') --end;
+  if (end < letters.size()) dots.Index = letters[end].Character.Index;
+  letters.erase(letters.begin() + static_cast<std::ptrdiff_t>(end), letters.end());
+  letters.push_back(LetterOf(dots, nullptr));
+  line = breaker.MakeLine(line.First, letters.size());
+}
+
+}  // namespace
+
+Vector2 AlignedPoint(TextAlignment alignment, const Vector2& size) {
+  const int place = static_cast<int>(alignment);
+  return size * Vector2(static_cast<float>(place % 3) / 2, 1 - static_cast<float>(place / 3) / 2);
+}
+
+TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vector2& box) {
+  const FontAtlas& atlas = FontAtlas::Instance();
+  const std::u32string points = ToCodePoints(text);
+  std::vector<PlacedLetter> letters;
+  for (const StyledCharacter& character : ReadRichText(points, format))
+    letters.push_back(LetterOf(character, letters.empty() ? nullptr : &letters.back()));
+  const LineBreaker breaker(letters, format);
+  std::vector<Line> lines = breaker.Break(box.x);
+  const auto heightOf = [&](const Line& line) { return line.Size * atlas.LineHeight() * format.LineSpacing; };
+
+  if (format.Overflow != TextFormat::TextOverflow::Overflow) {
+    constexpr float ROUNDING = 1.001f;
+    float height = heightOf(lines.front());
+    std::size_t fitting = 1;
+    while (fitting < lines.size() && (box.y <= 0 || height + heightOf(lines[fitting]) <= box.y * ROUNDING))
+      height += heightOf(lines[fitting++]);
+    const bool isCut = fitting < lines.size() || (box.x > 0 && lines[fitting - 1].Width > box.x * ROUNDING);
+    lines.resize(fitting);
+    if (isCut && format.Overflow == TextFormat::TextOverflow::Ellipsis)
+      EndWithEllipsis(letters, lines.back(), breaker, box.x);
+  }
+
+  TextLayout layout;
+  layout.LineCount = static_cast<int>(lines.size());
+  for (const Line& line : lines) layout.Size = {std::max(layout.Size.x, line.Width), layout.Size.y + heightOf(line)};
+  const Vector2 room(box.x > 0 ? box.x : layout.Size.x, box.y > 0 ? box.y : layout.Size.y);
+  float top = layout.Size.y + AlignedPoint(format.Alignment, room - layout.Size).y;
+
+  std::vector<std::optional<Vector2>> carets(points.size());
+  Vector2 pen(0);
+  for (const Line& line : lines) {
+    const float height = heightOf(line);
+    const float spacing = height - line.Size * atlas.LineHeight();
+    pen = {AlignedPoint(format.Alignment, room - line.Width).x, top - spacing / 2 - line.Size * atlas.Ascender()};
+    for (std::size_t i = line.First; i < line.End; ++i) {
+      const PlacedLetter& letter = letters[i];
+      const float size = letter.Character.Size;
+      if (i > line.First) pen.x += letter.Kerning;
+      carets[static_cast<std::size_t>(letter.Character.Index)] = pen;
+      if (letter.Form->HasPicture())
+        layout.Glyphs.push_back({pen + letter.Form->Minimum * size, pen + letter.Form->Maximum * size,
+                                 letter.Form->AtlasMinimum, letter.Form->AtlasMaximum, letter.Character.Tint,
+                                 letter.Character.Index});
+      pen.x += letter.Width;
+    }
+    if (line.End < letters.size() && letters[line.End].Character.CodePoint == U'\n')
+      carets[static_cast<std::size_t>(letters[line.End].Character.Index)] = pen;
+    top -= height;
+  }
+  layout.Carets.assign(points.size() + 1, pen);
+  for (std::size_t i = points.size(); i-- > 0;)  // tags and what was cut stand where the next letter does
+    layout.Carets[i] = carets[i].value_or(layout.Carets[i + 1]);
+  return layout;
+}
+
+Vector2 MeasureText(std::string_view text, const TextFormat& format, float maximumWidth) {
+  return LayOutText(text, format, {maximumWidth, 0}).Size;
+}
+
+}  // namespace plom

@@ -1,0 +1,79 @@
+#include "DrawingRig.h"
+
+namespace plom {
+namespace {
+
+constexpr Colour RED{1, 0, 0, 1}, GREEN{0, 1, 0, 1};
+
+CanvasBatch Rectangle(const Vector2& minimum, const Vector2& maximum, Colour tint,
+                      CanvasShader kind = CanvasShader::Image) {
+  CanvasBatch batch;
+  batch.Kind = kind;
+  for (const Vector2 corner : {Vector2(0, 0), Vector2(0, 1), Vector2(1, 1), Vector2(1, 0)})
+    batch.Vertices.push_back({Vector3(glm::mix(minimum, maximum, corner), 0), corner, tint});
+  batch.Indices = {0, 1, 2, 0, 2, 3};
+  return batch;
+}
+
+class CanvasDrawingTest : public DrawingRig {
+ protected:
+  Image DrawCanvas(std::vector<CanvasBatch> batches, CanvasDrawing::Space space = CanvasDrawing::Space::Overlay) {
+    auto canvas = std::make_shared<CanvasDrawing>();
+    canvas->In = space;
+    canvas->Batches = std::move(batches);
+    return Draw({canvas});
+  }
+};
+
+TEST_F(CanvasDrawingTest, DrawsPixelsFromTheLowerLeftAndCuts) {
+  CanvasBatch cut = Rectangle({100, 100}, {200, 200}, RED);
+  cut.ClipPixels = Vector4(150, 100, 20, 50);
+  const Image image = DrawCanvas({Rectangle({10, 20}, {30, 40}, GREEN), cut});
+  EXPECT_EQ(image.At(10, 20), GREEN);
+  EXPECT_EQ(image.At(29, 39), GREEN);
+  EXPECT_EQ(ToText(image.At(30, 40)), NOTHING);
+  EXPECT_EQ(image.At(150, 149), RED);
+  EXPECT_EQ(ToText(image.At(149, 120)), NOTHING);
+  EXPECT_EQ(ToText(image.At(160, 150)), NOTHING);
+}
+
+TEST_F(CanvasDrawingTest, MasksByTheShapeOfAPictureAlsoWithinEachOther) {
+  Image half(2, 1, WHITE);
+  half.Set(1, 0, CLEAR);
+  CanvasBatch outer = Rectangle({0, 0}, {100, 100}, WHITE, CanvasShader::Mask);
+  outer.Picture = std::make_shared<Texture>(half, Texture::Filter::Nearest);  // leaves x below 50
+  CanvasBatch inner = Rectangle({40, 0}, {100, 100}, WHITE, CanvasShader::Mask);
+  inner.MaskDepth = 1;
+  CanvasBatch shown = Rectangle({0, 0}, {100, 50}, RED);
+  shown.MaskDepth = 2;
+  CanvasBatch innerEnd = inner, outerEnd = outer;
+  innerEnd.Kind = outerEnd.Kind = CanvasShader::Unmask;
+  CanvasBatch afterInner = Rectangle({0, 60}, {100, 80}, GREEN);
+  afterInner.MaskDepth = 1;
+  const Image image =
+      DrawCanvas({outer, inner, shown, innerEnd, afterInner, outerEnd, Rectangle({0, 90}, {100, 95}, RED)});
+  EXPECT_EQ(ToText(image.At(35, 20)), NOTHING);
+  EXPECT_EQ(image.At(45, 20), RED);
+  EXPECT_EQ(ToText(image.At(55, 20)), NOTHING);
+  EXPECT_EQ(image.At(35, 70), GREEN);
+  EXPECT_EQ(ToText(image.At(55, 70)), NOTHING);
+  EXPECT_EQ(image.At(80, 92), RED);
+}
+
+TEST_F(CanvasDrawingTest, StandsInTheWorldBehindWhatIsNearer) {
+  Shape(CubeMesh(), {0, 0, -1}, "Highlight", GREEN).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
+  Eye->SetPosition({0, 0, -5});
+  const Image image = DrawCanvas({Rectangle({-2, -2}, {2, 2}, RED)}, CanvasDrawing::Space::World);
+  EXPECT_EQ(ColourAt(image, {0, 0, -1.5f}), ToText(GREEN));
+  EXPECT_EQ(ColourAt(image, {1.5f, 1.5f, 0}), ToText(RED));
+}
+
+TEST_F(CanvasDrawingTest, TakesShadersOfTheScene) {
+  CanvasBatch batch = Rectangle({0, 0}, {100, 100}, WHITE);
+  batch.Custom = std::make_shared<Material>("VertexColour");
+  batch.Custom->SetMainColour(GREEN);
+  EXPECT_EQ(DrawCanvas({batch}).At(50, 50), GREEN);
+}
+
+}  // namespace
+}  // namespace plom

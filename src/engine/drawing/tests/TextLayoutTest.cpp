@@ -1,0 +1,101 @@
+#include <gtest/gtest.h>
+
+#include "FontAtlas.h"
+#include "TextLayout.h"
+
+namespace plom {
+namespace {
+
+using Overflow = TextFormat::TextOverflow;
+
+TEST(TextLayout, WrapsWhereALineMayEnd) {
+  const struct {
+    const char* Text;
+    const char* FirstLine;
+    int Lines;
+  } cases[] = {
+      {"one two three", "one two", 2},
+      {"unbreakable", "unbreak", 2},  // no room even for one word
+      {"水道。管", "水道", 3},        // a full stop never begins a line
+      {"a\n\nb", "a", 3},
+      {"depth -5 m", "depth ", 2},
+  };
+  for (const auto& [text, firstLine, lines] : cases) {
+    const float width = MeasureText(firstLine, {.Size = 10}).x;
+    EXPECT_EQ(LayOutText(text, {.Size = 10}, {width + 1, 0}).LineCount, lines) << text;
+  }
+  EXPECT_EQ(LayOutText("one two three", {.Size = 10, .Wrap = false}, {20, 0}).LineCount, 1);
+}
+
+TEST(TextLayout, AlignsInItsBox) {
+  for (int i = 0; i < 9; ++i) {
+    const Vector2 box(100, 60);
+    const TextLayout layout = LayOutText("x", {.Size = 10, .Alignment = static_cast<TextAlignment>(i)}, box);
+    const Vector2 middle = (layout.Glyphs[0].Minimum + layout.Glyphs[0].Maximum) / 2.0f;
+    EXPECT_EQ(static_cast<int>(middle.x / box.x * 3), i % 3);
+    EXPECT_EQ(2 - static_cast<int>(middle.y / box.y * 3), i / 3);
+  }
+}
+
+TEST(TextLayout, CutsWhatHasNoRoom) {
+  const char* text = "a long text that ends early";
+  const TextLayout cut = LayOutText(text, {.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
+  EXPECT_LE(cut.Size.x, 50);
+  EXPECT_GT(cut.Size.x, 35);
+  const TextLayout lines = LayOutText(text, {.Size = 10, .Overflow = Overflow::Ellipsis}, {50, 25});
+  EXPECT_EQ(lines.LineCount, 2);
+  EXPECT_LE(lines.Size.x, 50);
+  EXPECT_EQ(LayOutText(text, {.Size = 10, .Overflow = Overflow::Truncate}, {50, 25}).LineCount, 2);
+  const TextFormat narrow{.Size = 10, .Overflow = Overflow::Ellipsis};
+  EXPECT_EQ(LayOutText("wide", narrow, {1, 1}).LineCount, 1);
+  EXPECT_EQ(LayOutText("", narrow, {1, 1}).Glyphs.size(), 0u);
+}
+
+TEST(TextLayout, ReadsTagsAndLeavesOtherBracketsAlone) {
+  const TextLayout layout = LayOutText("<b>x</b><color=#ff0000>y</color><size=40>z</size> 2<3>", {.Size = 10}, {});
+  ASSERT_EQ(layout.Glyphs.size(), 7u);
+  EXPECT_EQ(layout.Glyphs[1].Tint, (Colour{1, 0, 0, 1}));
+  EXPECT_EQ(layout.Glyphs[3].Tint, WHITE);
+  const auto heightOf = [&](int i) { return layout.Glyphs[i].Maximum.y - layout.Glyphs[i].Minimum.y; };
+  EXPECT_NEAR(heightOf(2), heightOf(0) * 4, heightOf(0));
+  EXPECT_EQ(LayOutText("<b>x", {.RichText = false}, {}).Glyphs.size(), 4u);
+}
+
+TEST(TextLayout, KnowsTheCaretsPlaces) {
+  const TextLayout layout = LayOutText("ab\ncd", {.Size = 10}, {});
+  ASSERT_EQ(layout.Carets.size(), 6u);
+  EXPECT_GT(layout.Carets[2].x, layout.Carets[1].x);  // at the first line's end
+  EXPECT_EQ(layout.Carets[3].x, layout.Carets[0].x);  // before "c"
+  EXPECT_LT(layout.Carets[3].y, layout.Carets[0].y);
+  EXPECT_GT(layout.Carets[5].x, layout.Carets[4].x);
+}
+
+TEST(TextLayout, KernsPairs) {
+  const auto width = [](const char* text) { return MeasureText(text, {.Size = 100}).x; };
+  for (const char* pair : {"AV", "To", "ГА"}) {
+    const std::string text(pair);
+    const std::size_t half = text.size() / 2;
+    EXPECT_LT(width(pair), width(text.substr(0, half).c_str()) + width(text.substr(half).c_str()) - 1) << pair;
+  }
+  EXPECT_NEAR(width("HH"), 2 * width("H"), 0.01);
+}
+
+TEST(FontAtlas, PlacesLettersApart) {
+  FontAtlas& atlas = FontAtlas::Instance();
+  std::vector<Letter> letters;
+  for (char32_t c = U'一'; c < U'一' + 300; ++c) letters.push_back(atlas.Get(c, FontStyle::Regular));
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    ASSERT_TRUE(letters[i].HasPicture());
+    ASSERT_LE(letters[i].AtlasMaximum.y, atlas.Height());
+    for (std::size_t j = 0; j < i; ++j) {
+      const bool isApart = letters[i].AtlasMinimum.x >= letters[j].AtlasMaximum.x ||
+                           letters[j].AtlasMinimum.x >= letters[i].AtlasMaximum.x ||
+                           letters[i].AtlasMinimum.y >= letters[j].AtlasMaximum.y ||
+                           letters[j].AtlasMinimum.y >= letters[i].AtlasMaximum.y;
+      ASSERT_TRUE(isApart) << i << " and " << j;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace plom
