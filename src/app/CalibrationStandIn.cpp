@@ -2,7 +2,9 @@
 
 #include "Camera.h"
 #include "ExecutionContext.h"
+#if __has_include("IGnssManager.h")
 #include "IGnssManager.h"
+#endif
 #include "LogManager.h"
 #include "Scene.h"
 #include "Task.h"
@@ -18,6 +20,7 @@ Routine CalibrationStandIn::Calibrate() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CalibrationResult result;
   result.GnssData.Location = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
+#if __has_include("IGnssManager.h")
   if (auto* gnss = FindComponent<IGnssManager>()) {
     const auto reading = AsTask<GnssData>(gnss->ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
     co_yield reading.Run();
@@ -30,6 +33,8 @@ Routine CalibrationStandIn::Calibrate() {
     }
   }
   if (auto* compass = FindComponent<ICompassManager>()) result.GnssData.Azimuth = compass->GetCurrentCompassTrueHeading();
+#endif
+  co_yield NextFrame{};
   const SceneObject& camera = Camera::Main()->Object();
   result.UserPosition = camera.Position();
   result.UserRotation = camera.Euler();

@@ -2,8 +2,9 @@
 
 #include "ApplicationOptionsFileStore.h"
 #include "CalibrationStandIn.h"
-#include "DeepLinkReceiver.h"
+#if __has_include("IGnssManager.h")
 #include "IGnssManager.h"
+#endif
 #include "Localisation.h"
 #include "PermissionsManager.h"
 #include "Phone.h"

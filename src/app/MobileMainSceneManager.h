@@ -5,6 +5,7 @@
 #include "ApplicationOptionsManager.h"
 #include "CalibrationResult.h"
 #include "CompanySelectionMenuController.h"
+#include "DeepLinkReceiver.h"
 #include "EntryManager.h"
 #include "LaterScreens.h"
 #include "LocalAuthentication.h"

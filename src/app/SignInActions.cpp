@@ -1,7 +1,8 @@
 // What the main scene does until there is a company with its options.
 #include "CompanySelectionMenuFactory.h"
-#include "DeepLinkReceiver.h"
+#if __has_include("IGnssManager.h")
 #include "IGnssManager.h"
+#endif
 #include "Localisation.h"
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
@@ -190,7 +191,9 @@ void MobileMainSceneManager::GnssModeChanged() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   TriggerEvent(options.GnssMode == GnssMode::ExternalWithPrecissionDetection ? Event::ExternalWithPrecissionGnssModeEnabled
                                                                              : Event::ExternalWithPrecissionGnssModeDisabled);
+#if __has_include("IGnssManager.h")
   if (auto* gnss = FindComponent<IGnssManager>()) gnss->ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails);
+#endif
 }
 
 }  // namespace plom

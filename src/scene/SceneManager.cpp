@@ -157,6 +157,14 @@ void SceneManager::CleanScene() {
   }
 }
 
+void SceneManager::StopAndCleanScene() {
+  StopAllRoutines();
+  CancelTimer(AUTO_LOAD_TIMER);
+  _loadingTask.reset();
+  _overlay = nullptr;
+  CleanScene();
+}
+
 void SceneManager::WatchUser(double firstDelaySeconds) {
   StartTimer(AUTO_LOAD_TIMER, firstDelaySeconds, AUTO_LOAD_SECONDS, [this] { CheckAutoLoad(); });
 }

@@ -24,6 +24,8 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   // Yields whether terrain and placemarks came; what did not come leaves a log entry and the rest stands.
   Routine LoadSceneAfterProcessesStop(SceneLoadRequest request) override;
   void CleanScene() override;
+  // Ends the load in progress and the watch over the user's way, too.
+  void StopAndCleanScene();
   bool IsClearScene() const { return _isClearScene; }
   void EnableScene() override;
   void DisableScene() override;
