@@ -4,6 +4,7 @@ set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_ENABLE_EXPORTS ON)  # stack traces name the functions
 
 set(PLOM_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
 if(PLOM_SANITIZE)

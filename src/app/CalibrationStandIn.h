@@ -9,7 +9,8 @@ namespace plom {
 
 class CalibrationStandIn : public Component {
  public:
-  static constexpr int FIX_TIMEOUT_SECONDS = 7;  // then the company's default place counts
+  static constexpr int FIX_TIMEOUT_SECONDS = 7;     // then the company's default place counts
+  static constexpr int GROUND_TIMEOUT_SECONDS = 5;  // then the user's height stays what it was
 
   Event<const CalibrationResult&> OnCalibrationFinished;
 
@@ -17,6 +18,7 @@ class CalibrationStandIn : public Component {
 
  private:
   Routine Calibrate();
+  static Routine FindUserHeight();
 };
 
 }  // namespace plom

@@ -41,6 +41,7 @@ void GlobalLoaderController::OnFirstFrame() {
 }
 
 void GlobalLoaderController::OnEveryFrame() {
+  if (!_valve) return;  // on its way out
   const auto turn = static_cast<float>(SpinSpeed * CurrentClock().FrameDelta());
   _valve->SetLocalRotation(_valve->LocalRotation() * AngleAxis(turn, -FORWARD));
 }

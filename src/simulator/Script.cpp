@@ -103,7 +103,8 @@ bool Script::Step() { return _running.Step(); }
 
 Routine Script::Run(Script* script) {
   for (const FileLine& line : script->_lines) {
-    WriteLog(LogKind::Info, "Script: " + line.Text());
+    const bool isSecret = line.Command() == "link" || line.Command() == "qr";  // they bring sign-in tokens
+    WriteLog(LogKind::Info, "Script: " + (isSecret ? line.Command() : line.Text()));
     Routine command = (script->*Find(line).Run)(line);
     while (command.Step()) co_yield NextFrame{};
   }
