@@ -1,0 +1,130 @@
+#include <gmock/gmock.h>
+
+#include "BarycentricCoordinatesBakery.h"
+#include "EarClipper.h"
+#include "LineBuildUtils.h"
+#include "LineUtility.h"
+#include "ProceduralMeshUtils.h"
+#include "TestRig.h"
+#include "VertexRenderer.h"
+
+namespace plom {
+namespace {
+
+using namespace ProceduralMeshUtils;
+using ::testing::ElementsAre;
+using ::testing::Pointwise;
+
+MATCHER(IsNear, "") { return glm::distance(std::get<0>(arg), std::get<1>(arg)) < 1e-4f; }
+auto Are(const Polyline& expected) { return Pointwise(IsNear(), expected); }
+
+Vector3 X(float x) { return {x, 0, 0}; }
+
+TEST(Polylines, AreMadeDenser) {
+  const Polyline metre{X(0), X(1)};
+  EXPECT_THAT(DetailLineVertices(metre, 0.5f), Are({X(0), X(0.5f), X(1), X(1)}));
+  EXPECT_THAT(DetailLineVertices(metre, 0.3f), Are({X(0), X(0.3f), X(0.6f), X(0.9f), X(1)}));
+  EXPECT_TRUE(DetailLineVertices(Polyline{X(0)}, 0.5f).empty());
+  EXPECT_THAT(DetailLineVerticesIgnoreOriginal({X(0), X(0.7f), {0.7f, 0, 0.7f}}, 0.5f), Are({X(0), X(0.5f), {0.7f, 0, 0.3f}}));
+}
+
+TEST(Polylines, BecomeRibbonsAndRoundedBands) {
+  const LineBuildUtils::Points line{{0, 0, 0}, {0, 0, 1}, {0, 0, 4}};  // to the north
+  const auto ribbon = LineBuildUtils::CreateLineVertices(line, UP, 0.5f);
+  ASSERT_EQ(ribbon.size(), 12u);
+  EXPECT_NEAR(ribbon[0].x, 0.5f, 1e-5f);  // east first
+  float length = 0;
+  const auto uvs = LineBuildUtils::CreateLineUvs(12, line, length);
+  EXPECT_FLOAT_EQ(length, 4);
+  EXPECT_FLOAT_EQ(uvs[2].y, 0.25f);
+  EXPECT_FLOAT_EQ(uvs[6].y, 0.25f);
+  EXPECT_FLOAT_EQ(uvs[11].y, 1);
+
+  // A right angle: the middle node lies on the arc and looks half-way round.
+  const auto nodes = RoundedLine({{0, 0, 0}, {0, 0, 4}, {4, 0, 4}}, 0.5f);
+  ASSERT_EQ(nodes.size(), 3u);
+  EXPECT_NEAR(ToEuler(nodes[1].Rotation).y, 45, 0.01);
+  EXPECT_NEAR(glm::distance(nodes[1].Position, Vector3(0.5f, 0, 3.5f)), 0.5f, 1e-3f);
+  EXPECT_NEAR(ToEuler(nodes[2].Rotation).y, 90, 0.01);
+  EXPECT_EQ(RoundedLine({X(0), X(1), X(2)}, 0.5f).size(), 3u);
+  EXPECT_EQ(RoundedLine({X(0), X(2), X(1)}, 0.5f).size(), 3u);  // back on itself
+}
+
+float AreaOf(const std::vector<Vector2>& ring, const std::vector<std::uint32_t>& triangles) {
+  float area = 0;
+  for (std::size_t i = 0; i + 2 < triangles.size(); i += 3) {
+    const Vector2 a = ring[triangles[i]], ab = ring[triangles[i + 1]] - a, ac = ring[triangles[i + 2]] - a;
+    const float clockwise = (ab.y * ac.x - ab.x * ac.y) / 2;
+    EXPECT_GE(clockwise, 0);
+    area += clockwise;
+  }
+  return area;
+}
+
+TEST(EarClipper, FillsEveryRingClockwise) {
+  const struct {
+    const char* What;
+    std::vector<Vector2> Ring;
+    float Area;
+  } cases[]{{"square", {{0, 0}, {0, 2}, {2, 2}, {2, 0}}, 4},
+            {"the other way round", {{0, 0}, {2, 0}, {2, 2}, {0, 2}}, 4},
+            {"corners on straight sides", {{0, 0}, {0, 1}, {0, 2}, {1, 2}, {2, 2}, {2, 0}, {1, 0}}, 4},
+            {"repeated corners", {{0, 0}, {0, 0}, {0, 2}, {2, 2}, {2, 2}, {2, 0}}, 4},
+            {"an L", {{0, 0}, {0, 3}, {1, 3}, {1, 1}, {3, 1}, {3, 0}}, 5},
+            {"a comb", {{0, 0}, {0, 3}, {1, 1}, {2, 3}, {3, 1}, {4, 3}, {4, 0}}, 8},
+            {"a line", {{0, 0}, {1, 1}, {2, 2}}, 0}};
+  for (const auto& [what, ring, area] : cases) {
+    SCOPED_TRACE(what);
+    EXPECT_NEAR(AreaOf(ring, Triangulate(ring)), area, 1e-5f);
+  }
+}
+
+TEST(Barycentric, MarksTheCornersOfEachTriangle) {
+  using enum BarycentricMarker;
+  EXPECT_THAT(BarycentricCoordinatesBakery::GenerateBarycentricMass(4, {0, 1, 2, 2, 1, 3}), ElementsAre(First, Second, Third, First));
+  EXPECT_EQ(BarycentricCoordinatesBakery::BakeBarycentricToUV({0.2f, 0.7f, 0, 0}, First), Vector4(0.2f, 0.7f, 1, 0));
+}
+
+// Every triangle of a closed shape must look outwards: then rays and light meet it.
+float Volume(const MeshData& mesh) {
+  float volume = 0;
+  for (std::size_t i = 0; i + 2 < mesh.Indices().size(); i += 3) {
+    const Vector3 a = mesh.Positions[mesh.Indices()[i]], b = mesh.Positions[mesh.Indices()[i + 1]], c = mesh.Positions[mesh.Indices()[i + 2]];
+    volume += glm::dot(a, glm::cross(b, c)) / 6;
+  }
+  return volume;
+}
+
+TEST(VertexRenderers, BuildOnceWhenTheirVerticesAreThere) {
+  TestRig rig;
+  const auto built = [&](VertexRenderer& renderer, const Polyline& vertices) {
+    renderer.SetVertices(vertices);
+    renderer.Rebuild();
+    rig.RunFrames();
+    return renderer.Object().Get<MeshRenderer>()->SharedMesh();
+  };
+  auto& tube = SceneObject::Create("Pipe")->Add<TubeRenderer>();
+  tube.Radius = 0.5f;
+  tube.CrossSegments = 4;
+  EXPECT_FALSE(built(tube, {X(0)}));
+  const MeshPtr pipe = built(tube, {X(0), X(10)});
+  ASSERT_TRUE(pipe);
+  EXPECT_NEAR(pipe->LocalBounds().Size().y, 1, 1e-4f);
+  rig.RunFrames(3);
+  EXPECT_EQ(tube.Object().Get<MeshRenderer>()->SharedMesh(), pipe);
+
+  auto& line = SceneObject::Create("Band")->Add<PlainLineRenderer>();
+  line.Init(-0.5f, 0.25f);
+  const MeshPtr band = built(line, {X(0), X(4)});
+  EXPECT_NEAR(Volume(band->Data()), 1, 1e-4f);
+  EXPECT_NEAR(band->LocalBounds().Minimum.y, -0.5f, 1e-5f);
+
+  auto& area = SceneObject::Create("Basin")->Add<AreaRenderer>();
+  area.Init(2, true);
+  const Polyline square{{0, 0, 0}, {0, 0, 1}, {1, 0, 1}, {1, 0, 0}};
+  EXPECT_NEAR(Volume(built(area, square)->Data()), 2, 1e-4f);
+  EXPECT_NEAR(Volume(built(area, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2, 1e-4f);  // closed, reversed
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,106 @@
+#include <gmock/gmock.h>
+
+#include "Graphics.h"
+#include "PointBuilder.h"
+#include "Renderer.h"
+#include "SceneExtensions.h"
+#include "TestRig.h"
+
+namespace plom {
+namespace {
+
+class PointsTest : public ::testing::Test {
+ protected:
+  PointsTest() { SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources"); }
+
+  TestRig Rig;
+  const MaterialPtr Look = std::make_shared<Material>();
+  const Ref<SceneObject> Container = SceneObject::Create("Container");
+};
+
+TEST_F(PointsTest, EveryShapeStandsOrHangsAsItShould) {
+  int count = 0;
+  for (int i = 0; i <= static_cast<int>(Point3DShape::ManholeBoxType1); ++i) {
+    const auto shape = static_cast<Point3DShape>(i);
+    SCOPED_TRACE(ToText(shape));
+    if (shape == Point3DShape::ManholeSymmetric || shape == Point3DShape::ManholeAsymmetric) {
+      EXPECT_THROW(PointsConfig::ShapeMesh(shape), std::invalid_argument);
+      continue;
+    }
+    const MeshPtr mesh = PointsConfig::ShapeMesh(shape);
+    const Bounds bounds = mesh->LocalBounds();
+    const bool isManhole = PointsConfig::IsManhole(shape);
+    EXPECT_NEAR(bounds.Minimum.y, isManhole ? -1.5f : 0, 1e-4f);
+    EXPECT_NEAR(bounds.Maximum.y, isManhole ? 0 : 1, 1e-4f);
+    EXPECT_NEAR(bounds.Size().x, 1, 1e-3f);
+
+    // Faces look outwards: their signed volumes add up to a positive one.
+    float volume = 0;
+    const MeshData& data = mesh->Data();
+    for (std::size_t j = 0; j + 2 < data.Positions.size(); j += 3)
+      volume += glm::dot(data.Positions[j], glm::cross(data.Positions[j + 1], data.Positions[j + 2])) / 6;
+    EXPECT_GT(volume, 0.1f);
+    ++count;
+  }
+  EXPECT_EQ(count, 29);
+}
+
+TEST_F(PointsTest, PointsTakeTheirSizesFromTheRecord) {
+  ObjectPointDataViewModel data;
+  data.BoundingBoxShape = Point3DShape::Cylinder;
+  data.UndergroundConnectorDepth = 2;
+  data.EnclosedShape = "valve";
+  const PointParts parts = PointBuilder::CreatePoint(data, *Container, Look, 1);
+  EXPECT_EQ(parts.Body->LocalScale(), Vector3(0.3f));
+  const Bounds rod = GetObjectBounds(*parts.LowerPart);
+  EXPECT_NEAR(rod.Minimum.y, -2, 1e-4f);
+  EXPECT_NEAR(rod.Maximum.y, 0, 1e-4f);
+  const Bounds symbol = GetObjectBounds(*Container->FindChild("valve"));
+  EXPECT_TRUE(NearlyEqual(symbol.Centre(), GetObjectBounds(*parts.Body).Centre()));
+  EXPECT_NEAR(glm::length(symbol.Size()), 0.3f / 2.5f, 1e-3f);
+
+  for (const char* name : {"unknown", "../Meshes/valve", "/etc/passwd"}) {
+    data.EnclosedShape = name;
+    EXPECT_THROW(PointBuilder::CreatePoint(data, *Container, Look, 1), std::invalid_argument) << name;
+  }
+}
+
+TEST_F(PointsTest, ManholesReachAsFarAsTheyShould) {
+  const struct {
+    double Height;
+    float Lowest, Highest;
+  } cases[]{{-1, -1.5f, 0}, {-3, -3, 0}, {2, 0, 2}};
+  for (const auto& [height, lowest, highest] : cases) {
+    SCOPED_TRACE(height);
+    ObjectPointDataViewModel data;
+    data.BoundingBoxShape = Point3DShape::ManholeRoundType1;
+    data.BoundingBoxHeight = height;
+    const auto container = SceneObject::Create("Manhole");
+    PointBuilder::CreateManhole(data, *container, Look, 1);
+    EXPECT_NEAR(GetObjectBounds(*container).Minimum.y, lowest, 1e-3f);
+    EXPECT_NEAR(GetObjectBounds(*container).Maximum.y, highest, 1e-3f);
+  }
+
+  const struct {
+    Point3DShape Shape;
+    float Altitude, LowerPartHeight;  // 0: none
+  } olderKinds[]{{Point3DShape::ManholeSymmetric, 0.3f, 0},
+                 {Point3DShape::ManholeSymmetric, 1.3f, 0.8f},
+                 {Point3DShape::ManholeAsymmetric, -1.3f, -0.8f},
+                 {Point3DShape::Cylinder, -2, 0}};
+  for (const auto& [shape, altitude, lowerPartHeight] : olderKinds) {
+    ManholePointDataViewModel data;
+    data.Shape = shape;
+    const ManholeParts parts = ObsoleteManholeBuilder::Build(data, Look, altitude, 1);
+    EXPECT_EQ(static_cast<bool>(parts.LowerPart), lowerPartHeight != 0) << altitude;
+    if (parts.LowerPart) {
+      EXPECT_NEAR(parts.LowerPart->LocalScale().y, lowerPartHeight, 1e-5f);
+    }
+  }
+  ManholePointDataViewModel cone;
+  cone.Shape = Point3DShape::Cone;
+  EXPECT_THROW(ObsoleteManholeBuilder::Build(cone, Look, 1, 1), std::out_of_range);
+}
+
+}  // namespace
+}  // namespace plom

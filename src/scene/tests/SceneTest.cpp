@@ -1,0 +1,151 @@
+#include "OnSurface.h"
+#include "SceneRig.h"
+#include "VertexRenderer.h"
+
+namespace plom {
+namespace {
+
+TEST_F(SceneTest, PlacemarksStandWhereTheRecordsHaveThem) {
+  Scene->SetLandscapeMode(true);
+  ASSERT_TRUE(Load());
+  Rig.RunFrames(2);
+  EXPECT_GT(Count(), 250u);
+  const auto ground = [&](const Vector3& place) { return Scene->GetLandscape().GetSurfacePoint(place).y; };
+
+  const struct {
+    const char* Title;
+    Vector3 End;    // east, below the ground, north of the line's first vertex in reach
+    float North;
+  } lines[]{{"Water main", {0, 1.2f, 0}, -2.5f}, {"Sewer", {0, 2.6f, 0}, 0.8f}, {"Gas main", {0, 0.8f, 0}, 5.4f}};
+  for (const auto& [title, depth, north] : lines) {
+    SCOPED_TRACE(title);
+    const PlacemarkRefPtr line = Find(title);
+    ASSERT_TRUE(line);
+    const Vector3 vertex = line->Placemark().ToWorld(line->Placemark().Get<VertexRenderer>()->Vertices().front());
+    EXPECT_NEAR(vertex.z, north, 0.02f);
+    EXPECT_NEAR(ground(vertex) - vertex.y, depth.y, 0.03f);
+    EXPECT_TRUE(line->IsUnderground());
+  }
+  const PlacemarkRefPtr hydrant = Find("Hydrant 4");
+  ASSERT_TRUE(hydrant);
+  const Vector3 place = hydrant->Placemark().Position();
+  EXPECT_NEAR(place.x, -1, 0.02f);
+  EXPECT_NEAR(place.z, -4.9f, 0.02f);
+  EXPECT_NEAR(place.y, ground(place), 0.02f);
+  EXPECT_FALSE(hydrant->IsUnderground());
+}
+
+TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
+  ASSERT_TRUE(Load());
+  const auto before = Placemarks->GetAllPlacemasks();
+  Eye->SetPosition({44, 0, 0});
+  Rig.RunFrames(60);
+  EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
+
+  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
+  Eye->SetPosition({50, 0, 0});
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
+  EXPECT_TRUE(Placemarks->NeedLoad(Location->GetUserLocation()));
+  Rig.RunFrames(9 * 30);
+  EXPECT_EQ(Rig.Logged("Scene preload start"), 1);  // not at once again
+
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 2; }));
+  EXPECT_FALSE(Placemarks->NeedLoad(Location->GetUserLocation()));
+  EXPECT_FALSE(before.front()->PlacemarkContainer);
+  EXPECT_GT(Count(), 250u);
+}
+
+TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
+  const Task<bool> first(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  RunCoroutine(first, *Location);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") == 1; }));
+  ASSERT_TRUE(Load());
+  EXPECT_TRUE(first.IsCompleted());
+  EXPECT_FALSE(first.Result());
+  const std::size_t count = Count();
+  Rig.RunFrames(60);
+  EXPECT_EQ(Count(), count);  // nothing of the first one comes behind
+  EXPECT_EQ(static_cast<std::size_t>(Scene->GetLandscapeRelatedPlacemarksContainer().ChildCount()) +
+                Scene->GetEllipsoidalPlacemarksContainer().ChildCount(),
+            count);
+
+  Scene->StopAndCleanScene();
+  Rig.RunFrames(90);
+  EXPECT_EQ(Count(), 0u);
+  EXPECT_TRUE(Scene->IsClearScene());
+}
+
+TEST_F(SceneTest, WithoutPlacemarksTheLoadEndsAndSaysSo) {
+  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
+  EXPECT_FALSE(Load());
+  EXPECT_FALSE(Scene->IsClearScene());
+  EXPECT_TRUE(Rig.RunUntil([&] { return Count() > 250; }));  // the watch over the user's way brings them
+}
+
+TEST_F(SceneTest, LayersComeAndGo) {
+  ASSERT_TRUE(Load());
+  auto& layers = SingletonOf<SceneLayersManager>();
+  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const std::size_t count = Count();
+  const int searches = Requested("/placemarks/inradius");
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});
+  Rig.RunFrames(10);
+  EXPECT_LT(Count(), count / 2);
+  EXPECT_TRUE(Find("Water main"));
+  EXPECT_FALSE(Find("Sewer"));
+  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  EXPECT_TRUE(Rig.RunUntil([&] { return Count() == count; }));
+  EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // they were kept
+}
+
+TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
+  ASSERT_TRUE(Load());
+  const PlacemarkRefPtr main = Find("Water main");
+  const auto longer = std::make_shared<PlacemarkBaseDataViewModel>(*main->PlacemarkViewModel);
+  const std::size_t count = Count();
+  Placemarks->AddPlacemark(longer, Site);
+  EXPECT_EQ(Count(), count);
+  EXPECT_FALSE(main->PlacemarkContainer);
+  const PlacemarkRefPtr now = Find("Water main");
+  auto& selector = SingletonOf<PlacemarkSelector>();
+  selector.SelectPlacemark(now);
+  EXPECT_EQ(selector.GetCurrentPlacemark(), now);
+  Placemarks->DeletePlacemark(*now);
+  EXPECT_EQ(Count(), count - 1);
+  selector.DeselectPlacemark();
+  EXPECT_EQ(Placemarks->FindPlacemarkRef(longer->DataSourceId, longer->Id), nullptr);
+}
+
+TEST_F(SceneTest, TheFrameFollowsTheCalibrationAndTheCorrectors) {
+  SceneLoadRequest request = AtSite();
+  request.AzimuthDegrees = 90;
+  request.InitialUserPosition = {1, 0, 2};
+  request.InitialUserRotationAngles = {0, 30, 0};
+  Eye->SetPosition({1, 0, 2});
+  ASSERT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
+  EXPECT_NEAR(Scene->GetSceneRootRotation(), 300, 1e-3f);
+  EXPECT_NEAR(GeoCoordinate::Distance(Location->GetUserLocation(), Site), 0, 0.02);
+
+  const auto heights = [&] {
+    return std::pair(Scene->GetLandscapeRelatedRootContainer().Position().y, Scene->GetEllipsoidalRootContainer().Position().y);
+  };
+  const auto [terrain, ellipsoid] = heights();
+  Scene->LiftSceneRoot(1);
+  EXPECT_NEAR(heights().first, terrain + 1, 1e-4f);
+  EXPECT_NEAR(heights().second, ellipsoid + 1, 1e-4f);
+  Scene->UpdateSurfaceOffset(2);
+  EXPECT_NEAR(heights().second, ellipsoid - 1, 1e-4f);
+  Scene->OnGnssModeChanged(GnssMode::ExternalOnly);
+  Scene->OnIsGnssElevationEnabledChanged(true);  // now the offset does not count, and lifts leave the ellipsoid alone
+  Run(Scene->LiftSceneRootWithAnimation(1));
+  EXPECT_NEAR(heights().first, terrain + 2, 1e-4f);
+  EXPECT_NEAR(heights().second, ellipsoid + 1, 1e-4f);
+
+  const GeoCoordinate target(Site.Latitude + 0.0002, Site.Longitude);
+  Scene->TranslateSceneRoot(target, true);
+  EXPECT_NEAR(GeoCoordinate::Distance(Location->GetUserLocation(), target), 0, 0.05);
+}
+
+}  // namespace
+}  // namespace plom

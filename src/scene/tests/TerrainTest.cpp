@@ -1,0 +1,73 @@
+#include "Constants.h"
+#include "CustomRayCast.h"
+#include "SceneRig.h"
+
+namespace plom {
+namespace {
+
+TEST(CustomRayCast, FindsTheCellAndTheHeight) {
+  const struct {
+    float Offset;
+    int Index;
+  } cells[]{{0, 1}, {1, 1}, {2.00005f, 2}, {2.0002f, 3}};
+  for (const auto& [offset, index] : cells) EXPECT_EQ(CustomRayCast::GetIndexOfSection(1, offset), index) << offset;
+
+  const std::vector<float> heights{0, 1, 2, 3, 4, 5, 6, 7, 8};
+  const struct {
+    Vector3 Place;
+    float Height;
+  } places[]{{{-1, 0, 1}, 0}, {{1, 0, -1}, 8}, {{0, 0, 0}, 4}, {{-0.5f, 0, 1}, 0.5f}, {{1, 0, 0.5f}, 3.5f}};
+  for (const auto& [place, height] : places)
+    EXPECT_NEAR(CustomRayCast::GetHeightAtPoint(place, {-1, 0, 1}, heights, 2, 3), height, 1e-5f) << ToJson(place);
+}
+
+TEST(SurfaceTile, AnswersWithinItsSides) {
+  TestRig rig;
+  const auto tile = SceneObject::Create("Tile");
+  tile->SetPosition({10, 5, 0});
+  auto& surface = tile->Add<Surface>();
+  surface.Initialize(2, {});
+  surface.SetHeights({0, 0, 0, 0, 1, 0, 0, 0, 0}, 3);  // a hill in the middle
+  EXPECT_EQ(surface.FindSurfacePoint({10, 0, 0}), Vector3(10, 5, 0));
+  surface.ElevateMesh();
+  EXPECT_EQ(surface.FindSurfacePoint({10, 0, 0}), Vector3(10, 6, 0));
+  EXPECT_TRUE(surface.FindSurfacePoint({11, 0, 0}));
+  EXPECT_EQ(surface.GetSurfacePoint({11.001f, 0, 0}), Constants::OUT_OF_BOUNDS_POINT);
+
+  Vector3 hit;
+  EXPECT_TRUE(surface.RaycastToHighPoly({{10, 20, 0}, -UP}, 100, hit));
+  EXPECT_NEAR(hit.y, 6, 1e-4f);
+  RayHit other;
+  EXPECT_FALSE(CastRay({{10, 20, 0}, -UP}, 100, ALL_LAYERS & ~LayerMask("Ignore Raycast"), other));
+}
+
+TEST_F(SceneTest, TerrainLiesUnderTheUserAndFollowsHim) {
+  LandscapeProvider& terrain = Scene->GetLandscapeProvider();
+  ASSERT_TRUE(Load());
+  Scene->SetLandscapeMode(true);
+  EXPECT_EQ(Requested("/tiledata/"), 9);
+  EXPECT_NEAR(terrain.GetSurfacePoint({}).y, -USER_HEIGHT, 1e-3f);
+  // The demo site rises by 6 mm a metre to the east and falls by 4 to the north.
+  EXPECT_NEAR(terrain.GetSurfacePoint({50, 0, 0}).y, -USER_HEIGHT + 0.3f, 0.02f);
+  EXPECT_NEAR(terrain.GetSurfacePoint({0, 0, 50}).y, -USER_HEIGHT - 0.2f, 0.02f);
+  EXPECT_EQ(terrain.GetSurfacePoint({5000, 7, 0}), Vector3(5000, 7, 0));
+
+  Eye->SetPosition({200, 0, 0});  // one tile on
+  terrain.CheckLoadNeeded();
+  terrain.CheckLoadNeeded();
+  EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/tiledata/") == 12; }));
+  Rig.RunFrames(10);
+  EXPECT_EQ(Requested("/tiledata/"), 12);
+}
+
+TEST_F(SceneTest, TerrainTellsTheHeightThatTheServiceDoesNot) {
+  Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+  ASSERT_TRUE(Load());
+  EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
+  Scene->SetLandscapeMode(true);
+  EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({}).y, -USER_HEIGHT, 0.02f);  // no jump by the whole height
+  EXPECT_EQ(Rig.Logged("Elevation can't be detected"), 0);
+}
+
+}  // namespace
+}  // namespace plom
