@@ -174,6 +174,12 @@ void MobileMainSceneManager::ReloadOptions() {
 void MobileMainSceneManager::SynchronizeOptions() {
   _log->LogInfo("FSM ACTION Synchronize options after company selection");
   _applicationOptionsManager->CompanySwitched();
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  if (!company->ApplicationOptions) return;
+  // What the company prescribes holds from now on; the user's own choices stay.
+  _applicationOptionsManager->ChangeIsFixedHeightEnabled(company->ApplicationOptions->IsFixedHeightEnabled);
+  _applicationOptionsManager->ChangeLocalAuthneticationEnabled(company->ApplicationOptions->IsLocalAuthenticationEnabled);
+  _applicationOptionsManager->ChangeSurfaceOffset(company->ApplicationOptions->SurfaceOffset);
 }
 
 void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {

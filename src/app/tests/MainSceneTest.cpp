@@ -1,0 +1,135 @@
+#include <gtest/gtest.h>
+
+#include "AppSettings.h"
+#include "Application.h"
+#include "DemoServer.h"
+#include "Gestures.h"
+#include "Graphics.h"
+#include "Http.h"
+#include "Localisation.h"
+#include "LogentriesLog.h"
+#include "MobileMainSceneManager.h"
+#include "Scene.h"
+#include "SimulatedPhone.h"
+#include "TestRig.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+using State = MainSceneState;
+using Event = MainSceneEvent;
+
+// The whole application on the simulated phone, against the demo organisation.
+class MainSceneTest : public ::testing::Test {
+ protected:
+  MainSceneTest() {
+    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    SetScreenSize(540, 1140);
+    AppSettings::Instance().MoveToServer(Server.Url());
+    std::filesystem::create_directories(Folder);
+  }
+  ~MainSceneTest() override {
+    Rig.reset();
+    LogentriesLog::StopSending();
+    StopHttp();
+    std::filesystem::remove_all(Folder);
+  }
+
+  static std::string Link(const std::string& token, const std::string& team = "north") {
+    return "dranokplom://open?action=signin&token=" + token + "&company-slug=acme&team-slug=" + team;
+  }
+  void Start(const std::string& link = {}) {
+    Rig.reset();
+    Rig = std::make_unique<TestRig>(20);
+    Phone = std::make_unique<SimulatedPhone>(Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder, link, false);
+    Phone->Install(false);
+    Rig->TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
+    BuildApplication();
+    Main = &SingletonOf<MobileMainSceneManager>();
+  }
+  bool Reaches(State state) {
+    return Rig->RunUntil([&] { return Main->CurrentState() == state; });
+  }
+  bool HasPlacemarks() {
+    return Rig->RunUntil([&] { return SingletonOf<PlacemarksManager>().GetAllPlacemasks().size() > 200; });
+  }
+  int Requested(std::string_view path) const {
+    const auto requests = Server.Requests();
+    return static_cast<int>(std::ranges::count_if(requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
+  }
+
+  DemoServer Server;
+  const std::filesystem::path Folder = std::filesystem::temp_directory_path() / ("plom-app-" + Guid::New().Text());
+  std::unique_ptr<SimulatedPhone> Phone;
+  std::unique_ptr<TestRig> Rig;
+  Ref<MobileMainSceneManager> Main;
+  CompanyPtr Company;
+};
+
+TEST_F(MainSceneTest, LeadsFromALinkToThePipesAndAfterARestartAgain) {
+  Start(Link("demo"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(HasPlacemarks());
+  EXPECT_EQ(Requested("signindevice"), 1);
+  EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+  for (const LogEntry& entry : Rig->Log()) EXPECT_EQ(entry.Text.find("token=demo"), std::string::npos);
+
+  Start();
+  ASSERT_TRUE(Reaches(State::Scene));
+  EXPECT_EQ(Requested("signindevice"), 1);
+  EXPECT_EQ(Requested("refreshaccesstoken"), 1);
+}
+
+TEST_F(MainSceneTest, SigningOutTakesTheCompanyWithIt) {
+  Start(Link("demo"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(HasPlacemarks());
+  Main->TriggerEvent(Event::SignOutRequested);
+  ASSERT_TRUE(Reaches(State::Authentication));
+  Rig->RunFrames(60);
+  EXPECT_TRUE(SingletonOf<PlacemarksManager>().GetAllPlacemasks().empty());
+  const int searches = Requested("/inradius");
+  Rig->RunFrames(150);
+  EXPECT_EQ(Requested("/inradius"), searches);
+
+  Phone->Links->LinkReceived.Invoke(Link("teams", "south"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  EXPECT_EQ(ExecutionContext::Instance().ActiveCompanyTeamSlug(), "south");
+  EXPECT_EQ(Rig->Logged("Options already loaded"), 0);
+}
+
+TEST_F(MainSceneTest, ACorrectedPlaceIsKeptUntilTheSceneIsBack) {
+  Start(Link("demo"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(HasPlacemarks());
+  Main->TriggerEvent(Event::RecalibrationRequested);
+  ASSERT_TRUE(Reaches(State::Calibration));
+  const GeoCoordinate corrected(51.5020, -0.1246);
+  Main->UpdateSceneLocation(corrected);
+  ASSERT_TRUE(Reaches(State::Scene));
+  EXPECT_TRUE(Rig->RunUntil([&] { return SingletonOf<UserLocationManager>().GetOriginLocation() == corrected; }));
+}
+
+TEST_F(MainSceneTest, ThePhonesOwnLockGuardsTheScene) {
+  const struct {
+    int Result;  // -1: confirmed
+    bool LetsIn;
+  } cases[]{{-1, true}, {0, false}};
+  for (const auto& [result, letsIn] : cases) {
+    SCOPED_TRACE(result);
+    Start(Link("demo"));
+    Phone->Credential->Answer(result);
+    ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().TryGetProperty("ActiveCompany", Company) && Company; }));
+    // As the company prescribes it.
+    const auto guarded = std::make_shared<CompanyViewModel>(*Company);
+    guarded->ApplicationOptions->IsLocalAuthenticationEnabled = true;
+    ExecutionContext::Instance().SetProperty("ActiveCompany", CompanyPtr(guarded));
+    EXPECT_TRUE(Rig->RunUntil([&] { return Main->CurrentState() == State::Scene || Phone->System->HasQuit(); }));
+    EXPECT_EQ(Phone->System->HasQuit(), !letsIn);
+  }
+}
+
+}  // namespace
+}  // namespace plom
