@@ -2,6 +2,7 @@
 
 #include "CorePages.h"
 #include "EnginePages.h"
+#include "ShapesPage.h"
 #include "SitePage.h"
 #include "WidgetKitPages.h"
 
@@ -15,6 +16,7 @@ const std::vector<GalleryPage>& GalleryPages() {
       {"kit", BuildWidgetKitPage},
       {"toasts", BuildToastsPage},
       {"loader", BuildLoaderPage},
+      {"shapes", BuildShapesPage},
       {"site", BuildSitePage},
   };
   return pages;

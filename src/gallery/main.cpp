@@ -52,6 +52,11 @@ void Build(const RunnerOptions& options) {
   row.ExpandsWidth = true;
   for (const GalleryPage& page : GalleryPages()) {
     auto& button = AddButton(bar, page.Name, page.Name);
+    TextGraphic& name = *button.Object().GetInChildren<TextGraphic>(true);
+    TextFormat format = name.Format();
+    format.Size = 11;
+    format.Wrap = false;
+    name.SetFormat(format);
     button.Clicked.AddListener(&gallery, [&gallery, name = page.Name] { gallery.Open(name); });
   }
   gallery.Open(options.Page.empty() ? GalleryPages().front().Name : options.Page);

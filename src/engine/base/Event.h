@@ -91,23 +91,24 @@ class Event {
     return {bytes, bytes + sizeof(method)};
   }
 
+  // The list, for changing it: whoever is raising the event keeps the list of that moment.
+  Entries& Changeable() {
+    if (_entries.use_count() > 1) _entries = std::make_shared<Entries>(*_entries);
+    return *_entries;
+  }
+
   void Add(std::weak_ptr<void> alive, const Subscriber* owner, std::vector<unsigned char> method, Listener call) {
-    auto entries = std::make_shared<Entries>();
-    for (const auto& entry : *_entries)
-      if (!entry->Alive.expired()) entries->push_back(entry);
-    entries->push_back(std::make_shared<Entry>(std::move(alive), owner, std::move(method), std::move(call)));
-    _entries = std::move(entries);
+    Entries& entries = Changeable();
+    if (entries.size() == entries.capacity()) std::erase_if(entries, [](const auto& entry) { return entry->Alive.expired(); });
+    entries.push_back(std::make_shared<Entry>(std::move(alive), owner, std::move(method), std::move(call)));
   }
 
   template <class Predicate>
   void Remove(Predicate matches) {
-    auto entries = std::make_shared<Entries>();
-    for (const auto& entry : *_entries)
-      if (matches(*entry))
-        entry->Removed = true;
-      else
-        entries->push_back(entry);
-    _entries = std::move(entries);
+    std::erase_if(Changeable(), [&](const auto& entry) {
+      if (matches(*entry)) entry->Removed = true;
+      return entry->Removed;
+    });
   }
 
   std::shared_ptr<Entries> _entries = std::make_shared<Entries>();

@@ -130,6 +130,7 @@ void Mesh::SetData(MeshData data) {
   _data = std::move(data);
   _bounds = BoundsOf(_data);
   _version = static_cast<std::uint32_t>(NextNumber());
+  NoteChange();
 }
 
 MeshPtr CubeMesh() {

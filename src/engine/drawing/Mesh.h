@@ -38,6 +38,9 @@ class Mesh {
   const MeshData& Data() const { return _data; }
   void SetData(MeshData data);
   const Bounds& LocalBounds() const { return _bounds; }
+  // Raised whenever any mesh gets new data, or an object another mesh.
+  static std::uint64_t Changes() { return _changes; }
+  static void NoteChange() { ++_changes; }
   std::uint32_t Version() const { return _version; }  // raised by each change, and never that of another mesh
   std::uint64_t Number() const { return _number; }    // of no other mesh, ever
 
@@ -45,7 +48,8 @@ class Mesh {
   friend class DeviceMesh;
   MeshData _data;
   Bounds _bounds;
-  std::uint32_t _version = 0;
+  inline static std::uint64_t _changes = 0;
+    std::uint32_t _version = 0;
   std::uint64_t _number;
   mutable std::shared_ptr<void> _onDevice;  // the graphics device's side of it
 };

@@ -64,6 +64,7 @@ void Renderer::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 void MeshRenderer::SetSharedMesh(MeshPtr mesh) {
+  Mesh::NoteChange();
   _mesh = std::move(mesh);
   _ownsMesh = false;
 }

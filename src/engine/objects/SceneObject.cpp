@@ -125,6 +125,7 @@ void SceneObject::SubtreeChanged() {
 // Children of an object whose matrix is stale have stale ones too, so the walk can stop there.
 void SceneObject::PlacementChanged() {
   ++_placementVersion;
+  if (_isWatched) ++_watchedMoves;
   _isMatrixStale = true;
   for (SceneObject* child : _children)
     if (!child->_isMatrixStale) child->PlacementChanged();

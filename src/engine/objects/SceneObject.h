@@ -110,6 +110,9 @@ class SceneObject final : public Referable {
     if (_isMatrixStale) LocalToWorld();  // a stale object hears of no further change
     return _placementVersion;
   }
+  // Raised whenever an object that somebody watches has moved: who keeps many places asks this one number first.
+  static std::uint64_t WatchedMoves() { return _watchedMoves; }
+  void WatchMoves() { _isWatched = true; }
   // Differs after each change anywhere below: objects, components, order, activity, placement, and what calls
   // SubtreeChanged.
   std::uint32_t SubtreeVersion() const { return _subtreeVersion; }
@@ -141,6 +144,8 @@ class SceneObject final : public Referable {
   Quaternion _localRotation{1, 0, 0, 0};
   Vector3 _localScale{1};
   std::uint32_t _placementVersion = 1;
+  bool _isWatched = false;
+  inline static std::uint64_t _watchedMoves = 0;
   std::uint32_t _subtreeVersion = 1;
   mutable bool _isMatrixStale = true;
   mutable Matrix4 _localToWorld{1};

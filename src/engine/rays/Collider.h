@@ -29,6 +29,8 @@ class Collider : public Component {
  protected:
   // Whether the shape differs from the one at the last call.
   virtual bool HasNewShape() const = 0;
+  // Whether the shape may change without a mesh changing.
+  virtual bool HasPlainFields() const { return true; }
 
  private:
   friend class ColliderTree;

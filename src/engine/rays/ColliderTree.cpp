@@ -12,11 +12,15 @@ void ColliderTree::Add(Collider& collider) {
   collider._placementVersion = 0;
   _colliders.push_back(&collider);
   _bounds.emplace_back();
+  _seenChanges = 0;
+  collider.Object().WatchMoves();
+  if (collider.HasPlainFields()) _plain.push_back(&collider);
 }
 
 void ColliderTree::Remove(Collider& collider) {
   const std::size_t place = collider._place;
   if (place >= _colliders.size() || _colliders[place] != &collider) return;
+  std::erase(_plain, &collider);
   if (place < _inTree) {
     _colliders[place] = nullptr;
     ++_holes;
@@ -37,7 +41,12 @@ void ColliderTree::Update() {
     _bounds[place] = collider->WorldBounds();
     hasMoved = hasMoved || place < _inTree;
   };
-  for (std::size_t place = 0; place < _colliders.size(); ++place) follow(place);
+  if (_seenChanges == Changes()) {
+    for (const Collider* collider : _plain) follow(collider->_place);
+  } else {
+    for (std::size_t place = 0; place < _colliders.size(); ++place) follow(place);
+    _seenChanges = Changes();
+  }
   constexpr std::size_t FEW = 64;
   const std::size_t late = _colliders.size() - _inTree;
   if (late > FEW + _inTree / 8 || _holes > FEW + _inTree / 2) return Build();

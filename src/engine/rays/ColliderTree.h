@@ -6,6 +6,7 @@
 #include "BoxTree.h"
 #include "Camera.h"
 #include "Collider.h"
+#include "Mesh.h"
 
 namespace plom {
 
@@ -43,6 +44,8 @@ class ColliderTree {
  private:
   void Update();
   void Build();
+  // Everything that can change the bounds of a mesh's collider has raised one of these.
+  static std::uint64_t Changes() { return SceneObject::WatchedMoves() + Mesh::Changes(); }
 
   // By their places in the tree, with holes where one has left; behind them those that have come since it was built.
   std::vector<Collider*> _colliders;
@@ -51,6 +54,8 @@ class ColliderTree {
   std::size_t _holes = 0;
   BoxTree _tree;
   double _surfaceWhenBuilt = 0;
+  std::vector<Collider*> _plain;  // asked before each ray; the others only after changes
+  std::uint64_t _seenChanges = 0;
 };
 
 }  // namespace plom

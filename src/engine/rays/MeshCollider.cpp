@@ -5,7 +5,10 @@
 
 namespace plom {
 
-void MeshCollider::SetMesh(MeshPtr mesh) { _mesh = std::move(mesh); }
+void MeshCollider::SetMesh(MeshPtr mesh) {
+  _mesh = std::move(mesh);
+  Mesh::NoteChange();
+}
 
 MeshPtr MeshCollider::ActiveMesh() const { return CurrentMesh(); }
 

@@ -1,0 +1,113 @@
+// 5,000 placemarks: how long they take to build, and what a frame costs once they stand. Outside drawing.
+#include <benchmark/benchmark.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "AppSettings.h"
+#include "Application.h"
+#include "DemoServer.h"
+#include "Gestures.h"
+#include "Graphics.h"
+#include "Http.h"
+#include "Localisation.h"
+#include "MobileMainSceneManager.h"
+#include "Scene.h"
+#include "SimulatedPhone.h"
+#include "TestRig.h"
+
+namespace plom {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+double MillisecondsSince(Clock::time_point start) {
+  return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+// The demo site with a crowd of objects on it.
+std::filesystem::path CrowdedSite() {
+  const auto path = std::filesystem::temp_directory_path() / "crowded.site";
+  std::ofstream site(path);
+  site << "street " << PLOM_SOURCE_DIR << "/scenarios/site.scenario\nslope 0.006 -0.004\nundulation 45.8\n"
+       << "company acme \"Acme Utilities\"\nlayer water \"Water\" 1E88E5 relative\nteam acme north \"North\" water\n"
+       << "identity demo acme/north\n"
+       << "pipe water \"Pipe\" 2000 0 0.08 0.2 1.2 -80 -80 80 -80\n"
+       << "object water \"Valve\" 2000 0.08 0 Cylinder 0.3 0.3 1 -80 10\n"
+       << "manhole water \"Manhole\" 1000 0.16 0 ManholeSymmetric 0.8 1.8 -80 20\n";
+  return path;
+}
+
+struct Application {
+  explicit Application(const std::filesystem::path& site = {}) : Server({.Site = site}) {
+    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    SetScreenSize(540, 1140);
+    AppSettings::Instance().MoveToServer(Server.Url());
+    std::filesystem::remove_all(Folder);
+    std::filesystem::create_directories(Folder);
+    Phone = std::make_unique<SimulatedPhone>(
+        Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder,
+        "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north", false);
+    Phone->Install(false);
+    Rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
+    BuildApplication();
+  }
+  bool RunUntil(std::string_view log) {
+    return Rig.RunUntil([&] { return Rig.Logged(log) > 0; }, 300);
+  }
+
+  const std::filesystem::path Folder = std::filesystem::temp_directory_path() / "plom-bench";
+  DemoServer Server;
+  TestRig Rig{20};
+  std::unique_ptr<SimulatedPhone> Phone;
+};
+
+void BuildFiveThousand(benchmark::State& state) {
+  for (auto _ : state) {
+    Application application(CrowdedSite());
+    if (!application.RunUntil("placemarks from server")) return state.SkipWithError("The placemarks did not come.");
+    double longest = 0, all = 0;
+    while (application.Rig.Logged("End load scene") == 0) {
+      const auto start = Clock::now();
+      application.Rig.RunFrames();
+      const double milliseconds = MillisecondsSince(start);
+      longest = std::max(longest, milliseconds);
+      all += milliseconds;
+    }
+    state.SetIterationTime(all / 1000);
+    state.counters["longest_frame_ms"] = longest;
+    state.counters["us_per_placemark"] = all * 1000 / 5000;
+
+    application.Rig.RunFrames(30);
+    constexpr int FRAMES = 300;
+    const auto start = Clock::now();
+    application.Rig.RunFrames(FRAMES);
+    state.counters["standing_frame_ms"] = MillisecondsSince(start) / FRAMES;
+  }
+}
+BENCHMARK(BuildFiveThousand)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// From the start of the process to the first placemark, in its parts.
+void StartToFirstPlacemark(benchmark::State& state) {
+  for (auto _ : state) {
+    const auto start = Clock::now();
+    Application application;
+    const double built = MillisecondsSince(start);
+    application.RunUntil("Transit to state LocalAuthentication");
+    const double signedIn = MillisecondsSince(start);
+    application.RunUntil("Start load scene");
+    const double calibrated = MillisecondsSince(start);
+    application.RunUntil("placemarks from server");
+    const double loaded = MillisecondsSince(start);
+    state.SetIterationTime(loaded / 1000);
+    state.counters["start_ms"] = built;
+    state.counters["sign_in_ms"] = signedIn - built;
+    state.counters["calibration_ms"] = calibrated - signedIn;
+    state.counters["load_ms"] = loaded - calibrated;
+  }
+}
+BENCHMARK(StartToFirstPlacemark)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,39 @@
+#include "ShapesPage.h"
+
+#include "PointBuilder.h"
+#include "Renderer.h"
+#include "Text.h"
+#include "Text3d.h"
+
+namespace plom {
+
+void BuildShapesPage(SceneObject& root) {
+  constexpr int COLUMNS = 5;
+  constexpr float STEP = 1.6f, DISTANCE = 17, LOWEST = -5;  // metres from the phone
+  const auto steel = std::make_shared<Material>();
+  steel->SetMainColour({0.35f, 0.6f, 0.85f, 1});
+  int place = 0;
+  for (int i = 0; i <= static_cast<int>(Point3DShape::ManholeBoxType1); ++i) {
+    const auto shape = static_cast<Point3DShape>(i);
+    if (shape == Point3DShape::ManholeSymmetric || shape == Point3DShape::ManholeAsymmetric) continue;
+    const auto object = SceneObject::Create(std::string(ToText(shape)), &root);
+    const int row = place / COLUMNS, column = place % COLUMNS;
+    object->SetPosition({static_cast<float>(column - COLUMNS / 2) * STEP, LOWEST + static_cast<float>(5 - row) * STEP, DISTANCE});
+    object->SetEuler({-15, 25, 0});
+    ++place;
+    const auto body = SceneObject::Create("Body", &*object);
+    body->Add<MeshRenderer>().SetSharedMesh(PointsConfig::ShapeMesh(shape));
+    body->Get<MeshRenderer>()->SetSharedMaterial(steel);
+    if (PointsConfig::IsManhole(shape)) {
+      body->SetLocalScale(Vector3(0.7f));
+      body->SetLocalPosition({0, 1, 0});
+    }
+    const auto label = SceneObject::Create("Name", &root);
+    label->SetPosition(object->Position() + Vector3(0, -0.2f, -0.6f));
+    auto& text = label->Add<TextRenderer>();
+    text.SetFormat({.Size = 0.2f, .Alignment = TextAlignment::Centre, .Wrap = false});
+    text.SetText(Replace(std::string(ToText(shape)), "Manhole", "M. "));
+  }
+}
+
+}  // namespace plom
