@@ -4,14 +4,14 @@
 #include "Camera.h"
 #include "Clock.h"
 #include "ExecutionContext.h"
-#if __has_include("IGnssManager.h")
+#include "GnssDataExtensions.h"
 #include "IGnssManager.h"
-#endif
 #include "INotificationManager.h"
 #include "Localisation.h"
 #include "LogManager.h"
 #include "Phone.h"
 #include "Scene.h"
+#include "SceneExtensions.h"
 #include "Task.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
@@ -30,6 +30,10 @@ std::optional<float> HeightAboveFloor() {
 }
 
 }  // namespace
+
+CalibrationStandIn::CalibrationStandIn(std::shared_ptr<const ITimeMachine> timeMachine,
+                                       std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector)
+    : _timeMachine(std::move(timeMachine)), _antennaOffsetDetector(std::move(antennaOffsetDetector)) {}
 
 void CalibrationStandIn::OnFirstFrame() { StartRoutine(Calibrate()); }
 
@@ -50,20 +54,18 @@ Routine CalibrationStandIn::Calibrate() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CalibrationResult result;
   result.GnssData.Location = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-#if __has_include("IGnssManager.h")
-  if (auto* gnss = FindComponent<IGnssManager>()) {
-    const auto reading = AsTask<GnssData>(gnss->ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
-    co_yield reading.Run();
-    if (!reading.IsFaulted() && reading.Result().IsValid()) {
-      const GnssData fix = reading.Result();
-      result.GnssData.Location = GeoCoordinate(fix.Latitude, fix.Longitude);
-      result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
-    } else {
-      log->LogWarning("There is no valid position: the company's default place is used.");
-    }
+  const auto reading = AsTask<GnssData>(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
+  co_yield reading.Run();
+  result.GnssData.Azimuth = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  if (!reading.IsFaulted() && reading.Result().IsValid()) {
+    const GnssData fix = reading.Result();
+    const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_timeMachine, Camera::Main()->Object().Position());
+    const GeoCoordinate user = _antennaOffsetDetector->ApplyOffset(antenna, result.GnssData.Azimuth);
+    result.GnssData.Location = GeoCoordinate(user.Latitude, user.Longitude);
+    result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
+  } else {
+    log->LogWarning("There is no valid position: the company's default place is used.");
   }
-  if (auto* compass = FindComponent<ICompassManager>()) result.GnssData.Azimuth = compass->GetCurrentCompassTrueHeading();
-#endif
   co_yield FindUserHeight();
   const SceneObject& camera = Camera::Main()->Object();
   result.UserPosition = camera.Position();

@@ -4,6 +4,8 @@
 
 #include "CalibrationResult.h"
 #include "Component.h"
+#include "IAntennaOffsetDetector.h"
+#include "ITimeMachine.h"
 
 namespace plom {
 
@@ -12,6 +14,9 @@ class CalibrationStandIn : public Component {
   static constexpr int FIX_TIMEOUT_SECONDS = 7;     // then the company's default place counts
   static constexpr int GROUND_TIMEOUT_SECONDS = 5;  // then the user's height stays what it was
 
+  CalibrationStandIn(std::shared_ptr<const ITimeMachine> timeMachine,
+                     std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector);
+
   Event<const CalibrationResult&> OnCalibrationFinished;
 
   void OnFirstFrame() override;
@@ -19,6 +24,9 @@ class CalibrationStandIn : public Component {
  private:
   Routine Calibrate();
   static Routine FindUserHeight();
+
+  const std::shared_ptr<const ITimeMachine> _timeMachine;
+  const std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
 };
 
 }  // namespace plom

@@ -98,8 +98,6 @@ class LaterScreens {
   void OpenOrCloseLogConsole() { OpenDebugMenu(); }
   void OpenOrCloseDebugInfoMenu() { OpenDebugMenu(); }
   void WriteGnssDataToLog() { OpenDebugMenu(); }
-  void ResumeAccuracyDetection() { Missing("the watch over the accuracy of positions"); }
-  void PauseAccuracyDetection() {}
   void VisualizePlanes() { OpenDebugMenu(); }
   void HighlightSurface() { OpenDebugMenu(); }
   void ShowCalibrationDebugInfo() { OpenDebugMenu(); }

@@ -2,9 +2,6 @@
 
 #include "ApplicationOptionsFileStore.h"
 #include "CalibrationStandIn.h"
-#if __has_include("IGnssManager.h")
-#include "IGnssManager.h"
-#endif
 #include "Localisation.h"
 #include "PermissionsManager.h"
 #include "Phone.h"
@@ -33,6 +30,7 @@ void MobileMainSceneManager::OnFirstFrame() {
   _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
   _applicationOptionsManager = std::make_shared<ApplicationOptionsManager>(
       std::make_shared<ApplicationOptionsFileStore>(CurrentPhone().System->DataFolder(), "options.json"));
+  BuildPositioning();
   ListenToOptions();
 
   _deepLinkReceiver->SignInTriggered.AddListener(
@@ -53,6 +51,7 @@ void MobileMainSceneManager::ListenToOptions() {
     GnssModeChanged();
     _sceneManager->OnGnssModeChanged(mode);
   });
+  options.OnAnntenaPositionChanged.AddListener(this, [this](const AntennaPositionOffset&) { UpdateAntennaOffsetDetectorSettings(); });
   options.OnMeasurementSystemChanged.AddListener(this,
                                                  [this](MeasurementSystem system) { _sceneManager->SetMeasurementUnits(system); });
   options.OnLandscapeModeChanged.AddListener(this, [this](bool isEnabled) { _sceneManager->SetLandscapeMode(isEnabled); });
@@ -83,7 +82,7 @@ void MobileMainSceneManager::StartCalibration() {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
   _calibration = SceneObject::Create("Calibration");
   AddToRoot(*_calibration);
-  _calibration->Add<CalibrationStandIn>().OnCalibrationFinished.AddListener(this, &MobileMainSceneManager::CalibrationFinished);
+  _calibration->Add<CalibrationStandIn>(_timeMachine, _antennaOffsetDetector).OnCalibrationFinished.AddListener(this, &MobileMainSceneManager::CalibrationFinished);
 }
 
 void MobileMainSceneManager::CalibrationFinished(const CalibrationResult& result) {

@@ -2,6 +2,7 @@
 // machine does no work itself; its table (MainSceneTable.cpp) names the actions below and those of LaterScreens.
 #pragma once
 
+#include "AntennaOffsetDetector.h"
 #include "ApplicationOptionsManager.h"
 #include "CalibrationResult.h"
 #include "CompanySelectionMenuController.h"
@@ -10,7 +11,9 @@
 #include "LaterScreens.h"
 #include "LocalAuthentication.h"
 #include "PermissionScreenController.h"
+#include "PositionAccuracyManager.h"
 #include "SceneManager.h"
+#include "TimeMachine.h"
 #include "TransitionTableFsm.h"
 
 namespace plom {
@@ -63,13 +66,19 @@ class MobileMainSceneManager : public Component, public LaterScreens {
   void OnAuthResultReceived(AuthenticationStatus status);
   void ExitFromAuthentication();
 
+  // Where the user is.
+  void BuildPositioning();
+  void GnssModeChanged();
+  void UpdateAntennaOffsetDetectorSettings();
+  void ResumeAccuracyDetection();
+  void PauseAccuracyDetection();
+
   // Options.
   void LoadOptionsAfterSelection();
   void ReloadOptions();
   void SynchronizeOptions();
   void InstantiateObjectsRelatedOptions() {}  // what follows the options is there from the start
   void UpdateRelationsAfterOptionsLoaded();
-  void GnssModeChanged();
   ApplicationOptionsViewModel CurrentOptions() const { return _applicationOptionsManager->GetOptions(); }
 
   // Calibration.
@@ -99,6 +108,11 @@ class MobileMainSceneManager : public Component, public LaterScreens {
   Fsm _fsm;
   const LogPtr _log;
   std::shared_ptr<ApplicationOptionsManager> _applicationOptionsManager;
+  Ref<GnssManager> _gnssManager;
+  Ref<PositionAccuracyManager> _positionAccuracyManager;
+  std::shared_ptr<AntennaOffsetDetector> _antennaOffsetDetector;
+  std::shared_ptr<UserPositionAndRotationBuffer> _userPositionAndRotationBuffer;
+  std::shared_ptr<TimeMachine> _timeMachine;
   Ref<SceneManager> _sceneManager;
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;

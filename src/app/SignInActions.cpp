@@ -1,8 +1,5 @@
 // What the main scene does until there is a company with its options.
 #include "CompanySelectionMenuFactory.h"
-#if __has_include("IGnssManager.h")
-#include "IGnssManager.h"
-#endif
 #include "Localisation.h"
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
@@ -187,19 +184,11 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   SetLanguage(std::string(LanguageCode(options.Language)));
   _sceneManager->SetMeasurementUnits(options.MeasurementSystem);
   GnssModeChanged();
+  UpdateAntennaOffsetDetectorSettings();
   ElevationProviderUpdated();
   const bool isHeightFixed = options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole && options.ElevationPole->IsEnabled;
   _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);
   _applicationOptionsManager->ChangeIsAutoVerticalDriftAdjustmentEnabled(!isHeightFixed);
-}
-
-void MobileMainSceneManager::GnssModeChanged() {
-  const ApplicationOptionsViewModel options = CurrentOptions();
-  TriggerEvent(options.GnssMode == GnssMode::ExternalWithPrecissionDetection ? Event::ExternalWithPrecissionGnssModeEnabled
-                                                                             : Event::ExternalWithPrecissionGnssModeDisabled);
-#if __has_include("IGnssManager.h")
-  if (auto* gnss = FindComponent<IGnssManager>()) gnss->ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails);
-#endif
 }
 
 }  // namespace plom

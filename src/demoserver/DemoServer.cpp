@@ -163,6 +163,7 @@ struct DemoServer::State {
     AddRoutes();
     Http.new_task_queue = [] { return new httplib::ThreadPool(THREADS); };
     Http.set_keep_alive_timeout(1);
+    Http.set_tcp_nodelay(true);  // or every second answer on a connection takes 40 ms
     const auto handle = [this](const httplib::Request& request, httplib::Response& response) { Serve(request, response); };
     Http.Get(".*", handle);
     Http.Post(".*", handle);

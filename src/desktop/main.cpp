@@ -3,12 +3,20 @@
 #include "Application.h"
 #include "LogentriesLog.h"
 #include "Runner.h"
+#include "SimulatedPositioning.h"
+#include "SimulatedTimeServer.h"
 
 int main(int argumentCount, char** arguments) {
-  const int result = plom::RunOnPhone(argumentCount, arguments, [](const plom::RunnerOptions& options) {
-    if (!options.Server.empty()) plom::AppSettings::Instance().MoveToServer(options.Server);
-    plom::BuildApplication();
-  });
-  plom::LogentriesLog::StopSending();
+  using namespace plom;
+  const SimulatedTimeServer timeServer;
+  const auto buildScene = [&timeServer](const RunnerOptions& options) {
+    AppSettings& settings = AppSettings::Instance();
+    if (!options.Server.empty()) settings.MoveToServer(options.Server);
+    settings.NetworkTimeHost = "127.0.0.1";
+    settings.NetworkTimePort = timeServer.Port();
+    BuildApplication();
+  };
+  const int result = RunOnPhone(argumentCount, arguments, buildScene, SimulatedPositioning::AddTo);
+  LogentriesLog::StopSending();
   return result;
 }

@@ -11,6 +11,8 @@
 #include "MobileMainSceneManager.h"
 #include "Scene.h"
 #include "SimulatedPhone.h"
+#include "SimulatedPositioning.h"
+#include "SimulatedTimeServer.h"
 #include "TestRig.h"
 #include "UserLocationManager.h"
 
@@ -28,6 +30,8 @@ class MainSceneTest : public ::testing::Test {
     LoadLocalisation(ResourceFolder() / "Localisation");
     SetScreenSize(540, 1140);
     AppSettings::Instance().MoveToServer(Server.Url());
+    AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
+    AppSettings::Instance().NetworkTimePort = TimeServer.Port();
     std::filesystem::create_directories(Folder);
   }
   ~MainSceneTest() override {
@@ -44,6 +48,7 @@ class MainSceneTest : public ::testing::Test {
     Rig.reset();
     Rig = std::make_unique<TestRig>(20);
     Phone = std::make_unique<SimulatedPhone>(Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder, link, false);
+    SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);
     Rig->TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
     BuildApplication();
@@ -61,6 +66,7 @@ class MainSceneTest : public ::testing::Test {
   }
 
   DemoServer Server;
+  SimulatedTimeServer TimeServer;
   const std::filesystem::path Folder = std::filesystem::temp_directory_path() / ("plom-app-" + Guid::New().Text());
   std::unique_ptr<SimulatedPhone> Phone;
   std::unique_ptr<TestRig> Rig;
