@@ -9,7 +9,8 @@ namespace {
 
 template <class Action, class... Arguments>
 void Call(const Action& action, const Arguments&... arguments) {
-  if (action) Action(action)(arguments...);  // a copy: the action may set another one
+  const Action current = action;  // which may itself set another one
+  if (current) current(arguments...);
 }
 
 }  // namespace
@@ -53,7 +54,9 @@ void BluetoothLeProxy::ConnectToDevice(
 }
 
 void BluetoothLeProxy::DeInitialize(std::function<void()> action) {
-  Receiver().ExpectDeInitialized(std::move(action));
+  const SceneObject* object = FindObject(BluetoothDeviceScript::OBJECT_NAME);  // at the scene's end there is none
+  if (auto* receiver = object ? object->Get<BluetoothDeviceScript>() : nullptr)
+    receiver->ExpectDeInitialized(std::move(action));
   _plugin->DeInitialize();
 }
 

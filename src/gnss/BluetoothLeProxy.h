@@ -1,6 +1,7 @@
 // The way to the Bluetooth plug-in, with its answers as callbacks.
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -27,8 +28,8 @@ class IBluetoothLeProxy {
   virtual void DeInitialize(std::function<void()> action) = 0;
 };
 
-// Takes the plug-in's messages. It lives on an object of its own until the plug-in has answered the last DeInitialize; an
-// answer that comes after a newer Initialize ends nothing.
+// Takes the plug-in's messages. It lives on an object of its own until the plug-in has answered the last DeInitialize;
+// an answer that comes after a newer Initialize ends nothing.
 class BluetoothDeviceScript : public Component, public IBluetoothMessageReceiver {
  public:
   static constexpr std::string_view OBJECT_NAME = "BluetoothLEReceiver";

@@ -21,9 +21,8 @@ class CallbackGate {
   // For callbacks on any thread: they go on on the main thread.
   template <class Callback>
   auto PassToMainThread(Callback callback) const {
-    return [pass = Pass(std::move(callback))](const auto&... arguments) {
-      PostToMainThread([=] { pass(arguments...); });
-    };
+    return
+        [pass = Pass(std::move(callback))](const auto&... arguments) { PostToMainThread([=] { pass(arguments...); }); };
   }
 
   // What was handed out so far ends here.

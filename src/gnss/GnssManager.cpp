@@ -48,7 +48,8 @@ GnssManager::GnssManager()
 
 void GnssManager::InitFsm() {
   using M = GnssManager;
-  const auto describeSlot = [this](ProviderSlot slot, State getting, State selecting, State connecting, State validating) {
+  const auto describeSlot = [this](ProviderSlot slot, State getting, State selecting, State connecting,
+                                   State validating) {
     _fsm.CreateState(getting).Parent(State::Connecting).Enter([slot](M& manager) {
       manager.InitConnectionState(slot);
       manager.GetDevices();
@@ -170,9 +171,7 @@ void GnssManager::RequestConnecting() {
   TriggerEvent(Event::ConnectingRequested);
 }
 
-Routine GnssManager::ReadGnssWithTimeout() {
-  return ReadGnssWithTimeout(_timings.WaitValidDataForSeconds);
-}
+Routine GnssManager::ReadGnssWithTimeout() { return ReadGnssWithTimeout(_timings.WaitValidDataForSeconds); }
 
 Routine GnssManager::ReadGnssWithTimeout(int timeoutSeconds) { return WaitForValidFix(this, timeoutSeconds); }
 

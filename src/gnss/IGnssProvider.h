@@ -26,8 +26,8 @@ using GnssConnectedCallback = std::function<void(const std::string& deviceName, 
 using GnssErrorCallback = std::function<void(const ErrorReason& reason)>;
 using GnssDataCallback = std::function<void(const GnssData& data)>;
 
-// Both asynchronous operations end in exactly one of success and error, before they return or later. They throw nothing but
-// std::invalid_argument, for a missing callback. Destroying a provider releases its source; stop it before.
+// Both asynchronous operations end in exactly one of success and error, before they return or later. They throw nothing
+// but std::invalid_argument, for a missing callback. Destroying a provider releases its source; stop it before.
 class IGnssProvider {
  public:
   virtual ~IGnssProvider() = default;

@@ -33,8 +33,8 @@ bool MainGnssProviderFactory::HasProvider(GnssMode gnssMode, ExternalGnssProvide
 std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssMode gnssMode,
                                                                            ExternalGnssProviderDetails providerDetails,
                                                                            Component* host) {
-  constexpr float UPDATE_DISTANCE = 10;      // metres
-  constexpr double WAIT_FOR_DEVICES = 2;     // seconds
+  constexpr float UPDATE_DISTANCE = 10;   // metres
+  constexpr double WAIT_FOR_DEVICES = 2;  // seconds
   WriteLog(LogKind::Info, "Create gnss provider");
   ExpectGiven(host, "host");
   const Positioning& phone = CurrentPositioning();

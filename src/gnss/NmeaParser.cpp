@@ -140,7 +140,7 @@ NmeaSentence ParseNmea(std::string_view text) {
   const Fields fields(CheckedBody(text, sentence.HasChecksum));
   sentence.Type = fields.Text(0);
   if (sentence.Type.size() != TYPE_LENGTH) return sentence;
-  const std::string_view kind = sentence.Type.substr(2);
+  const std::string_view kind = fields.Text(0).substr(2);
   if (EqualsIgnoreCase(kind, "GGA"))
     sentence.Record = ReadGga(fields);
   else if (EqualsIgnoreCase(kind, "GSA"))

@@ -9,14 +9,14 @@
 namespace plom {
 
 struct NmeaSentence {
-  std::string_view Type;  // talker and sentence, "GNGGA": a part of the text that was read
+  std::string Type;  // talker and sentence: "GNGGA"
   // Nothing for any other sentence. A number that was left empty is NaN, a whole number 0.
   std::variant<std::monostate, GnssGga, GnssGsa, GnssGst, GnssVtg> Record;
   bool HasChecksum = false;
 };
 
-// Blanks and line ends around the sentence are passed by. An std::invalid_argument for text that is none: without "$", with
-// a wrong checksum, too short, or with something else where a number should stand.
+// Blanks and line ends around the sentence are passed by. An std::invalid_argument for text that is none: without "$",
+// with a wrong checksum, too short, or with something else where a number should stand.
 NmeaSentence ParseNmea(std::string_view text);
 
 }  // namespace plom

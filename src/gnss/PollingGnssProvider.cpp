@@ -13,8 +13,8 @@ PollingGnssProvider::PollingGnssProvider(Component* host, LogPtr log) : _log(std
 
 void PollingGnssProvider::StartPolling(GnssDataCallback dataReceivedCallback) {
   StopPolling();
-  _polling = _host->StartRoutine(
-      RepeatEvery(Constants::DATA_SEND_INTERVAL_SECONDS, this, std::move(dataReceivedCallback)));
+  _polling =
+      _host->StartRoutine(RepeatEvery(Constants::DATA_SEND_INTERVAL_SECONDS, this, std::move(dataReceivedCallback)));
 }
 
 // The callback may stop the provider: from there to the next wait the provider is left alone.

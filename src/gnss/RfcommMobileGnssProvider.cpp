@@ -6,6 +6,7 @@
 #include "Clock.h"
 #include "LogManager.h"
 #include "NmeaParser.h"
+#include "Text.h"
 
 namespace plom {
 namespace {
@@ -45,7 +46,7 @@ void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevic
   ExpectGiven(successCallback, "successCallback");
   ExpectGiven(errorCallback, "errorCallback");
   const auto fail = [this, errorCallback](const std::string& message) {
-    _timer.Stop();
+    _waitForDevices.Stop();
     errorCallback(ErrorReason(message));
   };
   const auto addDevice = [this, fail](const std::string& address, const std::string& name) {
@@ -64,7 +65,7 @@ void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevic
 
   _pairedDevices.clear();
   _log->LogInfo("Wait for devices timer started");
-  _timer.Start(_waitForDevicesSeconds, [this, successCallback] {
+  _waitForDevices.Start(_waitForDevicesSeconds, [this, successCallback] {
     _log->LogInfo("Wait for devices timer stopped");
     successCallback(_pairedDevices);
   });
@@ -81,23 +82,24 @@ void RfcommMobileGnssProvider::StartListenDeviceAsync(const std::string& deviceI
   ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
   const auto connected = [this, successCallback](const std::string& name, const std::string& address) {
     _log->LogTrace("CONNECTION SUCCESS!");
-    _timer.Stop();
+    _connectionTimeout.Stop();
     successCallback(name, address);
   };
   const auto fail = [this, errorCallback](const std::string& error) {
     _log->LogTraceFormat("Connection failed error: {0}", error);
-    _timer.Stop();
+    _connectionTimeout.Stop();
     errorCallback(ErrorReason(error));
   };
   const auto handle = [this, dataReceivedCallback](const std::string& message) {
     HandleMessage(message, dataReceivedCallback);
   };
-  _timer.Start(CONNECTION_TIMEOUT_SECONDS, [fail] { fail("Connection failed by timeout"); });
+  _connectionTimeout.Start(CONNECTION_TIMEOUT_SECONDS, [fail] { fail("Connection failed by timeout"); });
   _bluetoothLeProxy->ConnectToDevice(deviceId, _gate.Pass(handle), _gate.Pass(connected), _gate.Pass(fail));
 }
 
 void RfcommMobileGnssProvider::StopListenDevice() {
-  _timer.Stop();
+  _waitForDevices.Stop();
+  _connectionTimeout.Stop();
   _gate.Close();
   _bluetoothLeProxy->DisconnectDevice();
   _bluetoothLeProxy->DeInitialize([log = _log] { log->LogInfo("Rfcomm mobile gnss provider deinitialized."); });
@@ -115,6 +117,7 @@ void RfcommMobileGnssProvider::HandleMessage(std::string_view message, const Gns
 }
 
 std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_view text) {
+  text = Trim(text);
   try {
     const NmeaSentence sentence = ParseNmea(text);
     if (_hasChecksums && !sentence.HasChecksum) throw std::invalid_argument("The sentence is cut off.");
@@ -171,8 +174,9 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   meta.ProviderName = "RfcommMobileGnssProvider";
   meta.RawData = _ggaMessage + " " + _gsaMessage + " " + _gstBuffer.Raw() + " " + _vtgMessage;
   meta.IsTrusted = true;
+  const auto [latitude, longitude] = std::pair(meta.Gga.Latitude, meta.Gga.Longitude);
   const double altitude = meta.Gga.Altitude + meta.Gga.HeightOfGeoid;
-  return {meta.Gga.Latitude, meta.Gga.Longitude, altitude, std::move(meta)};
+  return {latitude, longitude, altitude, std::move(meta)};
 }
 
 }  // namespace plom

@@ -24,8 +24,8 @@ class GstBuffer {
   double _receivedAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
 };
 
-// Each GGA sentence makes a fix, with the newest of the other sentences. Without fresh statistics the accuracies are estimated
-// from the dilution of precision.
+// Each GGA sentence makes a fix, with the newest of the other sentences. Without fresh statistics the accuracies are
+// estimated from the dilution of precision.
 class RfcommMobileGnssProvider : public IGnssProvider {
  public:
   RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy, double waitForDevicesSeconds);
@@ -46,7 +46,8 @@ class RfcommMobileGnssProvider : public IGnssProvider {
   const std::unique_ptr<IBluetoothLeProxy> _bluetoothLeProxy;
   const double _waitForDevicesSeconds;
   CallbackGate _gate;  // the plug-in may still answer when the provider is gone
-  OneShotTimer _timer;
+  OneShotTimer _waitForDevices;
+  OneShotTimer _connectionTimeout;
   std::vector<GnssDeviceInfo> _pairedDevices;
 
   GnssGga _gga;

@@ -13,7 +13,8 @@ std::optional<Duration> ParseTimeOfDay(std::string_view text) {
   const auto pair = [&](std::size_t at) { return (text[at] - '0') * 10 + text[at + 1] - '0'; };
   const int hours = pair(0), minutes = pair(2);
   double seconds = 0;
-  const auto [end, error] = std::from_chars(text.data() + 4, text.data() + text.size(), seconds, std::chars_format::fixed);
+  const auto [end, error] =
+      std::from_chars(text.data() + 4, text.data() + text.size(), seconds, std::chars_format::fixed);
   if (error != std::errc() || end != text.data() + text.size()) return {};
   if (hours > 23 || minutes > 59 || seconds >= LEAP_SECOND + 1) return {};
   return std::chrono::hours(hours) + std::chrono::minutes(minutes) + SecondsToDuration(seconds);

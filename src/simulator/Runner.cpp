@@ -92,7 +92,8 @@ class LogFile {
   Subscription _listening;
 };
 
-int Run(const RunnerOptions& options, const std::function<void(const RunnerOptions&)>& buildScene) {
+int Run(const RunnerOptions& options, const std::function<void(const RunnerOptions&)>& buildScene,
+        const std::function<void(SimulatedPhone&)>& addSensors) {
   std::filesystem::create_directories(options.Out);
   const LogFile log(options.Out / "log.txt");
   SetConsoleLog(!options.IsFast);
@@ -102,6 +103,7 @@ int Run(const RunnerOptions& options, const std::function<void(const RunnerOptio
 
   const Scenario scenario = options.Scenario.empty() ? Scenario() : Scenario(options.Scenario);
   SimulatedPhone phone(scenario, options.Data, options.Link, !options.IsHeadless);
+  if (addSensors) addSensors(phone);
   std::unique_ptr<Script> script;
   if (!options.Script.empty()) script = std::make_unique<Script>(options.Script, phone, options.Out);
   Window window(options.IsHeadless, phone.Screen, phone.Touches, phone.Walk);
@@ -143,7 +145,8 @@ int Run(const RunnerOptions& options, const std::function<void(const RunnerOptio
 
 }  // namespace
 
-int RunOnPhone(int argumentCount, char** arguments, const std::function<void(const RunnerOptions&)>& buildScene) {
+int RunOnPhone(int argumentCount, char** arguments, const std::function<void(const RunnerOptions&)>& buildScene,
+               const std::function<void(SimulatedPhone&)>& addSensors) {
   constexpr int SCRIPT_FAILED = 1, BAD_INPUT = 2;
   int result = SCRIPT_FAILED;
   bool isStarted = false;
@@ -152,7 +155,7 @@ int RunOnPhone(int argumentCount, char** arguments, const std::function<void(con
     result = Run(options, [&](const RunnerOptions& given) {
       isStarted = true;
       buildScene(given);
-    });
+    }, addSensors);
   } catch (const UsageError& error) {
     std::fprintf(stderr, "%s\n%s", error.what(), USAGE);
     result = BAD_INPUT;

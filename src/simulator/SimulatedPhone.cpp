@@ -36,6 +36,7 @@ void SimulatedPhone::Install(bool hasSpeaker) {
 void SimulatedPhone::Update() {
   Touches->BeginFrame();
   Ar->Update();
+  for (const auto& update : Sensors) update();
 }
 
 }  // namespace plom

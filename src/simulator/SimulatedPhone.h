@@ -2,8 +2,10 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "Scenario.h"
 #include "SimulatedAr.h"
@@ -21,6 +23,8 @@ struct SimulatedPhone {
   void Install(bool hasSpeaker);
   // Once a frame, before anything else.
   void Update();
+  // Further sensors, which are updated with the phone.
+  std::vector<std::function<void()>> Sensors;
 
   const Scenario Site;
   const std::shared_ptr<SimulatedWalk> Walk;

@@ -26,6 +26,7 @@ class SimulatedWalk {
   TruePose At(double seconds) const;
   // On the current clock, or where it was placed.
   TruePose Now() const;
+  TruePose Ago(double seconds) const { return _placed ? *_placed : At(SecondsNow() - seconds); }
   double SecondsNow() const;
 
   // Takes the phone off the walk, and back on it.

@@ -1,5 +1,5 @@
-// What the phone knows of places: one record of interfaces, given at start beside the rest of the phone. What a phone lacks
-// is none.
+// What the phone knows of places: one record of interfaces, given at start beside the rest of the phone. What a phone
+// lacks is none.
 #pragma once
 
 #include <memory>

@@ -6,8 +6,8 @@
 
 namespace plom {
 
-// Serial links over Bluetooth. The plug-in answers with texts whose parts are separated by "~", each sent to the scene object
-// named "BluetoothLEReceiver", on the main thread.
+// Serial links over Bluetooth. The plug-in answers with texts whose parts are separated by "~", each sent to the scene
+// object named "BluetoothLEReceiver", on the main thread.
 class IBluetoothSerial {
  public:
   virtual ~IBluetoothSerial() = default;
@@ -37,7 +37,8 @@ class IGnssDirectProviderProxy {
   virtual void OnDataReceivedCallback(const std::string& solution) = 0;  // JSON
 };
 
-// High-precision receivers that hand over finished positions. Its calls return at once and throw when the plug-in fails.
+// High-precision receivers that hand over finished positions. Its calls return at once and throw when the plug-in
+// fails.
 class IGnssDirectBridge {
  public:
   virtual ~IGnssDirectBridge() = default;

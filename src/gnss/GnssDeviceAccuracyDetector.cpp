@@ -1,0 +1,25 @@
+#include "GnssDeviceAccuracyDetector.h"
+
+#include "Arguments.h"
+#include "Task.h"
+
+namespace plom {
+
+GnssDeviceAccuracyDetector::GnssDeviceAccuracyDetector(std::shared_ptr<CompaniesApiClient> apiClient, Component* host)
+    : _apiClient(std::move(apiClient)), _host(host) {
+  ExpectGiven(_apiClient, "apiClient");
+  ExpectGiven(host, "host");
+}
+
+std::optional<double> GnssDeviceAccuracyDetector::GetAccuracy(const std::string& name) {
+  if (name.empty()) throw std::invalid_argument("name shouldn't be empty.");
+  if (const auto known = _accuracy->find(name); known != _accuracy->end()) return known->second;
+  auto request = AsTask<double>(_apiClient->GetGnssDeviceAccuracy(name));
+  request.ContinueWith([name, accuracies = _accuracy](const Task<double>& answer) {
+    if (!answer.IsFaulted() && !answer.IsCanceled()) accuracies->insert_or_assign(name, answer.Result());
+  });
+  RunCoroutine(request, *_host);
+  return {};
+}
+
+}  // namespace plom

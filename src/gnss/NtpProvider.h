@@ -1,0 +1,32 @@
+// Measures again and again how far the phone's clock is off, and corrects times by the mean.
+#pragma once
+
+#include "Component.h"
+#include "ILog.h"
+#include "INtpProvider.h"
+#include "Jobs.h"
+#include "SntpClient.h"
+
+namespace plom {
+
+// Asks the server of AppSettings from its first frame on. Until the first answer network time is the phone's own.
+class NtpProvider : public Component, public INtpProvider {
+ public:
+  NtpProvider();
+
+  UtcTime GetNetworkTime() const override;
+  UtcTime ToNetworkTime(UtcTime date) const override { return date + _averageTimeShift; }
+
+  void OnFirstFrame() override;
+
+ private:
+  Routine Measure();
+  int Learn(const Job<Duration>& query);  // seconds until the next one
+  int GetDelaySeconds() const;
+
+  const LogPtr _log;
+  std::chrono::milliseconds _averageTimeShift{0};
+  int _calculatedShiftsNumber = 0;
+};
+
+}  // namespace plom

@@ -1,0 +1,110 @@
+#include "PositionAccuracyManager.h"
+
+#include <array>
+
+#include "ExecutionContext.h"
+#include "GnssDataExtensions.h"
+#include "Scene.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view TIMER = "AccuracyProcessing";
+
+}  // namespace
+
+PositionAccuracyManager::PositionAccuracyManager() : _log(LogManager::GetLogger<PositionAccuracyManager>()) {}
+
+void PositionAccuracyManager::OnFirstFrame() {
+  _gnssManager = &SingletonOf<GnssManager>();
+  _userLocationManager = &SingletonOf<UserLocationManager>();
+  StartAccuracyDetection();
+}
+
+void PositionAccuracyManager::StartAccuracyDetection() {
+  constexpr double FIRST_DELAY_SECONDS = 0.25, PERIOD_SECONDS = 1;
+  StartTimer(std::string(TIMER), FIRST_DELAY_SECONDS, PERIOD_SECONDS, [this] { AccuracyProcessing(); });
+}
+
+void PositionAccuracyManager::StopAccuracyDetection() { CancelTimer(TIMER); }
+
+void PositionAccuracyManager::ResetAccuracy() {
+  _log->LogInfo("Reset accuracy state.");
+  _stateQueue.clear();
+  SetPositionState(AccuracyState::Undetectable);
+}
+
+void PositionAccuracyManager::SetPositionState(AccuracyState newAccuracyState) {
+  _log->LogInfoFormat("Change state to {0}", newAccuracyState);
+  _currentState = newAccuracyState;
+  OnPositionStateChangedEvent.Invoke(newAccuracyState);
+}
+
+void PositionAccuracyManager::AccuracyProcessing() {
+  constexpr std::size_t REQUIRED_SIZE = 10;
+  const auto session = SessionProperties();
+  Guid companyId;
+  CompanyPtr company;
+  if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
+      !session->TryGetProperty("ActiveCompany", company) || !company)
+    return;
+  _stateQueue.push_back(GetState(_gnssManager->ReadGnss(), *company));
+  if (_stateQueue.size() < REQUIRED_SIZE) {
+    _log->LogTraceFormat("State queue too small, count {0}.", _stateQueue.size());
+    return;
+  }
+  DecideState();
+  if (!_stateQueue.empty()) _stateQueue.pop_front();  // whoever heard of the change may have reset it
+}
+
+void PositionAccuracyManager::DecideState() {
+  constexpr double THRESHOLD = 0.2;
+  std::array<double, EnumEntries<AccuracyState>().size()> ratios{};
+  std::vector<std::string> entries;
+  for (const auto& [state, name] : EnumEntries<AccuracyState>()) {
+    const auto count = std::count(_stateQueue.begin(), _stateQueue.end(), state);
+    const double ratio = static_cast<double>(count) / static_cast<double>(_stateQueue.size());
+    ratios[static_cast<std::size_t>(state)] = ratio;
+    entries.push_back(Format("{0}: {1}", name, ratio));
+  }
+  _log->LogTraceFormat("Ratio table {0}.", Join(entries, ","));
+
+  const auto leader = std::max_element(ratios.begin(), ratios.end());  // the first of equal ones
+  const auto leading = static_cast<AccuracyState>(leader - ratios.begin());
+  if (leading == _currentState)
+    _log->LogTraceFormat("State is the same {0}.", leading);
+  else if (*leader > ratios[static_cast<std::size_t>(_currentState)] + THRESHOLD)
+    SetPositionState(leading);
+}
+
+AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const CompanyViewModel& company) const {
+  using enum AccuracyState;
+  const double sufficient = company.SufficientAccuracy, allowed = company.AllowedAccuracyCalculationError;
+  if (!gnssData.IsValid()) {
+    _log->LogTraceFormat("State {0}. Gnss data isn't valid.", Undetectable);
+    return Undetectable;
+  }
+  if (gnssData.MetaInfo.HorizontalAccuracyOrStub() > sufficient) {
+    _log->LogTraceFormat("State {0}. Device's accuracy isn't enough, device's accuracy {1}, sufficient accuracy {2}",
+                         Undetectable, gnssData.MetaInfo.HorizontalAccuracy, sufficient);
+    return Undetectable;
+  }
+  // Heights have no say: many a source has none.
+  const GeoCoordinate measured = ToGeoCoordinate(gnssData).IgnoreAltitude();
+  const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
+  _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", measured,
+                       believed);
+  if (measured.Equals(believed, sufficient)) {
+    _log->LogTraceFormat("State {0}. Gnss coordinates within sufficient accuracy {1}.", NormalAccuracy, sufficient);
+    return NormalAccuracy;
+  }
+  if (measured.Equals(believed, allowed)) {
+    _log->LogTraceFormat("State {0}. Gnss coordinates within allowed calculation error. {1}.", WarningAccuracy,
+                         allowed);
+    return WarningAccuracy;
+  }
+  _log->LogTraceFormat("State {0}.", ErrorAccuracy);
+  return ErrorAccuracy;
+}
+
+}  // namespace plom

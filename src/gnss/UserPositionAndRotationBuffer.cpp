@@ -1,0 +1,44 @@
+#include "UserPositionAndRotationBuffer.h"
+
+#include "Arguments.h"
+#include "Camera.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+namespace {
+
+class TimerHost : public Component {};
+
+}  // namespace
+
+UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpProvider) : _ntpProvider(ntpProvider) {
+  ExpectGiven(ntpProvider, "ntpProvider");
+  const Camera* camera = Camera::Main();
+  if (!camera) throw std::logic_error("The scene has no main camera whose way could be kept.");
+  _mainCamera = &camera->Object();
+  _host = &AddToRoot(*SceneObject::Create("UserPositionAndRotationBufferHost")).Add<TimerHost>();
+}
+
+void UserPositionAndRotationBuffer::StartBuffering() {
+  constexpr double SECONDS_BETWEEN_SAMPLES = 0.1;
+  if (_host)
+    _host->StartTimer("TakeSample", SECONDS_BETWEEN_SAMPLES, SECONDS_BETWEEN_SAMPLES, [this] { TakeSample(); });
+}
+
+void UserPositionAndRotationBuffer::StopBuffering() {
+  if (!_host) return;
+  _host->CancelAllTimers();
+  Destroy(Ref<SceneObject>(&_host->Object()));
+}
+
+PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
+  return {_ntpProvider->GetNetworkTime(), {_mainCamera->Position(), _mainCamera->Euler()}};
+}
+
+void UserPositionAndRotationBuffer::TakeSample() {
+  constexpr std::size_t POSITION_BUFFER_SIZE = 150;
+  _positionBuffer.push_back(GetCurrentValue());
+  if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();
+}
+
+}  // namespace plom

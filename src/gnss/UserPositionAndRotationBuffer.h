@@ -1,0 +1,45 @@
+// Where the camera has been in the last fifteen seconds.
+#pragma once
+
+#include <deque>
+#include <utility>
+
+#include "Component.h"
+#include "INtpProvider.h"
+#include "ITimeMachine.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+using PoseSample = std::pair<UtcTime, PositionAndRotationValue>;  // network time
+
+class IUserPositionAndRotationBuffer {
+ public:
+  virtual ~IUserPositionAndRotationBuffer() = default;
+  virtual void StartBuffering() = 0;                            // ten samples a second
+  virtual void StopBuffering() = 0;                             // for good; the samples stay
+  virtual const std::deque<PoseSample>& GetBuffer() const = 0;  // oldest first
+  virtual PoseSample GetCurrentValue() const = 0;
+};
+
+// Samples the main camera; it needs the scene's root "DynamicObjects".
+class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
+ public:
+  explicit UserPositionAndRotationBuffer(INtpProvider* ntpProvider);
+  ~UserPositionAndRotationBuffer() override { StopBuffering(); }
+
+  void StartBuffering() override;
+  void StopBuffering() override;
+  const std::deque<PoseSample>& GetBuffer() const override { return _positionBuffer; }
+  PoseSample GetCurrentValue() const override;
+
+ private:
+  void TakeSample();
+
+  const Ref<INtpProvider> _ntpProvider;
+  Ref<SceneObject> _mainCamera;
+  Ref<Component> _host;  // runs the timer
+  std::deque<PoseSample> _positionBuffer;
+};
+
+}  // namespace plom

@@ -1,0 +1,72 @@
+#include "Camera.h"
+#include "ManagerRig.h"
+#include "PositionAccuracyManager.h"
+
+namespace plom {
+namespace {
+
+using enum AccuracyState;
+
+struct Root : Component, ISceneRootPose {
+  Vector3 GetSceneRootPosition() const override { return Vector3(0); }
+  Quaternion GetSceneRootGlobalRotation() const override { return {1, 0, 0, 0}; }
+};
+
+class AccuracyTest : public GnssManagerTest {
+ protected:
+  AccuracyTest() {
+    ChooseCompany({.SufficientAccuracy = 1, .AllowedAccuracyCalculationError = 5});
+    const auto eye = SceneObject::Create("Eye");
+    eye->SetTag("MainCamera");
+    eye->Add<Camera>();
+    auto& place = eye->Add<UserLocationManager>();
+    place.Init(&eye->Add<Root>());
+    place.UpdateOriginLocation({51, 1, 80});  // the scene has a height, which many a fix lacks
+    Accuracy = &eye->Add<PositionAccuracyManager>();
+    Accuracy->OnPositionStateChangedEvent.AddListener(&*Owner,
+                                                      [this](AccuracyState state) { States.push_back(state); });
+  }
+
+  // The source reports a place that far north of where the user is, for some seconds.
+  void Report(double metresNorth, double accuracy, int seconds) {
+    for (int i = 0; i < seconds * 30; ++i) {
+      if (From.Send) From.Send(GnssData(51 + metresNorth * 1e-5, 1, {}, Fix(0, 0, accuracy).MetaInfo));
+      Rig.RunFrames();
+    }
+  }
+
+  Ref<PositionAccuracyManager> Accuracy;
+  std::vector<AccuracyState> States;
+};
+
+TEST_F(AccuracyTest, TheStateFollowsWhatClearlyLeads) {
+  Report(0.5, 0.02, 8);
+  EXPECT_TRUE(States.empty());  // ten judgements come first
+  Report(0.5, 0.02, 4);
+  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  Report(3, 0.02, 4);  // not yet: hardly half of the last ten
+  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  Report(3, 0.02, 5);
+  EXPECT_EQ(Accuracy->GetCurrentState(), WarningAccuracy);
+  Report(20, 0.02, 10);
+  EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
+  Report(0.5, 3, 10);  // a fix that is not exact enough says nothing
+  EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+  EXPECT_EQ(States, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
+}
+
+TEST_F(AccuracyTest, AResetStartsAnew) {
+  Report(0.5, 0.02, 12);
+  Accuracy->ResetAccuracy();
+  Accuracy->ResetAccuracy();
+  EXPECT_EQ(States, (std::vector{NormalAccuracy, Undetectable, Undetectable}));
+  Accuracy->StopAccuracyDetection();
+  Report(0.5, 0.02, 12);
+  EXPECT_EQ(States.size(), 3u);
+  Accuracy->StartAccuracyDetection();
+  Report(0.5, 0.02, 11);
+  EXPECT_EQ(States.back(), NormalAccuracy);
+}
+
+}  // namespace
+}  // namespace plom

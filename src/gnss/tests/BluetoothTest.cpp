@@ -1,0 +1,278 @@
+#include "BluetoothLeProxy.h"
+#include "GnssRig.h"
+#include "NmeaParser.h"
+#include "Positioning.h"
+#include "RfcommMobileGnssProvider.h"
+
+namespace plom {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+std::string WithChecksum(const std::string& body) {
+  unsigned sum = 0;
+  for (const char c : body) sum ^= static_cast<unsigned char>(c);
+  char digits[3];
+  std::snprintf(digits, sizeof digits, "%02X", sum);
+  return "$" + body + "*" + digits;
+}
+
+const std::string GGA = WithChecksum("GNGGA,123519.20,4530.0000,N,07336.0000,W,4,12,0.7,50.0,M,-32.0,M,1.5,0042");
+const std::string GST = WithChecksum("GNGST,123519.20,0.1,0.05,0.03,12.5,0.03,0.04,0.05");
+const std::string GSA = WithChecksum("GNGSA,A,3,04,05,,09,12,,,24,,,,,1.5,0.8,1.2");
+
+TEST(NmeaParser, ReadsWhatReceiversWrite) {
+  const NmeaSentence sentence = ParseNmea(GGA + "\r\n");
+  EXPECT_EQ(sentence.Type, "GNGGA");
+  const auto& gga = std::get<GnssGga>(sentence.Record);
+  EXPECT_EQ(gga.FixTime, std::chrono::milliseconds(45319200));
+  EXPECT_DOUBLE_EQ(gga.Latitude, 45.5);
+  EXPECT_DOUBLE_EQ(gga.Longitude, -73.6);
+  EXPECT_EQ(gga.Quality, GnssFixQuality::Rtk);
+  EXPECT_EQ(gga.TimeSinceLastDgpsUpdate, std::chrono::milliseconds(1500));
+  EXPECT_EQ(gga.DgpsStationId, 42);
+  const auto gsa = std::get<GnssGsa>(ParseNmea(GSA).Record);
+  EXPECT_THAT(gsa.SVs, ElementsAre(4, 5, 9, 12, 24));
+  EXPECT_EQ(gsa.FixMode, GnssFixMode::Fix3D);
+  EXPECT_EQ(gsa.Vdop, 1.2);
+  EXPECT_EQ(std::get<GnssVtg>(ParseNmea("$GPVTG,54.7,T,34.4,M,5.5,N,10.2,K").Record).GroundSpeedKilometersPerHour,
+            10.2);
+  EXPECT_EQ(std::get<GnssGst>(ParseNmea(GST).Record).SigmaHeightError, 0.05);
+
+  const auto empty = std::get<GnssGga>(ParseNmea("$GPGGA,,,,,,0,,,,M,,M,,").Record);
+  EXPECT_FALSE(empty.FixTime);
+  EXPECT_TRUE(std::isnan(empty.Latitude) && std::isnan(empty.Hdop));
+  for (const char* talker : {"GP", "GN", "GL", "GA", "BD", "GB", "QZ"})
+    EXPECT_EQ(ParseNmea("$" + std::string(talker) + "GSA,A,1,,,,,,,,,,,,,,,").Record.index(), 2u);
+  for (const char* other : {"$GPRMC,1,2", "$PGGA,1", "$PXXXGGA,1"}) EXPECT_EQ(ParseNmea(other).Record.index(), 0u);
+}
+
+TEST(NmeaParser, RejectsWhatIsNoSentence) {
+  const std::vector<std::string> broken{"",
+                                        "\r\n",
+                                        "GNGGA,1",
+                                        GGA.substr(1),
+                                        GGA + "0",
+                                        "$GNGGA*",
+                                        "$GNGGA,12*zz",
+                                        "$GNGGA,12",
+                                        "$GPGGA,123519,4830.0,N,011",
+                                        "$GPGGA,123519,48x0.0,N,01131.0,E,1,08,0.9,545.4,M,46.9,M,,",
+                                        "$GPGGA,993519,4830.0,N,01131.0,E,1,08,0.9,545.4,M,46.9,M,,",
+                                        "$GPGGA,123519,4870.0,N,01131.0,E,1,08,0.9,545.4,M,46.9,M,,",
+                                        "$GPGGA,123519,4830.0,Q,01131.0,E,1,08,0.9,545.4,M,46.9,M,,"};
+  for (const std::string& text : broken) EXPECT_THROW(ParseNmea(text), std::invalid_argument) << text;
+  // Cut anywhere, or with any byte changed, a sentence is refused or harmless; it never crashes.
+  for (std::size_t i = 0; i < GGA.size(); ++i)
+    for (const char c : {'\0', ',', '*', '$', '\xff', '9'}) {
+      std::string text = GGA;
+      text[i] = c;
+      FailureOf([&] { ParseNmea(text); });
+      FailureOf([&] { ParseNmea(std::string_view(GGA).substr(i)); });
+      FailureOf([&] { ParseNmea(std::string_view(GGA).substr(0, i)); });
+    }
+}
+
+struct TestProxy : IBluetoothLeProxy {
+  explicit TestProxy(TestProxy*& self) { self = this; }
+  void Initialize(bool, bool, std::function<void()> action, std::function<void(const std::string&)> error) override {
+    Initialized = std::move(action);
+    Failed = std::move(error);
+  }
+  void GetPairedDevices(std::function<void(const std::string&, const std::string&)> action) override {
+    Found = std::move(action);
+  }
+  void ConnectToDevice(const std::string&, std::function<void(const std::string&)> action,
+                       std::function<void(const std::string&, const std::string&)> success,
+                       std::function<void(const std::string&)> failure) override {
+    Sentence = std::move(action);
+    Connected = std::move(success);
+    ConnectionFailed = std::move(failure);
+  }
+  void DisconnectDevice() override {}
+  void DeInitialize(std::function<void()>) override {}
+
+  std::function<void()> Initialized;
+  std::function<void(const std::string&)> Failed, Sentence, ConnectionFailed;
+  std::function<void(const std::string&, const std::string&)> Found, Connected;
+};
+
+class RfcommTest : public GnssTest {
+ protected:
+  RfcommTest() : Provider(std::make_unique<RfcommMobileGnssProvider>(std::make_unique<TestProxy>(Plugin), 2)) {}
+
+  void List() {
+    Provider->GetGnssDevicesAsync(
+        "", [this](const auto& devices) { Answers.push_back(std::to_string(devices.size()) + " devices"); },
+        [this](const ErrorReason& reason) { Answers.push_back(reason.ErrorMessage); });
+  }
+  void Listen() {
+    Provider->StartListenDeviceAsync(
+        "1", [this](const auto& name, const auto& address) { Answers.push_back(name + " at " + address); },
+        [this](const ErrorReason& reason) { Answers.push_back(reason.ErrorMessage); },
+        [this](const GnssData& data) { Fixes.push_back(data); });
+  }
+  const GnssData& Send(std::initializer_list<std::string> messages) {
+    for (const std::string& message : messages) Plugin->Sentence(message);
+    return Fixes.back();
+  }
+
+  TestProxy* Plugin = nullptr;
+  std::unique_ptr<RfcommMobileGnssProvider> Provider;
+  std::vector<std::string> Answers;
+  std::vector<GnssData> Fixes;
+};
+
+TEST_F(RfcommTest, ListsWhatIsFoundInTwoSeconds) {
+  List();
+  Plugin->Initialized();
+  Plugin->Found("1", "one");
+  Plugin->Found("2", "two");
+  Rig.RunFrames(55);
+  EXPECT_TRUE(Answers.empty());
+  Rig.RunFrames(10);
+  EXPECT_THAT(Answers, ElementsAre("2 devices"));
+
+  List();
+  Plugin->Failed("no adapter");
+  List();
+  Plugin->Initialized();
+  Plugin->Found("noAddress", "noName");
+  Rig.RunFrames(90);
+  EXPECT_THAT(Answers, ElementsAre("2 devices", "no adapter", "No paired devices!"));
+}
+
+TEST_F(RfcommTest, AnUnansweredConnectionTimesOut) {
+  Listen();
+  Rig.RunFrames(30 * 14);
+  EXPECT_TRUE(Answers.empty());
+  Rig.RunFrames(45);
+  EXPECT_THAT(Answers, ElementsAre("Connection failed by timeout"));
+  Listen();
+  Plugin->Connected("Rover", "1");
+  Rig.RunFrames(30 * 20);
+  EXPECT_EQ(Answers.back(), "Rover at 1");
+}
+
+TEST_F(RfcommTest, MakesAFixOfEachGga) {
+  Listen();
+  const GnssData first = Send({GST, GSA, GGA});
+  EXPECT_TRUE(first.IsValid());
+  EXPECT_DOUBLE_EQ(first.Longitude, -73.6);
+  EXPECT_EQ(first.Altitude, 18);
+  EXPECT_NEAR(first.MetaInfo.HorizontalAccuracy, 0.05, 1e-9);
+  EXPECT_NEAR(*first.MetaInfo.ThreeDrms, 0.0707, 1e-4);
+  EXPECT_FALSE(first.MetaInfo.IsEstimatedAccuracy);
+  EXPECT_EQ(first.MetaInfo.RawData, GGA + " " + GSA + " " + GST + " ");
+
+  Rig.RunFrames(11, 1);  // the statistics are too old now
+  const GnssData later = Send({GGA});
+  EXPECT_NEAR(later.MetaInfo.HorizontalAccuracy, 3.76, 1e-9);
+  EXPECT_NEAR(*later.MetaInfo.VerticalAccuracy, 5.64, 1e-9);
+  EXPECT_EQ(later.MetaInfo.Hrms, 0);
+  EXPECT_TRUE(later.MetaInfo.IsEstimatedAccuracy);
+  EXPECT_THAT(later.MetaInfo.RawData, ::testing::Not(HasSubstr("GST")));
+}
+
+// What a receiver leaves out must not read as perfect.
+TEST_F(RfcommTest, AMissingAccuracyIsNotAGoodOne) {
+  Listen();
+  EXPECT_EQ(Send({GGA}).MetaInfo.HorizontalAccuracy, 0);  // without any GSA, as such receivers are known to be
+  const auto& unknown =
+      Send({GST, WithChecksum("GNGST,123519.20,,,,,,,"), WithChecksum("GNGSA,A,1,,,,,,,,,,,,,,,"), GGA});
+  EXPECT_EQ(unknown.MetaInfo.HorizontalAccuracy, GnssData::PRECISION_LIMIT);
+  EXPECT_FALSE(unknown.MetaInfo.VerticalAccuracy);
+  EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,4530.0,N,07336.0,W,0,00,,50.0,M,-32.0,M,,")}).IsValid());
+  EXPECT_FALSE(Send({WithChecksum("GNGGA,,,,,,1,00,,,M,,M,,")}).IsValid());
+}
+
+TEST_F(RfcommTest, CutAndJoinedLinesCostOnlyThemselves) {
+  Listen();
+  Send({GGA});
+  Fixes.clear();
+  Send({GST.substr(0, 30) + GGA});
+  ASSERT_EQ(Fixes.size(), 2u);
+  EXPECT_FALSE(Fixes[0].IsValid());
+  EXPECT_TRUE(Fixes[1].IsValid());
+  EXPECT_FALSE(Send({GGA.substr(0, GGA.find('*') - 2)}).IsValid());  // whole but for its end
+  Fixes.clear();
+  Send({GSA + "\r\n" + GGA});
+  EXPECT_EQ(Fixes.size(), 1u);
+}
+
+TEST_F(RfcommTest, IsSilentOnceStopped) {
+  Listen();
+  const auto sentence = Plugin->Sentence;
+  const auto connected = Plugin->Connected;
+  Provider.reset();
+  sentence(GGA);
+  connected("late", "1");
+  Rig.RunFrames(30 * 16);
+  EXPECT_TRUE(Fixes.empty() && Answers.empty());
+}
+
+struct TestPlugin : IBluetoothSerial {
+  void Initialize(bool, bool) override { Calls += "init "; }
+  void DeInitialize() override { Calls += "deinit "; }
+  void GetPairedDevices() override {}
+  void ConnectToDevice(const std::string&) override {}
+  void DisconnectDevice() override {}
+  void Log(const std::string& text) override { Parts.push_back(text); }
+  std::string Calls;
+  std::vector<std::string> Parts;
+};
+
+class BluetoothReceiverTest : public GnssTest {
+ protected:
+  BluetoothReceiverTest() { SetCurrentPositioning({.Bluetooth = Plugin}); }
+  ~BluetoothReceiverTest() override { SetCurrentPositioning({}); }
+  void Send(const std::string& message) {
+    if (SceneObject* object = FindObject("BluetoothLEReceiver"))
+      object->Get<IBluetoothMessageReceiver>()->OnBluetoothMessage(message);
+  }
+  const std::shared_ptr<TestPlugin> Plugin = std::make_shared<TestPlugin>();
+  BluetoothLeProxy Proxy{Plugin};
+};
+
+TEST_F(BluetoothReceiverTest, SortsTheMessages) {
+  std::vector<std::string> heard;
+  const auto hear = [&](const std::string& what) {
+    return [&heard, what](const auto&... parts) { heard.push_back((what + ... + (" " + parts))); };
+  };
+  Proxy.Initialize(true, false, hear("ready"), hear("error"));
+  Proxy.GetPairedDevices(hear("found"));
+  Proxy.ConnectToDevice("1", hear("line"), hear("connected"), hear("failed"));
+  for (const char* message :
+       {"Initialized", "DiscoveredPeripheral~1~one", "DiscoveredPeripheral~1~one", "DiscoveredPeripheral~2",
+        "ConnectionSuccess~one~1", "ConnectionSuccess~one", "NMEABluetoothData", "NMEABluetoothData~$GP",
+        "ConnectionFailed~away", "Error", "Error~broken", "ServiceAdded~x", ""})
+    Send(message);
+  EXPECT_THAT(heard, ElementsAre("ready", "found 1 one", "connected one 1", "line $GP", "failed away", "error ",
+                                 "error broken"));
+  EXPECT_THAT(Plugin->Parts, ::testing::Contains("Part: 2 - one"));
+}
+
+TEST_F(BluetoothReceiverTest, ALateFarewellDoesNotEndTheNextConnection) {
+  int farewells = 0, greetings = 0;
+  const auto sayFarewell = [&] { ++farewells; };
+  const auto greet = [&] { ++greetings; };
+  Proxy.Initialize(true, false, greet, {});
+  Proxy.DeInitialize(sayFarewell);
+  Proxy.DeInitialize(sayFarewell);
+  Proxy.Initialize(true, false, greet, {});  // before the two have been answered
+  Send("DeInitialized");
+  Send("DeInitialized");
+  Rig.RunFrames();
+  Send("Initialized");
+  EXPECT_EQ(farewells, 2);
+  EXPECT_EQ(greetings, 1);
+  Proxy.DeInitialize(sayFarewell);
+  Send("DeInitialized");
+  Rig.RunFrames();
+  EXPECT_EQ(farewells, 3);
+  EXPECT_EQ(FindObject("BluetoothLEReceiver"), nullptr);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,170 @@
+#include "GnssProviderContractValidator.h"
+#include "ManagerRig.h"
+
+namespace plom {
+namespace {
+
+TEST_F(GnssManagerTest, ConnectsOnTheFirstReadingAndHandsOutTheNewestFix) {
+  ChooseCompany({.DefaultLatitude = 45.5, .DefaultLongitude = -73.6});
+  Rig.RunFrames(30);
+  EXPECT_EQ(From.Created, 0);
+  for (int i = 0; i < 5; ++i) {  // asks once, however often it is read
+    const GnssData none = Manager->ReadGnss();
+    EXPECT_FALSE(none.IsValid());
+    EXPECT_EQ(none.Latitude, 45.5);
+  }
+  ASSERT_TRUE(Rig.RunUntil([&] { return From.Send != nullptr; }, 1));
+  EXPECT_EQ(Manager->GetConnectedDevice().Name, "None");
+
+  for (int i = 1; i <= 50; ++i) From.Send(Fix(i, 1));
+  EXPECT_EQ(Manager->ReadGnss().Latitude, 50);
+  Rig.RunFrames(2);
+  EXPECT_EQ(Announced, std::vector<double>{50});
+  EXPECT_EQ(Manager->GetConnectedDevice().Name, "Rover 7");
+  EXPECT_EQ(Manager->GetConnectedDevice().Id, "1");
+  EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedExternal});
+  EXPECT_EQ(Told->Shown.size(), 1u);
+  EXPECT_EQ(Rig.Logged("can't handle event"), 0);
+}
+
+TEST_F(GnssManagerTest, TheInternalReceiverConnectsWithoutANotification) {
+  From.DeviceName = "Internal device";
+  ASSERT_TRUE(Connect());
+  EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedInternal});
+  EXPECT_TRUE(Told->Shown.empty());
+}
+
+// Whatever fails, and wherever: once it works again there is a connection within two attempts.
+class GnssManagerFailureTest : public GnssManagerTest, public ::testing::WithParamInterface<Step> {};
+
+TEST_P(GnssManagerFailureTest, IsGotOver) {
+  const bool failsLate = GetParam() == Step::Stop;
+  ASSERT_TRUE(!failsLate || Connect());
+  From.FailsAt = GetParam();
+  if (failsLate) Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+  Manager->ReadGnss();
+  RunWithData([] { return false; }, 40);
+  EXPECT_EQ(Manager->GetStatus() == GnssStatus::Disconnected, !failsLate);  // a failing stop holds up nobody
+  EXPECT_EQ(Manager->ReadGnss().IsValid(), failsLate);
+  From.FailsAt = Step::None;
+  EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
+  EXPECT_EQ(From.Mode, failsLate ? GnssMode::ExternalOnly : GnssMode::Internal);
+}
+
+INSTANTIATE_TEST_SUITE_P(Steps, GnssManagerFailureTest,
+                         ::testing::Values(Step::Create, Step::List, Step::ListAnswer, Step::NoDevices, Step::Connect,
+                                           Step::ConnectAnswer, Step::Data, Step::Stop));
+
+TEST_F(GnssManagerTest, ASilentOrBlindSourceIsGivenUp) {
+  ASSERT_TRUE(Connect());
+  From.FailsAt = Step::Data;
+  ASSERT_TRUE(Rig.RunUntil(
+      [&] {
+        From.Send(GnssData::InvalidData(0, 0));
+        return Manager->GetStatus() == GnssStatus::Disconnected;
+      },
+      14.5));
+  EXPECT_FALSE(Manager->ReadGnss().IsValid());
+  const auto late = From.Send;
+  Rig.RunFrames();
+  late(Fix(51, 1));  // after the stop
+  EXPECT_FALSE(Manager->ReadGnss().IsValid());
+  From.FailsAt = Step::None;
+  EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
+}
+
+TEST_F(GnssManagerTest, AModeTakesEffectWithTheNextConnection) {
+  ASSERT_TRUE(Connect());
+  Manager->ChangeGnssMode(GnssMode::ExternalWithPrecissionDetection, ExternalGnssProviderDetails::GnssDirect);
+  Rig.RunFrames(2);
+  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+  Rig.RunFrames(2);
+  EXPECT_EQ(Manager->GetGnssMode(), GnssMode::Internal);
+  EXPECT_TRUE(RunWithData([&] { return Manager->GetGnssMode() == GnssMode::ExternalOnly; }, 7.5));
+  EXPECT_EQ(From.Mode, GnssMode::ExternalOnly);
+  EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 1));
+  EXPECT_EQ(Rig.Logged("None connection slot"), 0);
+}
+
+TEST_F(GnssManagerTest, WaitsForAValidFixAsLongAsOneMayCome) {
+  From.FailsAt = Step::Data;
+  const double start = Rig.Clock().MonotonicSeconds();
+  EXPECT_FALSE(ResultOf<GnssData>(Manager->ReadGnssWithTimeout(0)).IsValid());
+  EXPECT_LT(Rig.Clock().MonotonicSeconds() - start, 0.2);
+  EXPECT_FALSE(ResultOf<GnssData>(Manager->ReadGnssWithTimeout()).IsValid());
+  EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - start, 7, 0.5);
+  From.FailsAt = Step::None;
+  ASSERT_TRUE(RunWithData([&] { return Manager->ReadGnss().IsValid(); }));
+  EXPECT_TRUE(ResultOf<GnssData>(Manager->ReadGnssWithTimeout(0)).IsValid());
+}
+
+TEST_F(GnssManagerTest, ItsEndStopsTheSource) {
+  ASSERT_TRUE(Connect());
+  const int stopped = From.Stopped;
+  Destroy(Ref<SceneObject>(&Manager->Object()));
+  Rig.RunFrames();
+  EXPECT_EQ(From.Alive, 0);
+  EXPECT_GT(From.Stopped, stopped);
+}
+
+TEST_F(GnssTest, TheContractHoldsForEveryProvider) {
+  struct Unruly : IGnssProvider {
+    explicit Unruly(Unruly*& self) { self = this; }
+    void GetGnssDevicesAsync(const std::string&, GnssDevicesCallback success, GnssErrorCallback error) override {
+      error(ErrorReason("first"));
+      success({});
+      throw std::runtime_error("cause");
+    }
+    void StartListenDeviceAsync(const std::string& id, GnssConnectedCallback, GnssErrorCallback,
+                                GnssDataCallback data) override {
+      if (id.empty()) throw std::invalid_argument("id");
+      Data = data;
+    }
+    void StopListenDevice() override { throw 5; }
+    GnssDataCallback Data;
+  };
+  Unruly* unruly = nullptr;
+  GnssProviderContractValidator validator(std::make_unique<Unruly>(unruly));
+  std::string answers;
+  EXPECT_EQ(FailureOf([&] {
+              validator.GetGnssDevicesAsync(
+                  "", [&](const auto&) { answers += "success "; },
+                  [&](const ErrorReason& reason) { answers += reason.ErrorMessage; });
+            }),
+            "GetGnssDevicesAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException");
+  EXPECT_EQ(answers, "first");
+
+  std::vector<GnssData> received;
+  const auto listen = [&](const std::string& id) {
+    validator.StartListenDeviceAsync(
+        id, [](const auto&, const auto&) {}, [](const auto&) {},
+        [&](const GnssData& data) { received.push_back(data); });
+  };
+  EXPECT_EQ(FailureOf([&] { listen(""); }), "id");
+  listen("1");
+  unruly->Data(Fix(95, 10));
+  unruly->Data(Fix(45, 10));
+  ASSERT_EQ(received.size(), 2u);
+  EXPECT_FALSE(received[0].IsValid());
+  EXPECT_EQ(received[0].Latitude, 0);
+  EXPECT_TRUE(received[1].IsValid());
+  EXPECT_EQ(FailureOf([&] { validator.StopListenDevice(); }), "StopListenDevice shouldn't throw any exceptions");
+  unruly->Data(Fix(45, 10));
+  EXPECT_EQ(received.size(), 2u);
+}
+
+TEST_F(GnssTest, AFixKnowsWhetherItIsOne) {
+  const std::vector<std::tuple<double, double, bool>> places{
+      {0, 0, false}, {0, 1e-8, true}, {5e-9, -5e-9, false}, {51, 0, true}};
+  for (const auto& [latitude, longitude, isValid] : places) EXPECT_EQ(Fix(latitude, longitude).IsValid(), isValid);
+  const GnssData invalid = GnssData::InvalidData(45.5, -73.6);
+  EXPECT_FALSE(invalid.IsValid());
+  EXPECT_EQ(invalid.MetaInfo.HorizontalAccuracy, 2147483647);
+  EXPECT_EQ(invalid.MetaInfo.HorizontalAccuracyOrStub(), 0.029999999329447746);
+  EXPECT_EQ(FailureOf([] { Fix(1, std::nan("")); }), "longitude should be finite (zero, normal or subnormal double)");
+  EXPECT_EQ(FailureOf([] { GnssData(1, 1, INFINITY, {}); }),
+            "altitude should be finite (zero, normal or subnormal double)");
+}
+
+}  // namespace
+}  // namespace plom

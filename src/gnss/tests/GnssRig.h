@@ -1,0 +1,94 @@
+// A scene with its session, and sources of positions that a test leads by the hand.
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "ExecutionContext.h"
+#include "IGeoidUndulationDetector.h"
+#include "IGnssProvider.h"
+#include "INotificationManager.h"
+#include "LogManager.h"
+#include "Phone.h"
+#include "Scene.h"
+#include "System.h"
+#include "Task.h"
+#include "TestRig.h"
+
+namespace plom {
+
+class TestSystem : public ISystem {
+ public:
+  std::string DeviceName() const override { return "Phone"; }
+  std::string DeviceModel() const override { return "Model 7"; }
+  std::string DeviceId() const override { return "device-1"; }
+  std::string OperatingSystem() const override { return "Test OS 1"; }
+  std::string ApplicationVersion() const override { return "1.2.3"; }
+  std::string Language() const override { return "en"; }
+  std::filesystem::path DataFolder() const override { return {}; }
+  bool IsNetworkReachable() const override { return true; }
+  void OpenBrowser(const std::string&) override {}
+  void KeepScreenOn(bool) override {}
+  void Vibrate(double) override {}
+  void Quit() override {}
+};
+
+struct Host : Component {};
+
+class GnssTest : public ::testing::Test {
+ protected:
+  GnssTest() {
+    static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
+    (void)hasLog;
+    SetCurrentPhone({.System = std::make_shared<TestSystem>()});
+    Session = &SceneObject::Create("Session")->Add<ExecutionContext>();
+    Owner = &SceneObject::Create("Host")->Add<Host>();
+  }
+
+  void ChooseCompany(const CompanyViewModel& company) {
+    const CompanyPtr active = std::make_shared<CompanyViewModel>(company);
+    Session->SetProperty("DeviceCompanies", std::vector{active});
+    Session->SetProperty("ActiveCompany", active);
+    Session->SetProperty("ActiveCompanyId", Guid::New());
+  }
+
+  // Runs a routine on the host to its end and returns what it yielded last.
+  template <class T>
+  T ResultOf(Routine routine) {
+    const auto task = AsTask<T>(std::move(routine));
+    RunCoroutine(task, *Owner);
+    EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
+    return task.Result();
+  }
+
+  TestRig Rig;
+  Ref<ExecutionContext> Session;
+  Ref<Host> Owner;
+};
+
+// The message of what the function throws; empty when it throws nothing.
+template <class Function>
+std::string FailureOf(Function function) {
+  try {
+    function();
+  } catch (const std::exception& error) {
+    return error.what();
+  }
+  return {};
+}
+
+inline GnssData Fix(double latitude, double longitude, double accuracy = 0.02) {
+  GnssMetaInfo meta;
+  meta.IsValid = meta.IsTrusted = true;
+  meta.HorizontalAccuracy = accuracy;
+  return {latitude, longitude, 50, meta};
+}
+
+struct FixedUndulation : IGeoidUndulationDetector {
+  explicit FixedUndulation(double metres) : Metres(metres) {}
+  Routine DetectUndulation(const GeoCoordinate&) override { return Answer(Metres); }
+  static Routine Answer(double metres) { co_yield metres; }
+  double Metres;
+};
+
+}  // namespace plom

@@ -1,0 +1,162 @@
+#include "AntennaOffsetDetector.h"
+#include "Camera.h"
+#include "GnssDataExtensions.h"
+#include "GnssRig.h"
+#include "PlomGeoidUndulationDetector.h"
+#include "TimeMachine.h"
+
+namespace plom {
+namespace {
+
+constexpr double METRE = 1 / 111249.0;  // degrees of latitude near 51.5°, about
+
+UtcTime At(const char* text) { return *ParseIsoTime(text); }
+
+TEST(FixTime, FallsOnTheNearestDay) {
+  const std::vector<std::tuple<const char*, int, const char*>> cases{
+      {"2024-03-10T00:30:00Z", 23 * 60 + 45, "2024-03-09T23:45:00Z"},
+      {"2024-03-10T23:30:00Z", 10, "2024-03-11T00:10:00Z"},
+      {"2024-03-10T12:00:00Z", 12 * 60 + 40, "2024-03-10T12:40:00Z"},
+      {"2024-03-10T12:00:00Z", 9 * 60, "2024-03-10T09:00:00Z"},
+      {"2024-03-10T01:00:00Z", 22 * 60, "2024-03-09T22:00:00Z"}};
+  for (const auto& [now, minutes, expected] : cases)
+    EXPECT_EQ(FormFixTime(At(now), std::chrono::minutes(minutes)), At(expected));
+}
+
+struct Samples : IUserPositionAndRotationBuffer {
+  void StartBuffering() override {}
+  void StopBuffering() override {}
+  const std::deque<PoseSample>& GetBuffer() const override { return Kept; }
+  PoseSample GetCurrentValue() const override { return Now; }
+  std::deque<PoseSample> Kept;
+  PoseSample Now;
+};
+struct Root : Component, ISceneRootPose {
+  Vector3 GetSceneRootPosition() const override { return Vector3(0); }
+  Quaternion GetSceneRootGlobalRotation() const override { return FromEuler({0, Yaw, 0}); }
+  float Yaw = 0;
+};
+
+class PlacesInTimeTest : public GnssTest {
+ protected:
+  PlacesInTimeTest() : SceneRoot(&SceneObject::Create("Root")->Add<Root>()) {}
+  Ref<Root> SceneRoot;
+};
+
+TEST_F(PlacesInTimeTest, AFixIsMovedByTheWaySince) {
+  const auto samples = std::make_shared<Samples>();
+  const TimeMachine machine(samples, &*SceneRoot);
+  const UtcTime start = At("2024-05-01T10:00:10Z");
+  const auto after = [&](int milliseconds) { return start + std::chrono::milliseconds(milliseconds); };
+  EXPECT_FALSE(machine.GetPositionAndRotationAtTime(start));
+  samples->Kept = {{start, {{0, 0, 0}, {0, 350, 10}}}, {after(100), {{1, 0, 0}, {0, 10, 350}}}};
+  samples->Now = {after(150), {{2, 0, 0}, {0, 10, 350}}};
+  EXPECT_NEAR(machine.GetPositionAndRotationAtTime(after(40))->Position.x, 0.4, 1e-6);
+  EXPECT_EQ(machine.GetPositionAndRotationAtTime(after(50))->Rotation, Vector3(0, 360, 0));
+  EXPECT_NEAR(machine.GetPositionAndRotationAtTime(after(125))->Position.x, 1.5, 1e-6);
+  EXPECT_EQ(machine.GetPositionAndRotationAtTime(start)->Position.x, 0);
+  EXPECT_EQ(machine.GetPositionAndRotationAtTime(after(150))->Position.x, 2);
+  for (int outside : {-1, 151}) EXPECT_FALSE(machine.GetPositionAndRotationAtTime(after(outside)));
+
+  SceneRoot->Yaw = 90;  // the scene's north lies along world x
+  const GeoCoordinate then(51.5, -0.12, 10);
+  const GeoCoordinate now = machine.CalculateCoordinateNow(then, start, {1, 0, 0});
+  EXPECT_NEAR(now.Latitude - then.Latitude, METRE, METRE * 0.01);
+  EXPECT_NEAR(now.Longitude, then.Longitude, METRE * 0.01);
+  EXPECT_EQ(machine.CalculateCoordinateNow(then, after(-1), {1, 0, 0}), then);
+}
+
+struct PhoneTime : Component, INtpProvider {
+  UtcTime GetNetworkTime() const override { return ToNetworkTime(CurrentClock().UtcNow()); }
+  UtcTime ToNetworkTime(UtcTime date) const override { return date + std::chrono::seconds(2); }
+};
+
+TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
+  SceneObject::Create("DynamicObjects");
+  const auto eye = SceneObject::Create("Eye");
+  eye->SetTag("MainCamera");
+  eye->Add<Camera>();
+  auto& time = eye->Add<PhoneTime>();
+  UserPositionAndRotationBuffer buffer(&time);
+  buffer.StartBuffering();
+  EXPECT_TRUE(buffer.GetBuffer().empty());
+  for (int i = 0; i < 600; ++i) {
+    eye->Translate({0.1f, 0, 0});
+    Rig.RunFrames();
+  }
+  ASSERT_EQ(buffer.GetBuffer().size(), 150u);
+  const auto& [oldest, newest] = std::pair(buffer.GetBuffer().front(), buffer.GetBuffer().back());
+  EXPECT_NEAR(SecondsBetween(oldest.first, newest.first), 14.9, 0.1);
+  EXPECT_NEAR(SecondsBetween(Rig.Clock().UtcNow(), newest.first), 2, 0.11);
+  EXPECT_NEAR(newest.second.Position.x, 60, 0.5);
+  buffer.StopBuffering();
+  buffer.StopBuffering();
+  Rig.RunFrames(10);
+  EXPECT_EQ(buffer.GetBuffer().back().first, newest.first);
+  EXPECT_EQ(EstimateFixTime(Fix(51, 1), time), Rig.Clock().UtcNow() + std::chrono::seconds(2));
+}
+
+TEST_F(PlacesInTimeTest, TheAntennasPlaceIsTakenOff) {
+  AntennaOffsetDetector detector;
+  const GeoCoordinate antenna(51.5, -0.12, 10);
+  detector.UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 2, 1});
+  const GeoCoordinate facingNorth = detector.ApplyOffset(antenna, 0);
+  EXPECT_NEAR(facingNorth.Latitude - antenna.Latitude, -METRE, METRE * 0.01);
+  EXPECT_EQ(facingNorth.Altitude, 8);
+  const GeoCoordinate facingEast = detector.ApplyOffset(antenna.IgnoreAltitude(), 90);
+  EXPECT_NEAR(facingEast.Latitude, antenna.Latitude, METRE * 0.01);
+  EXPECT_LT(facingEast.Longitude, antenna.Longitude - METRE);
+  EXPECT_FALSE(facingEast.HasAltitude);
+  const Vector2d point = detector.ApplyOffsetToTheDevice({5, 6, 7}, 0);
+  EXPECT_EQ(std::tuple(point.x, point.y, point.Altitude), std::tuple(5, 7, 9));
+}
+
+struct Landscape : ILandscapeApiFacade {
+  Routine GetGeoidUndulationAtPoint(const GeoCoordinate&) const override { return Answer(++Requests, Delay, Fails); }
+  static Routine Answer(int request, double delay, bool fails) {
+    co_yield Seconds{delay};
+    if (fails) throw std::runtime_error("no answer");
+    co_yield static_cast<float>(request);
+  }
+  Routine GetOrthometricHeightAtPoint(const std::string&, const GeoCoordinate&, std::optional<Guid>) const override {
+    return {};
+  }
+  Routine GetEllipsoidalHeightAtPoint(const std::string&, const GeoCoordinate&, std::optional<Guid>) const override {
+    return {};
+  }
+  Routine GetElevationDataForBBox(double, double, double, double, int, ElevationType) const override { return {}; }
+  Routine GetTileData(const std::string&, TileDataType, std::optional<Guid>, const std::string&) const override {
+    return {};
+  }
+  mutable int Requests = 0;
+  double Delay = 0.1;
+  bool Fails = false;
+};
+
+TEST_F(PlacesInTimeTest, TheGeoidIsAskedForOncePerPlace) {
+  const auto landscape = std::make_shared<Landscape>();
+  PlomGeoidUndulationDetector detector(landscape, &*Owner);
+  const auto ask = [&](double metresNorth) {
+    return ResultOf<double>(detector.DetectUndulation({51.5 + metresNorth * 1e-5, 0}));
+  };
+  EXPECT_EQ(ask(0), 1);
+  EXPECT_EQ(ask(5), 1);
+  EXPECT_EQ(ask(20), 2);
+
+  landscape->Delay = 3;  // nobody waits longer than a second, yet the answer is not lost
+  EXPECT_EQ(ask(100), 0);
+  Rig.RunFrames(70);
+  EXPECT_EQ(ask(100), 3);
+
+  landscape->Delay = 0.1;
+  landscape->Fails = true;
+  EXPECT_EQ(ask(200), 0);
+  landscape->Fails = false;
+  EXPECT_EQ(ask(200), 0);
+  EXPECT_EQ(landscape->Requests, 4);
+  Rig.RunFrames(10, 1);
+  EXPECT_EQ(ask(200), 5);
+}
+
+}  // namespace
+}  // namespace plom

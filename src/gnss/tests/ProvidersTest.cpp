@@ -1,0 +1,241 @@
+#include "AndroidLocationGnssProvider.h"
+#include "GnssDirectProvider.h"
+#include "GnssRig.h"
+#include "LocationServiceGnssProvider.h"
+#include "MainGnssProviderFactory.h"
+
+namespace plom {
+namespace {
+
+using ::testing::ElementsAre;
+
+struct TestLocationService : ILocationService {
+  LocationServiceStatus Status() const override { return State; }
+  void Start(float, float) override {
+    State = LocationServiceStatus::Initializing;
+    ++Starts;
+  }
+  void Stop() override { State = LocationServiceStatus::Stopped; }
+  LocationReading LastReading() const override { return Reading; }
+  LocationServiceStatus State = LocationServiceStatus::Running;
+  LocationReading Reading{51.5f, -0.12f, 120, 4, 6};
+  int Starts = 0;
+};
+
+struct TestLocationManager : ILocationManager {
+  std::optional<PlatformLocation> GetLastKnownLocation(std::string_view) const override { return Location; }
+  std::optional<PlatformLocation> Location;
+};
+
+class ProvidersTest : public GnssTest {
+ protected:
+  void Listen(IGnssProvider& provider) {
+    provider.GetGnssDevicesAsync(
+        "", [&](const auto& devices) { Devices = devices; },
+        [&](const ErrorReason& reason) { Errors.push_back(reason.ErrorMessage); });
+    provider.StartListenDeviceAsync(
+        "1", [&](const auto& name, const auto&) { Connected.push_back(name); },
+        [&](const ErrorReason& reason) { Errors.push_back(reason.ErrorMessage); },
+        [&](const GnssData& data) { Fixes.push_back(data); });
+  }
+
+  std::vector<GnssDeviceInfo> Devices;
+  std::vector<std::string> Connected, Errors;
+  std::vector<GnssData> Fixes;
+};
+
+TEST_F(ProvidersTest, TheLocationServiceIsPolled) {
+  const auto service = std::make_shared<TestLocationService>();
+  LocationServiceGnssProvider provider(service, 10, std::make_shared<FixedUndulation>(-30), &*Owner);
+  Listen(provider);
+  EXPECT_EQ(Devices.at(0).Name, "Internal device");
+  EXPECT_THAT(Connected, ElementsAre("Internal device"));
+  EXPECT_EQ(service->Starts, 1);
+  Rig.RunFrames(5);
+  ASSERT_FALSE(Fixes.empty());
+  EXPECT_FALSE(Fixes.back().IsValid());  // not running yet
+  service->State = LocationServiceStatus::Running;
+  Rig.RunFrames(5);
+  const GnssData& fix = Fixes.back();
+  EXPECT_TRUE(fix.IsValid());
+  EXPECT_EQ(fix.Latitude, 51.5f);
+  EXPECT_EQ(fix.Altitude, 120);
+  EXPECT_EQ(fix.MetaInfo.Gga.Altitude, 150);
+  EXPECT_EQ(fix.MetaInfo.Gga.HeightOfGeoid, -30);
+  EXPECT_FALSE(fix.MetaInfo.Gga.FixTime);
+  EXPECT_GT(fix.CreationTimeUtc, Fixes[Fixes.size() - 2].CreationTimeUtc);
+
+  Fixes.clear();
+  Rig.RunFrames(150, 1.0 / 15);  // ten a second, however slow the frames
+  EXPECT_NEAR(static_cast<double>(Fixes.size()), 100, 2);
+  provider.StopListenDevice();
+  Fixes.clear();
+  Rig.RunFrames(10);
+  EXPECT_TRUE(Fixes.empty());
+  EXPECT_EQ(service->State, LocationServiceStatus::Stopped);
+}
+
+TEST_F(ProvidersTest, TheExtrasOfACompanionAreRead) {
+  const auto manager = std::make_shared<TestLocationManager>();
+  AndroidLocationGnssProvider provider(manager, std::make_shared<FixedUndulation>(-30), &*Owner);
+  EXPECT_FALSE(ResultOf<GnssData>(provider.GetGnssData()).IsValid());
+  manager->Location = PlatformLocation{45.5, -73.6, 100, 0.05f, 0, {}};
+  EXPECT_FALSE(ResultOf<GnssData>(provider.GetGnssData()).IsValid());
+
+  using Extras = std::vector<std::pair<std::string, std::string>>;
+  const auto read = [&](const Extras& extras) {
+    manager->Location->Extras = extras;
+    return ResultOf<GnssData>(provider.GetGnssData());
+  };
+  const GnssData fix = read({{"receiverModel", "R2"},
+                             {"DIFFAGE", "2.5"},
+                             {"diffStatus", "4"},
+                             {"hrms", "0.03"},
+                             {"vrms", "0.04"},
+                             {"satellitesView", "9"},
+                             {"undulation", "-32.5"},
+                             {"utcTime", "123519.2"}});
+  EXPECT_TRUE(fix.IsValid());
+  EXPECT_EQ(fix.Altitude, 100);
+  EXPECT_EQ(fix.MetaInfo.Gga.Altitude, 130);
+  EXPECT_EQ(fix.MetaInfo.VerticalAccuracy, 0.04f);
+  EXPECT_NEAR(*fix.MetaInfo.ThreeDrms, 0.05, 1e-12);
+  EXPECT_EQ(fix.MetaInfo.Gga.TimeSinceLastDgpsUpdate, std::chrono::milliseconds(2500));
+  EXPECT_EQ(fix.MetaInfo.Gga.Quality, GnssFixQuality::Rtk);
+  EXPECT_EQ(fix.MetaInfo.Gga.NumberOfSatellites, 9);
+  EXPECT_EQ(fix.MetaInfo.RawData.substr(0, 33), "receiverModel: R2,DIFFAGE: 2.5,di");
+  Listen(provider);
+  EXPECT_THAT(Connected, ElementsAre("R2"));
+
+  struct Case {
+    Extras Given;
+    double HeightOfGeoid;
+    GnssFixQuality Quality;
+    int Satellites;
+  };
+  for (const Case& c :
+       {Case{{{"mockProvider", "eostoolspro"}, {"undulation", "-32.5"}, {"diffStatus", "Rtk"}, {"satellites", "8"}},
+             -32.5,
+             GnssFixQuality::Rtk,
+             8},
+        Case{{{"mockProvider", "EosToolsPro"}, {"undulation", ""}, {"diffStatus", "rtk"}, {"satellites", "8.0"}},
+             0,
+             GnssFixQuality::Undefined,
+             0},
+        Case{{{"mockProvider", "EosToolsPro"}, {"diffStatus", "77"}}, -30, GnssFixQuality(77), 0}}) {
+    const GnssGga gga = read(c.Given).MetaInfo.Gga;
+    EXPECT_EQ(gga.HeightOfGeoid, c.HeightOfGeoid);
+    EXPECT_EQ(gga.Quality, c.Quality);
+    EXPECT_EQ(gga.NumberOfSatellites, c.Satellites);
+  }
+
+  // A time that is none must not read as midnight.
+  const std::vector<std::tuple<const char*, const char*, std::optional<int>>> times{
+      {"EosToolsPro", "123519.25", 45319250},
+      {"EosToolsPro", "123519.2", {}},
+      {"EosToolsPro", "1235192525", {}},
+      {"EosToolsPro", "", {}},
+      {"Other", "123519.2", 45319200},
+      {"Other", "12351", {}},
+      {"Other", "12x519", {}},
+      {"Other", "993519", {}},
+      {"Other", "000000", 0}};
+  for (const auto& [application, text, milliseconds] : times) {
+    const auto time = read({{"mockProvider", application}, {"utcTime", text}}).MetaInfo.Gga.FixTime;
+    EXPECT_EQ(time, milliseconds ? std::optional<Duration>(std::chrono::milliseconds(*milliseconds)) : std::nullopt)
+        << text;
+  }
+}
+
+// The plug-in calls from threads of its own.
+struct TestBridge : IGnssDirectBridge {
+  void Initialize(std::shared_ptr<IGnssDirectProviderProxy> proxy) override {
+    if (IsBroken) throw std::runtime_error("no receiver");
+    Proxy = std::move(proxy);
+  }
+  std::string TestMapping() override { return "{}"; }
+  void GetGnssDevicesAsync(const std::string&) override {}
+  void StartListenDeviceAsync(const std::string&) override {}
+  void StopListenDevice() override {}
+  template <class Call>
+  void OnItsThread(Call call) const {
+    std::thread([&] { call(*Proxy); }).join();
+  }
+  std::shared_ptr<IGnssDirectProviderProxy> Proxy;
+  bool IsBroken = false;
+};
+
+class DirectTest : public ProvidersTest {
+ protected:
+  std::unique_ptr<GnssDirectProvider> Make() {
+    return std::make_unique<GnssDirectProvider>(std::make_shared<FixedUndulation>(-32), &*Owner, &Links,
+                                                std::make_shared<NativeProxy>(Bridge));
+  }
+  const std::shared_ptr<TestBridge> Bridge = std::make_shared<TestBridge>();
+  StringEvent Links;
+};
+
+TEST_F(DirectTest, SolutionsBecomeFixes) {
+  const auto provider = Make();
+  Listen(*provider);
+  const auto send = [&](const std::string& json) {
+    Bridge->OnItsThread([&](auto& proxy) { proxy.OnDataReceivedCallback(json); });
+    Rig.RunFrames();
+  };
+  Bridge->OnItsThread([](auto& proxy) { proxy.OnStartListenDeviceSuccess("Rover", "1"); });
+  send(
+      R"({"mWeekTime":{"mWeek":7,"mTimeOfWeekMS":216000000},"mPosition":{"mLatitude":0.7941,"mLongitude":-1.2845,"mAltitude":20,
+          "mAltitudeIsHAE":true},"mCEA":{"mHorizontal":0.02,"mVertical":0.03},"mSatellites":[{"mPRN":3},{"mPRN":4}]})");
+  send(
+      R"({"MPosition":{"mLatitude":0.7941,"mLongitude":-1.2845,"mAltitude":52},"mAugmentation":{"mFrequencyTypes":[1,"L2"]}})");
+  send("no solution");
+  send(R"({"mPosition":{"mLatitude":1.7}})");  // beyond the pole
+  EXPECT_THAT(Connected, ElementsAre("Rover"));
+  ASSERT_EQ(Fixes.size(), 3u);
+  EXPECT_NEAR(Fixes[0].Latitude, 45.4986, 1e-4);
+  EXPECT_NEAR(Fixes[0].Longitude, -73.5964, 1e-4);
+  EXPECT_EQ(Fixes[0].MetaInfo.Gga.FixTime, std::chrono::hours(12));
+  EXPECT_EQ(Fixes[0].MetaInfo.Gga.NumberOfSatellites, 2);
+  EXPECT_EQ(Fixes[0].MetaInfo.HorizontalAccuracy, 0.02);
+  EXPECT_FALSE(Fixes[1].MetaInfo.Gga.FixTime);
+  for (int i : {0, 1}) {
+    EXPECT_EQ(Fixes[i].Altitude, 20);
+    EXPECT_EQ(Fixes[i].MetaInfo.Gga.Altitude, 52);
+  }
+  EXPECT_FALSE(Fixes[2].IsValid());
+
+  provider->StopListenDevice();
+  send(R"({"mPosition":{"mLatitude":0.7941}})");
+  EXPECT_EQ(Fixes.size(), 3u);
+}
+
+TEST_F(DirectTest, EveryRequestEnds) {
+  const auto provider = Make();
+  Listen(*provider);
+  Rig.RunFrames(30 * 16);
+  EXPECT_THAT(Errors, ElementsAre("No paired devices!", "Connection failed by timeout"));
+  Errors.clear();
+  Bridge->IsBroken = true;  // a phone without a receiver starts all the same
+  const auto broken = Make();
+  Listen(*broken);
+  EXPECT_THAT(Errors, ElementsAre("This phone has no plug-in for direct receivers.",
+                                  "This phone has no plug-in for direct receivers."));
+}
+
+TEST_F(DirectTest, LinksAreLoggedWithoutTheirSecrets) {
+  const auto provider = Make();
+  Listen(*provider);
+  Links.Invoke("com.dranok.plom://answer?token=s3cret");
+  EXPECT_EQ(Rig.Logged("Deep link triggered: com.dranok.plom://answer"), 1);
+  EXPECT_EQ(Rig.Logged("s3cret"), 0);
+  provider->StopListenDevice();
+  EXPECT_FALSE(Links.HasListeners());
+}
+
+TEST_F(DirectTest, FrequenciesCombine) {
+  EXPECT_EQ(FromJson<Augmentation>(R"({"mFrequencyTypes":[1,2]})").Frequency, FrequencyType(3));
+  EXPECT_EQ(FromJson<Augmentation>(R"({"mFrequencyTypes":2})").Frequency, FrequencyType::None);
+}
+
+}  // namespace
+}  // namespace plom

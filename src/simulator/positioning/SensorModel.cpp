@@ -1,0 +1,106 @@
+#include "SensorModel.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "Clock.h"
+#include "GpsUtils.h"
+
+namespace plom {
+namespace {
+
+// Evenly spread over 0 to 1.
+double Scatter(std::uint64_t value) {
+  value += 0x9e3779b97f4a7c15;
+  value = (value ^ (value >> 30)) * 0xbf58476d1ce4e5b9;
+  value = (value ^ (value >> 27)) * 0x94d049bb133111eb;
+  return static_cast<double>((value ^ (value >> 31)) >> 11) / 9007199254740992.0;
+}
+
+// About normal, with a standard deviation of 1.
+double NoiseAt(std::uint64_t seed, std::int64_t step) {
+  constexpr std::uint64_t TERMS = 12;
+  double sum = -6;
+  for (std::uint64_t i = 0; i < TERMS; ++i) sum += Scatter(seed * 7919 + static_cast<std::uint64_t>(step) * TERMS + i);
+  return sum;
+}
+
+}  // namespace
+
+double SmoothNoise(std::uint64_t seed, double seconds) {
+  constexpr double STEP_SECONDS = 5;
+  const double steps = seconds / STEP_SECONDS;
+  const auto step = static_cast<std::int64_t>(std::floor(steps));
+  const double angle = (steps - std::floor(steps)) * std::numbers::pi / 2;  // keeps the deviation between the steps
+  return std::cos(angle) * NoiseAt(seed, step) + std::sin(angle) * NoiseAt(seed, step + 1);
+}
+
+SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
+                         Traits traits)
+    : _walk(std::move(walk)), _traits(traits), _seed(std::hash<std::string_view>()(command)) {
+  static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct"};
+  for (const FileLine& line : scenario.Lines("silence")) {
+    if (line.OneOf(0, SENSORS) != command) continue;
+    const double from = line.Number(1, "the second it starts"), to = line.Number(2, "the second it ends");
+    if (to <= from) line.Fail("expected the end after the start.");
+    _silences.push_back({from, to, line.Count() > 3 && line.OneOf(3, {"off"}) == "off"});
+  }
+}
+
+SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t first) {
+  constexpr double USUAL_DELAY = 0.2, USUAL_BEAT = 5;
+  const Traits traits{line.Number(first, "metres of noise"), line.NumberOr(first + 1, USUAL_DELAY, "seconds of delay"),
+                      line.NumberOr(first + 2, USUAL_BEAT, "positions a second")};
+  if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.PerSecond <= 0)
+    line.Fail("noise and delay cannot be negative, and there must be some positions a second.");
+  return traits;
+}
+
+const SensorModel::Silence* SensorModel::SilenceAt(double seconds) const {
+  const auto silence = std::find_if(_silences.begin(), _silences.end(),
+                                    [&](const Silence& s) { return s.From <= seconds && seconds < s.To; });
+  return silence == _silences.end() ? nullptr : &*silence;
+}
+
+bool SensorModel::IsOff() const {
+  const Silence* silence = SilenceAt(_walk->SecondsNow());
+  return silence && silence->IsOff;
+}
+
+std::int64_t SensorModel::LastArrived() const {
+  constexpr double ROUNDING = 1e-6;  // the clock's sums may fall just short of the beat
+  return static_cast<std::int64_t>(
+      std::floor((_walk->SecondsNow() - _traits.DelaySeconds) * _traits.PerSecond + ROUNDING));
+}
+
+std::optional<Measurement> SensorModel::Newest() const {
+  std::int64_t count = LastArrived();
+  while (count >= 0)
+    if (const Silence* silence = SilenceAt(static_cast<double>(count) / _traits.PerSecond))
+      count = static_cast<std::int64_t>(std::ceil(silence->From * _traits.PerSecond)) - 1;
+    else
+      return Measure(count);
+  return {};
+}
+
+std::vector<Measurement> SensorModel::TakeNew() {
+  std::vector<Measurement> measurements;
+  const std::int64_t last = LastArrived();
+  while (_taken < last)
+    if (!SilenceAt(static_cast<double>(++_taken) / _traits.PerSecond)) measurements.push_back(Measure(_taken));
+  return measurements;
+}
+
+Measurement SensorModel::Measure(std::int64_t count) const {
+  constexpr double VERTICAL_SHARE = 1.5;
+  const double seconds = static_cast<double>(count) / _traits.PerSecond;
+  const double ago = _walk->SecondsNow() - seconds;
+  Vector3 position = _walk->Ago(ago).Position;
+  const double perAxis = _traits.NoiseMetres / std::numbers::sqrt2;
+  position.x += static_cast<float>(perAxis * SmoothNoise(_seed, seconds));
+  position.z += static_cast<float>(perAxis * SmoothNoise(_seed + 1, seconds));
+  position.y += static_cast<float>(_traits.NoiseMetres * VERTICAL_SHARE * SmoothNoise(_seed + 2, seconds));
+  return {_walk->ToGeo(position), AddSeconds(CurrentClock().UtcNow(), -ago)};
+}
+
+}  // namespace plom

@@ -1,0 +1,54 @@
+#include "SimulatedPositioning.h"
+
+#include "Positioning.h"
+
+namespace plom {
+namespace {
+
+std::vector<SimulatedReceiver> ReadReceivers(const Scenario& scenario, const std::shared_ptr<const SimulatedWalk>& walk,
+                                             const char* command) {
+  std::vector<SimulatedReceiver> receivers;
+  for (const FileLine& line : scenario.Lines(command))
+    receivers.push_back(
+        {line.Text(0, "the receiver's name"), SensorModel(walk, scenario, command, SensorModel::ReadTraits(line, 1))});
+  return receivers;
+}
+
+}  // namespace
+
+SimulatedPositioning::SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
+                                           std::shared_ptr<IPermissions> permissions) {
+  const FileLine* location = scenario.Line("location");
+  const auto traits = location ? SensorModel::ReadTraits(*location, 0) : SensorModel::Traits();
+  _locationService = std::make_shared<SimulatedLocationService>(SensorModel(walk, scenario, "location", traits),
+                                                                std::move(permissions));
+  const FileLine* compass = scenario.Line("compass");
+  _compass =
+      std::make_shared<SimulatedCompass>(walk, _locationService, compass ? compass->Number(0, "degrees of noise") : 0,
+                                         compass ? compass->NumberOr(1, 0, "degrees of error") : 0);
+  auto fed = ReadReceivers(scenario, walk, "extras");
+  if (!fed.empty()) _locationManager = std::make_shared<SimulatedLocationManager>(fed.back().Model, fed.back().Name);
+  _bluetooth = std::make_shared<SimulatedBluetooth>(ReadReceivers(scenario, walk, "gnss"));
+  _directBridge = std::make_shared<SimulatedDirectBridge>(ReadReceivers(scenario, walk, "direct"));
+}
+
+void SimulatedPositioning::Install() const {
+  SetCurrentPositioning({.LocationService = _locationService,
+                         .Compass = _compass,
+                         .LocationManager = _locationManager,
+                         .Bluetooth = _bluetooth,
+                         .DirectBridge = _directBridge});
+}
+
+void SimulatedPositioning::Update() {
+  _bluetooth->Update();
+  _directBridge->Update();
+}
+
+void SimulatedPositioning::AddTo(SimulatedPhone& phone) {
+  const auto positioning = std::make_shared<SimulatedPositioning>(phone.Site, phone.Walk, phone.Permissions);
+  positioning->Install();
+  phone.Sensors.push_back([positioning] { positioning->Update(); });
+}
+
+}  // namespace plom

@@ -1,0 +1,148 @@
+#include "SimulatedReceivers.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "Clock.h"
+#include "GpsUtils.h"
+#include "Jobs.h"
+#include "Scene.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+constexpr double GEOID_HEIGHT = 46;  // metres above the ellipsoid
+
+std::string Sentence(const std::string& body) {
+  unsigned checksum = 0;
+  for (const char c : body) checksum ^= static_cast<unsigned char>(c);
+  constexpr std::string_view DIGITS = "0123456789ABCDEF";
+  return "$" + body + "*" + DIGITS[checksum >> 4] + DIGITS[checksum & 15];
+}
+
+// "5130.0420000,N": degrees with two or three digits, then minutes.
+std::string Angle(double degrees, std::size_t degreeDigits, const char* sides) {
+  constexpr std::size_t MINUTES_WIDTH = 10;
+  const double size = std::abs(degrees);
+  std::string whole = Format("{0:F0}", std::floor(size)), minutes = Format("{0:F7}", (size - std::floor(size)) * 60);
+  whole.insert(0, degreeDigits - whole.size(), '0');
+  minutes.insert(0, MINUTES_WIDTH - minutes.size(), '0');
+  return whole + minutes + "," + sides[degrees < 0 ? 1 : 0];
+}
+
+std::vector<std::string> Sentences(const Measurement& fix, double noise) {
+  const std::string time = FormatTime(fix.Time, "HHmmss.fff");
+  const double perAxis = noise / std::numbers::sqrt2;
+  return {
+      Sentence(Format("GNGST,{0},{1:F3},{2:F3},{2:F3},0.0,{2:F3},{2:F3},{3:F3}", time, noise, perAxis, noise * 1.5)),
+      Sentence("GNGSA,A,3,02,05,07,13,15,20,29,30,,,,,1.3,0.7,1.1"), Sentence("GNVTG,,T,,M,0.0,N,0.0,K,D"),
+      Sentence(Format("GNGGA,{0},{1},{2},4,17,0.7,{3:F4},M,{4:F1},M,1.0,0001", time, Angle(fix.Place.Latitude, 2, "NS"),
+                      Angle(fix.Place.Longitude, 3, "EW"), fix.Place.Altitude - GEOID_HEIGHT, GEOID_HEIGHT))};
+}
+
+std::string Solution(const Measurement& fix, double noise) {
+  const auto sinceSunday =
+      fix.Time - std::chrono::floor<std::chrono::days>(fix.Time) +
+      std::chrono::days(std::chrono::weekday(std::chrono::floor<std::chrono::days>(fix.Time)).c_encoding());
+  const std::string time = std::to_string(std::chrono::round<std::chrono::milliseconds>(sinceSunday).count());
+  return "{\"mWeekTime\":{\"mWeek\":250,\"mTimeOfWeekMS\":" + time + ",\"mUtcOffsetSecs\":18},\"mModeType\":4," +
+         "\"mPosition\":{\"mLatitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Place.Latitude)) +
+         ",\"mLongitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Place.Longitude)) +
+         ",\"mAltitude\":" + NumberText(fix.Place.Altitude) + ",\"mAltitudeIsHAE\":true}," +
+         "\"mCEA\":{\"mHorizontal\":" + NumberText(noise) + ",\"mVertical\":" + NumberText(noise * 1.5) + "}," +
+         "\"mDOPInfo\":{\"mPDOP\":1.3,\"mHDOP\":0.7,\"mVDOP\":1.1,\"mTDOP\":0.9}," +
+         "\"mAugmentation\":{\"mSolutionType\":4,\"mFrequencyTypes\":[1,2]}," +
+         "\"mSatellites\":[{\"mPRN\":2,\"mSystem\":1},{\"mPRN\":5,\"mSystem\":1}]}";
+}
+
+SimulatedReceiver* FindReceiver(std::vector<SimulatedReceiver>& receivers, const std::string& address) {
+  const auto found = std::find_if(receivers.begin(), receivers.end(),
+                                  [&](const SimulatedReceiver& receiver) { return receiver.Address() == address; });
+  return found == receivers.end() || found->Model.IsOff() ? nullptr : &*found;
+}
+
+}  // namespace
+
+void SimulatedBluetooth::Answer(double delaySeconds, std::string text) {
+  _messages.push_back({CurrentClock().MonotonicSeconds() + delaySeconds, std::move(text)});
+}
+
+void SimulatedBluetooth::Initialize(bool, bool) { Answer(0.1, "Initialized"); }
+void SimulatedBluetooth::DeInitialize() { Answer(0.2, "DeInitialized"); }
+
+void SimulatedBluetooth::GetPairedDevices() {
+  if (_receivers.empty()) Answer(0.1, "DiscoveredPeripheral~noAddress~noName");
+  for (const SimulatedReceiver& receiver : _receivers)
+    Answer(0.1, "DiscoveredPeripheral~" + receiver.Address() + "~" + receiver.Name);
+}
+
+void SimulatedBluetooth::ConnectToDevice(const std::string& address) {
+  constexpr double SECONDS_TO_CONNECT = 1;
+  _connecting = FindReceiver(_receivers, address);
+  if (_connecting)
+    Answer(SECONDS_TO_CONNECT, "ConnectionSuccess~" + _connecting->Name + "~" + address);
+  else
+    Answer(SECONDS_TO_CONNECT, "ConnectionFailed~The receiver does not answer.");
+}
+
+void SimulatedBluetooth::Update() {
+  const double now = CurrentClock().MonotonicSeconds();
+  for (const Message& message : std::exchange(_messages, {})) {
+    if (message.Due > now) {
+      _messages.push_back(message);
+      continue;
+    }
+    if (message.Text.starts_with("ConnectionSuccess")) {
+      if (!_connecting) continue;  // given up meanwhile
+      _connected = _connecting;
+      _connected->Model.SkipToNow();
+    }
+    Send(message.Text);
+  }
+  if (!_connected) return;
+  for (const Measurement& fix : _connected->Model.TakeNew())
+    for (const std::string& sentence : Sentences(fix, _connected->Model.NoiseMetres()))
+      Send("NMEABluetoothData~" + sentence);
+}
+
+void SimulatedBluetooth::Send(const std::string& text) {
+  const SceneObject* object = FindObject("BluetoothLEReceiver");
+  if (auto* receiver = object ? object->Get<IBluetoothMessageReceiver>() : nullptr) receiver->OnBluetoothMessage(text);
+}
+
+void SimulatedDirectBridge::Answer(Report report) const {
+  if (!_proxy) throw std::logic_error("The plug-in has not been initialised.");
+  RunOnPool([proxy = _proxy, report = std::move(report)] { report(*proxy); });
+}
+
+std::string SimulatedDirectBridge::TestMapping() { return Solution({GeoCoordinate(45.5, -73.6, 20), {}}, 0.02); }
+
+void SimulatedDirectBridge::GetGnssDevicesAsync(const std::string&) {
+  if (_receivers.empty()) Answer([](auto& proxy) { proxy.OnGnssDevicesSuccess("noAddress", "noName"); });
+  for (const SimulatedReceiver& receiver : _receivers)
+    Answer([id = receiver.Address(), name = receiver.Name](auto& proxy) { proxy.OnGnssDevicesSuccess(id, name); });
+}
+
+void SimulatedDirectBridge::StartListenDeviceAsync(const std::string& deviceId) {
+  _connected = FindReceiver(_receivers, deviceId);
+  if (!_connected) {
+    Answer([](auto& proxy) { proxy.OnStartListenDeviceError("The receiver does not answer."); });
+    return;
+  }
+  _connected->Model.SkipToNow();
+  Answer([id = deviceId, name = _connected->Name](auto& proxy) { proxy.OnStartListenDeviceSuccess(name, id); });
+}
+
+void SimulatedDirectBridge::Update() {
+  if (!_connected) return;
+  std::vector<std::string> solutions;
+  for (const Measurement& fix : _connected->Model.TakeNew())
+    solutions.push_back(Solution(fix, _connected->Model.NoiseMetres()));
+  if (solutions.empty()) return;
+  Answer([solutions = std::move(solutions)](auto& proxy) {
+    for (const std::string& solution : solutions) proxy.OnDataReceivedCallback(solution);
+  });
+}
+
+}  // namespace plom

@@ -1,0 +1,62 @@
+#include "SimulatedSensors.h"
+
+#include <cmath>
+
+#include "Clock.h"
+#include "SimulatedPositioning.h"
+#include "Text.h"
+
+namespace plom {
+
+LocationServiceStatus SimulatedLocationService::Status() const {
+  if (!_runsFrom) return LocationServiceStatus::Stopped;
+  if (!_permissions->IsGranted("ACCESS_FINE_LOCATION") || _model.IsOff()) return LocationServiceStatus::Failed;
+  return CurrentClock().MonotonicSeconds() < *_runsFrom ? LocationServiceStatus::Initializing
+                                                        : LocationServiceStatus::Running;
+}
+
+void SimulatedLocationService::Start(float, float) {
+  constexpr double SECONDS_TO_FIRST_FIX = 2;
+  _runsFrom = CurrentClock().MonotonicSeconds() + SECONDS_TO_FIRST_FIX;
+}
+
+LocationReading SimulatedLocationService::LastReading() const {
+  const auto newest = Status() == LocationServiceStatus::Running ? _model.Newest() : std::nullopt;
+  if (!newest) return {};
+  const auto accuracy = static_cast<float>(_model.NoiseMetres());
+  return {static_cast<float>(newest->Place.Latitude), static_cast<float>(newest->Place.Longitude),
+          static_cast<float>(newest->Place.Altitude), accuracy, accuracy};
+}
+
+float SimulatedCompass::TrueHeading() const {
+  constexpr std::uint64_t SEED = 17;
+  constexpr double FULL_TURN = 360;
+  if (!_isEnabled || _service->Status() != LocationServiceStatus::Running) return 0;
+  const double heading =
+      _walk->Now().HeadingDegrees + _errorDegrees + _noiseDegrees * SmoothNoise(SEED, _walk->SecondsNow());
+  return static_cast<float>(std::fmod(std::fmod(heading, FULL_TURN) + FULL_TURN, FULL_TURN));
+}
+
+std::optional<PlatformLocation> SimulatedLocationManager::GetLastKnownLocation(std::string_view provider) const {
+  const auto newest = provider == "gps" ? _model.Newest() : std::nullopt;
+  if (!newest) return {};
+  const double noise = _model.NoiseMetres();
+  return PlatformLocation{.Latitude = newest->Place.Latitude,
+                          .Longitude = newest->Place.Longitude,
+                          .Altitude = newest->Place.Altitude,
+                          .Accuracy = static_cast<float>(noise),
+                          .VerticalAccuracyMeters = 0,
+                          .Extras = {{{"mockProvider", "Companion"},
+                                      {"receiverModel", _receiverModel},
+                                      {"utcTime", FormatTime(newest->Time, "HHmmss.fff")},
+                                      {"hrms", NumberText(noise)},
+                                      {"vrms", NumberText(noise * 1.5)},
+                                      {"satellitesView", "17"},
+                                      {"hdop", "0.7"},
+                                      {"vdop", "1.1"},
+                                      {"pdop", "1.3"},
+                                      {"diffAge", "1"},
+                                      {"diffStatus", "4"}}}};
+}
+
+}  // namespace plom

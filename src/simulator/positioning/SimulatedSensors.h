@@ -1,0 +1,59 @@
+// The phone's own location service, its compass, and the location manager that a companion application feeds.
+#pragma once
+
+#include "LocationSensors.h"
+#include "SensorModel.h"
+#include "System.h"
+
+namespace plom {
+
+// Needs the permission ACCESS_FINE_LOCATION.
+class SimulatedLocationService : public ILocationService {
+ public:
+  SimulatedLocationService(SensorModel model, std::shared_ptr<IPermissions> permissions)
+      : _model(std::move(model)), _permissions(std::move(permissions)) {}
+
+  LocationServiceStatus Status() const override;
+  void Start(float desiredAccuracyMetres, float updateDistanceMetres) override;
+  void Stop() override { _runsFrom.reset(); }
+  LocationReading LastReading() const override;
+
+ private:
+  const SensorModel _model;
+  const std::shared_ptr<IPermissions> _permissions;
+  std::optional<double> _runsFrom;  // monotonic seconds; none while stopped
+};
+
+class SimulatedCompass : public ICompass {
+ public:
+  SimulatedCompass(std::shared_ptr<const SimulatedWalk> walk, std::shared_ptr<const ILocationService> service,
+                   double noiseDegrees, double errorDegrees)
+      : _walk(std::move(walk)),
+        _service(std::move(service)),
+        _noiseDegrees(noiseDegrees),
+        _errorDegrees(errorDegrees) {}
+
+  bool IsEnabled() const override { return _isEnabled; }
+  void SetEnabled(bool isEnabled) override { _isEnabled = isEnabled; }
+  float TrueHeading() const override;
+
+ private:
+  const std::shared_ptr<const SimulatedWalk> _walk;
+  const std::shared_ptr<const ILocationService> _service;
+  const double _noiseDegrees;
+  const double _errorDegrees;
+  bool _isEnabled = false;
+};
+
+class SimulatedLocationManager : public ILocationManager {
+ public:
+  SimulatedLocationManager(SensorModel model, std::string receiverModel)
+      : _model(std::move(model)), _receiverModel(std::move(receiverModel)) {}
+  std::optional<PlatformLocation> GetLastKnownLocation(std::string_view provider) const override;
+
+ private:
+  const SensorModel _model;
+  const std::string _receiverModel;
+};
+
+}  // namespace plom

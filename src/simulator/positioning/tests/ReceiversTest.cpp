@@ -1,0 +1,251 @@
+// The whole way of a position: one true walk, simulated receivers, the providers, the manager.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "AppSettings.h"
+#include "ApplicationOptionsManager.h"
+#include "ExecutionContext.h"
+#include "Files.h"
+#include "FirstActiveGnssDeviceSelectionStrategy.h"
+#include "GnssDataExtensions.h"
+#include "GnssManager.h"
+#include "GpsUtils.h"
+#include "Graphics.h"
+#include "LogManager.h"
+#include "MainGnssProviderFactory.h"
+#include "NtpProvider.h"
+#include "Positioning.h"
+#include "Scene.h"
+#include "SimulatedPositioning.h"
+#include "SimulatedTimeServer.h"
+#include "SpareGnssProviderFactory.h"
+#include "TestRig.h"
+
+namespace plom {
+namespace {
+
+class Folder {
+ public:
+  Folder() : Path(std::filesystem::temp_directory_path() / ("plom-" + Guid::New().Text())) {
+    std::filesystem::create_directories(Path);
+  }
+  ~Folder() { std::filesystem::remove_all(Path); }
+  std::filesystem::path Write(const std::string& text) const {
+    ReplaceFile(Path / "a.scenario", text);
+    return Path / "a.scenario";
+  }
+  const std::filesystem::path Path;
+};
+
+struct Silent : Component, INotificationManager {
+  void ShowNotification(NotificationType, const std::string&) override {}
+  Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
+  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
+  void HideNotification(const Guid&) override {}
+};
+struct NoOptions : IApplicationOptionsStore {
+  void Save(const ApplicationOptionsDto&) override {}
+  std::optional<ApplicationOptionsDto> Load() override { return {}; }
+};
+struct NoUndulation : IGeoidUndulationDetector {
+  Routine DetectUndulation(const GeoCoordinate&) override { return Answer(); }
+  static Routine Answer() { co_yield 0.0; }
+};
+
+class ReceiversTest : public ::testing::Test {
+ protected:
+  void Start(const std::string& scenario) {
+    static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
+    (void)hasLog;
+    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
+    Phone = std::make_unique<SimulatedPhone>(Scenario(Files.Write(scenario)), Files.Path, "", false);
+    Phone->Install(false);
+    SimulatedPositioning::AddTo(*Phone);
+    Phone->Permissions->Request("ACCESS_FINE_LOCATION", [](bool) {});
+    Rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }});
+    const auto object = SceneObject::Create("Gnss");
+    object->Add<ExecutionContext>();
+    Time = &object->Add<NtpProvider>();
+    Manager = &object->Add<GnssManager>();
+    const auto factory = std::make_shared<MainGnssProviderFactory>(
+        std::make_shared<NoUndulation>(), &Links,
+        std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()), &*Time,
+        std::make_shared<GnssBridgeMessagesDispatcher>());
+    Manager->Init(&object->Add<Silent>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(), factory,
+                  std::make_shared<SpareGnssProviderFactory>());
+  }
+  ~ReceiversTest() override { SetCurrentPositioning({}); }
+
+  double MetresFromTruth(const GnssData& fix) const {
+    return GeoCoordinate::Distance(ToGeoCoordinate(fix), Phone->Walk->ToGeo(Phone->Walk->Now().Position));
+  }
+  bool ReadsWithin(double seconds) {
+    return Rig.RunUntil([&] { return Manager->ReadGnss().IsValid(); }, seconds);
+  }
+
+  const Folder Files;
+  SimulatedTimeServer TimeServer;
+  TestRig Rig;
+  std::unique_ptr<SimulatedPhone> Phone;
+  StringEvent Links;
+  Ref<GnssManager> Manager;
+  Ref<NtpProvider> Time;
+};
+
+constexpr const char* ALL_RECEIVERS = R"(
+site 51.5007 -0.1246 46
+walk 0 0 0 0
+walk 3600 4000 2000 60
+location 4 0.5 1
+gnss "Rover 7" 0.02 0.1 10
+extras "Model R2" 0.02 0.1 10
+direct "Rover D1" 0.02 0.1 10
+)";
+
+TEST_F(ReceiversTest, AllFourSourcesFollowTheOneWalk) {
+  Start(ALL_RECEIVERS);
+  struct Case {
+    GnssMode Mode;
+    ExternalGnssProviderDetails Details;
+    std::string Device;
+    double Metres;
+  };
+  using enum ExternalGnssProviderDetails;
+  for (const Case& c : {Case{GnssMode::Internal, GnssDirect, "Internal device", 15},
+                        Case{GnssMode::ExternalOnly, Bluetooth, "Rover 7", 0.7},
+                        Case{GnssMode::ExternalWithPrecissionDetection, MockIntegration, "Model R2", 0.7},
+                        Case{GnssMode::ExternalOnly, GnssDirect, "Rover D1", 0.7},
+                        Case{GnssMode::ExternalOnly, Bluetooth, "Rover 7", 0.7}}) {
+    Manager->ChangeGnssMode(c.Mode, c.Details);
+    Manager->ReadGnss();
+    ASSERT_TRUE(Rig.RunUntil([&] { return Manager->GetConnectedDevice().Name == c.Device; }, 15)) << c.Device;
+    for (int i = 0; i < 100; ++i) {
+      Rig.RunFrames();
+      const GnssData fix = Manager->ReadGnss();
+      ASSERT_TRUE(fix.IsValid()) << c.Device;
+      ASSERT_LT(MetresFromTruth(fix), c.Metres) << c.Device;
+      ASSERT_NEAR(*fix.Altitude, 47.5, c.Metres * 3) << c.Device;
+    }
+  }
+  Manager->GetCurrentCompassTrueHeading();  // starts the service that the first source has stopped
+  Rig.RunFrames(70);
+  EXPECT_NEAR(Manager->GetCurrentCompassTrueHeading(), Phone->Walk->Now().HeadingDegrees, 1e-3);
+}
+
+TEST_F(ReceiversTest, TenFixesASecondAreKeptUpWithAtFifteenFrames) {
+  Start(ALL_RECEIVERS);
+  // The direct plug-in's thread may hand over two at once, of which only the newer is seen.
+  for (const auto& [details, seen] : {std::pair(ExternalGnssProviderDetails::Bluetooth, 590u),
+                                      std::pair(ExternalGnssProviderDetails::GnssDirect, 300u)}) {
+    Manager->ChangeGnssMode(GnssMode::ExternalOnly, details);
+    Rig.RunFrames(15 * 15, 1.0 / 15);
+    ASSERT_TRUE(ReadsWithin(15));
+    std::set<double> places;
+    double oldest = 0;
+    for (int i = 0; i < 15 * 60; ++i) {
+      while (Rig.Clock().Advance(1.0 / 15) == 0) {
+      }
+      Rig.TheEngine().RunFrame();
+      const GnssData fix = Manager->ReadGnss();
+      places.insert(fix.Latitude);
+      oldest = std::max(
+          oldest, SecondsBetween(FormFixTime(Rig.Clock().UtcNow(), *fix.MetaInfo.Gga.FixTime), Rig.Clock().UtcNow()));
+    }
+    EXPECT_GT(places.size(), seen) << ToText(details);
+    EXPECT_LT(oldest, 0.1 + 0.1 + 2.0 / 15 + 0.01);  // the receiver's delay, its beat, two frames
+  }
+}
+
+// An hour with silences and a receiver that is switched off: whenever it speaks again, it is soon heard.
+TEST_F(ReceiversTest, AnHoursWalkSurvivesEveryDropOut) {
+  std::string scenario = ALL_RECEIVERS;
+  for (int second = 100; second < 3500; second += 170)
+    scenario += "silence gnss " + std::to_string(second) + " " + std::to_string(second + 10 + second % 60) +
+                (second % 3 ? " off\n" : "\n");
+  Start(scenario);
+  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+  int connections = 0;
+  Manager->OnStatusChanged.AddListener(
+      &*Manager, [&](GnssStatus status) { connections += status == GnssStatus::ConnectedExternal; });
+  int validSeconds = 0;
+  double longestGap = 0, lastValid = 0;
+  for (int second = 1; second <= 3600; ++second) {
+    Rig.RunFrames(30);
+    const GnssData fix = Manager->ReadGnss();
+    if (!fix.IsValid()) continue;
+    ++validSeconds;
+    longestGap = std::max(longestGap, second - lastValid);
+    lastValid = second;
+  }
+  EXPECT_GT(connections, 10);
+  EXPECT_GT(validSeconds, 2600);
+  EXPECT_LT(longestGap, 70 + 15);  // the longest silence, then the next attempt
+  EXPECT_GT(lastValid, 3590);
+}
+
+TEST_F(ReceiversTest, WithoutReceiversOrPermissionTheManagerKeepsTrying) {
+  Phone = nullptr;
+  Start("site 51.5 0\n");
+  for (const auto details : {ExternalGnssProviderDetails::Bluetooth, ExternalGnssProviderDetails::MockIntegration,
+                             ExternalGnssProviderDetails::GnssDirect}) {
+    Manager->ChangeGnssMode(GnssMode::ExternalOnly, details);
+    EXPECT_FALSE(ReadsWithin(30));
+  }
+  Manager->ChangeGnssMode(GnssMode::Internal, {});
+  EXPECT_TRUE(ReadsWithin(20));
+}
+
+TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
+  AppSettings& settings = AppSettings::Instance();
+  settings.NetworkTimeHost = "127.0.0.1";
+  settings.NetworkTimePort = TimeServer.Port();
+  TimeServer.SetAhead(0.1);
+  Start("");
+  const auto ahead = [&] { return SecondsBetween(Rig.Clock().UtcNow(), Time->GetNetworkTime()); };
+  const auto measured = [&](int count) {
+    return Rig.RunUntil([&] { return Rig.Logged("Ntp offset is") == count; }, 70);
+  };
+  EXPECT_EQ(ahead(), 0);
+  ASSERT_TRUE(measured(1));
+  EXPECT_NEAR(ahead(), 0.1, 1e-9);
+  EXPECT_EQ(Rig.Logged("Ntp offset is 00:00:00.1"), 1);
+  TimeServer.SetAhead(0.05);
+  const double start = Rig.Clock().MonotonicSeconds();
+  ASSERT_TRUE(measured(2));
+  EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - start, 8, 0.2);
+  EXPECT_NEAR(ahead(), 0.075, 1e-9);
+  TimeServer.SetAhead(0.08);
+  ASSERT_TRUE(measured(3));
+  EXPECT_NEAR(ahead(), 0.077, 1e-9);
+
+  // Failures change nothing. A name that does not resolve is tried again, a server without time after a minute.
+  TimeServer.SetSynchronised(false);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Ntp call exception") == 1; }, 20));
+  EXPECT_EQ(Rig.Logged("next delay 60 seconds"), 1);
+  settings.NetworkTimeHost = "no-such-host.invalid";
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Ntp call exception") == 2; }, 70));
+  EXPECT_EQ(Rig.Logged("next delay 16 seconds"), 1);
+  EXPECT_NEAR(ahead(), 0.077, 1e-9);
+  settings.NetworkTimeHost = "127.0.0.1";
+  TimeServer.SetSynchronised(true);
+  EXPECT_TRUE(measured(4));
+}
+
+TEST_F(ReceiversTest, AScenariosMistakesAreNamed) {
+  for (const auto& [text, error] : std::vector<std::pair<std::string, std::string>>{
+           {"gnss \"A\" fine", "a.scenario:1: expected metres of noise, a number, not \"fine\"."},
+           {"location -1",
+            "a.scenario:1: noise and delay cannot be negative, and there must be some positions a second."},
+           {"gnss \"A\" 1\nsilence gnss 9 3", "a.scenario:2: expected the end after the start."}}) {
+    std::string message;
+    try {
+      Start(text);
+    } catch (const LineError& problem) {
+      message = std::filesystem::path(problem.what()).filename();
+    }
+    EXPECT_EQ(message, error);
+  }
+}
+
+}  // namespace
+}  // namespace plom
