@@ -14,6 +14,7 @@
 #include "MobileMainSceneManager.h"
 #include "Scene.h"
 #include "SimulatedPhone.h"
+#include "SimulatedPositioning.h"
 #include "TestRig.h"
 
 namespace plom {
@@ -49,6 +50,7 @@ struct Application {
     Phone = std::make_unique<SimulatedPhone>(
         Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder,
         "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north", false);
+    SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);
     Rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
     BuildApplication();
