@@ -58,10 +58,10 @@ void MobileMainSceneManager::DescribeStates() {
   state(State::AddingNewCompanyAtTheCalibration, {&Main::AddNewCompany}, {&Main::StopAddingNewCompany});
   state(State::Reporting, {&Main::CreateReportingScreen}, {&Main::DestroyReportingScreen});
   state(State::StreetView,
-        {&Main::PauseAccuracyDetection, &Main::OpenStreetViewHUD, &Main::ShowPlacemarkInformationHUD, &Main::LoadStreetView,
+        {&Main::StopGnssPositionUpdateInStreetViewMode, &Main::OpenStreetViewHUD, &Main::ShowPlacemarkInformationHUD, &Main::LoadStreetView,
          &Main::CreateStreetViewAdjustmentController, &Main::HideSceneSlider},
         {&Main::CloseStreetViewHUD, &Main::CloseStreetViewAdjustmentScreen, &Main::HidePlacemarkInformationHUD, &Main::DestroyStreetView,
-         &Main::ResumeAccuracyDetection, &Main::ShowSceneSlider});
+         &Main::StartGnssPositionUpdateInStreetViewMode, &Main::ShowSceneSlider});
   state(State::PitView,
         {&Main::SetCorrectSceneModeForPitView, &Main::CreatePitView, &Main::CreatePitViewMovementScreen, &Main::HideInfoBubble,
          &Main::HideSceneSlider},

@@ -72,6 +72,8 @@ class MobileMainSceneManager : public Component, public LaterScreens {
   void UpdateAntennaOffsetDetectorSettings();
   void ResumeAccuracyDetection();
   void PauseAccuracyDetection();
+  void StopGnssPositionUpdateInStreetViewMode();
+  void StartGnssPositionUpdateInStreetViewMode();
 
   // Options.
   void LoadOptionsAfterSelection();

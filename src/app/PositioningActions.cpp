@@ -57,4 +57,15 @@ void MobileMainSceneManager::PauseAccuracyDetection() {
   _positionAccuracyManager->StopAccuracyDetection();
 }
 
+// Inside a panorama the user is not where he stands.
+void MobileMainSceneManager::StopGnssPositionUpdateInStreetViewMode() {
+  if (CurrentOptions().GnssMode == GnssMode::ExternalWithPrecissionDetection)
+    TriggerEvent(Event::ExternalWithPrecissionGnssModeDisabled);
+}
+
+void MobileMainSceneManager::StartGnssPositionUpdateInStreetViewMode() {
+  if (CurrentOptions().GnssMode == GnssMode::ExternalWithPrecissionDetection)
+    TriggerEvent(Event::ExternalWithPrecissionGnssModeEnabled);
+}
+
 }  // namespace plom
