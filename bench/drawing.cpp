@@ -1,4 +1,4 @@
-// What a frame costs: many things in the scene, and a canvas of many small images.
+// What a frame costs with many things in the scene.
 #include <benchmark/benchmark.h>
 
 #include "DrawList.h"
@@ -58,26 +58,6 @@ void DrawObjects(benchmark::State& state) {
   ReportPerObject(state);
 }
 BENCHMARK(DrawObjects)->Arg(500)->Arg(5000)->Unit(benchmark::kMicrosecond);
-
-// A canvas as its painter hands it over: one batch for each texture.
-void DrawCanvasOfImages(benchmark::State& state) {
-  constexpr int IMAGES = 1000, TEXTURES = 10;
-  TestRig rig;
-  const OffscreenContext context;
-  auto canvas = std::make_shared<CanvasDrawing>();
-  canvas->Batches.resize(TEXTURES);
-  for (CanvasBatch& batch : canvas->Batches) batch.Picture = std::make_shared<Texture>(Image(8, 8, WHITE));
-  for (int i = 0; i < IMAGES; ++i) {
-    CanvasBatch& batch = canvas->Batches[static_cast<std::size_t>(i % TEXTURES)];
-    const auto first = static_cast<std::uint32_t>(batch.Vertices.size());
-    for (const Vector2 corner : {Vector2(0, 0), Vector2(0, 1), Vector2(1, 1), Vector2(1, 0)})
-      batch.Vertices.push_back({{Vector2(i % 40, i / 40) * 8.0f + corner * 7.0f, 0}, corner, WHITE});
-    for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) batch.Indices.push_back(first + index);
-  }
-  for (auto _ : state) DrawFrame({canvas});
-  state.counters["calls"] = LastDrawStatistics().DrawCalls;
-}
-BENCHMARK(DrawCanvasOfImages)->Unit(benchmark::kMicrosecond);
 
 void LayOutParagraph(benchmark::State& state) {
   const std::string text = "A longer text that wraps at the end of its line, with Вода и газ and 水道管の文章。";

@@ -1,6 +1,5 @@
 #include "CompaniesApiClient.h"
 
-#include "HttpCoroutineFactory.h"
 #include "LogManager.h"
 #include "Templates.h"
 
@@ -32,6 +31,7 @@ constexpr const char* API_ATTACHMENTS_FILE =
 constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
     "/api/companies/{companySlug}/teams/{teamSlug}/placemarks/search?api-version={api-version}&searchText={searchText}";
 
+constexpr double CALIBRATION_SEARCH_TIMEOUT = 60;  // seconds
 constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
 constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
 
@@ -60,8 +60,8 @@ void DropShapeless(std::vector<PlacemarkPtr>& placemarks) {
 }
 
 PlacemarksSearchResultPtr ReadSearchResult(const std::string& jsonResponse) {
-  const auto result = FromAnswer<std::shared_ptr<PlacemarksSearchResult>>(jsonResponse);
-  if (result) DropShapeless(result->PlacemarkBaseDataList);
+  const auto result = std::make_shared<PlacemarksSearchResult>(FromAnswer<PlacemarksSearchResult>(jsonResponse));
+  DropShapeless(result->PlacemarkBaseDataList);
   return result;
 }
 
@@ -77,7 +77,7 @@ Routine ReadOnPool(Routine sending, const char* logFormat) {
   } catch (...) {
     std::throw_with_nested(AsyncFailure(ErrorReason(std::current_exception())));
   }
-  if (result) Log().LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
+  Log().LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
   co_yield result;
 }
 
@@ -105,13 +105,16 @@ Routine CompaniesApiClient::GetPlacemarksInRadiusDelayed(const std::string& comp
 Routine CompaniesApiClient::GetPlacemarksInBBoxDelayed(const std::string& companySlug, const std::string& teamSlug,
                                                        PlacemarkSearchInBboxRequest search) const {
   search.DisplayAtCalibration.reset();
-  return GetPlacemarksInBBox(companySlug, teamSlug, search);
+  return ReadOnPool(_client.Send(SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))),
+                    BBOX_SEARCH_DONE);
 }
 
 Routine CompaniesApiClient::GetPlacemarksInBBox(const std::string& companySlug, const std::string& teamSlug,
                                                 const PlacemarkSearchInBboxRequest& search) const {
-  return ReadOnPool(_client.Send(SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))),
-                    BBOX_SEARCH_DONE);
+  RestRequest request = SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search));
+  request.Headers = {{"Accept", "application/json"}};
+  request.TimeoutSeconds = CALIBRATION_SEARCH_TIMEOUT;
+  return ReadOnPool(_client.Send(std::move(request)), BBOX_SEARCH_DONE);
 }
 
 Routine CompaniesApiClient::GetPlacemark(const std::string& companySlug, const std::string& teamSlug,

@@ -178,8 +178,10 @@ Async<HttpResponsePtr> HttpExchange::SendLoggedAsync(Ptr exchange, std::stop_tok
     exchange->Trace(*log, "Http request end.");
     co_return response;
   } catch (const OperationCancelled&) {
-    log->LogTrace("Task was cancelled");
-    exchange->LogFailure(std::current_exception());
+    if (exchange->IsAuthorized)
+      log->LogTrace("Task was cancelled");
+    else
+      exchange->LogFailure(std::current_exception());
     throw;
   } catch (...) {
     exchange->LogFailure(std::current_exception());

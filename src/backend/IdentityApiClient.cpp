@@ -79,8 +79,7 @@ Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refres
   HttpRequest request = _client.Build({.Method = "POST",
                                        .Resource = REFRESH_ACCESS_TOKEN_URL,
                                        .Headers = SharedLinkHeader(sharedLinkToken),
-                                       .Body = ToJson(TokenRefresh{refreshToken}),
-                                       .TimeoutSeconds = HttpRequest().TimeoutSeconds});
+                                       .Body = ToJson(TokenRefresh{refreshToken})});
   return ReadRenewedIdentity(
       HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_ANSWER));
 }

@@ -27,7 +27,6 @@ Routine LoadTile(Routine findingAddress, SessionPtr session) {
   co_yield finding.Run();
   HttpRequest request;
   request.Url = finding.Result();  // as received
-  request.TimeoutSeconds = 0;
   const auto loading = AsTask<HttpResponsePtr>(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
   co_yield loading.Run();
 

@@ -1,7 +1,7 @@
 #include "RealityCaptureApiClient.h"
 
+#include "Constants.h"
 #include "HttpTaskFactory.h"
-#include "LogManager.h"
 
 namespace plom {
 namespace {
@@ -11,19 +11,13 @@ constexpr const char* API_LOAD_VIDEO_WTH_DATA_URL =
 constexpr const char* API_LOAD_MODEL_URL =
     "/api/companies/{companySlug}/reality-captures/lidar?api-version={api-version}&teamSlug={teamSlug}";
 
-ILog& Log() {
-  static const LogPtr log = LogManager::GetLogger<RealityCaptureApiClient>();
-  return *log;
-}
-
 RestRequest Registration(const char* resource, const std::string& companySlug, const std::string& teamSlug,
                          std::string body) {
   return {.Method = "POST",
           .Resource = resource,
           .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
-          .Body = std::move(body),
-          .TimeoutSeconds = HttpRequest().TimeoutSeconds};
+          .Body = std::move(body)};
 }
 
 // A coroutine, so that a missing argument fails the task and not the call.
@@ -35,7 +29,8 @@ Async<HttpResponsePtr> Register(RestClient client, RestRequest registration, std
 }  // namespace
 
 RealityCaptureApiClient::RealityCaptureApiClient(std::string apiDomain, SessionPtr executionContext)
-    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+    : _client(std::move(apiDomain), std::move(executionContext),
+              {{"api-version", std::string(Constants::API_VERSION)}}) {}
 
 Async<HttpResponsePtr> RealityCaptureApiClient::CreateRealityCaptureVideoAsync(std::string companySlug,
                                                                                std::string teamSlug,

@@ -39,7 +39,11 @@ std::shared_ptr<HttpExchange> RestClient::Prepare(RestRequest request) const {
   HttpExchange::Summary summary{request.Method, request.Resource, DescribeForLog(request.Parameters)};
   const bool isAuthorized = request.IsAuthorized;
   const bool hasSecretAnswer = request.HasSecretAnswer;
-  auto exchange = std::make_shared<HttpExchange>(Build(std::move(request)), _session, std::move(summary));
+  const double timeoutSeconds = request.TimeoutSeconds.value_or(0);
+  HttpRequest built = Build(std::move(request));
+  built.TimeoutSeconds = timeoutSeconds;
+  built.ConnectTimeoutSeconds = 0;
+  auto exchange = std::make_shared<HttpExchange>(std::move(built), _session, std::move(summary));
   exchange->IsAuthorized = isAuthorized;
   exchange->HasSecretAnswer = hasSecretAnswer;
   return exchange;
@@ -59,8 +63,7 @@ HttpRequest RestClient::Build(RestRequest request) const {
   if (!request.Body.empty()) built.Headers.emplace_back("Content-Type", "application/json");
   built.Body = std::move(request.Body);
   built.Form = std::move(request.Form);
-  built.TimeoutSeconds = request.TimeoutSeconds;
-  built.ConnectTimeoutSeconds = 0;
+  if (request.TimeoutSeconds) built.TimeoutSeconds = *request.TimeoutSeconds;
   return built;
 }
 

@@ -39,15 +39,18 @@ struct RestRequest {
   HttpHeaders Headers;
   std::string Body;  // JSON
   std::vector<HttpFormPart> Form;
-  double TimeoutSeconds = 0;  // 0: none but the 1200 s that every request has
+  std::optional<double> TimeoutSeconds;  // absent: none but the 1200 s that every routine has
   bool IsAuthorized = true;
   bool HasSecretAnswer = false;  // neither log nor error messages quote it
 };
 
-// Reads an answer's JSON; nothing at all counts as null.
+// Reads an answer's JSON. An answer without content is a pointer to nothing or an empty list; for any other type it is
+// a JsonError.
 template <class T>
 T FromAnswer(const std::string& body) {
-  return body.empty() ? FromJson<T>("null") : FromJson<T>(body);
+  if constexpr (json::Is<T, std::shared_ptr> || json::Is<T, std::vector>)
+    if (body.empty()) return {};
+  return FromJson<T>(body);
 }
 
 // The bytes (std::string) of the answer that the routine brings.
@@ -71,7 +74,8 @@ class RestClient {
   // The same, with the answer's bytes (std::string) as the last value.
   Routine ReadBytes(RestRequest request) const { return BytesOf(Send(std::move(request))); }
 
-  // The same request for HttpCoroutineFactory and HttpTaskFactory.
+  // The same request for HttpCoroutineFactory and HttpTaskFactory, with the time-outs of HttpRequest unless it has its
+  // own.
   HttpRequest Build(RestRequest request) const;
 
   const SessionPtr& Session() const { return _session; }

@@ -7,6 +7,6 @@ double RoundToEven(double value, int decimals) {
   return std::nearbyint(value * scale) / scale;  // the default rounding mode takes halves to even
 }
 
-double RoundedDifference(float a, float b, int precision) { return RoundToEven(static_cast<double>(a - b), precision); }
+double RoundedDifference(float a, float b, int precision) { return RoundToEven(static_cast<double>(a) - b, precision); }
 
 }  // namespace plom

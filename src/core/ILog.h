@@ -21,10 +21,6 @@ class ILog {
   virtual void LogException(std::exception_ptr exception) = 0;
   virtual bool IsTraceEnabled() const = 0;
 
-  void LogException(const std::exception& exception) {
-    LogException(std::make_exception_ptr(std::runtime_error(exception.what())));
-  }
-
   template <class... Arguments>
   void LogTraceFormat(std::string_view format, const Arguments&... arguments) {
     if (IsTraceEnabled()) LogTrace(Format(format, arguments...));

@@ -12,7 +12,7 @@ std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem syst
 
 double MeterToFeetConverter(double meters);
 double FeetToInchesUnitsConverter(double feet);             // of the part behind the whole feet
-std::string MeasurmentUnitsToStringConverter(double unit);  // a whole number in the user's language
+std::string MeasurmentUnitsToStringConverter(double unit);  // a whole number
 std::string MeasurmentUnitsToStringConverter(double unit, bool truncate, int digits);
 inline float MetersToCentimeters(float meters) { return meters * 100; }
 inline float CentimetersToMeters(float centimeters) { return centimeters / 100; }

@@ -71,7 +71,7 @@ class Task : public Task<void> {
  public:
   explicit Task(Routine routine) : Task<void>(std::move(routine)) {}
 
-  // The value yielded last. None is a null pointer for pointers, an error for values.
+  // The value yielded last. None, or a mere NextFrame, is a null pointer for pointers, an error for values.
   T Result() const {
     Log().LogTrace("Result start.");
     if (!IsCompleted()) throw std::logic_error("Coroutine should be completed before get result.");
@@ -81,7 +81,7 @@ class Task : public Task<void> {
       Log().LogTraceFormat("Result end with value {0}.", DescribeForLog(*typed));
       return *typed;
     }
-    if (value.has_value())
+    if (value.has_value() && !std::any_cast<NextFrame>(&value))
       throw InvalidResult(Format("Coroutine has incorrect result type, expected type is {0} but returned type is {1}",
                                  NameOfType(typeid(T)), NameOfType(value.type())));
     if constexpr (std::is_constructible_v<T, std::nullptr_t> && !std::is_convertible_v<T, std::string_view>) {

@@ -34,12 +34,12 @@ class StateDescriptor {
 
   template <class Work>
   StateDescriptor& Enter(Work work) {
-    Set(_enter, std::move(work), "enterAction", "Enter action or coroutine already set.");
+    Set(_enter, std::move(work), "enter", "Enter action or coroutine already set.");
     return *this;
   }
   template <class Work>
   StateDescriptor& Exit(Work work) {
-    Set(_exit, std::move(work), "exitAction", "Exit action or coroutine already set.");
+    Set(_exit, std::move(work), "exit", "Exit action or coroutine already set.");
     return *this;
   }
   StateDescriptor& Parent(StateType state) {
@@ -58,7 +58,9 @@ class StateDescriptor {
   template <class Work>
   static void Set(RoutineFactory& slot, Work work, const char* name, const char* alreadySet) {
     if constexpr (std::is_same_v<Work, Action> || std::is_same_v<Work, RoutineFactory>)
-      if (!work) throw std::invalid_argument(std::string("Value cannot be null: ") + name);
+      if (!work)
+        throw std::invalid_argument(std::string("Value cannot be null: ") + name +
+                                    (std::is_same_v<Work, Action> ? "Action" : "Coroutine"));
     if (slot) throw std::logic_error(alreadySet);
     if constexpr (std::is_same_v<std::invoke_result_t<Work&, Target&>, Routine>)
       slot = std::move(work);

@@ -28,6 +28,14 @@ constexpr const char* JSON = "application/json";
 constexpr const char* PNG = "image/png";
 constexpr const char* SESSION_HEADER = "DranokSessionId";
 
+// The roles of identities, and how their refresh tokens begin. Those hold for good, also after a restart.
+struct Role {
+  const char* Name;
+  std::string_view RefreshPrefix;
+};
+constexpr Role DEVICE{"Device", "refresh-"};
+constexpr Role SUPER_DEVICE{"SuperDevice", "super-refresh-"};
+
 struct Answer {
   int Status = 200;
   std::string Body;
@@ -113,10 +121,6 @@ double DistanceToStretch(SitePoint from, SitePoint a, SitePoint b) {
   return std::hypot(from.East - a.East - along * east, from.North - a.North - along * north);
 }
 
-struct Elevations {
-  std::vector<double> Heights;
-};
-
 std::string HeightsAnswer(const char* member, const std::vector<double>& heights) {
   return Format(R"({{"resourceSets":[{{"resources":[{{"{0}":{1}}}]}}]}})", member, ToJson(heights));
 }
@@ -151,7 +155,9 @@ struct DemoServer::State {
     std::vector<std::string> Path;
     Access Needs;
     Handler Handle;
+    bool IsDrawn;
   };
+  static constexpr bool DRAWN = true;  // takes long and uses nothing that changes: others are answered meanwhile
 
   explicit State(const Options& options)
       : Site(options.Site.empty() ? std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/demo.site" : options.Site),
@@ -192,8 +198,8 @@ struct DemoServer::State {
     Thread.join();
   }
 
-  void Add(const char* method, const char* path, Access needs, Handler handler) {
-    Routes.push_back({method, Split(path, '/'), needs, handler});
+  void Add(const char* method, const char* path, Access needs, Handler handler, bool isDrawn = false) {
+    Routes.push_back({method, Split(path, '/'), needs, handler, isDrawn});
   }
 
   void AddRoutes() {
@@ -235,9 +241,9 @@ struct DemoServer::State {
     Add("GET", "/api/bim/{}/teams/{}/nodes/{}/resource/{}", Identity, &State::GetModelResource);
     Add("GET", "/api/bim/{}/teams/{}/nodes/{}/elements/{}", Identity, &State::GetModelElement);
 
-    Add("GET", "/terrain/{}", Session, &State::GetTerrain);
-    Add("GET", "/tiles/{}/{}", Everyone, &State::GetMapTile);
-    Add("GET", "/logos/{}/{}", Session, &State::GetLogo);
+    Add("GET", "/terrain/{}", Session, &State::GetTerrain, DRAWN);
+    Add("GET", "/tiles/{}/{}", Everyone, &State::GetMapTile, DRAWN);
+    Add("GET", "/logos/{}/{}", Session, &State::GetLogo, DRAWN);
     Add("GET", "/pictures/{}", Everyone, &State::GetPicture);
     Add("GET", "/files/{}/{}", Everyone, &State::GetFile);
 
@@ -245,10 +251,10 @@ struct DemoServer::State {
     Add("GET", "/REST/v1/Elevation/SeaLevel", Session, &State::ListUndulations);
     Add("GET", "/REST/v1/Elevation/Bounds", Session, &State::ListHeightsInBounds);
     Add("GET", "/maps/api/place/findplacefromtext/json", Session, &State::FindPlace);
-    Add("GET", "/maps/api/streetview", Session, &State::GetStreetView);
+    Add("GET", "/maps/api/streetview", Session, &State::GetStreetView, DRAWN);
     Add("GET", "/maps/api/streetview/metadata", Session, &State::DescribeStreetView);
     Add("POST", "/geolocation/v1/geolocate", Session, &State::Locate);
-    Add("GET", "/mapslt", Session, &State::GetCoverageTile);
+    Add("GET", "/mapslt", Session, &State::GetCoverageTile, DRAWN);
     Add("POST", "/noformat/logs/{}", Everyone, &State::Accept);
 
     Add("POST", "/demo/fail", Everyone, &State::SwitchFault);
@@ -285,8 +291,9 @@ struct DemoServer::State {
       const std::vector<std::string> path = Split(http.path, '/');
       for (const Route& route : Routes) {
         if (http.method != route.Method || !Fits(route.Path, path, call.Parts)) continue;
-        const std::lock_guard lock(Mutex);
+        std::unique_lock lock(Mutex);
         CheckAccess(route, call);
+        if (route.IsDrawn) lock.unlock();
         return (this->*route.Handle)(call);
       }
       throw Refusal{404, "There is nothing at " + http.path + "."};
@@ -341,16 +348,16 @@ struct DemoServer::State {
 
   // ---- identity ----
 
-  Answer Sign(const DemoSite::Identity& identity, const char* role, bool isByLink = false) {
+  Answer Sign(const DemoSite::Identity& identity, const Role& role, bool isByLink = false) {
     IdentityViewModel answer;
     answer.AccessToken = Guid::New().Text();
-    answer.RefreshToken = "refresh-" + identity.Token;
+    answer.RefreshToken = std::string(role.RefreshPrefix) + identity.Token;
     answer.TokenType = "bearer";
     answer.ExpiresIn = TOKEN_SECONDS;
     answer.Issued = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
     answer.Expires = AddSeconds(answer.Issued, TOKEN_SECONDS);
     answer.IdentityId = GuidOf(identity.Token).Text();
-    answer.Roles = {role};
+    answer.Roles = {role.Name};
     for (const auto& [company, team] : identity.Teams) {
       if (answer.CompaniesSlugs.empty() || answer.CompaniesSlugs.back() != company) {
         answer.CompaniesSlugs.push_back(company);
@@ -369,18 +376,20 @@ struct DemoServer::State {
     throw Refusal{403, "The sign-in token is not valid."};
   }
 
-  Answer SignIn(const Call& call) { return Sign(IdentityOf(Read<SignInBody>(call.Http.body).Token), "Device"); }
+  Answer SignIn(const Call& call) { return Sign(IdentityOf(Read<SignInBody>(call.Http.body).Token), DEVICE); }
   Answer SignInSuperDevice(const Call& call) {
-    return Sign(IdentityOf(Read<SignInBody>(call.Http.body).Token), "SuperDevice");
+    return Sign(IdentityOf(Read<SignInBody>(call.Http.body).Token), SUPER_DEVICE);
   }
-  Answer SignInByDevice(const Call&) { return Sign(Site.Identities.front(), "Device"); }
+  Answer SignInByDevice(const Call&) { return Sign(Site.Identities.front(), DEVICE); }
   Answer SignInBySharedLink(const Call& call) {
-    return Sign(IdentityOf(Read<SignInBody>(call.Http.body).SharedLinkData), "Device", true);
+    return Sign(IdentityOf(Read<SignInBody>(call.Http.body).SharedLinkData), DEVICE, true);
   }
   Answer RefreshToken(const Call& call) {
     const std::string token = Read<RefreshBody>(call.Http.body).Data;
-    if (!token.starts_with("refresh-")) throw Refusal{403, "The refresh token is not valid."};
-    return Sign(IdentityOf(token.substr(8)), "Device", call.Http.has_header("x-shared-link-token"));
+    for (const Role& role : {DEVICE, SUPER_DEVICE})
+      if (token.starts_with(role.RefreshPrefix))
+        return Sign(IdentityOf(token.substr(role.RefreshPrefix.size())), role, call.Http.has_header("x-shared-link-token"));
+    throw Refusal{403, "The refresh token is not valid."};
   }
   Answer CreateRelayToken(const Call&) { return Of(CreatedId{Guid::New().Text()}); }
 
@@ -625,7 +634,8 @@ struct DemoServer::State {
     const httplib::MultipartFormData& file = call.Http.files.begin()->second;
     const std::string id = std::to_string(Files.size() + 1);
     Files.emplace(id, UploadedFile{file.content_type, file.content});
-    const std::string url = Format("{0}/files/{1}/{2}", Url(), id, PercentEncode(file.filename.empty() ? "file" : file.filename));
+    const std::string name = std::filesystem::path(file.filename).filename().string();  // some senders give the whole path
+    const std::string url = Format("{0}/files/{1}/{2}", Url(), id, name.empty() ? "file" : PercentEncode(name));
     const std::string_view type = Trim(call.Parts[0]);
     const bool isReferred = type == "QuorvProcess" || type == "DataSourceFile";
     return Of(isReferred ? url + "?uri=" + PercentEncode(url) : url);

@@ -318,14 +318,14 @@ void DemoSite::ReadObjects(const FileLine& line) {
   }
 
   PlacemarkCreationTemplateViewModel newObject;
-  const FullPlacemarkPtr& first = Placemarks.back();
-  newObject.CompanyId = first->CompanyId;
-  newObject.CompanySlug = first->CompanySlug;
-  newObject.DataSourceId = first->DataSourceId;
-  newObject.DataSourceSlug = first->DataSourceSlug;
-  newObject.FeatureLayerConfigurationId = first->FeatureLayerConfigurationId;
+  const FullPlacemarkPtr& example = Placemarks.back();
+  newObject.CompanyId = example->CompanyId;
+  newObject.CompanySlug = example->CompanySlug;
+  newObject.DataSourceId = example->DataSourceId;
+  newObject.DataSourceSlug = example->DataSourceSlug;
+  newObject.FeatureLayerConfigurationId = example->FeatureLayerConfigurationId;
   newObject.FeatureLayerName = name;
-  newObject.Template = std::make_shared<PlacemarkFullDataViewModel>(*first);
+  newObject.Template = std::make_shared<PlacemarkFullDataViewModel>(*example);
   newObject.Template->Title = newObject.Template->Name = name;
   newObject.AttributesInfos = _attributes;
   Templates.push_back(std::move(newObject));

@@ -7,8 +7,8 @@
 namespace plom {
 namespace {
 
-MeshRenderer& AddShape(SceneObject& root, const char* name, MeshPtr mesh, const char* shader, Colour colour, const Vector3& position,
-                       const Vector3& scale) {
+MeshRenderer& AddShape(SceneObject& root, const char* name, MeshPtr mesh, const char* shader, Colour colour,
+                       const Vector3& position, const Vector3& scale) {
   const auto object = SceneObject::Create(name, &root);
   object->SetLocalPosition(position);
   object->SetLocalScale(scale);
@@ -47,12 +47,14 @@ SceneObject& AddPanel(SceneObject& root) {
 
 void BuildScenePage(SceneObject& root) {
   // Seen from 1.5 m above the ground, which lies at y = -1.5.
-  auto& tube = AddShape(root, "Tube", CylinderMesh(), "Standard", {0.1f, 0.45f, 0.85f, 1}, {0, -1.3f, 6}, {0.25f, 5, 0.25f});
+  auto& tube =
+      AddShape(root, "Tube", CylinderMesh(), "Standard", {0.1f, 0.45f, 0.85f, 1}, {0, -1.3f, 6}, {0.25f, 5, 0.25f});
   tube.Object().SetLocalEuler({0, 0, 90});
   AddShape(root, "Cube", CubeMesh(), "Standard", {0.85f, 0.3f, 0.2f, 1}, {-1.2f, -1.2f, 5}, Vector3(0.5f));
   AddShape(root, "Ball", SphereMesh(), "Standard", {0.95f, 0.75f, 0.15f, 1}, {1.2f, -1.2f, 5}, Vector3(0.6f));
   AddShape(root, "Surface", PlaneMesh(), "Standard", {0.3f, 0.8f, 0.5f, 0.45f}, {0, -1, 5.5f}, {3, 1, 1.5f})
-      .OwnMaterial().SetRenderQueue(QUEUE_TRANSPARENT);
+      .OwnMaterial()
+      .SetRenderQueue(QUEUE_TRANSPARENT);
   auto& band = SceneObject::Create("Band", &root)->Add<LineRenderer>();
   band.UseWorldSpace = false;
   band.Points = {{-1.5f, -1.45f, 3}, {0, -1.45f, 4}, {1.5f, -1.45f, 3}};
@@ -69,16 +71,20 @@ void BuildScenePage(SceneObject& root) {
   AddWorldText(root, "Valve 12 · Ø 150 mm", {0, 0.45f, 5}, 0.25f);
   AddWorldText(root, "Водопровод", {0, 0.1f, 5}, 0.25f);
   AddWorldText(root, "水道管 バルブ", {0, -0.25f, 5}, 0.25f);
-  AddWorldText(root, "50 m", {8, 6, 50}, 2.5f);
+  AddWorldText(root, "50 m", {8, 9, 50}, 2.5f);
 }
 
 void BuildWidgetsPage(SceneObject& root) {
-  SceneObject& panel = AddPanel(root);
-  auto& list = panel.Add<ListLayout>();
-  list.Inside = {20, 20, 20, 20};
+  auto& scroll = AddScrollView(AddPanel(root), "Scroll");
+  scroll.Object().Get<ImageGraphic>()->SetTint(CLEAR);
+  RectOf(scroll.Object()).Stretch(0, 8, 0, 8);
+  SceneObject& panel = scroll.Content->Object();
+  auto& list = *panel.Get<ListLayout>();
+  list.Inside = {20, 20, 12, 12};
   list.Spacing = 12;
   AddText(panel, "Title", "<b>Widgets</b>", {.Size = 26, .Tint = TEXT_COLOUR});
-  AddText(panel, "Texts", "Русский текст, 日本語の文章。 A longer text that wraps at the end of its line and goes on below.",
+  AddText(panel, "Texts",
+          "Русский текст, 日本語の文章。 A longer text that wraps at the end of its line and goes on below.",
           {.Size = 17, .Tint = HINT_COLOUR});
   AddButton(panel, "Button", "Button");
   AddButton(panel, "Disabled", "Switched off").SetInteractable(false);
@@ -100,7 +106,8 @@ void BuildListPage(SceneObject& root) {
   for (int i = 1; i <= 40; ++i) {
     auto& row = AddImage(scroll.Content->Object(), "Row", i % 2 ? WHITE : FIELD_COLOUR);
     row.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
-    auto& text = AddText(row.Object(), "Text", "Row " + std::to_string(i), {.Size = 18, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
+    auto& text = AddText(row.Object(), "Text", "Row " + std::to_string(i),
+                         {.Size = 18, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
     RectOf(text.Object()).Stretch(16, 0, 16, 0);
   }
 }

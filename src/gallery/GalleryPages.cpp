@@ -10,14 +10,9 @@ namespace plom {
 
 const std::vector<GalleryPage>& GalleryPages() {
   static const std::vector<GalleryPage> pages{
-      {"scene", BuildScenePage},
-      {"widgets", BuildWidgetsPage},
-      {"list", BuildListPage},
-      {"kit", BuildWidgetKitPage},
-      {"toasts", BuildToastsPage},
-      {"loader", BuildLoaderPage},
-      {"shapes", BuildShapesPage},
-      {"site", BuildSitePage},
+      {"scene", BuildScenePage},   {"widgets", BuildWidgetsPage}, {"list", BuildListPage},
+      {"kit", BuildWidgetKitPage}, {"toasts", BuildToastsPage},   {"loader", BuildLoaderPage},
+      {"shapes", BuildShapesPage}, {"site", BuildSitePage},
   };
   return pages;
 }

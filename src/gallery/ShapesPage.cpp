@@ -18,7 +18,8 @@ void BuildShapesPage(SceneObject& root) {
     if (shape == Point3DShape::ManholeSymmetric || shape == Point3DShape::ManholeAsymmetric) continue;
     const auto object = SceneObject::Create(std::string(ToText(shape)), &root);
     const int row = place / COLUMNS, column = place % COLUMNS;
-    object->SetPosition({static_cast<float>(column - COLUMNS / 2) * STEP, LOWEST + static_cast<float>(5 - row) * STEP, DISTANCE});
+    object->SetPosition(
+        {static_cast<float>(column - COLUMNS / 2) * STEP, LOWEST + static_cast<float>(5 - row) * STEP, DISTANCE});
     object->SetEuler({-15, 25, 0});
     ++place;
     const auto body = SceneObject::Create("Body", &*object);
@@ -31,8 +32,8 @@ void BuildShapesPage(SceneObject& root) {
     const auto label = SceneObject::Create("Name", &root);
     label->SetPosition(object->Position() + Vector3(0, -0.2f, -0.6f));
     auto& text = label->Add<TextRenderer>();
-    text.SetFormat({.Size = 0.2f, .Alignment = TextAlignment::Centre, .Wrap = false});
-    text.SetText(Replace(std::string(ToText(shape)), "Manhole", "M. "));
+    text.SetFormat({.Size = 0.18f, .Alignment = TextAlignment::Centre, .Wrap = false});
+    text.SetText(Replace(std::string(ToText(shape)), "Manhole", ""));
   }
 }
 

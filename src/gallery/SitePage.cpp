@@ -15,7 +15,8 @@
 namespace plom {
 namespace {
 
-constexpr float CAMERA_HEIGHT = 1.5f;  // metres, of the simulated walk
+// Where the walk of site.scenario begins: metres above the ground, degrees from north.
+constexpr float CAMERA_HEIGHT = 1.5f, FIRST_HEADING = 80;
 
 // Signs in to a demo organisation of its own and loads the scene where the walk starts.
 class SitePage : public Component {
@@ -31,8 +32,8 @@ class SitePage : public Component {
   Routine Load() {
     const std::string server = AppSettings::Instance().BackendServerUrl;
     const SessionPtr session = SessionProperties();
-    const auto signingIn = AsTask<IdentityPtr>(IdentityApiClient(server, session)
-                                                   .SignInSuperDeviceByDeviceId(DeviceType::Android, "gallery", "Gallery"));
+    const auto signingIn = AsTask<IdentityPtr>(
+        IdentityApiClient(server, session).SignInSuperDeviceByDeviceId(DeviceType::Android, "gallery", "Gallery"));
     co_yield signingIn.Run();
     session->SetProperty("IdentityData", signingIn.Result());
     const auto opening = AsTask<CompanyPtr>(CompaniesApiClient(server, session).GetCompany("acme", "north"));
@@ -51,7 +52,12 @@ class SitePage : public Component {
     scene.SetLandscapeMode(true);
     scene.SetSurfaceGridMode(SurfaceGridMode::Radius);
     const SceneObject& eye = Camera::Main()->Object();
-    const SceneLoadRequest request{company->Slug,  company->TeamSlug, site, 0, eye.Position(), eye.Euler(),
+    const SceneLoadRequest request{company->Slug,
+                                   company->TeamSlug,
+                                   site,
+                                   FIRST_HEADING,
+                                   eye.Position(),
+                                   eye.Euler(),
                                    SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
     co_yield scene.LoadSceneAfterProcessesStop(request);
   }

@@ -17,11 +17,14 @@ namespace {
 constexpr Vector2 REFERENCE{400, 800};
 constexpr float PANEL_HEIGHT = 420;
 constexpr float HANDLE_HEIGHT = 56;
+constexpr Colour FORM_COLOUR{0.2f, 0.24f, 0.3f, 0.95f}, FORM_FIELD_COLOUR{0.27f, 0.31f, 0.38f, 1};
+constexpr Colour FORM_HINT_COLOUR{0.65f, 0.7f, 0.76f, 1};
 
 DialogField& AddDialogRow(SceneObject& content) {
   auto& button = AddButton(content, "Choice", "");
   button.Object().Get<ImageGraphic>()->SetTint(WHITE);
-  button.Object().GetInChildren<TextGraphic>(true)->SetFormat({.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
+  button.Object().GetInChildren<TextGraphic>(true)->SetFormat(
+      {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
   return button.Object().Add<DialogField>();
 }
 
@@ -50,13 +53,15 @@ DialogWindowController& AddDialog(SceneObject& screen) {
 
 FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboardField& lift) {
   // Dressed like any field, with a line that shows where one types.
-  auto& image = AddImage(form, name, FIELD_COLOUR);
+  auto& image = AddImage(form, name, FORM_FIELD_COLOUR);
   RectOf(image.Object()).SetPivot({0.5f, 1}).SetSizeDelta({0, 46});
-  auto& line = AddImage(image.Object(), "Line", HINT_COLOUR);
+  auto& line = AddImage(image.Object(), "Line", WHITE.WithAlpha(0.2f));
   RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetSizeDelta({0, 2});
-  auto& text = AddText(image.Object(), "Text", "", {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false});
+  auto& text = AddText(image.Object(), "Text", "",
+                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false});
   RectOf(text.Object()).Stretch(12, 2, 12, 2);
-  auto& hint = AddText(image.Object(), "Placeholder", name, {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = HINT_COLOUR});
+  auto& hint = AddText(image.Object(), "Placeholder", name,
+                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = FORM_HINT_COLOUR});
   RectOf(hint.Object()).Stretch(12, 2, 12, 2);
   auto& field = image.Object().Add<FocusInputField>();
   field.TextArea = &text;
@@ -70,7 +75,8 @@ void AddSlidingPanel(SceneObject& screen) {
   auto& panel = AddImage(screen, "SwipePanel", {0.16f, 0.2f, 0.26f, 1});
   panel.SetSprite(RoundedSprite(14));
   auto& rect = RectOf(panel.Object());
-  auto& caption = AddText(panel.Object(), "Caption", "Flick me up", {.Size = 17, .Alignment = TextAlignment::Centre, .Tint = WHITE});
+  auto& caption = AddText(panel.Object(), "Caption", "Flick me up",
+                          {.Size = 17, .Alignment = TextAlignment::Centre, .Tint = WHITE});
   RectOf(caption.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HANDLE_HEIGHT});
   auto& swipe = panel.Object().Add<SwipeUpScreen>();
   const auto slide = [&rect](const char* name, float from, float to) {
@@ -78,8 +84,16 @@ void AddSlidingPanel(SceneObject& screen) {
     return AnimationClip{.Name = name, .Tracks = {{move, {{0, from}, {0.3, to}}}}, .Events = {}};
   };
   const float hidden = HANDLE_HEIGHT - PANEL_HEIGHT;
-  AnimationScenario scenario({{SwipeDirection::Up, slide("up", hidden, 0)}, {SwipeDirection::Down, slide("down", 0, hidden)}}, "Panel");
-  scenario.DefaultPositionPreset = {.Top = -HANDLE_HEIGHT, .Bottom = hidden, .Left = 0, .Right = 0, .AnchorMin = {0, 0}, .AnchorMax = {1, 0}, .Pivot = {0.5f, 0}, .SizeDelta = Vector2(0, PANEL_HEIGHT)};
+  AnimationScenario scenario(
+      {{SwipeDirection::Up, slide("up", hidden, 0)}, {SwipeDirection::Down, slide("down", 0, hidden)}}, "Panel");
+  scenario.DefaultPositionPreset = {.Top = -HANDLE_HEIGHT,
+                                    .Bottom = hidden,
+                                    .Left = 0,
+                                    .Right = 0,
+                                    .AnchorMin = {0, 0},
+                                    .AnchorMax = {1, 0},
+                                    .Pivot = {0.5f, 0},
+                                    .SizeDelta = Vector2(0, PANEL_HEIGHT)};
   swipe.Scenarios.push_back(std::move(scenario));
   auto& blocker = AddImage(screen, "Blocker", CLEAR);
   RectOf(blocker.Object()).Stretch();
@@ -95,7 +109,7 @@ void BuildScreen(SceneObject& root, float formWidth) {
   RectOf(screen).Stretch();
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
 
-  auto& panel = AddImage(screen, "Form", WHITE.WithAlpha(0.95f));
+  auto& panel = AddImage(screen, "Form", FORM_COLOUR);
   panel.SetSprite(RoundedSprite(12));
   RectOf(panel.Object()).SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({formWidth, -130}).SetAnchoredPosition({0, 10});
   auto& list = panel.Object().Add<ListLayout>();
@@ -105,7 +119,7 @@ void BuildScreen(SceneObject& root, float formWidth) {
   lift.ScreenRect = &RectOf(screen);
   lift.MainCanvasRect = &RectOf(root);
 
-  auto& dialog = AddDialog(screen);
+  auto& dialog = AddDialog(root);  // its shade reaches beyond the safe area
   auto& row = AddButton(panel.Object(), "Units", "");
   auto& option = row.Object().Add<OptionWithDialog>();
   option.Dialog = &dialog;
@@ -123,8 +137,9 @@ void BuildScreen(SceneObject& root, float formWidth) {
 
   auto& hint = AddImage(screen, "Hint", {1, 0.93f, 0.6f, 1});
   hint.SetSprite(RoundedSprite());
-  RectOf(hint.Object()).Place({0.5f, 1}, {260, 40}, {0, -4});
-  AddText(hint.Object(), "Text", "Tap a field to edit it", {.Size = 16, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
+  RectOf(hint.Object()).Place({0.5f, 1}, {260, 40}, {0, -8});
+  AddText(hint.Object(), "Text", "Tap a field to edit it",
+          {.Size = 16, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
   RectOf(*hint.Object().Child(0)).Stretch();
   hint.Object().SetActive(false);
   screen.Add<HintsController>().Hint = &hint.Object();

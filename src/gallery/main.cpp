@@ -1,10 +1,10 @@
-// Shows what the application's rooms can draw: plom-gallery [PAGE] with the options of every program on the simulated phone.
-// In a window a tap at the top edge turns to the next page; a script taps /Pages/NAME.
+// Shows what the application's rooms can draw: plom-gallery [PAGE] with the options of every program on the simulated
+// phone. In a window a tap at the top edge turns to the next page; a script taps /Pages/NAME.
+#include "ArSession.h"
 #include "Camera.h"
 #include "GalleryPages.h"
 #include "Phone.h"
 #include "Runner.h"
-#include "ArSession.h"
 #include "Widgets.h"
 
 namespace {

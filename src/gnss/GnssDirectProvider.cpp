@@ -116,7 +116,11 @@ void GnssDirectProvider::StopListenDevice() {
   _connectionTimeout.Stop();
   _gate.Close();
   _listeningToLinks = nullptr;
-  _nativeProxy->StopListenDevice();
+  try {
+    _nativeProxy->StopListenDevice();
+  } catch (...) {  // the destructor comes here too
+    _log->LogException(std::current_exception());
+  }
 }
 
 Routine GnssDirectProvider::Deliver(PositionSolution solution, std::string raw,

@@ -10,6 +10,14 @@
 #include "RfcommMobileGnssProvider.h"
 
 namespace plom {
+namespace {
+
+// A mode that this version does not know, in options of another one, means the phone's own receiver.
+bool IsExternal(GnssMode gnssMode) {
+  return gnssMode == GnssMode::ExternalWithPrecissionDetection || gnssMode == GnssMode::ExternalOnly;
+}
+
+}  // namespace
 
 MainGnssProviderFactory::MainGnssProviderFactory(
     std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector, StringEvent* deepLinkTriggeredEvent,
@@ -26,7 +34,7 @@ MainGnssProviderFactory::MainGnssProviderFactory(
 
 bool MainGnssProviderFactory::HasProvider(GnssMode gnssMode, ExternalGnssProviderDetails providerDetails) const {
   const auto known = EnumEntries<ExternalGnssProviderDetails>();
-  return gnssMode == GnssMode::Internal ||
+  return !IsExternal(gnssMode) ||
          std::any_of(known.begin(), known.end(), [&](const auto& entry) { return entry.Value == providerDetails; });
 }
 
@@ -38,7 +46,7 @@ std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssM
   WriteLog(LogKind::Info, "Create gnss provider");
   ExpectGiven(host, "host");
   const Positioning& phone = CurrentPositioning();
-  if (gnssMode == GnssMode::Internal)
+  if (!IsExternal(gnssMode))
     return std::make_unique<LocationServiceGnssProvider>(phone.LocationService, UPDATE_DISTANCE,
                                                          _geoidUndulationDetector, host);
   switch (providerDetails) {

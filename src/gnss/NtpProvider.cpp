@@ -14,12 +14,14 @@ namespace {
 
 constexpr int MAX_POLL_INTERVAL_SECONDS = 60;
 
-// "-00:00:01.5000000", the fraction only when there is one.
+// "-1.02:00:01.5000000", days and fraction only when there are some.
 std::string DurationText(Duration duration) {
   constexpr std::int64_t TENTH_MICROSECONDS = 10;
-  const std::chrono::hh_mm_ss parts(std::chrono::abs(duration));
-  std::string text = Format("{0}{1:D2}:{2:D2}:{3:D2}", duration.count() < 0 ? "-" : "", parts.hours().count(),
-                            parts.minutes().count(), parts.seconds().count());
+  const auto days = std::chrono::floor<std::chrono::days>(std::chrono::abs(duration));
+  const std::chrono::hh_mm_ss parts(std::chrono::abs(duration) - days);
+  std::string text = duration.count() < 0 ? "-" : "";
+  if (days.count() > 0) text += Format("{0}.", days.count());
+  text += Format("{0:D2}:{1:D2}:{2:D2}", parts.hours().count(), parts.minutes().count(), parts.seconds().count());
   const std::int64_t fraction = parts.subseconds().count() * TENTH_MICROSECONDS;
   return fraction == 0 ? text : text + Format(".{0:D7}", fraction);
 }

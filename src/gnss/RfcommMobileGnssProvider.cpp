@@ -110,7 +110,9 @@ void RfcommMobileGnssProvider::HandleMessage(std::string_view message, const Gns
   _log->LogTraceFormat("Message received: {0}", message);
   do {
     const auto next = message.find('$', 1);
+    _log->LogTrace("Start Parsing!");
     const auto fix = HandleSentence(message.substr(0, next));
+    _log->LogTrace("Parsed!");
     message.remove_prefix(std::min(next, message.size()));
     if (fix) dataReceivedCallback(*fix);
   } while (!message.empty());
@@ -175,7 +177,8 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   meta.RawData = _ggaMessage + " " + _gsaMessage + " " + _gstBuffer.Raw() + " " + _vtgMessage;
   meta.IsTrusted = true;
   const auto [latitude, longitude] = std::pair(meta.Gga.Latitude, meta.Gga.Longitude);
-  const double altitude = meta.Gga.Altitude + meta.Gga.HeightOfGeoid;
+  std::optional<double> altitude;  // none in a 2D fix, which must not read as one at sea level
+  if (std::isfinite(_gga.Altitude)) altitude = meta.Gga.Altitude + meta.Gga.HeightOfGeoid;
   return {latitude, longitude, altitude, std::move(meta)};
 }
 

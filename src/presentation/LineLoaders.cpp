@@ -14,7 +14,8 @@ void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& pla
     throw std::invalid_argument("Invalid geometry of the tube placemarkViewModel with id " + placemark.Id + ", " + problem);
   };
   if (const auto* many = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
-    if (many->Geometries.size() != 1) fail(Format("multigeometry should have 1 line, it has {0}", many->Geometries.size()));
+    const std::size_t count = placemark.IsShapeless() ? 0 : many->Geometries.size();
+    if (count != 1) fail(Format("multigeometry should have 1 line, it has {0}", count));
     const GeometryType type = many->Geometries.front()->GeometryType;
     if (type != GeometryType::Line) fail(Format("multigeometry should have 1 line, type is incorrect {0}", type));
   }
@@ -40,15 +41,12 @@ std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel
   return vertices;
 }
 
-bool BaseLineLoader::IsUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const {
+bool BaseLineLoader::IsLineUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const {
   if (!isAbsoluteElevation)
     return std::all_of(vertices.begin(), vertices.end(), [](const Vector3& vertex) { return vertex.y < 0; });
   const Vector3 highest =
       *std::max_element(vertices.begin(), vertices.end(), [](const Vector3& a, const Vector3& b) { return a.y < b.y; });
-  const auto isBelow = [&](const Vector3& vertex) {
-    return IsPointUnderground(Scene().GetEllipsoidalRootContainer().ToWorld(vertex), Scene());
-  };
-  return isBelow(vertices.front()) && isBelow(vertices.back()) && isBelow(highest);
+  return IsUnderground(vertices.front(), true) && IsUnderground(vertices.back(), true) && IsUnderground(highest, true);
 }
 
 LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, VertexRenderer& renderer,
@@ -57,7 +55,7 @@ LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, V
   SceneObject& object = renderer.Object();
   object.Get<MeshRenderer>()->SetSharedMaterial(_materials.Get(placemark->MainColor));
   object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
-  const bool isUnderground = IsUnderground(vertices, isAbsolute);
+  const bool isUnderground = IsLineUnderground(vertices, isAbsolute);
   std::vector<float> altitudes;
   for (const Vector3& vertex : vertices) altitudes.push_back(vertex.y);
   renderer.SetVertices(std::move(vertices));
@@ -129,20 +127,23 @@ LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const
   const double altitude = point->Altitude.value_or(0);
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point->Latitude, point->Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
+  const bool isAbsolute = IsAbsoluteElevation(*placemark);
+  const HeightFrame frame = FrameFor(isAbsolute);
+
   const auto container = SceneObject::Create("Container");
   const auto ball = PointsConfig::CreateBoundingBox(Point3DShape::Sphere);
   ball->SetName(name);
   ball->SetParent(&*container);
   ball->SetLocalScale(Vector3(SIZE));
-  ball->SetPosition(place - UP * UserHeight());
+  ball->SetPosition(place + UP * frame.LevelWithoutSurface);
   ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark->MainColor));
   ball->Add<PlacemarkController>();
-  const HeightFrame frame = FrameFor(IsAbsoluteElevation(*placemark));
   ball->Add<OnSurfaceObject>().Init(altitude, frame);
-  Log().LogInfoFormat("Load unknown placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}", placemark->Id,
-                      placemark->ExternalId, placemark->Latitude, placemark->Longitude, place.x, place.y, place.z);
+  Log().LogInfoFormat("Load unknown placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}",
+                      placemark->Id, placemark->ExternalId, placemark->Latitude, placemark->Longitude,
+                      ball->Position().x, ball->Position().y, ball->Position().z);
 
-  const bool isUnderground = IsPointUnderground(frame.Root->ToWorld(GetObjectBounds(*container).Minimum), Scene());
+  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, isAbsolute);
   const auto projection = CreateProjection(FormProjectionName(name));
   ConfigureInformationHelper(*container, *ball, *projection, *placemark, isUnderground);
   return {container, projection};

@@ -16,7 +16,7 @@ class BaseLineLoader : public PlacemarkLoader {
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
   // The line's own vertices about the origin. Their heights are altitudes.
   static std::vector<Vector3> VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin, const char* problem);
-  bool IsUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const;
+  bool IsLineUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const;
   // Gives the object its line and keeps that above the ground, then describes the placemark.
   LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, class VertexRenderer& renderer, const PlacemarkPtr& placemark,
                               std::vector<Vector3> vertices) const;

@@ -7,14 +7,22 @@ namespace {
 
 using ProceduralMeshUtils::DirectionOf;
 
-// Puts the node on the arc that leads around the corner at b, halfway.
+// Puts the node on the arc that leads around the corner at b, halfway; on the corner when the stretches are too short
+// for one.
 void GoAroundCorner(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius, float cornerDegrees) {
   const float toTangent = radius * std::tan(glm::radians(90 - cornerDegrees / 2));
+  const Vector3 axis = -glm::cross(a - b, c - b);
+  const float halfTurn = (180 - cornerDegrees) / 2;
+  if (toTangent > std::min(glm::distance(a, b), glm::distance(b, c))) {
+    node.Position = b;
+    node.RotateAround(b, axis, halfTurn);
+    return;
+  }
   const Vector3 entry = a + DirectionOf(b - a) * (glm::distance(a, b) - toTangent);
   const Vector3 exit = b + DirectionOf(c - b) * toTangent;
   const Vector3 centre = b + DirectionOf((entry + exit) / 2.0f - b) * std::hypot(radius, toTangent);
   node.Position = entry;
-  node.RotateAround(centre, -glm::cross(a - b, c - b), (180 - cornerDegrees) / 2);
+  node.RotateAround(centre, axis, halfTurn);
 }
 
 }  // namespace
@@ -26,24 +34,24 @@ void LineNode::RotateAround(const Vector3& point, const Vector3& axis, float deg
   Rotation = turn * Rotation;
 }
 
-std::vector<LineNode> RoundedLine(const std::vector<Vector3>& vertices, float radius) {
+std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius) {
+  const std::vector<Vector3> vertices = ProceduralMeshUtils::WithoutRepeats(line);
   LineNode node{vertices.at(0)};
   if (vertices.size() < 2) return {node};
   node.Rotation = LookRotation(vertices[1] - vertices[0]);
   std::vector<LineNode> nodes{node};
+  float way = 1;  // -1 while the line runs against its nodes, so that the band does not twist
   for (std::size_t i = 0; i + 2 < vertices.size(); ++i) {
     const Vector3 &a = vertices[i], &b = vertices[i + 1], &c = vertices[i + 2];
-    if (NearlyEqual(a, b)) continue;
     const float cornerDegrees = AngleBetween(c - b, a - b);
     if (cornerDegrees == 0) {
       node.Position = b;
-      nodes.push_back(node);
-      continue;
+      way = -way;
+    } else {
+      GoAroundCorner(node, a, b, c, radius, cornerDegrees);
     }
-    node.Rotation = LookRotation(b - a);
-    GoAroundCorner(node, a, b, c, radius, cornerDegrees);
     nodes.push_back(node);
-    node.Rotation = LookRotation(c - b);
+    node.Rotation = LookRotation((c - b) * way);
   }
   node.Position = vertices.back();
   nodes.push_back(node);

@@ -15,9 +15,9 @@ struct LineNode {
   void RotateAround(const Vector3& point, const Vector3& axis, float degrees);
 };
 
-// One node at each end and one in the middle of each corner's arc, for a line of that half width. A line that turns back on
-// itself has its node at the corner.
-std::vector<LineNode> RoundedLine(const std::vector<Vector3>& vertices, float radius);
+// One node at each end and one in the middle of each corner's arc, for a line of that half width. A line that turns
+// back on itself, or has no room for an arc, has its node at the corner.
+std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius);
 
 class LineUtility : public Component {
  public:

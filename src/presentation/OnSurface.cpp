@@ -2,6 +2,7 @@
 
 #include "LogManager.h"
 #include "SceneExtensions.h"
+#include "Text.h"
 
 namespace plom {
 namespace {
@@ -78,10 +79,14 @@ void OnSurfaceLine::UpdateHeight() {
   }
   if (known == _surfaceLevels.end()) {
     static const LogPtr log = LogManager::GetLogger<OnSurfaceLine>();
-    log->LogErrorFormat("Acceptable surface point wasn`t founded for {0} position", Object().Name());
+    const Vector3 start = Object().ToWorld(vertices.at(0));
+    log->LogErrorFormat("Acceptable surface point wasn`t founded for {0} position",
+                        Format("({0}, {1}, {2})", start.x, start.y, start.z));
   }
-  _renderer->SetVertices(std::move(vertices));
-  _renderer->Rebuild();
+  if (vertices != _renderer->Vertices()) {  // most lines lie where nothing has changed
+    _renderer->SetVertices(std::move(vertices));
+    _renderer->Rebuild();
+  }
   UpdateHeightEvent.Invoke();
 }
 

@@ -32,7 +32,7 @@ LoadedPlacemarkParts PlacemarkLoader::Load(const PlacemarkPtr& placemark, const 
   if (!placemark) throw std::invalid_argument("Value cannot be null: placemarkViewModel");
   if (!ignoreObjectTypeValidation) ValidateObjectType(*placemark);
   ValidatePlacemarkData(*placemark);
-  return RunLoad(placemark, startCoordinates);
+  return RunLoad(placemark, startCoordinates.IgnoreAltitude());
 }
 
 void PlacemarkLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const {
@@ -75,6 +75,14 @@ bool PlacemarkLoader::IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemar
 HeightFrame PlacemarkLoader::FrameFor(bool isAbsoluteElevation) const {
   if (isAbsoluteElevation) return {&Scene().GetEllipsoidalRootContainer(), &Scene().GetEllipsoid()};
   return {&Scene().GetLandscapeRelatedRootContainer(), &Scene().GetLandscape(), &Scene().GetOnSurfaceModeChanged(), -UserHeight()};
+}
+
+bool PlacemarkLoader::IsUnderground(const Vector3& point, bool isAbsoluteElevation) const {
+  if (!isAbsoluteElevation) {
+    const float aboveGround = point.y + UserHeight();
+    return aboveGround < 0 && !IsZeroAltitude(aboveGround);
+  }
+  return IsPointUnderground(Scene().GetEllipsoidalRootContainer().ToWorld(point), Scene());
 }
 
 PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObject& container, SceneObject& placemarkObject,

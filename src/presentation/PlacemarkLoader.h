@@ -21,7 +21,8 @@ class PlacemarkLoader {
   PlacemarkLoader(ObjectType objectType, ISceneManager& sceneManager, const IUserLocationManager& userLocationManager);
   virtual ~PlacemarkLoader() = default;
 
-  // The start coordinates are the scene's geographic origin. Throws when the record does not fit the loader.
+  // The start coordinates are the scene's geographic origin; their altitude does not count, as heights are measured
+  // from the ellipsoid or the terrain. Throws when the record does not fit the loader.
   LoadedPlacemarkParts Load(const PlacemarkPtr& placemark, const GeoCoordinate& startCoordinates,
                             bool ignoreObjectTypeValidation = false);
   // Whether its height is measured from the ellipsoid instead of the terrain.
@@ -42,6 +43,8 @@ class PlacemarkLoader {
   static bool IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark);
 
   HeightFrame FrameFor(bool isAbsoluteElevation) const;
+  // For a point of what was just built, before it follows the relief of the terrain.
+  bool IsUnderground(const Vector3& point, bool isAbsoluteElevation) const;
   // What the container tells about its parts.
   static PlacemarkInformationHelper& ConfigureInformationHelper(SceneObject& container, SceneObject& placemarkObject,
                                                                 SceneObject& projection,

@@ -44,7 +44,7 @@ struct ObsoleteManholeBuilder {
                             float scaleFactor);
 };
 
-// Meshes that the records name as symbols: glTF models in resources/MeshLibrary/Meshes.
+// Meshes that the records name as symbols: text files in resources/MeshLibrary/Meshes.
 struct MeshLibraryProvider {
   // A new object. std::invalid_argument for a name that is no plain file name or has no file.
   static Ref<SceneObject> CreateMesh(const std::string& fileName);

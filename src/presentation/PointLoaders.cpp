@@ -34,11 +34,13 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   const double altitude = placemark->GetAltitudeOrDefault(point.Altitude);
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
+  const bool isAbsolute = IsAbsoluteElevation(*placemark);
+  const HeightFrame frame = FrameFor(isAbsolute);
 
   const auto container = SceneObject::Create(name);
   const auto object = SceneObject::Create(name, &*container);
   object->Add<PlacemarkController>();
-  object->SetPosition(place - UP * UserHeight());
+  object->SetPosition(place + UP * frame.LevelWithoutSurface);
   const auto projection = CreateProjection(FormProjectionName(name));
   if (configuration.BoundingBoxShape) {
     const MaterialPtr material = NewPlacemarkMaterial(placemark->MainColor);
@@ -47,10 +49,9 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
     else
       PointBuilder::CreatePoint(configuration, *object, material, 1);
   }
-  const HeightFrame frame = FrameFor(IsAbsoluteElevation(*placemark));
   object->Add<OnSurfaceObject>().Init(altitude, frame);
 
-  const bool isUnderground = IsPointUnderground(frame.Root->ToWorld(GetObjectBounds(*container).Maximum), Scene());
+  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Maximum, isAbsolute);
   ConfigureInformationHelper(*container, *object, *projection, *placemark, isUnderground);
   return {container, projection};
 }
@@ -62,8 +63,7 @@ void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewMo
 LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
   const auto& data = DataOf<ManholePointDataViewModel>(*placemark);
-  const Vector3 place =
-      GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, origin.Altitude}, origin) - UP * UserHeight();
+  const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
   const auto altitude = static_cast<float>(placemark->GetAltitudeOrDefault(point.Altitude));
   const ManholeParts parts = ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(placemark->MainColor), altitude, 1);
   const HeightFrame frame = FrameFor(false);
@@ -81,9 +81,9 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   const float lift = data.Shape == Point3DShape::Rectangle ? RECTANGLE_SHAPE_PROJECTION_OFFSET : parts.Cover->LocalScale().y;
   parts.Cover->SetPosition(place + UP * lift);
   parts.Cover->Add<OnSurfaceObject>().Init(lift, frame);
-  parts.Body->Add<OnSurfaceObject>().Init(origin.Altitude, frame);
+  parts.Body->Add<OnSurfaceObject>().Init(0, frame);
 
-  const bool isUnderground = IsPointUnderground(frame.Root->ToWorld(GetObjectBounds(*container).Minimum), Scene());
+  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, false);
   ConfigureInformationHelper(*container, *parts.Body, *parts.Cover, *placemark, isUnderground);
   return {container, parts.Cover};
 }
@@ -100,8 +100,9 @@ void LateralObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel
 float LateralObjectLoader::GetDirectionAngle(const PlacemarkBaseDataViewModel& placemark) {
   const std::string* text = FindIn(DataOf<CustomPointDataViewModel>(placemark).DynamicProperties, "angle");
   const auto degrees = text ? ParseDouble(*text) : std::nullopt;
-  if (!degrees) Log().LogInfoFormat("The direction of lateral {0} is not known, 0 is used.", placemark.Id);
-  return static_cast<float>(degrees.value_or(0));
+  if (degrees && std::isfinite(*degrees)) return static_cast<float>(*degrees);
+  Log().LogInfoFormat("The direction of lateral {0} is not known, 0 is used.", placemark.Id);
+  return 0;
 }
 
 LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
@@ -111,11 +112,12 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
   const double altitude = IsZeroAltitude(recorded) ? DEFAULT_DEPTH : recorded;
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
+  const HeightFrame frame = FrameFor(IsAbsoluteElevation(*placemark));
 
   const auto container = SceneObject::Create("Container");
   const auto lateral = SceneObject::Create(name, &*container);
   lateral->Add<PlacemarkController>();
-  lateral->SetPosition(place - UP * UserHeight());
+  lateral->SetPosition(place + UP * frame.LevelWithoutSurface);
   lateral->SetEuler({0, GetDirectionAngle(*placemark), 0});
   const auto pipe = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
   pipe->SetParent(&*lateral, Keep::LocalPlacement);
@@ -123,9 +125,10 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
   pipe->SetLocalScale({DIAMETER, LENGTH, DIAMETER});
   pipe->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark->MainColor));
   Log().LogInfoFormat("Load lateral with id {0}, external id {1}, coordinates {2} {3}, {4} {5}", placemark->Id,
-                      placemark->ExternalId, point.Latitude, point.Longitude, place.x, place.y);
+                      placemark->ExternalId, point.Latitude, point.Longitude, lateral->Position().x,
+                      lateral->Position().y);
 
-  lateral->Add<OnSurfaceObject>().Init(altitude, FrameFor(IsAbsoluteElevation(*placemark)));
+  lateral->Add<OnSurfaceObject>().Init(altitude, frame);
   const auto projection = CreateProjection(FormProjectionName(name));
   ConfigureInformationHelper(*container, *lateral, *projection, *placemark, true);
   return {container, projection};

@@ -46,6 +46,11 @@ MeshData Combined(const std::vector<MeshData>& parts) {
   return whole;
 }
 
+Polyline WithoutRepeats(Polyline polyline) {
+  polyline.erase(std::unique(polyline.begin(), polyline.end(), NearlyEqual), polyline.end());
+  return polyline;
+}
+
 Polyline DetailLineVertices(const Polyline& polyline, float interval) {
   Polyline detailed;
   for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {

@@ -21,6 +21,7 @@ MeshData ProcessLineMesh(const NodePairs& vertices, bool invertTriangles);
 NodePairs GetVerticesAlongContourLine(const NodePairs& line);  // once around the band
 MeshData Combined(const std::vector<MeshData>& parts);
 
+Polyline WithoutRepeats(Polyline polyline);  // neighbours at the same place count once
 // Adds points so that neighbours are at most an interval apart; a stretch of whole intervals names its end twice.
 Polyline DetailLineVertices(const Polyline& polyline, float interval);
 Polyline DetailLineVertices(const Polyline& polyline, int segmentsCount);

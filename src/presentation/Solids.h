@@ -14,8 +14,8 @@ struct SolidRing {
   float OffsetX = 0;
 };
 
-// Rings joined from the bottom up, closed at both ends. Four corners make a square with sides along the axes and half as long
-// as the radius says; others lie on the circle.
+// Rings joined from the bottom up, closed at both ends. Four corners make a square whose sides run
+// along the axes, the radius away from them; others lie on the circle.
 MeshData TurnedSolid(const std::vector<SolidRing>& rings, int corners);
 // The smallest convex solid around the points.
 MeshData ConvexSolid(const std::vector<Vector3>& points);

@@ -21,7 +21,7 @@ Quaternion ShortestRotationTo(const Vector3& direction) {
   return direction.z < 0 ? AngleAxis(180, UP) : Quaternion(1, 0, 0, 0);
 }
 
-// Rings of the same number of corners joined to a tube; the corners run clockwise seen along it.
+// Rings of the same number of corners joined to a tube; the corners run counter-clockwise seen along it.
 void JoinRings(MeshData& mesh, std::uint32_t ringCount, std::uint32_t corners) {
   for (std::uint32_t ring = 1; ring < ringCount; ++ring)
     for (std::uint32_t corner = 0; corner < corners; ++corner) {
@@ -115,16 +115,15 @@ void TubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 MeshData SmoothTubeRenderer::MakeMesh() {
   constexpr int CROSS_SEGMENTS = 3;
-  std::vector<Vector3> points = Vertices();
-  points.erase(std::unique(points.begin(), points.end(), [](const Vector3& a, const Vector3& b) { return NearlyEqual(a, b); }),
-               points.end());
+  const std::vector<Vector3> points = WithoutRepeats(Vertices());
   SetVertices(points);
   const std::vector<LineNode> nodes = RoundedLine(points, Radius);
   MeshData mesh;
   for (std::size_t i = 0; i < nodes.size(); ++i)
     for (int corner = 0; corner < CROSS_SEGMENTS; ++corner) {
       const float angle = static_cast<float>(corner) * 2 * std::numbers::pi_v<float> / CROSS_SEGMENTS;
-      mesh.Positions.push_back(nodes[i].Position + nodes[i].Rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * Radius));
+      mesh.Positions.push_back(nodes[i].Position -
+                               nodes[i].Rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * Radius));
       mesh.Uv0.emplace_back(static_cast<float>(corner) / CROSS_SEGMENTS, static_cast<float>(i) / static_cast<float>(points.size()), 0, 0);
     }
   JoinRings(mesh, static_cast<std::uint32_t>(nodes.size()), CROSS_SEGMENTS);

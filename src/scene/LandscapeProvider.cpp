@@ -70,13 +70,11 @@ Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate in
   _surfaceContainer->SetLocalPosition(-GetSurfaceShiftXz(_originTile, initialLocation) - UP * userHeight);
   co_yield LoadTiles(GetTilesInRadius());
 
-  const Tile* origin = FindTile(_originTile);
-  if (origin) {
-    const Vector3 ground = origin->Landscape->GetSurfacePoint(_root->Position());
-    _surfaceContainer->Translate(-UP * (ground.y + userHeight));
-  }
+  // At the edge of his tile, the user may stand on the next one: tiles are drawn as squares, which they nearly are.
+  const auto ground = FindSurfacePoint(_root->Position());
+  if (ground) _surfaceContainer->Translate(-UP * (ground->y + userHeight));
   _isFollowingUser = true;
-  co_yield origin != nullptr;
+  co_yield ground.has_value();
 }
 
 // From the service, else from the terrain itself.
@@ -204,11 +202,13 @@ std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldP
 }
 
 bool LandscapeProvider::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {
+  hit = Vector3(0);
   return std::any_of(_loadedTiles.begin(), _loadedTiles.end(),
                      [&](const Tile& tile) { return tile.Landscape->RaycastToHighPoly(ray, maximumMetres, hit); });
 }
 
 bool LandscapeProvider::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const {
+  hit = {};
   return std::any_of(_loadedTiles.begin(), _loadedTiles.end(),
                      [&](const Tile& tile) { return tile.Landscape->RaycastToLowPoly(ray, maximumMetres, hit); });
 }

@@ -22,8 +22,8 @@ class LandscapeProvider : public Component, public ISurface {
   void Initialize(std::shared_ptr<const ILandscapeApiFacade> facade, IUserLocationManager& userLocationManager, SceneObject& root,
                   SceneObject& ellipsoidRoot);
 
-  // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether the
-  // user's own tile came.
+  // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether that
+  // ground came.
   Routine InitialLoad(std::string companySlug, GeoCoordinate initialLocation);
   // Asks for missing tiles when the user has come to another one.
   void CheckLoadNeeded();

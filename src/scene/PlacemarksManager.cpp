@@ -1,13 +1,11 @@
 #include "PlacemarksManager.h"
 
-
 #include "AppSettings.h"
 #include "ExecutionContext.h"
 #include "LineLoaders.h"
 #include "LogManager.h"
 #include "PlacemarkMobileClicker.h"
 #include "PointLoaders.h"
-#include "PointerTracker.h"
 #include "Scene.h"
 #include "StandIns.h"
 #include "Task.h"
@@ -41,7 +39,6 @@ Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string
   co_yield fetching.Run();
   const std::vector<PlacemarkPtr> placemarks = fetching.Result();
   if (sceneNumber == _sceneNumber) co_yield LoadPlacemarks(placemarks, originLocation);
-  StopSceneLayersHandlers();
   StartSceneLayersHandlers(false);
 }
 
@@ -49,12 +46,19 @@ Routine PlacemarksManager::LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, 
   const int sceneNumber = _sceneNumber;
   _log->LogInfoFormat("Get {0} placemarks from server.", placemarks.size());
   for (std::size_t i = 0; i < placemarks.size(); ++i) {
-    if (const PlacemarkRefPtr placemark = LoadPlacemark(placemarks[i], location)) Register(placemark);
+    if (IsShown(placemarks[i]->SceneLayer))
+      if (const PlacemarkRefPtr placemark = LoadPlacemark(placemarks[i], location)) Register(placemark);
     if (i % PLACEMARKS_A_FRAME != 0) continue;
     co_yield NextFrame{};
     if (sceneNumber != _sceneNumber) co_return;
   }
   _log->LogInfoFormat("End load scene, loaded {0} placemarks.", placemarks.size());
+}
+
+// A layer may be switched off while its placemarks are on their way.
+bool PlacemarksManager::IsShown(const Guid& layer) const {
+  const std::vector<Guid>& shown = _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  return std::find(shown.begin(), shown.end(), layer) != shown.end();
 }
 
 PlacemarkRefPtr PlacemarksManager::LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) {
@@ -63,8 +67,8 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemark(const PlacemarkPtr& placemark, 
   const PlacemarkRefPtr built =
       loader == _loaders.end() ? nullptr : LoadPlacemarkWithLoader(*loader->second, placemark, startLocation);
   if (!built && _kindsLeftOut.insert(std::string(ToText(placemark->ObjectType))).second)
-    _log->LogWarningFormat("Placemarks such as {0}, of the type {1}, cannot be shown yet and are left out.", placemark->Id,
-                           placemark->ObjectType);
+    _log->LogWarningFormat("Some placemarks of the type {0}, such as {1}, cannot be shown and are left out.",
+                           placemark->ObjectType, placemark->Id);
   return built;
 }
 
@@ -155,6 +159,7 @@ void PlacemarksManager::DestroyAllPlacemarks() {
 }
 
 void PlacemarksManager::StartSceneLayersHandlers(bool updateLayersState) {
+  StopSceneLayersHandlers();  // a render may have started them while the scene was hidden
   _sceneLayersManager->OnActiveSceneLayersChanged.AddListener(this, &PlacemarksManager::ActiveSceneLayersChanged);
   if (!updateLayersState) return;
   const SceneLayersOptions options = _sceneLayersManager->GetSceneLayersOptions();
@@ -176,7 +181,6 @@ void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersO
   for (const Guid& id : removed)
     if (const Layer* layer = FindLayer(id)) DeletePlacemarks(PlacemarkRefs(layer->Placemarks));
   if (added.empty()) return;
-  if (Loader) Loader->ShowLoader();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   Task<> rendering(RenderPlacemarks(company->Slug, company->TeamSlug, _placemarksLoadingManager->LoadCenter(),
                                     _userLocationManager->GetOriginLocation(), added));
@@ -184,6 +188,7 @@ void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersO
     if (task.IsFaulted()) _log->LogException(task.Exception());
     if (Loader) Loader->HideLoader();
   });
+  if (Loader) Loader->ShowLoader();
   RunCoroutine(rendering, *this);
 }
 

@@ -53,6 +53,7 @@ class PlacemarksManager : public Component {
   };
 
   Routine LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location);
+  bool IsShown(const Guid& layer) const;
   PlacemarkRefPtr LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation);
   PlacemarkRefPtr LoadPlacemarkWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& placemark, const GeoCoordinate& startLocation);
   SceneObject& ParentOf(const PlacemarkBaseDataViewModel& placemark, const SceneObject& container, SceneObject& root) const;

@@ -17,7 +17,7 @@ namespace {
 
 constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
 constexpr double AUTO_LOAD_SECONDS = 1;
-constexpr double SECONDS_AFTER_FAILED_PRELOAD = 10;
+constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
 SceneObject& MainCamera() {
@@ -70,23 +70,19 @@ void SceneManager::OnFirstFrame() {
 // ---- loading ----
 
 Routine SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
-  if (_loadingTask) _loadingTask->Cancel();
+  const Task<bool> loading(LoadScene(std::move(request), HoldOverlay(Loader)));
   StopAllRoutines();
-  _overlay = HoldOverlay(Loader);  // the new hold comes before the old one goes
-  const Task<bool> loading(LoadScene(std::move(request)));
-  _loadingTask = loading;
   const RoutineHandle running = RunCoroutine(loading, *this);
   while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};
   if (!loading.IsCompleted()) {  // another load has taken its place
     co_yield false;
     co_return;
   }
-  _overlay = nullptr;
   if (loading.IsFaulted()) _log->LogException(loading.Exception());
   co_yield !loading.IsFaulted() && loading.Result();
 }
 
-Routine SceneManager::LoadScene(SceneLoadRequest request) {
+Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay) {
   CancelTimer(AUTO_LOAD_TIMER);
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
@@ -101,7 +97,8 @@ Routine SceneManager::LoadScene(SceneLoadRequest request) {
   Telemetry::Instance().Send("scene_finish_landscape_loading");
 
   // Here the ground under the origin is as far above the ellipsoid as on the Earth.
-  const Vector3 ground = _landscape->GetSurfacePoint(GetSceneRootPosition());
+  const Vector3 origin = GetSceneRootPosition();
+  const Vector3 ground = _landscape->FindSurfacePoint(origin).value_or(origin - UP * _userLocationManager->GetUserHeight());
   const auto measuring = AsTask<float>(GetEllipsoidalHeightAtPoint(request.CompanySlug, request.StartLocation));
   co_yield measuring.Run();
   const float height = measuring.Result();
@@ -123,10 +120,10 @@ Routine SceneManager::LoadScene(SceneLoadRequest request) {
   Telemetry::Instance().Send("scene_finish_placemarks_loading");
 
   co_yield LoadTags();
-  _overlay = nullptr;
+  overlay = nullptr;
   co_yield LoadBim();
   _isClearScene = false;
-  WatchUser(AUTO_LOAD_SECONDS);
+  WatchUser(!rendering.IsFaulted());
   co_yield hasTerrain && !rendering.IsFaulted();
 }
 
@@ -160,18 +157,18 @@ void SceneManager::CleanScene() {
 void SceneManager::StopAndCleanScene() {
   StopAllRoutines();
   CancelTimer(AUTO_LOAD_TIMER);
-  _loadingTask.reset();
-  _overlay = nullptr;
   CleanScene();
 }
 
-void SceneManager::WatchUser(double firstDelaySeconds) {
-  StartTimer(AUTO_LOAD_TIMER, firstDelaySeconds, AUTO_LOAD_SECONDS, [this] { CheckAutoLoad(); });
+void SceneManager::WatchUser(bool hasPlacemarks) {
+  _hasPlacemarks = hasPlacemarks;
+  StartTimer(AUTO_LOAD_TIMER, hasPlacemarks ? AUTO_LOAD_SECONDS : SECONDS_AFTER_FAILED_LOAD, AUTO_LOAD_SECONDS,
+             [this] { CheckAutoLoad(); });
 }
 
 void SceneManager::CheckAutoLoad() {
   const GeoCoordinate userLocation = _userLocationManager->GetUserLocation();
-  if (!_placemarksManager->NeedLoad(userLocation)) return;
+  if (_hasPlacemarks && !_placemarksManager->NeedLoad(userLocation)) return;
   CancelTimer(AUTO_LOAD_TIMER);
   _log->LogInfo("Scene preload start");
   _landscape->CheckLoadNeeded();
@@ -191,7 +188,7 @@ Routine SceneManager::Preload(GeoCoordinate userLocation) {
     _placemarksManager->DeletePlacemarks(old);
   co_yield LoadTags();
   co_yield LoadBim();
-  WatchUser(rendering.IsFaulted() ? SECONDS_AFTER_FAILED_PRELOAD : AUTO_LOAD_SECONDS);
+  WatchUser(!rendering.IsFaulted());
   _log->LogInfo("Scene preload end");
 }
 

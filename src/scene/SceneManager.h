@@ -80,13 +80,13 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;  // of the ellipsoid
 
  private:
-  Routine LoadScene(SceneLoadRequest request);
+  Routine LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
   void MoveSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles);
   Routine LiftWithAnimation(float metres, void (SceneManager::*lift)(float));
   void SetEllipsoidalHeight(float metres);
   std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
 
-  void WatchUser(double firstDelaySeconds);
+  void WatchUser(bool hasPlacemarks);
   void CheckAutoLoad();
   Routine Preload(GeoCoordinate userLocation);
 
@@ -100,13 +100,12 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   Event<> _onSurfaceModeChanged;
   bool _isSurfaceFlat = true;
   bool _isClearScene = true;
+  bool _hasPlacemarks = false;  // the last load brought them
   float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
   float _surfaceOffset = 0;
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  std::optional<Task<bool>> _loadingTask;
-  std::shared_ptr<void> _overlay;  // this load's hold on the loading overlay
   LogPtr _log;
 };
 

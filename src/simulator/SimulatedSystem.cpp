@@ -87,7 +87,8 @@ std::string SimulatedSystem::Language() const {
 
 // The address is an argument, never part of a command line.
 void SimulatedSystem::OpenBrowser(const std::string& address) {
-  if (!address.starts_with("http://") && !address.starts_with("https://"))
+  const std::string lower = ToLowerInvariant(address);
+  if (!lower.starts_with("http://") && !lower.starts_with("https://"))
     throw std::invalid_argument("Only web addresses can be opened in the browser.");
   WriteLog(LogKind::Info, "Phone: browser opened");
   if (!_hasDisplay) return;

@@ -11,19 +11,29 @@ namespace {
 
 constexpr float WALKING_SPEED = 1.4f;  // metres a second
 constexpr float LOOKING_SPEED = 0.2f;  // degrees for each pixel
+constexpr int SMOOTH_SAMPLES = 4;      // for each pixel, at the edges of triangles
 
 KeyInput::Key SpecialKey(SDL_Keycode key) {
   using Key = KeyInput::Key;
   switch (key) {
-    case SDLK_BACKSPACE: return Key::Backspace;
-    case SDLK_DELETE: return Key::Delete;
-    case SDLK_LEFT: return Key::Left;
-    case SDLK_RIGHT: return Key::Right;
-    case SDLK_HOME: return Key::Home;
-    case SDLK_END: return Key::End;
-    case SDLK_RETURN: return Key::Enter;
-    case SDLK_ESCAPE: return Key::Escape;
-    default: return Key::None;
+    case SDLK_BACKSPACE:
+      return Key::Backspace;
+    case SDLK_DELETE:
+      return Key::Delete;
+    case SDLK_LEFT:
+      return Key::Left;
+    case SDLK_RIGHT:
+      return Key::Right;
+    case SDLK_HOME:
+      return Key::Home;
+    case SDLK_END:
+      return Key::End;
+    case SDLK_RETURN:
+      return Key::Enter;
+    case SDLK_ESCAPE:
+      return Key::Escape;
+    default:
+      return Key::None;
   }
 }
 
@@ -45,12 +55,21 @@ Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::sh
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
   SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
   SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
+  if (_isShown) FitToDesk();
   const glm::vec2 size = _screen->Size();
   // Off-screen it is large enough for either orientation; only the part in use is drawn and captured.
   const int longest = static_cast<int>(std::max(size.x, size.y));
-  _window = SDL_CreateWindow("Plom", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, _isShown ? static_cast<int>(size.x) : longest,
-                             _isShown ? static_cast<int>(size.y) : longest, SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE);
-  _context = _window ? SDL_GL_CreateContext(_window) : nullptr;
+  const glm::ivec2 glass = _isShown ? glm::ivec2(size) : glm::ivec2(longest);
+  for (const int samples : {SMOOTH_SAMPLES, 0}) {  // not every machine smooths edges
+    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samples > 0);
+    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samples);
+    _window = SDL_CreateWindow("Plom", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, glass.x, glass.y,
+                               SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE);
+    _context = _window ? SDL_GL_CreateContext(_window) : nullptr;
+    if (_context) break;
+    if (_window) SDL_DestroyWindow(_window);
+    _window = nullptr;
+  }
   try {
     if (!_context) throw std::runtime_error(SDL_GetError());
     StartGraphics();
@@ -64,6 +83,16 @@ Window::~Window() {
   if (_context) SDL_GL_DeleteContext(_context);
   if (_window) SDL_DestroyWindow(_window);
   SDL_Quit();
+}
+
+// A phone taller than the desk would hide its lower buttons.
+void Window::FitToDesk() {
+  constexpr float TITLE_BAR = 40;  // pixels
+  SDL_Rect desk;
+  if (SDL_GetDisplayUsableBounds(0, &desk) != 0) return;
+  const glm::vec2 size = _screen->Size();
+  const float share = (static_cast<float>(desk.h) - TITLE_BAR) / size.y;
+  if (share > 0 && share < 1) _screen->SetUprightSize(glm::floor(size * share));
 }
 
 void Window::FitToScreen() {
@@ -101,7 +130,8 @@ bool Window::HandleEvents() {
         if (event.motion.state & SDL_BUTTON_RMASK) {
           TruePose pose = _walk->Now();
           pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * LOOKING_SPEED;
-          pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * LOOKING_SPEED, -85.0f, 85.0f);
+          pose.PitchDegrees =
+              std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * LOOKING_SPEED, -85.0f, 85.0f);
           _walk->Place(pose);
         }
         break;
@@ -113,7 +143,8 @@ bool Window::HandleEvents() {
         break;
       case SDL_KEYDOWN:
         if (_screen->IsKeyboardShown()) {
-          if (const auto key = SpecialKey(event.key.keysym.sym); key != KeyInput::Key::None) _touches->Type({.Special = key});
+          if (const auto key = SpecialKey(event.key.keysym.sym); key != KeyInput::Key::None)
+            _touches->Type({.Special = key});
         } else if (event.key.keysym.sym == SDLK_r && !event.key.repeat) {
           _screen->Hold(static_cast<ScreenOrientation>((static_cast<int>(_screen->HeldOrientation()) + 1) % 4));
           FitToScreen();
@@ -140,7 +171,8 @@ void Window::Walk() {
   const Vector3 way(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0, keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
   if (way == Vector3(0)) return;
   TruePose pose = _walk->Now();
-  pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(way) * WALKING_SPEED * static_cast<float>(CurrentClock().FrameDelta());
+  pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(way) * WALKING_SPEED *
+                   static_cast<float>(CurrentClock().FrameDelta());
   _walk->Place(pose);
 }
 

@@ -25,6 +25,7 @@ class Window {
   void Show();
 
  private:
+  void FitToDesk();
   void Walk();
   void Touch(TouchPhase phase, int x, int y);
 

@@ -14,7 +14,7 @@ class CompanyButtonController : public Component {
 
   Ref<TextGraphic> CompanyName, TeamName;
   Ref<ImageGraphic> CompanyIcon;
-  Ref<SceneObject> Underline;  // optional
+  Ref<SceneObject> Underline;
   Event<const CompanyPtr&> CompanySelected;
 
   // The texts are there at once, the logo when it has been fetched; without one the button still works.

@@ -93,11 +93,11 @@ void EncryptedXmlSerializer::Save(const std::string& key, std::string_view value
 
 std::optional<std::string> EncryptedXmlSerializer::Load(const std::string& key) const {
   const std::filesystem::path path = GetFilePath(key);
-  if (!std::filesystem::exists(path)) {
-    WriteLog(LogKind::Info, "File " + path.string() + " does not exist!");
-    return {};
-  }
   try {
+    if (!std::filesystem::exists(path)) {
+      WriteLog(LogKind::Info, "File " + path.string() + " does not exist!");
+      return {};
+    }
     const std::string content = ReadFile(path);
     // Earlier versions wrote the document itself.
     const bool isPlain = content.starts_with('<') || content.starts_with(BYTE_ORDER_MARK);

@@ -83,12 +83,11 @@ EntryManager::EntryManager() : _log(LogManager::GetLogger<EntryManager>()) {}
 EntryManager::~EntryManager() = default;
 
 void EntryManager::InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
-                            TaskType task, Template signInMenu) {
+                            TaskType task) {
   if (!qrCodeDetector) throw std::invalid_argument("Value cannot be null: qrCodeDetector");
   if (!adapter) throw std::invalid_argument("Value cannot be null: externalSignInRequestAdapter");
   _qrCodeDetector = std::move(qrCodeDetector);
   _adapter = std::move(adapter);
-  _signInMenuTemplate = signInMenu;
   _task = task;
 }
 
@@ -140,8 +139,8 @@ void EntryManager::DescribeTransitions() {
 
   for (const EntryEvent event : {AccessTokenRefreshed, SignedIn, SignedInBySharedLink})
     add(EntryState::SignIn, event, EntryState::CompanySelection);
-  add(EntryState::SignIn, QrCodeDetected, {}, [](Entry& entry) { entry.SignInByOneTimeToken(); });
-  add(EntryState::SignIn, DeepLinkTriggered, {}, signInByTokenType);
+  for (const EntryEvent event : {QrCodeDetected, DeepLinkTriggered})
+    add(EntryState::SignIn, event, {}, signInByTokenType);
   add(EntryState::SignIn, DebugSignInTriggered, {}, [](Entry& entry) { entry.SignInByDeviceId(); });
   add(EntryState::SignIn, EntryEvent::SignInCanceled, EntryState::End, [](Entry& entry) {
     entry._log->LogInfo("Notify about sign in canceled.");
@@ -181,7 +180,7 @@ Routine EntryManager::RefreshStoredToken(EntryManager* entry) {
   if (refreshing.IsFaulted()) {
     entry->_log->LogInfo("Can't refresh access token, sign in is required.");
     if (IsServiceDown(refreshing.Exception()))
-      entry->_refreshing = entry->StartRoutine(RefreshWhenServiceIsBack(entry, refreshToken));
+      entry->_refreshing = entry->StartRoutine(RefreshWhenServiceIsBack(entry));
     entry->Trigger(EntryEvent::RefreshAccessTokenFailed);
     co_return;
   }
@@ -200,10 +199,11 @@ Routine EntryManager::WaitForNetwork() {
 }
 
 // Nobody should need a new code because the service was down for a moment.
-Routine EntryManager::RefreshWhenServiceIsBack(EntryManager* entry, std::string refreshToken) {
+Routine EntryManager::RefreshWhenServiceIsBack(EntryManager* entry) {
   while (true) {
     co_yield Seconds{SERVICE_RETRY_SECONDS};
-    const auto refreshing = AsTask<IdentityPtr>(entry->_identityManager->AccessTokenRefresh(refreshToken));
+    const IdentityManager& manager = *entry->_identityManager;
+    const auto refreshing = AsTask<IdentityPtr>(manager.AccessTokenRefresh(manager.GetDeviceRefreshToken()));
     co_yield refreshing.Run();
     if (refreshing.IsFaulted() && IsServiceDown(refreshing.Exception())) continue;
     if (refreshing.IsFaulted()) co_return;
@@ -254,11 +254,12 @@ void EntryManager::ExitSignIn() {
   _log->LogInfo("Stop listen debug sign in.");
   _debugSignIn = nullptr;
   _refreshing.Stop();
+  _signingIn.Stop();
 }
 
 void EntryManager::ShowSignInMenu() {
   _log->LogInfo("Show sign in menu.");
-  _signInMenu = &AddToRoot(*Instantiate(_signInMenuTemplate, "SignInMenu"));
+  _signInMenu = &AddToRoot(*Instantiate(&BuildSignInMenu, "SignInMenu"));
   auto& menu = *_signInMenu->Get<SignInMenuController>();
   menu.InitData(_task == TaskType::AddingCompany);
   menu.CloseSignInRequested.AddListener(this, [this] { Trigger(EntryEvent::SignInCanceled); });
@@ -327,9 +328,11 @@ void EntryManager::SignInByDeviceId() {
   RunSignIn(_identityManager->SignInByDeviceId(), EntryEvent::SignedIn, [] {});
 }
 
-// One at a time: a token that comes meanwhile is used when this one fails.
+// One at a time: a token that comes meanwhile is used when this one fails. The stored token, if it was waiting for the
+// service, then waits on.
 void EntryManager::RunSignIn(Routine request, EntryEvent done, std::function<void()> onFailure) {
   if (_signingIn.IsRunning()) return;
+  const bool wasRefreshing = _refreshing.IsRunning();
   _refreshing.Stop();
   auto signingIn = AsTask<IdentityPtr>(std::move(request));
   signingIn.ContinueWith([=, this, used = _signInTokenData](const Task<IdentityPtr>& task) {
@@ -339,6 +342,7 @@ void EntryManager::RunSignIn(Routine request, EntryEvent done, std::function<voi
       return Trigger(done);
     }
     _log->LogException(task.Exception());
+    if (wasRefreshing) _refreshing = StartRoutine(RefreshWhenServiceIsBack(this));
     if (!IsServiceDown(task.Exception())) _refusedToken = used.Data;
     if (_signInTokenData.Data != used.Data) return Trigger(EntryEvent::DeepLinkTriggered);
     _signInTokenData = {};

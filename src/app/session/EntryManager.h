@@ -31,7 +31,7 @@ class EntryManager : public Component {
 
   // Right after adding the component. A missing detector or adapter is an std::invalid_argument.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
-                TaskType task, Template signInMenu = &BuildSignInMenu);
+                TaskType task);
   void OnFirstFrame() override;
   void OnDestroyed() override;
 
@@ -44,7 +44,7 @@ class EntryManager : public Component {
 
   static Routine RefreshStoredToken(EntryManager* entry);
   static Routine WaitForNetwork();
-  static Routine RefreshWhenServiceIsBack(EntryManager* entry, std::string refreshToken);
+  static Routine RefreshWhenServiceIsBack(EntryManager* entry);
 
   void SignInByWaitingLink();
   void StartListenDeepLinks();
@@ -69,7 +69,6 @@ class EntryManager : public Component {
   TaskType _task = TaskType::SignIn;
   Ref<QrCodeDetector> _qrCodeDetector;
   std::shared_ptr<IExternalSignInRequestAdapter> _adapter;
-  Template _signInMenuTemplate = nullptr;
   Ref<IdentityManager> _identityManager;
   Ref<CompaniesManager> _companiesManager;
   LogPtr _log;

@@ -228,6 +228,14 @@ TEST_F(ClientsTest, ReadAnswers) {
   EXPECT_EQ(ResultOf<double>(CompaniesApiClient(Server.Url(), Session).GetGnssDeviceAccuracy("R")), 0.02);
   Server.Answer(200, "");
   EXPECT_EQ(ResultOf<IdentityPtr>(IdentityApiClient(Server.Url(), Session).RefreshAccessToken("r", "")), nullptr);
+  EXPECT_TRUE(ResultOf<std::vector<TagViewModel>>(TagsApiClient(Server.Url(), Session).GetTagsInRadius("a", "n", {}, 1))
+                  .empty());
+  // A missing height is no sea level, a missing address no stored photo, a missing result no empty street.
+  for (const Routine& call :
+       {GeodataApiClient(Server.Url(), Session).GetGeoidUndulationAtPoint({}),
+        MediaApiClient(Server.Url(), Session).UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg"),
+        CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("a", "n", {})})
+    EXPECT_NE(FailureOf(call), "");
   Server.Answer(500, "image");
   EXPECT_NE(FailureOf(ApiClient(Session).GetStreetViewCoverageImage(1, 2, 3)), "");
 }

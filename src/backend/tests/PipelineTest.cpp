@@ -210,12 +210,11 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
   getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
   const std::string silent = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
 
-  HttpRequest request;
-  request.Url = "https://" + silent;  // never gets as far as to ask
-  const auto connecting = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session));
-  request.Url = "http://" + silent;
-  const auto asking = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session));
-  const auto resting = AsTask(RestClient("http://" + silent, Session).Send({}));
+  const RestClient secure("https://" + silent, Session);  // never gets as far as to ask
+  const RestClient open("http://" + silent, Session);
+  const auto connecting = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(secure.Build({}), Session));
+  const auto asking = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(open.Build({}), Session));
+  const auto resting = AsTask(open.Send({}));
   for (const auto& task : {connecting, asking, resting}) RunCoroutine(task, *Host);
   std::vector<int> connections;
   for (char first = 0; connections.size() < 3;) {  // until all have begun to speak
@@ -251,6 +250,7 @@ TEST_F(PipelineTest, CancelledTasksEndCancelled) {
   const auto task = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stop.get_token());
   stop.request_stop();
   EXPECT_THROW(Finish(task).Result(), OperationCancelled);
+  EXPECT_EQ(Rig.Logged("Http request failed."), 0);
   mayAnswer = true;
 }
 

@@ -31,7 +31,8 @@ std::vector<Edge> EdgesOf(const Polygon& polygon) {
 
 // Nothing for a point on the edge's infinite line.
 std::optional<bool> IsLeftOf(const Edge& edge, const Vector2d& point) {
-  const double cross = (edge.To.x - edge.From.x) * (point.y - edge.To.y) - (edge.To.y - edge.From.y) * (point.x - edge.To.x);
+  const double cross =
+      (edge.To.x - edge.From.x) * (point.y - edge.To.y) - (edge.To.y - edge.From.y) * (point.x - edge.To.x);
   if (cross == 0) return {};
   return cross > 0;
 }
@@ -60,9 +61,12 @@ Vector2d CrossingWithEdge(const Edge& edge, const Vector2d& start, const Vector2
 }
 
 bool IsOnOutline(const Polygon& polygon, const Vector2d& point) {
-  const auto isBetween = [](double value, double a, double b) { return value >= std::min(a, b) && value <= std::max(a, b); };
+  const auto isBetween = [](double value, double a, double b) {
+    return value >= std::min(a, b) && value <= std::max(a, b);
+  };
   for (const Edge& edge : EdgesOf(polygon))
-    if (!IsLeftOf(edge, point) && isBetween(point.x, edge.From.x, edge.To.x) && isBetween(point.y, edge.From.y, edge.To.y))
+    if (!IsLeftOf(edge, point) && isBetween(point.x, edge.From.x, edge.To.x) &&
+        isBetween(point.y, edge.From.y, edge.To.y))
       return true;
   return false;
 }
@@ -73,11 +77,12 @@ GeoBoundingBox::Coordinates ToCoordinates(const Polygon& polygon) {
   return coordinates;
 }
 
+// Measured from the first vertex: in whole degrees a small polygon would drown in rounding.
 double SignedArea(const Polygon& polygon) {
   double doubled = 0;
   for (std::size_t i = 0; i < polygon.size(); ++i) {
-    const Vector2d& a = polygon[i];
-    const Vector2d b = NextOrFirst(polygon, i);
+    const Vector2d a = polygon[i] - polygon[0];
+    const Vector2d b = NextOrFirst(polygon, i) - polygon[0];
     doubled += a.x * b.y - b.x * a.y;
   }
   return doubled / 2;
@@ -96,6 +101,7 @@ class OutlineWalk {
 
   // Nothing when touching corners leave no way around.
   std::optional<std::vector<Polygon>> Parts() {
+    if (_isDegenerate) return {};
     std::vector<Polygon> parts;
     for (Crossing& crossing : _crossings)
       if (crossing.IsEntering) {
@@ -120,6 +126,7 @@ class OutlineWalk {
       const auto isNextOutside = IsLeftOf(edge, next);
       if (!isNextOutside || isNextOutside == isOutside || !DoSegmentsMeet(point, next, edge.From, edge.To)) return;
       const Vector2d crossing = CrossingWithEdge(edge, point, next);
+      if (FindNode(_subject, crossing) != _subject.end()) _isDegenerate = true;  // a vertex all but on the side
       Insert(_subject, point, crossing);
       Record(edge, crossing, *isOutside);
     } else if (IsOnOutline({edge.From, edge.To}, point)) {
@@ -160,7 +167,6 @@ class OutlineWalk {
   }
 
   std::optional<Polygon> Walk(Crossing& start) {
-    if (_isDegenerate) return {};
     constexpr std::size_t LAPS = 4;
     Ring* ring = &_subject;
     auto node = FindNode(*ring, start.Point);
@@ -189,16 +195,17 @@ class OutlineWalk {
 Polygon CutBySides(const Polygon& clip, Polygon polygon) {
   for (const Edge& edge : EdgesOf(clip)) {
     Polygon inside;
+    const auto add = [&](const Vector2d& point) {
+      if (inside.empty() || !inside.back().Equals(point)) inside.push_back(point);
+    };
     for (std::size_t i = 0; i < polygon.size(); ++i) {
       const Vector2d& point = polygon[i];
       const Vector2d next = NextOrFirst(polygon, i);
       const bool isOutside = IsLeftOf(edge, point).value_or(false);
-      if (!isOutside) inside.push_back(point);
-      if (isOutside != IsLeftOf(edge, next).value_or(false)) {
-        const Vector2d crossing = CrossingWithEdge(edge, point, next);
-        if (inside.empty() || !inside.back().Equals(crossing)) inside.push_back(crossing);
-      }
+      if (!isOutside) add(point);
+      if (isOutside != IsLeftOf(edge, next).value_or(false)) add(CrossingWithEdge(edge, point, next));
     }
+    if (inside.size() > 1 && inside.front().Equals(inside.back())) inside.pop_back();
     polygon = std::move(inside);
   }
   return polygon;
@@ -216,8 +223,8 @@ GeoBoundingBox::GeoBoundingBox(const GeoCoordinate& southWest, const GeoCoordina
     throw std::invalid_argument("Min Latitude should be less then max Latitude, minLat " + text(southWest.Latitude) +
                                 ", maxLat " + text(northEast.Latitude));
   if (southWest.Longitude > northEast.Longitude && !DoesIntersectAntimeridian())
-    throw std::invalid_argument("Min Longitude should be less then max Longitude, minLong " + text(southWest.Longitude) +
-                                ", maxLong " + text(northEast.Longitude));
+    throw std::invalid_argument("Min Longitude should be less then max Longitude, minLong " +
+                                text(southWest.Longitude) + ", maxLong " + text(northEast.Longitude));
 }
 
 bool GeoBoundingBox::Contains(const GeoCoordinate& point) const {
@@ -279,7 +286,8 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(cons
 
   OutlineWalk walk(clip, subject);
   if (!walk.HasCrossings()) {
-    const auto inner = std::find_if(subject.begin(), subject.end(), [&](const auto& v) { return !IsOnOutline(clip, v); });
+    const auto inner =
+        std::find_if(subject.begin(), subject.end(), [&](const auto& v) { return !IsOnOutline(clip, v); });
     if (inner == subject.end() || IsPointInPolygon(clip, *inner)) return {polygon};
     const auto corner = std::find_if(clip.begin(), clip.end(), [&](const auto& v) { return !IsOnOutline(subject, v); });
     if (corner == clip.end() || IsPointInPolygon(subject, *corner)) return {ToCoordinates(clip)};

@@ -74,8 +74,7 @@ Ecef GpsUtils::EnuToEcef(const Enu& offset, double latitude0, double longitude0,
 Geodetic GpsUtils::EcefToGeodetic(const Ecef& point) {
   const double p = std::hypot(point.X, point.Y);
   const double theta = std::atan2(point.Z * SEMIMAJOR_AXIS, p * SEMIMINOR_AXIS);
-  const double phi =
-      std::atan2(point.Z + E_PRIME_SQ_B * Cube(std::sin(theta)), p - E_SQ_A * Cube(std::cos(theta)));
+  const double phi = std::atan2(point.Z + E_PRIME_SQ_B * Cube(std::sin(theta)), p - E_SQ_A * Cube(std::cos(theta)));
   const double lambda = std::atan2(point.Y, point.X);
   return {phi * 180 / std::numbers::pi, lambda * 180 / std::numbers::pi,
           p / std::cos(phi) - CurvatureRadius(std::sin(phi))};
@@ -98,8 +97,8 @@ GeoCoordinate GpsUtils::ConvertMetersToGeodetic(double northMetres, double eastM
                                                 double placeLatitude) {
   constexpr double HIGH_LATITUDE = 40;
   const double metresPerDegree = placeLatitude < HIGH_LATITUDE ? 111111.0 : 111319.5;
-  return {northMetres / metresPerDegree,
-          eastMetres / (metresPerDegree * std::cos(placeLatitude * DEGREES_TO_RADIANS)), upMetres};
+  return {northMetres / metresPerDegree, eastMetres / (metresPerDegree * std::cos(placeLatitude * DEGREES_TO_RADIANS)),
+          upMetres};
 }
 
 double GeoUtils::GetDistanceBetweenTwoCoordinates(double latitude1, double longitude1, double latitude2,

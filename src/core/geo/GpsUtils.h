@@ -41,7 +41,9 @@ struct GpsUtils {
   static Geodetic EnuToGeodetic(const Enu& offset, double latitude0, double longitude0, double height0);
 
   // Great-circle distance by the spherical law of cosines.
-  static double GetDistance(const GeoCoordinate& from, const GeoCoordinate& to) { return GeoCoordinate::Distance(from, to); }
+  static double GetDistance(const GeoCoordinate& from, const GeoCoordinate& to) {
+    return GeoCoordinate::Distance(from, to);
+  }
   static double GetDistance(double latitude1, double longitude1, double latitude2, double longitude2);
 
   // An offset in degrees, not a position, for one in metres near the given latitude.
@@ -67,7 +69,8 @@ class EnuFrame {
 
 struct GeoUtils {
   // Haversine distance in metres, for short stretches.
-  static double GetDistanceBetweenTwoCoordinates(double latitude1, double longitude1, double latitude2, double longitude2);
+  static double GetDistanceBetweenTwoCoordinates(double latitude1, double longitude1, double latitude2,
+                                                 double longitude2);
 
   // How far the Earth's surface falls below the horizontal plane of the origin at a point that far away, in metres.
   // Nothing beyond one Earth radius. The points are scene positions seen from above: x and z.

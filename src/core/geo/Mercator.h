@@ -44,7 +44,8 @@ class MercatorProjection {
 
   // An area of pixels around a centre, 2^areaScale times as large as the projection's own.
   MercatorProjection(double centerLatitude, double centerLongitude, int areaWidthPx, int areaHeightPx, double areaScale,
-                     double projectionWidth = DEFAULT_PROJECTION_SIZE, double projectionHeight = DEFAULT_PROJECTION_SIZE);
+                     double projectionWidth = DEFAULT_PROJECTION_SIZE,
+                     double projectionHeight = DEFAULT_PROJECTION_SIZE);
 
   // Pixels of the area, y down.
   glm::dvec2 GetPoint(double latitude, double longitude) const;

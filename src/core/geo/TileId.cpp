@@ -12,7 +12,9 @@ TileId::TileId(int x, int y, int zoom)
       _y(y),
       _southWest(TileYToLatitude(y + 1, zoom), TileXToLongitude(x, zoom)),
       _northEast(TileYToLatitude(y, zoom), TileXToLongitude(x + 1, zoom)),
-      _center((_northEast.Latitude + _southWest.Latitude) / 2, (_northEast.Longitude + _southWest.Longitude) / 2) {}
+      _center((_northEast.Latitude + _southWest.Latitude) / 2, (_northEast.Longitude + _southWest.Longitude) / 2) {
+  if (y < 0 || y >= std::exp2(zoom)) throw std::out_of_range("The map's tiling has no such row");
+}
 
 float TileId::TileXToLongitude(int x, int zoom) { return static_cast<float>(x / std::exp2(zoom) * 360 - 180); }
 

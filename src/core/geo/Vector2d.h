@@ -27,7 +27,8 @@ struct Vector2d {
 
   static double Dot(const Vector2d& a, const Vector2d& b) { return a.x * b.x + a.y * b.y; }
   static double Distance(const Vector2d& a, const Vector2d& b);
-  // How far along the way from one point to the other a third one lies, as a share; before the start it counts as behind it.
+  // How far along the way from one point to the other a third one lies, as a share; before the start it counts as
+  // behind it.
   static double InverseLerp(const Vector2d& from, const Vector2d& to, const Vector2d& point);
 };
 

@@ -56,7 +56,7 @@ TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
   Finish(nothing);
   EXPECT_EQ(FailureOf([&] { nothing.Result(); }),
             "Coroutine doesn't return result or result is null for value object.");
-  const auto noRecord = AsTask<std::shared_ptr<int>>(Yield());
+  const auto noRecord = AsTask<std::shared_ptr<int>>(Yield(NextFrame{}));
   Finish(noRecord);
   EXPECT_EQ(noRecord.Result(), nullptr);
   const auto other = AsTask<int>(Yield(2.5));

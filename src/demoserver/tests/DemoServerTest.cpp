@@ -70,6 +70,12 @@ TEST_F(DemoServerTest, KeepsWhatIsPostedToIt) {
   EXPECT_EQ(Get(record)->status, 404);
 }
 
+TEST_F(DemoServerTest, ARenewedIdentityKeepsItsRole) {
+  const auto signedIn = FromJson<IdentityViewModel>(Post("/api/identity/signinsuperdevice", R"({"Token":"demo"})")->body);
+  const auto renewed = Post("/api/identity/refreshaccesstoken", R"({"Data":")" + signedIn.RefreshToken + "\"}");
+  EXPECT_EQ(FromJson<IdentityViewModel>(renewed->body).Roles, std::vector<std::string>{"SuperDevice"});
+}
+
 TEST_F(DemoServerTest, GoesWrongAsItIsTold) {
   const std::string companies = "/api/companies?fields=";
   Server.Fail({.Path = "/api/companies", .Status = 503, .Times = 2});

@@ -6,12 +6,13 @@
 namespace plom {
 namespace {
 
-int HexValue(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return -1;
-}
+constexpr std::array<std::int8_t, 256> HEX_VALUES = [] {
+  std::array<std::int8_t, 256> values;
+  values.fill(-1);
+  for (int i = 0; i < 16; ++i) values[static_cast<unsigned char>("0123456789abcdef"[i])] = static_cast<std::int8_t>(i);
+  for (int i = 10; i < 16; ++i) values[static_cast<unsigned char>('A' + i - 10)] = static_cast<std::int8_t>(i);
+  return values;
+}();
 
 }  // namespace
 
@@ -32,15 +33,17 @@ std::optional<Guid> Guid::Parse(std::string_view text) {
   const bool hasHyphens = text.size() == 36;
   if (!hasHyphens && text.size() != 32) return {};
   Guid guid;
-  std::size_t position = 0;
+  const char* next = text.data();
+  int invalid = 0;  // negative once a character was no hexadecimal digit
   for (std::size_t i = 0; i < guid._bytes.size(); ++i) {
     const bool isGroupEnd = i == 4 || i == 6 || i == 8 || i == 10;
-    if (hasHyphens && isGroupEnd && text[position++] != '-') return {};
-    const int high = HexValue(text[position++]);
-    const int low = HexValue(text[position++]);
-    if (high < 0 || low < 0) return {};
+    if (hasHyphens && isGroupEnd && *next++ != '-') return {};
+    const int high = HEX_VALUES[static_cast<unsigned char>(*next++)];
+    const int low = HEX_VALUES[static_cast<unsigned char>(*next++)];
+    invalid |= high | low;
     guid._bytes[i] = static_cast<std::uint8_t>(high << 4 | low);
   }
+  if (invalid < 0) return {};
   return guid;
 }
 

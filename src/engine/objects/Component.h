@@ -85,13 +85,15 @@ class Component : public Referable, public Subscriber {
 
   // How its type is made and which frame hooks it overrides.
   struct Type {
+    std::size_t Number;    // counted from 0
     Component* (*Make)();  // none when it needs arguments
     bool HasEveryFrame;
     bool HasEndOfFrame;
   };
   template <class T>
   static const Type* TypeOf() {
-    static const Type type{[]() -> Component* (*)() {
+    static const Type type{_typeCount++,
+                           []() -> Component* (*)() {
                              if constexpr (std::is_default_constructible_v<T>)
                                return []() -> Component* { return new T; };
                              return nullptr;
@@ -100,8 +102,12 @@ class Component : public Referable, public Subscriber {
                            !std::is_same_v<decltype(&T::OnEndOfFrame), void (Component::*)()>};
     return &type;
   }
+  // What dynamic_cast finds. It looks at each pair of types once, for a component's type never changes.
+  template <class T>
+  T* As();
 
   struct Timer;
+  inline static std::size_t _typeCount = 0;
 
   SceneObject* _object = nullptr;
   const Type* _type = nullptr;
@@ -114,6 +120,21 @@ class Component : public Referable, public Subscriber {
   std::vector<RoutineHandle> _routines;
   std::vector<std::shared_ptr<Timer>> _timers;
 };
+
+template <class T>
+T* Component::As() {
+  constexpr std::ptrdiff_t UNKNOWN = PTRDIFF_MIN, IS_NONE = PTRDIFF_MAX;
+  // From the component to its T, by the number of its type; never freed, as objects may be searched until the very end.
+  static auto& offsets = *new std::vector<std::ptrdiff_t>;
+  if (offsets.size() <= _type->Number) offsets.resize(_typeCount, UNKNOWN);
+  std::ptrdiff_t& offset = offsets[_type->Number];
+  char* const start = reinterpret_cast<char*>(this);
+  if (offset == UNKNOWN) {
+    T* const found = dynamic_cast<T*>(this);
+    offset = found ? reinterpret_cast<const volatile char*>(found) - start : IS_NONE;
+  }
+  return offset == IS_NONE ? nullptr : reinterpret_cast<T*>(start + offset);
+}
 
 // The one component of its type on an active object; found on first use. std::logic_error when the scene has none.
 template <class T>

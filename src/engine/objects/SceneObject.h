@@ -201,7 +201,7 @@ template <class T>
 T* SceneObject::Get() const {
   for (Component* component : _components)
     if (!component->_isDoomed)
-      if (T* found = dynamic_cast<T*>(component)) return found;
+      if (T* found = component->As<T>()) return found;
   return nullptr;
 }
 
@@ -210,7 +210,7 @@ std::vector<T*> SceneObject::GetAll() const {
   std::vector<T*> found;
   for (Component* component : _components)
     if (!component->_isDoomed)
-      if (T* typed = dynamic_cast<T*>(component)) found.push_back(typed);
+      if (T* typed = component->As<T>()) found.push_back(typed);
   return found;
 }
 
@@ -220,7 +220,7 @@ bool SceneObject::VisitSubtree(const SceneObject& object, bool includeInactive, 
   if (object._isDoomed || (!includeInactive && !object._isActive)) return false;
   for (Component* component : object._components)
     if (!component->_isDoomed)
-      if (T* typed = dynamic_cast<T*>(component); typed && visit(typed)) return true;
+      if (T* typed = component->As<T>(); typed && visit(typed)) return true;
   for (const SceneObject* child : object._children)
     if (VisitSubtree<T>(*child, includeInactive, visit)) return true;
   return false;

@@ -18,7 +18,9 @@ void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>
   const auto* rect = object.Get<RectTransform>();
   if (rect) rect->PlaceObject();
   const std::optional<Vector3> point = rect ? toLocal(object) : std::nullopt;
-  if (const auto* mask = object.Get<Mask>(); mask && mask->IsEnabled() && (!point || !rect->LocalRectangle().Contains(*point))) return;
+  if (const auto* mask = object.Get<Mask>();
+      mask && mask->IsEnabled() && (!point || !rect->LocalRectangle().Contains(*point)))
+    return;
   const auto* graphic = object.Get<Graphic>();
   if (graphic && point && graphic->IsEnabled() && graphic->IsHit && graphic->Hits(Vector2(*point)))
     hits.push_back({&object, object.ToWorld(*point), -object.Forward(), 0, true});
@@ -65,13 +67,20 @@ Vector2 Canvas::ToPixels(const Vector3& worldPoint) const {
   return eye ? Vector2(eye->WorldToScreen(worldPoint)) : Vector2(worldPoint);
 }
 
-int Canvas::PointerOrder() const { return Kind == CanvasKind::Overlay ? Order : Order + CAMERA_CANVAS_ORDER * (Kind == CanvasKind::Camera ? 1 : 2); }
+int Canvas::PointerOrder() const {
+  return Kind == CanvasKind::Overlay ? Order : Order + CAMERA_CANVAS_ORDER * (Kind == CanvasKind::Camera ? 1 : 2);
+}
 
 std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
   PlaceObject();
   std::vector<PointerHit> hits;
   if (FillsScreen()) {
-    CollectHits(Object(), [&](const SceneObject& object) { return std::optional(object.ToLocal({pixel, 0})); }, hits);
+    CollectHits(
+        Object(),
+        [&](const SceneObject& object) {
+          return std::optional(object.ToLocal({pixel, 0}));
+        },
+        hits);
   } else if (const Camera* eye = Eye()) {
     const Ray ray = eye->ScreenRay(pixel);
     const auto onPlane = [&](const SceneObject& object) -> std::optional<Vector3> {
@@ -88,8 +97,8 @@ std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
 
 const std::shared_ptr<const CanvasDrawing>& Canvas::Draw() {
   PlaceObject();
-  const bool isCurrent = _drawing && _drawnVersion == Object().SubtreeVersion() && _drawnPlacement == Object().PlacementVersion() &&
-                         _drawnScreen == ScreenSize();
+  const bool isCurrent = _drawing && _drawnVersion == Object().SubtreeVersion() &&
+                         _drawnPlacement == Object().PlacementVersion() && _drawnScreen == ScreenSize();
   if (isCurrent) return _drawing;
   LayOutNow(Object());
   CanvasPainter painter(FillsScreen());
@@ -140,7 +149,8 @@ std::vector<std::shared_ptr<const CanvasDrawing>> PaintCanvases() {
                         target->Batches[i].Picture == batch.Picture && target->Batches[i].Custom == batch.Custom &&
                         batch.Kind != CanvasShader::Mask && batch.Kind != CanvasShader::Unmask;
       if (!fits) {
-        target->Batches.insert(target->Batches.end(), drawing->Batches.begin() + static_cast<std::ptrdiff_t>(i), drawing->Batches.end());
+        target->Batches.insert(target->Batches.end(), drawing->Batches.begin() + static_cast<std::ptrdiff_t>(i),
+                               drawing->Batches.end());
         break;
       }
       CanvasBatch& into = target->Batches[i];

@@ -20,9 +20,9 @@ enum class CanvasKind {
 class Canvas : public Component, public IPointerSurface {
  public:
   CanvasKind Kind = CanvasKind::Overlay;
-  int Order = 0;              // higher is nearer to the user
-  Ref<Camera> RenderCamera;   // of a camera or world canvas; none: the main one
-  bool FacesCamera = false;   // a world canvas that turns to the eye
+  int Order = 0;             // higher is nearer to the user
+  Ref<Camera> RenderCamera;  // of a camera or world canvas; none: the main one
+  bool FacesCamera = false;  // a world canvas that turns to the eye
 
   // Matches width (0) or height (1) of a reference size in canvas units, or anything between. World canvases ignore it.
   void SetScaler(const Vector2& referenceSize, float matchHeight);

@@ -6,6 +6,8 @@ namespace plom {
 namespace {
 
 constexpr std::size_t BATCHES_LOOKED_BACK = 64;
+constexpr std::size_t GROUP = 16;  // pieces of a painted area that are asked together
+constexpr float THIN = 3;          // pixels; what is thinner is drawn at whole ones
 
 Rectangle AreaOf(const std::vector<CanvasVertex>& vertices) {
   Rectangle area{Vector2(std::numeric_limits<float>::max()), Vector2(std::numeric_limits<float>::lowest())};
@@ -17,7 +19,8 @@ Rectangle AreaOf(const std::vector<CanvasVertex>& vertices) {
 bool IsMask(const CanvasBatch& batch) { return batch.Kind == CanvasShader::Mask || batch.Kind == CanvasShader::Unmask; }
 
 bool LooksEqual(const CanvasBatch& a, const CanvasBatch& b) {
-  return a.Kind == b.Kind && a.Picture == b.Picture && a.Custom == b.Custom && a.ClipPixels == b.ClipPixels && a.MaskDepth == b.MaskDepth;
+  return a.Kind == b.Kind && a.Picture == b.Picture && a.Custom == b.Custom && a.ClipPixels == b.ClipPixels &&
+         a.MaskDepth == b.MaskDepth;
 }
 
 Vector4 Intersection(const Vector4& a, const Vector4& b) {
@@ -26,7 +29,41 @@ Vector4 Intersection(const Vector4& a, const Vector4& b) {
   return {minimum, glm::max(maximum - minimum, Vector2(0))};
 }
 
+Rectangle Union(const Rectangle& a, const Rectangle& b) {
+  return {glm::min(a.Minimum, b.Minimum), glm::max(a.Maximum, b.Maximum)};
+}
+
+// Equal hairlines look equal wherever they lie.
+void SharpenThinLines(std::vector<CanvasVertex>& vertices) {
+  const Rectangle area = AreaOf(vertices);
+  for (int axis = 0; axis < 2; ++axis) {
+    const float size = area.Size()[axis], from = area.Minimum[axis];
+    if (size <= 0 || size >= THIN) continue;
+    const float sharpSize = std::max(1.0f, std::round(size)), sharpFrom = std::round(from);
+    for (CanvasVertex& vertex : vertices)
+      vertex.Position[axis] = sharpFrom + (vertex.Position[axis] - from) / size * sharpSize;
+  }
+}
+
 }  // namespace
+
+void PaintedArea::Add(const Rectangle& piece) {
+  if (_pieces.size() % GROUP == 0)
+    _groups.push_back(piece);
+  else
+    _groups.back() = Union(_groups.back(), piece);
+  _pieces.push_back(piece);
+}
+
+bool PaintedArea::Overlaps(const Rectangle& piece) const {
+  for (std::size_t group = 0; group < _groups.size(); ++group) {
+    if (!_groups[group].Overlaps(piece)) continue;
+    const std::size_t end = std::min((group + 1) * GROUP, _pieces.size());
+    for (std::size_t i = group * GROUP; i < end; ++i)
+      if (_pieces[i].Overlaps(piece)) return true;
+  }
+  return false;
+}
 
 void CanvasPainter::Paint(SceneObject& object) {
   if (!object.IsActive() || object.IsBeingDestroyed()) return;
@@ -69,8 +106,10 @@ void CanvasPainter::PaintGraphic(const Graphic& graphic) {
     if (piece.Indices.empty()) continue;
     for (CanvasVertex& vertex : piece.Vertices) {
       vertex.Position = Vector3(place * Vector4(vertex.Position, 1));
-      vertex.Tint = {vertex.Tint.R * tint.R, vertex.Tint.G * tint.G, vertex.Tint.B * tint.B, vertex.Tint.A * tint.A * _alpha};
+      vertex.Tint = {vertex.Tint.R * tint.R, vertex.Tint.G * tint.G, vertex.Tint.B * tint.B,
+                     vertex.Tint.A * tint.A * _alpha};
     }
+    if (_isOverlay && piece.Kind == CanvasShader::Image) SharpenThinLines(piece.Vertices);
     piece.Custom = graphic.CustomMaterial();
     piece.ClipPixels = _clip;
     piece.MaskDepth = _maskDepth;
@@ -89,7 +128,7 @@ void CanvasPainter::PaintMask(const Graphic& graphic, CanvasShader kind) {
     piece.Kind = kind;
     piece.ClipPixels = _clip;
     piece.MaskDepth = _maskDepth;
-    _areas.push_back({AreaOf(piece.Vertices)});
+    _areas.emplace_back().Add(AreaOf(piece.Vertices));
     _batches.push_back(std::move(piece));
   }
 }
@@ -105,12 +144,12 @@ void CanvasPainter::Add(CanvasBatch piece) {
       const auto base = static_cast<std::uint32_t>(batch.Vertices.size());
       batch.Vertices.insert(batch.Vertices.end(), piece.Vertices.begin(), piece.Vertices.end());
       for (const std::uint32_t index : piece.Indices) batch.Indices.push_back(base + index);
-      _areas[i].push_back(area);
+      _areas[i].Add(area);
       return;
     }
-    if (std::any_of(_areas[i].begin(), _areas[i].end(), [&](const Rectangle& other) { return other.Overlaps(area); })) break;
+    if (_areas[i].Overlaps(area)) break;
   }
-  _areas.push_back({area});
+  _areas.emplace_back().Add(area);
   _batches.push_back(std::move(piece));
 }
 

@@ -10,6 +10,16 @@ namespace plom {
 
 class Graphic;
 
+// Where a batch has painted. Pieces that were added in a row lie near each other and are asked together first.
+class PaintedArea {
+ public:
+  void Add(const Rectangle& piece);
+  bool Overlaps(const Rectangle& piece) const;
+
+ private:
+  std::vector<Rectangle> _pieces, _groups;
+};
+
 class CanvasPainter {
  public:
   explicit CanvasPainter(bool isOverlay) : _isOverlay(isOverlay) {}
@@ -24,7 +34,7 @@ class CanvasPainter {
   void Add(CanvasBatch piece);
 
   std::vector<CanvasBatch> _batches;
-  std::vector<std::vector<Rectangle>> _areas;  // of each batch's pieces
+  std::vector<PaintedArea> _areas;  // of each batch
   bool _isOverlay;
   float _alpha = 1;
   int _maskDepth = 0;

@@ -6,6 +6,8 @@ namespace plom {
 namespace {
 constexpr int LIST_ORDER = 30000;  // above every screen
 constexpr int MOST_ROWS = 6;       // shown at once; more scroll
+constexpr float GAP = 4;           // canvas units between the field and its list
+constexpr Colour EDGE{0, 0, 0, 0.16f};
 }  // namespace
 
 void Dropdown::SetOptions(std::vector<std::string> options) {
@@ -39,19 +41,28 @@ void Dropdown::Open() {
 
   const float rowHeight = RowHeight * scale;
   const float height = rowHeight * static_cast<float>(std::min(MOST_ROWS, static_cast<int>(_options.size())));
-  const bool opensUpwards = field.Minimum.y < height;
+  const float gap = GAP * scale;
+  const bool opensUpwards = field.Minimum.y < height + gap;
+  const Vector2 corner =
+      glm::round(Vector2(field.Minimum.x, opensUpwards ? field.Maximum.y + gap : field.Minimum.y - height - gap));
+  const Vector2 size = glm::round(Vector2(field.Size().x, height));
+  const float border = std::max(1.0f, std::round(scale));
+  auto& edge = AddImage(*_list, "Edge", EDGE);
+  RectOf(edge.Object()).Place({0, 0}, size + 2 * border, corner - border);
   auto& scroll = AddScrollView(*_list, "Options");
-  RectOf(scroll.Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({0, 0}).SetSizeDelta({field.Size().x, height})
-      .SetAnchoredPosition({field.Minimum.x, opensUpwards ? field.Maximum.y : field.Minimum.y - height});
+  RectOf(scroll.Object()).Place({0, 0}, size, corner);
+  const float captionLeft = Caption ? RectOf(Caption->Object()).ScreenRectangle().Minimum.x - field.Minimum.x : gap;
   for (int i = 0; i < static_cast<int>(_options.size()); ++i) {
-    auto& row = AddButton(scroll.Content->Object(), "Option " + std::to_string(i), _options[static_cast<std::size_t>(i)]);
+    auto& row =
+        AddButton(scroll.Content->Object(), "Option " + std::to_string(i), _options[static_cast<std::size_t>(i)]);
     row.Object().Get<ImageGraphic>()->SetSprite({});
-    row.Object().Get<ImageGraphic>()->SetTint(i == _value ? SELECTED_COLOUR : FIELD_COLOUR);
+    row.Object().Get<ImageGraphic>()->SetTint(i == _value ? SELECTED_COLOUR : WHITE);
     auto* text = row.Object().GetInChildren<TextGraphic>();
     TextFormat format = Caption ? Caption->Format() : text->Format();
     format.Size *= scale;
     format.Tint = TEXT_COLOUR;
     text->SetFormat(format);
+    RectOf(text->Object()).Stretch(captionLeft, 0, captionLeft, 0);
     row.Object().Ensure<LayoutElement>().PreferredSize = {-1, rowHeight};
     row.Clicked.AddListener(this, [this, i] {
       Close();

@@ -9,7 +9,8 @@ void AddQuad(CanvasBatch& piece, const Rectangle& area, const Rectangle& uv, Col
   if (area.Maximum.x <= area.Minimum.x || area.Maximum.y <= area.Minimum.y) return;
   const auto first = static_cast<std::uint32_t>(piece.Vertices.size());
   for (const Vector2 corner : {Vector2(0, 0), Vector2(0, 1), Vector2(1, 1), Vector2(1, 0)})
-    piece.Vertices.push_back({Vector3(glm::mix(area.Minimum, area.Maximum, corner), 0), glm::mix(uv.Minimum, uv.Maximum, corner), tint});
+    piece.Vertices.push_back(
+        {Vector3(glm::mix(area.Minimum, area.Maximum, corner), 0), glm::mix(uv.Minimum, uv.Maximum, corner), tint});
   for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) piece.Indices.push_back(first + index);
 }
 
@@ -130,7 +131,8 @@ void ImageGraphic::PaintSlices(CanvasBatch& piece, const Rectangle& area) const 
   const Vector2 pixels(_sprite.Image->Width(), _sprite.Image->Height());
   const Vector4 border = _sprite.BorderPixels / _sprite.PixelsPerUnit;
   // Borders that do not fit shrink together.
-  const Vector2 fit = glm::min(Vector2(1), area.Size() / glm::max(Vector2(border.x + border.z, border.y + border.w), Vector2(1e-6f)));
+  const Vector2 fit =
+      glm::min(Vector2(1), area.Size() / glm::max(Vector2(border.x + border.z, border.y + border.w), Vector2(1e-6f)));
   const std::array<Vector2, 4> places{area.Minimum, area.Minimum + Vector2(border.x, border.y) * fit,
                                       area.Maximum - Vector2(border.z, border.w) * fit, area.Maximum};
   const std::array<Vector2, 4> uvs{Vector2(0), Vector2(_sprite.BorderPixels.x, _sprite.BorderPixels.y) / pixels,
@@ -150,7 +152,8 @@ void ImageGraphic::PaintRadial(CanvasBatch& piece, const Rectangle& area) const 
     Vector2 direction(std::sin(angle), std::cos(angle));
     direction /= std::max(std::abs(direction.x), std::abs(direction.y));  // out to the sides
     const Vector2 place = direction * 0.5f + 0.5f;
-    return CanvasVertex{Vector3(glm::mix(area.Minimum, area.Maximum, place), 0), glm::mix(_uv.Minimum, _uv.Maximum, place), WHITE};
+    return CanvasVertex{Vector3(glm::mix(area.Minimum, area.Maximum, place), 0),
+                        glm::mix(_uv.Minimum, _uv.Maximum, place), WHITE};
   };
   piece.Vertices.push_back({Vector3(area.Centre(), 0), _uv.Centre(), WHITE});
   for (int i = 0; i <= steps; ++i) {
@@ -196,7 +199,8 @@ void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area)
   CanvasBatch piece;
   piece.Kind = CanvasShader::Text;
   for (const Glyph& glyph : Layout(area.Size()).Glyphs)
-    AddQuad(piece, {area.Minimum + glyph.Minimum, area.Minimum + glyph.Maximum}, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
+    AddQuad(piece, {area.Minimum + glyph.Minimum, area.Minimum + glyph.Maximum}, {glyph.UvMinimum, glyph.UvMaximum},
+            glyph.Tint);
   pieces.push_back(std::move(piece));
 }
 
@@ -213,7 +217,8 @@ void TextGraphic::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<TextGraphic&>(copy)._format = _format;
 }
 
-void MeshGraphic::SetTriangles(std::vector<CanvasVertex> vertices, std::vector<std::uint32_t> indices, TexturePtr image) {
+void MeshGraphic::SetTriangles(std::vector<CanvasVertex> vertices, std::vector<std::uint32_t> indices,
+                               TexturePtr image) {
   _vertices = std::move(vertices);
   _indices = std::move(indices);
   _image = std::move(image);
@@ -228,7 +233,9 @@ void MeshGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle&) cons
   pieces.push_back(std::move(piece));
 }
 
-bool MeshGraphic::Hits(const Vector2& localPoint) const { return HitTest ? HitTest(localPoint) : Graphic::Hits(localPoint); }
+bool MeshGraphic::Hits(const Vector2& localPoint) const {
+  return HitTest ? HitTest(localPoint) : Graphic::Hits(localPoint);
+}
 
 void MeshGraphic::CopyTo(Component& copy, const CopyMap& map) const {
   Graphic::CopyTo(copy, map);

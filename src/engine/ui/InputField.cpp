@@ -13,11 +13,16 @@ constexpr char32_t HIDDEN_LETTER = U'•';
 
 IScreen::KeyboardKind KeyboardFor(InputField::Kind kind) {
   switch (kind) {
-    case InputField::Kind::Integer: return IScreen::KeyboardKind::Number;
-    case InputField::Kind::Decimal: return IScreen::KeyboardKind::Decimal;
-    case InputField::Kind::Email: return IScreen::KeyboardKind::Email;
-    case InputField::Kind::Url: return IScreen::KeyboardKind::Url;
-    default: return IScreen::KeyboardKind::Text;
+    case InputField::Kind::Integer:
+      return IScreen::KeyboardKind::Number;
+    case InputField::Kind::Decimal:
+      return IScreen::KeyboardKind::Decimal;
+    case InputField::Kind::Email:
+      return IScreen::KeyboardKind::Email;
+    case InputField::Kind::Url:
+      return IScreen::KeyboardKind::Url;
+    default:
+      return IScreen::KeyboardKind::Text;
   }
 }
 
@@ -71,8 +76,11 @@ void InputField::OnReleased(const PointerEvent& finger) {
   auto& rect = RectOf(TextArea->Object());
   const Vector2 point = Vector2(TextArea->Object().ToLocal(finger.Hit.WorldPoint)) - rect.LocalRectangle().Minimum;
   const auto& carets = TextArea->Layout(rect.Size()).Carets;
-  const auto distance = [&](const Vector2& caret) { return std::abs(caret.x - point.x) + 4 * std::abs(caret.y + TextArea->Format().Size / 2 - point.y); };
-  const auto nearest = std::min_element(carets.begin(), carets.end(), [&](const Vector2& a, const Vector2& b) { return distance(a) < distance(b); });
+  const auto distance = [&](const Vector2& caret) {
+    return std::abs(caret.x - point.x) + 4 * std::abs(caret.y + TextArea->Format().Size / 2 - point.y);
+  };
+  const auto nearest = std::min_element(carets.begin(), carets.end(),
+                                        [&](const Vector2& a, const Vector2& b) { return distance(a) < distance(b); });
   _caret = std::min(static_cast<std::size_t>(nearest - carets.begin()), ToCodePoints(_text).size());
   Show();
 }
@@ -89,6 +97,7 @@ void InputField::OnEveryFrame() {
     Apply(key);
     if (!_isFocused) return;
   }
+  if (TextArea && RectOf(TextArea->Object()).Size() != _caretArea) PlaceCaret();
   const double sinceKey = CurrentClock().FrameSeconds() - _caretSince;
   if (Caret) Caret->SetEnabled(std::fmod(sinceKey, 2 * BLINK_SECONDS) < BLINK_SECONDS);
 }
@@ -143,9 +152,12 @@ bool InputField::MayInsert(char32_t letter, const std::u32string& into) const {
   const bool isSign = letter == U'-' && _caret == 0 && !into.starts_with(U'-');
   const bool isFirstPoint = (letter == U'.' || letter == U',') && into.find_first_of(U".,") == std::u32string::npos;
   switch (Accepts) {
-    case Kind::Integer: return isDigit || isSign;
-    case Kind::Decimal: return isDigit || isSign || isFirstPoint;
-    default: return letter >= U' ' || (letter == U'\n' && IsMultiLine);
+    case Kind::Integer:
+      return isDigit || isSign;
+    case Kind::Decimal:
+      return isDigit || isSign || isFirstPoint;
+    default:
+      return letter >= U' ' || (letter == U'\n' && IsMultiLine);
   }
 }
 
@@ -156,16 +168,38 @@ void InputField::Show() {
   }
   if (Placeholder) Placeholder->SetEnabled(_text.empty());
   if (Caret) Caret->SetEnabled(_isFocused);
-  if (_isFocused) PlaceCaret();
+  if (_isFocused)
+    PlaceCaret();
+  else
+    ScrollTo(Vector2(0), Vector2(0));
 }
 
 void InputField::PlaceCaret() {
   if (!Caret || !TextArea) return;
-  const auto& carets = TextArea->Layout(RectOf(TextArea->Object()).Size()).Carets;
+  _caretArea = RectOf(TextArea->Object()).Size();
+  const auto& carets = TextArea->Layout(_caretArea).Carets;
   const Vector2 place = carets[std::min(_caret, carets.size() - 1)];
+  ScrollTo(place, carets.back());
   const float size = TextArea->Format().Size;
-  RectOf(Caret->Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({0.5f, 0.2f}).SetSizeDelta({std::max(1.5f, size / 12), size * 1.2f})
+  RectOf(Caret->Object())
+      .SetAnchors({0, 0}, {0, 0})
+      .SetPivot({0.5f, 0.2f})
+      .SetSizeDelta({std::max(1.5f, size / 12), size * 1.2f})
       .SetAnchoredPosition(place);
+}
+
+// A line that is longer than the window it is seen through moves along with its caret.
+void InputField::ScrollTo(const Vector2& caret, const Vector2& end) {
+  if (!TextArea || TextArea->Format().Wrap) return;
+  const SceneObject* window = TextArea->Object().Parent();
+  if (!window || !window->Get<Mask>()) return;
+  RectTransform& rect = RectOf(TextArea->Object());
+  const float room = rect.Size().x - (Caret ? RectOf(Caret->Object()).Size().x : 0);
+  const float leftmost = std::max(-caret.x, std::min(0.0f, room - end.x));
+  const float rightmost = std::min(0.0f, room - caret.x);
+  const Vector2 now = rect.AnchoredPosition();
+  const float place = std::clamp(now.x, std::min(leftmost, rightmost), rightmost);
+  if (place != now.x) rect.SetAnchoredPosition({place, now.y});
 }
 
 void InputField::CopyTo(Component& copy, const CopyMap& map) const {

@@ -21,7 +21,7 @@ class InputField : public Selectable {
   Ref<Graphic> Caret;
   Kind Accepts = Kind::Text;
   int MaximumCharacters = 0;  // 0: any
-  bool IsMultiLine = false;
+  bool IsMultiLine = false;   // the text area should wrap, then
 
   const std::string& Text() const { return _text; }
   void SetText(std::string text);
@@ -43,11 +43,13 @@ class InputField : public Selectable {
   bool MayInsert(char32_t letter, const std::u32string& into) const;
   void Show();
   void PlaceCaret();
+  void ScrollTo(const Vector2& caret, const Vector2& end);
 
   std::string _text;
   std::size_t _caret = 0;  // letters before it
   bool _isFocused = false;
   double _caretSince = 0;
+  Vector2 _caretArea{0};  // the text area's size when the caret was placed
 };
 
 }  // namespace plom

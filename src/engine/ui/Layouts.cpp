@@ -9,7 +9,8 @@ std::vector<SceneObject*> PlacedChildren(const SceneObject& object) {
   std::vector<SceneObject*> children;
   for (SceneObject* child : object.Children()) {
     const auto* element = child->Get<LayoutElement>();
-    if (child->IsActiveSelf() && !child->IsBeingDestroyed() && child->Get<RectTransform>() && !(element && element->IsIgnored))
+    if (child->IsActiveSelf() && !child->IsBeingDestroyed() && child->Get<RectTransform>() &&
+        !(element && element->IsIgnored))
       children.push_back(child);
   }
   return children;
@@ -100,7 +101,8 @@ void ListLayout::PlaceChildren() const {
   float place = flexible > 0 ? 0 : std::max(left, 0.0f) * share[along];
   for (std::size_t i = 0; i < children.size(); ++i) {
     if (flexible > 0 && left > 0) sizes[i][along] += left * flexibility(*children[i]) / flexible;
-    if (left < 0 && controls[along] && taken > spacing) sizes[i][along] *= std::max(0.0f, (room[along] - spacing) / (taken - spacing));
+    if (left < 0 && controls[along] && taken > spacing)
+      sizes[i][along] *= std::max(0.0f, (room[along] - spacing) / (taken - spacing));
     Vector2 position(Inside.Left, Inside.Top);
     position[along] += place;
     position[across] += (room[across] - sizes[i][across]) * share[across];
@@ -131,7 +133,8 @@ Vector2 GridLayout::PreferredSize() const {
   const auto count = static_cast<int>(PlacedChildren(Object()).size());
   const int columns = ColumnsFor(Object().Get<RectTransform>()->Size().x);
   const int rows = (count + columns - 1) / columns;
-  return Vector2(std::min(columns, count), rows) * (CellSize + Spacing) - (count > 0 ? Spacing : Vector2(0)) + Inside.Total();
+  return Vector2(std::min(columns, count), rows) * (CellSize + Spacing) - (count > 0 ? Spacing : Vector2(0)) +
+         Inside.Total();
 }
 
 void GridLayout::PlaceChildren() const {
@@ -142,7 +145,8 @@ void GridLayout::PlaceChildren() const {
   const float taken = static_cast<float>(used) * (CellSize.x + Spacing.x) - Spacing.x;
   const float start = Inside.Left + (size.x - Inside.Total().x - taken) * AlignmentShare(ChildAlignment).x;
   for (int i = 0; i < static_cast<int>(children.size()); ++i)
-    PlaceChild(*children[static_cast<std::size_t>(i)], Vector2(start, Inside.Top) + Vector2(i % columns, i / columns) * (CellSize + Spacing), CellSize);
+    PlaceChild(*children[static_cast<std::size_t>(i)],
+               Vector2(start, Inside.Top) + Vector2(i % columns, i / columns) * (CellSize + Spacing), CellSize);
 }
 
 void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
@@ -161,8 +165,8 @@ void ContentFitter::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<ContentFitter&>(copy).FitsHeight = FitsHeight;
 }
 
-// Parents give their children room, children tell what they need: the walk down sets widths, the walk up heights, and the
-// second walk settles what depended on both.
+// Parents give their children room, children tell what they need: the walk down sets widths, the walk up heights, and
+// the second walk settles what depended on both.
 void LayOutNow(SceneObject& object) {
   const std::function<void(SceneObject&)> walk = [&](SceneObject& node) {
     if (!node.IsActiveSelf() || node.IsBeingDestroyed()) return;

@@ -33,7 +33,8 @@ class ListLayout : public Layout {
  public:
   bool IsVertical = true;
   float Spacing = 0;
-  bool ControlsWidth = true, ControlsHeight = true;  // gives children their preferred size, across the list all there is
+  bool ControlsWidth = true,
+       ControlsHeight = true;  // gives children their preferred size, across the list all there is
   bool ExpandsWidth = false, ExpandsHeight = false;  // shares along the list what is left; what is missing, all share
 
   Vector2 PreferredSize() const override;

@@ -8,10 +8,6 @@ bool Rectangle::Contains(const Vector2& point) const {
   return point.x >= Minimum.x && point.y >= Minimum.y && point.x <= Maximum.x && point.y <= Maximum.y;
 }
 
-bool Rectangle::Overlaps(const Rectangle& other) const {
-  return Minimum.x < other.Maximum.x && Minimum.y < other.Maximum.y && Maximum.x > other.Minimum.x && Maximum.y > other.Minimum.y;
-}
-
 Vector2 RectTransform::OffsetMin() const { return _anchoredPosition - _sizeDelta * _pivot; }
 Vector2 RectTransform::OffsetMax() const { return _anchoredPosition + _sizeDelta * (1.0f - _pivot); }
 

@@ -18,7 +18,10 @@ struct Rectangle {
   Vector2 Size() const { return Maximum - Minimum; }
   Vector2 Centre() const { return (Minimum + Maximum) / 2.0f; }
   bool Contains(const Vector2& point) const;
-  bool Overlaps(const Rectangle& other) const;
+  bool Overlaps(const Rectangle& other) const {
+    return Minimum.x < other.Maximum.x && Minimum.y < other.Maximum.y && Maximum.x > other.Minimum.x &&
+           Maximum.y > other.Minimum.y;
+  }
 };
 
 class RectTransform : public Component {
@@ -48,7 +51,8 @@ class RectTransform : public Component {
 
   Vector2 Size() const;
   Rectangle LocalRectangle() const;  // about the pivot
-  // The four corners in world units, bottom left, top left, top right, bottom right; on overlay canvases these are pixels.
+  // The four corners in world units, bottom left, top left, top right, bottom right; on overlay canvases these are
+  // pixels.
   std::array<Vector3, 4> WorldCorners() const;
   Rectangle ScreenRectangle() const;  // pixels, whatever the canvas
 

@@ -7,8 +7,8 @@
 
 namespace plom {
 namespace {
-constexpr float SLOWING = 0.135f;      // of the speed is left after a second
-constexpr float STRETCH = 0.4f;        // how far the content follows a finger beyond its end
+constexpr float SLOWING = 0.135f;  // of the speed is left after a second
+constexpr float STRETCH = 0.4f;    // how far the content follows a finger beyond its end
 constexpr float SPRING_SECONDS = 0.1f;
 constexpr float WHEEL_UNITS = 60;
 constexpr float SLOWEST = 5;
@@ -21,6 +21,7 @@ ScrollView::ScrollView() {
 
 // The content's place in the window's frame, and the room there is to move.
 Vector2 ScrollView::Overshoot() const {
+  Content->PlaceObject();  // the window may have changed its size
   const Rectangle window = Viewport->LocalRectangle();
   const Rectangle inner = Content->LocalRectangle();
   const Vector2 origin = Vector2(Content->Object().LocalPosition());
@@ -30,7 +31,8 @@ Vector2 ScrollView::Overshoot() const {
     if (fits) return topFirst ? highGap : lowGap;  // short content rests at its start
     return lowGap > 0 ? lowGap : highGap < 0 ? highGap : 0.0f;
   };
-  return {along(low.x, high.x, inner.Size().x <= window.Size().x, false), along(low.y, high.y, inner.Size().y <= window.Size().y, true)};
+  return {along(low.x, high.x, inner.Size().x <= window.Size().x, false),
+          along(low.y, high.y, inner.Size().y <= window.Size().y, true)};
 }
 
 void ScrollView::MoveContent(const Vector2& offset) {
@@ -72,6 +74,7 @@ void ScrollView::OnEveryFrame() {
 
 Vector2 ScrollView::NormalisedPosition() const {
   if (!Content || !Viewport) return {0, 1};
+  Content->PlaceObject();
   const Rectangle window = Viewport->LocalRectangle();
   const Rectangle inner = Content->LocalRectangle();
   const Vector2 hidden = inner.Size() - window.Size();

@@ -5,7 +5,8 @@ namespace plom {
 bool Selectable::IsInteractable() const {
   if (!_interactable) return false;
   for (const SceneObject* object = &Object(); object; object = object->Parent())
-    if (const auto* group = object->Get<CanvasGroup>(); group && group->IsEnabled() && !group->Interactable) return false;
+    if (const auto* group = object->Get<CanvasGroup>(); group && group->IsEnabled() && !group->Interactable)
+      return false;
   return true;
 }
 

@@ -24,6 +24,18 @@ const TexturePtr& Disc() {
   return disc;
 }
 
+// Two strokes that share their ends at the corner; the fonts have no tick.
+MeshGraphic& AddTick(SceneObject& box) {
+  auto& mark = AddRectangle(box, "Checkmark").Add<MeshGraphic>();
+  RectOf(mark.Object()).Stretch();
+  const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
+  mark.SetTriangles({at(-7.5f, 0), at(-5.5f, 2), at(-2, -5.5f), at(-2, -1.5f), at(7.5f, 4), at(5.5f, 6)},
+                    {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
+  mark.SetTint(ACCENT_COLOUR);
+  mark.IsHit = false;
+  return mark;
+}
+
 }  // namespace
 
 Sprite RoundedSprite(float radius) {
@@ -59,7 +71,8 @@ Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
   auto& image = AddImage(parent, std::move(name), ACCENT_COLOUR);
   image.SetSprite(RoundedSprite());
   RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
-  auto& text = AddText(image.Object(), "Text", std::move(caption), {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
+  auto& text = AddText(image.Object(), "Text", std::move(caption),
+                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
   RectOf(text.Object()).Stretch(MARGIN / 2, 0, MARGIN / 2, 0);
   return image.Object().Add<Button>();
 }
@@ -71,10 +84,9 @@ Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
   auto& box = AddImage(object, "Box", FIELD_COLOUR);
   box.SetSprite(RoundedSprite(5));
   RectOf(box.Object()).Place({0, 0.5f}, {26, 26});
-  auto& mark = AddImage(box.Object(), "Checkmark", ACCENT_COLOUR);
-  mark.SetSprite(RoundedSprite(3));
-  RectOf(mark.Object()).Stretch(6, 6, 6, 6);
-  auto& text = AddText(object, "Text", std::move(caption), {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
+  MeshGraphic& mark = AddTick(box.Object());
+  auto& text = AddText(object, "Text", std::move(caption),
+                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
   RectOf(text.Object()).Stretch(26 + MARGIN, 0, 0, 0);
   auto& toggle = object.Add<Toggle>();
   toggle.Target = &box;
@@ -113,7 +125,11 @@ Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::st
   field.SetSprite(RoundedSprite());
   RectOf(field.Object()).SetSizeDelta(WIDGET_SIZE);
   auto& text = AddText(field.Object(), "Caption", "",
-                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false, .Overflow = TextFormat::TextOverflow::Ellipsis});
+                       {.Size = WIDGET_TEXT_SIZE,
+                        .Alignment = TextAlignment::Left,
+                        .Tint = TEXT_COLOUR,
+                        .Wrap = false,
+                        .Overflow = TextFormat::TextOverflow::Ellipsis});
   RectOf(text.Object()).Stretch(MARGIN, 0, 36, 0);
   auto& arrow = AddRectangle(field.Object(), "Arrow").Add<MeshGraphic>();
   arrow.SetTriangles({{{-6, 3, 0}, {}, WHITE}, {{6, 3, 0}, {}, WHITE}, {{0, -4, 0}, {}, WHITE}}, {0, 1, 2});
@@ -133,10 +149,15 @@ InputField& AddInputField(SceneObject& parent, std::string name, std::string pla
   SceneObject& window = AddRectangle(image.Object(), "Window");
   RectOf(window).Stretch(MARGIN, 4, MARGIN, 4);
   window.Add<Mask>();
-  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .RichText = false};
+  TextFormat format{.Size = WIDGET_TEXT_SIZE,
+                    .Alignment = TextAlignment::Left,
+                    .Tint = TEXT_COLOUR,
+                    .Wrap = false,
+                    .RichText = false};
   auto& text = AddText(window, "Text", "", format);
   RectOf(text.Object()).Stretch();
   format.Tint = HINT_COLOUR;
+  format.Overflow = TextFormat::TextOverflow::Ellipsis;
   auto& hint = AddText(window, "Placeholder", std::move(placeholder), format);
   RectOf(hint.Object()).Stretch();
   auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);

@@ -27,7 +27,8 @@ Sprite DiscSprite();
 
 SceneObject& AddRectangle(SceneObject& parent, std::string name);
 ImageGraphic& AddImage(SceneObject& parent, std::string name, Colour tint = WHITE, TexturePtr texture = nullptr);
-TextGraphic& AddText(SceneObject& parent, std::string name, std::string text, TextFormat format = {.Size = WIDGET_TEXT_SIZE, .Tint = TEXT_COLOUR});
+TextGraphic& AddText(SceneObject& parent, std::string name, std::string text,
+                     TextFormat format = {.Size = WIDGET_TEXT_SIZE, .Tint = TEXT_COLOUR});
 Button& AddButton(SceneObject& parent, std::string name, std::string caption);
 Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption);
 Slider& AddSlider(SceneObject& parent, std::string name);

@@ -185,6 +185,9 @@ TEST_F(RfcommTest, AMissingAccuracyIsNotAGoodOne) {
   EXPECT_FALSE(unknown.MetaInfo.VerticalAccuracy);
   EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,4530.0,N,07336.0,W,0,00,,50.0,M,-32.0,M,,")}).IsValid());
   EXPECT_FALSE(Send({WithChecksum("GNGGA,,,,,,1,00,,,M,,M,,")}).IsValid());
+  const auto& flat = Send({WithChecksum("GNGGA,123521.00,4530.0,N,07336.0,W,1,03,2.1,,M,-32.0,M,,")});
+  EXPECT_TRUE(flat.IsValid());
+  EXPECT_FALSE(flat.Altitude);
 }
 
 TEST_F(RfcommTest, CutAndJoinedLinesCostOnlyThemselves) {

@@ -156,7 +156,9 @@ struct TestBridge : IGnssDirectBridge {
   std::string TestMapping() override { return "{}"; }
   void GetGnssDevicesAsync(const std::string&) override {}
   void StartListenDeviceAsync(const std::string&) override {}
-  void StopListenDevice() override {}
+  void StopListenDevice() override {
+    if (IsBroken) throw std::runtime_error("no receiver");
+  }
   template <class Call>
   void OnItsThread(Call call) const {
     std::thread([&] { call(*Proxy); }).join();
@@ -215,7 +217,9 @@ TEST_F(DirectTest, EveryRequestEnds) {
   Rig.RunFrames(30 * 16);
   EXPECT_THAT(Errors, ElementsAre("No paired devices!", "Connection failed by timeout"));
   Errors.clear();
-  Bridge->IsBroken = true;  // a phone without a receiver starts all the same
+  Bridge->IsBroken = true;
+  EXPECT_NO_THROW(provider->StopListenDevice());  // and so its end
+  // A phone without a receiver starts all the same.
   const auto broken = Make();
   Listen(*broken);
   EXPECT_THAT(Errors, ElementsAre("This phone has no plug-in for direct receivers.",

@@ -48,6 +48,17 @@ TEST(Polylines, BecomeRibbonsAndRoundedBands) {
   EXPECT_NEAR(ToEuler(nodes[2].Rotation).y, 90, 0.01);
   EXPECT_EQ(RoundedLine({X(0), X(1), X(2)}, 0.5f).size(), 3u);
   EXPECT_EQ(RoundedLine({X(0), X(2), X(1)}, 0.5f).size(), 3u);  // back on itself
+
+  // What surveys bring along: a repeated vertex, a hairpin, a spike in the middle of a line.
+  const auto repeated = RoundedLine({{0, 0, 0}, {0, 0, 4}, {0, 0, 4}, {4, 0, 4}}, 0.5f);
+  ASSERT_EQ(repeated.size(), 3u);
+  EXPECT_TRUE(NearlyEqual(repeated[1].Position, nodes[1].Position));
+  EXPECT_NEAR(ToEuler(repeated[2].Rotation).y, 90, 0.01);
+  EXPECT_TRUE(NearlyEqual(RoundedLine({X(0), X(4), {0, 0, 0.01f}}, 0.5f)[1].Position, X(4)));
+  const auto spike = RoundedLine({{0, 0, 0}, {0, 0, 4}, {0, 0, 2}, {4, 0, 2}}, 0.1f);
+  ASSERT_EQ(spike.size(), 4u);
+  for (std::size_t i = 1; i < spike.size(); ++i)
+    EXPECT_GT(glm::dot(spike[i - 1].Rotation * RIGHT, spike[i].Rotation * RIGHT), 0) << i;  // the band does not twist
 }
 
 float AreaOf(const std::vector<Vector2>& ring, const std::vector<std::uint32_t>& triangles) {

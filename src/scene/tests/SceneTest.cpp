@@ -1,3 +1,4 @@
+#include "LoaderController.h"
 #include "OnSurface.h"
 #include "SceneRig.h"
 #include "VertexRenderer.h"
@@ -57,10 +58,14 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
 }
 
 TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
+  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Scene->Loader = &overlay;
   const Task<bool> first(Scene->LoadSceneAfterProcessesStop(AtSite()));
   RunCoroutine(first, *Location);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") == 1; }));
+  EXPECT_TRUE(overlay.IsShown());
   ASSERT_TRUE(Load());
+  EXPECT_FALSE(overlay.IsShown());
   EXPECT_TRUE(first.IsCompleted());
   EXPECT_FALSE(first.Result());
   const std::size_t count = Count();
@@ -77,6 +82,8 @@ TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
 }
 
 TEST_F(SceneTest, WithoutPlacemarksTheLoadEndsAndSaysSo) {
+  ASSERT_TRUE(Load());
+  Placemarks->DeletePlacemark(*Find("Water main"));  // its layer is asked for again, at a place that was loaded before
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   EXPECT_FALSE(Load());
   EXPECT_FALSE(Scene->IsClearScene());
@@ -94,9 +101,20 @@ TEST_F(SceneTest, LayersComeAndGo) {
   EXPECT_LT(Count(), count / 2);
   EXPECT_TRUE(Find("Water main"));
   EXPECT_FALSE(Find("Sewer"));
+  Placemarks->StartSceneLayersHandlers(false);  // twice is as good as once
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   EXPECT_TRUE(Rig.RunUntil([&] { return Count() == count; }));
+  Rig.RunFrames(30);
+  EXPECT_EQ(Count(), count);
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // they were kept
+
+  Eye->SetPosition({50, 0, 0});
+  Rig.ClearLog();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") == 1; }));
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});  // while the others are on their way
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  EXPECT_TRUE(Find("Water main"));
+  EXPECT_FALSE(Find("Sewer"));
 }
 
 TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {

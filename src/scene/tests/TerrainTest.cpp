@@ -60,6 +60,24 @@ TEST_F(SceneTest, TerrainLiesUnderTheUserAndFollowsHim) {
   EXPECT_EQ(Requested("/tiledata/"), 12);
 }
 
+TEST_F(SceneTest, TerrainLiesUnderWhoStartsAtTheEdgeOfATile) {
+  const TileId tile = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
+  const auto longitude = [](double column) { return column / (1 << LandscapeProvider::ZOOM_LEVEL) * 360 - 180; };
+  for (const double edge : {longitude(tile.X()) + 1e-7, longitude(tile.X() + 1) - 1e-7}) {
+    SceneLoadRequest request = AtSite();
+    request.StartLocation.Longitude = edge;
+    Location->UpdateOriginLocation(request.StartLocation);
+    Run<bool>(Scene->LoadSceneAfterProcessesStop(request));
+    EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({0, 100, 0}).y, -USER_HEIGHT, 1e-3f) << edge;
+  }
+}
+
+TEST_F(SceneTest, WithoutTerrainTheGroundIsStillTheUsersHeightBelow) {
+  Server.Fail({.Path = "/tiledata/", .Status = 500});
+  EXPECT_FALSE(Load());
+  EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
+}
+
 TEST_F(SceneTest, TerrainTellsTheHeightThatTheServiceDoesNot) {
   Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
   ASSERT_TRUE(Load());

@@ -82,6 +82,7 @@ void AboveKeyboardField::ReplaceFieldToDefaultPosition() {
   StopReplacing();
   HoldOrientation(false);
   if (_screenHeight) MoveByPixels(*ScreenRect, *_screenHeight - PixelHeightOf(*ScreenRect));
+  _screenHeight.reset();  // others may move the screen before the next lift
   FieldReplaced.Invoke(false);
 }
 

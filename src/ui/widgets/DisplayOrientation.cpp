@@ -1,6 +1,5 @@
 #include "DisplayOrientation.h"
 
-#include "Describe.h"
 #include "EngineLog.h"
 #include "Phone.h"
 

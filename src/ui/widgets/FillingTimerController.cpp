@@ -14,8 +14,8 @@ void FillingTimerController::OnEveryFrame() {
   _timer += passed;
   if (_timer > DelayTime) CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + passed / AnimationTime);
   if (_timer < AnimationTime + DelayTime) return;
+  ResetTimer();  // first: the action may close the screen
   OnTimerEnd.Invoke();
-  ResetTimer();
 }
 
 }  // namespace plom

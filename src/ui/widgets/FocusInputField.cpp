@@ -1,6 +1,5 @@
 #include "FocusInputField.h"
 
-#include "Button.h"
 #include "EngineLog.h"
 #include "SceneExtensions.h"
 
@@ -49,7 +48,7 @@ void EditInputFieldCotroller::EndEditInputField() {
 void InputfieldClearButton::OnFirstFrame() {
   auto* field = Object().Get<InputField>();
   field->ValueChanged.AddListener(this, &InputfieldClearButton::UpdateClearButtonState);
-  dynamic_cast<Button&>(*ClearButton).Clicked.AddListener(this, &InputfieldClearButton::ClearInputfield);
+  ClearButton->Clicked.AddListener(this, &InputfieldClearButton::ClearInputfield);
 }
 
 void InputfieldClearButton::UpdateClearButtonState(const std::string& fieldText) {

@@ -1,6 +1,7 @@
 // The text field of forms: underlined while it is edited, and telling its place so that the form can be lifted.
 #pragma once
 
+#include "Button.h"
 #include "InputField.h"
 #include "WidgetEvents.h"
 
@@ -18,7 +19,7 @@ class FocusInputField : public InputField {
  private:
   void OnSelect();
   void OnDeselect();
-  void ShowLine(const char* colour, bool wraps) const;  // on the children "Line" and "Text"
+  void ShowLine(const char* colour, bool wraps) const;  // on the child "Line"; the text wraps while it is edited
 };
 
 // A field with a caption that reports a finished edit once.
@@ -40,7 +41,7 @@ class EditInputFieldCotroller : public Component {
 // A cross that empties a field while there is something in it.
 class InputfieldClearButton : public Component {
  public:
-  Ref<Selectable> ClearButton;
+  Ref<Button> ClearButton;
   void UpdateClearButtonState(const std::string& fieldText);
   void ClearInputfield();
   void OnFirstFrame() override;

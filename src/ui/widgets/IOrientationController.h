@@ -15,7 +15,7 @@ class IOrientationController {
 
   // A component of the current variant, active or not; or none.
   template <class T>
-  T* GetComponentFromMenu() const {
+  T* TryGetComponentFromMenu() const {
     SceneObject* menu = CurrentMenu();
     return menu ? menu->Get<T>() : nullptr;
   }

@@ -51,7 +51,7 @@ void InstantiatableOrientationController::SwitchMenu(bool portrait) {
 void InstantiatableOrientationController::ScreenOrientationChanged(ScreenOrientation) {
   if (!_isMenuShown) return;
   SwitchMenu(_displayOrientation->IsPortrait());
-  OrientationChanged.Invoke(*_currentMenu);
+  if (_currentMenu) OrientationChanged.Invoke(*_currentMenu);
 }
 
 }  // namespace plom

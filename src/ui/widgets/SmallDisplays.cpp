@@ -40,7 +40,7 @@ void Hyperlink::OnFirstFrame() {
 void Hyperlink::OnClick() {
   const std::string lower = ToLowerInvariant(_text->Text());
   if (lower.starts_with("http://") || lower.starts_with("https://"))
-    CurrentPhone().System->OpenBrowser(lower.substr(0, lower.find(':')) + Replace(_text->Text().substr(lower.find(':')), " ", "%20"));
+    CurrentPhone().System->OpenBrowser(Replace(_text->Text(), " ", "%20"));
   else
     WriteLog(LogKind::Warning, Format("Text {0} is not a hyperlink", lower));
 }

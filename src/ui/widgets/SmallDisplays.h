@@ -17,7 +17,7 @@ class InfoRowController : public Component {
   void SetKey(std::string key) { KeyText->SetText(std::move(key)); }
   void SetValue(std::string value) { ValueText->SetText(std::move(value)); }
   void SetFontSize(int size);
-  void UpdateSize();  // half of the row for each, from the next frame's end
+  void UpdateSize();  // half of the row for each, from this frame's end
 
  private:
   static Routine Resize(Ref<InfoRowController> row);

@@ -31,8 +31,14 @@ void SwipeUpScreen::OnCreated() {
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { Flicked(pixels); });
 }
 
+// Hiding ends the routine of a movement but not the movement, which goes on from there.
+void SwipeUpScreen::OnEnabled() {
+  if (!_animationPlayer->IsPlaying() || _play.IsRunning()) return;
+  StopInteraction();
+  _play = RunCoroutine(AsTask(EndPlay(this, NextDirection())), *this);
+}
+
 void SwipeUpScreen::OnFirstFrame() {
-  _logger = LogManager::GetLogger<SwipeUpScreen>();
   ResumeInteraction();
   if (Scenarios.size() == 1) SetScenario(std::size_t{0});
 }
@@ -51,21 +57,25 @@ void SwipeUpScreen::Flicked(const Vector2& pixels) {
 
 void SwipeUpScreen::Swipe() {
   if (_animationPlayer->IsPlaying() || !Interactable) return;
-  RunCoroutine(AsTask(Play(this)), *this);
+  _play = RunCoroutine(AsTask(Play(this)), *this);
 }
 
 Routine SwipeUpScreen::Play(Ref<SwipeUpScreen> screen) {
   const AnimationScenario* scenario = screen->_currentScenario;
   if (!scenario) {
-    screen->_logger->LogError("No scenario selected");
+    LogManager::GetLogger<SwipeUpScreen>()->LogError("No scenario selected");
     co_return;
   }
   screen->StopInteraction();
-  const SwipeDirection direction = screen->_isSwiped ? SwipeDirection::Down : SwipeDirection::Up;
+  const SwipeDirection direction = screen->NextDirection();
   const auto& animations = scenario->Animations();
   const auto animation = std::find_if(animations.begin(), animations.end(), [&](const auto& a) { return a.SwipeDirection == direction; });
   screen->SwipeStarted.Invoke(direction);
   if (animation != animations.end()) screen->_animationPlayer->Play(animation->Clip.Name);
+  co_yield EndPlay(screen, direction);
+}
+
+Routine SwipeUpScreen::EndPlay(Ref<SwipeUpScreen> screen, SwipeDirection direction) {
   co_yield EndOfFrame{};
   while (screen->_animationPlayer->IsPlaying()) co_yield NextFrame{};
   screen->SwipeEnded.Invoke(direction);

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "Animation.h"
-#include "ILog.h"
 #include "RectTransform.h"
 #include "Swipes.h"
 
@@ -47,7 +46,7 @@ class SwipeUpScreen : public Component {
   Ref<RectTransform> SwipeableScreen;   // none: the object's own
   Ref<SceneObject> InteractionBlocker;  // covers the screen while it moves
   bool UsePositionPresets = true;
-  std::vector<AnimationScenario> Scenarios;
+  std::vector<AnimationScenario> Scenarios;  // complete before the screen is created
   SwipeDirectionChanged SwipeStarted, SwipeEnded;
 
   void Swipe();
@@ -63,6 +62,7 @@ class SwipeUpScreen : public Component {
   void SetFlickTime(float seconds);
 
   void OnCreated() override;
+  void OnEnabled() override;
   void OnFirstFrame() override;
   void OnDisabled() override { ResumeInteraction(); }
 
@@ -70,13 +70,15 @@ class SwipeUpScreen : public Component {
   void Flicked(const Vector2& pixels);
   void Choose(const AnimationScenario& scenario);
   void MoveToPreset();
+  SwipeDirection NextDirection() const { return _isSwiped ? SwipeDirection::Down : SwipeDirection::Up; }
   static Routine Play(Ref<SwipeUpScreen> screen);
+  static Routine EndPlay(Ref<SwipeUpScreen> screen, SwipeDirection direction);
 
   Ref<Animator> _animationPlayer;
   Ref<FlickGesture> _flickGesture;
   const AnimationScenario* _currentScenario = nullptr;
   bool _isSwiped = false;
-  LogPtr _logger;
+  RoutineHandle _play;
 };
 
 // A tap that slides a screen up, never down.

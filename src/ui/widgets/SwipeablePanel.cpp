@@ -1,7 +1,6 @@
 #include "SwipeablePanel.h"
 
 #include "Button.h"
-#include "Task.h"
 
 namespace plom {
 namespace {
@@ -20,7 +19,10 @@ Routine PlaceContent(Ref<RectTransform> content, float height) {
 }  // namespace
 
 void SwipeablePanel::OnFirstFrame() {
-  if (ContentHeightInPixels) RunCoroutine(AsTask(SetContentHeightInPixels(*ContentHeightInPixels)), *this);
+  // Without its wait: hiding the panel below would end it.
+  if (ContentHeightInPixels)
+    for (Routine placing = SetContentHeightInPixels(*ContentHeightInPixels); placing.Step();) {
+    }
   _showButton = AddPanelButton(ShowButtonTemplate, "ShowButton", {SHOW_BUTTON_WIDTH, SHOW_BUTTON_HEIGHT}, &SwipeablePanel::ShowButtonClicked);
   AddPanelButton(HideButtonTemplate, "HideButton", {HIDE_BUTTON_WIDTH, HIDE_BUTTON_HEIGHT}, &SwipeablePanel::HideButtonClicked);
   if (CloseButton) CloseButton->Clicked.AddListener(this, &SwipeablePanel::HideButtonClicked);

@@ -18,7 +18,7 @@ class UIAnimator : public Component {
   // Upwards or, for None, down to nothing.
   Routine FadeIn(OccupiedArea location);
   void FadeInInstantly(OccupiedArea location);
-  // Lifts something out of the screen, up to that anchored height.
+  // Lifts something out of the screen, up to that anchored height. Its pivot must be at the top.
   Routine FadeOut(Ref<RectTransform> target, float endpoint);
   void FadeOutInstantly(Ref<RectTransform> target, float endpoint);
 

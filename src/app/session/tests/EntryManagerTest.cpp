@@ -75,6 +75,8 @@ TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
   Server.Fail({.Path = "refreshaccesstoken", .Status = 500, .Times = 2});
   Enter();
   ASSERT_TRUE(Rig->RunUntil(IsSignInShown, 5));
+  Links->LinkReceived.Invoke(Link("unknown"));  // does not end the waiting
+  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(BAD_TOKEN) == 1; }));
   EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
   EXPECT_EQ(Requested("refreshaccesstoken"), 3);
 

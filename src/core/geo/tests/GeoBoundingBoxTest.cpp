@@ -75,6 +75,8 @@ TEST(GeoBoundingBox, CutsPolygonsOfEitherDirection) {
       {"apart", {{20, 20}, {30, 20}, {30, 30}}, 0, 0},
       {"two arms", {{2, 5}, {2, 15}, {8, 15}, {8, 5}, {6, 5}, {6, 12}, {4, 12}, {4, 5}}, 2, 20},
       {"through two corners", {{-5, -5}, {15, 15}, {15, -5}}, 1, 50},
+      {"around the box, along a corner", {{20, -20}, {-20, 20}, {40, 40}}, 1, 100},
+      {"a vertex a hair beyond a side", {{5, -5e-9}, {2, 8}, {8, 8}}, 1, 24},
       {"vertices on the sides", {{0, 5}, {10, 5}, {10, 15}, {0, 15}}, 1, 50},
       {"the box itself", {{0, 0}, {10, 0}, {10, 10}, {0, 10}}, 1, 100},
   };
@@ -86,6 +88,16 @@ TEST(GeoBoundingBox, CutsPolygonsOfEitherDirection) {
       EXPECT_NEAR(AreaOf(cut), area, 1e-6) << name;
     }
   }
+  // Two centimetres wide, in the middle of a side: it must not turn into the rest of the box.
+  constexpr double SOUTH = 35.000407855, SIDE = 139, CENTIMETRE = 1e-7;
+  const auto sliver = GeoBoundingBox({35, SIDE}, {35.001, 139.001})
+                          .GetPolygonSegments({{SOUTH, SIDE - CENTIMETRE},
+                                               {SOUTH + CENTIMETRE, SIDE - CENTIMETRE},
+                                               {SOUTH + CENTIMETRE, SIDE + CENTIMETRE},
+                                               {SOUTH, SIDE + CENTIMETRE}});
+  ASSERT_EQ(sliver.size(), 1u);
+  for (const GeoCoordinate& vertex : sliver[0]) EXPECT_NEAR(vertex.Longitude, SIDE, 2 * CENTIMETRE);
+
   const Coordinates inside{{1, 1}, {1, 5}, {5, 5}};
   EXPECT_EQ(BOX.GetPolygonSegments(inside).at(0), inside);  // keeps its own order
   EXPECT_THROW(BOX.GetPolygonSegments({{1, 1}, {2, 2}}), std::invalid_argument);

@@ -1,7 +1,7 @@
+#include <gtest/gtest.h>
 #include <GeographicLib/Geocentric.hpp>
 #include <GeographicLib/Geodesic.hpp>
 #include <GeographicLib/LocalCartesian.hpp>
-#include <gtest/gtest.h>
 
 #include "GeoCoordinate.h"
 #include "GpsUtils.h"
@@ -76,6 +76,7 @@ TEST(TileId, FindsTilesAndCorners) {
   EXPECT_TRUE(london.Overlaps({{51.5, london.NorthEast().Longitude}, {51.6, 1}}));
   EXPECT_NEAR(TileId::CoordinateToTileId({0.0001, 0.0001}, 17).Size(), 305.75, 0.01);
   EXPECT_THROW(TileId::CoordinateToTileId({0, 180}, 3), std::out_of_range);
+  EXPECT_THROW(TileId::CoordinateToTileId({-86, 0}, 3), std::out_of_range);
 }
 
 TEST(Mercator, MapsThereAndBack) {

@@ -18,7 +18,8 @@ class Ui : public ::testing::Test {
 };
 
 TEST_F(Ui, LaysOutByTheFormulas) {
-  auto& parent = RectOf(AddRectangle(*Root, "parent")).SetAnchors({0, 0.5f}, {1, 1}).SetOffsetMin({10, 20}).SetOffsetMax({-30, 0});
+  auto& parent =
+      RectOf(AddRectangle(*Root, "parent")).SetAnchors({0, 0.5f}, {1, 1}).SetOffsetMin({10, 20}).SetOffsetMax({-30, 0});
   EXPECT_EQ(parent.Size(), Vector2(360, 380));
   EXPECT_EQ(parent.ScreenRectangle().Minimum, Vector2(10, 420));
   auto& child = RectOf(AddRectangle(parent.Object(), "child")).Place({1, 0}, {50, 40}, {-5, 5});
@@ -82,6 +83,19 @@ TEST_F(Ui, DragsSliders) {
   EXPECT_EQ(slider.Value(), 8);
   Rig.Lift({9999, 0});
   EXPECT_NEAR(Centre(*slider.Handle).x, area.Minimum.x + area.Size().x * slider.Share(), 0.1);
+}
+
+TEST_F(Ui, ShortListsRestWhenTheScreenTurns) {
+  auto& scroll = AddScrollView(*Root, "list");
+  RectOf(scroll.Object()).Stretch(10, 10, 10, 10);
+  AddButton(scroll.Content->Object(), "row", "x");
+  Rig.RunFrames(3);
+  LayOutNow(*Root);
+  SetScreenSize(800, 400);
+  for (int frame = 0; frame < 3; ++frame) {
+    Rig.RunFrames();
+    EXPECT_EQ(scroll.Content->AnchoredPosition(), Vector2(0));
+  }
 }
 
 TEST_F(Ui, ListsScrollAndSpareTheirButtons) {
@@ -159,11 +173,53 @@ TEST_F(Ui, FieldsTakeWhatFits) {
   field.Unfocus();
 }
 
+TEST_F(Ui, LongLinesFollowTheirCaret) {
+  auto& field = AddInputField(*Root, "field", "hint");
+  field.SetText("A remark that is far too long for the line that its field has room for");
+  const auto isInSight = [&](const Component& part) {
+    const Rectangle seen = RectOf(*field.TextArea->Object().Parent()).ScreenRectangle();
+    const Vector2 place = Centre(part);
+    return place.x >= seen.Minimum.x && place.x <= seen.Maximum.x;
+  };
+  const float start = RectOf(field.TextArea->Object()).ScreenRectangle().Minimum.x;
+  Rig.Tap(Centre(field));
+  Rig.Type({.Special = KeyInput::Key::End});
+  Rig.Frame();
+  EXPECT_TRUE(isInSight(*field.Caret));
+  EXPECT_LT(RectOf(field.TextArea->Object()).ScreenRectangle().Minimum.x, start - 100);
+  RectOf(field.Object()).SetSizeDelta({120, 60});  // the phone is turned
+  Rig.Frame();
+  EXPECT_TRUE(isInSight(*field.Caret));
+  EXPECT_NEAR(Centre(*field.Caret).y, Centre(field).y, 5);
+  Rig.Type({.Special = KeyInput::Key::Home});
+  Rig.Frame();
+  EXPECT_TRUE(isInSight(*field.Caret));
+  Rig.Type({.Special = KeyInput::Key::End});
+  Rig.Frame();
+  field.Unfocus();
+  EXPECT_EQ(RectOf(field.TextArea->Object()).AnchoredPosition(), Vector2(0));
+}
+
+TEST_F(Ui, EqualHairlinesLookEqual) {
+  for (int i = 0; i < 8; ++i) {
+    auto& line = AddImage(*Root, "line", WHITE);
+    RectOf(line.Object()).Place({0, 0}, {100, 1.35f}, {0, 20.0f + static_cast<float>(i) * 10.3f});
+  }
+  const auto& vertices = Surface.Draw()->Batches.at(0).Vertices;
+  ASSERT_EQ(vertices.size(), 8u * 4);
+  for (std::size_t i = 0; i < vertices.size(); i += 4) {
+    EXPECT_FLOAT_EQ(vertices[i + 1].Position.y - vertices[i].Position.y, 1);
+    EXPECT_FLOAT_EQ(vertices[i].Position.y, std::round(vertices[i].Position.y));
+    EXPECT_FLOAT_EQ(vertices[i + 2].Position.x, 100);
+  }
+}
+
 TEST_F(Ui, AThousandPicturesAreFewBatches) {
   std::vector<TexturePtr> textures;
   for (int i = 0; i < 10; ++i) textures.push_back(std::make_shared<Texture>(Image(2, 2, WHITE)));
   for (int i = 0; i < 1000; ++i)
-    RectOf(AddImage(*Root, "image", WHITE, textures[static_cast<std::size_t>(i * 7 % 10)]).Object()).Place({0, 0}, {10, 10}, {i % 40 * 10, i / 40 * 10});
+    RectOf(AddImage(*Root, "image", WHITE, textures[static_cast<std::size_t>(i * 7 % 10)]).Object())
+        .Place({0, 0}, {10, 10}, {i % 40 * 10, i / 40 * 10});
   const auto drawing = Surface.Draw();
   EXPECT_LE(drawing->Batches.size(), 20u);
   EXPECT_EQ(Surface.Draw(), drawing);  // nothing has changed

@@ -115,6 +115,7 @@ TEST_F(ReceiversTest, AllFourSourcesFollowTheOneWalk) {
                         Case{GnssMode::ExternalOnly, Bluetooth, "Rover 7", 0.7},
                         Case{GnssMode::ExternalWithPrecissionDetection, MockIntegration, "Model R2", 0.7},
                         Case{GnssMode::ExternalOnly, GnssDirect, "Rover D1", 0.7},
+                        Case{GnssMode(7), Bluetooth, "Internal device", 15},  // of another version's options
                         Case{GnssMode::ExternalOnly, Bluetooth, "Rover 7", 0.7}}) {
     Manager->ChangeGnssMode(c.Mode, c.Details);
     Manager->ReadGnss();
@@ -228,7 +229,9 @@ TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
   EXPECT_NEAR(ahead(), 0.077, 1e-9);
   settings.NetworkTimeHost = "127.0.0.1";
   TimeServer.SetSynchronised(true);
+  TimeServer.SetAhead(-93784.5);
   EXPECT_TRUE(measured(4));
+  EXPECT_EQ(Rig.Logged("Ntp offset is -1.02:03:04.5"), 1);
 }
 
 TEST_F(ReceiversTest, AScenariosMistakesAreNamed) {

@@ -15,6 +15,7 @@
 #include "SceneSliders.h"
 #include "SmallDisplays.h"
 #include "SwipeUpScreen.h"
+#include "SwipeablePanel.h"
 #include "SwitchableOrientationController.h"
 #include "System.h"
 #include "TouchRig.h"
@@ -125,11 +126,46 @@ TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
   EXPECT_TRUE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
   flick(-310);
+  screen.Object().SetActive(false);  // hidden on its way
+  EXPECT_FALSE(blocker->IsActive());
+  screen.Object().SetActive(true);
+  EXPECT_TRUE(blocker->IsActive());
+  Rig.RunFrames(20);
+  EXPECT_FALSE(screen.AlreadySwiped());
+  EXPECT_FALSE(blocker->IsActive());
+  flick(310);
   screen.ForcedStop();
   EXPECT_FALSE(blocker->IsActive());
   EXPECT_FALSE(screen.AlreadySwiped());
   screen.SetScenario("nothing");
   EXPECT_EQ(Rig.Logged("No one scenario with name nothing is not found"), 0);  // loggers are silent without a factory
+}
+
+TEST_F(Kit, PanelsAreShownByCallAndHiddenByFlick) {
+  auto& object = AddRectangle(*Root, "panel");
+  RectOf(object).Stretch();
+  auto& content = AddImage(object, "content").Object();
+  auto& panel = object.Add<SwipeablePanel>();
+  panel.Content = &content;
+  panel.ContentHeightInPixels = 200;
+  panel.ShowButtonTemplate = [](SceneObject& parent) -> Button& { return AddButton(parent, "", ""); };
+  panel.IsShown = false;
+  int hidden = 0;
+  panel.PanelHidden.AddListener(&panel, [&] { ++hidden; });
+  Rig.RunFrames();
+  EXPECT_FALSE(object.IsActive());
+  EXPECT_EQ(RectOf(content).ScreenRectangle().Minimum.y, 0);
+  EXPECT_EQ(RectOf(content).Size().y, 216);  // with the button
+  panel.SwitchState(true);
+  const auto flick = [&](float way) {
+    Rig.Press({200, 100});
+    Rig.Lift({200, 100 + way});
+  };
+  flick(90);
+  EXPECT_TRUE(object.IsActive());
+  flick(-90);
+  EXPECT_FALSE(object.IsActive());
+  EXPECT_EQ(hidden, 2);
 }
 
 TEST_F(Kit, PanelsSlideToTheirStops) {
@@ -172,6 +208,10 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
     EXPECT_NEAR(screen.AnchoredPosition().y, 0, 0.5) << name;
     EXPECT_FALSE(Screen->IsLocked);
   }
+  screen.SetAnchoredPosition({0, 40});  // by someone else
+  lift.PlaceFieldAboveKeyboard(&field);
+  lift.ReplaceFieldToDefaultPosition();  // before it was lifted
+  EXPECT_EQ(screen.AnchoredPosition().y, 40);
   lift.PlaceFieldAboveKeyboard(&field);
   Destroy(Ref<SceneObject>(&screen.Object()));
   Rig.RunFrames();
@@ -249,8 +289,10 @@ TEST_F(Kit, OnlyWebAddressesAreLinks) {
   auto& button = AddButton(*Root, "link", "");
   auto& link = button.Object().Add<Hyperlink>();
   Rig.RunFrames();
-  const std::vector<std::pair<std::string, std::string>> cases{{"HTTPS://Example.org/A b", "https://Example.org/A%20b"},
-                                                               {"http://a", "http://a"}, {"httpfoo", ""}, {"file:///etc/passwd", ""}};
+  const std::vector<std::pair<std::string, std::string>> cases{{"HTTPS://Example.org/A b", "HTTPS://Example.org/A%20b"},
+                                                               {"http://a", "http://a"},
+                                                               {"httpfoo", ""},
+                                                               {"file:///etc/passwd", ""}};
   for (const auto& [text, opened] : cases) {
     system->Opened = "";
     button.Object().GetInChildren<TextGraphic>()->SetText(text);
@@ -270,17 +312,21 @@ TEST_F(Kit, ThingsDimFillLightAndGo) {
   grey.SetNormalAlpha();
   EXPECT_EQ(image.Tint().A, 0.9f);
 
-  auto& timer = image.Object().Add<FillingTimerController>();
-  timer.CircleImage = &image;
+  auto& circle = AddImage(*Root, "circle");
+  auto& timer = circle.Object().Add<FillingTimerController>();
+  timer.CircleImage = &circle;
   timer.ResetTimer();
   int fired = 0;
   timer.OnTimerEnd.AddListener(&timer, [&] { ++fired; });
   Rig.RunFrames(85);
-  EXPECT_EQ(image.FillAmount(), 0);
+  EXPECT_EQ(circle.FillAmount(), 0);
   Rig.RunFrames(80);
-  EXPECT_NEAR(image.FillAmount(), 0.5, 0.02);
+  EXPECT_NEAR(circle.FillAmount(), 0.5, 0.02);
+  timer.OnTimerEnd.AddListener(&timer,
+                               [&circle] { Destroy(Ref<SceneObject>(&circle.Object())); });  // closes its screen
   Rig.RunFrames(80);
   EXPECT_EQ(fired, 1);
+  EXPECT_EQ(Rig.Logged("has been destroyed"), 0);
 
   auto& lamp = image.Object().Add<CorrectionIndicator>();
   lamp.Indicator = &image;
@@ -346,13 +392,18 @@ TEST_F(Kit, NothingTheUserDoesLocksTheScreen) {
   const auto pick = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
   const auto place = [&] { return Vector2(pick(400), pick(800)); };
   for (int i = 0; i < 3000; ++i) {
-    switch (pick(7)) {
+    switch (pick(8)) {
       case 0: Rig.Tap(place()); break;
       case 1: Rig.Tap(Centre(*fields[static_cast<std::size_t>(pick(3))])); break;
       case 2: { const Vector2 from = place(); Rig.Press(from); Rig.Lift(from + Vector2(0, pick(2) ? 320 : -320)); break; }
       case 3: if (!Screen->IsLocked) Turn(static_cast<ScreenOrientation>(pick(4))); break;
       case 4: Screen->Height = static_cast<float>(pick(3) * 150); break;
       case 5: swipe.ForcedStop(); break;
+      case 6:  // as a turn does with the other variant
+        swipe.Object().SetActive(false);
+        Rig.RunFrames(pick(3));
+        swipe.Object().SetActive(true);
+        break;
       default: Rig.RunFrames(pick(40));
     }
   }

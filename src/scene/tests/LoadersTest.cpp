@@ -1,0 +1,90 @@
+#include "LineLoaders.h"
+#include "SceneRig.h"
+
+namespace plom {
+namespace {
+
+TEST_F(SceneTest, WhatStandsOnTheGroundIsNotUnderIt) {
+  Scene->SetLandscapeMode(true);  // the site slopes
+  ASSERT_TRUE(Load());
+  int relative = 0, absolute = 0;
+  for (const PlacemarkRefPtr& placemark : Placemarks->GetAllPlacemasks()) {
+    const auto* data =
+        dynamic_cast<const ObjectPointDataViewModel*>(placemark->PlacemarkViewModel->ObjectTypeData.get());
+    if (!data || data->BoundingBoxHeight.value_or(0) <= 0) continue;
+    EXPECT_FALSE(placemark->IsUnderground()) << placemark->PlacemarkViewModel->Title;
+    ++(placemark->IsAbsoluteElevation ? absolute : relative);
+  }
+  EXPECT_GT(relative, 50);
+  EXPECT_GT(absolute, 5);
+}
+
+// A position corrected by a receiver becomes an origin with an altitude.
+TEST_F(SceneTest, TheOriginsAltitudeDoesNotMoveWhatIsBuiltLater) {
+  ASSERT_TRUE(Load());
+  Rig.RunFrames(2);
+  const auto height = [&](const PlacemarkRefPtr& placemark) {
+    const auto* line = placemark->Placemark().Get<VertexRenderer>();
+    return placemark->Placemark().ToWorld(line ? line->Vertices().front() : Vector3(0)).y;
+  };
+  for (const char* title : {"Water main", "Gas main", "Manhole 5", "Hydrant 4"}) {
+    SCOPED_TRACE(title);
+    const PlacemarkRefPtr placemark = Find(title);
+    ASSERT_TRUE(placemark);
+    const float before = height(placemark);
+    const PlacemarkRefPtr later =
+        Placemarks->AddPlacemark(placemark->PlacemarkViewModel, GeoCoordinate(Site.Latitude, Site.Longitude, 45));
+    Rig.RunFrames(2);
+    EXPECT_NEAR(height(later), before, 1e-3f);
+  }
+}
+
+TEST_F(SceneTest, PipesThatCannotBeBuiltSayWhy) {
+  PipeObjectLoader loader(*Scene, *Location);
+  const auto line = [&](int points) {
+    auto geometry = std::make_shared<LineGeometry>();
+    geometry->Points.resize(static_cast<std::size_t>(points), PointGeometry(Site.Latitude, Site.Longitude));
+    return geometry;
+  };
+  const auto together = [](std::vector<GeometryPtr> parts) {
+    auto geometry = std::make_shared<MultiGeometry>();
+    geometry->Geometries = std::move(parts);
+    return geometry;
+  };
+  const auto pipe = std::make_shared<PipeLineDataViewModel>();
+  const struct {
+    plom::ObjectType Type;
+    GeometryPtr Geometry;
+    ObjectTypeDataPtr Data;
+    const char* Problem;
+  } cases[]{
+      {ObjectType::Point, line(2), pipe, "Can't load domain with id 17 and type Point, since loader is for type Line"},
+      {ObjectType::Line, nullptr, pipe,
+       "Invalid geometry of the placemarkViewModel with id 17, required geometry type is MultiGeometry or Line"},
+      {ObjectType::Line, line(1), pipe,
+       "Invalid geometry of the tube placemarkViewModel with id 17, line should have at least 2 points, it has 1"},
+      {ObjectType::Line, together({line(2), line(2)}), pipe,
+       "Invalid geometry of the tube placemarkViewModel with id 17, multigeometry should have 1 line, it has 2"},
+      {ObjectType::Line, together({nullptr}), pipe,
+       "Invalid geometry of the tube placemarkViewModel with id 17, multigeometry should have 1 line, it has 0"},
+      {ObjectType::Line, together({line(2)}), pipe, "Invalid geometry for the pipe."},
+      {ObjectType::Line, line(2), nullptr,
+       "Object type data should be 'PipeDataViewModel' configuration for placemark '17'"}};
+  for (const auto& [type, geometry, data, problem] : cases) {
+    const auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
+    placemark->Id = "17";
+    placemark->ObjectType = type;
+    placemark->GeometryType = geometry ? geometry->GeometryType : GeometryType::Line;
+    placemark->Geometry = geometry;
+    placemark->ObjectTypeData = data;
+    try {
+      loader.Load(placemark, Site);
+      ADD_FAILURE() << problem;
+    } catch (const std::invalid_argument& error) {
+      EXPECT_STREQ(error.what(), problem);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace plom
