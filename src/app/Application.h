@@ -1,4 +1,5 @@
-// Builds the whole application into the running scene. The phone, the settings and the localisation table must be there.
+// Builds the whole application into the running scene. The phone, the settings and the localisation table must be
+// there.
 #pragma once
 
 namespace plom {

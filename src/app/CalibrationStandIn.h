@@ -1,5 +1,5 @@
-// Ties the phone's frame to the Earth without asking the user: by the first valid fix and the compass. Stands in for the
-// calibration screens.
+// Ties the phone's frame to the Earth without asking the user: by the first valid fix and the compass. Stands in for
+// the calibration screens.
 #pragma once
 
 #include "CalibrationResult.h"

@@ -1,5 +1,5 @@
-// Every action whose screen or service is not built yet. Each answers, so that the application goes on, and the log says once
-// what is missing. Whoever builds one moves its lines to the main scene.
+// Every action whose screen or service is not built yet. Each answers, so that the application goes on, and the log
+// says once what is missing. Whoever builds one moves its lines to the main scene.
 #pragma once
 
 #include <set>
@@ -27,9 +27,13 @@ class LaterScreens {
   void ShowSceneMenu() { Missing("the main menu"), Answer(MainSceneEvent::HideMainMenuRequested); }
   void ShowMapMenu() { ShowSceneMenu(); }
   void HideMainMenu() {}
-  void ShowSceneLayersMenu() { Missing("the menu of scene layers"), Answer(MainSceneEvent::CloseSceneLayersMenuRequested); }
+  void ShowSceneLayersMenu() {
+    Missing("the menu of scene layers"), Answer(MainSceneEvent::CloseSceneLayersMenuRequested);
+  }
   void HideSceneLayersMenu() {}
-  void ShowBimProgressDetails() { Missing("the progress of models"), Answer(MainSceneEvent::CloseBimProgressDetailsRequested); }
+  void ShowBimProgressDetails() {
+    Missing("the progress of models"), Answer(MainSceneEvent::CloseBimProgressDetailsRequested);
+  }
   void HideBimProgressDetails() {}
   void ShowDisclaimer() { Missing("the company's disclaimer"); }
 

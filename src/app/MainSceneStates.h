@@ -21,9 +21,9 @@ enum class MainSceneState {
   PitView,
   RealityCapture
 };
-PLOM_DESCRIBE_ENUM(MainSceneState, Authentication, LocalAuthentication, StartStateDispatcher, Calibration, AdjustCalibration,
-                   Scene, Map, DataCollection, AddingNewCompanyAtTheScene, AddingNewCompanyAtTheCalibration, Reporting,
-                   StreetView, PitView, RealityCapture)
+PLOM_DESCRIBE_ENUM(MainSceneState, Authentication, LocalAuthentication, StartStateDispatcher, Calibration,
+                   AdjustCalibration, Scene, Map, DataCollection, AddingNewCompanyAtTheScene,
+                   AddingNewCompanyAtTheCalibration, Reporting, StreetView, PitView, RealityCapture)
 
 enum class MainSceneEvent {
   Authenticated,
@@ -93,21 +93,23 @@ enum class MainSceneEvent {
   LocationCorrectionDebugStateChanged
 };
 PLOM_DESCRIBE_ENUM(MainSceneEvent, Authenticated, AuthenticationCanceled, CompanySelected, OptionsLoaded, Calibrated,
-                   AddingNewCompanyRequested, CanceledAddingNewCompany, CompanyAdded, OpenMapRequested, CloseMapRequested,
-                   AdjustCalibrationRequested, OpenAdjustCalibrationRequested, CloseAdjustCalibrationRequested,
-                   OpenStreetViewRequested, CloseStreetViewRequested, MapRequested, SceneRequested, SignInByDeepLinkRequested,
-                   SelectCompanyMenuRequested, RecalibrationRequested, SceneCalibrationCancelRequested,
-                   MapCalibrationCancelRequested, DataCollectionRequested, CloseDataCollectionRequested, ShowMainMenuRequested,
-                   HideMainMenuRequested, TagCreationRequested, CloseTagCreationRequested, InfoCardRequested,
-                   AdjustmentRequested, CloseInfoCardRequested, TagPreviewRequested, CloseTagPreviewRequested,
-                   TagUpdateRequested, TagPlacementRequested, SceneLayersMenuRequested, CloseSceneLayersMenuRequested,
-                   BimProgressDetailsRequested, CloseBimProgressDetailsRequested, PitViewRequested,
-                   PitViewConfigurationRequested, PitViewConfigurationFinished, PitViewMovementRequested,
-                   PitViewMovementFinished, DestroyPitViewRequested, DebugMenuRequested, ReportRequested, ExitReport,
-                   ReloadSceneRequested, ReloadSceneAfterChangeElevationProviderRequested, RealityCaptureRequested,
-                   CloseRealityCaptureMenu, SignInByDeviceIdRequested, SignOutRequested, LogConsoleSwitchRequested,
-                   DebugInfoSwitchRequested, CloseDebugMenuRequested, GnssInfoRequested, VisualizePlanesRequested,
-                   ExternalWithPrecissionGnssModeEnabled, ExternalWithPrecissionGnssModeDisabled, SurfaceHighlightRequested,
-                   CalibrationInfoRequested, UserLocationRequested, LocationCorrectionDebugStateChanged)
+                   AddingNewCompanyRequested, CanceledAddingNewCompany, CompanyAdded, OpenMapRequested,
+                   CloseMapRequested, AdjustCalibrationRequested, OpenAdjustCalibrationRequested,
+                   CloseAdjustCalibrationRequested, OpenStreetViewRequested, CloseStreetViewRequested, MapRequested,
+                   SceneRequested, SignInByDeepLinkRequested, SelectCompanyMenuRequested, RecalibrationRequested,
+                   SceneCalibrationCancelRequested, MapCalibrationCancelRequested, DataCollectionRequested,
+                   CloseDataCollectionRequested, ShowMainMenuRequested, HideMainMenuRequested, TagCreationRequested,
+                   CloseTagCreationRequested, InfoCardRequested, AdjustmentRequested, CloseInfoCardRequested,
+                   TagPreviewRequested, CloseTagPreviewRequested, TagUpdateRequested, TagPlacementRequested,
+                   SceneLayersMenuRequested, CloseSceneLayersMenuRequested, BimProgressDetailsRequested,
+                   CloseBimProgressDetailsRequested, PitViewRequested, PitViewConfigurationRequested,
+                   PitViewConfigurationFinished, PitViewMovementRequested, PitViewMovementFinished,
+                   DestroyPitViewRequested, DebugMenuRequested, ReportRequested, ExitReport, ReloadSceneRequested,
+                   ReloadSceneAfterChangeElevationProviderRequested, RealityCaptureRequested, CloseRealityCaptureMenu,
+                   SignInByDeviceIdRequested, SignOutRequested, LogConsoleSwitchRequested, DebugInfoSwitchRequested,
+                   CloseDebugMenuRequested, GnssInfoRequested, VisualizePlanesRequested,
+                   ExternalWithPrecissionGnssModeEnabled, ExternalWithPrecissionGnssModeDisabled,
+                   SurfaceHighlightRequested, CalibrationInfoRequested, UserLocationRequested,
+                   LocationCorrectionDebugStateChanged)
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// The states and rows of the main scene's machine. A row without a target stays; one whose target is its source leaves the state
-// and enters it again. Row actions run after the new state's enter actions.
+// The states and rows of the main scene's machine. A row without a target stays; one whose target is its source leaves
+// the state and enters it again. Row actions run after the new state's enter actions.
 #include "AppSettings.h"
 #include "MobileMainSceneManager.h"
 
@@ -44,27 +44,28 @@ void MobileMainSceneManager::DescribeStates() {
   state(State::StartStateDispatcher, {&Main::Dispatch}, {});
   state(State::Calibration, {}, {&Main::DestroyCalibrationSystem});
   state(State::AdjustCalibration, {&Main::CreateAdjustCalibrationScreen}, {&Main::DestroyAdjustCalibrationScreen});
-  state(State::Scene, Steps{&Main::InitSurfaceOffsetRelatedData} + SHOW_SCENE_PANELS + Steps{&Main::ResumeLocationCorrections},
+  state(State::Scene,
+        Steps{&Main::InitSurfaceOffsetRelatedData} + SHOW_SCENE_PANELS + Steps{&Main::ResumeLocationCorrections},
         HIDE_SCENE_PANELS +
             Steps{&Main::HideMainMenu, &Main::DestroyInfocard, &Main::PauseLocationCorrections, &Main::HideToolsMenu});
   state(State::Map, {&Main::LoadMap, &Main::ResumeLocationCorrections},
         {&Main::HideMainMenu, &Main::DestroyInfocard, &Main::DestroyMap, &Main::PauseLocationCorrections});
   state(State::DataCollection, {&Main::ResumeLocationCorrections}, {});
   state(State::AddingNewCompanyAtTheScene,
-        {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HideSceneSlider, &Main::HideMainMenu, &Main::DestroyInfocard,
-         &Main::AddNewCompany},
+        {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HideSceneSlider, &Main::HideMainMenu,
+         &Main::DestroyInfocard, &Main::AddNewCompany},
         Steps{&Main::StopAddingNewCompany} + SHOW_SCENE_PANELS)
       .Parent(State::Scene);
   state(State::AddingNewCompanyAtTheCalibration, {&Main::AddNewCompany}, {&Main::StopAddingNewCompany});
   state(State::Reporting, {&Main::CreateReportingScreen}, {&Main::DestroyReportingScreen});
   state(State::StreetView,
-        {&Main::StopGnssPositionUpdateInStreetViewMode, &Main::OpenStreetViewHUD, &Main::ShowPlacemarkInformationHUD, &Main::LoadStreetView,
-         &Main::CreateStreetViewAdjustmentController, &Main::HideSceneSlider},
-        {&Main::CloseStreetViewHUD, &Main::CloseStreetViewAdjustmentScreen, &Main::HidePlacemarkInformationHUD, &Main::DestroyStreetView,
-         &Main::StartGnssPositionUpdateInStreetViewMode, &Main::ShowSceneSlider});
+        {&Main::StopGnssPositionUpdateInStreetViewMode, &Main::OpenStreetViewHUD, &Main::ShowPlacemarkInformationHUD,
+         &Main::LoadStreetView, &Main::CreateStreetViewAdjustmentController, &Main::HideSceneSlider},
+        {&Main::CloseStreetViewHUD, &Main::CloseStreetViewAdjustmentScreen, &Main::HidePlacemarkInformationHUD,
+         &Main::DestroyStreetView, &Main::StartGnssPositionUpdateInStreetViewMode, &Main::ShowSceneSlider});
   state(State::PitView,
-        {&Main::SetCorrectSceneModeForPitView, &Main::CreatePitView, &Main::CreatePitViewMovementScreen, &Main::HideInfoBubble,
-         &Main::HideSceneSlider},
+        {&Main::SetCorrectSceneModeForPitView, &Main::CreatePitView, &Main::CreatePitViewMovementScreen,
+         &Main::HideInfoBubble, &Main::HideSceneSlider},
         {&Main::ReturnSceneModeToConfigured, &Main::DestroyPitView, &Main::DestroyPitViewConfigurationMenu,
          &Main::DestroyPitViewMovementScreen, &Main::ShowInfoBubble, &Main::ShowToolsBubble, &Main::ShowSceneSlider})
       .Parent(State::Scene);
@@ -99,8 +100,10 @@ void MobileMainSceneManager::DescribeRows() {
   };
   const Steps companyNews{&Main::ShowDisclaimer, &Main::DestroyCompaniesMenu, &Main::UpdateVideosHistory,
                           &Main::LoadTemplatesCacheForCompany, &Main::StoreCompanyChangedEvent};
-  const Steps hideForCard = Steps{&Main::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&Main::HideSceneLayersMenu, &Main::HideBimProgressDetails};
+  const Steps hideForCard =
+      Steps{&Main::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&Main::HideSceneLayersMenu, &Main::HideBimProgressDetails};
 
+  // clang-format off
   const std::vector<Row> rows{
       {Authentication, Event::SignInByDeepLinkRequested, STAYS, {}},
       {Authentication, Event::SignInByDeviceIdRequested, STAYS, {}},
@@ -118,8 +121,8 @@ void MobileMainSceneManager::DescribeRows() {
       {LocalAuthentication, Event::Authenticated, StartStateDispatcher, {}},
       {LocalAuthentication, Event::AuthenticationCanceled, Authentication, {}},
       {StartStateDispatcher, Event::SceneRequested, Calibration,
-       {&Main::StartCalibration, &Main::HideCompass, &Main::ShowDisclaimer, &Main::HidePlacemarkInformationHUD, &Main::HideSceneSlider,
-        &Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble}},
+       {&Main::StartCalibration, &Main::HideCompass, &Main::ShowDisclaimer, &Main::HidePlacemarkInformationHUD,
+        &Main::HideSceneSlider, &Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble}},
       {StartStateDispatcher, Event::MapRequested, Map, {}},
 
       {Calibration, Event::Calibrated, Scene, {&Main::LoadScene, &Main::ShowCompass}},
@@ -155,27 +158,32 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::CloseTagCreationRequested, STAYS, Steps{&Main::HideTagCreationMenu} + SHOW_SCENE_PANELS},
       {Scene, Event::ReloadSceneRequested, STAYS, {&Main::ReloadSceneAtCorrectedPlace}},
       {Scene, Event::ReloadSceneAfterChangeElevationProviderRequested, STAYS, {&Main::ReloadSceneAtUser}},
-      {Scene, Event::SceneLayersMenuRequested, STAYS, HIDE_SCENE_PANELS + Steps{&Main::ShowSceneLayersMenu, &Main::HideToolsMenu}},
+      {Scene, Event::SceneLayersMenuRequested, STAYS,
+       HIDE_SCENE_PANELS + Steps{&Main::ShowSceneLayersMenu, &Main::HideToolsMenu}},
       {Scene, Event::CloseSceneLayersMenuRequested, STAYS, Steps{&Main::HideSceneLayersMenu} + SHOW_SCENE_PANELS},
       {Scene, Event::BimProgressDetailsRequested, STAYS,
        Steps{&Main::HideToolsMenu, &Main::HideMainMenu, &Main::DestroyInfocard} + HIDE_SCENE_PANELS +
            Steps{&Main::HideSceneLayersMenu, &Main::HideTagPreview, &Main::ShowBimProgressDetails}},
-      {Scene, Event::CloseBimProgressDetailsRequested, STAYS, Steps{&Main::HideBimProgressDetails} + SHOW_SCENE_PANELS},
+      {Scene, Event::CloseBimProgressDetailsRequested, STAYS,
+       Steps{&Main::HideBimProgressDetails} + SHOW_SCENE_PANELS},
       {Scene, Event::AdjustmentRequested, STAYS, {&Main::HideHighlightedPlacemark}},
       {Scene, Event::RealityCaptureRequested, RealityCapture, {&Main::HideToolsMenu}},
       {Scene, Event::PitViewRequested, PitView, {&Main::HideToolsMenu}},
-      {Scene, Event::ShowMainMenuRequested, STAYS, HIDE_SCENE_PANELS + Steps{&Main::ShowSceneMenu, &Main::HideToolsMenu}},
+      {Scene, Event::ShowMainMenuRequested, STAYS,
+       HIDE_SCENE_PANELS + Steps{&Main::ShowSceneMenu, &Main::HideToolsMenu}},
       {Scene, Event::HideMainMenuRequested, STAYS, Steps{&Main::HideMainMenu} + SHOW_SCENE_PANELS},
 
       {Map, Event::CompanySelected, Map, Steps{&Main::CleanScene, &Main::SynchronizeOptions} + companyNews},
       {Map, Event::DataCollectionRequested, DataCollection,
-       {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HidePlacemarkInformationHUD, &Main::ShowDataCollectionScreen}},
+       {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HidePlacemarkInformationHUD,
+        &Main::ShowDataCollectionScreen}},
       {Map, Event::ShowMainMenuRequested, STAYS, {&Main::HideMapToolbar, &Main::ShowMapMenu}},
       {Map, Event::HideMainMenuRequested, STAYS, {&Main::HideMainMenu, &Main::ShowMapToolbar}},
       {Map, Event::InfoCardRequested, STAYS,
        {&Main::HideMainMenu, &Main::HideSceneLayersMenu, &Main::HideMapToolbar, &Main::ShowInfoCard}},
       {Map, Event::CloseInfoCardRequested, STAYS, {&Main::DestroyInfocard, &Main::ShowMapToolbar}},
-      {Map, Event::SceneLayersMenuRequested, STAYS, {&Main::HideMapToolbar, &Main::HideMainMenu, &Main::ShowSceneLayersMenu}},
+      {Map, Event::SceneLayersMenuRequested, STAYS,
+       {&Main::HideMapToolbar, &Main::HideMainMenu, &Main::ShowSceneLayersMenu}},
       {Map, Event::CloseSceneLayersMenuRequested, STAYS, {&Main::HideSceneLayersMenu, &Main::ShowMapToolbar}},
       {Map, Event::BimProgressDetailsRequested, STAYS,
        {&Main::HideMapToolbar, &Main::HideMainMenu, &Main::HideSceneLayersMenu, &Main::ShowBimProgressDetails}},
@@ -186,8 +194,8 @@ void MobileMainSceneManager::DescribeRows() {
       {Map, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
       {Map, Event::SignOutRequested, Authentication, {&Main::SignOut}},
       {Map, Event::RecalibrationRequested, Calibration,
-       {&Main::HidePlacemarkInformationHUD, &Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::StartCalibration,
-        &Main::HideCompass}},
+       {&Main::HidePlacemarkInformationHUD, &Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble,
+        &Main::StartCalibration, &Main::HideCompass}},
       {Map, Event::CloseMapRequested, STAYS, {&Main::CheckCalibration}},
       {Map, Event::SceneRequested, Scene, {&Main::ShowScene}},
       {Map, Event::ReportRequested, Reporting, HIDE_SCENE_PANELS},
@@ -196,24 +204,31 @@ void MobileMainSceneManager::DescribeRows() {
       {Map, Event::ReloadSceneRequested, STAYS, {&Main::ReloadSceneAtCorrectedPlace}},
       {Map, Event::OpenStreetViewRequested, StreetView, {&Main::HideSceneLayersMenu}},
 
-      {DataCollection, Event::CloseDataCollectionRequested, Scene, Steps{&Main::HideDataCollectionScreen} + SHOW_SCENE_PANELS},
+      {DataCollection, Event::CloseDataCollectionRequested, Scene,
+       Steps{&Main::HideDataCollectionScreen} + SHOW_SCENE_PANELS},
       {RealityCapture, Event::CloseRealityCaptureMenu, Scene, {}},
 
       {PitView, Event::DestroyPitViewRequested, Scene, {}},
       {PitView, Event::PitViewConfigurationRequested, STAYS,
-       {&Main::HideSceneScreenInfoPanel, &Main::HidePlacemarkInformationHUD, &Main::CreatePitViewConfigurationMenu, &Main::HideInfoBubble}},
+       {&Main::HideSceneScreenInfoPanel, &Main::HidePlacemarkInformationHUD,
+        &Main::CreatePitViewConfigurationMenu, &Main::HideInfoBubble}},
       {PitView, Event::PitViewConfigurationFinished, STAYS,
-       {&Main::DestroyPitViewConfigurationMenu, &Main::ShowSceneScreenInfoPanel, &Main::ShowPlacemarkInformationHUD, &Main::ShowInfoBubble}},
+       {&Main::DestroyPitViewConfigurationMenu, &Main::ShowSceneScreenInfoPanel,
+        &Main::ShowPlacemarkInformationHUD, &Main::ShowInfoBubble}},
       {PitView, Event::PitViewMovementRequested, STAYS,
        {&Main::ShowSceneScreenInfoPanel, &Main::CreatePitViewMovementScreen, &Main::ShowPlacemarkInformationHUD,
         &Main::DestroyPitViewConfigurationMenu, &Main::HideInfoBubble, &Main::StopPitHeightCorrection}},
       {PitView, Event::PitViewMovementFinished, STAYS,
-       {&Main::DestroyPitViewMovementScreen, &Main::ShowInfoBubble, &Main::ShowPitBubble, &Main::StartPitHeightCorrection}},
+       {&Main::DestroyPitViewMovementScreen, &Main::ShowInfoBubble, &Main::ShowPitBubble,
+        &Main::StartPitHeightCorrection}},
       {PitView, Event::InfoCardRequested, STAYS,
-       {&Main::ShowInfoCard, &Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HidePlacemarkInformationHUD}},
-      {PitView, Event::AdjustmentRequested, Scene, {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HideHighlightedPlacemark}},
+       {&Main::ShowInfoCard, &Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble,
+        &Main::HidePlacemarkInformationHUD}},
+      {PitView, Event::AdjustmentRequested, Scene,
+       {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HideHighlightedPlacemark}},
       {PitView, Event::CloseInfoCardRequested, STAYS,
-       {&Main::DestroyInfocard, &Main::ShowSceneScreenInfoPanel, &Main::ShowInfoBubble, &Main::ShowPlacemarkInformationHUD}},
+       {&Main::DestroyInfocard, &Main::ShowSceneScreenInfoPanel, &Main::ShowInfoBubble,
+        &Main::ShowPlacemarkInformationHUD}},
       {PitView, Event::TagPreviewRequested, STAYS, {&Main::ShowTagPreview, &Main::HideInfoBubble}},
       {PitView, Event::CloseTagPreviewRequested, STAYS, {&Main::HideTagPreview, &Main::ShowInfoBubble}},
       {PitView, Event::TagUpdateRequested, Scene, {Raise(Event::TagUpdateRequested)}},
@@ -225,7 +240,8 @@ void MobileMainSceneManager::DescribeRows() {
 
       {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {}},
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&Main::AlreadySignedIn}},
-      {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene, {&Main::ReloadOptions, &Main::LoadScene, &Main::ShowDisclaimer}},
+      {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
+       {&Main::ReloadOptions, &Main::LoadScene, &Main::ShowDisclaimer}},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Main::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Main::StartCalibration}},
@@ -243,15 +259,20 @@ void MobileMainSceneManager::DescribeRows() {
       {StreetView, Event::CloseInfoCardRequested, STAYS,
        {&Main::DestroyInfocard, &Main::OpenStreetViewHUD, &Main::ShowAdjusmentStreetView}},
       {StreetView, Event::SceneLayersMenuRequested, STAYS,
-       {&Main::CloseStreetViewHUD, &Main::HideAdjusmentStreetView, &Main::ShowSceneLayersMenu, &Main::HidePlacemarkInformationHUD}},
+       {&Main::CloseStreetViewHUD, &Main::HideAdjusmentStreetView, &Main::ShowSceneLayersMenu,
+        &Main::HidePlacemarkInformationHUD}},
       {StreetView, Event::CloseSceneLayersMenuRequested, STAYS,
-       {&Main::HideSceneLayersMenu, &Main::OpenStreetViewHUD, &Main::ShowAdjusmentStreetView, &Main::ShowPlacemarkInformationHUD}},
+       {&Main::HideSceneLayersMenu, &Main::OpenStreetViewHUD, &Main::ShowAdjusmentStreetView,
+        &Main::ShowPlacemarkInformationHUD}},
       {StreetView, Event::BimProgressDetailsRequested, STAYS,
-       {&Main::CloseStreetViewHUD, &Main::HideAdjusmentStreetView, &Main::HideSceneLayersMenu, &Main::HidePlacemarkInformationHUD,
-        &Main::ShowBimProgressDetails}},
+       {&Main::CloseStreetViewHUD, &Main::HideAdjusmentStreetView, &Main::HideSceneLayersMenu,
+        &Main::HidePlacemarkInformationHUD, &Main::ShowBimProgressDetails}},
       {StreetView, Event::CloseBimProgressDetailsRequested, STAYS,
-       {&Main::HideBimProgressDetails, &Main::OpenStreetViewHUD, &Main::ShowAdjusmentStreetView, &Main::ShowPlacemarkInformationHUD}}};
-  for (const Row& row : rows) _fsm.AddTransition(row.From, row.On, row.To, row.Do.empty() ? Fsm::Action() : InTurn(row.Do));
+       {&Main::HideBimProgressDetails, &Main::OpenStreetViewHUD, &Main::ShowAdjusmentStreetView,
+        &Main::ShowPlacemarkInformationHUD}}};
+  // clang-format on
+  for (const Row& row : rows)
+    _fsm.AddTransition(row.From, row.On, row.To, row.Do.empty() ? Fsm::Action() : InTurn(row.Do));
 }
 
 }  // namespace plom

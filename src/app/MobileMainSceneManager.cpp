@@ -13,7 +13,8 @@
 namespace plom {
 
 MobileMainSceneManager::MobileMainSceneManager()
-    : _fsm(this, State::Authentication, "MobileMainSceneManager"), _log(LogManager::GetLogger<MobileMainSceneManager>()) {}
+    : _fsm(this, State::Authentication, "MobileMainSceneManager"),
+      _log(LogManager::GetLogger<MobileMainSceneManager>()) {}
 
 void MobileMainSceneManager::OnCreated() {
   if (!PermissionsManager().IsImportantPermissionsGranted()) CreatePermissionScreen();
@@ -36,7 +37,8 @@ void MobileMainSceneManager::OnFirstFrame() {
   _deepLinkReceiver->SignInTriggered.AddListener(
       this, [this](const SignInTokenData&) { TriggerEvent(Event::SignInByDeepLinkRequested); });
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  selector.OnPlacemarkSelected.AddListener(this, [this](const PlacemarkPtr&) { TriggerEvent(Event::InfoCardRequested); });
+  selector.OnPlacemarkSelected.AddListener(this,
+                                           [this](const PlacemarkPtr&) { TriggerEvent(Event::InfoCardRequested); });
   selector.OnPlacemarkDeselected.AddListener(this, [this] { TriggerEvent(Event::CloseInfoCardRequested); });
 
   DescribeStates();
@@ -51,14 +53,20 @@ void MobileMainSceneManager::ListenToOptions() {
     GnssModeChanged();
     _sceneManager->OnGnssModeChanged(mode);
   });
-  options.OnAnntenaPositionChanged.AddListener(this, [this](const AntennaPositionOffset&) { UpdateAntennaOffsetDetectorSettings(); });
-  options.OnMeasurementSystemChanged.AddListener(this,
-                                                 [this](MeasurementSystem system) { _sceneManager->SetMeasurementUnits(system); });
-  options.OnLandscapeModeChanged.AddListener(this, [this](bool isEnabled) { _sceneManager->SetLandscapeMode(isEnabled); });
-  options.OnLanguageChanged.AddListener(this, [](Language language) { SetLanguage(std::string(LanguageCode(language))); });
-  options.OnElevationProviderChanged.AddListener(this, [this](ElevationProviderViewModel) { UpdateElevationProvider(); });
-  options.OnCustomElevationProviderChanged.AddListener(this, [this](std::optional<Guid>) { UpdateElevationProvider(); });
-  options.OnSurfaceOffsetChanged.AddListener(this, [this](float metres) { _sceneManager->UpdateSurfaceOffset(metres); });
+  options.OnAnntenaPositionChanged.AddListener(
+      this, [this](const AntennaPositionOffset&) { UpdateAntennaOffsetDetectorSettings(); });
+  options.OnMeasurementSystemChanged.AddListener(
+      this, [this](MeasurementSystem system) { _sceneManager->SetMeasurementUnits(system); });
+  options.OnLandscapeModeChanged.AddListener(this,
+                                             [this](bool isEnabled) { _sceneManager->SetLandscapeMode(isEnabled); });
+  options.OnLanguageChanged.AddListener(this,
+                                        [](Language language) { SetLanguage(std::string(LanguageCode(language))); });
+  options.OnElevationProviderChanged.AddListener(this,
+                                                 [this](ElevationProviderViewModel) { UpdateElevationProvider(); });
+  options.OnCustomElevationProviderChanged.AddListener(this,
+                                                       [this](std::optional<Guid>) { UpdateElevationProvider(); });
+  options.OnSurfaceOffsetChanged.AddListener(this,
+                                             [this](float metres) { _sceneManager->UpdateSurfaceOffset(metres); });
   options.OnIsGnssElevationEnabledChanged.AddListener(
       this, [this](bool isEnabled) { _sceneManager->OnIsGnssElevationEnabledChanged(isEnabled); });
 }
@@ -67,7 +75,8 @@ void MobileMainSceneManager::OnPause(bool isPaused) {
   Telemetry::Instance().Send(isPaused ? "app_suspended" : "app_resumed");
   // The user may have granted in the phone's settings what was refused here.
   const bool isWaitingForPermissions = _permissionScreenController && !_entryManager && !_authorizing.IsRunning();
-  if (!isPaused && isWaitingForPermissions && CurrentState() == State::Authentication) _authorizing = StartRoutine(Authorize());
+  if (!isPaused && isWaitingForPermissions && CurrentState() == State::Authentication)
+    _authorizing = StartRoutine(Authorize());
 }
 
 void MobileMainSceneManager::OnQuit() { Telemetry::Instance().Send("app_ended"); }
@@ -82,7 +91,8 @@ void MobileMainSceneManager::StartCalibration() {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
   _calibration = SceneObject::Create("Calibration");
   AddToRoot(*_calibration);
-  _calibration->Add<CalibrationStandIn>(_timeMachine, _antennaOffsetDetector).OnCalibrationFinished.AddListener(this, &MobileMainSceneManager::CalibrationFinished);
+  _calibration->Add<CalibrationStandIn>(_timeMachine, _antennaOffsetDetector)
+      .OnCalibrationFinished.AddListener(this, &MobileMainSceneManager::CalibrationFinished);
 }
 
 void MobileMainSceneManager::CalibrationFinished(const CalibrationResult& result) {
@@ -134,9 +144,10 @@ void MobileMainSceneManager::LoadScene() {
   const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
   _sceneManager->SetLandscapeMode(CurrentOptions().IsLandscapeEnabled);
   _loadingScene.Stop();
-  _loadingScene = StartRoutine(LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
-                                              static_cast<float>(_startSceneLocation.GnssData.Azimuth), _startSceneLocation.UserPosition,
-                                              _startSceneLocation.UserRotation, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()}));
+  _loadingScene = StartRoutine(
+      LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
+                     static_cast<float>(_startSceneLocation.GnssData.Azimuth), _startSceneLocation.UserPosition,
+                     _startSceneLocation.UserRotation, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()}));
 }
 
 Routine MobileMainSceneManager::LoadAndReport(SceneLoadRequest request) {
@@ -187,7 +198,8 @@ void MobileMainSceneManager::ReloadSceneInLocation(const GeoCoordinate& newLocat
 bool MobileMainSceneManager::ElevationProviderUpdated() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   LandscapeProvider& landscape = _sceneManager->GetLandscapeProvider();
-  if (landscape.ElevationProvider == options.ElevationProvider && landscape.CustomElevationProvider == options.CustomElevationProvider)
+  if (landscape.ElevationProvider == options.ElevationProvider &&
+      landscape.CustomElevationProvider == options.CustomElevationProvider)
     return false;
   landscape.ElevationProvider = options.ElevationProvider;
   landscape.CustomElevationProvider = options.CustomElevationProvider;

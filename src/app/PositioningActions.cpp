@@ -34,8 +34,9 @@ void MobileMainSceneManager::BuildPositioning() {
 
 void MobileMainSceneManager::GnssModeChanged() {
   const ApplicationOptionsViewModel options = CurrentOptions();
-  TriggerEvent(options.GnssMode == GnssMode::ExternalWithPrecissionDetection ? Event::ExternalWithPrecissionGnssModeEnabled
-                                                                             : Event::ExternalWithPrecissionGnssModeDisabled);
+  TriggerEvent(options.GnssMode == GnssMode::ExternalWithPrecissionDetection
+                   ? Event::ExternalWithPrecissionGnssModeEnabled
+                   : Event::ExternalWithPrecissionGnssModeDisabled);
   _gnssManager->ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails);
 }
 

@@ -54,7 +54,8 @@ void MobileMainSceneManager::HidePermissionScreen() {
 
 EntryManager& MobileMainSceneManager::StartEntryFlow(EntryManager::TaskType task) {
   _entryManager = &Object().Add<EntryManager>();
-  _entryManager->InitData(&SingletonOf<QrCodeDetector>(), std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver), task);
+  _entryManager->InitData(&SingletonOf<QrCodeDetector>(),
+                          std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver), task);
   _entryManager->CompanyMenuRequested.AddListener(this, &MobileMainSceneManager::CreateCompanySelectionMenu);
   _entryManager->SignInCanceled.AddListener(this, [this] { TriggerEvent(Event::CanceledAddingNewCompany); });
   return *_entryManager;
@@ -107,7 +108,8 @@ void MobileMainSceneManager::CreateCompanySelectionMenu(bool allowsToAddCompany,
   _companySelectionMenu->CompanySelected.AddListener(this, [this] {
     if (!_entryManager) TriggerEvent(Event::CompanySelected);  // while it runs, the entry flow tells it
   });
-  _companySelectionMenu->CompanyAddingRequested.AddListener(this, [this] { TriggerEvent(Event::AddingNewCompanyRequested); });
+  _companySelectionMenu->CompanyAddingRequested.AddListener(this,
+                                                            [this] { TriggerEvent(Event::AddingNewCompanyRequested); });
   _companySelectionMenu->CloseMenuRequested.AddListener(this, &MobileMainSceneManager::DestroyCompaniesMenu);
 }
 
@@ -149,8 +151,9 @@ void MobileMainSceneManager::ExitFromAuthentication() {
 // After a second sign-in those of the first company must not stay.
 void MobileMainSceneManager::LoadOptionsAfterSelection() {
   _log->LogInfo("FSM ACTION Load application options.");
-  const auto loading = AsTask(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
-                                                                            : _applicationOptionsManager->LoadOptions());
+  const auto loading =
+      AsTask(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
+                                                           : _applicationOptionsManager->LoadOptions());
   Task<>(loading).ContinueWith([this](const Task<>& task) {
     if (task.IsFaulted()) _log->LogException(task.Exception());
     TriggerEvent(Event::OptionsLoaded);
@@ -175,7 +178,8 @@ void MobileMainSceneManager::SynchronizeOptions() {
   if (!company->ApplicationOptions) return;
   // What the company prescribes holds from now on; the user's own choices stay.
   _applicationOptionsManager->ChangeIsFixedHeightEnabled(company->ApplicationOptions->IsFixedHeightEnabled);
-  _applicationOptionsManager->ChangeLocalAuthneticationEnabled(company->ApplicationOptions->IsLocalAuthenticationEnabled);
+  _applicationOptionsManager->ChangeLocalAuthneticationEnabled(
+      company->ApplicationOptions->IsLocalAuthenticationEnabled);
   _applicationOptionsManager->ChangeSurfaceOffset(company->ApplicationOptions->SurfaceOffset);
 }
 
@@ -186,7 +190,8 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   GnssModeChanged();
   UpdateAntennaOffsetDetectorSettings();
   ElevationProviderUpdated();
-  const bool isHeightFixed = options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole && options.ElevationPole->IsEnabled;
+  const bool isHeightFixed =
+      options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole && options.ElevationPole->IsEnabled;
   _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);
   _applicationOptionsManager->ChangeIsAutoVerticalDriftAdjustmentEnabled(!isHeightFixed);
 }

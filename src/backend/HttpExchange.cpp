@@ -43,14 +43,10 @@ std::string PathOf(const std::string& address) {
 
 std::string ReasonOfMissingAnswer(const HttpResponse& response) {
   switch (response.End) {
-    case HttpEnd::Cancelled:
-      return "Request Aborted!";
-    case HttpEnd::ConnectionTimedOut:
-      return "Connection Timed Out!";
-    case HttpEnd::TimedOut:
-      return "Processing the request Timed Out!";
-    default:
-      return response.Error;
+    case HttpEnd::Cancelled: return "Request Aborted!";
+    case HttpEnd::ConnectionTimedOut: return "Connection Timed Out!";
+    case HttpEnd::TimedOut: return "Processing the request Timed Out!";
+    default: return response.Error;
   }
 }
 

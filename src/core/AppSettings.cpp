@@ -11,18 +11,12 @@ namespace {
 
 std::string_view ConfigPath(Environment environment) {
   switch (environment) {
-    case Environment::Editor:
-      return "Configuration/editor.config";
-    case Environment::Debug:
-      return "Configuration/debug.config";
-    case Environment::Production:
-      return "Configuration/production.config";
-    case Environment::Test:
-      return "Configuration/testing.config";
-    case Environment::Stage:
-      return "Configuration/staging.config";
-    default:
-      return "Configuration/active.config";
+    case Environment::Editor: return "Configuration/editor.config";
+    case Environment::Debug: return "Configuration/debug.config";
+    case Environment::Production: return "Configuration/production.config";
+    case Environment::Test: return "Configuration/testing.config";
+    case Environment::Stage: return "Configuration/staging.config";
+    default: return "Configuration/active.config";
   }
 }
 

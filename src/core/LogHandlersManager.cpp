@@ -29,13 +29,10 @@ LogContext ContextOf(const IExecutionContext& session) {
 
 LogLevel LevelOf(LogKind kind) {
   switch (kind) {
-    case LogKind::Warning:
-      return LogLevel::Warn;
+    case LogKind::Warning: return LogLevel::Warn;
     case LogKind::Error:
-    case LogKind::Exception:
-      return LogLevel::Error;
-    default:
-      return LogLevel::Info;
+    case LogKind::Exception: return LogLevel::Error;
+    default: return LogLevel::Info;
   }
 }
 

@@ -9,8 +9,8 @@
 
 #include "DemoSite.h"
 #include "Identity.h"
-#include "Places.h"
 #include "PlacemarkSearch.h"
+#include "Places.h"
 #include "SitePictures.h"
 #include "Text.h"
 
@@ -78,7 +78,8 @@ T Read(const std::string& body) {
 }
 
 // Whether the segments of a path fit a route, whose {} stand for any one segment.
-bool Fits(const std::vector<std::string>& route, const std::vector<std::string>& path, std::vector<std::string>& parts) {
+bool Fits(const std::vector<std::string>& route, const std::vector<std::string>& path,
+          std::vector<std::string>& parts) {
   if (route.size() != path.size()) return false;
   parts.clear();
   for (std::size_t i = 0; i < route.size(); ++i) {
@@ -99,9 +100,11 @@ std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
 
 GeometryPtr GeometryOf(const GeometryDtoPtr& geometry) {
   if (const auto* point = dynamic_cast<const PointDto*>(geometry.get()))
-    return std::make_shared<PointGeometry>(point->GeoCoordinate.Lat, point->GeoCoordinate.Long, point->GeoCoordinate.AltOrNull);
+    return std::make_shared<PointGeometry>(point->GeoCoordinate.Lat, point->GeoCoordinate.Long,
+                                           point->GeoCoordinate.AltOrNull);
   if (const auto* line = dynamic_cast<const LineDto*>(geometry.get())) return LineDto::ToLineGeometry(line->Points);
-  if (const auto* polygon = dynamic_cast<const PolygonDto*>(geometry.get())) return PolygonDto::ToPolygonGeometry(polygon->Points);
+  if (const auto* polygon = dynamic_cast<const PolygonDto*>(geometry.get()))
+    return PolygonDto::ToPolygonGeometry(polygon->Points);
   throw Refusal{400, "A placemark needs a geometry."};
 }
 
@@ -117,7 +120,8 @@ void Move(PlacemarkFullDataViewModel& placemark, const GeometryPtr& geometry) {
 
 double DistanceToStretch(SitePoint from, SitePoint a, SitePoint b) {
   const double east = b.East - a.East, north = b.North - a.North, square = east * east + north * north;
-  const double along = square > 0 ? std::clamp(((from.East - a.East) * east + (from.North - a.North) * north) / square, 0.0, 1.0) : 0;
+  const double along =
+      square > 0 ? std::clamp(((from.East - a.East) * east + (from.North - a.North) * north) / square, 0.0, 1.0) : 0;
   return std::hypot(from.East - a.East - along * east, from.North - a.North - along * north);
 }
 
@@ -170,7 +174,9 @@ struct DemoServer::State {
     Http.new_task_queue = [] { return new httplib::ThreadPool(THREADS); };
     Http.set_keep_alive_timeout(1);
     Http.set_tcp_nodelay(true);  // or every second answer on a connection takes 40 ms
-    const auto handle = [this](const httplib::Request& request, httplib::Response& response) { Serve(request, response); };
+    const auto handle = [this](const httplib::Request& request, httplib::Response& response) {
+      Serve(request, response);
+    };
     Http.Get(".*", handle);
     Http.Post(".*", handle);
     Http.Put(".*", handle);
@@ -187,7 +193,8 @@ struct DemoServer::State {
     else if (!Http.bind_to_port("127.0.0.1", Port))
       Port = -1;
     if (Port < 0)
-      throw std::runtime_error(Format("Port {0} is taken: end the program that uses it, or choose another with --port.", options.Port));
+      throw std::runtime_error(
+          Format("Port {0} is taken: end the program that uses it, or choose another with --port.", options.Port));
     listen(listener, WAITING_CONNECTIONS);
     Thread = std::thread([this] { Http.listen_after_bind(); });
     while (!Http.is_running()) std::this_thread::yield();
@@ -229,9 +236,11 @@ struct DemoServer::State {
     Add("GET", "/companies/{}/teams/{}/placemarktemplates", Identity, &State::ListTemplates);
     Add("GET", "/companies/{}/teams/{}/sources/{}/layer/{}/attributesinfo", Identity, &State::ListAttributes);
     Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks", Identity, &State::CreatePlacemark);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/attributes", Identity, &State::ChangeAttributes);
+    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/attributes", Identity,
+        &State::ChangeAttributes);
     Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/position", Identity, &State::ChangePosition);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/deletions", Identity, &State::DeletePlacemark);
+    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/deletions", Identity,
+        &State::DeletePlacemark);
 
     Add("GET", "/api/geodata/{}/tiledata/{}/{}", Identity, &State::GetTileAddress);
     Add("GET", "/api/geodata/elevation/undulation", Identity, &State::GetUndulation);
@@ -306,14 +315,16 @@ struct DemoServer::State {
 
   void CheckAccess(const Route& route, Call& call) {
     if (route.Needs == Access::Everyone) return;
-    if (!call.Http.has_header(SESSION_HEADER)) throw Refusal{400, std::string("The header ") + SESSION_HEADER + " is missing."};
+    if (!call.Http.has_header(SESSION_HEADER))
+      throw Refusal{400, std::string("The header ") + SESSION_HEADER + " is missing."};
     if (route.Needs == Access::Session) return;
     const std::string header = call.Http.get_header_value("Authorization");
     const auto found = header.starts_with("bearer ") ? Tokens.find(header.substr(7)) : Tokens.end();
     if (found == Tokens.end()) throw Refusal{401, "The access token is not valid."};
     call.Identity = found->second;
     // Paths of a team start with the company's and the team's slug.
-    const bool isOfTeam = route.Path.size() > 4 && std::find(route.Path.begin(), route.Path.end(), "teams") != route.Path.end();
+    const bool isOfTeam =
+        route.Path.size() > 4 && std::find(route.Path.begin(), route.Path.end(), "teams") != route.Path.end();
     if (isOfTeam && !Opens(*call.Identity, call.Parts[0], call.Parts[1]))
       throw Refusal{403, Format("This identity may not open {0}/{1}.", call.Parts[0], call.Parts[1])};
   }
@@ -388,7 +399,8 @@ struct DemoServer::State {
     const std::string token = Read<RefreshBody>(call.Http.body).Data;
     for (const Role& role : {DEVICE, SUPER_DEVICE})
       if (token.starts_with(role.RefreshPrefix))
-        return Sign(IdentityOf(token.substr(role.RefreshPrefix.size())), role, call.Http.has_header("x-shared-link-token"));
+        return Sign(IdentityOf(token.substr(role.RefreshPrefix.size())), role,
+                    call.Http.has_header("x-shared-link-token"));
     throw Refusal{403, "The refresh token is not valid."};
   }
   Answer CreateRelayToken(const Call&) { return Of(CreatedId{Guid::New().Text()}); }
@@ -411,7 +423,8 @@ struct DemoServer::State {
   Answer GetCompany(const Call& call) {
     for (const CompanyViewModel& team : Site.Teams)
       if (team.Slug == call.Parts[0] && team.TeamSlug == call.Query("teamSlug")) {
-        if (!Opens(*call.Identity, team.Slug, team.TeamSlug)) throw Refusal{403, "This identity may not open that team."};
+        if (!Opens(*call.Identity, team.Slug, team.TeamSlug))
+          throw Refusal{403, "This identity may not open that team."};
         return Of(Finished(team));
       }
     throw Refusal{404, "There is no such company or team."};
@@ -445,8 +458,8 @@ struct DemoServer::State {
         result.PlacemarkBaseDataList.push_back(base);
       } else {
         const auto small = std::make_shared<PlacemarkMinimizedDataViewModel>();
-        *small = {placemark->Id, placemark->Geometry, placemark->MainColor, placemark->SecondColor, placemark->ObjectType,
-                  placemark->Subtype};
+        *small = {placemark->Id,          placemark->Geometry,   placemark->MainColor,
+                  placemark->SecondColor, placemark->ObjectType, placemark->Subtype};
         result.PlacemarkMinimizedDataList.push_back(small);
       }
       ++result.Count;
@@ -486,10 +499,10 @@ struct DemoServer::State {
         if ((point && point->DisplayAtCalibration) != *search.DisplayAtCalibration) return false;
       }
       const std::vector<PointGeometry> points = PointsOf(placemark.Geometry);
-      const auto [south, north] = std::minmax_element(points.begin(), points.end(),
-                                                      [](const auto& a, const auto& b) { return a.Latitude < b.Latitude; });
-      const auto [west, east] = std::minmax_element(points.begin(), points.end(),
-                                                    [](const auto& a, const auto& b) { return a.Longitude < b.Longitude; });
+      const auto [south, north] = std::minmax_element(
+          points.begin(), points.end(), [](const auto& a, const auto& b) { return a.Latitude < b.Latitude; });
+      const auto [west, east] = std::minmax_element(
+          points.begin(), points.end(), [](const auto& a, const auto& b) { return a.Longitude < b.Longitude; });
       return !points.empty() && south->Latitude <= search.MaxLatitude && north->Latitude >= search.MinLatitude &&
              west->Longitude <= search.MaxLongitude && east->Longitude >= search.MinLongitude;
     });
@@ -519,7 +532,8 @@ struct DemoServer::State {
 
   const PlacemarkCreationTemplateViewModel& TemplateOf(const Call& call) const {
     for (const PlacemarkCreationTemplateViewModel& entry : Site.Templates)
-      if (entry.DataSourceSlug == call.Parts[2] && entry.FeatureLayerConfigurationId == Guid::Parse(call.Parts[3])) return entry;
+      if (entry.DataSourceSlug == call.Parts[2] && entry.FeatureLayerConfigurationId == Guid::Parse(call.Parts[3]))
+        return entry;
     throw Refusal{404, "There is no such feature layer."};
   }
 
@@ -530,7 +544,8 @@ struct DemoServer::State {
     for (const KeyValue& change : attributes) {
       const AttributeInfoViewModel* attribute = FindIn(known, change.Key);
       if (!attribute) throw Refusal{400, "There is no attribute \"" + change.Key + "\"."};
-      const std::string* text = attribute->Type == AttributeType::CodedValue ? FindIn(attribute->Values, change.Value) : nullptr;
+      const std::string* text =
+          attribute->Type == AttributeType::CodedValue ? FindIn(attribute->Values, change.Value) : nullptr;
       for (auto& [key, value] : placemark.DynamicProperties)
         if (key == change.Key) value = change.Value;
       for (KeyValue& shown : placemark.DescriptionData)
@@ -563,7 +578,8 @@ struct DemoServer::State {
 
   Answer ChangeAttributes(const Call& call) {
     const auto request = Read<EditAttributeViewModel>(call.Http.body);
-    return Replace(call, [&](auto& placemark) { Change(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos); });
+    return Replace(
+        call, [&](auto& placemark) { Change(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos); });
   }
   Answer ChangePosition(const Call& call) {
     const auto request = Read<EditPositionViewModel>(call.Http.body);
@@ -580,7 +596,8 @@ struct DemoServer::State {
     std::vector<TagViewModel> tags;
     for (const TagViewModel& tag : Site.Tags) {
       const SitePoint place = Site.PointOf(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
-      if (std::hypot(place.East - centre.East, place.North - centre.North) <= call.Number("radiusInMeters")) tags.push_back(tag);
+      if (std::hypot(place.East - centre.East, place.North - centre.North) <= call.Number("radiusInMeters"))
+        tags.push_back(tag);
     }
     return Of(tags);
   }
@@ -634,7 +651,8 @@ struct DemoServer::State {
     const httplib::MultipartFormData& file = call.Http.files.begin()->second;
     const std::string id = std::to_string(Files.size() + 1);
     Files.emplace(id, UploadedFile{file.content_type, file.content});
-    const std::string name = std::filesystem::path(file.filename).filename().string();  // some senders give the whole path
+    const std::string name =
+        std::filesystem::path(file.filename).filename().string();  // some senders give the whole path
     const std::string url = Format("{0}/files/{1}/{2}", Url(), id, name.empty() ? "file" : PercentEncode(name));
     const std::string_view type = Trim(call.Parts[0]);
     const bool isReferred = type == "QuorvProcess" || type == "DataSourceFile";
@@ -718,13 +736,15 @@ struct DemoServer::State {
     return {200, HeightsAnswer("elevations", heights)};
   }
   Answer ListUndulations(const Call& call) {
-    return {200, HeightsAnswer("offsets", std::vector<double>(Numbers(call.Query("points")).size() / 2, Site.Undulation()))};
+    return {200,
+            HeightsAnswer("offsets", std::vector<double>(Numbers(call.Query("points")).size() / 2, Site.Undulation()))};
   }
   // From the south-western corner eastwards, then northwards.
   Answer ListHeightsInBounds(const Call& call) {
     const std::vector<double> bounds = Numbers(call.Query("bounds"));
     const int rows = static_cast<int>(call.Number("rows")), columns = static_cast<int>(call.Number("cols"));
-    if (bounds.size() != 4 || rows < 2 || columns < 2 || rows * columns > 1024) throw Refusal{400, "The bounds or the grid are wrong."};
+    if (bounds.size() != 4 || rows < 2 || columns < 2 || rows * columns > 1024)
+      throw Refusal{400, "The bounds or the grid are wrong."};
     std::vector<double> heights;
     for (int row = 0; row < rows; ++row)
       for (int column = 0; column < columns; ++column)
@@ -745,16 +765,21 @@ struct DemoServer::State {
   Answer ListModelNodes(const Call& call) {
     const SitePoint place{12, -14};
     const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
-    if (std::hypot(place.East - centre.East, place.North - centre.North) > call.Number("radiusInMeters")) return {200, "[]"};
-    const GeoCoordinate origin = Site.CoordinateOf(place), southWest = Site.CoordinateOf({place.East - 5, place.North - 4}),
+    if (std::hypot(place.East - centre.East, place.North - centre.North) > call.Number("radiusInMeters"))
+      return {200, "[]"};
+    const GeoCoordinate origin = Site.CoordinateOf(place),
+                        southWest = Site.CoordinateOf({place.East - 5, place.North - 4}),
                         northEast = Site.CoordinateOf({place.East + 5, place.North + 4});
-    return {200, Format(R"([{{"CompositeId":"{0}","LayerGroup":"{1}","Type":2,"AltitudeMode":1,"IsInteractive":true,)"
-                        R"("Origin":{{"Latitude":{2},"Longitude":{3},"Altitude":{4},"HasAltitude":true}},)"
-                        R"("BoundingBox":{{"SouthWest":{{"Latitude":{5},"Longitude":{6}}},"NorthEast":{{"Latitude":{7},"Longitude":{8}}}}},)"
-                        R"("Metadata":{{"NodeType":2,"CullMode":0,"Orientation":{{"Pitch":0,"Roll":0,"Yaw":0}}}}}}])",
-                        ModelNode(), TeamOf(call).Layers.front().Id, origin.Latitude, origin.Longitude,
-                        Site.EllipsoidalHeight(place), southWest.Latitude, southWest.Longitude, northEast.Latitude,
-                        northEast.Longitude)};
+    return {
+        200,
+        Format(
+            R"([{{"CompositeId":"{0}","LayerGroup":"{1}","Type":2,"AltitudeMode":1,"IsInteractive":true,)"
+            R"("Origin":{{"Latitude":{2},"Longitude":{3},"Altitude":{4},"HasAltitude":true}},)"
+            R"("BoundingBox":{{"SouthWest":{{"Latitude":{5},"Longitude":{6}}},"NorthEast":{{"Latitude":{7},"Longitude":{8}}}}},)"
+            R"("Metadata":{{"NodeType":2,"CullMode":0,"Orientation":{{"Pitch":0,"Roll":0,"Yaw":0}}}}}}])",
+            ModelNode(), TeamOf(call).Layers.front().Id, origin.Latitude, origin.Longitude,
+            Site.EllipsoidalHeight(place), southWest.Latitude, southWest.Longitude, northEast.Latitude,
+            northEast.Longitude)};
   }
   Answer GetModelResource(const Call& call) {
     if (call.Parts[2] != ModelNode() || call.Parts[3] != "Mesh") throw Refusal{404, "There is no such resource."};
@@ -789,28 +814,33 @@ struct DemoServer::State {
   Answer GetStreetView(const Call& call) {
     const std::vector<double> place = Numbers(call.Query("location"));
     if (place.size() != 2) throw Refusal{400, "The location is a latitude and a longitude."};
-    return {200, Pictures.StreetView(place[0], place[1], call.Number("heading"), call.Number("pitch"), STREET_VIEW_PIXELS), "image/jpeg"};
+    return {200,
+            Pictures.StreetView(place[0], place[1], call.Number("heading"), call.Number("pitch"), STREET_VIEW_PIXELS),
+            "image/jpeg"};
   }
   Answer DescribeStreetView(const Call& call) {
     const std::vector<double> place = Numbers(call.Query("location"));
     if (place.size() != 2) throw Refusal{400, "The location is a latitude and a longitude."};
     const SitePoint point = Site.PointOf(place[0], place[1]);
     if (std::hypot(point.East, point.North) > 300) return {200, R"({"status":"ZERO_RESULTS"})"};
-    return {200, Format(R"({{"status":"OK","date":"2024-05","location":{{"lat":{0},"lng":{1}}},"pano_id":"demo","copyright":"Demo"}})",
-                        place[0], place[1])};
+    return {
+        200,
+        Format(
+            R"({{"status":"OK","date":"2024-05","location":{{"lat":{0},"lng":{1}}},"pano_id":"demo","copyright":"Demo"}})",
+            place[0], place[1])};
   }
-  Answer Locate(const Call&) {
-    return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(Centre()))};
-  }
+  Answer Locate(const Call&) { return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(Centre()))}; }
   Answer GetReceiverAccuracy(const Call&) { return {200, "0.02"}; }
   Answer Accept(const Call&) { return {200, "true"}; }
 
   // ---- switches ----
 
   Answer SwitchFault(const Call& call) {
-    const auto number = [&](const char* name, double otherwise) { return ParseDouble(call.Query(name)).value_or(otherwise); };
-    Faults.push_back({call.Query("path"), static_cast<int>(number("status", 0)), number("delay", 0), number("cut", 0) != 0,
-                      number("garble", 0) != 0, static_cast<int>(number("times", -1))});
+    const auto number = [&](const char* name, double otherwise) {
+      return ParseDouble(call.Query(name)).value_or(otherwise);
+    };
+    Faults.push_back({call.Query("path"), static_cast<int>(number("status", 0)), number("delay", 0),
+                      number("cut", 0) != 0, number("garble", 0) != 0, static_cast<int>(number("times", -1))});
     return {204, ""};
   }
   Answer SwitchMend(const Call&) {

@@ -29,11 +29,11 @@ class DemoServer {
   // What goes wrong with requests whose target contains the path.
   struct Fault {
     std::string Path;
-    int Status = 0;           // answered instead; 0 leaves the answer
+    int Status = 0;  // answered instead; 0 leaves the answer
     double DelaySeconds = 0;
-    bool IsCut = false;       // the connection ends in the middle of the answer
-    bool IsGarbled = false;   // the answer's bytes are damaged
-    int Times = -1;           // how often; -1: until it is mended
+    bool IsCut = false;      // the connection ends in the middle of the answer
+    bool IsGarbled = false;  // the answer's bytes are damaged
+    int Times = -1;          // how often; -1: until it is mended
   };
 
   struct Options {

@@ -94,7 +94,8 @@ GeometryPtr ShapeOf(GeometryType type, const std::vector<PointGeometry>& points)
 }
 
 std::string ShownValue(const AttributeInfoViewModel& attribute) {
-  const std::string* text = attribute.Type == AttributeType::CodedValue ? FindIn(attribute.Values, attribute.DefaultValueKey) : nullptr;
+  const std::string* text =
+      attribute.Type == AttributeType::CodedValue ? FindIn(attribute.Values, attribute.DefaultValueKey) : nullptr;
   return text ? *text : attribute.DefaultValueKey;
 }
 
@@ -178,7 +179,8 @@ void DemoSite::ReadLayer(const FileLine& line) {
   const std::string& colour = line.Text(2, "a colour");
   if (!ParseColour(colour)) line.Fail("there is no colour \"" + colour + "\".");
   const bool isAbsolute = line.OneOf(3, {"relative", "absolute"}) == "absolute";
-  _layers.push_back({id, {GuidOf("layer " + id), line.Text(1, "its name"), false, "#" + colour},
+  _layers.push_back({id,
+                     {GuidOf("layer " + id), line.Text(1, "its name"), false, "#" + colour},
                      isAbsolute ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround});
 }
 
@@ -229,9 +231,10 @@ void DemoSite::ReadIdentity(const FileLine& line) {
   Identity identity{line.Text(0, "a token"), {}};
   for (std::size_t i = 1; i < line.Count(); ++i) {
     const std::vector<std::string> parts = Split(line.Text(i, "a team"), '/');
-    const bool isKnown = parts.size() == 2 && std::any_of(Teams.begin(), Teams.end(), [&](const CompanyViewModel& team) {
-                           return team.Slug == parts[0] && team.TeamSlug == parts[1];
-                         });
+    const bool isKnown =
+        parts.size() == 2 && std::any_of(Teams.begin(), Teams.end(), [&](const CompanyViewModel& team) {
+          return team.Slug == parts[0] && team.TeamSlug == parts[1];
+        });
     if (!isKnown) line.Fail("expected teams above this line as company/team, not \"" + line.Text(i, "a team") + "\".");
     identity.Teams.emplace_back(parts[0], parts[1]);
   }
@@ -250,7 +253,8 @@ void DemoSite::ReadAttribute(const FileLine& line) {
       attribute.Values.emplace_back(line.Text(i, "a key"), line.Text(i + 1, "a text"));
   } else if (kind == "range") {
     attribute.Type = AttributeType::Range;
-    for (const std::size_t limit : {4, 5}) attribute.Values.emplace_back(line.Text(limit, "a limit"), line.Text(limit, "a limit"));
+    for (const std::size_t limit : {4, 5})
+      attribute.Values.emplace_back(line.Text(limit, "a limit"), line.Text(limit, "a limit"));
   }
   _attributes.emplace_back(line.Text(0, "a name"), attribute);
 }
@@ -263,7 +267,7 @@ PointGeometry DemoSite::PlaceOf(SitePoint point, double metresAboveGround, plom:
 
 void DemoSite::ReadObjects(const FileLine& line) {
   const std::string& command = line.Command();
-  static const std::vector<std::string> commands{"pipe",   "line",    "area",   "manhole", "object",
+  static const std::vector<std::string> commands{"pipe",    "line",   "area",  "manhole", "object",
                                                  "lateral", "marker", "model", "other"};
   if (std::find(commands.begin(), commands.end(), command) == commands.end())
     line.Fail("there is no command \"" + command + "\" in a site's description.");
@@ -277,7 +281,8 @@ void DemoSite::ReadObjects(const FileLine& line) {
     const ObjectRow row = ReadRow(line, index, number);
     std::vector<PointGeometry> points;
     do {
-      const SitePoint point{line.Number(index, PLACE) + number * step.East, line.Number(index + 1, PLACE) + number * step.North};
+      const SitePoint point{line.Number(index, PLACE) + number * step.East,
+                            line.Number(index + 1, PLACE) + number * step.North};
       points.push_back(PlaceOf(point, row.AboveGround, layer.AltitudeMode));
       index += 2;
     } while (index < line.Count());
@@ -337,7 +342,8 @@ void DemoSite::AddTags() {
     TagType Type;
     const char* Comment;
   };
-  const std::array notes{Note{{6, 3}, TagType::Warning, "Cover is loose"}, Note{{-14, -4}, TagType::Comment, "Survey point"},
+  const std::array notes{Note{{6, 3}, TagType::Warning, "Cover is loose"},
+                         Note{{-14, -4}, TagType::Comment, "Survey point"},
                          Note{{24, 2}, TagType::Critical, "Smell of gas reported"},
                          Note{{-32, 5}, TagType::Success, "Repaired in spring"}};
   for (const Note& note : notes) {

@@ -1,5 +1,5 @@
-// The demo organisation: who may sign in, its companies, and every object of its records, made from a readable description
-// (scenarios/demo.site).
+// The demo organisation: who may sign in, its companies, and every object of its records, made from a readable
+// description (scenarios/demo.site).
 #pragma once
 
 #include <filesystem>

@@ -11,12 +11,12 @@ namespace plom {
 namespace {
 
 constexpr int TILE_PIXELS = 256;
-constexpr int TERRAIN_SIDE = 65;  // heights a side
+constexpr int TERRAIN_SIDE = 65;             // heights a side
 constexpr double TERRAIN_TOLERANCE = 0.001;  // metres
 constexpr double EYE_HEIGHT = 1.7;
-constexpr double ROAD_HALF = 4;       // metres from the middle of the street
+constexpr double ROAD_HALF = 4;  // metres from the middle of the street
 constexpr double PAVEMENT_HALF = 7.25;
-constexpr double STREET_HALF = 90;    // metres from the site to each end
+constexpr double STREET_HALF = 90;  // metres from the site to each end
 constexpr double DASH = 6;
 
 constexpr Colour ASPHALT{0.33f, 0.34f, 0.36f, 1};
@@ -75,10 +75,11 @@ std::string SitePictures::TerrainTile(const TileId& tile) const {
   constexpr unsigned FLOATS = 6;
   unsigned written = 0;
   std::string blob(heights.size() * sizeof(float) * 2, '\0');
-  const lerc_status status = lerc_encode(heights.data(), FLOATS, 1, TERRAIN_SIDE, TERRAIN_SIDE, 1, 0, nullptr,
-                                         TERRAIN_TOLERANCE, reinterpret_cast<unsigned char*>(blob.data()),
-                                         static_cast<unsigned>(blob.size()), &written);
-  if (status != 0) throw std::runtime_error("The terrain could not be compressed, status " + std::to_string(status) + ".");
+  const lerc_status status =
+      lerc_encode(heights.data(), FLOATS, 1, TERRAIN_SIDE, TERRAIN_SIDE, 1, 0, nullptr, TERRAIN_TOLERANCE,
+                  reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &written);
+  if (status != 0)
+    throw std::runtime_error("The terrain could not be compressed, status " + std::to_string(status) + ".");
   blob.resize(written);
   return blob;
 }
@@ -94,7 +95,8 @@ Colour SitePictures::SeenAlong(const glm::dvec3& eye, const glm::dvec3& ray) con
   }
   for (const SiteHouse& house : _site.Houses) {
     const glm::dvec3 low(house.SouthWest.East, house.SouthWest.North, 0);
-    const glm::dvec3 first = (low - eye) / ray, second = (low + glm::dvec3(house.Width, house.Depth, house.Height) - eye) / ray;
+    const glm::dvec3 first = (low - eye) / ray,
+                     second = (low + glm::dvec3(house.Width, house.Depth, house.Height) - eye) / ray;
     const glm::dvec3 entries = glm::min(first, second), exits = glm::max(first, second);
     const double entry = std::max({entries.x, entries.y, entries.z}), exit = std::min({exits.x, exits.y, exits.z});
     if (entry <= 0 || entry >= exit || entry >= nearest) continue;
@@ -114,8 +116,10 @@ std::string SitePictures::StreetView(double latitude, double longitude, double h
   Image image(size, size);
   for (int row = 0; row < size; ++row)
     for (int column = 0; column < size; ++column) {
-      const double across = 2 * (column + 0.5) / size - 1, above = 2 * (row + 0.5) / size - 1;  // a field of view of 90°
-      image.Set(column, row, SeenAlong({place.East, place.North, EYE_HEIGHT}, glm::normalize(ahead + right * across + up * above)));
+      const double across = 2 * (column + 0.5) / size - 1,
+                   above = 2 * (row + 0.5) / size - 1;  // a field of view of 90°
+      image.Set(column, row,
+                SeenAlong({place.East, place.North, EYE_HEIGHT}, glm::normalize(ahead + right * across + up * above)));
     }
   return EncodeJpg(image, 85);
 }

@@ -55,9 +55,10 @@ class ISpeaker {
 class IVideoRecorder {
  public:
   virtual ~IVideoRecorder() = default;
-  // MP4. Sizes are even numbers of pixels; samplesPerSecond 0 means no sound. Throws a plain sentence when it cannot start.
-  virtual void Start(const std::filesystem::path& file, int width, int height, int framesPerSecond, int samplesPerSecond,
-                     int channels) = 0;
+  // MP4. Sizes are even numbers of pixels; samplesPerSecond 0 means no sound. Throws a plain sentence when it cannot
+  // start.
+  virtual void Start(const std::filesystem::path& file, int width, int height, int framesPerSecond,
+                     int samplesPerSecond, int channels) = 0;
   virtual void AddFrame(const CameraFrame& frame, double seconds) = 0;
   virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
   // Finishes the file on another thread, then calls back on the main thread; the text is empty or says what failed.

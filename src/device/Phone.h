@@ -1,5 +1,6 @@
-// The phone as the application sees it: one record of interfaces, given at start. A desktop simulates them; a phone's own
-// back end would be a second implementation. Everything here is called and calls back on the main thread unless said.
+// The phone as the application sees it: one record of interfaces, given at start. A desktop simulates them; a phone's
+// own back end would be a second implementation. Everything here is called and calls back on the main thread unless
+// said.
 #pragma once
 
 #include <memory>

@@ -13,7 +13,8 @@ struct BarycentricCoordinatesBakery {
   // Texture coordinates keep their x and y; z and w tell the marker. A mesh without any stays as it is.
   static void BakeBarycentricCoordinates(MeshData& mesh);
   // A corner shared by triangles keeps the marker it got first.
-  static std::vector<BarycentricMarker> GenerateBarycentricMass(std::size_t vertexCount, const std::vector<std::uint32_t>& triangles);
+  static std::vector<BarycentricMarker> GenerateBarycentricMass(std::size_t vertexCount,
+                                                                const std::vector<std::uint32_t>& triangles);
   static Vector4 BakeBarycentricToUV(const Vector4& uv, BarycentricMarker marker);
 };
 

@@ -22,7 +22,8 @@ double SignedArea(const std::vector<Vector2>& ring) {
 }
 
 bool IsInside(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c) {
-  return point != a && point != b && point != c && Turn(a, b, point) >= 0 && Turn(b, c, point) >= 0 && Turn(c, a, point) >= 0;
+  return point != a && point != b && point != c && Turn(a, b, point) >= 0 && Turn(b, c, point) >= 0 &&
+         Turn(c, a, point) >= 0;
 }
 
 }  // namespace

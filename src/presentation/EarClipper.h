@@ -7,8 +7,8 @@
 
 namespace plom {
 
-// Indices of triangles, clockwise for a viewer to whom x points right and y up, whichever way the ring runs. The ring is not
-// closed; corners that repeat or lie on a straight side are allowed.
+// Indices of triangles, clockwise for a viewer to whom x points right and y up, whichever way the ring runs. The ring
+// is not closed; corners that repeat or lie on a straight side are allowed.
 std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring);
 
 // A ring of positions seen from above, raised (or, when negative, lowered) by the extrusion.

@@ -15,7 +15,8 @@ struct Corner {
   bool IsAtEnd;
 };
 
-std::vector<Vector2> Uvs(std::size_t length, const Points& points, const std::vector<Corner>& corners, float& totalLength) {
+std::vector<Vector2> Uvs(std::size_t length, const Points& points, const std::vector<Corner>& corners,
+                         float& totalLength) {
   totalLength = 0;
   for (std::size_t i = 0; i + 1 < points.size(); ++i) totalLength += glm::distance(points[i], points[i + 1]);
   std::vector<Vector2> uvs(length);
@@ -49,7 +50,8 @@ std::vector<std::uint32_t> CreateLineTriangles(std::size_t numberOfPoints, std::
 }
 
 std::vector<Vector2> CreateLineUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength) {
-  return Uvs(meshVerticesLength, points, {{0, false}, {1, false}, {0, true}, {0, true}, {1, false}, {1, true}}, totalLength);
+  return Uvs(meshVerticesLength, points, {{0, false}, {1, false}, {0, true}, {0, true}, {1, false}, {1, true}},
+             totalLength);
 }
 
 Points CreateLineMeshVertices(const Points& points, const Vector3& rotateAxis, float width) {
@@ -65,7 +67,8 @@ Points CreateLineMeshVertices(const Points& points, const Vector3& rotateAxis, f
 
 std::vector<std::uint32_t> CreateLineMeshTriangles(std::size_t numberOfPoints) {
   std::vector<std::uint32_t> indices;
-  for (std::uint32_t n = 0; n + 4 < 4 * numberOfPoints; n += 4) indices.insert(indices.end(), {n, n + 1, n + 2, n, n + 2, n + 3});
+  for (std::uint32_t n = 0; n + 4 < 4 * numberOfPoints; n += 4)
+    indices.insert(indices.end(), {n, n + 1, n + 2, n, n + 2, n + 3});
   return indices;
 }
 
@@ -73,11 +76,21 @@ std::vector<Vector2> CreateLineMeshUvs(std::size_t meshVerticesLength, const Poi
   return Uvs(meshVerticesLength, points, {{0, true}, {1, true}, {1, false}, {0, false}}, totalLength);
 }
 
-std::vector<Vector2> CreateLineMeshUvsForPrizm(std::size_t meshVerticesLength, const Points& points, float& totalLength) {
+std::vector<Vector2> CreateLineMeshUvsForPrizm(std::size_t meshVerticesLength, const Points& points,
+                                               float& totalLength) {
   return Uvs(meshVerticesLength, points,
-             {{0, true}, {1, true}, {1, false}, {0, false},
-              {0, true}, {0, false}, {1, false}, {1, true},
-              {0, true}, {1, true}, {1, false}, {0, false}},
+             {{0, true},
+              {1, true},
+              {1, false},
+              {0, false},
+              {0, true},
+              {0, false},
+              {1, false},
+              {1, true},
+              {0, true},
+              {1, true},
+              {1, false},
+              {0, false}},
              totalLength);
 }
 

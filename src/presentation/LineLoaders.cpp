@@ -11,7 +11,8 @@ namespace plom {
 void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
   ValidateGeometryType(placemark, {GeometryType::MultiGeometry, GeometryType::Line});
   const auto fail = [&](const std::string& problem) {
-    throw std::invalid_argument("Invalid geometry of the tube placemarkViewModel with id " + placemark.Id + ", " + problem);
+    throw std::invalid_argument("Invalid geometry of the tube placemarkViewModel with id " + placemark.Id + ", " +
+                                problem);
   };
   if (const auto* many = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
     const std::size_t count = placemark.IsShapeless() ? 0 : many->Geometries.size();
@@ -30,8 +31,8 @@ bool BaseLineLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& place
                      [](const PointGeometry& point) { return !IsZeroAltitude(point.Altitude.value_or(0)); });
 }
 
-std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin,
-                                                const char* problem) {
+std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark,
+                                                const GeoCoordinate& origin, const char* problem) {
   const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
   if (!line) throw std::invalid_argument(problem);
   std::vector<Vector3> vertices;
@@ -91,7 +92,8 @@ LoadedPlacemarkParts PipeObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
     return _lineLoader.Load(placemark, origin);
   const auto* pipe = dynamic_cast<const PipeLineDataViewModel*>(placemark->ObjectTypeData.get());
   if (!pipe)
-    throw std::invalid_argument("Object type data should be 'PipeDataViewModel' configuration for placemark '" + placemark->Id + "'");
+    throw std::invalid_argument("Object type data should be 'PipeDataViewModel' configuration for placemark '" +
+                                placemark->Id + "'");
   std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the pipe.");
   const std::string name = FormPlacemarkName(*placemark);
   const auto container = SceneObject::Create(name);
@@ -102,7 +104,8 @@ LoadedPlacemarkParts PipeObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
 }
 
 void UnknownLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const {
-  const bool isUnknownPoint = placemark.ObjectTypeData && placemark.ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
+  const bool isUnknownPoint =
+      placemark.ObjectTypeData && placemark.ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
   if (!isUnknownPoint) PlacemarkLoader::ValidateObjectType(placemark);
 }
 

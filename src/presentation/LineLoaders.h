@@ -15,11 +15,12 @@ class BaseLineLoader : public PlacemarkLoader {
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
   // The line's own vertices about the origin. Their heights are altitudes.
-  static std::vector<Vector3> VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin, const char* problem);
+  static std::vector<Vector3> VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin,
+                                         const char* problem);
   bool IsLineUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const;
   // Gives the object its line and keeps that above the ground, then describes the placemark.
-  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, class VertexRenderer& renderer, const PlacemarkPtr& placemark,
-                              std::vector<Vector3> vertices) const;
+  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, class VertexRenderer& renderer,
+                              const PlacemarkPtr& placemark, std::vector<Vector3> vertices) const;
 
   mutable MaterialsByColour _materials;
 };
@@ -51,7 +52,8 @@ class PipeObjectLoader : public BaseLineLoader {
 class UnknownLoader : public PlacemarkLoader {
  public:
   UnknownLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
-      : PlacemarkLoader(ObjectType::Unknown, sceneManager, userLocationManager), _lineLoader(sceneManager, userLocationManager) {}
+      : PlacemarkLoader(ObjectType::Unknown, sceneManager, userLocationManager),
+        _lineLoader(sceneManager, userLocationManager) {}
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
 
  protected:

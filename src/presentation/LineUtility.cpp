@@ -9,7 +9,8 @@ using ProceduralMeshUtils::DirectionOf;
 
 // Puts the node on the arc that leads around the corner at b, halfway; on the corner when the stretches are too short
 // for one.
-void GoAroundCorner(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius, float cornerDegrees) {
+void GoAroundCorner(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius,
+                    float cornerDegrees) {
   const float toTangent = radius * std::tan(glm::radians(90 - cornerDegrees / 2));
   const Vector3 axis = -glm::cross(a - b, c - b);
   const float halfTurn = (180 - cornerDegrees) / 2;

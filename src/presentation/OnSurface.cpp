@@ -71,7 +71,8 @@ void OnSurfaceLine::UpdateHeight() {
     if (const auto level = FindLevel(i)) _surfaceLevels[i] = level;
 
   // What has never had a surface goes with the nearest vertex that has one.
-  const auto known = std::find_if(_surfaceLevels.begin(), _surfaceLevels.end(), [](const auto& level) { return level.has_value(); });
+  const auto known =
+      std::find_if(_surfaceLevels.begin(), _surfaceLevels.end(), [](const auto& level) { return level.has_value(); });
   float last = known == _surfaceLevels.end() ? _frame.LevelWithoutSurface : **known;
   for (std::size_t i = 0; i < vertices.size(); ++i) {
     last = _surfaceLevels[i].value_or(last);

@@ -10,9 +10,11 @@ namespace {
 constexpr const char* PLACEMARK_SHADER = "Custom/TransparentSetting";
 
 std::string KindOf(const ObjectTypeDataViewModel* data) {
-  if (const auto* point = dynamic_cast<const PointDataViewModel*>(data)) return std::string(ToText(point->PointSubtype()));
+  if (const auto* point = dynamic_cast<const PointDataViewModel*>(data))
+    return std::string(ToText(point->PointSubtype()));
   if (const auto* line = dynamic_cast<const LineDataViewModel*>(data)) return std::string(ToText(line->LineSubtype()));
-  if (const auto* custom = dynamic_cast<const CustomDataViewModel*>(data)) return std::string(ToText(custom->CustomType));
+  if (const auto* custom = dynamic_cast<const CustomDataViewModel*>(data))
+    return std::string(ToText(custom->CustomType));
   return "Default";
 }
 
@@ -37,12 +39,15 @@ LoadedPlacemarkParts PlacemarkLoader::Load(const PlacemarkPtr& placemark, const 
 
 void PlacemarkLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const {
   if (placemark.ObjectType != _objectType)
-    throw std::invalid_argument(Format("Can't load domain with id {0} and type {1}, since loader is for type {2}", placemark.Id,
-                                       placemark.ObjectType, _objectType));
+    throw std::invalid_argument(Format("Can't load domain with id {0} and type {1}, since loader is for type {2}",
+                                       placemark.Id, placemark.ObjectType, _objectType));
 }
 
-void PlacemarkLoader::ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark, const std::vector<GeometryType>& expected) {
-  const auto isExpected = [&](GeometryType type) { return std::find(expected.begin(), expected.end(), type) != expected.end(); };
+void PlacemarkLoader::ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark,
+                                           const std::vector<GeometryType>& expected) {
+  const auto isExpected = [&](GeometryType type) {
+    return std::find(expected.begin(), expected.end(), type) != expected.end();
+  };
   if (isExpected(placemark.GeometryType) && placemark.Geometry && isExpected(placemark.Geometry->GeometryType)) return;
   std::vector<std::string> names;
   for (const GeometryType type : expected) names.emplace_back(ToText(type));
@@ -57,8 +62,8 @@ std::string PlacemarkLoader::FormPlacemarkName(const PlacemarkBaseDataViewModel&
 bool PlacemarkLoader::IsZeroAltitude(double metres) { return std::abs(metres) < 0.0001; }
 
 Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin) {
-  const Enu offset = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, coordinate.Altitude, origin.Latitude,
-                                             origin.Longitude, origin.Altitude);
+  const Enu offset = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, coordinate.Altitude,
+                                             origin.Latitude, origin.Longitude, origin.Altitude);
   const bool isFlat = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(origin.Altitude);
   return Vector3(offset.East, isFlat ? 0 : offset.Up, offset.North);
 }
@@ -74,7 +79,8 @@ bool PlacemarkLoader::IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemar
 
 HeightFrame PlacemarkLoader::FrameFor(bool isAbsoluteElevation) const {
   if (isAbsoluteElevation) return {&Scene().GetEllipsoidalRootContainer(), &Scene().GetEllipsoid()};
-  return {&Scene().GetLandscapeRelatedRootContainer(), &Scene().GetLandscape(), &Scene().GetOnSurfaceModeChanged(), -UserHeight()};
+  return {&Scene().GetLandscapeRelatedRootContainer(), &Scene().GetLandscape(), &Scene().GetOnSurfaceModeChanged(),
+          -UserHeight()};
 }
 
 bool PlacemarkLoader::IsUnderground(const Vector3& point, bool isAbsoluteElevation) const {
@@ -85,7 +91,8 @@ bool PlacemarkLoader::IsUnderground(const Vector3& point, bool isAbsoluteElevati
   return IsPointUnderground(Scene().GetEllipsoidalRootContainer().ToWorld(point), Scene());
 }
 
-PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObject& container, SceneObject& placemarkObject,
+PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObject& container,
+                                                                        SceneObject& placemarkObject,
                                                                         SceneObject& projection,
                                                                         const PlacemarkBaseDataViewModel& placemark,
                                                                         bool isUnderground) {

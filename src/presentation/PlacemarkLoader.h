@@ -1,16 +1,16 @@
 // Turns a placemark's record into scene objects. One loader for each kind of object; the placemarks manager chooses.
 #pragma once
 
+#include "ILog.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
-#include "ILog.h"
 #include "OnSurface.h"
 #include "PlacemarkRef.h"
 
 namespace plom {
 
-// Built at the top of the scene; whoever asked for them gives them their parents. The origin is the camera, so that the ground
-// lies the user's height below it.
+// Built at the top of the scene; whoever asked for them gives them their parents. The origin is the camera, so that the
+// ground lies the user's height below it.
 struct LoadedPlacemarkParts {
   Ref<SceneObject> PlacemarkContainer;
   Ref<SceneObject> Projection;  // marks the placemark on the ground
@@ -38,7 +38,8 @@ class PlacemarkLoader {
   virtual LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) = 0;
   virtual void ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const;
   virtual void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const = 0;
-  static void ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark, const std::vector<GeometryType>& expected);
+  static void ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark,
+                                   const std::vector<GeometryType>& expected);
   // A point whose own altitude is kept above the ellipsoid.
   static bool IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark);
 
@@ -48,7 +49,8 @@ class PlacemarkLoader {
   // What the container tells about its parts.
   static PlacemarkInformationHelper& ConfigureInformationHelper(SceneObject& container, SceneObject& placemarkObject,
                                                                 SceneObject& projection,
-                                                                const PlacemarkBaseDataViewModel& placemark, bool isUnderground);
+                                                                const PlacemarkBaseDataViewModel& placemark,
+                                                                bool isUnderground);
   ISceneManager& Scene() const { return *_sceneManager; }
   float UserHeight() const { return _userLocationManager->GetUserHeight(); }
   static ILog& Log();

@@ -12,7 +12,8 @@
 namespace plom {
 namespace {
 
-void Finish(SceneObject& part, SceneObject& container, const char* name, const MaterialPtr& material, const Vector3& scale) {
+void Finish(SceneObject& part, SceneObject& container, const char* name, const MaterialPtr& material,
+            const Vector3& scale) {
   part.SetName(name);
   part.SetParent(&container, Keep::LocalPlacement);
   part.SetLocalScale(scale);
@@ -54,14 +55,16 @@ PointParts PointBuilder::CreatePoint(const ObjectPointDataViewModel& configurati
   PointParts parts;
   parts.Body = PointsConfig::CreateBoundingBox(configuration.BoundingBoxShape.value());
   Finish(*parts.Body, container, "Body", material, Vector3(width, height, width) * scaleFactor);
-  if (!configuration.EnclosedShape.empty()) CreateEnclosedShape(configuration.EnclosedShape, *parts.Body, container, material);
+  if (!configuration.EnclosedShape.empty())
+    CreateEnclosedShape(configuration.EnclosedShape, *parts.Body, container, material);
   if (configuration.UndergroundConnectorDepth)
-    parts.LowerPart = CreateUndergroundConnection(container, *configuration.UndergroundConnectorDepth, material, scaleFactor);
+    parts.LowerPart =
+        CreateUndergroundConnection(container, *configuration.UndergroundConnectorDepth, material, scaleFactor);
   return parts;
 }
 
-Ref<SceneObject> PointBuilder::CreateUndergroundConnection(SceneObject& container, double depth, const MaterialPtr& material,
-                                                           float scaleFactor) {
+Ref<SceneObject> PointBuilder::CreateUndergroundConnection(SceneObject& container, double depth,
+                                                           const MaterialPtr& material, float scaleFactor) {
   const auto connector = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
   const auto length = static_cast<float>(depth);
   Finish(*connector, container, "LowerPart", material,
@@ -87,7 +90,8 @@ PointParts PointBuilder::CreateManhole(const ObjectPointDataViewModel& configura
   constexpr auto MODEL_HEIGHT = static_cast<float>(PointsConfig::DEFAULT_MANHOLE_HEIGHT);
   const Point3DShape shape = configuration.BoundingBoxShape.value();
   const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
-  const auto height = static_cast<float>(configuration.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_MANHOLE_HEIGHT));
+  const auto height =
+      static_cast<float>(configuration.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_MANHOLE_HEIGHT));
   const float down = height < 0 ? 1.0f : -1.0f;  // the model hangs; upwards it is mirrored
 
   PointParts parts;
@@ -98,7 +102,8 @@ PointParts PointBuilder::CreateManhole(const ObjectPointDataViewModel& configura
     const float rest = (-height - down * MODEL_HEIGHT) / MODEL_HEIGHT * scaleFactor;
     parts.LowerPart = PointsConfig::CreateManholeLowerPart(shape);
     Finish(*parts.LowerPart, container, "LowerPart", material, {body.Size().x, rest, body.Size().z});
-    parts.LowerPart->SetPosition(body.Centre() - UP * down * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT * scaleFactor);
+    parts.LowerPart->SetPosition(body.Centre() -
+                                 UP * down * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT * scaleFactor);
   }
   return parts;
 }
@@ -116,7 +121,7 @@ ManholeParts ObsoleteManholeBuilder::Build(const ManholePointDataViewModel& data
     material->SetMainTexture(PointsConfig::ManholeTexture(isRound));
   }
   // Bodies with a neck reach half a metre; their lower part does the rest.
-  const Point3DShape body = isPlain ? data.Shape
+  const Point3DShape body = isPlain                                        ? data.Shape
                             : data.Shape == Point3DShape::ManholeSymmetric ? Point3DShape::ManholeSymmetricType2
                                                                            : Point3DShape::ManholeAsymmetricType2;
   const auto diameter = static_cast<float>(data.Diameter.value_or(DEFAULT_DIAMETER));
@@ -135,7 +140,8 @@ ManholeParts ObsoleteManholeBuilder::Build(const ManholePointDataViewModel& data
     parts.LowerPart = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
     parts.LowerPart->SetName("LowerPart");
     parts.LowerPart->Get<MeshRenderer>()->SetSharedMaterial(material);
-    parts.LowerPart->SetLocalScale({bounds.Size().x, (altitude - up * MANHOLE_BODY_HEIGHT) * scaleFactor, bounds.Size().z});
+    parts.LowerPart->SetLocalScale(
+        {bounds.Size().x, (altitude - up * MANHOLE_BODY_HEIGHT) * scaleFactor, bounds.Size().z});
     parts.LowerPartToBodyOffset = bounds.Centre() + UP * up * MANHOLE_BODY_HEIGHT / 2.0f * scaleFactor;
   }
 

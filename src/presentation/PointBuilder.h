@@ -24,14 +24,15 @@ struct PointBuilder {
  private:
   static Ref<SceneObject> CreateUndergroundConnection(SceneObject& container, double depth, const MaterialPtr& material,
                                                       float scaleFactor);
-  static void CreateEnclosedShape(const std::string& name, SceneObject& body, SceneObject& container, const MaterialPtr& material);
+  static void CreateEnclosedShape(const std::string& name, SceneObject& body, SceneObject& container,
+                                  const MaterialPtr& material);
 };
 
 struct ManholeParts {
   Ref<SceneObject> Body;
   Ref<SceneObject> Cover;
-  Ref<SceneObject> LowerPart;          // or none
-  Vector3 LowerPartToBodyOffset{0};    // the lower part is not placed yet
+  Ref<SceneObject> LowerPart;        // or none
+  Vector3 LowerPartToBodyOffset{0};  // the lower part is not placed yet
 };
 
 // Manholes that are described by their own kind of data: body, cover and, below or above half a metre, a lower part.

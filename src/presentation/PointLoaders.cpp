@@ -65,7 +65,8 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   const auto& data = DataOf<ManholePointDataViewModel>(*placemark);
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
   const auto altitude = static_cast<float>(placemark->GetAltitudeOrDefault(point.Altitude));
-  const ManholeParts parts = ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(placemark->MainColor), altitude, 1);
+  const ManholeParts parts =
+      ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(placemark->MainColor), altitude, 1);
   const HeightFrame frame = FrameFor(false);
 
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
@@ -78,7 +79,8 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
     parts.LowerPart->Add<OnSurfaceObject>().Init(parts.LowerPartToBodyOffset.y, frame);
   }
   constexpr float RECTANGLE_SHAPE_PROJECTION_OFFSET = 0.01f;  // metres
-  const float lift = data.Shape == Point3DShape::Rectangle ? RECTANGLE_SHAPE_PROJECTION_OFFSET : parts.Cover->LocalScale().y;
+  const float lift =
+      data.Shape == Point3DShape::Rectangle ? RECTANGLE_SHAPE_PROJECTION_OFFSET : parts.Cover->LocalScale().y;
   parts.Cover->SetPosition(place + UP * lift);
   parts.Cover->Add<OnSurfaceObject>().Init(lift, frame);
   parts.Body->Add<OnSurfaceObject>().Init(0, frame);

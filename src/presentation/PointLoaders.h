@@ -10,7 +10,9 @@ class ObjectPointLoader : public PlacemarkLoader {
  public:
   ObjectPointLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
       : PlacemarkLoader(ObjectType::Point, sceneManager, userLocationManager) {}
-  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override { return IsAbsolutePoint(placemark); }
+  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override {
+    return IsAbsolutePoint(placemark);
+  }
 
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
@@ -37,7 +39,9 @@ class LateralObjectLoader : public PlacemarkLoader {
 
   LateralObjectLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
       : PlacemarkLoader(ObjectType::Point, sceneManager, userLocationManager) {}
-  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override { return IsAbsolutePoint(placemark); }
+  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override {
+    return IsAbsolutePoint(placemark);
+  }
   static float GetDirectionAngle(const PlacemarkBaseDataViewModel& placemark);  // degrees; 0 when it is not known
 
  protected:

@@ -24,13 +24,15 @@ void AddMirrored(std::vector<Vector3>& points, const Vector3& corner) {
 
 MeshData Icosahedron() {
   std::vector<Vector3> points;
-  for (const Vector3& corner : {Vector3(0, 1, GOLDEN), Vector3(1, GOLDEN, 0), Vector3(GOLDEN, 0, 1)}) AddMirrored(points, corner);
+  for (const Vector3& corner : {Vector3(0, 1, GOLDEN), Vector3(1, GOLDEN, 0), Vector3(GOLDEN, 0, 1)})
+    AddMirrored(points, corner);
   return ConvexSolid(points);
 }
 
 MeshData Dodecahedron() {
   std::vector<Vector3> points;
-  for (const Vector3& corner : {Vector3(1, 1, 1), Vector3(0, 1 / GOLDEN, GOLDEN), Vector3(1 / GOLDEN, GOLDEN, 0), Vector3(GOLDEN, 0, 1 / GOLDEN)})
+  for (const Vector3& corner : {Vector3(1, 1, 1), Vector3(0, 1 / GOLDEN, GOLDEN), Vector3(1 / GOLDEN, GOLDEN, 0),
+                                Vector3(GOLDEN, 0, 1 / GOLDEN)})
     AddMirrored(points, corner);
   return ConvexSolid(points);
 }
@@ -46,9 +48,13 @@ MeshData Ball(float fromDegrees) {
 }
 
 MeshData Make(Point3DShape shape) {
-  const auto turned = [](std::vector<SolidRing> rings, int corners) { return FilledUnitBox(TurnedSolid(rings, corners)); };
+  const auto turned = [](std::vector<SolidRing> rings, int corners) {
+    return FilledUnitBox(TurnedSolid(rings, corners));
+  };
   const auto shaft = [](std::vector<SolidRing> rings, int corners) { return TurnedSolid(rings, corners); };
-  const auto joined = [](const MeshData& upper, const MeshData& lower) { return ProceduralMeshUtils::Combined({upper, lower}); };
+  const auto joined = [](const MeshData& upper, const MeshData& lower) {
+    return ProceduralMeshUtils::Combined({upper, lower});
+  };
   constexpr float RIM = -0.12f;  // how deep a cover's frame reaches
   switch (shape) {
     case Point3DShape::Cylinder: return turned({{0.5f, 0}, {0.5f, 1}}, ROUND);
@@ -62,23 +68,33 @@ MeshData Make(Point3DShape shape) {
     case Point3DShape::Cone: return turned({{0.5f, 0}, {0, 1}}, ROUND);
     case Point3DShape::TriangularPrism: return turned({{0.5f, 0}, {0.5f, 1}}, 3);
     case Point3DShape::HexagonPrism: return turned({{0.5f, 0}, {0.5f, 1}}, 6);
-    case Point3DShape::Rhombus: return FilledUnitBox(ConvexSolid({{0.5f, 0, 0}, {-0.5f, 0, 0}, {0, 0, 0.3f}, {0, 0, -0.3f},
-                                                                  {0.5f, 1, 0}, {-0.5f, 1, 0}, {0, 1, 0.3f}, {0, 1, -0.3f}}));
+    case Point3DShape::Rhombus:
+      return FilledUnitBox(ConvexSolid({{0.5f, 0, 0},
+                                        {-0.5f, 0, 0},
+                                        {0, 0, 0.3f},
+                                        {0, 0, -0.3f},
+                                        {0.5f, 1, 0},
+                                        {-0.5f, 1, 0},
+                                        {0, 1, 0.3f},
+                                        {0, 1, -0.3f}}));
     case Point3DShape::Diamond: return turned({{0, 0}, {0.5f, 0.65f}, {0.3f, 1}}, 8);
     case Point3DShape::Dodecahedron: return FilledUnitBox(Dodecahedron());
     case Point3DShape::Icosahedron: return FilledUnitBox(Icosahedron());
 
-    case Point3DShape::ManholeSymmetricType1: return shaft({{0.5f, SHAFT}, {0.5f, -0.7f}, {0.3f, -0.25f}, {0.3f, 0}}, ROUND);
+    case Point3DShape::ManholeSymmetricType1:
+      return shaft({{0.5f, SHAFT}, {0.5f, -0.7f}, {0.3f, -0.25f}, {0.3f, 0}}, ROUND);
     case Point3DShape::ManholeSymmetricType2: return shaft({{0.5f, SHAFT}, {0.3f, 0}}, ROUND);
     case Point3DShape::ManholeAsymmetricType1:
       return shaft({{0.5f, SHAFT}, {0.5f, -0.7f}, {0.3f, -0.25f, 0.2f}, {0.3f, 0, 0.2f}}, ROUND);
     case Point3DShape::ManholeAsymmetricType2: return shaft({{0.5f, SHAFT}, {0.3f, 0, 0.2f}}, ROUND);
     case Point3DShape::ManholeRoundType1: return shaft({{0.42f, SHAFT}, {0.42f, RIM}, {0.5f, RIM}, {0.5f, 0}}, ROUND);
-    case Point3DShape::ManholeRoundType2: return shaft({{0.5f, SHAFT}, {0.5f, -0.6f}, {0.35f, -0.6f}, {0.35f, 0}}, ROUND);
+    case Point3DShape::ManholeRoundType2:
+      return shaft({{0.5f, SHAFT}, {0.5f, -0.6f}, {0.35f, -0.6f}, {0.35f, 0}}, ROUND);
     case Point3DShape::ManholeRoundType3:
       return joined(shaft({{0.35f, -0.6f}, {0.35f, 0}}, ROUND), shaft({{0.5f, SHAFT}, {0.5f, -0.6f}}, SQUARE));
     case Point3DShape::ManholeSquareType1: return shaft({{0.42f, SHAFT}, {0.42f, RIM}, {0.5f, RIM}, {0.5f, 0}}, SQUARE);
-    case Point3DShape::ManholeSquareType2: return shaft({{0.5f, SHAFT}, {0.5f, -0.6f}, {0.35f, -0.6f}, {0.35f, 0}}, SQUARE);
+    case Point3DShape::ManholeSquareType2:
+      return shaft({{0.5f, SHAFT}, {0.5f, -0.6f}, {0.35f, -0.6f}, {0.35f, 0}}, SQUARE);
     case Point3DShape::ManholeSquareType3:
       return joined(shaft({{0.5f, -0.6f}, {0.5f, 0}}, SQUARE), shaft({{0.4f, SHAFT}, {0.4f, -0.6f}}, ROUND));
     case Point3DShape::ManholeSquareType4:
@@ -120,7 +136,9 @@ MeshPtr PointsConfig::ShapeMesh(Point3DShape shape) {
   return mesh;
 }
 
-Ref<SceneObject> PointsConfig::CreateBoundingBox(Point3DShape shape) { return CreateShape("BoundingBox", ShapeMesh(shape)); }
+Ref<SceneObject> PointsConfig::CreateBoundingBox(Point3DShape shape) {
+  return CreateShape("BoundingBox", ShapeMesh(shape));
+}
 
 bool PointsConfig::IsManhole(Point3DShape shape) {
   return shape >= Point3DShape::ManholeSymmetricType1 && shape <= Point3DShape::ManholeBoxType1;
@@ -131,7 +149,8 @@ Ref<SceneObject> PointsConfig::CreateManholeLowerPart(Point3DShape shape) {
   static const std::map<LowerPart, MeshPtr> meshes{
       {LowerPart::Cube, std::make_shared<Mesh>(TurnedSolid({{0.5f, SHAFT}, {0.5f, 0}}, SQUARE))},
       {LowerPart::Cylinder, std::make_shared<Mesh>(TurnedSolid({{0.5f, SHAFT}, {0.5f, 0}}, ROUND))},
-      {LowerPart::Box, std::make_shared<Mesh>(TurnedSolid({{0.5f, SHAFT}, {0.5f, SHAFT + 0.1f}, {0.47f, SHAFT + 0.1f}, {0.47f, 0}}, SQUARE))}};
+      {LowerPart::Box, std::make_shared<Mesh>(TurnedSolid(
+                           {{0.5f, SHAFT}, {0.5f, SHAFT + 0.1f}, {0.47f, SHAFT + 0.1f}, {0.47f, 0}}, SQUARE))}};
   return CreateShape("LowerPart", meshes.at(LowerPartOf(shape)));
 }
 

@@ -1,5 +1,5 @@
-// The shapes of point objects. Those of plain objects fill a box of 1 × 1 × 1 that stands on the ground, those of manholes
-// are 1 m wide and reach 1.5 m down.
+// The shapes of point objects. Those of plain objects fill a box of 1 × 1 × 1 that stands on the ground, those of
+// manholes are 1 m wide and reach 1.5 m down.
 #pragma once
 
 #include "Mesh.h"

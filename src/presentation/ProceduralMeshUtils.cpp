@@ -120,7 +120,8 @@ Vector3 GetLinePointsShift(const Vector3& start, const Vector3& end, float width
   return DirectionOf(glm::cross(glm::cross(start, end), end - start)) * width;
 }
 
-MeshData ScaledRotatedTranslatedMesh(MeshData mesh, const Vector3& scale, const Quaternion& rotate, const Vector3& translate) {
+MeshData ScaledRotatedTranslatedMesh(MeshData mesh, const Vector3& scale, const Quaternion& rotate,
+                                     const Vector3& translate) {
   for (Vector3& position : mesh.Positions) position = rotate * (scale * position) + translate;
   for (Vector3& normal : mesh.Normals) normal = rotate * normal;
   return mesh;

@@ -31,7 +31,8 @@ Polyline DetailLineVerticesIgnoreOriginal(const Polyline& polyline, float interv
 MeshData Quad(const Vector3& a, const Vector3& b, const Vector3& c, const Vector3& d);
 MeshData Triangle(const Vector3& a, const Vector3& b, const Vector3& c);
 Vector3 GetLinePointsShift(const Vector3& start, const Vector3& end, float width);
-MeshData ScaledRotatedTranslatedMesh(MeshData mesh, const Vector3& scale, const Quaternion& rotate, const Vector3& translate);
+MeshData ScaledRotatedTranslatedMesh(MeshData mesh, const Vector3& scale, const Quaternion& rotate,
+                                     const Vector3& translate);
 
 // Of length 1; zero stays zero.
 Vector3 DirectionOf(const Vector3& vector);

@@ -38,7 +38,8 @@ MeshData Shaded(std::vector<Face> faces) {
 
 Vector3 CornerOf(const SolidRing& ring, int corner, int corners) {
   const bool isSquare = corners == 4;
-  const float turn = (static_cast<float>(corner) + (isSquare ? 0.5f : 0)) / static_cast<float>(corners) * 2 * std::numbers::pi_v<float>;
+  const float turn = (static_cast<float>(corner) + (isSquare ? 0.5f : 0)) / static_cast<float>(corners) * 2 *
+                     std::numbers::pi_v<float>;
   const float reach = ring.Radius * (isSquare ? std::numbers::sqrt2_v<float> : 1);
   return {ring.OffsetX + std::sin(turn) * reach, ring.Y, std::cos(turn) * reach};
 }
@@ -52,7 +53,8 @@ MeshData TurnedSolid(const std::vector<SolidRing>& rings, int corners) {
     for (int i = 0; i < corners; ++i) {
       const Vector3 a = CornerOf(ring, i, corners), b = CornerOf(ring, i + 1, corners);
       const auto uv = [](const Vector3& place) { return Vector2(place.x, place.z) + 0.5f; };
-      faces.push_back(facesUp ? Face{{centre, a, b}, {uv(centre), uv(a), uv(b)}} : Face{{centre, b, a}, {uv(centre), uv(b), uv(a)}});
+      faces.push_back(facesUp ? Face{{centre, a, b}, {uv(centre), uv(a), uv(b)}}
+                              : Face{{centre, b, a}, {uv(centre), uv(b), uv(a)}});
     }
   };
   addCap(rings.front(), false);
@@ -60,7 +62,8 @@ MeshData TurnedSolid(const std::vector<SolidRing>& rings, int corners) {
     for (int i = 0; i < corners; ++i) {
       const Vector3 a = CornerOf(rings[ring], i, corners), b = CornerOf(rings[ring], i + 1, corners);
       const Vector3 c = CornerOf(rings[ring + 1], i, corners), d = CornerOf(rings[ring + 1], i + 1, corners);
-      const float left = static_cast<float>(i) / static_cast<float>(corners), right = static_cast<float>(i + 1) / static_cast<float>(corners);
+      const float left = static_cast<float>(i) / static_cast<float>(corners),
+                  right = static_cast<float>(i + 1) / static_cast<float>(corners);
       faces.push_back({{a, b, c}, {Vector2(left, a.y), {right, b.y}, {left, c.y}}});
       faces.push_back({{c, b, d}, {Vector2(left, c.y), {right, b.y}, {right, d.y}}});
     }
@@ -83,7 +86,9 @@ MeshData ConvexSolid(const std::vector<Vector3>& points) {
           normal = -normal;
           if (!std::all_of(points.begin(), points.end(), isBehind)) continue;
         }
-        if (std::any_of(planes.begin(), planes.end(), [&](const Vector3& plane) { return glm::dot(plane, normal) > 0.9999f; })) continue;
+        if (std::any_of(planes.begin(), planes.end(),
+                        [&](const Vector3& plane) { return glm::dot(plane, normal) > 0.9999f; }))
+          continue;
         planes.push_back(normal);
 
         std::vector<Vector3> side;

@@ -124,7 +124,8 @@ MeshData SmoothTubeRenderer::MakeMesh() {
       const float angle = static_cast<float>(corner) * 2 * std::numbers::pi_v<float> / CROSS_SEGMENTS;
       mesh.Positions.push_back(nodes[i].Position -
                                nodes[i].Rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * Radius));
-      mesh.Uv0.emplace_back(static_cast<float>(corner) / CROSS_SEGMENTS, static_cast<float>(i) / static_cast<float>(points.size()), 0, 0);
+      mesh.Uv0.emplace_back(static_cast<float>(corner) / CROSS_SEGMENTS,
+                            static_cast<float>(i) / static_cast<float>(points.size()), 0, 0);
     }
   JoinRings(mesh, static_cast<std::uint32_t>(nodes.size()), CROSS_SEGMENTS);
   return mesh;

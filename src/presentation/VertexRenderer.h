@@ -48,8 +48,8 @@ class PlainLineRenderer : public AbstractLineRenderer {
 // A pipe of straight stretches, open at both ends.
 class TubeRenderer : public AbstractLineRenderer {
  public:
-  float Radius = 1;        // metres
-  int CrossSegments = 3;   // sides of the cross-section
+  float Radius = 1;       // metres
+  int CrossSegments = 3;  // sides of the cross-section
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:

@@ -8,10 +8,11 @@
 namespace plom::CustomRayCast {
 
 // start: where value 0 stands; the point lies within the side's length east and south of it.
-float GetHeightAtPoint(const Vector3& point, const Vector3& start, const std::vector<float>& heights, float rectSideSize,
-                       int initialGridSize);
+float GetHeightAtPoint(const Vector3& point, const Vector3& start, const std::vector<float>& heights,
+                       float rectSideSize, int initialGridSize);
 
-// The number, from 1, of the cell that holds the offset. What is a ten-thousandth of a cell past a line counts as before it.
+// The number, from 1, of the cell that holds the offset. What is a ten-thousandth of a cell past a line counts as
+// before it.
 int GetIndexOfSection(float cellSize, float offset);
 
 }  // namespace plom::CustomRayCast

@@ -39,8 +39,9 @@ ILog& LandscapeProvider::Log() {
   return *log;
 }
 
-void LandscapeProvider::Initialize(std::shared_ptr<const ILandscapeApiFacade> facade, IUserLocationManager& userLocationManager,
-                                   SceneObject& root, SceneObject& ellipsoidRoot) {
+void LandscapeProvider::Initialize(std::shared_ptr<const ILandscapeApiFacade> facade,
+                                   IUserLocationManager& userLocationManager, SceneObject& root,
+                                   SceneObject& ellipsoidRoot) {
   _facade = std::move(facade);
   _userLocationManager = &userLocationManager;
   _root = &root;
@@ -80,13 +81,15 @@ Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate in
 // From the service, else from the terrain itself.
 Routine LandscapeProvider::FetchInitialHeight(GeoCoordinate location) {
   _initialEllipsoidalHeight = 0;
-  const auto asking = AsTask<float>(_facade->GetEllipsoidalHeightAtPoint(_companySlug, location, CustomElevationProvider));
+  const auto asking =
+      AsTask<float>(_facade->GetEllipsoidalHeightAtPoint(_companySlug, location, CustomElevationProvider));
   co_yield asking.Run();
   if (!asking.IsFaulted() && !asking.IsCanceled()) {
     _initialEllipsoidalHeight = asking.Result();
     co_return;
   }
-  Log().LogErrorFormat("Get ellipsoidal height at point request failed with message: {0}", MessageOf(asking.Exception()));
+  Log().LogErrorFormat("Get ellipsoidal height at point request failed with message: {0}",
+                       MessageOf(asking.Exception()));
   const auto loading = AsTask<EllipsoidData>(
       _facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(_originTile)));
   co_yield loading.Run();
@@ -112,7 +115,8 @@ std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
   const auto distance = [&](const TileId& tile) {
     return std::max(std::abs(tile.X() - _currentTile.X()), std::abs(tile.Y() - _currentTile.Y()));
   };
-  std::stable_sort(tiles.begin(), tiles.end(), [&](const TileId& a, const TileId& b) { return distance(a) < distance(b); });
+  std::stable_sort(tiles.begin(), tiles.end(),
+                   [&](const TileId& a, const TileId& b) { return distance(a) < distance(b); });
   return tiles;
 }
 
@@ -147,8 +151,7 @@ Routine LandscapeProvider::LoadLandscape(TileId tile) {
 void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
   const float size = TileSize(), cell = size / static_cast<float>(data.Columns - 1);
   const auto object = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
-  object->SetLocalPosition(
-      Vector3(tile.X() - _originTile.X(), 0, _originTile.Y() - tile.Y()) * size);
+  object->SetLocalPosition(Vector3(tile.X() - _originTile.X(), 0, _originTile.Y() - tile.Y()) * size);
 
   // The scene is flat, the Earth is not: take off how far the ellipsoid has fallen below the scene's plane.
   const Vector3 root = _ellipsoidRoot->Position();
@@ -156,9 +159,11 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
   heights.reserve(data.Heights.size());
   for (int row = 0; row < data.Rows; ++row)
     for (int column = 0; column < data.Columns; ++column) {
-      const Vector3 place = object->ToWorld(Vector3(-size / 2 + cell * static_cast<float>(column), 0, size / 2 - cell * static_cast<float>(row)));
+      const Vector3 place = object->ToWorld(
+          Vector3(-size / 2 + cell * static_cast<float>(column), 0, size / 2 - cell * static_cast<float>(row)));
       const float drop =
-          GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint({place.x, place.z}, {root.x, root.z}).value_or(0);
+          GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint({place.x, place.z}, {root.x, root.z})
+              .value_or(0);
       heights.push_back(data.Heights[heights.size()] - drop - _initialEllipsoidalHeight);
     }
   auto& surface = object->Add<Surface>();
@@ -170,7 +175,8 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
 }
 
 const LandscapeProvider::Tile* LandscapeProvider::FindTile(const TileId& tile) const {
-  const auto found = std::find_if(_loadedTiles.begin(), _loadedTiles.end(), [&](const Tile& loaded) { return loaded.Id == tile; });
+  const auto found =
+      std::find_if(_loadedTiles.begin(), _loadedTiles.end(), [&](const Tile& loaded) { return loaded.Id == tile; });
   return found == _loadedTiles.end() ? nullptr : &*found;
 }
 

@@ -19,11 +19,11 @@ class LandscapeProvider : public Component, public ISurface {
   static constexpr int LOAD_RADIUS = 1;  // tiles on each side of the user's
 
   // root: what the terrain lies below; ellipsoidRoot: where the ellipsoid touches the scene's plane.
-  void Initialize(std::shared_ptr<const ILandscapeApiFacade> facade, IUserLocationManager& userLocationManager, SceneObject& root,
-                  SceneObject& ellipsoidRoot);
+  void Initialize(std::shared_ptr<const ILandscapeApiFacade> facade, IUserLocationManager& userLocationManager,
+                  SceneObject& root, SceneObject& ellipsoidRoot);
 
-  // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether that
-  // ground came.
+  // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether
+  // that ground came.
   Routine InitialLoad(std::string companySlug, GeoCoordinate initialLocation);
   // Asks for missing tiles when the user has come to another one.
   void CheckLoadNeeded();
@@ -40,7 +40,9 @@ class LandscapeProvider : public Component, public ISurface {
   void ElevateMesh() override;
   void FlattenMesh() override;
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
-  Vector3 GetSurfacePoint(const Vector3& worldPoint) const override { return FindSurfacePoint(worldPoint).value_or(worldPoint); }
+  Vector3 GetSurfacePoint(const Vector3& worldPoint) const override {
+    return FindSurfacePoint(worldPoint).value_or(worldPoint);
+  }
   void ChangeSurfaceGridMode(SurfaceGridMode mode) override;
   bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const override;
   bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const override;

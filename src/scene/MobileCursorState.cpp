@@ -7,7 +7,8 @@ namespace plom {
 void MobileCursorState::OnEveryFrame() {
   const Camera* camera = Camera::Main();
   RayHit hit;
-  const bool isHit = camera && CastRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
+  const bool isHit = camera &&
+                     CastRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
                      hit.Target->Object().Tag() != Constants::OCCLUSION_TAG;
   _hitInfo = isHit ? hit : RayHit();
 }

@@ -13,7 +13,9 @@ class MobileCursorState : public Component, public ICursorState {
   std::uint32_t LayerMask = ALL_LAYERS & ~plom::LayerMask("Ignore Raycast");
 
   Vector3 GetFocusPoint() const override;
-  Ref<SceneObject> HitObject() const override { return _hitInfo.Target ? Ref<SceneObject>(&_hitInfo.Target->Object()) : nullptr; }
+  Ref<SceneObject> HitObject() const override {
+    return _hitInfo.Target ? Ref<SceneObject>(&_hitInfo.Target->Object()) : nullptr;
+  }
   const RayHit& HitInfo() const override { return _hitInfo; }
   bool IsGazingAtObject() const override { return static_cast<bool>(_hitInfo.Target); }
 

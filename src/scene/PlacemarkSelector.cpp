@@ -35,7 +35,8 @@ void PlacemarkSelector::SelectBimModel(PlacemarkController& placemarkController)
 void PlacemarkSelector::DeselectPlacemark() {
   if (!_selectedPlacemark && !_selectedBimModel) return;
   // Its objects may have gone with a reload of the scene.
-  const Ref<PlacemarkController> controller = _selectedPlacemark ? _selectedPlacemark->PlacemarkController : _selectedBimModel;
+  const Ref<PlacemarkController> controller =
+      _selectedPlacemark ? _selectedPlacemark->PlacemarkController : _selectedBimModel;
   _selectedPlacemark = nullptr;
   _selectedBimModel = nullptr;
   if (controller) controller->UndoHighlightObject();

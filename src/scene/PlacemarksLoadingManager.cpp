@@ -17,14 +17,16 @@ constexpr std::string_view SMALL_SITE_COMPANY = "tovek";
 
 GeoBoundingBox::Coordinates CoordinatesOf(const std::vector<PointGeometry>& points) {
   GeoBoundingBox::Coordinates coordinates;
-  for (const PointGeometry& point : points) coordinates.emplace_back(point.Latitude, point.Longitude, point.Altitude.value_or(0));
+  for (const PointGeometry& point : points)
+    coordinates.emplace_back(point.Latitude, point.Longitude, point.Altitude.value_or(0));
   return coordinates;
 }
 
 template <class Geometry>
 PlacemarkPtr WithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundingBox::Coordinates& part) {
   const auto geometry = std::make_shared<Geometry>();
-  for (const GeoCoordinate& point : part) geometry->Points.emplace_back(point.Latitude, point.Longitude, point.Altitude);
+  for (const GeoCoordinate& point : part)
+    geometry->Points.emplace_back(point.Latitude, point.Longitude, point.Altitude);
   auto copy = std::make_shared<PlacemarkBaseDataViewModel>(record.ShallowCopy());
   copy->GeometryType = geometry->GeometryType;
   copy->Geometry = geometry;
@@ -94,8 +96,8 @@ Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string te
   search.Layers = std::move(layers);
   search.Size = PlacemarkSize::Base;
   search.IncludeSymbols = true;
-  PlacemarksRequestNotificationsDecorator decorator(
-      AsTask<PlacemarksSearchResultPtr>(_companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search)));
+  PlacemarksRequestNotificationsDecorator decorator(AsTask<PlacemarksSearchResultPtr>(
+      _companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search)));
   const auto searching = decorator.Decorate();
   co_yield searching.Run();
   const PlacemarksSearchResultPtr found = searching.Result();
@@ -103,7 +105,8 @@ Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string te
   co_yield Placemarks(found->PlacemarkBaseDataList);
 }
 
-PlacemarksLoadingManager::Placemarks PlacemarksLoadingManager::Prepare(const Placemarks& records, const GeoCoordinate& location) {
+PlacemarksLoadingManager::Placemarks PlacemarksLoadingManager::Prepare(const Placemarks& records,
+                                                                       const GeoCoordinate& location) {
   const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(location, CLIPPING_HALF_SIDE);
   Placemarks prepared, points, lines, areas;
   for (const PlacemarkPtr& record : records) {
@@ -118,7 +121,8 @@ PlacemarksLoadingManager::Placemarks PlacemarksLoadingManager::Prepare(const Pla
       _log->LogException(std::current_exception());
     }
   }
-  for (const Placemarks* group : {&points, &lines, &areas}) prepared.insert(prepared.end(), group->begin(), group->end());
+  for (const Placemarks* group : {&points, &lines, &areas})
+    prepared.insert(prepared.end(), group->begin(), group->end());
   return prepared;
 }
 
@@ -139,7 +143,8 @@ void PlacemarksLoadingManager::Split(const PlacemarkPtr& record, const GeoBoundi
     }
   } else if (record->IsLine()) {
     for (const auto& line : record->GetLineGeometry())
-      for (const auto& part : box.GetLineSegments(CoordinatesOf(line->Points))) lines.push_back(WithPart<LineGeometry>(*record, part));
+      for (const auto& part : box.GetLineSegments(CoordinatesOf(line->Points)))
+        lines.push_back(WithPart<LineGeometry>(*record, part));
   } else {
     for (const auto& polygon : record->GetPoligonGeometries()) {
       auto ring = CoordinatesOf(polygon->Points);

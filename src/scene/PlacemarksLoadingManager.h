@@ -21,7 +21,8 @@ class PlacemarksLoadingManager {
 
   // Yields Placemarks of the layers: points one by one, lines and areas as their parts within 119 m to each side of the
   // location. A failure changes nothing: centre and cache stay.
-  Routine GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location, std::vector<Guid> layers);
+  Routine GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
+                        std::vector<Guid> layers);
   void InvalidateCacheForLayer(const Guid& layer) { _cache.erase(layer); }
   const GeoCoordinate& LoadCenter() const { return _loadCenter; }
 
@@ -33,7 +34,8 @@ class PlacemarksLoadingManager {
  private:
   Routine Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre, std::vector<Guid> layers);
   Placemarks Prepare(const Placemarks& records, const GeoCoordinate& location);
-  void Split(const PlacemarkPtr& record, const class GeoBoundingBox& box, Placemarks& points, Placemarks& lines, Placemarks& areas);
+  void Split(const PlacemarkPtr& record, const class GeoBoundingBox& box, Placemarks& points, Placemarks& lines,
+             Placemarks& areas);
   bool IsSmallSite() const;
 
   CompaniesApiClient _companiesApiClient;

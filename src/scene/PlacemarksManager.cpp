@@ -62,7 +62,8 @@ bool PlacemarksManager::IsShown(const Guid& layer) const {
 }
 
 PlacemarkRefPtr PlacemarksManager::LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) {
-  const bool isUnknownPoint = placemark->ObjectTypeData && placemark->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
+  const bool isUnknownPoint =
+      placemark->ObjectTypeData && placemark->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
   const auto loader = _loaders.find(isUnknownPoint ? ObjectType::Unknown : placemark->ObjectType);
   const PlacemarkRefPtr built =
       loader == _loaders.end() ? nullptr : LoadPlacemarkWithLoader(*loader->second, placemark, startLocation);
@@ -112,7 +113,8 @@ SceneObject& PlacemarksManager::ParentOf(const PlacemarkBaseDataViewModel& place
 }
 
 PlacemarksManager::Layer* PlacemarksManager::FindLayer(const Guid& id) {
-  const auto found = std::find_if(_loadedPlacemarks.begin(), _loadedPlacemarks.end(), [&](const Layer& layer) { return layer.Id == id; });
+  const auto found = std::find_if(_loadedPlacemarks.begin(), _loadedPlacemarks.end(),
+                                  [&](const Layer& layer) { return layer.Id == id; });
   return found == _loadedPlacemarks.end() ? nullptr : &*found;
 }
 
@@ -130,7 +132,9 @@ PlacemarkRefPtr PlacemarksManager::AddPlacemark(const PlacemarkPtr& placemark, c
   return built;
 }
 
-void PlacemarksManager::DeletePlacemark(const PlacemarkRef& placemark) { RemoveAllParts(*placemark.PlacemarkViewModel); }
+void PlacemarksManager::DeletePlacemark(const PlacemarkRef& placemark) {
+  RemoveAllParts(*placemark.PlacemarkViewModel);
+}
 
 void PlacemarksManager::RemoveAllParts(const PlacemarkBaseDataViewModel& placemark) {
   const std::string id = PlacemarkRef::FormUniqueId(placemark.DataSourceId, placemark.Id);
@@ -216,7 +220,8 @@ void PlacemarksManager::SelectPlacemark(const Guid& dataSourceId, const std::str
   if (const PlacemarkRefPtr placemark = FindPlacemarkRef(dataSourceId, placemarkId))
     _placemarkSelector->SelectPlacemark(placemark);
   else
-    _log->LogWarningFormat("Can't select placemark with id {0} for data source {1}, since it doesn't exist.", placemarkId, dataSourceId);
+    _log->LogWarningFormat("Can't select placemark with id {0} for data source {1}, since it doesn't exist.",
+                           placemarkId, dataSourceId);
 }
 
 PlacemarksManager::PlacemarkRefs PlacemarksManager::GetAllPlacemasks() const {
@@ -226,7 +231,8 @@ PlacemarksManager::PlacemarkRefs PlacemarksManager::GetAllPlacemasks() const {
 }
 
 TexturePtr PlacemarksManager::GetPlacemarkGisSymbol(const std::string& gisSymbol) const {
-  return _placemarksLoadingManager->IsSymbolExists(gisSymbol) ? _placemarksLoadingManager->GetPlacemarkSymbol(gisSymbol) : nullptr;
+  return _placemarksLoadingManager->IsSymbolExists(gisSymbol) ? _placemarksLoadingManager->GetPlacemarkSymbol(gisSymbol)
+                                                              : nullptr;
 }
 
 }  // namespace plom

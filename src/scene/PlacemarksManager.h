@@ -21,9 +21,10 @@ class PlacemarksManager : public Component {
 
   void OnFirstFrame() override;
 
-  // Builds the layers' placemarks around the centre; the origin is the scene's. A scene that is cleaned meanwhile gets none.
-  Routine RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter, GeoCoordinate originLocation,
-                           std::vector<Guid> activeSceneLayers);
+  // Builds the layers' placemarks around the centre; the origin is the scene's. A scene that is cleaned meanwhile gets
+  // none.
+  Routine RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
+                           GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers);
   // Takes the place of all parts of the same record. None when it cannot be built.
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation);
   // With all parts of its record.
@@ -40,10 +41,11 @@ class PlacemarksManager : public Component {
   void StopSceneLayersHandlers();
 
   // An unloaded layer is an std::invalid_argument; an unknown placemark a warning and none.
-  PlacemarkRefPtr FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId, const std::string& placemarkId) const;
+  PlacemarkRefPtr FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
+                                   const std::string& placemarkId) const;
   PlacemarkRefPtr FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const;
   void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const;
-  PlacemarkRefs GetAllPlacemasks() const;  // layer by layer
+  PlacemarkRefs GetAllPlacemasks() const;                                // layer by layer
   TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const;  // or none
 
  private:
@@ -55,8 +57,10 @@ class PlacemarksManager : public Component {
   Routine LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location);
   bool IsShown(const Guid& layer) const;
   PlacemarkRefPtr LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation);
-  PlacemarkRefPtr LoadPlacemarkWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& placemark, const GeoCoordinate& startLocation);
-  SceneObject& ParentOf(const PlacemarkBaseDataViewModel& placemark, const SceneObject& container, SceneObject& root) const;
+  PlacemarkRefPtr LoadPlacemarkWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& placemark,
+                                          const GeoCoordinate& startLocation);
+  SceneObject& ParentOf(const PlacemarkBaseDataViewModel& placemark, const SceneObject& container,
+                        SceneObject& root) const;
   void Register(const PlacemarkRefPtr& placemark);
   void RemoveAllParts(const PlacemarkBaseDataViewModel& placemark);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,

@@ -1,5 +1,5 @@
-// Puts the scene's managers together. The session, the user's location manager, the root "DynamicObjects" and the main camera
-// must be there.
+// Puts the scene's managers together. The session, the user's location manager, the root "DynamicObjects" and the main
+// camera must be there.
 #pragma once
 
 #include "MobileCursorState.h"

@@ -20,8 +20,8 @@ const std::vector<MapLayers>& SpecialMaps() {
       {"talvenworks-com", LayersGroup::Map3D, {"Water", "Sanitary sewer ", "Electric", "Area"}, 2},
       {"dunhaven",
        LayersGroup::Cube3D,
-       {"Filtered pads", "Wellbores", "Fracs", "Wellbores with attachments", "Microseismic 1", "Microseismic 2", "Microseismic 3",
-        "Rock formations 1", "Pads"},
+       {"Filtered pads", "Wellbores", "Fracs", "Wellbores with attachments", "Microseismic 1", "Microseismic 2",
+        "Microseismic 3", "Rock formations 1", "Pads"},
        5},
       {"dunhaven", LayersGroup::Map3D, {"Filtered pads", "Markers", "Pads"}, 2}};
   return maps;
@@ -30,7 +30,8 @@ const std::vector<MapLayers>& SpecialMaps() {
 std::vector<Guid> Without(const std::vector<Guid>& layers, const std::vector<Guid>& others) {
   std::vector<Guid> rest;
   for (const Guid& layer : layers)
-    if (std::find(others.begin(), others.end(), layer) == others.end() && std::find(rest.begin(), rest.end(), layer) == rest.end())
+    if (std::find(others.begin(), others.end(), layer) == others.end() &&
+        std::find(rest.begin(), rest.end(), layer) == rest.end())
       rest.push_back(layer);
   return rest;
 }
@@ -42,14 +43,16 @@ SceneLayersOptions DefaultsOf(const CompanyViewModel& company) {
     if (!layer.DisabledByDefault) active.push_back(layer.Id);
   }
   SceneLayersOptions options(company.Id, company.TeamSlug);
-  for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D}) options.SetGroup(group, offered, active);
+  for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D})
+    options.SetGroup(group, offered, active);
 
   for (const MapLayers& map : SpecialMaps()) {
     if (!EqualsIgnoreCase(map.CompanySlug, company.Slug)) continue;
     std::vector<Guid> found;
     for (const std::string_view name : map.Names) {
-      const auto layer = std::find_if(company.Layers.begin(), company.Layers.end(),
-                                      [&](const SceneLayerViewModel& candidate) { return EqualsIgnoreCase(candidate.Name, name); });
+      const auto layer =
+          std::find_if(company.Layers.begin(), company.Layers.end(),
+                       [&](const SceneLayerViewModel& candidate) { return EqualsIgnoreCase(candidate.Name, name); });
       if (layer != company.Layers.end()) found.push_back(layer->Id);
     }
     const auto shown = static_cast<std::ptrdiff_t>(std::min(found.size(), map.ShownCount));
@@ -76,12 +79,14 @@ std::string SceneLayersManager::GetLayerNameById(const Guid& id) const {
 
 void SceneLayersManager::SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) {
   const std::vector<Guid> before = GetSceneLayersOptions().ActiveSceneLayers(group);
-  _cachedSceneLayersOptions->SetGroup(group, _cachedSceneLayersOptions->SceneLayers(group), std::move(activeSceneLayers));
+  _cachedSceneLayersOptions->SetGroup(group, _cachedSceneLayersOptions->SceneLayers(group),
+                                      std::move(activeSceneLayers));
   Announce(group, before);
 }
 
-void SceneLayersManager::SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,
-                                              std::vector<Guid> activeSceneLayers, LayersGroup group) {
+void SceneLayersManager::SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug,
+                                              std::vector<Guid> sceneLayers, std::vector<Guid> activeSceneLayers,
+                                              LayersGroup group) {
   const std::vector<Guid> before = GetSceneLayersOptions().ActiveSceneLayers(group);
   _cachedSceneLayersOptions.emplace(companyId, teamSlug);
   _cachedSceneLayersOptions->SetGroup(group, std::move(sceneLayers), std::move(activeSceneLayers));

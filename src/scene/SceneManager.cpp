@@ -42,7 +42,8 @@ SceneManager::SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeA
 
 void SceneManager::OnCreated() {
   SceneObject* dynamicObjects = FindObject(Constants::ROOT);
-  if (!dynamicObjects) throw std::runtime_error("Can't find root of the scene. DynamicObjects game object is expected.");
+  if (!dynamicObjects)
+    throw std::runtime_error("Can't find root of the scene. DynamicObjects game object is expected.");
   _sceneRoot = SceneObject::Create("SceneOrigin", dynamicObjects);
   _ellipsoidalRoot = SceneObject::Create("Ellipsoidal", &*_sceneRoot);
   _ellipsoidalPlacemarksRoot = SceneObject::Create("Placemarks", &*_ellipsoidalRoot);
@@ -98,13 +99,15 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
 
   // Here the ground under the origin is as far above the ellipsoid as on the Earth.
   const Vector3 origin = GetSceneRootPosition();
-  const Vector3 ground = _landscape->FindSurfacePoint(origin).value_or(origin - UP * _userLocationManager->GetUserHeight());
+  const Vector3 ground =
+      _landscape->FindSurfacePoint(origin).value_or(origin - UP * _userLocationManager->GetUserHeight());
   const auto measuring = AsTask<float>(GetEllipsoidalHeightAtPoint(request.CompanySlug, request.StartLocation));
   co_yield measuring.Run();
   const float height = measuring.Result();
   SetEllipsoidalHeight(ground.y - height);
   _log->LogInfoFormat(
-      "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height of the "
+      "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height "
+      "of the "
       "landscape at the initial location {3}, origin ellipsoid position world {4}.",
       request.StartLocation, ToJson(GetSceneRootPosition()), ToJson(MainCamera().Position()), height,
       ToJson(Vector3(ground.x, ground.y - height, ground.z)));
@@ -112,9 +115,9 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   _landscape->CheckLoadNeeded();
 
   Telemetry::Instance().Send("scene_start_placemarks_loading");
-  const auto rendering =
-      AsTask(_placemarksManager->RenderPlacemarks(request.CompanySlug, request.TeamSlug, request.StartLocation, request.StartLocation,
-                                                  request.Layers.ActiveSceneLayers(LayersGroup::All)));
+  const auto rendering = AsTask(
+      _placemarksManager->RenderPlacemarks(request.CompanySlug, request.TeamSlug, request.StartLocation,
+                                           request.StartLocation, request.Layers.ActiveSceneLayers(LayersGroup::All)));
   co_yield rendering.Run();
   if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
   Telemetry::Instance().Send("scene_finish_placemarks_loading");
@@ -139,7 +142,8 @@ Routine SceneManager::GetEllipsoidalHeightAtPoint(std::string companySlug, GeoCo
   const std::optional<float> known = _landscape->GetEllipsoidalHeight(coordinate);
   if (!known) {
     _log->LogWarning("Elevation can't be detected, 0 will be used");
-    if (_notificationManager) _notificationManager->ShowNotification(NotificationType::Warning, "Elevation can't be detected");
+    if (_notificationManager)
+      _notificationManager->ShowNotification(NotificationType::Warning, "Elevation can't be detected");
   }
   co_yield known.value_or(0.0f);
 }
@@ -179,8 +183,8 @@ Routine SceneManager::Preload(GeoCoordinate userLocation) {
   const auto old = _placemarksManager->GetAllPlacemasks();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(company->Slug, company->TeamSlug, userLocation,
-                                                                     _userLocationManager->GetOriginLocation(), layers));
+  const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
+      company->Slug, company->TeamSlug, userLocation, _userLocationManager->GetOriginLocation(), layers));
   co_yield rendering.Run();
   if (rendering.IsFaulted())
     _log->LogException(rendering.Exception());
@@ -214,7 +218,8 @@ void SceneManager::ToggleLandscapeMode() {
 
 // ---- the frame ----
 
-void SceneManager::MoveSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles) {
+void SceneManager::MoveSceneRoot(float azimuth, const Vector3& initialUserPosition,
+                                 const Vector3& initialUserRotationAngles) {
   _sceneRoot->Translate(initialUserPosition);
   _sceneRoot->SetEuler({0, initialUserRotationAngles.y - azimuth, 0});
 }
@@ -223,7 +228,9 @@ void SceneManager::SetSceneRootHorizontalPosition(const Vector3& position) {
   _sceneRoot->SetPosition({position.x, _sceneRoot->Position().y, position.z});
 }
 
-void SceneManager::RotateSceneRoot(float deltaDegrees) { RotateSceneRootAround(MainCamera().Position(), UP, -deltaDegrees); }
+void SceneManager::RotateSceneRoot(float deltaDegrees) {
+  RotateSceneRootAround(MainCamera().Position(), UP, -deltaDegrees);
+}
 
 void SceneManager::RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) {
   _sceneRoot->RotateAround(point, axis, degrees);
@@ -231,7 +238,8 @@ void SceneManager::RotateSceneRootAround(const Vector3& point, const Vector3& ax
 
 void SceneManager::TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) {
   const GeoCoordinate user = _userLocationManager->GetUserLocation();
-  const Enu way = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, user.Latitude, user.Longitude, 0);
+  const Enu way =
+      GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, user.Latitude, user.Longitude, 0);
   const Vector3 offset = SkipY(_sceneRoot->Rotation() * Vector3(-way.East, 0, -way.North));
   _sceneRoot->Translate(offset);
   if (!compensateLandscapeDifference) return;
@@ -273,7 +281,9 @@ Routine SceneManager::LiftWithAnimation(float metres, void (SceneManager::*lift)
   }
 }
 
-Routine SceneManager::LiftSceneRootWithAnimation(float metres) { return LiftWithAnimation(metres, &SceneManager::LiftSceneRoot); }
+Routine SceneManager::LiftSceneRootWithAnimation(float metres) {
+  return LiftWithAnimation(metres, &SceneManager::LiftSceneRoot);
+}
 Routine SceneManager::LiftEllipsoidalRootWithAnimation(float metres) {
   return LiftWithAnimation(metres, &SceneManager::LiftEllipsoidalRoot);
 }

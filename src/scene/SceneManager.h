@@ -100,7 +100,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   Event<> _onSurfaceModeChanged;
   bool _isSurfaceFlat = true;
   bool _isClearScene = true;
-  bool _hasPlacemarks = false;  // the last load brought them
+  bool _hasPlacemarks = false;   // the last load brought them
   float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
   float _surfaceOffset = 0;
   GnssMode _gnssMode = GnssMode::Internal;

@@ -58,7 +58,8 @@ void Surface::FlattenMesh() {
 std::optional<Vector3> Surface::FindSurfacePoint(const Vector3& worldPoint) const {
   const Vector3 local = Object().ToLocal(worldPoint);
   if (std::abs(local.x) > _side / 2 || std::abs(local.z) > _side / 2) return std::nullopt;
-  const float height = _isElevated ? CustomRayCast::GetHeightAtPoint(local, StartVertice(), _heights, _side, _gridSize) : 0;
+  const float height =
+      _isElevated ? CustomRayCast::GetHeightAtPoint(local, StartVertice(), _heights, _side, _gridSize) : 0;
   return Vector3(worldPoint.x, Object().ToWorld({0, height, 0}).y, worldPoint.z);
 }
 

@@ -30,7 +30,8 @@ using Owned = std::unique_ptr<T, Freed>;
 
 class Mp4Recorder::File {
  public:
-  File(const std::filesystem::path& path, int width, int height, int framesPerSecond, int samplesPerSecond, int channels) {
+  File(const std::filesystem::path& path, int width, int height, int framesPerSecond, int samplesPerSecond,
+       int channels) {
     av_log_set_level(AV_LOG_ERROR);
     if (width % 2 != 0 || height % 2 != 0) throw std::invalid_argument("A video's width and height must be even.");
     Check(avformat_alloc_output_context2(&_container, nullptr, "mp4", path.c_str()), "opening the file");
@@ -149,8 +150,8 @@ class Mp4Recorder::File {
 Mp4Recorder::Mp4Recorder() = default;
 Mp4Recorder::~Mp4Recorder() = default;
 
-void Mp4Recorder::Start(const std::filesystem::path& file, int width, int height, int framesPerSecond, int samplesPerSecond,
-                        int channels) {
+void Mp4Recorder::Start(const std::filesystem::path& file, int width, int height, int framesPerSecond,
+                        int samplesPerSecond, int channels) {
   _file = std::make_shared<File>(file, width, height, framesPerSecond, samplesPerSecond, channels);
 }
 

@@ -47,8 +47,10 @@ std::filesystem::path UserDataFolder() {
 
 RunnerOptions ReadOptions(int count, char** arguments) {
   RunnerOptions options;
-  const std::map<std::string, std::filesystem::path*> paths{
-      {"--scenario", &options.Scenario}, {"--script", &options.Script}, {"--out", &options.Out}, {"--data", &options.Data}};
+  const std::map<std::string, std::filesystem::path*> paths{{"--scenario", &options.Scenario},
+                                                            {"--script", &options.Script},
+                                                            {"--out", &options.Out},
+                                                            {"--data", &options.Data}};
   const std::map<std::string, std::string*> texts{{"--server", &options.Server}, {"--link", &options.Link}};
   for (int i = 1; i < count; ++i) {
     const std::string option = arguments[i];
@@ -81,8 +83,8 @@ class LogFile {
     _listening = ListenToLog([this](const LogEntry& entry) {
       constexpr std::array NAMES{"info   ", "WARNING", "ERROR  ", "FAILURE", "ASSERT "};
       const std::lock_guard lock(_mutex);
-      AppendToFile(_path, FormatTime(entry.Time, "HH:mm:ss.fff ") + NAMES[static_cast<std::size_t>(entry.Kind)] + " " + entry.Text + "\n" +
-                              (entry.Kind == LogKind::Exception ? entry.Stack : ""));
+      AppendToFile(_path, FormatTime(entry.Time, "HH:mm:ss.fff ") + NAMES[static_cast<std::size_t>(entry.Kind)] + " " +
+                              entry.Text + "\n" + (entry.Kind == LogKind::Exception ? entry.Stack : ""));
     });
   }
 
@@ -98,7 +100,9 @@ int Run(const RunnerOptions& options, const std::function<void(const RunnerOptio
   const LogFile log(options.Out / "log.txt");
   SetConsoleLog(!options.IsFast);
   std::shared_ptr<VirtualClock> clock;
-  if (options.IsFast) SetCurrentClock(clock = std::make_shared<VirtualClock>(std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now())));
+  if (options.IsFast)
+    SetCurrentClock(clock = std::make_shared<VirtualClock>(
+                        std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now())));
   LoadLocalisation(ResourceFolder() / "Localisation");
 
   const Scenario scenario = options.Scenario.empty() ? Scenario() : Scenario(options.Scenario);
@@ -152,10 +156,13 @@ int RunOnPhone(int argumentCount, char** arguments, const std::function<void(con
   bool isStarted = false;
   try {
     const RunnerOptions options = ReadOptions(argumentCount, arguments);
-    result = Run(options, [&](const RunnerOptions& given) {
-      isStarted = true;
-      buildScene(given);
-    }, addSensors);
+    result = Run(
+        options,
+        [&](const RunnerOptions& given) {
+          isStarted = true;
+          buildScene(given);
+        },
+        addSensors);
   } catch (const UsageError& error) {
     std::fprintf(stderr, "%s\n%s", error.what(), USAGE);
     result = BAD_INPUT;

@@ -18,9 +18,9 @@ struct RunnerOptions {
   std::string Page;            // what the application makes of the rest of the command line
 };
 
-// Makes the phone and the engine, lets the application build its scene, and runs until it quits or the script ends. The result
-// is the process's exit code: 0, 1 when the script fails, 2 for a mistake on the command line or in a file.
-// The phone may be given further sensors, which read their own lines of its scenario.
+// Makes the phone and the engine, lets the application build its scene, and runs until it quits or the script ends. The
+// result is the process's exit code: 0, 1 when the script fails, 2 for a mistake on the command line or in a file. The
+// phone may be given further sensors, which read their own lines of its scenario.
 int RunOnPhone(int argumentCount, char** arguments, const std::function<void(const RunnerOptions&)>& buildScene,
                const std::function<void(struct SimulatedPhone&)>& addSensors = {});
 

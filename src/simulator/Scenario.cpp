@@ -5,8 +5,9 @@
 namespace plom {
 namespace {
 
-const std::set<std::string, std::less<>> COMMANDS{"site",  "house",    "kerb", "walk",    "ar-drift", "ar-start",
-                                                  "screen", "location", "gnss", "compass", "extras",   "direct", "silence"};
+const std::set<std::string, std::less<>> COMMANDS{"site",     "house",  "kerb",     "walk", "ar-drift",
+                                                  "ar-start", "screen", "location", "gnss", "compass",
+                                                  "extras",   "direct", "silence"};
 
 }  // namespace
 
@@ -23,7 +24,8 @@ std::vector<FileLine> Scenario::Lines(std::string_view command) const {
 }
 
 const FileLine* Scenario::Line(std::string_view command) const {
-  const auto line = std::find_if(_lines.rbegin(), _lines.rend(), [&](const FileLine& l) { return l.Command() == command; });
+  const auto line =
+      std::find_if(_lines.rbegin(), _lines.rend(), [&](const FileLine& l) { return l.Command() == command; });
   return line == _lines.rend() ? nullptr : &*line;
 }
 

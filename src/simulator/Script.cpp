@@ -4,8 +4,8 @@
 #include "Engine.h"
 #include "Files.h"
 #include "Gestures.h"
-#include "SceneDump.h"
 #include "Scene.h"
+#include "SceneDump.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -71,7 +71,8 @@ const std::vector<Script::Command>& Script::Commands() {
 
 const Script::Command& Script::Find(const FileLine& line) {
   const auto& commands = Commands();
-  const auto command = std::find_if(commands.begin(), commands.end(), [&](const Command& c) { return line.Command() == c.Name; });
+  const auto command =
+      std::find_if(commands.begin(), commands.end(), [&](const Command& c) { return line.Command() == c.Name; });
   if (command == commands.end()) line.Fail("there is no command \"" + line.Command() + "\".");
   if (line.Count() < command->Arguments) line.Fail(std::string("expected ") + command->Usage + ".");
   return *command;
@@ -88,9 +89,11 @@ Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::fi
     if (name == "network") line.OneOf(0, {"up", "down"});
     if (name == "app") line.OneOf(0, {"pause", "resume", "quit"});
     if (name == "ar") line.OneOf(0, {"tracking", "lost"});
-    const bool hasNumbers = name == "tap-at" || name == "drag" || name == "flick" || name == "pinch" || name == "pose" || name == "credential";
+    const bool hasNumbers = name == "tap-at" || name == "drag" || name == "flick" || name == "pinch" ||
+                            name == "pose" || name == "credential";
     for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, "a number");
-    if ((name == "screenshot" || name == "dump") && !IsPlainFileName(line.Text(0, "a file name"))) line.Fail("expected a plain file name.");
+    if ((name == "screenshot" || name == "dump") && !IsPlainFileName(line.Text(0, "a file name")))
+      line.Fail("expected a plain file name.");
   }
   _listening = ListenToLog([this](const LogEntry& entry) {
     const std::lock_guard lock(_logMutex);
@@ -127,7 +130,8 @@ Routine Script::WaitLog(FileLine line) {
         if (!entry.starts_with("Script: ") && entry.find(line.Text(0, "a text")) != std::string::npos) co_return;
       }
     }
-    if (CurrentClock().FrameSeconds() > until) line.Fail("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s.");
+    if (CurrentClock().FrameSeconds() > until)
+      line.Fail("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s.");
     co_yield NextFrame{};
   }
 }
@@ -139,7 +143,8 @@ Routine Script::Tap(FileLine line) {
   const auto hits = HitsAt(place);
   const SceneObject* top = hits.empty() ? nullptr : hits.front().Target.Get();
   if (!top) line.Fail(object.Path() + " cannot be touched where it stands on the screen.");
-  if (!top->IsChildOf(object) && !object.IsChildOf(*top)) line.Fail(object.Path() + " is covered by " + top->Path() + ".");
+  if (!top->IsChildOf(object) && !object.IsChildOf(*top))
+    line.Fail(object.Path() + " is covered by " + top->Path() + ".");
   _phone.Touches->Put(0, TouchPhase::Began, place);
   co_yield NextFrame{};
   _phone.Touches->Put(0, TouchPhase::Ended, place);
@@ -205,7 +210,8 @@ Routine Script::Set(FileLine line) {
     const auto place = std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), value) - ORIENTATIONS.begin();
     _phone.Screen->Hold(static_cast<ScreenOrientation>(place));
   } else if (what == "keyboard") {
-    value == "hidden" ? _phone.Screen->HideKeyboard() : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")));
+    value == "hidden" ? _phone.Screen->HideKeyboard()
+                      : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")));
   } else if (what == "link") {
     _phone.Links->LinkReceived.Invoke(value);
   } else if (what == "qr") {

@@ -1,15 +1,14 @@
 // Plays a script on the simulated phone, one command a line.
 //
 //   wait 2.5                       seconds on the application's clock
-//   wait-log "text" 60             until a log line contains the text, or fail after 60 s; listens from the last match on
-//   tap /Path/Of/Object            also: tap-at X Y · drag X1 Y1 X2 Y2 S · flick X1 Y1 X2 Y2 · pinch X Y FROM TO S · type "text"
-//   rotate portrait                portrait | landscape-left | landscape-right | upside-down
-//   keyboard 900                   the soft keyboard's height in pixels, or hidden
-//   link "scheme://…"              a deep link arrives · qr "text" puts a QR code before the camera, qr "" takes it away
-//   permission CAMERA denied       granted | denied: the answer to the next request · credential -1
-//   network down                   up | down · app pause | resume | quit · ar tracking | lost
-//   pose X Y Z YAW PITCH           places the phone · walk resumes the scenario
-//   screenshot NAME.png            dump NAME.json writes the scene tree: path, active, placement, pixel rectangle, text
+//   wait-log "text" 60             until a log line contains the text, or fail after 60 s; listens from the last match
+//   on tap /Path/Of/Object            also: tap-at X Y · drag X1 Y1 X2 Y2 S · flick X1 Y1 X2 Y2 · pinch X Y FROM TO S ·
+//   type "text" rotate portrait                portrait | landscape-left | landscape-right | upside-down keyboard 900
+//   the soft keyboard's height in pixels, or hidden link "scheme://…"              a deep link arrives · qr "text" puts
+//   a QR code before the camera, qr "" takes it away permission CAMERA denied       granted | denied: the answer to the
+//   next request · credential -1 network down                   up | down · app pause | resume | quit · ar tracking |
+//   lost pose X Y Z YAW PITCH           places the phone · walk resumes the scenario screenshot NAME.png dump NAME.json
+//   writes the scene tree: path, active, placement, pixel rectangle, text
 //
 // Pixels count from the lower left corner.
 #pragma once

@@ -9,13 +9,14 @@ namespace {
 
 constexpr double SECONDS_TO_TRACK = 1;
 constexpr double SECONDS_TO_GROUND = 1.5;
-constexpr float GROUND_GROWTH = 2;      // metres a second
-constexpr float LARGEST_GROUND = 12;    // metres to each side
-constexpr float FIELD_OF_VIEW = 60;     // degrees, along the longer side of the screen
+constexpr float GROUND_GROWTH = 2;    // metres a second
+constexpr float LARGEST_GROUND = 12;  // metres to each side
+constexpr float FIELD_OF_VIEW = 60;   // degrees, along the longer side of the screen
 
 }  // namespace
 
-SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions, const Scenario& scenario)
+SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions,
+                         const Scenario& scenario)
     : _walk(std::move(walk)), _permissions(std::move(permissions)) {
   if (const FileLine* drift = scenario.Line("ar-drift")) {
     _driftMetres = static_cast<float>(drift->Number(0, "metres of drift for each metre"));
@@ -58,7 +59,9 @@ void SimulatedAr::Update() {
     _start = _last = truth;
     _trackingSince = now + SECONDS_TO_TRACK;
   }
-  SetState(_isLost ? ArTrackingState::Limited : now >= _trackingSince ? ArTrackingState::Tracking : ArTrackingState::Initialising);
+  SetState(_isLost                 ? ArTrackingState::Limited
+           : now >= _trackingSince ? ArTrackingState::Tracking
+                                   : ArTrackingState::Initialising);
   if (_isLost) return;
   _walked += glm::distance(truth.Position, _last.Position);
   _last = truth;
@@ -98,7 +101,8 @@ std::vector<ArPointCloud> SimulatedAr::PointClouds() const {
   ArPointCloud cloud{_ground, {}};
   constexpr int SIDE = 10;
   for (int i = 0; i < SIDE * SIDE; ++i)
-    cloud.Points.emplace_back(_pose.Position.x + i % SIDE * 0.7f - 3, GroundHeight(), _pose.Position.z + i / SIDE * 0.7f - 3);
+    cloud.Points.emplace_back(_pose.Position.x + i % SIDE * 0.7f - 3, GroundHeight(),
+                              _pose.Position.z + i / SIDE * 0.7f - 3);
   return {cloud};
 }
 

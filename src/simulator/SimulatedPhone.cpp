@@ -6,7 +6,8 @@
 
 namespace plom {
 
-SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink, bool hasDisplay)
+SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink,
+                               bool hasDisplay)
     : Site(scenario),
       Walk(std::make_shared<SimulatedWalk>(scenario)),
       Permissions(std::make_shared<SimulatedPermissions>()),

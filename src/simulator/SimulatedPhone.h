@@ -17,7 +17,8 @@
 namespace plom {
 
 struct SimulatedPhone {
-  SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink, bool hasDisplay);
+  SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink,
+                 bool hasDisplay);
 
   // Becomes the phone that the application sees.
   void Install(bool hasSpeaker);

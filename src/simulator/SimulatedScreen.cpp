@@ -22,7 +22,9 @@ SimulatedScreen::SimulatedScreen(const Scenario& scenario) {
   Apply();
 }
 
-glm::vec2 SimulatedScreen::Size() const { return IsLying(Orientation()) ? glm::vec2(_upright.y, _upright.x) : _upright; }
+glm::vec2 SimulatedScreen::Size() const {
+  return IsLying(Orientation()) ? glm::vec2(_upright.y, _upright.x) : _upright;
+}
 
 PixelRectangle SimulatedScreen::SafeArea() const {
   const glm::vec2 size = Size();
@@ -77,7 +79,9 @@ float SimulatedScreen::KeyboardHeight() const {
   return _keyboardHeight * static_cast<float>(std::clamp(shown, 0.0, 1.0));
 }
 
-void SimulatedTouches::Put(int finger, TouchPhase phase, glm::vec2 position) { _waiting.push_back({finger, phase, position, position}); }
+void SimulatedTouches::Put(int finger, TouchPhase phase, glm::vec2 position) {
+  _waiting.push_back({finger, phase, position, position});
+}
 
 void SimulatedTouches::BeginFrame() {
   const std::vector<Touch> before = std::exchange(_now, {});
@@ -99,7 +103,8 @@ void SimulatedTouches::BeginFrame() {
   // A finger that rests stays in the list.
   for (const Touch& last : before) {
     const bool isGone = last.Phase == TouchPhase::Ended || last.Phase == TouchPhase::Cancelled;
-    const bool isListed = std::any_of(_now.begin(), _now.end(), [&](const Touch& touch) { return touch.Finger == last.Finger; });
+    const bool isListed =
+        std::any_of(_now.begin(), _now.end(), [&](const Touch& touch) { return touch.Finger == last.Finger; });
     if (!isGone && !isListed) _now.push_back({last.Finger, TouchPhase::Still, last.Position, last.Position});
   }
   _waiting = std::move(later);

@@ -28,7 +28,8 @@ std::vector<float> SimulatedMicrophone::TakeSamples() {
   const auto heard = static_cast<std::int64_t>(seconds * _samplesPerSecond);
   std::vector<float> samples;
   for (; _taken < heard; ++_taken)
-    samples.push_back(TONE_LOUDNESS * static_cast<float>(std::sin(2 * std::numbers::pi * TONE_HERTZ * static_cast<double>(_taken) / _samplesPerSecond)));
+    samples.push_back(TONE_LOUDNESS * static_cast<float>(std::sin(2 * std::numbers::pi * TONE_HERTZ *
+                                                                  static_cast<double>(_taken) / _samplesPerSecond)));
   return samples;
 }
 
@@ -53,7 +54,8 @@ int SimulatedSpeaker::Play(const SoundClip& clip, float volume, bool loop) {
     const double step = static_cast<double>(clip.SamplesPerSecond) / DEVICE_RATE;
     const std::size_t frames = clip.Samples.size() / static_cast<std::size_t>(std::max(clip.Channels, 1));
     for (double place = 0; place < static_cast<double>(frames); place += step)
-      samples.push_back(clip.Samples[static_cast<std::size_t>(place) * static_cast<std::size_t>(clip.Channels)] * volume);
+      samples.push_back(clip.Samples[static_cast<std::size_t>(place) * static_cast<std::size_t>(clip.Channels)] *
+                        volume);
     SDL_QueueAudio(_device, samples.data(), static_cast<Uint32>(samples.size() * sizeof(float)));
   }
   _sounds[_next] = {CurrentClock().MonotonicSeconds(), clip.Seconds(), loop};
@@ -69,7 +71,8 @@ double SimulatedSpeaker::PositionSeconds(int playing) const {
   const auto sound = _sounds.find(playing);
   if (sound == _sounds.end()) return 0;
   const double played = CurrentClock().MonotonicSeconds() - sound->second.Start;
-  return sound->second.Loops ? std::fmod(played, std::max(sound->second.Length, 1e-3)) : std::min(played, sound->second.Length);
+  return sound->second.Loops ? std::fmod(played, std::max(sound->second.Length, 1e-3))
+                             : std::min(played, sound->second.Length);
 }
 
 void SimulatedSpeaker::Stop(int playing) {

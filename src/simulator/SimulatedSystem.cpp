@@ -82,7 +82,9 @@ std::string SimulatedSystem::OperatingSystem() const {
 
 std::string SimulatedSystem::Language() const {
   const char* language = std::getenv("LANG");
-  return language && std::string_view(language).size() >= 2 && std::string_view(language) != "C.UTF-8" ? std::string(language, 2) : "en";
+  return language && std::string_view(language).size() >= 2 && std::string_view(language) != "C.UTF-8"
+             ? std::string(language, 2)
+             : "en";
 }
 
 // The address is an argument, never part of a command line.

@@ -15,7 +15,8 @@ class SimulatedPermissions : public IPermissions {
   void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) override;
   void OpenSystemSettings() override;
 
-  // The answer to the next questions for it, and at once if it was asked before. Everything is granted until told otherwise.
+  // The answer to the next questions for it, and at once if it was asked before. Everything is granted until told
+  // otherwise.
   void Answer(const std::string& permission, bool isGranted);
 
  private:

@@ -23,15 +23,19 @@ SimulatedWalk::SimulatedWalk(const Scenario& scenario) : _start(CurrentClock().M
   }
   for (const FileLine& line : scenario.Lines("walk")) {
     const double seconds = line.Number(0, "seconds from the start");
-    if (!_waypoints.empty() && seconds <= _waypoints.back().Seconds) line.Fail("expected a later time than in the line before.");
+    if (!_waypoints.empty() && seconds <= _waypoints.back().Seconds)
+      line.Fail("expected a later time than in the line before.");
     const Vector3 position(line.Number(1, "metres east"), HOLDING_HEIGHT, line.Number(2, "metres north"));
-    _waypoints.push_back({seconds, {position, static_cast<float>(line.Number(3, "a heading")), static_cast<float>(line.NumberOr(4, 0, "a pitch"))}});
+    _waypoints.push_back({seconds,
+                          {position, static_cast<float>(line.Number(3, "a heading")),
+                           static_cast<float>(line.NumberOr(4, 0, "a pitch"))}});
   }
   if (_waypoints.empty()) _waypoints.push_back({0, {}});
 }
 
 TruePose SimulatedWalk::At(double seconds) const {
-  const auto next = std::find_if(_waypoints.begin(), _waypoints.end(), [&](const Waypoint& point) { return point.Seconds > seconds; });
+  const auto next = std::find_if(_waypoints.begin(), _waypoints.end(),
+                                 [&](const Waypoint& point) { return point.Seconds > seconds; });
   if (next == _waypoints.begin()) return _waypoints.front().Pose;
   if (next == _waypoints.end()) return _waypoints.back().Pose;
   const Waypoint& last = *std::prev(next);
@@ -46,7 +50,8 @@ double SimulatedWalk::SecondsNow() const { return CurrentClock().MonotonicSecond
 TruePose SimulatedWalk::Now() const { return _placed ? *_placed : At(SecondsNow()); }
 
 GeoCoordinate SimulatedWalk::ToGeo(const Vector3& position) const {
-  const Geodetic place = GpsUtils::EnuToGeodetic({position.x, position.z, position.y}, _site.Latitude, _site.Longitude, _site.Altitude);
+  const Geodetic place =
+      GpsUtils::EnuToGeodetic({position.x, position.z, position.y}, _site.Latitude, _site.Longitude, _site.Altitude);
   return {place.Latitude, place.Longitude, place.Height};
 }
 

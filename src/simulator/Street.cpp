@@ -13,7 +13,8 @@ constexpr Colour SKY{0.62f, 0.75f, 0.88f, 1};
 constexpr Colour ASPHALT{0.36f, 0.37f, 0.39f, 1};
 constexpr Colour PAVEMENT{0.62f, 0.61f, 0.58f, 1};
 constexpr Colour KERB{0.78f, 0.77f, 0.74f, 1};
-constexpr std::array BRICKS{Colour{0.71f, 0.5f, 0.42f, 1}, Colour{0.8f, 0.74f, 0.62f, 1}, Colour{0.6f, 0.63f, 0.68f, 1}};
+constexpr std::array BRICKS{Colour{0.71f, 0.5f, 0.42f, 1}, Colour{0.8f, 0.74f, 0.62f, 1},
+                            Colour{0.6f, 0.63f, 0.68f, 1}};
 constexpr Colour WINDOW{0.25f, 0.31f, 0.38f, 1};
 constexpr float KERB_HEIGHT = 0.12f;
 constexpr float SITE_REACH = 400;  // metres
@@ -63,7 +64,9 @@ void Street::Build(const Scenario& scenario) {
   }
   std::size_t count = 0;
   for (const FileLine& house : scenario.Lines("house")) {
-    const auto number = [&](std::size_t i, const char* meaning) { return static_cast<float>(house.Number(i, meaning)); };
+    const auto number = [&](std::size_t i, const char* meaning) {
+      return static_cast<float>(house.Number(i, meaning));
+    };
     AddHouse(*_root, {number(0, "metres east"), 0, number(1, "metres north")},
              {number(2, "a width"), number(4, "a height"), number(3, "a depth")}, BRICKS[count++ % BRICKS.size()]);
   }

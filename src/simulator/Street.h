@@ -1,5 +1,5 @@
-// What the phone's camera sees: a plain street drawn from where the phone truly is. Whatever the application draws at the wrong
-// place is seen to be wrong.
+// What the phone's camera sees: a plain street drawn from where the phone truly is. Whatever the application draws at
+// the wrong place is seen to be wrong.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,8 @@ namespace plom {
 
 class Street : public ICameraImage {
  public:
-  Street(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IArSession> ar) : _walk(std::move(walk)), _ar(std::move(ar)) {}
+  Street(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IArSession> ar)
+      : _walk(std::move(walk)), _ar(std::move(ar)) {}
 
   // Into the scene of the running engine, on the backdrop's layer.
   void Build(const Scenario& scenario);

@@ -16,24 +16,15 @@ constexpr int SMOOTH_SAMPLES = 4;      // for each pixel, at the edges of triang
 KeyInput::Key SpecialKey(SDL_Keycode key) {
   using Key = KeyInput::Key;
   switch (key) {
-    case SDLK_BACKSPACE:
-      return Key::Backspace;
-    case SDLK_DELETE:
-      return Key::Delete;
-    case SDLK_LEFT:
-      return Key::Left;
-    case SDLK_RIGHT:
-      return Key::Right;
-    case SDLK_HOME:
-      return Key::Home;
-    case SDLK_END:
-      return Key::End;
-    case SDLK_RETURN:
-      return Key::Enter;
-    case SDLK_ESCAPE:
-      return Key::Escape;
-    default:
-      return Key::None;
+    case SDLK_BACKSPACE: return Key::Backspace;
+    case SDLK_DELETE: return Key::Delete;
+    case SDLK_LEFT: return Key::Left;
+    case SDLK_RIGHT: return Key::Right;
+    case SDLK_HOME: return Key::Home;
+    case SDLK_END: return Key::End;
+    case SDLK_RETURN: return Key::Enter;
+    case SDLK_ESCAPE: return Key::Escape;
+    default: return Key::None;
   }
 }
 
@@ -114,8 +105,7 @@ bool Window::HandleEvents() {
   SDL_Event event;
   while (SDL_PollEvent(&event)) {
     switch (event.type) {
-      case SDL_QUIT:
-        return false;
+      case SDL_QUIT: return false;
       case SDL_MOUSEBUTTONDOWN:
         if (event.button.button != SDL_BUTTON_LEFT) break;
         _isTouching = true;
@@ -135,9 +125,7 @@ bool Window::HandleEvents() {
           _walk->Place(pose);
         }
         break;
-      case SDL_MOUSEWHEEL:
-        _touches->Turn(event.wheel.preciseY);
-        break;
+      case SDL_MOUSEWHEEL: _touches->Turn(event.wheel.preciseY); break;
       case SDL_TEXTINPUT:
         if (_screen->IsKeyboardShown()) _touches->Type({.Text = event.text.text});
         break;
@@ -157,8 +145,7 @@ bool Window::HandleEvents() {
           if (size != _screen->Size()) _screen->SetUprightSize(isLying ? glm::vec2(size.y, size.x) : size);
         }
         break;
-      default:
-        break;
+      default: break;
     }
   }
   Walk();

@@ -18,8 +18,8 @@ class Window {
   ~Window();
 
   bool IsShown() const { return _isShown; }
-  // Mouse and keyboard: the left button touches (with Ctrl a second finger mirrors it), the right one looks around, W A S D
-  // walk, R turns the phone. False when the window was closed.
+  // Mouse and keyboard: the left button touches (with Ctrl a second finger mirrors it), the right one looks around, W A
+  // S D walk, R turns the phone. False when the window was closed.
   bool HandleEvents();
   void FitToScreen();
   void Show();

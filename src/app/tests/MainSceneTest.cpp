@@ -47,7 +47,8 @@ class MainSceneTest : public ::testing::Test {
   void Start(const std::string& link = {}) {
     Rig.reset();
     Rig = std::make_unique<TestRig>(20);
-    Phone = std::make_unique<SimulatedPhone>(Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder, link, false);
+    Phone = std::make_unique<SimulatedPhone>(
+        Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder, link, false);
     SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);
     Rig->TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
@@ -62,7 +63,8 @@ class MainSceneTest : public ::testing::Test {
   }
   int Requested(std::string_view path) const {
     const auto requests = Server.Requests();
-    return static_cast<int>(std::ranges::count_if(requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
+    return static_cast<int>(std::ranges::count_if(
+        requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
   }
 
   DemoServer Server;
@@ -127,7 +129,8 @@ TEST_F(MainSceneTest, ThePhonesOwnLockGuardsTheScene) {
     SCOPED_TRACE(result);
     Start(Link("demo"));
     Phone->Credential->Answer(result);
-    ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().TryGetProperty("ActiveCompany", Company) && Company; }));
+    ASSERT_TRUE(Rig->RunUntil(
+        [&] { return ExecutionContext::Instance().TryGetProperty("ActiveCompany", Company) && Company; }));
     // As the company prescribes it.
     const auto guarded = std::make_shared<CompanyViewModel>(*Company);
     guarded->ApplicationOptions->IsLocalAuthenticationEnabled = true;

@@ -126,17 +126,18 @@ struct ApplicationOptions {
   bool operator==(const ApplicationOptions& other) const;
 };
 PLOM_DESCRIBE(ApplicationOptions, GnssMode, PitViewType, MapProvider, ElevationProvider, IsCompassEnabled,
-              IsFixedHeightEnabled, MeasurementSystem, IsLocalAuthenticationEnabled, IsAutoVerticalDriftAdjustmentEnabled,
-              ExternalGnssProviderDetails, IsTransparencySliderEnabled, IsGnssElevationEnabled, StartState, Language,
-              DirectionCalibration, AntennaPositionOffset, IsLandscapeEnabled, IsAccuracyGnssInfoEnabled, SceneType,
-              ProjectionLineType, IsProjectionAutosizeEnabled, IsProximityIndicatorEnabled, SurfaceShadingType,
-              DepthIndicatorsType, IsGnssLocationEnabled, SurfaceOffset, CalloutState, ElevationPole, ShowOutlines,
-              IsCrossSectionEnabled)
+              IsFixedHeightEnabled, MeasurementSystem, IsLocalAuthenticationEnabled,
+              IsAutoVerticalDriftAdjustmentEnabled, ExternalGnssProviderDetails, IsTransparencySliderEnabled,
+              IsGnssElevationEnabled, StartState, Language, DirectionCalibration, AntennaPositionOffset,
+              IsLandscapeEnabled, IsAccuracyGnssInfoEnabled, SceneType, ProjectionLineType, IsProjectionAutosizeEnabled,
+              IsProximityIndicatorEnabled, SurfaceShadingType, DepthIndicatorsType, IsGnssLocationEnabled,
+              SurfaceOffset, CalloutState, ElevationPole, ShowOutlines, IsCrossSectionEnabled)
 
 // What holds before any options are loaded, and for a company that sends none.
 ApplicationOptions BuiltInOptions();
 
-// A company's defaults, and what the options screens show and hand back: the active company's own providers as single values.
+// A company's defaults, and what the options screens show and hand back: the active company's own providers as single
+// values.
 struct ApplicationOptionsViewModel final : ApplicationOptions {
   std::optional<Guid> CustomMapProvider;
   std::optional<Guid> CustomElevationProvider;
@@ -158,7 +159,7 @@ struct ApplicationOptionsDto final : ApplicationOptions {
   // Without providers: those are filled from all companies when the options are loaded.
   static ApplicationOptionsDto MapFromViewModel(const ApplicationOptionsViewModel& viewModel);
 };
-PLOM_DESCRIBE_DERIVED(ApplicationOptionsDto, ApplicationOptions, CustomMapProviders, CustomElevationProviders, GnssBridgeId,
-                      GnssBridgeName)
+PLOM_DESCRIBE_DERIVED(ApplicationOptionsDto, ApplicationOptions, CustomMapProviders, CustomElevationProviders,
+                      GnssBridgeId, GnssBridgeName)
 
 }  // namespace plom

@@ -73,6 +73,7 @@ struct InspectionResultViewModel {
   std::string DeviceId;
   Guid SessionId;
 };
-PLOM_DESCRIBE(InspectionResultViewModel, FormId, FormName, PlacemarkId, Fields, CompanyId, DataSourceId, DeviceId, SessionId)
+PLOM_DESCRIBE(InspectionResultViewModel, FormId, FormName, PlacemarkId, Fields, CompanyId, DataSourceId, DeviceId,
+              SessionId)
 
 }  // namespace plom

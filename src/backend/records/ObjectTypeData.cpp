@@ -66,13 +66,12 @@ ObjectTypeDataPtr JsonConverter<ObjectTypeDataPtr>::Read(const JsonValue& value)
 
 void JsonConverter<ObjectTypeDataPtr>::Write(JsonWriter& writer, const ObjectTypeDataPtr& data) {
   if (!data) return writer.Null();
-  const bool isWritten =
-      WriteAs<ObjectPointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Object) ||
-      WriteAs<ManholePointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Manhole) ||
-      WriteAs<CustomPointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Custom) ||
-      WriteAs<UnknownPointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Unknown) ||
-      WriteAs<PipeLineDataViewModel>(writer, data, "LineSubtype", LineSubtype::Pipe) ||
-      WriteAs<PlainLineDataViewModel>(writer, data, "LineSubtype", LineSubtype::Line);
+  const bool isWritten = WriteAs<ObjectPointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Object) ||
+                         WriteAs<ManholePointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Manhole) ||
+                         WriteAs<CustomPointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Custom) ||
+                         WriteAs<UnknownPointDataViewModel>(writer, data, "PointSubtype", PointSubtype::Unknown) ||
+                         WriteAs<PipeLineDataViewModel>(writer, data, "LineSubtype", LineSubtype::Pipe) ||
+                         WriteAs<PlainLineDataViewModel>(writer, data, "LineSubtype", LineSubtype::Line);
   if (isWritten) return;
   if (const auto* area = dynamic_cast<const AreaDataViewModel*>(data.get())) return WriteJson(writer, *area);
   if (const auto* custom = dynamic_cast<const CustomDataViewModel*>(data.get())) return WriteJson(writer, *custom);

@@ -81,11 +81,11 @@ struct PlacemarkDataViewModel {
   // The value, unless it is absent or next to 0 or the object lies on the ground: then the record's own altitude.
   double GetAltitudeOrDefault(std::optional<double> value) const;
 };
-PLOM_DESCRIBE(PlacemarkDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, DataSourceSlug, ExternalId, Title, Header,
-              Name, GeometryType, HasDescription, LayerId, LayerName, LayerFullId, Latitude, Longitude, Altitude,
-              IsAltitudeFieldValue, BoundingBox, Geometry, AltitudeMode, ProcessingResult, HasLayerAttachments, MainColor,
-              SecondColor, ObjectType, Subtype, ObjectTypeData, LabelConfiguration, InspectionForms, SceneLayer,
-              FeatureLayerConfigurationId, GISSymbol)
+PLOM_DESCRIBE(PlacemarkDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, DataSourceSlug, ExternalId, Title,
+              Header, Name, GeometryType, HasDescription, LayerId, LayerName, LayerFullId, Latitude, Longitude,
+              Altitude, IsAltitudeFieldValue, BoundingBox, Geometry, AltitudeMode, ProcessingResult,
+              HasLayerAttachments, MainColor, SecondColor, ObjectType, Subtype, ObjectTypeData, LabelConfiguration,
+              InspectionForms, SceneLayer, FeatureLayerConfigurationId, GISSymbol)
 
 // The record that scene, map and loaders work with.
 struct PlacemarkBaseDataViewModel final : PlacemarkDataViewModel {
@@ -115,14 +115,14 @@ using PlacemarkPtr = std::shared_ptr<PlacemarkBaseDataViewModel>;
 // With attribute values, permissions and image.
 struct PlacemarkFullDataViewModel final : PlacemarkDataViewModel {
   std::string Description;
-  std::vector<KeyValue> DescriptionData;     // captions and display values
-  JsonMap<std::string> DynamicProperties;    // attribute names and raw values
-  std::string Image;                         // address of the placemark's image
+  std::vector<KeyValue> DescriptionData;   // captions and display values
+  JsonMap<std::string> DynamicProperties;  // attribute names and raw values
+  std::string Image;                       // address of the placemark's image
   std::string GISSymbolHash;
   std::vector<Permission> Permissions;
 };
-PLOM_DESCRIBE_DERIVED(PlacemarkFullDataViewModel, PlacemarkDataViewModel, Description, DescriptionData, DynamicProperties,
-                      Image, GISSymbolHash, Permissions)
+PLOM_DESCRIBE_DERIVED(PlacemarkFullDataViewModel, PlacemarkDataViewModel, Description, DescriptionData,
+                      DynamicProperties, Image, GISSymbolHash, Permissions)
 
 struct PlacemarkMinimizedDataViewModel {
   std::string Id;
@@ -154,7 +154,7 @@ struct PlacemarkRefDataViewModel {
   double Altitude = 0;
   std::vector<double> BoundingBox;
 };
-PLOM_DESCRIBE(PlacemarkRefDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, DataSourceSlug, ExternalId, Title, Name,
-              LayerId, LayerName, FeatureLayerConfigurationId, Latitude, Longitude, Altitude, BoundingBox)
+PLOM_DESCRIBE(PlacemarkRefDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, DataSourceSlug, ExternalId, Title,
+              Name, LayerId, LayerName, FeatureLayerConfigurationId, Latitude, Longitude, Altitude, BoundingBox)
 
 }  // namespace plom

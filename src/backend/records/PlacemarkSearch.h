@@ -20,7 +20,8 @@ struct PlacemarkSearchInRadiusRequest {
   PlacemarkSize Size = PlacemarkSize::Full;
   bool IncludeSymbols = false;
 };
-PLOM_DESCRIBE(PlacemarkSearchInRadiusRequest, Latitude, Longitude, RadiusInMeters, TypeFilter, Layers, Size, IncludeSymbols)
+PLOM_DESCRIBE(PlacemarkSearchInRadiusRequest, Latitude, Longitude, RadiusInMeters, TypeFilter, Layers, Size,
+              IncludeSymbols)
 
 struct PlacemarkSearchInBboxRequest {
   double MinLatitude = 0;
@@ -34,8 +35,8 @@ struct PlacemarkSearchInBboxRequest {
   std::optional<bool> DisplayAtCalibration;  // absent: no filter
   bool IncludeSymbols = false;
 };
-PLOM_DESCRIBE(PlacemarkSearchInBboxRequest, MinLatitude, MinLongitude, MaxLatitude, MaxLongitude, TypeFilter, Layers, Size,
-              Count, DisplayAtCalibration, IncludeSymbols)
+PLOM_DESCRIBE(PlacemarkSearchInBboxRequest, MinLatitude, MinLongitude, MaxLatitude, MaxLongitude, TypeFilter, Layers,
+              Size, Count, DisplayAtCalibration, IncludeSymbols)
 
 struct PlacemarksSearchResult {
   std::vector<std::shared_ptr<PlacemarkFullDataViewModel>> PlacemarkFullDataList;

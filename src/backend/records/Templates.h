@@ -65,14 +65,17 @@ struct IGeometryDto {
 struct PointDto final : IGeometryDto {
   PointDto() : IGeometryDto(TemplateGeometryType::Point) {}
   PointDto(NewPosition position, PositionMetaInfo metaInfo)
-      : IGeometryDto(TemplateGeometryType::Point), GeoCoordinate(position), GeoCoordinateMetaInfo(std::move(metaInfo)) {}
+      : IGeometryDto(TemplateGeometryType::Point),
+        GeoCoordinate(position),
+        GeoCoordinateMetaInfo(std::move(metaInfo)) {}
   NewPosition GeoCoordinate;
   PositionMetaInfo GeoCoordinateMetaInfo;
 };
 PLOM_DESCRIBE(PointDto, GeometryTypeSerializable, GeoCoordinate, GeoCoordinateMetaInfo)
 
 struct LineDto final : IGeometryDto {
-  explicit LineDto(std::vector<PointDto> points = {}) : IGeometryDto(TemplateGeometryType::Line), Points(std::move(points)) {}
+  explicit LineDto(std::vector<PointDto> points = {})
+      : IGeometryDto(TemplateGeometryType::Line), Points(std::move(points)) {}
   std::vector<PointDto> Points;
   static std::shared_ptr<LineGeometry> ToLineGeometry(const std::vector<PointDto>& points);
 };

@@ -34,8 +34,7 @@ class PipelineTest : public BackendTest {
       case Form::HttpWithRetry:
         return ResultOf<HttpResponsePtr>(HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWithRetry(request, Session))
             ->Status;
-      case Form::Task:
-        return Finish(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
+      case Form::Task: return Finish(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
     }
     return 0;
   }

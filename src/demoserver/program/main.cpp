@@ -23,7 +23,8 @@ plom::DemoServer::Options Read(int count, char** arguments) {
     const std::string value = arguments[i + 1];
     if (name == "--port") {
       const auto port = plom::ParseInteger(value);
-      if (!port || *port < 0 || *port > 65535) throw std::invalid_argument("--port is a number from 0 to 65535, not " + value + ".");
+      if (!port || *port < 0 || *port > 65535)
+        throw std::invalid_argument("--port is a number from 0 to 65535, not " + value + ".");
       options.Port = static_cast<int>(*port);
     } else if (name == "--record") {
       options.Record = value;

@@ -26,8 +26,9 @@ class DemoServerTest : public ::testing::Test {
     return httplib::Client(Server.Url()).Post(target, _headers, body, "application/json");
   }
   std::vector<std::shared_ptr<PlacemarkFullDataViewModel>> Around(const std::string& team, int radius) {
-    const auto answer = Post("/api/companies/acme/teams/" + team + "/placemarks/inradius",
-                             R"({"Latitude":51.5007,"Longitude":-0.1246,"Size":0,"RadiusInMeters":)" + std::to_string(radius) + "}");
+    const auto answer =
+        Post("/api/companies/acme/teams/" + team + "/placemarks/inradius",
+             R"({"Latitude":51.5007,"Longitude":-0.1246,"Size":0,"RadiusInMeters":)" + std::to_string(radius) + "}");
     return FromJson<PlacemarksSearchResult>(answer->body).PlacemarkFullDataList;
   }
 
@@ -42,7 +43,8 @@ TEST_F(DemoServerTest, ATeamSeesItsLayersAndNobodyElseDoes) {
   const auto north = Around("north", 150);
   EXPECT_NEAR(static_cast<double>(north.size()), 300, 30);
   EXPECT_LT(Around("north", 10).size(), north.size() / 2);
-  EXPECT_EQ(Get("/api/companies/acme/teams/south/tags/inradius?latitude=51.5&longitude=-0.12&radiusInMeters=9")->status, 403);
+  EXPECT_EQ(Get("/api/companies/acme/teams/south/tags/inradius?latitude=51.5&longitude=-0.12&radiusInMeters=9")->status,
+            403);
 
   SignIn("teams");
   const auto south = Around("south", 150);
@@ -61,7 +63,8 @@ TEST_F(DemoServerTest, KeepsWhatIsPostedToIt) {
   const JsonDocument id(created->body);
   const std::string newId = id.Root().Required("Data").AsText();
 
-  const std::string record = "/api/companies/acme/teams/north/datasources/" + manhole->DataSourceSlug + "/placemarks/" + newId;
+  const std::string record =
+      "/api/companies/acme/teams/north/datasources/" + manhole->DataSourceSlug + "/placemarks/" + newId;
   const auto kept = FromJson<PlacemarkFullDataViewModel>(Get(record)->body);
   EXPECT_DOUBLE_EQ(kept.Latitude, 51.5008);
   EXPECT_EQ(kept.DescriptionData.front(), (KeyValue{"Material", "Steel"}));
@@ -71,7 +74,8 @@ TEST_F(DemoServerTest, KeepsWhatIsPostedToIt) {
 }
 
 TEST_F(DemoServerTest, ARenewedIdentityKeepsItsRole) {
-  const auto signedIn = FromJson<IdentityViewModel>(Post("/api/identity/signinsuperdevice", R"({"Token":"demo"})")->body);
+  const auto signedIn =
+      FromJson<IdentityViewModel>(Post("/api/identity/signinsuperdevice", R"({"Token":"demo"})")->body);
   const auto renewed = Post("/api/identity/refreshaccesstoken", R"({"Data":")" + signedIn.RefreshToken + "\"}");
   EXPECT_EQ(FromJson<IdentityViewModel>(renewed->body).Roles, std::vector<std::string>{"SuperDevice"});
 }

@@ -6,7 +6,8 @@
 //     co_return call->Response().Body;
 //   }
 //
-// It starts at once and runs up to its first wait. It goes on when nobody keeps it. A routine may yield it to wait for it.
+// It starts at once and runs up to its first wait. It goes on when nobody keeps it. A routine may yield it to wait for
+// it.
 #pragma once
 
 #include <coroutine>

@@ -116,7 +116,8 @@ std::shared_ptr<void> VirtualClock::HoldWhileBusy() {
   _state->HoldsUntil.insert(until);
   return {nullptr, [state = _state, until](void*) {
             const std::lock_guard release(state->Mutex);
-            if (const auto hold = state->HoldsUntil.find(until); hold != state->HoldsUntil.end()) state->HoldsUntil.erase(hold);
+            if (const auto hold = state->HoldsUntil.find(until); hold != state->HoldsUntil.end())
+              state->HoldsUntil.erase(hold);
             state->Changed.notify_all();
           }};
 }

@@ -28,8 +28,8 @@ class Clock {
 
   // The frame loop calls this once at each frame's start; the three below stay the same until the next frame.
   void BeginFrame();
-  double FrameSeconds() const { return _frameSeconds; }    // monotonic
-  double FrameDelta() const { return _frameDelta; }        // seconds since the frame before, at most 1/3 s
+  double FrameSeconds() const { return _frameSeconds; }  // monotonic
+  double FrameDelta() const { return _frameDelta; }      // seconds since the frame before, at most 1/3 s
   std::uint64_t FrameCount() const { return _frameCount; }
 
  private:

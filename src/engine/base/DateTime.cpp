@@ -124,6 +124,8 @@ std::string IsoTime(UtcTime time) {
 
 UtcTime FromUnixTime(std::int64_t milliseconds) { return UtcTime(std::chrono::milliseconds(milliseconds)); }
 
-std::int64_t ToUnixTime(UtcTime time) { return std::chrono::round<std::chrono::milliseconds>(time.time_since_epoch()).count(); }
+std::int64_t ToUnixTime(UtcTime time) {
+  return std::chrono::round<std::chrono::milliseconds>(time.time_since_epoch()).count();
+}
 
 }  // namespace plom

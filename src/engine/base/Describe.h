@@ -28,13 +28,13 @@ struct EnumEntry {
 
 // The declared members of a described enum, in order.
 template <class E>
-  requires std::is_enum_v<E>
-constexpr auto EnumEntries() {
-  return DescribeEnum(E{});
-}
+requires std::is_enum_v<E>
+constexpr auto EnumEntries() { return DescribeEnum(E{}); }
 
 template <class E>
-concept DescribedEnum = std::is_enum_v<E> && requires { DescribeEnum(E{}); };
+concept DescribedEnum = std::is_enum_v<E> && requires {
+  DescribeEnum(E{});
+};
 
 // The member's name; a number that no member has is written as the number.
 template <DescribedEnum E>
@@ -63,7 +63,9 @@ struct AnyMemberVisitor {
 };
 
 template <class T>
-concept DescribedRecord = std::is_class_v<T> && requires(const AnyMemberVisitor& v) { DescribeRecord(static_cast<T*>(nullptr), v); };
+concept DescribedRecord = std::is_class_v<T> && requires(const AnyMemberVisitor& v) {
+  DescribeRecord(static_cast<T*>(nullptr), v);
+};
 
 }  // namespace plom
 
@@ -80,12 +82,15 @@ concept DescribedRecord = std::is_class_v<T> && requires(const AnyMemberVisitor&
 #define PLOM_FOR_EACH_AGAIN() PLOM_FOR_EACH_STEP
 
 #define PLOM_ENUM_ENTRY(type, name) ::plom::EnumEntry<type>{type::name, #name},
-#define PLOM_DESCRIBE_ENUM(type, ...) \
-  [[maybe_unused]] constexpr auto DescribeEnum(type) { return std::to_array<::plom::EnumEntry<type>>({PLOM_FOR_EACH(PLOM_ENUM_ENTRY, type, __VA_ARGS__)}); }
+#define PLOM_DESCRIBE_ENUM(type, ...)                                                                   \
+  [[maybe_unused]] constexpr auto DescribeEnum(type) {                                                  \
+    return std::to_array<::plom::EnumEntry<type>>({PLOM_FOR_EACH(PLOM_ENUM_ENTRY, type, __VA_ARGS__)}); \
+  }
 
 // A member is either Name or (Name, "JSON name").
 #define PLOM_MEMBER(type, member) PLOM_MEMBER_DISPATCH(type, member)
-#define PLOM_MEMBER_DISPATCH(type, member) PLOM_MEMBER_PICK(PLOM_IS_PAIR member, PLOM_MEMBER_RENAMED, PLOM_MEMBER_PLAIN)(type, member)
+#define PLOM_MEMBER_DISPATCH(type, member) \
+  PLOM_MEMBER_PICK(PLOM_IS_PAIR member, PLOM_MEMBER_RENAMED, PLOM_MEMBER_PLAIN)(type, member)
 #define PLOM_IS_PAIR(...) ~, ~
 #define PLOM_MEMBER_PICK(...) PLOM_MEMBER_PICK_(__VA_ARGS__, ~)
 #define PLOM_MEMBER_PICK_(a, b, c, ...) PLOM_MEMBER_PICK__(a, b, c, __VA_ARGS__)
@@ -96,14 +101,14 @@ concept DescribedRecord = std::is_class_v<T> && requires(const AnyMemberVisitor&
 #define PLOM_MEMBER_RENAMED_(...) PLOM_MEMBER_RENAMED__(__VA_ARGS__)
 #define PLOM_MEMBER_RENAMED__(type, member, name) visit(std::string_view(name), &type::member);
 
-#define PLOM_DESCRIBE(type, ...)                                     \
-  template <class Visitor>                                           \
+#define PLOM_DESCRIBE(type, ...)                                           \
+  template <class Visitor>                                                 \
   constexpr void DescribeRecord(type*, [[maybe_unused]] Visitor&& visit) { \
-    PLOM_FOR_EACH(PLOM_MEMBER, type, __VA_ARGS__)                    \
+    PLOM_FOR_EACH(PLOM_MEMBER, type, __VA_ARGS__)                          \
   }
-#define PLOM_DESCRIBE_DERIVED(type, base, ...)                       \
-  template <class Visitor>                                           \
-  constexpr void DescribeRecord(type*, Visitor&& visit) {            \
-    DescribeRecord(static_cast<base*>(nullptr), visit);              \
-    PLOM_FOR_EACH(PLOM_MEMBER, type, __VA_ARGS__)                    \
+#define PLOM_DESCRIBE_DERIVED(type, base, ...)            \
+  template <class Visitor>                                \
+  constexpr void DescribeRecord(type*, Visitor&& visit) { \
+    DescribeRecord(static_cast<base*>(nullptr), visit);   \
+    PLOM_FOR_EACH(PLOM_MEMBER, type, __VA_ARGS__)         \
   }

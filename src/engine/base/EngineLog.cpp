@@ -32,7 +32,8 @@ LogState& State() {
 
 std::string Demangled(const char* name) {
   int status = 0;
-  const std::unique_ptr<char, void (*)(void*)> readable(abi::__cxa_demangle(name, nullptr, nullptr, &status), std::free);
+  const std::unique_ptr<char, void (*)(void*)> readable(abi::__cxa_demangle(name, nullptr, nullptr, &status),
+                                                        std::free);
   return status == 0 ? readable.get() : name;
 }
 
@@ -58,8 +59,9 @@ std::string CurrentStack() {
 
 void WriteConsole(const LogEntry& entry) {
   constexpr std::array<char, 5> LETTERS{'I', 'W', 'E', 'X', 'A'};
-  const std::string line = FormatTime(entry.Time, "HH:mm:ss.fff") + " " + LETTERS[static_cast<std::size_t>(entry.Kind)] + " " +
-                           entry.Text + "\n" + (entry.Kind == LogKind::Exception ? entry.Stack : "");
+  const std::string line = FormatTime(entry.Time, "HH:mm:ss.fff") + " " +
+                           LETTERS[static_cast<std::size_t>(entry.Kind)] + " " + entry.Text + "\n" +
+                           (entry.Kind == LogKind::Exception ? entry.Stack : "");
   std::fwrite(line.data(), 1, line.size(), stderr);
 }
 

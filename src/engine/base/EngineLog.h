@@ -25,8 +25,8 @@ void WriteLog(LogKind kind, std::string_view text);
 void WriteException(std::exception_ptr exception);
 void WriteException(const std::exception& exception);
 
-// The listener is called on the writing thread, in order of registration, until the token is gone. What it writes to the
-// log itself reaches the console only, and so does the report of its own failure.
+// The listener is called on the writing thread, in order of registration, until the token is gone. What it writes to
+// the log itself reaches the console only, and so does the report of its own failure.
 [[nodiscard]] Subscription ListenToLog(std::function<void(const LogEntry&)> listener);
 
 // Where entries go besides the listeners; standard error unless told otherwise.

@@ -28,7 +28,8 @@ class Subscriber {
 using Subscription = std::shared_ptr<void>;
 
 // Listeners are called in order of registration. They may come and go while the event is raised: one added meanwhile is
-// not called, one removed meanwhile neither. A listener that throws ends the raising and the exception reaches the raiser.
+// not called, one removed meanwhile neither. A listener that throws ends the raising and the exception reaches the
+// raiser.
 template <class... Arguments>
 class Event {
  public:
@@ -99,7 +100,8 @@ class Event {
 
   void Add(std::weak_ptr<void> alive, const Subscriber* owner, std::vector<unsigned char> method, Listener call) {
     Entries& entries = Changeable();
-    if (entries.size() == entries.capacity()) std::erase_if(entries, [](const auto& entry) { return entry->Alive.expired(); });
+    if (entries.size() == entries.capacity())
+      std::erase_if(entries, [](const auto& entry) { return entry->Alive.expired(); });
     entries.push_back(std::make_shared<Entry>(std::move(alive), owner, std::move(method), std::move(call)));
   }
 

@@ -16,7 +16,8 @@ namespace {
 
 class File {
  public:
-  File(const std::filesystem::path& path, int flags) : _path(path), _handle(open(path.c_str(), flags | O_CLOEXEC, 0644)) {
+  File(const std::filesystem::path& path, int flags)
+      : _path(path), _handle(open(path.c_str(), flags | O_CLOEXEC, 0644)) {
     if (_handle < 0) Fail("Cannot open", path);
   }
   ~File() { close(_handle); }

@@ -220,7 +220,8 @@ class Transfer {
   }
 
   static int OnProgress(Transfer* transfer, curl_off_t, curl_off_t, curl_off_t total, curl_off_t sent) {
-    if (total > 0) transfer->_request.OnUploadProgress(static_cast<std::uint64_t>(sent), static_cast<std::uint64_t>(total));
+    if (total > 0)
+      transfer->_request.OnUploadProgress(static_cast<std::uint64_t>(sent), static_cast<std::uint64_t>(total));
     return 0;
   }
 
@@ -316,7 +317,8 @@ class IoThread {
   }
 
   void End(Transfer& transfer, HttpEnd end, const std::string& error = {}) {
-    const auto place = std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
+    const auto place =
+        std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
     const std::unique_ptr<Transfer> ended = std::move(*place);
     _transfers.erase(place);
     if (ended->Easy()) curl_multi_remove_handle(_multi, ended->Easy());
@@ -387,7 +389,8 @@ std::string FillUrlTemplate(std::string_view pattern, const std::vector<std::pai
     if (open == std::string_view::npos) return url;
     const auto close = pattern.find('}', open);
     const std::string_view name = pattern.substr(open + 1, close - open - 1);
-    const auto value = std::find_if(values.begin(), values.end(), [&](const auto& entry) { return entry.first == name; });
+    const auto value =
+        std::find_if(values.begin(), values.end(), [&](const auto& entry) { return entry.first == name; });
     if (close == std::string_view::npos || value == values.end())
       throw std::invalid_argument("The address has no value for {" + std::string(name) + "}.");
     url += PercentEncode(value->second);

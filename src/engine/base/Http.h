@@ -21,7 +21,7 @@ struct HttpFormPart {
   std::string FileName;     // empty: a plain field
   std::string ContentType;  // empty: chosen by the receiver
   std::string Content;
-  std::string FilePath;     // instead of Content: streamed from this file
+  std::string FilePath;  // instead of Content: streamed from this file
 };
 
 struct HttpRequest {
@@ -29,7 +29,7 @@ struct HttpRequest {
   std::string Url;
   HttpHeaders Headers;
   std::string Body;
-  std::vector<HttpFormPart> Form;  // when not empty, sent as multipart/form-data instead of Body
+  std::vector<HttpFormPart> Form;     // when not empty, sent as multipart/form-data instead of Body
   double TimeoutSeconds = 60;         // on the current clock; 0: none
   double ConnectTimeoutSeconds = 20;  // the same until the server can be talked to
   std::function<void(std::uint64_t sentBytes, std::uint64_t totalBytes)> OnUploadProgress;  // on the I/O thread
@@ -39,7 +39,7 @@ enum class HttpEnd { Answered, Failed, Cancelled, ConnectionTimedOut, TimedOut }
 
 struct HttpResponse {
   HttpEnd End = HttpEnd::Answered;
-  int Status = 0;     // 0: no answer came, Error says why
+  int Status = 0;  // 0: no answer came, Error says why
   HttpHeaders Headers;
   std::string Body;   // decompressed
   std::string Error;  // a plain sentence without address or secrets

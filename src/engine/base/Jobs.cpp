@@ -84,9 +84,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
 
 }  // namespace
 
-void RunOnPool(std::function<void()> work) {
-  Pool::Current(true)->Run(std::move(work));
-}
+void RunOnPool(std::function<void()> work) { Pool::Current(true)->Run(std::move(work)); }
 
 void StopPool(double limitSeconds) {
   if (const auto pool = Pool::Current(false)) pool->Stop(limitSeconds);

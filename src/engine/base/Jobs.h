@@ -30,8 +30,14 @@ class Job : public AsyncOperation {
   }
   std::exception_ptr Failure() const { return IsDone() ? _failure : nullptr; }
 
-  void Complete(T result) { _result = std::move(result); _done.store(true, std::memory_order_release); }
-  void Fail(std::exception_ptr failure) { _failure = std::move(failure); _done.store(true, std::memory_order_release); }
+  void Complete(T result) {
+    _result = std::move(result);
+    _done.store(true, std::memory_order_release);
+  }
+  void Fail(std::exception_ptr failure) {
+    _failure = std::move(failure);
+    _done.store(true, std::memory_order_release);
+  }
 
  private:
   std::optional<T> _result;

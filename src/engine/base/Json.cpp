@@ -60,7 +60,8 @@ struct JsonDocument::Parts {
 };
 
 JsonDocument::JsonDocument(const std::string& text)
-    : _parts(std::make_unique<Parts>(text.data(), text.size(), text.capacity() - text.size() >= simdjson::SIMDJSON_PADDING)) {}
+    : _parts(std::make_unique<Parts>(text.data(), text.size(),
+                                     text.capacity() - text.size() >= simdjson::SIMDJSON_PADDING)) {}
 JsonDocument::JsonDocument(std::string_view text) : _parts(std::make_unique<Parts>(text.data(), text.size(), false)) {}
 JsonDocument::~JsonDocument() = default;
 
@@ -114,15 +115,12 @@ double JsonValue::AsDouble() const {
       std::memcpy(&number, _word + 1, sizeof number);
       return number;
     }
-    case 'l':
-      return static_cast<double>(static_cast<std::int64_t>(_word[1]));
-    case 'u':
-      return static_cast<double>(_word[1]);
+    case 'l': return static_cast<double>(static_cast<std::int64_t>(_word[1]));
+    case 'u': return static_cast<double>(_word[1]);
     case '"':
       if (const auto number = ParseDouble(AsRawText())) return *number;
       [[fallthrough]];
-    default:
-      Fail("a number");
+    default: Fail("a number");
   }
 }
 
@@ -245,7 +243,8 @@ JsonNode JsonConverter<JsonNode>::Read(const JsonValue& value) {
     }
     case JsonKind::Object: {
       JsonNode::Object members;
-      value.ForEachMember([&](std::string_view name, const JsonValue& member) { members.emplace_back(name, Read(member)); });
+      value.ForEachMember(
+          [&](std::string_view name, const JsonValue& member) { members.emplace_back(name, Read(member)); });
       return {std::move(members)};
     }
   }
@@ -299,7 +298,8 @@ void WriteMembers(JsonWriter& writer, const std::vector<MemberEntry>& members, c
   writer.EndObject();
 }
 
-std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed, std::optional<std::int64_t> (*parse)(std::string_view)) {
+std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed,
+                            std::optional<std::int64_t> (*parse)(std::string_view)) {
   if (value.Kind() == JsonKind::Text && isDescribed)
     if (const auto number = parse(value.AsRawText())) return *number;
   return value.AsInteger();

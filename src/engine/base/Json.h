@@ -3,10 +3,10 @@
 //   auto company = FromJson<CompanyViewModel>(answer);
 //   std::string body = ToJson(request);
 //
-// Names match in any case, unknown members are skipped, missing ones keep their initial value. Null leaves texts, lists,
-// maps, records and pointers empty and an std::optional absent; into a number, boolean, enum or Guid it is an error. Empty
-// text into an std::optional is no value. Enum numbers that no member has survive. Numbers that are not finite are written
-// as null, others in their shortest form, enums as numbers, absent values as null.
+// Names match in any case, unknown members are skipped, missing ones keep their initial value. Null leaves texts,
+// lists, maps, records and pointers empty and an std::optional absent; into a number, boolean, enum or Guid it is an
+// error. Empty text into an std::optional is no value. Enum numbers that no member has survive. Numbers that are not
+// finite are written as null, others in their shortest form, enums as numbers, absent values as null.
 #pragma once
 
 #include <cstring>
@@ -28,7 +28,9 @@ namespace plom {
 class JsonError : public std::runtime_error {
  public:
   explicit JsonError(std::string problem, std::string path = {})
-      : std::runtime_error(path.empty() ? problem : path + ": " + problem), _problem(std::move(problem)), _path(std::move(path)) {}
+      : std::runtime_error(path.empty() ? problem : path + ": " + problem),
+        _problem(std::move(problem)),
+        _path(std::move(path)) {}
   JsonError Within(std::string_view step) const;  // a member's name, or "[3]"
 
  private:
@@ -102,14 +104,11 @@ class JsonValue {
   JsonValue Next() const {
     switch (Tag()) {
       case '{':
-      case '[':
-        return {_tape, _tape + static_cast<std::uint32_t>(*_word), _texts};
+      case '[': return {_tape, _tape + static_cast<std::uint32_t>(*_word), _texts};
       case 'l':
       case 'u':
-      case 'd':
-        return {_tape, _word + 2, _texts};
-      default:
-        return {_tape, _word + 1, _texts};
+      case 'd': return {_tape, _word + 2, _texts};
+      default: return {_tape, _word + 1, _texts};
     }
   }
   void Expect(char tag, const char* what) const {
@@ -192,7 +191,9 @@ void WriteJson(JsonWriter& writer, const T& value);
 namespace json {
 
 template <class T>
-concept Converted = requires(const JsonValue& value) { JsonConverter<T>::Read(value); };
+concept Converted = requires(const JsonValue& value) {
+  JsonConverter<T>::Read(value);
+};
 
 template <class T, template <class...> class Template>
 inline constexpr bool Is = false;
@@ -245,7 +246,8 @@ const std::vector<MemberEntry>& MembersOf() {
 void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& members, void* record);
 void WriteMembers(JsonWriter& writer, const std::vector<MemberEntry>& members, const void* record);
 
-std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed, std::optional<std::int64_t> (*parse)(std::string_view));
+std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed,
+                            std::optional<std::int64_t> (*parse)(std::string_view));
 template <class T>
 void CheckRange(std::int64_t number) {
   if (!std::in_range<T>(number)) throw JsonError("the number " + std::to_string(number) + " is out of range.");

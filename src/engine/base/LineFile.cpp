@@ -50,7 +50,8 @@ double FileLine::NumberOr(std::size_t index, double otherwise, const char* meani
 const std::string& FileLine::OneOf(std::size_t index, const std::vector<std::string>& words) const {
   const std::string choices = Join(words, ", ");
   const std::string& word = Text(index, choices.c_str());
-  if (std::find(words.begin(), words.end(), word) == words.end()) Fail("expected one of " + choices + ", not \"" + word + "\".");
+  if (std::find(words.begin(), words.end(), word) == words.end())
+    Fail("expected one of " + choices + ", not \"" + word + "\".");
   return word;
 }
 

@@ -1,4 +1,5 @@
-// Files of one command a line, with words, numbers and "texts in quotes"; # starts a comment. Scenarios and scripts are such.
+// Files of one command a line, with words, numbers and "texts in quotes"; # starts a comment. Scenarios and scripts are
+// such.
 #pragma once
 
 #include <filesystem>

@@ -56,7 +56,8 @@ std::string Localise(std::string_view term) {
 bool HasTerm(std::string_view term) { return Find(State().Current, term) != nullptr; }
 
 void SetLanguage(std::string_view code) {
-  if (!State().ByLanguage.contains(code)) throw std::invalid_argument("There are no texts in the language " + std::string(code) + ".");
+  if (!State().ByLanguage.contains(code))
+    throw std::invalid_argument("There are no texts in the language " + std::string(code) + ".");
   if (State().Current == code) return;
   State().Current = code;
   State().Changed.Invoke();

@@ -80,14 +80,11 @@ std::string WriteNumber(double value, std::string_view pattern) {
   constexpr int DEFAULT_DECIMALS = 2;
   switch (pattern.front()) {
     case 'F':
-    case 'f':
-      return Fixed(value, PatternNumber(pattern, DEFAULT_DECIMALS));
+    case 'f': return Fixed(value, PatternNumber(pattern, DEFAULT_DECIMALS));
     case 'D':
-    case 'd':
-      return Custom(value, std::string(static_cast<std::size_t>(PatternNumber(pattern, 1)), '0'));
+    case 'd': return Custom(value, std::string(static_cast<std::size_t>(PatternNumber(pattern, 1)), '0'));
     case 'G':
-    case 'g':
-      return General(value, PatternNumber(pattern, 15));
+    case 'g': return General(value, PatternNumber(pattern, 15));
     case 'X':
     case 'x': {
       std::string text = Digits(static_cast<std::uint64_t>(value), 16);
@@ -95,14 +92,13 @@ std::string WriteNumber(double value, std::string_view pattern) {
       if (text.size() < width) text.insert(0, width - text.size(), '0');
       return pattern.front() == 'X' ? ToUpperInvariant(text) : text;
     }
-    default:
-      return Custom(value, pattern);
+    default: return Custom(value, pattern);
   }
 }
 
 bool IsUnreserved(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' || c == '_' ||
-         c == '~';
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' ||
+         c == '_' || c == '~';
 }
 
 int HexValue(char c) {
@@ -176,7 +172,8 @@ std::string FormatList(std::string_view pattern, std::initializer_list<FormatArg
       if (index >= arguments.size())
         throw std::invalid_argument("Format pattern asks for more values than given: " + std::string(pattern));
       const char* last = pattern.data() + end;
-      text += std::data(arguments)[index].Write(*behind == ':' ? std::string_view(behind + 1, last) : std::string_view());
+      text +=
+          std::data(arguments)[index].Write(*behind == ':' ? std::string_view(behind + 1, last) : std::string_view());
       i = end;
     }
   }
@@ -278,7 +275,8 @@ std::string PercentEncode(std::string_view text) {
 std::string PercentDecode(std::string_view text) {
   std::string decoded;
   for (std::size_t i = 0; i < text.size(); ++i) {
-    const bool isEscape = text[i] == '%' && i + 2 < text.size() && HexValue(text[i + 1]) >= 0 && HexValue(text[i + 2]) >= 0;
+    const bool isEscape =
+        text[i] == '%' && i + 2 < text.size() && HexValue(text[i + 1]) >= 0 && HexValue(text[i + 2]) >= 0;
     decoded += isEscape ? static_cast<char>(HexValue(text[i + 1]) * 16 + HexValue(text[i + 2])) : text[i];
     if (isEscape) i += 2;
   }
@@ -301,7 +299,8 @@ std::string FromBase64(std::string_view text) {
   static const auto VALUES = [] {
     std::array<std::int8_t, 256> values;
     values.fill(-1);
-    for (std::size_t i = 0; i < BASE64.size(); ++i) values[static_cast<unsigned char>(BASE64[i])] = static_cast<std::int8_t>(i);
+    for (std::size_t i = 0; i < BASE64.size(); ++i)
+      values[static_cast<unsigned char>(BASE64[i])] = static_cast<std::int8_t>(i);
     return values;
   }();
   std::string bytes;
@@ -317,7 +316,8 @@ std::string FromBase64(std::string_view text) {
       throw std::invalid_argument("The text is not Base64.");
     bits = bits << 6 | static_cast<std::uint32_t>(std::max(value, 0));
     if (++letters % 4 == 0)
-      for (std::size_t i = 0; i < 3 - std::min<std::size_t>(padding, 3); ++i) bytes += static_cast<char>(bits >> (16 - 8 * i));
+      for (std::size_t i = 0; i < 3 - std::min<std::size_t>(padding, 3); ++i)
+        bytes += static_cast<char>(bits >> (16 - 8 * i));
   }
   if (letters % 4 != 0 || padding > 2) throw std::invalid_argument("The text is not Base64.");
   return bytes;

@@ -31,7 +31,7 @@ class FormatArgument {
   FormatArgument(UtcTime value);
   FormatArgument(const Guid& value);
   template <class T>
-    requires requires(const T& value) { ToText(value); }
+  requires requires(const T& value) { ToText(value); }
   FormatArgument(const T& value) : _value(std::string(ToText(value))) {}
   // An absent value is written as empty text.
   template <class T>
@@ -39,7 +39,8 @@ class FormatArgument {
     if (value) *this = FormatArgument(*value);
   }
 
-  // The value under a pattern such as "F5", "0.##", "D2" or "yyyy-MM-ddTHH:mm:ss.fffZ"; an empty one gives the general form.
+  // The value under a pattern such as "F5", "0.##", "D2" or "yyyy-MM-ddTHH:mm:ss.fffZ"; an empty one gives the general
+  // form.
   std::string Write(std::string_view pattern) const;
 
  private:

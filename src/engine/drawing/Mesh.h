@@ -49,7 +49,7 @@ class Mesh {
   MeshData _data;
   Bounds _bounds;
   inline static std::uint64_t _changes = 0;
-    std::uint32_t _version = 0;
+  std::uint32_t _version = 0;
   std::uint64_t _number;
   mutable std::shared_ptr<void> _onDevice;  // the graphics device's side of it
 };

@@ -19,12 +19,9 @@ auto ValueAt(const std::vector<Key>& keys, double seconds) {
 
 void Place(SceneObject& object, PlacementPart part, const Vector3& value) {
   switch (part) {
-    case PlacementPart::Position:
-      return object.SetLocalPosition(value);
-    case PlacementPart::Rotation:
-      return object.SetLocalEuler(value);
-    case PlacementPart::Scale:
-      return object.SetLocalScale(value);
+    case PlacementPart::Position: return object.SetLocalPosition(value);
+    case PlacementPart::Rotation: return object.SetLocalEuler(value);
+    case PlacementPart::Scale: return object.SetLocalScale(value);
   }
 }
 

@@ -105,9 +105,7 @@ void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& give
   Rectangle area = isFitted ? Fitted(given, {_sprite.Image->Width(), _sprite.Image->Height()}) : given;
   Rectangle uv = _uv;
   switch (_fill) {
-    case FillMethod::Radial:
-      PaintRadial(piece, area);
-      break;
+    case FillMethod::Radial: PaintRadial(piece, area); break;
     case FillMethod::Horizontal:
       area.Maximum.x = glm::mix(area.Minimum.x, area.Maximum.x, _fillAmount);
       uv.Maximum.x = glm::mix(uv.Minimum.x, uv.Maximum.x, _fillAmount);

@@ -13,16 +13,11 @@ constexpr char32_t HIDDEN_LETTER = U'•';
 
 IScreen::KeyboardKind KeyboardFor(InputField::Kind kind) {
   switch (kind) {
-    case InputField::Kind::Integer:
-      return IScreen::KeyboardKind::Number;
-    case InputField::Kind::Decimal:
-      return IScreen::KeyboardKind::Decimal;
-    case InputField::Kind::Email:
-      return IScreen::KeyboardKind::Email;
-    case InputField::Kind::Url:
-      return IScreen::KeyboardKind::Url;
-    default:
-      return IScreen::KeyboardKind::Text;
+    case InputField::Kind::Integer: return IScreen::KeyboardKind::Number;
+    case InputField::Kind::Decimal: return IScreen::KeyboardKind::Decimal;
+    case InputField::Kind::Email: return IScreen::KeyboardKind::Email;
+    case InputField::Kind::Url: return IScreen::KeyboardKind::Url;
+    default: return IScreen::KeyboardKind::Text;
   }
 }
 
@@ -115,25 +110,16 @@ void InputField::Apply(const KeyInput& key) {
     case Key::Delete:
       if (_caret < letters.size()) letters.erase(at(_caret));
       break;
-    case Key::Left:
-      _caret -= _caret > 0;
-      break;
-    case Key::Right:
-      _caret += _caret < letters.size();
-      break;
-    case Key::Home:
-      _caret = 0;
-      break;
-    case Key::End:
-      _caret = letters.size();
-      break;
+    case Key::Left: _caret -= _caret > 0; break;
+    case Key::Right: _caret += _caret < letters.size(); break;
+    case Key::Home: _caret = 0; break;
+    case Key::End: _caret = letters.size(); break;
     case Key::Enter:
       if (!IsMultiLine) return Unfocus();
       letters.insert(at(_caret++), U'\n');
       break;
     case Key::Escape:
-    case Key::Back:
-      return Unfocus();
+    case Key::Back: return Unfocus();
     case Key::None:
       for (const char32_t letter : ToCodePoints(key.Text)) {
         const bool isFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);
@@ -152,12 +138,9 @@ bool InputField::MayInsert(char32_t letter, const std::u32string& into) const {
   const bool isSign = letter == U'-' && _caret == 0 && !into.starts_with(U'-');
   const bool isFirstPoint = (letter == U'.' || letter == U',') && into.find_first_of(U".,") == std::u32string::npos;
   switch (Accepts) {
-    case Kind::Integer:
-      return isDigit || isSign;
-    case Kind::Decimal:
-      return isDigit || isSign || isFirstPoint;
-    default:
-      return letter >= U' ' || (letter == U'\n' && IsMultiLine);
+    case Kind::Integer: return isDigit || isSign;
+    case Kind::Decimal: return isDigit || isSign || isFirstPoint;
+    default: return letter >= U' ' || (letter == U'\n' && IsMultiLine);
   }
 }
 

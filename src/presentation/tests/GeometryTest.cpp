@@ -25,7 +25,8 @@ TEST(Polylines, AreMadeDenser) {
   EXPECT_THAT(DetailLineVertices(metre, 0.5f), Are({X(0), X(0.5f), X(1), X(1)}));
   EXPECT_THAT(DetailLineVertices(metre, 0.3f), Are({X(0), X(0.3f), X(0.6f), X(0.9f), X(1)}));
   EXPECT_TRUE(DetailLineVertices(Polyline{X(0)}, 0.5f).empty());
-  EXPECT_THAT(DetailLineVerticesIgnoreOriginal({X(0), X(0.7f), {0.7f, 0, 0.7f}}, 0.5f), Are({X(0), X(0.5f), {0.7f, 0, 0.3f}}));
+  EXPECT_THAT(DetailLineVerticesIgnoreOriginal({X(0), X(0.7f), {0.7f, 0, 0.7f}}, 0.5f),
+              Are({X(0), X(0.5f), {0.7f, 0, 0.3f}}));
 }
 
 TEST(Polylines, BecomeRibbonsAndRoundedBands) {
@@ -92,7 +93,8 @@ TEST(EarClipper, FillsEveryRingClockwise) {
 
 TEST(Barycentric, MarksTheCornersOfEachTriangle) {
   using enum BarycentricMarker;
-  EXPECT_THAT(BarycentricCoordinatesBakery::GenerateBarycentricMass(4, {0, 1, 2, 2, 1, 3}), ElementsAre(First, Second, Third, First));
+  EXPECT_THAT(BarycentricCoordinatesBakery::GenerateBarycentricMass(4, {0, 1, 2, 2, 1, 3}),
+              ElementsAre(First, Second, Third, First));
   EXPECT_EQ(BarycentricCoordinatesBakery::BakeBarycentricToUV({0.2f, 0.7f, 0, 0}, First), Vector4(0.2f, 0.7f, 1, 0));
 }
 
@@ -100,7 +102,8 @@ TEST(Barycentric, MarksTheCornersOfEachTriangle) {
 float Volume(const MeshData& mesh) {
   float volume = 0;
   for (std::size_t i = 0; i + 2 < mesh.Indices().size(); i += 3) {
-    const Vector3 a = mesh.Positions[mesh.Indices()[i]], b = mesh.Positions[mesh.Indices()[i + 1]], c = mesh.Positions[mesh.Indices()[i + 2]];
+    const Vector3 a = mesh.Positions[mesh.Indices()[i]], b = mesh.Positions[mesh.Indices()[i + 1]],
+                  c = mesh.Positions[mesh.Indices()[i + 2]];
     volume += glm::dot(a, glm::cross(b, c)) / 6;
   }
   return volume;
@@ -134,7 +137,8 @@ TEST(VertexRenderers, BuildOnceWhenTheirVerticesAreThere) {
   area.Init(2, true);
   const Polyline square{{0, 0, 0}, {0, 0, 1}, {1, 0, 1}, {1, 0, 0}};
   EXPECT_NEAR(Volume(built(area, square)->Data()), 2, 1e-4f);
-  EXPECT_NEAR(Volume(built(area, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2, 1e-4f);  // closed, reversed
+  EXPECT_NEAR(Volume(built(area, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2,
+              1e-4f);  // closed, reversed
 }
 
 }  // namespace

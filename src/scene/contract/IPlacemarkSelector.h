@@ -12,8 +12,8 @@ class IPlacemarkSelector {
   PlacemarkSelectedEvent OnPlacemarkSelected;
   Event<> OnPlacemarkDeselected;
 
-  virtual PlacemarkRefPtr GetCurrentPlacemark() const = 0;           // or none
-  virtual Ref<PlacemarkController> GetCurrentBimModel() const = 0;   // or none
+  virtual PlacemarkRefPtr GetCurrentPlacemark() const = 0;          // or none
+  virtual Ref<PlacemarkController> GetCurrentBimModel() const = 0;  // or none
   // A former selection is undone first.
   virtual void SelectPlacemark(const PlacemarkRefPtr& placemark) = 0;
   virtual void SelectBimModel(PlacemarkController& placemarkController) = 0;

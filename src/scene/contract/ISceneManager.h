@@ -2,7 +2,8 @@
 //
 //   DynamicObjects/SceneOrigin      x east, y up, z north of the geographic origin, metres
 //     Ellipsoidal                   heights above the ellipsoid: Placemarks, BimModels
-//     LandscapeRelated              heights above the terrain: Placemarks, Tags, Projections, BimModels, SurfaceContainer
+//     LandscapeRelated              heights above the terrain: Placemarks, Tags, Projections, BimModels,
+//     SurfaceContainer
 #pragma once
 
 #include <string>
@@ -21,10 +22,10 @@ namespace plom {
 struct SceneLoadRequest {
   std::string CompanySlug;
   std::string TeamSlug;
-  GeoCoordinate StartLocation;            // where the user stood
-  float AzimuthDegrees = 0;               // which way he looked
-  Vector3 InitialUserPosition{0};         // the camera at that moment, in the phone's own frame
-  Vector3 InitialUserRotationAngles{0};   // Euler degrees
+  GeoCoordinate StartLocation;           // where the user stood
+  float AzimuthDegrees = 0;              // which way he looked
+  Vector3 InitialUserPosition{0};        // the camera at that moment, in the phone's own frame
+  Vector3 InitialUserRotationAngles{0};  // Euler degrees
   SceneLayersOptions Layers;
 };
 

@@ -1,4 +1,5 @@
-// The ground as the scene knows it: the terrain, or the ellipsoid far below or above it. All points are world positions.
+// The ground as the scene knows it: the terrain, or the ellipsoid far below or above it. All points are world
+// positions.
 #pragma once
 
 #include <optional>

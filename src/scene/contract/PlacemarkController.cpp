@@ -34,8 +34,8 @@ void PlacemarkController::OnSpeechKeywordRecognized(std::string_view keyword) {
 }
 
 void PlacemarkController::LogPlacemarkInfo() const {
-  WriteLog(LogKind::Info, PlacemarkViewModel ? Replace(ToJson(*PlacemarkViewModel), ",", ",\r\n")
-                                             : "PlacemarkViewModel is null.");
+  WriteLog(LogKind::Info,
+           PlacemarkViewModel ? Replace(ToJson(*PlacemarkViewModel), ",", ",\r\n") : "PlacemarkViewModel is null.");
 }
 
 void PlacemarkController::CopyTo(Component& copy, const CopyMap& map) const {

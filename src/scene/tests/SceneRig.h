@@ -54,10 +54,11 @@ class SceneTest : public ::testing::Test {
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
 
-    const auto identity = Run<IdentityPtr>(
-        IdentityApiClient(Server.Url(), SessionProperties()).SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"));
+    const auto identity = Run<IdentityPtr>(IdentityApiClient(Server.Url(), SessionProperties())
+                                               .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"));
     Session->SetProperty("IdentityData", identity.Result());
-    Company = Run<CompanyPtr>(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", "north")).Result();
+    Company =
+        Run<CompanyPtr>(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", "north")).Result();
     Session->SetProperty("ActiveCompany", Company);
     Session->SetProperty("ActiveCompanyId", Company->Id);
     Session->SetProperty("ActiveTeamSlug", Company->TeamSlug);
@@ -78,13 +79,15 @@ class SceneTest : public ::testing::Test {
     return task;
   }
   SceneLoadRequest AtSite() const {
-    return {Company->Slug, Company->TeamSlug, Site, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
+    return {
+        Company->Slug, Company->TeamSlug, Site, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
   }
   bool Load() { return Run<bool>(Scene->LoadSceneAfterProcessesStop(AtSite())).Result(); }
   std::size_t Count() const { return Placemarks->GetAllPlacemasks().size(); }
   int Requested(std::string_view path) const {
     const auto requests = Server.Requests();
-    return static_cast<int>(std::ranges::count_if(requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
+    return static_cast<int>(std::ranges::count_if(
+        requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
   }
   PlacemarkRefPtr Find(std::string_view title) const {
     for (const PlacemarkRefPtr& placemark : Placemarks->GetAllPlacemasks())

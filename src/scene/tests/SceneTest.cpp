@@ -15,7 +15,7 @@ TEST_F(SceneTest, PlacemarksStandWhereTheRecordsHaveThem) {
 
   const struct {
     const char* Title;
-    Vector3 End;    // east, below the ground, north of the line's first vertex in reach
+    Vector3 End;  // east, below the ground, north of the line's first vertex in reach
     float North;
   } lines[]{{"Water main", {0, 1.2f, 0}, -2.5f}, {"Sewer", {0, 2.6f, 0}, 0.8f}, {"Gas main", {0, 0.8f, 0}, 5.4f}};
   for (const auto& [title, depth, north] : lines) {
@@ -146,7 +146,8 @@ TEST_F(SceneTest, TheFrameFollowsTheCalibrationAndTheCorrectors) {
   EXPECT_NEAR(GeoCoordinate::Distance(Location->GetUserLocation(), Site), 0, 0.02);
 
   const auto heights = [&] {
-    return std::pair(Scene->GetLandscapeRelatedRootContainer().Position().y, Scene->GetEllipsoidalRootContainer().Position().y);
+    return std::pair(Scene->GetLandscapeRelatedRootContainer().Position().y,
+                     Scene->GetEllipsoidalRootContainer().Position().y);
   };
   const auto [terrain, ellipsoid] = heights();
   Scene->LiftSceneRoot(1);

@@ -14,7 +14,9 @@ namespace {
 
 class Folder {
  public:
-  Folder() : Path(std::filesystem::temp_directory_path() / ("plom-" + Guid::New().Text())) { std::filesystem::create_directories(Path); }
+  Folder() : Path(std::filesystem::temp_directory_path() / ("plom-" + Guid::New().Text())) {
+    std::filesystem::create_directories(Path);
+  }
   ~Folder() { std::filesystem::remove_all(Path); }
   std::string Write(const char* name, const std::string& text) const {
     ReplaceFile(Path / name, text);
@@ -60,7 +62,8 @@ TEST(SimulatedWalk, LeadsFromPointToPoint) {
 TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
   TestRig rig;
   const Folder folder;
-  SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 100 100 90\nwalk 5 100 100 90\nwalk 15 110 100 90")), folder.Path, "", false);
+  SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 100 100 90\nwalk 5 100 100 90\nwalk 15 110 100 90")),
+                       folder.Path, "", false);
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
   int planeChanges = 0;
   const auto token = phone.Ar->PlanesChanged.Subscribe([&] { ++planeChanges; });
@@ -112,8 +115,15 @@ TEST(Mp4Recorder, WritesAFileThatIsWhole) {
 // The whole road of a script: exit codes, messages and what it writes.
 int Play(const Folder& folder, const std::string& script, std::string& errors) {
   const std::string scriptPath = folder.Write("a.script", script);
-  std::vector<std::string> words{"plom", "--headless", "--fast", "--script", scriptPath, "--out", (folder.Path / "out").string(),
-                                 "--data", (folder.Path / "data").string()};
+  std::vector<std::string> words{"plom",
+                                 "--headless",
+                                 "--fast",
+                                 "--script",
+                                 scriptPath,
+                                 "--out",
+                                 (folder.Path / "out").string(),
+                                 "--data",
+                                 (folder.Path / "data").string()};
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   ::testing::internal::CaptureStderr();
@@ -136,7 +146,10 @@ int Play(const Folder& folder, const std::string& script, std::string& errors) {
 TEST(Script, DrivesTheApplication) {
   const Folder folder;
   std::string errors;
-  EXPECT_EQ(Play(folder, "tap /Canvas/Button\nwait-log \"pressed\" 1\nwait 3600\ndump scene.json\nscreenshot a.png", errors), 0) << errors;
+  EXPECT_EQ(
+      Play(folder, "tap /Canvas/Button\nwait-log \"pressed\" 1\nwait 3600\ndump scene.json\nscreenshot a.png", errors),
+      0)
+      << errors;
   EXPECT_NE(ReadFile(folder.Path / "out/scene.json").find("\"Text\":\"Press\""), std::string::npos);
   EXPECT_NE(ReadFile(folder.Path / "out/log.txt").find("info    pressed"), std::string::npos);
   EXPECT_GT(std::filesystem::file_size(folder.Path / "out/a.png"), 1000u);
@@ -144,7 +157,8 @@ TEST(Script, DrivesTheApplication) {
   const std::vector<std::tuple<std::string, int, std::string>> cases{
       {"wiat 3", 2, "a.script:1: there is no command \"wiat\".\n"},
       {"wait 1\ntap-at 3", 2, "a.script:2: expected tap-at X Y.\n"},
-      {"rotate left", 2, "a.script:1: expected one of portrait, landscape-left, landscape-right, upside-down, not \"left\".\n"},
+      {"rotate left", 2,
+       "a.script:1: expected one of portrait, landscape-left, landscape-right, upside-down, not \"left\".\n"},
       {"wait-log \"never\" 2", 1, "a.script:1: no log line with \"never\" within 2 s.\n"},
       {"tap /Canvas/Nothing", 1, "a.script:1: there is no object /Canvas/Nothing.\n"},
       {"tap /Canvas/Field", 1, "a.script:1: /Canvas/Field is not active.\n"},

@@ -27,14 +27,16 @@ void MoveByPixels(RectTransform& rectangle, float pixels) {
 }
 
 void AboveKeyboardField::OnEnabled() {
-  DisplayOrientation::Instance().OrientationChanged.AddListener(this, &AboveKeyboardField::UpdateInitialPositionWhenOrientationChanged);
+  DisplayOrientation::Instance().OrientationChanged.AddListener(
+      this, &AboveKeyboardField::UpdateInitialPositionWhenOrientationChanged);
 }
 
 void AboveKeyboardField::OnDisabled() {
   StopReplacing();
   HoldOrientation(false);
   if (auto* orientation = FindComponent<DisplayOrientation>())
-    orientation->OrientationChanged.RemoveListener(this, &AboveKeyboardField::UpdateInitialPositionWhenOrientationChanged);
+    orientation->OrientationChanged.RemoveListener(this,
+                                                   &AboveKeyboardField::UpdateInitialPositionWhenOrientationChanged);
 }
 
 void AboveKeyboardField::UpdateInitialPositionWhenOrientationChanged(ScreenOrientation) {

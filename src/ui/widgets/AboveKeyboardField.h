@@ -1,5 +1,5 @@
-// Lifts a whole screen so that the field being edited stays above the soft keyboard, and holds the orientation meanwhile. Fields
-// need their pivot at the top and no vertical stretch.
+// Lifts a whole screen so that the field being edited stays above the soft keyboard, and holds the orientation
+// meanwhile. Fields need their pivot at the top and no vertical stretch.
 #pragma once
 
 #include "DisplayOrientation.h"

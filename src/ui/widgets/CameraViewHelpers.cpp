@@ -10,7 +10,8 @@ bool IsInCameraView(const Vector3& worldPoint) {
   if (!camera) return false;
   const Vector3 pixel = camera->WorldToScreen(worldPoint);
   const Vector2 share = Vector2(pixel) / camera->PixelSize();
-  return share.x >= 0 && share.x <= 1 && share.y >= 0 && share.y <= 1 && pixel.z >= camera->NearMetres && pixel.z <= camera->FarMetres;
+  return share.x >= 0 && share.x <= 1 && share.y >= 0 && share.y <= 1 && pixel.z >= camera->NearMetres &&
+         pixel.z <= camera->FarMetres;
 }
 
 void ShowWhenTrackableInView::OnFirstFrame() { _logger = LogManager::GetLogger("ShowWhenTrackableInView"); }
@@ -38,7 +39,8 @@ void ShowWhenTrackableInView::StopTracking() {
   ObjectToShow->SetActive(false);
 }
 
-void SwitchObjectActivityInCameraView::StartShowingObjectIfTransformInCameraView(Ref<SceneObject> objectToShow, Ref<SceneObject> watched) {
+void SwitchObjectActivityInCameraView::StartShowingObjectIfTransformInCameraView(Ref<SceneObject> objectToShow,
+                                                                                 Ref<SceneObject> watched) {
   _objectToShow = std::move(objectToShow);
   _watched = std::move(watched);
   SwitchObjectActivity();

@@ -18,8 +18,10 @@ void CanvasSafeArea::Apply() const {
   const Vector2 screen = ScreenSize();
   const bool isLandscapeLeft = CurrentPhone().Screen->Orientation() == ScreenOrientation::LandscapeLeft;
   if (std::abs(screen.y - area.Height) < SAME_HEIGHT || isLandscapeLeft)
-    area.Height -= static_cast<float>(isLandscapeLeft ? OFFSET_NOTCHED_LANDSCAPE_SCREEN : OFFSET_NORMAL_SCREEN) * Object().Get<Canvas>()->ScaleFactor();
-  SafeAreaRect->SetAnchors(Vector2(area.X, area.Y) / screen, Vector2(area.X + area.Width, area.Y + area.Height) / screen);
+    area.Height -= static_cast<float>(isLandscapeLeft ? OFFSET_NOTCHED_LANDSCAPE_SCREEN : OFFSET_NORMAL_SCREEN) *
+                   Object().Get<Canvas>()->ScaleFactor();
+  SafeAreaRect->SetAnchors(Vector2(area.X, area.Y) / screen,
+                           Vector2(area.X + area.Width, area.Y + area.Height) / screen);
 }
 
 }  // namespace plom

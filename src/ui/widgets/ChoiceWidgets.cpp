@@ -25,7 +25,8 @@ void DropDownVariantButton::Init(std::string index, std::string value) {
 }
 
 void DropDownVariantButton::OnCreated() {
-  if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, [this] { OnValueSelected.Invoke(_index); });
+  if (auto* button = Object().Get<Button>())
+    button->Clicked.AddListener(this, [this] { OnValueSelected.Invoke(_index); });
 }
 
 Routine DialogContentSizeValidator::ShowCloseWhenContentOversizeScreen() { return ShowClose(this); }

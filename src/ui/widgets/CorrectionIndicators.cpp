@@ -24,7 +24,8 @@ void CorrectionIndicator::OnDisabled() {
   StopAllRoutines();
 }
 
-LocationCorrectorsOrchestratorWrapper::LocationCorrectorsOrchestratorWrapper(std::shared_ptr<ILocationCorrectorsOrchestrator> orchestrator)
+LocationCorrectorsOrchestratorWrapper::LocationCorrectorsOrchestratorWrapper(
+    std::shared_ptr<ILocationCorrectorsOrchestrator> orchestrator)
     : _orchestrator(std::move(orchestrator)) {
   if (!_orchestrator) throw std::invalid_argument("Value cannot be null: locationCorrectorsOrchestrator");
 }
@@ -37,10 +38,11 @@ void LocationCorrectorsOrchestratorWrapper::OnPositionCorrected(std::function<vo
 }
 
 void LocationCorrectorsOrchestratorWrapper::OnDirectionCorrected(std::function<void(double, const GnssData&)> action) {
-  _orchestrator->OnDirectionCorrected([action = std::move(action), any = _correctionEvent](double azimuth, const GnssData& fix) {
-    action(azimuth, fix);
-    any->Invoke();
-  });
+  _orchestrator->OnDirectionCorrected(
+      [action = std::move(action), any = _correctionEvent](double azimuth, const GnssData& fix) {
+        action(azimuth, fix);
+        any->Invoke();
+      });
 }
 
 void LocationCorrectorsOrchestratorWrapper::OnArHeightCorrected(std::function<void(float)> action) {
@@ -61,14 +63,23 @@ void LocationCorrectorsOrchestratorWrapper::OnCorrection(std::function<void()> a
   _subscriptions.push_back(_correctionEvent->Subscribe(std::move(action)));
 }
 
-void CorrectionIndicatorsController::Initialize(const std::shared_ptr<LocationCorrectorsOrchestratorWrapper>& correctors) {
+void CorrectionIndicatorsController::Initialize(
+    const std::shared_ptr<LocationCorrectorsOrchestratorWrapper>& correctors) {
   if (!correctors) throw std::invalid_argument("Value cannot be null: locationCorrectorsOrchestratorWrapper");
   // The correctors outlive the screens that listen to them.
   const Ref<CorrectionIndicatorsController> self(this);
-  correctors->OnPositionCorrected([self] { if (self) self->PositionIndicator->ActivationIndicator(); });
-  correctors->OnDirectionCorrected([self](double, const GnssData&) { if (self) self->DirectionIndicator->ActivationIndicator(); });
-  correctors->OnArHeightCorrected([self](float) { if (self) self->ShowHeight(self->ArHeightIndicationColor); });
-  correctors->OnGnssHeightCorrected([self] { if (self) self->ShowHeight(self->GnssHeightIndicationColor); });
+  correctors->OnPositionCorrected([self] {
+    if (self) self->PositionIndicator->ActivationIndicator();
+  });
+  correctors->OnDirectionCorrected([self](double, const GnssData&) {
+    if (self) self->DirectionIndicator->ActivationIndicator();
+  });
+  correctors->OnArHeightCorrected([self](float) {
+    if (self) self->ShowHeight(self->ArHeightIndicationColor);
+  });
+  correctors->OnGnssHeightCorrected([self] {
+    if (self) self->ShowHeight(self->GnssHeightIndicationColor);
+  });
 }
 
 void CorrectionIndicatorsController::ShowHeight(Colour colour) {

@@ -34,7 +34,8 @@ class CorrectionIndicator : public Component, public IAccuracyIndicatorControlle
 // The one object through which screens listen to the correctors.
 class LocationCorrectorsOrchestratorWrapper {
  public:
-  explicit LocationCorrectorsOrchestratorWrapper(std::shared_ptr<ILocationCorrectorsOrchestrator> locationCorrectorsOrchestrator);
+  explicit LocationCorrectorsOrchestratorWrapper(
+      std::shared_ptr<ILocationCorrectorsOrchestrator> locationCorrectorsOrchestrator);
 
   void OnPositionCorrected(std::function<void()> action);
   void OnDirectionCorrected(std::function<void(double azimuthDegrees, const GnssData& fix)> action);

@@ -12,7 +12,8 @@ void FillingTimerController::ResetTimer() {
 void FillingTimerController::OnEveryFrame() {
   const auto passed = static_cast<float>(CurrentClock().FrameDelta());
   _timer += passed;
-  if (_timer > DelayTime) CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + passed / AnimationTime);
+  if (_timer > DelayTime)
+    CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + passed / AnimationTime);
   if (_timer < AnimationTime + DelayTime) return;
   ResetTimer();  // first: the action may close the screen
   OnTimerEnd.Invoke();

@@ -36,7 +36,8 @@ void ColourOut::Restore() {
 }
 
 bool ColourOut::IsNotDimmed() const {
-  return !_configs.empty() && std::none_of(_configs.begin(), _configs.end(), [](const Config& config) { return config.IsDimmed(); });
+  return !_configs.empty() &&
+         std::none_of(_configs.begin(), _configs.end(), [](const Config& config) { return config.IsDimmed(); });
 }
 
 }  // namespace plom

@@ -17,13 +17,15 @@ void InstantiatableOrientationController::OnCreated() {
 }
 
 void InstantiatableOrientationController::OnEnabled() {
-  _displayOrientation->OrientationChanged.AddListener(this, &InstantiatableOrientationController::ScreenOrientationChanged);
+  _displayOrientation->OrientationChanged.AddListener(this,
+                                                      &InstantiatableOrientationController::ScreenOrientationChanged);
   SwitchMenu(_displayOrientation->IsPortrait());
 }
 
 void InstantiatableOrientationController::OnDisabled() {
   if (_displayOrientation)
-    _displayOrientation->OrientationChanged.RemoveListener(this, &InstantiatableOrientationController::ScreenOrientationChanged);
+    _displayOrientation->OrientationChanged.RemoveListener(
+        this, &InstantiatableOrientationController::ScreenOrientationChanged);
 }
 
 void InstantiatableOrientationController::OnDestroyed() {

@@ -1,5 +1,5 @@
-// Makes both variants of a screen from their templates and shows the right one on request. Put it first on its object: others
-// there listen to it from their creation on.
+// Makes both variants of a screen from their templates and shows the right one on request. Put it first on its object:
+// others there listen to it from their creation on.
 #pragma once
 
 #include <functional>

@@ -14,7 +14,8 @@ void MovableScreen::UpdateDefaultPositionValues() {
 }
 
 void MovableScreen::ResetScreenMovement() {
-  for (std::size_t i = 0; i < _defaultPositions.size(); ++i) ScreenObjectsToMove[i]->SetAnchoredPosition(_defaultPositions[i]);
+  for (std::size_t i = 0; i < _defaultPositions.size(); ++i)
+    ScreenObjectsToMove[i]->SetAnchoredPosition(_defaultPositions[i]);
 }
 
 void MovableScreen::MoveScreenToDefaultPosition() {
@@ -22,7 +23,9 @@ void MovableScreen::MoveScreenToDefaultPosition() {
   ResetScreenMovement();
 }
 
-Routine MovableScreen::MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings) { return Lift(this, std::move(field), paddings); }
+Routine MovableScreen::MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings) {
+  return Lift(this, std::move(field), paddings);
+}
 
 Routine MovableScreen::Lift(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings) {
   constexpr double KEYBOARD_SECONDS = 1;

@@ -7,8 +7,8 @@ void OptionWithDialog::OnCreated() {
   if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, &OptionWithDialog::EnableDialog);
 }
 
-// A dialog that was open when its screen was hidden is not found open again. While hidden its data stay, so that a screen of
-// the other orientation can take it over.
+// A dialog that was open when its screen was hidden is not found open again. While hidden its data stay, so that a
+// screen of the other orientation can take it over.
 void OptionWithDialog::OnEnabled() {
   if (!Dialog) return;
   const DialogDataDto data = Dialog->GetActualData();

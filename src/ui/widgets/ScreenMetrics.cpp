@@ -32,15 +32,20 @@ int AndroidScreen::GetNavigationBarHeight() { return static_cast<int>(CurrentPho
 int AndroidScreen::ConvertDpiToPixels(float dpi) {
   constexpr float BASE_DENSITY = 160;
   const float density = CurrentPhone().Screen->DotsPerInch();
-  WriteLog(LogKind::Info, Format("{0}, in {1} return Density DPI: {2}", "AndroidScreen", "ConvertDpiToPixels", density));
+  WriteLog(LogKind::Info,
+           Format("{0}, in {1} return Density DPI: {2}", "AndroidScreen", "ConvertDpiToPixels", density));
   return static_cast<int>(std::nearbyint(density / BASE_DENSITY * dpi));
 }
 
-bool AndroidScreen::IsDisplaySupportNotch() { return GetStatusBarHeight() > ConvertDpiToPixels(STATUS_BAR_WITHOUT_NOTCH); }
+bool AndroidScreen::IsDisplaySupportNotch() {
+  return GetStatusBarHeight() > ConvertDpiToPixels(STATUS_BAR_WITHOUT_NOTCH);
+}
 
 RectTransformFitter::RectTransformFitter(Ref<Canvas> screenCanvas, Vector2 referenceSize, Ref<RectTransform> screenRect)
     : _canvas(std::move(screenCanvas)), _referenceSize(referenceSize), _screenRect(std::move(screenRect)) {
-  const auto fail = [](const char* name) { throw std::invalid_argument(Format("[RectTransformFitter]: Argument {0} is null", name)); };
+  const auto fail = [](const char* name) {
+    throw std::invalid_argument(Format("[RectTransformFitter]: Argument {0} is null", name));
+  };
   if (!_canvas) fail("screenCanvas");
   if (_referenceSize == Vector2(0)) fail("screenCanvasScaler");
   if (!_screenRect) fail("screenRect");

@@ -12,7 +12,8 @@ constexpr float FLICK_TIME = 0.1f;   // seconds
 constexpr std::size_t MOST_ANIMATIONS = 2;
 }  // namespace
 
-AnimationScenario::AnimationScenario(std::vector<SwipeAnimationEntity> animations, std::string scenarioName, SwipeDirection initialState)
+AnimationScenario::AnimationScenario(std::vector<SwipeAnimationEntity> animations, std::string scenarioName,
+                                     SwipeDirection initialState)
     : _animations(std::move(animations)), _scenarioName(std::move(scenarioName)), _initialState(initialState) {
   if (_animations.size() > MOST_ANIMATIONS) throw std::invalid_argument("Animations can`t be more then 2");
   for (const SwipeAnimationEntity& animation : _animations)
@@ -69,7 +70,8 @@ Routine SwipeUpScreen::Play(Ref<SwipeUpScreen> screen) {
   screen->StopInteraction();
   const SwipeDirection direction = screen->NextDirection();
   const auto& animations = scenario->Animations();
-  const auto animation = std::find_if(animations.begin(), animations.end(), [&](const auto& a) { return a.SwipeDirection == direction; });
+  const auto animation =
+      std::find_if(animations.begin(), animations.end(), [&](const auto& a) { return a.SwipeDirection == direction; });
   screen->SwipeStarted.Invoke(direction);
   if (animation != animations.end()) screen->_animationPlayer->Play(animation->Clip.Name);
   co_yield EndPlay(screen, direction);
@@ -90,10 +92,12 @@ void SwipeUpScreen::SetScenario(std::size_t index) {
 
 void SwipeUpScreen::SetScenario(std::string_view scenarioName) {
   if (Scenarios.empty()) throw std::logic_error("Swipe up screen should have at least one scenario for correct work");
-  const auto scenario = std::find_if(Scenarios.begin(), Scenarios.end(),
-                                     [&](const AnimationScenario& s) { return EqualsIgnoreCase(s.ScenarioName(), scenarioName); });
+  const auto scenario = std::find_if(Scenarios.begin(), Scenarios.end(), [&](const AnimationScenario& s) {
+    return EqualsIgnoreCase(s.ScenarioName(), scenarioName);
+  });
   if (scenario != Scenarios.end()) return Choose(*scenario);
-  LogManager::GetLogger<SwipeUpScreen>()->LogError("No one scenario with name " + std::string(scenarioName) + " is not found");
+  LogManager::GetLogger<SwipeUpScreen>()->LogError("No one scenario with name " + std::string(scenarioName) +
+                                                   " is not found");
 }
 
 void SwipeUpScreen::Choose(const AnimationScenario& scenario) {

@@ -23,8 +23,10 @@ void SwipeablePanel::OnFirstFrame() {
   if (ContentHeightInPixels)
     for (Routine placing = SetContentHeightInPixels(*ContentHeightInPixels); placing.Step();) {
     }
-  _showButton = AddPanelButton(ShowButtonTemplate, "ShowButton", {SHOW_BUTTON_WIDTH, SHOW_BUTTON_HEIGHT}, &SwipeablePanel::ShowButtonClicked);
-  AddPanelButton(HideButtonTemplate, "HideButton", {HIDE_BUTTON_WIDTH, HIDE_BUTTON_HEIGHT}, &SwipeablePanel::HideButtonClicked);
+  _showButton = AddPanelButton(ShowButtonTemplate, "ShowButton", {SHOW_BUTTON_WIDTH, SHOW_BUTTON_HEIGHT},
+                               &SwipeablePanel::ShowButtonClicked);
+  AddPanelButton(HideButtonTemplate, "HideButton", {HIDE_BUTTON_WIDTH, HIDE_BUTTON_HEIGHT},
+                 &SwipeablePanel::HideButtonClicked);
   if (CloseButton) CloseButton->Clicked.AddListener(this, &SwipeablePanel::HideButtonClicked);
   auto& flick = Content->Add<FlickGesture>();
   flick.Allowed = SwipeDirection;
@@ -42,7 +44,11 @@ Ref<Button> SwipeablePanel::AddPanelButton(const ButtonTemplate& build, const ch
   button.Object().SetAsLastSibling();
   button.Clicked.AddListener(this, clicked);
   const Vector2 topCentre(0.5f, 1);
-  RectOf(button.Object()).SetPivot(topCentre).SetAnchors(topCentre, topCentre).SetSizeDelta(size).SetAnchoredPosition({0, 0});
+  RectOf(button.Object())
+      .SetPivot(topCentre)
+      .SetAnchors(topCentre, topCentre)
+      .SetSizeDelta(size)
+      .SetAnchoredPosition({0, 0});
   return &button;
 }
 

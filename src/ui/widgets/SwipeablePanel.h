@@ -33,7 +33,8 @@ class SwipeablePanel : public Component {
   void OnFirstFrame() override;
 
  private:
-  Ref<Button> AddPanelButton(const ButtonTemplate& build, const char* name, const Vector2& size, void (SwipeablePanel::*clicked)());
+  Ref<Button> AddPanelButton(const ButtonTemplate& build, const char* name, const Vector2& size,
+                             void (SwipeablePanel::*clicked)());
 
   Ref<Button> _showButton;
 };

@@ -33,7 +33,9 @@ void UIAnimator::FadeInInstantly(OccupiedArea location) {
   if (const auto stop = StopFor(location)) StartRoutine(Slide(this, *stop, true));
 }
 
-Routine UIAnimator::FadeOut(Ref<RectTransform> target, float endpoint) { return Lift(this, std::move(target), endpoint, false); }
+Routine UIAnimator::FadeOut(Ref<RectTransform> target, float endpoint) {
+  return Lift(this, std::move(target), endpoint, false);
+}
 
 void UIAnimator::FadeOutInstantly(Ref<RectTransform> target, float endpoint) {
   StartRoutine(Lift(this, std::move(target), endpoint, true));

@@ -112,7 +112,8 @@ TEST(Json, SaysWhereAndWhatIsWrong) {
       {"", "The text is empty, not JSON."},
   };
   for (const auto& [json, error] : cases) EXPECT_EQ(ErrorOf(json), error) << json;
-  for (const std::string& broken : {std::string("{\"Id\": \"a"), std::string("{]"), std::string(100000, '['), std::string("\xff")})
+  for (const std::string& broken :
+       {std::string("{\"Id\": \"a"), std::string("{]"), std::string(100000, '['), std::string("\xff")})
     EXPECT_TRUE(ErrorOf(broken).starts_with("The text is not JSON")) << ErrorOf(broken);
 }
 

@@ -34,7 +34,8 @@ TEST(Text, FormatsAsPatternsSay) {
 TEST(Text, ReadsAndWritesTimes) {
   EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01T10:20:30.5+02:00")), "2024-05-01T08:20:30.5Z");
   EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01")), "2024-05-01T00:00:00Z");
-  for (const char* broken : {"", "yesterday", "2024-13-01", "2024-05-01T25", "2024-05-01T10:20:30 "}) EXPECT_FALSE(ParseIsoTime(broken)) << broken;
+  for (const char* broken : {"", "yesterday", "2024-13-01", "2024-05-01T25", "2024-05-01T10:20:30 "})
+    EXPECT_FALSE(ParseIsoTime(broken)) << broken;
   EXPECT_EQ(ToUnixTime(FromUnixTime(-1500)), -1500);
 }
 
@@ -42,7 +43,8 @@ TEST(Text, EncodesForAddressesAndBodies) {
   EXPECT_EQ(PercentEncode("a b/ä?"), "a%20b%2F%C3%A4%3F");
   EXPECT_EQ(PercentDecode("a%20b%2F%C3%A4%3F%"), "a b/ä?%");
   for (const std::string bytes : {"", "a", "ab", "abc", "\xff\x00\x01x"}) EXPECT_EQ(FromBase64(ToBase64(bytes)), bytes);
-  for (const char* broken : {"a", "ab=c", "????", "===="}) EXPECT_THROW(FromBase64(broken), std::invalid_argument) << broken;
+  for (const char* broken : {"a", "ab=c", "????", "===="})
+    EXPECT_THROW(FromBase64(broken), std::invalid_argument) << broken;
   EXPECT_EQ(FromCodePoints(ToCodePoints("aé管😀")), "aé管😀");
   EXPECT_EQ(FromCodePoints(ToCodePoints("a\xC3")), "a\xEF\xBF\xBD");
 }

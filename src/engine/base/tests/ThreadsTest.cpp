@@ -21,7 +21,9 @@ namespace {
 
 class ClockScope {
  public:
-  explicit ClockScope(double holdLimitSeconds) : Clock(std::make_shared<VirtualClock>(UtcTime(), holdLimitSeconds)) { SetCurrentClock(Clock); }
+  explicit ClockScope(double holdLimitSeconds) : Clock(std::make_shared<VirtualClock>(UtcTime(), holdLimitSeconds)) {
+    SetCurrentClock(Clock);
+  }
   ~ClockScope() { SetCurrentClock(nullptr); }
   const std::shared_ptr<VirtualClock> Clock;
 };
@@ -36,11 +38,14 @@ class Server {
     _server.new_task_queue = [] { return new httplib::ThreadPool(256); };
     _server.set_keep_alive_timeout(1);
     _server.Get("/echo", [](const httplib::Request& request, httplib::Response& response) {
-      response.set_content(request.get_header_value("Authorization") + "|" + request.get_header_value("Secret") + "|" + request.get_header_value("Accept"), "text/plain");
+      response.set_content(request.get_header_value("Authorization") + "|" + request.get_header_value("Secret") + "|" +
+                               request.get_header_value("Accept"),
+                           "text/plain");
     });
     _server.Post("/body", [](const httplib::Request& request, httplib::Response& response) {
       if (request.is_multipart_form_data())
-        response.set_content(request.files.begin()->second.filename + "=" + request.files.begin()->second.content, "text/plain");
+        response.set_content(request.files.begin()->second.filename + "=" + request.files.begin()->second.content,
+                             "text/plain");
       else
         response.set_content(request.body, "text/plain");
     });
@@ -82,7 +87,8 @@ class Server {
 TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
   const Server server;
   const auto get = [&](const std::string& path) {
-    const auto call = SendHttp({.Url = server.Url(path), .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}, {"Accept", "a/b"}}});
+    const auto call = SendHttp(
+        {.Url = server.Url(path), .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}, {"Accept", "a/b"}}});
     WaitFor(call);
     return call->Response().Body;
   };
@@ -90,7 +96,9 @@ TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
   EXPECT_EQ(get("/near"), "bearer x|s|a/b");
   EXPECT_EQ(get("/away"), "||a/b");
 
-  const auto post = SendHttp({.Method = "POST", .Url = server.Url("/body"), .Form = {{.Name = "file", .FileName = "a.png", .Content = "bytes"}}});
+  const auto post = SendHttp({.Method = "POST",
+                              .Url = server.Url("/body"),
+                              .Form = {{.Name = "file", .FileName = "a.png", .Content = "bytes"}}});
   WaitFor(post);
   EXPECT_EQ(post->Response().Body, "a.png=bytes");
   for (const char* address : {"file:///etc/passwd", "http://127.0.0.1:1/", "nonsense"}) {
@@ -135,12 +143,15 @@ TEST(Http, RefusesACertificateItCannotTrust) {
   const auto folder = std::filesystem::temp_directory_path() / "plom-tls";
   std::filesystem::create_directories(folder);
   const std::string base = folder.string();
-  const std::string make = "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext subjectAltName=DNS:localhost -keyout " +
-                           base + "/key.pem -out " + base + "/cert.pem 2>/dev/null";
+  const std::string make =
+      "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext subjectAltName=DNS:localhost "
+      "-keyout " +
+      base + "/key.pem -out " + base + "/cert.pem 2>/dev/null";
   ASSERT_EQ(std::system(make.c_str()), 0);
   constexpr int PORT = 28443;
   std::ofstream(folder / "hello") << "hello";
-  const std::string serve = "cd " + base + " && (openssl s_server -accept " + std::to_string(PORT) + " -key key.pem -cert cert.pem -WWW -quiet >/dev/null 2>&1 & echo $! > pid)";
+  const std::string serve = "cd " + base + " && (openssl s_server -accept " + std::to_string(PORT) +
+                            " -key key.pem -cert cert.pem -WWW -quiet >/dev/null 2>&1 & echo $! > pid)";
   ASSERT_EQ(std::system(serve.c_str()), 0);
   const auto get = [&] {
     const auto call = SendHttp({.Url = "https://localhost:" + std::to_string(PORT) + "/hello"});
@@ -210,7 +221,10 @@ TEST(Log, ListenersHearEveryThreadButNotThemselves) {
     WriteLog(LogKind::Info, "from the listener itself");
   });
   std::vector<std::thread> writers;
-  for (int i = 0; i < 4; ++i) writers.emplace_back([] { for (int n = 0; n < 100; ++n) WriteLog(LogKind::Info, "line"); });
+  for (int i = 0; i < 4; ++i)
+    writers.emplace_back([] {
+      for (int n = 0; n < 100; ++n) WriteLog(LogKind::Info, "line");
+    });
   for (auto& writer : writers) writer.join();
   EXPECT_EQ(heard, 400);
   try {

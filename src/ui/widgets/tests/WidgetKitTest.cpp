@@ -44,7 +44,8 @@ class FakeScreen : public IScreen {
   float KeyboardHeight() const override { return IsShown ? Height : 0; }
   void Turn(ScreenOrientation orientation) {
     Now = orientation;
-    const bool isLying = orientation == ScreenOrientation::LandscapeLeft || orientation == ScreenOrientation::LandscapeRight;
+    const bool isLying =
+        orientation == ScreenOrientation::LandscapeLeft || orientation == ScreenOrientation::LandscapeRight;
     isLying ? SetScreenSize(800, 400) : SetScreenSize(400, 800);
   }
   ScreenOrientation Now = ScreenOrientation::Portrait;
@@ -73,10 +74,11 @@ class Kit : public ::testing::Test {
 };
 
 TEST_F(Kit, ScreensFollowTheOrientation) {
-  auto& holder = SceneObject::Create("holder")->Add<InstantiatableOrientationController>([](SceneObject& root) { root.SetTag("p"); },
-                                                                                         [](SceneObject& root) { root.SetTag("l"); });
+  auto& holder = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
+      [](SceneObject& root) { root.SetTag("p"); }, [](SceneObject& root) { root.SetTag("l"); });
   int changes = 0;
-  const auto token = holder.OrientationChanged.Subscribe([&](SceneObject& menu) { changes += menu.Tag() == "l" ? 1 : 10; });
+  const auto token =
+      holder.OrientationChanged.Subscribe([&](SceneObject& menu) { changes += menu.Tag() == "l" ? 1 : 10; });
   EXPECT_FALSE(holder.CurrentMenu()->IsActive());
   Turn(ScreenOrientation::LandscapeLeft);
   EXPECT_EQ(changes, 0);  // hidden
@@ -99,14 +101,21 @@ TEST_F(Kit, ScreensFollowTheOrientation) {
 }
 
 SwipeUpScreen& AddSwipeScreen(SceneObject& root) {
-  return InstantiateWith([](SceneObject& object) {
-    RectOf(object).SetSizeDelta({400, 400});
-    object.Add<ImageGraphic>();
-    auto& screen = object.Add<SwipeUpScreen>();
-    const auto clip = [](const char* name) { return AnimationClip{.Name = name, .Tracks = {{[](float) {}, {{0, 0}, {0.5, 1}}}}, .Events = {}}; };
-    screen.Scenarios.emplace_back(std::vector<SwipeAnimationEntity>{{SwipeDirection::Up, clip("up")}, {SwipeDirection::Down, clip("down")}}, "Only");
-    screen.Scenarios.front().DefaultPositionPreset.SizeDelta = Vector2(0);
-  }, "swipe", &root)->Get<SwipeUpScreen>()[0];
+  return InstantiateWith(
+             [](SceneObject& object) {
+               RectOf(object).SetSizeDelta({400, 400});
+               object.Add<ImageGraphic>();
+               auto& screen = object.Add<SwipeUpScreen>();
+               const auto clip = [](const char* name) {
+                 return AnimationClip{.Name = name, .Tracks = {{[](float) {}, {{0, 0}, {0.5, 1}}}}, .Events = {}};
+               };
+               screen.Scenarios.emplace_back(std::vector<SwipeAnimationEntity>{{SwipeDirection::Up, clip("up")},
+                                                                               {SwipeDirection::Down, clip("down")}},
+                                             "Only");
+               screen.Scenarios.front().DefaultPositionPreset.SizeDelta = Vector2(0);
+             },
+             "swipe", &root)
+      ->Get<SwipeUpScreen>()[0];
 }
 
 TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
@@ -189,13 +198,15 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
   lift.ScreenRect = &screen;
   lift.MainCanvasRect = &RectOf(*Root);
   lift.InteractionBlocker = SceneObject::Create("blocker");
-  auto& field = RectOf(AddRectangle(screen.Object(), "field")).Place({0.5f, 1}, {200, 50}, {0, -700});  // 50 to 100 pixels above the edge
+  auto& field = RectOf(AddRectangle(screen.Object(), "field"))
+                    .Place({0.5f, 1}, {200, 50}, {0, -700});  // 50 to 100 pixels above the edge
   struct Case {
     const char* Name;
     float Keyboard;
     float Lifted;
   };
-  for (const auto& [name, keyboard, lifted] : {Case{"tall", 300, 250}, Case{"short", 100, 50}, Case{"floating", 0, 0}}) {
+  for (const auto& [name, keyboard, lifted] :
+       {Case{"tall", 300, 250}, Case{"short", 100, 50}, Case{"floating", 0, 0}}) {
     Screen->Height = keyboard;
     Screen->IsShown = true;
     lift.PlaceFieldAboveKeyboard(&field);
@@ -227,24 +238,34 @@ TEST_F(Kit, PuttingBackBeforeAnyLiftMovesNothing) {
 }
 
 TEST_F(Kit, DialogsReportEachChoiceOnce) {
-  auto& dialog = InstantiateWith([](SceneObject& object) {
-    RectOf(object).Stretch();
-    auto& controller = object.Add<DialogWindowController>();
-    controller.Content = &AddRectangle(object, "Content");
-    controller.Content->Add<ListLayout>();
-    controller.Row = [](SceneObject& content) -> DialogField& { return AddButton(content, "row", "").Object().Add<DialogField>(); };
-    controller.Separator = [](SceneObject& content) -> SceneObject& { return AddRectangle(content, "separator"); };
-  }, "dialog", Root.Get())->Get<DialogWindowController>()[0];
+  auto& dialog = InstantiateWith(
+                     [](SceneObject& object) {
+                       RectOf(object).Stretch();
+                       auto& controller = object.Add<DialogWindowController>();
+                       controller.Content = &AddRectangle(object, "Content");
+                       controller.Content->Add<ListLayout>();
+                       controller.Row = [](SceneObject& content) -> DialogField& {
+                         return AddButton(content, "row", "").Object().Add<DialogField>();
+                       };
+                       controller.Separator = [](SceneObject& content) -> SceneObject& {
+                         return AddRectangle(content, "separator");
+                       };
+                     },
+                     "dialog", Root.Get())
+                     ->Get<DialogWindowController>()[0];
   dialog.Object().SetActive(false);
   const auto addRow = [&](DialogType type) -> OptionWithDialog& {
     auto& button = AddButton(*Root, "option", "");
     auto& text = *button.Object().GetInChildren<TextGraphic>();
-    return InstantiateWith([&](SceneObject& object) {
-      auto& option = object.Add<OptionWithDialog>();
-      option.Dialog = &dialog;
-      option.StateName = &text;
-      option.Init({{"A", 1}, {"B", 2}, {"C", 3}}, 2, type);
-    }, "row", Root.Get())->Get<OptionWithDialog>()[0];
+    return InstantiateWith(
+               [&](SceneObject& object) {
+                 auto& option = object.Add<OptionWithDialog>();
+                 option.Dialog = &dialog;
+                 option.StateName = &text;
+                 option.Init({{"A", 1}, {"B", 2}, {"C", 3}}, 2, type);
+               },
+               "row", Root.Get())
+        ->Get<OptionWithDialog>()[0];
   };
   auto& units = addRow(DialogType::MeasurementSystemSelection);
   auto& language = addRow(DialogType::LanguageSelection);
@@ -338,7 +359,8 @@ TEST_F(Kit, ThingsDimFillLightAndGo) {
   Rig.RunFrames(18);
   EXPECT_EQ(image.Tint(), lamp.DefaultColor);
 
-  auto& disclaimer = InstantiateWith([](SceneObject& object) { object.Add<DisclaimerController>(); }, "disclaimer")->Get<DisclaimerController>()[0];
+  auto& disclaimer = InstantiateWith([](SceneObject& object) { object.Add<DisclaimerController>(); }, "disclaimer")
+                         ->Get<DisclaimerController>()[0];
   const Ref<SceneObject> overlay = &disclaimer.Object();
   Rig.RunFrames(145);
   EXPECT_TRUE(overlay);
@@ -395,8 +417,15 @@ TEST_F(Kit, NothingTheUserDoesLocksTheScreen) {
     switch (pick(8)) {
       case 0: Rig.Tap(place()); break;
       case 1: Rig.Tap(Centre(*fields[static_cast<std::size_t>(pick(3))])); break;
-      case 2: { const Vector2 from = place(); Rig.Press(from); Rig.Lift(from + Vector2(0, pick(2) ? 320 : -320)); break; }
-      case 3: if (!Screen->IsLocked) Turn(static_cast<ScreenOrientation>(pick(4))); break;
+      case 2: {
+        const Vector2 from = place();
+        Rig.Press(from);
+        Rig.Lift(from + Vector2(0, pick(2) ? 320 : -320));
+        break;
+      }
+      case 3:
+        if (!Screen->IsLocked) Turn(static_cast<ScreenOrientation>(pick(4)));
+        break;
       case 4: Screen->Height = static_cast<float>(pick(3) * 150); break;
       case 5: swipe.ForcedStop(); break;
       case 6:  // as a turn does with the other variant
