@@ -101,11 +101,9 @@ class LaterScreens {
   void CloseDebugMenu() {}
   void OpenOrCloseLogConsole() { OpenDebugMenu(); }
   void OpenOrCloseDebugInfoMenu() { OpenDebugMenu(); }
-  void WriteGnssDataToLog() { OpenDebugMenu(); }
   void VisualizePlanes() { OpenDebugMenu(); }
   void HighlightSurface() { OpenDebugMenu(); }
   void ShowCalibrationDebugInfo() { OpenDebugMenu(); }
-  void ChangeTimeRate() { OpenDebugMenu(); }
   void ChangeCorrectorsOrchestratorDebugState() { OpenDebugMenu(); }
 
  protected:

@@ -45,6 +45,7 @@ void MobileMainSceneManager::OnFirstFrame() {
   DescribeGlobalActions();
   DescribeRows();
   StartRoutine(_fsm.StartFsm());
+  StartLocationLog();
 }
 
 void MobileMainSceneManager::ListenToOptions() {

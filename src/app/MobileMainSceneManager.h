@@ -10,6 +10,7 @@
 #include "EntryManager.h"
 #include "LaterScreens.h"
 #include "LocalAuthentication.h"
+#include "LocationReport.h"
 #include "PermissionScreenController.h"
 #include "PositionAccuracyManager.h"
 #include "SceneManager.h"
@@ -74,6 +75,11 @@ class MobileMainSceneManager : public Component, public LaterScreens {
   void PauseAccuracyDetection();
   void StopGnssPositionUpdateInStreetViewMode();
   void StartGnssPositionUpdateInStreetViewMode();
+  void StartLocationLog();
+  void LogUserLocation();
+  void ChangeTimeRate();
+  void WriteGnssDataToLog();
+  LocationReport DescribeLocation() const;
 
   // Options.
   void LoadOptionsAfterSelection();
@@ -125,6 +131,8 @@ class MobileMainSceneManager : public Component, public LaterScreens {
   Ref<EntryManager> _entryManager;
   Ref<CompanySelectionMenuController> _companySelectionMenu;
   Ref<SceneObject> _calibration;
+  Vector3 _previousLoggedUserLocation{0};
+  double _timeRepeatRateLogUserLocation = 1;  // seconds
   CalibrationResult _startSceneLocation;
   std::optional<GeoCoordinate> _reloadSceneCoordinate;
   RoutineHandle _authorizing;

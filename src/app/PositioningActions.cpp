@@ -1,13 +1,18 @@
 // Where the user is: the sources of positions and what corrects them.
 #include "AppSettings.h"
+#include "Camera.h"
 #include "FirstActiveGnssDeviceSelectionStrategy.h"
 #include "GnssBridgeMessagesDispatcher.h"
 #include "LandscapeApiFacade.h"
+#include "LocationSensors.h"
 #include "MainGnssProviderFactory.h"
 #include "MobileMainSceneManager.h"
 #include "NtpProvider.h"
 #include "PlomGeoidUndulationDetector.h"
+#include "Positioning.h"
 #include "SpareGnssProviderFactory.h"
+#include "Telemetry.h"
+#include "UserLocationManager.h"
 
 namespace plom {
 
@@ -67,6 +72,58 @@ void MobileMainSceneManager::StopGnssPositionUpdateInStreetViewMode() {
 void MobileMainSceneManager::StartGnssPositionUpdateInStreetViewMode() {
   if (CurrentOptions().GnssMode == GnssMode::ExternalWithPrecissionDetection)
     TriggerEvent(Event::ExternalWithPrecissionGnssModeEnabled);
+}
+
+// ---- what the organisation and the log learn of the user's place ----
+
+void MobileMainSceneManager::StartLocationLog() {
+  StartTimer("LogUserLocation", _timeRepeatRateLogUserLocation, _timeRepeatRateLogUserLocation,
+             [this] { LogUserLocation(); });
+}
+
+void MobileMainSceneManager::LogUserLocation() {
+  constexpr float USER_LOCATION_THROTTLE = 0.3f;  // metres
+  const Vector3 position = Camera::Main()->Object().Position();
+  const bool hasMoved = glm::distance(position, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
+  if (!hasMoved && !_log->IsTraceEnabled()) return;
+  _previousLoggedUserLocation = position;
+  Telemetry::Instance().Send("user_location", GetUserLocationInformation(DescribeLocation()));
+}
+
+void MobileMainSceneManager::ChangeTimeRate() {
+  constexpr double USUAL = 1, OFTEN = 0.3;  // seconds
+  _timeRepeatRateLogUserLocation = _timeRepeatRateLogUserLocation == USUAL ? OFTEN : USUAL;
+  StartLocationLog();
+}
+
+void MobileMainSceneManager::WriteGnssDataToLog() {
+  const LogPtr log = LogManager::GetLogger("GnssInfoLogController");
+  const LocationReport report = DescribeLocation();
+  log->LogInfoFormat("Used gnss device '{0}' id '{1}' status '{2}'", report.Device.Name, report.Device.Id,
+                     _gnssManager->GetStatus());
+  std::vector<std::string> entries;
+  for (const auto& [key, value] : GetUserLocationInformation(report)) entries.push_back(key + ": " + value);
+  log->LogInfo("Gnss data meta info: " + Join(entries, "| "));
+  const auto& service = CurrentPositioning().LocationService;
+  const LocationReading inner = service ? service->LastReading() : LocationReading{};
+  log->LogInfoFormat("Inner devise coordinates if any (for comparing): Lat: {0}; Lng: {1}; Alt: {2};", inner.Latitude,
+                     inner.Longitude, inner.Altitude);
+}
+
+LocationReport MobileMainSceneManager::DescribeLocation() const {
+  const ApplicationOptionsViewModel options =
+      _applicationOptionsManager->IsOptionsLoaded() ? CurrentOptions() : ApplicationOptionsViewModel();
+  LocationReport report{.WorldPosition = Camera::Main()->Object().Position(),
+                        .Heading = _userLocationManager->GetUserRotation(),
+                        .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),
+                        .UserLocation = _userLocationManager->GetUserLocation(),
+                        .Fix = _gnssManager->ReadGnss(),
+                        .Device = _gnssManager->GetConnectedDevice(),
+                        .GnssMode = options.GnssMode,
+                        .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
+  const GeoCoordinate antenna(report.Fix.Latitude, report.Fix.Longitude, report.Fix.Altitude);
+  report.FixAtTheUser = _antennaOffsetDetector->ApplyOffset(antenna, report.Heading);
+  return report;
 }
 
 }  // namespace plom

@@ -25,4 +25,15 @@ Duration SecondsToDuration(double seconds) {
   return Duration(std::llround(std::clamp(seconds, -LONGEST, LONGEST) * 1e6));
 }
 
+std::string DurationText(Duration duration) {
+  constexpr std::int64_t TENTH_MICROSECONDS = 10;
+  const auto days = std::chrono::floor<std::chrono::days>(std::chrono::abs(duration));
+  const std::chrono::hh_mm_ss parts(std::chrono::abs(duration) - days);
+  std::string text = duration.count() < 0 ? "-" : "";
+  if (days.count() > 0) text += Format("{0}.", days.count());
+  text += Format("{0:D2}:{1:D2}:{2:D2}", parts.hours().count(), parts.minutes().count(), parts.seconds().count());
+  const std::int64_t fraction = parts.subseconds().count() * TENTH_MICROSECONDS;
+  return fraction == 0 ? text : text + Format(".{0:D7}", fraction);
+}
+
 }  // namespace plom

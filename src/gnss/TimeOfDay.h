@@ -1,7 +1,8 @@
-// Times of day as receivers write them.
+// Times of day as receivers write them, and spans of time as the log does.
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "GnssMetaInfo.h"
@@ -12,5 +13,8 @@ namespace plom {
 std::optional<Duration> ParseTimeOfDay(std::string_view text);
 
 Duration SecondsToDuration(double seconds);  // rounded to microseconds
+
+// "-1.02:00:01.5000000", days and fraction only when there are some.
+std::string DurationText(Duration duration);
 
 }  // namespace plom

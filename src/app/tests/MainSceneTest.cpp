@@ -120,6 +120,29 @@ TEST_F(MainSceneTest, ACorrectedPlaceIsKeptUntilTheSceneIsBack) {
   EXPECT_TRUE(Rig->RunUntil([&] { return SingletonOf<UserLocationManager>().GetOriginLocation() == corrected; }));
 }
 
+TEST_F(MainSceneTest, TheOrganisationLearnsWhereTheUserGoes) {
+  Start(Link("demo"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  const auto reports = [&] {
+    std::vector<std::string> bodies;
+    for (const auto& request : Server.Requests())
+      if (request.Body.find("user_location") != std::string::npos) bodies.push_back(request.Body);
+    return bodies;
+  };
+  ASSERT_TRUE(Rig->RunUntil([&] { return reports().size() > 2; }));
+  for (const char* part : {R"("GnssMode":"Internal")", R"("GnssIsValid":"True")", R"("GnssVerticalAccuracy":")",
+                           R"("AntennaPositionOffset":"{\"Offset\":)", R"("GnssGgaFixTime":")"})
+    EXPECT_NE(reports().back().find(part), std::string::npos) << part << reports().back();
+
+  Phone->Walk->Place(Phone->Walk->Now());  // stands still
+  Rig->RunFrames(60);
+  const std::size_t count = reports().size();
+  Rig->RunFrames(100);
+  EXPECT_EQ(reports().size(), count);
+  Main->TriggerEvent(Event::GnssInfoRequested);
+  EXPECT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Used gnss device 'Internal device'") == 1; }));
+}
+
 TEST_F(MainSceneTest, ThePhonesOwnLockGuardsTheScene) {
   const struct {
     int Result;  // -1: confirmed
