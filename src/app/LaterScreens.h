@@ -35,7 +35,6 @@ class LaterScreens {
     Missing("the progress of models"), Answer(MainSceneEvent::CloseBimProgressDetailsRequested);
   }
   void HideBimProgressDetails() {}
-  void ShowDisclaimer() { Missing("the company's disclaimer"); }
 
   // Cards, tags and notes.
   void ShowInfoCard() { Missing("the info card"), Answer(MainSceneEvent::CloseInfoCardRequested); }

@@ -60,6 +60,7 @@ class MobileMainSceneManager : public Component, public LaterScreens {
   void CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable);
   void CreateClosableCompanyMenu() { CreateCompanySelectionMenu(true, true); }
   void DestroyCompaniesMenu();
+  void ShowDisclaimer();
   void StoreCompanyChangedEvent();
 
   // Local authentication.

@@ -1,5 +1,6 @@
 // What the main scene does until there is a company with its options.
 #include "CompanySelectionMenuFactory.h"
+#include "Hints.h"
 #include "Localisation.h"
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
@@ -116,6 +117,14 @@ void MobileMainSceneManager::CreateCompanySelectionMenu(bool allowsToAddCompany,
 void MobileMainSceneManager::DestroyCompaniesMenu() {
   if (_companySelectionMenu) Destroy(Ref<SceneObject>(&_companySelectionMenu->Object()));
   _companySelectionMenu = nullptr;
+}
+
+void MobileMainSceneManager::ShowDisclaimer() {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  if (company->Disclaimer.empty()) return;
+  const auto screen = Instantiate(&BuildDisclaimer, "Disclaimer");
+  AddToRoot(*screen);
+  screen->Get<DisclaimerController>()->SetDisclaimer(company->Disclaimer);
 }
 
 void MobileMainSceneManager::StoreCompanyChangedEvent() { Telemetry::Instance().Send("company_changed"); }

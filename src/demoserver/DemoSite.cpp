@@ -171,7 +171,7 @@ double DemoSite::EllipsoidalHeight(SitePoint point) const {
 }
 
 void DemoSite::ReadCompany(const FileLine& line) {
-  _companies.emplace(line.Text(0, "a company's id"), line.Text(1, "its name"));
+  _companies[line.Text(0, "a company's id")] = {line.Text(1, "its name"), line.Count() > 2 ? line.Text(2, "") : ""};
 }
 
 void DemoSite::ReadLayer(const FileLine& line) {
@@ -193,13 +193,14 @@ const DemoSite::Layer& DemoSite::LayerOf(const FileLine& line, std::size_t index
 
 void DemoSite::ReadTeam(const FileLine& line) {
   const std::string& slug = line.Text(0, "a company");
-  const auto name = _companies.find(slug);
-  if (name == _companies.end()) line.Fail("there is no company \"" + slug + "\" above this line.");
+  const auto company = _companies.find(slug);
+  if (company == _companies.end()) line.Fail("there is no company \"" + slug + "\" above this line.");
 
   CompanyViewModel team;
   team.Id = GuidOf("company " + slug);
   team.Slug = slug;
-  team.Name = name->second;
+  team.Name = company->second.Name;
+  team.Disclaimer = company->second.Disclaimer;
   team.TeamSlug = line.Text(1, "a team's id");
   team.TeamName = line.Text(2, "its name");
   for (std::size_t i = 3; i < line.Count(); ++i) team.Layers.push_back(LayerOf(line, i).Record);

@@ -57,6 +57,9 @@ class DemoSite {
     plom::AltitudeMode AltitudeMode{};
   };
 
+  struct Company {
+    std::string Name, Disclaimer;
+  };
   void ReadStreet(const std::filesystem::path& scenario);
   void ReadCompany(const FileLine& line);
   void ReadLayer(const FileLine& line);
@@ -73,7 +76,7 @@ class DemoSite {
   std::optional<EnuFrame> _frame;
   SitePoint _slope;
   double _undulation = 0;
-  std::map<std::string, std::string> _companies;  // id to name
+  std::map<std::string, Company> _companies;  // by id
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
 };

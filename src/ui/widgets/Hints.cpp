@@ -1,7 +1,10 @@
 #include "Hints.h"
 
-#include "Button.h"
+#include "Canvas.h"
+#include "CanvasSafeArea.h"
 #include "Clock.h"
+#include "Layouts.h"
+#include "WidgetTemplates.h"
 
 namespace plom {
 
@@ -26,6 +29,27 @@ void DisclaimerController::OnCreated() {
 void DisclaimerController::OnEveryFrame() {
   _timer += static_cast<float>(CurrentClock().FrameDelta());
   if (_timer >= LIFE_TIME) ClickScreenEvent();
+}
+
+void BuildDisclaimer(SceneObject& root) {
+  auto& canvas = root.Add<Canvas>();
+  canvas.Order = 60;
+  canvas.SetScaler({400, 800}, 0.5f);
+  root.Add<ImageGraphic>().SetTint(BLACK.WithAlpha(0.4f));
+  root.Add<Button>();
+  SceneObject& screen = AddRectangle(root, "Screen");
+  RectOf(screen).Stretch();
+  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
+
+  auto& card = AddImage(screen, "Card");
+  card.SetSprite(RoundedSprite(12));
+  RectOf(card.Object()).SetAnchors({0.5f, 0.5f}, {0.5f, 0.5f}).SetSizeDelta({340, 0});
+  auto& list = card.Object().Add<ListLayout>();
+  list.Inside = {24, 24, 24, 24};
+  card.Object().Add<ContentFitter>();
+  auto& text = AddText(card.Object(), "Text", "",
+                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
+  root.Add<DisclaimerController>().Text = &text;
 }
 
 }  // namespace plom

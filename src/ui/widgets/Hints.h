@@ -36,5 +36,6 @@ class DisclaimerController : public Component {
  private:
   float _timer = 0;
 };
+void BuildDisclaimer(SceneObject& root);  // with a canvas of its own
 
 }  // namespace plom
