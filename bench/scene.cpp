@@ -86,6 +86,18 @@ void BuildFiveThousand(benchmark::State& state) {
     const auto start = Clock::now();
     application.Rig.RunFrames(FRAMES);
     state.counters["standing_frame_ms"] = MillisecondsSince(start) / FRAMES;
+
+    // On to the next placemarks.
+    TruePose pose = application.Phone->Walk->Now();
+    pose.Position += Vector3(50, 0, 0);
+    application.Phone->Walk->Place(pose);
+    double longestWalking = 0;
+    while (application.Rig.Logged("Scene preload end") == 0) {
+      const auto frame = Clock::now();
+      application.Rig.RunFrames();
+      longestWalking = std::max(longestWalking, MillisecondsSince(frame));
+    }
+    state.counters["longest_frame_walking_ms"] = longestWalking;
   }
 }
 BENCHMARK(BuildFiveThousand)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);

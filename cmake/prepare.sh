@@ -22,9 +22,9 @@ build() {
   local preset=$1 log
   shift
   log=$(mktemp)
-  echo "Building ($preset)…"
+  echo "Building ($preset)…$([ -d "build/$preset" ] || echo " The first time takes some minutes.")"
   if ! { cmake --preset "$preset" && cmake --build "build/$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
-    grep -E 'error|FAILED|Error' "$log" | head -40 >&2
+    grep -E 'error:|FAILED|Error' "$log" | head -40 >&2
     echo "The build failed; all of its output is in $log." >&2
     exit 1
   fi

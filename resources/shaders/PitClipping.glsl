@@ -1,5 +1,6 @@
 //@ queue 3000
 //@ blend on
+//@ fade GlobalTransparency
 //@ depth-write on
 //@ include Placemark
 //@ vertex

@@ -3,6 +3,7 @@
 #include "ArSession.h"
 #include "Camera.h"
 #include "Clock.h"
+#include "Constants.h"
 #include "ExecutionContext.h"
 #include "GnssDataExtensions.h"
 #include "IGnssManager.h"
@@ -50,7 +51,7 @@ Routine CalibrationStandIn::FindUserHeight() {
 
 Routine CalibrationStandIn::Calibrate() {
   const LogPtr log = LogManager::GetLogger<CalibrationStandIn>();
-  Telemetry::Instance().Send("calibration_started");
+  Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START);
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CalibrationResult result;
   result.GnssData.Location = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
@@ -71,7 +72,7 @@ Routine CalibrationStandIn::Calibrate() {
   result.UserPosition = camera.Position();
   result.UserRotation = camera.Euler();
   log->LogInfoFormat("Calibrated by {0}.", result.GnssData);
-  Telemetry::Instance().Send("calibration_ended");
+  Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END);
   OnCalibrationFinished.Invoke(result);
 }
 

@@ -2,6 +2,7 @@
 
 #include "ApplicationOptionsFileStore.h"
 #include "CalibrationStandIn.h"
+#include "Constants.h"
 #include "Localisation.h"
 #include "PermissionsManager.h"
 #include "Phone.h"
@@ -22,7 +23,7 @@ void MobileMainSceneManager::OnCreated() {
 
 void MobileMainSceneManager::OnFirstFrame() {
   _log->LogInfo("Start");
-  Telemetry::Instance().Send("app_started");
+  Telemetry::Instance().Send(Constants::TelemetryEvents::APP_START);
   _sceneManager = &SingletonOf<SceneManager>();
   _userLocationManager = &SingletonOf<UserLocationManager>();
   _notificationManager = &SingletonOf<INotificationManager>();
@@ -73,14 +74,15 @@ void MobileMainSceneManager::ListenToOptions() {
 }
 
 void MobileMainSceneManager::OnPause(bool isPaused) {
-  Telemetry::Instance().Send(isPaused ? "app_suspended" : "app_resumed");
+  Telemetry::Instance().Send(isPaused ? Constants::TelemetryEvents::APP_SUSPEND
+                                      : Constants::TelemetryEvents::APP_RESUME);
   // The user may have granted in the phone's settings what was refused here.
   const bool isWaitingForPermissions = _permissionScreenController && !_entryManager && !_authorizing.IsRunning();
   if (!isPaused && isWaitingForPermissions && CurrentState() == State::Authentication)
     _authorizing = StartRoutine(Authorize());
 }
 
-void MobileMainSceneManager::OnQuit() { Telemetry::Instance().Send("app_ended"); }
+void MobileMainSceneManager::OnQuit() { Telemetry::Instance().Send(Constants::TelemetryEvents::APP_END); }
 
 // ---- calibration ----
 

@@ -1,6 +1,7 @@
 // Where the user is: the sources of positions and what corrects them.
 #include "AppSettings.h"
 #include "Camera.h"
+#include "Constants.h"
 #include "FirstActiveGnssDeviceSelectionStrategy.h"
 #include "GnssBridgeMessagesDispatcher.h"
 #include "LandscapeApiFacade.h"
@@ -87,7 +88,7 @@ void MobileMainSceneManager::LogUserLocation() {
   const bool hasMoved = glm::distance(position, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
   if (!hasMoved && !_log->IsTraceEnabled()) return;
   _previousLoggedUserLocation = position;
-  Telemetry::Instance().Send("user_location", GetUserLocationInformation(DescribeLocation()));
+  Telemetry::Instance().Send(Constants::TelemetryEvents::USER_LOCATION, GetUserLocationInformation(DescribeLocation()));
 }
 
 void MobileMainSceneManager::ChangeTimeRate() {

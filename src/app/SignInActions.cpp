@@ -1,5 +1,6 @@
 // What the main scene does until there is a company with its options.
 #include "CompanySelectionMenuFactory.h"
+#include "Constants.h"
 #include "Hints.h"
 #include "Localisation.h"
 #include "MobileMainSceneManager.h"
@@ -127,7 +128,9 @@ void MobileMainSceneManager::ShowDisclaimer() {
   screen->Get<DisclaimerController>()->SetDisclaimer(company->Disclaimer);
 }
 
-void MobileMainSceneManager::StoreCompanyChangedEvent() { Telemetry::Instance().Send("company_changed"); }
+void MobileMainSceneManager::StoreCompanyChangedEvent() {
+  Telemetry::Instance().Send(Constants::TelemetryEvents::COMPANY_CHANGED);
+}
 
 // ---- local authentication ----
 

@@ -1,5 +1,6 @@
 #include "CompaniesApiClient.h"
 
+#include "HttpCoroutineFactory.h"
 #include "LogManager.h"
 #include "Templates.h"
 
@@ -31,7 +32,6 @@ constexpr const char* API_ATTACHMENTS_FILE =
 constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
     "/api/companies/{companySlug}/teams/{teamSlug}/placemarks/search?api-version={api-version}&searchText={searchText}";
 
-constexpr double CALIBRATION_SEARCH_TIMEOUT = 60;  // seconds
 constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
 constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
 
@@ -63,6 +63,14 @@ PlacemarksSearchResultPtr ReadSearchResult(const std::string& jsonResponse) {
   const auto result = std::make_shared<PlacemarksSearchResult>(FromAnswer<PlacemarksSearchResult>(jsonResponse));
   DropShapeless(result->PlacemarkBaseDataList);
   return result;
+}
+
+// With the time-outs of HttpRequest. A routine, so that a missing argument fails it and not the call.
+Routine SendWithTimeouts(RestClient client, RestRequest request) {
+  const auto sending = AsTask<HttpResponsePtr>(
+      HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));
+  co_yield sending.Run();
+  co_yield sending.Result();
 }
 
 // Thousands of placemarks take longer to read than a frame lasts.
@@ -113,8 +121,7 @@ Routine CompaniesApiClient::GetPlacemarksInBBox(const std::string& companySlug, 
                                                 const PlacemarkSearchInBboxRequest& search) const {
   RestRequest request = SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search));
   request.Headers = {{"Accept", "application/json"}};
-  request.TimeoutSeconds = CALIBRATION_SEARCH_TIMEOUT;
-  return ReadOnPool(_client.Send(std::move(request)), BBOX_SEARCH_DONE);
+  return ReadOnPool(SendWithTimeouts(_client, std::move(request)), BBOX_SEARCH_DONE);
 }
 
 Routine CompaniesApiClient::GetPlacemark(const std::string& companySlug, const std::string& teamSlug,

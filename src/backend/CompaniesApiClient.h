@@ -20,7 +20,7 @@ class CompaniesApiClient {
   Routine GetPlacemarksInRadiusDelayed(const std::string& companySlug, const std::string& teamSlug,
                                        const PlacemarkSearchInRadiusRequest& search) const;
   Routine GetPlacemarksInBBoxDelayed(const std::string& companySlug, const std::string& teamSlug,
-                                     PlacemarkSearchInBboxRequest search) const;  // whatever shows at calibration
+                                     PlacemarkSearchInBboxRequest search) const;  // without DisplayAtCalibration
   Routine GetPlacemarksInBBox(const std::string& companySlug, const std::string& teamSlug,
                               const PlacemarkSearchInBboxRequest& search) const;
 

@@ -79,7 +79,8 @@ Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refres
   HttpRequest request = _client.Build({.Method = "POST",
                                        .Resource = REFRESH_ACCESS_TOKEN_URL,
                                        .Headers = SharedLinkHeader(sharedLinkToken),
-                                       .Body = ToJson(TokenRefresh{refreshToken})});
+                                       .Body = ToJson(TokenRefresh{refreshToken}),
+                                       .ContentType = JSON_IN_UTF8});
   return ReadRenewedIdentity(
       HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_ANSWER));
 }

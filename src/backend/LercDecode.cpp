@@ -45,9 +45,9 @@ EllipsoidData LercToEllipsoidData(std::string_view lercData) {
   data.Rows = static_cast<int>(info[ROWS]);
   data.Min = static_cast<float>(range[LOWEST]);
   data.Max = static_cast<float>(range[HIGHEST]);
-  constexpr int NO_MASK = 0;
   std::vector<double> heights(static_cast<std::size_t>(data.Columns) * static_cast<std::size_t>(data.Rows));
-  Check(lerc_decodeToDouble(blob, size, NO_MASK, nullptr, 1, data.Columns, data.Rows, 1, heights.data()));
+  std::vector<unsigned char> mask(heights.size());  // unused; without it the library refuses blobs with gaps
+  Check(lerc_decodeToDouble(blob, size, 1, mask.data(), 1, data.Columns, data.Rows, 1, heights.data()));
   data.Heights.assign(heights.begin(), heights.end());
   return data;
 }

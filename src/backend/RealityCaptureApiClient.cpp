@@ -22,6 +22,7 @@ RestRequest Registration(const char* resource, const std::string& companySlug, c
 
 // A coroutine, so that a missing argument fails the task and not the call.
 Async<HttpResponsePtr> Register(RestClient client, RestRequest registration, std::stop_token stop) {
+  registration.ContentType = JSON_IN_UTF8;
   HttpRequest request = client.Build(std::move(registration));
   co_return co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), client.Session(), std::move(stop));
 }

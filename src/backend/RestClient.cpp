@@ -60,7 +60,7 @@ HttpRequest RestClient::Build(RestRequest request) const {
   built.Url =
       _baseAddress + (request.Resource.starts_with('/') ? "" : "/") + FillUrlTemplate(request.Resource, parameters);
   built.Headers = std::move(request.Headers);
-  if (!request.Body.empty()) built.Headers.emplace_back("Content-Type", "application/json");
+  if (!request.Body.empty()) built.Headers.emplace_back("Content-Type", std::move(request.ContentType));
   built.Body = std::move(request.Body);
   built.Form = std::move(request.Form);
   if (request.TimeoutSeconds) built.TimeoutSeconds = *request.TimeoutSeconds;

@@ -29,6 +29,8 @@ struct RequiredArgument {
   bool IsMissing = false;
 };
 
+inline constexpr const char* JSON_IN_UTF8 = "application/json; charset=UTF-8";
+
 using RestParameters = std::vector<std::pair<std::string, std::string>>;
 
 struct RestRequest {
@@ -38,19 +40,22 @@ struct RestRequest {
   RestParameters Parameters;               // values for the {placeholders}, percent-encoded there
   HttpHeaders Headers;
   std::string Body;  // JSON
+  std::string ContentType = "application/json";
   std::vector<HttpFormPart> Form;
   std::optional<double> TimeoutSeconds;  // absent: none but the 1200 s that every routine has
   bool IsAuthorized = true;
   bool HasSecretAnswer = false;  // neither log nor error messages quote it
 };
 
-// Reads an answer's JSON. An answer without content is a pointer to nothing or an empty list; for any other type it is
-// a JsonError.
+// Reads an answer's JSON. Nothing, or null, is a pointer to nothing or an empty list; for any other type it is a
+// JsonError.
 template <class T>
 T FromAnswer(const std::string& body) {
-  if constexpr (json::Is<T, std::shared_ptr> || json::Is<T, std::vector>)
-    if (body.empty()) return {};
-  return FromJson<T>(body);
+  constexpr bool MAY_BE_NOTHING = json::Is<T, std::shared_ptr> || json::Is<T, std::vector>;
+  if (MAY_BE_NOTHING && body.empty()) return T();
+  const JsonDocument answer(body);
+  if (!MAY_BE_NOTHING && answer.Root().IsNull()) throw JsonError("The answer is null.");
+  return answer.Root().As<T>();
 }
 
 // The bytes (std::string) of the answer that the routine brings.

@@ -239,6 +239,7 @@ void Check(const Arguments& arguments) {
 }  // namespace
 
 int main(int argumentCount, char** argumentValues) {
+  if (argumentCount == 2 && std::string_view(argumentValues[1]) == "--help") return std::fputs(USAGE, stdout), 0;
   try {
     Check(ReadArguments(argumentCount, argumentValues));
     std::puts("All is well.");

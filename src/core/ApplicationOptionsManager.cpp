@@ -7,11 +7,6 @@ constexpr const char* NOT_LOADED = "Options aren't loaded, load options before c
 
 using Providers = JsonMap<std::optional<Guid>>;
 
-std::optional<Guid> ProviderOf(const Providers& providers, std::string_view company) {
-  const auto* provider = FindIn(providers, company);
-  return provider ? *provider : std::nullopt;
-}
-
 }  // namespace
 
 ApplicationOptionsManager::ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,

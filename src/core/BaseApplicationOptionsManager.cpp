@@ -42,11 +42,6 @@ void DropStaleProvider(Providers& chosen, const std::string& key, const JsonMap<
   }
 }
 
-std::optional<Guid> ProviderOf(const Providers& providers, const std::string& key) {
-  const auto* provider = FindIn(providers, key);
-  return provider ? *provider : std::nullopt;
-}
-
 }  // namespace
 
 BaseApplicationOptionsManager::BaseApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
@@ -61,6 +56,11 @@ BaseApplicationOptionsManager::BaseApplicationOptionsManager(std::shared_ptr<IAp
 std::string BaseApplicationOptionsManager::ActiveCompanyId() const {
   return CompanyKey(_executionContext->GetProperty<Guid>("ActiveCompanyId"),
                     _executionContext->GetProperty<std::string>("ActiveTeamSlug"));
+}
+
+std::optional<Guid> BaseApplicationOptionsManager::ProviderOf(const Providers& providers, std::string_view company) {
+  const auto* provider = FindIn(providers, company);
+  return provider ? *provider : std::nullopt;
 }
 
 Routine BaseApplicationOptionsManager::LoadOptions() {

@@ -38,6 +38,8 @@ class BaseApplicationOptionsManager {
 
   void SaveOptions(const ApplicationOptionsDto& options) { _store->Save(options); }
   std::string ActiveCompanyId() const;  // the key of the active company and team
+  // What is chosen under that key, or none.
+  static std::optional<Guid> ProviderOf(const JsonMap<std::optional<Guid>>& providers, std::string_view company);
 
   std::optional<ApplicationOptionsDto> _options;
   std::string _previousCompanyId;

@@ -16,8 +16,9 @@ bool ExecuteOnMainThread::ActionQueue::TryDequeue(std::function<void()>& action)
 }
 
 void ExecuteOnMainThread::OnEveryFrame() {
+  const Ref<ExecuteOnMainThread> self(this);  // an action may destroy the object: the rest is dropped with it
   std::function<void()> action;
-  while (RunOnMainThread->TryDequeue(action)) action();
+  while (self && RunOnMainThread->TryDequeue(action)) action();
 }
 
 void ExecuteOnMainThread::OnQuit() { CallHandler(); }

@@ -30,10 +30,12 @@ ILogFactory& LogManager::Factory() {
 }
 
 std::string LogManager::SimpleTypeName(const std::type_info& type) {
+  constexpr std::string_view POINTER = "std::shared_ptr<";
   int status = 0;
   const std::unique_ptr<char, void (*)(void*)> demangled(abi::__cxa_demangle(type.name(), nullptr, nullptr, &status),
                                                          std::free);
-  const std::string whole = status == 0 ? demangled.get() : type.name();
+  std::string_view whole = status == 0 ? demangled.get() : type.name();
+  if (whole.starts_with(POINTER)) whole = Trim(whole.substr(POINTER.size(), whole.size() - POINTER.size() - 1));
   std::string name;
   int depth = 0;  // inside template arguments
   for (const char c : whole) {

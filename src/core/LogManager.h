@@ -15,11 +15,12 @@ class LogManager {
   static ILogFactory& Factory();
 
   static LogPtr GetLogger(std::string_view name) { return Factory().GetLogger(name); }
-  // Named after the type, without namespace, enclosing class or template arguments.
+  // Named after the type.
   template <class T>
   static LogPtr GetLogger() {
     return GetLogger(SimpleTypeName(typeid(T)));
   }
+  // Without namespace, enclosing class or template arguments; of a shared pointer the name of what it points to.
   static std::string SimpleTypeName(const std::type_info& type);
 };
 

@@ -26,8 +26,9 @@ std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem syst
   if (system != MeasurementSystem::Imperial) throw std::out_of_range("There is no such measurement system.");
   const double feet = MeterToFeetConverter(meters);
   if (std::abs(feet) > WHOLE_FEET_ABOVE) return MeasurmentUnitsToStringConverter(feet) + "'";
-  const int inches = std::abs(static_cast<int>(FeetToInchesUnitsConverter(feet)));
-  return Format("{0:F0}'{1}\"", std::trunc(feet), inches);
+  const double whole = std::trunc(feet), inches = std::trunc(FeetToInchesUnitsConverter(feet));
+  const char* sign = whole < 0 || inches < 0 ? "-" : "";  // the whole feet alone lose it below one foot
+  return Format("{0}{1:F0}'{2:F0}\"", sign, std::abs(whole), std::abs(inches));
 }
 
 }  // namespace plom

@@ -8,15 +8,13 @@ namespace plom {
 namespace {
 
 void TellOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task, INotificationManager& notifications) {
-  if (task.IsFaulted()) {
+  if (task.IsCanceled() && !task.IsFaulted()) return;
+  const PlacemarksSearchResultPtr result = task.IsFaulted() ? nullptr : task.Result();
+  if (!result)
     notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/request_failed_or_time_out"));
-    return;
-  }
-  if (task.IsCanceled()) return;
-  const PlacemarksSearchStatus status = task.Result()->Status;
-  if (status == PlacemarksSearchStatus::GisUnavailable)
+  else if (result->Status == PlacemarksSearchStatus::GisUnavailable)
     notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/gis_unavailable"));
-  if (status == PlacemarksSearchStatus::PartialSuccess)
+  else if (result->Status == PlacemarksSearchStatus::PartialSuccess)
     notifications.ShowNotification(NotificationType::Info, Localise("SystemMessages/partial_success"));
 }
 

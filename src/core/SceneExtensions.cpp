@@ -17,6 +17,14 @@ const SceneObject& MainCamera() {
   return camera->Object();
 }
 
+template <class Predicate>
+SceneObject* FindDeep(SceneObject& object, const Predicate& isNamedSo) {
+  if (isNamedSo(object.Name())) return &object;
+  for (SceneObject* child : object.Children())
+    if (SceneObject* found = child->IsBeingDestroyed() ? nullptr : FindDeep(*child, isNamedSo)) return found;
+  return nullptr;
+}
+
 }  // namespace
 
 SceneObject& AddToRoot(SceneObject& object) {
@@ -49,11 +57,12 @@ Vector3 UpdatePositionToRotatedAxis(const SceneObject& object, const Vector3& ta
   return FromEuler({angles.x, angles.y, -angles.z}) * targetPosition;
 }
 
-SceneObject* FindDeepChild(SceneObject& object, std::string_view name, bool endsWith) {
-  if (endsWith ? object.Name().ends_with(name) : object.Name() == name) return &object;
-  for (SceneObject* child : object.Children())
-    if (SceneObject* found = child->IsBeingDestroyed() ? nullptr : FindDeepChild(*child, name, endsWith)) return found;
-  return nullptr;
+SceneObject* FindDeepChild(SceneObject& object, std::string_view name) {
+  return FindDeep(object, [&](const std::string& candidate) { return candidate == name; });
+}
+
+SceneObject* FindDeepChildEndingWith(SceneObject& object, std::string_view nameEnd) {
+  return FindDeep(object, [&](const std::string& candidate) { return candidate.ends_with(nameEnd); });
 }
 
 Bounds GetObjectBounds(const SceneObject& object) {

@@ -35,7 +35,12 @@ bool SymbolsCache::TryGetSymbolFromBase64(std::string_view text, TexturePtr& sym
 
 TexturePtr LoadPNG(const std::filesystem::path& path) {
   if (!std::filesystem::exists(path)) return nullptr;
-  return std::make_shared<Texture>(ReadImage(path));
+  try {
+    return std::make_shared<Texture>(ReadImage(path));
+  } catch (...) {
+    Log().LogException(std::current_exception());
+    return nullptr;
+  }
 }
 
 Colour HexToColor(std::string_view text) { return ParseColour(text).value_or(CLEAR); }

@@ -30,7 +30,7 @@ class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
   static bool TryGetSymbolFromBase64(std::string_view text, TexturePtr& symbol);
 };
 
-// The image of a file, or none when there is no such file.
+// The image of a file, or none. A file that is no image is logged.
 TexturePtr LoadPNG(const std::filesystem::path& path);
 
 // "#RGB", "#RRGGBB" or "#RRGGBBAA"; anything else is transparent black.

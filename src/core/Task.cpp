@@ -89,8 +89,8 @@ Routine Task<void>::Drive(std::shared_ptr<State> state) {
       failure = std::current_exception();
     }
   }
-  if (!state->IsFaulted && !state->IsCanceled)
-    Log().LogTraceFormat("Run end with value type {0}.", DescribeForLog(state->Routine.Current()));
+  if (!state->IsFaulted && !state->IsCanceled && Log().IsTraceEnabled())
+    Log().LogTrace(Format("Run end with value type {0}.", DescribeForLog(state->Routine.Current())));
   state->Complete();
 }
 

@@ -78,15 +78,15 @@ class Task : public Task<void> {
     if (IsFaulted()) std::rethrow_exception(Exception());
     const std::any& value = LastValue();
     if (const T* typed = std::any_cast<T>(&value)) {
-      Log().LogTraceFormat("Result end with value {0}.", DescribeForLog(*typed));
+      if (Log().IsTraceEnabled()) Log().LogTrace(Format("Result end with value {0}.", DescribeForLog(*typed)));
       return *typed;
     }
-    if (value.has_value() && !std::any_cast<NextFrame>(&value))
+    if (value.has_value() && !std::any_cast<NextFrame>(&value) && !std::any_cast<std::nullptr_t>(&value))
       throw InvalidResult(Format("Coroutine has incorrect result type, expected type is {0} but returned type is {1}",
                                  NameOfType(typeid(T)), NameOfType(value.type())));
-    if constexpr (std::is_constructible_v<T, std::nullptr_t> && !std::is_convertible_v<T, std::string_view>) {
+    if constexpr (std::is_convertible_v<std::nullptr_t, T> && !std::is_convertible_v<T, std::string_view>) {
       Log().LogTrace("Result end with null.");
-      return T(nullptr);
+      return nullptr;
     } else {
       throw InvalidResult("Coroutine doesn't return result or result is null for value object.");
     }

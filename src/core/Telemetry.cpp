@@ -39,12 +39,12 @@ Telemetry::Telemetry()
   const auto host = SceneObject::Create("TelemetryPlaceholder");
   try {
     AddToRoot(*host);
+    _placeholder = &host->Add<TelemetryPlaceholder>();
+    _publisher = Factory()(*_placeholder);
   } catch (...) {
     DestroyNow(host);
     throw;
   }
-  _placeholder = &host->Add<TelemetryPlaceholder>();
-  _publisher = Factory()(*_placeholder);
 }
 
 void Telemetry::Send(std::string_view eventType, JsonMap<std::string> data) {

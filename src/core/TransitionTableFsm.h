@@ -3,7 +3,7 @@
 //
 //   _fsm = std::make_unique<Fsm>(this, State::Idle, "Door");
 //   _fsm->CreateState(State::Idle);
-//   _fsm->CreateState(State::Open).Enter([](Door& door) { door.Ring(); });
+//   _fsm->CreateState(State::Open).Enter(&Door::Ring);
 //   _fsm->AddTransition(State::Idle, Event::Knock, State::Open);
 //   StartRoutine(_fsm->StartFsm());
 //   _fsm->TriggerEvent(Event::Knock);
@@ -23,7 +23,8 @@ namespace plom {
 
 inline constexpr float DEFAULT_EVENTS_DELAY = 0.1f;  // seconds between looks at an empty queue
 
-// A state with its work. An enter or exit is either a plain action or a routine, which holds the machine until it ends.
+// A state with its work. An enter or exit is a function or a method of the target: either a plain action, or one that
+// returns a routine, which holds the machine until it ends.
 template <class StateType, class Target>
 class StateDescriptor {
  public:
@@ -66,7 +67,7 @@ class StateDescriptor {
       slot = std::move(work);
     else
       slot = [work = std::move(work)](Target& target) mutable {
-        work(target);
+        std::invoke(work, target);
         return Routine();
       };
   }

@@ -108,6 +108,12 @@ GeometryPtr GeometryOf(const GeometryDtoPtr& geometry) {
   throw Refusal{400, "A placemark needs a geometry."};
 }
 
+bool IsShownAtCalibration(const ObjectTypeDataPtr& data) {
+  const auto* point = dynamic_cast<const PointDataViewModel*>(data.get());
+  const auto* line = dynamic_cast<const LineDataViewModel*>(data.get());
+  return (point && point->DisplayAtCalibration) || (line && line->DisplayAtCalibration);
+}
+
 void Move(PlacemarkFullDataViewModel& placemark, const GeometryPtr& geometry) {
   const std::vector<PointGeometry> points = PointsOf(geometry);
   if (points.empty()) throw Refusal{400, "The geometry has no points."};
@@ -134,21 +140,11 @@ struct UploadedFile {
   std::string Bytes;
 };
 
-struct CreatedId {
-  std::string Data;
-};
-PLOM_DESCRIBE(CreatedId, Data)
-
 struct SignInBody {
   std::string Token;
   std::string SharedLinkData;
 };
 PLOM_DESCRIBE(SignInBody, Token, SharedLinkData)
-
-struct RefreshBody {
-  std::string Data;
-};
-PLOM_DESCRIBE(RefreshBody, Data)
 
 }  // namespace
 
@@ -396,14 +392,14 @@ struct DemoServer::State {
     return Sign(IdentityOf(Read<SignInBody>(call.Http.body).SharedLinkData), DEVICE, true);
   }
   Answer RefreshToken(const Call& call) {
-    const std::string token = Read<RefreshBody>(call.Http.body).Data;
+    const std::string token = Read<ValueViewModel<std::string>>(call.Http.body).Data;
     for (const Role& role : {DEVICE, SUPER_DEVICE})
       if (token.starts_with(role.RefreshPrefix))
         return Sign(IdentityOf(token.substr(role.RefreshPrefix.size())), role,
                     call.Http.has_header("x-shared-link-token"));
     throw Refusal{403, "The refresh token is not valid."};
   }
-  Answer CreateRelayToken(const Call&) { return Of(CreatedId{Guid::New().Text()}); }
+  Answer CreateRelayToken(const Call&) { return Of(ValueViewModel<std::string>{Guid::New().Text()}); }
 
   // ---- companies, placemarks, tags ----
 
@@ -436,8 +432,10 @@ struct DemoServer::State {
     });
   }
 
+  static constexpr int NO_LIMIT = std::numeric_limits<int>::max();
+
   template <class Search, class Near>
-  Answer Collect(const Call& call, const Search& search, Near isNear) {
+  Answer Collect(const Call& call, const Search& search, Near isNear, int most = NO_LIMIT) {
     const CompanyViewModel& team = TeamOf(call);
     PlacemarksSearchResult result;
     result.ReturnedPlacemarkSize = search.Size;
@@ -450,6 +448,7 @@ struct DemoServer::State {
           !allows(search.TypeFilter, placemark->ObjectType) || !allows(search.Layers, placemark->SceneLayer) ||
           !isNear(*placemark))
         continue;
+      if (result.Count == most) break;
       if (search.Size == PlacemarkSize::Full) {
         result.PlacemarkFullDataList.push_back(placemark);
       } else if (search.Size == PlacemarkSize::Base) {
@@ -493,11 +492,9 @@ struct DemoServer::State {
 
   Answer SearchInBox(const Call& call) {
     const auto search = Read<PlacemarkSearchInBboxRequest>(call.Http.body);
-    return Collect(call, search, [&](const PlacemarkFullDataViewModel& placemark) {
-      if (search.DisplayAtCalibration) {
-        const auto* point = dynamic_cast<const PointDataViewModel*>(placemark.ObjectTypeData.get());
-        if ((point && point->DisplayAtCalibration) != *search.DisplayAtCalibration) return false;
-      }
+    const auto isInside = [&](const PlacemarkFullDataViewModel& placemark) {
+      if (search.DisplayAtCalibration && *search.DisplayAtCalibration != IsShownAtCalibration(placemark.ObjectTypeData))
+        return false;
       const std::vector<PointGeometry> points = PointsOf(placemark.Geometry);
       const auto [south, north] = std::minmax_element(
           points.begin(), points.end(), [](const auto& a, const auto& b) { return a.Latitude < b.Latitude; });
@@ -505,7 +502,8 @@ struct DemoServer::State {
           points.begin(), points.end(), [](const auto& a, const auto& b) { return a.Longitude < b.Longitude; });
       return !points.empty() && south->Latitude <= search.MaxLatitude && north->Latitude >= search.MinLatitude &&
              west->Longitude <= search.MaxLongitude && east->Longitude >= search.MinLongitude;
-    });
+    };
+    return Collect(call, search, isInside, search.Count > 0 ? search.Count : NO_LIMIT);
   }
 
   const FullPlacemarkPtr& PlacemarkOf(const std::string& source, const std::string& id) const {
@@ -563,7 +561,7 @@ struct DemoServer::State {
     Move(*placemark, GeometryOf(request.Geometry));
     Change(*placemark, request.Attributes, from.AttributesInfos);
     Site.Placemarks.push_back(placemark);
-    return Of(CreatedId{placemark->Id});
+    return Of(ValueViewModel<std::string>{placemark->Id});
   }
 
   // A changed record is a new one: answers that are being written keep the old.
@@ -694,7 +692,7 @@ struct DemoServer::State {
   Answer GetTileAddress(const Call& call) {
     ZoomXY(call.Parts[1]);
     const std::string kind = call.Parts[2] == "BingElevation" ? "terrain" : "tiles/" + call.Parts[2];
-    return {200, Format(R"({{"Value":"{0}/{1}/{2}"}})", Url(), kind, call.Parts[1])};
+    return {200, Format(R"({{"Value":{0}}})", ToJson(Url() + "/" + kind + "/" + call.Parts[1]))};
   }
 
   Answer GetTerrain(const Call& call) {

@@ -44,6 +44,7 @@ ObjectRow ReadRow(const FileLine& line, std::size_t& index, int number) {
     const auto pipe = Make<PipeLineDataViewModel>(ObjectType::Line);
     pipe->Diameter = next("a diameter");
     pipe->IsForwardDirection = true;
+    pipe->DisplayAtCalibration = true;
     row = {pipe, GeometryType::Line, -next("a depth"), "Pipe"};
   } else if (command == "line") {
     const auto cable = Make<PlainLineDataViewModel>(ObjectType::Line);
@@ -272,9 +273,11 @@ void DemoSite::ReadObjects(const FileLine& line) {
                                                  "lateral", "marker", "model", "other"};
   if (std::find(commands.begin(), commands.end(), command) == commands.end())
     line.Fail("there is no command \"" + command + "\" in a site's description.");
+  if (!_frame || Teams.empty()) line.Fail("a street and a team must stand above the objects.");
   const Layer& layer = LayerOf(line, 0);
   const std::string& name = line.Text(1, "a name");
   const int count = static_cast<int>(line.Number(2, "how many"));
+  if (count < 1) line.Fail("expected at least one object.");
   const SitePoint step{line.Number(3, "the distance to the east"), line.Number(4, "the distance to the north")};
 
   for (int number = 0; number < count; ++number) {

@@ -34,10 +34,10 @@ class IMicrophone {
  public:
   virtual ~IMicrophone() = default;
   virtual bool IsPresent() const = 0;
-  // Records into a ring of the given length. False without a device or permission.
+  // Records until it is stopped or the given length is full. False without a device or permission.
   virtual bool Start(int maximumSeconds, int samplesPerSecond) = 0;
   virtual bool IsRecording() const = 0;
-  // Samples since the start, at most the ring's length, without those already taken.
+  // What was recorded since the last call.
   virtual std::vector<float> TakeSamples() = 0;
   virtual void Stop() = 0;
 };

@@ -46,18 +46,19 @@ SceneObject& AddPanel(SceneObject& root) {
 }  // namespace
 
 void BuildScenePage(SceneObject& root) {
-  // Seen from 1.5 m above the ground, which lies at y = -1.5.
+  // Seen from 1.5 m above the ground, which lies at y = -1.5; far enough for a lying phone to show all of it.
+  root.SetLocalPosition({0, 0, 1.5f});
   auto& tube =
-      AddShape(root, "Tube", CylinderMesh(), "Standard", {0.1f, 0.45f, 0.85f, 1}, {0, -1.3f, 6}, {0.25f, 5, 0.25f});
+      AddShape(root, "Tube", CylinderMesh(), "Standard", {0.1f, 0.45f, 0.85f, 1}, {0, -1.3f, 6}, {0.25f, 1.3f, 0.25f});
   tube.Object().SetLocalEuler({0, 0, 90});
-  AddShape(root, "Cube", CubeMesh(), "Standard", {0.85f, 0.3f, 0.2f, 1}, {-1.2f, -1.2f, 5}, Vector3(0.5f));
-  AddShape(root, "Ball", SphereMesh(), "Standard", {0.95f, 0.75f, 0.15f, 1}, {1.2f, -1.2f, 5}, Vector3(0.6f));
-  AddShape(root, "Surface", PlaneMesh(), "Standard", {0.3f, 0.8f, 0.5f, 0.45f}, {0, -1, 5.5f}, {3, 1, 1.5f})
+  AddShape(root, "Cube", CubeMesh(), "Standard", {0.85f, 0.3f, 0.2f, 1}, {-0.9f, -1.2f, 5}, Vector3(0.5f));
+  AddShape(root, "Ball", SphereMesh(), "Standard", {0.95f, 0.75f, 0.15f, 1}, {0.9f, -1.2f, 5}, Vector3(0.6f));
+  AddShape(root, "Surface", PlaneMesh(), "Standard", {0.3f, 0.8f, 0.5f, 0.45f}, {0, -1, 5.5f}, {1.6f, 1, 1.5f})
       .OwnMaterial()
       .SetRenderQueue(QUEUE_TRANSPARENT);
   auto& band = SceneObject::Create("Band", &root)->Add<LineRenderer>();
   band.UseWorldSpace = false;
-  band.Points = {{-1.5f, -1.45f, 3}, {0, -1.45f, 4}, {1.5f, -1.45f, 3}};
+  band.Points = {{-0.8f, -1.45f, 3.5f}, {0, -1.45f, 4.3f}, {0.8f, -1.45f, 3.5f}};
   band.StartWidth = band.EndWidth = 0.15f;
   band.StartColour = band.EndColour = {1, 0.85f, 0, 1};
   band.TextureFit = LineRenderer::TextureMode::Tile;
@@ -71,7 +72,7 @@ void BuildScenePage(SceneObject& root) {
   AddWorldText(root, "Valve 12 · Ø 150 mm", {0, 0.45f, 5}, 0.25f);
   AddWorldText(root, "Водопровод", {0, 0.1f, 5}, 0.25f);
   AddWorldText(root, "水道管 バルブ", {0, -0.25f, 5}, 0.25f);
-  AddWorldText(root, "50 m", {8, 9, 50}, 2.5f);
+  AddWorldText(root, "50 m", {8, 7, 50}, 2.5f);
 }
 
 void BuildWidgetsPage(SceneObject& root) {

@@ -1,8 +1,9 @@
-// Shows what the application's rooms can draw: plom-gallery [PAGE] with the options of every program on the simulated
-// phone. In a window a tap at the top edge turns to the next page; a script taps /Pages/NAME.
+// Shows what the application's rooms can draw, one page for each kind of thing. The bar at the top edge turns to
+// another page; a script taps /Pages/Bar/NAME.
 #include "ArSession.h"
 #include "Camera.h"
 #include "GalleryPages.h"
+#include "Graphics.h"
 #include "Phone.h"
 #include "Runner.h"
 #include "Widgets.h"
@@ -64,4 +65,10 @@ void Build(const RunnerOptions& options) {
 
 }  // namespace
 
-int main(int argumentCount, char** arguments) { return plom::RunOnPhone(argumentCount, arguments, Build); }
+int main(int argumentCount, char** arguments) {
+  SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
+  PhoneProgram program{.Purpose = "Shows what the application's rooms can draw, one page for each kind of thing.",
+                       .BuildScene = Build};
+  for (const GalleryPage& page : GalleryPages()) program.Pages.push_back(page.Name);
+  return RunOnPhone(argumentCount, arguments, program);
+}

@@ -10,8 +10,8 @@
 namespace plom {
 
 struct GnssData {
-  static constexpr std::int32_t PRECISION_LIMIT =
-      std::numeric_limits<std::int32_t>::max();  // metres: no accuracy at all
+  // Metres that stand for no accuracy at all.
+  static constexpr std::int32_t PRECISION_LIMIT = std::numeric_limits<std::int32_t>::max();
 
   GnssData() : GnssData(InvalidData(0, 0)) {}
   // Numbers that are not finite are an std::invalid_argument; degrees out of range are not.

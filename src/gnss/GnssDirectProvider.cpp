@@ -57,6 +57,7 @@ void GnssDirectProvider::GetGnssDevicesAsync(const std::string& deviceNamePatter
     _waitForDevices.Stop();
     errorCallback(ErrorReason(error));
   };
+  _pairedDevices.clear();
   _log->LogInfo("Start 'Wait for devices' timer.");
   _waitForDevices.Start(WAIT_FOR_DEVICES_SECONDS, [this, successCallback, errorCallback] {
     _log->LogInfo("Stop 'Wait for devices' timer.");

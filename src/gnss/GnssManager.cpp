@@ -28,10 +28,6 @@ GnssData DefaultPosition() {
 
 }  // namespace
 
-bool IsInternal(const GnssDeviceInfo& device) {
-  return ToLowerInvariant(device.Name).find("internal") != std::string::npos;
-}
-
 bool GnssManager::DataBuffer::UpdateData(const GnssData& data) {
   constexpr double FLUSH_TIME_SECONDS = 0.1;
   Data = data;
@@ -72,8 +68,8 @@ void GnssManager::InitFsm() {
     _fsm.AddTransition(connecting, Event::DeviceConnected, validating);
     _fsm.AddTransition(connecting, Event::FailedToConnectDevice, next, pause);
     _fsm.AddTransition(validating, Event::ValidDataReceived, {}, [](M& manager) {
+      manager.TreatAsConnected();  // first: a failure of whoever hears of the fix must not prevent it
       manager.StoreValidData();
-      manager.TreatAsConnected();
     });
     _fsm.AddTransition(validating, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
     _fsm.AddTransition(validating, Event::FailedToConnectDevice, next, pause);
@@ -139,8 +135,12 @@ void GnssManager::OnDestroyed() {
 }
 
 GnssStatus GnssManager::GetStatus() const {
-  if (_connection.Device.Name == Connection().Device.Name) return GnssStatus::Disconnected;
-  return IsInternal(_connection.Device) ? GnssStatus::ConnectedInternal : GnssStatus::ConnectedExternal;
+  if (!_connection.Device) return GnssStatus::Disconnected;
+  return IsInternal(*_connection.Device) ? GnssStatus::ConnectedInternal : GnssStatus::ConnectedExternal;
+}
+
+GnssDeviceInfo GnssManager::GetConnectedDevice() const {
+  return _connection.Device.value_or(GnssDeviceInfo{"None", "None"});
 }
 
 GnssMode GnssManager::GetGnssMode() const { return _areSettingsApplied ? _settings.GnssMode : _previousGnssMode; }
@@ -329,17 +329,16 @@ void GnssManager::UnregisterReconnectingChecking() {
 }
 
 void GnssManager::NotifyAboutConnection() {
-  if (!IsInternal(_connection.Device) && _notificationManager)
+  if (GetStatus() == GnssStatus::ConnectedExternal && _notificationManager)
     _notificationManager->ShowNotification(
-        NotificationType::Info, Format(Localise("SystemMessages/connected_to_gnss_device"), _connection.Device.Name));
-  OnStatusChanged.Invoke(IsInternal(_connection.Device) ? GnssStatus::ConnectedInternal
-                                                        : GnssStatus::ConnectedExternal);
+        NotificationType::Info, Format(Localise("SystemMessages/connected_to_gnss_device"), GetConnectedDevice().Name));
+  OnStatusChanged.Invoke(GetStatus());
 }
 
 void GnssManager::MarkDataAsInvalid() {
   _log->LogInfo("FSM ACTION Mark data as invalid.");
   _currentGnssData = GnssData::InvalidData(0, 0);
-  _connection.Device = Connection().Device;
+  _connection.Device.reset();
 }
 
 void GnssManager::CheckIfReconnectingRequired() {

@@ -66,7 +66,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   Routine ReadGnssWithTimeout(int timeoutSeconds) override;
   Routine ReadGnssWithTimeout() override;
   void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) override;
-  GnssDeviceInfo GetConnectedDevice() const override { return _connection.Device; }
+  GnssDeviceInfo GetConnectedDevice() const override;
   GnssMode GetGnssMode() const override;
 
   float GetCurrentCompassTrueHeading() override;
@@ -92,7 +92,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   struct Connection {
     ProviderSlot UsedSlot = ProviderSlot::None;
     std::unique_ptr<IGnssProvider> Provider;  // with a slot
-    GnssDeviceInfo Device{"None", "None"};
+    std::optional<GnssDeviceInfo> Device;     // none until its data have proved valid
   };
   // Lets an event through at most every 0.1 s; the newest fix is kept in any case.
   struct DataBuffer {

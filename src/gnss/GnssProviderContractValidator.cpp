@@ -56,13 +56,13 @@ void GnssProviderContractValidator::StartListenDeviceAsync(const std::string& de
                                                            GnssConnectedCallback successCallback,
                                                            GnssErrorCallback errorCallback,
                                                            GnssDataCallback dataReceivedCallback) {
-  const auto isAnswered = std::make_shared<bool>(false);
+  const auto isConnected = std::make_shared<bool>(false), hasFailed = std::make_shared<bool>(false);
   if (dataReceivedCallback)
     dataReceivedCallback =
         _gate.Pass([callback = std::move(dataReceivedCallback)](const GnssData& data) { callback(OnEarth(data)); });
   Call("StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
-    _provider->StartListenDeviceAsync(deviceId, Once(isAnswered, std::move(successCallback)),
-                                      Once(isAnswered, std::move(errorCallback)), std::move(dataReceivedCallback));
+    _provider->StartListenDeviceAsync(deviceId, Once(isConnected, std::move(successCallback)),
+                                      Once(hasFailed, std::move(errorCallback)), std::move(dataReceivedCallback));
   });
 }
 

@@ -9,8 +9,8 @@ namespace plom {
 class IGeoidUndulationDetector {
  public:
   virtual ~IGeoidUndulationDetector() = default;
-  virtual Routine DetectUndulation(
-      const GeoCoordinate& location) = 0;  // double: metres; 0 when it cannot be told in time
+  // Yields a double last: metres, or 0 when it cannot be told in time.
+  virtual Routine DetectUndulation(const GeoCoordinate& location) = 0;
 };
 
 }  // namespace plom

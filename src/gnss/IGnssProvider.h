@@ -10,6 +10,7 @@
 #include "Component.h"
 #include "ErrorReason.h"
 #include "GnssData.h"
+#include "Text.h"
 
 namespace plom {
 
@@ -19,7 +20,9 @@ struct GnssDeviceInfo {
 };
 
 // The phone's own receiver, told by its name.
-bool IsInternal(const GnssDeviceInfo& device);
+inline bool IsInternal(const GnssDeviceInfo& device) {
+  return ToLowerInvariant(device.Name).find("internal") != std::string::npos;
+}
 
 using GnssDevicesCallback = std::function<void(const std::vector<GnssDeviceInfo>& devices)>;
 using GnssConnectedCallback = std::function<void(const std::string& deviceName, const std::string& address)>;
@@ -35,7 +38,8 @@ class IGnssProvider {
   // An empty pattern matches every name. No device at all is a success.
   virtual void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
                                    GnssErrorCallback errorCallback) = 0;
-  // Then every fix, usable or not, until StopListenDevice; after that nothing more.
+  // Then every fix, usable or not, until StopListenDevice; after that nothing more. A link that is lost later on is an
+  // error too.
   virtual void StartListenDeviceAsync(const std::string& deviceId, GnssConnectedCallback successCallback,
                                       GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) = 0;
   virtual void StopListenDevice() = 0;  // never throws; twice is harmless

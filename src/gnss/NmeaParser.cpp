@@ -31,8 +31,18 @@ class Fields {
   }
 
   std::string_view Text(std::size_t index) const { return _fields[index]; }
-  double Number(std::size_t index) const { return Read(index, std::nan("")); }
-  int Integer(std::size_t index) const { return Read(index, 0); }
+  double Number(std::size_t index) const {
+    if (Text(index).empty()) return std::nan("");
+    const auto number = ParseDouble(Text(index));
+    if (!number) Fail("The sentence has a number that is none.");
+    return *number;
+  }
+  int Integer(std::size_t index) const {
+    if (Text(index).empty()) return 0;
+    const auto number = ParseInteger(Text(index));
+    if (!number || !std::in_range<int>(*number)) Fail("The sentence has a whole number that is none.");
+    return static_cast<int>(*number);
+  }
   std::optional<Duration> Time(std::size_t index) const {
     if (Text(index).empty()) return {};
     const auto time = ParseTimeOfDay(Text(index));
@@ -40,8 +50,8 @@ class Fields {
     return time;
   }
   std::optional<Duration> Seconds(std::size_t index) const {
-    if (Text(index).empty()) return {};
-    return SecondsToDuration(Number(index));
+    const double seconds = Number(index);
+    return std::isfinite(seconds) ? std::optional(SecondsToDuration(seconds)) : std::nullopt;
   }
   // "4807.038" and "N" or "S" (or "E" and "W") as degrees.
   double Degrees(std::size_t index, char positive, char negative) const {
@@ -57,16 +67,6 @@ class Fields {
   }
 
  private:
-  template <class T>
-  T Read(std::size_t index, T whenEmpty) const {
-    const std::string_view text = Text(index);
-    if (text.empty()) return whenEmpty;
-    T number{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size()) Fail("The sentence has a number that is none.");
-    return number;
-  }
-
   std::array<std::string_view, 24> _fields;
   std::size_t _count = 0;
 };

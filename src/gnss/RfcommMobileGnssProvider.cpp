@@ -101,13 +101,18 @@ void RfcommMobileGnssProvider::StopListenDevice() {
   _waitForDevices.Stop();
   _connectionTimeout.Stop();
   _gate.Close();
-  _bluetoothLeProxy->DisconnectDevice();
-  _bluetoothLeProxy->DeInitialize([log = _log] { log->LogInfo("Rfcomm mobile gnss provider deinitialized."); });
+  try {
+    _bluetoothLeProxy->DisconnectDevice();
+    _bluetoothLeProxy->DeInitialize([log = _log] { log->LogInfo("Rfcomm mobile gnss provider deinitialized."); });
+  } catch (...) {  // the destructor comes here too
+    _log->LogException(std::current_exception());
+  }
 }
 
 // Usually one sentence. Where a line end got lost there are two, and the second may well be whole.
 void RfcommMobileGnssProvider::HandleMessage(std::string_view message, const GnssDataCallback& dataReceivedCallback) {
   _log->LogTraceFormat("Message received: {0}", message);
+  message = Trim(message);
   do {
     const auto next = message.find('$', 1);
     _log->LogTrace("Start Parsing!");
@@ -122,8 +127,10 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
   text = Trim(text);
   try {
     const NmeaSentence sentence = ParseNmea(text);
-    if (_hasChecksums && !sentence.HasChecksum) throw std::invalid_argument("The sentence is cut off.");
-    _hasChecksums = sentence.HasChecksum;
+    if (sentence.HasChecksum)
+      _typesWithChecksum.insert(sentence.Type);
+    else if (_typesWithChecksum.contains(sentence.Type))
+      throw std::invalid_argument("The sentence is cut off.");
     if (const auto* gga = std::get_if<GnssGga>(&sentence.Record)) {
       _gga = *gga;
       _ggaMessage = text;
@@ -161,7 +168,8 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   ZeroUnlessFinite(meta.Vtg.TrueTrackDegrees, meta.Vtg.MagneticTrackDegrees, meta.Vtg.GroundSpeedKnots,
                    meta.Vtg.GroundSpeedKilometersPerHour);
 
-  meta.IsValid = _gga.Quality != GnssFixQuality::Invalid;
+  const bool hasPlace = std::isfinite(_gga.Latitude) && std::isfinite(_gga.Longitude);
+  meta.IsValid = hasPlace && _gga.Quality != GnssFixQuality::Invalid;
   meta.Hrms = std::hypot(meta.Gst.SigmaLatitudeError, meta.Gst.SigmaLongitudeError);
   meta.Vrms = meta.Gst.SigmaHeightError;
   meta.ThreeDrms = std::hypot(*meta.Hrms, *meta.Vrms);
@@ -176,10 +184,9 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   meta.ProviderName = "RfcommMobileGnssProvider";
   meta.RawData = _ggaMessage + " " + _gsaMessage + " " + _gstBuffer.Raw() + " " + _vtgMessage;
   meta.IsTrusted = true;
-  const auto [latitude, longitude] = std::pair(meta.Gga.Latitude, meta.Gga.Longitude);
   std::optional<double> altitude;  // none in a 2D fix, which must not read as one at sea level
   if (std::isfinite(_gga.Altitude)) altitude = meta.Gga.Altitude + meta.Gga.HeightOfGeoid;
-  return {latitude, longitude, altitude, std::move(meta)};
+  return {meta.Gga.Latitude, meta.Gga.Longitude, altitude, std::move(meta)};
 }
 
 }  // namespace plom

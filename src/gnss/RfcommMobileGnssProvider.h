@@ -1,6 +1,8 @@
 // Fixes from receivers that are paired over Bluetooth and send NMEA sentences.
 #pragma once
 
+#include <set>
+
 #include "BluetoothLeProxy.h"
 #include "CallbackGate.h"
 #include "IGnssProvider.h"
@@ -55,7 +57,7 @@ class RfcommMobileGnssProvider : public IGnssProvider {
   GnssVtg _vtg;
   std::string _ggaMessage, _gsaMessage, _vtgMessage;
   GstBuffer _gstBuffer;
-  bool _hasChecksums = false;  // the receiver sends them: a sentence without one is cut off
+  std::set<std::string> _typesWithChecksum;  // a later sentence of such a type that has none is cut off
 };
 
 }  // namespace plom

@@ -3,6 +3,8 @@
 //   Routine reading = provider.GetGnssData();
 //   while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
 //   GnssData fix = ResultOf<GnssData>(reading);
+//
+// What goes wrong while it waits is thrown at the co_yield here, not inside it.
 #pragma once
 
 #include "Routine.h"

@@ -55,13 +55,12 @@ GeoCoordinate TimeMachine::CalculateCoordinateNow(const GeoCoordinate& coordinat
   const GeoCoordinate now =
       coordinateAtSpecifiedTime +
       GpsUtils::ConvertMetersToGeodetic(moved.z, moved.x, moved.y, coordinateAtSpecifiedTime.Latitude);
-  const auto& [x, y, z] = std::tie(moved.x, moved.y, moved.z);
   _log->LogTraceFormat(
       "Position delta after rotation (x: {0}, y: {1}, z {2}), "
       "[current position (x: {3}, y: {4}, z {5}), position at time (x: {6}, y: {7}, z {8})] "
-      "based on the time {9:MM/dd/yyyy HH:mm:ss.fff}, location from gnss {10}, after offset {11}",
-      x, y, z, cameraPosition.x, cameraPosition.y, cameraPosition.z, then->Position.x, then->Position.y,
-      then->Position.z, time, coordinateAtSpecifiedTime, now);
+      "based on the time {9:MM/dd/yyyy HH:mm:ss.ff}, location from gnss {10}, after offset {11}",
+      moved.x, moved.y, moved.z, cameraPosition.x, cameraPosition.y, cameraPosition.z, then->Position.x,
+      then->Position.y, then->Position.z, time, coordinateAtSpecifiedTime, now);
   return now;
 }
 

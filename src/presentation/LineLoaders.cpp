@@ -51,7 +51,7 @@ bool BaseLineLoader::IsLineUnderground(const std::vector<Vector3>& vertices, boo
 }
 
 LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, VertexRenderer& renderer,
-                                            const PlacemarkPtr& placemark, std::vector<Vector3> vertices) const {
+                                            const PlacemarkPtr& placemark, std::vector<Vector3> vertices) {
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   SceneObject& object = renderer.Object();
   object.Get<MeshRenderer>()->SetSharedMaterial(_materials.Get(placemark->MainColor));

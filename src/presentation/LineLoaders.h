@@ -19,10 +19,11 @@ class BaseLineLoader : public PlacemarkLoader {
                                          const char* problem);
   bool IsLineUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const;
   // Gives the object its line and keeps that above the ground, then describes the placemark.
-  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, class VertexRenderer& renderer,
-                              const PlacemarkPtr& placemark, std::vector<Vector3> vertices) const;
+  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, VertexRenderer& renderer,
+                              const PlacemarkPtr& placemark, std::vector<Vector3> vertices);
 
-  mutable MaterialsByColour _materials;
+ private:
+  MaterialsByColour _materials;
 };
 
 // A flat or raised band.

@@ -12,6 +12,10 @@ void Check(const HeightFrame& frame) {
   if (!frame.Surface) throw std::invalid_argument("Value cannot be null: surfacePointDetector");
 }
 
+void CheckInitialised(const HeightFrame& frame, const SceneObject& object) {
+  if (!frame.Surface) throw std::logic_error("Start method called prior to initialization " + object.Name());
+}
+
 std::optional<float> LevelAt(const HeightFrame& frame, const Vector3& worldPoint) {
   const auto surface = frame.Surface->FindSurfacePoint(worldPoint);
   if (!surface) return std::nullopt;
@@ -29,8 +33,16 @@ void OnSurfaceObject::Init(double altitude, const HeightFrame& frame) {
 }
 
 void OnSurfaceObject::OnFirstFrame() {
-  if (!_frame.Surface) throw std::logic_error("Start method called prior to initialization " + Object().Name());
+  CheckInitialised(_frame, Object());
   UpdateHeight();
+}
+
+void OnSurfaceObject::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& other = static_cast<OnSurfaceObject&>(copy);
+  other.SurfaceLevel = SurfaceLevel;
+  other._initialAltitude = _initialAltitude;
+  other._frame = _frame;
 }
 
 void OnSurfaceObject::UpdateHeight() {
@@ -50,7 +62,19 @@ void OnSurfaceLine::Init(VertexRenderer& renderer, std::vector<float> initialAlt
   if (frame.SurfaceChanged) frame.SurfaceChanged->AddListener(this, &OnSurfaceLine::UpdateHeight);
 }
 
-void OnSurfaceLine::OnFirstFrame() { UpdateHeight(); }
+void OnSurfaceLine::OnFirstFrame() {
+  CheckInitialised(_frame, Object());
+  UpdateHeight();
+}
+
+void OnSurfaceLine::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& other = static_cast<OnSurfaceLine&>(copy);
+  other._renderer = map.Find(_renderer);
+  other._initialAltitudes = _initialAltitudes;
+  other._surfaceLevels = _surfaceLevels;
+  other._frame = _frame;
+}
 
 std::optional<float> OnSurfaceLine::FindLevel(std::size_t vertex) const {
   constexpr int TRIES = 10;
@@ -66,11 +90,12 @@ std::optional<float> OnSurfaceLine::FindLevel(std::size_t vertex) const {
 }
 
 void OnSurfaceLine::UpdateHeight() {
+  if (!_renderer) return;  // destroyed in this frame
   std::vector<Vector3> vertices = _renderer->Vertices();
   for (std::size_t i = 0; i < vertices.size(); ++i)
     if (const auto level = FindLevel(i)) _surfaceLevels[i] = level;
 
-  // What has never had a surface goes with the nearest vertex that has one.
+  // What has never had a surface lies level with the vertex before it, or with the first that has one.
   const auto known =
       std::find_if(_surfaceLevels.begin(), _surfaceLevels.end(), [](const auto& level) { return level.has_value(); });
   float last = known == _surfaceLevels.end() ? _frame.LevelWithoutSurface : **known;
@@ -78,9 +103,10 @@ void OnSurfaceLine::UpdateHeight() {
     last = _surfaceLevels[i].value_or(last);
     vertices[i].y = _initialAltitudes[i] + last;
   }
-  if (known == _surfaceLevels.end()) {
+  const bool mayStillCome = _frame.SurfaceChanged != nullptr;  // with the next tile of the terrain
+  if (known == _surfaceLevels.end() && !mayStillCome && !vertices.empty()) {
     static const LogPtr log = LogManager::GetLogger<OnSurfaceLine>();
-    const Vector3 start = Object().ToWorld(vertices.at(0));
+    const Vector3 start = Object().ToWorld(vertices.front());
     log->LogErrorFormat("Acceptable surface point wasn`t founded for {0} position",
                         Format("({0}, {1}, {2})", start.x, start.y, start.z));
   }

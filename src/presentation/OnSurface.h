@@ -27,6 +27,7 @@ class OnSurfaceObject : public Component {
   void Init(double altitude, const HeightFrame& frame);
   void UpdateHeight();
   void OnFirstFrame() override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
   float _initialAltitude = 0;
@@ -42,6 +43,7 @@ class OnSurfaceLine : public Component {
   void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightFrame& frame);
   void UpdateHeight();
   void OnFirstFrame() override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
   // A vertex beside the surface takes the level a little further along the line.

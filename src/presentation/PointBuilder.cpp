@@ -78,7 +78,7 @@ void PointBuilder::CreateEnclosedShape(const std::string& name, SceneObject& bod
   constexpr float DIAGONALS_IN_BODY = 2.5f;
   const auto symbol = MeshLibraryProvider::CreateMesh(name);
   symbol->Get<MeshRenderer>()->SetSharedMaterial(std::make_shared<Material>(material->Shader()));
-  const Vector3 scale = body.LocalScale();
+  const Vector3 scale = glm::abs(body.LocalScale());
   const float room = std::min({scale.x, scale.y, scale.z}), diagonal = glm::length(GetObjectBounds(*symbol).Size());
   symbol->SetLocalScale(symbol->LocalScale() / (diagonal / room * DIAGONALS_IN_BODY));
   symbol->Translate(GetObjectBounds(body).Centre() - GetObjectBounds(*symbol).Centre());
@@ -145,11 +145,10 @@ ManholeParts ObsoleteManholeBuilder::Build(const ManholePointDataViewModel& data
     parts.LowerPartToBodyOffset = bounds.Centre() + UP * up * MANHOLE_BODY_HEIGHT / 2.0f * scaleFactor;
   }
 
-  constexpr float COVER_THICKNESS = 0.02f;
-  parts.Cover = PointsConfig::CreateBoundingBox(isRound ? Point3DShape::Cylinder : Point3DShape::Rectangle);
-  parts.Cover->SetName("Cover");
+  const float coverThickness = isRound ? 0.02f : 0.01f;
+  parts.Cover = PointsConfig::CreateManholeCover(isRound);
   parts.Cover->Get<MeshRenderer>()->SetSharedMaterial(placemarkMaterial);
-  parts.Cover->SetLocalScale({diameter * scaleFactor, COVER_THICKNESS, diameter * scaleFactor});
+  parts.Cover->SetLocalScale(Vector3(diameter, coverThickness, diameter) * scaleFactor);
   return parts;
 }
 

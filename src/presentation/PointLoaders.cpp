@@ -78,9 +78,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
     parts.LowerPart->SetPosition(place + parts.LowerPartToBodyOffset);
     parts.LowerPart->Add<OnSurfaceObject>().Init(parts.LowerPartToBodyOffset.y, frame);
   }
-  constexpr float RECTANGLE_SHAPE_PROJECTION_OFFSET = 0.01f;  // metres
-  const float lift =
-      data.Shape == Point3DShape::Rectangle ? RECTANGLE_SHAPE_PROJECTION_OFFSET : parts.Cover->LocalScale().y;
+  const float lift = parts.Cover->LocalScale().y;  // it lies on the body
   parts.Cover->SetPosition(place + UP * lift);
   parts.Cover->Add<OnSurfaceObject>().Init(lift, frame);
   parts.Body->Add<OnSurfaceObject>().Init(0, frame);

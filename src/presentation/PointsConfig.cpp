@@ -68,15 +68,12 @@ MeshData Make(Point3DShape shape) {
     case Point3DShape::Cone: return turned({{0.5f, 0}, {0, 1}}, ROUND);
     case Point3DShape::TriangularPrism: return turned({{0.5f, 0}, {0.5f, 1}}, 3);
     case Point3DShape::HexagonPrism: return turned({{0.5f, 0}, {0.5f, 1}}, 6);
-    case Point3DShape::Rhombus:
-      return FilledUnitBox(ConvexSolid({{0.5f, 0, 0},
-                                        {-0.5f, 0, 0},
-                                        {0, 0, 0.3f},
-                                        {0, 0, -0.3f},
-                                        {0.5f, 1, 0},
-                                        {-0.5f, 1, 0},
-                                        {0, 1, 0.3f},
-                                        {0, 1, -0.3f}}));
+    case Point3DShape::Rhombus: {  // its long diagonal is that of the box
+      std::vector<Vector3> corners;
+      for (const float y : {0.0f, 1.0f})
+        corners.insert(corners.end(), {{0.5f, y, 0.5f}, {-0.5f, y, -0.5f}, {0.2f, y, -0.2f}, {-0.2f, y, 0.2f}});
+      return ConvexSolid(corners);
+    }
     case Point3DShape::Diamond: return turned({{0, 0}, {0.5f, 0.65f}, {0.3f, 1}}, 8);
     case Point3DShape::Dodecahedron: return FilledUnitBox(Dodecahedron());
     case Point3DShape::Icosahedron: return FilledUnitBox(Icosahedron());
@@ -107,17 +104,23 @@ MeshData Make(Point3DShape shape) {
   }
 }
 
-enum class LowerPart { Cube, Cylinder, Box };
-
-LowerPart LowerPartOf(Point3DShape shape) {
-  switch (shape) {
+bool IsSquareBelow(Point3DShape manhole) {
+  switch (manhole) {
     case Point3DShape::ManholeRoundType3:
     case Point3DShape::ManholeSquareType1:
     case Point3DShape::ManholeSquareType2:
-    case Point3DShape::ManholeCylinderType2: return LowerPart::Cube;
-    case Point3DShape::ManholeBoxType1: return LowerPart::Box;
-    default: return LowerPart::Cylinder;
+    case Point3DShape::ManholeCylinderType2:
+    case Point3DShape::ManholeBoxType1: return true;
+    default: return false;
   }
+}
+
+// Goes on as wide as the shaft is at its bottom.
+MeshPtr MakeLowerPart(Point3DShape manhole) {
+  float radius = 0;
+  for (const Vector3& place : PointsConfig::ShapeMesh(manhole)->Data().Positions)
+    if (place.y == SHAFT) radius = std::max(radius, place.x);
+  return std::make_shared<Mesh>(TurnedSolid({{radius, SHAFT}, {radius, 0}}, IsSquareBelow(manhole) ? SQUARE : ROUND));
 }
 
 Ref<SceneObject> CreateShape(const char* name, MeshPtr mesh) {
@@ -146,12 +149,18 @@ bool PointsConfig::IsManhole(Point3DShape shape) {
 
 Ref<SceneObject> PointsConfig::CreateManholeLowerPart(Point3DShape shape) {
   if (!IsManhole(shape)) throw std::invalid_argument("Shape " + std::string(ToText(shape)) + " is not manhole");
-  static const std::map<LowerPart, MeshPtr> meshes{
-      {LowerPart::Cube, std::make_shared<Mesh>(TurnedSolid({{0.5f, SHAFT}, {0.5f, 0}}, SQUARE))},
-      {LowerPart::Cylinder, std::make_shared<Mesh>(TurnedSolid({{0.5f, SHAFT}, {0.5f, 0}}, ROUND))},
-      {LowerPart::Box, std::make_shared<Mesh>(TurnedSolid(
-                           {{0.5f, SHAFT}, {0.5f, SHAFT + 0.1f}, {0.47f, SHAFT + 0.1f}, {0.47f, 0}}, SQUARE))}};
-  return CreateShape("LowerPart", meshes.at(LowerPartOf(shape)));
+  static std::map<Point3DShape, MeshPtr> meshes;
+  MeshPtr& mesh = meshes[shape];
+  if (!mesh) mesh = MakeLowerPart(shape);
+  return CreateShape("LowerPart", mesh);
+}
+
+Ref<SceneObject> PointsConfig::CreateManholeCover(bool isRound) {
+  static const auto make = [](int corners) {
+    return std::make_shared<Mesh>(TurnedSolid({{0.5f, -1}, {0.5f, 0}}, corners));
+  };
+  static const MeshPtr round = make(ROUND), square = make(SQUARE);
+  return CreateShape("Cover", isRound ? round : square);
 }
 
 TexturePtr PointsConfig::ManholeTexture(bool isRound) {

@@ -24,6 +24,8 @@ struct PointsConfig {
   static bool IsManhole(Point3DShape shape);
   // What continues a manhole's shaft by 1.5 m. std::invalid_argument for other shapes.
   static Ref<SceneObject> CreateManholeLowerPart(Point3DShape shape);
+  // A lid of 1 × 1 × 1, its upper side on y = 0.
+  static Ref<SceneObject> CreateManholeCover(bool isRound);
 
   // The walls of manholes drawn in their default look: rings of concrete for round ones, bricks for square ones.
   static TexturePtr ManholeTexture(bool isRound);

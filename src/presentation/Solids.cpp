@@ -16,18 +16,25 @@ struct Face {
   Vector3 Normal() const { return glm::cross(Corners[1] - Corners[0], Corners[2] - Corners[0]); }
 };
 
+// Any order of places. Faces that meet name their common corners exactly alike.
+struct PlaceOrder {
+  bool operator()(const Vector3& a, const Vector3& b) const {
+    return std::tie(a.x, a.y, a.z) < std::tie(b.x, b.y, b.z);
+  }
+};
+
 // Faces of their own corners, so that flat sides look flat and round ones round.
 MeshData Shaded(std::vector<Face> faces) {
   std::erase_if(faces, [](const Face& face) { return glm::length(face.Normal()) < 1e-9f; });
+  std::map<Vector3, std::vector<Vector3>, PlaceOrder> normalsAt;
+  for (const Face& face : faces)
+    for (const Vector3& corner : face.Corners) normalsAt[corner].push_back(face.Normal());
   MeshData mesh;
   for (const Face& face : faces)
     for (std::size_t corner = 0; corner < face.Corners.size(); ++corner) {
       Vector3 normal(0);
-      for (const Face& other : faces)
-        if (std::any_of(other.Corners.begin(), other.Corners.end(),
-                        [&](const Vector3& place) { return NearlyEqual(place, face.Corners[corner]); }) &&
-            AngleBetween(face.Normal(), other.Normal()) < SHARPEST_SMOOTH_EDGE)
-          normal += other.Normal();
+      for (const Vector3& other : normalsAt[face.Corners[corner]])
+        if (AngleBetween(face.Normal(), other) < SHARPEST_SMOOTH_EDGE) normal += other;
       mesh.Indices().push_back(static_cast<std::uint32_t>(mesh.Positions.size()));
       mesh.Positions.push_back(face.Corners[corner]);
       mesh.Normals.push_back(glm::normalize(normal));
@@ -38,7 +45,7 @@ MeshData Shaded(std::vector<Face> faces) {
 
 Vector3 CornerOf(const SolidRing& ring, int corner, int corners) {
   const bool isSquare = corners == 4;
-  const float turn = (static_cast<float>(corner) + (isSquare ? 0.5f : 0)) / static_cast<float>(corners) * 2 *
+  const float turn = (static_cast<float>(corner % corners) + (isSquare ? 0.5f : 0)) / static_cast<float>(corners) * 2 *
                      std::numbers::pi_v<float>;
   const float reach = ring.Radius * (isSquare ? std::numbers::sqrt2_v<float> : 1);
   return {ring.OffsetX + std::sin(turn) * reach, ring.Y, std::cos(turn) * reach};

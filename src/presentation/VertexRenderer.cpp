@@ -15,15 +15,27 @@ using namespace ProceduralMeshUtils;
 
 constexpr float FLATTEST_EXTRUSION = 0.01f;  // metres; anything lower is drawn flat
 
-Quaternion ShortestRotationTo(const Vector3& direction) {
-  const Vector3 axis = glm::cross(FORWARD, direction);
-  if (glm::dot(axis, axis) > 0) return AngleAxis(AngleBetween(FORWARD, direction), axis);
-  return direction.z < 0 ? AngleAxis(180, UP) : Quaternion(1, 0, 0, 0);
+Quaternion ShortestRotation(const Vector3& from, const Vector3& to) {
+  const Vector3 axis = glm::cross(from, to);
+  if (glm::dot(axis, axis) > 0) return AngleAxis(AngleBetween(from, to), axis);
+  return glm::dot(from, to) < 0 ? AngleAxis(180, LookRotation(from) * UP) : Quaternion(1, 0, 0, 0);
+}
+
+// Corners around a point of a tube, which lies that far along it, from 0 to 1. A negative radius begins opposite.
+void AddRing(MeshData& mesh, const Vector3& centre, const Quaternion& rotation, float radius, int corners,
+             float along) {
+  for (int corner = 0; corner < corners; ++corner) {
+    const float around = static_cast<float>(corner) / static_cast<float>(corners);
+    const float angle = around * 2 * std::numbers::pi_v<float>;
+    mesh.Positions.push_back(centre + rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * radius));
+    mesh.Uv0.emplace_back(around, along, 0, 0);
+  }
 }
 
 // Rings of the same number of corners joined to a tube; the corners run counter-clockwise seen along it.
-void JoinRings(MeshData& mesh, std::uint32_t ringCount, std::uint32_t corners) {
-  for (std::uint32_t ring = 1; ring < ringCount; ++ring)
+void JoinRings(MeshData& mesh, int cornersOfRing) {
+  const auto corners = static_cast<std::uint32_t>(cornersOfRing);
+  for (std::uint32_t ring = 1; ring * corners < mesh.Positions.size(); ++ring)
     for (std::uint32_t corner = 0; corner < corners; ++corner) {
       const std::uint32_t next = (corner + 1) % corners, before = (ring - 1) * corners, now = ring * corners;
       mesh.Indices().insert(mesh.Indices().end(), {before + corner, before + next, now + corner,  //
@@ -43,15 +55,21 @@ void VertexRenderer::OnCreated() {
   Object().Ensure<MeshCollider>();
 }
 
+void VertexRenderer::SetVertices(std::vector<Vector3> vertices) {
+  _vertices = std::move(vertices);
+  if (!_isBuilt) SetEnabled(true);
+}
+
 void VertexRenderer::Rebuild() {
   _isBuilt = false;
   SetEnabled(true);
 }
 
 void VertexRenderer::OnEndOfFrame() {
-  if (!_isBuilt && _vertices.size() > 1) {
-    Object().Get<MeshRenderer>()->SetSharedMesh(std::make_shared<Mesh>(MakeMesh()));
-    _isBuilt = true;
+  if (!_isBuilt && !Object().IsBeingDestroyed()) {
+    const bool hasShape = _vertices.size() > 1;
+    Object().Get<MeshRenderer>()->SetSharedMesh(hasShape ? std::make_shared<Mesh>(MakeMesh()) : nullptr);
+    _isBuilt = hasShape;
   }
   SetEnabled(false);  // until it is to be built again
 }
@@ -90,19 +108,20 @@ void PlainLineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 MeshData TubeRenderer::MakeMesh() {
-  const std::vector<Vector3>& points = Vertices();
-  const auto count = static_cast<float>(points.size()), sides = static_cast<float>(CrossSegments);
+  const Polyline points = WithoutRepeats(Vertices());
+  const auto count = static_cast<float>(points.size());
   MeshData mesh;
+  Vector3 way = FORWARD;
   Quaternion rotation{1, 0, 0, 0};
-  for (std::size_t i = 0; i < points.size(); ++i) {
-    if (i + 1 < points.size() && points[i] != points[i + 1]) rotation = ShortestRotationTo(points[i + 1] - points[i]);
-    for (int corner = 0; corner < CrossSegments; ++corner) {
-      const float angle = static_cast<float>(corner) / sides * 2 * std::numbers::pi_v<float>;
-      mesh.Positions.push_back(points[i] + rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * Radius));
-      mesh.Uv0.emplace_back(static_cast<float>(corner) / sides, static_cast<float>(i) / count, 0, 0);
-    }
+  // Each stretch has a ring at both of its ends, or it would narrow towards a bend.
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    const Vector3 next = points[i] - points[i - 1];
+    rotation = ShortestRotation(way, next) * rotation;
+    way = next;
+    for (const std::size_t end : {i - 1, i})
+      AddRing(mesh, points[end], rotation, Radius, CrossSegments, static_cast<float>(end) / count);
   }
-  JoinRings(mesh, static_cast<std::uint32_t>(points.size()), static_cast<std::uint32_t>(CrossSegments));
+  JoinRings(mesh, CrossSegments);
   return mesh;
 }
 
@@ -115,19 +134,14 @@ void TubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 MeshData SmoothTubeRenderer::MakeMesh() {
   constexpr int CROSS_SEGMENTS = 3;
-  const std::vector<Vector3> points = WithoutRepeats(Vertices());
+  const Polyline points = WithoutRepeats(Vertices());
   SetVertices(points);
   const std::vector<LineNode> nodes = RoundedLine(points, Radius);
   MeshData mesh;
   for (std::size_t i = 0; i < nodes.size(); ++i)
-    for (int corner = 0; corner < CROSS_SEGMENTS; ++corner) {
-      const float angle = static_cast<float>(corner) * 2 * std::numbers::pi_v<float> / CROSS_SEGMENTS;
-      mesh.Positions.push_back(nodes[i].Position -
-                               nodes[i].Rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * Radius));
-      mesh.Uv0.emplace_back(static_cast<float>(corner) / CROSS_SEGMENTS,
-                            static_cast<float>(i) / static_cast<float>(points.size()), 0, 0);
-    }
-  JoinRings(mesh, static_cast<std::uint32_t>(nodes.size()), CROSS_SEGMENTS);
+    AddRing(mesh, nodes[i].Position, nodes[i].Rotation, -Radius, CROSS_SEGMENTS,
+            static_cast<float>(i) / static_cast<float>(points.size()));
+  JoinRings(mesh, CROSS_SEGMENTS);
   return mesh;
 }
 

@@ -7,11 +7,12 @@
 
 namespace plom {
 
-// On an object with a MeshRenderer. The mesh is made once, at the end of the frame after Rebuild.
+// On an object with a MeshRenderer. The mesh is made once, at the end of the frame, and anew after Rebuild. Fewer than
+// two vertices have none.
 class VertexRenderer : public Component {
  public:
   const std::vector<Vector3>& Vertices() const { return _vertices; }
-  void SetVertices(std::vector<Vector3> vertices) { _vertices = std::move(vertices); }
+  void SetVertices(std::vector<Vector3> vertices);  // what is built stays until Rebuild
   void Rebuild();
   bool IsBuilt() const { return _isBuilt; }
 

@@ -2,6 +2,7 @@
 
 #include "Constants.h"
 #include "CustomRayCast.h"
+#include "ErrorReason.h"
 #include "GpsUtils.h"
 #include "LogManager.h"
 #include "Task.h"
@@ -21,15 +22,6 @@ float HeightIn(const EllipsoidData& data, const Vector3& fromCentre, float side)
   const float half = side / 2;
   const Vector3 inside = glm::clamp(fromCentre, Vector3(-half), Vector3(half));
   return CustomRayCast::GetHeightAtPoint(inside, {-half, 0, half}, data.Heights, side, data.Columns);
-}
-
-std::string MessageOf(const std::exception_ptr& exception) {
-  try {
-    if (exception) std::rethrow_exception(exception);
-  } catch (const std::exception& error) {
-    return error.what();
-  }
-  return "cancelled";
 }
 
 }  // namespace
@@ -53,6 +45,7 @@ void LandscapeProvider::Reset() {
   ++_loadNumber;
   _loadedTiles.clear();
   _pendingTiles.clear();
+  _initialEllipsoidalHeight.reset();
   Destroy(_surfaceContainer);
   _surfaceContainer = SceneObject::Create(std::string(Constants::SURFACE_CONTAINER), &*_root);
 }
@@ -64,11 +57,21 @@ Vector3 LandscapeProvider::SurfaceContainerPosition() const {
 Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate initialLocation) {
   Reset();
   _companySlug = std::move(companySlug);
+  _initialLocation = initialLocation;
   _originTile = _currentTile = TileId::CoordinateToTileId(initialLocation, ZOOM_LEVEL);
-  co_yield FetchInitialHeight(initialLocation);
+  const auto asking =
+      AsTask<float>(_facade->GetEllipsoidalHeightAtPoint(_companySlug, initialLocation, CustomElevationProvider));
+  co_yield asking.Run();
+  if (asking.IsFaulted())
+    Log().LogErrorFormat("Get ellipsoidal height at point request failed with message: {0}",
+                         MessageOf(asking.Exception()));
+  else
+    _initialEllipsoidalHeight = asking.Result();
 
   const float userHeight = _userLocationManager->GetUserHeight();
   _surfaceContainer->SetLocalPosition(-GetSurfaceShiftXz(_originTile, initialLocation) - UP * userHeight);
+  const std::vector<TileId> origin{_originTile};
+  if (!_initialEllipsoidalHeight) co_yield LoadTiles(origin);  // it knows the height
   co_yield LoadTiles(GetTilesInRadius());
 
   // At the edge of his tile, the user may stand on the next one: tiles are drawn as squares, which they nearly are.
@@ -78,31 +81,13 @@ Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate in
   co_yield ground.has_value();
 }
 
-// From the service, else from the terrain itself.
-Routine LandscapeProvider::FetchInitialHeight(GeoCoordinate location) {
-  _initialEllipsoidalHeight = 0;
-  const auto asking =
-      AsTask<float>(_facade->GetEllipsoidalHeightAtPoint(_companySlug, location, CustomElevationProvider));
-  co_yield asking.Run();
-  if (!asking.IsFaulted() && !asking.IsCanceled()) {
-    _initialEllipsoidalHeight = asking.Result();
-    co_return;
-  }
-  Log().LogErrorFormat("Get ellipsoidal height at point request failed with message: {0}",
-                       MessageOf(asking.Exception()));
-  const auto loading = AsTask<EllipsoidData>(
-      _facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(_originTile)));
-  co_yield loading.Run();
-  if (!loading.IsFaulted() && !loading.IsCanceled())
-    _initialEllipsoidalHeight = HeightIn(loading.Result(), GetSurfaceShiftXz(_originTile, location), TileSize());
-}
-
 void LandscapeProvider::CheckLoadNeeded() {
+  if (!_isFollowingUser) return;
   const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
   if (tile == _currentTile) return;
   _currentTile = tile;
   const std::vector<TileId> missing = GetTilesInRadius();
-  if (_isFollowingUser && !missing.empty()) StartRoutine(LoadTiles(missing));
+  if (!missing.empty()) StartRoutine(LoadTiles(missing));
 }
 
 std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
@@ -142,7 +127,7 @@ Routine LandscapeProvider::LoadLandscape(TileId tile) {
   co_yield loading.Run();
   if (loadNumber != _loadNumber) co_return;
   _pendingTiles.erase(ToText(tile));
-  if (loading.IsFaulted() || loading.IsCanceled())
+  if (loading.IsFaulted())
     Log().LogErrorFormat("Get tile data request failed with message: {0}", MessageOf(loading.Exception()));
   else
     AddTile(tile, loading.Result());
@@ -150,21 +135,21 @@ Routine LandscapeProvider::LoadLandscape(TileId tile) {
 
 void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
   const float size = TileSize(), cell = size / static_cast<float>(data.Columns - 1);
+  if (!_initialEllipsoidalHeight)
+    _initialEllipsoidalHeight = HeightIn(data, GetSurfaceShiftXz(tile, _initialLocation), size);
   const auto object = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
   object->SetLocalPosition(Vector3(tile.X() - _originTile.X(), 0, _originTile.Y() - tile.Y()) * size);
 
-  // The scene is flat, the Earth is not: take off how far the ellipsoid has fallen below the scene's plane.
-  const Vector3 root = _ellipsoidRoot->Position();
+  // The scene is flat, the Earth is not: take off how far the ellipsoid has fallen below the scene's plane. Places are
+  // counted from the tile's north-west corner.
+  const Vector3 root = object->ToLocal(_ellipsoidRoot->Position()) + Vector3(size / 2, 0, -size / 2);
   std::vector<float> heights;
   heights.reserve(data.Heights.size());
   for (int row = 0; row < data.Rows; ++row)
     for (int column = 0; column < data.Columns; ++column) {
-      const Vector3 place = object->ToWorld(
-          Vector3(-size / 2 + cell * static_cast<float>(column), 0, size / 2 - cell * static_cast<float>(row)));
-      const float drop =
-          GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint({place.x, place.z}, {root.x, root.z})
-              .value_or(0);
-      heights.push_back(data.Heights[heights.size()] - drop - _initialEllipsoidalHeight);
+      const glm::vec2 place(cell * static_cast<float>(column), -cell * static_cast<float>(row));
+      const auto drop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(place, {root.x, root.z});
+      heights.push_back(data.Heights[heights.size()] - drop.value_or(0) - *_initialEllipsoidalHeight);
     }
   auto& surface = object->Add<Surface>();
   surface.Initialize(size, _materials);

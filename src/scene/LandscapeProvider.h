@@ -56,7 +56,6 @@ class LandscapeProvider : public Component, public ISurface {
 
   void Reset();
   std::vector<TileId> GetTilesInRadius() const;
-  Routine FetchInitialHeight(GeoCoordinate location);
   Routine LoadTiles(std::vector<TileId> tiles);
   Routine LoadLandscape(TileId tile);
   void AddTile(const TileId& tile, EllipsoidData data);
@@ -72,7 +71,8 @@ class LandscapeProvider : public Component, public ISurface {
   std::set<std::string> _pendingTiles;
   int _loadNumber = 0;  // raised with each new terrain: late tiles of an older one are dropped
   TileId _currentTile, _originTile;
-  float _initialEllipsoidalHeight = 0;
+  GeoCoordinate _initialLocation;
+  std::optional<float> _initialEllipsoidalHeight;  // of the ground there: from the service, else from the first tile
   bool _isFollowingUser = false;
   bool _isElevated = false;
   SurfaceGridMode _gridMode = SurfaceGridMode::None;

@@ -77,10 +77,16 @@ Routine PlacemarksLoadingManager::GetPlacemarks(std::string companySlug, std::st
   if (centre == _loadCenter) {
     std::unordered_map<Guid, Placemarks> byLayer;
     for (const PlacemarkPtr& placemark : fetched) byLayer[placemark->SceneLayer].push_back(placemark);
-    for (auto& [layer, placemarks] : byLayer) _cache.insert_or_assign(layer, std::move(placemarks));
+    for (auto& [layer, placemarks] : byLayer)
+      if (_invalidations[layer] < loadNumber) _cache.insert_or_assign(layer, std::move(placemarks));
   }
   result.insert(result.end(), fetched.begin(), fetched.end());
   co_yield std::move(result);
+}
+
+void PlacemarksLoadingManager::InvalidateCacheForLayer(const Guid& layer) {
+  _cache.erase(layer);
+  _invalidations[layer] = _loadNumber;
 }
 
 Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre,
@@ -99,6 +105,7 @@ Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string te
   PlacemarksRequestNotificationsDecorator decorator(AsTask<PlacemarksSearchResultPtr>(
       _companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search)));
   const auto searching = decorator.Decorate();
+  const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the load is stopped
   co_yield searching.Run();
   const PlacemarksSearchResultPtr found = searching.Result();
   _symbolsCache.AddSymbols(found->Symbols);

@@ -23,7 +23,7 @@ class PlacemarksLoadingManager {
   // location. A failure changes nothing: centre and cache stay.
   Routine GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
                         std::vector<Guid> layers);
-  void InvalidateCacheForLayer(const Guid& layer) { _cache.erase(layer); }
+  void InvalidateCacheForLayer(const Guid& layer);
   const GeoCoordinate& LoadCenter() const { return _loadCenter; }
 
   // Whether a record came as several geometries, which share a container.
@@ -42,8 +42,9 @@ class PlacemarksLoadingManager {
   SessionPtr _session;
   std::unordered_map<Guid, Placemarks> _cache;  // by layer, all fetched around the load centre
   GeoCoordinate _loadCenter;
-  int _loadNumber = 0;        // of the newest load
-  int _centreLoadNumber = 0;  // of the load that set the centre
+  int _loadNumber = 0;                           // of the newest load
+  int _centreLoadNumber = 0;                     // of the load that set the centre
+  std::unordered_map<Guid, int> _invalidations;  // the newest load then: answers to it are out of date
   std::unordered_set<std::string> _multiGeometryIds;
   SymbolsCache _symbolsCache;
   LogPtr _log;

@@ -33,32 +33,35 @@ void PlacemarksManager::OnFirstFrame() {
 
 Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
                                             GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers) {
-  const int sceneNumber = _sceneNumber;
+  const int renderNumber = ++_renderNumber;
+  for (const Guid& layer : activeSceneLayers) _newestRenders[layer] = renderNumber;
   const auto fetching = AsTask<std::vector<PlacemarkPtr>>(
       _placemarksLoadingManager->GetPlacemarks(companySlug, teamSlug, loadCenter, activeSceneLayers));
   co_yield fetching.Run();
   const std::vector<PlacemarkPtr> placemarks = fetching.Result();
-  if (sceneNumber == _sceneNumber) co_yield LoadPlacemarks(placemarks, originLocation);
+  if (renderNumber > _cleanedRenders) co_yield LoadPlacemarks(placemarks, originLocation, renderNumber);
   StartSceneLayersHandlers(false);
 }
 
-Routine PlacemarksManager::LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location) {
-  const int sceneNumber = _sceneNumber;
+Routine PlacemarksManager::LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location,
+                                          int renderNumber) {
   _log->LogInfoFormat("Get {0} placemarks from server.", placemarks.size());
   for (std::size_t i = 0; i < placemarks.size(); ++i) {
-    if (IsShown(placemarks[i]->SceneLayer))
+    if (IsUpToDate(*placemarks[i], renderNumber))
       if (const PlacemarkRefPtr placemark = LoadPlacemark(placemarks[i], location)) Register(placemark);
     if (i % PLACEMARKS_A_FRAME != 0) continue;
     co_yield NextFrame{};
-    if (sceneNumber != _sceneNumber) co_return;
+    if (renderNumber <= _cleanedRenders) co_return;
   }
   _log->LogInfoFormat("End load scene, loaded {0} placemarks.", placemarks.size());
 }
 
-// A layer may be switched off while its placemarks are on their way.
-bool PlacemarksManager::IsShown(const Guid& layer) const {
-  const std::vector<Guid>& shown = _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  return std::find(shown.begin(), shown.end(), layer) != shown.end();
+// While a render is on its way, its layer may be switched off or rendered anew, and the placemark changed or removed.
+bool PlacemarksManager::IsUpToDate(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const {
+  const auto newest = _newestRenders.find(placemark.SceneLayer);
+  if (newest == _newestRenders.end() || newest->second != renderNumber) return false;
+  const auto changed = _changes.find(placemark.UniqueId());
+  return changed == _changes.end() || changed->second < renderNumber;
 }
 
 PlacemarkRefPtr PlacemarksManager::LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) {
@@ -85,7 +88,7 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& load
     parts.PlacemarkContainer->SetParent(&ParentOf(*placemark, *parts.PlacemarkContainer, root), Keep::LocalPlacement);
     parts.Projection->SetParent(&_sceneManager->GetProjectionsContainer(), Keep::LocalPlacement);
 
-    auto& controller = *parts.PlacemarkContainer->GetInChildren<PlacemarkController>();
+    auto& controller = *parts.PlacemarkContainer->GetInChildren<PlacemarkController>(true);
     controller.PlacemarkViewModel = placemark;
     controller.Highlighter = std::make_shared<StubHighlighter>();
     for (SceneObject* part : {&*parts.Projection, &controller.Object()}) {
@@ -112,16 +115,15 @@ SceneObject& PlacemarksManager::ParentOf(const PlacemarkBaseDataViewModel& place
   return shared ? *shared : *SceneObject::Create(name, &root);
 }
 
-PlacemarksManager::Layer* PlacemarksManager::FindLayer(const Guid& id) {
-  const auto found = std::find_if(_loadedPlacemarks.begin(), _loadedPlacemarks.end(),
-                                  [&](const Layer& layer) { return layer.Id == id; });
+const PlacemarksManager::Layer* PlacemarksManager::FindLayer(const Guid& id) const {
+  const auto found = std::ranges::find(_loadedPlacemarks, id, &Layer::Id);
   return found == _loadedPlacemarks.end() ? nullptr : &*found;
 }
 
 void PlacemarksManager::Register(const PlacemarkRefPtr& placemark) {
   const Guid& id = placemark->PlacemarkViewModel->SceneLayer;
-  Layer* layer = FindLayer(id);
-  if (!layer) layer = &_loadedPlacemarks.emplace_back(Layer{id, {}});
+  auto layer = std::ranges::find(_loadedPlacemarks, id, &Layer::Id);
+  if (layer == _loadedPlacemarks.end()) layer = _loadedPlacemarks.insert(layer, {id, {}});
   layer->Placemarks.push_back(placemark);
 }
 
@@ -143,21 +145,26 @@ void PlacemarksManager::RemoveAllParts(const PlacemarkBaseDataViewModel& placema
     std::copy_if(layer->Placemarks.begin(), layer->Placemarks.end(), std::back_inserter(parts),
                  [&](const PlacemarkRefPtr& part) { return part->UniquePerCompanyId() == id; });
   DeletePlacemarks(parts);
+  _changes[placemark.UniqueId()] = _renderNumber;
   _placemarksLoadingManager->InvalidateCacheForLayer(placemark.SceneLayer);
 }
 
-void PlacemarksManager::DeletePlacemarks(const PlacemarkRefs& placemarks) {
+void PlacemarksManager::DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks) {
   const std::set<PlacemarkRefPtr> doomed(placemarks.begin(), placemarks.end());
   for (Layer& layer : _loadedPlacemarks)
     std::erase_if(layer.Placemarks, [&](const PlacemarkRefPtr& placemark) { return doomed.contains(placemark); });
   for (const PlacemarkRefPtr& placemark : placemarks) {
+    if (!placemark->PlacemarkContainer) continue;  // gone with an earlier scene
+    SceneObject& parent = *placemark->PlacemarkContainer->Parent();
     Destroy(placemark->PlacemarkContainer);
     Destroy(placemark->PlacemarkProjection);
+    const bool isShared = &parent != placemark->PlacemarkRoot.Get();
+    if (isShared && std::ranges::all_of(parent.Children(), &SceneObject::IsBeingDestroyed)) Destroy(&parent);
   }
 }
 
 void PlacemarksManager::DestroyAllPlacemarks() {
-  ++_sceneNumber;
+  _cleanedRenders = _renderNumber;
   DeletePlacemarks(GetAllPlacemasks());
   _loadedPlacemarks.clear();
 }
@@ -182,8 +189,10 @@ void PlacemarksManager::StopSceneLayersHandlers() {
 
 void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
                                                  const std::vector<Guid>& removed) {
-  for (const Guid& id : removed)
+  for (const Guid& id : removed) {
+    _newestRenders.erase(id);
     if (const Layer* layer = FindLayer(id)) DeletePlacemarks(PlacemarkRefs(layer->Placemarks));
+  }
   if (added.empty()) return;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   Task<> rendering(RenderPlacemarks(company->Slug, company->TeamSlug, _placemarksLoadingManager->LoadCenter(),
@@ -198,20 +207,20 @@ void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersO
 
 PlacemarkRefPtr PlacemarksManager::FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
                                                     const std::string& placemarkId) const {
-  const Layer* layer = const_cast<PlacemarksManager*>(this)->FindLayer(sceneLayerId);
+  const Layer* layer = FindLayer(sceneLayerId);
   if (!layer) throw std::invalid_argument(Format("Layer with ID: {0} is unactive", sceneLayerId));
-  const std::string id = PlacemarkRef::FormUniqueId(dataSourceId, placemarkId);
-  for (const PlacemarkRefPtr& placemark : layer->Placemarks)
-    if (placemark->UniquePerCompanyId() == id) return placemark;
-  _log->LogWarningFormat("Placemark with ID: {0} for data source {1} wasn`t found", placemarkId, dataSourceId);
-  return nullptr;
+  return FindAmong(layer->Placemarks, dataSourceId, placemarkId);
 }
 
 PlacemarkRefPtr PlacemarksManager::FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const {
+  return FindAmong(GetAllPlacemasks(), dataSourceId, placemarkId);
+}
+
+PlacemarkRefPtr PlacemarksManager::FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
+                                             const std::string& placemarkId) const {
   const std::string id = PlacemarkRef::FormUniqueId(dataSourceId, placemarkId);
-  for (const Layer& layer : _loadedPlacemarks)
-    for (const PlacemarkRefPtr& placemark : layer.Placemarks)
-      if (placemark->UniquePerCompanyId() == id) return placemark;
+  for (const PlacemarkRefPtr& placemark : placemarks)
+    if (placemark->UniquePerCompanyId() == id) return placemark;
   _log->LogWarningFormat("Placemark with ID: {0} for data source {1} wasn`t found", placemarkId, dataSourceId);
   return nullptr;
 }

@@ -3,6 +3,7 @@
 
 #include <map>
 #include <set>
+#include <span>
 
 #include "ILoaderController.h"
 #include "IPlacemarkSelector.h"
@@ -30,7 +31,7 @@ class PlacemarksManager : public Component {
   // With all parts of its record.
   void DeletePlacemark(const PlacemarkRef& placemark);
   // Just these.
-  void DeletePlacemarks(const PlacemarkRefs& placemarks);
+  void DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks);
   void DestroyAllPlacemarks();
 
   bool NeedLoad(const GeoCoordinate& location) const { return _placemarksLoadingManager->NeedLoad(location); }
@@ -54,8 +55,8 @@ class PlacemarksManager : public Component {
     PlacemarkRefs Placemarks;
   };
 
-  Routine LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location);
-  bool IsShown(const Guid& layer) const;
+  Routine LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location, int renderNumber);
+  bool IsUpToDate(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const;
   PlacemarkRefPtr LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation);
   PlacemarkRefPtr LoadPlacemarkWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& placemark,
                                           const GeoCoordinate& startLocation);
@@ -65,7 +66,9 @@ class PlacemarksManager : public Component {
   void RemoveAllParts(const PlacemarkBaseDataViewModel& placemark);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
                                 const std::vector<Guid>& removed);
-  Layer* FindLayer(const Guid& id);
+  const Layer* FindLayer(const Guid& id) const;
+  PlacemarkRefPtr FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
+                            const std::string& placemarkId) const;
 
   std::map<ObjectType, std::unique_ptr<PlacemarkLoader>> _loaders;
   std::set<std::string> _kindsLeftOut;  // told once
@@ -75,7 +78,12 @@ class PlacemarksManager : public Component {
   Ref<IUserLocationManager> _userLocationManager;
   Ref<IPlacemarkSelector> _placemarkSelector;
   std::vector<Layer> _loadedPlacemarks;
-  int _sceneNumber = 0;  // raised by each cleaning: batches begun before it end
+  // Renders may run side by side. They are numbered as they begin.
+  int _renderNumber = 0;
+  int _cleanedRenders = 0;                       // up to this one they end, as the scene was cleaned
+  std::unordered_map<Guid, int> _newestRenders;  // of each layer that is shown
+  // Of placemarks that were replaced or removed by themselves: the last render that knows them as they were.
+  std::unordered_map<std::string, int> _changes;
   LogPtr _log;
 };
 

@@ -9,6 +9,7 @@
 #include "SceneExtensions.h"
 #include "StandIns.h"
 #include "Telemetry.h"
+#include "TextAndLists.h"
 #include "UserLocationManager.h"
 #include "VectorExtensions.h"
 
@@ -18,7 +19,8 @@ namespace {
 constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
 constexpr double AUTO_LOAD_SECONDS = 1;
 constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
-constexpr float OCCLUSION_RADIUS = 75;  // metres
+constexpr std::size_t PLACEMARKS_REMOVED_A_FRAME = 100;  // thousands at once would be felt
+constexpr float OCCLUSION_RADIUS = 75;                   // metres
 
 SceneObject& MainCamera() {
   const Camera* camera = Camera::Main();
@@ -71,16 +73,16 @@ void SceneManager::OnFirstFrame() {
 // ---- loading ----
 
 Routine SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
-  const Task<bool> loading(LoadScene(std::move(request), HoldOverlay(Loader)));
-  StopAllRoutines();
-  const RoutineHandle running = RunCoroutine(loading, *this);
-  while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};
-  if (!loading.IsCompleted()) {  // another load has taken its place
-    co_yield false;
-    co_return;
-  }
-  if (loading.IsFaulted()) _log->LogException(loading.Exception());
-  co_yield !loading.IsFaulted() && loading.Result();
+  bool hasAll = false;
+  {
+    const Task<bool> loading(LoadScene(std::move(request), HoldOverlay(Loader)));
+    StopAllRoutines();
+    const RoutineHandle running = RunCoroutine(loading, *this);
+    while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // until another load takes its place
+    if (loading.IsFaulted()) _log->LogException(loading.Exception());
+    hasAll = loading.IsCompleted() && !loading.IsFaulted() && loading.Result();
+  }  // a failed load lets go of the overlay
+  co_yield hasAll;
 }
 
 Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay) {
@@ -90,12 +92,12 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   _sceneRoot->SetPosition(Vector3(0));
   _sceneRoot->SetEuler(Vector3(0));
 
-  Telemetry::Instance().Send("scene_start_landscape_loading");
+  Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
   const auto terrain = AsTask<bool>(_landscape->InitialLoad(request.CompanySlug, request.StartLocation));
   co_yield terrain.Run();
   if (terrain.IsFaulted()) _log->LogException(terrain.Exception());
   const bool hasTerrain = !terrain.IsFaulted() && terrain.Result();
-  Telemetry::Instance().Send("scene_finish_landscape_loading");
+  Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
 
   // Here the ground under the origin is as far above the ellipsoid as on the Earth.
   const Vector3 origin = GetSceneRootPosition();
@@ -107,20 +109,19 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   SetEllipsoidalHeight(ground.y - height);
   _log->LogInfoFormat(
       "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height "
-      "of the "
-      "landscape at the initial location {3}, origin ellipsoid position world {4}.",
+      "of the landscape at the initial location {3}, origin ellipsoid position world {4}.",
       request.StartLocation, ToJson(GetSceneRootPosition()), ToJson(MainCamera().Position()), height,
       ToJson(Vector3(ground.x, ground.y - height, ground.z)));
   MoveSceneRoot(request.AzimuthDegrees, request.InitialUserPosition, request.InitialUserRotationAngles);
   _landscape->CheckLoadNeeded();
 
-  Telemetry::Instance().Send("scene_start_placemarks_loading");
+  Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
   const auto rendering = AsTask(
       _placemarksManager->RenderPlacemarks(request.CompanySlug, request.TeamSlug, request.StartLocation,
                                            request.StartLocation, request.Layers.ActiveSceneLayers(LayersGroup::All)));
   co_yield rendering.Run();
   if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
-  Telemetry::Instance().Send("scene_finish_placemarks_loading");
+  Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
   co_yield LoadTags();
   overlay = nullptr;
@@ -186,10 +187,14 @@ Routine SceneManager::Preload(GeoCoordinate userLocation) {
   const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
       company->Slug, company->TeamSlug, userLocation, _userLocationManager->GetOriginLocation(), layers));
   co_yield rendering.Run();
-  if (rendering.IsFaulted())
+  if (rendering.IsFaulted()) {
     _log->LogException(rendering.Exception());
-  else
-    _placemarksManager->DeletePlacemarks(old);
+  } else {
+    for (const auto& some : Batch(old, PLACEMARKS_REMOVED_A_FRAME)) {
+      _placemarksManager->DeletePlacemarks(some);
+      co_yield NextFrame{};
+    }
+  }
   co_yield LoadTags();
   co_yield LoadBim();
   WatchUser(!rendering.IsFaulted());

@@ -22,6 +22,10 @@ struct Freed {
   void operator()(AVFrame* frame) const { av_frame_free(&frame); }
   void operator()(AVPacket* packet) const { av_packet_free(&packet); }
   void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
+  void operator()(AVFormatContext* container) const {
+    avio_closep(&container->pb);
+    avformat_free_context(container);
+  }
 };
 template <class T>
 using Owned = std::unique_ptr<T, Freed>;
@@ -34,7 +38,9 @@ class Mp4Recorder::File {
        int channels) {
     av_log_set_level(AV_LOG_ERROR);
     if (width % 2 != 0 || height % 2 != 0) throw std::invalid_argument("A video's width and height must be even.");
-    Check(avformat_alloc_output_context2(&_container, nullptr, "mp4", path.c_str()), "opening the file");
+    AVFormatContext* container = nullptr;
+    Check(avformat_alloc_output_context2(&container, nullptr, "mp4", path.c_str()), "opening the file");
+    _container.reset(container);
     const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_H264);
     if (!codec) codec = avcodec_find_encoder(AV_CODEC_ID_MPEG4);
     if (!codec) throw std::runtime_error("The video cannot be recorded: there is no encoder.");
@@ -54,12 +60,7 @@ class Mp4Recorder::File {
     Check(av_frame_get_buffer(_picture.get(), 0), "making a picture");
     if (samplesPerSecond > 0) OpenSound(samplesPerSecond, channels);
     Check(avio_open(&_container->pb, path.c_str(), AVIO_FLAG_WRITE), "writing the file");
-    Check(avformat_write_header(_container, nullptr), "writing the file");
-  }
-
-  ~File() {
-    if (_container && _container->pb) avio_closep(&_container->pb);
-    avformat_free_context(_container);
+    Check(avformat_write_header(_container.get(), nullptr), "writing the file");
   }
 
   void AddFrame(const CameraFrame& frame, double seconds) {
@@ -75,18 +76,24 @@ class Mp4Recorder::File {
     Encode(_video, _picture.get());
   }
 
-  void AddSamples(const std::vector<float>& samples) {
+  void AddSamples(const std::vector<float>& samples, double seconds) {
     if (!_sound.Codec) return;
+    if (_soundPlace < 0) _soundPlace = static_cast<std::int64_t>(seconds * _sound.Codec->sample_rate);
     _samples.insert(_samples.end(), samples.begin(), samples.end());
-    const auto channels = static_cast<std::size_t>(_sound.Codec->ch_layout.nb_channels);
+    const std::size_t channels = Channels();
     const auto block = static_cast<std::size_t>(_sound.Codec->frame_size);
     while (_samples.size() >= block * channels) WriteSound(block, channels);
   }
 
   void Close() {
     Encode(_video, nullptr);
-    if (_sound.Codec) Encode(_sound, nullptr);
-    Check(av_write_trailer(_container), "finishing the file");
+    if (_sound.Codec) {
+      const std::size_t channels = Channels();
+      if (_samples.size() >= channels) WriteSound(_samples.size() / channels, channels);
+      Encode(_sound, nullptr);
+    }
+    Check(av_write_trailer(_container.get()), "finishing the file");
+    Check(avio_closep(&_container->pb), "finishing the file");
   }
 
  private:
@@ -95,10 +102,12 @@ class Mp4Recorder::File {
     AVStream* Stream = nullptr;
   };
 
+  std::size_t Channels() const { return static_cast<std::size_t>(_sound.Codec->ch_layout.nb_channels); }
+
   void Open(Track& track) {
     if (_container->oformat->flags & AVFMT_GLOBALHEADER) track.Codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     Check(avcodec_open2(track.Codec.get(), track.Codec->codec, nullptr), "starting the encoder");
-    track.Stream = avformat_new_stream(_container, nullptr);
+    track.Stream = avformat_new_stream(_container.get(), nullptr);
     track.Stream->time_base = track.Codec->time_base;
     Check(avcodec_parameters_from_context(track.Stream->codecpar, track.Codec.get()), "starting the encoder");
   }
@@ -134,16 +143,16 @@ class Mp4Recorder::File {
     while (avcodec_receive_packet(track.Codec.get(), packet.get()) == 0) {
       av_packet_rescale_ts(packet.get(), track.Codec->time_base, track.Stream->time_base);
       packet->stream_index = track.Stream->index;
-      Check(av_interleaved_write_frame(_container, packet.get()), "writing the file");
+      Check(av_interleaved_write_frame(_container.get(), packet.get()), "writing the file");
     }
   }
 
-  AVFormatContext* _container = nullptr;
+  Owned<AVFormatContext> _container;
   Track _video, _sound;
   Owned<AVFrame> _picture;
   Owned<SwsContext> _scaler;
   std::vector<float> _samples;
-  std::int64_t _soundPlace = 0;
+  std::int64_t _soundPlace = -1;  // in samples of one channel
   std::int64_t _lastPicture = -1;
 };
 
@@ -156,11 +165,13 @@ void Mp4Recorder::Start(const std::filesystem::path& file, int width, int height
 }
 
 void Mp4Recorder::AddFrame(const CameraFrame& frame, double seconds) {
+  if (frame.Rgba.size() != static_cast<std::size_t>(frame.Width) * static_cast<std::size_t>(frame.Height) * 4)
+    throw std::invalid_argument("A picture for the video has not as many bytes as its size asks for.");
   if (_file && frame.Width > 0) _file->AddFrame(frame, seconds);
 }
 
-void Mp4Recorder::AddSamples(const std::vector<float>& samples, double) {
-  if (_file) _file->AddSamples(samples);
+void Mp4Recorder::AddSamples(const std::vector<float>& samples, double seconds) {
+  if (_file) _file->AddSamples(samples, seconds);
 }
 
 void Mp4Recorder::Finish(std::function<void(const std::string& failure)> onDone) {

@@ -15,6 +15,7 @@
 #include "Localisation.h"
 #include "Script.h"
 #include "SimulatedPhone.h"
+#include "SoftKeyboard.h"
 #include "Text.h"
 #include "Widgets.h"
 #include "Window.h"
@@ -23,21 +24,25 @@ namespace plom {
 namespace {
 
 constexpr double FRAME_SECONDS = 1.0 / 30;
-constexpr const char* USAGE = R"(Options:
+constexpr const char* OPTIONS = R"(  --scenario FILE   the site, the walk and the sensors (default: an empty site)
+  --script FILE     commands to play
   --headless        draw off-screen
   --fast            run on a virtual clock, as fast as it goes
-  --scenario FILE   the site, the walk and the sensors
-  --script FILE     commands to play
   --out DIR         where pictures, dumps and log.txt go (default: out)
   --data DIR        the phone's data folder (default: your own)
   --server URL      the organisation's address
   --link URL        the deep link that starts the application
+In the window, the left mouse button is a finger (with Ctrl a second one mirrors it), the right one looks around,
+W A S D walk, R turns the phone.
+Commands of a script, one a line:
 )";
 
-class UsageError : public std::runtime_error {
- public:
-  using std::runtime_error::runtime_error;
-};
+std::string Usage(const char* path, const PhoneProgram& program) {
+  std::string usage = std::filesystem::path(path).filename().string() + (program.Pages.empty() ? "" : " [PAGE]") +
+                      " [OPTIONS]\n" + program.Purpose + "\n";
+  if (!program.Pages.empty()) usage += "Pages: " + Join(program.Pages, ", ") + "\n";
+  return usage + OPTIONS + Script::Usage();
+}
 
 std::filesystem::path UserDataFolder() {
   const char* data = std::getenv("XDG_DATA_HOME");
@@ -45,7 +50,13 @@ std::filesystem::path UserDataFolder() {
   return data ? std::filesystem::path(data) / "plom" : std::filesystem::path(home ? home : ".") / ".local/share/plom";
 }
 
-RunnerOptions ReadOptions(int count, char** arguments) {
+void MakeFolder(const std::filesystem::path& folder) {
+  std::error_code error;
+  std::filesystem::create_directories(folder, error);
+  if (error) throw std::runtime_error("Cannot make the folder " + folder.string() + ": " + error.message() + ".");
+}
+
+RunnerOptions ReadOptions(int count, char** arguments, const std::vector<std::string>& pages) {
   RunnerOptions options;
   const std::map<std::string, std::filesystem::path*> paths{{"--scenario", &options.Scenario},
                                                             {"--script", &options.Script},
@@ -55,7 +66,7 @@ RunnerOptions ReadOptions(int count, char** arguments) {
   for (int i = 1; i < count; ++i) {
     const std::string option = arguments[i];
     const auto value = [&] {
-      if (++i >= count) throw UsageError(option + " needs a value.");
+      if (++i >= count) throw std::invalid_argument(option + " needs a value.");
       return std::string(arguments[i]);
     };
     if (option == "--headless")
@@ -66,25 +77,29 @@ RunnerOptions ReadOptions(int count, char** arguments) {
       *path->second = value();
     else if (const auto text = texts.find(option); text != texts.end())
       *text->second = value();
-    else if (!option.starts_with('-') && options.Page.empty())
+    else if (std::find(pages.begin(), pages.end(), option) != pages.end())
       options.Page = option;
     else
-      throw UsageError("There is no option " + option + ".");
+      throw std::invalid_argument("There is no option " + (pages.empty() ? "" : std::string("or page ")) + option +
+                                  "; --help lists them.");
   }
   if (options.Data.empty()) options.Data = UserDataFolder();
   return options;
 }
 
-// Every line of the log as a person reads it.
+// Every entry of the log as a person reads it. A terminal shows only what went wrong.
 class LogFile {
  public:
-  explicit LogFile(std::filesystem::path path) : _path(std::move(path)) {
+  LogFile(std::filesystem::path path, bool showsFaults) : _path(std::move(path)) {
+    SetConsoleLog(false);
     ReplaceFile(_path, "");
-    _listening = ListenToLog([this](const LogEntry& entry) {
+    _listening = ListenToLog([this, showsFaults](const LogEntry& entry) {
       constexpr std::array NAMES{"info   ", "WARNING", "ERROR  ", "FAILURE", "ASSERT "};
+      const std::string text = FormatTime(entry.Time, "HH:mm:ss.fff ") + NAMES[static_cast<std::size_t>(entry.Kind)] +
+                               " " + entry.Text + "\n" + (entry.Kind == LogKind::Exception ? entry.Stack : "");
       const std::lock_guard lock(_mutex);
-      AppendToFile(_path, FormatTime(entry.Time, "HH:mm:ss.fff ") + NAMES[static_cast<std::size_t>(entry.Kind)] + " " +
-                              entry.Text + "\n" + (entry.Kind == LogKind::Exception ? entry.Stack : ""));
+      AppendToFile(_path, text);
+      if (showsFaults && entry.Kind != LogKind::Info) std::fputs(text.c_str(), stderr);
     });
   }
 
@@ -94,11 +109,10 @@ class LogFile {
   Subscription _listening;
 };
 
-int Run(const RunnerOptions& options, const std::function<void(const RunnerOptions&)>& buildScene,
-        const std::function<void(SimulatedPhone&)>& addSensors) {
-  std::filesystem::create_directories(options.Out);
-  const LogFile log(options.Out / "log.txt");
-  SetConsoleLog(!options.IsFast);
+void Run(const RunnerOptions& options, const PhoneProgram& program, const std::function<void()>& onReady) {
+  MakeFolder(options.Out);
+  MakeFolder(options.Data);
+  const LogFile log(options.Out / "log.txt", !options.IsFast);
   std::shared_ptr<VirtualClock> clock;
   if (options.IsFast)
     SetCurrentClock(clock = std::make_shared<VirtualClock>(
@@ -107,10 +121,14 @@ int Run(const RunnerOptions& options, const std::function<void(const RunnerOptio
 
   const Scenario scenario = options.Scenario.empty() ? Scenario() : Scenario(options.Scenario);
   SimulatedPhone phone(scenario, options.Data, options.Link, !options.IsHeadless);
-  if (addSensors) addSensors(phone);
+  if (program.AddSensors) program.AddSensors(phone);
   std::unique_ptr<Script> script;
   if (!options.Script.empty()) script = std::make_unique<Script>(options.Script, phone, options.Out);
   Window window(options.IsHeadless, phone.Screen, phone.Touches, phone.Walk);
+  if (!HasGraphics())
+    std::fputs("Nothing can be drawn on this machine, so pictures are left out; log.txt says why.\n", stderr);
+  if (!window.IsShown() && !script)
+    throw std::runtime_error("Without a window nobody can use the phone: add --script FILE, or start it on a display.");
   phone.Install(window.IsShown());
 
   Engine engine;
@@ -120,17 +138,18 @@ int Run(const RunnerOptions& options, const std::function<void(const RunnerOptio
       .LayOutAndDraw =
           [&] {
             const auto canvases = PaintCanvases();
-            const bool isSeen = window.IsShown() || (script && script->WantsPictures());
-            if (!isSeen) return;  // nobody looks: the frame is only laid out
+            const bool isPictured = script && script->WantsPicture() && HasGraphics();
+            if (!window.IsShown() && !isPictured) return;  // nobody looks: the frame is only laid out
             phone.Lens->Draw();
             DrawFrame(canvases);
-            if (script)
-              for (const auto& path : script->TakePictureRequests()) ReplaceFile(path, EncodePng(CaptureScreen()));
+            if (isPictured) script->TakePicture(CaptureScreen());
             window.Show();
           },
   });
   phone.Lens->Build(scenario);
-  buildScene(options);
+  BuildSoftKeyboard(phone.Screen);
+  program.BuildScene(options);
+  onReady();
 
   bool isRunning = true;
   while (isRunning && !phone.System->HasQuit()) {
@@ -144,34 +163,26 @@ int Run(const RunnerOptions& options, const std::function<void(const RunnerOptio
   }
   engine.NotifyQuit();
   engine.RunFrame();  // what was said at the end still goes out
-  return 0;
+  if (script) script->CheckEnd();
 }
 
 }  // namespace
 
-int RunOnPhone(int argumentCount, char** arguments, const std::function<void(const RunnerOptions&)>& buildScene,
-               const std::function<void(SimulatedPhone&)>& addSensors) {
-  constexpr int SCRIPT_FAILED = 1, BAD_INPUT = 2;
-  int result = SCRIPT_FAILED;
-  bool isStarted = false;
+int RunOnPhone(int argumentCount, char** arguments, const PhoneProgram& program) {
+  constexpr int DONE = 0, SCRIPT_FAILED = 1, BAD_INPUT = 2;
+  if (argumentCount > 1 && std::string_view(arguments[1]) == "--help") {
+    std::fputs(Usage(arguments[0], program).c_str(), stdout);
+    return DONE;
+  }
+  int result = BAD_INPUT;
+  RunnerOptions options;
   try {
-    const RunnerOptions options = ReadOptions(argumentCount, arguments);
-    result = Run(
-        options,
-        [&](const RunnerOptions& given) {
-          isStarted = true;
-          buildScene(given);
-        },
-        addSensors);
-  } catch (const UsageError& error) {
-    std::fprintf(stderr, "%s\n%s", error.what(), USAGE);
-    result = BAD_INPUT;
-  } catch (const LineError& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    result = isStarted ? SCRIPT_FAILED : BAD_INPUT;
+    options = ReadOptions(argumentCount, arguments, program.Pages);
+    Run(options, program, [&] { result = SCRIPT_FAILED; });
+    result = DONE;
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
-    result = isStarted ? SCRIPT_FAILED : BAD_INPUT;
+    if (result == SCRIPT_FAILED) std::fprintf(stderr, "What led to it is in %s.\n", (options.Out / "log.txt").c_str());
   }
   StopHttp();
   StopPool();

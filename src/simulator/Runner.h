@@ -4,8 +4,11 @@
 #include <filesystem>
 #include <functional>
 #include <string>
+#include <vector>
 
 namespace plom {
+
+struct SimulatedPhone;
 
 struct RunnerOptions {
   bool IsHeadless = false;  // no window
@@ -15,13 +18,19 @@ struct RunnerOptions {
   std::filesystem::path Data;  // the phone's data folder; empty: the user's own
   std::string Server;          // the organisation's address; empty: as configured
   std::string Link;            // the deep link that starts the application
-  std::string Page;            // what the application makes of the rest of the command line
+  std::string Page;            // one of the program's pages, or empty
 };
 
-// Makes the phone and the engine, lets the application build its scene, and runs until it quits or the script ends. The
-// result is the process's exit code: 0, 1 when the script fails, 2 for a mistake on the command line or in a file. The
-// phone may be given further sensors, which read their own lines of its scenario.
-int RunOnPhone(int argumentCount, char** arguments, const std::function<void(const RunnerOptions&)>& buildScene,
-               const std::function<void(struct SimulatedPhone&)>& addSensors = {});
+struct PhoneProgram {
+  std::string Purpose;             // a sentence for --help
+  std::vector<std::string> Pages;  // the command line may name one
+  std::function<void(const RunnerOptions&)> BuildScene;
+  // Gives the phone further sensors, which read their own lines of its scenario.
+  std::function<void(SimulatedPhone&)> AddSensors;
+};
+
+// Makes the phone and the engine, lets the program build its scene, and runs until it quits or the script ends. The
+// result is the process's exit code: 0, 1 when the script fails, 2 for a mistake on the command line or in a file.
+int RunOnPhone(int argumentCount, char** arguments, const PhoneProgram& program);
 
 }  // namespace plom

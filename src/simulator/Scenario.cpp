@@ -1,19 +1,19 @@
 #include "Scenario.h"
 
-#include <set>
+#include "Text.h"
 
 namespace plom {
 namespace {
 
-const std::set<std::string, std::less<>> COMMANDS{"site",     "house",  "kerb",     "walk", "ar-drift",
-                                                  "ar-start", "screen", "location", "gnss", "compass",
-                                                  "extras",   "direct", "silence"};
+const std::vector<std::string> COMMANDS{"site", "house",    "kerb",    "walk",   "ar-drift", "screen",
+                                        "gnss", "location", "compass", "extras", "direct",   "silence"};
 
 }  // namespace
 
 Scenario::Scenario(const std::filesystem::path& path) : _lines(ReadLines(path)) {
   for (const FileLine& line : _lines)
-    if (!COMMANDS.contains(line.Command())) line.Fail("there is no command \"" + line.Command() + "\" in a scenario.");
+    if (std::find(COMMANDS.begin(), COMMANDS.end(), line.Command()) == COMMANDS.end())
+      line.Fail("expected one of " + Join(COMMANDS, ", ") + ", not \"" + line.Command() + "\".");
 }
 
 std::vector<FileLine> Scenario::Lines(std::string_view command) const {

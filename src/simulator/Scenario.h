@@ -5,6 +5,7 @@
 //   kerb -30 3 60 0.3                  east and north of its south-west corner, length, width
 //   walk 0 0 0 90                      seconds, east, north, heading; then pitch, if the phone is not held level
 //   ar-drift 0.01 0.1                  metres and degrees for each metre walked
+//   screen 540 1140 1.5                width and height in pixels, upright; then the density, 1 at 160 dots per inch
 //
 // Other sensors add commands of their own; each reads its lines through Lines().
 #pragma once

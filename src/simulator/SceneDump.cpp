@@ -36,7 +36,9 @@ void Collect(SceneObject& object, std::vector<DumpedObject>& dump) {
 std::string DumpScene() {
   std::vector<DumpedObject> dump;
   for (SceneObject* root : std::vector(RootObjects())) Collect(*root, dump);
-  return Replace(ToJson(dump), "},{", "},\n{");
+  std::vector<std::string> lines;
+  for (const DumpedObject& entry : dump) lines.push_back(ToJson(entry));
+  return "[" + Join(lines, ",\n") + "]\n";
 }
 
 }  // namespace plom

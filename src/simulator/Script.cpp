@@ -1,11 +1,14 @@
 #include "Script.h"
 
+#include <set>
+
 #include "Clock.h"
 #include "Engine.h"
 #include "Files.h"
 #include "Gestures.h"
 #include "Scene.h"
 #include "SceneDump.h"
+#include "Text.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -14,17 +17,30 @@ namespace {
 constexpr float FLICK_SECONDS = 0.08f;
 
 const std::vector<std::string> ORIENTATIONS{"portrait", "landscape-left", "landscape-right", "upside-down"};
+const std::vector<std::string> PERMISSIONS{"CAMERA", "ACCESS_FINE_LOCATION", "RECORD_AUDIO", "WRITE_EXTERNAL_STORAGE",
+                                           "READ_EXTERNAL_STORAGE"};
+
+// Names what there is instead, from the last place of the path that exists.
+[[noreturn]] void FailToFind(const FileLine& line, const std::string& path) {
+  for (SceneObject* root : RootObjects()) {
+    const std::string start = "/" + root->Name() + "/";
+    if (path.starts_with(start) && root->FindByPath(path.substr(start.size()))) line.Fail(path + " is not active.");
+  }
+  std::filesystem::path place(path);
+  SceneObject* parent = nullptr;
+  while (!parent && (place = place.parent_path()).has_relative_path()) parent = FindObject(place.string());
+  std::set<std::string> names;
+  for (const SceneObject* object : parent ? std::vector(parent->Children()) : std::vector(RootObjects()))
+    if (object->IsActive() && object->Layer() != BACKDROP_LAYER) names.insert(object->Name());
+  line.Fail("there is no object " + path + ". Active in " + (parent ? place.string() : "/") + ": " +
+            (names.empty() ? "nothing" : Join({names.begin(), names.end()}, ", ")) + ".");
+}
 
 SceneObject& FindTarget(const FileLine& line) {
   const std::string& path = line.Text(0, "the path of an object");
   SceneObject* object = FindObject(path);
-  if (object) return *object;
-  std::string problem = "there is no object " + path + ".";
-  for (SceneObject* root : RootObjects()) {
-    const std::string start = "/" + root->Name() + "/";
-    if (path.starts_with(start) && root->FindByPath(path.substr(start.size()))) problem = path + " is not active.";
-  }
-  line.Fail(problem);
+  if (!object) FailToFind(line, path);
+  return *object;
 }
 
 Vector2 PlaceOnScreen(SceneObject& object) {
@@ -37,7 +53,7 @@ Vector2 PlaceOnScreen(SceneObject& object) {
 
 struct Script::Command {
   const char* Name;
-  std::size_t Arguments;  // at least
+  std::size_t Arguments;
   Routine (Script::*Run)(FileLine);
   const char* Usage;
 };
@@ -73,43 +89,71 @@ const Script::Command& Script::Find(const FileLine& line) {
   const auto& commands = Commands();
   const auto command =
       std::find_if(commands.begin(), commands.end(), [&](const Command& c) { return line.Command() == c.Name; });
-  if (command == commands.end()) line.Fail("there is no command \"" + line.Command() + "\".");
-  if (line.Count() < command->Arguments) line.Fail(std::string("expected ") + command->Usage + ".");
+  if (command == commands.end()) line.Fail("there is no command \"" + line.Command() + "\"; --help lists them.");
+  if (line.Count() != command->Arguments) line.Fail(std::string("expected ") + command->Usage + ".");
   return *command;
+}
+
+void Script::Check(const FileLine& line) {
+  const Command& command = Find(line);
+  const std::string_view name = command.Name;
+  if (name == "wait-log") line.Number(1, "SECONDS");
+  if (name == "rotate") line.OneOf(0, ORIENTATIONS);
+  if (name == "permission") line.OneOf(0, PERMISSIONS), line.OneOf(1, {"granted", "denied"});
+  if (name == "network") line.OneOf(0, {"up", "down"});
+  if (name == "app") line.OneOf(0, {"pause", "resume", "quit"});
+  if (name == "ar") line.OneOf(0, {"tracking", "lost"});
+  if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
+  const bool hasNumbers = name == "wait" || name == "tap-at" || name == "drag" || name == "flick" || name == "pinch" ||
+                          name == "pose" || name == "credential";
+  const std::vector<std::string> meanings = Split(command.Usage, ' ');  // behind the name
+  for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, meanings[i + 1].c_str());
+  const char* ending = name == "screenshot" ? ".png" : name == "dump" ? ".json" : nullptr;
+  if (ending && (!IsPlainFileName(line.Text(0, "a file name")) || !line.Text(0, "a file name").ends_with(ending)))
+    line.Fail(std::string("expected the name of a file that ends in ") + ending + ", without a folder.");
+}
+
+std::string Script::Usage() {
+  std::string usage;
+  for (const Command& command : Commands()) usage += std::string("  ") + command.Usage + "\n";
+  return usage;
 }
 
 Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder)
     : _phone(phone), _output(std::move(outputFolder)), _lines(ReadLines(path)) {
-  for (const FileLine& line : _lines) {
-    const std::string_view name = Find(line).Name;
-    if (name == "wait") line.Number(0, "seconds");
-    if (name == "wait-log") line.Number(1, "seconds");
-    if (name == "rotate") line.OneOf(0, ORIENTATIONS);
-    if (name == "permission") line.OneOf(1, {"granted", "denied"});
-    if (name == "network") line.OneOf(0, {"up", "down"});
-    if (name == "app") line.OneOf(0, {"pause", "resume", "quit"});
-    if (name == "ar") line.OneOf(0, {"tracking", "lost"});
-    const bool hasNumbers = name == "tap-at" || name == "drag" || name == "flick" || name == "pinch" ||
-                            name == "pose" || name == "credential";
-    for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, "a number");
-    if ((name == "screenshot" || name == "dump") && !IsPlainFileName(line.Text(0, "a file name")))
-      line.Fail("expected a plain file name.");
-  }
+  for (const FileLine& line : _lines) Check(line);
   _listening = ListenToLog([this](const LogEntry& entry) {
     const std::lock_guard lock(_logMutex);
     _log.push_back(entry.Text);
+    if (entry.Kind == LogKind::Error || entry.Kind == LogKind::Exception) _lastError = entry.Text;
   });
   _running = Run(this);
 }
 
 bool Script::Step() { return _running.Step(); }
 
+void Script::CheckEnd() const {
+  if (_done < _lines.size()) _lines[_done].Fail("the application ended before this was done.");
+}
+
 Routine Script::Run(Script* script) {
   for (const FileLine& line : script->_lines) {
     const bool isSecret = line.Command() == "link" || line.Command() == "qr";  // they bring sign-in tokens
     WriteLog(LogKind::Info, "Script: " + (isSecret ? line.Command() : line.Text()));
     Routine command = (script->*Find(line).Run)(line);
-    while (command.Step()) co_yield NextFrame{};
+    while (StepCommand(command, line)) co_yield NextFrame{};
+    script->_done = static_cast<std::size_t>(&line - script->_lines.data()) + 1;
+  }
+}
+
+// Whatever goes wrong is said with the place of the command.
+bool Script::StepCommand(Routine& command, const FileLine& line) {
+  try {
+    return command.Step();
+  } catch (const LineError&) {
+    throw;
+  } catch (const std::exception& error) {
+    line.Fail(error.what());
   }
 }
 
@@ -130,8 +174,11 @@ Routine Script::WaitLog(FileLine line) {
         if (!entry.starts_with("Script: ") && entry.find(line.Text(0, "a text")) != std::string::npos) co_return;
       }
     }
-    if (CurrentClock().FrameSeconds() > until)
-      line.Fail("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s.");
+    if (CurrentClock().FrameSeconds() > until) {
+      const std::lock_guard lock(_logMutex);
+      line.Fail("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s." +
+                (_lastError.empty() ? "" : " The last error was: " + _lastError));
+    }
     co_yield NextFrame{};
   }
 }
@@ -145,18 +192,21 @@ Routine Script::Tap(FileLine line) {
   if (!top) line.Fail(object.Path() + " cannot be touched where it stands on the screen.");
   if (!top->IsChildOf(object) && !object.IsChildOf(*top))
     line.Fail(object.Path() + " is covered by " + top->Path() + ".");
-  _phone.Touches->Put(0, TouchPhase::Began, place);
-  co_yield NextFrame{};
-  _phone.Touches->Put(0, TouchPhase::Ended, place);
-  co_yield NextFrame{};
-  co_yield NextFrame{};
+  return Touch(place);
 }
 
 Routine Script::TapAt(FileLine line) {
-  const Vector2 place(line.Number(0, "X"), line.Number(1, "Y"));
+  const Vector2 place(line.Number(0, "X"), line.Number(1, "Y")), size = _phone.Screen->Size();
+  if (place.x < 0 || place.y < 0 || place.x > size.x || place.y > size.y)
+    line.Fail(Format("the screen has {0} x {1} pixels.", size.x, size.y));
+  return Touch(place);
+}
+
+Routine Script::Touch(Vector2 place) {
   _phone.Touches->Put(0, TouchPhase::Began, place);
   co_yield NextFrame{};
   _phone.Touches->Put(0, TouchPhase::Ended, place);
+  ++_done;  // whatever it leads to
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
@@ -171,6 +221,7 @@ Routine Script::Drag(FileLine line) {
     co_yield NextFrame{};
   }
   _phone.Touches->Put(0, TouchPhase::Ended, to);
+  ++_done;
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
@@ -192,6 +243,7 @@ Routine Script::Pinch(FileLine line) {
     co_yield NextFrame{};
   }
   put(TouchPhase::Ended, 1);
+  ++_done;
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
@@ -223,10 +275,12 @@ Routine Script::Set(FileLine line) {
   } else if (what == "network") {
     _phone.System->SetNetwork(value == "up");
   } else if (what == "app") {
-    if (value == "quit")
+    if (value == "quit") {
       _phone.System->Quit();
-    else
+      _done = _lines.size();  // this is the end
+    } else {
       Engine::Current().NotifyPause(value == "pause");
+    }
   } else if (what == "ar") {
     _phone.Ar->SetLost(value == "lost");
   } else if (what == "pose") {
@@ -239,8 +293,13 @@ Routine Script::Set(FileLine line) {
 }
 
 Routine Script::Screenshot(FileLine line) {
-  _pictures.push_back(_output / line.Text(0, "a file name"));
+  _wantsPicture = true;
   co_yield NextFrame{};
+  _wantsPicture = false;
+  if (_picture)
+    ReplaceFile(_output / line.Text(0, "a file name"), EncodePng(*std::exchange(_picture, {})));
+  else
+    WriteLog(LogKind::Warning, line.Place() + ": no picture, because nothing is drawn on this machine.");
 }
 
 Routine Script::Dump(FileLine line) {

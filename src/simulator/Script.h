@@ -1,25 +1,38 @@
 // Plays a script on the simulated phone, one command a line.
 //
 //   wait 2.5                       seconds on the application's clock
-//   wait-log "text" 60             until a log line contains the text, or fail after 60 s; listens from the last match
-//   on tap /Path/Of/Object            also: tap-at X Y · drag X1 Y1 X2 Y2 S · flick X1 Y1 X2 Y2 · pinch X Y FROM TO S ·
-//   type "text" rotate portrait                portrait | landscape-left | landscape-right | upside-down keyboard 900
-//   the soft keyboard's height in pixels, or hidden link "scheme://…"              a deep link arrives · qr "text" puts
-//   a QR code before the camera, qr "" takes it away permission CAMERA denied       granted | denied: the answer to the
-//   next request · credential -1 network down                   up | down · app pause | resume | quit · ar tracking |
-//   lost pose X Y Z YAW PITCH           places the phone · walk resumes the scenario screenshot NAME.png dump NAME.json
-//   writes the scene tree: path, active, placement, pixel rectangle, text
+//   wait-log "text" 60             until a line of the log since the last match has the text, or fail after 60 s
+//   tap /Path/Of/Object            where nothing covers it
+//   tap-at X Y
+//   drag X1 Y1 X2 Y2 SECONDS
+//   flick X1 Y1 X2 Y2
+//   pinch X Y FROM TO SECONDS      about a place; from one distance between two fingers to another
+//   type "text"                    into the field that has the keyboard
+//   rotate portrait                portrait | landscape-left | landscape-right | upside-down
+//   keyboard 900                   the soft keyboard's height in pixels, or hidden
+//   link "scheme://…"              a deep link arrives
+//   qr "text"                      puts a QR code before the camera; qr "" takes it away
+//   permission CAMERA denied       granted | denied: the answer to the next request
+//   credential -1                  the answer of the lock screen; -1 is success
+//   network down                   up | down
+//   app pause                      pause | resume | quit
+//   ar lost                        tracking | lost
+//   pose X Y Z YAW PITCH           places the phone
+//   walk                           resumes the scenario's walk
+//   screenshot NAME.png
+//   dump NAME.json                 the scene tree: path, active, placement, pixel rectangle, text
 //
 // Pixels count from the lower left corner.
 #pragma once
 
 #include <deque>
 #include <filesystem>
-#include <functional>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "EngineLog.h"
+#include "Image.h"
 #include "LineFile.h"
 #include "Routine.h"
 #include "SimulatedPhone.h"
@@ -31,22 +44,31 @@ class Script {
   // LineError for anything that cannot be right, before a command has run.
   Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder);
 
+  // Every command with its arguments, one a line.
+  static std::string Usage();
+
   // Once a frame. False when it has ended; LineError when a command fails.
   bool Step();
-  // Pictures wanted of the frame that is drawn next.
-  std::vector<std::filesystem::path> TakePictureRequests() { return std::exchange(_pictures, {}); }
-  bool WantsPictures() const { return !_pictures.empty(); }
+  // LineError when the application ended before the script did.
+  void CheckEnd() const;
+
+  // A picture of the frame that is drawn next.
+  bool WantsPicture() const { return _wantsPicture; }
+  void TakePicture(Image picture) { _picture = std::move(picture); }
 
  private:
   struct Command;
   static const std::vector<Command>& Commands();
   static const Command& Find(const FileLine& line);
+  static void Check(const FileLine& line);
   static Routine Run(Script* script);
+  static bool StepCommand(Routine& command, const FileLine& line);
 
   Routine Wait(FileLine line);
   Routine WaitLog(FileLine line);
   Routine Tap(FileLine line);
   Routine TapAt(FileLine line);
+  Routine Touch(Vector2 place);
   Routine Drag(FileLine line);
   Routine Flick(FileLine line);
   Routine Pinch(FileLine line);
@@ -58,9 +80,12 @@ class Script {
   SimulatedPhone& _phone;
   std::filesystem::path _output;
   std::vector<FileLine> _lines;
-  std::vector<std::filesystem::path> _pictures;
+  std::size_t _done = 0;  // commands
+  bool _wantsPicture = false;
+  std::optional<Image> _picture;
   std::mutex _logMutex;
   std::deque<std::string> _log;  // since the last match
+  std::string _lastError;
   Subscription _listening;
   Routine _running;
 };

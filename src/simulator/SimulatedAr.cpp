@@ -45,6 +45,11 @@ void SimulatedAr::Reset() {
   if (_isStarted) SetState(ArTrackingState::Initialising);
 }
 
+void SimulatedAr::SetMeshing(bool enabled) {
+  if (enabled && !_makesMeshes) _reportedPlaneSize = 0;  // what is known already is reported anew
+  _makesMeshes = enabled;
+}
+
 void SimulatedAr::SetState(ArTrackingState state) {
   if (state == _state) return;
   _state = state;
@@ -118,7 +123,7 @@ std::vector<ArMeshChunk> SimulatedAr::Meshes() const {
 std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3& direction) const {
   const auto planes = Planes();
   const glm::vec3 way = glm::normalize(direction);
-  if (planes.empty() || way.y >= 0) return {};
+  if (planes.empty() || !(way.y < 0)) return {};  // nor without a direction
   const float distance = (GroundHeight() - origin.y) / way.y;
   if (distance < 0) return {};
   ArHit hit;

@@ -20,7 +20,7 @@ class SimulatedAr : public IArSession {
   Pose CameraPose() const override { return _pose; }
   glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const override;
   void SetPlaneDetection(bool enabled) override { _findsPlanes = enabled; }
-  void SetMeshing(bool enabled) override { _makesMeshes = enabled; }
+  void SetMeshing(bool enabled) override;
   std::vector<ArPlane> Planes() const override;
   std::vector<ArPointCloud> PointClouds() const override;
   std::vector<ArMeshChunk> Meshes() const override;

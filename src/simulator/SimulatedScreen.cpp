@@ -7,6 +7,7 @@ namespace plom {
 namespace {
 
 constexpr double KEYBOARD_SLIDE_SECONDS = 0.25;
+constexpr float KEYBOARD_SHARE = 0.35f, LYING_KEYBOARD_SHARE = 0.5f;  // of the screen's height
 
 bool IsLying(ScreenOrientation orientation) {
   return orientation == ScreenOrientation::LandscapeLeft || orientation == ScreenOrientation::LandscapeRight;
@@ -18,6 +19,7 @@ SimulatedScreen::SimulatedScreen(const Scenario& scenario) {
   if (const FileLine* screen = scenario.Line("screen")) {
     _upright = {screen->Number(0, "a width in pixels"), screen->Number(1, "a height in pixels")};
     _density = static_cast<float>(screen->NumberOr(2, _density, "a density"));
+    if (_upright.x < 1 || _upright.y < 1 || _density <= 0) screen->Fail("expected numbers above 0.");
   }
   Apply();
 }
@@ -76,7 +78,9 @@ void SimulatedScreen::HideKeyboard() { _isKeyboardShown = false; }
 float SimulatedScreen::KeyboardHeight() const {
   if (!_isKeyboardShown) return 0;
   const double shown = (CurrentClock().FrameSeconds() - _keyboardSince) / KEYBOARD_SLIDE_SECONDS;
-  return _keyboardHeight * static_cast<float>(std::clamp(shown, 0.0, 1.0));
+  const float height =
+      _keyboardHeight.value_or(Size().y * (IsLying(Orientation()) ? LYING_KEYBOARD_SHARE : KEYBOARD_SHARE));
+  return height * static_cast<float>(std::clamp(shown, 0.0, 1.0));
 }
 
 void SimulatedTouches::Put(int finger, TouchPhase phase, glm::vec2 position) {

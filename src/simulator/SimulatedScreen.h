@@ -1,6 +1,8 @@
 // The phone's screen, its keyboard and the fingers on it.
 #pragma once
 
+#include <optional>
+
 #include "Scenario.h"
 #include "Screen.h"
 
@@ -40,7 +42,7 @@ class SimulatedScreen : public IScreen {
   std::optional<ScreenOrientation> _locked;
   bool _isKeyboardShown = false;
   double _keyboardSince = 0;
-  float _keyboardHeight = 400;
+  std::optional<float> _keyboardHeight;  // in pixels; otherwise a share of the screen
 };
 
 class SimulatedTouches : public ITouches {

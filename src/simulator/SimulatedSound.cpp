@@ -11,6 +11,22 @@ namespace {
 constexpr double TONE_HERTZ = 440;
 constexpr float TONE_LOUDNESS = 0.3f;
 constexpr int DEVICE_RATE = 44100;
+
+// Keeps the sound device from calling back.
+class DeviceLock {
+ public:
+  explicit DeviceLock(SDL_AudioDeviceID device) : _device(device) {
+    if (_device) SDL_LockAudioDevice(_device);
+  }
+  ~DeviceLock() {
+    if (_device) SDL_UnlockAudioDevice(_device);
+  }
+  DeviceLock(const DeviceLock&) = delete;
+
+ private:
+  const SDL_AudioDeviceID _device;
+};
+
 }  // namespace
 
 bool SimulatedMicrophone::Start(int maximumSeconds, int samplesPerSecond) {
@@ -33,50 +49,63 @@ std::vector<float> SimulatedMicrophone::TakeSamples() {
   return samples;
 }
 
-SimulatedSpeaker::SimulatedSpeaker(bool hasDevice) {
-  if (!hasDevice || SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return;
-  SDL_AudioSpec wanted{};
-  wanted.freq = DEVICE_RATE;
-  wanted.format = AUDIO_F32SYS;
-  wanted.channels = 1;
-  wanted.samples = 2048;
-  _device = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
-  if (_device) SDL_PauseAudioDevice(_device, 0);
-}
-
 SimulatedSpeaker::~SimulatedSpeaker() {
   if (_device) SDL_CloseAudioDevice(_device);
 }
 
-int SimulatedSpeaker::Play(const SoundClip& clip, float volume, bool loop) {
-  if (_device) {
-    std::vector<float> samples;
-    const double step = static_cast<double>(clip.SamplesPerSecond) / DEVICE_RATE;
-    const std::size_t frames = clip.Samples.size() / static_cast<std::size_t>(std::max(clip.Channels, 1));
-    for (double place = 0; place < static_cast<double>(frames); place += step)
-      samples.push_back(clip.Samples[static_cast<std::size_t>(place) * static_cast<std::size_t>(clip.Channels)] *
-                        volume);
-    SDL_QueueAudio(_device, samples.data(), static_cast<Uint32>(samples.size() * sizeof(float)));
+void SimulatedSpeaker::OpenDevice() {
+  if (!std::exchange(_isAudible, false) || SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return;
+  SDL_AudioSpec wanted{};
+  wanted.freq = DEVICE_RATE;
+  wanted.format = AUDIO_F32SYS;
+  wanted.channels = 1;
+  wanted.samples = 1024;
+  wanted.userdata = this;
+  wanted.callback = [](void* speaker, Uint8* bytes, int size) {
+    std::fill_n(bytes, size, Uint8(0));
+    for (auto& [number, sound] : static_cast<SimulatedSpeaker*>(speaker)->_sounds)
+      sound.AddTo(reinterpret_cast<float*>(bytes), size / static_cast<int>(sizeof(float)));
+  };
+  _device = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+  if (_device) SDL_PauseAudioDevice(_device, 0);
+}
+
+void SimulatedSpeaker::Sound::AddTo(float* samples, int count) {
+  const auto channels = static_cast<std::size_t>(std::max(Clip.Channels, 1));
+  const std::size_t length = Clip.Samples.size() / channels;
+  for (int i = 0; i < count && length > 0; ++i, Place += static_cast<double>(Clip.SamplesPerSecond) / DEVICE_RATE) {
+    if (Place >= static_cast<double>(length)) {
+      if (!Loops) return;
+      Place = 0;
+    }
+    samples[i] += Clip.Samples[static_cast<std::size_t>(Place) * channels] * Volume;
   }
-  _sounds[_next] = {CurrentClock().MonotonicSeconds(), clip.Seconds(), loop};
+}
+
+int SimulatedSpeaker::Play(const SoundClip& clip, float volume, bool loop) {
+  OpenDevice();
+  const DeviceLock lock(_device);
+  std::erase_if(_sounds, [this](const auto& sound) { return !IsPlaying(sound.first); });
+  _sounds.try_emplace(_next, Sound{clip, volume, loop, CurrentClock().MonotonicSeconds()});
   return _next++;
 }
 
 bool SimulatedSpeaker::IsPlaying(int playing) const {
   const auto sound = _sounds.find(playing);
-  return sound != _sounds.end() && (sound->second.Loops || PositionSeconds(playing) < sound->second.Length);
+  return sound != _sounds.end() && (sound->second.Loops || PositionSeconds(playing) < sound->second.Clip.Seconds());
 }
 
 double SimulatedSpeaker::PositionSeconds(int playing) const {
   const auto sound = _sounds.find(playing);
   if (sound == _sounds.end()) return 0;
-  const double played = CurrentClock().MonotonicSeconds() - sound->second.Start;
-  return sound->second.Loops ? std::fmod(played, std::max(sound->second.Length, 1e-3))
-                             : std::min(played, sound->second.Length);
+  const double played = CurrentClock().MonotonicSeconds() - sound->second.StartSeconds;
+  const double length = sound->second.Clip.Seconds();
+  return sound->second.Loops ? std::fmod(played, std::max(length, 1e-3)) : std::min(played, length);
 }
 
 void SimulatedSpeaker::Stop(int playing) {
-  if (_sounds.erase(playing) > 0 && _device) SDL_ClearQueuedAudio(_device);
+  const DeviceLock lock(_device);
+  _sounds.erase(playing);
 }
 
 }  // namespace plom

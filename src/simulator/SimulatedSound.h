@@ -27,7 +27,7 @@ class SimulatedMicrophone : public IMicrophone {
 
 class SimulatedSpeaker : public ISpeaker {
  public:
-  explicit SimulatedSpeaker(bool hasDevice);
+  explicit SimulatedSpeaker(bool isAudible) : _isAudible(isAudible) {}
   ~SimulatedSpeaker() override;
   int Play(const SoundClip& clip, float volume, bool loop) override;
   bool IsPlaying(int playing) const override;
@@ -36,13 +36,20 @@ class SimulatedSpeaker : public ISpeaker {
 
  private:
   struct Sound {
-    double Start;
-    double Length;
+    SoundClip Clip;
+    float Volume;
     bool Loops;
+    double StartSeconds;
+    double Place = 0;  // among the clip's samples of one channel; moved by the sound device's thread
+
+    void AddTo(float* samples, int count);
   };
-  std::map<int, Sound> _sounds;
-  int _next = 1;
+  void OpenDevice();
+
+  bool _isAudible;
   std::uint32_t _device = 0;
+  std::map<int, Sound> _sounds;  // changed only while the device is locked
+  int _next = 1;
 };
 
 }  // namespace plom

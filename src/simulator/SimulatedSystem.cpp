@@ -10,6 +10,7 @@
 #include "EngineLog.h"
 #include "Files.h"
 #include "Guid.h"
+#include "Http.h"
 #include "MainThread.h"
 #include "Text.h"
 
@@ -54,10 +55,12 @@ std::string FileKeyStore::Key(std::string_view name) {
   std::string key(crypto_secretbox_KEYBYTES, '\0');
   if (sodium_init() < 0) throw std::runtime_error("The key store cannot make keys.");
   randombytes_buf(key.data(), key.size());
-  const int handle = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+  const std::string beside = path.string() + ".new";  // no half a key is ever found
+  const int handle = open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, S_IRUSR | S_IWUSR);
   const bool isWritten = handle >= 0 && write(handle, key.data(), key.size()) == static_cast<ssize_t>(key.size());
   if (handle >= 0) close(handle);
-  if (!isWritten) throw std::runtime_error("The key store cannot be written.");
+  if (!isWritten || rename(beside.c_str(), path.c_str()) != 0)
+    throw std::runtime_error("The key store cannot be written.");
   return key;
 }
 
@@ -81,10 +84,14 @@ std::string SimulatedSystem::OperatingSystem() const {
 }
 
 std::string SimulatedSystem::Language() const {
-  const char* language = std::getenv("LANG");
-  return language && std::string_view(language).size() >= 2 && std::string_view(language) != "C.UTF-8"
-             ? std::string(language, 2)
-             : "en";
+  const char* locale = std::getenv("LANG");  // such as de_DE.UTF-8, or C
+  const std::string language = ToLowerInvariant(Split(locale ? locale : "", '_').front());
+  return language.size() == 2 ? language : "en";
+}
+
+void SimulatedSystem::SetNetwork(bool isUp) {
+  _hasNetwork = isUp;
+  SetHttpOffline(!isUp);
 }
 
 // The address is an argument, never part of a command line.
@@ -92,12 +99,13 @@ void SimulatedSystem::OpenBrowser(const std::string& address) {
   const std::string lower = ToLowerInvariant(address);
   if (!lower.starts_with("http://") && !lower.starts_with("https://"))
     throw std::invalid_argument("Only web addresses can be opened in the browser.");
-  WriteLog(LogKind::Info, "Phone: browser opened");
+  WriteLog(LogKind::Info, "Phone: a web page is opened");
   if (!_hasDisplay) return;
   std::string program = "xdg-open", argument = address;
   char* const arguments[]{program.data(), argument.data(), nullptr};
   pid_t process;
-  posix_spawnp(&process, program.c_str(), nullptr, nullptr, arguments, environ);
+  if (posix_spawnp(&process, program.c_str(), nullptr, nullptr, arguments, environ) != 0)
+    WriteLog(LogKind::Warning, "Phone: this desktop has no xdg-open, which would show the page.");
 }
 
 }  // namespace plom

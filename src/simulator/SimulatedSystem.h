@@ -72,7 +72,7 @@ class SimulatedSystem : public ISystem {
   void Vibrate(double) override {}
   void Quit() override { _hasQuit = true; }
 
-  void SetNetwork(bool isUp) { _hasNetwork = isUp; }
+  void SetNetwork(bool isUp);
   bool HasQuit() const { return _hasQuit; }
 
  private:

@@ -55,6 +55,7 @@ TexturePtr CodePicture(const std::string& text) {
 
 void Street::Build(const Scenario& scenario) {
   _root = SceneObject::Create("SimulatedStreet");
+  _root->SetLayer(BACKDROP_LAYER);
   AddBox(*_root, "Road", {-SITE_REACH, -1, -SITE_REACH}, {2 * SITE_REACH, 1, 2 * SITE_REACH}, ASPHALT);
   for (const FileLine& kerb : scenario.Lines("kerb")) {
     const auto number = [&](std::size_t i, const char* meaning) { return static_cast<float>(kerb.Number(i, meaning)); };

@@ -28,12 +28,32 @@ KeyInput::Key SpecialKey(SDL_Keycode key) {
   }
 }
 
+// Left to itself, SDL draws into memory when it finds no display, and says it has a window.
+bool OpenDisplay() {
+  if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return false;
+  if (SDL_Init(SDL_INIT_VIDEO) != 0) return false;
+  if (std::string_view(SDL_GetCurrentVideoDriver()) != "offscreen") return true;
+  SDL_Quit();
+  return false;
+}
+
+ScreenOrientation QuarterTurn(ScreenOrientation from) {
+  switch (from) {
+    case ScreenOrientation::Portrait: return ScreenOrientation::LandscapeLeft;
+    case ScreenOrientation::LandscapeLeft: return ScreenOrientation::UpsideDown;
+    case ScreenOrientation::UpsideDown: return ScreenOrientation::LandscapeRight;
+    case ScreenOrientation::LandscapeRight: return ScreenOrientation::Portrait;
+  }
+  return from;
+}
+
 }  // namespace
 
 Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::shared_ptr<SimulatedTouches> touches,
                std::shared_ptr<SimulatedWalk> walk)
     : _screen(std::move(screen)), _touches(std::move(touches)), _walk(std::move(walk)) {
-  _isShown = !isHeadless && SDL_Init(SDL_INIT_VIDEO) == 0;
+  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // Ctrl-C ends the program, with or without a window
+  _isShown = !isHeadless && OpenDisplay();
   if (!_isShown) {
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
     if (SDL_Init(SDL_INIT_VIDEO) != 0) {
@@ -66,6 +86,7 @@ Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::sh
     StartGraphics();
   } catch (const std::runtime_error& error) {
     WriteLog(LogKind::Warning, std::string("Nothing is drawn: ") + error.what());
+    _isShown = false;
   }
 }
 
@@ -90,6 +111,7 @@ void Window::FitToScreen() {
   if (!_isShown) return;
   const glm::vec2 size = _screen->Size();
   SDL_SetWindowSize(_window, static_cast<int>(size.x), static_cast<int>(size.y));
+  SDL_SetWindowPosition(_window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);  // turned, it might leave the desk
 }
 
 void Window::Touch(TouchPhase phase, int x, int y) {
@@ -133,8 +155,8 @@ bool Window::HandleEvents() {
         if (_screen->IsKeyboardShown()) {
           if (const auto key = SpecialKey(event.key.keysym.sym); key != KeyInput::Key::None)
             _touches->Type({.Special = key});
-        } else if (event.key.keysym.sym == SDLK_r && !event.key.repeat) {
-          _screen->Hold(static_cast<ScreenOrientation>((static_cast<int>(_screen->HeldOrientation()) + 1) % 4));
+        } else if (event.key.keysym.scancode == SDL_SCANCODE_R && !event.key.repeat) {
+          _screen->Hold(QuarterTurn(_screen->HeldOrientation()));
           FitToScreen();
         }
         break;

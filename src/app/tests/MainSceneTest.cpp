@@ -129,8 +129,11 @@ TEST_F(MainSceneTest, TheOrganisationLearnsWhereTheUserGoes) {
       if (request.Body.find("user_location") != std::string::npos) bodies.push_back(request.Body);
     return bodies;
   };
-  ASSERT_TRUE(Rig->RunUntil([&] { return reports().size() > 2; }));
-  for (const char* part : {R"("GnssMode":"Internal")", R"("GnssIsValid":"True")", R"("GnssVerticalAccuracy":")",
+  const auto hasFix = [](const std::string& report) {
+    return report.find(R"("GnssIsValid":"True")") != std::string::npos;
+  };
+  ASSERT_TRUE(Rig->RunUntil([&] { return std::ranges::any_of(reports(), hasFix); }));
+  for (const char* part : {R"("GnssMode":"Internal")", R"("GnssVerticalAccuracy":")",
                            R"("AntennaPositionOffset":"{\"Offset\":)", R"("GnssGgaFixTime":")"})
     EXPECT_NE(reports().back().find(part), std::string::npos) << part << reports().back();
 

@@ -13,6 +13,15 @@ RealityCaptureVideoCreateViewModel::RealityCaptureVideoCreateViewModel(
   GnssMode = gnssMode;
 }
 
+RealityCaptureVideoCreateViewModel::RealityCaptureVideoCreateViewModel(
+    std::string fileName, std::string fileUrl, std::vector<RealityCaptureCoordinatesViewModel> coordinates,
+    plom::GnssMode gnssMode, int videoWidthResolution, int videoHeightResolution)
+    : RealityCaptureVideoCreateViewModel(std::move(fileName), std::move(coordinates), gnssMode, videoWidthResolution,
+                                         videoHeightResolution) {
+  if (fileUrl.empty()) throw std::invalid_argument("[VideoRecordViewModel]: Parameter fileUrl is null");
+  FileUrl = std::move(fileUrl);
+}
+
 RealityCaptureModelCreateViewModel::RealityCaptureModelCreateViewModel(RealityCaptureCoordinatesViewModel coordinate,
                                                                        plom::GnssMode gnssMode,
                                                                        plom::AltitudeMode altitudeMode)

@@ -39,6 +39,10 @@ struct RealityCaptureVideoCreateViewModel final : RealityCaptureBaseCreateViewMo
   // An empty name is an std::invalid_argument.
   RealityCaptureVideoCreateViewModel(std::string fileName, std::vector<RealityCaptureCoordinatesViewModel> coordinates,
                                      plom::GnssMode gnssMode, int videoWidthResolution, int videoHeightResolution);
+  // The same of a file that is uploaded; it must have an address.
+  RealityCaptureVideoCreateViewModel(std::string fileName, std::string fileUrl,
+                                     std::vector<RealityCaptureCoordinatesViewModel> coordinates,
+                                     plom::GnssMode gnssMode, int videoWidthResolution, int videoHeightResolution);
 
   std::string FileName;
   std::vector<RealityCaptureCoordinatesViewModel> Coordinates;  // in order of time

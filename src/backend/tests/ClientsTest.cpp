@@ -75,7 +75,9 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
        false},
       {identity.SignInSuperDeviceByDeviceId(DeviceType::Ios, "d", "n"),
        "POST /api/identity/signinsuperdevicebydeviceid",
-       R"({"Token":"sign-in-by-device-id","DeviceType":2,"DeviceId":"d","DeviceName":"n"})", false},
+       R"({"Token":")" + AppSettings::Instance().DeviceSignInToken +
+           R"(","DeviceType":2,"DeviceId":"d","DeviceName":"n"})",
+       false},
       {identity.SignInBySharedLink("data", DeviceType::Android, "d", "n"), "POST /api/identity/signinsharedlink",
        R"({"SharedLinkData":"data","DeviceType":3,"DeviceId":"d","DeviceName":"n"})", false},
       {companies.GetCompanies(), "GET /api/companies?fields=&api-version=14.3", ""},
@@ -88,6 +90,10 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
        "POST /api/companies/acme/teams/north/placemarks/inbbox?api-version=14.3",
        R"({"MinLatitude":0,"MinLongitude":0,"MaxLatitude":0,"MaxLongitude":0,"TypeFilter":null,"Layers":null,"Size":0,)"
        R"("Count":1000,"DisplayAtCalibration":null,"IncludeSymbols":false})"},
+      {companies.GetPlacemarksInBBox("acme", "north", box),
+       "POST /api/companies/acme/teams/north/placemarks/inbbox?api-version=14.3",
+       R"({"MinLatitude":0,"MinLongitude":0,"MaxLatitude":0,"MaxLongitude":0,"TypeFilter":null,"Layers":null,"Size":0,)"
+       R"("Count":1000,"DisplayAtCalibration":true,"IncludeSymbols":false})"},
       {companies.GetPlacemark("a/../b", "north?", "wa ter", "id#1"),
        "GET /api/companies/a%2F..%2Fb/teams/north%3F/datasources/wa%20ter/placemarks/id%231?api-version=14.3", ""},
       {companies.CreateNote(
@@ -231,11 +237,14 @@ TEST_F(ClientsTest, ReadAnswers) {
   EXPECT_TRUE(ResultOf<std::vector<TagViewModel>>(TagsApiClient(Server.Url(), Session).GetTagsInRadius("a", "n", {}, 1))
                   .empty());
   // A missing height is no sea level, a missing address no stored photo, a missing result no empty street.
-  for (const Routine& call :
-       {GeodataApiClient(Server.Url(), Session).GetGeoidUndulationAtPoint({}),
-        MediaApiClient(Server.Url(), Session).UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg"),
-        CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("a", "n", {})})
-    EXPECT_NE(FailureOf(call), "");
+  for (const char* nothing : {"", "null"}) {
+    Server.Answer(200, nothing);
+    for (const Routine& call :
+         {GeodataApiClient(Server.Url(), Session).GetGeoidUndulationAtPoint({}),
+          MediaApiClient(Server.Url(), Session).UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg"),
+          CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("a", "n", {})})
+      EXPECT_NE(FailureOf(call), "");
+  }
   Server.Answer(500, "image");
   EXPECT_NE(FailureOf(ApiClient(Session).GetStreetViewCoverageImage(1, 2, 3)), "");
 }
@@ -289,6 +298,7 @@ TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
   RealityCaptureVideoCreateViewModel video("a.mp4", {}, GnssMode::ExternalOnly, 1920, 1080);
   EXPECT_EQ(Finish(captures.CreateRealityCaptureVideoAsync("acme", "north", video, {})).Result()->Status, 500);
   const auto registration = Server.TakeRequests().at(0);
+  EXPECT_EQ(registration.get_header_value("Content-Type"), "application/json; charset=UTF-8");
   EXPECT_EQ(registration.target, "/api/companies/acme/reality-captures/video?api-version=14.3&teamSlug=north");
   EXPECT_EQ(
       registration.body,
@@ -310,13 +320,16 @@ TEST_F(ClientsTest, EventsAreSentAndForgotten) {
   EXPECT_EQ(FromJson<TelemetryEvent>(sent.body).EventType, "app_started");
 }
 
-std::string Blob(int columns, int rows, int bands = 1, int depth = 1) {
+// Without data in the given number of cells at the start.
+std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::size_t holes = 0) {
   std::vector<float> heights(static_cast<std::size_t>(columns * rows * bands * depth));
   for (std::size_t i = 0; i < heights.size(); ++i) heights[i] = static_cast<float>(i) * 0.25f;
   constexpr unsigned FLOAT = 6;
+  std::vector<unsigned char> mask(heights.size(), 1);
+  std::fill_n(mask.begin(), holes, 0);
   std::string blob(heights.size() * 8 + 1000, '\0');
   unsigned written = 0;
-  EXPECT_EQ(lerc_encode(heights.data(), FLOAT, depth, columns, rows, bands, 0, nullptr, 0,
+  EXPECT_EQ(lerc_encode(heights.data(), FLOAT, depth, columns, rows, bands, holes > 0 ? 1 : 0, mask.data(), 0,
                         reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &written),
             0u);
   blob.resize(written);
@@ -338,13 +351,18 @@ TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
   EXPECT_EQ(download.target, "/blob?sig=a%2Bb+c");
   EXPECT_FALSE(download.has_header("Authorization"));
 
+  const std::string half = blob.substr(0, blob.size() / 2);
+  blob = Blob(65, 65, 1, 1, 66);
+  const auto shore = ResultOf<EllipsoidData>(load());
+  EXPECT_EQ(std::tuple(shore.Min, shore.Heights[66]), std::tuple(16.5f, 16.5f));
+
   std::string huge = Blob(5000, 1);
   const struct {
     const char* What;
     std::string Blob;
   } broken[] = {{"no blob", "<html>"},
                 {"empty", ""},
-                {"truncated", blob.substr(0, blob.size() / 2)},
+                {"truncated", half},
                 {"two bands", Blob(4, 4, 2)},
                 {"two values a cell", Blob(4, 4, 1, 2)},
                 {"huge", huge}};

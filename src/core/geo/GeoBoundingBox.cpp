@@ -71,6 +71,15 @@ bool IsOnOutline(const Polygon& polygon, const Vector2d& point) {
   return false;
 }
 
+// Without vertices that repeat the one before, such as the last one of a ring that is written closed.
+Polygon WithoutRepeats(const Polygon& polygon) {
+  Polygon distinct;
+  for (const Vector2d& vertex : polygon)
+    if (distinct.empty() || !distinct.back().Equals(vertex)) distinct.push_back(vertex);
+  while (distinct.size() > 1 && distinct.front().Equals(distinct.back())) distinct.pop_back();
+  return distinct;
+}
+
 GeoBoundingBox::Coordinates ToCoordinates(const Polygon& polygon) {
   GeoBoundingBox::Coordinates coordinates;
   for (const Vector2d& point : polygon) coordinates.push_back(point.ToGeoCoordinate());
@@ -93,8 +102,9 @@ class OutlineWalk {
  public:
   OutlineWalk(const Polygon& clip, const Polygon& subject)
       : _clip(clip.begin(), clip.end()), _subject(subject.begin(), subject.end()) {
+    const auto edges = EdgesOf(clip);
     for (std::size_t i = 0; i < subject.size(); ++i)
-      for (const Edge& edge : EdgesOf(clip)) FindCrossing(subject, i, edge);
+      for (const Edge& edge : edges) FindCrossing(subject, i, edge);
   }
 
   bool HasCrossings() const { return !_crossings.empty(); }
@@ -195,18 +205,14 @@ class OutlineWalk {
 Polygon CutBySides(const Polygon& clip, Polygon polygon) {
   for (const Edge& edge : EdgesOf(clip)) {
     Polygon inside;
-    const auto add = [&](const Vector2d& point) {
-      if (inside.empty() || !inside.back().Equals(point)) inside.push_back(point);
-    };
     for (std::size_t i = 0; i < polygon.size(); ++i) {
       const Vector2d& point = polygon[i];
       const Vector2d next = NextOrFirst(polygon, i);
       const bool isOutside = IsLeftOf(edge, point).value_or(false);
-      if (!isOutside) add(point);
-      if (isOutside != IsLeftOf(edge, next).value_or(false)) add(CrossingWithEdge(edge, point, next));
+      if (!isOutside) inside.push_back(point);
+      if (isOutside != IsLeftOf(edge, next).value_or(false)) inside.push_back(CrossingWithEdge(edge, point, next));
     }
-    if (inside.size() > 1 && inside.front().Equals(inside.back())) inside.pop_back();
-    polygon = std::move(inside);
+    polygon = WithoutRepeats(inside);
   }
   return polygon;
 }
@@ -281,6 +287,7 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(cons
   const auto isSame = [](const Vector2d& a, const Vector2d& b) { return a.Equals(b); };
   if (std::equal(subject.begin(), subject.end(), clip.begin(), clip.end(), isSame)) return {polygon};
 
+  subject = WithoutRepeats(subject);
   // Both outlines must run clockwise to be walked together.
   if (SignedArea(subject) > 0) std::reverse(subject.begin(), subject.end());
 
@@ -289,8 +296,8 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(cons
     const auto inner =
         std::find_if(subject.begin(), subject.end(), [&](const auto& v) { return !IsOnOutline(clip, v); });
     if (inner == subject.end() || IsPointInPolygon(clip, *inner)) return {polygon};
-    const auto corner = std::find_if(clip.begin(), clip.end(), [&](const auto& v) { return !IsOnOutline(subject, v); });
-    if (corner == clip.end() || IsPointInPolygon(subject, *corner)) return {ToCoordinates(clip)};
+    // Of the box's own points its centre is the safest: the outline may pass a hair from a corner.
+    if (IsPointInPolygon(subject, (clip[0] + clip[2]) / 2)) return {ToCoordinates(clip)};
     return {};
   }
 

@@ -21,10 +21,7 @@ GeoCoordinate Wrapped(double latitude, double longitude, std::optional<double> a
     latitude = HALF_TURN - latitude;
   else if (latitude < GeoCoordinate::MIN_LATITUDE)
     latitude = -HALF_TURN - latitude;
-  if (longitude > GeoCoordinate::MAX_LONGITUDE)
-    longitude = std::fmod(longitude, HALF_TURN) - HALF_TURN;
-  else if (longitude < GeoCoordinate::MIN_LONGITUDE)
-    longitude = std::fmod(longitude, HALF_TURN) + HALF_TURN;
+  if (std::abs(longitude) > GeoCoordinate::MAX_LONGITUDE) longitude = std::remainder(longitude, 2 * HALF_TURN);
   return {latitude, longitude, altitude};
 }
 

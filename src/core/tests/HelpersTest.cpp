@@ -3,6 +3,7 @@
 #include "CameraFollowers.h"
 #include "CanvasExtensions.h"
 #include "CoreRig.h"
+#include "Files.h"
 #include "FloatingPoint.h"
 #include "MeasurementUnits.h"
 #include "PlacemarkMapper.h"
@@ -86,6 +87,8 @@ TEST_F(SceneHelpers, SymbolsAreDecodedOnce) {
   EXPECT_EQ(HexToColor("#FF000080").A, 128 / 255.0f);
   EXPECT_EQ(HexToColor("reddish"), CLEAR);
   EXPECT_EQ(LoadPNG(System->Folder / "none.png"), nullptr);
+  ReplaceFile(System->Folder / "cut off.png", "\x89PNG");
+  EXPECT_EQ(LoadPNG(System->Folder / "cut off.png"), nullptr);
 }
 
 TEST_F(SceneHelpers, ObjectsAreFoundMovedAndMeasured) {
@@ -98,7 +101,7 @@ TEST_F(SceneHelpers, ObjectsAreFoundMovedAndMeasured) {
   EXPECT_EQ(object->LocalPosition(), Vector3(-5, 3, 0));
 
   const auto tile = SceneObject::Create("tile 19-1-2", object.Get());
-  EXPECT_EQ(FindDeepChild(*root, "19-1-2", true), tile.Get());
+  EXPECT_EQ(FindDeepChildEndingWith(*root, "19-1-2"), tile.Get());
   EXPECT_EQ(FindDeepChild(*root, "19-1-2"), nullptr);
   EXPECT_EQ(GetObjectBounds(*root).Size(), Vector3(0));
   for (const float x : {-2.0f, 2.0f}) {

@@ -1,5 +1,6 @@
 // What lies in resources/: configurations and the texts of every room.
 #include <regex>
+#include <set>
 
 #include "AppSettings.h"
 #include "ApplicationOptionsManager.h"
@@ -76,6 +77,32 @@ TEST(Localisation, NoRoomLacksATermInAnyLanguage) {
     }
   }
   EXPECT_GT(rooms, 0);
+}
+
+// A mistyped term would show itself to the user in place of its text.
+TEST(Localisation, EveryTermInTheCodeHasItsText) {
+  Terms english;
+  std::set<std::string> starts{"Localise(\""};
+  for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation")) {
+    if (file.path().stem().extension() != ".en") continue;
+    for (const auto& [term, text] : ReadTerms(file.path())) {
+      EXPECT_TRUE(english.emplace(term, text).second) << "two rooms have texts for " << term;
+      starts.insert('"' + term.substr(0, term.find('/') + 1));
+    }
+  }
+  std::set<std::string> used;
+  for (const auto& file : std::filesystem::recursive_directory_iterator(RESOURCES.parent_path() / "src")) {
+    if (file.path().extension() != ".cpp" || file.path().parent_path().filename() == "tests") continue;
+    const std::string code = ReadFile(file.path());
+    for (const std::string& start : starts)
+      for (auto at = code.find(start); at != std::string::npos; at = code.find(start, at + 1)) {
+        const auto begin = code.find('"', at) + 1;
+        const std::string term = code.substr(begin, code.find('"', begin) - begin);
+        if (!term.ends_with('/')) used.insert(term);  // else its end is put there at run time
+      }
+  }
+  EXPECT_FALSE(used.empty());
+  for (const std::string& term : used) EXPECT_TRUE(english.contains(term)) << term;
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ class ScreenTest : public CoreTest {
     Toasts = Area->Get<NotificationManager>();
   }
 
-  // "Type: text" of every toast on the screen.
+  // The text of every toast on the screen.
   std::vector<std::string> Shown() const {
     std::vector<std::string> shown;
     for (const auto* toast : FindComponents<NotificationController>()) shown.push_back(toast->NotificationText->Text());

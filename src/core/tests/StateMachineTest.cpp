@@ -12,6 +12,7 @@ namespace {
 
 struct Walker {
   std::string Done;
+  void Lock() { Done += " locked"; }
 };
 
 Routine Open(Walker& walker) {
@@ -109,12 +110,13 @@ TEST_F(StateMachineTest, LogsEachStepInItsWords) {
 
 TEST_F(StateMachineTest, EventsWaitForRoutinesAndForEachOther) {
   Session->SetProperty("IsTraceLogEnabled", true);
-  Machine.CreateState(Room::Shed).Enter(Open);
+  Machine.CreateState(Room::Shed).Enter(Open).Exit(&Walker::Lock);
   Machine.AddTransition(Room::Hall, Walk::ToShed, Room::Shed, [this](Walker& walker) {
     Machine.TriggerEvent(Walk::Look);
     walker.Done += " inside";
   });
   Machine.AddTransition(Room::Shed, Walk::Look, {}, [](Walker& walker) { walker.Done += " looking"; });
+  Machine.AddTransition(Room::Shed, Walk::ToHall, Room::Hall);
   Start();
   Lines();
   Machine.TriggerEvent(Walk::ToShed);
@@ -129,6 +131,7 @@ TEST_F(StateMachineTest, EventsWaitForRoutinesAndForEachOther) {
   EXPECT_EQ(count("TRACE Walk: Handle event, queue contains 2 events"), 2);
   EXPECT_EQ(count("TRACE Walk: FSM. Handle event Look in state Shed."), 1);
   EXPECT_EQ(count("Walk: FSM. Handle event Look in state Shed."), 1);
+  EXPECT_EQ(After(Walk::ToHall), " locked +Hall");
 }
 
 TEST_F(StateMachineTest, RowsWinOverGlobalActionsAndSilentEventsPassUnheard) {

@@ -56,13 +56,18 @@ TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
   Finish(nothing);
   EXPECT_EQ(FailureOf([&] { nothing.Result(); }),
             "Coroutine doesn't return result or result is null for value object.");
-  const auto noRecord = AsTask<std::shared_ptr<int>>(Yield(NextFrame{}));
-  Finish(noRecord);
-  EXPECT_EQ(noRecord.Result(), nullptr);
-  const auto other = AsTask<int>(Yield(2.5));
+  const auto noAnswer = AsTask<bool>(Yield(NextFrame{}));
+  Finish(noAnswer);
+  EXPECT_THROW(noAnswer.Result(), Task<bool>::InvalidResult);
+  for (const Routine& none : {Yield(NextFrame{}), Yield(nullptr)}) {
+    const auto noRecord = AsTask<std::shared_ptr<Identity>>(none);
+    Finish(noRecord);
+    EXPECT_EQ(noRecord.Result(), nullptr);
+  }
+  const auto other = AsTask<std::shared_ptr<Identity>>(Yield(std::make_shared<const Identity>()));
   Finish(other);
   EXPECT_EQ(FailureOf([&] { other.Result(); }),
-            "Coroutine has incorrect result type, expected type is int but returned type is double");
+            "Coroutine has incorrect result type, expected type is Identity but returned type is Identity const");
 }
 
 TEST_F(TaskTest, FailuresTravelFromTaskToTask) {
@@ -164,6 +169,11 @@ TEST_F(TaskTest, MainThreadQueueRunsInOrderAndGoesOnAfterAFailure) {
   Rig.TheEngine().NotifyFocus(false);
   Rig.TheEngine().NotifyPause(false);
   Rig.TheEngine().NotifyQuit();
+  EXPECT_EQ(done, "acd!!!");
+
+  executor.RunOnMainThread->Enqueue([&] { Destroy(Ref<SceneObject>(&Owner.Object())); });
+  executor.RunOnMainThread->Enqueue([&] { done += "too late"; });
+  Rig.RunFrames();
   EXPECT_EQ(done, "acd!!!");
 }
 

@@ -12,7 +12,13 @@ constexpr const char* USAGE =
     "plom-demoserver [--port N] [--record FILE] [--site FILE]\n"
     "  --port N       the port on this machine (default 8080; 0: a free one)\n"
     "  --record FILE  write every request there, one line of JSON each\n"
-    "  --site FILE    what the organisation has (default: scenarios/demo.site)\n";
+    "  --site FILE    what the organisation has (default: scenarios/demo.site)\n"
+    "It prints its address and runs until it is interrupted. Meanwhile it can be told to go wrong:\n"
+    "  curl -d '' 'ADDRESS/demo/fail?path=/placemarks/&status=500&times=2'\n"
+    "                 requests whose address contains the path; also delay=SECONDS, cut=1, garble=1\n"
+    "  curl -d '' ADDRESS/demo/expire-tokens\n"
+    "  curl -d '' ADDRESS/demo/mend\n"
+    "  curl ADDRESS/demo/requests\n";
 constexpr int DEFAULT_PORT = 8080;
 
 plom::DemoServer::Options Read(int count, char** arguments) {

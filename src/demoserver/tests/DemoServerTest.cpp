@@ -43,6 +43,13 @@ TEST_F(DemoServerTest, ATeamSeesItsLayersAndNobodyElseDoes) {
   const auto north = Around("north", 150);
   EXPECT_NEAR(static_cast<double>(north.size()), 300, 30);
   EXPECT_LT(Around("north", 10).size(), north.size() / 2);
+  const auto plan = Post("/api/companies/acme/teams/north/placemarks/inbbox",
+                         R"({"MinLatitude":51,"MinLongitude":-1,"MaxLatitude":52,"MaxLongitude":1,"Size":1,"Count":50,)"
+                         R"("DisplayAtCalibration":true})");
+  const auto shown = FromJson<PlacemarksSearchResult>(plan->body).PlacemarkBaseDataList;
+  EXPECT_EQ(shown.size(), 50u);
+  for (const PlacemarkPtr& placemark : shown)
+    EXPECT_TRUE(placemark->Subtype == "Pipe" || placemark->Subtype == "Manhole");
   EXPECT_EQ(Get("/api/companies/acme/teams/south/tags/inradius?latitude=51.5&longitude=-0.12&radiusInMeters=9")->status,
             403);
 

@@ -65,7 +65,8 @@ class Async {
   std::shared_ptr<Job<T>> _outcome;
 };
 
-// Waits until the condition holds, then goes on on the main thread. Throws OperationCancelled when stopped before.
+// Waits until the condition holds, then goes on on the main thread. Throws what the condition throws, and
+// OperationCancelled when stopped before.
 struct When {
   std::function<bool()> Condition;
   std::stop_token Stop;
@@ -76,7 +77,7 @@ struct When {
                          [waiting] { waiting.resume(); });
   }
   void await_resume() const {
-    if (Stop.stop_requested() && !Condition()) throw OperationCancelled();
+    if (!Condition() && Stop.stop_requested()) throw OperationCancelled();
   }
 };
 

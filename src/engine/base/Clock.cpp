@@ -2,6 +2,8 @@
 
 #include <set>
 
+#include "EngineLog.h"
+
 namespace plom {
 namespace {
 
@@ -105,7 +107,7 @@ double VirtualClock::MonotonicSeconds() const {
 bool VirtualClock::SleepUntil(double monotonicSeconds, std::stop_token stop) {
   const auto state = _state;
   std::unique_lock lock(state->Mutex);
-  return state->Changed.wait(lock, stop, [&] { return state->Seconds >= monotonicSeconds; });
+  return state->Changed.wait(lock, stop, [&] { return state->Seconds >= monotonicSeconds; }) && !stop.stop_requested();
 }
 
 std::shared_ptr<void> VirtualClock::HoldWhileBusy() {
@@ -126,7 +128,11 @@ ThreadTimer::ThreadTimer(double firstDelaySeconds, double periodSeconds, std::fu
     : _thread([=, callback = std::move(callback)](std::stop_token stop) {
         double due = CurrentClock().MonotonicSeconds() + firstDelaySeconds;
         while (CurrentClock().SleepUntil(due, stop)) {
-          callback();
+          try {
+            callback();
+          } catch (...) {
+            WriteException(std::current_exception());
+          }
           if (periodSeconds <= 0) return;
           due += periodSeconds;
         }

@@ -36,8 +36,9 @@ std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals
   format->setMaximumFractionDigits(maximumDecimals);
   format->setRoundingMode(icu::NumberFormat::kRoundHalfUp);
   format->setGroupingUsed(false);
+  const bool isNothing = std::abs(value) * std::pow(10, maximumDecimals) < 0.5;  // else "-0"
   icu::UnicodeString text;
-  return ToUtf8(format->format(value, text));
+  return ToUtf8(format->format(isNothing ? 0 : value, text));
 }
 
 std::string DateForUser(UtcTime time, bool withTimeOfDay) {

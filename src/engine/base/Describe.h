@@ -69,7 +69,7 @@ concept DescribedRecord = std::is_class_v<T> && requires(const AnyMemberVisitor&
 
 }  // namespace plom
 
-// Repeats a macro over up to some thousand arguments.
+// Repeats a macro over up to 342 arguments.
 #define PLOM_PARENS ()
 #define PLOM_EXPAND(...) PLOM_EXPAND4(PLOM_EXPAND4(PLOM_EXPAND4(PLOM_EXPAND4(__VA_ARGS__))))
 #define PLOM_EXPAND4(...) PLOM_EXPAND3(PLOM_EXPAND3(PLOM_EXPAND3(PLOM_EXPAND3(__VA_ARGS__))))

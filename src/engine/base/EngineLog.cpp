@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
+#include <shared_mutex>
 #include <typeinfo>
 
 #include "Clock.h"
@@ -17,11 +18,15 @@ namespace {
 
 struct Listener {
   std::function<void(const LogEntry&)> Call;
+  std::shared_mutex Calls;  // shared by the threads that are calling it
+  std::atomic<bool> HasEnded{false};
 };
+
+thread_local bool isPublishing = false;
 
 struct LogState {
   std::mutex Mutex;
-  std::vector<std::weak_ptr<Listener>> Listeners;
+  std::vector<std::shared_ptr<Listener>> Listeners;
   std::atomic<bool> WritesConsole{true};
 };
 
@@ -65,33 +70,55 @@ void WriteConsole(const LogEntry& entry) {
   std::fwrite(line.data(), 1, line.size(), stderr);
 }
 
+std::string Describe(const std::exception& error) {
+  const std::string text = Demangled(typeid(error).name()) + ": " + error.what();
+  try {
+    std::rethrow_if_nested(error);
+  } catch (...) {
+    return text + "\nCaused by " + DescribeException(std::current_exception());
+  }
+  return text;
+}
+
 void Publish(const LogEntry& entry) {
-  thread_local bool isPublishing = false;
   if (State().WritesConsole) WriteConsole(entry);
   if (isPublishing) return;  // a listener's own lines do not feed it again
   std::vector<std::shared_ptr<Listener>> listeners;
   {
     const std::lock_guard lock(State().Mutex);
-    std::erase_if(State().Listeners, [](const auto& listener) { return listener.expired(); });
-    for (const auto& listener : State().Listeners) listeners.push_back(listener.lock());
+    listeners = State().Listeners;
   }
   isPublishing = true;
   for (const auto& listener : listeners) {
-    if (!listener) continue;
+    const std::shared_lock calling(listener->Calls);
+    if (listener->HasEnded) continue;
     try {
       listener->Call(entry);
-    } catch (const std::exception& error) {
-      if (State().WritesConsole)
-        WriteConsole({LogKind::Error, std::string("A log listener failed: ") + error.what(), {}, entry.Time});
+    } catch (...) {
+      const std::string failure = DescribeException(std::current_exception());
+      if (State().WritesConsole) WriteConsole({LogKind::Error, "A log listener failed: " + failure, {}, entry.Time});
     }
   }
   isPublishing = false;
 }
 
+// Waits for calls on other threads, since whoever ends it may free what it uses.
+void End(const std::shared_ptr<Listener>& listener) {
+  {
+    const std::lock_guard lock(State().Mutex);
+    std::erase(State().Listeners, listener);
+  }
+  listener->HasEnded = true;
+  if (isPublishing) return;                   // a listener may end itself
+  std::function<void(const LogEntry&)> call;  // what it holds is freed here, not on a thread that happens to write
+  const std::lock_guard lastCallIsOver(listener->Calls);
+  call.swap(listener->Call);
+}
+
 }  // namespace
 
 void WriteLog(LogKind kind, std::string_view text) {
-  const bool needsStack = kind == LogKind::Error || kind == LogKind::Exception;
+  const bool needsStack = kind != LogKind::Info && kind != LogKind::Warning;
   Publish({kind, std::string(text), needsStack ? CurrentStack() : std::string(), CurrentClock().UtcNow()});
 }
 
@@ -100,13 +127,7 @@ std::string DescribeException(std::exception_ptr exception) {
   try {
     std::rethrow_exception(exception);
   } catch (const std::exception& error) {
-    const std::string text = Demangled(typeid(error).name()) + ": " + error.what();
-    try {
-      std::rethrow_if_nested(error);
-    } catch (...) {
-      return text + "\nCaused by " + DescribeException(std::current_exception());
-    }
-    return text;
+    return Describe(error);
   } catch (...) {
     const std::type_info* type = abi::__cxa_current_exception_type();
     return type ? Demangled(type->name()) : "Unknown exception";
@@ -118,15 +139,14 @@ void WriteException(std::exception_ptr exception) {
 }
 
 void WriteException(const std::exception& exception) {
-  Publish({LogKind::Exception, Demangled(typeid(exception).name()) + ": " + exception.what(), CurrentStack(),
-           CurrentClock().UtcNow()});
+  Publish({LogKind::Exception, Describe(exception), CurrentStack(), CurrentClock().UtcNow()});
 }
 
 Subscription ListenToLog(std::function<void(const LogEntry&)> listener) {
-  auto token = std::make_shared<Listener>(Listener{std::move(listener)});
+  const auto added = std::make_shared<Listener>(std::move(listener));
   const std::lock_guard lock(State().Mutex);
-  State().Listeners.push_back(token);
-  return token;
+  State().Listeners.push_back(added);
+  return {added.get(), [added](void*) { End(added); }};
 }
 
 void SetConsoleLog(bool enabled) { State().WritesConsole = enabled; }

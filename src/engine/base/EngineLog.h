@@ -26,7 +26,8 @@ void WriteException(std::exception_ptr exception);
 void WriteException(const std::exception& exception);
 
 // The listener is called on the writing thread, in order of registration, until the token is gone. What it writes to
-// the log itself reaches the console only, and so does the report of its own failure.
+// the log itself reaches the console only, and so does the report of its own failure. Once the token is gone it is not
+// being called on any other thread either.
 [[nodiscard]] Subscription ListenToLog(std::function<void(const LogEntry&)> listener);
 
 // Where entries go besides the listeners; standard error unless told otherwise.

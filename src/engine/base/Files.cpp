@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <system_error>
 
@@ -60,14 +61,18 @@ std::string ReadFile(const std::filesystem::path& path) { return File(path, O_RD
 void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
   std::filesystem::path beside = path;
   beside += ".new";
-  {
-    const File file(beside, O_WRONLY | O_CREAT | O_TRUNC);
-    file.Write(content);
-    file.Flush();
+  try {
+    {
+      const File file(beside, O_WRONLY | O_CREAT | O_TRUNC);
+      file.Write(content);
+      file.Flush();
+    }
+    if (std::rename(beside.c_str(), path.c_str()) != 0) Fail("Cannot replace", path);
+  } catch (...) {
+    std::error_code ignored;
+    std::filesystem::remove(beside, ignored);  // a half-written one would fill a full disk for good
+    throw;
   }
-  std::error_code error;
-  std::filesystem::rename(beside, path, error);
-  if (error) throw std::runtime_error("Cannot replace " + path.string() + ": " + error.message() + ".");
 }
 
 void AppendToFile(const std::filesystem::path& path, std::string_view content) {

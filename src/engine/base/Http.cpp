@@ -91,6 +91,7 @@ class Transfer {
     Set(CURLOPT_PROTOCOLS_STR, "http,https");
     Set(CURLOPT_PATH_AS_IS, 1L);
     Set(CURLOPT_NOSIGNAL, 1L);
+    Set(CURLOPT_QUICK_EXIT, 1L);  // else whoever ends a request during a slow name look-up waits for the look-up
     Set(CURLOPT_ACCEPT_ENCODING, ACCEPTED_ENCODINGS);
     Set(CURLOPT_WRITEFUNCTION, &Transfer::OnBody);
     Set(CURLOPT_WRITEDATA, this);
@@ -114,9 +115,11 @@ class Transfer {
     const bool isRedirect = _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && target;
     if (!isRedirect || ++_redirects > MAXIMUM_REDIRECTS) return false;
     const std::string next = target;
-    if (HostOf(next) != HostOf(_request.Url))
-      std::erase_if(_request.Headers, [](const auto& header) { return !IsAnonymousHeader(header.first); });
     const bool becomesGet = _response.Status == 303 || (_response.Status <= 302 && _request.Method == "POST");
+    if (HostOf(next) != HostOf(_request.Url)) {
+      if (!becomesGet && !_request.Body.empty()) return false;  // tokens travel in bodies, too
+      std::erase_if(_request.Headers, [](const auto& header) { return !IsAnonymousHeader(header.first); });
+    }
     if (becomesGet && _request.Method != "HEAD") {
       _request.Method = "GET";
       _request.Body.clear();
@@ -212,16 +215,20 @@ class Transfer {
 
   static std::size_t OnHeader(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
     const std::string_view line(bytes, size * count);
-    if (const auto colon = line.find(':'); colon != std::string_view::npos)
-      transfer->_response.Headers.emplace_back(Trim(line.substr(0, colon)), Trim(line.substr(colon + 1)));
-    else if (line.starts_with("HTTP/"))
+    if (line.starts_with("HTTP/"))
       transfer->_response.Headers.clear();  // of an interim answer
+    else if (const auto colon = line.find(':'); colon != std::string_view::npos)
+      transfer->_response.Headers.emplace_back(Trim(line.substr(0, colon)), Trim(line.substr(colon + 1)));
     return size * count;
   }
 
   static int OnProgress(Transfer* transfer, curl_off_t, curl_off_t, curl_off_t total, curl_off_t sent) {
-    if (total > 0)
-      transfer->_request.OnUploadProgress(static_cast<std::uint64_t>(sent), static_cast<std::uint64_t>(total));
+    try {
+      if (total > 0)
+        transfer->_request.OnUploadProgress(static_cast<std::uint64_t>(sent), static_cast<std::uint64_t>(total));
+    } catch (...) {
+      WriteException(std::current_exception());
+    }
     return 0;
   }
 
@@ -236,6 +243,8 @@ class Transfer {
   curl_mime* _form = nullptr;
   HttpResponse _response;
 };
+
+std::atomic<bool> isOffline{false};
 
 class IoThread {
  public:
@@ -268,6 +277,8 @@ class IoThread {
         curl_multi_add_handle(_multi, transfer->Begin());
         _transfers.push_back(std::move(transfer));
       }
+      while (isOffline && !_transfers.empty())
+        End(*_transfers.back(), HttpEnd::Failed, "The request failed: there is no network.");
       int running = 0;
       curl_multi_perform(_multi, &running);
       ReadMessages();
@@ -378,6 +389,8 @@ void StopHttp() {
     io = std::move(State().Io);
   }
 }
+
+void SetHttpOffline(bool offline) { isOffline = offline; }
 
 void SetHttpCertificateAuthority(std::string path) { CertificateAuthority() = std::move(path); }
 

@@ -1,7 +1,8 @@
 // HTTP and HTTPS requests on one I/O thread.
 //
-// Certificates are validated. On a redirect to another host all credentials are dropped. Nothing here writes a body, a
-// header or a query to the log.
+// Certificates are validated. On a redirect to another host all credentials are dropped; one that asks to send a body
+// there is not followed but is the answer, while forms go on. Nothing here writes a body, a header or a query to the
+// log.
 #pragma once
 
 #include <functional>
@@ -57,10 +58,13 @@ class HttpCall : public AsyncOperation {
 // Every call ends exactly once. onDone runs on the I/O thread right before the call reads as done.
 std::shared_ptr<HttpCall> SendHttp(HttpRequest request, std::function<void(const HttpResponse&)> onDone = {});
 
-void SetHttpConnectionsPerServer(int count);
+void SetHttpConnectionsPerServer(int count);  // before the first request
 
 // Cancels what is under way and joins the I/O thread. A later request starts it again.
 void StopHttp();
+
+// As without a network: every request fails, also those under way.
+void SetHttpOffline(bool isOffline);
 
 // Trusts this certificate authority file instead of the system's; for tests with a server of their own.
 void SetHttpCertificateAuthority(std::string path);

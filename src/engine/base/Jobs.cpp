@@ -14,15 +14,18 @@ namespace {
 class Pool : public std::enable_shared_from_this<Pool> {
  public:
   static std::shared_ptr<Pool> Current(bool create) {
-    static std::mutex mutex;
-    static std::shared_ptr<Pool> pool;
-    // Ends the threads before statics go; taken late, so it runs early.
-    static const int AT_EXIT = std::atexit([] { StopPool(); });
-    (void)AT_EXIT;
-    const std::lock_guard lock(mutex);
-    if (!create) return std::exchange(pool, nullptr);
-    if (!pool) pool = std::make_shared<Pool>();
-    return pool;
+    struct Slot {
+      std::mutex Mutex;
+      std::shared_ptr<Pool> Used;
+    };
+    static auto* slot = [] {
+      std::atexit([] { StopPool(); });  // before statics go
+      return new Slot;                  // outlives every thread
+    }();
+    const std::lock_guard lock(slot->Mutex);
+    if (!create) return std::exchange(slot->Used, nullptr);
+    if (!slot->Used) slot->Used = std::make_shared<Pool>();
+    return slot->Used;
   }
 
   void Run(std::function<void()> work) {

@@ -7,6 +7,7 @@
 namespace plom {
 namespace {
 
+constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";  // some editors begin a file with it
 constexpr std::size_t SMALL_TEXT = 1 << 20;  // bytes up to which a thread keeps its parser for the next one
 
 std::string_view KindName(char tag) {
@@ -38,15 +39,16 @@ struct JsonDocument::Parts {
   simdjson::dom::parser Own;
   simdjson::dom::parser* Used = &Own;
 
-  Parts(const char* text, std::size_t size, bool hasRoomBehind) {
+  Parts(std::string_view text, bool hasRoomBehind) {
+    if (text.starts_with(BYTE_ORDER_MARK)) text.remove_prefix(BYTE_ORDER_MARK.size());
     thread_local simdjson::dom::parser shared;
     thread_local bool isSharedTaken = false;
-    if (size <= SMALL_TEXT && !isSharedTaken) {
+    if (text.size() <= SMALL_TEXT && !isSharedTaken) {
       Used = &shared;
       IsTaken = &isSharedTaken;
       isSharedTaken = true;
     }
-    const auto error = Used->parse(text, size, !hasRoomBehind).error();
+    const auto error = Used->parse(text.data(), text.size(), !hasRoomBehind).error();
     if (error != simdjson::SUCCESS) {
       if (IsTaken) *IsTaken = false;
       if (error == simdjson::EMPTY) throw JsonError("The text is empty, not JSON.");
@@ -60,9 +62,8 @@ struct JsonDocument::Parts {
 };
 
 JsonDocument::JsonDocument(const std::string& text)
-    : _parts(std::make_unique<Parts>(text.data(), text.size(),
-                                     text.capacity() - text.size() >= simdjson::SIMDJSON_PADDING)) {}
-JsonDocument::JsonDocument(std::string_view text) : _parts(std::make_unique<Parts>(text.data(), text.size(), false)) {}
+    : _parts(std::make_unique<Parts>(text, text.capacity() - text.size() >= simdjson::SIMDJSON_PADDING)) {}
+JsonDocument::JsonDocument(std::string_view text) : _parts(std::make_unique<Parts>(text, false)) {}
 JsonDocument::~JsonDocument() = default;
 
 JsonValue JsonDocument::Root() const {
@@ -96,13 +97,15 @@ bool JsonValue::AsBoolean() const {
   Fail("true or false");
 }
 
+bool JsonValue::IsWhole() const {
+  if (Tag() != 'd') return Tag() == 'l';
+  constexpr double LIMIT = 9007199254740992;  // whole numbers are exact up to here
+  return std::abs(AsDouble()) <= LIMIT && AsDouble() == std::trunc(AsDouble());
+}
+
 std::int64_t JsonValue::AsInteger() const {
   if (Tag() == 'l') return static_cast<std::int64_t>(_word[1]);
-  if (Tag() == 'd') {
-    const double number = AsDouble();
-    constexpr double LIMIT = 9007199254740992;  // whole numbers are exact up to here
-    if (std::abs(number) <= LIMIT && number == std::trunc(number)) return static_cast<std::int64_t>(number);
-  }
+  if (IsWhole()) return static_cast<std::int64_t>(AsDouble());
   if (Tag() == '"')
     if (const auto number = ParseInteger(AsRawText())) return *number;
   Fail("a whole number");
@@ -200,6 +203,8 @@ void JsonWriter::Close(char bracket) {
 }
 
 void JsonWriter::Quote(std::string_view text) {
+  // A text that was cut within a letter would make the whole document unreadable.
+  if (!simdjson::validate_utf8(text.data(), text.size())) return Quote(FromCodePoints(ToCodePoints(text)));
   _text += '"';
   std::size_t plain = 0;
   const auto isPlain = [](char c) { return c != '"' && c != '\\' && static_cast<unsigned char>(c) >= ' '; };
@@ -231,11 +236,7 @@ JsonNode JsonConverter<JsonNode>::Read(const JsonValue& value) {
     case JsonKind::Null: return {nullptr};
     case JsonKind::Boolean: return {value.AsBoolean()};
     case JsonKind::Text: return {std::string(value.AsRawText())};
-    case JsonKind::Number: {
-      const double number = value.AsDouble();
-      const bool isWhole = value.AsText().find_first_of(".eEn") == std::string::npos && std::abs(number) < 9e18;
-      return isWhole ? JsonNode{value.AsInteger()} : JsonNode{number};
-    }
+    case JsonKind::Number: return value.IsWhole() ? JsonNode{value.AsInteger()} : JsonNode{value.AsDouble()};
     case JsonKind::Array: {
       JsonNode::Array elements;
       value.ForEachElement([&](const JsonValue& element) { elements.push_back(Read(element)); });

@@ -4,9 +4,9 @@
 //   std::string body = ToJson(request);
 //
 // Names match in any case, unknown members are skipped, missing ones keep their initial value. Null leaves texts,
-// lists, maps, records and pointers empty and an std::optional absent; into a number, boolean, enum or Guid it is an
-// error. Empty text into an std::optional is no value. Enum numbers that no member has survive. Numbers that are not
-// finite are written as null, others in their shortest form, enums as numbers, absent values as null.
+// lists, maps, records and pointers empty, an std::optional absent and a time as it is; into a number, boolean, enum or
+// Guid it is an error. Empty text into an std::optional is no value. Enum numbers that no member has survive. Numbers
+// that are not finite are written as null, others in their shortest form, enums as numbers, absent values as null.
 #pragma once
 
 #include <cstring>
@@ -56,6 +56,7 @@ class JsonValue {
  public:
   JsonKind Kind() const;
   bool IsNull() const { return Tag() == 'n'; }
+  bool IsWhole() const;  // a number without decimals that AsInteger gives exactly
 
   // Each converts what can be converted without loss ("12.5" is a number, 3 is a text), else a JsonError.
   bool AsBoolean() const;

@@ -39,7 +39,8 @@ const std::string& FileLine::Text(std::size_t index, const char* meaning) const 
 
 double FileLine::Number(std::size_t index, const char* meaning) const {
   const auto number = ParseDouble(Text(index, meaning));
-  if (!number) Fail(std::string("expected ") + meaning + ", a number, not \"" + _words[index + 1] + "\".");
+  if (!number || !std::isfinite(*number))
+    Fail(std::string("expected ") + meaning + ", a number, not \"" + _words[index + 1] + "\".");
   return *number;
 }
 
@@ -57,7 +58,14 @@ const std::string& FileLine::OneOf(std::size_t index, const std::vector<std::str
 
 void FileLine::Fail(const std::string& problem) const { throw LineError(Place() + ": " + problem); }
 
-std::string FileLine::Text() const { return Join(_words, " "); }
+std::string FileLine::Text() const {
+  std::string text = Command();
+  for (auto word = _words.begin() + 1; word != _words.end(); ++word) {
+    const bool isPlain = !word->empty() && word->find_first_of(" \t") == std::string::npos;
+    text += isPlain ? " " + *word : " \"" + *word + "\"";
+  }
+  return text;
+}
 
 std::vector<FileLine> ReadLines(const std::filesystem::path& path) {
   std::vector<FileLine> lines;

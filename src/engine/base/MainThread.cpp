@@ -26,6 +26,16 @@ Posts& State() {
   return *posts;
 }
 
+// One that throws counts as met, so that whoever waits for it does not wait for ever.
+bool IsMet(const std::function<bool()>& condition) {
+  try {
+    return condition();
+  } catch (...) {
+    WriteException(std::current_exception());
+    return true;
+  }
+}
+
 // Conditions are asked without the lock: they may take others.
 void PostWhatIsDue() {
   std::vector<Posts::Wait> waits;
@@ -34,7 +44,7 @@ void PostWhatIsDue() {
     waits.swap(State().Waits);
   }
   for (Posts::Wait& wait : waits) {
-    if (wait.Condition())
+    if (IsMet(wait.Condition))
       PostToMainThread(std::move(wait.Action));
     else
       PostToMainThreadWhen(std::move(wait.Condition), std::move(wait.Action));

@@ -10,7 +10,8 @@
 
 namespace plom {
 
-// Failures are std::runtime_error with a plain sentence. Waits end early when the token is stopped.
+// Failures are std::runtime_error with a plain sentence. The wait for the connection ends early when the token is
+// stopped. Looking up a name takes as long as the system lets it.
 class TcpConnection {
  public:
   TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop = {});

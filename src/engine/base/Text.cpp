@@ -17,6 +17,7 @@ std::string Digits(Options... options) {
 }
 
 std::string General(double value, int digits) {
+  if (value == 0) return "0";  // not "-0"
   if (std::isnan(value)) return "NaN";
   if (std::isinf(value)) return value > 0 ? "Infinity" : "-Infinity";
   return Digits(value, std::chars_format::general, digits);
@@ -28,7 +29,7 @@ std::string Fixed(double value, int decimals) {
   const std::string shortest = Digits(value, std::chars_format::fixed);
   const auto point = shortest.find('.');
   const bool isLonger = point != std::string::npos && shortest.size() - point - 1 > static_cast<std::size_t>(decimals);
-  if (!isLonger) return Digits(value, std::chars_format::fixed, decimals);
+  if (!isLonger) return Digits(value == 0 ? 0 : value, std::chars_format::fixed, decimals);
   // Rounds the shortest decimal form, which is what a reader sees, digit by digit.
   std::string digits = shortest.substr(0, point + 1 + decimals);
   if (shortest[point + 1 + decimals] >= '5') {
@@ -53,8 +54,16 @@ std::string Fixed(double value, int decimals) {
   return isZero && digits.front() == '-' ? digits.substr(1) : digits;
 }
 
+// With zeros before the first digit up to that many digits.
+std::string Widened(std::string number, std::size_t wholeDigits) {
+  const bool isNegative = number.starts_with('-');
+  const auto written = std::min(number.find('.'), number.size()) - isNegative;
+  if (written < wholeDigits) number.insert(isNegative, wholeDigits - written, '0');
+  return number;
+}
+
 // Patterns made of 0 and #: "0.##", "0000", "#.0".
-std::string Custom(double value, std::string_view pattern) {
+std::string Decimal(double value, std::string_view pattern) {
   const auto point = pattern.find('.');
   const std::string_view whole = pattern.substr(0, point);
   const std::string_view decimals = point == std::string_view::npos ? "" : pattern.substr(point + 1);
@@ -62,12 +71,26 @@ std::string Custom(double value, std::string_view pattern) {
   const auto required = decimals.rfind('0') == std::string_view::npos ? 0 : decimals.rfind('0') + 1;
   for (auto optional = decimals.size(); optional > required && text.back() == '0'; --optional) text.pop_back();
   if (text.back() == '.') text.pop_back();
-  const bool isNegative = text.front() == '-';
-  const auto written = std::min(text.find('.'), text.size()) - isNegative;
-  const auto wanted = static_cast<std::size_t>(std::count(whole.begin(), whole.end(), '0'));
-  if (written < wanted) text.insert(isNegative, wanted - written, '0');
-  if (text == "-0") text = "0";
-  return text;
+  return Widened(std::move(text), static_cast<std::size_t>(std::count(whole.begin(), whole.end(), '0')));
+}
+
+// Such a pattern with text around it: "+0.0 m".
+std::string Surrounded(double value, std::string_view pattern) {
+  constexpr std::string_view PLACES = "0#.";
+  const auto first = std::min(pattern.find_first_of(PLACES), pattern.size());
+  const auto end = std::min(pattern.find_first_not_of(PLACES, first), pattern.size());
+  std::string text = first == end ? std::string() : Decimal(value, pattern.substr(first, end - first));
+  text.insert(text.starts_with('-') ? 1 : 0, pattern.substr(0, first));
+  return text.append(pattern.substr(end));
+}
+
+// Up to three of them: for what is above, below and at zero once it has been rounded.
+std::string Custom(double value, std::string_view pattern) {
+  const auto sections = Split(pattern, ';');
+  if (sections.size() == 1 || !std::isfinite(value)) return Surrounded(value, sections.front());
+  const std::string text = Surrounded(std::abs(value), sections[value < 0 ? 1 : 0]);
+  const bool isZero = text.find_first_of("123456789") == std::string::npos;
+  return isZero ? Surrounded(0, sections[sections.size() > 2 ? 2 : 0]) : text;
 }
 
 int PatternNumber(std::string_view pattern, int otherwise) {
@@ -81,18 +104,25 @@ std::string WriteNumber(double value, std::string_view pattern) {
   switch (pattern.front()) {
     case 'F':
     case 'f': return Fixed(value, PatternNumber(pattern, DEFAULT_DECIMALS));
-    case 'D':
-    case 'd': return Custom(value, std::string(static_cast<std::size_t>(PatternNumber(pattern, 1)), '0'));
     case 'G':
-    case 'g': return General(value, PatternNumber(pattern, 15));
+    case 'g': return General(value, PatternNumber(pattern, std::numeric_limits<double>::digits10));
+    case 'D':
+    case 'd':
     case 'X':
-    case 'x': {
-      std::string text = Digits(static_cast<std::uint64_t>(value), 16);
-      const auto width = static_cast<std::size_t>(PatternNumber(pattern, 1));
-      if (text.size() < width) text.insert(0, width - text.size(), '0');
-      return pattern.front() == 'X' ? ToUpperInvariant(text) : text;
-    }
+    case 'x': throw std::invalid_argument("Only whole numbers can be written as " + std::string(pattern) + ".");
     default: return Custom(value, pattern);
+  }
+}
+
+template <class Integer>
+std::string WriteInteger(Integer value, std::string_view pattern) {
+  const auto width = [&] { return static_cast<std::size_t>(PatternNumber(pattern, 1)); };
+  switch (pattern.front()) {
+    case 'D':
+    case 'd': return Widened(Digits(value), width());
+    case 'X': return ToUpperInvariant(Widened(Digits(static_cast<std::uint64_t>(value), 16), width()));
+    case 'x': return Widened(Digits(static_cast<std::uint64_t>(value), 16), width());
+    default: return WriteNumber(static_cast<double>(value), pattern);
   }
 }
 
@@ -137,15 +167,13 @@ std::string FormatArgument::Write(std::string_view pattern) const {
           return value;
         } else if constexpr (std::is_same_v<T, UtcTime>) {
           return FormatTime(value, pattern.empty() ? "yyyy-MM-ddTHH:mm:ssZ" : pattern);
-        } else if (!pattern.empty()) {
-          if constexpr (std::is_same_v<T, float>)
-            return WriteNumber(std::stod(Digits(value)), pattern);  // 0.1f reads as 0.1, not as 0.100000001
-          else
-            return WriteNumber(static_cast<double>(value), pattern);
-        } else if constexpr (std::is_floating_point_v<T>) {
-          return NumberText(value);
+        } else if constexpr (std::is_same_v<T, float>) {
+          // 0.1f reads as 0.1, not as 0.100000001
+          return pattern.empty() ? NumberText(value) : WriteNumber(*ParseDouble(Digits(value)), pattern);
+        } else if constexpr (std::is_same_v<T, double>) {
+          return pattern.empty() ? NumberText(value) : WriteNumber(value, pattern);
         } else {
-          return Digits(value);
+          return pattern.empty() ? Digits(value) : WriteInteger(value, pattern);
         }
       },
       _value);

@@ -39,8 +39,8 @@ class FormatArgument {
     if (value) *this = FormatArgument(*value);
   }
 
-  // The value under a pattern such as "F5", "0.##", "D2" or "yyyy-MM-ddTHH:mm:ss.fffZ"; an empty one gives the general
-  // form.
+  // The value under a pattern such as "F5", "0.##", "+0;-0;0" (above, below, at zero), "D2" or
+  // "yyyy-MM-ddTHH:mm:ss.fffZ"; an empty one gives the general form.
   std::string Write(std::string_view pattern) const;
 
  private:

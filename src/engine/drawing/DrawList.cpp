@@ -36,6 +36,7 @@ void DrawList::Fill(const Camera& camera) {
   _forward = camera.Object().Forward();
   _objects = 0;
   _lastMark = 0;
+  _fadeShader = nullptr;
   _items.clear();
   _order.clear();
   const Frustum view(camera.ProjectionMatrix() * camera.ViewMatrix());
@@ -82,12 +83,27 @@ void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
   const Material::Look& look = item.Look->CurrentLook();
   const auto place = static_cast<std::uint64_t>(std::clamp(queue, LOWEST_QUEUE, -LOWEST_QUEUE) - LOWEST_QUEUE) << 33;
   const auto index = static_cast<std::uint32_t>(_items.size());
-  if (look.IsBlended)
+  if (look.IsBlended && !IsSolid(item))
     _order.push_back({place | std::uint64_t{1} << 32 | Rising(-distance), 0, index});
   else
     _order.push_back(
         {place | look.Key >> 32, item.Shape->Number() << 8 | item.Submesh % 128 << 1 | item.IsMirrored, index});
   _items.push_back(item);
+}
+
+// Whether it hides all that lies behind it, though its shader blends. Such things come first, and equal ones together.
+bool DrawList::IsSolid(const DrawItem& item) {
+  const Material::Look& look = item.Look->CurrentLook();
+  if (!look.MayBeSolid || item.Picture || item.Tint.w < 1 || !item.Shape->IsOpaque()) return false;
+  if (look.OwnFade) return *look.OwnFade >= 1;
+  if (_fadeShader != look.Shader) {
+    _fadeShader = look.Shader;
+    const ShaderValue* value = FindGlobal(look.Shader->Fade);
+    if (!value) value = FindValue(look.Shader->Defaults, look.Shader->Fade);
+    const float* number = value ? std::get_if<float>(value) : nullptr;
+    _globalFade = number ? *number : 0;
+  }
+  return _globalFade >= 1;
 }
 
 void DrawList::Sort() {

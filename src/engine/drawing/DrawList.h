@@ -47,11 +47,14 @@ class DrawList {
     bool operator<(const Order& other) const;
   };
   void AddItem(const DrawItem& item, int queue, float distance);
+  bool IsSolid(const DrawItem& item);
   void Sort();
 
   Vector3 _position{0}, _forward{0};
   int _objects = 0;
   std::uint8_t _lastMark = 0;
+  const ShaderDescription* _fadeShader = nullptr;  // whose global fade is known
+  float _globalFade = 1;
   std::vector<DrawItem> _items;
   std::vector<Order> _order;
   std::vector<const DrawItem*> _sorted;

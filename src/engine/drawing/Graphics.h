@@ -28,6 +28,7 @@ void StopGraphics();
 bool HasGraphics();
 
 // The phone's camera image, drawn behind everything by cameras that clear to Background.
+// Until there is one, their clear colour is seen.
 void SetCameraBackground(TexturePtr texture);
 
 // What canvases hand over: triangles of one texture and one clip, drawn in order after the cameras' scenes.

@@ -58,6 +58,11 @@ void Clear(const Camera& camera) {
   glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | (hasColour ? GL_COLOR_BUFFER_BIT : 0u));
 }
 
+bool HasCameraImage() {
+  const ShaderValue* image = FindGlobal("_CameraImage");
+  return image && std::get<TexturePtr>(*image);
+}
+
 const Material& CanvasMaterial(const CanvasBatch& batch) {
   static const Material image("UI/Default"), text("UI/Text"), mask("UI/Mask");
   if (batch.Kind == CanvasShader::Mask || batch.Kind == CanvasShader::Unmask) return mask;
@@ -207,7 +212,7 @@ void GraphicsDevice::DrawCamera(const Camera& camera, const CanvasDrawings& worl
   Clear(camera);
   const Matrix4 toClip = camera.ProjectionMatrix() * camera.ViewMatrix();
   SetCamera(toClip, camera.Object().Position(), pixels);
-  if (camera.ClearMode == Camera::Clear::Background) {
+  if (camera.ClearMode == Camera::Clear::Background && HasCameraImage()) {
     static const Material background("CameraBackground");
     const DrawItem item{&background, QuadMesh().get(), nullptr,   0, DrawItem::Pass::Plain, 0,
                         false,       Matrix4(1),       Vector4(1)};

@@ -74,6 +74,7 @@ Image DecodeImage(std::string_view bytes) {
     throw std::runtime_error("The bytes are no PNG or JPG image.");
   if (static_cast<std::int64_t>(width) * height > LARGEST_PIXEL_COUNT)
     throw std::runtime_error("The image is too large to be shown.");
+  stbi_set_flip_vertically_on_load_thread(true);
   const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
       stbi_load_from_memory(data, size, &width, &height, &channels, CHANNELS), stbi_image_free);
   if (!pixels) throw std::runtime_error("The image is damaged.");
@@ -82,7 +83,6 @@ Image DecodeImage(std::string_view bytes) {
   image.Height = height;
   image.Rgba.assign(pixels.get(),
                     pixels.get() + static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS);
-  image.Rgba = TopDown(image);
   return image;
 }
 
@@ -115,6 +115,7 @@ Image ReadImage(const std::filesystem::path& path) {
 // they are seen.
 Image Resized(const Image& image, int width, int height) {
   Image resized(width, height);
+  if (image.Rgba.empty()) return resized;
   for (int y = 0; y < height; ++y) {
     const int bottom = static_cast<int>(static_cast<std::int64_t>(y) * image.Height / height);
     const int top = std::max(bottom + 1, static_cast<int>(static_cast<std::int64_t>(y + 1) * image.Height / height));

@@ -134,6 +134,8 @@ const Material::Look& Material::CurrentLook() const {
   }
   look.Queue = _queue.value_or(shader.Queue);
   look.IsBlended = shader.Blend.value_or(look.Queue > LAST_OPAQUE_QUEUE);
+  look.MayBeSolid = !shader.Fade.empty() && !MainTexture();
+  if (const ShaderValue* fade = Find(shader.Fade)) look.OwnFade = ValueOr(fade, 0.0f);
   look.Cull = shader.Cull;
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"})
     if (const ShaderValue* value = Find(name)) look.Cull = static_cast<int>(ValueOr(value, 0.0f));

@@ -1,6 +1,5 @@
 #include "Mesh.h"
 
-#include <atomic>
 #include <numbers>
 #include <stdexcept>
 
@@ -10,7 +9,7 @@ namespace {
 constexpr float PI = std::numbers::pi_v<float>;
 
 std::uint64_t NextNumber() {
-  static std::atomic<std::uint64_t> last = 0;  // meshes may be made on any thread
+  static std::atomic<std::uint64_t> last = 0;
   return ++last;
 }
 
@@ -129,6 +128,8 @@ void Mesh::SetData(MeshData data) {
   Check(data);
   _data = std::move(data);
   _bounds = BoundsOf(_data);
+  _isOpaque =
+      std::all_of(_data.Colours.begin(), _data.Colours.end(), [](const Colour& colour) { return colour.A >= 1; });
   _version = static_cast<std::uint32_t>(NextNumber());
   NoteChange();
 }

@@ -1,6 +1,7 @@
 // Triangles (or lines) with what the shaders read of them.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -38,6 +39,7 @@ class Mesh {
   const MeshData& Data() const { return _data; }
   void SetData(MeshData data);
   const Bounds& LocalBounds() const { return _bounds; }
+  bool IsOpaque() const { return _isOpaque; }  // as far as its own colours tell
   // Raised whenever any mesh gets new data, or an object another mesh.
   static std::uint64_t Changes() { return _changes; }
   static void NoteChange() { ++_changes; }
@@ -48,7 +50,8 @@ class Mesh {
   friend class DeviceMesh;
   MeshData _data;
   Bounds _bounds;
-  inline static std::uint64_t _changes = 0;
+  bool _isOpaque = true;
+  inline static std::atomic<std::uint64_t> _changes = 0;  // meshes may be made on any thread
   std::uint32_t _version = 0;
   std::uint64_t _number;
   mutable std::shared_ptr<void> _onDevice;  // the graphics device's side of it

@@ -61,6 +61,8 @@ class ShaderReader {
       _shader.Cull = value == "off" ? 0 : value == "front" ? 1 : 2;
     else if (word == "blend")
       _shader.Blend = isOn;
+    else if (word == "fade")
+      _shader.Fade = value;
     else if (word == "depth-write")
       _shader.WritesDepth = isOn;
     else if (word == "depth-test")

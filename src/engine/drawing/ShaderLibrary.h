@@ -3,6 +3,7 @@
 //   //@ queue 3000            its place in the order of drawing
 //   //@ cull off              back (the default), front, off
 //   //@ blend on              on, off; else whatever has a queue above 2500 is blended
+//   //@ fade NAME             blended, but only while NAME or the thing's own colours are below 1
 //   //@ depth-write off       else only what is not blended writes depth
 //   //@ depth-test off
 //   //@ around 16             drawn that many times around the shape, and not where the shape itself is
@@ -26,6 +27,7 @@ struct ShaderDescription {
   int Queue = 2000;
   int Cull = 2;  // 0 off, 1 front, 2 back
   std::optional<bool> Blend;
+  std::string Fade;
   std::optional<bool> WritesDepth;
   bool TestsDepth = true;
   int CopiesAround = 0;

@@ -10,6 +10,7 @@ namespace plom {
 namespace {
 
 constexpr char32_t ELLIPSIS = 0x2026;
+constexpr float ROUNDING = 1.0001f;  // a text fits into a box that was measured for it
 
 struct PlacedLetter {
   StyledCharacter Character;
@@ -81,7 +82,7 @@ class LineBreaker {
       }
       if (i > first && MayBreak(_letters[i - 1].Character.CodePoint, point)) lastBreak = i;
       width += WidthOf(i, first);
-      if (!canWrap || width <= maximumWidth || point == U' ' || i == first) continue;
+      if (!canWrap || width <= maximumWidth * ROUNDING || point == U' ' || i == first) continue;
       const std::size_t end = lastBreak > first ? lastBreak : i;
       lines.push_back(MakeLine(first, end));
       first = lastBreak = end;
@@ -137,7 +138,6 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
   const auto heightOf = [&](const Line& line) { return line.Size * atlas.LineHeight() * format.LineSpacing; };
 
   if (format.Overflow != TextFormat::TextOverflow::Overflow) {
-    constexpr float ROUNDING = 1.001f;
     float height = heightOf(lines.front());
     std::size_t fitting = 1;
     while (fitting < lines.size() && (box.y <= 0 || height + heightOf(lines[fitting]) <= box.y * ROUNDING))
@@ -168,7 +168,7 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
       if (letter.Form->HasPicture())
         layout.Glyphs.push_back({pen + letter.Form->Minimum * size, pen + letter.Form->Maximum * size,
                                  letter.Form->AtlasMinimum, letter.Form->AtlasMaximum, letter.Character.Tint,
-                                 letter.Character.Index});
+                                 letter.Character.Index, pen.y});
       pen.x += letter.Width;
     }
     if (line.End < letters.size() && letters[line.End].Character.CodePoint == U'\n')

@@ -28,7 +28,8 @@ struct Glyph {
   Vector2 Minimum, Maximum;      // in the caller's units, from the box's lower left corner, y up
   Vector2 UvMinimum, UvMaximum;  // pixels of the atlas
   Colour Tint;
-  int Character;  // index of its code point in the text
+  int Character;   // index of its code point in the text
+  float Baseline;  // of its line, from the box's lower edge
 };
 
 struct TextLayout {

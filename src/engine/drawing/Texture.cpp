@@ -24,13 +24,13 @@ Texture::Texture(Image image, Filter filter, Wrap wrap)
 Texture::~Texture() = default;
 
 TexturePtr Texture::Target(int width, int height) {
-  auto target = std::make_shared<Texture>(Image(width, height));
+  auto target = std::make_shared<Texture>(Image(width, height), Filter::Linear);
   target->_isTarget = true;
   return target;
 }
 
 TexturePtr Texture::Cube(int facePixels) {
-  auto cube = std::make_shared<Texture>(Image(facePixels, facePixels * CUBE_FACES, BLACK));
+  auto cube = std::make_shared<Texture>(Image(facePixels, facePixels * CUBE_FACES, BLACK), Filter::Linear);
   cube->_isCube = true;
   return cube;
 }
@@ -63,7 +63,7 @@ TexturePtr LoadTexture(const std::string& resourcePath) {
   auto& known = loaded[resourcePath];
   TexturePtr texture = known.lock();
   if (!texture) {
-    texture = std::make_shared<Texture>(ReadImage(ResourceFolder() / resourcePath), Texture::Filter::Mipmaps);
+    texture = std::make_shared<Texture>(ReadImage(ResourceFolder() / resourcePath));
     known = texture;
   }
   return texture;

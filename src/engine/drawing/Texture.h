@@ -15,10 +15,10 @@ enum class CubeFace { PositiveX, NegativeX, PositiveY, NegativeY, PositiveZ, Neg
 
 class Texture {
  public:
-  enum class Filter { Nearest, Linear, Mipmaps };
+  enum class Filter { Nearest, Linear, Mipmaps };  // Mipmaps: smooth also when shown much smaller
   enum class Wrap { Clamp, Repeat };
 
-  explicit Texture(Image image, Filter filter = Filter::Linear, Wrap wrap = Wrap::Clamp);
+  explicit Texture(Image image, Filter filter = Filter::Mipmaps, Wrap wrap = Wrap::Clamp);
   // Something a camera can draw into.
   static std::shared_ptr<Texture> Target(int width, int height);
   // Six pictures around a point; in Pixels() they stand above each other.

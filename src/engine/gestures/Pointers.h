@@ -38,7 +38,8 @@ class IPointerSurface {
   virtual int PointerOrder() const = 0;  // higher is nearer to the user
   virtual std::vector<PointerHit> HitAll(const Vector2& pixel) const = 0;
 };
-// It is asked while its component is active and enabled.
+// It is asked while its component is active and enabled. Of surfaces with equal orders the nearer one counts, then the
+// one that was registered last; registering again moves it there.
 void RegisterPointerSurface(Component& surface);
 
 }  // namespace plom

@@ -51,15 +51,24 @@ void ForEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
 }
 
 std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
-  std::vector<IPointerSurface*> surfaces;
-  for (const Ref<Component>& surface : State().Surfaces)
-    if (surface && surface->IsActiveAndEnabled()) surfaces.push_back(dynamic_cast<IPointerSurface*>(surface.Get()));
-  std::stable_sort(surfaces.begin(), surfaces.end(),
-                   [](const auto* a, const auto* b) { return a->PointerOrder() > b->PointerOrder(); });
+  struct Offer {
+    int Order;
+    std::vector<PointerHit> Hits;
+  };
+  std::vector<Offer> offers;  // the last surface first, as it is drawn on top
+  for (auto known = State().Surfaces.rbegin(); known != State().Surfaces.rend(); ++known) {
+    if (!*known || !(*known)->IsActiveAndEnabled()) continue;
+    const auto* surface = dynamic_cast<const IPointerSurface*>(known->Get());
+    Offer offer{surface->PointerOrder(), surface->HitAll(pixel)};
+    std::erase_if(offer.Hits,
+                  [](const PointerHit& hit) { return !hit.Target || hit.Target->Layer() == IgnoredLayer(); });
+    if (!offer.Hits.empty()) offers.push_back(std::move(offer));
+  }
+  std::stable_sort(offers.begin(), offers.end(), [](const Offer& a, const Offer& b) {
+    return a.Order != b.Order ? a.Order > b.Order : a.Hits.front().DistanceMetres < b.Hits.front().DistanceMetres;
+  });
   std::vector<PointerHit> hits;
-  for (const IPointerSurface* surface : surfaces)
-    for (PointerHit& hit : surface->HitAll(pixel))
-      if (hit.Target && hit.Target->Layer() != IgnoredLayer()) hits.push_back(std::move(hit));
+  for (const Offer& offer : offers) hits.insert(hits.end(), offer.Hits.begin(), offer.Hits.end());
   return hits;
 }
 
@@ -132,7 +141,7 @@ void UpdateTrackers() {
 }  // namespace
 
 void RegisterPointerSurface(Component& surface) {
-  std::erase_if(State().Surfaces, [](const Ref<Component>& known) { return !known; });
+  std::erase_if(State().Surfaces, [&](const Ref<Component>& known) { return !known || known == &surface; });
   State().Surfaces.emplace_back(&surface);
 }
 

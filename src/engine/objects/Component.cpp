@@ -39,7 +39,7 @@ void Component::StartTimer(std::string name, double firstDelaySeconds, double pe
                            std::function<void()> callback) {
   CancelTimer(name);
   if (_isDoomed) return;
-  const double due = CurrentClock().FrameSeconds() + firstDelaySeconds;
+  const double due = CurrentClock().FrameSeconds() + std::max(0.0, firstDelaySeconds);  // also when it is no number
   auto timer = std::make_shared<Timer>(Timer{this, std::move(name), due, periodSeconds, std::move(callback)});
   _timers.push_back(timer);
   World::Current().StartTimer(std::move(timer));

@@ -117,6 +117,7 @@ class Component : public Referable, public Subscriber {
   bool _hadFirstFrame = false;
   bool _isDoomed = false;
   bool _hasEnded = false;
+  std::size_t _everyFramePlace, _endOfFramePlace;  // in the world's lists, while it runs
   std::vector<RoutineHandle> _routines;
   std::vector<std::shared_ptr<Timer>> _timers;
 };

@@ -12,16 +12,18 @@ bool Routine::Step(std::exception_ptr failure) {
   return !keep->Coroutine.done();
 }
 
-bool Routine::HasEnded() const { return !_state || _state->Coroutine.done(); }
+bool Routine::HasEnded() const { return !_state || !_state->Coroutine || _state->Coroutine.done(); }
 
 const std::any& Routine::Current() const {
   static const std::any NONE;
-  return _state ? _state->Coroutine.promise().Current : NONE;
+  return _state ? _state->Current : NONE;
 }
 
-void Routine::ForgetNested() {
-  std::any& current = _state->Coroutine.promise().Current;
-  if (std::any_cast<Routine>(&current)) current = Routine();
+// It lets go of the routine that it waited for last, so that a long chain of them is not freed recursively.
+void Routine::Retire() {
+  _state->IsStarted = false;
+  _state->FreeFrame();
+  if (std::any_cast<Routine>(&_state->Current)) _state->Current = Routine();
 }
 
 }  // namespace plom

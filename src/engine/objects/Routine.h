@@ -58,24 +58,28 @@ class Routine {
   friend class RoutineScheduler;
   struct State;  // the coroutine's frame and its last value, shared by all copies
   explicit Routine(std::shared_ptr<State> state) : _state(std::move(state)) {}
-  void ForgetNested();  // a chain of ended routines must not be freed recursively
+  void Retire();  // it will not be stepped again: only its last value stays
 
   std::shared_ptr<State> _state;
 };
 
 struct Routine::State {
   explicit State(std::coroutine_handle<promise_type> coroutine) : Coroutine(coroutine) {}
-  ~State() { Coroutine.destroy(); }
+  ~State() { FreeFrame(); }
   State(const State&) = delete;
+  void FreeFrame() {
+    if (Coroutine) std::exchange(Coroutine, nullptr).destroy();
+  }
 
-  std::coroutine_handle<promise_type> Coroutine;
+  std::coroutine_handle<promise_type> Coroutine;  // none once its frame is free
+  std::any Current;
   bool IsStarted = false;                                // the scheduler steps it
   std::vector<std::shared_ptr<StartedRoutine>> Waiting;  // started by others, until this one ends
 };
 
 struct Routine::promise_type {
   promise_type() = default;  // no aggregate: the coroutine's arguments would become its members
-  std::any Current;
+  State* Owner = nullptr;
   std::exception_ptr Failure;   // thrown by the routine
   std::exception_ptr Incoming;  // to be thrown into it
 
@@ -89,7 +93,9 @@ struct Routine::promise_type {
   };
 
   Routine get_return_object() {
-    return Routine(std::make_shared<State>(std::coroutine_handle<promise_type>::from_promise(*this)));
+    auto state = std::make_shared<State>(std::coroutine_handle<promise_type>::from_promise(*this));
+    Owner = state.get();
+    return Routine(std::move(state));
   }
   std::suspend_always initial_suspend() noexcept { return {}; }
   std::suspend_always final_suspend() noexcept { return {}; }
@@ -99,14 +105,15 @@ struct Routine::promise_type {
   template <class Value>
   Yield yield_value(Value&& value) {
     using Plain = std::remove_cvref_t<Value>;
+    std::any& current = Owner->Current;
     if constexpr (std::is_same_v<Plain, std::any>)
-      Current = std::forward<Value>(value);
+      current = std::forward<Value>(value);
     else if constexpr (std::is_convertible_v<Plain, Routine>)
-      Current = Routine(std::forward<Value>(value));
+      current = Routine(std::forward<Value>(value));
     else if constexpr (std::is_convertible_v<Plain, Operation> && !std::is_same_v<Plain, std::nullptr_t>)
-      Current = Operation(std::forward<Value>(value));
+      current = Operation(std::forward<Value>(value));
     else
-      Current.emplace<Plain>(std::forward<Value>(value));
+      current.emplace<Plain>(std::forward<Value>(value));
     return {*this};
   }
   // Waiting is spelled co_yield.

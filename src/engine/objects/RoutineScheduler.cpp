@@ -63,17 +63,29 @@ void RoutineScheduler::Push(StartedRoutine& started, Routine routine) {
 
 // Takes the innermost off and returns who else waits for it.
 std::vector<RoutineScheduler::Started> RoutineScheduler::Pop(StartedRoutine& started) {
-  const Routine innermost = std::move(started.Stack.back());
+  Routine innermost = std::move(started.Stack.back());
   started.Stack.pop_back();
-  if (!started.Stack.empty()) started.Stack.back().ForgetNested();
-  innermost._state->IsStarted = false;
-  return std::exchange(innermost._state->Waiting, {});
+  innermost.Retire();
+  auto waiting = std::exchange(innermost._state->Waiting, {});
+  std::erase_if(waiting, [](const Started& other) { return other->IsStopped; });
+  return waiting;
 }
 
-// From the innermost outwards, so that a long chain does not free itself recursively. Whoever waits is freed too.
+// From the innermost outwards, and whoever waits behind them: long chains must not free themselves recursively.
 void RoutineScheduler::Free(StartedRoutine& started) {
-  while (!started.Stack.empty())
-    for (const Started& waiting : Pop(started)) Stop(*waiting);
+  std::vector<Started> freed;
+  const auto empty = [&](StartedRoutine& stopped) {
+    while (!stopped.Stack.empty()) {
+      const auto waiting = Pop(stopped);
+      freed.insert(freed.end(), waiting.begin(), waiting.end());
+    }
+  };
+  empty(started);
+  for (std::size_t i = 0; i < freed.size(); ++i) {
+    const Started next = freed[i];
+    next->IsStopped = true;
+    if (!next->IsRunning) empty(*next);
+  }
 }
 
 bool RoutineScheduler::IsExhausted(StartedRoutine& started) const {
@@ -137,7 +149,8 @@ std::vector<RoutineScheduler::Started> RoutineScheduler::Advance(const Started& 
 
 void RoutineScheduler::Wait(const Started& started, const std::any& yielded) {
   if (const auto* seconds = std::any_cast<Seconds>(&yielded)) {
-    _timed.push({CurrentClock().FrameSeconds() + seconds->Value, started});
+    // A delay that is no number counts as none: it would upset the order of all others.
+    _timed.push({CurrentClock().FrameSeconds() + std::max(0.0, seconds->Value), started});
   } else if (std::any_cast<EndOfFrame>(&yielded)) {
     _endOfFrame.push_back(started);
   } else if (const auto* until = std::any_cast<Until>(&yielded)) {

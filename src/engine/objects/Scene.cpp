@@ -20,21 +20,23 @@ void VisitActive(const std::function<bool(const SceneObject&)>& isEnough) {
   for (const SceneObject* root : RootObjects()) Visit(*root, isEnough, isOver);
 }
 
+// Names may repeat among siblings: the first whose path leads on counts.
+SceneObject* FindActive(const std::vector<SceneObject*>& siblings, std::string_view path) {
+  const auto end = path.find('/');
+  for (SceneObject* object : siblings) {
+    if (object->IsBeingDestroyed() || !object->IsActive() || object->Name() != path.substr(0, end)) continue;
+    if (end == std::string_view::npos) return object;
+    if (SceneObject* found = FindActive(object->Children(), path.substr(end + 1))) return found;
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 const std::vector<SceneObject*>& RootObjects() { return World::Current().Roots; }
 
 SceneObject* FindObject(std::string_view nameOrPath) {
-  if (nameOrPath.starts_with('/')) {
-    const std::string_view path = nameOrPath.substr(1);
-    const auto end = path.find('/');
-    for (SceneObject* root : RootObjects()) {
-      if (root->IsBeingDestroyed() || root->Name() != path.substr(0, end)) continue;
-      SceneObject* found = end == std::string_view::npos ? root : root->FindByPath(path.substr(end + 1));
-      if (found && found->IsActive()) return found;
-    }
-    return nullptr;
-  }
+  if (nameOrPath.starts_with('/')) return FindActive(RootObjects(), nameOrPath.substr(1));
   SceneObject* found = nullptr;
   VisitActive([&](const SceneObject& object) {
     if (object.Name() != nameOrPath) return false;

@@ -53,8 +53,7 @@ void SceneObject::SetLayerOfSubtree(int layer) {
 
 void SceneObject::SetActive(bool active) {
   _isActive = active;
-  const bool isPrototype = !_parent && !_isActiveInScene && SiblingIndex() < 0;
-  if (!isPrototype) World::Current().UpdateActivity(this);
+  World::Current().UpdateActivity(this);
 }
 
 void SceneObject::Attach(Component* component) {
@@ -79,6 +78,7 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
     SetPosition(position);
   }
   world.UpdateActivity(this);
+  if (_isDoomed) world.DestroyLater(this);  // its old parent does not take it along
 }
 
 int SceneObject::SiblingIndex() const {
@@ -232,7 +232,7 @@ void DestroyNow(const Ref<Component>& component) {
 
 SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* parent) {
   World& world = World::Current();
-  SceneObject* copy = world.Make(original._name);
+  SceneObject* copy = world.Make(original._name, !parent);
   _copies[&original] = copy;
   if (parent) world.Place(copy, parent);
   copy->_tag = original._tag;
@@ -275,14 +275,14 @@ Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
   }
   auto* copy = static_cast<SceneObject*>(map._copies.at(&original));
   world.Place(copy, parent);
-  world.UpdateActivity(copy);
+  world.Finish(copy);
   return copy;
 }
 
 Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name,
                                  SceneObject* parent) {
   World& world = World::Current();
-  SceneObject* object = world.Make(std::move(name));
+  SceneObject* object = world.Make(std::move(name), true);
   world.Place(object, parent);
   try {
     build(*object);
@@ -290,7 +290,7 @@ Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build,
     DestroyNow(object);
     throw;
   }
-  world.UpdateActivity(object);
+  world.Finish(object);
   return object;
 }
 

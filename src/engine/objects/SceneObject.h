@@ -135,6 +135,7 @@ class SceneObject final : public Referable {
   int _layer = 0;
   bool _isActive = true;          // its own flag
   bool _isActiveInScene = false;  // and that of all above it
+  bool _isBeingBuilt = false;     // kept out of the scene until its whole tree stands; a prototype for good
   bool _isDoomed = false;
   bool _hasEnded = false;
   SceneObject* _parent = nullptr;

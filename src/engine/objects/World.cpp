@@ -20,11 +20,6 @@ void Guarded(Call&& call) {
   }
 }
 
-void Leave(std::vector<Component*>& components, Component* component) {
-  const auto place = std::find(components.begin(), components.end(), component);
-  if (place != components.end()) *place = nullptr;
-}
-
 }  // namespace
 
 World::World() {
@@ -51,7 +46,16 @@ World& World::Current() {
 
 World* World::CurrentOrNone() { return current; }
 
-SceneObject* World::Make(std::string name) { return new SceneObject(std::move(name)); }
+SceneObject* World::Make(std::string name, bool isBeingBuilt) {
+  auto* object = new SceneObject(std::move(name));
+  object->_isBeingBuilt = isBeingBuilt;
+  return object;
+}
+
+void World::Finish(SceneObject* object) {
+  object->_isBeingBuilt = false;
+  UpdateActivity(object);
+}
 
 void World::Place(SceneObject* object, SceneObject* parent) {
   object->_parent = parent;
@@ -68,17 +72,21 @@ void World::Remove(SceneObject* object) {
 }
 
 const SceneObject& World::PrototypeOf(Template build) {
-  SceneObject*& prototype = _prototypes[build];
-  if (!prototype) {
-    prototype = Make("Prototype");
-    prototype->_isActive = false;
+  if (const auto known = _prototypes.find(build); known != _prototypes.end()) return *known->second;
+  SceneObject* prototype = Make("Prototype", true);
+  try {
     build(*prototype);
+  } catch (...) {
+    End(prototype);
+    throw;
   }
+  _prototypes[build] = prototype;
   return *prototype;
 }
 
 void World::UpdateActivity(SceneObject* object) {
-  const bool isActive = object->_isActive && (object->_parent ? object->_parent->_isActiveInScene : true);
+  const bool isActive =
+      object->_isActive && !object->_isBeingBuilt && (!object->_parent || object->_parent->_isActiveInScene);
   if (isActive == object->_isActiveInScene) return;
   object->_isActiveInScene = isActive;
   object->SubtreeChanged();
@@ -110,17 +118,16 @@ void World::Run(Component* component) {
   if (component->_isRunning || component->_isDoomed || !mayRun) return;
   component->_isRunning = true;
   if (!component->_hadFirstFrame) _firstFrame.push_back(component);
-  if (component->_type->HasEveryFrame) _everyFrame.push_back(component);
-  if (component->_type->HasEndOfFrame) _endOfFrame.push_back(component);
+  if (component->_type->HasEveryFrame) _everyFrame.Enter(component);
+  if (component->_type->HasEndOfFrame) _endOfFrame.Enter(component);
   Guarded([&] { component->OnEnabled(); });
 }
 
 void World::Rest(Component* component) {
   if (!component->_isRunning) return;
   component->_isRunning = false;
-  if (!component->_hadFirstFrame) Leave(_firstFrame, component);
-  if (component->_type->HasEveryFrame) Leave(_everyFrame, component);
-  if (component->_type->HasEndOfFrame) Leave(_endOfFrame, component);
+  if (component->_type->HasEveryFrame) _everyFrame.Leave(component);
+  if (component->_type->HasEndOfFrame) _endOfFrame.Leave(component);
   Guarded([&] { component->OnDisabled(); });
 }
 
@@ -154,16 +161,20 @@ void World::End(SceneObject* object) {
   if (std::exchange(object->_hasEnded, true)) return;
   object->_isDoomed = true;
   object->EndReferences();
-  while (!object->_children.empty()) {
+  while (!object->_children.empty() || !object->_components.empty()) {  // the hooks may bring new ones
+    if (object->_children.empty()) {
+      End(object->_components.back());
+      continue;
+    }
     SceneObject* last = object->_children.back();
     End(last);
     Remove(last);
   }
-  while (!object->_components.empty()) End(object->_components.back());
   _deadObjects.push_back(object);
 }
 
 void World::FreeGraveyard() {
+  std::erase_if(_firstFrame, [](const Component* component) { return component->_hasEnded; });
   // An object stays as long as the components that point to it.
   const auto components = std::exchange(_deadComponents, {});
   const auto objects = std::exchange(_deadObjects, {});
@@ -172,11 +183,16 @@ void World::FreeGraveyard() {
 }
 
 void World::DestroyDoomed() {
-  for (std::size_t i = 0; i < _doomedComponents.size(); ++i) End(_doomedComponents[i]);
   std::unordered_set<SceneObject*> parents;  // thousands may leave one parent at once
-  for (std::size_t i = 0; i < _doomedObjects.size(); ++i) {
-    End(_doomedObjects[i]);
-    parents.insert(_doomedObjects[i]->_parent);
+  std::size_t components = 0, objects = 0;   // that have ended; their hooks may doom more of both
+  while (components < _doomedComponents.size() || objects < _doomedObjects.size()) {
+    if (components < _doomedComponents.size()) {
+      End(_doomedComponents[components++]);
+      continue;
+    }
+    SceneObject* object = _doomedObjects[objects++];
+    End(object);
+    parents.insert(object->_parent);
   }
   for (SceneObject* parent : parents) {
     std::erase_if(parent ? parent->_children : Roots, [](const SceneObject* child) { return child->_hasEnded; });
@@ -216,7 +232,6 @@ void World::RunTimers(double nowSeconds) {
 void World::RunFirstFrameHooks() {
   while (!_firstFrame.empty()) {  // the hooks may bring new ones
     auto components = std::exchange(_firstFrame, {});
-    std::erase(components, nullptr);
     std::sort(components.begin(), components.end(), [](auto* a, auto* b) { return a->_creation < b->_creation; });
     for (Component* component : components) {
       if (!component->_isRunning || component->_hadFirstFrame) continue;
@@ -226,13 +241,26 @@ void World::RunFirstFrameHooks() {
   }
 }
 
-void World::RunHooks(std::vector<Component*>& components, Hook hook) {
-  const std::size_t count = components.size();  // those that appear meanwhile wait for their first-frame hook
+void World::HookList::Enter(Component* component) {
+  component->*Place = Components.size();
+  Components.push_back(component);
+}
+
+void World::HookList::Leave(Component* component) {
+  Components[component->*Place] = nullptr;
+  HasHoles = true;
+}
+
+void World::HookList::Run() {
+  const std::size_t count = Components.size();  // those that appear meanwhile wait for their first-frame hook
   for (std::size_t i = 0; i < count; ++i) {
-    Component* component = components[i];
-    if (component && component->_hadFirstFrame) Guarded([&] { (component->*hook)(); });
+    Component* component = Components[i];
+    if (component && component->_hadFirstFrame) Guarded([&] { (component->*Hook)(); });
   }
-  std::erase(components, nullptr);
+  if (!HasHoles) return;
+  std::erase(Components, nullptr);
+  for (std::size_t i = 0; i < Components.size(); ++i) Components[i]->*Place = i;
+  HasHoles = false;
 }
 
 void World::Visit(const std::function<void(Component&)>& visit) {

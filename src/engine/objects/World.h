@@ -36,7 +36,8 @@ class World {
 
   // Objects.
   std::vector<SceneObject*> Roots;
-  SceneObject* Make(std::string name);
+  SceneObject* Make(std::string name, bool isBeingBuilt = false);
+  void Finish(SceneObject* object);  // one that was being built: its tree stands
   void Place(SceneObject* object, SceneObject* parent);
   void Remove(SceneObject* object);
   const SceneObject& PrototypeOf(Template build);
@@ -59,14 +60,24 @@ class World {
 
   // The phases of a frame.
   void RunFirstFrameHooks();
-  void RunEveryFrameHooks() { RunHooks(_everyFrame, &Component::OnEveryFrame); }
-  void RunEndOfFrameHooks() { RunHooks(_endOfFrame, &Component::OnEndOfFrame); }
+  void RunEveryFrameHooks() { _everyFrame.Run(); }
+  void RunEndOfFrameHooks() { _endOfFrame.Run(); }
   void RunTimers(double nowSeconds);
   void DestroyDoomed();
   void Visit(const std::function<void(Component&)>& visit);
 
  private:
-  using Hook = void (Component::*)();
+  // Who has a frame hook and runs, with holes where one has left.
+  struct HookList {
+    void (Component::*Hook)();
+    std::size_t Component::*Place;  // its index in the list
+    std::vector<Component*> Components;
+    bool HasHoles = false;
+
+    void Enter(Component* component);
+    void Leave(Component* component);
+    void Run();
+  };
   struct DueTimer {
     double Due;
     std::uint64_t Order;
@@ -74,12 +85,11 @@ class World {
     bool operator>(const DueTimer& other) const { return Due != other.Due ? Due > other.Due : Order > other.Order; }
   };
 
-  static void RunHooks(std::vector<Component*>& components, Hook hook);
   void FreeGraveyard();
 
-  std::vector<Component*> _firstFrame;  // as the next one
-  std::vector<Component*> _everyFrame;  // with holes where one has left
-  std::vector<Component*> _endOfFrame;
+  std::vector<Component*> _firstFrame;  // who has yet to have it; some may have left or stand here twice
+  HookList _everyFrame{&Component::OnEveryFrame, &Component::_everyFramePlace};
+  HookList _endOfFrame{&Component::OnEndOfFrame, &Component::_endOfFramePlace};
   std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
   std::uint64_t _timerOrder = 0;
   std::uint64_t _creations = 0;

@@ -30,12 +30,13 @@ void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>
 
 }  // namespace
 
-void Canvas::OnCreated() {
-  Object().Ensure<RectTransform>();
+void Canvas::OnCreated() { Object().Ensure<RectTransform>(); }
+
+void Canvas::OnEnabled() {
+  ActiveList<Canvas>::Enter(this);
   RegisterPointerSurface(*this);
 }
 
-void Canvas::OnEnabled() { ActiveList<Canvas>::Enter(this); }
 void Canvas::OnDisabled() { ActiveList<Canvas>::Leave(this); }
 
 void Canvas::SetScaler(const Vector2& referenceSize, float matchHeight) {
@@ -52,6 +53,11 @@ float Canvas::ScaleFactor() const {
 
 const Camera* Canvas::Eye() const { return RenderCamera ? RenderCamera.Get() : Camera::Main(); }
 
+float Canvas::DistanceMetres() const {
+  const Camera* eye = FillsScreen() ? nullptr : Eye();
+  return eye ? glm::distance(Object().Position(), eye->Object().Position()) : 0;
+}
+
 void Canvas::PlaceObject() const {
   if (FillsScreen()) {
     const float scale = ScaleFactor();
@@ -67,9 +73,9 @@ Vector2 Canvas::ToPixels(const Vector3& worldPoint) const {
   return eye ? Vector2(eye->WorldToScreen(worldPoint)) : Vector2(worldPoint);
 }
 
-int Canvas::PointerOrder() const {
-  return Kind == CanvasKind::Overlay ? Order : Order + CAMERA_CANVAS_ORDER * (Kind == CanvasKind::Camera ? 1 : 2);
-}
+int Canvas::DrawingOrder() const { return Kind == CanvasKind::Camera ? Order + CAMERA_CANVAS_ORDER : Order; }
+
+int Canvas::PointerOrder() const { return FillsScreen() ? DrawingOrder() : Order + 2 * CAMERA_CANVAS_ORDER; }
 
 std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
   PlaceObject();
@@ -97,16 +103,19 @@ std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
 
 const std::shared_ptr<const CanvasDrawing>& Canvas::Draw() {
   PlaceObject();
+  const auto space = FillsScreen() ? CanvasDrawing::Space::Overlay : CanvasDrawing::Space::World;
+  const auto layer = static_cast<std::uint32_t>(Object().Layer());
   const bool isCurrent = _drawing && _drawnVersion == Object().SubtreeVersion() &&
-                         _drawnPlacement == Object().PlacementVersion() && _drawnScreen == ScreenSize();
+                         _drawnPlacement == Object().PlacementVersion() && _drawnScreen == ScreenSize() &&
+                         _drawing->In == space && _drawing->Order == DrawingOrder() && _drawing->Layer == layer;
   if (isCurrent) return _drawing;
   LayOutNow(Object());
   CanvasPainter painter(FillsScreen());
   painter.Paint(Object());
   auto drawing = std::make_shared<CanvasDrawing>();
-  drawing->In = FillsScreen() ? CanvasDrawing::Space::Overlay : CanvasDrawing::Space::World;
-  drawing->Order = Kind == CanvasKind::Camera ? Order + CAMERA_CANVAS_ORDER : Order;
-  drawing->Layer = static_cast<std::uint32_t>(Object().Layer());
+  drawing->In = space;
+  drawing->Order = DrawingOrder();
+  drawing->Layer = layer;
   drawing->Batches = painter.TakeBatches();
   _drawing = std::move(drawing);
   _drawnVersion = Object().SubtreeVersion();
@@ -128,38 +137,27 @@ void Canvas::CopyTo(Component& copy, const CopyMap& map) const {
 
 Canvas* CanvasOf(const SceneObject& object) { return object.GetInParents<Canvas>(); }
 
-// Many small canvases in the world with the same order become one, so that they do not cost a call each.
+// Canvases in the world are painted from far to near. What looks equal on many small ones is one batch, so that they do
+// not cost a call each.
 std::vector<std::shared_ptr<const CanvasDrawing>> PaintCanvases() {
   std::vector<std::shared_ptr<const CanvasDrawing>> drawings;
-  std::map<std::pair<int, std::uint32_t>, std::shared_ptr<CanvasDrawing>> joined;
-  for (Canvas* canvas : ActiveList<Canvas>::All()) {
+  std::vector<std::pair<float, Canvas*>> standing;
+  for (Canvas* canvas : ActiveList<Canvas>::All())
+    if (canvas->FillsScreen())
+      drawings.push_back(canvas->Draw());
+    else
+      standing.emplace_back(canvas->DistanceMetres(), canvas);
+  std::stable_sort(standing.begin(), standing.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+
+  std::map<std::pair<int, std::uint32_t>, CanvasPainter> painters;  // by order and layer
+  for (const auto& [distance, canvas] : standing) {
     const auto& drawing = canvas->Draw();
-    if (drawing->In == CanvasDrawing::Space::Overlay) {
-      drawings.push_back(drawing);
-      continue;
-    }
-    auto& target = joined[{drawing->Order, drawing->Layer}];
-    if (!target) {
-      target = std::make_shared<CanvasDrawing>(*drawing);
-      continue;
-    }
-    for (std::size_t i = 0; i < drawing->Batches.size(); ++i) {
-      const CanvasBatch& batch = drawing->Batches[i];
-      const bool fits = i < target->Batches.size() && batch.MaskDepth == 0 && target->Batches[i].Kind == batch.Kind &&
-                        target->Batches[i].Picture == batch.Picture && target->Batches[i].Custom == batch.Custom &&
-                        batch.Kind != CanvasShader::Mask && batch.Kind != CanvasShader::Unmask;
-      if (!fits) {
-        target->Batches.insert(target->Batches.end(), drawing->Batches.begin() + static_cast<std::ptrdiff_t>(i),
-                               drawing->Batches.end());
-        break;
-      }
-      CanvasBatch& into = target->Batches[i];
-      const auto base = static_cast<std::uint32_t>(into.Vertices.size());
-      into.Vertices.insert(into.Vertices.end(), batch.Vertices.begin(), batch.Vertices.end());
-      for (const std::uint32_t index : batch.Indices) into.Indices.push_back(base + index);
-    }
+    CanvasPainter& painter = painters.try_emplace({drawing->Order, drawing->Layer}, false).first->second;
+    painter.Add(drawing->Batches, RectOf(canvas->Object()).ScreenRectangle());
   }
-  for (auto& [order, drawing] : joined) drawings.push_back(std::move(drawing));
+  for (auto& [place, painter] : painters)
+    drawings.push_back(std::make_shared<CanvasDrawing>(
+        CanvasDrawing{CanvasDrawing::Space::World, place.first, place.second, painter.TakeBatches()}));
   return drawings;
 }
 

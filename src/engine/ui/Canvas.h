@@ -20,7 +20,7 @@ enum class CanvasKind {
 class Canvas : public Component, public IPointerSurface {
  public:
   CanvasKind Kind = CanvasKind::Overlay;
-  int Order = 0;             // higher is nearer to the user
+  int Order = 0;             // higher is nearer to the user; of equal ones, the last to be shown
   Ref<Camera> RenderCamera;  // of a camera or world canvas; none: the main one
   bool FacesCamera = false;  // a world canvas that turns to the eye
 
@@ -31,6 +31,7 @@ class Canvas : public Component, public IPointerSurface {
   Vector2 UnitSize() const { return ScreenSize() / ScaleFactor(); }  // of one that fills the screen
 
   Vector2 ToPixels(const Vector3& worldPoint) const;
+  float DistanceMetres() const;  // from the eye; 0 for one that fills the screen
   int PointerOrder() const override;
   std::vector<PointerHit> HitAll(const Vector2& pixel) const override;
 
@@ -45,6 +46,7 @@ class Canvas : public Component, public IPointerSurface {
 
  private:
   const Camera* Eye() const;
+  int DrawingOrder() const;
 
   Vector2 _referenceSize{0};
   float _matchHeight = 0;

@@ -113,7 +113,8 @@ void CanvasPainter::PaintGraphic(const Graphic& graphic) {
     piece.Custom = graphic.CustomMaterial();
     piece.ClipPixels = _clip;
     piece.MaskDepth = _maskDepth;
-    Add(std::move(piece));
+    const Rectangle area = AreaOf(piece.Vertices);
+    Add(std::move(piece), area);
   }
 }
 
@@ -128,16 +129,19 @@ void CanvasPainter::PaintMask(const Graphic& graphic, CanvasShader kind) {
     piece.Kind = kind;
     piece.ClipPixels = _clip;
     piece.MaskDepth = _maskDepth;
-    _areas.emplace_back().Add(AreaOf(piece.Vertices));
-    _batches.push_back(std::move(piece));
+    const Rectangle area = AreaOf(piece.Vertices);
+    Add(std::move(piece), area);
   }
 }
 
+void CanvasPainter::Add(const std::vector<CanvasBatch>& batches, const Rectangle& area) {
+  for (const CanvasBatch& batch : batches) Add(batch, area);
+}
+
 // Joins an earlier batch of the same look, as long as nothing painted in between lies under the new piece.
-void CanvasPainter::Add(CanvasBatch piece) {
-  const Rectangle area = AreaOf(piece.Vertices);
+void CanvasPainter::Add(CanvasBatch piece, const Rectangle& area) {
   const std::size_t oldest = _batches.size() > BATCHES_LOOKED_BACK ? _batches.size() - BATCHES_LOOKED_BACK : 0;
-  for (std::size_t i = _batches.size(); i-- > oldest;) {
+  for (std::size_t i = _batches.size(); i-- > oldest && !IsMask(piece);) {
     CanvasBatch& batch = _batches[i];
     if (IsMask(batch)) break;
     if (LooksEqual(batch, piece)) {

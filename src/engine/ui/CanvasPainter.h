@@ -26,12 +26,14 @@ class CanvasPainter {
 
   // An object and everything below it.
   void Paint(SceneObject& object);
+  // What another painter has collected, and where on the screen it is seen.
+  void Add(const std::vector<CanvasBatch>& batches, const Rectangle& area);
   std::vector<CanvasBatch> TakeBatches() { return std::move(_batches); }
 
  private:
   void PaintGraphic(const Graphic& graphic);
   void PaintMask(const Graphic& graphic, CanvasShader kind);
-  void Add(CanvasBatch piece);
+  void Add(CanvasBatch piece, const Rectangle& area);
 
   std::vector<CanvasBatch> _batches;
   std::vector<PaintedArea> _areas;  // of each batch

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 constexpr int LIST_ORDER = 30000;  // above every screen
-constexpr int MOST_ROWS = 6;       // shown at once; more scroll
+constexpr int MOST_ROWS = 6;       // shown at once where there is room; more scroll
 constexpr float GAP = 4;           // canvas units between the field and its list
 constexpr Colour EDGE{0, 0, 0, 0.16f};
 }  // namespace
@@ -32,6 +32,7 @@ void Dropdown::Open() {
   const Rectangle field = RectOf(Object()).ScreenRectangle();
   const float scale = own->ScaleFactor();
 
+  _screenWhenOpened = ScreenSize();
   _list = SceneObject::Create("DropdownList");
   auto& canvas = _list->Add<Canvas>();
   canvas.Order = LIST_ORDER;
@@ -40,9 +41,11 @@ void Dropdown::Open() {
   blocker.Object().Add<Button>().Clicked.AddListener(this, &Dropdown::Close);
 
   const float rowHeight = RowHeight * scale;
-  const float height = rowHeight * static_cast<float>(std::min(MOST_ROWS, static_cast<int>(_options.size())));
   const float gap = GAP * scale;
-  const bool opensUpwards = field.Minimum.y < height + gap;
+  const float wish = rowHeight * static_cast<float>(std::min(MOST_ROWS, static_cast<int>(_options.size())));
+  const float below = field.Minimum.y - gap, above = ScreenSize().y - field.Maximum.y - gap;
+  const bool opensUpwards = below < wish && above > below;
+  const float height = std::min(wish, std::max(opensUpwards ? above : below, rowHeight));
   const Vector2 corner =
       glm::round(Vector2(field.Minimum.x, opensUpwards ? field.Maximum.y + gap : field.Minimum.y - height - gap));
   const Vector2 size = glm::round(Vector2(field.Size().x, height));
@@ -72,6 +75,11 @@ void Dropdown::Open() {
 }
 
 void Dropdown::Close() { Destroy(std::exchange(_list, nullptr)); }
+
+void Dropdown::OnEveryFrame() {
+  Selectable::OnEveryFrame();
+  if (IsOpen() && ScreenSize() != _screenWhenOpened) Close();
+}
 
 void Dropdown::OnDisabled() {
   Selectable::OnDisabled();

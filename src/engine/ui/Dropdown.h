@@ -21,9 +21,10 @@ class Dropdown : public Selectable {
   void SetValueSilently(int index);
 
   void Open();
-  void Close();  // also by a tap beside the list
+  void Close();  // also by a tap beside the list, and when the phone is turned
   bool IsOpen() const { return static_cast<bool>(_list); }
 
+  void OnEveryFrame() override;
   void OnDisabled() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -34,6 +35,7 @@ class Dropdown : public Selectable {
   std::vector<std::string> _options;
   int _value = 0;
   Ref<SceneObject> _list;
+  Vector2 _screenWhenOpened{0};
 };
 
 }  // namespace plom

@@ -19,6 +19,14 @@ Rectangle Fitted(const Rectangle& area, const Vector2& picture) {
   return {area.Centre() - size / 2.0f, area.Centre() + size / 2.0f};
 }
 
+// How far an upright object's local height is from a border between pixels. Letters that stand on one are sharp.
+float WayToWholePixel(const SceneObject& object, float localHeight) {
+  const Matrix4& place = object.LocalToWorld();
+  if (place[0][1] != 0 || place[1][1] <= 0) return 0;
+  const float height = place[1][1] * localHeight + place[3][1];
+  return (std::round(height) - height) / place[1][1];
+}
+
 }  // namespace
 
 void Graphic::SetTint(Colour tint) {
@@ -196,9 +204,13 @@ const TextLayout& TextGraphic::Layout(const Vector2& size) const {
 void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const {
   CanvasBatch piece;
   piece.Kind = CanvasShader::Text;
-  for (const Glyph& glyph : Layout(area.Size()).Glyphs)
-    AddQuad(piece, {area.Minimum + glyph.Minimum, area.Minimum + glyph.Maximum}, {glyph.UvMinimum, glyph.UvMaximum},
-            glyph.Tint);
+  const Canvas* canvas = CanvasOf(Object());
+  const bool isOnScreen = canvas && canvas->FillsScreen();
+  for (const Glyph& glyph : Layout(area.Size()).Glyphs) {
+    const Vector2 corner =
+        area.Minimum + Vector2(0, isOnScreen ? WayToWholePixel(Object(), area.Minimum.y + glyph.Baseline) : 0);
+    AddQuad(piece, {corner + glyph.Minimum, corner + glyph.Maximum}, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
+  }
   pieces.push_back(std::move(piece));
 }
 

@@ -11,6 +11,8 @@ namespace {
 constexpr double BLINK_SECONDS = 0.5;
 constexpr char32_t HIDDEN_LETTER = U'•';
 
+Ref<InputField> focused;  // takes the keys
+
 IScreen::KeyboardKind KeyboardFor(InputField::Kind kind) {
   switch (kind) {
     case InputField::Kind::Integer: return IScreen::KeyboardKind::Number;
@@ -37,6 +39,8 @@ void InputField::SetTextSilently(std::string text) {
 
 void InputField::Focus() {
   if (_isFocused || !IsInteractable()) return;
+  if (const Ref<InputField> before = std::exchange(focused, this)) before->Unfocus();
+  if (!(focused == this)) return;  // a listener to that has chosen another field
   _isFocused = true;
   _caretSince = CurrentClock().FrameSeconds();
   if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(Accepts));
@@ -83,6 +87,7 @@ void InputField::OnReleased(const PointerEvent& finger) {
 void InputField::OnEveryFrame() {
   Selectable::OnEveryFrame();
   if (!_isFocused) return;
+  if (!IsInteractable()) return Unfocus();
   const auto pressed = PressedFingers();
   const bool isElsewhere = std::any_of(pressed.begin(), pressed.end(), [&](const PointerEvent& finger) {
     return !finger.Hit.Target || !finger.Hit.Target->IsChildOf(Object());
@@ -102,6 +107,10 @@ void InputField::Apply(const KeyInput& key) {
   _caret = std::min(_caret, letters.size());
   _caretSince = CurrentClock().FrameSeconds();
   const auto at = [&](std::size_t place) { return letters.begin() + static_cast<std::ptrdiff_t>(place); };
+  const auto insert = [&](char32_t letter) {
+    const bool isFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);
+    if (!isFull && MayInsert(letter, letters)) letters.insert(at(_caret++), letter);
+  };
   using Key = KeyInput::Key;
   switch (key.Special) {
     case Key::Backspace:
@@ -116,15 +125,12 @@ void InputField::Apply(const KeyInput& key) {
     case Key::End: _caret = letters.size(); break;
     case Key::Enter:
       if (!IsMultiLine) return Unfocus();
-      letters.insert(at(_caret++), U'\n');
+      insert(U'\n');
       break;
     case Key::Escape:
     case Key::Back: return Unfocus();
     case Key::None:
-      for (const char32_t letter : ToCodePoints(key.Text)) {
-        const bool isFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);
-        if (!isFull && MayInsert(letter, letters)) letters.insert(at(_caret++), letter);
-      }
+      for (const char32_t letter : ToCodePoints(key.Text)) insert(letter);
   }
   const std::string text = FromCodePoints(letters);
   const bool isChanged = text != _text;

@@ -1,4 +1,5 @@
-// Components that place their children: in a row or column, or in a grid.
+// Components that place their children: in a row or column, or in a grid. They are asked before drawing, once anything
+// on the canvas has changed; after a change of mere fields, Object().SubtreeChanged() says so.
 #pragma once
 
 #include "Component.h"

@@ -24,7 +24,9 @@ RectTransform& RectTransform::SetPivot(const Vector2& pivot) {
 
 RectTransform& RectTransform::SetAnchoredPosition(const Vector2& position) {
   _anchoredPosition = position;
-  return Changed();
+  PlaceObject();
+  Object().SubtreeChanged();
+  return *this;
 }
 
 RectTransform& RectTransform::SetSizeDelta(const Vector2& size) {
@@ -107,8 +109,19 @@ Rectangle RectTransform::ScreenRectangle() const {
   return area;
 }
 
+// Children stand where the size of their parent puts them.
+void RectTransform::PlaceChildren() const {
+  for (const SceneObject* child : Object().Children()) {
+    const auto* rect = child->Get<RectTransform>();
+    if (!rect) continue;
+    rect->PlaceObject();
+    if (rect->_anchorMin != rect->_anchorMax) rect->PlaceChildren();  // its size has changed too
+  }
+}
+
 RectTransform& RectTransform::Changed() {
   PlaceObject();
+  PlaceChildren();
   Object().SubtreeChanged();
   return *this;
 }

@@ -65,6 +65,7 @@ class RectTransform : public Component {
  private:
   RectTransform& SetOffsets(const Vector2& minimum, const Vector2& maximum);
   RectTransform& Changed();
+  void PlaceChildren() const;
   const RectTransform* ParentRect() const;
 
   Vector2 _anchorMin{0.5f};

@@ -19,6 +19,11 @@ ScrollView::ScrollView() {
   Transformed.AddListener(this, [this] { Drag(); });
 }
 
+void ScrollView::OnPressed(const PointerEvent& finger) {
+  TransformGesture::OnPressed(finger);
+  _velocity = Vector2(0);  // the finger holds what was still moving
+}
+
 // The content's place in the window's frame, and the room there is to move.
 Vector2 ScrollView::Overshoot() const {
   Content->PlaceObject();  // the window may have changed its size
@@ -48,6 +53,7 @@ void ScrollView::Drag() {
   MoveContent(way * Vector2(beyond.x > 0 ? STRETCH : 1, beyond.y > 0 ? STRETCH : 1));
   const auto seconds = static_cast<float>(std::max(CurrentClock().FrameDelta(), 0.001));
   _velocity = glm::mix(_velocity, way / seconds, 0.5f);
+  _isDragged = true;
 }
 
 void ScrollView::OnEveryFrame() {
@@ -55,7 +61,10 @@ void ScrollView::OnEveryFrame() {
   const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
   const float wheel = CurrentPhone().Touches ? CurrentPhone().Touches->WheelSteps() : 0;
   if (wheel != 0 && Viewport->ScreenRectangle().Contains(ScreenSize() / 2.0f)) MoveContent({0, -wheel * WHEEL_UNITS});
-  if (Fingers().empty()) {
+  const bool isDragged = std::exchange(_isDragged, false);
+  if (!Fingers().empty()) {
+    if (!isDragged) _velocity *= 0.5f;  // a finger that has come to rest throws nothing
+  } else {
     const Vector2 beyond = Overshoot() * Vector2(Horizontal, Vertical);
     if (glm::length(beyond) > 0.1f) {
       _velocity = Vector2(0);
@@ -90,7 +99,7 @@ void ScrollView::SetNormalisedPosition(const Vector2& position) {
 }
 
 void ScrollView::CopyTo(Component& copy, const CopyMap& map) const {
-  Component::CopyTo(copy, map);
+  TransformGesture::CopyTo(copy, map);
   auto& scroll = static_cast<ScrollView&>(copy);
   scroll.Viewport = map.Find(Viewport);
   scroll.Content = map.Find(Content);

@@ -24,12 +24,16 @@ class ScrollView : public TransformGesture {
   void OnEveryFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
+ protected:
+  void OnPressed(const PointerEvent& finger) override;
+
  private:
   void Drag();
   void MoveContent(const Vector2& offset);
   Vector2 Overshoot() const;  // how far the content has left its window
 
-  Vector2 _velocity{0};  // canvas units a second
+  Vector2 _velocity{0};     // canvas units a second
+  bool _isDragged = false;  // in this frame
   Vector2 _reported{-1};
 };
 

@@ -48,7 +48,7 @@ void Selectable::ShowState() {
 }
 
 void Selectable::CopyTo(Component& copy, const CopyMap& map) const {
-  Component::CopyTo(copy, map);
+  Gesture::CopyTo(copy, map);
   auto& selectable = static_cast<Selectable&>(copy);
   selectable.NormalColour = NormalColour;
   selectable.PressedColour = PressedColour;

@@ -9,7 +9,7 @@ void Slider::SetValue(float value) {
 }
 
 void Slider::SetValueSilently(float value) {
-  _value = std::clamp(WholeNumbers ? std::round(value) : value, Minimum, Maximum);
+  _value = std::max(Minimum, std::min(WholeNumbers ? std::round(value) : value, Maximum));
   const Vector2 along = IsVertical ? Vector2(0, 1) : Vector2(1, 0);
   const Vector2 across = 1.0f - along;
   if (Handle) Handle->SetAnchors(along * Share() + across * 0.5f, along * Share() + across * 0.5f);

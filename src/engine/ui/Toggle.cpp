@@ -4,22 +4,29 @@ namespace plom {
 
 void Toggle::SetOn(bool on) {
   if (on == _isOn) return;
-  SetOnSilently(on);
-  if (on && _group)
-    for (const Ref<Toggle>& other : std::vector(_group->_toggles))
-      if (other && other != this) other->SetOn(false);
+  _isOn = on;
+  ShowMark();
+  SwitchOffOthers(false);
   ValueChanged.Invoke(on);
 }
 
 void Toggle::SetOnSilently(bool on) {
   _isOn = on;
   ShowMark();
+  SwitchOffOthers(true);
+}
+
+void Toggle::SwitchOffOthers(bool silently) {
+  if (!_isOn || !_group) return;
+  for (const Ref<Toggle>& other : std::vector(_group->_toggles))
+    if (other && other != this) silently ? other->SetOnSilently(false) : other->SetOn(false);
 }
 
 void Toggle::SetGroup(const Ref<ToggleGroup>& group) {
   if (_group) std::erase(_group->_toggles, Ref<Toggle>(this));
   _group = group;
   if (group) group->_toggles.emplace_back(this);
+  SwitchOffOthers(true);
 }
 
 void Toggle::OnEnabled() {
@@ -38,8 +45,16 @@ void Toggle::ShowMark() {
 
 void Toggle::CopyTo(Component& copy, const CopyMap& map) const {
   Selectable::CopyTo(copy, map);
-  static_cast<Toggle&>(copy)._isOn = _isOn;
-  static_cast<Toggle&>(copy).Checkmark = map.Find(Checkmark);
+  auto& toggle = static_cast<Toggle&>(copy);
+  toggle._isOn = _isOn;
+  toggle.Checkmark = map.Find(Checkmark);
+  // A group that is not copied along stays that of the original.
+  if (const Ref<ToggleGroup> group = map.Find(_group); !(group == _group)) toggle.SetGroup(group);
+}
+
+void ToggleGroup::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  static_cast<ToggleGroup&>(copy).AllowsNone = AllowsNone;
 }
 
 Toggle* ToggleGroup::Active() const {

@@ -17,7 +17,7 @@ class Toggle : public Selectable {
   bool IsOn() const { return _isOn; }
   void SetOn(bool on);
   void SetOnSilently(bool on);
-  // At most one toggle of a group is on.
+  // At most one toggle of a group is on: switching one on switches the others off, silently when it is done so.
   void SetGroup(const Ref<ToggleGroup>& group);
 
   void OnEnabled() override;
@@ -27,6 +27,7 @@ class Toggle : public Selectable {
   void OnClicked() override;
 
  private:
+  void SwitchOffOthers(bool silently);
   void ShowMark();
 
   bool _isOn = false;
@@ -37,6 +38,7 @@ class ToggleGroup : public Component {
  public:
   bool AllowsNone = false;
   Toggle* Active() const;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
   friend class Toggle;

@@ -13,8 +13,8 @@ TexturePtr MakeDisc() {
   Image image(SIZE, SIZE);
   for (int y = 0; y < SIZE; ++y)
     for (int x = 0; x < SIZE; ++x) {
-      const float away = glm::length(Vector2(x, y) + 0.5f - SIZE / 2.0f);
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(SIZE / 2.0f - away, 0.0f, 1.0f)));
+      const float inside = SIZE / 2.0f - glm::length(Vector2(x, y) + 0.5f - SIZE / 2.0f);
+      image.Set(x, y, WHITE.WithAlpha(std::clamp(inside + 0.5f, 0.0f, 1.0f)));  // as much as the disc covers
     }
   return std::make_shared<Texture>(std::move(image));
 }

@@ -102,7 +102,6 @@ void Print(const std::string& source, GnssManager& manager, const SimulatedWalk&
   std::printf("%-15s  %11.7f %11.7f %7.2f m  ± %5.2f m  %6.2f m from the truth\n",
               manager.GetConnectedDevice().Name.c_str(), fix.Latitude, fix.Longitude, fix.Altitude.value_or(0),
               fix.MetaInfo.HorizontalAccuracy, GeoCoordinate::Distance(ToGeoCoordinate(fix), truth));
-  std::fflush(stdout);
 }
 
 void Run(const Options& options) {
@@ -154,6 +153,8 @@ void Run(const Options& options) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // in step with the log, into a pipe too
+  SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
   int result = 0;
   try {
     const std::vector<std::string> words(arguments + 1, arguments + count);

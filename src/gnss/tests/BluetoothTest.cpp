@@ -40,8 +40,8 @@ TEST(NmeaParser, ReadsWhatReceiversWrite) {
             10.2);
   EXPECT_EQ(std::get<GnssGst>(ParseNmea(GST).Record).SigmaHeightError, 0.05);
 
-  const auto empty = std::get<GnssGga>(ParseNmea("$GPGGA,,,,,,0,,,,M,,M,,").Record);
-  EXPECT_FALSE(empty.FixTime);
+  const auto empty = std::get<GnssGga>(ParseNmea("$GPGGA,,,,,,0,,,,M,,M,nan,").Record);
+  EXPECT_FALSE(empty.FixTime || empty.TimeSinceLastDgpsUpdate);
   EXPECT_TRUE(std::isnan(empty.Latitude) && std::isnan(empty.Hdop));
   for (const char* talker : {"GP", "GN", "GL", "GA", "BD", "GB", "QZ"})
     EXPECT_EQ(ParseNmea("$" + std::string(talker) + "GSA,A,1,,,,,,,,,,,,,,,").Record.index(), 2u);
@@ -90,7 +90,7 @@ struct TestProxy : IBluetoothLeProxy {
     Connected = std::move(success);
     ConnectionFailed = std::move(failure);
   }
-  void DisconnectDevice() override {}
+  void DisconnectDevice() override { throw std::runtime_error("no adapter"); }
   void DeInitialize(std::function<void()>) override {}
 
   std::function<void()> Initialized;
@@ -185,6 +185,7 @@ TEST_F(RfcommTest, AMissingAccuracyIsNotAGoodOne) {
   EXPECT_FALSE(unknown.MetaInfo.VerticalAccuracy);
   EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,4530.0,N,07336.0,W,0,00,,50.0,M,-32.0,M,,")}).IsValid());
   EXPECT_FALSE(Send({WithChecksum("GNGGA,,,,,,1,00,,,M,,M,,")}).IsValid());
+  EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,,,07336.0,W,1,04,0.7,50.0,M,-32.0,M,,")}).IsValid());
   const auto& flat = Send({WithChecksum("GNGGA,123521.00,4530.0,N,07336.0,W,1,03,2.1,,M,-32.0,M,,")});
   EXPECT_TRUE(flat.IsValid());
   EXPECT_FALSE(flat.Altitude);
@@ -200,11 +201,17 @@ TEST_F(RfcommTest, CutAndJoinedLinesCostOnlyThemselves) {
   EXPECT_TRUE(Fixes[1].IsValid());
   EXPECT_FALSE(Send({GGA.substr(0, GGA.find('*') - 2)}).IsValid());  // whole but for its end
   Fixes.clear();
-  Send({GSA + "\r\n" + GGA});
-  EXPECT_EQ(Fixes.size(), 1u);
+  Send({GSA + "\r\n" + GGA, "\n" + GGA});
+  EXPECT_EQ(Fixes.size(), 2u);
 }
 
-TEST_F(RfcommTest, IsSilentOnceStopped) {
+// Older receivers write checksums where they must, and nowhere else.
+TEST_F(RfcommTest, OnlySomeTypesMayHaveChecksums) {
+  Listen();
+  EXPECT_TRUE(Send({WithChecksum("GPRMC,1,2"), GGA.substr(0, GGA.find('*'))}).IsValid());
+}
+
+TEST_F(RfcommTest, IsSilentOnceStopped) {  // even when the plug-in fails to let go
   Listen();
   const auto sentence = Plugin->Sentence;
   const auto connected = Plugin->Connected;

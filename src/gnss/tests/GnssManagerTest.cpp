@@ -34,6 +34,11 @@ TEST_F(GnssManagerTest, TheInternalReceiverConnectsWithoutANotification) {
   EXPECT_TRUE(Told->Shown.empty());
 }
 
+TEST_F(GnssManagerTest, AFailingListenerDoesNotPreventTheConnection) {
+  Manager->OnNewGnss.AddListener(&*Owner, [](const GnssData&) { throw std::runtime_error("listener"); });
+  EXPECT_TRUE(Connect());
+}
+
 // Whatever fails, and wherever: once it works again there is a connection within two attempts.
 class GnssManagerFailureTest : public GnssManagerTest, public ::testing::WithParamInterface<Step> {};
 
@@ -71,6 +76,14 @@ TEST_F(GnssManagerTest, ASilentOrBlindSourceIsGivenUp) {
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
   From.FailsAt = Step::None;
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
+}
+
+TEST_F(GnssManagerTest, ALostLinkEndsTheFixAtOnce) {
+  ASSERT_TRUE(Connect());
+  ASSERT_TRUE(Manager->ReadGnss().IsValid());
+  From.Lose(ErrorReason("out of range"));
+  EXPECT_FALSE(Manager->ReadGnss().IsValid());
+  EXPECT_TRUE(Rig.RunUntil([&] { return Manager->GetStatus() == GnssStatus::Disconnected; }, 14.5));
 }
 
 TEST_F(GnssManagerTest, AModeTakesEffectWithTheNextConnection) {

@@ -17,6 +17,7 @@ struct Source {
   int Created = 0, Alive = 0, Stopped = 0;
   GnssMode Mode{};
   GnssDataCallback Send;  // of the last one that was connected, kept beyond its stop
+  GnssErrorCallback Lose;
 
   void FailAt(Step step) const {
     if (FailsAt == step) throw std::runtime_error("broken source");
@@ -40,6 +41,7 @@ class TestProvider : public IGnssProvider {
     if (_source.FailsAt == Step::ConnectAnswer) return error(ErrorReason("no link"));
     success(_source.DeviceName, id);
     _source.Send = data;
+    _source.Lose = error;
   }
   void StopListenDevice() override {
     ++_source.Stopped;

@@ -64,6 +64,11 @@ TEST_F(ProvidersTest, TheLocationServiceIsPolled) {
   EXPECT_EQ(fix.MetaInfo.Gga.HeightOfGeoid, -30);
   EXPECT_FALSE(fix.MetaInfo.Gga.FixTime);
   EXPECT_GT(fix.CreationTimeUtc, Fixes[Fixes.size() - 2].CreationTimeUtc);
+  EXPECT_TRUE(fix.MetaInfo.IsTrusted);
+  IosMockGnssProvider untrusted(service, 10, std::make_shared<FixedUndulation>(-30), &*Owner);
+  const GnssData same = ResultOf<GnssData>(untrusted.GetGnssData());
+  EXPECT_FALSE(same.MetaInfo.IsTrusted);
+  EXPECT_EQ(same.MetaInfo.Gga.Altitude, 150);
 
   Fixes.clear();
   Rig.RunFrames(150, 1.0 / 15);  // ten a second, however slow the frames

@@ -124,8 +124,10 @@ TEST(VertexRenderers, BuildOnceWhenTheirVerticesAreThere) {
   const MeshPtr pipe = built(tube, {X(0), X(10)});
   ASSERT_TRUE(pipe);
   EXPECT_NEAR(pipe->LocalBounds().Size().y, 1, 1e-4f);
+  EXPECT_GT(Volume(pipe->Data()), 0);
   rig.RunFrames(3);
   EXPECT_EQ(tube.Object().Get<MeshRenderer>()->SharedMesh(), pipe);
+  EXPECT_FALSE(built(tube, {}));
 
   auto& line = SceneObject::Create("Band")->Add<PlainLineRenderer>();
   line.Init(-0.5f, 0.25f);
@@ -139,6 +141,36 @@ TEST(VertexRenderers, BuildOnceWhenTheirVerticesAreThere) {
   EXPECT_NEAR(Volume(built(area, square)->Data()), 2, 1e-4f);
   EXPECT_NEAR(Volume(built(area, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2,
               1e-4f);  // closed, reversed
+}
+
+TEST(VertexRenderers, PipesKeepTheirWidthThroughEveryBend) {
+  TestRig rig;
+  const struct {
+    const char* What;
+    Polyline Line;
+  } cases[]{{"a right angle", {{0, 0, 0}, {0, 0, 10}, {10, 0, 10}}},
+            {"south over uneven ground", {{0, 0, 0}, {0, 0.2f, -10}, {0.2f, 0.2f, -20}}},
+            {"down and on", {{0, 0, 0}, {10, 0, 0}, {10, -10, 0}, {10, -10, 10}}},
+            {"there and back", {{0, 0, 0}, {0, 0, 10}, {0, 0, -10}}},
+            {"a repeated vertex", {{0, 0, 0}, {0, 0, 10}, {0, 0, 10}, {10, 0, 10}}}};
+  for (const auto& [what, line] : cases) {
+    SCOPED_TRACE(what);
+    auto& tube = SceneObject::Create(what)->Add<TubeRenderer>();
+    tube.Radius = 0.1f;
+    tube.CrossSegments = 12;
+    tube.SetVertices(line);
+    rig.RunFrames();
+    const MeshData& mesh = tube.Object().Get<MeshRenderer>()->SharedMesh()->Data();
+    float area = 0, length = 0;
+    for (std::size_t i = 0; i + 2 < mesh.Indices().size(); i += 3) {
+      const Vector3 a = mesh.Positions[mesh.Indices()[i]];
+      area += glm::length(
+                  glm::cross(mesh.Positions[mesh.Indices()[i + 1]] - a, mesh.Positions[mesh.Indices()[i + 2]] - a)) /
+              2;
+    }
+    for (std::size_t i = 1; i < line.size(); ++i) length += glm::distance(line[i - 1], line[i]);
+    EXPECT_NEAR(area / length, 0.621f, 0.01f);  // around the twelve sides
+  }
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "Graphics.h"
 #include "PointBuilder.h"
+#include "PointLoaders.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
 #include "TestRig.h"
@@ -100,6 +101,22 @@ TEST_F(PointsTest, ManholesReachAsFarAsTheyShould) {
   ManholePointDataViewModel cone;
   cone.Shape = Point3DShape::Cone;
   EXPECT_THROW(ObsoleteManholeBuilder::Build(cone, Look, 1, 1), std::out_of_range);
+}
+
+TEST_F(PointsTest, LateralsTakeTheirDirectionFromTheRecord) {
+  const struct {
+    const char* Name;
+    const char* Angle;
+    float Degrees;
+  } cases[]{
+      {"angle", "90", 90}, {"angle", "12.5", 12.5f}, {"angle", "north", 0}, {"angle", "NaN", 0}, {"Slope", "3", 0}};
+  for (const auto& [name, angle, degrees] : cases) {
+    const auto data = std::make_shared<CustomPointDataViewModel>();
+    data->DynamicProperties.emplace_back(name, angle);
+    PlacemarkBaseDataViewModel placemark;
+    placemark.ObjectTypeData = data;
+    EXPECT_EQ(LateralObjectLoader::GetDirectionAngle(placemark), degrees) << name << " " << angle;
+  }
 }
 
 }  // namespace

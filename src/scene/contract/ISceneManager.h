@@ -1,9 +1,8 @@
 // The scene's frame on the Earth: the roots below which everything is placed, and how they are moved and loaded.
 //
-//   DynamicObjects/SceneOrigin      x east, y up, z north of the geographic origin, metres
-//     Ellipsoidal                   heights above the ellipsoid: Placemarks, BimModels
-//     LandscapeRelated              heights above the terrain: Placemarks, Tags, Projections, BimModels,
-//     SurfaceContainer
+//   DynamicObjects/SceneOrigin   x east, y up, z north of the geographic origin, metres
+//     Ellipsoidal                heights above the ellipsoid: Placemarks, BimModels
+//     LandscapeRelated           heights above the terrain: Placemarks, Tags, Projections, BimModels, SurfaceContainer
 #pragma once
 
 #include <string>

@@ -14,18 +14,15 @@ Ref<SceneObject> Required(Ref<SceneObject> object, const char* name) {
 
 PlacemarkRef::PlacemarkRef(Ref<SceneObject> placemarkContainer, Ref<SceneObject> projection, bool isAbsoluteElevation,
                            Ref<SceneObject> placemarkRoot)
-    : PlacemarkViewModel(Required(placemarkContainer, "placemarkContainer")
-                             ->GetInChildren<plom::PlacemarkController>(true)
-                             ->PlacemarkViewModel),
-      PlacemarkContainer(placemarkContainer),
+    : PlacemarkContainer(Required(placemarkContainer, "placemarkContainer")),
       PlacemarkController(placemarkContainer->GetInChildren<plom::PlacemarkController>(true)),
+      PlacemarkViewModel(PlacemarkController->PlacemarkViewModel),
       PlacemarkProjection(Required(projection, "projection")),
       PlacemarkRoot(placemarkRoot),
       IsAbsoluteElevation(isAbsoluteElevation),
       PlacemarkInformationHelper(placemarkContainer->Get<plom::PlacemarkInformationHelper>()) {}
 
 std::string PlacemarkRef::FormUniqueId(const Guid& dataSourceId, const std::string& placemarkId) {
-  if (placemarkId.empty()) throw std::invalid_argument("Value cannot be null: placemarkId");
   return Format("{0}-{1}", dataSourceId, placemarkId);
 }
 

@@ -16,9 +16,9 @@ class PlacemarkRef {
   static std::string FormUniqueId(const Guid& dataSourceId, const std::string& placemarkId);
   std::string UniquePerCompanyId() const;
 
-  const PlacemarkPtr PlacemarkViewModel;
   const Ref<SceneObject> PlacemarkContainer;
   const Ref<plom::PlacemarkController> PlacemarkController;
+  const PlacemarkPtr PlacemarkViewModel;
   const Ref<SceneObject> PlacemarkProjection;
   const Ref<SceneObject> PlacemarkRoot;
   const bool IsAbsoluteElevation;

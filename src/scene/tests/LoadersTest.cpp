@@ -19,6 +19,25 @@ TEST_F(SceneTest, WhatStandsOnTheGroundIsNotUnderIt) {
   EXPECT_GT(absolute, 5);
 }
 
+// Records without a shape, and of a layer that counts heights from the ellipsoid.
+TEST_F(SceneTest, PointsStandAtTheirOwnHeight) {
+  Scene->SetLandscapeMode(true);
+  ASSERT_TRUE(Load());
+  Rig.RunFrames(2);
+  const struct {
+    const char* Title;
+    float Depth, HeadingDegrees;
+  } cases[]{{"Unsorted record 4", 0, 0}, {"Survey mark 5", 0, 0}, {"Lateral 9", 2, 35}};
+  for (const auto& [title, depth, heading] : cases) {
+    SCOPED_TRACE(title);
+    const PlacemarkRefPtr placemark = Find(title);
+    ASSERT_TRUE(placemark);
+    const Vector3 place = placemark->Placemark().Position();
+    EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint(place).y - place.y, depth, 0.03f);
+    EXPECT_NEAR(placemark->Placemark().Euler().y, heading, 0.01f);
+  }
+}
+
 // A position corrected by a receiver becomes an origin with an altitude.
 TEST_F(SceneTest, TheOriginsAltitudeDoesNotMoveWhatIsBuiltLater) {
   ASSERT_TRUE(Load());

@@ -1,4 +1,6 @@
 #include "LoaderController.h"
+#include "NotificationController.h"
+#include "NotificationManager.h"
 #include "OnSurface.h"
 #include "SceneRig.h"
 #include "VertexRenderer.h"
@@ -81,6 +83,27 @@ TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
   EXPECT_TRUE(Scene->IsClearScene());
 }
 
+TEST_F(SceneTest, WhatALoadShowsGoesWithIt) {
+  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Scene->Loader = &overlay;
+  const auto screen = SceneObject::Create("Screen");
+  screen->Add<Canvas>();
+  Instantiate(&BuildNotificationArea, "Notifications", screen.Get());
+  const Task<bool> stopped(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  RunCoroutine(stopped, *Location);
+  ASSERT_TRUE(Rig.RunUntil([] { return FindComponent<NotificationController>() != nullptr; }));
+  EXPECT_TRUE(overlay.IsShown());
+  Scene->StopAndCleanScene();
+  Rig.RunFrames(2);
+  EXPECT_FALSE(FindComponent<NotificationController>());
+  EXPECT_FALSE(overlay.IsShown());
+
+  Destroy(Eye);
+  const Task<bool> failed = Run<bool>(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  EXPECT_FALSE(failed.Result());
+  EXPECT_FALSE(overlay.IsShown());
+}
+
 TEST_F(SceneTest, WithoutPlacemarksTheLoadEndsAndSaysSo) {
   ASSERT_TRUE(Load());
   Placemarks->DeletePlacemark(*Find("Water main"));  // its layer is asked for again, at a place that was loaded before
@@ -117,6 +140,23 @@ TEST_F(SceneTest, LayersComeAndGo) {
   EXPECT_FALSE(Find("Sewer"));
 }
 
+TEST_F(SceneTest, ALayerThatIsSwitchedWhileItIsBuiltStandsOnce) {
+  ASSERT_TRUE(Load());
+  const std::size_t count = Count();
+  auto& layers = SingletonOf<SceneLayersManager>();
+  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const Task<bool> again(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  RunCoroutine(again, *Location);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Count() == 101; }));
+  layers.SetActiveLayersForGroup(LayersGroup::All, {});
+  EXPECT_EQ(Count(), 0u);
+  Rig.RunFrames(2);
+  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  ASSERT_TRUE(Rig.RunUntil([&] { return again.IsCompleted(); }));
+  Rig.RunFrames(90);
+  EXPECT_EQ(Count(), count);
+}
+
 TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   ASSERT_TRUE(Load());
   const PlacemarkRefPtr main = Find("Water main");
@@ -133,6 +173,15 @@ TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   EXPECT_EQ(Count(), count - 1);
   selector.DeselectPlacemark();
   EXPECT_EQ(Placemarks->FindPlacemarkRef(longer->DataSourceId, longer->Id), nullptr);
+
+  // The same while its layer is being built anew from an older answer.
+  Eye->SetPosition({50, 0, 0});
+  Rig.ClearLog();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") == 1; }));
+  const PlacemarkRefPtr manhole = Find("Manhole 5");
+  Placemarks->DeletePlacemark(*manhole);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  EXPECT_FALSE(Find("Manhole 5"));
 }
 
 TEST_F(SceneTest, TheFrameFollowsTheCalibrationAndTheCorrectors) {

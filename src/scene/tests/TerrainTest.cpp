@@ -58,6 +58,11 @@ TEST_F(SceneTest, TerrainLiesUnderTheUserAndFollowsHim) {
   EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/tiledata/") == 12; }));
   Rig.RunFrames(10);
   EXPECT_EQ(Requested("/tiledata/"), 12);
+
+  Eye->SetPosition({1000, 0, 0});  // where the Earth has fallen 8 cm below the scene's plane
+  terrain.CheckLoadNeeded();
+  EXPECT_TRUE(Rig.RunUntil([&] { return terrain.FindSurfacePoint({1000, 0, 0}).has_value(); }));
+  EXPECT_NEAR(terrain.GetSurfacePoint({1000, 0, 0}).y, -USER_HEIGHT + 6 - 0.078f, 0.01f);
 }
 
 TEST_F(SceneTest, TerrainLiesUnderWhoStartsAtTheEdgeOfATile) {
@@ -76,6 +81,16 @@ TEST_F(SceneTest, WithoutTerrainTheGroundIsStillTheUsersHeightBelow) {
   Server.Fail({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
+
+  Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+  EXPECT_FALSE(Load());
+  EXPECT_EQ(Rig.Logged("Elevation can't be detected, 0 will be used"), 1);
+  Server.Mend();
+  Scene->SetLandscapeMode(true);
+  Eye->SetPosition({200, 0, 0});  // the next tile, whose terrain comes
+  Scene->GetLandscapeProvider().CheckLoadNeeded();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Scene->GetLandscape().FindSurfacePoint({200, 0, 0}).has_value(); }));
+  EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({200, 0, 0}).y, -USER_HEIGHT, 3);
 }
 
 TEST_F(SceneTest, TerrainTellsTheHeightThatTheServiceDoesNot) {

@@ -1,11 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "Files.h"
 #include "Jobs.h"
 #include "Mp4Recorder.h"
+#include "Phone.h"
 #include "Runner.h"
 #include "Script.h"
 #include "SimulatedPhone.h"
+#include "SimulatedSound.h"
 #include "TestRig.h"
 #include "Widgets.h"
 
@@ -37,7 +41,10 @@ std::string ErrorOf(const std::function<void()>& action) {
 TEST(Scenario, SaysWhatIsWrongAndWhere) {
   const Folder folder;
   const std::vector<std::pair<std::string, std::string>> cases{
-      {"site 51 0\nhuose 1 2", "a.scenario:2: there is no command \"huose\" in a scenario."},
+      {"site 51 0\nhuose 1 2",
+       "a.scenario:2: expected one of site, house, kerb, walk, ar-drift, screen, gnss, location, compass, extras, "
+       "direct, "
+       "silence, not \"huose\"."},
       {"site north", "a.scenario:1: expected a latitude, a number, not \"north\"."},
       {"# empty\n\nsite 95 0", "a.scenario:3: Latitude should be in range [-90;90]"},
       {"walk 1 0 0 0\nwalk 1 0 0 0", "a.scenario:2: expected a later time than in the line before."},
@@ -77,6 +84,11 @@ TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
   const auto hits = phone.Ar->CastRay({0, 0, 10}, {0, -1, 1});
   ASSERT_EQ(hits.size(), 1u);
   EXPECT_NEAR(hits[0].At.Position.y, -1.5, 1e-4);
+  int meshChanges = 0;
+  const auto meshToken = phone.Ar->MeshesChanged.Subscribe([&] { ++meshChanges; });
+  phone.Ar->SetMeshing(true);  // late: the ground is known already
+  rig.RunFrames();
+  EXPECT_EQ(meshChanges, 1);
   phone.Ar->SetLost(true);
   rig.RunFrames();
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::Limited);
@@ -112,6 +124,23 @@ TEST(Mp4Recorder, WritesAFileThatIsWhole) {
   EXPECT_THROW(recorder.Start("/nowhere/a.mp4", 64, 32, 30, 0, 1), std::runtime_error);
 }
 
+TEST(SimulatedSpeaker, MixesWhatPlaysAtTheSameTime) {
+  const Folder folder;
+  const std::string heard = folder.Path / "heard";
+  setenv("SDL_AUDIODRIVER", "disk", 1);
+  setenv("SDL_DISKAUDIOFILE", heard.c_str(), 1);
+  setenv("SDL_DISKAUDIODELAY", "1", 1);
+  SimulatedSpeaker speaker(true);
+  speaker.Play({.Samples = std::vector<float>(30, 0.25f)}, 1, true);
+  const int second = speaker.Play({.Channels = 2, .Samples = std::vector<float>(50, 0.5f)}, 0.5f, true);
+  const float mixed = 0.5f;
+  const std::string bytes(reinterpret_cast<const char*>(&mixed), sizeof(mixed));
+  while (!std::filesystem::exists(heard) || ReadFile(heard).find(bytes) == std::string::npos) std::this_thread::yield();
+  EXPECT_TRUE(speaker.IsPlaying(second));
+  speaker.Stop(second);
+  EXPECT_FALSE(speaker.IsPlaying(second));
+}
+
 // The whole road of a script: exit codes, messages and what it writes.
 int Play(const Folder& folder, const std::string& script, std::string& errors) {
   const std::string scriptPath = folder.Write("a.script", script);
@@ -127,19 +156,24 @@ int Play(const Folder& folder, const std::string& script, std::string& errors) {
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   ::testing::internal::CaptureStderr();
-  const int result = RunOnPhone(static_cast<int>(arguments.size()), arguments.data(), [](const RunnerOptions&) {
+  const auto buildScene = [](const RunnerOptions&) {
     const auto root = SceneObject::Create("Canvas");
     root->Add<Canvas>();
     auto& button = AddButton(*root, "Button", "Press");
     button.Clicked.AddListener(&button, [] { WriteLog(LogKind::Info, "pressed"); });
+    auto& quit = AddButton(*root, "Quit", "Quit");
+    RectOf(quit.Object()).Place({1, 1}, {100, 50});
+    quit.Clicked.AddListener(&quit, [] { CurrentPhone().System->Quit(); });
     AddInputField(*root, "Field", "").Object().SetActive(false);
     auto& cover = AddButton(*root, "Covered", "x");
     RectOf(cover.Object()).Place({0, 0}, {100, 50});
     RectOf(AddImage(*root, "Cover", WHITE).Object()).Place({0, 0}, {100, 50});
-  });
+  };
+  const int result =
+      RunOnPhone(static_cast<int>(arguments.size()), arguments.data(), {.Purpose = "", .BuildScene = buildScene});
   errors = ::testing::internal::GetCapturedStderr();
   const auto place = errors.find("a.script:");
-  if (place != std::string::npos) errors = errors.substr(place);
+  if (place != std::string::npos) errors = errors.substr(place, errors.find('\n', place) - place);
   return result;
 }
 
@@ -155,14 +189,20 @@ TEST(Script, DrivesTheApplication) {
   EXPECT_GT(std::filesystem::file_size(folder.Path / "out/a.png"), 1000u);
 
   const std::vector<std::tuple<std::string, int, std::string>> cases{
-      {"wiat 3", 2, "a.script:1: there is no command \"wiat\".\n"},
-      {"wait 1\ntap-at 3", 2, "a.script:2: expected tap-at X Y.\n"},
+      {"wiat 3", 2, "a.script:1: there is no command \"wiat\"; --help lists them."},
+      {"wait 1\ntap-at 3", 2, "a.script:2: expected tap-at X Y."},
+      {"type two words", 2, "a.script:1: expected type \"text\"."},
+      {"wait inf", 2, "a.script:1: expected SECONDS, a number, not \"inf\"."},
       {"rotate left", 2,
-       "a.script:1: expected one of portrait, landscape-left, landscape-right, upside-down, not \"left\".\n"},
-      {"wait-log \"never\" 2", 1, "a.script:1: no log line with \"never\" within 2 s.\n"},
-      {"tap /Canvas/Nothing", 1, "a.script:1: there is no object /Canvas/Nothing.\n"},
-      {"tap /Canvas/Field", 1, "a.script:1: /Canvas/Field is not active.\n"},
-      {"tap /Canvas/Covered", 1, "a.script:1: /Canvas/Covered is covered by /Canvas/Cover.\n"},
+       "a.script:1: expected one of portrait, landscape-left, landscape-right, upside-down, not \"left\"."},
+      {"wait-log \"never\" 2", 1, "a.script:1: no log line with \"never\" within 2 s."},
+      {"tap /Canvas/Nothing", 1,
+       "a.script:1: there is no object /Canvas/Nothing. Active in /Canvas: Button, Cover, Covered, Quit."},
+      {"tap /Canvas/Field", 1, "a.script:1: /Canvas/Field is not active."},
+      {"tap /Canvas/Covered", 1, "a.script:1: /Canvas/Covered is covered by /Canvas/Cover."},
+      {"tap /Canvas/Quit\nwait 1", 1, "a.script:2: the application ended before this was done."},
+      {"tap /Canvas/Quit", 0, ""},
+      {"app quit", 0, ""},
   };
   for (const auto& [script, code, message] : cases) {
     EXPECT_EQ(Play(folder, script, errors), code) << script;

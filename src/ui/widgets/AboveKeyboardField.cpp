@@ -65,9 +65,12 @@ Routine AboveKeyboardField::LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTr
   co_yield RecordHeight(screen);
   const double patience = CurrentClock().FrameSeconds() + KEYBOARD_PATIENCE_SECONDS;
   int keyboard = 0;
-  while (keyboard < static_cast<int>(ScreenSize().y) / SMALLEST_KEYBOARD && CurrentClock().FrameSeconds() < patience) {
+  bool isRising = true;  // some keyboards slide in
+  while ((isRising || keyboard < static_cast<int>(ScreenSize().y) / SMALLEST_KEYBOARD) &&
+         CurrentClock().FrameSeconds() < patience) {
     co_yield NextFrame{};
-    keyboard = ScreenKeyboard::GetKeyboardHeight(true);
+    const int height = ScreenKeyboard::GetKeyboardHeight(true);
+    isRising = height != std::exchange(keyboard, height);
   }
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboard));
   const float top = PixelHeightOf(*field);

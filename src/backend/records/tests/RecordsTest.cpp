@@ -159,6 +159,7 @@ TEST(RealityCapture, StoredRecordsReadBackAsTheirKind) {
   EXPECT_EQ(ProblemOf<RealityCapturePtr>("{}"),
             "Object could not be deserialized as RealityCaptureBaseCreateViewModel");
   EXPECT_THROW(RealityCaptureVideoCreateViewModel("", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
+  EXPECT_THROW(RealityCaptureVideoCreateViewModel("a", "", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
 }
 
 TEST(Tag, PositionAlwaysHasAnAltitude) {

@@ -78,6 +78,7 @@ TEST(GeoBoundingBox, CutsPolygonsOfEitherDirection) {
       {"around the box, along a corner", {{20, -20}, {-20, 20}, {40, 40}}, 1, 100},
       {"a vertex a hair beyond a side", {{5, -5e-9}, {2, 8}, {8, 8}}, 1, 24},
       {"vertices on the sides", {{0, 5}, {10, 5}, {10, 15}, {0, 15}}, 1, 50},
+      {"a vertex on a side, written twice", {{5, 15}, {5, 10}, {5, 10}, {9, 5}}, 1, 5},
       {"the box itself", {{0, 0}, {10, 0}, {10, 10}, {0, 10}}, 1, 100},
   };
   for (const auto& [name, polygon, parts, area] : cases) {
@@ -97,6 +98,11 @@ TEST(GeoBoundingBox, CutsPolygonsOfEitherDirection) {
                                                {SOUTH, SIDE + CENTIMETRE}});
   ASSERT_EQ(sliver.size(), 1u);
   for (const GeoCoordinate& vertex : sliver[0]) EXPECT_NEAR(vertex.Longitude, SIDE, 2 * CENTIMETRE);
+
+  // Past the box, with a side through its corner but for rounding: it must not turn into the box.
+  EXPECT_TRUE(GeoBoundingBox({35, 139}, {35.002, 139.002})
+                  .GetPolygonSegments({{35.001, 138.999}, {34.998, 139.002}, {34.998, 138.999}})
+                  .empty());
 
   const Coordinates inside{{1, 1}, {1, 5}, {5, 5}};
   EXPECT_EQ(BOX.GetPolygonSegments(inside).at(0), inside);  // keeps its own order

@@ -27,6 +27,7 @@ TEST(GeoCoordinate, ComparesWritesAndAdds) {
   EXPECT_EQ(ToText(GeoCoordinate(45.5, -73.25, 12.5)), "45.5,-73.25,12.5");
   EXPECT_EQ(GeoCoordinate(80, 170) + GeoCoordinate(20, 20), GeoCoordinate(80, -170));
   EXPECT_EQ(GeoCoordinate(-80, -170) - GeoCoordinate(20, 20), GeoCoordinate(-80, 170));
+  EXPECT_EQ(GeoCoordinate(0, 180) + GeoCoordinate(0, 180), GeoCoordinate(0, 0));
   EXPECT_FALSE((place + GeoCoordinate(1, 1, 7)).HasAltitude);
   EXPECT_EQ(ToText(Vector2d{1.23456789, -2}), "1.23457,-2.00000");
 }

@@ -26,8 +26,9 @@ struct Asset {
   std::vector<Place> Path;
   JsonMap<std::string> Notes;
   JsonNode Extra{nullptr};
+  std::optional<std::string> Comment = "initial";
 };
-PLOM_DESCRIBE(Asset, Id, Owner, (Type, "type"), IsOn, Small, Provider, Made, At, Path, Notes, Extra)
+PLOM_DESCRIBE(Asset, Id, Owner, (Type, "type"), IsOn, Small, Provider, Made, At, Path, Notes, Extra, Comment)
 
 struct Shape {
   virtual ~Shape() = default;
@@ -65,7 +66,7 @@ TEST(Json, ReadsWhatServersWrite) {
     "ID": 17, "owner": "0A1b2c3d-0000-4000-8000-00000000000f", "type": 4, "unknown": [1, {"a": 2}],
     "Provider": "", "Made": "2019-07", "At": {"Latitude": "51.5", "Altitude": null},
     "Path": [{"Latitude": 1}, {"Latitude": 2, "Altitude": 3.5}], "Notes": {"z": "1", "a": "ä\n"}, "Small": 255.0,
-    "Extra": {"n": 7, "d": 7.5, "l": [true, null]}})"));
+    "Extra": {"n": 7, "d": 7.5, "l": [true, null, 9007199254740994.0]}})"));
   EXPECT_EQ(asset.Id, "17");
   EXPECT_EQ(asset.Owner.Text(), "0a1b2c3d-0000-4000-8000-00000000000f");
   EXPECT_EQ(asset.Type, Kind::Pipe);
@@ -77,11 +78,16 @@ TEST(Json, ReadsWhatServersWrite) {
   EXPECT_EQ(asset.Path.at(1).Altitude, 3.5);
   EXPECT_EQ(asset.Notes.front().first, "z");
   EXPECT_EQ(*FindIn(asset.Notes, "a"), "ä\n");
-  EXPECT_EQ(ToJson(asset.Extra), R"({"n":7,"d":7.5,"l":[true,null]})");
+  EXPECT_EQ(ToJson(asset.Extra), R"({"n":7,"d":7.5,"l":[true,null,9007199254740994]})");
+  EXPECT_EQ(asset.Comment, "initial");
+  EXPECT_EQ(FromJson<int>("\xEF\xBB\xBF 7"), 7);  // as some editors begin a file
 }
 
 TEST(Json, NullIsNotEmptyAndUnknownEnumNumbersSurvive) {
-  const auto asset = FromJson<Asset>(R"({"Id": null, "At": null, "Path": null, "Notes": null, "type": 99})");
+  const auto asset =
+      FromJson<Asset>(R"({"Id": null, "At": null, "Path": null, "Notes": null, "type": 99, "Comment": null})");
+  EXPECT_FALSE(asset.Comment);
+  EXPECT_EQ(FromJson<Asset>(R"({"Comment": ""})").Comment, "");
   EXPECT_EQ(asset.Id, "");
   EXPECT_FALSE(asset.At);
   EXPECT_EQ(static_cast<int>(asset.Type), 99);
@@ -97,6 +103,7 @@ TEST(Json, WritesShortestAndReadsItBack) {
   EXPECT_NE(json.find(R"("At":{"Latitude":0.1,"Altitude":null})"), std::string::npos) << json;
   EXPECT_EQ(ToJson(FromJson<Asset>(json)), json);
   EXPECT_EQ(ToJson(0.1f), "0.1");
+  EXPECT_EQ(FromJson<std::string>(ToJson(std::string("cut \xC3"))), "cut \xEF\xBF\xBD");
   EXPECT_EQ(FromJson<std::string>("\"alone\""), "alone");
   EXPECT_EQ(FromJson<double>("0.3"), 0.3);
 }

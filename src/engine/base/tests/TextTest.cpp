@@ -3,21 +3,27 @@
 #include <gtest/gtest.h>
 
 #include <clocale>
+#include <cstdlib>
 
+#include "Culture.h"
 #include "Files.h"
+#include "Json.h"
+#include "Localisation.h"
 
 namespace plom {
 namespace {
 
 TEST(Text, FormatsAsPatternsSay) {
-  setlocale(LC_ALL, "de_DE.UTF-8");  // must not matter
   const UtcTime time = *ParseIsoTime("2024-05-01T10:20:30.123456Z");
   const std::vector<std::pair<std::string, std::string>> cases{
       {Format("{0:F5},{1:0.##}", 1.23456789, 12.5), "1.23457,12.5"},
       {Format("{0:0.##} {0:0.00} {0:F0} {0}", 2.675), "2.68 2.68 3 2.675"},
       {Format("{0:0.#######} {1:0.###}", 45.1234567891, 0.0126), "45.1234568 0.013"},
       {Format("{0:F1} {1:F1}", 9.95, -0.04), "10.0 0.0"},
-      {Format("{0:000} {1:D3} {2:x2}", 7, -7, 11), "007 -007 0b"},
+      {Format("{0:000} {1:D3} {2:x2} {3:X} {3:D}", 7, -7, 11, ~0ull),
+       "007 -007 0b FFFFFFFFFFFFFFFF 18446744073709551615"},
+      {Format("{0:+0; -0; 0} {1:+0.0; -0.0; 0}M {2:+0; -0; 0} {2:0.0 m}", 5, -0.25, -0.4), "+5  -0.3M  0 -0.4 m"},
+      {Format("{0} {0:F1} {0:0.#}", -0.0), "0 0.0 0"},
       {Format("{0} {1} {2}", 0.1f, 1e-7, true), "0.1 1e-07 True"},
       {Format("{{{0}}}", "x"), "{x}"},
       {Format("{0:yyyy-MM-ddTHH:mm:ss.fffZ} {0:dd-MM-yyyy}", time), "2024-05-01T10:20:30.123Z 01-05-2024"},
@@ -26,9 +32,54 @@ TEST(Text, FormatsAsPatternsSay) {
   for (const auto& [text, expected] : cases) EXPECT_EQ(text, expected);
   EXPECT_THROW(Format("{1}", 1), std::invalid_argument);
   EXPECT_THROW(Format("{x}", 1), std::invalid_argument);
+  EXPECT_THROW(Format("{0:D2}", 1.5), std::invalid_argument);
   EXPECT_EQ(ParseDouble(" 12.5 "), 12.5);
   EXPECT_FALSE(ParseDouble("12,5"));
   EXPECT_FALSE(ParseDouble(""));
+}
+
+TEST(Text, FollowsTheLanguageForTheUserOnly) {
+  const auto folder = std::filesystem::temp_directory_path() / "plom-language";
+  std::filesystem::create_directories(folder);
+  ReplaceFile(folder / "menu.en.json", R"({"Menu": {"depth": "Depth", "only_english": "Pit"}})");
+  ReplaceFile(folder / "menu.ru.json", R"({"Menu": {"depth": "Глубина"}})");
+  LoadLocalisation(folder);
+  int changes = 0;
+  const auto listening = LanguageChanged().Subscribe([&] { ++changes; });
+  SetLanguage("ru");
+  EXPECT_THROW(SetLanguage("xx"), std::invalid_argument);
+  EXPECT_EQ(changes, 1);
+  EXPECT_EQ(Localise("Menu/depth") + " " + Localise("Menu/only_english") + " " + Localise("Menu/none"),
+            "Глубина Pit Menu/none");
+  EXPECT_EQ(NumberForUser(12.5, 1, 2) + " " + NumberForUser(-0.04, 1, 1) + " " + ToUpperForUser("труба"),
+            "12,5 0,0 ТРУБА");
+  EXPECT_LT(CompareForUser("ёж", "жук"), 0);  // not as the code points go
+  EXPECT_TRUE(ContainsForUser("Водопровод", "ПРОВОД"));
+  EXPECT_EQ(Format("{0}", 12.5) + " " + ToJson(12.5), "12.5 12.5");
+  SetLanguage("en");
+
+  ReplaceFile(folder / "menu.ru.json", "{");
+  try {
+    LoadLocalisation(folder);
+    ADD_FAILURE() << "A damaged table was taken.";
+  } catch (const std::runtime_error& error) {
+    EXPECT_NE(std::string(error.what()).find("menu.ru.json: The text is not JSON"), std::string::npos) << error.what();
+  }
+  std::filesystem::remove_all(folder);
+}
+
+TEST(Text, IgnoresTheMachinesLocale) {
+  const auto folder = std::filesystem::temp_directory_path() / "plom-locale";
+  std::filesystem::create_directories(folder);
+  const std::string make = "localedef -c -i de_DE -f ISO-8859-1 " + (folder / "de_DE").string() + " 2>/dev/null";
+  ASSERT_EQ(std::system(make.c_str()), 0) << "The package \"locales\" is missing.";
+  setenv("LOCPATH", folder.c_str(), 1);
+  ASSERT_TRUE(setlocale(LC_ALL, "de_DE"));
+  EXPECT_EQ(std::strtod("12,5", nullptr), 12.5);
+  EXPECT_EQ(Format("{0} {0:F1} {1} {1:F1}", 12.5, 12.5f), "12.5 12.5 12.5 12.5");
+  EXPECT_EQ(ParseDouble("12.5"), 12.5);
+  setlocale(LC_ALL, "C");
+  std::filesystem::remove_all(folder);
 }
 
 TEST(Text, ReadsAndWritesTimes) {
@@ -58,6 +109,10 @@ TEST(Files, ReplacesWhole) {
   std::filesystem::remove(path);
   EXPECT_THROW(ReadFile(path), std::runtime_error);
   EXPECT_THROW(ReplaceFile("/nowhere/x", ""), std::runtime_error);
+  std::filesystem::create_directory(path);
+  EXPECT_THROW(ReplaceFile(path, "a folder stands there"), std::runtime_error);
+  EXPECT_FALSE(std::filesystem::exists(path.string() + ".new"));
+  std::filesystem::remove(path);
   EXPECT_TRUE(IsPlainFileName("shape.obj"));
   for (const char* name : {"", "..", "../x", "a/b", "c:\\x"}) EXPECT_FALSE(IsPlainFileName(name)) << name;
 }

@@ -1,6 +1,8 @@
 // Everything here also runs under the thread sanitizer.
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <httplib.h>
+#include <netdb.h>
 #include <sys/socket.h>
 
 #include <atomic>
@@ -15,6 +17,19 @@
 #include "MainThread.h"
 #include "Sockets.h"
 #include "Text.h"
+
+// While it is set, whoever looks up a name waits.
+static std::atomic<bool> isNameServerSilent{false};
+static std::atomic<int> nameLookUps{0};
+
+extern "C" int getaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** result) {
+  static const auto lookUp = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (!isNameServerSilent) return lookUp(node, service, hints, result);
+  ++nameLookUps;
+  while (isNameServerSilent) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  --nameLookUps;
+  return EAI_AGAIN;
+}
 
 namespace plom {
 namespace {
@@ -49,8 +64,14 @@ class Server {
       else
         response.set_content(request.body, "text/plain");
     });
+    _server.Post("/away", [this](const httplib::Request&, httplib::Response& response) {
+      response.set_redirect("http://localhost:" + std::to_string(Port) + "/body", 307);
+    });
     _server.Get("/away", [this](const httplib::Request&, httplib::Response& response) {
       response.set_redirect("http://localhost:" + std::to_string(Port) + "/echo");
+    });
+    _server.Get("/as/.*", [](const httplib::Request& request, httplib::Response& response) {
+      response.set_content(request.target, "text/plain");
     });
     _server.Get("/near", [](const httplib::Request&, httplib::Response& response) { response.set_redirect("/echo"); });
     _server.Get("/slow", [this](const httplib::Request&, httplib::Response& response) {
@@ -95,17 +116,26 @@ TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
   EXPECT_EQ(get("/echo"), "bearer x|s|a/b");
   EXPECT_EQ(get("/near"), "bearer x|s|a/b");
   EXPECT_EQ(get("/away"), "||a/b");
+  EXPECT_EQ(get("/as/it/../is%2F?a=%C3%A4"), "/as/it/../is%2F?a=%C3%A4");
+  EXPECT_EQ(FillUrlTemplate("/{who}/x?q={what}", {{"what", "a&b"}, {"who", "../ä"}}), "/..%2F%C3%A4/x?q=a%26b");
+  EXPECT_THROW(FillUrlTemplate("/{who}", {}), std::invalid_argument);
 
-  const auto post = SendHttp({.Method = "POST",
-                              .Url = server.Url("/body"),
-                              .Form = {{.Name = "file", .FileName = "a.png", .Content = "bytes"}}});
-  WaitFor(post);
-  EXPECT_EQ(post->Response().Body, "a.png=bytes");
-  for (const char* address : {"file:///etc/passwd", "http://127.0.0.1:1/", "nonsense"}) {
+  for (const char* path : {"/body", "/away"}) {
+    const auto post = SendHttp({.Method = "POST",
+                                .Url = server.Url(path),
+                                .Form = {{.Name = "file", .FileName = "a.png", .Content = "bytes"}}});
+    WaitFor(post);
+    EXPECT_EQ(post->Response().Body, "a.png=bytes");
+  }
+  const auto secret = SendHttp({.Method = "POST", .Url = server.Url("/away"), .Body = "a token"});
+  WaitFor(secret);
+  EXPECT_EQ(secret->Response().Status, 307);
+  for (const char* address : {"file:///etc/passwd", "http://127.0.0.1:1/?key=passwd", "nonsense"}) {
     const auto call = SendHttp({.Url = address});
     WaitFor(call);
     EXPECT_EQ(call->Response().Status, 0) << address;
     EXPECT_TRUE(call->Response().Error.starts_with("The request failed: ")) << call->Response().Error;
+    EXPECT_EQ(call->Response().Error.find("passwd"), std::string::npos);
   }
 }
 
@@ -137,6 +167,21 @@ TEST(Http, TimesOutOnTheVirtualClock) {
   WaitFor(call);
   EXPECT_EQ(call->Response().Error, "The request timed out.");
   StopHttp();
+}
+
+TEST(Http, ASilentNameServerHoldsUpNobody) {
+  const ClockScope scope(0);
+  isNameServerSilent = true;
+  const auto call = SendHttp({.Url = "http://name.invalid/", .ConnectTimeoutSeconds = 20});
+  while (nameLookUps == 0) std::this_thread::yield();
+  scope.Clock->Advance(21);
+  WaitFor(call);
+  EXPECT_EQ(call->Response().End, HttpEnd::ConnectionTimedOut);
+  const auto other = SendHttp({.Url = "http://127.0.0.1:1/"});
+  WaitFor(other);
+  StopHttp();
+  isNameServerSilent = false;
+  while (nameLookUps > 0) std::this_thread::yield();
 }
 
 TEST(Http, RefusesACertificateItCannotTrust) {
@@ -184,21 +229,47 @@ TEST(Clock, VirtualTimeStandsStillWhileWorkIsUnderWay) {
   EXPECT_EQ(job->Result(), 7);
   EXPECT_EQ(CurrentClock().MonotonicSeconds(), 10);
 
+  SetConsoleLog(false);
   std::atomic<int> ticks{0};
-  ThreadTimer timer(1, 1, [&] { ++ticks; });
-  while (ticks < 3) scope.Clock->Advance(1);
+  {
+    const ThreadTimer timer(1, 1, [&] {
+      ++ticks;
+      throw std::runtime_error("broken tick");
+    });
+    while (ticks < 3) scope.Clock->Advance(1);
+    scope.Clock->Advance(1e9);
+  }  // ends it, however much is overdue
+  SetConsoleLog(true);
+}
+
+TEST(Clock, IsHeldForALimitedTime) {
+  const ClockScope scope(0.05);
+  const auto hold = scope.Clock->HoldWhileBusy();
+  const auto start = std::chrono::steady_clock::now();
+  while (scope.Clock->Advance(10) == 0) {
+  }
+  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
 }
 
 TEST(Async, AwaitsCancelsAndFails) {
   const ClockScope scope(2);
+  NameThisThreadMain();
+  SetConsoleLog(false);
   std::stop_source stop;
   const auto work = [](std::stop_token token) -> Async<int> {
     const auto job = RunJob([] { return 20; });
-    co_await Done(job, token);
-    co_await Delay(5, token);
     co_await ContinueOnPool();
-    co_return job->Result() + 1;
+    const int isElsewhere = IsMainThread() ? 0 : 1;
+    co_await Done(job, token);
+    const int isBack = IsMainThread() ? 1 : 0;
+    co_await Delay(5, token);
+    co_return job->Result() + isElsewhere + isBack;
   };
+  const auto fail = []() -> Async<int> {
+    co_await When{[]() -> bool { throw std::runtime_error("broken condition"); }};
+    co_return 0;
+  };
+  const Async<int> failing = fail();
   const Async<int> first = work({});
   const Async<int> second = work(stop.get_token());
   stop.request_stop();
@@ -206,15 +277,17 @@ TEST(Async, AwaitsCancelsAndFails) {
     scope.Clock->Advance(1);
     DrainMainThread();
   }
-  EXPECT_EQ(first.Result(), 21);
+  EXPECT_EQ(first.Result(), 22);
   EXPECT_THROW(second.Result(), OperationCancelled);
+  EXPECT_THROW(failing.Result(), std::runtime_error);
+  SetConsoleLog(true);
 }
 
 TEST(Log, ListenersHearEveryThreadButNotThemselves) {
   SetConsoleLog(false);
   std::atomic<int> heard{0};
   std::string exceptionText;
-  auto failing = ListenToLog([](const LogEntry&) { throw std::runtime_error("broken listener"); });
+  auto failing = ListenToLog([](const LogEntry&) { throw "a broken listener"; });
   auto listening = ListenToLog([&](const LogEntry& entry) {
     if (entry.Kind == LogKind::Exception) exceptionText = entry.Text;
     ++heard;
@@ -240,6 +313,24 @@ TEST(Log, ListenersHearEveryThreadButNotThemselves) {
   listening = nullptr;
   WriteLog(LogKind::Info, "nobody");
   EXPECT_EQ(heard, 401);
+  SetConsoleLog(true);
+}
+
+TEST(Log, WhatAListenerUsesMayGoWithItsToken) {
+  SetConsoleLog(false);
+  std::atomic<bool> isOver{false};
+  std::thread writer([&] {
+    while (!isOver) WriteLog(LogKind::Info, "line");
+  });
+  for (int i = 0; i < 200; ++i) {
+    const auto count = std::make_unique<std::atomic<int>>(0);
+    const auto listening = ListenToLog([&count = *count](const LogEntry&) {
+      for (int n = 0; n < 100; ++n) ++count;
+    });
+    while (*count == 0) std::this_thread::yield();
+  }
+  isOver = true;
+  writer.join();
   SetConsoleLog(true);
 }
 

@@ -34,6 +34,7 @@ TEST(Pictures, ShrinkWithoutMixingInInvisibleColours) {
   EXPECT_NEAR(mean.A, 0.5, 0.01);
   EXPECT_EQ(Cropped(image, 1, 0, 1, 1).At(0, 0).A, 0);
   EXPECT_THROW(Cropped(image, 1, 0, 2, 1), std::out_of_range);
+  EXPECT_EQ(Resized(Image(), 2, 2).At(1, 1), CLEAR);
 }
 
 TEST(Colours, AreReadInAllTheirForms) {

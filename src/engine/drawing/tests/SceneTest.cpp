@@ -99,6 +99,15 @@ TEST_F(SceneDrawing, DrawsIntoTexturesAndReadsThem) {
   EXPECT_EQ(below, CLEAR);
 }
 
+TEST_F(SceneDrawing, ShowsTheCamerasImageOnceThereIsOne) {
+  View.ClearMode = Camera::Clear::Background;
+  EXPECT_EQ(ToText(Draw().At(160, 120)), NOTHING);
+  SetCameraBackground(std::make_shared<Texture>(Image(2, 2, GREEN)));
+  EXPECT_EQ(Draw().At(160, 120), GREEN);
+  SetCameraBackground(nullptr);
+  EXPECT_EQ(ToText(Draw().At(160, 120)), NOTHING);
+}
+
 TEST_F(SceneDrawing, ShowsPicturesUprightWithoutADarkRim) {
   Image picture(2, 2, CLEAR);
   picture.Set(0, 1, RED);  // top left

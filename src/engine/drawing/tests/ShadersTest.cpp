@@ -60,6 +60,21 @@ TEST_F(Shaders, FollowTheScenesSliders) {
   SetGlobalFloat("GlobalTransparency", 1);
 }
 
+TEST_F(Shaders, FadeOnlyWhereSomethingIsSeenThrough) {
+  for (int i = 0; i < 20; ++i)
+    Shape(i % 2 ? CubeMesh() : SphereMesh(), {0, 0, 10 + i * 2}, "Custom/TransparentSetting", RED);
+  Draw();
+  EXPECT_EQ(LastDrawStatistics().DrawCalls, 2);
+  const float red = Draw().At(160, 120).R;
+  Shape(QuadMesh(), {0, 0, 2}, "Custom/TransparentSetting", {0, 0, 0, 0.5f});  // drawn last, though others come later
+  Shape(SphereMesh(), {0, 0, 60}, "Custom/TransparentSetting", RED);
+  EXPECT_NEAR(Draw().At(160, 120).R, red / 2, 0.02);
+  SetGlobalFloat("GlobalTransparency", 0.5f);
+  Draw();
+  EXPECT_EQ(LastDrawStatistics().DrawCalls, 22);  // from far to near
+  SetGlobalFloat("GlobalTransparency", 1);
+}
+
 TEST_F(Shaders, ShowWhatLiesInThePitOrIsSeenThroughIt) {
   auto& ground = Ground("PitClipping");  // the ground is a layer 2 m deep, below a pit of 2 m
   ground.Object().SetPosition({0, -2, 0});

@@ -25,6 +25,9 @@ TEST(TextLayout, WrapsWhereALineMayEnd) {
     EXPECT_EQ(LayOutText(text, {.Size = 10}, {width + 1, 0}).LineCount, lines) << text;
   }
   EXPECT_EQ(LayOutText("one two three", {.Size = 10, .Wrap = false}, {20, 0}).LineCount, 1);
+  // A box made for the text holds it, also when its width has been through a few sums.
+  const float width = MeasureText("Depth of cover", {.Size = 18}).x;
+  EXPECT_EQ(LayOutText("Depth of cover", {.Size = 18}, {std::nextafter(width, 0.0f), 0}).LineCount, 1);
 }
 
 TEST(TextLayout, AlignsInItsBox) {

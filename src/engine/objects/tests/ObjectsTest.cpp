@@ -14,6 +14,10 @@ std::vector<std::string>& Story() {
 }
 std::string TakeStory() { return Join(std::exchange(Story(), {}), " "); }
 
+struct StoryRig : TestRig {
+  StoryRig() { Story().clear(); }  // of the scene before
+};
+
 struct Teller : Component {
   void Tell(const char* event) { Story().push_back(Object().Name() + "." + event); }
   void OnCreated() override { Tell("created"); }
@@ -37,32 +41,108 @@ struct Links : Component {
 void BuildFamily(SceneObject& root) {
   root.Add<Teller>();
   SceneObject::Create("child", &root)->Add<Teller>();
+  SceneObject::Create("sister", &root)->Add<Teller>();
 }
 
 TEST(Objects, TellTheirLifeInOrder) {
-  TestRig rig;
+  StoryRig rig;
   const auto family = Instantiate(BuildFamily, "parent");
-  EXPECT_EQ(TakeStory(), "parent.created parent.enabled child.created child.enabled");
+  EXPECT_EQ(TakeStory(), "parent.created parent.enabled child.created child.enabled sister.created sister.enabled");
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "parent.first child.first parent.frame child.frame");
+  EXPECT_EQ(TakeStory(), "parent.first child.first sister.first parent.frame child.frame sister.frame");
   family->FindChild("child")->SetActive(false);
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "child.disabled parent.frame");
+  EXPECT_EQ(TakeStory(), "child.disabled parent.frame sister.frame");
   family->FindChild("child")->SetActive(true);
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "child.enabled parent.frame child.frame");
+  EXPECT_EQ(TakeStory(), "child.enabled parent.frame sister.frame child.frame");
+  family->FindChild("sister")->Get<Teller>()->SetEnabled(false);
+  rig.RunFrames();
+  EXPECT_EQ(TakeStory(), "sister.disabled parent.frame child.frame");
 
+  const SceneObject& parent = *family;
   Destroy(family);
   EXPECT_FALSE(family);
   EXPECT_EQ(FindObject("parent"), nullptr);
+  EXPECT_EQ(parent.FindChild("child"), nullptr);
+  EXPECT_EQ(parent.Get<Teller>(), nullptr);
+  EXPECT_EQ(parent.ChildCount(), 2u);  // they and their places last until the frame ends
+  EXPECT_EQ(RootObjects().size(), 1u);
   EXPECT_EQ(TakeStory(), "");
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "parent.frame child.frame child.disabled child.destroyed parent.disabled parent.destroyed");
+  EXPECT_EQ(
+      TakeStory(),
+      "parent.frame child.frame sister.destroyed child.disabled child.destroyed parent.disabled parent.destroyed");
+  EXPECT_TRUE(RootObjects().empty());
   Destroy(family);  // nothing happens
+  const auto next = SceneObject::Create("next");
+  EXPECT_TRUE(next && !family);  // though the new one may stand at its place
+}
+
+TEST(Objects, HaveTheirFirstFrameInOrderOfCreation) {
+  StoryRig rig;
+  const auto first = SceneObject::Create("a"), second = SceneObject::Create("b"), third = SceneObject::Create("c");
+  for (const auto& object : {first, second, third}) object->Add<Teller>();
+  first->SetActive(false);
+  first->SetActive(true);
+  second->Get<Teller>()->SetEnabled(false);
+  TakeStory();
+  rig.RunFrames();
+  EXPECT_EQ(TakeStory(), "a.first c.first c.frame a.frame");
+  second->Get<Teller>()->SetEnabled(true);
+  EXPECT_EQ(TakeStory(), "b.enabled");
+  rig.RunFrames();
+  EXPECT_EQ(TakeStory(), "b.first c.frame a.frame b.frame");
+}
+
+struct Newcomer : Component {
+  void OnFirstFrame() override { Story().push_back("newcomer"); }
+  void OnEveryFrame() override { Story().push_back("too early"); }
+  void OnEndOfFrame() override { Destroy(Ref<SceneObject>(&Object())); }
+  void OnDestroyed() override { Story().push_back("gone"); }
+};
+
+struct Clockwork : Component {
+  void OnFirstFrame() override { Story().push_back("first"); }
+  void OnEveryFrame() override { Story().push_back("every"); }
+  void OnEndOfFrame() override { Story().push_back("late"); }
+  void OnPause(bool isPaused) override { Story().push_back(isPaused ? "pause" : "resume"); }
+  void OnFocus(bool hasFocus) override { Story().push_back(hasFocus ? "focus" : "blur"); }
+  void OnQuit() override { Story().push_back("quit"); }
+};
+
+Routine TellTwiceAFrame() {
+  while (true) {
+    co_yield NextFrame{};
+    Story().push_back("routine");
+    co_yield EndOfFrame{};
+    Story().push_back("end");
+  }
+}
+
+TEST(Engine, AFrameKeepsItsOrder) {
+  StoryRig rig;
+  const auto tell = [](const char* phase) { return [phase] { Story().push_back(phase); }; };
+  rig.TheEngine().SetFrameHandlers(
+      {.ReadPhone = tell("phone"), .HandleInput = tell("input"), .LayOutAndDraw = tell("draw")});
+  auto& clockwork = SceneObject::Create("clockwork")->Add<Clockwork>();
+  clockwork.StartRoutine(TellTwiceAFrame());
+  clockwork.StartTimer("bring", 0, [] {
+    Story().push_back("timer");
+    SceneObject::Create("newcomer")->Add<Newcomer>();
+  });
+  rig.RunFrames();
+  EXPECT_EQ(TakeStory(), "phone routine input first every timer newcomer late gone draw end");
+  clockwork.SetEnabled(false);  // stops its frame hooks and nothing else
+  rig.RunFrames();
+  rig.TheEngine().NotifyPause(true);
+  rig.TheEngine().NotifyFocus(false);
+  rig.TheEngine().NotifyQuit();
+  EXPECT_EQ(TakeStory(), "phone routine input draw end pause blur quit");
 }
 
 TEST(Objects, WaitForTheirFirstActivation) {
-  TestRig rig;
+  StoryRig rig;
   const auto object = SceneObject::Create("late");
   object->SetActive(false);
   auto& links = object->Add<Links>();
@@ -75,9 +155,25 @@ TEST(Objects, WaitForTheirFirstActivation) {
   EXPECT_EQ(TakeStory(), "");
   object->SetActive(true);
   EXPECT_EQ(TakeStory(), "late.created late.enabled");
-  EXPECT_EQ(Prototype(BuildFamily).ChildCount(), 1u);
+  EXPECT_EQ(Prototype(BuildFamily).ChildCount(), 2u);
   EXPECT_EQ(FindObject("Prototype"), nullptr);
   EXPECT_EQ(TakeStory(), "");
+}
+
+struct SeesItsTree : Component {
+  std::size_t Children = 0;
+  void OnCreated() override { Children = Object().ChildCount(); }
+};
+
+TEST(Objects, ATemplateStandsBeforeItsHooksRun) {
+  StoryRig rig;
+  const auto build = [](SceneObject& root) {
+    root.Add<SeesItsTree>();
+    root.SetActive(false);
+    root.SetActive(true);
+    SceneObject::Create("child", &root);
+  };
+  EXPECT_EQ(Instantiate(build, "tree")->Get<SeesItsTree>()->Children, 1u);
 }
 
 struct Suicidal : Component {
@@ -89,7 +185,7 @@ struct Suicidal : Component {
 };
 
 TEST(Objects, MayDestroyThemselvesInTheirOwnHook) {
-  TestRig rig;
+  StoryRig rig;
   const auto object = SceneObject::Create("object");
   object->Add<Suicidal>().Victim = object;
   rig.RunFrames(2);
@@ -105,8 +201,7 @@ struct TakesItsObjectAlong : Component {
 };
 
 TEST(Objects, LeavingWhileOthersAreActivatedSkipsNone) {
-  TakeStory();
-  TestRig rig;
+  StoryRig rig;
   const auto object = SceneObject::Create("object");
   object->SetActive(false);
   object->Add<LeavesAtOnce>();
@@ -141,8 +236,31 @@ struct LateAdder : Component {
   void OnDisabled() override { Object().Add<LateStarter>(Steps); }
 };
 
+// Dooms a neighbour and brings a child when its own object ends.
+struct Troublemaker : Component {
+  Ref<Component> Neighbour;
+  void OnDestroyed() override {
+    Destroy(Neighbour);
+    SceneObject::Create("late child", &Object())->Add<Teller>();
+  }
+};
+
+TEST(Objects, NothingOutlivesItsEnd) {
+  StoryRig rig;
+  const auto stays = SceneObject::Create("stays"), goes = SceneObject::Create("goes");
+  goes->Add<Troublemaker>().Neighbour = &stays->Add<Teller>();
+  SceneObject* child = SceneObject::Create("child", goes.Get()).Get();
+  Destroy(goes);
+  child->SetParent(nullptr);  // too late to be saved
+  rig.RunFrames();
+  TakeStory();
+  rig.RunFrames();
+  EXPECT_EQ(TakeStory(), "");
+  EXPECT_EQ(RootObjects(), std::vector{stays.Get()});
+}
+
 TEST(Objects, TakeAlongWhatTheyBegan) {
-  TestRig rig;
+  StoryRig rig;
   const auto object = SceneObject::Create("object");
   auto& listener = object->Add<Listener>();
   Event<> event;
@@ -168,35 +286,62 @@ struct Uncopyable : Component {
 };
 
 TEST(Objects, AHalfBuiltTreeIsTakenDown) {
-  TestRig rig;
+  StoryRig rig;
   EXPECT_THROW(InstantiateWith([](SceneObject&) { throw std::runtime_error("no size"); }, "half"), std::runtime_error);
   EXPECT_TRUE(RootObjects().empty());
+  const Template broken = [](SceneObject&) { throw std::runtime_error("no size"); };
+  for (int i = 0; i < 2; ++i) EXPECT_THROW(Prototype(broken), std::runtime_error);
   const auto object = SceneObject::Create("object");
   SceneObject::Create("child", object.Get())->Add<Uncopyable>(1);
   EXPECT_THROW(Copy(*object), std::logic_error);
   EXPECT_EQ(RootObjects().size(), 1u);
 }
 
+TEST(Objects, AreFoundByPathBehindHiddenNamesakes) {
+  StoryRig rig;
+  const auto root = SceneObject::Create("root");
+  for (const bool isActive : {false, true, true}) SceneObject::Create("item", root.Get())->SetActive(isActive);
+  const auto button = SceneObject::Create("button", root->Child(2));
+  SceneObject::Create("button", root->Child(0));
+  EXPECT_EQ(FindObject("/root/item"), root->Child(1));
+  EXPECT_EQ(FindObject("/root/item/button"), button);
+  EXPECT_EQ(FindObject("button"), button);
+  EXPECT_EQ(FindObject("/root/none"), nullptr);
+}
+
 TEST(Objects, CopiesPointIntoTheCopy) {
-  TestRig rig;
+  StoryRig rig;
   const auto other = SceneObject::Create("other");
   const auto original = SceneObject::Create("original");
   auto& links = original->Add<Links>();
   links.Inside = SceneObject::Create("part", original.Get());
   links.Outside = other;
   original->SetLocalPosition({1, 2, 3});
+  int calls = 0;
+  const auto token = links.Rang.Subscribe([&] { ++calls; });
+  links.StartTimer("timer", 0, 0.01, [&] { ++calls; });
+  links.StartRoutine(CountForever(&calls));
+  original->Add<Teller>();
+  rig.RunFrames();
+  EXPECT_EQ(std::exchange(calls, 0), 3);
+  TakeStory();
   const auto copy = Copy(*original, other.Get());
+  EXPECT_EQ(TakeStory(), "original.created original.enabled");
+  original->SetActive(false);
+  links.CancelAllTimers();
+  rig.RunFrames();
+  copy->Get<Links>()->Rang.Invoke();
+  EXPECT_EQ(calls, 0);  // listeners, timers and routines stay behind
   EXPECT_EQ(copy->Get<Links>()->Inside, copy->FindChild("part"));
   EXPECT_EQ(copy->Get<Links>()->Outside, other);
   EXPECT_EQ(copy->LocalPosition(), Vector3(1, 2, 3));
 }
 
 TEST(Objects, AHookThatThrowsStopsNoOther) {
-  TakeStory();
   struct Thrower : Component {
     void OnEveryFrame() override { throw std::runtime_error("broken hook"); }
   };
-  TestRig rig;
+  StoryRig rig;
   const auto object = SceneObject::Create("a");
   object->Add<Thrower>();
   object->Add<Teller>();
@@ -206,11 +351,14 @@ TEST(Objects, AHookThatThrowsStopsNoOther) {
 }
 
 TEST(Placement, TurnsAsMapsDo) {
-  TestRig rig;
+  StoryRig rig;
   EXPECT_TRUE(NearlyEqual(FromEuler({0, 90, 0}) * FORWARD, RIGHT));  // clockwise from above: north becomes east
   EXPECT_TRUE(NearlyEqual(FromEuler({90, 0, 0}) * FORWARD, -UP));
   for (const Vector3 angles : {Vector3(10, 200, 30), Vector3(350, 0, 0), Vector3(0, 359, 90), Vector3(80, 45, 300)})
     EXPECT_LT(glm::distance(ToEuler(FromEuler(angles)), angles), 0.01f) << angles.y;
+  for (const float nearlyNone : {-1e-3f, -1e-5f, -1e-6f}) EXPECT_LT(ToEuler(FromEuler({0, nearlyNone, 0})).y, 360);
+  EXPECT_TRUE(NearlyEqual({1, 2, 3}, {1, 2, 3.000009f}));
+  EXPECT_FALSE(NearlyEqual({1, 2, 3}, {1, 2, 3.000012f}));
   for (const float pitch : {89.0f, 89.8f, 90.0f, 270.1f}) {  // a phone that looks at the ground
     const Quaternion rotation = FromEuler({pitch, 30, 40});
     const Quaternion back = FromEuler(ToEuler(rotation));
@@ -238,7 +386,7 @@ TEST(Placement, TurnsAsMapsDo) {
 }
 
 TEST(Placement, ChangesAreSeenBelow) {
-  TestRig rig;
+  StoryRig rig;
   const auto parent = SceneObject::Create("parent");
   const auto child = SceneObject::Create("child", parent.Get());
   for (int i = 1; i < 4; ++i) {  // also by who reads nothing but the version
@@ -252,7 +400,7 @@ TEST(Placement, ChangesAreSeenBelow) {
 }
 
 TEST(Timers, KeepTheirPace) {
-  TestRig rig;
+  StoryRig rig;
   const auto object = SceneObject::Create("clock");
   auto& owner = object->Add<Teller>();
   int repeated = 0, once = 0;
@@ -269,11 +417,10 @@ TEST(Timers, KeepTheirPace) {
   owner.CancelTimer("repeated");
   rig.RunFrames(10);
   EXPECT_EQ(repeated, 1);
-  TakeStory();
 }
 
 TEST(Animation, MovesAndTells) {
-  TestRig rig;
+  StoryRig rig;
   const auto object = SceneObject::Create("panel");
   auto& animator = object->Add<Animator>();
   float alpha = 0;

@@ -32,6 +32,13 @@ Routine Deep(int depth, int* reached) {
   ++*reached;
 }
 
+Routine StepForever(int* steps) {
+  while (true) {
+    ++*steps;
+    co_yield NextFrame{};
+  }
+}
+
 Routine Failing() {
   co_yield NextFrame{};
   throw std::runtime_error("inner failure");
@@ -69,6 +76,28 @@ TEST_F(RoutineTest, WaitsForWhatItYields) {
   Rig.RunFrames(3);
   EXPECT_EQ(steps.back(), "end of frame");
   EXPECT_FALSE(handle.IsRunning());
+}
+
+Routine DeepByName(int depth) {
+  if (depth == 0) {
+    co_yield Seconds{1000};
+  } else {
+    Routine inner = DeepByName(depth - 1);
+    co_yield inner;
+  }
+}
+
+Routine WaitFor(RoutineHandle awaited) { co_yield awaited; }
+
+TEST_F(RoutineTest, LongChainsEndWithoutRecursion) {
+  constexpr int MANY = 50000;
+  const RoutineHandle deep = Owner.StartRoutine(DeepByName(MANY));
+  Rig.RunFrames(MANY / 1000 + 1);
+  RoutineHandle last = deep;
+  for (int i = 0; i < MANY; ++i) last = Owner.StartRoutine(WaitFor(last));
+  EXPECT_TRUE(last.IsRunning());
+  RoutineHandle(deep).Stop();
+  EXPECT_FALSE(last.IsRunning());
 }
 
 TEST_F(RoutineTest, NestsDeeplyWithoutFramesOrRecursion) {
@@ -131,13 +160,35 @@ TEST_F(RoutineTest, WaitsForAStartedOne) {
   EXPECT_EQ(Rig.Logged("inner failure"), 0);
 
   steps.clear();
+  other.StartRoutine(Report(Owner.StartRoutine(Failing()), &steps));
+  other.StopAllRoutines();
+  Rig.RunFrames();
+  EXPECT_EQ(steps, Steps{"left"});
+  EXPECT_EQ(Rig.Logged("inner failure"), 1);  // nobody waits any more
+
+  steps.clear();
   Routine awaited = Inner(&steps);
   RoutineHandle handle = Owner.StartRoutine(awaited);
   EXPECT_THROW(other.StartRoutine(awaited), std::logic_error);
   const RoutineHandle waiting = other.StartRoutine(Report(handle, &steps));
   handle.Stop();
   EXPECT_EQ(steps, (Steps{"inner", "left"}));  // freed, never resumed
+  EXPECT_TRUE(awaited.HasEnded());             // a copy does not keep it
   EXPECT_FALSE(waiting.IsRunning());
+}
+
+TEST_F(RoutineTest, WaitsForAJobAndNotForNonsense) {
+  int steps = 0;
+  const auto wait = [](int* steps) -> Routine {
+    const auto job = std::make_shared<Job<int>>();
+    RunOnPool([job] { job->Complete(7); });
+    co_yield job;
+    *steps += job->Result();
+    co_yield Seconds{std::nan("")};
+    ++*steps;
+  };
+  Owner.StartRoutine(wait(&steps));
+  EXPECT_TRUE(Rig.RunUntil([&] { return steps == 8; }));
 }
 
 TEST_F(RoutineTest, RunsInStartOrder) {
@@ -152,8 +203,17 @@ TEST_F(RoutineTest, RunsInStartOrder) {
   };
   Owner.StartRoutine(set(&isSet));
   Owner.StartRoutine(see(&isSet, &isSeen));
+  int steps = 0;  // of one that is started in the middle of a pass
+  const auto bring = [](Host* host, int* steps) -> Routine {
+    co_yield NextFrame{};
+    host->StartRoutine(StepForever(steps));
+  };
+  Owner.StartRoutine(bring(&Owner, &steps));
   Rig.RunFrames();
   EXPECT_TRUE(isSeen);
+  EXPECT_EQ(steps, 1);
+  Rig.RunFrames();
+  EXPECT_EQ(steps, 2);
 }
 
 TEST_F(RoutineTest, IsAValueUntilItIsStarted) {
@@ -195,15 +255,9 @@ TEST_F(RoutineTest, EndsWithItsHost) {
   Rig.RunFrames(3);
   EXPECT_EQ(steps, 3);
 
-  const auto count = [](int* counter) -> Routine {
-    while (true) {
-      ++*counter;
-      co_yield NextFrame{};
-    }
-  };
   int counter = 0;
   Owner.SetEnabled(false);  // frame hooks only
-  Owner.StartRoutine(count(&counter));
+  Owner.StartRoutine(StepForever(&counter));
   Rig.RunFrames(3);
   EXPECT_EQ(counter, 4);
   Object->SetActive(false);
@@ -211,11 +265,11 @@ TEST_F(RoutineTest, EndsWithItsHost) {
   Rig.RunFrames(3);
   EXPECT_EQ(counter, 4);
   Object->SetActive(false);
-  Owner.StartRoutine(count(&counter));  // one step, no more
+  Owner.StartRoutine(StepForever(&counter));  // one step, no more
   Object->SetActive(true);
   Rig.RunFrames(3);
   EXPECT_EQ(counter, 5);
-  Owner.StartRoutine(count(&counter));
+  Owner.StartRoutine(StepForever(&counter));
   DestroyNow(Object);
   Rig.RunFrames(3);
   EXPECT_EQ(counter, 6);

@@ -27,6 +27,10 @@ TEST_F(Ui, LaysOutByTheFormulas) {
   EXPECT_EQ(child.WorldCorners()[0], Vector3(315, 425, 0));
   child.SetPivot({0.5f, 0.5f});
   EXPECT_EQ(child.OffsetMin(), Vector2(-30, -15));
+  const Vector3 place = child.Object().Position();
+  parent.SetOffsetMax({-50, 0});
+  EXPECT_EQ(child.Object().Position(), place - Vector3(20, 0, 0));  // at once
+  parent.SetOffsetMax({-30, 0});
 
   Surface.SetScaler({200, 100}, 0);  // twice as wide in pixels
   EXPECT_EQ(Surface.ScaleFactor(), 2);
@@ -58,6 +62,31 @@ TEST_F(Ui, PressesTheTopmostWidgetOnly) {
   EXPECT_EQ(beneath, 1);
 }
 
+TEST_F(Ui, TheCanvasShownLastIsOnTop) {
+  std::string pressed;
+  const auto addCanvas = [&](const char* name) {
+    const auto root = SceneObject::Create(name);
+    root->Add<Canvas>();
+    auto& button = AddButton(*root, name, "x");
+    button.Clicked.AddListener(&button, [&pressed, name] { pressed += name; });
+    return root;
+  };
+  const auto first = addCanvas("a"), second = addCanvas("b");
+  const auto isOnTop = [](const Ref<SceneObject>& canvas) {
+    return PaintCanvases().back() == canvas->Get<Canvas>()->Draw();
+  };
+  Rig.Tap({200, 400});
+  EXPECT_TRUE(isOnTop(second));
+  first->SetActive(false);
+  first->SetActive(true);
+  Rig.Tap({200, 400});
+  EXPECT_TRUE(isOnTop(first));
+  second->Get<Canvas>()->Order = 1;
+  Rig.Tap({200, 400});
+  EXPECT_EQ(second->Get<Canvas>()->Draw()->Order, 1);
+  EXPECT_EQ(pressed, "bab");
+}
+
 TEST_F(Ui, ValuesTellRealChangesOnly) {
   auto& slider = AddSlider(*Root, "slider");
   auto& toggle = AddToggle(*Root, "toggle", "x");
@@ -70,6 +99,29 @@ TEST_F(Ui, ValuesTellRealChangesOnly) {
   toggle.SetOn(true), toggle.SetOn(true), toggle.SetOnSilently(false);
   field.SetText("a"), field.SetText("a"), field.SetTextSilently("b");
   EXPECT_EQ(changes, 3);
+}
+
+TEST_F(Ui, OneToggleOfAGroupIsOn) {
+  const Ref<ToggleGroup> group = &Root->Add<ToggleGroup>();
+  std::vector<Toggle*> toggles;
+  int changes = 0;
+  for (const char* name : {"a", "b", "c"}) {
+    toggles.push_back(&AddToggle(*Root, name, name));
+    toggles.back()->SetOnSilently(true);
+    toggles.back()->SetGroup(group);
+    toggles.back()->ValueChanged.AddListener(toggles.back(), [&](bool) { ++changes; });
+  }
+  EXPECT_FALSE(toggles[0]->IsOn() || toggles[1]->IsOn());
+  toggles[0]->SetOnSilently(true);
+  EXPECT_EQ(changes, 0);
+  EXPECT_FALSE(toggles[2]->IsOn());
+  toggles[1]->SetOn(true);
+  EXPECT_EQ(changes, 2);
+  EXPECT_EQ(group->Active(), toggles[1]);
+  const auto copy = Copy(*Root);
+  copy->FindChild("c")->Get<Toggle>()->SetOn(true);
+  EXPECT_FALSE(copy->FindChild("b")->Get<Toggle>()->IsOn());
+  EXPECT_TRUE(toggles[1]->IsOn());
 }
 
 TEST_F(Ui, DragsSliders) {
@@ -125,6 +177,13 @@ TEST_F(Ui, ListsScrollAndSpareTheirButtons) {
   EXPECT_NEAR(scroll.NormalisedPosition().y, 0, 1e-3);  // springs back
   Rig.Tap(middle);
   EXPECT_EQ(clicks, 1);
+  Rig.Press(middle);
+  Rig.MoveTo(middle - Vector2(0, 90));
+  Rig.RunFrames(30);  // the finger rests before it leaves
+  const float rested = scroll.NormalisedPosition().y;
+  Rig.Lift(middle - Vector2(0, 90));
+  Rig.RunFrames(30);
+  EXPECT_NEAR(scroll.NormalisedPosition().y, rested, 1e-3);
 }
 
 TEST_F(Ui, DropdownsOpenAboveAndClose) {
@@ -142,6 +201,15 @@ TEST_F(Ui, DropdownsOpenAboveAndClose) {
   EXPECT_EQ(chosen, 2);
   EXPECT_EQ(dropdown.Caption->Text(), "three");
   EXPECT_FALSE(dropdown.IsOpen());
+
+  dropdown.Open();
+  SetScreenSize(800, 200);  // the phone is turned: the field is elsewhere
+  Rig.RunFrames();
+  EXPECT_FALSE(dropdown.IsOpen());
+  dropdown.Open();
+  const Rectangle list = RectOf(*FindObject("DropdownList")->FindChild("Options")).ScreenRectangle();
+  EXPECT_GE(list.Minimum.y, 0);
+  EXPECT_LE(list.Maximum.y, 200);
 }
 
 TEST_F(Ui, FieldsTakeWhatFits) {
@@ -170,7 +238,17 @@ TEST_F(Ui, FieldsTakeWhatFits) {
   field.Focus();
   type({.Text = "-1a2.5.3"});
   EXPECT_EQ(field.Text(), "-12.53");
-  field.Unfocus();
+  auto& other = AddInputField(*Root, "other", "hint");
+  other.IsMultiLine = true;
+  other.MaximumCharacters = 2;
+  other.Focus();
+  EXPECT_FALSE(field.IsFocused());
+  type({.Text = "a"});
+  for (int i = 0; i < 3; ++i) type({.Special = KeyInput::Key::Enter});
+  EXPECT_EQ(other.Text(), "a\n");
+  other.SetInteractable(false);
+  Rig.RunFrames();
+  EXPECT_FALSE(other.IsFocused());
 }
 
 TEST_F(Ui, LongLinesFollowTheirCaret) {
@@ -241,6 +319,23 @@ TEST_F(Ui, StandsInTheWorldAndIsHitThroughTheCamera) {
   Rig.Tap(Vector2(camera.WorldToScreen({0.2f, 0.2f, 5})));
   Rig.Tap(Vector2(camera.WorldToScreen({0.3f, 0.2f, 5})));
   EXPECT_EQ(clicks, 1);
+
+  // A nearer one lies above it, however late the farther one was shown; what lies beside it is drawn along.
+  const auto addAt = [&](const Vector3& place) {
+    const auto copy = Copy(*Root);
+    copy->SetPosition(place);
+    return copy;
+  };
+  const auto near = addAt({0, 0, 4});
+  const std::size_t overlapping = PaintCanvases().front()->Batches.size();
+  addAt({5, 0, 4.5f});
+  const auto drawing = PaintCanvases().front();
+  EXPECT_EQ(drawing->Batches.size(), overlapping);
+  EXPECT_EQ(drawing->Batches.back().Vertices.back().Position.z, 4);
+  Root->SetActive(false);
+  Root->SetActive(true);
+  EXPECT_EQ(PaintCanvases().front()->Batches.back().Vertices.back().Position.z, 4);
+  EXPECT_TRUE(HitsAt({200, 400}).front().Target->IsChildOf(*near));
 }
 
 }  // namespace

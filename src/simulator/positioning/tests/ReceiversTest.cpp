@@ -185,7 +185,6 @@ TEST_F(ReceiversTest, AnHoursWalkSurvivesEveryDropOut) {
 }
 
 TEST_F(ReceiversTest, WithoutReceiversOrPermissionTheManagerKeepsTrying) {
-  Phone = nullptr;
   Start("site 51.5 0\n");
   for (const auto details : {ExternalGnssProviderDetails::Bluetooth, ExternalGnssProviderDetails::MockIntegration,
                              ExternalGnssProviderDetails::GnssDirect}) {
@@ -193,6 +192,9 @@ TEST_F(ReceiversTest, WithoutReceiversOrPermissionTheManagerKeepsTrying) {
     EXPECT_FALSE(ReadsWithin(30));
   }
   Manager->ChangeGnssMode(GnssMode::Internal, {});
+  Phone->Permissions->Answer("ACCESS_FINE_LOCATION", false);
+  EXPECT_FALSE(ReadsWithin(30));
+  Phone->Permissions->Answer("ACCESS_FINE_LOCATION", true);
   EXPECT_TRUE(ReadsWithin(20));
 }
 

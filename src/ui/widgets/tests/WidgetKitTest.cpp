@@ -41,7 +41,7 @@ class FakeScreen : public IScreen {
   void ShowKeyboard(KeyboardKind) override { IsShown = true; }
   void HideKeyboard() override { IsShown = false; }
   bool IsKeyboardShown() const override { return IsShown; }
-  float KeyboardHeight() const override { return IsShown ? Height : 0; }
+  float KeyboardHeight() const override { return IsShown ? std::min(Height, _risen += Rise) : _risen = 0; }
   void Turn(ScreenOrientation orientation) {
     Now = orientation;
     const bool isLying =
@@ -50,7 +50,10 @@ class FakeScreen : public IScreen {
   }
   ScreenOrientation Now = ScreenOrientation::Portrait;
   bool IsLocked = false, IsShown = false;
-  float Height = 300;
+  float Height = 300, Rise = 300;  // pixels, pixels each time it is asked for
+
+ private:
+  mutable float _risen = 0;
 };
 
 class Kit : public ::testing::Test {
@@ -203,11 +206,13 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
   struct Case {
     const char* Name;
     float Keyboard;
+    float Rise;  // pixels a frame
     float Lifted;
   };
-  for (const auto& [name, keyboard, lifted] :
-       {Case{"tall", 300, 250}, Case{"short", 100, 50}, Case{"floating", 0, 0}}) {
+  for (const auto& [name, keyboard, rise, lifted] : {Case{"tall", 300, 300, 250}, Case{"sliding", 300, 40, 250},
+                                                     Case{"short", 100, 100, 50}, Case{"floating", 0, 0, 0}}) {
     Screen->Height = keyboard;
+    Screen->Rise = rise;
     Screen->IsShown = true;
     lift.PlaceFieldAboveKeyboard(&field);
     EXPECT_TRUE(Screen->IsLocked);
@@ -218,6 +223,8 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
     lift.ReplaceFieldToDefaultPosition();
     EXPECT_NEAR(screen.AnchoredPosition().y, 0, 0.5) << name;
     EXPECT_FALSE(Screen->IsLocked);
+    Screen->IsShown = false;
+    EXPECT_EQ(Screen->KeyboardHeight(), 0);
   }
   screen.SetAnchoredPosition({0, 40});  // by someone else
   lift.PlaceFieldAboveKeyboard(&field);
@@ -273,7 +280,7 @@ TEST_F(Kit, DialogsReportEachChoiceOnce) {
   units.OnValueChangeEvent.AddListener(&units, [&](int value) { chosen.push_back(value); });
   for (const int choice : {2, 4, 0}) {
     units.EnableDialog();
-    units.EnableDialog();  // reopened: no rows are left over
+    units.EnableDialog();                         // reopened: no rows are left over
     EXPECT_EQ(dialog.Content->ChildCount(), 5u);  // three rows, two separators
     dialog.Content->Child(static_cast<std::size_t>(choice))->Get<Button>()->Click();
     Rig.RunFrames();

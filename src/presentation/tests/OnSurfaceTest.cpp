@@ -1,0 +1,99 @@
+#include "OnSurface.h"
+
+#include <gmock/gmock.h>
+
+#include "TestRig.h"
+
+namespace plom {
+namespace {
+
+// Ground at one height, as far to the east as it reaches.
+struct Ground : Component, ISurfacePointDetector {
+  float Height = 0, EasternEnd = 100;
+  Event<> Changed;
+  std::optional<Vector3> FindSurfacePoint(const Vector3& point) const override {
+    if (point.x > EasternEnd) return std::nullopt;
+    return Vector3(point.x, Height, point.z);
+  }
+};
+
+class OnSurfaceTest : public ::testing::Test {
+ protected:
+  OnSurfaceTest() {
+    Root->SetPosition({0, 10, 0});
+    Terrain = &SceneObject::Create("Ground")->Add<Ground>();
+    Terrain->Height = 13;
+    Frame = {Root, Terrain, &Terrain->Changed, -1.5f};
+  }
+  void Change(float height, float easternEnd) {
+    Terrain->Height = height;
+    Terrain->EasternEnd = easternEnd;
+    Terrain->Changed.Invoke();
+  }
+
+  TestRig Rig;
+  const Ref<SceneObject> Root = SceneObject::Create("Root");
+  Ref<Ground> Terrain;
+  HeightFrame Frame;
+};
+
+TEST_F(OnSurfaceTest, ObjectsFollowAndKeepTheirLevelWithoutIt) {
+  const auto object = SceneObject::Create("Hydrant", &*Root);
+  object->Add<OnSurfaceObject>().Init(1.2, Frame);
+  const auto height = [&] { return object->LocalPosition().y; };
+  Rig.RunFrames();
+  EXPECT_NEAR(height(), 4.2f, 1e-5f);
+  Change(10, 100);
+  EXPECT_NEAR(height(), 1.2f, 1e-5f);
+  Change(50, -1);  // it is gone
+  Terrain->Changed.Invoke();
+  EXPECT_NEAR(height(), 1.2f, 1e-5f);
+
+  const auto beyond = SceneObject::Create("Beyond", &*Root);
+  beyond->Add<OnSurfaceObject>().Init(1.2, Frame);
+  Rig.RunFrames();
+  EXPECT_NEAR(beyond->LocalPosition().y, 1.2f - 1.5f, 1e-5f);
+}
+
+TEST_F(OnSurfaceTest, EachVertexOfALineFollows) {
+  const auto pipe = SceneObject::Create("Pipe", &*Root);
+  auto& renderer = pipe->Add<TubeRenderer>();
+  renderer.Radius = 0.1f;
+  renderer.SetVertices({{0, 0, 0}, {50, 0, 0}, {60, 0, 0}, {100, 0, 0}});
+  auto& follower = pipe->Add<OnSurfaceLine>();
+  EXPECT_THROW(follower.Init(renderer, {-1, -1, -2}, Frame), std::invalid_argument);
+  follower.Init(renderer, {-1, -1, -2, -2}, Frame);
+  const auto heights = [](const VertexRenderer& line) {
+    std::vector<float> all;
+    for (const Vector3& vertex : line.Vertices()) all.push_back(vertex.y);
+    return all;
+  };
+  Rig.RunFrames();
+  EXPECT_THAT(heights(renderer), ::testing::ElementsAre(2, 2, 1, 1));
+
+  const auto copy = Copy(*pipe, &*Root);
+  // The last vertex lies beside the ground, but the way to its neighbour soon meets it.
+  Change(11, 98.9f);
+  EXPECT_THAT(heights(renderer), ::testing::ElementsAre(0, 0, -1, -1));
+  Change(12, 55);  // the others keep their level
+  EXPECT_THAT(heights(renderer), ::testing::ElementsAre(1, 1, -1, -1));
+  Rig.RunFrames();
+  EXPECT_NEAR(renderer.Object().Get<MeshRenderer>()->SharedMesh()->LocalBounds().Maximum.y, 1, 0.11f);
+  EXPECT_THAT(heights(*copy->Get<TubeRenderer>()), ::testing::ElementsAre(1, 1, 1, 1));
+  EXPECT_EQ(Rig.Logged("never set"), 0);
+
+  Destroy(pipe);  // it lasts until the frame ends
+  EXPECT_NO_THROW(Change(13, 100));
+}
+
+TEST_F(OnSurfaceTest, WhoWasNotToldWhatToFollowSaysSo) {
+  SceneObject::Create("Lost")->Add<OnSurfaceObject>();
+  SceneObject::Create("Lost line")->Add<OnSurfaceLine>();
+  Rig.RunFrames();
+  EXPECT_EQ(Rig.Logged("Start method called prior to initialization Lost"), 2);
+  EXPECT_THROW(SceneObject::Create("Rootless")->Add<OnSurfaceObject>().Init(0, {nullptr, Terrain}),
+               std::invalid_argument);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,99 @@
+#include "../../backend/tests/BackendRig.h"
+#include "GpsUtils.h"
+#include "SceneRig.h"
+
+namespace plom {
+namespace {
+
+// Metres east and north of the site, and the altitude.
+struct Place {
+  double East, North;
+  std::optional<double> Altitude = {};
+};
+
+class PlacemarksLoadingTest : public SceneTest {
+ protected:
+  PointGeometry At(const Place& place) const {
+    constexpr double METRES_PER_DEGREE = 111'320;
+    return {Site.Latitude + place.North / METRES_PER_DEGREE,
+            Site.Longitude + place.East / (METRES_PER_DEGREE * std::cos(glm::radians(Site.Latitude))), place.Altitude};
+  }
+  template <class Shape>
+  std::shared_ptr<Shape> Through(std::initializer_list<Place> places) const {
+    const auto shape = std::make_shared<Shape>();
+    for (const Place& place : places) shape->Points.push_back(At(place));
+    return shape;
+  }
+  void Add(const char* id, ObjectType type, const GeometryPtr& geometry) {
+    const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
+    record->Id = id;
+    record->ObjectType = type;
+    record->Geometry = geometry;
+    record->GeometryType = geometry->GeometryType;
+    record->SceneLayer = Layer;
+    _answer.PlacemarkBaseDataList.push_back(record);
+    Backend.Answer(200, ToJson(_answer));
+  }
+  GeometryPtr ThreePoints() const {
+    const auto points = std::make_shared<MultiGeometry>();
+    for (const Place& place : {Place{1, 0, 2.5}, Place{2, 0}, Place{3, 0}})
+      points->Geometries.push_back(std::make_shared<PointGeometry>(At(place)));
+    return points;
+  }
+
+  const Guid Layer = Guid::New();
+  AnsweringServer Backend;
+
+ private:
+  PlacemarksSearchResult _answer;
+};
+
+TEST_F(PlacemarksLoadingTest, RecordsComeAsTheirPartsWithinReach) {
+  Add("yard", ObjectType::Area, Through<PolygonGeometry>({{0, 0}, {0, 9}, {9, 9}, {0, 0}}));
+  Add("speck", ObjectType::Area, Through<PolygonGeometry>({{0, 0}, {0, 9}}));
+  Add("loop", ObjectType::Line, Through<LineGeometry>({{0, 0}, {200, 0}, {200, 50}, {0, 50}}));
+  Add("far", ObjectType::Line, Through<LineGeometry>({{150, 0}, {200, 0}}));
+  Add("taps", ObjectType::Point, ThreePoints());
+  PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
+  const auto load = [&](const GeoCoordinate& place) {
+    std::vector<std::string> parts;
+    for (const PlacemarkPtr& part :
+         Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks("a", "t", place, {Layer})).Result()) {
+      std::string text = part->Id;
+      if (part->IsPoint()) text += Format(" {0:F1}", part->Altitude);
+      std::vector<PointGeometry> points;
+      if (part->IsLine()) points = part->GetLineGeometry().at(0)->Points;
+      if (part->IsArea()) points = part->GetPoligonGeometries().at(0)->Points;
+      for (const PointGeometry& point : points) {
+        const Enu offset =
+            GpsUtils::GeodeticToEnu(point.Latitude, point.Longitude, 0, Site.Latitude, Site.Longitude, 0);
+        text += Format(" {0:F0},{1:F0}", offset.East, offset.North);
+      }
+      parts.push_back(text);
+    }
+    return parts;
+  };
+  const std::vector<std::string> expected{"taps 2.5",       "taps 0.0",         "taps 0.0",
+                                          "loop 0,0 119,0", "loop 119,50 0,50", "yard 9,9 0,9 0,0"};
+  EXPECT_EQ(load(Site), expected);
+}
+
+TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainer) {
+  Add("taps", ObjectType::Point, ThreePoints());
+  AppSettings::Instance().MoveToServer(Backend.Url());
+  auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
+  Rig.RunFrames();
+  Run(manager.RenderPlacemarks("a", "t", Site, Site, {Layer})).Wait();
+  const auto taps = manager.GetAllPlacemasks();
+  ASSERT_EQ(taps.size(), 3u);
+  const Ref<SceneObject> container = taps[0]->PlacemarkContainer->Parent();
+  EXPECT_EQ(container->Name(), taps[0]->PlacemarkContainer->Name() + "_Container");
+  EXPECT_EQ(container->ChildCount(), 3u);
+  manager.DeletePlacemarks(std::span(taps).first(2));
+  EXPECT_TRUE(container);
+  manager.DeletePlacemark(*taps[2]);
+  EXPECT_FALSE(container);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,49 @@
+#include "TemplateHelpers.h"
+
+#include <gtest/gtest.h>
+
+#include "SceneObject.h"
+#include "TestRig.h"
+
+namespace plom {
+namespace {
+
+TEST(TemplateHelpers, AScaleStaysFixedUnderAStretchedParent) {
+  TestRig rig;
+  const auto parent = SceneObject::Create("Parent");
+  parent->SetLocalScale({2, 4, 8});
+  using Axis = FixedScale::Axis;
+  const struct {
+    Axis Fixed;
+    Vector3 Scale;
+  } cases[]{{Axis::None, {0.5f, 0.25f, 0.125f}},
+            {Axis::X, {0.5f, 1, 1}},
+            {Axis::Y, {1, 0.25f, 1}},
+            {Axis::Z, {1, 1, 0.125f}}};
+  for (const auto& [axis, scale] : cases) {
+    const auto child = SceneObject::Create("Child", &*parent);
+    child->SetLocalScale(Vector3(1));
+    auto& fixed = child->Add<FixedScale>();
+    fixed.ParentTransform = &*parent;
+    fixed.FixedScaleForAxis = axis;
+    rig.RunFrames();
+    EXPECT_TRUE(NearlyEqual(child->LocalScale(), scale)) << static_cast<int>(axis);
+  }
+}
+
+TEST(TemplateHelpers, ADistanceStaysWhenAnEndIsGone) {
+  TestRig rig;
+  const auto from = SceneObject::Create("From"), to = SceneObject::Create("To");
+  to->SetPosition({3, 4, 0});
+  auto& measurer = from->Add<DistanceMeasurer>();
+  measurer.From = &*from;
+  measurer.To = &*to;
+  rig.RunFrames();
+  EXPECT_FLOAT_EQ(measurer.Distance, 5);
+  Destroy(to);
+  rig.RunFrames();
+  EXPECT_FLOAT_EQ(measurer.Distance, 5);
+}
+
+}  // namespace
+}  // namespace plom
