@@ -100,7 +100,7 @@ void SceneObject::SetAsLastSibling() { SetSiblingIndex(std::numeric_limits<int>:
 
 SceneObject* SceneObject::FindChild(std::string_view name) const {
   for (SceneObject* child : _children)
-    if (!child->_isDoomed && child->_name == name) return child;
+    if (Finds(*child) && child->_name == name) return child;
   return nullptr;
 }
 

@@ -127,8 +127,13 @@ class SceneObject final : public Referable {
   ~SceneObject() override;
   void Attach(Component* component);
   void PlacementChanged();
+  // Searches pass by what is being destroyed, but for those that start there: the last hooks still find their own.
+  template <class Part>
+  bool Finds(const Part& part) const {
+    return !part._isDoomed || _isDoomed;
+  }
   template <class T, class Visit>
-  static bool VisitSubtree(const SceneObject& object, bool includeInactive, Visit& visit);
+  bool VisitSubtree(bool includeInactive, Visit& visit) const;
 
   std::string _name;
   std::string _tag = "Untagged";
@@ -201,7 +206,7 @@ T& SceneObject::Add(Arguments&&... arguments) {
 template <class T>
 T* SceneObject::Get() const {
   for (Component* component : _components)
-    if (!component->_isDoomed)
+    if (Finds(*component))
       if (T* found = component->As<T>()) return found;
   return nullptr;
 }
@@ -210,20 +215,20 @@ template <class T>
 std::vector<T*> SceneObject::GetAll() const {
   std::vector<T*> found;
   for (Component* component : _components)
-    if (!component->_isDoomed)
+    if (Finds(*component))
       if (T* typed = component->As<T>()) found.push_back(typed);
   return found;
 }
 
 // Stops when visit returns true.
 template <class T, class Visit>
-bool SceneObject::VisitSubtree(const SceneObject& object, bool includeInactive, Visit& visit) {
-  if (object._isDoomed || (!includeInactive && !object._isActive)) return false;
-  for (Component* component : object._components)
-    if (!component->_isDoomed)
+bool SceneObject::VisitSubtree(bool includeInactive, Visit& visit) const {
+  if (!includeInactive && !_isActive) return false;
+  for (Component* component : _components)
+    if (Finds(*component))
       if (T* typed = component->As<T>(); typed && visit(typed)) return true;
-  for (const SceneObject* child : object._children)
-    if (VisitSubtree<T>(*child, includeInactive, visit)) return true;
+  for (const SceneObject* child : _children)
+    if (Finds(*child) && child->VisitSubtree<T>(includeInactive, visit)) return true;
   return false;
 }
 
@@ -231,7 +236,7 @@ template <class T>
 T* SceneObject::GetInChildren(bool includeInactive) const {
   T* found = nullptr;
   auto keep = [&](T* component) { return (found = component) != nullptr; };
-  VisitSubtree<T>(*this, includeInactive, keep);
+  VisitSubtree<T>(includeInactive, keep);
   return found;
 }
 
@@ -242,7 +247,7 @@ std::vector<T*> SceneObject::GetAllInChildren(bool includeInactive) const {
     found.push_back(component);
     return false;
   };
-  VisitSubtree<T>(*this, includeInactive, keep);
+  VisitSubtree<T>(includeInactive, keep);
   return found;
 }
 

@@ -255,7 +255,14 @@ void World::HookList::Run() {
   const std::size_t count = Components.size();  // those that appear meanwhile wait for their first-frame hook
   for (std::size_t i = 0; i < count; ++i) {
     Component* component = Components[i];
-    if (component && component->_hadFirstFrame) Guarded([&] { (component->*Hook)(); });
+    if (!component || !component->_hadFirstFrame) continue;
+    Guarded([&] {
+      try {
+        (component->*Hook)();
+      } catch (const MissingReference&) {
+        if (!component->_isDoomed) throw;  // else what it missed is going with it
+      }
+    });
   }
   if (!HasHoles) return;
   std::erase(Components, nullptr);

@@ -64,8 +64,8 @@ TEST(Objects, TellTheirLifeInOrder) {
   Destroy(family);
   EXPECT_FALSE(family);
   EXPECT_EQ(FindObject("parent"), nullptr);
-  EXPECT_EQ(parent.FindChild("child"), nullptr);
-  EXPECT_EQ(parent.Get<Teller>(), nullptr);
+  EXPECT_NE(parent.FindChild("child"), nullptr);  // its last hooks find their own
+  EXPECT_NE(parent.Get<Teller>(), nullptr);
   EXPECT_EQ(parent.ChildCount(), 2u);  // they and their places last until the frame ends
   EXPECT_EQ(RootObjects().size(), 1u);
   EXPECT_EQ(TakeStory(), "");
@@ -101,6 +101,25 @@ struct Newcomer : Component {
   void OnEndOfFrame() override { Destroy(Ref<SceneObject>(&Object())); }
   void OnDestroyed() override { Story().push_back("gone"); }
 };
+
+struct Mover : Component {
+  Ref<SceneObject> Target;
+  void OnEveryFrame() override { Target->SetPosition(UP); }
+};
+
+TEST(Objects, WhatGoesWithItsTargetDoesNotMissIt) {
+  StoryRig rig;
+  const auto screen = SceneObject::Create("screen"), panel = SceneObject::Create("panel", &*screen);
+  screen->Add<Mover>().Target = panel;
+  rig.RunFrames();
+  Destroy(panel);
+  rig.RunFrames(2);
+  EXPECT_EQ(rig.Logged("destroyed or was never set"), 2);
+  rig.ClearLog();
+  Destroy(screen);
+  rig.RunFrames(2);
+  EXPECT_EQ(rig.Logged("destroyed or was never set"), 0);
+}
 
 struct Clockwork : Component {
   void OnFirstFrame() override { Story().push_back("first"); }
