@@ -92,8 +92,8 @@ class LaterScreens {
     Missing("the adjustment of the calibration"), Answer(MainSceneEvent::CloseAdjustCalibrationRequested);
   }
   void DestroyAdjustCalibrationScreen() {}
-  void ResumeLocationCorrectors() { Missing("the correction of positions"); }
-  void PauseLocationCorrectors() {}
+  void ResumeLocationCorrections() { Missing("the correction of positions"); }
+  void PauseLocationCorrections() {}
 
   // The debug menu.
   void OpenDebugMenu() { Missing("the debug menu"); }

@@ -129,20 +129,18 @@ void MobileMainSceneManager::CheckCalibration() {
 
 void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
   const ApplicationOptionsViewModel options = CurrentOptions();
+  _log->LogWarningFormat("Update surface offset to {0}", options.SurfaceOffset);
   _sceneManager->UpdateSurfaceOffset(options.SurfaceOffset);
   _sceneManager->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled);
   _sceneManager->OnGnssModeChanged(options.GnssMode);
 }
 
-void MobileMainSceneManager::ResumeLocationCorrections() {
-  ResumeLocationCorrectors();
-  if (_reloadSceneCoordinate) TriggerEvent(Event::ReloadSceneRequested);
-}
-
 void MobileMainSceneManager::LoadScene() {
   _log->LogInfo("FSM ACTION Load scene.");
-  if (!IsFirstCalibrationWasDone() && CurrentState() != State::StreetView)
-    return _log->LogError("Can't load scene since start location isn't set.");
+  if (!IsFirstCalibrationWasDone() && CurrentState() != State::StreetView) {
+    _log->LogError("Can't load scene since start location isn't set.");
+    return ResumeLocationCorrections();  // paused by a request to load it anew
+  }
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
   _sceneManager->SetLandscapeMode(CurrentOptions().IsLandscapeEnabled);
@@ -162,6 +160,11 @@ Routine MobileMainSceneManager::LoadAndReport(SceneLoadRequest request) {
   ResumeLocationCorrections();
 }
 
+void MobileMainSceneManager::CleanScene() {
+  _loadingScene.Stop();
+  _sceneManager->StopAndCleanScene();
+}
+
 void MobileMainSceneManager::ShowScene() {
   if (ElevationProviderUpdated() || _sceneManager->IsClearScene()) {
     LoadScene();
@@ -171,15 +174,24 @@ void MobileMainSceneManager::ShowScene() {
 
 void MobileMainSceneManager::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
   _reloadSceneCoordinate = newCoordinate;
-  if (CurrentState() != State::Scene && CurrentState() != State::Map) return;  // on return to either
-  PauseLocationCorrections();
-  TriggerEvent(Event::ReloadSceneRequested);
+  if (!_requestingReload.IsRunning()) _requestingReload = StartRoutine(RequestSceneReload(this));
+}
+
+// Asks until the scene or the map, which alone can load it anew, has heard it.
+Routine MobileMainSceneManager::RequestSceneReload(MobileMainSceneManager* main) {
+  constexpr double SECONDS_BETWEEN_REQUESTS = 1;
+  while (true) {
+    if (main->CurrentState() == State::Scene || main->CurrentState() == State::Map) {
+      main->PauseLocationCorrections();
+      main->TriggerEvent(Event::ReloadSceneRequested);
+    }
+    co_yield Seconds{SECONDS_BETWEEN_REQUESTS};
+  }
 }
 
 void MobileMainSceneManager::ReloadSceneAtCorrectedPlace() {
-  if (!_reloadSceneCoordinate) return;
-  const GeoCoordinate place = *std::exchange(_reloadSceneCoordinate, std::nullopt);
-  ReloadSceneInLocation(place, _userLocationManager->GetUserRotation());
+  _requestingReload.Stop();
+  ReloadSceneInLocation(_reloadSceneCoordinate, _userLocationManager->GetUserRotation());
 }
 
 void MobileMainSceneManager::ReloadSceneAtUser() {

@@ -102,12 +102,11 @@ class MobileMainSceneManager : public Component, public LaterScreens {
 
   // The scene.
   void InitSurfaceOffsetRelatedData();
-  void ResumeLocationCorrections();
-  void PauseLocationCorrections() { PauseLocationCorrectors(); }
   void LoadScene();
   Routine LoadAndReport(SceneLoadRequest request);
-  void CleanScene() { _sceneManager->CleanScene(); }
+  void CleanScene();
   void ShowScene();
+  static Routine RequestSceneReload(MobileMainSceneManager* main);
   void ReloadSceneAtCorrectedPlace();
   void ReloadSceneAtUser();
   void ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth);
@@ -131,13 +130,15 @@ class MobileMainSceneManager : public Component, public LaterScreens {
   Ref<PermissionScreenController> _permissionScreenController;
   Ref<EntryManager> _entryManager;
   Ref<CompanySelectionMenuController> _companySelectionMenu;
+  Ref<SceneObject> _disclaimer;
   Ref<SceneObject> _calibration;
   Vector3 _previousLoggedUserLocation{0};
   double _timeRepeatRateLogUserLocation = 1;  // seconds
   CalibrationResult _startSceneLocation;
-  std::optional<GeoCoordinate> _reloadSceneCoordinate;
+  GeoCoordinate _reloadSceneCoordinate;
   RoutineHandle _authorizing;
   RoutineHandle _loadingScene;
+  RoutineHandle _requestingReload;
 };
 
 }  // namespace plom

@@ -84,6 +84,7 @@ void MobileMainSceneManager::StartLocationLog() {
 
 void MobileMainSceneManager::LogUserLocation() {
   constexpr float USER_LOCATION_THROTTLE = 0.3f;  // metres
+  if (CurrentState() == State::Authentication) return;  // nobody to follow
   const Vector3 position = Camera::Main()->Object().Position();
   const bool hasMoved = glm::distance(position, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
   if (!hasMoved && !_log->IsTraceEnabled()) return;

@@ -80,6 +80,7 @@ void MobileMainSceneManager::StopAuthorization() {
 
 void MobileMainSceneManager::AddNewCompany() {
   _log->LogInfo("FSM ACTION Add new company.");
+  DestroyCompaniesMenu();  // a link may come while the user chooses
   StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected.AddListener(this, [this] {
     TriggerEvent(Event::CompanyAdded);
   });
@@ -97,8 +98,8 @@ void MobileMainSceneManager::AlreadySignedIn() {
 
 void MobileMainSceneManager::SignOut() {
   _log->LogInfo("FSM ACTION Sign out.");
-  _loadingScene.Stop();
-  _sceneManager->StopAndCleanScene();
+  _requestingReload.Stop();
+  CleanScene();
   _identityManager->SignOut();
 }
 
@@ -116,16 +117,17 @@ void MobileMainSceneManager::CreateCompanySelectionMenu(bool allowsToAddCompany,
 }
 
 void MobileMainSceneManager::DestroyCompaniesMenu() {
-  if (_companySelectionMenu) Destroy(Ref<SceneObject>(&_companySelectionMenu->Object()));
-  _companySelectionMenu = nullptr;
+  if (!_companySelectionMenu) return;
+  _log->LogInfo("FSM ACTION Destroy companies menu.");
+  Destroy(Ref<SceneObject>(&_companySelectionMenu->Object()));
 }
 
 void MobileMainSceneManager::ShowDisclaimer() {
+  Destroy(_disclaimer);  // of the company before
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   if (company->Disclaimer.empty()) return;
-  const auto screen = Instantiate(&BuildDisclaimer, "Disclaimer");
-  AddToRoot(*screen);
-  screen->Get<DisclaimerController>()->SetDisclaimer(company->Disclaimer);
+  _disclaimer = &AddToRoot(*Instantiate(&BuildDisclaimer, "Disclaimer"));
+  _disclaimer->Get<DisclaimerController>()->SetDisclaimer(company->Disclaimer);
 }
 
 void MobileMainSceneManager::StoreCompanyChangedEvent() {
@@ -163,10 +165,9 @@ void MobileMainSceneManager::ExitFromAuthentication() {
 // After a second sign-in those of the first company must not stay.
 void MobileMainSceneManager::LoadOptionsAfterSelection() {
   _log->LogInfo("FSM ACTION Load application options.");
-  const auto loading =
-      AsTask(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
-                                                           : _applicationOptionsManager->LoadOptions());
-  Task<>(loading).ContinueWith([this](const Task<>& task) {
+  Task<> loading(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
+                                                               : _applicationOptionsManager->LoadOptions());
+  loading.ContinueWith([this](const Task<>& task) {
     if (task.IsFaulted()) _log->LogException(task.Exception());
     TriggerEvent(Event::OptionsLoaded);
   });

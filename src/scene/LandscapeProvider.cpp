@@ -1,5 +1,6 @@
 #include "LandscapeProvider.h"
 
+#include "Clock.h"
 #include "Constants.h"
 #include "CustomRayCast.h"
 #include "ErrorReason.h"
@@ -83,8 +84,9 @@ Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate in
 
 void LandscapeProvider::CheckLoadNeeded() {
   if (!_isFollowingUser) return;
+  constexpr double RETRY_SECONDS = 9;
   const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
-  if (tile == _currentTile) return;
+  if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _askedAt + RETRY_SECONDS) return;
   _currentTile = tile;
   const std::vector<TileId> missing = GetTilesInRadius();
   if (!missing.empty()) StartRoutine(LoadTiles(missing));
@@ -106,6 +108,7 @@ std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
 }
 
 Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles) {
+  _askedAt = CurrentClock().MonotonicSeconds();
   const int loadNumber = _loadNumber;
   std::vector<Task<>> loads;
   for (const TileId& tile : tiles) {

@@ -25,7 +25,7 @@ class LandscapeProvider : public Component, public ISurface {
   // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether
   // that ground came.
   Routine InitialLoad(std::string companySlug, GeoCoordinate initialLocation);
-  // Asks for missing tiles when the user has come to another one.
+  // Asks for missing tiles when the user has come to another one, and from time to time for those that failed.
   void CheckLoadNeeded();
   Event<> TilesAdded;  // after the first load
 
@@ -69,6 +69,7 @@ class LandscapeProvider : public Component, public ISurface {
   SurfaceMaterials _materials;
   std::vector<Tile> _loadedTiles;  // as they came
   std::set<std::string> _pendingTiles;
+  double _askedAt = 0;  // monotonic seconds
   int _loadNumber = 0;  // raised with each new terrain: late tiles of an older one are dropped
   TileId _currentTile, _originTile;
   GeoCoordinate _initialLocation;

@@ -99,19 +99,9 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   const bool hasTerrain = !terrain.IsFaulted() && terrain.Result();
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
 
-  // Here the ground under the origin is as far above the ellipsoid as on the Earth.
-  const Vector3 origin = GetSceneRootPosition();
-  const Vector3 ground =
-      _landscape->FindSurfacePoint(origin).value_or(origin - UP * _userLocationManager->GetUserHeight());
   const auto measuring = AsTask<float>(GetEllipsoidalHeightAtPoint(request.CompanySlug, request.StartLocation));
   co_yield measuring.Run();
-  const float height = measuring.Result();
-  SetEllipsoidalHeight(ground.y - height);
-  _log->LogInfoFormat(
-      "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height "
-      "of the landscape at the initial location {3}, origin ellipsoid position world {4}.",
-      request.StartLocation, ToJson(GetSceneRootPosition()), ToJson(MainCamera().Position()), height,
-      ToJson(Vector3(ground.x, ground.y - height, ground.z)));
+  PlaceEllipsoid(measuring.Result());
   MoveSceneRoot(request.AzimuthDegrees, request.InitialUserPosition, request.InitialUserRotationAngles);
   _landscape->CheckLoadNeeded();
 
@@ -131,22 +121,40 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   co_yield hasTerrain && !rendering.IsFaulted();
 }
 
-Routine SceneManager::GetEllipsoidalHeightAtPoint(std::string companySlug, GeoCoordinate coordinate) {
+Routine SceneManager::FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate) {
   const auto asking = AsTask<float>(
       _landscapeApiFacade->GetEllipsoidalHeightAtPoint(companySlug, coordinate, _landscape->CustomElevationProvider));
   co_yield asking.Run();
-  if (!asking.IsFaulted()) {
-    co_yield asking.Result();
-    co_return;
-  }
-  _log->LogException(asking.Exception());
-  const std::optional<float> known = _landscape->GetEllipsoidalHeight(coordinate);
+  if (asking.IsFaulted()) _log->LogException(asking.Exception());
+  const std::optional<float> height =
+      asking.IsFaulted() ? _landscape->GetEllipsoidalHeight(coordinate) : asking.Result();
+  co_yield height;
+}
+
+Routine SceneManager::GetEllipsoidalHeightAtPoint(std::string companySlug, GeoCoordinate coordinate) {
+  const auto finding = AsTask<std::optional<float>>(FindEllipsoidalHeight(std::move(companySlug), coordinate));
+  co_yield finding.Run();
+  const std::optional<float> known = finding.Result();
   if (!known) {
     _log->LogWarning("Elevation can't be detected, 0 will be used");
     if (_notificationManager)
       _notificationManager->ShowNotification(NotificationType::Warning, "Elevation can't be detected");
   }
   co_yield known.value_or(0.0f);
+}
+
+// The ground under the origin comes to be as far above the ellipsoid as on the Earth.
+void SceneManager::PlaceEllipsoid(float groundHeight) {
+  _isGroundHeightKnown = groundHeight != 0;
+  const Vector3 origin = GetSceneRootPosition();
+  const Vector3 ground =
+      _landscape->FindSurfacePoint(origin).value_or(origin - UP * _userLocationManager->GetUserHeight());
+  SetEllipsoidalHeight(ground.y - origin.y - groundHeight);
+  _log->LogInfoFormat(
+      "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height "
+      "of the landscape at the initial location {3}, origin ellipsoid position world {4}.",
+      _userLocationManager->GetOriginLocation(), ToJson(origin), ToJson(MainCamera().Position()), groundHeight,
+      ToJson(Vector3(ground.x, ground.y - groundHeight, ground.z)));
 }
 
 void SceneManager::CleanScene() {
@@ -167,25 +175,43 @@ void SceneManager::StopAndCleanScene() {
 
 void SceneManager::WatchUser(bool hasPlacemarks) {
   _hasPlacemarks = hasPlacemarks;
-  StartTimer(AUTO_LOAD_TIMER, hasPlacemarks ? AUTO_LOAD_SECONDS : SECONDS_AFTER_FAILED_LOAD, AUTO_LOAD_SECONDS,
+  const bool isWhole = hasPlacemarks && _isGroundHeightKnown;
+  StartTimer(AUTO_LOAD_TIMER, isWhole ? AUTO_LOAD_SECONDS : SECONDS_AFTER_FAILED_LOAD, AUTO_LOAD_SECONDS,
              [this] { CheckAutoLoad(); });
 }
 
 void SceneManager::CheckAutoLoad() {
-  const GeoCoordinate userLocation = _userLocationManager->GetUserLocation();
-  if (_hasPlacemarks && !_placemarksManager->NeedLoad(userLocation)) return;
+  const bool needsPlacemarks = !_hasPlacemarks || _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
+  if (!needsPlacemarks && _isGroundHeightKnown) return;
   CancelTimer(AUTO_LOAD_TIMER);
-  _log->LogInfo("Scene preload start");
   _landscape->CheckLoadNeeded();
-  StartRoutine(Preload(userLocation));
+  StartRoutine(LoadWhatIsMissing(needsPlacemarks));
 }
 
-Routine SceneManager::Preload(GeoCoordinate userLocation) {
+Routine SceneManager::LoadWhatIsMissing(bool needsPlacemarks) {
+  if (!_isGroundHeightKnown) {
+    const auto finding = AsTask<std::optional<float>>(FindEllipsoidalHeight(
+        ExecutionContext::Instance().ActiveCompany()->Slug, _userLocationManager->GetOriginLocation()));
+    co_yield finding.Run();
+    if (const std::optional<float> height = finding.Result()) {
+      PlaceEllipsoid(*height);
+      needsPlacemarks = true;  // what stands was built for another height
+    }
+  }
+  if (needsPlacemarks)
+    co_yield Preload();
+  else
+    WatchUser(true);
+}
+
+Routine SceneManager::Preload() {
+  _log->LogInfo("Scene preload start");
   const auto old = _placemarksManager->GetAllPlacemasks();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
-      company->Slug, company->TeamSlug, userLocation, _userLocationManager->GetOriginLocation(), layers));
+  const auto rendering = AsTask(
+      _placemarksManager->RenderPlacemarks(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation(),
+                                           _userLocationManager->GetOriginLocation(), layers));
   co_yield rendering.Run();
   if (rendering.IsFaulted()) {
     _log->LogException(rendering.Exception());

@@ -83,12 +83,16 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   Routine LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
   void MoveSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles);
   Routine LiftWithAnimation(float metres, void (SceneManager::*lift)(float));
+  // Metres above the ellipsoid as std::optional<float>, by the service, else by the terrain.
+  Routine FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate);
+  void PlaceEllipsoid(float groundHeight);
   void SetEllipsoidalHeight(float metres);
   std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
 
   void WatchUser(bool hasPlacemarks);
   void CheckAutoLoad();
-  Routine Preload(GeoCoordinate userLocation);
+  Routine LoadWhatIsMissing(bool needsPlacemarks);
+  Routine Preload();
 
   std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
   Ref<LandscapeProvider> _landscape;
@@ -100,8 +104,9 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   Event<> _onSurfaceModeChanged;
   bool _isSurfaceFlat = true;
   bool _isClearScene = true;
-  bool _hasPlacemarks = false;   // the last load brought them
-  float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
+  bool _hasPlacemarks = false;        // the last load brought them
+  bool _isGroundHeightKnown = false;  // else what has an absolute height stands wrong
+  float _ellipsoidalHeight = 0;       // local metres of the ellipsoid, before the surface offset
   float _surfaceOffset = 0;
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;

@@ -148,6 +148,7 @@ void EntryManager::DescribeTransitions() {
   });
   for (const EntryEvent event : {SignInFailed, SignBySharedLinkFailed}) add(EntryState::SignIn, event, {});
 
+  add(EntryState::CompanySelection, RefreshAccessTokenFailed, EntryState::SignIn);
   add(EntryState::CompanySelection, EntryEvent::CompanySelected, EntryState::End, [](Entry& entry) {
     entry._log->LogInfo("Notify about selected company.");
     entry.CompanySelected.Invoke();
@@ -198,14 +199,16 @@ Routine EntryManager::WaitForNetwork() {
   notifications.HideNotification(notice);
 }
 
-// Nobody should need a new code because the service was down for a moment.
+// Nobody should need a new code because the service was down for a moment, or had no companies.
 Routine EntryManager::RefreshWhenServiceIsBack(EntryManager* entry) {
   while (true) {
     co_yield Seconds{SERVICE_RETRY_SECONDS};
     const IdentityManager& manager = *entry->_identityManager;
     const auto refreshing = AsTask<IdentityPtr>(manager.AccessTokenRefresh(manager.GetDeviceRefreshToken()));
     co_yield refreshing.Run();
-    if (refreshing.IsFaulted() && IsServiceDown(refreshing.Exception())) continue;
+    const bool isDown = refreshing.IsFaulted() ? IsServiceDown(refreshing.Exception())
+                                               : entry->_companiesManager->DeviceCompanies().empty();
+    if (isDown) continue;
     if (refreshing.IsFaulted()) co_return;
     entry->_identity = refreshing.Result();
     entry->Trigger(EntryEvent::AccessTokenRefreshed);
@@ -370,7 +373,6 @@ void EntryManager::StartCompanySelection() {
 
 void EntryManager::StopCompanySelection() {
   _log->LogInfo("Stop company selection.");
-  _companiesLoading.Stop();
   CloseCompaniesMenuRequested.Invoke();
 }
 
@@ -385,19 +387,12 @@ void EntryManager::UpdateActiveCompany(const std::string& companySlug, const std
   RunCoroutine(updating, *this);
 }
 
+// With nothing to choose from, the user waits at the sign-in screen, where another identity can help.
 void EntryManager::RequestCompanyMenu() {
   if (!_companiesManager->DeviceCompanies().empty()) return CompanyMenuRequested.Invoke(false, false);
   Warn(Localise("SystemMessages/request_failed_or_time_out"));
-  _companiesLoading = StartRoutine(LoadCompaniesAgain(this));
-}
-
-// There is nothing to choose from while no company can be fetched.
-Routine EntryManager::LoadCompaniesAgain(EntryManager* entry) {
-  co_yield Seconds{SERVICE_RETRY_SECONDS};
-  const auto loading = AsTask(entry->_identityManager->LoadDeviceCompanies());
-  co_yield loading.Run();
-  if (loading.IsFaulted()) entry->_log->LogException(loading.Exception());
-  entry->StartCompanySelection();
+  _refreshing = StartRoutine(RefreshWhenServiceIsBack(this));
+  Trigger(EntryEvent::RefreshAccessTokenFailed);
 }
 
 }  // namespace plom

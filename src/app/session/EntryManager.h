@@ -64,7 +64,6 @@ class EntryManager : public Component {
   void StopCompanySelection();
   void UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug);
   void RequestCompanyMenu();
-  static Routine LoadCompaniesAgain(EntryManager* entry);
 
   TaskType _task = TaskType::SignIn;
   Ref<QrCodeDetector> _qrCodeDetector;
@@ -80,7 +79,7 @@ class EntryManager : public Component {
 
   Ref<SceneObject> _signInMenu;
   Subscription _deepLinks, _debugSignIn;
-  RoutineHandle _qrReading, _refreshing, _signingIn, _companiesLoading;
+  RoutineHandle _qrReading, _refreshing, _signingIn;
 };
 
 }  // namespace plom

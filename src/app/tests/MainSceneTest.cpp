@@ -61,6 +61,11 @@ class MainSceneTest : public ::testing::Test {
   bool HasPlacemarks() {
     return Rig->RunUntil([&] { return SingletonOf<PlacemarksManager>().GetAllPlacemasks().size() > 200; });
   }
+  static bool Shows(std::string_view layer) {
+    return std::ranges::any_of(SingletonOf<PlacemarksManager>().GetAllPlacemasks(), [&](const auto& placemark) {
+      return placemark->PlacemarkViewModel->Id.starts_with(layer);
+    });
+  }
   int Requested(std::string_view path) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(
@@ -108,16 +113,66 @@ TEST_F(MainSceneTest, SigningOutTakesTheCompanyWithIt) {
   EXPECT_EQ(Rig->Logged("Options already loaded"), 0);
 }
 
+TEST_F(MainSceneTest, SigningOutStopsWhatIsUnderWay) {
+  Start(Link("demo"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Start load scene") == 1; }));
+  Main->TriggerEvent(Event::AddingNewCompanyRequested);
+  ASSERT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));
+  const GeoCoordinate corrected(51.5020, -0.1246);
+  Main->UpdateSceneLocation(corrected);
+  Main->TriggerEvent(Event::SignOutRequested);
+  ASSERT_TRUE(Reaches(State::Authentication));
+  Rig->RunFrames(60);
+  EXPECT_EQ(Requested("/inradius"), 0);
+  EXPECT_FALSE(FindObject("/Loader")->GetInChildren<Canvas>());
+
+  Phone->Links->LinkReceived.Invoke(Link("demo"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(HasPlacemarks());
+  EXPECT_NE(SingletonOf<UserLocationManager>().GetOriginLocation(), corrected);
+}
+
 TEST_F(MainSceneTest, ACorrectedPlaceIsKeptUntilTheSceneIsBack) {
   Start(Link("demo"));
   ASSERT_TRUE(Reaches(State::Scene));
   ASSERT_TRUE(HasPlacemarks());
-  Main->TriggerEvent(Event::RecalibrationRequested);
-  ASSERT_TRUE(Reaches(State::Calibration));
-  const GeoCoordinate corrected(51.5020, -0.1246);
-  Main->UpdateSceneLocation(corrected);
-  ASSERT_TRUE(Reaches(State::Scene));
-  EXPECT_TRUE(Rig->RunUntil([&] { return SingletonOf<UserLocationManager>().GetOriginLocation() == corrected; }));
+  const struct {
+    Event Leave;
+    State Away;
+    std::optional<Event> Return;  // else it comes back by itself
+  } cases[]{{Event::RecalibrationRequested, State::Calibration, {}},
+            {Event::AddingNewCompanyRequested, State::AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany}};
+  GeoCoordinate corrected(51.5020, -0.1246);
+  for (const auto& [leave, away, back] : cases) {
+    SCOPED_TRACE(ToText(away));
+    Main->TriggerEvent(leave);
+    ASSERT_TRUE(Reaches(away));
+    corrected.Latitude += 0.001;
+    Main->UpdateSceneLocation(corrected);
+    Rig->RunFrames(2);
+    if (back) Main->TriggerEvent(*back);
+    ASSERT_TRUE(Reaches(State::Scene));
+    EXPECT_TRUE(Rig->RunUntil([&] { return SingletonOf<UserLocationManager>().GetOriginLocation() == corrected; }));
+  }
+  EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+}
+
+TEST_F(MainSceneTest, TheMenuSwitchesTheTeamAndALinkClosesIt) {
+  Start(Link("teams"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return Shows("gas"); }));
+  const auto menu = [] { return FindObject("/DynamicObjects/CompanyMenu"); };
+  Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+  ASSERT_TRUE(Rig->RunUntil(menu));
+  menu()->GetAllInChildren<CompanyButtonController>().back()->Object().Get<Button>()->Click();
+  EXPECT_TRUE(Rig->RunUntil([&] { return Shows("water") && !Shows("gas"); }));  // the southern team has no gas
+  EXPECT_EQ(ExecutionContext::Instance().ActiveCompanyTeamSlug(), "south");
+  EXPECT_FALSE(menu());
+
+  Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+  ASSERT_TRUE(Rig->RunUntil(menu));
+  Phone->Links->LinkReceived.Invoke(Link("refused"));
+  ASSERT_TRUE(Rig->RunUntil([] { return FindObject("/DynamicObjects/SignInMenu") != nullptr; }));
+  EXPECT_FALSE(menu());
 }
 
 TEST_F(MainSceneTest, TheOrganisationLearnsWhereTheUserGoes) {
@@ -148,12 +203,13 @@ TEST_F(MainSceneTest, TheOrganisationLearnsWhereTheUserGoes) {
 
 TEST_F(MainSceneTest, ThePhonesOwnLockGuardsTheScene) {
   const struct {
+    const char* Identity;
     int Result;  // -1: confirmed
-    bool LetsIn;
-  } cases[]{{-1, true}, {0, false}};
-  for (const auto& [result, letsIn] : cases) {
-    SCOPED_TRACE(result);
-    Start(Link("demo"));
+    const char* Outcome;
+  } cases[]{{"demo", -1, "scene"}, {"demo", 0, "quit"}, {"teams", 0, "menu"}};  // who has a choice may choose again
+  for (const auto& [identity, result, expected] : cases) {
+    SCOPED_TRACE(expected);
+    Start(Link(identity));
     Phone->Credential->Answer(result);
     ASSERT_TRUE(Rig->RunUntil(
         [&] { return ExecutionContext::Instance().TryGetProperty("ActiveCompany", Company) && Company; }));
@@ -161,8 +217,13 @@ TEST_F(MainSceneTest, ThePhonesOwnLockGuardsTheScene) {
     const auto guarded = std::make_shared<CompanyViewModel>(*Company);
     guarded->ApplicationOptions->IsLocalAuthenticationEnabled = true;
     ExecutionContext::Instance().SetProperty("ActiveCompany", CompanyPtr(guarded));
-    EXPECT_TRUE(Rig->RunUntil([&] { return Main->CurrentState() == State::Scene || Phone->System->HasQuit(); }));
-    EXPECT_EQ(Phone->System->HasQuit(), !letsIn);
+    const auto outcome = [&]() -> std::string {
+      if (Phone->System->HasQuit()) return "quit";
+      if (FindObject("/DynamicObjects/CompanyMenu")) return "menu";
+      return Main->CurrentState() == State::Scene ? "scene" : "";
+    };
+    EXPECT_TRUE(Rig->RunUntil([&] { return !outcome().empty(); }));
+    EXPECT_EQ(outcome(), expected);
   }
 }
 

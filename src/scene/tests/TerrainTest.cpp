@@ -93,6 +93,20 @@ TEST_F(SceneTest, WithoutTerrainTheGroundIsStillTheUsersHeightBelow) {
   EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({200, 0, 0}).y, -USER_HEIGHT, 3);
 }
 
+TEST_F(SceneTest, WhatANetworkFailureLeftOutComesLater) {
+  Server.Fail({.Path = "/tiledata/", .Status = 500});
+  Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+  EXPECT_FALSE(Load());
+  const int searches = Requested("/placemarks/inradius");
+  Rig.RunFrames(20 * 25);
+  EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // these came at once
+  Server.Mend();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
+  EXPECT_TRUE(Scene->GetLandscape().FindSurfacePoint({}).has_value());
+  EXPECT_EQ(Rig.Logged("Elevation can't be detected"), 1);
+}
+
 TEST_F(SceneTest, TerrainTellsTheHeightThatTheServiceDoesNot) {
   Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
   ASSERT_TRUE(Load());

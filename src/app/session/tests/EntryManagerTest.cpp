@@ -83,6 +83,7 @@ TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
   StartApplication();  // now the companies are missing
   Server.Fail({.Path = "/api/companies/", .Status = 500, .Times = 3});
   Enter();
+  ASSERT_TRUE(Rig->RunUntil(IsSignInShown, 5));  // another identity may have some
   EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
   EXPECT_EQ(ActiveTeam(), "acme/north");
 
