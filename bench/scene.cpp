@@ -15,6 +15,7 @@
 #include "Scene.h"
 #include "SimulatedPhone.h"
 #include "SimulatedPositioning.h"
+#include "TemporaryFolder.h"
 #include "TestRig.h"
 
 namespace plom {
@@ -27,8 +28,8 @@ double MillisecondsSince(Clock::time_point start) {
 }
 
 // The demo site with a crowd of objects on it.
-std::filesystem::path CrowdedSite() {
-  const auto path = std::filesystem::temp_directory_path() / "crowded.site";
+std::filesystem::path CrowdedSite(const TemporaryFolder& folder) {
+  const auto path = folder / "crowded.site";
   std::ofstream site(path);
   site << "street " << PLOM_SOURCE_DIR << "/scenarios/site.scenario\nslope 0.006 -0.004\nundulation 45.8\n"
        << "company acme \"Acme Utilities\"\nlayer water \"Water\" 1E88E5 relative\nteam acme north \"North\" water\n"
@@ -45,10 +46,8 @@ struct Application {
     LoadLocalisation(ResourceFolder() / "Localisation");
     SetScreenSize(540, 1140);
     AppSettings::Instance().MoveToServer(Server.Url());
-    std::filesystem::remove_all(Folder);
-    std::filesystem::create_directories(Folder);
     Phone = std::make_unique<SimulatedPhone>(
-        Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder,
+        Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder.Path,
         "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north", false);
     SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);
@@ -59,7 +58,7 @@ struct Application {
     return Rig.RunUntil([&] { return Rig.Logged(log) > 0; }, 300);
   }
 
-  const std::filesystem::path Folder = std::filesystem::temp_directory_path() / "plom-bench";
+  const TemporaryFolder Folder;
   DemoServer Server;
   TestRig Rig{20};
   std::unique_ptr<SimulatedPhone> Phone;
@@ -67,7 +66,8 @@ struct Application {
 
 void BuildFiveThousand(benchmark::State& state) {
   for (auto _ : state) {
-    Application application(CrowdedSite());
+    const TemporaryFolder folder;
+    Application application(CrowdedSite(folder));
     if (!application.RunUntil("placemarks from server")) return state.SkipWithError("The placemarks did not come.");
     double longest = 0, all = 0;
     while (application.Rig.Logged("End load scene") == 0) {

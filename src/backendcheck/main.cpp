@@ -17,6 +17,7 @@
 #include "Phone.h"
 #include "PlacemarkApiFacade.h"
 #include "SimulatedSystem.h"
+#include "TemporaryFolder.h"
 #include "TileId.h"
 
 namespace {
@@ -217,8 +218,8 @@ void Check(const Arguments& arguments) {
   constexpr std::chrono::milliseconds FRAME(10);
   SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
   if (!arguments.Server.empty()) AppSettings::Instance().MoveToServer(arguments.Server);
-  const auto dataFolder = std::filesystem::temp_directory_path() / "plom-backend-check";
-  SetCurrentPhone({.System = std::make_shared<SimulatedSystem>(dataFolder, false)});
+  const TemporaryFolder folder;
+  SetCurrentPhone({.System = std::make_shared<SimulatedSystem>(folder.Path, false)});
 
   SetConsoleLog(false);  // what fails is said at the end
 

@@ -15,7 +15,6 @@ namespace plom {
 namespace {
 
 constexpr Vector2 REFERENCE{400, 800};
-constexpr float PANEL_HEIGHT = 420;
 constexpr float HANDLE_HEIGHT = 56;
 constexpr Colour FORM_COLOUR{0.2f, 0.24f, 0.3f, 0.95f}, FORM_FIELD_COLOUR{0.27f, 0.31f, 0.38f, 1};
 constexpr Colour FORM_HINT_COLOUR{0.65f, 0.7f, 0.76f, 1};
@@ -43,35 +42,46 @@ DialogWindowController& AddDialog(SceneObject& screen) {
   auto& list = window.Object().Add<ListLayout>();
   list.Inside = {8, 8, 8, 8};
   window.Object().Add<ContentFitter>();
+  window.Object().Add<TapGesture>();  // beside a choice; only taps on the shade close the dialog
   auto& dialog = shade.Object().Add<DialogWindowController>();
   dialog.Content = &window.Object();
   dialog.Row = AddDialogRow;
   dialog.Separator = AddSeparator;
+  shade.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
   shade.Object().SetActive(false);
   return dialog;
 }
 
+// Dressed like any field, with a line that shows where one types, and as high as its text.
 FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboardField& lift) {
-  // Dressed like any field, with a line that shows where one types.
   auto& image = AddImage(form, name, FORM_FIELD_COLOUR);
-  RectOf(image.Object()).SetPivot({0.5f, 1}).SetSizeDelta({0, 46});
+  image.Object().Add<Mask>();
+  image.Object().Add<ListLayout>().Inside = {12, 12, 12, 12};
+  RectOf(image.Object()).SetPivot({0.5f, 1});
+  SceneObject& area = AddRectangle(image.Object(), "Area");
+  area.Add<ListLayout>();
+  TextFormat format{
+      .Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false, .RichText = false};
+  auto& text = AddText(area, "Text", "", format);
+  auto& caret = AddImage(text.Object(), "Caret", WHITE);
+  caret.IsHit = false;
+  format.Tint = FORM_HINT_COLOUR;
+  auto& hint = AddText(area, "Placeholder", name, format);
+  RectOf(hint.Object()).Stretch();
+  hint.Object().Add<LayoutElement>().IsIgnored = true;
   auto& line = AddImage(image.Object(), "Line", WHITE.WithAlpha(0.2f));
-  RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetSizeDelta({0, 2});
-  auto& text = AddText(image.Object(), "Text", "",
-                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false});
-  RectOf(text.Object()).Stretch(12, 2, 12, 2);
-  auto& hint = AddText(image.Object(), "Placeholder", name,
-                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = FORM_HINT_COLOUR});
-  RectOf(hint.Object()).Stretch(12, 2, 12, 2);
+  RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 2});
+  line.Object().Add<LayoutElement>().IsIgnored = true;
   auto& field = image.Object().Add<FocusInputField>();
   field.TextArea = &text;
   field.Placeholder = &hint;
+  field.Caret = &caret;
   field.OnSelectEvent.AddListener(&lift, [&lift](RectTransform& place) { lift.PlaceFieldAboveKeyboard(&place); });
   field.OnDeselectEvent.AddListener(&lift, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
   return field;
 }
 
-void AddSlidingPanel(SceneObject& screen) {
+void AddSlidingPanel(SceneObject& screen, float height) {
   auto& panel = AddImage(screen, "SwipePanel", {0.16f, 0.2f, 0.26f, 1});
   panel.SetSprite(RoundedSprite(14));
   auto& rect = RectOf(panel.Object());
@@ -83,7 +93,7 @@ void AddSlidingPanel(SceneObject& screen) {
     const auto move = [panel = Ref<RectTransform>(&rect)](float y) { panel->SetAnchoredPosition({0, y}); };
     return AnimationClip{.Name = name, .Tracks = {{move, {{0, from}, {0.3, to}}}}, .Events = {}};
   };
-  const float hidden = HANDLE_HEIGHT - PANEL_HEIGHT;
+  const float hidden = HANDLE_HEIGHT - height;
   AnimationScenario scenario(
       {{SwipeDirection::Up, slide("up", hidden, 0)}, {SwipeDirection::Down, slide("down", 0, hidden)}}, "Panel");
   scenario.DefaultPositionPreset = {.Top = -HANDLE_HEIGHT,
@@ -93,16 +103,19 @@ void AddSlidingPanel(SceneObject& screen) {
                                     .AnchorMin = {0, 0},
                                     .AnchorMax = {1, 0},
                                     .Pivot = {0.5f, 0},
-                                    .SizeDelta = Vector2(0, PANEL_HEIGHT)};
+                                    .SizeDelta = Vector2(0, height)};
   swipe.Scenarios.push_back(std::move(scenario));
+  swipe.SwipeEnded.AddListener(&swipe, [&caption](SwipeDirection direction) {
+    caption.SetText(direction == SwipeDirection::Up ? "Flick me down" : "Flick me up");
+  });
   auto& blocker = AddImage(screen, "Blocker", CLEAR);
   RectOf(blocker.Object()).Stretch();
   blocker.Object().SetActive(false);
   swipe.InteractionBlocker = &blocker.Object();
 }
 
-// The same content upright and lying; only its width differs.
-void BuildScreen(SceneObject& root, float formWidth) {
+// The same content upright and lying; only its measures differ.
+void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
   auto& canvas = root.Add<Canvas>();
   canvas.SetScaler(REFERENCE, 0.5f);
   SceneObject& screen = AddRectangle(root, "Screen");
@@ -130,6 +143,10 @@ void BuildScreen(SceneObject& root, float formWidth) {
   circle.SetSprite(DiscSprite());
   circle.SetPreserveAspect(true);
   circle.Object().Add<LayoutElement>().PreferredSize = {-1, 44};
+  // The fields stand at the lower end, where the keyboard covers them.
+  auto& gap = AddRectangle(panel.Object(), "Gap").Add<LayoutElement>();
+  gap.PreferredSize = {-1, 0};
+  gap.FlexibleSize = {-1, 1};
   auto& timer = panel.Object().Add<FillingTimerController>();
   timer.CircleImage = &circle;
   timer.ResetTimer();
@@ -143,25 +160,38 @@ void BuildScreen(SceneObject& root, float formWidth) {
   RectOf(*hint.Object().Child(0)).Stretch();
   hint.Object().SetActive(false);
   screen.Add<HintsController>().Hint = &hint.Object();
-  AddSlidingPanel(screen);
+  AddSlidingPanel(screen, slidingHeight);
 }
 
-void BuildPortrait(SceneObject& root) { BuildScreen(root, 360); }
-void BuildLandscape(SceneObject& root) { BuildScreen(root, 560); }
+void BuildPortrait(SceneObject& root) { BuildScreen(root, 360, 420); }
+void BuildLandscape(SceneObject& root) { BuildScreen(root, 560, 300); }
 
-// Shows the screen and carries an open dialog over to the other variant.
+// Shows the screen and carries what the user has done over to the other variant, an open dialog included.
 class KitScreen : public Component {
  public:
   void OnFirstFrame() override {
     auto& controller = *Object().Get<InstantiatableOrientationController>();
     controller.OrientationChanged.AddListener(this, [&controller](SceneObject& menu) {
+      const auto typed = controller.PreviousMenu()->GetAllInChildren<InputField>(true);
+      const auto fields = menu.GetAllInChildren<InputField>(true);
+      for (std::size_t i = 0; i < fields.size(); ++i) fields[i]->SetText(typed[i]->Text());
+
       auto* from = controller.PreviousMenu()->GetInChildren<DialogWindowController>(true);
       auto* to = menu.GetInChildren<DialogWindowController>(true);
       const DialogDataDto data = from->GetActualData();
       if (data.IsDialogEnabled) to->OpenDialog(data.DialogFields, data.ActiveDialogElement, data.DialogType);
       from->CloseDialog();
     });
+    for (auto* row : UnitRows())
+      row->OnValueChangeEvent.AddListener(this, [](int units) {
+        for (auto* other : UnitRows()) other->UpdateActiveStateName(units);
+      });
     controller.ShowMenu();
+  }
+
+ private:
+  static std::vector<OptionWithDialog*> UnitRows() {  // of both variants
+    return FindObject("DynamicObjects")->GetAllInChildren<OptionWithDialog>(true);
   }
 };
 

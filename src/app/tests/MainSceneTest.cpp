@@ -13,6 +13,7 @@
 #include "SimulatedPhone.h"
 #include "SimulatedPositioning.h"
 #include "SimulatedTimeServer.h"
+#include "TemporaryFolder.h"
 #include "TestRig.h"
 #include "UserLocationManager.h"
 
@@ -32,13 +33,11 @@ class MainSceneTest : public ::testing::Test {
     AppSettings::Instance().MoveToServer(Server.Url());
     AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
     AppSettings::Instance().NetworkTimePort = TimeServer.Port();
-    std::filesystem::create_directories(Folder);
   }
   ~MainSceneTest() override {
     Rig.reset();
     LogentriesLog::StopSending();
     StopHttp();
-    std::filesystem::remove_all(Folder);
   }
 
   static std::string Link(const std::string& token, const std::string& team = "north") {
@@ -48,7 +47,7 @@ class MainSceneTest : public ::testing::Test {
     Rig.reset();
     Rig = std::make_unique<TestRig>(20);
     Phone = std::make_unique<SimulatedPhone>(
-        Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder, link, false);
+        Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder.Path, link, false);
     SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);
     Rig->TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
@@ -74,7 +73,7 @@ class MainSceneTest : public ::testing::Test {
 
   DemoServer Server;
   SimulatedTimeServer TimeServer;
-  const std::filesystem::path Folder = std::filesystem::temp_directory_path() / ("plom-app-" + Guid::New().Text());
+  const TemporaryFolder Folder;
   std::unique_ptr<SimulatedPhone> Phone;
   std::unique_ptr<TestRig> Rig;
   Ref<MobileMainSceneManager> Main;
@@ -123,7 +122,7 @@ TEST_F(MainSceneTest, SigningOutStopsWhatIsUnderWay) {
   Main->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(Reaches(State::Authentication));
   Rig->RunFrames(60);
-  EXPECT_EQ(Requested("/inradius"), 0);
+  EXPECT_TRUE(SingletonOf<PlacemarksManager>().GetAllPlacemasks().empty());
   EXPECT_FALSE(FindObject("/Loader")->GetInChildren<Canvas>());
 
   Phone->Links->LinkReceived.Invoke(Link("demo"));

@@ -18,6 +18,7 @@
 #include "PlacemarkOperationsApi.h"
 #include "RealityCaptureApiClient.h"
 #include "TagsApiClient.h"
+#include "TemporaryFolder.h"
 
 namespace plom {
 namespace {
@@ -281,8 +282,8 @@ TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
   EXPECT_EQ(uploads[1].target, "/api/media/DataSourceFile%20");
   EXPECT_EQ(uploads[1].get_file_value("scan").content, "mesh");
 
-  const auto file = std::filesystem::temp_directory_path() / ("plom-scan-" + Guid::New().Text());
-  ReplaceFile(file, "streamed mesh");
+  const TemporaryFolder folder;
+  const auto file = folder.Write("scan", "streamed mesh");
   const auto stream = [&] { return Finish(media.UploadFileAsync("DataSourceFile ", "scan", file, "", "model/x", {})); };
   stream().Result();
   EXPECT_EQ(Server.TakeRequests().at(0).get_file_value("scan").content, "streamed mesh");

@@ -10,6 +10,7 @@
 #include "LogManager.h"
 #include "Phone.h"
 #include "System.h"
+#include "TemporaryFolder.h"
 #include "TestRig.h"
 
 namespace plom {
@@ -17,10 +18,7 @@ namespace plom {
 class TestSystem : public ISystem {
  public:
   std::string Name = "<unknown>";
-  std::filesystem::path Folder = std::filesystem::temp_directory_path() / ("plom-core-" + Guid::New().Text());
-
-  TestSystem() { std::filesystem::create_directories(Folder); }
-  ~TestSystem() override { std::filesystem::remove_all(Folder); }
+  const TemporaryFolder Folder;
 
   std::string DeviceName() const override { return Name; }
   std::string DeviceModel() const override { return "Model 7"; }
@@ -28,7 +26,7 @@ class TestSystem : public ISystem {
   std::string OperatingSystem() const override { return "Test OS 1"; }
   std::string ApplicationVersion() const override { return "1.2.3"; }
   std::string Language() const override { return "en"; }
-  std::filesystem::path DataFolder() const override { return Folder; }
+  std::filesystem::path DataFolder() const override { return Folder.Path; }
   bool IsNetworkReachable() const override { return true; }
   void OpenBrowser(const std::string&) override {}
   void KeepScreenOn(bool) override {}

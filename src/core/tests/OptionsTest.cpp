@@ -36,11 +36,13 @@ class OptionsTest : public CoreTest {
     task.Wait();
   }
   static std::string KeyOf(const CompanyViewModel& company) { return company.Id.Text() + "_" + company.TeamSlug; }
-  ApplicationOptionsDto Stored() const { return *ApplicationOptionsFileStore(System->Folder, "options.json").Load(); }
+  ApplicationOptionsDto Stored() const {
+    return *ApplicationOptionsFileStore(System->Folder.Path, "options.json").Load();
+  }
 
   CompanyViewModel First, Second;
   const std::filesystem::path File = System->Folder / "options.json";
-  ApplicationOptionsManager Manager{std::make_shared<ApplicationOptionsFileStore>(System->Folder, "options.json")};
+  ApplicationOptionsManager Manager{std::make_shared<ApplicationOptionsFileStore>(System->Folder.Path, "options.json")};
   Host& Owner = SceneObject::Create("host")->Add<Host>();
 };
 

@@ -7,6 +7,7 @@
 #include "Identity.h"
 #include "PlacemarkSearch.h"
 #include "Tags.h"
+#include "TemporaryFolder.h"
 
 namespace plom {
 namespace {
@@ -32,7 +33,8 @@ class DemoServerTest : public ::testing::Test {
     return FromJson<PlacemarksSearchResult>(answer->body).PlacemarkFullDataList;
   }
 
-  const std::filesystem::path Record = std::filesystem::temp_directory_path() / ("record-" + Guid::New().Text());
+  const TemporaryFolder Folder;
+  const std::filesystem::path Record = Folder / "requests.txt";
   DemoServer Server{{.Record = Record}};
 
  private:
@@ -108,7 +110,6 @@ TEST_F(DemoServerTest, GoesWrongAsItIsTold) {
     if (request.Target == companies) statuses.push_back(request.Status);
   EXPECT_EQ(statuses, (std::vector{503, 503, 200, 0, 200, 200, 401}));
   EXPECT_NE(ReadFile(Record).find(R"("Status":401)"), std::string::npos);
-  std::filesystem::remove(Record);
 }
 
 }  // namespace

@@ -66,9 +66,8 @@ void InputField::OnDisabled() {
 }
 
 void InputField::OnReleased(const PointerEvent& finger) {
-  const bool isTap = IsPressed() && State() == GestureState::Possible;
   Selectable::OnReleased(finger);
-  if (!isTap || !IsInteractable()) return;
+  if (State() != GestureState::Ended) return;  // no click
   Focus();
   if (!TextArea) return;
   // The caret goes to the nearest gap between letters.

@@ -20,6 +20,7 @@
 #include "NtpProvider.h"
 #include "SimulatedPositioning.h"
 #include "SpareGnssProviderFactory.h"
+#include "TemporaryFolder.h"
 
 namespace {
 
@@ -112,8 +113,8 @@ void Run(const Options& options) {
   std::shared_ptr<VirtualClock> clock;
   if (options.IsFast) SetCurrentClock(clock = std::make_shared<VirtualClock>(CurrentClock().UtcNow()));
 
-  const auto folder = std::filesystem::temp_directory_path() / "plom-gnss-monitor";
-  SimulatedPhone phone(Scenario(options.Scenario), folder, "", false);
+  const TemporaryFolder folder;
+  SimulatedPhone phone(Scenario(options.Scenario), folder.Path, "", false);
   phone.Install(false);
   SimulatedPositioning::AddTo(phone);
   phone.Permissions->Request("ACCESS_FINE_LOCATION", [](bool) {});

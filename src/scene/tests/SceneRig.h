@@ -16,19 +16,21 @@
 #include "SceneBuilder.h"
 #include "SceneExtensions.h"
 #include "System.h"
+#include "TemporaryFolder.h"
 #include "TestRig.h"
 #include "UserLocationManager.h"
 
 namespace plom {
 
 struct SceneTestSystem : ISystem {
+  const TemporaryFolder Folder;
   std::string DeviceName() const override { return "Phone"; }
   std::string DeviceModel() const override { return "Model 7"; }
   std::string DeviceId() const override { return "device-1"; }
   std::string OperatingSystem() const override { return "Test OS 1"; }
   std::string ApplicationVersion() const override { return "1.2.3"; }
   std::string Language() const override { return "en"; }
-  std::filesystem::path DataFolder() const override { return std::filesystem::temp_directory_path(); }
+  std::filesystem::path DataFolder() const override { return Folder.Path; }
   bool IsNetworkReachable() const override { return true; }
   void OpenBrowser(const std::string&) override {}
   void KeepScreenOn(bool) override {}

@@ -10,24 +10,12 @@
 #include "Script.h"
 #include "SimulatedPhone.h"
 #include "SimulatedSound.h"
+#include "TemporaryFolder.h"
 #include "TestRig.h"
 #include "Widgets.h"
 
 namespace plom {
 namespace {
-
-class Folder {
- public:
-  Folder() : Path(std::filesystem::temp_directory_path() / ("plom-" + Guid::New().Text())) {
-    std::filesystem::create_directories(Path);
-  }
-  ~Folder() { std::filesystem::remove_all(Path); }
-  std::string Write(const char* name, const std::string& text) const {
-    ReplaceFile(Path / name, text);
-    return (Path / name).string();
-  }
-  const std::filesystem::path Path;
-};
 
 std::string ErrorOf(const std::function<void()>& action) {
   try {
@@ -39,7 +27,7 @@ std::string ErrorOf(const std::function<void()>& action) {
 }
 
 TEST(Scenario, SaysWhatIsWrongAndWhere) {
-  const Folder folder;
+  const TemporaryFolder folder;
   const std::vector<std::pair<std::string, std::string>> cases{
       {"site 51 0\nhuose 1 2",
        "a.scenario:2: expected one of site, house, kerb, walk, ar-drift, screen, gnss, location, compass, extras, "
@@ -56,7 +44,7 @@ TEST(Scenario, SaysWhatIsWrongAndWhere) {
 
 TEST(SimulatedWalk, LeadsFromPointToPoint) {
   TestRig rig;
-  const Folder folder;
+  const TemporaryFolder folder;
   const SimulatedWalk walk(Scenario(folder.Write("a", "site 51.5 -0.12 40\nwalk 0 0 0 350\nwalk 10 10 20 10 5")));
   const TruePose middle = walk.At(5);
   EXPECT_EQ(middle.Position, Vector3(5, 1.5f, 10));
@@ -68,7 +56,7 @@ TEST(SimulatedWalk, LeadsFromPointToPoint) {
 
 TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
   TestRig rig;
-  const Folder folder;
+  const TemporaryFolder folder;
   SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 100 100 90\nwalk 5 100 100 90\nwalk 15 110 100 90")),
                        folder.Path, "", false);
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
@@ -95,21 +83,21 @@ TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
 }
 
 TEST(KeyStore, KeepsItsKeysToTheUser) {
-  const Folder folder;
-  const std::string key = FileKeyStore(folder.Path / "keys").Key("token");
+  const TemporaryFolder folder;
+  const std::string key = FileKeyStore(folder / "keys").Key("token");
   EXPECT_EQ(key.size(), 32u);
-  EXPECT_EQ(FileKeyStore(folder.Path / "keys").Key("token"), key);
-  EXPECT_NE(FileKeyStore(folder.Path / "keys").Key("other"), key);
-  const auto permissions = std::filesystem::status(folder.Path / "keys/token").permissions();
+  EXPECT_EQ(FileKeyStore(folder / "keys").Key("token"), key);
+  EXPECT_NE(FileKeyStore(folder / "keys").Key("other"), key);
+  const auto permissions = std::filesystem::status(folder / "keys/token").permissions();
   EXPECT_EQ(permissions & ~std::filesystem::perms::owner_all, std::filesystem::perms::none);
   EXPECT_THROW(FileKeyStore(folder.Path).Key("../token"), std::invalid_argument);
 }
 
 TEST(Mp4Recorder, WritesAFileThatIsWhole) {
   TestRig rig;
-  const Folder folder;
+  const TemporaryFolder folder;
   Mp4Recorder recorder;
-  recorder.Start(folder.Path / "a.mp4", 64, 32, 30, 44100, 1);
+  recorder.Start(folder / "a.mp4", 64, 32, 30, 44100, 1);
   CameraFrame frame{64, 32, std::vector<std::uint8_t>(64 * 32 * 4, 128)};
   for (int i = 0; i < 30; ++i) {
     recorder.AddFrame(frame, i / 30.0);
@@ -119,14 +107,14 @@ TEST(Mp4Recorder, WritesAFileThatIsWhole) {
   recorder.Finish([&](const std::string& text) { failure = text; });
   ASSERT_TRUE(rig.RunUntil([&] { return failure.has_value(); }));
   EXPECT_EQ(*failure, "");
-  const std::string bytes = ReadFile(folder.Path / "a.mp4");
+  const std::string bytes = ReadFile(folder / "a.mp4");
   EXPECT_NE(bytes.find("moov"), std::string::npos);
   EXPECT_THROW(recorder.Start("/nowhere/a.mp4", 64, 32, 30, 0, 1), std::runtime_error);
 }
 
 TEST(SimulatedSpeaker, MixesWhatPlaysAtTheSameTime) {
-  const Folder folder;
-  const std::string heard = folder.Path / "heard";
+  const TemporaryFolder folder;
+  const std::string heard = folder / "heard";
   setenv("SDL_AUDIODRIVER", "disk", 1);
   setenv("SDL_DISKAUDIOFILE", heard.c_str(), 1);
   setenv("SDL_DISKAUDIODELAY", "1", 1);
@@ -142,7 +130,7 @@ TEST(SimulatedSpeaker, MixesWhatPlaysAtTheSameTime) {
 }
 
 // The whole road of a script: exit codes, messages and what it writes.
-int Play(const Folder& folder, const std::string& script, std::string& errors) {
+int Play(const TemporaryFolder& folder, const std::string& script, std::string& errors) {
   const std::string scriptPath = folder.Write("a.script", script);
   std::vector<std::string> words{"plom",
                                  "--headless",
@@ -150,9 +138,9 @@ int Play(const Folder& folder, const std::string& script, std::string& errors) {
                                  "--script",
                                  scriptPath,
                                  "--out",
-                                 (folder.Path / "out").string(),
+                                 (folder / "out").string(),
                                  "--data",
-                                 (folder.Path / "data").string()};
+                                 (folder / "data").string()};
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   ::testing::internal::CaptureStderr();
@@ -178,15 +166,15 @@ int Play(const Folder& folder, const std::string& script, std::string& errors) {
 }
 
 TEST(Script, DrivesTheApplication) {
-  const Folder folder;
+  const TemporaryFolder folder;
   std::string errors;
   EXPECT_EQ(
       Play(folder, "tap /Canvas/Button\nwait-log \"pressed\" 1\nwait 3600\ndump scene.json\nscreenshot a.png", errors),
       0)
       << errors;
-  EXPECT_NE(ReadFile(folder.Path / "out/scene.json").find("\"Text\":\"Press\""), std::string::npos);
-  EXPECT_NE(ReadFile(folder.Path / "out/log.txt").find("info    pressed"), std::string::npos);
-  EXPECT_GT(std::filesystem::file_size(folder.Path / "out/a.png"), 1000u);
+  EXPECT_NE(ReadFile(folder / "out/scene.json").find("\"Text\":\"Press\""), std::string::npos);
+  EXPECT_NE(ReadFile(folder / "out/log.txt").find("info    pressed"), std::string::npos);
+  EXPECT_GT(std::filesystem::file_size(folder / "out/a.png"), 1000u);
 
   const std::vector<std::tuple<std::string, int, std::string>> cases{
       {"wiat 3", 2, "a.script:1: there is no command \"wiat\"; --help lists them."},

@@ -5,8 +5,8 @@
 #include "Clock.h"
 #include "EngineLog.h"
 #include "Phone.h"
+#include "Screen.h"
 #include "ScreenMetrics.h"
-#include "Task.h"
 
 namespace plom {
 namespace {
@@ -26,21 +26,9 @@ void MoveByPixels(RectTransform& rectangle, float pixels) {
   rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + Vector2(0, pixels / scale));
 }
 
-void AboveKeyboardField::OnEnabled() {
-  DisplayOrientation::Instance().OrientationChanged.AddListener(
-      this, &AboveKeyboardField::UpdateInitialPositionWhenOrientationChanged);
-}
-
 void AboveKeyboardField::OnDisabled() {
   StopReplacing();
   HoldOrientation(false);
-  if (auto* orientation = FindComponent<DisplayOrientation>())
-    orientation->OrientationChanged.RemoveListener(this,
-                                                   &AboveKeyboardField::UpdateInitialPositionWhenOrientationChanged);
-}
-
-void AboveKeyboardField::UpdateInitialPositionWhenOrientationChanged(ScreenOrientation) {
-  RunCoroutine(AsTask(RecordHeight(this)), *this);
 }
 
 void AboveKeyboardField::PlaceFieldAboveKeyboard(Ref<RectTransform> field) {
@@ -54,15 +42,10 @@ void AboveKeyboardField::StopReplacing() {
   Block(false);
 }
 
-Routine AboveKeyboardField::RecordHeight(Ref<AboveKeyboardField> screen) {
-  co_yield Seconds{SETTLING_SECONDS};
-  screen->_screenHeight = PixelHeightOf(*screen->ScreenRect);
-}
-
 Routine AboveKeyboardField::LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTransform> field) {
   screen->Block(true);
   screen->HoldOrientation(true);
-  co_yield RecordHeight(screen);
+  co_yield Seconds{SETTLING_SECONDS};
   const double patience = CurrentClock().FrameSeconds() + KEYBOARD_PATIENCE_SECONDS;
   int keyboard = 0;
   bool isRising = true;  // some keyboards slide in
@@ -73,21 +56,23 @@ Routine AboveKeyboardField::LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTr
     isRising = height != std::exchange(keyboard, height);
   }
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboard));
+  screen->Block(false);  // before anything that may fail
+  screen->_replacingRoutine = {};
   const float top = PixelHeightOf(*field);
   const float height = RectPointsToPixelsHeight(*screen->MainCanvasRect, field->SizeDelta().y);
   if (static_cast<float>(keyboard) > top - height) {
+    if (!screen->_heightBeforeLift) screen->_heightBeforeLift = screen->ScreenRect->AnchoredPosition().y;
     MoveByPixels(*screen->ScreenRect, height + static_cast<float>(keyboard) - top);
     screen->FieldReplaced.Invoke(true);
   }
-  screen->Block(false);
-  screen->_replacingRoutine = {};
 }
 
 void AboveKeyboardField::ReplaceFieldToDefaultPosition() {
   StopReplacing();
   HoldOrientation(false);
-  if (_screenHeight) MoveByPixels(*ScreenRect, *_screenHeight - PixelHeightOf(*ScreenRect));
-  _screenHeight.reset();  // others may move the screen before the next lift
+  const auto height = std::exchange(_heightBeforeLift, std::nullopt);
+  if (height && ScreenRect)  // a field is left, too, when its screen is destroyed
+    ScreenRect->SetAnchoredPosition({ScreenRect->AnchoredPosition().x, *height});
   FieldReplaced.Invoke(false);
 }
 

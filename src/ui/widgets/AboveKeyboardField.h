@@ -2,8 +2,8 @@
 // meanwhile. Fields need their pivot at the top and no vertical stretch.
 #pragma once
 
-#include "DisplayOrientation.h"
 #include "RectTransform.h"
+#include "Routine.h"
 #include "TypedEvents.h"
 
 namespace plom {
@@ -19,17 +19,14 @@ class AboveKeyboardField : public Component {
   void ReplaceFieldToDefaultPosition();
   void StopReplacing();
 
-  void OnEnabled() override;
   void OnDisabled() override;
 
  private:
-  void UpdateInitialPositionWhenOrientationChanged(ScreenOrientation orientation);
   void Block(bool isBlocked);
   void HoldOrientation(bool isHeld);
-  static Routine RecordHeight(Ref<AboveKeyboardField> screen);
   static Routine LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTransform> field);
 
-  std::optional<float> _screenHeight;  // the screen's place before a lift, in pixels
+  std::optional<float> _heightBeforeLift;  // anchored, so that a turn does not matter; none while not lifted
   RoutineHandle _replacingRoutine;
   bool _isOrientationHeld = false;
 };

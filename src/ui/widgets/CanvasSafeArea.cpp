@@ -7,8 +7,10 @@ namespace plom {
 
 void CanvasSafeArea::OnEveryFrame() {
   const PixelRectangle area = CurrentPhone().Screen->SafeArea();
-  if (area == _lastSafeArea) return;
+  const float scale = Object().Get<Canvas>()->ScaleFactor();
+  if (area == _lastSafeArea && scale == _lastScale) return;
   _lastSafeArea = area;
+  _lastScale = scale;
   Apply();
 }
 
@@ -18,8 +20,8 @@ void CanvasSafeArea::Apply() const {
   const Vector2 screen = ScreenSize();
   const bool isLandscapeLeft = CurrentPhone().Screen->Orientation() == ScreenOrientation::LandscapeLeft;
   if (std::abs(screen.y - area.Height) < SAME_HEIGHT || isLandscapeLeft)
-    area.Height -= static_cast<float>(isLandscapeLeft ? OFFSET_NOTCHED_LANDSCAPE_SCREEN : OFFSET_NORMAL_SCREEN) *
-                   Object().Get<Canvas>()->ScaleFactor();
+    area.Height -=
+        static_cast<float>(isLandscapeLeft ? OFFSET_NOTCHED_LANDSCAPE_SCREEN : OFFSET_NORMAL_SCREEN) * _lastScale;
   SafeAreaRect->SetAnchors(Vector2(area.X, area.Y) / screen,
                            Vector2(area.X + area.Width, area.Y + area.Height) / screen);
 }

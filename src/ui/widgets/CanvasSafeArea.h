@@ -18,6 +18,7 @@ class CanvasSafeArea : public Component {
  private:
   void Apply() const;
   std::optional<PixelRectangle> _lastSafeArea;
+  float _lastScale = 0;  // pixels per canvas unit
 };
 
 }  // namespace plom

@@ -20,7 +20,7 @@ void ToggleGroupController::OnCreated() {
 
 void DropDownVariantButton::Init(std::string index, std::string value) {
   _index = std::move(index);
-  Object().GetInChildren<TextGraphic>()->SetText(std::move(value));
+  Object().GetInChildren<TextGraphic>(true)->SetText(std::move(value));
   Object().SetLocalScale(Vector3(1));
 }
 

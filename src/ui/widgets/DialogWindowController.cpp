@@ -42,8 +42,9 @@ Routine DialogWindowController::ComeToFront(Ref<SceneObject> dialog) {
 }
 
 void DialogWindowController::FieldValueChanged(int value) {
+  const Ref<DialogWindowController> self(this);
   OnValueChangeEvent.Invoke(_data.DialogType, value);
-  if (CloseDialogAfterSelection) CloseDialog();
+  if (self && CloseDialogAfterSelection) CloseDialog();  // unless the whole screen is gone
 }
 
 void DialogWindowController::CloseDialog() {

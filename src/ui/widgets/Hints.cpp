@@ -43,7 +43,7 @@ void BuildDisclaimer(SceneObject& root) {
 
   auto& card = AddImage(screen, "Card");
   card.SetSprite(RoundedSprite(12));
-  RectOf(card.Object()).SetAnchors({0.5f, 0.5f}, {0.5f, 0.5f}).SetSizeDelta({340, 0});
+  RectOf(card.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({-48, 0});
   auto& list = card.Object().Add<ListLayout>();
   list.Inside = {24, 24, 24, 24};
   card.Object().Add<ContentFitter>();

@@ -29,8 +29,9 @@ void OptionWithDialog::EnableDialog() {
 
 void OptionWithDialog::OnValueChange(DialogType type, int value) {
   if (type != _dialogType) return;
+  const Ref<OptionWithDialog> self(this);
   OnValueChangeEvent.Invoke(value);
-  UpdateActiveStateName(value);
+  if (self) UpdateActiveStateName(value);  // unless the whole screen is gone
 }
 
 void OptionWithDialog::UpdateActiveStateName(int value) {

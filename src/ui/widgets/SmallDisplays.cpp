@@ -64,7 +64,8 @@ SceneObject& ScreenSpaceUiPanelController::Part(std::string_view path) const {
 
 void ScreenSpaceUiPanelController::DisplayPhotoScreenTime(float seconds) {
   SceneObject& counter = Part(PHOTO_SCREEN_TIMER_COUNTER);
-  const std::string time = std::round(seconds) == 0 ? "" : Format("{0:F0}", seconds);
+  const long whole = std::lround(seconds);
+  const std::string time = whole == 0 ? "" : Format("{0}", whole);
   if (counter.Get<TextGraphic>()->Text() == time) return;
   counter.Get<TextGraphic>()->SetText(time);
   counter.Get<PulsingController>()->StartFlashing();

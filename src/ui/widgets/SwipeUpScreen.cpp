@@ -34,9 +34,9 @@ void SwipeUpScreen::OnCreated() {
 
 // Hiding ends the routine of a movement but not the movement, which goes on from there.
 void SwipeUpScreen::OnEnabled() {
-  if (!_animationPlayer->IsPlaying() || _play.IsRunning()) return;
+  if (!_underWay || _play.IsRunning()) return;
   StopInteraction();
-  _play = RunCoroutine(AsTask(EndPlay(this, NextDirection())), *this);
+  _play = RunCoroutine(AsTask(EndPlay(this)), *this);
 }
 
 void SwipeUpScreen::OnFirstFrame() {
@@ -57,7 +57,7 @@ void SwipeUpScreen::Flicked(const Vector2& pixels) {
 }
 
 void SwipeUpScreen::Swipe() {
-  if (_animationPlayer->IsPlaying() || !Interactable) return;
+  if (_underWay || _animationPlayer->IsPlaying() || !Interactable || !Object().IsActive()) return;
   _play = RunCoroutine(AsTask(Play(this)), *this);
 }
 
@@ -68,21 +68,24 @@ Routine SwipeUpScreen::Play(Ref<SwipeUpScreen> screen) {
     co_return;
   }
   screen->StopInteraction();
-  const SwipeDirection direction = screen->NextDirection();
+  const SwipeDirection direction = screen->_isSwiped ? SwipeDirection::Down : SwipeDirection::Up;
+  screen->_underWay = direction;
   const auto& animations = scenario->Animations();
   const auto animation =
       std::find_if(animations.begin(), animations.end(), [&](const auto& a) { return a.SwipeDirection == direction; });
   screen->SwipeStarted.Invoke(direction);
+  if (!screen || !screen->_underWay) co_return;  // a listener has closed or stopped it
   if (animation != animations.end()) screen->_animationPlayer->Play(animation->Clip.Name);
-  co_yield EndPlay(screen, direction);
+  co_yield EndPlay(screen);
 }
 
-Routine SwipeUpScreen::EndPlay(Ref<SwipeUpScreen> screen, SwipeDirection direction) {
+Routine SwipeUpScreen::EndPlay(Ref<SwipeUpScreen> screen) {
   co_yield EndOfFrame{};
   while (screen->_animationPlayer->IsPlaying()) co_yield NextFrame{};
-  screen->SwipeEnded.Invoke(direction);
-  screen->_isSwiped = !screen->_isSwiped;
+  const SwipeDirection direction = *std::exchange(screen->_underWay, std::nullopt);
+  screen->_isSwiped = direction == SwipeDirection::Up;
   screen->ResumeInteraction();
+  screen->SwipeEnded.Invoke(direction);  // last: a listener may move, stop or close the screen
 }
 
 void SwipeUpScreen::SetScenario(std::size_t index) {
@@ -111,6 +114,7 @@ void SwipeUpScreen::Choose(const AnimationScenario& scenario) {
 
 void SwipeUpScreen::ForcedStop() {
   StopAllRoutines();
+  _underWay.reset();
   _animationPlayer->Stop();
   ResumeInteraction();  // an interrupted play would leave the blocker on
   MoveToPreset();

@@ -49,7 +49,7 @@ class SwipeUpScreen : public Component {
   std::vector<AnimationScenario> Scenarios;  // complete before the screen is created
   SwipeDirectionChanged SwipeStarted, SwipeEnded;
 
-  void Swipe();
+  void Swipe();  // to the other end, unless it moves or is hidden
   bool AlreadySwiped() const { return _isSwiped; }
   void SetScenario(std::size_t index);
   void SetScenario(std::string_view scenarioName);  // in any case of letters
@@ -70,14 +70,14 @@ class SwipeUpScreen : public Component {
   void Flicked(const Vector2& pixels);
   void Choose(const AnimationScenario& scenario);
   void MoveToPreset();
-  SwipeDirection NextDirection() const { return _isSwiped ? SwipeDirection::Down : SwipeDirection::Up; }
   static Routine Play(Ref<SwipeUpScreen> screen);
-  static Routine EndPlay(Ref<SwipeUpScreen> screen, SwipeDirection direction);
+  static Routine EndPlay(Ref<SwipeUpScreen> screen);
 
   Ref<Animator> _animationPlayer;
   Ref<FlickGesture> _flickGesture;
   const AnimationScenario* _currentScenario = nullptr;
   bool _isSwiped = false;
+  std::optional<SwipeDirection> _underWay;  // of the movement that has not ended yet
   RoutineHandle _play;
 };
 

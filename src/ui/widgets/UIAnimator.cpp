@@ -42,13 +42,14 @@ void UIAnimator::FadeOutInstantly(Ref<RectTransform> target, float endpoint) {
 }
 
 Routine UIAnimator::Slide(Ref<UIAnimator> animator, float endpoint, bool instantly) {
-  const int own = ++animator->_slides;  // a new slide ends the one before
   const float sign = endpoint > 0 ? 1 : -1;
-  while (animator->_slides == own && (endpoint - animator->_panel->AnchorMax().y) * sign > 0) {
+  const auto left = [&] { return (endpoint - animator->_panel->AnchorMax().y) * sign; };
+  if (left() <= 0) co_return;
+  const int own = ++animator->_slides;  // ends a slide that is under way
+  while (animator->_slides == own && left() > 0) {
     RectTransform& panel = *animator->_panel;
     const float step = animator->FadeInSpeedInAnchorPoints * static_cast<float>(CurrentClock().FrameDelta());
-    const float left = std::abs(endpoint - panel.AnchorMax().y);
-    const float y = instantly || step > left ? endpoint : panel.AnchorMax().y + step * sign;
+    const float y = instantly || step > left() ? endpoint : panel.AnchorMax().y + step * sign;
     panel.SetAnchors(panel.AnchorMin(), {panel.AnchorMax().x, y});
     panel.SetOffsetMax(animator->_offsetMax);
     co_yield NextFrame{};

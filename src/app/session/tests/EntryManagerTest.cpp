@@ -53,7 +53,7 @@ TEST_F(SessionTest, EveryWayInLeadsToTheCompanyAndOnlySharedLinksAreForgotten) {
 }
 
 TEST_F(SessionTest, AStoredTokenThatCannotBeReadLeadsToTheSignInScreen) {
-  EncryptedXmlSerializer(System->Folder, KeyStore)
+  EncryptedXmlSerializer(System->Folder.Path, KeyStore)
       .Save("refreshToken" + PercentEncode(System->DeviceId()), "refresh-demo");
   KeyStore->Secret = std::string(32, 'x');
   Enter();

@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 TEST_F(SessionTest, SecretsAreKeptEncrypted) {
-  const EncryptedXmlSerializer storage(System->Folder, KeyStore);
+  const EncryptedXmlSerializer storage(System->Folder.Path, KeyStore);
   for (const std::string text : {"refresh", "", "a<b>&c;\"'", "Wärme \r\n\t 日本", "\x01\x1f"}) {
     storage.Save("key%2F", text);
     EXPECT_EQ(storage.Load("key%2F"), text);
@@ -24,7 +24,7 @@ TEST_F(SessionTest, SecretsAreKeptEncrypted) {
 }
 
 TEST_F(SessionTest, WhatCannotBeReadIsNoSecret) {
-  const EncryptedXmlSerializer storage(System->Folder, KeyStore);
+  const EncryptedXmlSerializer storage(System->Folder.Path, KeyStore);
   storage.Save("good", "secret");
   const std::string good = ReadFile(System->Folder / "good.xml");
   std::string changed = good;

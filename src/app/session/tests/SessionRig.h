@@ -22,24 +22,23 @@
 #include "Phone.h"
 #include "Session.h"
 #include "System.h"
+#include "TemporaryFolder.h"
 #include "TestRig.h"
 
 namespace plom {
 
 struct FakeSystem : ISystem {
-  std::filesystem::path Folder = std::filesystem::temp_directory_path() / ("plom-session-" + Guid::New().Text());
+  const TemporaryFolder Folder;
   bool HasNetwork = true;
   bool HasQuit = false;
 
-  FakeSystem() { std::filesystem::create_directories(Folder); }
-  ~FakeSystem() override { std::filesystem::remove_all(Folder); }
   std::string DeviceName() const override { return "Phone"; }
   std::string DeviceModel() const override { return "Model 7"; }
   std::string DeviceId() const override { return "id/1 é"; }
   std::string OperatingSystem() const override { return "Test OS 1"; }
   std::string ApplicationVersion() const override { return "1.2.3"; }
   std::string Language() const override { return "en"; }
-  std::filesystem::path DataFolder() const override { return Folder; }
+  std::filesystem::path DataFolder() const override { return Folder.Path; }
   bool IsNetworkReachable() const override { return HasNetwork; }
   void OpenBrowser(const std::string&) override {}
   void KeepScreenOn(bool) override {}

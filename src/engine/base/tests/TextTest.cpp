@@ -6,9 +6,9 @@
 #include <cstdlib>
 
 #include "Culture.h"
-#include "Files.h"
 #include "Json.h"
 #include "Localisation.h"
+#include "TemporaryFolder.h"
 
 namespace plom {
 namespace {
@@ -39,11 +39,10 @@ TEST(Text, FormatsAsPatternsSay) {
 }
 
 TEST(Text, FollowsTheLanguageForTheUserOnly) {
-  const auto folder = std::filesystem::temp_directory_path() / "plom-language";
-  std::filesystem::create_directories(folder);
-  ReplaceFile(folder / "menu.en.json", R"({"Menu": {"depth": "Depth", "only_english": "Pit"}})");
-  ReplaceFile(folder / "menu.ru.json", R"({"Menu": {"depth": "Глубина"}})");
-  LoadLocalisation(folder);
+  const TemporaryFolder folder;
+  folder.Write("menu.en.json", R"({"Menu": {"depth": "Depth", "only_english": "Pit"}})");
+  folder.Write("menu.ru.json", R"({"Menu": {"depth": "Глубина"}})");
+  LoadLocalisation(folder.Path);
   int changes = 0;
   const auto listening = LanguageChanged().Subscribe([&] { ++changes; });
   SetLanguage("ru");
@@ -58,28 +57,25 @@ TEST(Text, FollowsTheLanguageForTheUserOnly) {
   EXPECT_EQ(Format("{0}", 12.5) + " " + ToJson(12.5), "12.5 12.5");
   SetLanguage("en");
 
-  ReplaceFile(folder / "menu.ru.json", "{");
+  folder.Write("menu.ru.json", "{");
   try {
-    LoadLocalisation(folder);
+    LoadLocalisation(folder.Path);
     ADD_FAILURE() << "A damaged table was taken.";
   } catch (const std::runtime_error& error) {
     EXPECT_NE(std::string(error.what()).find("menu.ru.json: The text is not JSON"), std::string::npos) << error.what();
   }
-  std::filesystem::remove_all(folder);
 }
 
 TEST(Text, IgnoresTheMachinesLocale) {
-  const auto folder = std::filesystem::temp_directory_path() / "plom-locale";
-  std::filesystem::create_directories(folder);
+  const TemporaryFolder folder;
   const std::string make = "localedef -c -i de_DE -f ISO-8859-1 " + (folder / "de_DE").string() + " 2>/dev/null";
   ASSERT_EQ(std::system(make.c_str()), 0) << "The package \"locales\" is missing.";
-  setenv("LOCPATH", folder.c_str(), 1);
+  setenv("LOCPATH", folder.Path.c_str(), 1);
   ASSERT_TRUE(setlocale(LC_ALL, "de_DE"));
   EXPECT_EQ(std::strtod("12,5", nullptr), 12.5);
   EXPECT_EQ(Format("{0} {0:F1} {1} {1:F1}", 12.5, 12.5f), "12.5 12.5 12.5 12.5");
   EXPECT_EQ(ParseDouble("12.5"), 12.5);
   setlocale(LC_ALL, "C");
-  std::filesystem::remove_all(folder);
 }
 
 TEST(Text, ReadsAndWritesTimes) {
@@ -101,7 +97,8 @@ TEST(Text, EncodesForAddressesAndBodies) {
 }
 
 TEST(Files, ReplacesWhole) {
-  const auto path = std::filesystem::temp_directory_path() / "plom-files-test.txt";
+  const TemporaryFolder folder;
+  const auto path = folder / "a.txt";
   ReplaceFile(path, "first");
   ReplaceFile(path, "second");
   AppendToFile(path, "!");
@@ -112,7 +109,6 @@ TEST(Files, ReplacesWhole) {
   std::filesystem::create_directory(path);
   EXPECT_THROW(ReplaceFile(path, "a folder stands there"), std::runtime_error);
   EXPECT_FALSE(std::filesystem::exists(path.string() + ".new"));
-  std::filesystem::remove(path);
   EXPECT_TRUE(IsPlainFileName("shape.obj"));
   for (const char* name : {"", "..", "../x", "a/b", "c:\\x"}) EXPECT_FALSE(IsPlainFileName(name)) << name;
 }

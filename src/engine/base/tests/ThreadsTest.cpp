@@ -16,6 +16,7 @@
 #include "Jobs.h"
 #include "MainThread.h"
 #include "Sockets.h"
+#include "TemporaryFolder.h"
 #include "Text.h"
 
 // While it is set, whoever looks up a name waits.
@@ -185,21 +186,20 @@ TEST(Http, ASilentNameServerHoldsUpNobody) {
 }
 
 TEST(Http, RefusesACertificateItCannotTrust) {
-  const auto folder = std::filesystem::temp_directory_path() / "plom-tls";
-  std::filesystem::create_directories(folder);
-  const std::string base = folder.string();
+  const TemporaryFolder folder;
+  const std::string base = folder.Path.string();
   const std::string make =
       "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext subjectAltName=DNS:localhost "
       "-keyout " +
       base + "/key.pem -out " + base + "/cert.pem 2>/dev/null";
   ASSERT_EQ(std::system(make.c_str()), 0);
-  constexpr int PORT = 28443;
+  const std::string port = std::to_string(20000 + getpid() % 10000);
   std::ofstream(folder / "hello") << "hello";
-  const std::string serve = "cd " + base + " && (openssl s_server -accept " + std::to_string(PORT) +
+  const std::string serve = "cd " + base + " && (openssl s_server -accept " + port +
                             " -key key.pem -cert cert.pem -WWW -quiet >/dev/null 2>&1 & echo $! > pid)";
   ASSERT_EQ(std::system(serve.c_str()), 0);
   const auto get = [&] {
-    const auto call = SendHttp({.Url = "https://localhost:" + std::to_string(PORT) + "/hello"});
+    const auto call = SendHttp({.Url = "https://localhost:" + port + "/hello"});
     WaitFor(call);
     return call->Response();
   };

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "Files.h"
 #include "Graphics.h"
 #include "Kerning.h"
+#include "TemporaryFolder.h"
 
 namespace plom {
 namespace {
@@ -59,16 +59,17 @@ TEST(Meshes, RefuseWhatDoesNotFit) {
 TEST(Fonts, DamagedOnesAreNamed) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process that has read no font yet
   const auto measure = [] {
-    const auto folder = std::filesystem::temp_directory_path() / "plom-damaged-font";
-    std::filesystem::create_directories(folder / "Fonts");
-    ReplaceFile(folder / "Fonts/Roboto-Regular.ttf", ReadFile("resources/Fonts/Roboto-Regular.ttf").substr(0, 5000));
-    SetResourceFolder(folder);
-    try {
-      MeasureText("x", {});
-    } catch (const std::runtime_error& error) {
-      std::fputs(error.what(), stderr);
+    {
+      const TemporaryFolder folder;
+      std::filesystem::create_directories(folder / "Fonts");
+      folder.Write("Fonts/Roboto-Regular.ttf", ReadFile("resources/Fonts/Roboto-Regular.ttf").substr(0, 5000));
+      SetResourceFolder(folder.Path);
+      try {
+        MeasureText("x", {});
+      } catch (const std::runtime_error& error) {
+        std::fputs(error.what(), stderr);
+      }
     }
-    std::filesystem::remove_all(folder);
     std::exit(0);
   };
   EXPECT_EXIT(measure(), ::testing::ExitedWithCode(0), "The font .*Roboto-Regular.ttf is missing or damaged.");

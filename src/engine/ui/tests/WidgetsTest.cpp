@@ -254,6 +254,9 @@ TEST_F(Ui, FieldsTakeWhatFits) {
 TEST_F(Ui, LongLinesFollowTheirCaret) {
   auto& field = AddInputField(*Root, "field", "hint");
   field.SetText("A remark that is far too long for the line that its field has room for");
+  Rig.Press(Centre(field));
+  Rig.Lift({1, 1});
+  EXPECT_FALSE(field.IsFocused());  // lifted elsewhere, a finger has chosen nothing
   const auto isInSight = [&](const Component& part) {
     const Rectangle seen = RectOf(*field.TextArea->Object().Parent()).ScreenRectangle();
     const Vector2 place = Centre(part);

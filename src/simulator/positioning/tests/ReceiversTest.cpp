@@ -19,23 +19,11 @@
 #include "SimulatedPositioning.h"
 #include "SimulatedTimeServer.h"
 #include "SpareGnssProviderFactory.h"
+#include "TemporaryFolder.h"
 #include "TestRig.h"
 
 namespace plom {
 namespace {
-
-class Folder {
- public:
-  Folder() : Path(std::filesystem::temp_directory_path() / ("plom-" + Guid::New().Text())) {
-    std::filesystem::create_directories(Path);
-  }
-  ~Folder() { std::filesystem::remove_all(Path); }
-  std::filesystem::path Write(const std::string& text) const {
-    ReplaceFile(Path / "a.scenario", text);
-    return Path / "a.scenario";
-  }
-  const std::filesystem::path Path;
-};
 
 struct Silent : Component, INotificationManager {
   void ShowNotification(NotificationType, const std::string&) override {}
@@ -58,7 +46,7 @@ class ReceiversTest : public ::testing::Test {
     static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
     (void)hasLog;
     SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
-    Phone = std::make_unique<SimulatedPhone>(Scenario(Files.Write(scenario)), Files.Path, "", false);
+    Phone = std::make_unique<SimulatedPhone>(Scenario(Files.Write("a.scenario", scenario)), Files.Path, "", false);
     Phone->Install(false);
     SimulatedPositioning::AddTo(*Phone);
     Phone->Permissions->Request("ACCESS_FINE_LOCATION", [](bool) {});
@@ -83,7 +71,7 @@ class ReceiversTest : public ::testing::Test {
     return Rig.RunUntil([&] { return Manager->ReadGnss().IsValid(); }, seconds);
   }
 
-  const Folder Files;
+  const TemporaryFolder Files;
   SimulatedTimeServer TimeServer;
   TestRig Rig;
   std::unique_ptr<SimulatedPhone> Phone;

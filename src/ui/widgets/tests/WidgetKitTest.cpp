@@ -145,6 +145,25 @@ TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
   Rig.RunFrames(20);
   EXPECT_FALSE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
+  for (int frames = 0; frames < 18; ++frames) {  // hidden in any frame of its way, the last ones included
+    const bool wasUp = screen.AlreadySwiped();
+    screen.Swipe();
+    screen.StartTimer("turn", frames * TestRig::FRAME_SECONDS, [&] { screen.Object().SetActive(false); });
+    Rig.RunFrames(frames + 1);
+    screen.Swipe();
+    EXPECT_FALSE(blocker->IsActive());  // nothing that is hidden blocks
+    screen.Object().SetActive(true);
+    Rig.RunFrames(20);
+    EXPECT_NE(screen.AlreadySwiped(), wasUp) << frames;
+    EXPECT_FALSE(blocker->IsActive());
+  }
+  {
+    const auto closing = screen.SwipeEnded.Subscribe(
+        [&](SwipeDirection way) { way == SwipeDirection::Up ? screen.ForcedStop() : void(); });
+    flick(310);
+    Rig.RunFrames(20);
+    EXPECT_FALSE(screen.AlreadySwiped());
+  }
   flick(310);
   screen.ForcedStop();
   EXPECT_FALSE(blocker->IsActive());
@@ -188,6 +207,12 @@ TEST_F(Kit, PanelsSlideToTheirStops) {
   animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));
   Rig.RunFrames(60);
   EXPECT_EQ(rect.Size().y, 400);
+  animator.StartRoutine(animator.FadeIn(OccupiedArea::FullScreen));
+  Rig.RunFrames(5);
+  animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));  // below it: changes nothing
+  Rig.RunFrames(60);
+  EXPECT_EQ(rect.Size().y, 800);
+  animator.FadeInInstantly(OccupiedArea::None);
   animator.FadeInInstantly(OccupiedArea::FullScreen);
   EXPECT_EQ(rect.Size().y, 800);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::None));
@@ -226,12 +251,23 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
     Screen->IsShown = false;
     EXPECT_EQ(Screen->KeyboardHeight(), 0);
   }
+  Screen->Height = Screen->Rise = 300;
+  Screen->IsShown = true;
+  lift.PlaceFieldAboveKeyboard(&field);
+  Rig.RunFrames(20);
+  Screen->Turn(ScreenOrientation::LandscapeLeft);  // as held, and let go with the field
+  lift.ReplaceFieldToDefaultPosition();
+  EXPECT_EQ(screen.AnchoredPosition().y, 0);
+  Turn(ScreenOrientation::Portrait);
   screen.SetAnchoredPosition({0, 40});  // by someone else
   lift.PlaceFieldAboveKeyboard(&field);
   lift.ReplaceFieldToDefaultPosition();  // before it was lifted
   EXPECT_EQ(screen.AnchoredPosition().y, 40);
   lift.PlaceFieldAboveKeyboard(&field);
+  Rig.RunFrames(20);
   Destroy(Ref<SceneObject>(&screen.Object()));
+  lift.ReplaceFieldToDefaultPosition();  // as its field does on the way out
+  lift.PlaceFieldAboveKeyboard(&field);
   Rig.RunFrames();
   EXPECT_FALSE(Screen->IsLocked);
 }
@@ -292,6 +328,22 @@ TEST_F(Kit, DialogsReportEachChoiceOnce) {
   units.Object().SetActive(false);
   units.Object().SetActive(true);
   EXPECT_FALSE(dialog.GetActualData().IsDialogEnabled);
+
+  const auto choose = [&] {
+    Rig.RunFrames();
+    Rig.Tap(Centre(*dialog.Content->GetInChildren<DialogField>()));
+  };
+  {
+    const auto again = units.OnValueChangeEvent.Subscribe([&](int) { units.EnableDialog(); });
+    units.EnableDialog();
+    choose();  // under the finger the rows are replaced
+    EXPECT_EQ(chosen.size(), 4u);
+  }
+  language.EnableDialog();
+  language.OnValueChangeEvent.AddListener(&language, [this](int) { Destroy(Root); });  // all texts are made anew
+  choose();
+  EXPECT_FALSE(Root);
+  EXPECT_EQ(Rig.Logged("has been destroyed"), 0);
 }
 
 class FakeSystem : public ISystem {

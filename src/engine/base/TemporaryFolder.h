@@ -1,0 +1,30 @@
+// A new folder that goes with its holder: for tests, benchmarks and programs that leave nothing behind.
+#pragma once
+
+#include "Files.h"
+#include "Guid.h"
+
+namespace plom {
+
+class TemporaryFolder {
+ public:
+  TemporaryFolder() : Path(std::filesystem::temp_directory_path() / ("plom-" + Guid::New().Text())) {
+    std::filesystem::create_directories(Path);
+  }
+  ~TemporaryFolder() {
+    std::error_code ignored;
+    std::filesystem::remove_all(Path, ignored);
+  }
+  TemporaryFolder(const TemporaryFolder&) = delete;
+  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+
+  std::filesystem::path operator/(const std::filesystem::path& name) const { return Path / name; }
+  std::filesystem::path Write(const std::filesystem::path& name, std::string_view content) const {
+    ReplaceFile(Path / name, content);
+    return Path / name;
+  }
+
+  const std::filesystem::path Path;
+};
+
+}  // namespace plom
