@@ -1,6 +1,5 @@
 #include "SimulatedSystem.h"
 
-#include <fcntl.h>
 #include <sodium.h>
 #include <spawn.h>
 #include <sys/stat.h>
@@ -55,12 +54,7 @@ std::string FileKeyStore::Key(std::string_view name) {
   std::string key(crypto_secretbox_KEYBYTES, '\0');
   if (sodium_init() < 0) throw std::runtime_error("The key store cannot make keys.");
   randombytes_buf(key.data(), key.size());
-  const std::string beside = path.string() + ".new";  // no half a key is ever found
-  const int handle = open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, S_IRUSR | S_IWUSR);
-  const bool isWritten = handle >= 0 && write(handle, key.data(), key.size()) == static_cast<ssize_t>(key.size());
-  if (handle >= 0) close(handle);
-  if (!isWritten || rename(beside.c_str(), path.c_str()) != 0)
-    throw std::runtime_error("The key store cannot be written.");
+  ReplaceFile(path, key, Readers::Owner);
   return key;
 }
 

@@ -17,8 +17,8 @@ namespace {
 
 class File {
  public:
-  File(const std::filesystem::path& path, int flags)
-      : _path(path), _handle(open(path.c_str(), flags | O_CLOEXEC, 0644)) {
+  File(const std::filesystem::path& path, int flags, Readers readers = Readers::All)
+      : _path(path), _handle(open(path.c_str(), flags | O_CLOEXEC, readers == Readers::All ? 0644 : 0600)) {
     if (_handle < 0) Fail("Cannot open", path);
   }
   ~File() { close(_handle); }
@@ -58,12 +58,12 @@ class File {
 
 std::string ReadFile(const std::filesystem::path& path) { return File(path, O_RDONLY).Read(); }
 
-void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
+void ReplaceFile(const std::filesystem::path& path, std::string_view content, Readers readers) {
   std::filesystem::path beside = path;
   beside += ".new";
   try {
     {
-      const File file(beside, O_WRONLY | O_CREAT | O_TRUNC);
+      const File file(beside, O_WRONLY | O_CREAT | O_TRUNC, readers);
       file.Write(content);
       file.Flush();
     }
