@@ -14,7 +14,6 @@
 namespace plom {
 namespace {
 
-constexpr Vector2 REFERENCE{400, 800};
 constexpr float HANDLE_HEIGHT = 56;
 constexpr Colour FORM_COLOUR{0.2f, 0.24f, 0.3f, 0.95f}, FORM_FIELD_COLOUR{0.27f, 0.31f, 0.38f, 1};
 constexpr Colour FORM_HINT_COLOUR{0.65f, 0.7f, 0.76f, 1};
@@ -116,11 +115,7 @@ void AddSlidingPanel(SceneObject& screen, float height) {
 
 // The same content upright and lying; only its measures differ.
 void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
-  auto& canvas = root.Add<Canvas>();
-  canvas.SetScaler(REFERENCE, 0.5f);
-  SceneObject& screen = AddRectangle(root, "Screen");
-  RectOf(screen).Stretch();
-  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
+  SceneObject& screen = AddScreen(root, 0);
 
   auto& panel = AddImage(screen, "Form", FORM_COLOUR);
   panel.SetSprite(RoundedSprite(12));

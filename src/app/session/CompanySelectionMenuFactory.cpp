@@ -10,11 +10,9 @@ namespace plom {
 namespace {
 
 // Canvas units.
-constexpr Vector2 REFERENCE_SIZE{400, 800};
 constexpr float TITLE_HEIGHT = 60;
 constexpr float SEARCH_HEIGHT = 44;
 constexpr float MARGIN = 16;
-constexpr int MENU_ORDER = 30;
 
 Button& AddCross(SceneObject& parent, const char* name) {
   auto& button = AddButton(parent, name, "×");
@@ -53,14 +51,7 @@ SearchController& AddSearch(SceneObject& screen) {
 }
 
 void BuildMenu(SceneObject& root, bool hasSearch) {
-  auto& canvas = root.Add<Canvas>();
-  canvas.Order = MENU_ORDER;
-  canvas.SetScaler(REFERENCE_SIZE, 0.5f);
-  RectOf(AddImage(root, "Background").Object()).Stretch();
-  SceneObject& screen = AddRectangle(root, "Screen");
-  RectOf(screen).Stretch();
-  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
-
+  SceneObject& screen = AddScreen(root, 30, WHITE);
   auto& title = AddText(screen, "Title", Localise("CompanySelection/title"),
                         {.Size = 22, .Style = FontStyle::Bold, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
   RectOf(title.Object())

@@ -65,14 +65,7 @@ void PermissionScreenController::HidePermissionScreen() {
 }
 
 void BuildPermissionScreen(SceneObject& root) {
-  auto& canvas = root.Add<Canvas>();
-  canvas.Order = 50;
-  canvas.SetScaler({400, 800}, 0.5f);
-  RectOf(AddImage(root, "Background").Object()).Stretch();
-  SceneObject& screen = AddRectangle(root, "Screen");
-  RectOf(screen).Stretch();
-  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
-
+  SceneObject& screen = AddScreen(root, 50, WHITE);
   const View portrait = AddView(screen, "Portrait", PORTRAIT_MARGIN);
   const View landscape = AddView(screen, "Landscape", LANDSCAPE_MARGIN);
   auto& controller = root.Add<PermissionScreenController>();

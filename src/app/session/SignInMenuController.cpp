@@ -16,13 +16,7 @@ void BuildSignInMenu(SceneObject& root) {
   constexpr float MARGIN = 16, CLOSE_SIZE = 44;  // canvas units
   constexpr Colour PANEL{0.09f, 0.12f, 0.16f, 0.88f};
 
-  auto& canvas = root.Add<Canvas>();
-  canvas.Order = 20;
-  canvas.SetScaler({400, 800}, 0.5f);
-  SceneObject& screen = AddRectangle(root, "Screen");
-  RectOf(screen).Stretch();
-  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
-
+  SceneObject& screen = AddScreen(root, 20);
   auto& panel = AddImage(screen, "Panel", PANEL);
   panel.SetSprite(RoundedSprite(14));
   RectOf(panel.Object())

@@ -2,6 +2,7 @@
 
 #include "Canvas.h"
 #include "Phone.h"
+#include "WidgetTemplates.h"
 
 namespace plom {
 
@@ -24,6 +25,17 @@ void CanvasSafeArea::Apply() const {
         static_cast<float>(isLandscapeLeft ? OFFSET_NOTCHED_LANDSCAPE_SCREEN : OFFSET_NORMAL_SCREEN) * _lastScale;
   SafeAreaRect->SetAnchors(Vector2(area.X, area.Y) / screen,
                            Vector2(area.X + area.Width, area.Y + area.Height) / screen);
+}
+
+SceneObject& AddScreen(SceneObject& root, int order, Colour background) {
+  auto& canvas = root.Add<Canvas>();
+  canvas.Order = order;
+  canvas.SetScaler({400, 800}, 0.5f);
+  if (background.A > 0) RectOf(AddImage(root, "Background", background).Object()).Stretch();
+  SceneObject& screen = AddRectangle(root, "Screen");
+  RectOf(screen).Stretch();
+  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
+  return screen;
 }
 
 }  // namespace plom

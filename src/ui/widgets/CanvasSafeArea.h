@@ -1,6 +1,7 @@
 // Keeps a canvas's content clear of notches and system bars.
 #pragma once
 
+#include "Colour.h"
 #include "RectTransform.h"
 #include "Screen.h"
 
@@ -20,5 +21,9 @@ class CanvasSafeArea : public Component {
   std::optional<PixelRectangle> _lastSafeArea;
   float _lastScale = 0;  // pixels per canvas unit
 };
+
+// Begins a screen: a canvas in the application's units, its background, if any, over the whole display, and the part
+// that is clear of notches and bars, which is returned.
+SceneObject& AddScreen(SceneObject& root, int order, Colour background = CLEAR);
 
 }  // namespace plom

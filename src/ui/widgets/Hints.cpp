@@ -1,6 +1,5 @@
 #include "Hints.h"
 
-#include "Canvas.h"
 #include "CanvasSafeArea.h"
 #include "Clock.h"
 #include "Layouts.h"
@@ -32,15 +31,8 @@ void DisclaimerController::OnEveryFrame() {
 }
 
 void BuildDisclaimer(SceneObject& root) {
-  auto& canvas = root.Add<Canvas>();
-  canvas.Order = 60;
-  canvas.SetScaler({400, 800}, 0.5f);
-  root.Add<ImageGraphic>().SetTint(BLACK.WithAlpha(0.4f));
+  SceneObject& screen = AddScreen(root, 60, BLACK.WithAlpha(0.4f));
   root.Add<Button>();
-  SceneObject& screen = AddRectangle(root, "Screen");
-  RectOf(screen).Stretch();
-  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
-
   auto& card = AddImage(screen, "Card");
   card.SetSprite(RoundedSprite(12));
   RectOf(card.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({-48, 0});
