@@ -42,7 +42,6 @@ std::filesystem::path CrowdedSite(const TemporaryFolder& folder) {
 
 struct Application {
   explicit Application(const std::filesystem::path& site = {}) : Server({.Site = site}) {
-    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
     LoadLocalisation(ResourceFolder() / "Localisation");
     SetScreenSize(540, 1140);
     AppSettings::Instance().MoveToServer(Server.Url());

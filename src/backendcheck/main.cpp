@@ -8,7 +8,6 @@
 #include "Engine.h"
 #include "EngineLog.h"
 #include "ExecutionContext.h"
-#include "Graphics.h"
 #include "Http.h"
 #include "IdentityApiClient.h"
 #include "Image.h"
@@ -216,7 +215,6 @@ Arguments ReadArguments(int count, char** values) {
 
 void Check(const Arguments& arguments) {
   constexpr std::chrono::milliseconds FRAME(10);
-  SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
   if (!arguments.Server.empty()) AppSettings::Instance().MoveToServer(arguments.Server);
   const TemporaryFolder folder;
   SetCurrentPhone({.System = std::make_shared<SimulatedSystem>(folder.Path, false)});

@@ -1,7 +1,6 @@
 // plom: the application on the simulated phone.
 #include "AppSettings.h"
 #include "Application.h"
-#include "Graphics.h"
 #include "LogentriesLog.h"
 #include "Runner.h"
 #include "SimulatedPositioning.h"
@@ -17,7 +16,6 @@ int main(int argumentCount, char** arguments) {
     settings.NetworkTimePort = timeServer.Port();
     BuildApplication();
   };
-  SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
   const int result = RunOnPhone(argumentCount, arguments,
                                 {.Purpose = "The application on a simulated phone, in a window or played by a script.",
                                  .BuildScene = buildScene,

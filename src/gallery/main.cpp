@@ -66,7 +66,6 @@ void Build(const RunnerOptions& options) {
 }  // namespace
 
 int main(int argumentCount, char** arguments) {
-  SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
   PhoneProgram program{.Purpose = "Shows what the application's rooms can draw, one page for each kind of thing.",
                        .BuildScene = Build};
   for (const GalleryPage& page : GalleryPages()) program.Pages.push_back(page.Name);

@@ -84,7 +84,7 @@ Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate in
 
 void LandscapeProvider::CheckLoadNeeded() {
   if (!_isFollowingUser) return;
-  constexpr double RETRY_SECONDS = 9;
+  constexpr double RETRY_SECONDS = 9;  // the scene looks again ten seconds after a failure
   const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
   if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _askedAt + RETRY_SECONDS) return;
   _currentTile = tile;

@@ -27,7 +27,6 @@ using Event = MainSceneEvent;
 class MainSceneTest : public ::testing::Test {
  protected:
   MainSceneTest() {
-    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
     LoadLocalisation(ResourceFolder() / "Localisation");
     SetScreenSize(540, 1140);
     AppSettings::Instance().MoveToServer(Server.Url());

@@ -10,7 +10,6 @@
 #include <thread>
 
 #include "AppSettings.h"
-#include "Graphics.h"
 #include "HttpExchange.h"
 #include "LogManager.h"
 #include "TestRig.h"
@@ -123,7 +122,6 @@ class BackendTest : public ::testing::Test {
   explicit BackendTest(double clockHoldSeconds = 20) : Rig(clockHoldSeconds) {
     static const bool isLogInstalled = (LogManager::SetFactory(std::make_shared<TracingLogFactory>()), true);
     (void)isLogInstalled;
-    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
     AppSettings& settings = AppSettings::Instance();
     for (std::string* url :
          {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.ElevationServerUrl,

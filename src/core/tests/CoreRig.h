@@ -6,7 +6,6 @@
 #include <filesystem>
 
 #include "ExecutionContext.h"
-#include "Graphics.h"
 #include "LogManager.h"
 #include "Phone.h"
 #include "System.h"
@@ -37,7 +36,6 @@ class TestSystem : public ISystem {
 class CoreTest : public ::testing::Test {
  protected:
   CoreTest() {
-    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
     SetCurrentPhone({.System = System});
     EarlyLog();
     Session = &SceneObject::Create("Session")->Add<ExecutionContext>();

@@ -13,7 +13,6 @@ namespace {
 const std::filesystem::path RESOURCES = std::filesystem::path(PLOM_SOURCE_DIR) / "resources";
 
 TEST(Configuration, EveryVariantIsComplete) {
-  SetResourceFolder(RESOURCES);
   for (const auto& [environment, name] : EnumEntries<Environment>()) {
     const AppSettings settings = AppSettings::CreateInstance(environment);
     for (const std::string* text :

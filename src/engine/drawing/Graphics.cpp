@@ -8,7 +8,7 @@ namespace {
 
 Vector2 screen(1080, 1920);
 std::filesystem::path& Folder() {
-  static std::filesystem::path folder = "resources";
+  static std::filesystem::path folder = PLOM_RESOURCES;
   return folder;
 }
 

@@ -18,7 +18,7 @@ namespace plom {
 Vector2 ScreenSize();
 void SetScreenSize(int width, int height);
 
-// Where resources/ lies; shaders, fonts and images are read below it.
+// Where resources/ lies; shaders, fonts and images are read below it. On a desktop it is known from the build.
 void SetResourceFolder(std::filesystem::path folder);
 std::filesystem::path ResourceFolder();
 

@@ -155,7 +155,6 @@ void Run(const Options& options) {
 
 int main(int count, char** arguments) {
   std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // in step with the log, into a pipe too
-  SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
   int result = 0;
   try {
     const std::vector<std::string> words(arguments + 1, arguments + count);

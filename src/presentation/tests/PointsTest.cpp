@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "Graphics.h"
 #include "PointBuilder.h"
 #include "PointLoaders.h"
 #include "Renderer.h"
@@ -12,8 +11,6 @@ namespace {
 
 class PointsTest : public ::testing::Test {
  protected:
-  PointsTest() { SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources"); }
-
   TestRig Rig;
   const MaterialPtr Look = std::make_shared<Material>();
   const Ref<SceneObject> Container = SceneObject::Create("Container");

@@ -45,7 +45,6 @@ class SceneTest : public ::testing::Test {
   SceneTest() : Rig(20) {
     static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
     (void)hasLog;
-    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
     AppSettings::Instance().MoveToServer(Server.Url());
     SetCurrentPhone({.System = std::make_shared<SceneTestSystem>()});
     SceneObject::Create("DynamicObjects");

@@ -120,7 +120,6 @@ class SessionTest : public ::testing::Test {
  protected:
   SessionTest() {
     static const bool isStarted = [] {
-      SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
       LoadLocalisation(ResourceFolder() / "Localisation");
       LogManager::SetFactory(std::make_shared<CustomLogFactory>());
       return true;

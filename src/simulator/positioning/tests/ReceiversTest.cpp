@@ -10,7 +10,6 @@
 #include "GnssDataExtensions.h"
 #include "GnssManager.h"
 #include "GpsUtils.h"
-#include "Graphics.h"
 #include "LogManager.h"
 #include "MainGnssProviderFactory.h"
 #include "NtpProvider.h"
@@ -45,7 +44,6 @@ class ReceiversTest : public ::testing::Test {
   void Start(const std::string& scenario) {
     static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
     (void)hasLog;
-    SetResourceFolder(std::filesystem::path(PLOM_SOURCE_DIR) / "resources");
     Phone = std::make_unique<SimulatedPhone>(Scenario(Files.Write("a.scenario", scenario)), Files.Path, "", false);
     Phone->Install(false);
     SimulatedPositioning::AddTo(*Phone);
