@@ -31,7 +31,8 @@ double MillisecondsSince(Clock::time_point start) {
 std::filesystem::path CrowdedSite(const TemporaryFolder& folder) {
   const auto path = folder / "crowded.site";
   std::ofstream site(path);
-  site << "street " << PLOM_SOURCE_DIR << "/scenarios/site.scenario\nslope 0.006 -0.004\nundulation 45.8\n"
+  site << "street " << ResourceFolder().parent_path().string()
+       << "/scenarios/site.scenario\nslope 0.006 -0.004\nundulation 45.8\n"
        << "company acme \"Acme Utilities\"\nlayer water \"Water\" 1E88E5 relative\nteam acme north \"North\" water\n"
        << "identity demo acme/north\n"
        << "pipe water \"Pipe\" 2000 0 0.08 0.2 1.2 -80 -80 80 -80\n"
@@ -46,7 +47,7 @@ struct Application {
     SetScreenSize(540, 1140);
     AppSettings::Instance().MoveToServer(Server.Url());
     Phone = std::make_unique<SimulatedPhone>(
-        Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder.Path,
+        Scenario(ResourceFolder().parent_path() / "scenarios/site.scenario"), Folder.Path,
         "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north", false);
     SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);

@@ -18,10 +18,13 @@ add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-m
 
 add_compile_definitions(_REENTRANT)  # as some packages ask: the precompiled prelude must agree
 
+# What one clone or build folder has compiled serves all others: nothing in a compile names them.
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 find_program(PLOM_CCACHE ccache)
 if(PLOM_CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER
-      ${CMAKE_COMMAND} -E env CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} ${PLOM_CCACHE})
+      ${CMAKE_COMMAND} -E env CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      ${PLOM_CCACHE})
   add_compile_options(-fpch-preprocess)
 endif()
 
@@ -53,14 +56,29 @@ function(plom_use TARGET)
   endforeach()
 endfunction()
 
-# plom_library(FOLDER USES folders… LINKS packages… TEST_USES folders…)
-# The library of src/FOLDER, and its tests from src/FOLDER/tests when there are any.
+# Includes go by bare name, so that two headers of one name would stand in each other's way.
+function(plom_claim_headers)
+  foreach(header ${ARGN})
+    get_filename_component(name ${header} NAME)
+    get_property(other GLOBAL PROPERTY PLOM_HEADER_${name})
+    if(other)
+      message(FATAL_ERROR "Two headers have one name; rename one of them:\n  ${other}\n  ${header}")
+    endif()
+    set_property(GLOBAL PROPERTY PLOM_HEADER_${name} ${header})
+  endforeach()
+endfunction()
+
+# plom_library(FOLDER USES folders… LINKS packages… TEST_USES folders… TEST_LINKS packages…)
+# The library of src/FOLDER, and its tests from src/FOLDER/tests when there are any. Tests may use what stands below.
 function(plom_library FOLDER)
   cmake_parse_arguments(ARG "" "" "USES;LINKS;TEST_USES;TEST_LINKS" ${ARGN})
   plom_name(${FOLDER} name)
   set(directory ${CMAKE_SOURCE_DIR}/src/${FOLDER})
   file(GLOB sources CONFIGURE_DEPENDS ${directory}/*.cpp ${directory}/*.h)
+  file(GLOB headers CONFIGURE_DEPENDS ${directory}/*.h ${directory}/tests/*.h)
+  plom_claim_headers(${headers})
   if(NOT sources)
+    add_library(${name} INTERFACE)
     return()
   endif()
   add_library(${name} STATIC ${sources})
@@ -73,10 +91,11 @@ function(plom_library FOLDER)
   file(GLOB tests CONFIGURE_DEPENDS ${directory}/tests/*.cpp)
   if(tests)
     add_executable(${name}_test ${tests})
-    target_link_libraries(${name}_test PRIVATE GTest::gmock GTest::gtest_main ${name} ${ARG_TEST_LINKS} Threads::Threads)
+    list(TRANSFORM ARG_TEST_USES REPLACE "/" "_")
+    target_link_libraries(${name}_test PRIVATE GTest::gmock GTest::gtest_main ${name} ${ARG_TEST_LINKS} ${ARG_TEST_USES}
+                          Threads::Threads)
     target_precompile_headers(${name}_test REUSE_FROM plom_prelude)
-    target_compile_definitions(${name}_test PRIVATE PLOM_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
-    plom_use(${name}_test ${ARG_USES} ${ARG_TEST_USES})
+    plom_use(${name}_test ${ARG_USES})
     add_test(NAME ${FOLDER} COMMAND ${name}_test WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
   endif()
 endfunction()
@@ -91,7 +110,6 @@ function(plom_program NAME FOLDER)
   add_executable(${NAME} ${sources})
   target_link_libraries(${NAME} PRIVATE ${ARG_LINKS} Threads::Threads)
   target_precompile_headers(${NAME} REUSE_FROM plom_prelude)
-  target_compile_definitions(${NAME} PRIVATE PLOM_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
   plom_use(${NAME} ${ARG_USES})
 endfunction()
 
@@ -104,6 +122,5 @@ function(plom_benchmark NAME)
   add_executable(bench_${NAME} ${NAME}.cpp)
   target_link_libraries(bench_${NAME} PRIVATE benchmark::benchmark_main ${ARG_LINKS} Threads::Threads)
   target_precompile_headers(bench_${NAME} REUSE_FROM plom_prelude)
-  target_compile_definitions(bench_${NAME} PRIVATE PLOM_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
   plom_use(bench_${NAME} ${ARG_USES})
 endfunction()

@@ -1,6 +1,7 @@
 #include "GooglePlacesApiClient.h"
 
 #include "AppSettings.h"
+#include "ExpectGiven.h"
 
 namespace plom {
 namespace {
@@ -24,7 +25,7 @@ std::string NamesOf(BasicOutputFields fields) {
 
 GooglePlacesApiClient::GooglePlacesApiClient(std::string googleApiKey, SessionPtr executionContext)
     : _client(AppSettings::Instance().PlacesServerUrl, std::move(executionContext), {{"key", googleApiKey}}) {
-  if (googleApiKey.empty()) throw std::invalid_argument("Value cannot be null: googleApiKey");
+  ExpectGiven(googleApiKey, "googleApiKey");
 }
 
 Routine GooglePlacesApiClient::FindPlace(const std::string& input, InputType inputType,

@@ -1,6 +1,7 @@
 #include "GoogleStreetViewApiClient.h"
 
 #include "AppSettings.h"
+#include "ExpectGiven.h"
 
 namespace plom {
 namespace {
@@ -15,7 +16,7 @@ constexpr const char* METADATA_URL =
 
 GoogleStreetViewApiClient::GoogleStreetViewApiClient(std::string googleApiKey, SessionPtr executionContext)
     : _client(AppSettings::Instance().PlacesServerUrl, std::move(executionContext), {{"key", googleApiKey}}) {
-  if (googleApiKey.empty()) throw std::invalid_argument("Value cannot be null: googleApiKey");
+  ExpectGiven(googleApiKey, "googleApiKey");
 }
 
 Routine GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width, int height,

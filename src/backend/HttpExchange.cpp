@@ -2,6 +2,7 @@
 
 #include "AppSettings.h"
 #include "EngineLog.h"
+#include "ExpectGiven.h"
 #include "IdentityApiClient.h"
 #include "LogManager.h"
 
@@ -86,7 +87,7 @@ HttpExchange::HttpExchange(HttpRequest request, SessionPtr session)
       _session(std::move(session)),
       _dialect(Dialect::Http),
       _summary(Summarize(_request)) {
-  if (!_session) throw std::invalid_argument("Value cannot be null: executionContext");
+  ExpectGiven(_session, "executionContext");
 }
 
 HttpExchange::HttpExchange(HttpRequest request, SessionPtr session, Summary summary)

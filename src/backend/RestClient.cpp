@@ -1,6 +1,7 @@
 #include "RestClient.h"
 
 #include "Constants.h"
+#include "ExpectGiven.h"
 
 namespace plom {
 namespace {
@@ -24,8 +25,8 @@ Routine BytesOf(Routine sending) {
 
 RestClient::RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults)
     : _baseAddress(std::move(baseAddress)), _session(std::move(executionContext)), _defaults(std::move(defaults)) {
-  if (_baseAddress.empty()) throw std::invalid_argument("Value cannot be null: apiDomain");
-  if (!_session) throw std::invalid_argument("Value cannot be null: executionContext");
+  ExpectGiven(_baseAddress, "apiDomain");
+  ExpectGiven(_session, "executionContext");
   while (_baseAddress.ends_with('/')) _baseAddress.pop_back();
 }
 

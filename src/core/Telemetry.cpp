@@ -2,6 +2,7 @@
 
 #include "Clock.h"
 #include "ErrorReason.h"
+#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "Phone.h"
 #include "SceneExtensions.h"
@@ -56,8 +57,8 @@ void Telemetry::Send(std::string_view eventType, JsonMap<std::string> data) {
 }
 
 TelemetryEvent Telemetry::MakeEvent(std::string_view eventType, JsonMap<std::string> data) const {
-  if (_deviceId.empty()) throw std::invalid_argument("Value cannot be null: deviceId");
-  if (eventType.empty()) throw std::invalid_argument("Value cannot be null: eventType");
+  ExpectGiven(_deviceId, "deviceId");
+  ExpectGiven(eventType, "eventType");
   const ISystem& phone = *CurrentPhone().System;
   TelemetryEvent event;
   event.Id = Guid::New();

@@ -1,6 +1,7 @@
 #include "UserLocationManager.h"
 
 #include "Camera.h"
+#include "ExpectGiven.h"
 #include "GpsUtils.h"
 
 namespace plom {
@@ -18,7 +19,7 @@ const SceneObject& MainCamera() {
 }  // namespace
 
 void UserLocationManager::Init(ISceneRootPose* sceneManager) {
-  if (!sceneManager) throw std::invalid_argument("Value cannot be null: sceneManager");
+  ExpectGiven(sceneManager, "sceneManager");
   _sceneManager = sceneManager;
 }
 

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "DemoSite.h"
+#include "Graphics.h"
 #include "Identity.h"
 #include "PlacemarkSearch.h"
 #include "Places.h"
@@ -160,7 +161,7 @@ struct DemoServer::State {
   static constexpr bool DRAWN = true;  // takes long and uses nothing that changes: others are answered meanwhile
 
   explicit State(const Options& options)
-      : Site(options.Site.empty() ? std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/demo.site" : options.Site),
+      : Site(options.Site.empty() ? ResourceFolder().parent_path() / "scenarios/demo.site" : options.Site),
         Pictures(Site) {
     if (!options.Record.empty()) {
       Record.open(options.Record, std::ios::trunc);

@@ -1,6 +1,6 @@
 #include "GnssDeviceAccuracyDetector.h"
 
-#include "Arguments.h"
+#include "ExpectGiven.h"
 #include "Task.h"
 
 namespace plom {

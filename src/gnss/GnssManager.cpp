@@ -1,8 +1,8 @@
 #include "GnssManager.h"
 
-#include "Arguments.h"
 #include "Clock.h"
 #include "ExecutionContext.h"
+#include "ExpectGiven.h"
 #include "GnssProviderContractValidator.h"
 #include "Localisation.h"
 #include "LocationSensors.h"

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <exception>
 
-#include "Arguments.h"
+#include "ExpectGiven.h"
 #include "GeoCoordinate.h"
 
 namespace plom {

@@ -1,7 +1,7 @@
 #include "PlomGeoidUndulationDetector.h"
 
-#include "Arguments.h"
 #include "Clock.h"
+#include "ExpectGiven.h"
 #include "LogManager.h"
 
 namespace plom {

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "Arguments.h"
+#include "ExpectGiven.h"
 #include "GpsUtils.h"
 #include "LogManager.h"
 

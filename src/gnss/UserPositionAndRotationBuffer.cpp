@@ -1,7 +1,7 @@
 #include "UserPositionAndRotationBuffer.h"
 
-#include "Arguments.h"
 #include "Camera.h"
+#include "ExpectGiven.h"
 #include "SceneExtensions.h"
 
 namespace plom {

@@ -1,8 +1,8 @@
 #include "LineLoaders.h"
 
+#include "LaterMarks.h"
 #include "PointsConfig.h"
 #include "SceneExtensions.h"
-#include "StandIns.h"
 #include "Text.h"
 #include "VertexRenderer.h"
 

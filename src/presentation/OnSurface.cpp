@@ -1,5 +1,6 @@
 #include "OnSurface.h"
 
+#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "SceneExtensions.h"
 #include "Text.h"
@@ -8,8 +9,8 @@ namespace plom {
 namespace {
 
 void Check(const HeightFrame& frame) {
-  if (!frame.Root) throw std::invalid_argument("Value cannot be null: root");
-  if (!frame.Surface) throw std::invalid_argument("Value cannot be null: surfacePointDetector");
+  ExpectGiven(frame.Root, "root");
+  ExpectGiven(frame.Surface, "surfacePointDetector");
 }
 
 void CheckInitialised(const HeightFrame& frame, const SceneObject& object) {

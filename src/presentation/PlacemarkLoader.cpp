@@ -1,5 +1,6 @@
 #include "PlacemarkLoader.h"
 
+#include "ExpectGiven.h"
 #include "GpsUtils.h"
 #include "LogManager.h"
 #include "SymbolsCache.h"
@@ -31,7 +32,7 @@ ILog& PlacemarkLoader::Log() {
 
 LoadedPlacemarkParts PlacemarkLoader::Load(const PlacemarkPtr& placemark, const GeoCoordinate& startCoordinates,
                                            bool ignoreObjectTypeValidation) {
-  if (!placemark) throw std::invalid_argument("Value cannot be null: placemarkViewModel");
+  ExpectGiven(placemark, "placemarkViewModel");
   if (!ignoreObjectTypeValidation) ValidateObjectType(*placemark);
   ValidatePlacemarkData(*placemark);
   return RunLoad(placemark, startCoordinates.IgnoreAltitude());

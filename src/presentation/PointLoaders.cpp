@@ -1,10 +1,10 @@
 #include "PointLoaders.h"
 
+#include "LaterMarks.h"
 #include "PointBuilder.h"
 #include "Rays.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
-#include "StandIns.h"
 #include "SymbolsCache.h"
 #include "Text.h"
 

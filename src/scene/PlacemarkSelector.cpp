@@ -1,5 +1,6 @@
 #include "PlacemarkSelector.h"
 
+#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "SymbolsCache.h"
 
@@ -16,7 +17,7 @@ ILog& Log() {
 }  // namespace
 
 void PlacemarkSelector::SelectPlacemark(const PlacemarkRefPtr& placemark) {
-  if (!placemark) throw std::invalid_argument("Value cannot be null: placemark");
+  ExpectGiven(placemark, "placemark");
   const PlacemarkPtr record = placemark->PlacemarkViewModel;
   Log().LogInfoFormat("Select placemark with id {0}.", record->Id);
   DeselectPlacemark();

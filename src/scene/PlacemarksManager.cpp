@@ -2,12 +2,12 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
+#include "LaterRooms.h"
 #include "LineLoaders.h"
 #include "LogManager.h"
 #include "PlacemarkMobileClicker.h"
 #include "PointLoaders.h"
 #include "Scene.h"
-#include "StandIns.h"
 #include "Task.h"
 
 namespace plom {

@@ -1,5 +1,6 @@
 #include "CompaniesManager.h"
 
+#include "ExpectGiven.h"
 #include "Localisation.h"
 #include "NotificationManager.h"
 #include "Scene.h"
@@ -25,7 +26,7 @@ Routine CompaniesManager::FetchAndActivate(CompaniesManager* manager, std::strin
 }
 
 void CompaniesManager::UpdateActiveCompany(const CompanyPtr& company) {
-  if (!company) throw std::invalid_argument("Value cannot be null: company");
+  ExpectGiven(company, "company");
   std::vector<CompanyPtr> companies = DeviceCompanies();
   const auto isSame = [&](const CompanyPtr& entry) {
     return entry->Id == company->Id && entry->TeamSlug == company->TeamSlug;

@@ -1,5 +1,6 @@
 #include "CompanyButtonController.h"
 
+#include "ExpectGiven.h"
 #include "Task.h"
 
 namespace plom {
@@ -12,7 +13,7 @@ void CompanyButtonController::OnCreated() {
 }
 
 Routine CompanyButtonController::InitializeButton(CompanyPtr company, Ref<CompanyLogoProvider> logoProvider) {
-  if (!company) throw std::invalid_argument("Value cannot be null: companyViewModel");
+  ExpectGiven(company, "companyViewModel");
   _company = std::move(company);
   ShowNames();
   return ShowLogo(this, std::move(logoProvider));

@@ -2,6 +2,7 @@
 
 #include "Constants.h"
 #include "EngineLog.h"
+#include "ExpectGiven.h"
 #include "Localisation.h"
 #include "NotificationManager.h"
 #include "Phone.h"
@@ -84,8 +85,8 @@ EntryManager::~EntryManager() = default;
 
 void EntryManager::InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                             TaskType task) {
-  if (!qrCodeDetector) throw std::invalid_argument("Value cannot be null: qrCodeDetector");
-  if (!adapter) throw std::invalid_argument("Value cannot be null: externalSignInRequestAdapter");
+  ExpectGiven(qrCodeDetector, "qrCodeDetector");
+  ExpectGiven(adapter, "externalSignInRequestAdapter");
   _qrCodeDetector = std::move(qrCodeDetector);
   _adapter = std::move(adapter);
   _task = task;

@@ -45,8 +45,8 @@ class MainSceneTest : public ::testing::Test {
   void Start(const std::string& link = {}) {
     Rig.reset();
     Rig = std::make_unique<TestRig>(20);
-    Phone = std::make_unique<SimulatedPhone>(
-        Scenario(std::filesystem::path(PLOM_SOURCE_DIR) / "scenarios/site.scenario"), Folder.Path, link, false);
+    Phone = std::make_unique<SimulatedPhone>(Scenario(ResourceFolder().parent_path() / "scenarios/site.scenario"),
+                                             Folder.Path, link, false);
     SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);
     Rig->TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});

@@ -2,12 +2,12 @@
 #include "Camera.h"
 #include "CameraFollowers.h"
 #include "CanvasExtensions.h"
-#include "CoreRig.h"
 #include "Files.h"
 #include "FloatingPoint.h"
 #include "MeasurementUnits.h"
 #include "PlacemarkMapper.h"
 #include "Renderer.h"
+#include "RoomTest.h"
 #include "SceneExtensions.h"
 #include "StoredData.h"
 #include "SymbolsCache.h"
@@ -71,7 +71,7 @@ TEST(Helpers, CalibrationReadsWellAndComparesWithoutAccuracy) {
   EXPECT_EQ(percent.DataWithoutFactor(), 0.5f);
 }
 
-class SceneHelpers : public CoreTest {};
+class SceneHelpers : public RoomTest {};
 
 TEST_F(SceneHelpers, SymbolsAreDecodedOnce) {
   const std::string red = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
@@ -86,13 +86,14 @@ TEST_F(SceneHelpers, SymbolsAreDecodedOnce) {
   EXPECT_THROW(cache.at("unknown"), std::out_of_range);
   EXPECT_EQ(HexToColor("#FF000080").A, 128 / 255.0f);
   EXPECT_EQ(HexToColor("reddish"), CLEAR);
-  EXPECT_EQ(LoadPNG(System->Folder / "none.png"), nullptr);
-  ReplaceFile(System->Folder / "cut off.png", "\x89PNG");
-  EXPECT_EQ(LoadPNG(System->Folder / "cut off.png"), nullptr);
+  EXPECT_EQ(LoadPNG(Phone.System->Folder / "none.png"), nullptr);
+  ReplaceFile(Phone.System->Folder / "cut off.png", "\x89PNG");
+  EXPECT_EQ(LoadPNG(Phone.System->Folder / "cut off.png"), nullptr);
 }
 
 TEST_F(SceneHelpers, ObjectsAreFoundMovedAndMeasured) {
-  const auto root = SceneObject::Create("DynamicObjects"), object = SceneObject::Create("object");
+  const Ref<SceneObject> root = FindObject("/DynamicObjects");
+  const auto object = SceneObject::Create("object");
   root->SetPosition({5, 0, 0});
   AddToRoot(*object);
   EXPECT_EQ(object->Parent(), root.Get());

@@ -4,13 +4,13 @@
 
 #include "AppSettings.h"
 #include "ApplicationOptionsManager.h"
-#include "CoreRig.h"
 #include "Files.h"
+#include "RoomTest.h"
 
 namespace plom {
 namespace {
 
-const std::filesystem::path RESOURCES = std::filesystem::path(PLOM_SOURCE_DIR) / "resources";
+const std::filesystem::path RESOURCES = ResourceFolder();
 
 TEST(Configuration, EveryVariantIsComplete) {
   for (const auto& [environment, name] : EnumEntries<Environment>()) {

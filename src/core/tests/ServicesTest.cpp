@@ -1,6 +1,6 @@
 #include "AudioClipsManager.h"
 #include "Camera.h"
-#include "CoreRig.h"
+#include "RoomTest.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-class ServicesTest : public CoreTest {};
+class ServicesTest : public RoomTest {};
 
 TEST_F(ServicesTest, SessionKnowsThePhoneAndKeepsTypes) {
   EXPECT_FALSE(Session->GetProperty<Guid>("SessionId").IsEmpty());
@@ -75,6 +75,7 @@ struct Publisher : IEventPublisher {
 TEST_F(ServicesTest, TelemetryAddsWhoAndWhereAndNeverFails) {
   const auto events = std::make_shared<std::vector<TelemetryEvent>>();
   Telemetry::SetPublisherFactory([events](TelemetryPlaceholder&) { return std::make_unique<Publisher>(events); });
+  DestroyNow(Ref<SceneObject>(FindObject("/DynamicObjects")));
   EXPECT_EQ(FailureOf([] { Telemetry::Instance(); }),
             "Can't find root of the scene. DynamicObjects game object is expected.");
   SceneObject::Create("DynamicObjects");
@@ -116,7 +117,7 @@ struct Speaker : ISpeaker {
 
 TEST_F(ServicesTest, ClipsPlayByNameInAnyCase) {
   const auto speaker = std::make_shared<Speaker>();
-  SetCurrentPhone({.Speaker = speaker, .System = System});
+  CurrentPhone().Speaker = speaker;
   auto& clips = SceneObject::Create("Audio")->Add<AudioClipsManager>();
   clips.AudioClips = {{"Clicker", {.Samples = {1}}}, {"CLICKER", {.Samples = {1, 2}}}};
   Rig.RunFrames();

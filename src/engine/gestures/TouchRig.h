@@ -21,7 +21,7 @@ class FakeTouches : public ITouches {
 
 class TouchRig : public TestRig {
  public:
-  TouchRig() {
+  explicit TouchRig(double holdLimitSeconds = 2) : TestRig(holdLimitSeconds) {
     SetCurrentPhone({.Touches = _touches});
     TheEngine().SetFrameHandlers({.HandleInput = HandleTouches});
     SetScreenSize(400, 800);

@@ -120,4 +120,19 @@ struct Routine::promise_type {
   void await_transform() = delete;
 };
 
+// A routine whose last yielded value is its result, of that type.
+template <class T>
+class RoutineOf : public Routine {
+ public:
+  RoutineOf() = default;
+  RoutineOf(Routine routine) : Routine(std::move(routine)) {}
+  template <class Other>
+  RoutineOf(RoutineOf<Other>) = delete;
+};
+
 }  // namespace plom
+
+template <class T, class... Arguments>
+struct std::coroutine_traits<plom::RoutineOf<T>, Arguments...> {
+  using promise_type = plom::Routine::promise_type;
+};

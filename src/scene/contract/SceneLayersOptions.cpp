@@ -1,3 +1,4 @@
+#include "ExpectGiven.h"
 #include "ISceneLayersManager.h"
 #include "Text.h"
 
@@ -5,7 +6,7 @@ namespace plom {
 
 SceneLayersOptions::SceneLayersOptions(const Guid& companyId, std::string teamSlug)
     : _companyId(companyId), _teamSlug(std::move(teamSlug)) {
-  if (_teamSlug.empty()) throw std::invalid_argument("Value cannot be null: teamSlug");
+  ExpectGiven(_teamSlug, "teamSlug");
   for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D}) _groups[group];
 }
 

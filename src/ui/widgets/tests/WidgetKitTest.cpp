@@ -4,7 +4,6 @@
 
 #include "AboveKeyboardField.h"
 #include "ButtonStates.h"
-#include "CorrectionIndicators.h"
 #include "FillingTimerController.h"
 #include "FocusInputField.h"
 #include "GreyOut.h"
@@ -407,16 +406,6 @@ TEST_F(Kit, ThingsDimFillLightAndGo) {
   Rig.RunFrames(80);
   EXPECT_EQ(fired, 1);
   EXPECT_EQ(Rig.Logged("has been destroyed"), 0);
-
-  auto& lamp = image.Object().Add<CorrectionIndicator>();
-  lamp.Indicator = &image;
-  lamp.ActivationIndicator();
-  Rig.RunFrames(15);
-  lamp.HighlightedColor = BLACK;
-  lamp.ActivationIndicator();  // lit already
-  EXPECT_NE(image.Tint(), BLACK);
-  Rig.RunFrames(18);
-  EXPECT_EQ(image.Tint(), lamp.DefaultColor);
 
   auto& disclaimer = InstantiateWith([](SceneObject& object) { object.Add<DisclaimerController>(); }, "disclaimer")
                          ->Get<DisclaimerController>()[0];

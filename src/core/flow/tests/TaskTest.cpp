@@ -1,0 +1,181 @@
+#include <thread>
+
+#include "AsyncDecorator.h"
+#include "ExecuteOnMainThread.h"
+#include "RoomTest.h"
+#include "Task.h"
+
+namespace plom {
+
+enum class Colouring { Red, Green };
+PLOM_DESCRIBE_ENUM(Colouring, Red, Green)
+
+namespace {
+
+struct Identity {
+  std::string Token = "secret";
+};
+
+class TaskTest : public RoomTest {
+ protected:
+  // Runs a task to its end as a caller's routine would.
+  template <class T>
+  void Finish(const Task<T>& task) {
+    RunCoroutine(task, Owner);
+    ASSERT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }, 5));
+  }
+
+  Host& Owner = SceneObject::Create("host")->Add<Host>();
+};
+
+template <class... Values>
+Routine Yield(Values... values) {
+  (co_yield values, ...);
+}
+
+Routine Fail(int* steps) {
+  ++*steps;
+  co_yield NextFrame{};
+  throw std::runtime_error("deep failure");
+}
+
+Routine WaitFor(Routine inner) {
+  const auto task = AsTask(inner);
+  co_yield task.Run();
+  task.Wait();
+}
+
+TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
+  const auto numbers = AsTask<int>(Yield(1, 2));
+  EXPECT_EQ(FailureOf([&] { numbers.Result(); }), "Coroutine should be completed before get result.");
+  EXPECT_EQ(FailureOf([&] { numbers.Wait(); }), "Coroutine should be completed before wait call.");
+  Finish(numbers);
+  EXPECT_EQ(numbers.Result(), 2);
+
+  const auto nothing = AsTask<int>(Yield());
+  Finish(nothing);
+  EXPECT_EQ(FailureOf([&] { nothing.Result(); }),
+            "Coroutine doesn't return result or result is null for value object.");
+  const auto noAnswer = AsTask<bool>(Yield(NextFrame{}));
+  Finish(noAnswer);
+  EXPECT_THROW(noAnswer.Result(), Task<bool>::InvalidResult);
+  for (const Routine& none : {Yield(NextFrame{}), Yield(nullptr)}) {
+    const auto noRecord = AsTask<std::shared_ptr<Identity>>(none);
+    Finish(noRecord);
+    EXPECT_EQ(noRecord.Result(), nullptr);
+  }
+  const auto other = AsTask<std::shared_ptr<Identity>>(Yield(std::make_shared<const Identity>()));
+  Finish(other);
+  EXPECT_EQ(FailureOf([&] { other.Result(); }),
+            "Coroutine has incorrect result type, expected type is Identity but returned type is Identity const");
+}
+
+TEST_F(TaskTest, FailuresTravelFromTaskToTask) {
+  int steps = 0;
+  const auto outer = AsTask(WaitFor(WaitFor(Fail(&steps))));
+  int continued = 0;
+  Task<> task = outer;
+  task.ContinueWith([&](const Task<>& ended) {
+    ++continued;
+    EXPECT_TRUE(ended.IsFaulted());
+    throw std::runtime_error("continuation failure");
+  });
+  EXPECT_EQ(FailureOf([&] { task.ContinueWith([](const Task<>&) {}); }), "Continuation action already set.");
+  Finish(outer);
+  EXPECT_EQ(FailureOf([&] { outer.Wait(); }), "deep failure");
+  EXPECT_EQ(continued, 1);
+  EXPECT_EQ(Rig.Logged("continuation failure"), 1);
+  EXPECT_EQ(Rig.Logged("deep failure"), 0);  // whoever reads the task decides
+}
+
+TEST_F(TaskTest, CancelledBeforeTheFirstStepItNeverRuns) {
+  int steps = 0;
+  Task<> task = AsTask(Fail(&steps));
+  task.Cancel();
+  Finish(task);
+  EXPECT_EQ(steps, 0);
+  EXPECT_FALSE(task.IsFaulted());
+  task.Wait();
+}
+
+// With tracing on, lines go on to the remote log: nothing of a text or a record may appear in them.
+TEST_F(TaskTest, TraceLinesTellNumbersButNoSecrets) {
+  Session->SetProperty("IsTraceLogEnabled", true);
+  const auto lastLine = [&](auto value) {
+    using T = decltype(value);
+    const auto viaCallback = AsTask(AsyncDecorator<T>([value](auto success, auto) { success(value); }));
+    Finish(viaCallback);
+    viaCallback.Result();
+    EXPECT_EQ(Rig.Logged("secret"), 0);
+    return Lines().back();
+  };
+  EXPECT_EQ(lastLine(7), "TRACE Task: Result end with value 7.");
+  EXPECT_EQ(lastLine(true), "TRACE Task: Result end with value True.");
+  EXPECT_EQ(lastLine(Colouring::Green), "TRACE Task: Result end with value Green.");
+  EXPECT_EQ(lastLine(Identity()), "TRACE Task: Result end with value Identity.");
+  lastLine(std::string("secret"));
+}
+
+TEST_F(TaskTest, CallbacksFromOtherThreadsEndTheRoutine) {
+  const auto answer = AsTask(AsyncDecorator<int>([](auto success, auto) { RunOnPool([success] { success(42); }); }));
+  Finish(answer);
+  EXPECT_EQ(answer.Result(), 42);
+
+  const auto refused = AsTask(AsyncDecorator<int>([](auto, auto failure) {
+    failure(ErrorReason("no network", std::make_exception_ptr(std::runtime_error("cable"))));
+  }));
+  Finish(refused);
+  EXPECT_EQ(FailureOf([&] { refused.Result(); }), "Async coroutine is failed, reason: no network");
+  EXPECT_NE(DescribeException(refused.Exception()).find("cable"), std::string::npos);
+}
+
+TEST_F(TaskTest, SilentOperationTimesOutAndItsLateCallbackIsHarmless) {
+  std::function<void(int)> late;
+  const AsyncDecorator<int> silent([&](auto success, auto) { late = success; });
+  const auto task = AsTask<int>(silent.Run(3));
+  RunCoroutine(task, Owner);
+  ASSERT_FALSE(Rig.RunUntil([&] { return task.IsCompleted(); }, 2.9));
+  ASSERT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }, 0.5));
+  late(1);
+  EXPECT_EQ(FailureOf([&] { task.Result(); }), "Async coroutine is failed, reason: Async action timeout.");
+}
+
+TEST_F(TaskTest, ErrorReasonTakesTheMessageOfItsException) {
+  EXPECT_EQ(ToText(ErrorReason(std::make_exception_ptr(std::runtime_error("why")))), "why");
+  EXPECT_EQ(ErrorReason("why").Exception, nullptr);
+}
+
+TEST_F(TaskTest, MainThreadQueueRunsInOrderAndGoesOnAfterAFailure) {
+  auto& executor = Owner.Object().Add<ExecuteOnMainThread>();
+  std::string done;
+  std::thread([&] {
+    executor.RunOnMainThread->Enqueue([&] {
+      done += "a";
+      executor.RunOnMainThread->Enqueue([&] { done += "d"; });
+    });
+    executor.RunOnMainThread->Enqueue([&] { throw std::runtime_error("second action"); });
+    executor.RunOnMainThread->Enqueue([&] { done += "c"; });
+  }).join();
+  Rig.RunFrames();
+  EXPECT_EQ(done, "a");
+  EXPECT_EQ(Rig.Logged("second action"), 1);
+  Rig.RunFrames();
+  EXPECT_EQ(done, "acd");
+
+  executor.SetApplicationHandler([&] { done += "!"; });
+  Rig.TheEngine().NotifyFocus(true);
+  Rig.TheEngine().NotifyPause(true);
+  EXPECT_EQ(done, "acd");
+  Rig.TheEngine().NotifyFocus(false);
+  Rig.TheEngine().NotifyPause(false);
+  Rig.TheEngine().NotifyQuit();
+  EXPECT_EQ(done, "acd!!!");
+
+  executor.RunOnMainThread->Enqueue([&] { Destroy(Ref<SceneObject>(&Owner.Object())); });
+  executor.RunOnMainThread->Enqueue([&] { done += "too late"; });
+  Rig.RunFrames();
+  EXPECT_EQ(done, "acd!!!");
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,73 @@
+#include "LogManager.h"
+
+#include <cxxabi.h>
+
+#include <cstdlib>
+
+#include "EngineLog.h"
+#include "ExecutionContext.h"
+#include "ExpectGiven.h"
+
+namespace plom {
+namespace {
+
+std::shared_ptr<ILogFactory>& InstalledFactory() {
+  static std::shared_ptr<ILogFactory> factory;
+  return factory;
+}
+
+}  // namespace
+
+void LogManager::SetFactory(std::shared_ptr<ILogFactory> factory) {
+  ExpectGiven(factory, "factory");
+  if (InstalledFactory()) throw std::logic_error("Log factory already configured.");
+  InstalledFactory() = std::move(factory);
+}
+
+ILogFactory& LogManager::Factory() {
+  static StubLogFactory silent;
+  const auto& installed = InstalledFactory();
+  return installed ? *installed : silent;
+}
+
+std::string LogManager::SimpleTypeName(const std::type_info& type) {
+  constexpr std::string_view POINTER = "std::shared_ptr<";
+  int status = 0;
+  const std::unique_ptr<char, void (*)(void*)> demangled(abi::__cxa_demangle(type.name(), nullptr, nullptr, &status),
+                                                         std::free);
+  std::string_view whole = status == 0 ? demangled.get() : type.name();
+  if (whole.starts_with(POINTER)) whole = Trim(whole.substr(POINTER.size(), whole.size() - POINTER.size() - 1));
+  std::string name;
+  int depth = 0;  // inside template arguments
+  for (const char c : whole) {
+    if (c == '<') ++depth;
+    if (depth == 0) name += c;
+    if (c == '>') --depth;
+  }
+  const auto scope = name.rfind("::");
+  return scope == std::string::npos ? name : name.substr(scope + 2);
+}
+
+CustomLog::CustomLog(std::string name) {
+  ExpectGiven(name, "name");
+  _prefix = std::move(name) + ": ";
+}
+
+void CustomLog::LogTrace(std::string_view message) {
+  if (IsTraceEnabled()) WriteLog(LogKind::Info, "TRACE " + _prefix + std::string(message));
+}
+
+void CustomLog::LogInfo(std::string_view message) { WriteLog(LogKind::Info, _prefix + std::string(message)); }
+void CustomLog::LogWarning(std::string_view message) { WriteLog(LogKind::Warning, _prefix + std::string(message)); }
+void CustomLog::LogError(std::string_view message) { WriteLog(LogKind::Error, _prefix + std::string(message)); }
+void CustomLog::LogException(std::exception_ptr exception) { WriteException(exception); }
+
+bool CustomLog::IsTraceEnabled() const {
+  const auto session = SessionProperties();
+  bool isEnabled = false;
+  return session && session->TryGetProperty("IsTraceLogEnabled", isEnabled) && isEnabled;
+}
+
+LogPtr CustomLogFactory::GetLogger(std::string_view name) { return std::make_shared<CustomLog>(std::string(name)); }
+
+}  // namespace plom

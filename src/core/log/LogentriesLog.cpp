@@ -1,0 +1,130 @@
+#include "LogentriesLog.h"
+
+#include <condition_variable>
+#include <deque>
+#include <future>
+#include <thread>
+
+#include "Clock.h"
+#include "ExpectGiven.h"
+#include "Http.h"
+
+namespace plom {
+namespace {
+
+constexpr std::size_t BATCH_SIZE = 10;
+constexpr std::size_t LOW_PRIORITY_LIMIT = 1000;
+constexpr double HIGH_PRIORITY_IDLE_SECONDS = 1;
+constexpr double LOW_PRIORITY_IDLE_SECONDS = 3;
+
+struct Outgoing {
+  std::string Address;
+  LogMessage Message;
+};
+
+// A queue of lines and the thread that sends them.
+class Sender {
+ public:
+  Sender(std::size_t limit, double idleSeconds) : _limit(limit), _idleSeconds(idleSeconds) {}
+
+  void Start() {
+    const std::lock_guard lock(_mutex);
+    if (_thread.joinable()) return;
+    _giveUp = {};
+    _hasEnded = false;
+    _thread = std::jthread([this](std::stop_token stop) { Run(stop, _giveUp.get_token()); });
+  }
+
+  void Push(Outgoing outgoing) {
+    const std::lock_guard lock(_mutex);
+    if (_queue.size() < _limit) _queue.push_back(std::move(outgoing));
+  }
+
+  void Stop(std::chrono::steady_clock::time_point limit) {
+    std::unique_lock lock(_mutex);
+    if (!_thread.joinable()) return;
+    _thread.request_stop();
+    _ended.wait_until(lock, limit, [this] { return _hasEnded; });
+    _giveUp.request_stop();
+    std::jthread thread = std::move(_thread);
+    lock.unlock();
+    thread.join();
+  }
+
+ private:
+  // Sends until it is stopped, then what is left.
+  void Run(const std::stop_token& stop, const std::stop_token& giveUp) {
+    while (!giveUp.stop_requested()) {
+      const auto batch = TakeBatch();
+      if (!batch.empty())
+        SendBatch(batch, giveUp);
+      else if (stop.stop_requested())
+        break;
+      else
+        CurrentClock().SleepUntil(CurrentClock().MonotonicSeconds() + _idleSeconds, stop);
+    }
+    const std::lock_guard lock(_mutex);
+    _hasEnded = true;
+    _ended.notify_all();
+  }
+
+  std::vector<Outgoing> TakeBatch() {
+    const std::lock_guard lock(_mutex);
+    const auto end = _queue.begin() + static_cast<std::ptrdiff_t>(std::min(BATCH_SIZE, _queue.size()));
+    std::vector<Outgoing> batch(std::make_move_iterator(_queue.begin()), std::make_move_iterator(end));
+    _queue.erase(_queue.begin(), end);
+    return batch;
+  }
+
+  // A failure ends the batch; it is not reported, since the report would be the next line to send.
+  static void SendBatch(const std::vector<Outgoing>& batch, const std::stop_token& giveUp) {
+    for (const Outgoing& outgoing : batch) {
+      const auto status = std::make_shared<std::promise<int>>();
+      const auto call = SendHttp({.Method = "POST", .Url = outgoing.Address, .Body = ToJson(outgoing.Message)},
+                                 [status](const HttpResponse& response) { status->set_value(response.Status); });
+      const std::stop_callback cancel(giveUp, [&] { call->Cancel(); });
+      if (const int answer = status->get_future().get(); answer < 200 || answer > 299) return;
+    }
+  }
+
+  const std::size_t _limit;
+  const double _idleSeconds;
+  std::mutex _mutex;
+  std::deque<Outgoing> _queue;
+  std::condition_variable _ended;
+  bool _hasEnded = false;
+  std::stop_source _giveUp;
+  std::jthread _thread;
+};
+
+struct Senders {
+  Sender Low{LOW_PRIORITY_LIMIT, LOW_PRIORITY_IDLE_SECONDS};
+  Sender High{std::numeric_limits<std::size_t>::max(), HIGH_PRIORITY_IDLE_SECONDS};
+};
+
+Senders& Shared() {
+  static auto* senders = new Senders;  // outlives every thread that logs
+  return *senders;
+}
+
+}  // namespace
+
+LogentriesLog::LogentriesLog(std::string_view serverUrl, std::string_view token, LogContext context)
+    : _address(std::string(serverUrl) + "/noformat/logs/" + PercentEncode(token)), _context(std::move(context)) {
+  ExpectGiven(token, "token");
+  Shared().Low.Start();
+  Shared().High.Start();
+}
+
+void LogentriesLog::Log(std::string_view message, LogLevel level) {
+  Sender& sender = level == LogLevel::Error ? Shared().High : Shared().Low;
+  sender.Push({_address, LogMessage(message, level, _context)});
+}
+
+void LogentriesLog::StopSending(double limitSeconds) {
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::milliseconds(std::lround(limitSeconds * 1000));
+  Shared().High.Stop(limit);
+  Shared().Low.Stop(limit);
+}
+
+}  // namespace plom

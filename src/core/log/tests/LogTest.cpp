@@ -1,0 +1,170 @@
+#include <gmock/gmock.h>
+#include <httplib.h>
+
+#include "AppSettings.h"
+#include "FileLog.h"
+#include "Files.h"
+#include "LogHandlersManager.h"
+#include "LogentriesLog.h"
+#include "RoomTest.h"
+
+namespace plom {
+namespace {
+
+// A remote log service that keeps what it gets.
+class LogService {
+ public:
+  LogService() {
+    _server.new_task_queue = [] { return new httplib::ThreadPool(8); };
+    _server.set_keep_alive_max_count(1);
+    _server.Post("/noformat/logs/(.*)", [this](const httplib::Request& request, httplib::Response& response) {
+      const std::lock_guard lock(_mutex);
+      const auto message = FromJson<LogMessage>(request.body);
+      response.status = message.Message == RefusedMessage ? 500 : 204;
+      _received.push_back(request.matches[1].str() + " " + message.Level + " " + message.Message);
+    });
+    const int port = _server.bind_to_any_port("127.0.0.1");
+    Url = "http://127.0.0.1:" + std::to_string(port);
+    _thread = std::thread([this] { _server.listen_after_bind(); });
+    while (!_server.is_running()) std::this_thread::yield();
+  }
+  ~LogService() {
+    LogentriesLog::StopSending();
+    _server.stop();
+    _thread.join();
+  }
+
+  std::vector<std::string> Received() {
+    const std::lock_guard lock(_mutex);
+    return _received;
+  }
+
+  std::string Url;
+  std::string RefusedMessage;
+
+ private:
+  httplib::Server _server;
+  std::thread _thread;
+  std::mutex _mutex;
+  std::vector<std::string> _received;
+};
+
+// Taken before the log's factory was installed.
+const LogPtr EARLY = LogManager::GetLogger("Early");
+
+struct Outer {
+  template <class T>
+  struct Nested {};
+};
+
+class LogTest : public RoomTest {
+ protected:
+  std::string FileOf(const std::string& day) const { return ReadFile(Phone.System->Folder / (day + ".txt")); }
+};
+
+TEST_F(LogTest, LoggersWriteTheirNameAndTracesOnlyWhenAsked) {
+  const LogPtr log = LogManager::GetLogger<Outer::Nested<std::vector<int>>>();
+  EARLY->LogError("never heard");
+  log->LogTraceFormat("a {9} pattern that would throw", 1);
+  log->LogInfoFormat("{0:0.0} m", 1.25);
+  Session->SetProperty("IsTraceLogEnabled", true);
+  log->LogTrace("now");
+  log->LogException(std::make_exception_ptr(std::out_of_range("far")));
+  EXPECT_EQ(Lines(), (std::vector<std::string>{"Nested: 1.3 m", "TRACE Nested: now", "std::out_of_range: far"}));
+  EXPECT_EQ(FailureOf([] { LogManager::SetFactory(std::make_shared<StubLogFactory>()); }),
+            "Log factory already configured.");
+  EXPECT_EQ(FailureOf([] { LogManager::SetFactory(nullptr); }), "Value cannot be null: factory");
+}
+
+TEST_F(LogTest, FileTakesEachLineIntoTheFileOfItsDay) {
+  Rig.Clock().Advance(14 * 3600 - 0.001);  // 23:59:59.999
+  const LogContext context{.Project = "Plom",
+                           .AppVersion = "1",
+                           .DeviceType = "Android",
+                           .DeviceId = "d",
+                           .DeviceInfo = "i",
+                           .SessionId = "s"};
+  const auto line = [](const std::string& time, const std::string& message) {
+    return "Date: " + time + ", Project: Plom, Level: Warn,  Message: " + message +
+           ", DeviceType: Android, DeviceId: d, DeviceName: , AppVersion: 1,SessionId: s, DeviceInfo: i\n";
+  };
+  const auto folder = Phone.System->Folder / "later";
+  FileLog log(folder, context);
+  EXPECT_THROW(log.Log("kept", LogLevel::Warn), std::runtime_error);
+  std::filesystem::create_directory(folder);
+  log.Log("evening", LogLevel::Warn);
+  Rig.Clock().Advance(0.001);
+  log.Log("morning", LogLevel::Warn);
+  EXPECT_EQ(ReadFile(folder / "01-05-2024.txt"),
+            line("2024-05-01T23:59:59.999Z", "kept") + line("2024-05-01T23:59:59.999Z", "evening"));
+  EXPECT_EQ(ReadFile(folder / "02-05-2024.txt"), line("2024-05-02T00:00:00.000Z", "morning"));
+}
+
+TEST_F(LogTest, RemoteLogSendsWhileTheApplicationRuns) {
+  LogService service;
+  LogentriesLog log(service.Url, "to/ken", {.Project = "Plom"});
+  log.Log("calm", LogLevel::Info);
+  log.Log("alarm", LogLevel::Error);
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (service.Received().size() < 2 && std::chrono::steady_clock::now() < limit) {
+    Rig.RunFrames(1, 0.1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_THAT(service.Received(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
+}
+
+TEST_F(LogTest, RemoteLogDropsTheRestOfAFailedBatchAndWhatExceedsItsQueue) {
+  LogService service;
+  service.RefusedMessage = "2";
+  LogentriesLog log(service.Url, "t", {});
+  LogentriesLog::StopSending();  // so that the lines wait
+  for (int i = 0; i < 1005; ++i) log.Log(std::to_string(i), LogLevel::Info);
+  const LogentriesLog startsAgain(service.Url, "t", {});
+  LogentriesLog::StopSending(60);
+  const auto received = service.Received();
+  ASSERT_EQ(received.size(), 993u);  // 1000 without the seven behind "2"
+  EXPECT_EQ(received[3], "t Info 10");
+  EXPECT_EQ(received.back(), "t Info 999");
+}
+
+TEST_F(LogTest, AbsentTextsTravelAsNull) {
+  const std::string json = ToJson(LogMessage("m", LogLevel::Error, {.Project = "Plom"}));
+  EXPECT_EQ(json, R"({"Date":"2024-05-01T10:00:00Z","Project":"Plom","Level":"Error","Message":"m","AppVersion":null,)"
+                  R"("DeviceType":null,"DeviceId":null,"DeviceName":null,"DeviceInfo":null,"SessionId":null})");
+}
+
+TEST_F(LogTest, EveryEntryOfTheEngineReachesTheFileAndTheService) {
+  LogService service;
+  AppSettings& settings = AppSettings::Instance();
+  const AppSettings before = settings;
+  settings.MoveToServer(service.Url);
+  const auto router = SceneObject::Create("Log");
+  router->Add<LogHandlersManager>();
+  WriteLog(LogKind::Warning, "careful");
+  WriteLog(LogKind::Assert, "deleting an allocation that is older than its permitted lifetime of 4 frames");
+  std::thread([] { WriteException(std::runtime_error("broken")); }).join();
+  WriteLog(LogKind::Error, "with its stack");
+  DestroyNow(router);
+  WriteLog(LogKind::Error, "too late");
+  LogentriesLog::StopSending(60);
+  settings = before;
+
+  std::string sent;
+  for (const std::string& message : service.Received()) sent += message + "\n";
+  const std::string file = FileOf("01-05-2024");
+  for (const std::string& text : {sent, file}) {
+    EXPECT_NE(text.find("careful"), std::string::npos);
+    EXPECT_NE(text.find("std::runtime_error: broken"), std::string::npos);
+    EXPECT_NE(text.find("with its stack Stacktrace: "), std::string::npos);
+    EXPECT_EQ(text.find("too late"), std::string::npos);
+  }
+  EXPECT_EQ(sent.find("allocation"), std::string::npos);
+  EXPECT_NE(file.find("Level: Info,  Message: deleting an allocation"), std::string::npos);
+  EXPECT_NE(
+      file.find("DeviceName: Model 7, AppVersion: 1.2.3,SessionId: " + Session->GetProperty<Guid>("SessionId").Text() +
+                ", DeviceInfo: Plom version: 1.2.3, Os: Test OS 1, Device model: Model 7"),
+      std::string::npos);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,150 @@
+// What shows over the screen: toasts and the loading overlay.
+#include "LoaderController.h"
+#include "Localisation.h"
+#include "NotificationController.h"
+#include "NotificationManager.h"
+#include "PlacemarksRequestNotificationsDecorator.h"
+#include "RoomTest.h"
+#include "Scene.h"
+
+namespace plom {
+namespace {
+
+class ScreenTest : public RoomTest {
+ protected:
+  ScreenTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    const auto screen = SceneObject::Create("Screen");
+    screen->Add<Canvas>();
+    Area = Instantiate(&BuildNotificationArea, "Notifications", screen.Get());
+    Toasts = Area->Get<NotificationManager>();
+  }
+
+  // The text of every toast on the screen.
+  std::vector<std::string> Shown() const {
+    std::vector<std::string> shown;
+    for (const auto* toast : FindComponents<NotificationController>()) shown.push_back(toast->NotificationText->Text());
+    return shown;
+  }
+  using Texts = std::vector<std::string>;
+
+  Ref<SceneObject> Area;
+  Ref<NotificationManager> Toasts;
+};
+
+TEST_F(ScreenTest, ShortToastsGoAfterFiveSecondsAndAreNotRepeated) {
+  Toasts->ShowNotification(NotificationType::Warning, "low");
+  Toasts->ShowNotification(NotificationType::Warning, "low");
+  Toasts->ShowNotification(NotificationType::Info, "low");
+  EXPECT_EQ(Shown(), (Texts{"low", "low"}));
+  Rig.RunUntil([] { return false; }, 4.8);
+  EXPECT_EQ(Shown().size(), 2u);
+  Rig.RunUntil([] { return false; }, 0.5);
+  EXPECT_EQ(Shown(), Texts());
+  Toasts->ShowNotification(NotificationType::Warning, "low");
+  EXPECT_EQ(Shown(), Texts{"low"});
+  EXPECT_THROW(Toasts->ShowNotification(NotificationType::Custom, "no template"), std::out_of_range);
+}
+
+TEST_F(ScreenTest, PermanentToastsStayUntilTheyAreHidden) {
+  const Guid first = Toasts->ShowNotificationPermanent(NotificationType::Info, "busy");
+  EXPECT_EQ(Toasts->ShowNotificationPermanent(NotificationType::Info, "busy"), first);
+  Rig.RunUntil([] { return false; }, 60);
+  EXPECT_EQ(Shown(), Texts{"busy"});
+
+  Toasts->ShowNotification(NotificationType::Info, "short");  // forgets what is older than 5 s
+  const Guid second = Toasts->ShowNotificationPermanent(NotificationType::Info, "busy");
+  EXPECT_NE(second, first);
+  EXPECT_TRUE(Toasts->ShowNotificationPermanent(NotificationType::Info, "short").IsEmpty());
+  Toasts->HideNotification(first);
+  Toasts->HideNotification(first);
+  Toasts->HideNotification({});
+  EXPECT_EQ(Shown(), (Texts{"short", "busy"}));
+
+  const auto bar = SceneObject::Create("bar"), other = SceneObject::Create("other");
+  const Guid custom = Toasts->ShowCustomNotificationPermanent(bar, "Progress");
+  EXPECT_EQ(Toasts->ShowCustomNotificationPermanent(other, "Progress"), custom);
+  EXPECT_EQ(bar->Parent(), Area.Get());
+  EXPECT_EQ(other->Parent(), nullptr);
+  Toasts->HideNotification(custom);
+  EXPECT_FALSE(bar);
+}
+
+Routine Search(std::optional<PlacemarksSearchStatus> status) {
+  co_yield Seconds{1};
+  if (!status) throw std::runtime_error("no network");
+  auto result = std::make_shared<PlacemarksSearchResult>();
+  result->Status = *status;
+  co_yield PlacemarksSearchResultPtr(result);
+}
+
+TEST_F(ScreenTest, SearchTellsHowItEnded) {
+  struct Case {
+    std::optional<PlacemarksSearchStatus> Status;
+    Texts Toasts;
+  };
+  for (const auto& [status, expected] :
+       {Case{PlacemarksSearchStatus::Success, {}},
+        {PlacemarksSearchStatus::PartialSuccess, {"Some of the GIS data could not be loaded."}},
+        {PlacemarksSearchStatus::GisUnavailable, {"The GIS is not available at the moment."}},
+        {std::nullopt, {"The request failed or took too long. Please try again."}}}) {
+    bool hasContinued = false;
+    PlacemarksRequestNotificationsDecorator decorator(AsTask<PlacemarksSearchResultPtr>(Search(status)));
+    RunCoroutine(decorator.Decorate([&](const auto&) { hasContinued = true; }), *Toasts);
+    EXPECT_EQ(Shown(), Texts{"Loading GIS data…"});
+    Rig.RunUntil([&] { return hasContinued; }, 2);
+    EXPECT_EQ(Shown(), expected);
+    decorator.Dispose();
+    Rig.RunUntil([] { return false; }, 6);
+  }
+}
+
+class LoaderTest : public ScreenTest {
+ protected:
+  void Wait(double seconds) {
+    Rig.RunUntil([] { return false; }, seconds);
+  }
+  LoaderController& Loader = SceneObject::Create("Map")->Add<LoaderController>();
+};
+
+TEST_F(LoaderTest, OverlayStaysUntilTheLastCallerIsDone) {
+  Loader.HideLoader();
+  Loader.ShowLoader();
+  Loader.ShowLoader();
+  Loader.HideLoader();
+  Rig.RunFrames(2);
+  ASSERT_TRUE(Loader.IsShown());
+  const SceneObject& valve = *Loader.Object().FindByPath("Loader/LoaderCanvas/Valve");
+  const float angle = valve.LocalEuler().z;
+  Rig.RunFrames(1, 0.1);
+  EXPECT_NEAR(std::fmod(angle - valve.LocalEuler().z + 360, 360), 10, 0.01);  // clockwise
+  Loader.HideLoader();
+  EXPECT_FALSE(Loader.IsShown());
+}
+
+TEST_F(LoaderTest, GivesUpAfter45SecondsWithoutANewCaller) {
+  Loader.ShowLoader();
+  Wait(40);
+  Loader.ShowLoader();
+  Wait(44);
+  EXPECT_TRUE(Loader.IsShown());
+  Wait(3);
+  EXPECT_FALSE(Loader.IsShown());
+  EXPECT_EQ(Rig.Logged("LoaderController: Loader Map is timed out. False"), 1);
+
+  int timeouts = 0;
+  Loader.WithTimoutNotification = true;
+  Loader.OnLoaderTimout.AddListener(&Loader, [&] {
+    if (++timeouts == 3) throw std::runtime_error("listener");
+  });
+  Loader.ShowLoader();
+  Wait(100);
+  EXPECT_EQ(timeouts, 2);
+  EXPECT_TRUE(Loader.IsShown());
+  Wait(45);
+  EXPECT_FALSE(Loader.IsShown());
+  EXPECT_EQ(Rig.Logged("Exception at the loader."), 1);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,110 @@
+#include "AndroidLocationGnssProvider.h"
+
+#include <cmath>
+
+#include "Constants.h"
+#include "ExpectGiven.h"
+#include "LogManager.h"
+#include "RoutineResult.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view GPS_PROVIDER = "gps";
+
+}  // namespace
+
+AndroidLocationGnssProvider::AndroidLocationGnssProvider(std::shared_ptr<ILocationManager> locationManager,
+                                                         std::shared_ptr<IGeoidUndulationDetector> detector,
+                                                         Component* host)
+    : PollingGnssProvider(host, LogManager::GetLogger<AndroidLocationGnssProvider>()),
+      _locationManager(std::move(locationManager)),
+      _detector(std::move(detector)) {
+  ExpectGiven(_detector, "detector");
+  if (!_locationManager) throw std::runtime_error("Location manager is null");
+}
+
+void AndroidLocationGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
+                                                      GnssErrorCallback errorCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  successCallback({{std::string(Constants::INTERNAL_DEVICE_ID), DeviceName()}});
+}
+
+void AndroidLocationGnssProvider::StartListenDeviceAsync(const std::string&, GnssConnectedCallback successCallback,
+                                                         GnssErrorCallback errorCallback,
+                                                         GnssDataCallback dataReceivedCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  successCallback(DeviceName(), std::string(Constants::INTERNAL_DEVICE_ID));
+  StartPolling(std::move(dataReceivedCallback));
+}
+
+std::string AndroidLocationGnssProvider::DeviceName() const {
+  std::string model;
+  try {
+    if (const auto location = _locationManager->GetLastKnownLocation(GPS_PROVIDER))
+      if (const auto extras = ReadExtrasOf(*location)) model = extras->GetReceiverModel();
+  } catch (const std::exception& error) {
+    _log->LogErrorFormat("The receiver's model could not be read: {0}", error.what());
+  }
+  return model.empty() ? std::string(Constants::INTERNAL_DEVICE_NAME) : model;
+}
+
+std::unique_ptr<IExtrasProvider> AndroidLocationGnssProvider::ReadExtrasOf(const PlatformLocation& location) const {
+  if (location.Extras) return ReadExtras(*location.Extras, _log);
+  _log->LogError("Failed to get keyList, exception the location has no extras.");
+  return nullptr;
+}
+
+Routine AndroidLocationGnssProvider::GetGnssData() {
+  constexpr float NO_ACCURACY = 0.01f;  // metres: a platform that does not know writes 0
+  const auto location = _locationManager->GetLastKnownLocation(GPS_PROVIDER);
+  if (!location) {
+    _log->LogWarning("Can't get getLastKnownLocation from location manager");
+    co_yield GnssData::InvalidData(0, 0);
+    co_return;
+  }
+  const auto extras = ReadExtrasOf(*location);
+  if (!extras) {
+    _log->LogWarning("Extras can't be null");
+    co_yield GnssData::InvalidData(0, 0);
+    co_return;
+  }
+  std::optional<double> undulation = extras->GetUndulation();
+  if (!undulation) {
+    Routine detection = _detector->DetectUndulation({location->Latitude, location->Longitude});
+    while (IsWaiting<double>(detection)) co_yield detection.Current();
+    undulation = ResultOf<double>(detection);
+  }
+
+  GnssMetaInfo meta;
+  meta.IsValid = true;
+  meta.HorizontalAccuracy = location->Accuracy;
+  meta.VerticalAccuracy = std::abs(location->VerticalAccuracyMeters) > NO_ACCURACY
+                              ? location->VerticalAccuracyMeters
+                              : static_cast<float>(extras->GetVrms(location->Accuracy));
+  meta.Hrms = extras->GetHrms();
+  meta.Vrms = extras->GetVrms(0);
+  meta.ThreeDrms = extras->Get3drms();
+  meta.Gga.FixTime = extras->GetUtcTime();
+  meta.Gga.Latitude = location->Latitude;
+  meta.Gga.Longitude = location->Longitude;
+  meta.Gga.Quality = extras->GetDiffStatus();
+  meta.Gga.NumberOfSatellites = extras->GetNumberOfSatellitesInView();
+  meta.Gga.Hdop = extras->GetHdop();
+  meta.Gga.Altitude = location->Altitude - *undulation;
+  meta.Gga.HeightOfGeoid = *undulation;
+  meta.Gga.TimeSinceLastDgpsUpdate = extras->GetDiffAge();
+  meta.Gga.DgpsStationId = extras->GetDiffId();
+  meta.Gsa.Pdop = extras->GetPdop();
+  meta.Gsa.Hdop = extras->GetHdop();
+  meta.Gsa.Vdop = extras->GetVdop();
+  meta.ProviderName = "AndroidLocationGnssProvider";
+  meta.RawData = extras->GetRaw();
+  meta.IsTrusted = true;
+  co_yield GnssData(location->Latitude, location->Longitude, location->Altitude, std::move(meta));
+}
+
+}  // namespace plom

@@ -1,0 +1,172 @@
+#include "GnssDirectProvider.h"
+
+#include "ExpectGiven.h"
+#include "GpsUtils.h"
+#include "LogManager.h"
+#include "RoutineResult.h"
+
+namespace plom {
+namespace {
+
+constexpr double WAIT_FOR_DEVICES_SECONDS = 2;
+constexpr double CONNECTION_TIMEOUT_SECONDS = 15;
+
+bool IsPlaceholder(const GnssDeviceInfo& device) { return device.Id == "noAddress" && device.Name == "noName"; }
+
+// Weeks start at midnight, so the time of day needs no week.
+std::optional<Duration> TimeOfDay(const std::optional<WeekTime>& time) {
+  if (!time) return {};
+  constexpr std::int64_t DAY = std::chrono::milliseconds(std::chrono::days(1)).count();
+  return std::chrono::milliseconds((time->TimeOfWeekMS % DAY + DAY) % DAY);
+}
+
+}  // namespace
+
+GnssDirectProvider::GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> detector, Component* host,
+                                       StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy)
+    : _log(LogManager::GetLogger<GnssDirectProvider>()),
+      _detector(std::move(detector)),
+      _host(host),
+      _deepLinkTriggeredEvent(deepLinkTriggeredEvent),
+      _nativeProxy(std::move(nativeProxy)) {
+  ExpectGiven(_detector, "detector");
+  ExpectGiven(host, "host");
+  ExpectGiven(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
+  ExpectGiven(_nativeProxy, "nativeProxy");
+}
+
+GnssDirectProvider::~GnssDirectProvider() { StopListenDevice(); }
+
+void GnssDirectProvider::GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
+                                             GnssErrorCallback errorCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  try {
+    const PositionSolution sample = _nativeProxy->TestMapping();
+    _log->LogInfoFormat("Position tested successful {0}, {1}", sample.Position.Latitude, sample.Position.Longitude);
+  } catch (...) {
+    _log->LogException(std::current_exception());
+  }
+
+  const auto addDevice = [this](const std::string& id, const std::string& name) {
+    _log->LogInfoFormat("Device found. Id {0}, name {1}", id, name);
+    _pairedDevices.push_back({id, name});
+  };
+  const auto fail = [this, errorCallback](const std::string& error) {
+    _log->LogInfoFormat("Get devices failed: {0}", error);
+    _waitForDevices.Stop();
+    errorCallback(ErrorReason(error));
+  };
+  _pairedDevices.clear();
+  _log->LogInfo("Start 'Wait for devices' timer.");
+  _waitForDevices.Start(WAIT_FOR_DEVICES_SECONDS, [this, successCallback, errorCallback] {
+    _log->LogInfo("Stop 'Wait for devices' timer.");
+    if (_pairedDevices.empty() || (_pairedDevices.size() == 1 && IsPlaceholder(_pairedDevices.front())))
+      errorCallback(ErrorReason("No paired devices!"));
+    else
+      successCallback(_pairedDevices);
+  });
+  try {
+    _nativeProxy->GetGnssDevicesAsync(deviceNamePattern, _gate.PassToMainThread(addDevice),
+                                      _gate.PassToMainThread(fail));
+  } catch (const std::exception& error) {
+    fail(error.what());
+  }
+}
+
+void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, GnssConnectedCallback successCallback,
+                                                GnssErrorCallback errorCallback,
+                                                GnssDataCallback dataReceivedCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  _listeningToLinks = _deepLinkTriggeredEvent->Subscribe([log = _log, proxy = _nativeProxy](const std::string& link) {
+    log->LogInfoFormat("Deep link triggered: {0}", link.substr(0, link.find_first_of("?#")));  // the rest may be secret
+    proxy->DeepLinkReceived(link);
+  });
+
+  const auto connected = [this, successCallback](const std::string& name, const std::string& address) {
+    _log->LogInfo("Connection success!");
+    _connectionTimeout.Stop();
+    successCallback(name, address);
+  };
+  const auto fail = [this, errorCallback](const std::string& error) {
+    _log->LogInfoFormat("Connection failed error: {0}", error);
+    _connectionTimeout.Stop();
+    errorCallback(ErrorReason(error));
+  };
+  const auto read = [this, deliver = GnssDataCallback(_gate.Pass(dataReceivedCallback))](
+                        const PositionSolution& solution, const std::string& raw) {
+    if (_host) _host->StartRoutine(Deliver(solution, raw, _detector, _log, deliver));
+  };
+  _connectionTimeout.Start(CONNECTION_TIMEOUT_SECONDS, [this, errorCallback] {
+    _log->LogInfo("Connection failed by timeout");
+    errorCallback(ErrorReason("Connection failed by timeout"));
+  });
+  try {
+    _nativeProxy->StartListenDeviceAsync(deviceId, _gate.PassToMainThread(connected), _gate.PassToMainThread(fail),
+                                         _gate.PassToMainThread(read));
+  } catch (const std::exception& error) {
+    fail(error.what());
+  }
+}
+
+void GnssDirectProvider::StopListenDevice() {
+  _log->LogInfo("Stop listen device called.");
+  _waitForDevices.Stop();
+  _connectionTimeout.Stop();
+  _gate.Close();
+  _listeningToLinks = nullptr;
+  try {
+    _nativeProxy->StopListenDevice();
+  } catch (...) {  // the destructor comes here too
+    _log->LogException(std::current_exception());
+  }
+}
+
+Routine GnssDirectProvider::Deliver(PositionSolution solution, std::string raw,
+                                    std::shared_ptr<IGeoidUndulationDetector> detector, LogPtr log,
+                                    GnssDataCallback callback) {
+  GnssData fix;
+  try {
+    Routine reading = ReadSolution(std::move(solution), std::move(raw), std::move(detector));
+    while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
+    fix = ResultOf<GnssData>(reading);
+  } catch (const std::exception& error) {
+    log->LogTraceFormat("Parsing error: {0}", error.what());
+  }
+  callback(fix);
+}
+
+Routine GnssDirectProvider::ReadSolution(PositionSolution solution, std::string raw,
+                                         std::shared_ptr<IGeoidUndulationDetector> detector) {
+  const Position3D& position = solution.Position;
+  const double latitude = GpsUtils::ConvertToDegrees(position.Latitude);
+  const double longitude = GpsUtils::ConvertToDegrees(position.Longitude);
+  Routine detection = detector->DetectUndulation({latitude, longitude});
+  while (IsWaiting<double>(detection)) co_yield detection.Current();
+  const auto undulation = ResultOf<double>(detection);
+
+  GnssMetaInfo meta;
+  meta.IsValid = true;
+  meta.HorizontalAccuracy = solution.CEA.Horizontal;
+  meta.VerticalAccuracy = solution.CEA.Vertical;
+  meta.Gga.FixTime = TimeOfDay(solution.WeekTime);
+  meta.Gga.Latitude = latitude;
+  meta.Gga.Longitude = longitude;
+  meta.Gga.NumberOfSatellites = static_cast<int>(solution.Satellites.size());
+  meta.Gga.Hdop = solution.DOPInfo.HDOP;
+  meta.Gga.Altitude = position.AltitudeIsHAE ? position.Altitude - undulation : position.Altitude;
+  meta.Gga.HeightOfGeoid = undulation;
+  meta.Gsa.Pdop = solution.DOPInfo.PDOP;
+  meta.Gsa.Hdop = solution.DOPInfo.HDOP;
+  meta.Gsa.Vdop = solution.DOPInfo.VDOP;
+  meta.ProviderName = "GnssDirectProvider";
+  meta.RawData = std::move(raw);
+  meta.IsEstimatedAccuracy = true;
+  meta.IsTrusted = true;
+  const double altitude = position.AltitudeIsHAE ? position.Altitude : position.Altitude + undulation;
+  co_yield GnssData(latitude, longitude, altitude, std::move(meta));
+}
+
+}  // namespace plom

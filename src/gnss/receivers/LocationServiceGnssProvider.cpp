@@ -1,0 +1,86 @@
+#include "LocationServiceGnssProvider.h"
+
+#include "Constants.h"
+#include "ExpectGiven.h"
+#include "LogManager.h"
+#include "RoutineResult.h"
+
+namespace plom {
+
+LocationServiceGnssProvider::LocationServiceGnssProvider(std::shared_ptr<ILocationService> service,
+                                                         float updateDistanceInMeters,
+                                                         std::shared_ptr<IGeoidUndulationDetector> detector,
+                                                         Component* host)
+    : PollingGnssProvider(host, LogManager::GetLogger<LocationServiceGnssProvider>()),
+      _service(std::move(service)),
+      _updateDistanceInMeters(updateDistanceInMeters),
+      _detector(std::move(detector)) {
+  ExpectGiven(_detector, "detector");
+  ExpectGiven(_service, "service");
+}
+
+LocationServiceGnssProvider::~LocationServiceGnssProvider() {
+  StopListenDevice();
+  _log->LogTraceFormat("Dispose {0}", StatusName());
+}
+
+void LocationServiceGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
+                                                      GnssErrorCallback errorCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  successCallback({{std::string(Constants::INTERNAL_DEVICE_ID), std::string(Constants::INTERNAL_DEVICE_NAME)}});
+}
+
+void LocationServiceGnssProvider::StartListenDeviceAsync(const std::string&, GnssConnectedCallback successCallback,
+                                                         GnssErrorCallback errorCallback,
+                                                         GnssDataCallback dataReceivedCallback) {
+  constexpr float DESIRED_ACCURACY = 10;  // metres
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  _log->LogTraceFormat("StartListenDeviceAsync {0}", StatusName());
+  if (_service->Status() != LocationServiceStatus::Stopped) _service->Stop();
+  _service->Start(DESIRED_ACCURACY, _updateDistanceInMeters);
+  successCallback(std::string(Constants::INTERNAL_DEVICE_NAME), std::string(Constants::INTERNAL_DEVICE_ID));
+  StartPolling(std::move(dataReceivedCallback));
+}
+
+void LocationServiceGnssProvider::StopListenDevice() {
+  if (_service->Status() != LocationServiceStatus::Stopped) _service->Stop();
+  StopPolling();
+  _log->LogTraceFormat("StopListenDevice {0}", StatusName());
+}
+
+Routine LocationServiceGnssProvider::GetGnssData() {
+  _log->LogTraceFormat("GetGnssData {0}", StatusName());
+  GnssMetaInfo meta;
+  meta.IsValid = _service->Status() == LocationServiceStatus::Running;
+  const LocationReading reading = _service->LastReading();
+  Routine undulation = _detector->DetectUndulation({reading.Latitude, reading.Longitude});
+  while (IsWaiting<double>(undulation)) co_yield undulation.Current();
+
+  meta.Gga.Latitude = reading.Latitude;
+  meta.Gga.Longitude = reading.Longitude;
+  meta.Gga.HeightOfGeoid = ResultOf<double>(undulation);
+  meta.Gga.Altitude = reading.Altitude - meta.Gga.HeightOfGeoid;
+  meta.HorizontalAccuracy = reading.HorizontalAccuracy;
+  meta.VerticalAccuracy = reading.VerticalAccuracy;
+  meta.ProviderName = "LocationServiceGnssProvider";
+  meta.IsTrusted = true;
+  co_yield GnssData(reading.Latitude, reading.Longitude, reading.Altitude, std::move(meta));
+}
+
+Routine IosMockGnssProvider::GetGnssData() {
+  Routine reading = LocationServiceGnssProvider::GetGnssData();
+  while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
+  auto data = ResultOf<GnssData>(reading);
+  data.MetaInfo.IsTrusted = false;
+  co_yield data;
+}
+
+std::optional<double> LocationServiceAccuracyDetector::GetAccuracy(const std::string&) {
+  if (_service->Status() != LocationServiceStatus::Running) return {};
+  return _service->LastReading().HorizontalAccuracy;
+}
+
+}  // namespace plom

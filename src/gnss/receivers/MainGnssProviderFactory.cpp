@@ -1,0 +1,65 @@
+#include "MainGnssProviderFactory.h"
+
+#include "AndroidLocationGnssProvider.h"
+#include "BluetoothLeProxy.h"
+#include "EngineLog.h"
+#include "ExpectGiven.h"
+#include "GnssDirectProvider.h"
+#include "LocationServiceGnssProvider.h"
+#include "Positioning.h"
+#include "RfcommMobileGnssProvider.h"
+
+namespace plom {
+namespace {
+
+// A mode that this version does not know, in options of another one, means the phone's own receiver.
+bool IsExternal(GnssMode gnssMode) {
+  return gnssMode == GnssMode::ExternalWithPrecissionDetection || gnssMode == GnssMode::ExternalOnly;
+}
+
+}  // namespace
+
+MainGnssProviderFactory::MainGnssProviderFactory(
+    std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector, StringEvent* deepLinkTriggeredEvent,
+    std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager, INtpProvider* ntpProvider,
+    std::shared_ptr<IMessageDispatcher> gnssBridgeMessagesDispatcher)
+    : _geoidUndulationDetector(std::move(geoidUndulationDetector)), _deepLinkTriggeredEvent(deepLinkTriggeredEvent) {
+  ExpectGiven(_geoidUndulationDetector, "geoidUndulationDetector");
+  ExpectGiven(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
+  ExpectGiven(applicationOptionsManager, "applicationOptionsManager");
+  ExpectGiven(ntpProvider, "ntpProvider");
+  ExpectGiven(gnssBridgeMessagesDispatcher, "gnssBridgeMessagesDispatcher");
+  _nativeProxy = std::make_shared<NativeProxy>(CurrentPositioning().DirectBridge);
+}
+
+bool MainGnssProviderFactory::HasProvider(GnssMode gnssMode, ExternalGnssProviderDetails providerDetails) const {
+  const auto known = EnumEntries<ExternalGnssProviderDetails>();
+  return !IsExternal(gnssMode) ||
+         std::any_of(known.begin(), known.end(), [&](const auto& entry) { return entry.Value == providerDetails; });
+}
+
+std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssMode gnssMode,
+                                                                           ExternalGnssProviderDetails providerDetails,
+                                                                           Component* host) {
+  constexpr float UPDATE_DISTANCE = 10;   // metres
+  constexpr double WAIT_FOR_DEVICES = 2;  // seconds
+  WriteLog(LogKind::Info, "Create gnss provider");
+  ExpectGiven(host, "host");
+  const Positioning& phone = CurrentPositioning();
+  if (!IsExternal(gnssMode))
+    return std::make_unique<LocationServiceGnssProvider>(phone.LocationService, UPDATE_DISTANCE,
+                                                         _geoidUndulationDetector, host);
+  switch (providerDetails) {
+    case ExternalGnssProviderDetails::Bluetooth:
+      return std::make_unique<RfcommMobileGnssProvider>(std::make_unique<BluetoothLeProxy>(phone.Bluetooth),
+                                                        WAIT_FOR_DEVICES);
+    case ExternalGnssProviderDetails::MockIntegration:
+      return std::make_unique<AndroidLocationGnssProvider>(phone.LocationManager, _geoidUndulationDetector, host);
+    case ExternalGnssProviderDetails::GnssDirect:
+      return std::make_unique<GnssDirectProvider>(_geoidUndulationDetector, host, _deepLinkTriggeredEvent,
+                                                  _nativeProxy);
+  }
+  throw std::runtime_error("No set provider");
+}
+
+}  // namespace plom

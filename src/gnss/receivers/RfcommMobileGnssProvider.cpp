@@ -1,0 +1,192 @@
+#include "RfcommMobileGnssProvider.h"
+
+#include <cmath>
+
+#include "Clock.h"
+#include "ExpectGiven.h"
+#include "LogManager.h"
+#include "NmeaParser.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view NO_ADDRESS = "noAddress";
+constexpr std::string_view NO_NAME = "noName";
+
+template <class... Numbers>
+void ZeroUnlessFinite(Numbers&... numbers) {
+  ((numbers = std::isfinite(numbers) ? numbers : 0), ...);
+}
+
+}  // namespace
+
+void GstBuffer::Set(const GnssGst& value, std::string_view sentence) {
+  _value = value;
+  _raw = sentence;
+  _receivedAt = CurrentClock().MonotonicSeconds();
+}
+
+bool GstBuffer::IsValid() const {
+  constexpr double TIME_TO_LIVE_SECONDS = 10;
+  return CurrentClock().MonotonicSeconds() < _receivedAt + TIME_TO_LIVE_SECONDS;
+}
+
+RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy,
+                                                   double waitForDevicesSeconds)
+    : _log(LogManager::GetLogger<RfcommMobileGnssProvider>()),
+      _bluetoothLeProxy(std::move(bluetoothLeProxy)),
+      _waitForDevicesSeconds(waitForDevicesSeconds) {
+  ExpectGiven(_bluetoothLeProxy, "bluetoothLeProxy");
+}
+
+// The plug-in does not say when it has named all devices: those named in time are the answer.
+void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
+                                                   GnssErrorCallback errorCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  const auto fail = [this, errorCallback](const std::string& message) {
+    _waitForDevices.Stop();
+    errorCallback(ErrorReason(message));
+  };
+  const auto addDevice = [this, fail](const std::string& address, const std::string& name) {
+    _log->LogInfoFormat("Device found. Id {0}, name {1}", address, name);
+    _pairedDevices.push_back({address, name});
+    if (address == NO_ADDRESS || name == NO_NAME) fail("No paired devices!");
+  };
+  const auto listDevices = [this, addDevice] {
+    _log->LogInfo("Bluetooth framework initialized successfully");
+    _bluetoothLeProxy->GetPairedDevices(_gate.Pass(addDevice));
+  };
+  const auto reportError = [this, fail](const std::string& error) {
+    _log->LogWarningFormat("Bluetooth framework initialize failed error: {0}", error);
+    fail(error);
+  };
+
+  _pairedDevices.clear();
+  _log->LogInfo("Wait for devices timer started");
+  _waitForDevices.Start(_waitForDevicesSeconds, [this, successCallback] {
+    _log->LogInfo("Wait for devices timer stopped");
+    successCallback(_pairedDevices);
+  });
+  _bluetoothLeProxy->Initialize(true, false, _gate.Pass(listDevices), _gate.Pass(reportError));
+}
+
+void RfcommMobileGnssProvider::StartListenDeviceAsync(const std::string& deviceId,
+                                                      GnssConnectedCallback successCallback,
+                                                      GnssErrorCallback errorCallback,
+                                                      GnssDataCallback dataReceivedCallback) {
+  constexpr double CONNECTION_TIMEOUT_SECONDS = 15;
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  const auto connected = [this, successCallback](const std::string& name, const std::string& address) {
+    _log->LogTrace("CONNECTION SUCCESS!");
+    _connectionTimeout.Stop();
+    successCallback(name, address);
+  };
+  const auto fail = [this, errorCallback](const std::string& error) {
+    _log->LogTraceFormat("Connection failed error: {0}", error);
+    _connectionTimeout.Stop();
+    errorCallback(ErrorReason(error));
+  };
+  const auto handle = [this, dataReceivedCallback](const std::string& message) {
+    HandleMessage(message, dataReceivedCallback);
+  };
+  _connectionTimeout.Start(CONNECTION_TIMEOUT_SECONDS, [fail] { fail("Connection failed by timeout"); });
+  _bluetoothLeProxy->ConnectToDevice(deviceId, _gate.Pass(handle), _gate.Pass(connected), _gate.Pass(fail));
+}
+
+void RfcommMobileGnssProvider::StopListenDevice() {
+  _waitForDevices.Stop();
+  _connectionTimeout.Stop();
+  _gate.Close();
+  try {
+    _bluetoothLeProxy->DisconnectDevice();
+    _bluetoothLeProxy->DeInitialize([log = _log] { log->LogInfo("Rfcomm mobile gnss provider deinitialized."); });
+  } catch (...) {  // the destructor comes here too
+    _log->LogException(std::current_exception());
+  }
+}
+
+// Usually one sentence. Where a line end got lost there are two, and the second may well be whole.
+void RfcommMobileGnssProvider::HandleMessage(std::string_view message, const GnssDataCallback& dataReceivedCallback) {
+  _log->LogTraceFormat("Message received: {0}", message);
+  message = Trim(message);
+  do {
+    const auto next = message.find('$', 1);
+    _log->LogTrace("Start Parsing!");
+    const auto fix = HandleSentence(message.substr(0, next));
+    _log->LogTrace("Parsed!");
+    message.remove_prefix(std::min(next, message.size()));
+    if (fix) dataReceivedCallback(*fix);
+  } while (!message.empty());
+}
+
+std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_view text) {
+  text = Trim(text);
+  try {
+    const NmeaSentence sentence = ParseNmea(text);
+    if (sentence.HasChecksum)
+      _typesWithChecksum.insert(sentence.Type);
+    else if (_typesWithChecksum.contains(sentence.Type))
+      throw std::invalid_argument("The sentence is cut off.");
+    if (const auto* gga = std::get_if<GnssGga>(&sentence.Record)) {
+      _gga = *gga;
+      _ggaMessage = text;
+      return BuildFix();
+    }
+    if (const auto* gsa = std::get_if<GnssGsa>(&sentence.Record)) {
+      _gsa = *gsa;
+      _gsaMessage = text;
+    } else if (const auto* vtg = std::get_if<GnssVtg>(&sentence.Record)) {
+      _vtg = *vtg;
+      _vtgMessage = text;
+    } else if (const auto* gst = std::get_if<GnssGst>(&sentence.Record)) {
+      const bool saysHowGood = std::isfinite(gst->SigmaLatitudeError) && std::isfinite(gst->SigmaLongitudeError) &&
+                               std::isfinite(gst->SigmaHeightError);
+      saysHowGood ? _gstBuffer.Set(*gst, text) : _gstBuffer.Clear();
+    }
+    return {};
+  } catch (const std::invalid_argument& error) {
+    _log->LogTraceFormat("Parsing error: {0}", error.what());
+    return GnssData::InvalidData(0, 0);
+  }
+}
+
+GnssData RfcommMobileGnssProvider::BuildFix() const {
+  constexpr double METRES_PER_DOP = 4.7;
+  GnssMetaInfo meta;
+  meta.Gga = _gga;
+  meta.Gsa = _gsa;
+  meta.Gst = _gstBuffer.Value();
+  meta.Vtg = _vtg;
+  ZeroUnlessFinite(meta.Gga.Latitude, meta.Gga.Longitude, meta.Gga.Hdop, meta.Gga.Altitude, meta.Gga.HeightOfGeoid);
+  ZeroUnlessFinite(meta.Gsa.Pdop, meta.Gsa.Hdop, meta.Gsa.Vdop);
+  ZeroUnlessFinite(meta.Gst.Rms, meta.Gst.SemiMajorError, meta.Gst.SemiMinorError, meta.Gst.ErrorOrientation,
+                   meta.Gst.SigmaLatitudeError, meta.Gst.SigmaLongitudeError, meta.Gst.SigmaHeightError);
+  ZeroUnlessFinite(meta.Vtg.TrueTrackDegrees, meta.Vtg.MagneticTrackDegrees, meta.Vtg.GroundSpeedKnots,
+                   meta.Vtg.GroundSpeedKilometersPerHour);
+
+  const bool hasPlace = std::isfinite(_gga.Latitude) && std::isfinite(_gga.Longitude);
+  meta.IsValid = hasPlace && _gga.Quality != GnssFixQuality::Invalid;
+  meta.Hrms = std::hypot(meta.Gst.SigmaLatitudeError, meta.Gst.SigmaLongitudeError);
+  meta.Vrms = meta.Gst.SigmaHeightError;
+  meta.ThreeDrms = std::hypot(*meta.Hrms, *meta.Vrms);
+  meta.IsEstimatedAccuracy = !_gstBuffer.IsValid();
+  if (!meta.IsEstimatedAccuracy) {
+    meta.HorizontalAccuracy = *meta.Hrms;
+    meta.VerticalAccuracy = meta.Vrms;
+  } else {  // an empty dilution says nothing, and must not read as perfect
+    meta.HorizontalAccuracy = std::isfinite(_gsa.Hdop) ? _gsa.Hdop * METRES_PER_DOP : GnssData::PRECISION_LIMIT;
+    if (std::isfinite(_gsa.Vdop)) meta.VerticalAccuracy = _gsa.Vdop * METRES_PER_DOP;
+  }
+  meta.ProviderName = "RfcommMobileGnssProvider";
+  meta.RawData = _ggaMessage + " " + _gsaMessage + " " + _gstBuffer.Raw() + " " + _vtgMessage;
+  meta.IsTrusted = true;
+  std::optional<double> altitude;  // none in a 2D fix, which must not read as one at sea level
+  if (std::isfinite(_gga.Altitude)) altitude = meta.Gga.Altitude + meta.Gga.HeightOfGeoid;
+  return {meta.Gga.Latitude, meta.Gga.Longitude, altitude, std::move(meta)};
+}
+
+}  // namespace plom

@@ -1,0 +1,73 @@
+// What the tests of a room begin with: fingers on a phone, a scene with its session, and a host for routines.
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "ExecutionContext.h"
+#include "LogManager.h"
+#include "Scene.h"
+#include "Task.h"
+#include "TestPhone.h"
+#include "TouchRig.h"
+
+namespace plom {
+
+struct Host : Component {};
+
+// The message of what the function throws; empty when it throws nothing.
+template <class Function>
+std::string FailureOf(Function function) {
+  try {
+    function();
+  } catch (const std::exception& error) {
+    return error.what();
+  }
+  return {};
+}
+
+class RoomTest : public ::testing::Test {
+ protected:
+  // Requests and jobs hold the clock for so long, unless a test of time-outs passes 0.
+  explicit RoomTest(double holdLimitSeconds = 20) : Rig(holdLimitSeconds) {
+    static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
+    (void)hasLog;
+    Phone.Install();
+    SceneObject::Create("DynamicObjects");
+    Session = &SceneObject::Create("Session")->Add<ExecutionContext>();
+    Owner = &SceneObject::Create("Host")->Add<Host>();
+  }
+
+  // Runs a routine to its end; the task holds its result or its failure.
+  template <class T>
+  Task<T> Run(RoutineOf<T> routine) {
+    return Finish(AsTask(std::move(routine)));
+  }
+  template <class T = void>
+  Task<T> Run(Routine routine) {
+    return Finish(Task<T>(std::move(routine)));
+  }
+
+  // The texts written since the last call.
+  std::vector<std::string> Lines() {
+    std::vector<std::string> lines;
+    for (const LogEntry& entry : Rig.Log()) lines.push_back(entry.Text);
+    Rig.ClearLog();
+    return lines;
+  }
+
+  TouchRig Rig;
+  const TestPhone Phone;
+  Ref<ExecutionContext> Session;
+  Ref<Host> Owner;
+
+ private:
+  template <class T>
+  Task<T> Finish(Task<T> task) {
+    RunCoroutine(task, *Owner);
+    EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
+    return task;
+  }
+};
+
+}  // namespace plom

@@ -1,0 +1,125 @@
+// The phone of all tests: each part does as little as it can, and the test leads it by the hand.
+#pragma once
+
+#include <string>
+
+#include "Graphics.h"
+#include "Media.h"
+#include "Phone.h"
+#include "Screen.h"
+#include "System.h"
+#include "TemporaryFolder.h"
+
+namespace plom {
+
+struct TestSystem : ISystem {
+  std::string Name = "<unknown>";  // then the model's counts
+  std::string Id = "device-1";
+  std::string Speaks = "en";
+  const TemporaryFolder Folder;
+  bool HasNetwork = true;
+  bool HasQuit = false;
+  std::vector<std::string> Opened;  // addresses, in the browser
+
+  std::string DeviceName() const override { return Name; }
+  std::string DeviceModel() const override { return "Model 7"; }
+  std::string DeviceId() const override { return Id; }
+  std::string OperatingSystem() const override { return "Test OS 1"; }
+  std::string ApplicationVersion() const override { return "1.2.3"; }
+  std::string Language() const override { return Speaks; }
+  std::filesystem::path DataFolder() const override { return Folder.Path; }
+  bool IsNetworkReachable() const override { return HasNetwork; }
+  void OpenBrowser(const std::string& address) override { Opened.push_back(address); }
+  void KeepScreenOn(bool) override {}
+  void Vibrate(double) override {}
+  void Quit() override { HasQuit = true; }
+};
+
+// 400 × 800 pixels upright. The keyboard rises as fast as the test says.
+class TestScreen : public IScreen {
+ public:
+  ScreenOrientation Now = ScreenOrientation::Portrait;
+  bool IsLocked = false, IsShown = false;
+  float Height = 300, Rise = 300;  // of the keyboard in pixels; pixels each time its height is asked for
+
+  void Turn(ScreenOrientation orientation) {
+    Now = orientation;
+    const bool isLying =
+        orientation == ScreenOrientation::LandscapeLeft || orientation == ScreenOrientation::LandscapeRight;
+    isLying ? SetScreenSize(800, 400) : SetScreenSize(400, 800);
+  }
+
+  glm::vec2 Size() const override { return ScreenSize(); }
+  PixelRectangle SafeArea() const override { return {0, 0, Size().x, Size().y}; }
+  float DotsPerInch() const override { return 254; }
+  float Density() const override { return 1.5f; }
+  float StatusBarHeight() const override { return 36; }
+  float NavigationBarHeight() const override { return 0; }
+  PixelRectangle VisibleFrame() const override { return SafeArea(); }
+  ScreenOrientation Orientation() const override { return Now; }
+  ScreenOrientation HeldOrientation() const override { return Now; }
+  void LockOrientation(ScreenOrientation) override { IsLocked = true; }
+  void AllowEveryOrientation() override { IsLocked = false; }
+  void ShowKeyboard(KeyboardKind) override { IsShown = true; }
+  void HideKeyboard() override { IsShown = false; }
+  bool IsKeyboardShown() const override { return IsShown; }
+  float KeyboardHeight() const override { return IsShown ? std::min(Height, _risen += Rise) : _risen = 0; }
+
+ private:
+  mutable float _risen = 0;
+};
+
+struct TestPermissions : IPermissions {
+  bool Answer = true;                // to what is requested
+  std::vector<std::string> Granted;  // already
+  int Requests = 0;
+  bool IsGranted(std::string_view permission) const override { return std::ranges::count(Granted, permission) > 0; }
+  void Request(const std::string& permission, std::function<void(bool)> onAnswer) override {
+    ++Requests;
+    if (Answer) Granted.push_back(permission);
+    onAnswer(Answer);
+  }
+  void OpenSystemSettings() override {}
+};
+
+struct TestKeyStore : IKeyStore {
+  std::string Secret = std::string(32, 'k');
+  std::string Key(std::string_view) override {
+    if (Secret.empty()) throw std::runtime_error("The key store is damaged.");
+    return Secret;
+  }
+};
+
+struct TestLinks : IDeepLinks {
+  std::string StartLink;
+  std::optional<std::string> TakeStartLink() override {
+    return StartLink.empty() ? std::nullopt : std::optional(std::exchange(StartLink, {}));
+  }
+};
+
+struct TestLens : ICameraImage {
+  CameraFrame Frame;
+  CameraFrame Capture(int) override { return Frame; }
+};
+
+struct TestPhone {
+  const std::shared_ptr<TestSystem> System = std::make_shared<TestSystem>();
+  const std::shared_ptr<TestScreen> Screen = std::make_shared<TestScreen>();
+  const std::shared_ptr<TestPermissions> Permissions = std::make_shared<TestPermissions>();
+  const std::shared_ptr<TestKeyStore> KeyStore = std::make_shared<TestKeyStore>();
+  const std::shared_ptr<TestLinks> Links = std::make_shared<TestLinks>();
+  const std::shared_ptr<TestLens> Lens = std::make_shared<TestLens>();
+
+  // Becomes the phone that is in use; the fingers of a TouchRig stay.
+  void Install() const {
+    Phone& phone = CurrentPhone();
+    phone.CameraImage = Lens;
+    phone.Permissions = Permissions;
+    phone.KeyStore = KeyStore;
+    phone.DeepLinks = Links;
+    phone.System = System;
+    phone.Screen = Screen;
+  }
+};
+
+}  // namespace plom

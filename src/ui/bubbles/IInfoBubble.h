@@ -1,0 +1,16 @@
+// One bubble over the scene that tells what the cursor points at.
+#pragma once
+
+#include "ICursorState.h"
+
+namespace plom {
+
+class IInfoBubble {
+ public:
+  virtual ~IInfoBubble() = default;
+  virtual void Show(const ICursorState& hitObject) = 0;
+  virtual void Hide() = 0;
+  virtual void Visible(bool state) = 0;
+};
+
+}  // namespace plom
