@@ -1,20 +1,14 @@
 #include "UserLocationManager.h"
 
-#include "Camera.h"
 #include "ExpectGiven.h"
 #include "GpsUtils.h"
+#include "SceneExtensions.h"
 
 namespace plom {
 namespace {
 
 constexpr float FARTHEST_USER_HEIGHT = 20;  // metres, up and down
 constexpr double FULL_TURN = 360;           // degrees
-
-const SceneObject& MainCamera() {
-  const Camera* camera = Camera::Main();
-  if (!camera) throw std::logic_error("The scene has no main camera to take the user's place from.");
-  return camera->Object();
-}
 
 }  // namespace
 

@@ -22,12 +22,6 @@ constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
 constexpr std::size_t PLACEMARKS_REMOVED_A_FRAME = 100;  // thousands at once would be felt
 constexpr float OCCLUSION_RADIUS = 75;                   // metres
 
-SceneObject& MainCamera() {
-  const Camera* camera = Camera::Main();
-  if (!camera) throw std::logic_error("The scene has no main camera.");
-  return camera->Object();
-}
-
 // Keeps the overlay until the last copy goes.
 std::shared_ptr<void> HoldOverlay(const Ref<ILoaderController>& loader) {
   if (!loader) return nullptr;
@@ -253,6 +247,7 @@ void SceneManager::MoveSceneRoot(float azimuth, const Vector3& initialUserPositi
                                  const Vector3& initialUserRotationAngles) {
   _sceneRoot->Translate(initialUserPosition);
   _sceneRoot->SetEuler({0, initialUserRotationAngles.y - azimuth, 0});
+  KeepUserRotation();
 }
 
 void SceneManager::SetSceneRootHorizontalPosition(const Vector3& position) {
@@ -265,7 +260,11 @@ void SceneManager::RotateSceneRoot(float deltaDegrees) {
 
 void SceneManager::RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) {
   _sceneRoot->RotateAround(point, axis, degrees);
+  KeepUserRotation();
 }
+
+// The user's heading is told from the way the root lies.
+void SceneManager::KeepUserRotation() { _userLocationManager->SetOriginRotation(-GetSceneRootRotation()); }
 
 void SceneManager::TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) {
   const GeoCoordinate user = _userLocationManager->GetUserLocation();

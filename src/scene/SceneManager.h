@@ -82,6 +82,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
  private:
   Routine LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
   void MoveSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles);
+  void KeepUserRotation();
   Routine LiftWithAnimation(float metres, void (SceneManager::*lift)(float));
   // Metres above the ellipsoid as std::optional<float>, by the service, else by the terrain.
   Routine FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate);

@@ -85,12 +85,12 @@ Geodetic GpsUtils::EnuToGeodetic(const Enu& offset, double latitude0, double lon
 }
 
 double GpsUtils::GetDistance(double latitude1, double longitude1, double latitude2, double longitude2) {
-  const double phi1 = latitude1 * DEGREES_TO_RADIANS;
-  const double phi2 = latitude2 * DEGREES_TO_RADIANS;
-  const double cosine = std::sin(phi1) * std::sin(phi2) +
-                        std::cos(phi1) * std::cos(phi2) * std::cos((longitude1 - longitude2) * DEGREES_TO_RADIANS);
-  // Rounding can carry the cosine of a tiny angle above 1.
-  return std::acos(std::clamp(cosine, -1.0, 1.0)) * 180 / std::numbers::pi * METRES_PER_DEGREE_OF_ARC;
+  const double sinHalfPhi = std::sin((latitude2 - latitude1) * DEGREES_TO_RADIANS / 2);
+  const double sinHalfLambda = std::sin((longitude2 - longitude1) * DEGREES_TO_RADIANS / 2);
+  const double h = sinHalfPhi * sinHalfPhi + std::cos(latitude1 * DEGREES_TO_RADIANS) *
+                                                 std::cos(latitude2 * DEGREES_TO_RADIANS) * sinHalfLambda *
+                                                 sinHalfLambda;
+  return 2 * std::asin(std::min(1.0, std::sqrt(h))) * 180 / std::numbers::pi * METRES_PER_DEGREE_OF_ARC;
 }
 
 GeoCoordinate GpsUtils::ConvertMetersToGeodetic(double northMetres, double eastMetres, double upMetres,

@@ -40,7 +40,7 @@ struct GpsUtils {
   static Geodetic EcefToGeodetic(const Ecef& point);
   static Geodetic EnuToGeodetic(const Enu& offset, double latitude0, double longitude0, double height0);
 
-  // Great-circle distance by the spherical law of cosines.
+  // Great-circle distance in metres, exact for millimetres, too.
   static double GetDistance(const GeoCoordinate& from, const GeoCoordinate& to) {
     return GeoCoordinate::Distance(from, to);
   }

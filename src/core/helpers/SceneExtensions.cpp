@@ -11,12 +11,6 @@ namespace {
 
 constexpr float NEAREST_TO_CAMERA = 1.0f;  // metres
 
-const SceneObject& MainCamera() {
-  const Camera* camera = Camera::Main();
-  if (!camera) throw std::logic_error("The scene has no main camera.");
-  return camera->Object();
-}
-
 template <class Predicate>
 SceneObject* FindDeep(SceneObject& object, const Predicate& isNamedSo) {
   if (isNamedSo(object.Name())) return &object;
@@ -26,6 +20,12 @@ SceneObject* FindDeep(SceneObject& object, const Predicate& isNamedSo) {
 }
 
 }  // namespace
+
+SceneObject& MainCamera() {
+  const Camera* camera = Camera::Main();
+  if (!camera) throw std::logic_error("The scene has no main camera.");
+  return camera->Object();
+}
 
 SceneObject& AddToRoot(SceneObject& object) {
   SceneObject* root = FindObject(Constants::ROOT);

@@ -5,6 +5,8 @@
 
 namespace plom {
 
+SceneObject& MainCamera();  // std::logic_error while there is none
+
 // Moves the object below the scene's root "DynamicObjects", where it keeps its world placement.
 SceneObject& AddToRoot(SceneObject& object);
 

@@ -61,7 +61,7 @@ class ISceneManager : public ISceneRootPose {
   virtual SceneObject& GetLandscapeRelatedBimContainer() const = 0;
   virtual float GetSceneRootRotation() const = 0;  // yaw, degrees
 
-  // Moves. Headings grow clockwise from above.
+  // Moves. Headings grow clockwise from above; the user's own follows each turn of the root.
   virtual void SetSceneRootHorizontalPosition(const Vector3& position) = 0;
   virtual void RotateSceneRoot(float deltaDegrees) = 0;  // about the camera, against the clock
   virtual void RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) = 0;

@@ -32,9 +32,13 @@ TEST(GeoCoordinate, ComparesWritesAndAdds) {
   EXPECT_EQ(ToText(Vector2d{1.23456789, -2}), "1.23457,-2.00000");
 }
 
-TEST(GeoCoordinate, DistanceToItselfIsZeroEverywhere) {
-  for (double latitude = -90; latitude <= 90; latitude += 0.1)
-    EXPECT_LT(GeoCoordinate::Distance({latitude, 7}, {latitude, 7}), 0.2) << latitude;
+TEST(GeoCoordinate, DistancesAreExactToTheMillimetre) {
+  constexpr double FOUR_CENTIMETRES = 0.04 / 111189.57696;  // degrees
+  for (double latitude = -89; latitude <= 89; latitude += 0.1) {
+    EXPECT_EQ(GeoCoordinate::Distance({latitude, 7}, {latitude, 7}), 0) << latitude;
+    EXPECT_NEAR(GeoCoordinate::Distance({latitude, 7}, {latitude + FOUR_CENTIMETRES, 7}), 0.04, 1e-6) << latitude;
+  }
+  EXPECT_NEAR(GeoCoordinate::Distance({0, 0}, {0, 180}), 180 * 111189.57696, 1e-3);
   EXPECT_NEAR(GeoCoordinate::Distance({0, 0}, {0, 1}), 111189.57696, 1e-5);
 }
 

@@ -1,0 +1,146 @@
+#include "DirectionCorrector.h"
+
+#include "Clock.h"
+#include "Constants.h"
+#include "ExpectGiven.h"
+#include "GnssDataExtensions.h"
+#include "GpsUtils.h"
+#include "LogManager.h"
+#include "MovementDetector.h"
+#include "SceneExtensions.h"
+#include "Telemetry.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+
+// When each stage of an attempt was done.
+struct DirectionUpdateStages {
+  UtcTime GnssPathCreatedTime, ScenePathValuesCreated, PathCountNormalized, PathAligned, PathProcessed;
+};
+PLOM_DESCRIBE(DirectionUpdateStages, GnssPathCreatedTime, ScenePathValuesCreated, PathCountNormalized, PathAligned,
+              PathProcessed)
+
+namespace {
+
+constexpr double GNSS_PATH_TIME_LIMIT_SECONDS = 15;
+constexpr float DIRECTION_UPDATE_THRESHOLD_METERS = 1;
+
+UtcTime Now() { return CurrentClock().UtcNow(); }
+
+// Metres east and north of the newest node, in the scene's precision.
+void PlaceAroundNewest(std::vector<GnssPathNode>& nodes) {
+  const GnssPathNode& newest = nodes.back();
+  const EnuFrame frame(newest.Latitude, newest.Longitude, newest.Altitude.value_or(0));
+  for (GnssPathNode& node : nodes) {
+    const Enu offset = frame.FromGeodetic(node.Latitude, node.Longitude, node.Altitude.value_or(0));
+    node.Position = {static_cast<float>(offset.East), static_cast<float>(offset.North)};
+  }
+}
+
+// Leaves out the nodes at whose time the camera's pose is not known.
+WalkedTrack PairWithCamera(std::vector<GnssPathNode> nodes, const ITimeMachine& timeMachine,
+                           const IAntennaOffsetDetector& antenna, DirectionUpdateStages& stages) {
+  PlaceAroundNewest(nodes);
+  stages.GnssPathCreatedTime = Now();
+  WalkedTrack track;
+  for (const GnssPathNode& node : nodes) {
+    const auto pose = timeMachine.GetPositionAndRotationAtTime(node.FixTime);
+    if (!pose) continue;
+    track.Nodes.push_back(node);
+    track.Scene.push_back(antenna.ApplyOffsetToTheDevice(ToVector2d(pose->Position), pose->Rotation.y));
+    track.Rotations.push_back(pose->Rotation);
+  }
+  stages.ScenePathValuesCreated = stages.PathCountNormalized = Now();
+  if (track.Nodes.empty()) return track;
+  const Vector2d shift = track.Nodes.back().Position - track.Scene.back();
+  for (const Vector2d& point : track.Scene) track.SceneAligned.push_back(point + shift);
+  stages.PathAligned = Now();
+  return track;
+}
+
+}  // namespace
+
+DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine,
+                                       ISceneManager* sceneManager,
+                                       std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector)
+    : _ntpProvider(ntpProvider),
+      _timeMachine(std::move(timeMachine)),
+      _sceneManager(sceneManager),
+      _antennaOffsetDetector(std::move(antennaOffsetDetector)),
+      _camera(&MainCamera()),
+      _log(LogManager::GetLogger<DirectionCorrector>()) {
+  ExpectGiven(_ntpProvider, "ntpProvider");
+  ExpectGiven(_timeMachine, "timeMachine");
+  ExpectGiven(_sceneManager, "sceneManager");
+  ExpectGiven(_antennaOffsetDetector, "antennaOffsetDetector");
+}
+
+void DirectionCorrector::Update(const GnssData& gnssData) {
+  _gnssPath.push_back({.HorizontalAccuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
+                       .FixTime = EstimateFixTime(gnssData, *_ntpProvider),
+                       .Latitude = gnssData.Latitude,
+                       .Longitude = gnssData.Longitude,
+                       .Altitude = gnssData.Altitude,
+                       .IsTrusted = gnssData.MetaInfo.IsTrusted});
+  const UtcTime oldest = AddSeconds(_ntpProvider->ToNetworkTime(Now()), -GNSS_PATH_TIME_LIMIT_SECONDS);
+  while (_gnssPath.size() > 1 && _gnssPath.front().FixTime < oldest) _gnssPath.pop_front();
+}
+
+bool DirectionCorrector::IsDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const {
+  const float interval = _last.HasTurnedScene ? successTiming : timing;
+  return CurrentClock().MonotonicSeconds() > _last.Seconds + interval ||
+         (isDistanceThresholdEnabled &&
+          glm::distance(_camera->Position(), _last.CameraPosition) > DIRECTION_UPDATE_THRESHOLD_METERS);
+}
+
+void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float successTiming,
+                                 bool isDistanceThresholdEnabled, DirectionCorrectionMode mode,
+                                 DirectionCorrectionSeverity severity) {
+  if (!gnssData.IsValid()) return;
+  const UtcTime start = Now();
+  if (!IsDue(timing, successTiming, isDistanceThresholdEnabled) || _gnssPath.size() < 2) return;
+  const Vector3 position = _camera->Position();
+  if (!MovementDetector::IsDirectionStable(gnssData, _camera->Euler(), *_log, *_ntpProvider, *_timeMachine)) return;
+  if (mode == DirectionCorrectionMode::Move &&
+      MovementDetector::IsUserStay(gnssData, position, *_log, *_ntpProvider, *_timeMachine))
+    return;
+
+  _log->LogInfoFormat("Direction update is called, gnss path nodes {0}", _gnssPath.size());
+  DirectionUpdateStages stages;
+  const WalkedTrack track =
+      PairWithCamera({_gnssPath.begin(), _gnssPath.end()}, *_timeMachine, *_antennaOffsetDetector, stages);
+  if (track.Nodes.size() < 2)
+    return _log->LogInfo("Direction correction can't be continued, since we don't have enough gnss/scene points.");
+  std::vector<DirectionUpdatePath> paths = FindPaths(track);
+  stages.PathProcessed = Now();
+
+  DirectionUpdatePath* const best = SelectOptimalPath(paths, severity);
+  const Attempt before = std::exchange(_last, {position, CurrentClock().MonotonicSeconds(), Now(), best != nullptr});
+  if (best) {
+    best->Applied = true;
+    TurnScene(static_cast<float>(best->State.Angle));
+    DirectionCorrected.Invoke(_camera->Euler().y - _sceneManager->GetSceneRootRotation(), gnssData);
+    _log->LogInfoFormat("Direction updated to {0} degrees, accuracy {1} degrees, distance error {2}", best->State.Angle,
+                        best->State.AccuracyDegrees, best->State.DistanceError);
+  }
+
+  constexpr std::string_view TIME = "MM/dd/yyyy HH:mm:ss.fff";
+  Telemetry::Instance().Send(Constants::TelemetryEvents::WALK_DIRECTION_UPDATE_STATE,
+                             {{"StartProcessingTime", FormatTime(start, TIME)},
+                              {"EndProcessingTime", FormatTime(Now(), TIME)},
+                              {"DebugInfo", ToJson(stages)},
+                              {"LastDirectionUpdateTime", FormatTime(before.Time, TIME)},
+                              {"LastDirectionUpdateCoordinates", ToJson(ToVector2d(before.CameraPosition))},
+                              {"CurrentSceneCoordinates", ToJson(ToVector2d(position))},
+                              {"HasApplied", best ? "True" : "False"},
+                              {"Paths", ToJson(paths)},
+                              {"Mode", std::to_string(static_cast<int>(mode))},
+                              {"Severity", std::to_string(static_cast<int>(severity))}});
+}
+
+// The scene's north comes to lie where the camera's track has it.
+void DirectionCorrector::TurnScene(float angle) {
+  _sceneManager->RotateSceneRootAround(_camera->Position(), UP, -angle - _sceneManager->GetSceneRootRotation());
+}
+
+}  // namespace plom

@@ -1,0 +1,52 @@
+#include "DirectionDetectorMath.h"
+
+#include <stdexcept>
+
+#include "GpsUtils.h"
+
+namespace plom {
+
+DirectionDetectorMath::Result DirectionDetectorMath::GetEstimatedDirection(const std::vector<Vector2d>& ps) {
+  if (ps.size() < 2) throw std::out_of_range("At least 2 points should exists: ps");
+  const auto count = static_cast<double>(ps.size());
+  // Means of x and y, of the time t, and of their products.
+  double x = 0, y = 0, t = 0, tt = 0, xt = 0, yt = 0;
+  Vector2d lowest = ps.front(), highest = ps.front();
+  for (std::size_t i = 0; i < ps.size(); ++i) {
+    const auto time = static_cast<double>(i);
+    x += ps[i].x / count;
+    y += ps[i].y / count;
+    t += time / count;
+    tt += time * time / count;
+    xt += ps[i].x * time / count;
+    yt += ps[i].y * time / count;
+    lowest = {std::min(lowest.x, ps[i].x), std::min(lowest.y, ps[i].y)};
+    highest = {std::max(highest.x, ps[i].x), std::max(highest.y, ps[i].y)};
+  }
+  // Least squares of x and of y against the time.
+  const double den = t * t - tt;
+  const Vector2d start{(xt * t - tt * x) / den, (yt * t - tt * y) / den};
+  const Vector2d step{(t * x - xt) / den, (t * y - yt) / den};
+
+  const auto [a, b, c] = CanonicalToGeneralLine(start.x, start.y, step.x, step.y);
+  double squares = 0;
+  for (const Vector2d& p : ps) {
+    const double distance = (a * p.x + b * p.y + c) / std::hypot(a, b);
+    squares += distance * distance;
+  }
+  const double rms = std::sqrt(squares / count);
+  const Vector2d end{start.x + step.x * (count - 1), start.y + step.y * (count - 1)};
+  return {GetEstimatedBearing(start, end), rms / (highest - lowest).Magnitude(), rms, {start, end}};
+}
+
+DirectionDetectorMath::Line DirectionDetectorMath::CanonicalToGeneralLine(double x1, double y1, double ax, double ay) {
+  return {ay, -ax, y1 * ax - x1 * ay};
+}
+
+double DirectionDetectorMath::GetEstimatedBearing(const Vector2d& a, const Vector2d& b) {
+  constexpr double QUARTER_TURN = 90, HALF_TURN = 180, FULL_TURN = 360;
+  const double bearing = QUARTER_TURN - std::atan2(b.y - a.y, b.x - a.x) / GpsUtils::DEGREES_TO_RADIANS;
+  return bearing >= HALF_TURN ? bearing - FULL_TURN : bearing;
+}
+
+}  // namespace plom

@@ -1,0 +1,173 @@
+#include "DirectionUpdatePath.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "DirectionDetectorMath.h"
+#include "GpsUtils.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+// Degrees from one direction to another, positive against the clock; 0 without a direction.
+double SignedAngleBetween(const Vector2d& from, const Vector2d& to) {
+  return std::atan2(from.x * to.y - from.y * to.x, Vector2d::Dot(from, to)) * GpsUtils::RADIANS_TO_DEGREES;
+}
+
+Vector2d TurnedClockwise(const Vector2d& v, double degrees) {
+  const double sine = std::sin(degrees * GpsUtils::DEGREES_TO_RADIANS);
+  const double cosine = std::cos(degrees * GpsUtils::DEGREES_TO_RADIANS);
+  return {v.x * cosine + v.y * sine, v.y * cosine - v.x * sine};
+}
+
+template <class T>
+std::vector<T> From(const std::vector<T>& all, int first) {
+  return {all.begin() + first, all.end()};
+}
+
+DirectionUpdateState Measure(const WalkedTrack& track, int first) {
+  DirectionUpdateState state;
+  state.LocalGnssPath = From(track.Nodes, first);
+  state.ScenePath = From(track.Scene, first);
+  state.SceneRotations = From(track.Rotations, first);
+  state.ScenePathAligned = From(track.SceneAligned, first);
+  std::vector<Vector2d> positions;
+  for (const GnssPathNode& node : state.LocalGnssPath) positions.push_back(node.Position);
+
+  const auto [sceneStart, sceneEnd] =
+      DirectionDetectorMath::GetEstimatedDirection(state.ScenePathAligned).DirectionSegment;
+  const auto [gnssStart, gnssEnd] = DirectionDetectorMath::GetEstimatedDirection(positions).DirectionSegment;
+  state.ScenePathVector = sceneStart - sceneEnd;
+  state.GnssPathVector = gnssStart - gnssEnd;
+  state.Angle = SignedAngleBetween(state.GnssPathVector, state.ScenePathVector);
+
+  const Vector2d newest = state.ScenePathAligned.back();
+  for (const Vector2d& point : state.ScenePathAligned)
+    state.ScenePathRotated.push_back(newest + TurnedClockwise(point - newest, state.Angle));
+
+  const Vector2d gnssWay = positions.front() - positions.back();
+  state.GnssDistance = gnssWay.Magnitude();
+  state.SceneDistance = (state.ScenePathAligned.front() - newest).Magnitude();
+  const double inaccuracy =
+      state.LocalGnssPath.front().HorizontalAccuracy + state.LocalGnssPath.back().HorizontalAccuracy;
+  state.AccuracyDegrees = std::atan(inaccuracy / state.GnssDistance) * GpsUtils::RADIANS_TO_DEGREES;
+  state.DistanceError = (positions.front() - state.ScenePathRotated.front()).Magnitude();
+  state.AngleError = std::abs(SignedAngleBetween(gnssWay, state.ScenePathRotated.front() - newest));
+
+  state.RmsGnssPointsDistance = CalculateDistanceRms(positions);
+  state.RmsScenePointsDistance = CalculateDistanceRms(state.ScenePathAligned);
+  state.IsMoveWithoutUTurn = IsMoveWithoutUTurn(state.ScenePathAligned);
+  state.FractionsOfStops = FractionOfStops(state.LocalGnssPath);
+  const double movementYaw = DirectionDetectorMath::GetEstimatedBearing(sceneStart, sceneEnd);
+  state.FractionOfSideMoves = FractionOfSideMoves(static_cast<float>(movementYaw), state.SceneRotations);
+  return state;
+}
+
+std::vector<std::string> FindRejectionReasons(const DirectionUpdateState& state, DirectionCorrectionSeverity severity) {
+  constexpr double LARGEST_ANGLE = 1, LARGEST_DISTANCE = 1;  // degrees, metres
+  constexpr double SMALLEST_SHARE_OF_GNSS_DISTANCE = 0.75;
+  constexpr double LARGEST_RMS = 0.1;  // metres
+  constexpr double STAY_THRESHOLD_FRACTION = 0.2, SIDE_MOVE_THRESHOLD_FRACTION = 0.3;
+
+  std::vector<std::string> reasons;
+  const auto expectAtMost = [&](const char* name, double value, double limit, const char* unit) {
+    if (value > limit) reasons.push_back(Format("{0} should be <= {1}{2}, current is {3}", name, limit, unit, value));
+  };
+  expectAtMost("AccuracyDegrees", state.AccuracyDegrees, LARGEST_ANGLE, "d");
+  expectAtMost("DistanceError", state.DistanceError, LARGEST_DISTANCE, "m");
+  expectAtMost("AngleError", state.AngleError, LARGEST_ANGLE, "d");
+  if (state.SceneDistance < SMALLEST_SHARE_OF_GNSS_DISTANCE * state.GnssDistance)
+    reasons.push_back(
+        Format("SceneDistance should be more then 0.75 * gnss distance, current scene distance {0}, current gnss "
+               "distance {1}",
+               state.SceneDistance, state.GnssDistance));
+  if (severity == DirectionCorrectionSeverity::NotStrict) return reasons;
+
+  const auto expectStraight = [&](const char* name, std::optional<double> rms) {
+    if (rms)
+      expectAtMost(name, *rms, LARGEST_RMS, "m");
+    else
+      reasons.push_back(Format("{0} shouldn't be null", name));
+  };
+  expectStraight("RmsScenePointsDistance", state.RmsScenePointsDistance);
+  expectStraight("RmsGnssPointsDistance", state.RmsGnssPointsDistance);
+  if (!state.IsMoveWithoutUTurn) reasons.push_back("IsMoveWithoutUTurn should be true");
+  const auto expectSeldom = [&](const char* name, double fraction, double limit) {
+    if (fraction > limit) reasons.push_back(Format("{0} should be <= {1}", name, limit));
+  };
+  expectSeldom("FractionsOfStops", state.FractionsOfStops, STAY_THRESHOLD_FRACTION);
+  expectSeldom("FractionOfSideMoves", state.FractionOfSideMoves, SIDE_MOVE_THRESHOLD_FRACTION);
+  return reasons;
+}
+
+}  // namespace
+
+std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track) {
+  std::vector<DirectionUpdatePath> paths;
+  for (const int metres : {10, 7, 5, 3, 2}) paths.push_back({.Distance = metres});
+  for (std::size_t i = 0; i < track.Nodes.size(); ++i) {
+    const double metres = (track.Nodes.back().Position - track.Nodes[i].Position).Magnitude();
+    const auto path =
+        std::find_if(paths.begin(), paths.end(), [&](const DirectionUpdatePath& p) { return metres > p.Distance; });
+    if (path == paths.end()) continue;
+    path->IndexOfFirstNode = static_cast<int>(i);
+    path->Initialized = true;
+  }
+  std::erase_if(paths, [](const DirectionUpdatePath& path) { return !path.Initialized; });
+  for (DirectionUpdatePath& path : paths) path.State = Measure(track, path.IndexOfFirstNode);
+  return paths;
+}
+
+DirectionUpdatePath* SelectOptimalPath(std::vector<DirectionUpdatePath>& paths, DirectionCorrectionSeverity severity) {
+  DirectionUpdatePath* best = nullptr;
+  for (DirectionUpdatePath& path : paths) {
+    path.State.RejectionReasons = FindRejectionReasons(path.State, severity);
+    if (path.State.RejectionReasons.empty() && (!best || path.State.AngleError < best->State.AngleError)) best = &path;
+  }
+  for (DirectionUpdatePath& path : paths)
+    if (&path != best && path.State.RejectionReasons.empty())
+      path.State.RejectionReasons.push_back("Other path has smaller angle error");
+  return best;
+}
+
+std::optional<double> CalculateDistanceRms(const std::vector<Vector2d>& path) {
+  if (path.size() < 3) return std::nullopt;
+  const Vector2d way = path.back() - path.front();
+  const auto [a, b, c] = DirectionDetectorMath::CanonicalToGeneralLine(path.front().x, path.front().y, way.x, way.y);
+  double squares = 0;
+  for (std::size_t i = 1; i + 1 < path.size(); ++i) {
+    const double distance = (a * path[i].x + b * path[i].y + c) / std::hypot(a, b);
+    squares += distance * distance;
+  }
+  return std::sqrt(squares / static_cast<double>(path.size() - 2));
+}
+
+bool IsMoveWithoutUTurn(const std::vector<Vector2d>& path) {
+  const auto isNearer = [&](const Vector2d& point, const Vector2d& next) {
+    return (next - path.front()).Magnitude() < (point - path.front()).Magnitude();
+  };
+  return std::adjacent_find(path.begin(), path.end(), isNearer) == path.end();
+}
+
+float FractionOfStops(const std::vector<GnssPathNode>& path) {
+  constexpr double SPEED_THRESHOLD_METERS_PER_SECOND = 0.1;
+  int stops = 0;
+  for (std::size_t i = 1; i < path.size(); ++i) {
+    const double metres = (path[i].Position - path[i - 1].Position).Magnitude();
+    const double seconds = std::abs(SecondsBetween(path[i - 1].FixTime, path[i].FixTime));
+    if (metres / seconds < SPEED_THRESHOLD_METERS_PER_SECOND) ++stops;  // never within no time at all
+  }
+  return static_cast<float>(stops) / static_cast<float>(path.size() - 1);
+}
+
+float FractionOfSideMoves(float movementYaw, const std::vector<Vector3>& sightDirections) {
+  constexpr float SIDE_MOVE_INDICATOR_DEGREES = 22.5f, HALF_TURN = 180, FULL_TURN = 360;
+  const auto sideMoves = std::ranges::count_if(sightDirections, [&](const Vector3& sight) {
+    const float angle = std::abs(std::remainder(sight.y - movementYaw, FULL_TURN));
+    return angle > SIDE_MOVE_INDICATOR_DEGREES && angle < HALF_TURN - SIDE_MOVE_INDICATOR_DEGREES;
+  });
+  return static_cast<float>(sideMoves) / static_cast<float>(sightDirections.size());
+}
+
+}  // namespace plom

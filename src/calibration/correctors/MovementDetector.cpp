@@ -1,0 +1,41 @@
+#include "MovementDetector.h"
+
+#include <cmath>
+
+#include "Clock.h"
+#include "GnssDataExtensions.h"
+
+namespace plom {
+
+std::optional<PositionAndRotationValue> MovementDetector::GetPositionAndRotationBefore(
+    const GnssData& gnssData, ILog& log, const INtpProvider& ntpProvider, const ITimeMachine& timeMachine) {
+  const UtcTime now = ntpProvider.ToNetworkTime(CurrentClock().UtcNow());
+  const UtcTime fixTime = EstimateFixTime(gnssData, ntpProvider);
+  if (std::abs(SecondsBetween(fixTime, now)) >
+      TIME_DIFFERENCE_WARING_THRESHOLD_SECONDS + MAX_EXPECTED_TIME_CORRECTION_ERROR_SECONDS)
+    log.LogInfoFormat(
+        "Gnss position was calculated before time period where we detect user's movement, movement classification can "
+        "be incorrect: fix time {0:MM/dd/yyyy HH:mm:ss.ff}, now network time {1:MM/dd/yyyy HH:mm:ss.ff}",
+        fixTime, now);
+  const auto before = timeMachine.GetPositionAndRotationAtTime(AddSeconds(now, -TIME_THRESHOLD_SECONDS));
+  if (!before)
+    log.LogWarningFormat("Can't detect direction and postion {0} seconds ago, movement classification can be incorrect",
+                         TIME_THRESHOLD_SECONDS);
+  return before;
+}
+
+bool MovementDetector::IsUserStay(const GnssData& gnssData, const Vector3& currentPosition, ILog& log,
+                                  const INtpProvider& ntpProvider, const ITimeMachine& timeMachine) {
+  const auto before = GetPositionAndRotationBefore(gnssData, log, ntpProvider, timeMachine);
+  return before && glm::distance(before->Position, currentPosition) <= STAY_THRESHOLD_METERS;
+}
+
+bool MovementDetector::IsDirectionStable(const GnssData& gnssData, const Vector3& currentDirection, ILog& log,
+                                         const INtpProvider& ntpProvider, const ITimeMachine& timeMachine) {
+  constexpr float FULL_TURN = 360;
+  const auto before = GetPositionAndRotationBefore(gnssData, log, ntpProvider, timeMachine);
+  return before && std::abs(std::remainder(currentDirection.y - before->Rotation.y, FULL_TURN)) <=
+                       STABLE_DIRECTION_INDICATOR_DEGREES;
+}
+
+}  // namespace plom

@@ -1,0 +1,78 @@
+#include "DirectionCorrector.h"
+#include "DirectionDetectorMath.h"
+#include "WalkRig.h"
+
+namespace plom {
+namespace {
+
+using Points = std::vector<Vector2d>;
+
+TEST(DirectionDetectorMath, FitsALineToATrack) {
+  struct Case {
+    Points Track;
+    double Bearing, DistanceRms, Error;
+  };
+  for (const auto& [track, bearing, rms, error] : std::vector<Case>{
+           {{{0, 0}, {0, 1}}, 0, 0, 0},
+           {{{0, 0}, {1, 0}, {2, 0}}, 90, 0, 0},
+           {{{0, 0}, {0, -1}, {0, -2}}, -180, 0, 0},
+           {{{0, 0}, {-1, 0}}, -90, 0, 0},
+           {{{0, 0}, {1, 1}, {2, 0}, {3, 1}}, 78.690067525979785, 0.43852900965351466, 0.13867504905630729}}) {
+    const auto result = DirectionDetectorMath::GetEstimatedDirection(track);
+    EXPECT_NEAR(result.Value, bearing, 1e-9);
+    EXPECT_NEAR(result.DistanceRms, rms, 1e-9);
+    EXPECT_NEAR(result.Error, error, 1e-9);
+  }
+  const auto [start, end] =
+      DirectionDetectorMath::GetEstimatedDirection({{0, 0}, {1, 1}, {2, 0}, {3, 1}}).DirectionSegment;
+  EXPECT_TRUE(start.Equals({0, 0.2}) && end.Equals({3, 0.8}));
+  EXPECT_THROW(DirectionDetectorMath::GetEstimatedDirection({{1, 1}}), std::out_of_range);
+}
+
+class DirectionCorrectorTest : public WalkTest {
+ protected:
+  // The scene is turned by so many degrees; then the user walks and the corrector is asked with every fix.
+  void WalkAlong(std::string_view scenario, float turnedBy, double seconds,
+                 DirectionCorrectionSeverity severity = DirectionCorrectionSeverity::Strict) {
+    Begin(scenario);
+    Scene->RotateSceneRootAround(Eye->Position(), UP, turnedBy);
+    DirectionCorrector corrector(&*Time, Machine, &*Scene, Antenna);
+    const auto listening = corrector.DirectionCorrected.Subscribe([&](double bearing, const GnssData&) {
+      ++Corrections;
+      EXPECT_NEAR(std::remainder(bearing - Location->GetUserRotation(), 360), 0, 1e-3);
+    });
+    for (double latitude = 0; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
+      Rig.RunFrames();
+      const GnssData fix = Gnss->ReadGnss();
+      if (!fix.IsValid() || fix.Latitude == std::exchange(latitude, fix.Latitude)) continue;
+      corrector.Update(fix);
+      corrector.Correct(fix, 1, 3, true, DirectionCorrectionMode::Move, severity);
+    }
+  }
+  int Corrections = 0;
+};
+
+TEST_F(DirectionCorrectorTest, AWalkTurnsTheSceneBack) {
+  Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.2f, 0.4f, -0.1f});
+  WalkAlong("site 69.65 18.96 40\nwalk 0 0 0 60\nwalk 20 17.32 10 60\ngnss \"Rover\" 0.02 0.3 10\n", 8, 14);
+  EXPECT_GT(Corrections, 2);
+  EXPECT_NEAR(HeadingError(), 0, 1);
+}
+
+// What a walk is like that tells nothing about the direction.
+TEST_F(DirectionCorrectorTest, ADoubtfulWalkChangesNothing) {
+  const std::string site = "site 51.5 -0.12 40\nwalk 0 0 0 90\n", receiver = "gnss \"Rover\" 0.01 0.2 10\n";
+  const std::vector<std::pair<const char*, std::string>> walks{
+      {"standing", site + receiver},
+      {"turning round", site + "walk 5 0 5 0\nwalk 7 0 4 270\nwalk 9 0 2 90\n" + receiver},
+      {"looking to the side", site + "walk 12 0 14 90\n" + receiver},
+      {"an inexact receiver", site + "walk 12 14 0 90\ngnss \"Rover\" 0.3 0.2 10\n"}};
+  for (const auto& [what, scenario] : walks) {
+    WalkAlong(scenario, 8, 9);
+    EXPECT_EQ(Corrections, 0) << what;
+    EXPECT_NEAR(HeadingError(), 8, 1e-3) << what;
+  }
+}
+
+}  // namespace
+}  // namespace plom
