@@ -14,8 +14,7 @@ class StubHighlighter : public IHighlighter {
   void ShowHighlightObject() override {}
 };
 
-// Tags and models around a place.
-inline Routine LoadTags() { co_return; }
+// Models around a place.
 inline Routine LoadBim() { co_return; }
 
 }  // namespace plom

@@ -71,11 +71,12 @@ Routine PlacemarksLoadingManager::GetPlacemarks(std::string companySlug, std::st
 
   if (startsAnew && loadNumber > _centreLoadNumber) {
     _centreLoadNumber = loadNumber;
+    if (centre != _loadCenter) _cache.clear();
     _loadCenter = centre;
-    _cache.clear();
   }
   if (centre == _loadCenter) {
     std::unordered_map<Guid, Placemarks> byLayer;
+    for (const Guid& layer : missing) byLayer[layer];  // also those without any
     for (const PlacemarkPtr& placemark : fetched) byLayer[placemark->SceneLayer].push_back(placemark);
     for (auto& [layer, placemarks] : byLayer)
       if (_invalidations[layer] < loadNumber) _cache.insert_or_assign(layer, std::move(placemarks));

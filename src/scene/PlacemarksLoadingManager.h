@@ -24,7 +24,6 @@ class PlacemarksLoadingManager {
   Routine GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
                         std::vector<Guid> layers);
   void InvalidateCacheForLayer(const Guid& layer);
-  const GeoCoordinate& LoadCenter() const { return _loadCenter; }
 
   // Whether a record came as several geometries, which share a container.
   bool WasMultiGeometry(const std::string& uniqueId) const { return _multiGeometryIds.contains(uniqueId); }

@@ -5,27 +5,36 @@
 #include "LaterRooms.h"
 #include "LineLoaders.h"
 #include "LogManager.h"
+#include "PlacemarkDisplay.h"
 #include "PlacemarkMobileClicker.h"
 #include "PointLoaders.h"
 #include "Scene.h"
 #include "Task.h"
+#include "TextAndLists.h"
 
 namespace plom {
 namespace {
 
 constexpr std::size_t PLACEMARKS_A_FRAME = 10;
+constexpr std::size_t PLACEMARKS_REMOVED_A_FRAME = 100;  // thousands at once would be felt
+constexpr std::size_t PLACEMARKS_DECORATED_A_FRAME = 15;
+constexpr const char* FAILED_LAYERS_TIMER = "AskAgainForFailedLayers";
+constexpr double SECONDS_AFTER_FAILURE = 10;
 
 }  // namespace
 
-void PlacemarksManager::OnFirstFrame() {
+void PlacemarksManager::OnCreated() {
   _log = LogManager::GetLogger<PlacemarksManager>();
+  const SessionPtr session = SessionProperties();
+  _placemarksLoadingManager = std::make_unique<PlacemarksLoadingManager>(
+      CompaniesApiClient(AppSettings::Instance().BackendServerUrl, session), session);
+}
+
+void PlacemarksManager::OnFirstFrame() {
   _sceneManager = &SingletonOf<ISceneManager>();
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
   _placemarkSelector = &SingletonOf<IPlacemarkSelector>();
-  const SessionPtr session = SessionProperties();
-  _placemarksLoadingManager = std::make_unique<PlacemarksLoadingManager>(
-      CompaniesApiClient(AppSettings::Instance().BackendServerUrl, session), session);
   _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Line] = std::make_unique<PipeObjectLoader>(*_sceneManager, *_userLocationManager);
@@ -34,12 +43,23 @@ void PlacemarksManager::OnFirstFrame() {
 Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
                                             GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers) {
   const int renderNumber = ++_renderNumber;
+  _loadCenter = loadCenter;
   for (const Guid& layer : activeSceneLayers) _newestRenders[layer] = renderNumber;
   const auto fetching = AsTask<std::vector<PlacemarkPtr>>(
       _placemarksLoadingManager->GetPlacemarks(companySlug, teamSlug, loadCenter, activeSceneLayers));
   co_yield fetching.Run();
+  if (fetching.IsFaulted())
+    for (const Guid& layer : activeSceneLayers) _failedRenders[layer] = renderNumber;
   const std::vector<PlacemarkPtr> placemarks = fetching.Result();
-  if (renderNumber > _cleanedRenders) co_yield LoadPlacemarks(placemarks, originLocation, renderNumber);
+  if (renderNumber > _cleanedRenders) {
+    PlacemarkRefs old = StandingBefore(renderNumber, activeSceneLayers);
+    co_yield LoadPlacemarks(placemarks, originLocation, renderNumber);
+    std::erase_if(old, [&](const auto& one) { return !IsNewest(one->PlacemarkViewModel->SceneLayer, renderNumber); });
+    for (const auto& some : Batch(old, PLACEMARKS_REMOVED_A_FRAME)) {
+      DeletePlacemarks(some);
+      co_yield NextFrame{};
+    }
+  }
   StartSceneLayersHandlers(false);
 }
 
@@ -56,10 +76,26 @@ Routine PlacemarksManager::LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, 
   _log->LogInfoFormat("End load scene, loaded {0} placemarks.", placemarks.size());
 }
 
+PlacemarksManager::PlacemarkRefs PlacemarksManager::StandingBefore(int renderNumber,
+                                                                   const std::vector<Guid>& layers) const {
+  PlacemarkRefs standing;
+  for (const Guid& id : layers)
+    if (const Layer* layer = FindLayer(id))
+      std::ranges::copy_if(layer->Placemarks, std::back_inserter(standing), [&](const PlacemarkRefPtr& placemark) {
+        const auto changed = _changes.find(placemark->PlacemarkViewModel->UniqueId());
+        return changed == _changes.end() || changed->second < renderNumber;
+      });
+  return standing;
+}
+
+bool PlacemarksManager::IsNewest(const Guid& layer, int renderNumber) const {
+  const auto newest = _newestRenders.find(layer);
+  return newest != _newestRenders.end() && newest->second == renderNumber;
+}
+
 // While a render is on its way, its layer may be switched off or rendered anew, and the placemark changed or removed.
 bool PlacemarksManager::IsUpToDate(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const {
-  const auto newest = _newestRenders.find(placemark.SceneLayer);
-  if (newest == _newestRenders.end() || newest->second != renderNumber) return false;
+  if (!IsNewest(placemark.SceneLayer, renderNumber)) return false;
   const auto changed = _changes.find(placemark.UniqueId());
   return changed == _changes.end() || changed->second < renderNumber;
 }
@@ -97,7 +133,9 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& load
       clicker.OnPlacemarkClickRequested.AddListener(
           this, [this, source = placemark->DataSourceId, id = placemark->Id] { SelectPlacemark(source, id); });
     }
-    return std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
+    const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
+    ApplyDisplay(*built);
+    return built;
   } catch (...) {
     _log->LogException(std::current_exception());
     const std::vector<SceneObject*> objects = RootObjects();
@@ -167,6 +205,7 @@ void PlacemarksManager::DestroyAllPlacemarks() {
   _cleanedRenders = _renderNumber;
   DeletePlacemarks(GetAllPlacemasks());
   _loadedPlacemarks.clear();
+  _loadCenter.reset();
 }
 
 void PlacemarksManager::StartSceneLayersHandlers(bool updateLayersState) {
@@ -193,17 +232,69 @@ void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersO
     _newestRenders.erase(id);
     if (const Layer* layer = FindLayer(id)) DeletePlacemarks(PlacemarkRefs(layer->Placemarks));
   }
-  if (added.empty()) return;
+  if (!added.empty() && _loadCenter) RenderAdded(added, Loader);  // else the first load brings them
+}
+
+void PlacemarksManager::RenderAdded(const std::vector<Guid>& layers, const Ref<ILoaderController>& overlay) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  Task<> rendering(RenderPlacemarks(company->Slug, company->TeamSlug, _placemarksLoadingManager->LoadCenter(),
-                                    _userLocationManager->GetOriginLocation(), added));
-  rendering.ContinueWith([this](const Task<>& task) {
-    if (task.IsFaulted()) _log->LogException(task.Exception());
-    if (Loader) Loader->HideLoader();
+  Task<> rendering(RenderPlacemarks(company->Slug, company->TeamSlug, *_loadCenter,
+                                    _userLocationManager->GetOriginLocation(), layers));
+  rendering.ContinueWith([this, overlay](const Task<>& task) {
+    if (overlay) overlay->HideLoader();
+    if (!task.IsFaulted()) return;
+    _log->LogException(task.Exception());
+    StartTimer(FAILED_LAYERS_TIMER, SECONDS_AFTER_FAILURE, [this] { AskAgainForFailedLayers(); });
   });
-  if (Loader) Loader->ShowLoader();
+  if (overlay) overlay->ShowLoader();
   RunCoroutine(rendering, *this);
 }
+
+void PlacemarksManager::AskAgainForFailedLayers() {
+  std::vector<Guid> layers;
+  for (const auto& [layer, renderNumber] : std::exchange(_failedRenders, {}))
+    if (IsNewest(layer, renderNumber)) layers.push_back(layer);
+  if (!layers.empty() && _loadCenter) RenderAdded(layers, nullptr);
+}
+
+// ---- the display ----
+
+void PlacemarksManager::ApplyDisplay(const PlacemarkRef& placemark) const {
+  const SceneMode mode = _sceneManager->GetCurrentProjectionsMode();
+  if (mode != SceneMode::SmartProjections) ApplySceneMode(placemark, mode);
+  const SurfaceShadingType shading = _sceneManager->GetCurrentSurfaceShadingType();
+  if (shading != SurfaceShadingType::Plain) ApplySurfaceShading(placemark, shading);
+  if (_renderMode != RenderMode::TransparentMode && (!_isRenderModeJustForUnderground || placemark.IsUnderground()))
+    ApplyRenderMode(placemark, _renderMode, shading);
+}
+
+void PlacemarksManager::ApplyProjectionMode() {
+  _applyingMode.Stop();
+  _applyingMode = StartRoutine(ApplyProjectionModeToAll());
+}
+
+Routine PlacemarksManager::ApplyProjectionModeToAll() {
+  const PlacemarkRefs placemarks = GetAllPlacemasks();
+  for (std::size_t i = 0; i < placemarks.size(); ++i) {
+    if (placemarks[i]->PlacemarkContainer) ApplySceneMode(*placemarks[i], _sceneManager->GetCurrentProjectionsMode());
+    if (i % PLACEMARKS_DECORATED_A_FRAME == 0) co_yield NextFrame{};
+  }
+}
+
+void PlacemarksManager::ApplySurfaceShadingType() {
+  for (const PlacemarkRefPtr& placemark : GetAllPlacemasks())
+    ApplySurfaceShading(*placemark, _sceneManager->GetCurrentSurfaceShadingType());
+}
+
+void PlacemarksManager::SetShaderForPlacemarks(RenderMode mode, bool justForUnderground) {
+  _renderMode = mode;
+  _isRenderModeJustForUnderground = justForUnderground;
+  if (_loadedPlacemarks.empty()) _log->LogWarning("No one placemark loaded to the scene");
+  for (const PlacemarkRefPtr& placemark : GetAllPlacemasks())
+    if (!justForUnderground || placemark->IsUnderground())
+      ApplyRenderMode(*placemark, mode, _sceneManager->GetCurrentSurfaceShadingType());
+}
+
+// ---- finding ----
 
 PlacemarkRefPtr PlacemarksManager::FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
                                                     const std::string& placemarkId) const {

@@ -7,6 +7,7 @@
 
 #include "ILoaderController.h"
 #include "IPlacemarkSelector.h"
+#include "IPlacemarksManager.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
 #include "PlacemarkLoader.h"
@@ -14,23 +15,22 @@
 
 namespace plom {
 
-class PlacemarksManager : public Component {
+class PlacemarksManager : public Component, public IPlacemarksManager {
  public:
-  using PlacemarkRefs = std::vector<PlacemarkRefPtr>;
-
   Ref<ILoaderController> Loader;  // shown while layers change; may be none
 
+  void OnCreated() override;
   void OnFirstFrame() override;
 
-  // Builds the layers' placemarks around the centre; the origin is the scene's. A scene that is cleaned meanwhile gets
-  // none.
+  // A load round the place has begun: layers that are switched on meanwhile are searched there.
+  void ExpectLoad(const GeoCoordinate& loadCenter) { _loadCenter = loadCenter; }
+  // Builds the layers' placemarks around the centre; the origin is the scene's. They take the place of those of the
+  // same layers once they stand. A scene that is cleaned meanwhile gets none.
   Routine RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
                            GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers);
-  // Takes the place of all parts of the same record. None when it cannot be built.
-  PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation);
-  // With all parts of its record.
-  void DeletePlacemark(const PlacemarkRef& placemark);
-  // Just these.
+  PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
+  void DeletePlacemark(const PlacemarkRef& placemark) override;
+  // Just these, not all parts of their records.
   void DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks);
   void DestroyAllPlacemarks();
 
@@ -41,13 +41,17 @@ class PlacemarksManager : public Component {
   void StartSceneLayersHandlers(bool updateLayersState);
   void StopSceneLayersHandlers();
 
-  // An unloaded layer is an std::invalid_argument; an unknown placemark a warning and none.
   PlacemarkRefPtr FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
-                                   const std::string& placemarkId) const;
-  PlacemarkRefPtr FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const;
-  void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const;
-  PlacemarkRefs GetAllPlacemasks() const;                                // layer by layer
-  TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const;  // or none
+                                   const std::string& placemarkId) const override;
+  PlacemarkRefPtr FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const override;
+  void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const override;
+  PlacemarkRefs GetAllPlacemasks() const override;
+  TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const override;
+
+  // Bring what stands in line with the scene's present choice; what is built later follows it from the start.
+  void ApplyProjectionMode();  // a few placemarks a frame
+  void ApplySurfaceShadingType();
+  void SetShaderForPlacemarks(RenderMode mode, bool justForUnderground);
 
  private:
   struct Layer {
@@ -56,6 +60,13 @@ class PlacemarksManager : public Component {
   };
 
   Routine LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location, int renderNumber);
+  // What stands of the layers, but for what the user has changed since the render began.
+  PlacemarkRefs StandingBefore(int renderNumber, const std::vector<Guid>& layers) const;
+  void RenderAdded(const std::vector<Guid>& layers, const Ref<ILoaderController>& overlay);
+  void AskAgainForFailedLayers();
+  Routine ApplyProjectionModeToAll();
+  void ApplyDisplay(const PlacemarkRef& placemark) const;
+  bool IsNewest(const Guid& layer, int renderNumber) const;
   bool IsUpToDate(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const;
   PlacemarkRefPtr LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation);
   PlacemarkRefPtr LoadPlacemarkWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& placemark,
@@ -80,10 +91,15 @@ class PlacemarksManager : public Component {
   std::vector<Layer> _loadedPlacemarks;
   // Renders may run side by side. They are numbered as they begin.
   int _renderNumber = 0;
+  std::optional<GeoCoordinate> _loadCenter;      // of the newest load that has begun, answered or not
+  std::unordered_map<Guid, int> _failedRenders;  // by layer, those whose search failed
   int _cleanedRenders = 0;                       // up to this one they end, as the scene was cleaned
   std::unordered_map<Guid, int> _newestRenders;  // of each layer that is shown
   // Of placemarks that were replaced or removed by themselves: the last render that knows them as they were.
   std::unordered_map<std::string, int> _changes;
+  RoutineHandle _applyingMode;
+  RenderMode _renderMode = RenderMode::TransparentMode;
+  bool _isRenderModeJustForUnderground = false;
   LogPtr _log;
 };
 

@@ -9,7 +9,6 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
-#include "TextAndLists.h"
 #include "UserLocationManager.h"
 #include "VectorExtensions.h"
 
@@ -19,8 +18,7 @@ namespace {
 constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
 constexpr double AUTO_LOAD_SECONDS = 1;
 constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
-constexpr std::size_t PLACEMARKS_REMOVED_A_FRAME = 100;  // thousands at once would be felt
-constexpr float OCCLUSION_RADIUS = 75;                   // metres
+constexpr float OCCLUSION_RADIUS = 75;  // metres
 
 // Keeps the overlay until the last copy goes.
 std::shared_ptr<void> HoldOverlay(const Ref<ILoaderController>& loader) {
@@ -53,6 +51,8 @@ void SceneManager::OnCreated() {
   _userLocationManager = &SingletonOf<UserLocationManager>();
   _userLocationManager->Init(this);
   _placemarksManager = &SingletonOf<PlacemarksManager>();
+  _tags = &Object().Add<SceneTags>();
+  _tags->Initialize(*this);
   _landscape = &Object().Add<LandscapeProvider>();
   _landscape->Initialize(_landscapeApiFacade, *_userLocationManager, *_landscapeRelatedRoot, *_ellipsoidalRoot);
   _landscape->TilesAdded.AddListener(this, [this] { _onSurfaceModeChanged.Invoke(); });
@@ -66,7 +66,7 @@ void SceneManager::OnFirstFrame() {
 
 // ---- loading ----
 
-Routine SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
+RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
   bool hasAll = false;
   {
     const Task<bool> loading(LoadScene(std::move(request), HoldOverlay(Loader)));
@@ -85,6 +85,8 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   CleanScene();
   _sceneRoot->SetPosition(Vector3(0));
   _sceneRoot->SetEuler(Vector3(0));
+  _landscapeRelatedRoot->SetLocalPosition(Vector3(0));
+  _placemarksManager->ExpectLoad(request.StartLocation);
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
   const auto terrain = AsTask<bool>(_landscape->InitialLoad(request.CompanySlug, request.StartLocation));
@@ -93,21 +95,30 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   const bool hasTerrain = !terrain.IsFaulted() && terrain.Result();
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
 
-  const auto measuring = AsTask<float>(GetEllipsoidalHeightAtPoint(request.CompanySlug, request.StartLocation));
+  const auto measuring = AsTask(FindEllipsoidalHeight(request.CompanySlug, request.StartLocation));
   co_yield measuring.Run();
+  if (!measuring.Result()) {
+    _log->LogWarning("Elevation can't be detected, 0 will be used");
+    if (_notificationManager)
+      _notificationManager->ShowNotification(NotificationType::Warning, "Elevation can't be detected");
+  }
   PlaceEllipsoid(measuring.Result());
   MoveSceneRoot(request.AzimuthDegrees, request.InitialUserPosition, request.InitialUserRotationAngles);
   _landscape->CheckLoadNeeded();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
-  const auto rendering = AsTask(
-      _placemarksManager->RenderPlacemarks(request.CompanySlug, request.TeamSlug, request.StartLocation,
-                                           request.StartLocation, request.Layers.ActiveSceneLayers(LayersGroup::All)));
+  // The user may have chosen others since.
+  const SceneLayersOptions chosen = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
+  const SceneLayersOptions& layers =
+      chosen.IsForTeam(request.Layers.CompanyId(), request.Layers.TeamSlug()) ? chosen : request.Layers;
+  const auto rendering =
+      AsTask(_placemarksManager->RenderPlacemarks(request.CompanySlug, request.TeamSlug, request.StartLocation,
+                                                  request.StartLocation, layers.ActiveSceneLayers(LayersGroup::All)));
   co_yield rendering.Run();
   if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
-  co_yield LoadTags();
+  co_yield LoadTags(request.CompanySlug, request.TeamSlug, request.StartLocation);
   overlay = nullptr;
   co_yield LoadBim();
   _isClearScene = false;
@@ -115,7 +126,13 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   co_yield hasTerrain && !rendering.IsFaulted();
 }
 
-Routine SceneManager::FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate) {
+Routine SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
+  const auto loading = AsTask(_tags->Load(companySlug, teamSlug, location, _userLocationManager->GetOriginLocation()));
+  co_yield loading.Run();
+  if (loading.IsFaulted()) _log->LogException(loading.Exception());
+}
+
+RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate) {
   const auto asking = AsTask<float>(
       _landscapeApiFacade->GetEllipsoidalHeightAtPoint(companySlug, coordinate, _landscape->CustomElevationProvider));
   co_yield asking.Run();
@@ -125,21 +142,10 @@ Routine SceneManager::FindEllipsoidalHeight(std::string companySlug, GeoCoordina
   co_yield height;
 }
 
-Routine SceneManager::GetEllipsoidalHeightAtPoint(std::string companySlug, GeoCoordinate coordinate) {
-  const auto finding = AsTask<std::optional<float>>(FindEllipsoidalHeight(std::move(companySlug), coordinate));
-  co_yield finding.Run();
-  const std::optional<float> known = finding.Result();
-  if (!known) {
-    _log->LogWarning("Elevation can't be detected, 0 will be used");
-    if (_notificationManager)
-      _notificationManager->ShowNotification(NotificationType::Warning, "Elevation can't be detected");
-  }
-  co_yield known.value_or(0.0f);
-}
-
 // The ground under the origin comes to be as far above the ellipsoid as on the Earth.
-void SceneManager::PlaceEllipsoid(float groundHeight) {
-  _isGroundHeightKnown = groundHeight != 0;
+void SceneManager::PlaceEllipsoid(std::optional<float> knownHeight) {
+  _isGroundHeightKnown = knownHeight.has_value();
+  const float groundHeight = knownHeight.value_or(0);
   const Vector3 origin = GetSceneRootPosition();
   const Vector3 ground =
       _landscape->FindSurfacePoint(origin).value_or(origin - UP * _userLocationManager->GetUserHeight());
@@ -154,7 +160,7 @@ void SceneManager::PlaceEllipsoid(float groundHeight) {
 void SceneManager::CleanScene() {
   try {
     _placemarksManager->DestroyAllPlacemarks();
-    DestroyChildren(*_tagsRoot, true);
+    _tags->Clear();
     _isClearScene = true;
   } catch (const std::exception& error) {
     _log->LogError(std::string("Clean scene failed, error ") + error.what());
@@ -175,17 +181,17 @@ void SceneManager::WatchUser(bool hasPlacemarks) {
 }
 
 void SceneManager::CheckAutoLoad() {
+  _landscape->CheckLoadNeeded();  // a tile may have failed alone
   const bool needsPlacemarks = !_hasPlacemarks || _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
   if (!needsPlacemarks && _isGroundHeightKnown) return;
   CancelTimer(AUTO_LOAD_TIMER);
-  _landscape->CheckLoadNeeded();
   StartRoutine(LoadWhatIsMissing(needsPlacemarks));
 }
 
 Routine SceneManager::LoadWhatIsMissing(bool needsPlacemarks) {
   if (!_isGroundHeightKnown) {
-    const auto finding = AsTask<std::optional<float>>(FindEllipsoidalHeight(
-        ExecutionContext::Instance().ActiveCompany()->Slug, _userLocationManager->GetOriginLocation()));
+    const auto finding = AsTask(FindEllipsoidalHeight(ExecutionContext::Instance().ActiveCompany()->Slug,
+                                                      _userLocationManager->GetOriginLocation()));
     co_yield finding.Run();
     if (const std::optional<float> height = finding.Result()) {
       PlaceEllipsoid(*height);
@@ -200,22 +206,14 @@ Routine SceneManager::LoadWhatIsMissing(bool needsPlacemarks) {
 
 Routine SceneManager::Preload() {
   _log->LogInfo("Scene preload start");
-  const auto old = _placemarksManager->GetAllPlacemasks();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  const auto rendering = AsTask(
-      _placemarksManager->RenderPlacemarks(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation(),
-                                           _userLocationManager->GetOriginLocation(), layers));
+  const GeoCoordinate user = _userLocationManager->GetUserLocation();
+  const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
+      company->Slug, company->TeamSlug, user, _userLocationManager->GetOriginLocation(), layers));
   co_yield rendering.Run();
-  if (rendering.IsFaulted()) {
-    _log->LogException(rendering.Exception());
-  } else {
-    for (const auto& some : Batch(old, PLACEMARKS_REMOVED_A_FRAME)) {
-      _placemarksManager->DeletePlacemarks(some);
-      co_yield NextFrame{};
-    }
-  }
-  co_yield LoadTags();
+  if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
+  co_yield LoadTags(company->Slug, company->TeamSlug, user);
   co_yield LoadBim();
   WatchUser(!rendering.IsFaulted());
   _log->LogInfo("Scene preload end");
@@ -229,6 +227,31 @@ void SceneManager::EnableScene() {
 void SceneManager::DisableScene() {
   _sceneRoot->SetActive(false);
   _placemarksManager->StopSceneLayersHandlers();
+}
+
+// ---- the display ----
+
+void SceneManager::ChangeProjectionMode(SceneMode mode) {
+  _projectionsMode = mode;
+  _placemarksManager->ApplyProjectionMode();
+}
+
+void SceneManager::ChangeProjectionType(ProjectionType type) { _projectionType = type; }
+
+void SceneManager::ChangeSurfaceShadingType(SurfaceShadingType type) {
+  _surfaceShadingType = type;
+  _placemarksManager->ApplySurfaceShadingType();
+}
+
+void SceneManager::SetRenderMode(RenderMode mode, bool justForUnderground) {
+  _renderMode = mode;
+  _placemarksManager->SetShaderForPlacemarks(mode, justForUnderground);
+  _tags->SetShader(ShaderOf(mode), justForUnderground);
+}
+
+void SceneManager::SetSurfaceGridMode(SurfaceGridMode mode) {
+  _surfaceGridMode = mode;
+  _landscape->ChangeSurfaceGridMode(mode);
 }
 
 void SceneManager::SetLandscapeMode(bool showRelief) {

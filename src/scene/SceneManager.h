@@ -7,6 +7,7 @@
 #include "ISceneManager.h"
 #include "LandscapeProvider.h"
 #include "PlacemarksManager.h"
+#include "SceneTags.h"
 #include "Task.h"
 
 namespace plom {
@@ -16,31 +17,26 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   // Asked for terrain and heights.
   explicit SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
 
-  Ref<ILoaderController> Loader;  // shown while a scene loads; may be none
+  Ref<ILoaderController> Loader;              // shown while a scene loads; may be none
+  SceneTags& Tags() const { return *_tags; }  // to be given their template
 
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  // Yields whether terrain and placemarks came; what did not come leaves a log entry and the rest stands.
-  Routine LoadSceneAfterProcessesStop(SceneLoadRequest request) override;
+  // What did not come leaves a log entry, and the rest stands.
+  RoutineOf<bool> LoadSceneAfterProcessesStop(SceneLoadRequest request) override;
   void CleanScene() override;
   // Ends the load in progress and the watch over the user's way, too.
   void StopAndCleanScene();
-  bool IsClearScene() const { return _isClearScene; }
+  bool IsClearScene() const override { return _isClearScene; }
   void EnableScene() override;
   void DisableScene() override;
   bool IsSceneRootActive() const override { return _sceneRoot->IsActiveSelf(); }
   int GetPlacemarksLoadingRadius() const override { return _placemarksManager->GetPlacemarksLoadingRadius(); }
   LandscapeProvider& GetLandscapeProvider() const { return *_landscape; }
-  // Yields a float: metres of the ground above the ellipsoid, 0 with a warning when nobody knows.
-  Routine GetEllipsoidalHeightAtPoint(std::string companySlug, GeoCoordinate coordinate);
 
   ISurface& GetLandscape() const override { return *_landscape; }
   IEllipsoidDataDetector& GetEllipsoid() const override { return const_cast<SceneManager&>(*this); }
-  bool IsSurfaceFlat() const override { return _isSurfaceFlat; }
-  void SetLandscapeMode(bool showRelief) override;
-  void ToggleLandscapeMode() override;
-  void SetSurfaceGridMode(SurfaceGridMode mode) override { _landscape->ChangeSurfaceGridMode(mode); }
   Event<>& GetOnSurfaceModeChanged() override { return _onSurfaceModeChanged; }
   Vector3 GetSurfaceContainerPosition() const override { return _landscape->SurfaceContainerPosition(); }
 
@@ -50,6 +46,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   SceneObject& GetEllipsoidalPlacemarksContainer() const override { return *_ellipsoidalPlacemarksRoot; }
   SceneObject& GetLandscapeRelatedPlacemarksContainer() const override { return *_landscapeRelatedPlacemarksRoot; }
   SceneObject& GetProjectionsContainer() const override { return *_projectionsRoot; }
+  SceneObject& GetTagsRootContainer() const override { return *_tagsRoot; }
   SceneObject& GetEllipsoidalBimContainer() const override { return *_ellipsoidalBimRoot; }
   SceneObject& GetLandscapeRelatedBimContainer() const override { return *_landscapeRelatedBimRoot; }
   Vector3 GetSceneRootPosition() const override { return _sceneRoot->Position(); }
@@ -72,8 +69,34 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
   // Then only the GNSS height moves what is placed by ellipsoidal height.
   bool IsGnssHeightUsed() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
+
+  SceneMode GetCurrentProjectionsMode() const override { return _projectionsMode; }
+  void ChangeProjectionMode(SceneMode mode) override;
+  ProjectionType GetCurrentProjectionType() const override { return _projectionType; }
+  void ChangeProjectionType(ProjectionType type) override;
+  bool GetCurrentAutosizeProjectionState() const override { return _isProjectionAutosizeEnabled; }
+  void ChangeProjectionAutosize(bool isEnabled) override { _isProjectionAutosizeEnabled = isEnabled; }
+  SurfaceShadingType GetCurrentSurfaceShadingType() const override { return _surfaceShadingType; }
+  void ChangeSurfaceShadingType(SurfaceShadingType type) override;
+  bool GetShowOutlines() const override { return _showOutlines; }
+  void ChangeOutlinesVisiblity(bool isVisible) override { _showOutlines = isVisible; }
+  RenderMode GetCurrentRenderMode() const override { return _renderMode; }
+  void SetRenderMode(RenderMode mode, bool justForUnderground) override;
+  bool IsSurfaceFlat() const override { return _isSurfaceFlat; }
+  void SetLandscapeMode(bool showRelief) override;
+  void ToggleLandscapeMode() override;
+  SurfaceGridMode GetCurrentSurfaceGridMode() const override { return _surfaceGridMode; }
+  void SetSurfaceGridMode(SurfaceGridMode mode) override;
   MeasurementSystem GetMeasurementUnits() const override { return _measurementSystem; }
   void SetMeasurementUnits(MeasurementSystem system) override { _measurementSystem = system; }
+
+  void CreateTag(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) override {
+    _tags->Create(tag, tagLocation, originLocation);
+  }
+  Ref<TagPreviewController> GetTagById(const Guid& tagId) const override { return _tags->Find(tagId); }
+  void RemoveTagFromScene(const Guid& tagId) override { _tags->RemoveFromScene(tagId); }
+  void RemoveTag(const Guid& tagId) override { _tags->Remove(tagId); }
+  TexturePtr GetTagImage(TagType type) const override { return _tags->Icons.at(type); }
 
   double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const override;
   Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const override;
@@ -84,9 +107,9 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   void MoveSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles);
   void KeepUserRotation();
   Routine LiftWithAnimation(float metres, void (SceneManager::*lift)(float));
-  // Metres above the ellipsoid as std::optional<float>, by the service, else by the terrain.
-  Routine FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate);
-  void PlaceEllipsoid(float groundHeight);
+  // Metres of the ground above the ellipsoid, by the service, else by the terrain; none when nobody knows.
+  RoutineOf<std::optional<float>> FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate);
+  void PlaceEllipsoid(std::optional<float> groundHeight);
   void SetEllipsoidalHeight(float metres);
   std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
 
@@ -94,15 +117,24 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   void CheckAutoLoad();
   Routine LoadWhatIsMissing(bool needsPlacemarks);
   Routine Preload();
+  Routine LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location);
 
   std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
   Ref<LandscapeProvider> _landscape;
   Ref<PlacemarksManager> _placemarksManager;
+  Ref<SceneTags> _tags;
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
   Ref<SceneObject> _sceneRoot, _ellipsoidalRoot, _ellipsoidalPlacemarksRoot, _ellipsoidalBimRoot, _landscapeRelatedRoot,
       _landscapeRelatedPlacemarksRoot, _tagsRoot, _projectionsRoot, _landscapeRelatedBimRoot;
   Event<> _onSurfaceModeChanged;
+  SceneMode _projectionsMode = SceneMode::SmartProjections;
+  ProjectionType _projectionType = ProjectionType::Dashed;
+  bool _isProjectionAutosizeEnabled = false;
+  SurfaceShadingType _surfaceShadingType = SurfaceShadingType::Plain;
+  bool _showOutlines = false;
+  RenderMode _renderMode = RenderMode::TransparentMode;
+  SurfaceGridMode _surfaceGridMode = SurfaceGridMode::None;
   bool _isSurfaceFlat = true;
   bool _isClearScene = true;
   bool _hasPlacemarks = false;        // the last load brought them

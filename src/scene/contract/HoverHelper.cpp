@@ -5,11 +5,9 @@
 namespace plom {
 
 void HoverHelper::OnFirstFrame() {
-  _overHelper = &Object().Ensure<PointerTracker>();
-  _overHelper->Over.AddListener(this, [this](const PointerEvent&) { OnFocusEnter(); });
-  _overHelper->Out.AddListener(this, [this](const PointerEvent&) { OnFocusExit(); });
+  auto& tracker = Object().Ensure<PointerTracker>();
+  tracker.Over.AddListener(this, [this](const PointerEvent&) { OnFocusEnter(); });
+  tracker.Out.AddListener(this, [this](const PointerEvent&) { OnFocusExit(); });
 }
-
-void HoverHelper::OnDestroyed() { Destroy(Ref<Component>(_overHelper)); }
 
 }  // namespace plom

@@ -16,10 +16,6 @@ class HoverHelper : public Component {
   void OnFocusExit() { OnObjectLostFocus.Invoke(); }
 
   void OnFirstFrame() override;
-  void OnDestroyed() override;
-
- private:
-  Ref<PointerTracker> _overHelper;
 };
 
 }  // namespace plom

@@ -1,0 +1,139 @@
+#include "SceneTags.h"
+
+#include "AppSettings.h"
+#include "EngineLog.h"
+#include "ExecutionContext.h"
+#include "GpsUtils.h"
+#include "INotificationManager.h"
+#include "IUserLocationManager.h"
+#include "Localisation.h"
+#include "LogManager.h"
+#include "OnSurface.h"
+#include "Renderer.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "TagsApiClient.h"
+#include "Task.h"
+
+namespace plom {
+namespace {
+
+constexpr int RADIUS = 100;  // metres round the user
+constexpr std::size_t TAGS_A_FRAME = 10;
+
+TagsApiClient Client() { return {AppSettings::Instance().BackendServerUrl, SessionProperties()}; }
+
+}  // namespace
+
+void SceneTags::Initialize(ISceneManager& sceneManager) {
+  _sceneManager = &sceneManager;
+  _log = LogManager::GetLogger<SceneTags>();
+}
+
+Routine SceneTags::Load(std::string companySlug, std::string teamSlug, GeoCoordinate location,
+                        GeoCoordinate originLocation) {
+  if (!Marker) co_return;
+  const int loadNumber = ++_loadNumber;
+  _changed.clear();
+  const auto before = _loadedTags;
+  const auto asking =
+      AsTask<std::vector<TagViewModel>>(Client().GetTagsInRadius(companySlug, teamSlug, location, RADIUS));
+  co_yield asking.Run();
+  const std::vector<TagViewModel> tags = asking.Result();
+  for (std::size_t i = 0; i < tags.size(); ++i) {
+    if (loadNumber != _loadNumber) co_return;
+    try {
+      if (!_changed.contains(tags[i].Id))
+        Build(std::make_shared<TagViewModel>(tags[i]), tags[i].GeoLocation.ToGeoCoordinate(), originLocation);
+    } catch (...) {
+      _log->LogException(std::current_exception());
+    }
+    if (i % TAGS_A_FRAME == 0) co_yield NextFrame{};
+  }
+  if (loadNumber != _loadNumber) co_return;
+  for (const auto& [id, tag] : before) {
+    const auto now = _loadedTags.find(id);
+    if (now == _loadedTags.end() || now->second != tag) continue;
+    if (tag) Destroy(Ref<SceneObject>(&tag->Object()));
+    _loadedTags.erase(now);
+  }
+}
+
+void SceneTags::Clear() {
+  ++_loadNumber;
+  _loadedTags.clear();
+  DestroyChildren(_sceneManager->GetTagsRootContainer(), true);
+}
+
+void SceneTags::Create(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) {
+  _changed.insert(tag->Id);
+  Build(tag, tagLocation, originLocation);
+}
+
+void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) {
+  if (!Marker) throw std::logic_error("The scene has no template for tags.");
+  const Enu place = GpsUtils::GeodeticToEnu(tagLocation.Latitude, tagLocation.Longitude, 0, originLocation.Latitude,
+                                            originLocation.Longitude, 0);
+  SceneObject& root = _sceneManager->GetTagsRootContainer();
+  const Ref<SceneObject> marker = Instantiate(Marker, "Tag", &root);
+  marker->SetLocalPosition(Vector3(place.East, 0, place.North));
+  auto& controller = *marker->GetInChildren<TagPreviewController>(true);
+  controller.Initialize(tag, _sceneManager->GetLandscape());
+  controller.TagSelected.AddListener(this,
+                                     [this](const TagPtr& selected) { _sceneManager->OnTagSelected.Invoke(selected); });
+  auto& onSurface = marker->Add<OnSurfaceObject>();
+  onSurface.Init(tagLocation.Altitude,
+                 {&root, &_sceneManager->GetLandscape(), &_sceneManager->GetOnSurfaceModeChanged(),
+                  -SingletonOf<IUserLocationManager>().GetUserHeight()});
+  onSurface.UpdateHeight();
+  ApplyShader(controller);
+
+  Ref<TagPreviewController>& kept = _loadedTags[tag->Id];
+  if (kept) Destroy(Ref<SceneObject>(&kept->Object()));
+  kept = &controller;
+}
+
+Ref<TagPreviewController> SceneTags::Find(const Guid& tagId) const {
+  const auto found = _loadedTags.find(tagId);
+  if (found != _loadedTags.end()) return found->second;
+  WriteLog(LogKind::Error, Format("Tag with ID {0}  doesn`t exists", tagId));
+  return nullptr;
+}
+
+void SceneTags::RemoveFromScene(const Guid& tagId) {
+  _changed.insert(tagId);
+  const auto found = _loadedTags.find(tagId);
+  if (found == _loadedTags.end())
+    return WriteLog(LogKind::Error, Format("Tag with ID {0} already removed or hasn`t been added yet", tagId));
+  if (found->second) Destroy(Ref<SceneObject>(&found->second->Object()));
+  _loadedTags.erase(found);
+}
+
+void SceneTags::Remove(const Guid& tagId) {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  Task<> removing(Client().RemoveTag(company->Slug, company->TeamSlug, tagId));
+  removing.ContinueWith([this](const Task<>& task) {
+    if (task.IsFaulted()) _log->LogException(task.Exception());
+    if (const auto notifications = FindComponent<INotificationManager>())
+      notifications->ShowNotification(
+          task.IsFaulted() ? NotificationType::Error : NotificationType::Success,
+          Localise(task.IsFaulted() ? "SystemMessages/tag_error_message" : "SystemMessages/tag_resolved_message"));
+  });
+  RunCoroutine(removing, *this);
+  RemoveFromScene(tagId);
+}
+
+void SceneTags::SetShader(std::string shader, bool justForUnderground) {
+  _shader = std::move(shader);
+  _isShaderJustForUnderground = justForUnderground;
+  if (_loadedTags.empty()) WriteLog(LogKind::Info, "No one tag loaded to the scene");
+  for (const auto& [id, tag] : _loadedTags)
+    if (tag) ApplyShader(*tag);
+}
+
+void SceneTags::ApplyShader(TagPreviewController& tag) const {
+  if (_shader.empty() || (_isShaderJustForUnderground && !tag.IsUnderground())) return;
+  if (auto* renderer = tag.Object().GetInChildren<Renderer>(true)) renderer->OwnMaterial().SetShader(_shader);
+}
+
+}  // namespace plom

@@ -1,0 +1,46 @@
+// The markers of tags: built from the template that the scene was given, kept by the tag's id.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "ILog.h"
+#include "ISceneManager.h"
+
+namespace plom {
+
+class SceneTags : public Component {
+ public:
+  // Builds a marker: a TagPreviewController with a renderer below it. Without one no tags are shown.
+  Template Marker = nullptr;
+  std::map<TagType, TexturePtr> Icons;
+
+  void Initialize(ISceneManager& sceneManager);
+
+  // Puts the tags near the location in the place of those that stand. A failure changes nothing.
+  Routine Load(std::string companySlug, std::string teamSlug, GeoCoordinate location, GeoCoordinate originLocation);
+  void Clear();
+
+  // See ISceneTags.
+  void Create(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation);
+  Ref<TagPreviewController> Find(const Guid& tagId) const;
+  void RemoveFromScene(const Guid& tagId);
+  void Remove(const Guid& tagId);
+
+  // Those that come later get it, too.
+  void SetShader(std::string shader, bool justForUnderground);
+
+ private:
+  void Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation);
+  void ApplyShader(TagPreviewController& tag) const;
+
+  Ref<ISceneManager> _sceneManager;
+  std::map<Guid, Ref<TagPreviewController>> _loadedTags;
+  int _loadNumber = 0;
+  std::set<Guid> _changed;  // by the user, since the newest load began: its answer does not know of that
+  std::string _shader;      // empty: the marker's own
+  bool _isShaderJustForUnderground = false;
+  LogPtr _log;
+};
+
+}  // namespace plom

@@ -1,0 +1,59 @@
+// The scene's frame on the Earth: the roots below which everything is placed, how they are moved, and the ground.
+//
+//   DynamicObjects/SceneOrigin   x east, y up, z north of the geographic origin, metres
+//     Ellipsoidal                heights above the ellipsoid: Placemarks, BimModels
+//     LandscapeRelated           heights above the terrain: Placemarks, Tags, Projections, BimModels, SurfaceContainer
+#pragma once
+
+#include "ApplicationOptions.h"
+#include "GeoCoordinate.h"
+#include "ISceneRootPose.h"
+#include "ISurface.h"
+#include "Routine.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+// Positions and rotations are world values unless the name says otherwise.
+class ISceneFrame : public ISceneRootPose {
+ public:
+  // The terrain, and the ellipsoid.
+  virtual ISurface& GetLandscape() const = 0;
+  virtual IEllipsoidDataDetector& GetEllipsoid() const = 0;
+  // Whatever lies on the terrain takes its height anew: the relief was switched, or a tile has come.
+  virtual Event<>& GetOnSurfaceModeChanged() = 0;
+  virtual Vector3 GetSurfaceContainerPosition() const = 0;
+
+  // The roots.
+  virtual SceneObject& GetSceneRootContainer() const = 0;
+  virtual SceneObject& GetLandscapeRelatedRootContainer() const = 0;
+  virtual SceneObject& GetEllipsoidalRootContainer() const = 0;
+  virtual SceneObject& GetEllipsoidalPlacemarksContainer() const = 0;
+  virtual SceneObject& GetLandscapeRelatedPlacemarksContainer() const = 0;
+  virtual SceneObject& GetProjectionsContainer() const = 0;
+  virtual SceneObject& GetTagsRootContainer() const = 0;
+  virtual SceneObject& GetEllipsoidalBimContainer() const = 0;
+  virtual SceneObject& GetLandscapeRelatedBimContainer() const = 0;
+  virtual float GetSceneRootRotation() const = 0;  // yaw, degrees
+
+  // Moves. Headings grow clockwise from above; the user's own follows each turn of the root.
+  virtual void SetSceneRootHorizontalPosition(const Vector3& position) = 0;
+  virtual void RotateSceneRoot(float deltaDegrees) = 0;  // about the camera, against the clock
+  virtual void RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) = 0;
+  // Puts the user at the coordinate; compensated, he stands as high above the terrain as before.
+  virtual void TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) = 0;
+  // Keeps the height. Without relatedToCamera the offset is given in the camera's axes.
+  virtual void TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) = 0;
+  virtual void LiftSceneRoot(float metres) = 0;
+  virtual Routine LiftSceneRootWithAnimation(float metres) = 0;  // within a quarter of a second
+  virtual void LiftEllipsoidalRoot(float metres) = 0;
+  virtual Routine LiftEllipsoidalRootWithAnimation(float metres) = 0;
+
+  // How much higher above the terrain the camera is than expected.
+  virtual float GetVerticalDrift(float expectedHeightMetres) const = 0;
+  virtual void UpdateSurfaceOffset(float metres) = 0;  // lowers what is placed by ellipsoidal height
+  virtual void OnGnssModeChanged(GnssMode mode) = 0;
+  virtual void OnIsGnssElevationEnabledChanged(bool isEnabled) = 0;
+};
+
+}  // namespace plom

@@ -1,0 +1,33 @@
+#include "PlacemarkObjectController.h"
+
+#include "PlacemarkInformationHelper.h"
+
+namespace plom {
+namespace {
+
+constexpr double DELAY_SECONDS = 0.5;  // what the eye only passes over stays as it is
+
+Routine ShowLater(Ref<SceneObject> object, bool isShown) {
+  co_yield Seconds{DELAY_SECONDS};
+  if (object) object->SetActive(isShown);
+}
+
+}  // namespace
+
+void PlacemarkObjectController::OnFirstFrame() {
+  const auto* information = Object().Get<PlacemarkInformationHelper>();
+  _placemarkObject = information->PlacemarkObject;
+  for (const Ref<SceneObject>& part : {information->PlacemarkObject, information->PlacemarkProjectionObject}) {
+    if (!part) continue;
+    auto& hover = part->Ensure<HoverHelper>();
+    hover.OnObjectGetFocus.AddListener(this, &PlacemarkObjectController::GetObjectFocus);
+    hover.OnObjectLostFocus.AddListener(this, &PlacemarkObjectController::LostObjectFocus);
+  }
+}
+
+void PlacemarkObjectController::ChangeFocus(bool isFocused) {
+  _changing.Stop();
+  _changing = StartRoutine(ShowLater(_placemarkObject, isFocused));
+}
+
+}  // namespace plom
