@@ -1,6 +1,5 @@
 #include "LineLoaders.h"
 
-#include "LaterMarks.h"
 #include "PointsConfig.h"
 #include "SceneExtensions.h"
 #include "Text.h"
@@ -42,27 +41,37 @@ std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel
   return vertices;
 }
 
-bool BaseLineLoader::IsLineUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const {
+std::vector<float> BaseLineLoader::AltitudesOf(const PlacemarkBaseDataViewModel& placemark) {
+  std::vector<float> altitudes;
+  for (const PointGeometry& point : dynamic_cast<const LineGeometry&>(*placemark.Geometry).Points)
+    altitudes.push_back(static_cast<float>(placemark.GetAltitudeOrDefault(point.Altitude)));
+  return altitudes;
+}
+
+bool BaseLineLoader::IsLineUnderground(const std::vector<Vector3>& vertices, const std::vector<float>& altitudes,
+                                       bool isAbsoluteElevation) const {
   if (!isAbsoluteElevation)
-    return std::all_of(vertices.begin(), vertices.end(), [](const Vector3& vertex) { return vertex.y < 0; });
+    return std::all_of(altitudes.begin(), altitudes.end(), [](float altitude) { return altitude < 0; });
   const Vector3 highest =
       *std::max_element(vertices.begin(), vertices.end(), [](const Vector3& a, const Vector3& b) { return a.y < b.y; });
   return IsUnderground(vertices.front(), true) && IsUnderground(vertices.back(), true) && IsUnderground(highest, true);
 }
 
 LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, VertexRenderer& renderer,
-                                            const PlacemarkPtr& placemark, std::vector<Vector3> vertices) {
+                                            const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices) {
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   SceneObject& object = renderer.Object();
   object.Get<MeshRenderer>()->SetSharedMaterial(_materials.Get(placemark->MainColor));
   object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
-  const bool isUnderground = IsLineUnderground(vertices, isAbsolute);
-  std::vector<float> altitudes;
-  for (const Vector3& vertex : vertices) altitudes.push_back(vertex.y);
-  renderer.SetVertices(std::move(vertices));
+  std::vector<float> altitudes = AltitudesOf(*placemark);
+  const bool isUnderground = IsLineUnderground(vertices, altitudes, isAbsolute);
+  renderer.SetVertices(vertices);
   object.Add<OnSurfaceLine>().Init(renderer, std::move(altitudes), FrameFor(isAbsolute));
 
-  const auto projection = CreateProjection(FormProjectionName(FormPlacemarkName(*placemark)));
+  constexpr float PROJECTION_OFFSET = 0.06f;  // metres above the ground
+  const auto* line = dynamic_cast<const LineDataViewModel*>(placemark->ObjectTypeData.get());
+  const auto projection =
+      CreateLineProjection(*placemark, vertices, PROJECTION_OFFSET, line ? line->IsForwardDirection : std::nullopt);
   ConfigureInformationHelper(*container, object, *projection, *placemark, isUnderground);
   return {container, projection};
 }
@@ -73,12 +82,12 @@ LoadedPlacemarkParts LineObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
   if (!line)
     throw std::invalid_argument("Object type data should be 'PlainLineDataViewModel' configuration for placemark '" +
                                 placemark->Id + "'");
-  std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the line.");
+  const std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the line.");
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
   auto& renderer = SceneObject::Create(placemark->Id, &*container)->Add<PlainLineRenderer>();
   renderer.Init(static_cast<float>(line->Height.value_or(0)),
                 static_cast<float>(std::abs(line->Width.value_or(DEFAULT_WIDTH) * 0.5)));
-  return Finish(container, renderer, placemark, std::move(vertices));
+  return Finish(container, renderer, placemark, vertices);
 }
 
 float PipeObjectLoader::CalculateRadius(const PipeLineDataViewModel& pipe) {
@@ -94,13 +103,13 @@ LoadedPlacemarkParts PipeObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
   if (!pipe)
     throw std::invalid_argument("Object type data should be 'PipeDataViewModel' configuration for placemark '" +
                                 placemark->Id + "'");
-  std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the pipe.");
+  const std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the pipe.");
   const std::string name = FormPlacemarkName(*placemark);
   const auto container = SceneObject::Create(name);
   auto& renderer = SceneObject::Create(name, &*container)->Add<TubeRenderer>();
   renderer.Radius = CalculateRadius(*pipe);
   renderer.CrossSegments = SIDES;
-  return Finish(container, renderer, placemark, std::move(vertices));
+  return Finish(container, renderer, placemark, vertices);
 }
 
 void UnknownLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const {
@@ -111,7 +120,8 @@ void UnknownLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& placema
 
 bool UnknownLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
   if (placemark.IsLine()) return _lineLoader.IsAbsoluteElevation(placemark);
-  return !placemark.IsArea() && placemark.AltitudeMode == AltitudeMode::Absolute &&
+  if (placemark.IsArea()) return _areaLoader.IsAbsoluteElevation(placemark);
+  return placemark.AltitudeMode == AltitudeMode::Absolute &&
          !IsZeroAltitude(placemark.GetPointGeometry().at(0)->Altitude.value_or(0));
 }
 
@@ -123,31 +133,24 @@ LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const
     placemark->ObjectTypeData = pipe;
     return _lineLoader.Load(placemark, origin);
   }
-  if (placemark->IsArea()) return {};
+  if (placemark->IsArea()) {
+    placemark->ObjectType = ObjectType::Area;
+    if (!placemark->ObjectTypeData) placemark->ObjectTypeData = std::make_shared<AreaDataViewModel>();
+    return _areaLoader.Load(placemark, origin, true);
+  }
 
-  constexpr float SIZE = 0.3f;  // metres
   const auto point = placemark->GetPointGeometry().at(0);
   const double altitude = point->Altitude.value_or(0);
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point->Latitude, point->Longitude, altitude}, origin);
-  const std::string name = FormPlacemarkName(*placemark);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
-  const HeightFrame frame = FrameFor(isAbsolute);
-
   const auto container = SceneObject::Create("Container");
-  const auto ball = PointsConfig::CreateBoundingBox(Point3DShape::Sphere);
-  ball->SetName(name);
-  ball->SetParent(&*container);
-  ball->SetLocalScale(Vector3(SIZE));
-  ball->SetPosition(place + UP * frame.LevelWithoutSurface);
-  ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark->MainColor));
-  ball->Add<PlacemarkController>();
-  ball->Add<OnSurfaceObject>().Init(altitude, frame);
+  const auto ball = CreateUnknownObject(*placemark, *container, place, altitude, FrameFor(isAbsolute));
   Log().LogInfoFormat("Load unknown placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}",
                       placemark->Id, placemark->ExternalId, placemark->Latitude, placemark->Longitude,
                       ball->Position().x, ball->Position().y, ball->Position().z);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, isAbsolute);
-  const auto projection = CreateProjection(FormProjectionName(name));
+  const auto projection = CreatePointProjection(*placemark, place);
   ConfigureInformationHelper(*container, *ball, *projection, *placemark, isUnderground);
   return {container, projection};
 }

@@ -1,7 +1,7 @@
 // Pipes, plain lines, and records whose kind nobody has said.
 #pragma once
 
-#include "PlacemarkLoader.h"
+#include "AreaLoader.h"
 
 namespace plom {
 
@@ -14,13 +14,16 @@ class BaseLineLoader : public PlacemarkLoader {
 
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
-  // The line's own vertices about the origin. Their heights are altitudes.
+  // The line's own vertices about the origin, on a plane that touches the Earth there.
   static std::vector<Vector3> VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin,
                                          const char* problem);
-  bool IsLineUnderground(const std::vector<Vector3>& vertices, bool isAbsoluteElevation) const;
+  // Of its vertices, as recorded: the surface below them is curved already.
+  static std::vector<float> AltitudesOf(const PlacemarkBaseDataViewModel& placemark);
+  bool IsLineUnderground(const std::vector<Vector3>& vertices, const std::vector<float>& altitudes,
+                         bool isAbsoluteElevation) const;
   // Gives the object its line and keeps that above the ground, then describes the placemark.
   LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, VertexRenderer& renderer,
-                              const PlacemarkPtr& placemark, std::vector<Vector3> vertices);
+                              const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices);
 
  private:
   MaterialsByColour _materials;
@@ -49,12 +52,13 @@ class PipeObjectLoader : public BaseLineLoader {
   LineObjectLoader _lineLoader;
 };
 
-// By geometry: a thin pipe or a ball. Areas give nothing yet.
+// By geometry: a thin pipe, an area or a ball.
 class UnknownLoader : public PlacemarkLoader {
  public:
   UnknownLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
       : PlacemarkLoader(ObjectType::Unknown, sceneManager, userLocationManager),
-        _lineLoader(sceneManager, userLocationManager) {}
+        _lineLoader(sceneManager, userLocationManager),
+        _areaLoader(sceneManager, userLocationManager) {}
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
 
  protected:
@@ -64,6 +68,7 @@ class UnknownLoader : public PlacemarkLoader {
 
  private:
   PipeObjectLoader _lineLoader;
+  AreaLoader _areaLoader;
 };
 
 }  // namespace plom

@@ -1,8 +1,13 @@
 #include "PlacemarkLoader.h"
 
+#include "AreaBuilder.h"
 #include "ExpectGiven.h"
 #include "GpsUtils.h"
+#include "IDepthIndicator.h"
 #include "LogManager.h"
+#include "PointsConfig.h"
+#include "ProceduralMeshUtils.h"
+#include "ProjectionViewModel.h"
 #include "SymbolsCache.h"
 
 namespace plom {
@@ -101,8 +106,61 @@ PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObj
   information.PlacemarkObject = &placemarkObject;
   information.PlacemarkProjectionObject = &projection;
   information.DefaultProjectionColor = placemark.SecondColor;
+  if (projection.Get<ProjectionRenderer>()) information.DefaultTextureForProjection = DashTexture();
   information.IsUnderground = isUnderground;
   return information;
+}
+
+Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataViewModel& placemark,
+                                                       const std::vector<Vector3>& line, float height,
+                                                       std::optional<bool> direction) const {
+  constexpr float INTERVAL = 0.5f;  // metres; short stretches follow the ground
+  std::vector<Vector3> vertices = line;
+  for (Vector3& vertex : vertices) vertex.y = height - UserHeight();
+  const auto projection = AreaBuilder::CreateDashedProjection(
+      ProceduralMeshUtils::DetailLineVertices(vertices, INTERVAL), FormProjectionName(FormPlacemarkName(placemark)),
+      placemark.SecondColor, direction);
+  projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
+  auto& renderer = *projection->Get<ProjectionRenderer>();
+  projection->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), height),
+                                        FrameFor(false));
+  return projection;
+}
+
+Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataViewModel& placemark,
+                                                        const Vector3& place, float width) const {
+  constexpr float HEIGHT = 0.01f;  // metres above the ground
+  const auto projection = SceneObject::Create(FormProjectionName(FormPlacemarkName(placemark)));
+  projection->SetPosition({place.x, HEIGHT - UserHeight(), place.z});
+  projection->SetEuler({90, 0, 0});
+  projection->SetLocalScale({width, width, 1});
+  auto& renderer = projection->Add<MeshRenderer>();
+  renderer.SetSharedMesh(QuadMesh());
+  const auto material = std::make_shared<Material>("Projection");
+  material->SetMainColour(HexToColor(placemark.SecondColor));
+  material->SetMainTexture(PointsConfig::ProjectionTexture());
+  renderer.SetSharedMaterial(material);
+  projection->Add<MeshCollider>();
+  projection->Add<DepthMarker>();
+  projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
+  projection->Add<OnSurfaceObject>().Init(HEIGHT, FrameFor(false));
+  return projection;
+}
+
+Ref<SceneObject> PlacemarkLoader::CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark,
+                                                      SceneObject& container, const Vector3& place, double altitude,
+                                                      const HeightFrame& frame) {
+  constexpr float SIZE = 0.3f;  // metres
+  const auto ball = PointsConfig::CreateBoundingBox(Point3DShape::Sphere);
+  ball->SetName(FormPlacemarkName(placemark));
+  ball->SetParent(&container);
+  ball->SetLocalScale(Vector3(SIZE));
+  ball->SetPosition(place + UP * frame.LevelWithoutSurface);
+  ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark.MainColor));
+  ball->Add<PlacemarkController>();
+  ball->Add<DepthMarker>();
+  ball->Add<OnSurfaceObject>().Init(altitude, frame);
+  return ball;
 }
 
 MaterialPtr NewPlacemarkMaterial(const std::string& colour) {

@@ -51,6 +51,14 @@ class PlacemarkLoader {
                                                                 SceneObject& projection,
                                                                 const PlacemarkBaseDataViewModel& placemark,
                                                                 bool isUnderground);
+  // Marks on the ground. A line's has arrows when its direction is known; the height is that above the ground.
+  Ref<SceneObject> CreateLineProjection(const PlacemarkBaseDataViewModel& placemark, const std::vector<Vector3>& line,
+                                        float height, std::optional<bool> direction) const;
+  Ref<SceneObject> CreatePointProjection(const PlacemarkBaseDataViewModel& placemark, const Vector3& place,
+                                         float width = 0.3f) const;
+  // The ball that stands for records without a look of their own.
+  static Ref<SceneObject> CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
+                                              const Vector3& place, double altitude, const HeightFrame& frame);
   ISceneManager& Scene() const { return *_sceneManager; }
   float UserHeight() const { return _userLocationManager->GetUserHeight(); }
   static ILog& Log();

@@ -1,7 +1,9 @@
 #include "PointLoaders.h"
 
-#include "LaterMarks.h"
+#include "IDepthIndicator.h"
+#include "ManholeProjectionDecorator.h"
 #include "PointBuilder.h"
+#include "ProjectionViewModel.h"
 #include "Rays.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
@@ -41,13 +43,20 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   const auto object = SceneObject::Create(name, &*container);
   object->Add<PlacemarkController>();
   object->SetPosition(place + UP * frame.LevelWithoutSurface);
-  const auto projection = CreateProjection(FormProjectionName(name));
+  object->Add<DepthMarker>();
+  const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
+  const auto projection = CreatePointProjection(*placemark, place, width);
   if (configuration.BoundingBoxShape) {
     const MaterialPtr material = NewPlacemarkMaterial(placemark->MainColor);
-    if (PointsConfig::IsManhole(*configuration.BoundingBoxShape))
+    if (PointsConfig::IsManhole(*configuration.BoundingBoxShape)) {
       PointBuilder::CreateManhole(configuration, *object, material, 1);
-    else
+      const auto size =
+          static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
+      projection->Add<ManholeProjectionDecorator>().Init(
+          PointsConfig::GetManholeProjection(*configuration.BoundingBoxShape), {size, size, 1}, nullptr);
+    } else {
       PointBuilder::CreatePoint(configuration, *object, material, 1);
+    }
   }
   object->Add<OnSurfaceObject>().Init(altitude, frame);
 
@@ -81,6 +90,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   const float lift = parts.Cover->LocalScale().y;  // it lies on the body
   parts.Cover->SetPosition(place + UP * lift);
   parts.Cover->Add<OnSurfaceObject>().Init(lift, frame);
+  parts.Cover->Add<ProjectionViewModel>().Construct(placemark->DataSourceId, placemark->Id);
   parts.Body->Add<OnSurfaceObject>().Init(0, frame);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, false);
@@ -129,7 +139,8 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
                       lateral->Position().y);
 
   lateral->Add<OnSurfaceObject>().Init(altitude, frame);
-  const auto projection = CreateProjection(FormProjectionName(name));
+  const auto projection =
+      CreateLineProjection(*placemark, {place, place + lateral->Forward() * LENGTH}, 0, std::nullopt);
   ConfigureInformationHelper(*container, *lateral, *projection, *placemark, true);
   return {container, projection};
 }

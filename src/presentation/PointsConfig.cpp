@@ -115,6 +115,17 @@ bool IsSquareBelow(Point3DShape manhole) {
   }
 }
 
+bool HasSquareProjection(Point3DShape manhole) {
+  switch (manhole) {
+    case Point3DShape::ManholeSquareType1:
+    case Point3DShape::ManholeSquareType2:
+    case Point3DShape::ManholeSquareType3:
+    case Point3DShape::ManholeSquareType4:
+    case Point3DShape::ManholeBoxType1: return true;
+    default: return false;
+  }
+}
+
 // Goes on as wide as the shaft is at its bottom.
 MeshPtr MakeLowerPart(Point3DShape manhole) {
   float radius = 0;
@@ -161,6 +172,42 @@ Ref<SceneObject> PointsConfig::CreateManholeCover(bool isRound) {
   };
   static const MeshPtr round = make(ROUND), square = make(SQUARE);
   return CreateShape("Cover", isRound ? round : square);
+}
+
+MeshPtr PointsConfig::GetManholeProjection(Point3DShape shape) {
+  constexpr float OUTER = 0.5f, INNER = 0.42f;
+  if (!IsManhole(shape)) throw std::invalid_argument("Shape " + std::string(ToText(shape)) + " is not manhole");
+  static const auto make = [](int corners) {
+    MeshData frame;
+    for (int i = 0; i < corners; ++i) {
+      const float turn = std::numbers::pi_v<float> * (2 * static_cast<float>(i) + 1) / static_cast<float>(corners);
+      const float reach = corners == SQUARE ? std::numbers::sqrt2_v<float> : 1;
+      for (const float radius : {OUTER, INNER})
+        frame.Positions.push_back(Vector3(std::sin(turn), std::cos(turn), 0) * radius * reach);
+      const auto a = static_cast<std::uint32_t>(2 * i), b = static_cast<std::uint32_t>(2 * (i + 1) % (2 * corners));
+      frame.Indices().insert(frame.Indices().end(), {a, b, b + 1, a, b + 1, a + 1});
+    }
+    frame.Uv0.assign(frame.Positions.size(), Vector4(0));
+    frame.RecalculateNormals();
+    return std::make_shared<Mesh>(std::move(frame));
+  };
+  static const MeshPtr round = make(ROUND), square = make(SQUARE);
+  return HasSquareProjection(shape) ? square : round;
+}
+
+TexturePtr PointsConfig::ProjectionTexture() {
+  constexpr int SIDE = 64;
+  constexpr float RADIUS = SIDE / 2.0f, RING = 6;
+  static const TexturePtr texture = [] {
+    Image image(SIDE, SIDE, {1, 1, 1, 0});
+    for (int y = 0; y < SIDE; ++y)
+      for (int x = 0; x < SIDE; ++x) {
+        const float away = std::hypot(static_cast<float>(x) + 0.5f - RADIUS, static_cast<float>(y) + 0.5f - RADIUS);
+        if (away < RADIUS) image.Set(x, y, {1, 1, 1, away > RADIUS - RING ? 1 : 0.4f});
+      }
+    return std::make_shared<Texture>(std::move(image));
+  }();
+  return texture;
 }
 
 TexturePtr PointsConfig::ManholeTexture(bool isRound) {

@@ -27,6 +27,11 @@ struct PointsConfig {
   // A lid of 1 × 1 × 1, its upper side on y = 0.
   static Ref<SceneObject> CreateManholeCover(bool isRound);
 
+  // The mark of a point on the ground: a ring around a fainter disc.
+  static TexturePtr ProjectionTexture();
+  // What marks a manhole: the outline of its cover, 1 × 1 in the plane of x and y. std::invalid_argument for others.
+  static MeshPtr GetManholeProjection(Point3DShape shape);
+
   // The walls of manholes drawn in their default look: rings of concrete for round ones, bricks for square ones.
   static TexturePtr ManholeTexture(bool isRound);
 };

@@ -70,6 +70,7 @@ void VertexRenderer::OnEndOfFrame() {
     const bool hasShape = _vertices.size() > 1;
     Object().Get<MeshRenderer>()->SetSharedMesh(hasShape ? std::make_shared<Mesh>(MakeMesh()) : nullptr);
     _isBuilt = hasShape;
+    if (hasShape) OnBuilt();
   }
   SetEnabled(false);  // until it is to be built again
 }

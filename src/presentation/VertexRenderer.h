@@ -7,12 +7,12 @@
 
 namespace plom {
 
-// On an object with a MeshRenderer. The mesh is made once, at the end of the frame, and anew after Rebuild. Fewer than
-// two vertices have none.
+// On an object with a MeshRenderer and, unless told otherwise, a collider. The mesh is made once, at the end of the
+// frame, and anew after Rebuild. Fewer than two vertices have none.
 class VertexRenderer : public Component {
  public:
   const std::vector<Vector3>& Vertices() const { return _vertices; }
-  void SetVertices(std::vector<Vector3> vertices);  // what is built stays until Rebuild
+  virtual void SetVertices(std::vector<Vector3> vertices);  // what is built stays until Rebuild
   void Rebuild();
   bool IsBuilt() const { return _isBuilt; }
 
@@ -23,6 +23,7 @@ class VertexRenderer : public Component {
  protected:
   // Asked for with at least two vertices.
   virtual MeshData MakeMesh() = 0;
+  virtual void OnBuilt() {}
 
  private:
   std::vector<Vector3> _vertices;

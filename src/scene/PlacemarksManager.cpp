@@ -37,6 +37,7 @@ void PlacemarksManager::OnFirstFrame() {
   _placemarkSelector = &SingletonOf<IPlacemarkSelector>();
   _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager, *_userLocationManager);
+  _loaders[ObjectType::Area] = std::make_unique<AreaLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Line] = std::make_unique<PipeObjectLoader>(*_sceneManager, *_userLocationManager);
 }
 

@@ -2,6 +2,7 @@
 
 #include <list>
 #include <numbers>
+#include <unordered_map>
 
 #include "GpsUtils.h"
 
@@ -97,14 +98,52 @@ double SignedArea(const Polygon& polygon) {
   return doubled / 2;
 }
 
+// Finds what was added at a place, or so near that the two count as equal: the first of several.
+template <class Value>
+class PointIndex {
+ public:
+  void Add(const Vector2d& point, Value value) {
+    _cells[{CellOf(point.x), CellOf(point.y)}].push_back({point, value, _count++});
+  }
+  const Value* Find(const Vector2d& point) const {
+    constexpr double NEAR = Vector2d::kEpsilon;
+    const Entry* first = nullptr;
+    for (auto x = CellOf(point.x - NEAR); x <= CellOf(point.x + NEAR); ++x)
+      for (auto y = CellOf(point.y - NEAR); y <= CellOf(point.y + NEAR); ++y)
+        if (const auto cell = _cells.find({x, y}); cell != _cells.end())
+          for (const Entry& entry : cell->second)
+            if (entry.Point.Equals(point) && (!first || entry.Order < first->Order)) first = &entry;
+    return first ? &first->Item : nullptr;
+  }
+
+ private:
+  struct Entry {
+    Vector2d Point;
+    Value Item;
+    std::size_t Order;
+  };
+  using Cell = std::pair<std::int64_t, std::int64_t>;
+  struct Hash {
+    std::size_t operator()(const Cell& cell) const {
+      return static_cast<std::size_t>(cell.first) * 0x9E3779B97F4A7C15u ^ static_cast<std::size_t>(cell.second);
+    }
+  };
+  static std::int64_t CellOf(double coordinate) {
+    return static_cast<std::int64_t>(std::floor(coordinate / (16 * Vector2d::kEpsilon)));
+  }
+
+  std::unordered_map<Cell, std::vector<Entry>, Hash> _cells;
+  std::size_t _count = 0;
+};
+
 // Cuts two clockwise polygons against each other by walking along both outlines and changing over at each crossing.
 class OutlineWalk {
  public:
-  OutlineWalk(const Polygon& clip, const Polygon& subject)
-      : _clip(clip.begin(), clip.end()), _subject(subject.begin(), subject.end()) {
+  OutlineWalk(const Polygon& clip, const Polygon& subject) : _clip(clip), _subject(subject) {
     const auto edges = EdgesOf(clip);
     for (std::size_t i = 0; i < subject.size(); ++i)
       for (const Edge& edge : edges) FindCrossing(subject, i, edge);
+    AddCrossingsToClip(edges);
   }
 
   bool HasCrossings() const { return !_crossings.empty(); }
@@ -123,10 +162,25 @@ class OutlineWalk {
   }
 
  private:
-  using Ring = std::list<Vector2d>;
+  using Nodes = std::list<Vector2d>;
+  // Its nodes are found by their places: outlines may cross a side thousands of times.
+  struct Ring {
+    explicit Ring(const Polygon& polygon) {
+      for (const Vector2d& vertex : polygon) Insert(Points.end(), vertex);
+    }
+    Nodes::iterator Find(const Vector2d& point) {
+      const Nodes::iterator* found = Places.Find(point);
+      return found ? *found : Points.end();
+    }
+    void Insert(Nodes::iterator before, const Vector2d& point) { Places.Add(point, Points.insert(before, point)); }
+
+    Nodes Points;
+    PointIndex<Nodes::iterator> Places;
+  };
   struct Crossing {
     Vector2d Point;
     bool IsEntering;
+    Vector2d SideStart;
   };
 
   void FindCrossing(const Polygon& subject, std::size_t index, const Edge& edge) {
@@ -136,8 +190,8 @@ class OutlineWalk {
       const auto isNextOutside = IsLeftOf(edge, next);
       if (!isNextOutside || isNextOutside == isOutside || !DoSegmentsMeet(point, next, edge.From, edge.To)) return;
       const Vector2d crossing = CrossingWithEdge(edge, point, next);
-      if (FindNode(_subject, crossing) != _subject.end()) _isDegenerate = true;  // a vertex all but on the side
-      Insert(_subject, point, crossing);
+      if (_subject.Find(crossing) != _subject.Points.end()) _isDegenerate = true;  // a vertex all but on the side
+      InsertBehind(point, crossing);
       Record(edge, crossing, *isOutside);
     } else if (IsOnOutline({edge.From, edge.To}, point)) {
       const auto wasOutside = IsLeftOf(edge, PreviousOrLast(subject, index));
@@ -152,44 +206,52 @@ class OutlineWalk {
   void Record(const Edge& edge, const Vector2d& crossing, bool isEntering) {
     if (Find(crossing) || crossing.Equals(edge.From) || crossing.Equals(edge.To)) _isDegenerate = true;  // at a corner
     if (Find(crossing)) return;
-    Insert(_clip, edge.From, crossing);
-    _crossings.push_back({crossing, isEntering});
+    _crossingPlaces.Add(crossing, _crossings.size());
+    _crossings.push_back({crossing, isEntering, edge.From});
   }
 
   Crossing* Find(const Vector2d& point) {
-    for (Crossing& crossing : _crossings)
-      if (crossing.Point.Equals(point)) return &crossing;
-    return nullptr;
+    const std::size_t* found = _crossingPlaces.Find(point);
+    return found ? &_crossings[*found] : nullptr;
   }
 
-  static Ring::iterator FindNode(Ring& ring, const Vector2d& point) {
-    return std::find_if(ring.begin(), ring.end(), [&](const Vector2d& node) { return node.Equals(point); });
-  }
-
-  // Behind the start point, before the first node that is farther from it.
-  static void Insert(Ring& ring, const Vector2d& start, const Vector2d& point) {
-    const auto first = FindNode(ring, start);
-    if (first == ring.end()) return;
+  // Into the subject behind the start point, before the first node that is farther from it.
+  void InsertBehind(const Vector2d& start, const Vector2d& point) {
+    const auto first = _subject.Find(start);
+    if (first == _subject.Points.end()) return;
     const double distance = Vector2d::Distance(start, point);
     auto node = std::next(first);
-    while (node != ring.end() && Vector2d::Distance(start, *node) <= distance) ++node;
-    ring.insert(node, point);
+    while (node != _subject.Points.end() && Vector2d::Distance(start, *node) <= distance) ++node;
+    _subject.Insert(node, point);
+  }
+
+  // Each side's crossings in the order in which they lie on it.
+  void AddCrossingsToClip(const std::vector<Edge>& edges) {
+    for (const Edge& edge : edges) {
+      std::vector<std::pair<double, Vector2d>> onSide;
+      for (const Crossing& crossing : _crossings)
+        if (crossing.SideStart.Equals(edge.From))
+          onSide.emplace_back(Vector2d::Distance(edge.From, crossing.Point), crossing.Point);
+      std::stable_sort(onSide.begin(), onSide.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+      const auto behind = std::next(_clip.Find(edge.From));
+      for (const auto& [distance, point] : onSide) _clip.Insert(behind, point);
+    }
   }
 
   std::optional<Polygon> Walk(Crossing& start) {
     constexpr std::size_t LAPS = 4;
     Ring* ring = &_subject;
-    auto node = FindNode(*ring, start.Point);
+    auto node = ring->Find(start.Point);
     Polygon polygon;
-    for (std::size_t steps = LAPS * _subject.size(); steps > 0; --steps) {
+    for (std::size_t steps = LAPS * (_subject.Points.size() + _clip.Points.size()); steps > 0; --steps) {
       polygon.push_back(*node);
-      if (++node == ring->end()) node = ring->begin();
+      if (++node == ring->Points.end()) node = ring->Points.begin();
       if (Crossing* crossing = Find(*node)) {
         crossing->IsEntering = false;
         if (crossing == &start) return polygon;
         ring = ring == &_subject ? &_clip : &_subject;
-        node = FindNode(*ring, crossing->Point);
-        if (node == ring->end()) return {};
+        node = ring->Find(crossing->Point);
+        if (node == ring->Points.end()) return {};
       }
     }
     return {};
@@ -198,6 +260,7 @@ class OutlineWalk {
   Ring _clip;
   Ring _subject;
   std::vector<Crossing> _crossings;
+  PointIndex<std::size_t> _crossingPlaces;
   bool _isDegenerate = false;
 };
 

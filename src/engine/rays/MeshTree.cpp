@@ -40,22 +40,35 @@ bool TriangleMeetsBox(const std::array<Vector3, 3>& corners, const Vector3& half
 }  // namespace
 
 MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _version(mesh->Version()) {
+  constexpr std::size_t MOST_RUNS = 16384;  // more would take longer to sort than a frame has
   const MeshData& data = mesh->Data();
-  std::vector<Triangle> triangles;
+  _positions = data.Positions.data();
+  std::size_t count = 0;
+  for (const Submesh& submesh : data.Submeshes)
+    if (submesh.Topology == MeshTopology::Triangles) count += submesh.Indices.size() / 3;
+  const std::size_t length = count / MOST_RUNS + 1;
+
+  std::vector<Run> runs;
   std::vector<Bounds> boxes;
+  int first = 0;
   for (const Submesh& submesh : data.Submeshes) {
     if (submesh.Topology != MeshTopology::Triangles) continue;
-    for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3) {
-      const std::array corners{data.Positions[submesh.Indices[i]], data.Positions[submesh.Indices[i + 1]],
-                               data.Positions[submesh.Indices[i + 2]]};
-      triangles.push_back({corners, static_cast<int>(triangles.size())});
-      Bounds& box = boxes.emplace_back(corners[0], corners[0]);
-      box.Include(corners[1]);
-      box.Include(corners[2]);
+    const std::size_t triangles = submesh.Indices.size() / 3;
+    for (std::size_t start = 0; start < triangles; start += length) {
+      const auto runLength = static_cast<int>(std::min(length, triangles - start));
+      const Run& run = runs.emplace_back(submesh.Indices.data() + 3 * start, first, runLength);
+      first += runLength;
+      Bounds& box = boxes.emplace_back(_positions[run.Indices[0]], _positions[run.Indices[0]]);
+      for (int i = 1; i < 3 * runLength; ++i) box.Include(_positions[run.Indices[i]]);
     }
   }
-  _triangles.reserve(triangles.size());
-  for (const std::uint32_t index : _tree.Build(boxes)) _triangles.push_back(triangles[index]);
+  _runs.reserve(runs.size());
+  for (const std::uint32_t index : _tree.Build(boxes)) _runs.push_back(runs[index]);
+}
+
+std::array<Vector3, 3> MeshTree::CornersOf(const Run& run, int triangle) const {
+  const std::uint32_t* corners = run.Indices + 3 * static_cast<std::ptrdiff_t>(triangle);
+  return {_positions[corners[0]], _positions[corners[1]], _positions[corners[2]]};
 }
 
 bool MeshTree::Shows(const MeshPtr& mesh) const {
@@ -63,27 +76,35 @@ bool MeshTree::Shows(const MeshPtr& mesh) const {
 }
 
 std::optional<Collider::LocalHit> MeshTree::Hit(const Vector3& origin, const Vector3& direction, float maximum) const {
-  const Triangle* nearest = nullptr;
+  const Run* nearest = nullptr;
+  int triangle = 0;
   float limit = maximum;
   _tree.Along(BoxRay(origin, direction), limit, [&](std::uint32_t place) {
-    const double distance = DistanceTo(_triangles[place].Corners, origin, direction);
-    if (!(distance >= 0 && distance <= limit)) return;
-    limit = static_cast<float>(distance);
-    nearest = &_triangles[place];
+    const Run& run = _runs[place];
+    for (int i = 0; i < run.Count; ++i) {
+      const double distance = DistanceTo(CornersOf(run, i), origin, direction);
+      if (!(distance >= 0 && distance <= limit)) continue;
+      limit = static_cast<float>(distance);
+      nearest = &run;
+      triangle = i;
+    }
   });
   if (!nearest) return {};
-  const auto& [a, b, c] = nearest->Corners;
-  return Collider::LocalHit{limit, glm::cross(b - a, c - a), nearest->Index};
+  const auto [a, b, c] = CornersOf(*nearest, triangle);
+  return Collider::LocalHit{limit, glm::cross(b - a, c - a), nearest->First + triangle};
 }
 
 bool MeshTree::Overlaps(const Matrix4& toBox, const Vector3& halfSize) const {
   const Bounds box{-halfSize, halfSize};
-  return _tree.Find([&](const Bounds& node) { return node.Transformed(toBox).Intersects(box); },
-                    [&](std::uint32_t place) {
-                      std::array<Vector3, 3> corners = _triangles[place].Corners;
-                      for (Vector3& corner : corners) corner = Vector3(toBox * Vector4(corner, 1));
-                      return TriangleMeetsBox(corners, halfSize);
-                    });
+  const auto touches = [&](std::uint32_t place) {
+    for (int i = 0; i < _runs[place].Count; ++i) {
+      std::array<Vector3, 3> corners = CornersOf(_runs[place], i);
+      for (Vector3& corner : corners) corner = Vector3(toBox * Vector4(corner, 1));
+      if (TriangleMeetsBox(corners, halfSize)) return true;
+    }
+    return false;
+  };
+  return _tree.Find([&](const Bounds& node) { return node.Transformed(toBox).Intersects(box); }, touches);
 }
 
 std::shared_ptr<const MeshTree> MeshTree::Of(const MeshPtr& mesh) {

@@ -1,4 +1,4 @@
-// The triangles of a mesh as it was at one moment, ready for rays and boxes.
+// The triangles of a mesh, ready for rays and boxes for as long as the mesh stays as it is: ask Shows first.
 #pragma once
 
 #include <memory>
@@ -26,12 +26,16 @@ class MeshTree {
   static std::shared_ptr<const MeshTree> Of(const MeshPtr& mesh);
 
  private:
-  struct Triangle {
-    std::array<Vector3, 3> Corners;
-    int Index;
+  // Triangles that follow each other in the mesh, and so lie together: one each in small meshes.
+  struct Run {
+    const std::uint32_t* Indices;  // the mesh's own
+    int First;
+    int Count;
   };
+  std::array<Vector3, 3> CornersOf(const Run& run, int triangle) const;
 
-  std::vector<Triangle> _triangles;  // by their places in the tree
+  std::vector<Run> _runs;  // by their places in the tree
+  const Vector3* _positions;
   BoxTree _tree;
   std::weak_ptr<Mesh> _mesh;
   std::uint32_t _version;

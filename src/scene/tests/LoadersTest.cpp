@@ -58,6 +58,55 @@ TEST_F(SceneTest, TheOriginsAltitudeDoesNotMoveWhatIsBuiltLater) {
   }
 }
 
+// Two kilometres away the Earth has curved by 31 cm, and the surface with it.
+TEST_F(SceneTest, LinesAndAreasKeepTheirHeightFarAway) {
+  const auto placemark = [&](GeometryPtr geometry, ObjectTypeDataPtr data) {
+    auto record = std::make_shared<PlacemarkBaseDataViewModel>();
+    record->Id = "17";
+    record->GeometryType = geometry->GeometryType;
+    record->Geometry = std::move(geometry);
+    record->ObjectTypeData = std::move(data);
+    return record;
+  };
+  const std::vector<PointGeometry> corners{{Site.Latitude + 0.018, Site.Longitude, -1},
+                                           {Site.Latitude + 0.018, Site.Longitude + 0.0001, -1},
+                                           {Site.Latitude + 0.0181, Site.Longitude, -1}};
+  const auto line = std::make_shared<LineGeometry>();
+  const auto polygon = std::make_shared<PolygonGeometry>();
+  line->Points = polygon->Points = corners;
+  UnknownLoader loader(*Scene, *Location);
+  const auto area = placemark(polygon, nullptr);
+  for (const PlacemarkPtr& record : {placemark(line, nullptr), area, area}) {  // the last one is loaded again
+    const LoadedPlacemarkParts parts = loader.Load(record, Site, true);
+    Rig.RunFrames(2);
+    const auto& shape = *parts.PlacemarkContainer->GetInChildren<VertexRenderer>();
+    EXPECT_NEAR(shape.Vertices().front().y, -1 - USER_HEIGHT, 1e-3f);
+    EXPECT_TRUE(parts.PlacemarkContainer->Get<PlacemarkInformationHelper>()->IsUnderground);
+    EXPECT_NEAR(parts.Projection->Get<VertexRenderer>()->Vertices().front().y, -USER_HEIGHT, 0.1f);
+    if (record == area) {
+      EXPECT_EQ(shape.Object().Get<MeshRenderer>()->SharedMaterial()->MainColour().A, 0.5f);
+    }
+  }
+}
+
+TEST_F(SceneTest, AreasThatCannotBeBuiltSayWhy) {
+  PlacemarkBaseDataViewModel record;
+  record.Id = "17";
+  record.ObjectType = ObjectType::Area;
+  record.GeometryType = GeometryType::Polygon;
+  const auto polygon = std::make_shared<PolygonGeometry>();
+  polygon->Points.resize(2);
+  record.Geometry = polygon;
+  try {
+    AreaLoader(*Scene, *Location).Load(std::make_shared<PlacemarkBaseDataViewModel>(record), Site);
+    ADD_FAILURE();
+  } catch (const std::invalid_argument& error) {
+    EXPECT_STREQ(error.what(),
+                 "Invalid geometry of the area placemarkViewModel with id 17, area should have at least 3 points, it "
+                 "has 2");
+  }
+}
+
 TEST_F(SceneTest, PipesThatCannotBeBuiltSayWhy) {
   PipeObjectLoader loader(*Scene, *Location);
   const auto line = [&](int points) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "GeoBoundingBox.h"
 
 namespace plom {
@@ -58,6 +60,21 @@ TEST(GeoBoundingBox, CutsLines) {
   for (const auto& [name, line, pieces] : cases) EXPECT_EQ(BOX.GetLineSegments(line), pieces) << name;
   const auto sloping = BOX.GetLineSegments({{5, 5, 2}, {5, 15, 4}});
   EXPECT_NEAR(sloping.at(0).back().Altitude, 3, 1e-9);
+}
+
+// A shoreline that crosses the side again and again: each tooth of it is a part.
+TEST(GeoBoundingBox, CutsPolygonsThatCrossASideThousandsOfTimes) {
+  constexpr int TEETH = 2500;
+  Coordinates comb{{20, 10}, {20, 0}};
+  for (int i = 0; i < TEETH; ++i) {
+    const double west = 0.002 + i * 0.004;
+    comb.insert(comb.end(), {{12, west - 0.001}, {9, west}, {12, west + 0.001}});
+  }
+  const std::clock_t start = std::clock();
+  const auto parts = BOX.GetPolygonSegments(comb);
+  EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, 1);
+  EXPECT_EQ(parts.size(), static_cast<std::size_t>(TEETH));
+  EXPECT_NEAR(AreaOf(parts), TEETH * 0.002 / 3 / 2, 1e-6);
 }
 
 TEST(GeoBoundingBox, CutsPolygonsOfEitherDirection) {

@@ -74,6 +74,29 @@ TEST_F(Rays, MeetMeshesFromTheFrontAtAnyScale) {
   EXPECT_NEAR(Hit.DistanceMetres, 9, 1e-3);
 }
 
+// Of a mesh so large that the tree holds its triangles in bundles.
+TEST_F(Rays, NameTheTriangleOfALargeMesh) {
+  constexpr std::uint32_t SIDE = 150;
+  MeshData data;
+  for (std::uint32_t z = 0; z <= SIDE; ++z)
+    for (std::uint32_t x = 0; x <= SIDE; ++x) data.Positions.emplace_back(x, 0, z);
+  for (std::uint32_t z = 0; z < SIDE; ++z)
+    for (std::uint32_t x = 0; x < SIDE; ++x) {
+      const std::uint32_t a = z * (SIDE + 1) + x, b = a + SIDE + 1;
+      data.Indices().insert(data.Indices().end(), {a, b, b + 1, a, b + 1, a + 1});
+    }
+  SceneObject::Create("field")->Add<MeshCollider>().SetMesh(std::make_shared<Mesh>(std::move(data)));
+  RayHit hit;
+  for (const int cell : {0, 77, 149}) {
+    const auto middle = static_cast<float>(cell);
+    ASSERT_TRUE(CastRay({{middle + 0.8f, 3, middle + 0.3f}, -UP}, 10, ALL_LAYERS, hit));
+    EXPECT_EQ(hit.Triangle, 2 * (cell * static_cast<int>(SIDE) + cell) + 1);
+    EXPECT_NEAR(hit.DistanceMetres, 3, 1e-4f);
+  }
+  EXPECT_EQ(OverlapBox({50, 0, 50}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 1u);
+  EXPECT_TRUE(OverlapBox({50, 1, 50}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).empty());
+}
+
 TEST_F(Rays, BoxesFindWhatTheyTouch) {
   Make<BoxCollider>({0, 0, 0});
   Make<SphereCollider>({3, 0, 0});

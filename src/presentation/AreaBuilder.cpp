@@ -1,0 +1,35 @@
+#include "AreaBuilder.h"
+
+#include "PlacemarkLoader.h"
+#include "SymbolsCache.h"
+
+namespace plom {
+
+Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std::string& colorHex,
+                                         ObjectType objectType, float extrusion, std::vector<Vector3> vertices) {
+  constexpr float UNKNOWN_OPACITY = 0.5f;
+  const auto area = SceneObject::Create(areaName);
+  auto& renderer = area->Add<AreaRenderer>();
+  renderer.Init(extrusion, true);
+  renderer.SetVertices(std::move(vertices));
+  const MaterialPtr material = NewPlacemarkMaterial(colorHex);
+  if (objectType == ObjectType::Unknown) material->SetMainColour(material->MainColour().WithAlpha(UNKNOWN_OPACITY));
+  area->Get<MeshRenderer>()->SetSharedMaterial(material);
+  return area;
+}
+
+Ref<SceneObject> AreaBuilder::CreateDashedProjection(std::vector<Vector3> vertices, const std::string& name,
+                                                     const std::string& color, std::optional<bool> direction,
+                                                     float dashWidth, float dashLength) {
+  const auto projection = SceneObject::Create(name);
+  auto& renderer = projection->Add<ProjectionRenderer>();
+  renderer.ProjectionColor = HexToColor(color);
+  renderer.DashLength = dashLength;
+  renderer.DashWidth = dashWidth;
+  renderer.ShowDirection = direction.has_value();
+  renderer.Direction = direction.value_or(false);
+  renderer.SetVertices(std::move(vertices));
+  return projection;
+}
+
+}  // namespace plom

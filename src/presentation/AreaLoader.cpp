@@ -1,0 +1,90 @@
+#include "AreaLoader.h"
+
+#include "AreaBuilder.h"
+#include "ProceduralMeshUtils.h"
+#include "SceneExtensions.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+const PolygonGeometry* PolygonOf(const PlacemarkBaseDataViewModel& placemark) {
+  return dynamic_cast<const PolygonGeometry*>(placemark.Geometry.get());
+}
+
+// A record whose kind was unknown carries data that say so for as long as it lives.
+ObjectType OriginalType(const PlacemarkBaseDataViewModel& placemark) {
+  return placemark.ObjectTypeData ? placemark.ObjectTypeData->ObjectType : placemark.ObjectType;
+}
+
+}  // namespace
+
+void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
+  constexpr std::size_t FEWEST_POINTS = 3;
+  ValidateGeometryType(placemark, {GeometryType::Polygon});
+  const PolygonGeometry* polygon = PolygonOf(placemark);
+  if (!polygon) throw std::invalid_argument("Missing polygon geometry for area " + placemark.Id);
+  if (polygon->Points.size() < FEWEST_POINTS)
+    throw std::invalid_argument(
+        Format("Invalid geometry of the area placemarkViewModel with id {0}, area should have at least 3 points, it "
+               "has {1}",
+               placemark.Id, polygon->Points.size()));
+}
+
+bool AreaLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
+  const PolygonGeometry* polygon = PolygonOf(placemark);
+  return polygon && placemark.AltitudeMode == AltitudeMode::Absolute &&
+         std::any_of(polygon->Points.begin(), polygon->Points.end(),
+                     [](const PointGeometry& point) { return !IsZeroAltitude(point.Altitude.value_or(0)); });
+}
+
+LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
+  constexpr float LONGEST_SIDE = 20;  // metres; longer ones would not follow the ground
+  const PolygonGeometry* polygon = PolygonOf(*placemark);
+  const auto* data = dynamic_cast<const AreaDataViewModel*>(placemark->ObjectTypeData.get());
+  const auto extrusion = static_cast<float>(data ? data->Height.value_or(0) : 0);
+  const bool isAbsolute = IsAbsoluteElevation(*placemark);
+
+  // Heights are the record's own: the surface below them is curved already.
+  std::vector<Vector3> ring;
+  bool isUnderground = true;
+  for (const PointGeometry& point : polygon->Points) {
+    const double altitude = placemark->GetAltitudeOrDefault(point.Altitude);
+    Vector3 vertex = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
+    const Vector3 top = vertex + UP * std::max(extrusion, 0.0f);
+    vertex.y = static_cast<float>(altitude);
+    isUnderground = isUnderground && (isAbsolute ? IsUnderground(top, true) : vertex.y + std::max(extrusion, 0.0f) < 0);
+    ring.push_back(vertex);
+  }
+  ring.push_back(ring.front());
+  std::vector<Vector3> detailed = ProceduralMeshUtils::DetailLineVertices(ring, LONGEST_SIDE);
+  std::vector<float> altitudes;
+  for (const Vector3& vertex : detailed) altitudes.push_back(vertex.y);
+
+  const std::string name = FormPlacemarkName(*placemark);
+  const auto container = SceneObject::Create(name);
+  const auto area =
+      AreaBuilder::CreateArea(name, placemark->MainColor, OriginalType(*placemark), extrusion, std::move(detailed));
+  area->SetParent(&*container);
+  area->Add<PlacemarkController>().PlacemarkViewModel = placemark;
+  area->Add<OnSurfaceArea>().Init(*area->Get<AreaRenderer>(), std::move(altitudes), FrameFor(isAbsolute));
+
+  const auto projection = CreateLineProjection(*placemark, ring, 0, {});
+  ConfigureInformationHelper(*container, *area, *projection, *placemark, isUnderground);
+  return {container, projection};
+}
+
+LoadedPlacemarkParts DefaultLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
+  const Vector3 place = GetWorldCoordinatesFromGeodetic({placemark->Latitude, placemark->Longitude}, origin);
+  const auto container = SceneObject::Create("Container");
+  const auto ball = CreateUnknownObject(*placemark, *container, place, 0, FrameFor(false));
+  Log().LogInfoFormat("Load default placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}",
+                      placemark->Id, placemark->ExternalId, placemark->Latitude, placemark->Longitude,
+                      ball->Position().x, ball->Position().y, ball->Position().z);
+  const auto projection = CreatePointProjection(*placemark, place);
+  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, false);
+  ConfigureInformationHelper(*container, *ball, *projection, *placemark, isUnderground);
+  return {container, projection};
+}
+
+}  // namespace plom

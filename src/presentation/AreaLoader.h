@@ -1,0 +1,33 @@
+// Areas, and what stands for records that no other loader can show.
+#pragma once
+
+#include "PlacemarkLoader.h"
+
+namespace plom {
+
+// A polygon with a height, and its outline on the ground.
+class AreaLoader : public PlacemarkLoader {
+ public:
+  AreaLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
+      : PlacemarkLoader(ObjectType::Area, sceneManager, userLocationManager) {}
+  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
+
+ protected:
+  void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
+  LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
+};
+
+// A ball on the ground, whatever the record is.
+class DefaultLoader : public PlacemarkLoader {
+ public:
+  DefaultLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
+      : PlacemarkLoader(ObjectType::Unknown, sceneManager, userLocationManager) {}
+  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel&) const override { return false; }
+
+ protected:
+  void ValidateObjectType(const PlacemarkBaseDataViewModel&) const override {}
+  void ValidatePlacemarkData(const PlacemarkBaseDataViewModel&) const override {}
+  LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
+};
+
+}  // namespace plom

@@ -1,0 +1,28 @@
+// On each mark on the ground: whose it is.
+#pragma once
+
+#include "Component.h"
+#include "Guid.h"
+
+namespace plom {
+
+class ProjectionViewModel : public Component {
+ public:
+  Guid PlacemarkDataSourceId;
+  std::string PlacemarkId;
+
+  // An empty placemark id is an std::invalid_argument.
+  void Construct(const Guid& placemarkDataSourceId, const std::string& placemarkId) {
+    PlacemarkDataSourceId = placemarkDataSourceId;
+    if (placemarkId.empty()) throw std::invalid_argument("Value cannot be null: placemarkId");
+    PlacemarkId = placemarkId;
+  }
+  void CopyTo(Component& copy, const CopyMap& map) const override {
+    Component::CopyTo(copy, map);
+    auto& other = static_cast<ProjectionViewModel&>(copy);
+    other.PlacemarkDataSourceId = PlacemarkDataSourceId;
+    other.PlacemarkId = PlacemarkId;
+  }
+};
+
+}  // namespace plom

@@ -1,0 +1,74 @@
+#include <gmock/gmock.h>
+
+#include "AreaBuilder.h"
+#include "ManholeProjectionDecorator.h"
+#include "PointsConfig.h"
+#include "Rays.h"
+#include "TestRig.h"
+
+namespace plom {
+namespace {
+
+class ProjectionsTest : public ::testing::Test {
+ protected:
+  static std::vector<float> Arrows(const SceneObject& projection) {
+    std::vector<float> places;
+    for (const SceneObject* child : projection.Children())
+      if (!child->IsBeingDestroyed()) places.push_back(child->LocalPosition().x);
+    return places;
+  }
+  TestRig Rig;
+};
+
+TEST_F(ProjectionsTest, BandsKeepTheirColourAndArrowsWhenBuiltAnew) {
+  const auto projection =
+      AreaBuilder::CreateDashedProjection({{0, 0, 0}, {0, 0, 0}, {3, 0, 0}}, "Band", "#FF0000", true, 0.025f, 0.05f);
+  auto& band = *projection->Get<ProjectionRenderer>();
+  EXPECT_EQ(band.Vertices().size(), 2u);
+  Rig.RunFrames();
+  const auto look = [&]() -> const Material& { return *projection->Get<MeshRenderer>()->SharedMaterial(); };
+  EXPECT_NEAR(look().TextureScale("_MainTex").y, 30, 1e-3f);
+  EXPECT_THAT(Arrows(*projection),
+              ::testing::ElementsAre(::testing::FloatNear(1, 1e-4f), ::testing::FloatNear(2, 1e-4f)));
+  const SceneObject& arrow = *projection->Child(0);
+  EXPECT_TRUE(NearlyEqual(arrow.Up(), RIGHT));     // along the line
+  EXPECT_TRUE(NearlyEqual(arrow.Forward(), -UP));  // seen from above
+
+  band.SetColour({0, 1, 0, 1});
+  band.SetTexture(nullptr);
+  band.Rebuild();
+  Rig.RunFrames();
+  EXPECT_EQ(look().MainColour(), Colour(0, 1, 0, 1));
+  EXPECT_EQ(look().MainTexture(), nullptr);
+  EXPECT_EQ(Arrows(*projection).size(), 2u);
+  RayHit hit;
+  EXPECT_TRUE(CastRay({{1.5f, 1, 0}, -UP}, 5, ALL_LAYERS, hit));
+  EXPECT_EQ(hit.Target->Object().Name(), "Band");
+
+  const auto brief = AreaBuilder::CreateDashedProjection({{0, 0, 0}, {0.8f, 0, 0}}, "Short", "#FF0000", false);
+  Rig.RunFrames();
+  EXPECT_THAT(Arrows(*brief), ::testing::ElementsAre(::testing::FloatNear(0.4f, 1e-4f)));
+}
+
+TEST_F(ProjectionsTest, ManholesShowTheOutlineOfTheirCover) {
+  const auto mark = SceneObject::Create("Mark");
+  auto& renderer = mark->Add<MeshRenderer>();
+  auto& decorator = mark->Add<ManholeProjectionDecorator>();
+  EXPECT_THROW(decorator.Init(QuadMesh(), Vector3(1), nullptr), std::invalid_argument);
+  renderer.SetSharedMesh(QuadMesh());
+  renderer.OwnMaterial().SetMainTexture(PointsConfig::ProjectionTexture());
+  decorator.Init(PointsConfig::GetManholeProjection(Point3DShape::ManholeSquareType3), {2, 2, 1}, nullptr);
+  decorator.SetActiveManholeSpecializedProjection();
+  const Bounds square = renderer.WorldBounds();
+  EXPECT_TRUE(NearlyEqual(square.Size(), {2, 2, 0}));
+  RayHit hit;
+  mark->Add<MeshCollider>();
+  EXPECT_TRUE(CastRay({{0.95f, 0.95f, -1}, FORWARD}, 5, ALL_LAYERS, hit));
+  EXPECT_FALSE(CastRay({{0, 0, -1}, FORWARD}, 5, ALL_LAYERS, hit));
+  decorator.SetActiveOriginPointProjection();
+  EXPECT_EQ(renderer.SharedMesh(), QuadMesh());
+  EXPECT_EQ(renderer.SharedMaterial()->MainTexture(), PointsConfig::ProjectionTexture());
+}
+
+}  // namespace
+}  // namespace plom
