@@ -1,21 +1,10 @@
 #include "CorrectionIndicators.h"
+#include "CorrectorsStandIn.h"
 #include "RoomTest.h"
 #include "Widgets.h"
 
 namespace plom {
 namespace {
-
-struct Correctors : ILocationCorrectorsOrchestrator {
-  void Start() override {}
-  void Stop() override {}
-  void Resume() override {}
-  void Pause() override {}
-  void ChangeState(std::shared_ptr<const DebugState>) override {}
-  void InitHeightCorrectionState(bool, bool) override {}
-  bool IsArHeightCorrectionEnabled() const override { return false; }
-  void OnAutoVerticalDriftAdjustmentEnabledChanged(bool) override {}
-  void OnIsGnssElevationEnabledChanged(bool) override {}
-};
 
 class CorrectionIndicatorsTest : public RoomTest {
  protected:
@@ -35,7 +24,7 @@ class CorrectionIndicatorsTest : public RoomTest {
     return &lamp;
   }
 
-  const std::shared_ptr<Correctors> Source = std::make_shared<Correctors>();
+  const std::shared_ptr<CorrectorsStandIn> Source = std::make_shared<CorrectorsStandIn>();
   LocationCorrectorsOrchestratorWrapper Wrapper{Source};
   Ref<SceneObject> Canvas;
   Ref<CorrectionIndicator> Height;

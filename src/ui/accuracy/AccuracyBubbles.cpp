@@ -1,0 +1,123 @@
+#include "AccuracyBubbles.h"
+
+#include "Culture.h"
+#include "ExpectGiven.h"
+#include "LogManager.h"
+#include "MeasurementUnits.h"
+#include "Task.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* NOT_APPLICABLE_DATA_TEXT = "N/A";
+constexpr const char* NOT_VALID_DATA_TEXT = "...";
+
+bool IsAccuracyApplicable(double metres) {
+  constexpr double NOTHING = 1e-5;
+  return std::abs(metres) > NOTHING;
+}
+
+// Fewer decimals for what is large.
+std::string LengthText(double metres, MeasurementSystem system) {
+  if (system != MeasurementSystem::Metric && system != MeasurementSystem::Imperial)
+    throw std::out_of_range("There is no such measurement system: system");
+  const bool isMetric = system == MeasurementSystem::Metric;
+  const double value = isMetric ? metres : MeterToFeetConverter(metres);
+  const int decimals = std::abs(value) >= 100 ? 0 : std::abs(value) >= 10 ? 1 : 2;
+  return NumberForUser(value, decimals, decimals) + (isMetric ? "m" : "'");
+}
+
+std::string AccuracyText(double metres, MeasurementSystem system) {
+  if (!IsAccuracyApplicable(metres) || metres >= GnssData::PRECISION_LIMIT) return NOT_APPLICABLE_DATA_TEXT;
+  return LengthText(std::max(metres, AbstractAccuracyGnssIndicator::MIN_ACCURACY_VALUE), system);
+}
+
+}  // namespace
+
+AbstractAccuracyGnssIndicator::AbstractAccuracyGnssIndicator()
+    : _log(LogManager::GetLogger("AbstractAccuracyGnssIndicator")) {}
+
+void AbstractAccuracyGnssIndicator::Initialize(std::shared_ptr<const LocationDataProvider> provider) {
+  ExpectGiven(provider, "provider");
+  _provider = std::move(provider);
+  _provider->Gnss().OnStatusChanged.AddListener(this, [this](GnssStatus) { ShowDeviceName(); });
+  ShowDeviceName();
+  if (IsActiveAndEnabled()) OnEnabled();
+}
+
+void AbstractAccuracyGnssIndicator::SetLocationProviderMode(LocationProviderMode mode) {
+  _mode = mode;
+  ShowDeviceName();
+}
+
+LocationProviderMode AbstractAccuracyGnssIndicator::GetLocationMode() const {
+  return _provider->Gnss().GetGnssMode() == GnssMode::ExternalOnly ? LocationProviderMode::Internal : _mode;
+}
+
+void AbstractAccuracyGnssIndicator::OnEnabled() {
+  _updating.Stop();
+  if (_provider) _updating = StartRoutine(Update(this));
+}
+
+Routine AbstractAccuracyGnssIndicator::Update(AbstractAccuracyGnssIndicator* bubble) {
+  while (true) {
+    const auto reading = AsTask(LocationDataProvider::GetGnssData(bubble->_provider, bubble->GetLocationMode()));
+    co_yield reading.Run();
+    try {
+      bubble->Show(reading.Result());
+    } catch (...) {  // an old position must not pass for the present one
+      bubble->_log->LogException(std::current_exception());
+      bubble->ActivateIndicator(AccuracyIndicator::LostConnection);
+      bubble->SetGnssInfo({}, MeasurementSystem::Metric);
+    }
+    co_yield Seconds{UPDATE_RATE_SECONDS};
+  }
+}
+
+void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
+  ShowDeviceName();
+  ActivateIndicator(Classify(gnssData));
+  SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _system);
+}
+
+void AbstractAccuracyGnssIndicator::ShowDeviceName() {
+  if (!DeviceName || !_provider) return;
+  const std::string name = _provider->Gnss().GetConnectedDevice().Name;
+  DeviceName->SetText(GetLocationMode() == LocationProviderMode::MockMode ? "Mock mode"
+                      : EqualsIgnoreCase(name, "internal device")         ? "Internal"
+                                                                          : name);
+}
+
+AbstractAccuracyGnssIndicator::AccuracyIndicator AbstractAccuracyGnssIndicator::Classify(
+    const GnssDataDto& gnssData) const {
+  const double accuracy = gnssData.HorizontalAccuracy;
+  if (!gnssData.IsValid || !IsGnssConnected()) return AccuracyIndicator::LostConnection;
+  if (_provider->Gnss().GetGnssMode() == GnssMode::Internal) return AccuracyIndicator::InternalDeviceConnectedIndicator;
+  if (!IsAccuracyApplicable(accuracy)) return AccuracyIndicator::LostConnection;
+  if (!gnssData.IsTrusted) return AccuracyIndicator::IsTrusted;
+  if (accuracy <= NORMAL_ACCURACY_METERS) return AccuracyIndicator::Normal;
+  return accuracy < WARNING_ACCURACY_METERS ? AccuracyIndicator::Warning : AccuracyIndicator::Error;
+}
+
+void AbstractAccuracyGnssIndicator::ActivateIndicator(AccuracyIndicator indicator) {
+  for (std::size_t i = 0; i < Indicators.size(); ++i)
+    if (Indicators[i]) Indicators[i]->SetActive(i == static_cast<std::size_t>(indicator));
+}
+
+void AbstractAccuracyGnssIndicator::SetGnssInfo(const GnssDataDto& gnssData, MeasurementSystem system) {
+  if (DataContainer) DataContainer->SetActive(gnssData.IsValid);
+  if (LostConnection) LostConnection->SetActive(!gnssData.IsValid);
+  Accuracy->SetText(gnssData.IsValid ? AccuracyText(gnssData.HorizontalAccuracy, system) : NOT_VALID_DATA_TEXT);
+}
+
+void DetailedAccuracyBubble::SetGnssInfo(const GnssDataDto& gnssData, MeasurementSystem system) {
+  constexpr int DECIMALS = 7;
+  AbstractAccuracyGnssIndicator::SetGnssInfo(gnssData, system);
+  if (!gnssData.IsValid) return;
+  Latitude->SetText(NumberForUser(gnssData.Latitude, DECIMALS, DECIMALS) + "°");
+  Longitude->SetText(NumberForUser(gnssData.Longitude, DECIMALS, DECIMALS) + "°");
+  Elevation->SetText(gnssData.Altitude && !std::isnan(*gnssData.Altitude) ? LengthText(*gnssData.Altitude, system)
+                                                                          : NOT_APPLICABLE_DATA_TEXT);
+}
+
+}  // namespace plom

@@ -1,0 +1,89 @@
+// The panels that tell how good the current position is, in three degrees of detail. Each asks once a second while it
+// is shown.
+#pragma once
+
+#include <array>
+
+#include "ApplicationOptions.h"
+#include "ILog.h"
+#include "LocationDataProvider.h"
+#include "Widgets.h"
+
+namespace plom {
+
+class IAccuracyIndicator {
+ public:
+  virtual ~IAccuracyIndicator() = default;
+  virtual void ActivateWarningIndicator() = 0;
+  virtual void ActivateErrorIndicator() = 0;
+  virtual void ActivateNormalIndicator() = 0;
+};
+
+class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicator {
+ public:
+  static constexpr double UPDATE_RATE_SECONDS = 1;
+  static constexpr double MIN_ACCURACY_VALUE = 0.01;  // metres; no better one is claimed
+  static constexpr double NORMAL_ACCURACY_METERS = 0.15;
+  static constexpr double WARNING_ACCURACY_METERS = 1;
+
+  enum class AccuracyIndicator {
+    Normal,
+    Warning,
+    Error,
+    LostConnection,
+    Validation,
+    InternalDeviceConnectedIndicator,
+    IsTrusted  // shown for what is not trusted
+  };
+
+  AbstractAccuracyGnssIndicator();
+
+  std::array<Ref<SceneObject>, 7> Indicators;  // one mark for each of AccuracyIndicator
+  Ref<TextGraphic> Accuracy;
+  Ref<TextGraphic> DeviceName;      // or none
+  Ref<SceneObject> DataContainer;   // with the lamps; hidden without a position, as far as there is one
+  Ref<SceneObject> LostConnection;  // shown in its place
+
+  void Initialize(std::shared_ptr<const LocationDataProvider> provider);
+  void SetLocationProviderMode(LocationProviderMode mode);
+  void ChangeMeasurementSystem(MeasurementSystem system) { _system = system; }
+  // Where the receiver alone counts, the scene is never asked.
+  LocationProviderMode GetLocationMode() const;
+  bool IsGnssConnected() const { return _provider->Gnss().GetStatus() != GnssStatus::Disconnected; }
+
+  void ActivateWarningIndicator() override { ActivateIndicator(AccuracyIndicator::Warning); }
+  void ActivateErrorIndicator() override { ActivateIndicator(AccuracyIndicator::Error); }
+  void ActivateNormalIndicator() override { ActivateIndicator(AccuracyIndicator::Normal); }
+
+  void OnEnabled() override;
+  void OnDisabled() override { _updating.Stop(); }
+
+ protected:
+  virtual void SetGnssInfo(const GnssDataDto& gnssData, MeasurementSystem system);
+
+ private:
+  static Routine Update(AbstractAccuracyGnssIndicator* bubble);
+  void Show(const GnssDataDto& gnssData);
+  void ShowDeviceName();
+  AccuracyIndicator Classify(const GnssDataDto& gnssData) const;
+  void ActivateIndicator(AccuracyIndicator indicator);
+
+  const LogPtr _log;
+  std::shared_ptr<const LocationDataProvider> _provider;
+  MeasurementSystem _system = MeasurementSystem::Metric;
+  LocationProviderMode _mode = LocationProviderMode::Internal;
+  RoutineHandle _updating;
+};
+
+class SimpleAccuracyBubble : public AbstractAccuracyGnssIndicator {};
+class SimpleAccuracyBubbleWithDeviceName : public AbstractAccuracyGnssIndicator {};
+
+class DetailedAccuracyBubble : public AbstractAccuracyGnssIndicator {
+ public:
+  Ref<TextGraphic> Latitude, Longitude, Elevation;
+
+ protected:
+  void SetGnssInfo(const GnssDataDto& gnssData, MeasurementSystem system) override;
+};
+
+}  // namespace plom

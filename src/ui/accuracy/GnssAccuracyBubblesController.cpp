@@ -1,0 +1,68 @@
+#include "GnssAccuracyBubblesController.h"
+
+#include "ExpectGiven.h"
+#include "LogManager.h"
+
+namespace plom {
+
+GnssBubbleStateController::GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector)
+    : _data(std::make_shared<LocationDataProvider>(std::move(geoidUndulationDetector))) {}
+
+void GnssBubbleStateController::ChangeLocationDataSource() {
+  _mode = _mode == LocationProviderMode::Internal ? LocationProviderMode::MockMode : LocationProviderMode::Internal;
+  OnLocationDataSourceChanged.Invoke(_mode);
+}
+
+GnssAccuracyBubblesController::GnssAccuracyBubblesController()
+    : _log(LogManager::GetLogger<GnssAccuracyBubblesController>()) {}
+
+void GnssAccuracyBubblesController::Initialize(
+    LocationCorrectorsOrchestratorWrapper& locationCorrectorsOrchestratorWrapper, MeasurementSystem system,
+    const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController) {
+  ExpectGiven(gnssBubbleStateController, "gnssBubbleStateController");
+  _gnssBubbleStateController = gnssBubbleStateController;
+  SetMeasurementSystem(system);
+  const auto bubbles = Bubbles();
+  for (std::size_t i = 0; i < bubbles.size(); ++i) {
+    AbstractAccuracyGnssIndicator& bubble = *bubbles[i];
+    bubble.Initialize(gnssBubbleStateController->Data());
+    const auto next = static_cast<GnssBubbles>((i + 1) % bubbles.size());
+    bubble.Object().Get<Button>()->Clicked.AddListener(this, [this, next] { ChangeActiveBubble(next); });
+    if (bubbles[i] == SimpleBubble) continue;  // always tells of the fix
+    bubble.Object().GetInChildren<CorrectionIndicatorsController>(true)->Initialize(
+        locationCorrectorsOrchestratorWrapper);
+    bubble.SetLocationProviderMode(gnssBubbleStateController->LocationMode());
+    gnssBubbleStateController->OnLocationDataSourceChanged.AddListener(
+        &bubble, &AbstractAccuracyGnssIndicator::SetLocationProviderMode);
+  }
+}
+
+std::array<Ref<AbstractAccuracyGnssIndicator>, 3> GnssAccuracyBubblesController::Bubbles() const {
+  return {SimpleBubble, ReducedDetailedBubble, ExpandedDetailedBubble};
+}
+
+void GnssAccuracyBubblesController::SetMeasurementSystem(MeasurementSystem system) {
+  for (const auto& bubble : Bubbles()) bubble->ChangeMeasurementSystem(system);
+}
+
+void GnssAccuracyBubblesController::ShowOnly(std::optional<GnssBubbles> shown) {
+  const auto bubbles = Bubbles();
+  for (std::size_t i = 0; i < bubbles.size(); ++i) bubbles[i]->Object().SetActive(shown == static_cast<GnssBubbles>(i));
+}
+
+void GnssAccuracyBubblesController::SetAccuracyBubblesVisible(bool state) {
+  ShowOnly(state ? std::optional(GnssBubbles::Simple) : std::nullopt);
+  _isEnabled = state;
+}
+
+void GnssAccuracyBubblesController::ChangeActiveBubble(GnssBubbles newActiveBubble) {
+  if (!_isEnabled)
+    return _log->LogWarning(
+        "You try to change gnss bubble type when object is disabled, use SetAccuracyBubblesVisible method to activate "
+        "bubble.");
+  ShowOnly(newActiveBubble);
+  _currentIndicator = newActiveBubble;
+  IndicatorTypeChanged.Invoke(newActiveBubble);
+}
+
+}  // namespace plom

@@ -1,0 +1,44 @@
+#include "LocationDataProvider.h"
+
+#include "EngineLog.h"
+#include "ErrorReason.h"
+#include "ExpectGiven.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "Task.h"
+
+namespace plom {
+
+LocationDataProvider::LocationDataProvider(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector)
+    : _geoidUndulationDetector(std::move(geoidUndulationDetector)),
+      _gnssManager(&SingletonOf<IGnssManager>()),
+      _userLocationManager(&SingletonOf<IUserLocationManager>()),
+      _sceneManager(&SingletonOf<ISceneManager>()) {
+  ExpectGiven(_geoidUndulationDetector, "geoidUndulationDetector");
+}
+
+RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const LocationDataProvider> provider,
+                                                         LocationProviderMode mode) {
+  const GnssData fix = provider->_gnssManager->ReadGnss();
+  GnssDataDto sample{fix.Latitude,  fix.Longitude,         fix.MetaInfo.Gga.Altitude, fix.MetaInfo.HorizontalAccuracy,
+                     fix.IsValid(), fix.MetaInfo.IsTrusted};
+  if (mode == LocationProviderMode::MockMode) {
+    const GeoCoordinate user = provider->_userLocationManager->GetUserLocation().IgnoreAltitude();
+    sample.Latitude = user.Latitude;
+    sample.Longitude = user.Longitude;
+    sample.Altitude.reset();
+    if (!provider->_sceneManager->IsClearScene()) {
+      const auto undulation = AsTask<double>(provider->_geoidUndulationDetector->DetectUndulation(user));
+      co_yield undulation.Run();
+      if (undulation.IsFaulted())
+        WriteLog(LogKind::Error, MessageOf(undulation.Exception()));
+      else
+        sample.Altitude =
+            provider->_sceneManager->GetEllipsoid().GetEllipsoidalHeightOfThePoint(MainCamera().Position(), 0) -
+            undulation.Result();
+    }
+  }
+  co_yield sample;
+}
+
+}  // namespace plom

@@ -1,0 +1,140 @@
+#include "Camera.h"
+#include "CorrectorsStandIn.h"
+#include "GnssAccuracyBubblesController.h"
+#include "RoomTest.h"
+#include "SceneBuilder.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+struct Gnss : Component, IGnssManager {
+  GnssData Fix{-33.8568, 151.2153, 60, {}};
+  GnssStatus Status = GnssStatus::ConnectedExternal;
+  GnssMode Mode = GnssMode::ExternalWithPrecissionDetection;
+  std::string Name = "Rover 7";
+  bool IsBroken = false;
+
+  GnssData ReadGnss() override { return IsBroken ? throw std::runtime_error("no answer") : Fix; }
+  GnssStatus GetStatus() const override { return Status; }
+  Routine ReadGnssWithTimeout(int) override { return {}; }
+  Routine ReadGnssWithTimeout() override { return {}; }
+  void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
+  GnssDeviceInfo GetConnectedDevice() const override { return {"1", Name}; }
+  GnssMode GetGnssMode() const override { return Mode; }
+};
+
+struct Geoid : IGeoidUndulationDetector {
+  Routine DetectUndulation(const GeoCoordinate&) override { return Answer(); }
+  static Routine Answer() { co_yield 22.5; }
+};
+
+class AccuracyBubblesTest : public RoomTest {
+ protected:
+  AccuracyBubblesTest() {
+    Fixes = &Owner->Object().Add<Gnss>();
+    Fixes->Fix.MetaInfo.IsValid = Fixes->Fix.MetaInfo.IsTrusted = true;
+    Fixes->Fix.MetaInfo.HorizontalAccuracy = 0.02;
+    Fixes->Fix.MetaInfo.Gga.Altitude = -0.5;
+    Owner->Object().Add<UserLocationManager>().UpdateOriginLocation({-33.5, 151.25});
+    const auto eye = SceneObject::Create("Eye");
+    eye->SetTag("MainCamera");
+    eye->Add<Camera>();
+    BuildScene();
+    State = std::make_shared<GnssBubbleStateController>(std::make_shared<Geoid>());
+    const auto canvas = SceneObject::Create("Canvas");
+    canvas->Add<Canvas>();
+    Bubbles = &AddAccuracyBubbles(*canvas);
+    Bubbles->Initialize(Wrapper, MeasurementSystem::Metric, State);
+    Bubbles->SetAccuracyBubblesVisible(true);
+  }
+  // The mark that is lit and the accuracy, of the bubble that is shown.
+  std::string Shown() const {
+    std::string shown;
+    for (const auto& bubble :
+         {Bubbles->SimpleBubble, Bubbles->ReducedDetailedBubble, Bubbles->ExpandedDetailedBubble}) {
+      if (!bubble->Object().IsActive()) continue;
+      for (const auto& mark : bubble->Indicators)
+        if (mark->IsActive()) shown += mark->Name() + " ";
+      shown += bubble->Accuracy->Text();
+    }
+    return shown;
+  }
+  std::string After(double seconds) {
+    Rig.RunFrames(static_cast<int>(seconds / Rig.FRAME_SECONDS) + 4);
+    return Shown();
+  }
+
+  Ref<Gnss> Fixes;
+  const std::shared_ptr<CorrectorsStandIn> Correctors = std::make_shared<CorrectorsStandIn>();
+  LocationCorrectorsOrchestratorWrapper Wrapper{Correctors};
+  std::shared_ptr<GnssBubbleStateController> State;
+  Ref<GnssAccuracyBubblesController> Bubbles;
+};
+
+TEST_F(AccuracyBubblesTest, TellsHowGoodThePositionIs) {
+  struct Case {
+    double Accuracy;
+    const char *Metric, *Imperial;
+    const char* Mark;
+  };
+  for (const auto& [accuracy, metric, imperial, mark] :
+       std::vector<Case>{{0.004, "0.01m", "0.03'", "NormalIndicator"},
+                         {0.15, "0.15m", "0.49'", "NormalIndicator"},
+                         {0.1500001, "0.15m", "0.49'", "WarningIndicator"},
+                         {1, "1.00m", "3.28'", "ErrorIndicator"},
+                         {12.34, "12.3m", "40.5'", "ErrorIndicator"},
+                         {123.4, "123m", "405'", "ErrorIndicator"},
+                         {GnssData::PRECISION_LIMIT, "N/A", "N/A", "ErrorIndicator"},
+                         {0, "N/A", "N/A", "LostConnectionIndicator"}}) {
+    Fixes->Fix.MetaInfo.HorizontalAccuracy = accuracy;
+    Bubbles->SetMeasurementSystem(MeasurementSystem::Metric);
+    EXPECT_EQ(After(1), std::string(mark) + " " + metric);
+    Bubbles->SetMeasurementSystem(MeasurementSystem::Imperial);
+    EXPECT_EQ(After(1), std::string(mark) + " " + imperial);
+  }
+  Fixes->Fix.MetaInfo.HorizontalAccuracy = 0.02;
+  Fixes->Fix.MetaInfo.IsTrusted = false;
+  Bubbles->SetMeasurementSystem(MeasurementSystem::Metric);
+  EXPECT_EQ(After(1), "UntrustedIndicator 0.02m");
+  Fixes->Mode = GnssMode::Internal;
+  EXPECT_EQ(After(1), "InternalDeviceConnectedIndicator 0.02m");
+  Fixes->Status = GnssStatus::Disconnected;
+  EXPECT_EQ(After(1), "LostConnectionIndicator ...");
+}
+
+TEST_F(AccuracyBubblesTest, AFailureShowsNoOldPositionAndEndsWithItsCause) {
+  EXPECT_EQ(After(0), "NormalIndicator 0.02m");
+  Fixes->IsBroken = true;
+  EXPECT_EQ(After(1), "LostConnectionIndicator ...");
+  Fixes->IsBroken = false;
+  EXPECT_EQ(After(1), "NormalIndicator 0.02m");
+}
+
+TEST_F(AccuracyBubblesTest, ATapShowsMoreAndTheSourceIsSharedByAllScreens) {
+  const auto tap = [&](const Ref<AbstractAccuracyGnssIndicator>& bubble) { bubble->Object().Get<Button>()->Click(); };
+  tap(Bubbles->SimpleBubble);
+  EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::SimpleWithDeviceName);
+  EXPECT_EQ(Bubbles->ReducedDetailedBubble->DeviceName->Text(), "Rover 7");
+  tap(Bubbles->ReducedDetailedBubble);
+  const auto& detailed = static_cast<const DetailedAccuracyBubble&>(*Bubbles->ExpandedDetailedBubble);
+  After(0);
+  EXPECT_EQ(detailed.Latitude->Text() + " " + detailed.Elevation->Text(), "-33.8568000° -0.50m");
+
+  State->ChangeLocationDataSource();
+  After(1);
+  EXPECT_EQ(detailed.DeviceName->Text(), "Mock mode");
+  EXPECT_EQ(detailed.Latitude->Text() + " " + detailed.Elevation->Text(), "-33.5000000° N/A");  // no scene stands
+  Fixes->Mode = GnssMode::ExternalOnly;
+  After(1);
+  EXPECT_EQ(detailed.Latitude->Text(), "-33.8568000°");
+  tap(Bubbles->ExpandedDetailedBubble);
+  EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Simple);
+
+  Bubbles->SetAccuracyBubblesVisible(false);
+  Bubbles->ChangeActiveBubble(GnssBubbles::Detailed);
+  EXPECT_EQ(Shown(), "");
+}
+
+}  // namespace
+}  // namespace plom
