@@ -2,6 +2,7 @@
 
 #include "AppSettings.h"
 #include "ArCamera.h"
+#include "AudioClipsManager.h"
 #include "DisplayOrientation.h"
 #include "GlobalInitializer.h"
 #include "HttpEventPublisher.h"
@@ -26,7 +27,7 @@ LoaderController& BuildOverlays() {
   canvas.Order = TOASTS_ORDER;
   canvas.SetScaler({400, 800}, 0.5f);
   BuildNotificationArea(AddRectangle(*toasts, "Area"));
-  return SceneObject::Create("Loader")->Add<LoaderController>();
+  return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
 }
 
 }  // namespace
@@ -36,6 +37,7 @@ void BuildApplication() {
   services->Add<GlobalInitializer>();
   services->Add<ExecutionContext>();
   services->Add<LogHandlersManager>();
+  services->Add<AudioClipsManager>();
   Telemetry::SetPublisherFactory([](TelemetryPlaceholder& host) {
     return std::make_unique<HttpEventPublisher>(host, AppSettings::Instance().BackendServerUrl, SessionProperties());
   });

@@ -13,15 +13,15 @@ constexpr const char* AUTHORIZATION_HEADER = "Authorization";
 constexpr const char* SHARED_LINK_TOKEN_HEADER = "x-shared-link-token";
 constexpr const char* SESSION_ID_HEADER = "DranokSessionId";
 constexpr const char* IDENTITY_PROPERTY = "IdentityData";
-constexpr const char* KEY_PARAMETER = "key";  // of public services; never logged
+constexpr std::size_t LONGEST_LOGGED_TEXT = 4096;  // bytes of an answer in each field
 constexpr int UNAUTHORIZED = 401;
 
 // "?a=1&key=secret&b=2" without the key.
-std::string WithoutKey(std::string_view query) {
+std::string WithoutSecrets(std::string_view query) {
   if (query.empty()) return {};
   std::vector<std::string> parameters = Split(query.substr(1), '&');
   std::erase_if(parameters, [](const std::string& parameter) {
-    return EqualsIgnoreCase(parameter.substr(0, parameter.find('=')), KEY_PARAMETER);
+    return IsSecretParameter(std::string_view(parameter).substr(0, parameter.find('=')));
   });
   return parameters.empty() ? std::string() : "?" + Join(parameters, "&");
 }
@@ -33,7 +33,7 @@ std::string CapitalizedMethod(const std::string& method) {
 HttpExchange::Summary Summarize(const HttpRequest& request) {
   const std::string_view url = request.Url;
   const std::string_view address = url.substr(0, url.find('?'));
-  return {CapitalizedMethod(request.Method), std::string(address), WithoutKey(url.substr(address.size()))};
+  return {CapitalizedMethod(request.Method), std::string(address), WithoutSecrets(url.substr(address.size()))};
 }
 
 std::string PathOf(const std::string& address) {
@@ -51,7 +51,17 @@ std::string ReasonOfMissingAnswer(const HttpResponse& response) {
   }
 }
 
+// The beginning, up to a whole letter.
+std::string_view Shortened(std::string_view text) {
+  if (text.size() <= LONGEST_LOGGED_TEXT) return text;
+  std::size_t end = LONGEST_LOGGED_TEXT;
+  while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
+  return text.substr(0, end);
+}
+
 }  // namespace
+
+bool IsSecretParameter(std::string_view name) { return EqualsIgnoreCase(name, "key") || EqualsIgnoreCase(name, "sig"); }
 
 std::string StatusText(int status) {
   static const std::map<int, const char*> TEXTS{{200, "OK"},
@@ -208,8 +218,9 @@ Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpEnd::Cancelled) throw OperationCancelled();
-  if (response.End == HttpEnd::Failed) throw std::runtime_error("Request Finished with Error! " + response.Error);
-  if (response.End != HttpEnd::Answered) throw std::runtime_error(ReasonOfMissingAnswer(response));
+  if (response.End == HttpEnd::Failed || response.End == HttpEnd::ConnectionFailed)
+    throw NoAnswer("Request Finished with Error! " + response.Error, response.End);
+  if (response.End != HttpEnd::Answered) throw NoAnswer(ReasonOfMissingAnswer(response), response.End);
   exchange->_response = HttpResponsePtr(call, &response);
   co_return exchange->_response;
 }
@@ -230,7 +241,6 @@ void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
 }
 
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
-  if (!identity) throw std::runtime_error("The identity service answered no new access token.");
   _session->SetProperty(IDENTITY_PROPERTY, identity);
   SetHeader(AUTHORIZATION_HEADER, "bearer " + identity->AccessToken);
 }
@@ -266,12 +276,13 @@ void HttpExchange::LogFailure(const std::exception_ptr& failure) const {
   const int status = _response ? _response->Status : 0;
   const std::string statusText = isRest ? StatusText(status) : _response ? std::to_string(status) : "";
   const std::string body = !_response ? "" : HasSecretAnswer ? std::to_string(status) : _response->Body;
-  WriteLog(LogKind::Error,
-           Format("{{ Mesage = {0}, HttpStatusCode = {1}, ResponseContent = {2}, ExceptionMessage = {3}, "
-                  "ExceptionDetails = {4}, {5} = {6}, Url = {7}, Parameters = {8} }}",
-                  isRest ? "Rest request failed." : "Http request failed.", statusText, body, MessageOf(failure),
-                  DescribeException(failure), isRest ? "Method" : "MethodType", _summary.Method,
-                  isRest ? _summary.Address : _summary.Address + _summary.Parameters, _summary.Parameters));
+  WriteLog(
+      LogKind::Error,
+      Format("{{ Mesage = {0}, HttpStatusCode = {1}, ResponseContent = {2}, ExceptionMessage = {3}, "
+             "ExceptionDetails = {4}, {5} = {6}, Url = {7}, Parameters = {8} }}",
+             isRest ? "Rest request failed." : "Http request failed.", statusText, Shortened(body),
+             Shortened(MessageOf(failure)), Shortened(DescribeException(failure)), isRest ? "Method" : "MethodType",
+             _summary.Method, isRest ? _summary.Address : _summary.Address + _summary.Parameters, _summary.Parameters));
 }
 
 }  // namespace plom

@@ -27,6 +27,15 @@ class RequestFailure : public AsyncFailure {
   HttpResponsePtr Response;  // none when no answer came
 };
 
+// No answer came to a task.
+class NoAnswer : public std::runtime_error {
+ public:
+  NoAnswer(const std::string& message, HttpEnd end) : std::runtime_error(message), End(end) {}
+  const HttpEnd End;
+};
+
+// Keys of public services and signatures of stored files; never logged.
+bool IsSecretParameter(std::string_view name);
 std::string StatusText(int status);  // "Not Found"
 bool IsSuccessStatus(int status);    // 200 to 299, or not modified
 

@@ -38,12 +38,25 @@ HttpHeaders SharedLinkHeader(const std::string& sharedLinkToken) {
   return {{"x-shared-link-token", sharedLinkToken}};
 }
 
+// Whoever took an identity without a token would be signed out by it.
+IdentityPtr WithToken(IdentityPtr identity) {
+  if (!identity || identity->AccessToken.empty())
+    throw std::runtime_error("The identity service answered no new access token.");
+  return identity;
+}
+
+Routine ReadRenewedIdentity(Routine refreshing) {
+  const auto task = AsTask<IdentityPtr>(std::move(refreshing));
+  co_yield task.Run();
+  co_yield WithToken(task.Result());
+}
+
 Async<IdentityPtr> ReadRenewedIdentity(Async<HttpResponsePtr> refreshing) {
   const HttpResponsePtr response = co_await refreshing;
   if (!IsSuccessStatus(response->Status))
     throw std::runtime_error(
         Format("Unable to refresh access token. Response: {0} {1}", response->Status, StatusText(response->Status)));
-  co_return FromAnswer<IdentityPtr>(response->Body);
+  co_return WithToken(FromAnswer<IdentityPtr>(response->Body));
 }
 
 }  // namespace
@@ -70,7 +83,7 @@ Routine IdentityApiClient::SignInSuperDeviceByDeviceId(DeviceType deviceType, co
 
 Routine IdentityApiClient::RefreshAccessToken(const std::string& refreshToken,
                                               const std::string& sharedLinkToken) const {
-  return Post(REFRESH_ACCESS_TOKEN_URL, ToJson(TokenRefresh{refreshToken}), sharedLinkToken);
+  return ReadRenewedIdentity(Post(REFRESH_ACCESS_TOKEN_URL, ToJson(TokenRefresh{refreshToken}), sharedLinkToken));
 }
 
 Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refreshToken, std::string sharedLinkToken,

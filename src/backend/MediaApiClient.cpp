@@ -25,12 +25,13 @@ MediaApiClient::MediaApiClient(std::string apiDomain, SessionPtr executionContex
 
 Routine MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes, const std::string& type,
                                    const std::string& fileContentType) const {
-  return _client.Read<std::string>(
-      {.Method = "POST",
-       .Resource = API_FILE_UPLOAD_URL,
-       .Parameters = {{"type", type}},
-       .Form = {
-           {.Name = "file", .FileName = fileName, .ContentType = fileContentType, .Content = std::move(fileBytes)}}});
+  return _client.Read<std::string>({.Method = "POST",
+                                    .Resource = API_FILE_UPLOAD_URL,
+                                    .Parameters = {{"type", type}},
+                                    .Form = {{.Name = "file",
+                                              .FileName = fileName,
+                                              .ContentType = fileContentType,
+                                              .Content = std::make_shared<const std::string>(std::move(fileBytes))}}});
 }
 
 Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string fileName, std::string filePath,
@@ -43,7 +44,7 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string
                                        .Form = {{.Name = fileName,
                                                  .FileName = filePath,
                                                  .ContentType = mimeType,
-                                                 .Content = std::move(fileBytes),
+                                                 .Content = std::make_shared<const std::string>(std::move(fileBytes)),
                                                  .FilePath = streamedFrom}},
                                        .TimeoutSeconds = TIMEOUT_UPLOAD_VIDEO});
   return ReadFileAddress(

@@ -71,10 +71,10 @@ struct PlacemarkApiFacade::State {
   using Ptr = std::shared_ptr<State>;
   static Routine Get(Ptr state, std::string key, Routine reading);
   static Routine Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
-                        std::vector<KeyValue> descriptionData, JsonMap<std::string> dynamicProperties,
+                        std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
                         PlacemarkFullPtr placemark, GeometryDtoPtr geometry);
   static Routine Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
-                        JsonMap<std::string> dynamicProperties, Routine sending);
+                        AttributeValues dynamicProperties, Routine sending);
   static Routine Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending);
   static Routine Delete(Ptr state, std::string key, Routine sending);
   static Routine LoadImage(Ptr state, std::string url);
@@ -103,15 +103,14 @@ Routine PlacemarkApiFacade::State::Get(Ptr state, std::string key, Routine readi
 }
 
 Routine PlacemarkApiFacade::CreatePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId,
-                                            std::vector<KeyValue> descriptionData,
-                                            JsonMap<std::string> dynamicProperties, PlacemarkFullPtr placemark,
-                                            GeometryDtoPtr geometry) const {
+                                            std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
+                                            PlacemarkFullPtr placemark, GeometryDtoPtr geometry) const {
   return State::Create(_state, layer, placemarkId, std::move(descriptionData), std::move(dynamicProperties),
                        std::move(placemark), std::move(geometry));
 }
 
 Routine PlacemarkApiFacade::State::Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
-                                          std::vector<KeyValue> descriptionData, JsonMap<std::string> dynamicProperties,
+                                          std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
                                           PlacemarkFullPtr placemark, GeometryDtoPtr geometry) {
   std::vector<KeyValue> attributes;
   for (const auto& [name, value] : dynamicProperties) attributes.push_back({name, value});
@@ -145,14 +144,14 @@ Routine PlacemarkApiFacade::GetAttributesInfos(const FeatureLayerAddress& layer)
 
 Routine PlacemarkApiFacade::UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,
                                                       std::vector<KeyValue> descriptionData,
-                                                      JsonMap<std::string> dynamicProperties,
+                                                      AttributeValues dynamicProperties,
                                                       std::vector<KeyValue> changedAttributes) const {
   return State::Update(_state, KeyOf(layer, placemarkId), std::move(descriptionData), std::move(dynamicProperties),
                        _state->Operations.UpdatePlacemarkAttributes(layer, placemarkId, std::move(changedAttributes)));
 }
 
 Routine PlacemarkApiFacade::State::Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
-                                          JsonMap<std::string> dynamicProperties, Routine sending) {
+                                          AttributeValues dynamicProperties, Routine sending) {
   co_yield sending;
   const auto cached = state->Placemarks.find(key);
   if (cached == state->Placemarks.end()) co_return;

@@ -22,12 +22,12 @@ class PlacemarkApiFacade : public Component {
   // ValueViewModel<std::string>: the new id. The given id is the template's; the record is brought up to date with what
   // was created, and a copy of it is kept.
   Routine CreatePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId,
-                          std::vector<KeyValue> descriptionData, JsonMap<std::string> dynamicProperties,
+                          std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
                           PlacemarkFullPtr placemark, GeometryDtoPtr geometry) const;
 
   Routine GetAttributesInfos(const FeatureLayerAddress& layer) const;  // JsonMap<AttributeInfoViewModel>
   Routine UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,
-                                    std::vector<KeyValue> descriptionData, JsonMap<std::string> dynamicProperties,
+                                    std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
                                     std::vector<KeyValue> changedAttributes) const;
   Routine EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId, GeometryDtoPtr geometry) const;
   Routine DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;

@@ -6,12 +6,10 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view KEY_PARAMETER = "key";  // of public services; never logged
-
 std::string DescribeForLog(const RestParameters& parameters) {
   std::vector<std::string> texts;
   for (const auto& [name, value] : parameters)
-    if (name != KEY_PARAMETER) texts.push_back(name + "=" + value);
+    if (!IsSecretParameter(name)) texts.push_back(name + "=" + value);
   return Join(texts, ", ");
 }
 

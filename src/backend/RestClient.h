@@ -48,14 +48,17 @@ struct RestRequest {
 };
 
 // Reads an answer's JSON. Nothing, or null, is a pointer to nothing or an empty list; for any other type it is a
-// JsonError.
+// JsonError. Records that are null are left out of a list.
 template <class T>
 T FromAnswer(const std::string& body) {
   constexpr bool MAY_BE_NOTHING = json::Is<T, std::shared_ptr> || json::Is<T, std::vector>;
   if (MAY_BE_NOTHING && body.empty()) return T();
   const JsonDocument answer(body);
   if (!MAY_BE_NOTHING && answer.Root().IsNull()) throw JsonError("The answer is null.");
-  return answer.Root().As<T>();
+  T read = answer.Root().As<T>();
+  if constexpr (json::Is<T, std::vector>)
+    if constexpr (json::Is<typename T::value_type, std::shared_ptr>) std::erase(read, nullptr);
+  return read;
 }
 
 // The bytes (std::string) of the answer that the routine brings.

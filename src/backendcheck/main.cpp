@@ -38,7 +38,8 @@ struct Arguments {
 
 // The name of an attribute that takes any text; empty when there is none.
 std::string TextAttributeOf(const PlacemarkCreationTemplateViewModel& form) {
-  for (const auto& [name, info] : form.AttributesInfos)
+  if (!form.AttributesInfos) return {};
+  for (const auto& [name, info] : *form.AttributesInfos)
     if (info.Type == AttributeType::SimpleValue && info.FieldType == "string") return name;
   return {};
 }
@@ -122,7 +123,7 @@ Routine PrintTerrain(SessionPtr session, CompanyPtr company) {
 
 GeometryDtoPtr PointNear(const CompanyPtr& company, double degreesNorth) {
   const NewPosition position{company->DefaultLatitude + degreesNorth, company->DefaultLongitude, std::nullopt};
-  return std::make_shared<PointDto>(position, PositionMetaInfo());
+  return std::make_shared<PointDto>(position);
 }
 
 using TemplatePtr = std::shared_ptr<PlacemarkCreationTemplateViewModel>;
@@ -157,7 +158,7 @@ Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFa
   const std::string attribute = TextAttributeOf(*form);
   std::vector<KeyValue> changes;
   changes.push_back({attribute, "checked"});
-  JsonMap<std::string> attributes;
+  AttributeValues attributes;
   attributes.emplace_back(attribute, "checked");
   co_yield placemarks->UpdatePlacemarkAttributes(layer, id, record->DescriptionData, attributes, changes);
   co_yield placemarks->EditPosition(layer, id, PointNear(company, TEN_METRES_NORTH));
@@ -170,11 +171,11 @@ Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFa
   const auto readingEdited = read();
   co_yield readingEdited.Run();
   const PlacemarkFullPtr edited = readingEdited.Result();
-  const std::string* value = FindIn(edited->DynamicProperties, attribute);
+  const std::optional<std::string>* value = FindIn(edited->DynamicProperties, attribute);
   const double moved = edited->Latitude - company->DefaultLatitude;
   if (!value || *value != "checked" || std::abs(moved - TEN_METRES_NORTH) > GeoCoordinate::DEFAULT_PRECISION)
     throw std::runtime_error("The backend did not keep the edits.");
-  Say("Edited and moved it: {0} is \"{1}\", latitude {2:F6}.", attribute, *value, edited->Latitude);
+  Say("Edited and moved it: {0} is \"{1}\", latitude {2:F6}.", attribute, **value, edited->Latitude);
 
   co_yield placemarks->DeletePlacemark(layer, id);
   const auto readingDeleted = read();

@@ -43,6 +43,15 @@ TexturePtr LoadPNG(const std::filesystem::path& path) {
   }
 }
 
-Colour HexToColor(std::string_view text) { return ParseColour(text).value_or(CLEAR); }
+Colour HexToColor(std::string_view text) {
+  static constexpr std::pair<std::string_view, std::string_view> NAMES[] = {
+      {"aqua", "#00FFFF"},   {"black", "#000000"}, {"blue", "#0000FF"},   {"fuchsia", "#FF00FF"},
+      {"gray", "#808080"},   {"green", "#008000"}, {"lime", "#00FF00"},   {"maroon", "#800000"},
+      {"navy", "#000080"},   {"olive", "#808000"}, {"purple", "#800080"}, {"red", "#FF0000"},
+      {"silver", "#C0C0C0"}, {"teal", "#008080"},  {"white", "#FFFFFF"},  {"yellow", "#FFFF00"}};
+  for (const auto& [name, colour] : NAMES)
+    if (EqualsIgnoreCase(name, text)) text = colour;
+  return ParseColour(text).value_or(CLEAR);
+}
 
 }  // namespace plom

@@ -33,7 +33,7 @@ class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
 // The image of a file, or none. A file that is no image is logged.
 TexturePtr LoadPNG(const std::filesystem::path& path);
 
-// "#RGB", "#RRGGBB" or "#RRGGBBAA"; anything else is transparent black.
+// "#RGB", "#RRGGBB", "#RRGGBBAA" or one of the sixteen names of HTML in any case; anything else is transparent black.
 Colour HexToColor(std::string_view text);
 
 }  // namespace plom

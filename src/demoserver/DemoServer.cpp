@@ -543,8 +543,9 @@ struct DemoServer::State {
     for (const KeyValue& change : attributes) {
       const AttributeInfoViewModel* attribute = FindIn(known, change.Key);
       if (!attribute) throw Refusal{400, "There is no attribute \"" + change.Key + "\"."};
-      const std::string* text =
-          attribute->Type == AttributeType::CodedValue ? FindIn(attribute->Values, change.Value) : nullptr;
+      const std::string* text = change.Value && attribute->Type == AttributeType::CodedValue
+                                    ? FindIn(attribute->Values, *change.Value)
+                                    : nullptr;
       for (auto& [key, value] : placemark.DynamicProperties)
         if (key == change.Key) value = change.Value;
       for (KeyValue& shown : placemark.DescriptionData)
@@ -560,7 +561,7 @@ struct DemoServer::State {
     placemark->ExternalId = placemark->Id;
     placemark->Title = Format("{0} (new {1})", from.FeatureLayerName, Created);
     Move(*placemark, GeometryOf(request.Geometry));
-    Change(*placemark, request.Attributes, from.AttributesInfos);
+    Change(*placemark, request.Attributes, from.AttributesInfos.value());
     Site.Placemarks.push_back(placemark);
     return Of(ValueViewModel<std::string>{placemark->Id});
   }
@@ -577,8 +578,9 @@ struct DemoServer::State {
 
   Answer ChangeAttributes(const Call& call) {
     const auto request = Read<EditAttributeViewModel>(call.Http.body);
-    return Replace(
-        call, [&](auto& placemark) { Change(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos); });
+    return Replace(call, [&](auto& placemark) {
+      Change(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos.value());
+    });
   }
   Answer ChangePosition(const Call& call) {
     const auto request = Read<EditPositionViewModel>(call.Http.body);

@@ -122,7 +122,7 @@ TEST_F(MainSceneTest, SigningOutStopsWhatIsUnderWay) {
   ASSERT_TRUE(Reaches(State::Authentication));
   Rig->RunFrames(60);
   EXPECT_TRUE(SingletonOf<PlacemarksManager>().GetAllPlacemasks().empty());
-  EXPECT_FALSE(FindObject("/Loader")->GetInChildren<Canvas>());
+  EXPECT_FALSE(FindObject("/GlobalLoaderPlaceholder")->GetInChildren<Canvas>());
 
   Phone->Links->LinkReceived.Invoke(Link("demo"));
   ASSERT_TRUE(Reaches(State::Scene));

@@ -31,10 +31,10 @@ struct LabelConfigurationViewModel {
 };
 PLOM_DESCRIBE(LabelConfigurationViewModel, LabelMarker, ShowText, ShowRiser)
 
-// An entry of a list of text pairs.
+// An entry of a list of text pairs. No value is another thing than an empty one.
 struct KeyValue {
   std::string Key;
-  std::string Value;
+  std::optional<std::string> Value;
   bool operator==(const KeyValue&) const = default;
 };
 PLOM_DESCRIBE(KeyValue, Key, Value)
@@ -112,12 +112,15 @@ PLOM_DESCRIBE_DERIVED(PlacemarkBaseDataViewModel, PlacemarkDataViewModel)
 
 using PlacemarkPtr = std::shared_ptr<PlacemarkBaseDataViewModel>;
 
+// Raw attribute values by name; an attribute may have none.
+using AttributeValues = JsonMap<std::optional<std::string>>;
+
 // With attribute values, permissions and image.
 struct PlacemarkFullDataViewModel final : PlacemarkDataViewModel {
   std::string Description;
-  std::vector<KeyValue> DescriptionData;   // captions and display values
-  JsonMap<std::string> DynamicProperties;  // attribute names and raw values
-  std::string Image;                       // address of the placemark's image
+  std::vector<KeyValue> DescriptionData;  // captions and display values
+  AttributeValues DynamicProperties;
+  std::string Image;  // address of the placemark's image
   std::string GISSymbolHash;
   std::vector<Permission> Permissions;
 };

@@ -33,7 +33,7 @@ struct PlacemarkCreationTemplateViewModel {
   std::string MeshId;
   std::string MeshImageUrl;
   std::shared_ptr<PlacemarkFullDataViewModel> Template;  // the placemark to start from
-  JsonMap<AttributeInfoViewModel> AttributesInfos;
+  std::optional<JsonMap<AttributeInfoViewModel>> AttributesInfos;
 };
 PLOM_DESCRIBE(PlacemarkCreationTemplateViewModel, CompanyId, CompanySlug, DataSourceId, DataSourceSlug,
               FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos)
@@ -64,12 +64,12 @@ struct IGeometryDto {
 
 struct PointDto final : IGeometryDto {
   PointDto() : IGeometryDto(TemplateGeometryType::Point) {}
-  PointDto(NewPosition position, PositionMetaInfo metaInfo)
+  explicit PointDto(NewPosition position, std::optional<PositionMetaInfo> metaInfo = {})
       : IGeometryDto(TemplateGeometryType::Point),
         GeoCoordinate(position),
         GeoCoordinateMetaInfo(std::move(metaInfo)) {}
   NewPosition GeoCoordinate;
-  PositionMetaInfo GeoCoordinateMetaInfo;
+  std::optional<PositionMetaInfo> GeoCoordinateMetaInfo;
 };
 PLOM_DESCRIBE(PointDto, GeometryTypeSerializable, GeoCoordinate, GeoCoordinateMetaInfo)
 

@@ -57,7 +57,7 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
   const GoogleStreetViewApiClient streets("k", Session);
   const ApiClient locations(Session);
   const GeoCoordinate here(-33.5, 151.25, 7);
-  const auto point = std::make_shared<PointDto>(NewPosition{51.5, -0.12, {}}, PositionMetaInfo{});
+  const auto point = std::make_shared<PointDto>(NewPosition{51.5, -0.12, {}});
   PlacemarkSearchInBboxRequest box;
   box.DisplayAtCalibration = true;
   box.Count = 1000;
@@ -126,11 +126,10 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
        "DELETE /api/companies/acme/teams/north/tags/" + LAYER.Text() + "?api-version=14.3", ""},
       {collection.GetTemplates("acme", "north"), "GET /companies/acme/teams/north/placemarktemplates?api-version=14.3",
        ""},
-      {collection.CreatePlacemark(ADDRESS, "template", {{"depth", "1.5"}}, point),
+      {collection.CreatePlacemark(ADDRESS, "template", {{"depth", "1.5"}, {"note", {}}}, point),
        "POST " + layer + "/placemarks?api-version=14.3",
        R"({"Geometry":{"GeometryTypeSerializable":0,"GeoCoordinate":{"Lat":51.5,"Long":-0.12,"AltOrNull":null},)"
-       R"("GeoCoordinateMetaInfo":{"GnssCoordinateOrNull":null,"PoleHeight":0,"ManualCorrection":false}},)"
-       R"("Attributes":[{"Key":"depth","Value":"1.5"}]})"},
+       R"("GeoCoordinateMetaInfo":null},"Attributes":[{"Key":"depth","Value":"1.5"},{"Key":"note","Value":null}]})"},
       {operations.GetAttributesInfos(ADDRESS), "GET " + layer + "/attributesinfo?api-version=14.3", ""},
       {operations.UpdatePlacemarkAttributes(ADDRESS, "p 1", {}),
        "POST " + layer + "/placemarks/p%201/attributes?api-version=14.3", R"({"AttributeChanges":[]})"},
@@ -234,9 +233,12 @@ TEST_F(ClientsTest, ReadAnswers) {
   Server.Answer(200, "0.02");
   EXPECT_EQ(ResultOf<double>(CompaniesApiClient(Server.Url(), Session).GetGnssDeviceAccuracy("R")), 0.02);
   Server.Answer(200, "");
-  EXPECT_EQ(ResultOf<IdentityPtr>(IdentityApiClient(Server.Url(), Session).RefreshAccessToken("r", "")), nullptr);
+  EXPECT_EQ(ResultOf<IdentityPtr>(IdentityApiClient(Server.Url(), Session).SignInSuperDeviceByDeviceId({}, "", "")),
+            nullptr);
   EXPECT_TRUE(ResultOf<std::vector<TagViewModel>>(TagsApiClient(Server.Url(), Session).GetTagsInRadius("a", "n", {}, 1))
                   .empty());
+  Server.Answer(200, "[null,{}]");
+  EXPECT_EQ(ResultOf<std::vector<CompanyPtr>>(CompaniesApiClient(Server.Url(), Session).GetCompanies()).size(), 1u);
   // A missing height is no sea level, a missing address no stored photo, a missing result no empty street.
   for (const char* nothing : {"", "null"}) {
     Server.Answer(200, nothing);

@@ -85,7 +85,8 @@ TEST_F(PipelineTest, RenewsARefusedTokenOnce) {
 
 TEST_F(PipelineTest, KeepsTheIdentityWhenItCannotBeRenewed) {
   for (const Form form : {Form::Rest, Form::Http, Form::Task})
-    for (const ServerAnswer& refreshed : {ServerAnswer{400, "refused"}, ServerAnswer{200, ""}}) {
+    for (const ServerAnswer& refreshed :
+         {ServerAnswer{400, "refused"}, ServerAnswer{200, ""}, ServerAnswer{200, "null"}, ServerAnswer{200, "{}"}}) {
       Server.Answer([=](const httplib::Request& request) {
         return request.path == REFRESH_PATH ? refreshed : ServerAnswer{401, ""};
       });
@@ -149,7 +150,7 @@ TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
   EXPECT_NE(FailureOf(service.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
             "");
   HttpRequest request;
-  request.Url = Server.Url() + "/find?input=x&key=secret-key";
+  request.Url = Server.Url() + "/find?input=x&key=secret-key&Sig=secret-signature";
   EXPECT_NE(FailureOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session)), "");
   EXPECT_EQ(Server.TakeRequests().back().get_param_value("key"), "secret-key");
 
@@ -162,6 +163,17 @@ TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
   EXPECT_GT(
       Rig.Logged("{ Mesage = Rest request failed., HttpStatusCode = Internal Server Error, ResponseContent = broken"),
       0);
+}
+
+TEST_F(PipelineTest, TheLogQuotesOnlyTheBeginningOfALongAnswer) {
+  const std::string page = std::string(4095, 'x') + "ä" + std::string(100000, 'y');
+  Server.Answer(500, page);
+  std::string logged;
+  const auto listening = ListenToLog([&](const LogEntry& entry) { logged += entry.Text; });
+  const std::string failure = FailureOf(RestClient(Server.Url(), Session).Send({}));
+  EXPECT_NE(failure.find(page), std::string::npos);
+  EXPECT_NE(logged.find("ResponseContent = " + std::string(4095, 'x') + ", ExceptionMessage = "), std::string::npos);
+  EXPECT_LT(logged.size(), 3 * 4096 + 1000u);
 }
 
 TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {

@@ -13,7 +13,7 @@ class PlacemarkApiFacadeTest : public BackendTest {
     return ResultOf<PlacemarkFullPtr>(Facade->GetPlacemark("acme", "north", "water", id));
   }
   static GeometryDtoPtr PointAt(double latitude, double longitude) {
-    return std::make_shared<PointDto>(NewPosition{latitude, longitude, 3.0}, PositionMetaInfo{});
+    return std::make_shared<PointDto>(NewPosition{latitude, longitude, 3.0});
   }
 
   const FeatureLayerAddress Layer{"acme", "north", "water", Guid::New()};
@@ -50,7 +50,7 @@ TEST_F(PlacemarkApiFacadeTest, EachCreationHasARecordOfItsOwn) {
   EXPECT_EQ(std::tuple(first->Id, first->Latitude, first->Altitude, first->CompanySlug),
             std::tuple("a", 10, 3, "acme"));
   EXPECT_EQ(std::static_pointer_cast<PointGeometry>(first->Geometry)->Latitude, 10);
-  EXPECT_EQ(first->DynamicProperties, (JsonMap<std::string>{{"depth", "1"}}));
+  EXPECT_EQ(first->DynamicProperties, (AttributeValues{{"depth", "1"}}));
 
   create("b2", 30);
   Server.Answer(200, R"({"Data":"a"})");
@@ -69,7 +69,7 @@ TEST_F(PlacemarkApiFacadeTest, EditsShowOnceTheyAreSaved) {
   Run(Facade->EditPosition(Layer, "v1", std::make_shared<LineDto>())).Wait();  // of another kind
   EXPECT_EQ(held->Latitude, 5);
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {{"Depth", "2 m"}}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
-  EXPECT_EQ(Get("v1")->DynamicProperties, (JsonMap<std::string>{{"depth", "2"}}));
+  EXPECT_EQ(Get("v1")->DynamicProperties, (AttributeValues{{"depth", "2"}}));
   EXPECT_EQ(Server.TakeRequests().size(), 4u);
 
   Server.Answer(403);

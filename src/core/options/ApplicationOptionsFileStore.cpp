@@ -29,8 +29,8 @@ std::optional<ApplicationOptionsDto> ApplicationOptionsFileStore::Load() {
   } catch (const JsonError&) {
     std::error_code ignored;  // what matters is the broken content
     std::filesystem::rename(file, _configPath / (_configName + ".broken"), ignored);
-    std::throw_with_nested(std::runtime_error(
-        "Can't load options, content is broken or incorrect format, see inner exception for details."));
+    std::throw_with_nested(
+        BrokenOptions("Can't load options, content is broken or incorrect format, see inner exception for details."));
   }
 }
 

@@ -13,7 +13,7 @@ class ApplicationOptionsFileStore : public IApplicationOptionsStore {
   ApplicationOptionsFileStore(std::filesystem::path configPath, std::string configName);  // folder and file name
 
   void Save(const ApplicationOptionsDto& options) override;
-  // A file that cannot be read is moved aside, under its name with ".broken" behind it, and an error.
+  // A file that holds something else is moved aside, under its name with ".broken" behind it.
   std::optional<ApplicationOptionsDto> Load() override;
 
  private:

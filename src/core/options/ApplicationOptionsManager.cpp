@@ -7,6 +7,12 @@ constexpr const char* NOT_LOADED = "Options aren't loaded, load options before c
 
 using Providers = JsonMap<std::optional<Guid>>;
 
+// The file cannot hold other numbers.
+void ExpectFinite(std::initializer_list<float> metres) {
+  for (const float number : metres)
+    if (!std::isfinite(number)) throw std::invalid_argument("An option in metres has to be a finite number.");
+}
+
 }  // namespace
 
 ApplicationOptionsManager::ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
@@ -49,8 +55,9 @@ void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssPr
                                                bool isGnssElevationEnabled) {
   const bool isOtherMode = Change(&ApplicationOptions::GnssMode, gnssMode);
   const bool isOtherLink = Change(&ApplicationOptions::ExternalGnssProviderDetails, details);
+  const bool isOtherElevation = Change(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);
   if (isOtherMode || isOtherLink) OnGnssModeChanged.Invoke(gnssMode, details, isGnssElevationEnabled);
-  Change(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled, OnIsGnssElevationEnabledChanged);
+  if (isOtherElevation) OnIsGnssElevationEnabledChanged.Invoke(isGnssElevationEnabled);
 }
 
 void ApplicationOptionsManager::ChangeMapProvider(MapProvider provider) {
@@ -92,10 +99,15 @@ void ApplicationOptionsManager::ChangeDirectionCalibration(DirectionCalibration 
   Change(&ApplicationOptions::DirectionCalibration, calibration);
 }
 void ApplicationOptionsManager::ChangeAntennaPosition(const AntennaPositionOffset& offset) {
+  ExpectFinite({offset.Offset.x, offset.Offset.y, offset.Offset.z});
   if (Change(&ApplicationOptions::AntennaPositionOffset, offset)) OnAnntenaPositionChanged.Invoke(offset);
 }
 void ApplicationOptionsManager::ChangePitViewType(PitViewType type) {
-  if (Change(&ApplicationOptions::PitViewType, type)) SaveOptions(Loaded());
+  if (!Change(&ApplicationOptions::PitViewType, type)) return;
+  if (IsStoreUnread())
+    UpdateOptions(GetOptions());
+  else
+    SaveOptions(Loaded());
 }
 void ApplicationOptionsManager::ChangeLandscapeMode(bool isEnabled) {
   Change(&ApplicationOptions::IsLandscapeEnabled, isEnabled, OnLandscapeModeChanged);
@@ -125,12 +137,14 @@ void ApplicationOptionsManager::ChangeGnssLocation(bool isEnabled) {
   Change(&ApplicationOptions::IsGnssLocationEnabled, isEnabled, OnGnssLocationEnableChanged);
 }
 void ApplicationOptionsManager::ChangeSurfaceOffset(float metres) {
+  ExpectFinite({metres});
   Change(&ApplicationOptions::SurfaceOffset, metres, OnSurfaceOffsetChanged);
 }
 void ApplicationOptionsManager::ChangePlacemarkBubbleState(CalloutState state) {
   Change(&ApplicationOptions::CalloutState, state, OnPlacemarkBubbleStateChanged);
 }
 void ApplicationOptionsManager::ChangeElevationPole(const ElevationPole& pole) {
+  ExpectFinite({pole.Height});
   if (Change(&ApplicationOptions::ElevationPole, pole)) OnElevationPoleChanged.Invoke(pole);
 }
 void ApplicationOptionsManager::ChangeOutlinesVisibility(bool isVisible) {
@@ -142,38 +156,55 @@ void ApplicationOptionsManager::ChangeCrossSectionActivity(bool isActive) {
 
 void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel& newOptions) {
   Loaded();
-  const ApplicationOptionsViewModel options = newOptions;  // a listener may change the caller's record
-  ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails, options.IsGnssElevationEnabled);
-  ChangeMapProvider(options.MapProvider);
-  ChangeCustomMapProvider(options.CustomMapProvider);
-  ChangeElevationProvider(options.ElevationProvider);
-  ChangeCustomLandscapeProvider(options.CustomElevationProvider);
-  ChangeIsCompassEnabled(options.IsCompassEnabled);
-  ChangeIsFixedHeightEnabled(options.IsFixedHeightEnabled);
-  ChangeMeasurementSystem(options.MeasurementSystem);
-  ChangeLocalAuthneticationEnabled(options.IsLocalAuthenticationEnabled);
-  ChangeIsAutoVerticalDriftAdjustmentEnabled(options.IsAutoVerticalDriftAdjustmentEnabled);
-  ChangeIsTransparencySliderEnabled(options.IsTransparencySliderEnabled);
-  ChangeStartState(options.StartState);
-  ChangeLanguage(options.Language);
-  ChangeDirectionCalibration(options.DirectionCalibration);
-  ChangeAntennaPosition(options.AntennaPositionOffset.value_or(AntennaPositionOffset()));
-  ChangePitViewType(options.PitViewType);
-  ChangeLandscapeMode(options.IsLandscapeEnabled);
-  ChangeAccuracyGnssInfoMode(options.IsAccuracyGnssInfoEnabled);
-  ChangeSceneType(options.SceneType);
-  ChangeProjectionLineType(options.ProjectionLineType);
-  ChangeProjectionAutosize(options.IsProjectionAutosizeEnabled);
-  ChangeProjectionGlow(options.IsProximityIndicatorEnabled);
-  ChangeSurfaceShadingType(options.SurfaceShadingType);
-  ChangeDepthIndicators(options.DepthIndicatorsType);
-  ChangeGnssLocation(options.IsGnssLocationEnabled);
-  ChangeSurfaceOffset(options.SurfaceOffset);
-  ChangePlacemarkBubbleState(options.CalloutState);
-  ChangeElevationPole(options.ElevationPole.value_or(ElevationPole()));
-  ChangeOutlinesVisibility(options.ShowOutlines);
-  ChangeCrossSectionActivity(options.IsCrossSectionEnabled);
-  SaveOptions(Loaded());
+  ApplicationOptionsViewModel options = newOptions;  // a listener may change the caller's record
+  std::exception_ptr firstFailure;
+  const auto attempt = [&](auto action) {
+    try {
+      action();
+    } catch (...) {
+      if (!firstFailure) firstFailure = std::current_exception();
+    }
+  };
+  if (IsStoreUnread()) attempt([&] { options = WithStored(options); });
+
+  // A listener that throws costs no other change.
+  using Manager = ApplicationOptionsManager;
+  const auto apply = [&]<class... Values>(void (Manager::*change)(Values...), const std::decay_t<Values>&... values) {
+    attempt([&] { (this->*change)(values...); });
+  };
+  apply(&Manager::ChangeGnssMode, options.GnssMode, options.ExternalGnssProviderDetails,
+        options.IsGnssElevationEnabled);
+  apply(&Manager::ChangeMapProvider, options.MapProvider);
+  apply(&Manager::ChangeCustomMapProvider, options.CustomMapProvider);
+  apply(&Manager::ChangeElevationProvider, options.ElevationProvider);
+  apply(&Manager::ChangeCustomLandscapeProvider, options.CustomElevationProvider);
+  apply(&Manager::ChangeIsCompassEnabled, options.IsCompassEnabled);
+  apply(&Manager::ChangeIsFixedHeightEnabled, options.IsFixedHeightEnabled);
+  apply(&Manager::ChangeMeasurementSystem, options.MeasurementSystem);
+  apply(&Manager::ChangeLocalAuthneticationEnabled, options.IsLocalAuthenticationEnabled);
+  apply(&Manager::ChangeIsAutoVerticalDriftAdjustmentEnabled, options.IsAutoVerticalDriftAdjustmentEnabled);
+  apply(&Manager::ChangeIsTransparencySliderEnabled, options.IsTransparencySliderEnabled);
+  apply(&Manager::ChangeStartState, options.StartState);
+  apply(&Manager::ChangeLanguage, options.Language);
+  apply(&Manager::ChangeDirectionCalibration, options.DirectionCalibration);
+  apply(&Manager::ChangeAntennaPosition, options.AntennaPositionOffset.value_or(AntennaPositionOffset()));
+  apply(&Manager::ChangeLandscapeMode, options.IsLandscapeEnabled);
+  apply(&Manager::ChangeAccuracyGnssInfoMode, options.IsAccuracyGnssInfoEnabled);
+  apply(&Manager::ChangeSceneType, options.SceneType);
+  apply(&Manager::ChangeProjectionLineType, options.ProjectionLineType);
+  apply(&Manager::ChangeProjectionAutosize, options.IsProjectionAutosizeEnabled);
+  apply(&Manager::ChangeProjectionGlow, options.IsProximityIndicatorEnabled);
+  apply(&Manager::ChangeSurfaceShadingType, options.SurfaceShadingType);
+  apply(&Manager::ChangeDepthIndicators, options.DepthIndicatorsType);
+  apply(&Manager::ChangeGnssLocation, options.IsGnssLocationEnabled);
+  apply(&Manager::ChangeSurfaceOffset, options.SurfaceOffset);
+  apply(&Manager::ChangePlacemarkBubbleState, options.CalloutState);
+  apply(&Manager::ChangeElevationPole, options.ElevationPole.value_or(ElevationPole()));
+  apply(&Manager::ChangeOutlinesVisibility, options.ShowOutlines);
+  apply(&Manager::ChangeCrossSectionActivity, options.IsCrossSectionEnabled);
+  Change(&ApplicationOptions::PitViewType, options.PitViewType);
+  attempt([&] { SaveOptions(Loaded()); });
+  if (firstFailure) std::rethrow_exception(firstFailure);
 }
 
 void ApplicationOptionsManager::CompanySwitched() {

@@ -31,7 +31,8 @@ using PlacemarkInfoBubbleStateChangedEvent = Event<CalloutState>;
 using ElevationPoleChangedEvent = Event<const ElevationPole&>;
 
 // Each change counts only when the value differs, raises its event at once, and is saved with the next UpdateOptions.
-// Only the pit view's type is saved by itself. All changes need loaded options.
+// Only the pit view's type is saved by itself. All changes need loaded options; metres that are not finite are an
+// std::invalid_argument. UpdateOptions makes and saves all changes, then throws the first failure of a listener.
 class ApplicationOptionsManager : public BaseApplicationOptionsManager {
  public:
   explicit ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,

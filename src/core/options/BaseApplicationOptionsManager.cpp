@@ -43,6 +43,23 @@ void DropStaleProvider(Providers& chosen, const std::string& key, const JsonMap<
   }
 }
 
+CompanyPtr ActiveCompany(const IExecutionContext& context) {
+  CompanyPtr active;
+  context.TryGetProperty("ActiveCompany", active);
+  if (!active) throw std::logic_error("Application options can't be run since active company is null");
+  return active;
+}
+
+Companies DeviceCompanies(const IExecutionContext& context) {
+  return context.GetProperty<Companies>("DeviceCompanies");
+}
+
+// Later reads rely on both.
+void CompleteOptions(ApplicationOptionsDto& options) {
+  if (!options.AntennaPositionOffset) options.AntennaPositionOffset = BuiltInOptions().AntennaPositionOffset;
+  if (!options.ElevationPole) options.ElevationPole = BuiltInOptions().ElevationPole;
+}
+
 }  // namespace
 
 BaseApplicationOptionsManager::BaseApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
@@ -76,45 +93,80 @@ Routine BaseApplicationOptionsManager::ReloadOptions() {
 }
 
 void BaseApplicationOptionsManager::Load() {
-  CompanyPtr active;
-  _executionContext->TryGetProperty("ActiveCompany", active);
-  if (!active) throw std::logic_error("Application options can't be run since active company is null");
+  const CompanyPtr active = ActiveCompany(*_executionContext);
   if (_options) throw std::logic_error("Options already loaded");
-  const auto companies = _executionContext->GetProperty<Companies>("DeviceCompanies");
-  const ApplicationOptionsDto companySide = CompanySide(*active, companies);
-
-  ApplicationOptionsDto options = companySide;
+  ApplicationOptionsDto options = CompanySide(*active, DeviceCompanies(*_executionContext));
+  bool isStoreRead = true;
   try {
-    if (auto stored = _store->Load()) {
-      for (const CompanyPtr& company : companies) {
-        const std::string key = CompanyKey(company->Id, company->TeamSlug);
-        DropStaleProvider(stored->CustomMapProviders, key, company->CustomMapTilesProviders,
-                          company->ApplicationOptions->CustomMapProvider);
-        DropStaleProvider(stored->CustomElevationProviders, key, company->CustomElevationTilesProviders,
-                          company->ApplicationOptions->CustomElevationProvider);
-      }
-      options = ApplicationOptionsMerger::Merge(companySide, *stored);
-    }
+    options = ReadStored();
+  } catch (const BrokenOptions&) {
+    _log->LogException(std::current_exception());
   } catch (...) {
     _log->LogException(std::current_exception());
+    isStoreRead = false;
   }
-  if (!options.AntennaPositionOffset) options.AntennaPositionOffset = BuiltInOptions().AntennaPositionOffset;
-  if (!options.ElevationPole) options.ElevationPole = BuiltInOptions().ElevationPole;
+  CompleteOptions(options);
 
   _options = std::move(options);
-  SaveOptions(*_options);
+  _standIns.reset();
+  if (isStoreRead)
+    SaveOptions(*_options);
+  else
+    _standIns = ViewOf(*_options);
   _previousCompanyId = ActiveCompanyId();
 }
 
-ApplicationOptionsViewModel BaseApplicationOptionsManager::GetOptions() const {
-  if (!_options) {
-    _log->LogError("Options aren't loaded, load options before call, default values are used");
-    return ApplicationOptionsViewModel(BuiltInOptions());
+ApplicationOptionsDto BaseApplicationOptionsManager::ReadStored() const {
+  const Companies companies = DeviceCompanies(*_executionContext);
+  const ApplicationOptionsDto companySide = CompanySide(*ActiveCompany(*_executionContext), companies);
+  auto stored = _store->Load();
+  if (!stored) return companySide;
+  for (const CompanyPtr& company : companies) {
+    const std::string key = CompanyKey(company->Id, company->TeamSlug);
+    DropStaleProvider(stored->CustomMapProviders, key, company->CustomMapTilesProviders,
+                      company->ApplicationOptions->CustomMapProvider);
+    DropStaleProvider(stored->CustomElevationProviders, key, company->CustomElevationTilesProviders,
+                      company->ApplicationOptions->CustomElevationProvider);
   }
-  ApplicationOptionsViewModel options(*_options);
-  options.CustomMapProvider = ProviderOf(_options->CustomMapProviders, ActiveCompanyId());
-  options.CustomElevationProvider = ProviderOf(_options->CustomElevationProviders, ActiveCompanyId());
-  return options;
+  return ApplicationOptionsMerger::Merge(companySide, *stored);
+}
+
+void BaseApplicationOptionsManager::SaveOptions(const ApplicationOptionsDto& options) {
+  if (IsStoreUnread()) throw std::runtime_error("The options are not saved: those on the phone cannot be read.");
+  _store->Save(options);
+}
+
+ApplicationOptionsViewModel BaseApplicationOptionsManager::WithStored(ApplicationOptionsViewModel changed) {
+  ApplicationOptionsDto stored = ReadStored();
+  CompleteOptions(stored);
+  const ApplicationOptionsViewModel shown = ViewOf(stored);
+  VisitMembers<ApplicationOptionsViewModel>([&](std::string_view, auto member) {
+    if (changed.*member == (*_standIns).*member) changed.*member = shown.*member;
+  });
+  // The active company's own providers change as all that is shown.
+  const auto takeOthers = [&](Providers& current, const Providers& read) {
+    for (auto& [company, provider] : current)
+      if (company != ActiveCompanyId()) provider = ProviderOf(read, company);
+  };
+  takeOthers(_options->CustomMapProviders, stored.CustomMapProviders);
+  takeOthers(_options->CustomElevationProviders, stored.CustomElevationProviders);
+  _options->GnssBridgeId = stored.GnssBridgeId;
+  _options->GnssBridgeName = stored.GnssBridgeName;
+  _standIns.reset();
+  return changed;
+}
+
+ApplicationOptionsViewModel BaseApplicationOptionsManager::GetOptions() const {
+  if (_options) return ViewOf(*_options);
+  _log->LogError("Options aren't loaded, load options before call, default values are used");
+  return ApplicationOptionsViewModel(BuiltInOptions());
+}
+
+ApplicationOptionsViewModel BaseApplicationOptionsManager::ViewOf(const ApplicationOptionsDto& options) const {
+  ApplicationOptionsViewModel view(options);
+  view.CustomMapProvider = ProviderOf(options.CustomMapProviders, ActiveCompanyId());
+  view.CustomElevationProvider = ProviderOf(options.CustomElevationProviders, ActiveCompanyId());
+  return view;
 }
 
 std::pair<std::string, std::string> BaseApplicationOptionsManager::GetGnssBridgeInfo() const {

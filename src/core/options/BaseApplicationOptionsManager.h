@@ -1,4 +1,5 @@
 // The current options: loaded when a company is active, merged with that company's defaults, and saved at once.
+// Where the store cannot be read for the moment, the defaults hold and nothing is saved; the next change reads first.
 #pragma once
 
 #include <memory>
@@ -36,7 +37,11 @@ class BaseApplicationOptionsManager {
   BaseApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
                                 std::shared_ptr<IExecutionContext> executionContext);
 
-  void SaveOptions(const ApplicationOptionsDto& options) { _store->Save(options); }
+  // Throws while the store has not been read: what it holds would be lost.
+  void SaveOptions(const ApplicationOptionsDto& options);
+  bool IsStoreUnread() const { return _standIns.has_value(); }
+  // Reads what the load could not. The record comes back with the stored values where it still has the stand-ins'.
+  ApplicationOptionsViewModel WithStored(ApplicationOptionsViewModel changed);
   std::string ActiveCompanyId() const;  // the key of the active company and team
   // What is chosen under that key, or none.
   static std::optional<Guid> ProviderOf(const JsonMap<std::optional<Guid>>& providers, std::string_view company);
@@ -48,8 +53,12 @@ class BaseApplicationOptionsManager {
 
  private:
   void Load();
+  // The company's side merged with what is stored.
+  ApplicationOptionsDto ReadStored() const;
+  ApplicationOptionsViewModel ViewOf(const ApplicationOptionsDto& options) const;
 
   const std::shared_ptr<IApplicationOptionsStore> _store;
+  std::optional<ApplicationOptionsViewModel> _standIns;  // the defaults that hold while the store has not been read
 };
 
 }  // namespace plom

@@ -85,6 +85,7 @@ TEST_F(SceneHelpers, SymbolsAreDecodedOnce) {
   for (const char* key : {"empty", "broken", "no image"}) EXPECT_EQ(cache.at(key), nullptr) << key;
   EXPECT_THROW(cache.at("unknown"), std::out_of_range);
   EXPECT_EQ(HexToColor("#FF000080").A, 128 / 255.0f);
+  EXPECT_EQ(HexToColor("Fuchsia"), (Colour{1, 0, 1, 1}));
   EXPECT_EQ(HexToColor("reddish"), CLEAR);
   EXPECT_EQ(LoadPNG(Phone.System->Folder / "none.png"), nullptr);
   ReplaceFile(Phone.System->Folder / "cut off.png", "\x89PNG");

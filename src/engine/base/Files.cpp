@@ -45,6 +45,18 @@ class File {
     }
   }
 
+  // All of it or nothing: half a line would run into the next one.
+  void Append(std::string_view content) const {
+    const off_t end = lseek(_handle, 0, SEEK_END);
+    try {
+      Write(content);
+    } catch (...) {
+      std::error_code ignored;  // the first failure counts
+      if (end >= 0) std::filesystem::resize_file(_path, static_cast<std::uintmax_t>(end), ignored);
+      throw;
+    }
+  }
+
   void Flush() const {
     if (fsync(_handle) != 0) Fail("Cannot write", _path);
   }
@@ -76,7 +88,7 @@ void ReplaceFile(const std::filesystem::path& path, std::string_view content, Re
 }
 
 void AppendToFile(const std::filesystem::path& path, std::string_view content) {
-  File(path, O_WRONLY | O_CREAT | O_APPEND).Write(content);
+  File(path, O_WRONLY | O_CREAT | O_APPEND).Append(content);
 }
 
 bool IsPlainFileName(std::string_view name) {

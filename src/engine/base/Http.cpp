@@ -1,6 +1,9 @@
 #include "Http.h"
 
 #include <curl/curl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <atomic>
 #include <condition_variable>
@@ -18,6 +21,41 @@ namespace {
 constexpr int MAXIMUM_REDIRECTS = 10;
 constexpr int DEFAULT_CONNECTIONS_PER_SERVER = 255;
 constexpr const char* ACCEPTED_ENCODINGS = "gzip, deflate";  // no brotli: some servers take half a minute to pack 15 MB
+
+// Of a connection that says nothing: asked after 20 s, and given up for lost 30 s later. Seconds, but for the last.
+constexpr int SILENCE_BEFORE_PROBES = 20;
+constexpr int PROBE_INTERVAL = 10;
+constexpr int PROBES = 3;
+constexpr int LONGEST_UNCONFIRMED_MS = 50000;
+
+int WatchConnection(void*, curl_socket_t socket, curlsocktype) {
+  const auto set = [&](int level, int option, int value) { setsockopt(socket, level, option, &value, sizeof value); };
+  set(SOL_SOCKET, SO_KEEPALIVE, 1);
+#ifdef TCP_KEEPIDLE
+  set(IPPROTO_TCP, TCP_KEEPIDLE, SILENCE_BEFORE_PROBES);
+#else
+  set(IPPROTO_TCP, TCP_KEEPALIVE, SILENCE_BEFORE_PROBES);
+#endif
+  set(IPPROTO_TCP, TCP_KEEPINTVL, PROBE_INTERVAL);
+  set(IPPROTO_TCP, TCP_KEEPCNT, PROBES);
+#ifdef TCP_USER_TIMEOUT
+  set(IPPROTO_TCP, TCP_USER_TIMEOUT, LONGEST_UNCONFIRMED_MS);
+#endif
+  return CURL_SOCKOPT_OK;
+}
+
+bool IsConnectionFailure(CURLcode result) {
+  switch (result) {
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_CONNECT:
+    case CURLE_OPERATION_TIMEDOUT:
+    case CURLE_GOT_NOTHING:
+    case CURLE_SEND_ERROR:
+    case CURLE_RECV_ERROR:
+    case CURLE_PARTIAL_FILE: return true;
+    default: return false;
+  }
+}
 
 class Call : public HttpCall {
  public:
@@ -77,13 +115,16 @@ class Transfer {
         _request(std::move(request)),
         _onDone(std::move(onDone)),
         _clockHold(CurrentClock().HoldWhileBusy()),
-        _start(CurrentClock().MonotonicSeconds()) {}
+        _start(CurrentClock().MonotonicSeconds()) {
+    _request.Url = Replace(_request.Url, " ", "%20");
+  }
   ~Transfer() { Clear(); }
   Transfer(const Transfer&) = delete;
 
   CURL* Begin() {
     Clear();
     _response = {};
+    _hasAllHeaders = false;
     _connectingSince = CurrentClock().MonotonicSeconds();
     _easy = curl_easy_init();
     Set(CURLOPT_PRIVATE, this);
@@ -97,10 +138,11 @@ class Transfer {
     Set(CURLOPT_WRITEDATA, this);
     Set(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
     Set(CURLOPT_HEADERDATA, this);
+    Set(CURLOPT_SOCKOPTFUNCTION, &WatchConnection);
     if (!CertificateAuthority().empty()) Set(CURLOPT_CAINFO, CertificateAuthority().c_str());
     SetBody();
     SetHeaders();
-    if (_request.OnUploadProgress) {
+    if (_request.OnUploadProgress || _request.OnDownloadProgress) {
       Set(CURLOPT_NOPROGRESS, 0L);
       Set(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
       Set(CURLOPT_XFERINFODATA, this);
@@ -120,6 +162,7 @@ class Transfer {
       if (!becomesGet && !_request.Body.empty()) return false;  // tokens travel in bodies, too
       std::erase_if(_request.Headers, [](const auto& header) { return !IsAnonymousHeader(header.first); });
     }
+    if (_request.RedirectHeaders) _request.Headers = *_request.RedirectHeaders;
     if (becomesGet && _request.Method != "HEAD") {
       _request.Method = "GET";
       _request.Body.clear();
@@ -145,6 +188,8 @@ class Transfer {
     _clockHold = nullptr;
   }
 
+  bool HasAllHeaders() const { return _hasAllHeaders; }
+  bool IsAnswerTooLong() const { return _isAnswerTooLong; }
   bool IsOverdue() const { return HasPassed(_request.TimeoutSeconds, _start); }
   bool IsConnectionOverdue() const {
     curl_off_t readyAfter = 0;  // microseconds; 0 until the server can be talked to
@@ -174,7 +219,7 @@ class Transfer {
         if (!part.FilePath.empty())
           curl_mime_filedata(mimePart, part.FilePath.c_str());
         else
-          curl_mime_data(mimePart, part.Content.data(), part.Content.size());
+          SetContent(mimePart, part.Content);
         if (!part.FileName.empty()) curl_mime_filename(mimePart, part.FileName.c_str());
         if (!part.ContentType.empty()) curl_mime_type(mimePart, part.ContentType.c_str());
       }
@@ -185,6 +230,28 @@ class Transfer {
     }
     if (_request.Method == "HEAD") Set(CURLOPT_NOBODY, 1L);
     Set(CURLOPT_CUSTOMREQUEST, _request.Method.c_str());
+  }
+
+  // Read where it lies: a film would be held twice.
+  struct Reader {
+    std::shared_ptr<const std::string> Content;
+    std::size_t Position = 0;
+  };
+  static void SetContent(curl_mimepart* part, const std::shared_ptr<const std::string>& content) {
+    if (!content) return;
+    const auto read = [](char* buffer, std::size_t size, std::size_t count, void* reader) {
+      auto& [text, position] = *static_cast<Reader*>(reader);
+      const std::size_t copied = text->copy(buffer, size * count, position);
+      position += copied;
+      return copied;
+    };
+    const auto seek = [](void* reader, curl_off_t offset, int origin) {
+      if (origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
+      static_cast<Reader*>(reader)->Position = static_cast<std::size_t>(offset);
+      return CURL_SEEKFUNC_OK;
+    };
+    const auto release = [](void* reader) { delete static_cast<Reader*>(reader); };
+    curl_mime_data_cb(part, static_cast<curl_off_t>(content->size()), read, seek, release, new Reader{content});
   }
 
   void SetHeaders() {
@@ -209,23 +276,36 @@ class Transfer {
   }
 
   static std::size_t OnBody(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
-    transfer->_response.Body.append(bytes, size * count);
+    std::string& body = transfer->_response.Body;
+    transfer->_isAnswerTooLong = size * count > transfer->_request.MaximumAnswerBytes - body.size();
+    if (transfer->_isAnswerTooLong) return CURL_WRITEFUNC_ERROR;
+    body.append(bytes, size * count);
     return size * count;
   }
 
   static std::size_t OnHeader(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
     const std::string_view line(bytes, size * count);
-    if (line.starts_with("HTTP/"))
+    if (line.starts_with("HTTP/")) {
       transfer->_response.Headers.clear();  // of an interim answer
-    else if (const auto colon = line.find(':'); colon != std::string_view::npos)
+      transfer->_hasAllHeaders = false;
+    } else if (Trim(line).empty()) {
+      transfer->_hasAllHeaders = true;
+    } else if (const auto colon = line.find(':'); colon != std::string_view::npos) {
       transfer->_response.Headers.emplace_back(Trim(line.substr(0, colon)), Trim(line.substr(colon + 1)));
+    }
     return size * count;
   }
 
-  static int OnProgress(Transfer* transfer, curl_off_t, curl_off_t, curl_off_t total, curl_off_t sent) {
+  static int OnProgress(Transfer* transfer, curl_off_t expected, curl_off_t received, curl_off_t total,
+                        curl_off_t sent) {
+    const auto report = [](const HttpRequest::Progress& progress, curl_off_t bytes, curl_off_t all) {
+      if (progress && all > 0) progress(static_cast<std::uint64_t>(bytes), static_cast<std::uint64_t>(all));
+    };
     try {
-      if (total > 0)
-        transfer->_request.OnUploadProgress(static_cast<std::uint64_t>(sent), static_cast<std::uint64_t>(total));
+      transfer->ReadStatus();
+      const bool isRedirect = transfer->_response.Status / 100 == 3;
+      report(transfer->_request.OnUploadProgress, sent, total);
+      if (!isRedirect) report(transfer->_request.OnDownloadProgress, received, expected);
     } catch (...) {
       WriteException(std::current_exception());
     }
@@ -242,6 +322,8 @@ class Transfer {
   curl_slist* _headers = nullptr;
   curl_mime* _form = nullptr;
   HttpResponse _response;
+  bool _hasAllHeaders = false;
+  bool _isAnswerTooLong = false;
 };
 
 std::atomic<bool> isOffline{false};
@@ -278,7 +360,7 @@ class IoThread {
         _transfers.push_back(std::move(transfer));
       }
       while (isOffline && !_transfers.empty())
-        End(*_transfers.back(), HttpEnd::Failed, "The request failed: there is no network.");
+        End(*_transfers.back(), HttpEnd::ConnectionFailed, "The request failed: there is no network.");
       int running = 0;
       curl_multi_perform(_multi, &running);
       ReadMessages();
@@ -301,8 +383,17 @@ class IoThread {
       const CURLcode result = message->data.result;
       Transfer* transfer = nullptr;
       curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
+      if (transfer->IsAnswerTooLong()) {
+        End(*transfer, HttpEnd::Failed, "The request failed: the answer is too long.");
+        continue;
+      }
       if (result != CURLE_OK) {
-        End(*transfer, HttpEnd::Failed, std::string("The request failed: ") + curl_easy_strerror(result) + ".");
+        End(*transfer, IsConnectionFailure(result) ? HttpEnd::ConnectionFailed : HttpEnd::Failed,
+            std::string("The request failed: ") + curl_easy_strerror(result) + ".");
+        continue;
+      }
+      if (!transfer->HasAllHeaders()) {
+        End(*transfer, HttpEnd::ConnectionFailed, "The request failed: the answer was cut off.");
         continue;
       }
       transfer->ReadStatus();

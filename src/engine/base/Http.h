@@ -2,11 +2,12 @@
 //
 // Certificates are validated. On a redirect to another host all credentials are dropped; one that asks to send a body
 // there is not followed but is the answer, while forms go on. Nothing here writes a body, a header or a query to the
-// log.
+// log. A connection whose other side is gone ends within a minute, while slow servers keep their time.
 #pragma once
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -19,24 +20,31 @@ using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
 struct HttpFormPart {
   std::string Name;
-  std::string FileName;     // empty: a plain field
-  std::string ContentType;  // empty: chosen by the receiver
-  std::string Content;
-  std::string FilePath;  // instead of Content: streamed from this file
+  std::string FileName;                        // empty: a plain field
+  std::string ContentType;                     // empty: chosen by the receiver
+  std::shared_ptr<const std::string> Content;  // shared by all copies of the request
+  std::string FilePath;                        // instead of Content: streamed from this file
 };
 
 struct HttpRequest {
   std::string Method = "GET";
-  std::string Url;
+  std::string Url;  // goes out as it is, but for blanks, which are encoded
   HttpHeaders Headers;
   std::string Body;
   std::vector<HttpFormPart> Form;     // when not empty, sent as multipart/form-data instead of Body
   double TimeoutSeconds = 60;         // on the current clock; 0: none
   double ConnectTimeoutSeconds = 20;  // the same until the server can be talked to
-  std::function<void(std::uint64_t sentBytes, std::uint64_t totalBytes)> OnUploadProgress;  // on the I/O thread
+  std::size_t MaximumAnswerBytes = std::size_t{512} << 20;  // unpacked; a longer answer is a failure
+  std::optional<HttpHeaders> RedirectHeaders;               // sent instead of Headers once a redirect is followed
+
+  // Bytes so far and in all, on the I/O thread; an answer that does not tell its length reports nothing.
+  using Progress = std::function<void(std::uint64_t bytes, std::uint64_t totalBytes)>;
+  Progress OnUploadProgress;
+  Progress OnDownloadProgress;
 };
 
-enum class HttpEnd { Answered, Failed, Cancelled, ConnectionTimedOut, TimedOut };
+// ConnectionFailed: there was no connection, or it broke.
+enum class HttpEnd { Answered, Failed, ConnectionFailed, Cancelled, ConnectionTimedOut, TimedOut };
 
 struct HttpResponse {
   HttpEnd End = HttpEnd::Answered;

@@ -10,6 +10,85 @@ namespace {
 constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";  // some editors begin a file with it
 constexpr std::size_t SMALL_TEXT = 1 << 20;  // bytes up to which a thread keeps its parser for the next one
 
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
+// The length of the number that the text begins with, and whether it is one that no type here can hold.
+std::pair<std::size_t, bool> ScanNumber(std::string_view text) {
+  std::size_t end = 0;
+  const auto skipDigits = [&] {
+    const std::size_t start = end;
+    while (end < text.size() && IsDigit(text[end])) ++end;
+    return end - start;
+  };
+  const auto skip = [&](std::string_view letters) {
+    return end < text.size() && letters.find(text[end]) != std::string_view::npos && ++end;
+  };
+  skip("-");
+  const std::size_t first = end;
+  const std::size_t digits = skipDigits();
+  bool isNumber = digits == 1 || (digits > 1 && text[first] != '0');
+  const bool hasDecimals = skip(".");
+  if (hasDecimals) isNumber = skipDigits() > 0 && isNumber;
+  const bool hasExponent = skip("eE");
+  if (hasExponent) {
+    skip("+-");
+    isNumber = skipDigits() > 0 && isNumber;
+  }
+  const auto isTooLarge = [&](auto number) {
+    return std::from_chars(text.data(), text.data() + end, number).ec == std::errc::result_out_of_range;
+  };
+  const bool isWhole = !hasDecimals && !hasExponent;
+  return {end, isNumber && (isWhole ? isTooLarge(std::int64_t()) && (first > 0 || isTooLarge(std::uint64_t()))
+                                    : isTooLarge(double()))};
+}
+
+// The code unit of an escape like "\\u00e4" that the text begins with, or none.
+std::optional<unsigned> EscapedUnit(std::string_view text) {
+  constexpr std::size_t LENGTH = 6;
+  unsigned unit = 0;
+  if (text.size() < LENGTH || !text.starts_with("\\u")) return {};
+  const auto end = std::from_chars(text.data() + 2, text.data() + LENGTH, unit, 16).ptr;
+  return end == text.data() + LENGTH ? std::optional(unit) : std::nullopt;
+}
+
+// Letters that are none become U+FFFD, numbers that are too large become texts. Whatever else is wrong stays so.
+std::string Repaired(std::string_view broken) {
+  constexpr std::size_t ESCAPE = 6;
+  const std::string text = FromCodePoints(ToCodePoints(broken));
+  const auto isHigh = [](std::optional<unsigned> unit) { return unit && *unit >> 10 == 0xD800 >> 10; };
+  const auto isLow = [](std::optional<unsigned> unit) { return unit && *unit >> 10 == 0xDC00 >> 10; };
+  std::string repaired;
+  repaired.reserve(text.size());
+  bool isInText = false;
+  for (std::size_t i = 0; i < text.size();) {
+    const std::string_view rest = std::string_view(text).substr(i);
+    std::size_t length = 1;
+    if (isInText && text[i] == '\\') {
+      const auto unit = EscapedUnit(rest);
+      const bool isPair = isHigh(unit) && isLow(EscapedUnit(rest.substr(ESCAPE)));
+      length = isPair ? 2 * ESCAPE : unit ? ESCAPE : std::min<std::size_t>(2, rest.size());
+      if (!isPair && (isHigh(unit) || isLow(unit))) {
+        repaired += "\\uFFFD";
+        i += length;
+        continue;
+      }
+    } else if (text[i] == '"') {
+      isInText = !isInText;
+    } else if (!isInText && (text[i] == '-' || IsDigit(text[i]))) {
+      const auto [end, isTooLarge] = ScanNumber(rest);
+      length = end;
+      if (isTooLarge) {
+        repaired.append("\"").append(rest.substr(0, length)).append("\"");
+        i += length;
+        continue;
+      }
+    }
+    repaired += rest.substr(0, length);
+    i += length;
+  }
+  return repaired;
+}
+
 std::string_view KindName(char tag) {
   switch (tag) {
     case 'n': return "null";
@@ -48,7 +127,10 @@ struct JsonDocument::Parts {
       IsTaken = &isSharedTaken;
       isSharedTaken = true;
     }
-    const auto error = Used->parse(text.data(), text.size(), !hasRoomBehind).error();
+    auto error = Used->parse(text.data(), text.size(), !hasRoomBehind).error();
+    if (error != simdjson::SUCCESS && error != simdjson::EMPTY && error != simdjson::MEMALLOC &&
+        error != simdjson::CAPACITY)
+      error = Used->parse(Repaired(text)).error();
     if (error != simdjson::SUCCESS) {
       if (IsTaken) *IsTaken = false;
       if (error == simdjson::EMPTY) throw JsonError("The text is empty, not JSON.");

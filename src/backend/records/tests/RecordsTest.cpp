@@ -116,6 +116,16 @@ TEST(Placemark, TextsAndAltitudeFallBack) {
   EXPECT_EQ(placemark.GetAltitudeOrDefault(12.5), 3);
 }
 
+TEST(Template, WhatIsAbsentStaysAbsent) {
+  const auto without =
+      FromJson<PlacemarkCreationTemplateViewModel>(R"({"Template":{"DynamicProperties":{"a":null,"b":""},
+      "DescriptionData":[{"Key":"A","Value":null}]}})");
+  EXPECT_FALSE(without.AttributesInfos);
+  EXPECT_EQ(without.Template->DynamicProperties, (AttributeValues{{"a", std::nullopt}, {"b", ""}}));
+  EXPECT_EQ(without.Template->DescriptionData, (std::vector<KeyValue>{{"A", std::nullopt}}));
+  EXPECT_TRUE(FromJson<PlacemarkCreationTemplateViewModel>(R"({"AttributesInfos":{}})").AttributesInfos);
+}
+
 TEST(Search, MissingMembersKeepTheirDefaultsAndNullNumbersFail) {
   const auto result =
       FromJson<PlacemarksSearchResult>(R"({"placemarkbasedatalist":[{"Id":5,"ObjectType":9,"Unknown":{}}]})");

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 #include <httplib.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "AppSettings.h"
 #include "FileLog.h"
@@ -77,7 +80,7 @@ TEST_F(LogTest, LoggersWriteTheirNameAndTracesOnlyWhenAsked) {
 }
 
 TEST_F(LogTest, FileTakesEachLineIntoTheFileOfItsDay) {
-  Rig.Clock().Advance(14 * 3600 - 0.001);  // 23:59:59.999
+  Rig.Clock().Advance(14 * 3600 - 1.001);  // 23:59:58.999
   const LogContext context{.Project = "Plom",
                            .AppVersion = "1",
                            .DeviceType = "Android",
@@ -92,12 +95,45 @@ TEST_F(LogTest, FileTakesEachLineIntoTheFileOfItsDay) {
   FileLog log(folder, context);
   EXPECT_THROW(log.Log("kept", LogLevel::Warn), std::runtime_error);
   std::filesystem::create_directory(folder);
+  Rig.Clock().Advance(1);
   log.Log("evening", LogLevel::Warn);
   Rig.Clock().Advance(0.001);
   log.Log("morning", LogLevel::Warn);
   EXPECT_EQ(ReadFile(folder / "01-05-2024.txt"),
-            line("2024-05-01T23:59:59.999Z", "kept") + line("2024-05-01T23:59:59.999Z", "evening"));
+            line("2024-05-01T23:59:58.999Z", "kept") + line("2024-05-01T23:59:59.999Z", "evening"));
   EXPECT_EQ(ReadFile(folder / "02-05-2024.txt"), line("2024-05-02T00:00:00.000Z", "morning"));
+}
+
+TEST_F(LogTest, AFullDiskKeepsTheNewestLinesWholeAndIsTriedOnceASecond) {
+  FileLog log(Phone.System->Folder.Path, {});
+  log.Log("before", LogLevel::Info);
+  const std::string before = FileOf("01-05-2024");
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit limit{};
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlimit full{before.size() + 10, limit.rlim_max};  // room for half a line
+  setrlimit(RLIMIT_FSIZE, &full);
+  int attempts = 0;
+  for (int i = 0; i < 1500; ++i) {
+    if (i % 500 == 0) Rig.Clock().Advance(1);
+    try {
+      log.Log(std::to_string(i) + ".", LogLevel::Info);
+    } catch (const std::runtime_error&) {
+      ++attempts;
+    }
+  }
+  const std::string during = FileOf("01-05-2024");
+  setrlimit(RLIMIT_FSIZE, &limit);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_EQ(attempts, 3);
+  EXPECT_EQ(during, before);
+
+  Rig.Clock().Advance(1);
+  log.Log("after", LogLevel::Info);
+  const auto lines = Split(FileOf("01-05-2024"), '\n');
+  ASSERT_EQ(lines.size(), 1002u);  // the last is empty
+  EXPECT_THAT(lines[1], ::testing::HasSubstr("Message: 501.,"));
+  EXPECT_THAT(lines[1000], ::testing::HasSubstr("Message: after,"));
 }
 
 TEST_F(LogTest, RemoteLogSendsWhileTheApplicationRuns) {

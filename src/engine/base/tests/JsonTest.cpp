@@ -108,6 +108,18 @@ TEST(Json, WritesShortestAndReadsItBack) {
   EXPECT_EQ(FromJson<double>("0.3"), 0.3);
 }
 
+TEST(Json, OneOddValueLeavesTheRestReadable) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"([123456789012345678901, -9223372036854775809, 1e999, 7])",
+       R"(["123456789012345678901","-9223372036854775809","1e999",7])"},
+      {R"(["\ud83d", "\uDE00x", "\ud83d\ud83d\ude00", "\\ud83d", "\"123456789012345678901", 1e999])",
+       "[\"\uFFFD\",\"\uFFFDx\",\"\uFFFD\U0001F600\",\"\\\\ud83d\",\"\\\"123456789012345678901\",\"1e999\"]"},
+      {"[\"M\xFCller\", \"\xF0\x9F\", \"\u00e4\"]", "[\"M\uFFFDller\",\"\uFFFD\",\"\u00e4\"]"}};
+  for (const auto& [received, read] : cases) EXPECT_EQ(ToJson(FromJson<JsonNode>(received)), read);
+  for (const char* broken : {"[123456789012345678901", "[0123456789012345678901]", "[1e999x]", "[\"\\ud83d]", "[\"\\"})
+    EXPECT_THROW(FromJson<JsonNode>(broken), JsonError) << broken;
+}
+
 TEST(Json, SaysWhereAndWhatIsWrong) {
   const std::vector<std::pair<std::string, std::string>> cases{
       {R"({"Path": [{"Latitude": 1}, {"Latitude": "north"}]})", "Path[1].Latitude: expected a number, found a text."},

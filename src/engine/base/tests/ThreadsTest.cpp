@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 #include <httplib.h>
 #include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <fstream>
@@ -118,13 +121,15 @@ TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
   EXPECT_EQ(get("/near"), "bearer x|s|a/b");
   EXPECT_EQ(get("/away"), "||a/b");
   EXPECT_EQ(get("/as/it/../is%2F?a=%C3%A4"), "/as/it/../is%2F?a=%C3%A4");
+  EXPECT_EQ(get("/as/a b+c?d=e f"), "/as/a%20b+c?d=e%20f");
   EXPECT_EQ(FillUrlTemplate("/{who}/x?q={what}", {{"what", "a&b"}, {"who", "../ä"}}), "/..%2F%C3%A4/x?q=a%26b");
   EXPECT_THROW(FillUrlTemplate("/{who}", {}), std::invalid_argument);
 
   for (const char* path : {"/body", "/away"}) {
-    const auto post = SendHttp({.Method = "POST",
-                                .Url = server.Url(path),
-                                .Form = {{.Name = "file", .FileName = "a.png", .Content = "bytes"}}});
+    const auto post = SendHttp(
+        {.Method = "POST",
+         .Url = server.Url(path),
+         .Form = {{.Name = "file", .FileName = "a.png", .Content = std::make_shared<const std::string>("bytes")}}});
     WaitFor(post);
     EXPECT_EQ(post->Response().Body, "a.png=bytes");
   }
@@ -138,6 +143,99 @@ TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
     EXPECT_TRUE(call->Response().Error.starts_with("The request failed: ")) << call->Response().Error;
     EXPECT_EQ(call->Response().Error.find("passwd"), std::string::npos);
   }
+}
+
+// Sends each caller the same bytes and hangs up.
+class CuttingServer {
+ public:
+  explicit CuttingServer(std::string answer) : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    bind(_listener, reinterpret_cast<sockaddr*>(&address), size);
+    listen(_listener, 8);
+    getsockname(_listener, reinterpret_cast<sockaddr*>(&address), &size);
+    Url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+    _thread = std::thread([this, answer = std::move(answer)] {
+      for (int peer; (peer = accept(_listener, nullptr, nullptr)) >= 0; close(peer)) {
+        std::array<char, 4096> request;
+        if (recv(peer, request.data(), request.size(), 0) > 0) send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);
+      }
+    });
+  }
+  ~CuttingServer() {
+    shutdown(_listener, SHUT_RDWR);
+    _thread.join();
+    close(_listener);
+  }
+  std::string Url;
+
+ private:
+  const int _listener;
+  std::thread _thread;
+};
+
+TEST(Http, AnAnswerCountsOnlyWhenItIsWhole) {
+  const struct {
+    const char* Answer;
+    HttpEnd End;
+  } cases[] = {{"", HttpEnd::ConnectionFailed},
+               {"HTTP/1.1 20", HttpEnd::ConnectionFailed},
+               {"HTTP/1.1 204 No Content\r\n", HttpEnd::ConnectionFailed},
+               {"HTTP/1.1 200 OK\r\nContent-Type: text/pl", HttpEnd::ConnectionFailed},
+               {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n1234", HttpEnd::ConnectionFailed},
+               {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345", HttpEnd::Answered},
+               {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpEnd::Failed}};  // longer than wanted
+  for (const auto& [answer, end] : cases) {
+    SCOPED_TRACE(answer);
+    const CuttingServer server(answer);
+    const auto call = SendHttp({.Url = server.Url, .MaximumAnswerBytes = 5});
+    WaitFor(call);
+    EXPECT_EQ(call->Response().End, end) << call->Response().Error;
+    EXPECT_EQ(call->Response().Status, end == HttpEnd::Answered ? 200 : 0);
+  }
+  EXPECT_EQ(HttpRequest().MaximumAnswerBytes, 512u * 1024 * 1024);
+}
+
+TEST(Http, ADeadConnectionIsNoticedWithinAMinute) {
+  const Server server;
+  const auto call = SendHttp({.Url = server.Url("/slow")});
+  const auto findSocket = [&] {
+    for (int candidate = 0; candidate < 1024; ++candidate) {
+      sockaddr_in peer{};
+      socklen_t size = sizeof peer;
+      if (getpeername(candidate, reinterpret_cast<sockaddr*>(&peer), &size) == 0 && ntohs(peer.sin_port) == server.Port)
+        return candidate;
+    }
+    return -1;
+  };
+  int connection = -1;
+  while (connection < 0) connection = findSocket();
+  const auto option = [&](int level, int name) {
+    int value = 0;
+    socklen_t size = sizeof value;
+    getsockopt(connection, level, name, &value, &size);
+    return value;
+  };
+  EXPECT_EQ(option(SOL_SOCKET, SO_KEEPALIVE), 1);
+  EXPECT_LE(option(IPPROTO_TCP, TCP_KEEPIDLE) + option(IPPROTO_TCP, TCP_KEEPINTVL) * option(IPPROTO_TCP, TCP_KEEPCNT),
+            60);
+  EXPECT_GT(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 0);
+  EXPECT_LE(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 60000);
+  StopHttp();
+}
+
+TEST(Http, DownloadsTellTheirProgressAndHeadersCanStayBehind) {
+  const Server server;
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> steps;
+  const auto call = SendHttp({.Url = server.Url("/near"),
+                              .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}},
+                              .RedirectHeaders = HttpHeaders{{"Accept", "a/b"}},
+                              .OnDownloadProgress = [&](auto bytes, auto all) { steps.emplace_back(bytes, all); }});
+  WaitFor(call);
+  EXPECT_EQ(call->Response().Body, "||a/b");
+  ASSERT_FALSE(steps.empty());
+  EXPECT_GT(steps.back().first, 0u);  // packed, so not the length of the body
+  EXPECT_EQ(steps.back().first, steps.back().second);
 }
 
 TEST(Http, EveryCallEndsExactlyOnce) {
