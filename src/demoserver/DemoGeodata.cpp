@@ -1,0 +1,99 @@
+// Terrain, heights, the geoid and map tiles.
+#include "DemoService.h"
+
+namespace plom {
+namespace {
+
+std::string HeightsAnswer(const char* member, const std::vector<double>& heights) {
+  return Format(R"({{"resourceSets":[{{"resources":[{{"{0}":{1}}}]}}]}})", member, ToJson(heights));
+}
+
+class GeodataService : public DemoService {
+ public:
+  explicit GeodataService(DemoOrganisation& organisation) : DemoService(organisation) {
+    using enum Access;
+    Add("GET", "/api/geodata/{}/tiledata/{}/{}", Identity, &GeodataService::GetTileAddress);
+    Add("GET", "/api/geodata/elevation/undulation", Identity, &GeodataService::GetUndulation);
+    Add("GET", "/api/geodata/{}/elevation/{}", Identity, &GeodataService::GetHeight);
+    Add("GET", "/terrain/{}", Session, &GeodataService::GetTerrain, DRAWN);
+    Add("GET", "/tiles/{}/{}", Everyone, &GeodataService::GetMapTile, DRAWN);
+    Add("GET", "/mapslt", Session, &GeodataService::GetCoverageTile, DRAWN);
+    Add("GET", "/REST/v1/Elevation/List", Session, &GeodataService::ListHeights);
+    Add("GET", "/REST/v1/Elevation/SeaLevel", Session, &GeodataService::ListUndulations);
+    Add("GET", "/REST/v1/Elevation/Bounds", Session, &GeodataService::ListHeightsInBounds);
+  }
+
+ private:
+  static std::array<int, 3> ZoomXY(const std::string& tile) {
+    const std::vector<std::string> numbers = Split(tile, '-');
+    std::array<int, 3> parts{};
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      const auto number = numbers.size() == parts.size() ? ParseInteger(numbers[i]) : std::nullopt;
+      if (!number) throw Refusal{400, "A tile is zoom-x-y, not " + tile + "."};
+      parts[i] = static_cast<int>(*number);
+    }
+    return parts;
+  }
+
+  Answer GetTileAddress(const Call& call) {
+    ZoomXY(call.Parts[1]);
+    const std::string kind = call.Parts[2] == "BingElevation" ? "terrain" : "tiles/" + call.Parts[2];
+    return {200, Format(R"({{"Value":{0}}})", ToJson(Url() + "/" + kind + "/" + call.Parts[1]))};
+  }
+
+  Answer GetTerrain(const Call& call) {
+    const auto [zoom, x, y] = ZoomXY(call.Parts[0]);
+    return {200, Pictures.TerrainTile(TileId(x, y, zoom)), "application/octet-stream"};
+  }
+  Answer GetMapTile(const Call& call) {
+    const auto [zoom, x, y] = ZoomXY(call.Parts[1]);
+    return {200, Pictures.MapTile(x, y, zoom, call.Parts[0].find("Roads") != std::string::npos), PNG};
+  }
+  Answer GetCoverageTile(const Call& call) {
+    const auto number = [&](const char* name) { return static_cast<int>(call.Number(name)); };
+    return {200, Pictures.MapTile(number("x"), number("y"), number("z"), true), PNG};
+  }
+
+  double HeightAt(double latitude, double longitude, bool isEllipsoidal) const {
+    return Site.EllipsoidalHeight(Site.PointOf(latitude, longitude)) - (isEllipsoidal ? 0 : Site.Undulation());
+  }
+  Answer GetHeight(const Call& call) {
+    const double height = HeightAt(call.Number("latitude"), call.Number("longitude"), call.Parts[1] == "ellipsoidal");
+    return Of(ValueViewModel<double>{height});
+  }
+  Answer GetUndulation(const Call&) { return Of(ValueViewModel<double>{Site.Undulation()}); }
+
+  Answer ListHeights(const Call& call) {
+    const std::vector<double> points = Numbers(call.Query("points"));
+    std::vector<double> heights;
+    for (std::size_t i = 0; i + 1 < points.size(); i += 2)
+      heights.push_back(HeightAt(points[i], points[i + 1], call.Query("heights") == "ellipsoid"));
+    return {200, HeightsAnswer("elevations", heights)};
+  }
+  Answer ListUndulations(const Call& call) {
+    return {200,
+            HeightsAnswer("offsets", std::vector<double>(Numbers(call.Query("points")).size() / 2, Site.Undulation()))};
+  }
+  // From the south-western corner eastwards, then northwards.
+  Answer ListHeightsInBounds(const Call& call) {
+    const std::vector<double> bounds = Numbers(call.Query("bounds"));
+    const int rows = static_cast<int>(call.Number("rows")), columns = static_cast<int>(call.Number("cols"));
+    if (bounds.size() != 4 || rows < 2 || columns < 2 || rows * columns > 1024)
+      throw Refusal{400, "The bounds or the grid are wrong."};
+    std::vector<double> heights;
+    for (int row = 0; row < rows; ++row)
+      for (int column = 0; column < columns; ++column)
+        heights.push_back(HeightAt(std::lerp(bounds[0], bounds[2], row / (rows - 1.0)),
+                                   std::lerp(bounds[1], bounds[3], column / (columns - 1.0)),
+                                   call.Query("heights") == "ellipsoid"));
+    return {200, HeightsAnswer("elevations", heights)};
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<DemoService> MakeGeodataService(DemoOrganisation& organisation) {
+  return std::make_unique<GeodataService>(organisation);
+}
+
+}  // namespace plom

@@ -1,0 +1,89 @@
+// Signing in, and tokens: for the services and for the receivers' relay.
+#include "DemoService.h"
+#include "Identity.h"
+
+namespace plom {
+namespace {
+
+constexpr double TOKEN_SECONDS = 3600;
+
+// The roles of identities, and how their refresh tokens begin. Those hold for good, also after a restart.
+struct Role {
+  const char* Name;
+  std::string_view RefreshPrefix;
+};
+constexpr Role DEVICE{"Device", "refresh-"};
+constexpr Role SUPER_DEVICE{"SuperDevice", "super-refresh-"};
+
+struct SignInBody {
+  std::string Token;
+  std::string SharedLinkData;
+};
+PLOM_DESCRIBE(SignInBody, Token, SharedLinkData)
+
+class IdentityService : public DemoService {
+ public:
+  explicit IdentityService(DemoOrganisation& organisation) : DemoService(organisation) {
+    using enum Access;
+    Add("POST", "/api/identity/signindevice", Session, &IdentityService::SignIn);
+    Add("POST", "/api/identity/signinsuperdevice", Session, &IdentityService::SignInSuperDevice);
+    Add("POST", "/api/identity/signinsuperdevicebydeviceid", Session, &IdentityService::SignInByDevice);
+    Add("POST", "/api/identity/signinsharedlink", Session, &IdentityService::SignInBySharedLink);
+    Add("POST", "/api/identity/refreshaccesstoken", Session, &IdentityService::RefreshToken);
+    Add("POST", "/api/gnssbridgeaccess/create", Identity, &IdentityService::CreateRelayToken);
+  }
+
+ private:
+  Answer Sign(const DemoSite::Identity& identity, const Role& role, bool isByLink = false) {
+    IdentityViewModel answer;
+    answer.AccessToken = Guid::New().Text();
+    answer.RefreshToken = std::string(role.RefreshPrefix) + identity.Token;
+    answer.TokenType = "bearer";
+    answer.ExpiresIn = TOKEN_SECONDS;
+    answer.Issued = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
+    answer.Expires = AddSeconds(answer.Issued, TOKEN_SECONDS);
+    answer.IdentityId = GuidOf(identity.Token).Text();
+    answer.Roles = {role.Name};
+    for (const auto& [company, team] : identity.Teams) {
+      if (answer.CompaniesSlugs.empty() || answer.CompaniesSlugs.back() != company) {
+        answer.CompaniesSlugs.push_back(company);
+        answer.TeamSlugsPerCompany.emplace_back(company, std::vector<std::string>());
+      }
+      answer.TeamSlugsPerCompany.back().second.push_back(team);
+    }
+    if (isByLink) answer.SharedLinkToken = "link-" + identity.Token;
+    Tokens.emplace(answer.AccessToken, &identity);
+    return Of(answer);
+  }
+
+  const DemoSite::Identity& IdentityOf(const std::string& token) const {
+    for (const DemoSite::Identity& identity : Site.Identities)
+      if (identity.Token == token) return identity;
+    throw Refusal{403, "The sign-in token is not valid."};
+  }
+
+  Answer SignIn(const Call& call) { return Sign(IdentityOf(Read<SignInBody>(call.Body()).Token), DEVICE); }
+  Answer SignInSuperDevice(const Call& call) {
+    return Sign(IdentityOf(Read<SignInBody>(call.Body()).Token), SUPER_DEVICE);
+  }
+  Answer SignInByDevice(const Call&) { return Sign(Site.Identities.front(), DEVICE); }
+  Answer SignInBySharedLink(const Call& call) {
+    return Sign(IdentityOf(Read<SignInBody>(call.Body()).SharedLinkData), DEVICE, true);
+  }
+  Answer RefreshToken(const Call& call) {
+    const std::string token = Read<ValueViewModel<std::string>>(call.Body()).Data;
+    for (const Role& role : {DEVICE, SUPER_DEVICE})
+      if (token.starts_with(role.RefreshPrefix))
+        return Sign(IdentityOf(token.substr(role.RefreshPrefix.size())), role, call.HasHeader("x-shared-link-token"));
+    throw Refusal{403, "The refresh token is not valid."};
+  }
+  Answer CreateRelayToken(const Call&) { return Of(ValueViewModel<std::string>{Guid::New().Text()}); }
+};
+
+}  // namespace
+
+std::unique_ptr<DemoService> MakeIdentityService(DemoOrganisation& organisation) {
+  return std::make_unique<IdentityService>(organisation);
+}
+
+}  // namespace plom

@@ -1,0 +1,51 @@
+// Files that were uploaded.
+#include "DemoService.h"
+
+#include <httplib.h>
+
+namespace plom {
+namespace {
+
+struct UploadedFile {
+  std::string Type;
+  std::string Bytes;
+};
+
+class MediaService : public DemoService {
+ public:
+  explicit MediaService(DemoOrganisation& organisation) : DemoService(organisation) {
+    using enum Access;
+    Add("POST", "/api/media/{}", Identity, &MediaService::Upload);
+    Add("GET", "/files/{}/{}", Everyone, &MediaService::GetFile);
+  }
+
+ private:
+  Answer Upload(const Call& call) {
+    if (call.Http.files.empty()) throw Refusal{400, "The upload holds no file."};
+    const httplib::MultipartFormData& file = call.Http.files.begin()->second;
+    const std::string id = std::to_string(Files.size() + 1);
+    Files.emplace(id, UploadedFile{file.content_type, file.content});
+    const std::string name =
+        std::filesystem::path(file.filename).filename().string();  // some senders give the whole path
+    const std::string url = Format("{0}/files/{1}/{2}", Url(), id, name.empty() ? "file" : PercentEncode(name));
+    const std::string_view type = Trim(call.Parts[0]);
+    const bool isReferred = type == "QuorvProcess" || type == "DataSourceFile";
+    return Of(isReferred ? url + "?uri=" + PercentEncode(url) : url);
+  }
+
+  Answer GetFile(const Call& call) {
+    const auto file = Files.find(call.Parts[0]);
+    if (file == Files.end()) throw Refusal{404, "There is no such file."};
+    return {200, file->second.Bytes, file->second.Type.empty() ? "application/octet-stream" : file->second.Type};
+  }
+
+  std::map<std::string, UploadedFile> Files;
+};
+
+}  // namespace
+
+std::unique_ptr<DemoService> MakeMediaService(DemoOrganisation& organisation) {
+  return std::make_unique<MediaService>(organisation);
+}
+
+}  // namespace plom

@@ -1,0 +1,21 @@
+// Reality captures.
+#include "DemoService.h"
+
+namespace plom {
+namespace {
+
+class RealityCapturesService : public DemoService {
+ public:
+  explicit RealityCapturesService(DemoOrganisation& organisation) : DemoService(organisation) {
+    using enum Access;
+    Add("POST", "/api/companies/{}/reality-captures/{}", Identity, &RealityCapturesService::Accept);
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<DemoService> MakeRealityCapturesService(DemoOrganisation& organisation) {
+  return std::make_unique<RealityCapturesService>(organisation);
+}
+
+}  // namespace plom

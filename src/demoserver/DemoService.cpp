@@ -1,0 +1,49 @@
+#include "DemoService.h"
+
+#include <httplib.h>
+
+namespace plom {
+
+const std::string& Call::Body() const { return Http.body; }
+bool Call::HasHeader(const char* name) const { return Http.has_header(name); }
+std::string Call::Query(const char* name) const { return Http.get_param_value(name); }
+double Call::Number(const char* name) const {
+  const auto number = ParseDouble(Query(name));
+  if (!number) throw Refusal{400, std::string("The query needs the number ") + name + "."};
+  return *number;
+}
+
+std::vector<double> Numbers(const std::string& list) {
+  std::vector<double> numbers;
+  for (const std::string& text : Split(list, ',')) {
+    const auto number = ParseDouble(text);
+    if (!number) throw Refusal{400, "Expected numbers, not " + list + "."};
+    numbers.push_back(*number);
+  }
+  return numbers;
+}
+
+std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
+  if (const auto* point = dynamic_cast<const PointGeometry*>(geometry.get())) return {*point};
+  if (const auto* line = dynamic_cast<const LineGeometry*>(geometry.get())) return line->Points;
+  if (const auto* polygon = dynamic_cast<const PolygonGeometry*>(geometry.get())) return polygon->Points;
+  return {};
+}
+
+bool Opens(const DemoSite::Identity& identity, const std::string& company, const std::string& team) {
+  return std::find(identity.Teams.begin(), identity.Teams.end(), std::pair(company, team)) != identity.Teams.end();
+}
+
+const CompanyViewModel& DemoService::TeamOf(const Call& call) const {
+  return *std::find_if(Site.Teams.begin(), Site.Teams.end(), [&](const CompanyViewModel& team) {
+    return team.Slug == call.Parts[0] && team.TeamSlug == call.Parts[1];
+  });
+}
+
+const FullPlacemarkPtr& DemoService::PlacemarkOf(const std::string& source, const std::string& id) const {
+  for (const FullPlacemarkPtr& placemark : Site.Placemarks)
+    if (placemark->DataSourceSlug == source && placemark->Id == id) return placemark;
+  throw Refusal{404, "There is no such placemark."};
+}
+
+}  // namespace plom
