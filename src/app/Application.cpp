@@ -1,17 +1,29 @@
 #include "Application.h"
 
+#include "Adjustment.h"
 #include "AppSettings.h"
 #include "ArCamera.h"
 #include "AudioClipsManager.h"
+#include "Collection.h"
+#include "Corrections.h"
+#include "DebugTools.h"
 #include "DisplayOrientation.h"
 #include "GlobalInitializer.h"
 #include "HttpEventPublisher.h"
 #include "LoaderController.h"
 #include "LogHandlersManager.h"
+#include "Maps.h"
 #include "MobileMainSceneManager.h"
+#include "Models.h"
 #include "NotificationManager.h"
+#include "Panels.h"
+#include "Pit.h"
+#include "Positions.h"
+#include "Recordings.h"
 #include "SceneBuilder.h"
 #include "Session.h"
+#include "SignIn.h"
+#include "TagScreens.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
 #include "Widgets.h"
@@ -28,6 +40,23 @@ LoaderController& BuildOverlays() {
   canvas.SetScaler({400, 800}, 0.5f);
   BuildNotificationArea(AddRectangle(*toasts, "Area"));
   return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
+}
+
+// The machine comes last: it starts when all parts have had their first frame.
+void BuildMainScene(SceneObject& scene) {
+  scene.Add<SignIn>();
+  scene.Add<Positions>();
+  scene.Add<Panels>();
+  scene.Add<DebugTools>();
+  scene.Add<Corrections>();
+  scene.Add<Adjustment>();
+  scene.Add<Maps>();
+  scene.Add<Collection>();
+  scene.Add<TagScreens>();
+  scene.Add<Recordings>();
+  scene.Add<Pit>();
+  scene.Add<Models>();
+  scene.Add<MobileMainSceneManager>();
 }
 
 }  // namespace
@@ -49,7 +78,7 @@ void BuildApplication() {
   LoaderController& loader = BuildOverlays();
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loader);
-  SceneObject::Create("MainScene")->Add<MobileMainSceneManager>();
+  BuildMainScene(*SceneObject::Create("MainScene"));
 }
 
 }  // namespace plom

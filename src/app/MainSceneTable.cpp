@@ -1,28 +1,53 @@
 // The states and rows of the main scene's machine. A row without a target stays; one whose target is its source leaves
 // the state and enters it again. Row actions run after the new state's enter actions.
+#include "Adjustment.h"
 #include "AppSettings.h"
+#include "Collection.h"
+#include "Corrections.h"
+#include "DebugTools.h"
+#include "Maps.h"
 #include "MobileMainSceneManager.h"
+#include "Models.h"
+#include "Panels.h"
+#include "Pit.h"
+#include "Positions.h"
+#include "Recordings.h"
+#include "SignIn.h"
+#include "TagScreens.h"
 
 namespace plom {
 namespace {
 
 using Main = MobileMainSceneManager;
-using Steps = std::vector<std::function<void(Main&)>>;
+
+// One piece of a state's or a row's work: a method of the main scene, or of any part that stands beside it.
+class Step {
+ public:
+  template <class Part>
+  Step(void (Part::*action)()) : _do([action](Main& main) { (main.Object().Get<Part>()->*action)(); }) {}
+  template <class Work>
+  requires std::is_invocable_v<Work&, Main&> Step(Work work) : _do(std::move(work)) {}
+  void operator()(Main& main) const { _do(main); }
+
+ private:
+  std::function<void(Main&)> _do;
+};
+using Steps = std::vector<Step>;
 
 std::function<void(Main&)> InTurn(Steps steps) {
   return [steps = std::move(steps)](Main& main) {
-    for (const auto& step : steps) step(main);
+    for (const Step& step : steps) step(main);
   };
 }
 
-std::function<void(Main&)> Raise(MainSceneEvent event) {
+Step Raise(MainSceneEvent event) {
   return [event](Main& main) { main.TriggerEvent(event); };
 }
 
-const Steps HIDE_SCENE_PANELS{&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HideSceneSlider,
-                              &Main::HidePlacemarkInformationHUD};
-const Steps SHOW_SCENE_PANELS{&Main::ShowSceneScreenInfoPanel, &Main::ShowInfoBubble, &Main::ShowSceneSlider,
-                              &Main::ShowPlacemarkInformationHUD};
+const Steps HIDE_SCENE_PANELS{&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider,
+                              &Panels::HidePlacemarkInformationHUD};
+const Steps SHOW_SCENE_PANELS{&Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble, &Panels::ShowSceneSlider,
+                              &Panels::ShowPlacemarkInformationHUD};
 
 Steps operator+(Steps first, const Steps& second) {
   first.insert(first.end(), second.begin(), second.end());
@@ -36,57 +61,62 @@ void MobileMainSceneManager::DescribeStates() {
     return _fsm.CreateState(name).Enter(InTurn(std::move(enter))).Exit(InTurn(std::move(exit)));
   };
   const bool isDebugLayerShown = AppSettings::Instance().IsDebugLayerEnabled;
-  const Steps authorize{[](Main& main) { main._authorizing = main.StartRoutine(main.Authorize()); }};
-  state(State::Authentication, isDebugLayerShown ? Steps{&Main::ShowSceneScreenInfoPanel} + authorize : authorize,
-        isDebugLayerShown ? Steps{&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::StopAuthorization}
-                          : Steps{&Main::StopAuthorization});
-  state(State::LocalAuthentication, {&Main::CheckDeviceAuthentication}, {&Main::ExitFromAuthentication});
+  const Steps authorize{&SignIn::StartAuthorization};
+  state(State::Authentication, isDebugLayerShown ? Steps{&Panels::ShowSceneScreenInfoPanel} + authorize : authorize,
+        isDebugLayerShown
+            ? Steps{&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &SignIn::StopAuthorization}
+            : Steps{&SignIn::StopAuthorization});
+  state(State::LocalAuthentication, {&SignIn::CheckDeviceAuthentication}, {&SignIn::ExitFromAuthentication});
   state(State::StartStateDispatcher, {&Main::Dispatch}, {});
   state(State::Calibration, {}, {&Main::DestroyCalibrationSystem});
-  state(State::AdjustCalibration, {&Main::CreateAdjustCalibrationScreen}, {&Main::DestroyAdjustCalibrationScreen});
+  state(State::AdjustCalibration, {&Adjustment::CreateAdjustCalibrationScreen},
+        {&Adjustment::DestroyAdjustCalibrationScreen});
   state(State::Scene,
-        Steps{&Main::InitSurfaceOffsetRelatedData} + SHOW_SCENE_PANELS + Steps{&Main::ResumeLocationCorrections},
-        HIDE_SCENE_PANELS +
-            Steps{&Main::HideMainMenu, &Main::DestroyInfocard, &Main::PauseLocationCorrections, &Main::HideToolsMenu});
-  state(State::Map, {&Main::LoadMap, &Main::ResumeLocationCorrections},
-        {&Main::HideMainMenu, &Main::DestroyInfocard, &Main::DestroyMap, &Main::PauseLocationCorrections});
-  state(State::DataCollection, {&Main::ResumeLocationCorrections}, {});
+        Steps{&Main::InitSurfaceOffsetRelatedData} + SHOW_SCENE_PANELS + Steps{&Corrections::ResumeLocationCorrections},
+        HIDE_SCENE_PANELS + Steps{&Panels::HideMainMenu, &Collection::DestroyInfocard,
+                                  &Corrections::PauseLocationCorrections, &Panels::HideToolsMenu});
+  state(
+      State::Map, {&Maps::LoadMap, &Corrections::ResumeLocationCorrections},
+      {&Panels::HideMainMenu, &Collection::DestroyInfocard, &Maps::DestroyMap, &Corrections::PauseLocationCorrections});
+  state(State::DataCollection, {&Corrections::ResumeLocationCorrections}, {});
   state(State::AddingNewCompanyAtTheScene,
-        {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HideSceneSlider, &Main::HideMainMenu,
-         &Main::DestroyInfocard, &Main::AddNewCompany},
-        Steps{&Main::StopAddingNewCompany} + SHOW_SCENE_PANELS)
+        {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider, &Panels::HideMainMenu,
+         &Collection::DestroyInfocard, &SignIn::AddNewCompany},
+        Steps{&SignIn::StopAddingNewCompany} + SHOW_SCENE_PANELS)
       .Parent(State::Scene);
-  state(State::AddingNewCompanyAtTheCalibration, {&Main::AddNewCompany}, {&Main::StopAddingNewCompany});
-  state(State::Reporting, {&Main::CreateReportingScreen}, {&Main::DestroyReportingScreen});
+  state(State::AddingNewCompanyAtTheCalibration, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
+  state(State::Reporting, {&TagScreens::CreateReportingScreen}, {&TagScreens::DestroyReportingScreen});
   state(State::StreetView,
-        {&Main::StopGnssPositionUpdateInStreetViewMode, &Main::OpenStreetViewHUD, &Main::ShowPlacemarkInformationHUD,
-         &Main::LoadStreetView, &Main::CreateStreetViewAdjustmentController, &Main::HideSceneSlider},
-        {&Main::CloseStreetViewHUD, &Main::CloseStreetViewAdjustmentScreen, &Main::HidePlacemarkInformationHUD,
-         &Main::DestroyStreetView, &Main::StartGnssPositionUpdateInStreetViewMode, &Main::ShowSceneSlider});
-  state(State::PitView,
-        {&Main::SetCorrectSceneModeForPitView, &Main::CreatePitView, &Main::CreatePitViewMovementScreen,
-         &Main::HideInfoBubble, &Main::HideSceneSlider},
-        {&Main::ReturnSceneModeToConfigured, &Main::DestroyPitView, &Main::DestroyPitViewConfigurationMenu,
-         &Main::DestroyPitViewMovementScreen, &Main::ShowInfoBubble, &Main::ShowToolsBubble, &Main::ShowSceneSlider})
+        {&Positions::StopGnssPositionUpdateInStreetViewMode, &Maps::OpenStreetViewHUD,
+         &Panels::ShowPlacemarkInformationHUD, &Maps::LoadStreetView, &Maps::CreateStreetViewAdjustmentController,
+         &Panels::HideSceneSlider},
+        {&Maps::CloseStreetViewHUD, &Maps::CloseStreetViewAdjustmentScreen, &Panels::HidePlacemarkInformationHUD,
+         &Maps::DestroyStreetView, &Positions::StartGnssPositionUpdateInStreetViewMode, &Panels::ShowSceneSlider});
+  state(
+      State::PitView,
+      {&Pit::SetCorrectSceneModeForPitView, &Pit::CreatePitView, &Pit::CreatePitViewMovementScreen,
+       &Panels::HideInfoBubble, &Panels::HideSceneSlider},
+      {&Pit::ReturnSceneModeToConfigured, &Pit::DestroyPitView, &Pit::DestroyPitViewConfigurationMenu,
+       &Pit::DestroyPitViewMovementScreen, &Panels::ShowInfoBubble, &Panels::ShowToolsBubble, &Panels::ShowSceneSlider})
       .Parent(State::Scene);
-  state(State::RealityCapture,
-        {&Main::CreateRealityCaptureMenu, [](Main& main) { main._sceneManager->DisableScene(); }, &Main::HideCompass},
-        {&Main::CloseRealityCaptureMenu, [](Main& main) { main._sceneManager->EnableScene(); }, &Main::ShowCompass});
+  state(State::RealityCapture, {&Recordings::CreateRealityCaptureMenu, &Main::DisableScene, &Adjustment::HideCompass},
+        {&Recordings::CloseRealityCaptureMenu, &Main::EnableScene, &Adjustment::ShowCompass});
 }
 
 void MobileMainSceneManager::DescribeGlobalActions() {
-  _fsm.AddGlobalAction(Event::DebugMenuRequested, &Main::OpenDebugMenu);
-  _fsm.AddGlobalAction(Event::CloseDebugMenuRequested, &Main::CloseDebugMenu);
-  _fsm.AddGlobalAction(Event::LogConsoleSwitchRequested, &Main::OpenOrCloseLogConsole);
-  _fsm.AddGlobalAction(Event::DebugInfoSwitchRequested, &Main::OpenOrCloseDebugInfoMenu);
-  _fsm.AddGlobalAction(Event::GnssInfoRequested, &Main::WriteGnssDataToLog);
-  _fsm.AddGlobalAction(Event::ExternalWithPrecissionGnssModeEnabled, &Main::ResumeAccuracyDetection);
-  _fsm.AddGlobalAction(Event::ExternalWithPrecissionGnssModeDisabled, &Main::PauseAccuracyDetection);
-  _fsm.AddGlobalAction(Event::VisualizePlanesRequested, &Main::VisualizePlanes);
-  _fsm.AddGlobalAction(Event::SurfaceHighlightRequested, &Main::HighlightSurface);
-  _fsm.AddGlobalAction(Event::CalibrationInfoRequested, &Main::ShowCalibrationDebugInfo);
-  _fsm.AddGlobalAction(Event::UserLocationRequested, &Main::ChangeTimeRate);
-  _fsm.AddGlobalAction(Event::LocationCorrectionDebugStateChanged, &Main::ChangeCorrectorsOrchestratorDebugState);
+  _fsm.AddGlobalAction(Event::DebugMenuRequested, Step(&DebugTools::OpenDebugMenu));
+  _fsm.AddGlobalAction(Event::CloseDebugMenuRequested, Step(&DebugTools::CloseDebugMenu));
+  _fsm.AddGlobalAction(Event::LogConsoleSwitchRequested, Step(&DebugTools::OpenOrCloseLogConsole));
+  _fsm.AddGlobalAction(Event::DebugInfoSwitchRequested, Step(&DebugTools::OpenOrCloseDebugInfoMenu));
+  _fsm.AddGlobalAction(Event::GnssInfoRequested, Step(&Positions::WriteGnssDataToLog));
+  _fsm.AddGlobalAction(Event::ExternalWithPrecissionGnssModeEnabled, Step(&Positions::ResumeAccuracyDetection));
+  _fsm.AddGlobalAction(Event::ExternalWithPrecissionGnssModeDisabled, Step(&Positions::PauseAccuracyDetection));
+  _fsm.AddGlobalAction(Event::VisualizePlanesRequested, Step(&DebugTools::VisualizePlanes));
+  _fsm.AddGlobalAction(Event::SurfaceHighlightRequested, Step(&DebugTools::HighlightSurface));
+  _fsm.AddGlobalAction(Event::CalibrationInfoRequested, Step(&DebugTools::ShowCalibrationDebugInfo));
+  _fsm.AddGlobalAction(Event::UserLocationRequested, Step(&Positions::ChangeTimeRate));
+  _fsm.AddGlobalAction(Event::LocationCorrectionDebugStateChanged,
+                       Step(&DebugTools::ChangeCorrectorsOrchestratorDebugState));
 }
 
 void MobileMainSceneManager::DescribeRows() {
@@ -98,178 +128,178 @@ void MobileMainSceneManager::DescribeRows() {
     std::optional<State> To;
     Steps Do;
   };
-  const Steps companyNews{&Main::ShowDisclaimer, &Main::DestroyCompaniesMenu, &Main::UpdateVideosHistory,
-                          &Main::LoadTemplatesCacheForCompany, &Main::StoreCompanyChangedEvent};
-  const Steps hideForCard =
-      Steps{&Main::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&Main::HideSceneLayersMenu, &Main::HideBimProgressDetails};
+  const Steps companyNews{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu, &Recordings::UpdateVideosHistory,
+                          &Collection::LoadTemplatesCacheForCompany, &SignIn::StoreCompanyChangedEvent};
+  const Steps hideForCard = Steps{&Panels::HideMainMenu} + HIDE_SCENE_PANELS +
+                            Steps{&Panels::HideSceneLayersMenu, &Models::HideBimProgressDetails};
 
   // clang-format off
   const std::vector<Row> rows{
       {Authentication, Event::SignInByDeepLinkRequested, STAYS, {}},
       {Authentication, Event::SignInByDeviceIdRequested, STAYS, {}},
-      {Authentication, Event::SignOutRequested, STAYS, {&Main::AlreadySignedOut}},
+      {Authentication, Event::SignOutRequested, STAYS, {&SignIn::AlreadySignedOut}},
       {Authentication, Event::ShowMainMenuRequested, STAYS,
-       {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HideSceneSlider, &Main::ShowMapMenu}},
+       {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider, &Panels::ShowMapMenu}},
       {Authentication, Event::HideMainMenuRequested, STAYS,
-       {&Main::ShowSceneScreenInfoPanel, &Main::ShowInfoBubble, &Main::ShowSceneSlider, &Main::HideMainMenu}},
+       {&Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble, &Panels::ShowSceneSlider, &Panels::HideMainMenu}},
       {Authentication, Event::CompanySelected, STAYS,
-       {&Main::LoadOptionsAfterSelection, &Main::InitialezeSceneHudAccuracyBubble, &Main::UpdateVideosHistory,
-        &Main::LoadTemplatesCacheForCompany, &Main::SetRealityCaptureConfig}},
+       {&Main::LoadOptionsAfterSelection, &Panels::InitialezeSceneHudAccuracyBubble, &Recordings::UpdateVideosHistory,
+        &Collection::LoadTemplatesCacheForCompany, &Recordings::SetRealityCaptureConfig}},
       {Authentication, Event::OptionsLoaded, LocalAuthentication,
        {&Main::InstantiateObjectsRelatedOptions, &Main::UpdateRelationsAfterOptionsLoaded}},
 
       {LocalAuthentication, Event::Authenticated, StartStateDispatcher, {}},
       {LocalAuthentication, Event::AuthenticationCanceled, Authentication, {}},
       {StartStateDispatcher, Event::SceneRequested, Calibration,
-       {&Main::StartCalibration, &Main::HideCompass, &Main::ShowDisclaimer, &Main::HidePlacemarkInformationHUD,
-        &Main::HideSceneSlider, &Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble}},
+       {&Main::StartCalibration, &Adjustment::HideCompass, &SignIn::ShowDisclaimer, &Panels::HidePlacemarkInformationHUD,
+        &Panels::HideSceneSlider, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble}},
       {StartStateDispatcher, Event::MapRequested, Map, {}},
 
-      {Calibration, Event::Calibrated, Scene, {&Main::LoadScene, &Main::ShowCompass}},
-      {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&Main::AlreadySignedIn}},
+      {Calibration, Event::Calibrated, Scene, {&Main::LoadScene, &Adjustment::ShowCompass}},
+      {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Calibration, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheCalibration, {}},
-      {Calibration, Event::SignOutRequested, Authentication, {&Main::SignOut}},
-      {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&Main::ValidSkipCalibration}},
-      {Calibration, Event::MapCalibrationCancelRequested, Map, {&Main::ShowCompass}},
+      {Calibration, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
+      {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&Main::ValidSkipCalibration, &Adjustment::ShowCompass}},
+      {Calibration, Event::MapCalibrationCancelRequested, Map, {&Adjustment::ShowCompass}},
 
       {Scene, Event::CompanySelected, Scene, Steps{&Main::SynchronizeOptions, &Main::LoadScene} + companyNews},
-      {Scene, Event::SelectCompanyMenuRequested, STAYS, {&Main::CreateClosableCompanyMenu}},
-      {Scene, Event::SignInByDeviceIdRequested, STAYS, {&Main::AlreadySignedIn}},
+      {Scene, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
+      {Scene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Scene, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
       {Scene, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
-      {Scene, Event::SignOutRequested, Authentication, {&Main::SignOut}},
-      {Scene, Event::RecalibrationRequested, Calibration, {&Main::StartCalibration, &Main::HideCompass}},
-      {Scene, Event::OpenMapRequested, Map, {&Main::HideToolsMenu}},
-      {Scene, Event::ReportRequested, Reporting, {&Main::HideToolsMenu}},
+      {Scene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
+      {Scene, Event::RecalibrationRequested, Calibration, {&Main::StartCalibration, &Adjustment::HideCompass}},
+      {Scene, Event::OpenMapRequested, Map, {&Panels::HideToolsMenu}},
+      {Scene, Event::ReportRequested, Reporting, {&Panels::HideToolsMenu}},
       {Scene, Event::AdjustCalibrationRequested, STAYS, {&Main::AdjustCalibration}},
-      {Scene, Event::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration, {&Main::HideToolsMenu}},
-      {Scene, Event::InfoCardRequested, STAYS, hideForCard + Steps{&Main::ShowInfoCard, &Main::HideToolsMenu}},
-      {Scene, Event::CloseInfoCardRequested, STAYS, Steps{&Main::DestroyInfocard} + SHOW_SCENE_PANELS},
-      {Scene, Event::TagPreviewRequested, STAYS, hideForCard + Steps{&Main::ShowTagPreview}},
-      {Scene, Event::CloseTagPreviewRequested, STAYS, Steps{&Main::HideTagPreview} + SHOW_SCENE_PANELS},
+      {Scene, Event::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration, {&Panels::HideToolsMenu}},
+      {Scene, Event::InfoCardRequested, STAYS, hideForCard + Steps{&Collection::ShowInfoCard, &Panels::HideToolsMenu}},
+      {Scene, Event::CloseInfoCardRequested, STAYS, Steps{&Collection::DestroyInfocard} + SHOW_SCENE_PANELS},
+      {Scene, Event::TagPreviewRequested, STAYS, hideForCard + Steps{&TagScreens::ShowTagPreview}},
+      {Scene, Event::CloseTagPreviewRequested, STAYS, Steps{&TagScreens::HideTagPreview} + SHOW_SCENE_PANELS},
       {Scene, Event::TagUpdateRequested, STAYS,
-       Steps{&Main::HideMainMenu, &Main::HideTagPreview} + HIDE_SCENE_PANELS + Steps{&Main::InitializeTagUpdate}},
+       Steps{&Panels::HideMainMenu, &TagScreens::HideTagPreview} + HIDE_SCENE_PANELS + Steps{&TagScreens::InitializeTagUpdate}},
       {Scene, Event::TagPlacementRequested, STAYS,
-       Steps{&Main::HideMainMenu, &Main::HideTagPreview} + HIDE_SCENE_PANELS + Steps{&Main::InitializeTagPlacement}},
+       Steps{&Panels::HideMainMenu, &TagScreens::HideTagPreview} + HIDE_SCENE_PANELS + Steps{&TagScreens::InitializeTagPlacement}},
       {Scene, Event::DataCollectionRequested, DataCollection,
-       Steps{&Main::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&Main::ShowDataCollectionScreen, &Main::HideToolsMenu}},
+       Steps{&Panels::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&Collection::ShowDataCollectionScreen, &Panels::HideToolsMenu}},
       {Scene, Event::TagCreationRequested, STAYS,
-       Steps{&Main::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&Main::ShowTagCreationMenu, &Main::HideToolsMenu}},
-      {Scene, Event::CloseTagCreationRequested, STAYS, Steps{&Main::HideTagCreationMenu} + SHOW_SCENE_PANELS},
+       Steps{&Panels::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&TagScreens::ShowTagCreationMenu, &Panels::HideToolsMenu}},
+      {Scene, Event::CloseTagCreationRequested, STAYS, Steps{&TagScreens::HideTagCreationMenu} + SHOW_SCENE_PANELS},
       {Scene, Event::ReloadSceneRequested, STAYS, {&Main::ReloadSceneAtCorrectedPlace}},
       {Scene, Event::ReloadSceneAfterChangeElevationProviderRequested, STAYS, {&Main::ReloadSceneAtUser}},
       {Scene, Event::SceneLayersMenuRequested, STAYS,
-       HIDE_SCENE_PANELS + Steps{&Main::ShowSceneLayersMenu, &Main::HideToolsMenu}},
-      {Scene, Event::CloseSceneLayersMenuRequested, STAYS, Steps{&Main::HideSceneLayersMenu} + SHOW_SCENE_PANELS},
+       HIDE_SCENE_PANELS + Steps{&Panels::ShowSceneLayersMenu, &Panels::HideToolsMenu}},
+      {Scene, Event::CloseSceneLayersMenuRequested, STAYS, Steps{&Panels::HideSceneLayersMenu} + SHOW_SCENE_PANELS},
       {Scene, Event::BimProgressDetailsRequested, STAYS,
-       Steps{&Main::HideToolsMenu, &Main::HideMainMenu, &Main::DestroyInfocard} + HIDE_SCENE_PANELS +
-           Steps{&Main::HideSceneLayersMenu, &Main::HideTagPreview, &Main::ShowBimProgressDetails}},
+       Steps{&Panels::HideToolsMenu, &Panels::HideMainMenu, &Collection::DestroyInfocard} + HIDE_SCENE_PANELS +
+           Steps{&Panels::HideSceneLayersMenu, &TagScreens::HideTagPreview, &Models::ShowBimProgressDetails}},
       {Scene, Event::CloseBimProgressDetailsRequested, STAYS,
-       Steps{&Main::HideBimProgressDetails} + SHOW_SCENE_PANELS},
-      {Scene, Event::AdjustmentRequested, STAYS, {&Main::HideHighlightedPlacemark}},
-      {Scene, Event::RealityCaptureRequested, RealityCapture, {&Main::HideToolsMenu}},
-      {Scene, Event::PitViewRequested, PitView, {&Main::HideToolsMenu}},
+       Steps{&Models::HideBimProgressDetails} + SHOW_SCENE_PANELS},
+      {Scene, Event::AdjustmentRequested, STAYS, {&Collection::HideHighlightedPlacemark}},
+      {Scene, Event::RealityCaptureRequested, RealityCapture, {&Panels::HideToolsMenu}},
+      {Scene, Event::PitViewRequested, PitView, {&Panels::HideToolsMenu}},
       {Scene, Event::ShowMainMenuRequested, STAYS,
-       HIDE_SCENE_PANELS + Steps{&Main::ShowSceneMenu, &Main::HideToolsMenu}},
-      {Scene, Event::HideMainMenuRequested, STAYS, Steps{&Main::HideMainMenu} + SHOW_SCENE_PANELS},
+       HIDE_SCENE_PANELS + Steps{&Panels::ShowSceneMenu, &Panels::HideToolsMenu}},
+      {Scene, Event::HideMainMenuRequested, STAYS, Steps{&Panels::HideMainMenu} + SHOW_SCENE_PANELS},
 
       {Map, Event::CompanySelected, Map, Steps{&Main::CleanScene, &Main::SynchronizeOptions} + companyNews},
       {Map, Event::DataCollectionRequested, DataCollection,
-       {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HidePlacemarkInformationHUD,
-        &Main::ShowDataCollectionScreen}},
-      {Map, Event::ShowMainMenuRequested, STAYS, {&Main::HideMapToolbar, &Main::ShowMapMenu}},
-      {Map, Event::HideMainMenuRequested, STAYS, {&Main::HideMainMenu, &Main::ShowMapToolbar}},
+       {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HidePlacemarkInformationHUD,
+        &Collection::ShowDataCollectionScreen}},
+      {Map, Event::ShowMainMenuRequested, STAYS, {&Maps::HideMapToolbar, &Panels::ShowMapMenu}},
+      {Map, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu, &Maps::ShowMapToolbar}},
       {Map, Event::InfoCardRequested, STAYS,
-       {&Main::HideMainMenu, &Main::HideSceneLayersMenu, &Main::HideMapToolbar, &Main::ShowInfoCard}},
-      {Map, Event::CloseInfoCardRequested, STAYS, {&Main::DestroyInfocard, &Main::ShowMapToolbar}},
+       {&Panels::HideMainMenu, &Panels::HideSceneLayersMenu, &Maps::HideMapToolbar, &Collection::ShowInfoCard}},
+      {Map, Event::CloseInfoCardRequested, STAYS, {&Collection::DestroyInfocard, &Maps::ShowMapToolbar}},
       {Map, Event::SceneLayersMenuRequested, STAYS,
-       {&Main::HideMapToolbar, &Main::HideMainMenu, &Main::ShowSceneLayersMenu}},
-      {Map, Event::CloseSceneLayersMenuRequested, STAYS, {&Main::HideSceneLayersMenu, &Main::ShowMapToolbar}},
+       {&Maps::HideMapToolbar, &Panels::HideMainMenu, &Panels::ShowSceneLayersMenu}},
+      {Map, Event::CloseSceneLayersMenuRequested, STAYS, {&Panels::HideSceneLayersMenu, &Maps::ShowMapToolbar}},
       {Map, Event::BimProgressDetailsRequested, STAYS,
-       {&Main::HideMapToolbar, &Main::HideMainMenu, &Main::HideSceneLayersMenu, &Main::ShowBimProgressDetails}},
-      {Map, Event::CloseBimProgressDetailsRequested, STAYS, {&Main::HideBimProgressDetails, &Main::ShowMapToolbar}},
-      {Map, Event::SelectCompanyMenuRequested, STAYS, {&Main::CreateClosableCompanyMenu}},
-      {Map, Event::SignInByDeviceIdRequested, STAYS, {&Main::AlreadySignedIn}},
+       {&Maps::HideMapToolbar, &Panels::HideMainMenu, &Panels::HideSceneLayersMenu, &Models::ShowBimProgressDetails}},
+      {Map, Event::CloseBimProgressDetailsRequested, STAYS, {&Models::HideBimProgressDetails, &Maps::ShowMapToolbar}},
+      {Map, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
+      {Map, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Map, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
       {Map, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
-      {Map, Event::SignOutRequested, Authentication, {&Main::SignOut}},
+      {Map, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {Map, Event::RecalibrationRequested, Calibration,
-       {&Main::HidePlacemarkInformationHUD, &Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble,
-        &Main::StartCalibration, &Main::HideCompass}},
+       {&Panels::HidePlacemarkInformationHUD, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble,
+        &Main::StartCalibration, &Adjustment::HideCompass}},
       {Map, Event::CloseMapRequested, STAYS, {&Main::CheckCalibration}},
       {Map, Event::SceneRequested, Scene, {&Main::ShowScene}},
       {Map, Event::ReportRequested, Reporting, HIDE_SCENE_PANELS},
       {Map, Event::AdjustCalibrationRequested, STAYS, {&Main::AdjustCalibration}},
-      {Map, Event::OpenAdjustCalibrationRequested, STAYS, {&Main::StartMapAdjustCalibration}},
+      {Map, Event::OpenAdjustCalibrationRequested, STAYS, {&Maps::StartMapAdjustCalibration}},
       {Map, Event::ReloadSceneRequested, STAYS, {&Main::ReloadSceneAtCorrectedPlace}},
-      {Map, Event::OpenStreetViewRequested, StreetView, {&Main::HideSceneLayersMenu}},
+      {Map, Event::OpenStreetViewRequested, StreetView, {&Panels::HideSceneLayersMenu}},
 
       {DataCollection, Event::CloseDataCollectionRequested, Scene,
-       Steps{&Main::HideDataCollectionScreen} + SHOW_SCENE_PANELS},
+       Steps{&Collection::HideDataCollectionScreen} + SHOW_SCENE_PANELS},
       {RealityCapture, Event::CloseRealityCaptureMenu, Scene, {}},
 
       {PitView, Event::DestroyPitViewRequested, Scene, {}},
       {PitView, Event::PitViewConfigurationRequested, STAYS,
-       {&Main::HideSceneScreenInfoPanel, &Main::HidePlacemarkInformationHUD,
-        &Main::CreatePitViewConfigurationMenu, &Main::HideInfoBubble}},
+       {&Panels::HideSceneScreenInfoPanel, &Panels::HidePlacemarkInformationHUD,
+        &Pit::CreatePitViewConfigurationMenu, &Panels::HideInfoBubble}},
       {PitView, Event::PitViewConfigurationFinished, STAYS,
-       {&Main::DestroyPitViewConfigurationMenu, &Main::ShowSceneScreenInfoPanel,
-        &Main::ShowPlacemarkInformationHUD, &Main::ShowInfoBubble}},
+       {&Pit::DestroyPitViewConfigurationMenu, &Panels::ShowSceneScreenInfoPanel,
+        &Panels::ShowPlacemarkInformationHUD, &Panels::ShowInfoBubble}},
       {PitView, Event::PitViewMovementRequested, STAYS,
-       {&Main::ShowSceneScreenInfoPanel, &Main::CreatePitViewMovementScreen, &Main::ShowPlacemarkInformationHUD,
-        &Main::DestroyPitViewConfigurationMenu, &Main::HideInfoBubble, &Main::StopPitHeightCorrection}},
+       {&Panels::ShowSceneScreenInfoPanel, &Pit::CreatePitViewMovementScreen, &Panels::ShowPlacemarkInformationHUD,
+        &Pit::DestroyPitViewConfigurationMenu, &Panels::HideInfoBubble, &Pit::StopPitHeightCorrection}},
       {PitView, Event::PitViewMovementFinished, STAYS,
-       {&Main::DestroyPitViewMovementScreen, &Main::ShowInfoBubble, &Main::ShowPitBubble,
-        &Main::StartPitHeightCorrection}},
+       {&Pit::DestroyPitViewMovementScreen, &Panels::ShowInfoBubble, &Pit::ShowPitBubble,
+        &Pit::StartPitHeightCorrection}},
       {PitView, Event::InfoCardRequested, STAYS,
-       {&Main::ShowInfoCard, &Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble,
-        &Main::HidePlacemarkInformationHUD}},
+       {&Collection::ShowInfoCard, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble,
+        &Panels::HidePlacemarkInformationHUD}},
       {PitView, Event::AdjustmentRequested, Scene,
-       {&Main::HideSceneScreenInfoPanel, &Main::HideInfoBubble, &Main::HideHighlightedPlacemark}},
+       {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Collection::HideHighlightedPlacemark}},
       {PitView, Event::CloseInfoCardRequested, STAYS,
-       {&Main::DestroyInfocard, &Main::ShowSceneScreenInfoPanel, &Main::ShowInfoBubble,
-        &Main::ShowPlacemarkInformationHUD}},
-      {PitView, Event::TagPreviewRequested, STAYS, {&Main::ShowTagPreview, &Main::HideInfoBubble}},
-      {PitView, Event::CloseTagPreviewRequested, STAYS, {&Main::HideTagPreview, &Main::ShowInfoBubble}},
+       {&Collection::DestroyInfocard, &Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble,
+        &Panels::ShowPlacemarkInformationHUD}},
+      {PitView, Event::TagPreviewRequested, STAYS, {&TagScreens::ShowTagPreview, &Panels::HideInfoBubble}},
+      {PitView, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowInfoBubble}},
       {PitView, Event::TagUpdateRequested, Scene, {Raise(Event::TagUpdateRequested)}},
       {PitView, Event::TagPlacementRequested, Scene, {Raise(Event::TagPlacementRequested)}},
-      {PitView, Event::ShowMainMenuRequested, Scene, HIDE_SCENE_PANELS + Steps{&Main::ShowSceneMenu}},
+      {PitView, Event::ShowMainMenuRequested, Scene, HIDE_SCENE_PANELS + Steps{&Panels::ShowSceneMenu}},
       {PitView, Event::OpenMapRequested, Map, {}},
 
       {MainSceneState::AdjustCalibration, Event::CloseAdjustCalibrationRequested, Scene, {}},
 
       {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {}},
-      {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&Main::AlreadySignedIn}},
+      {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
-       {&Main::ReloadOptions, &Main::LoadScene, &Main::ShowDisclaimer}},
-      {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::SignOut}},
-      {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Main::HideMainMenu}},
+       {&Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer}},
+      {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
+      {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Main::StartCalibration}},
-      {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&Main::AlreadySignedIn}},
+      {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
-       {&Main::ReloadOptions, &Main::StartCalibration, &Main::ShowDisclaimer}},
-      {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication, {&Main::SignOut}},
-      {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Main::HideMainMenu}},
+       {&Main::ReloadOptions, &Main::StartCalibration, &SignIn::ShowDisclaimer}},
+      {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
+      {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
 
       {Reporting, Event::ExitReport, Scene, {}},
 
       {StreetView, Event::CloseStreetViewRequested, Map, {}},
       {StreetView, Event::InfoCardRequested, STAYS,
-       {&Main::CloseStreetViewHUD, &Main::HideAdjusmentStreetView, &Main::HideSceneLayersMenu, &Main::ShowInfoCard}},
+       {&Maps::CloseStreetViewHUD, &Maps::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu, &Collection::ShowInfoCard}},
       {StreetView, Event::CloseInfoCardRequested, STAYS,
-       {&Main::DestroyInfocard, &Main::OpenStreetViewHUD, &Main::ShowAdjusmentStreetView}},
+       {&Collection::DestroyInfocard, &Maps::OpenStreetViewHUD, &Maps::ShowAdjusmentStreetView}},
       {StreetView, Event::SceneLayersMenuRequested, STAYS,
-       {&Main::CloseStreetViewHUD, &Main::HideAdjusmentStreetView, &Main::ShowSceneLayersMenu,
-        &Main::HidePlacemarkInformationHUD}},
+       {&Maps::CloseStreetViewHUD, &Maps::HideAdjusmentStreetView, &Panels::ShowSceneLayersMenu,
+        &Panels::HidePlacemarkInformationHUD}},
       {StreetView, Event::CloseSceneLayersMenuRequested, STAYS,
-       {&Main::HideSceneLayersMenu, &Main::OpenStreetViewHUD, &Main::ShowAdjusmentStreetView,
-        &Main::ShowPlacemarkInformationHUD}},
+       {&Panels::HideSceneLayersMenu, &Maps::OpenStreetViewHUD, &Maps::ShowAdjusmentStreetView,
+        &Panels::ShowPlacemarkInformationHUD}},
       {StreetView, Event::BimProgressDetailsRequested, STAYS,
-       {&Main::CloseStreetViewHUD, &Main::HideAdjusmentStreetView, &Main::HideSceneLayersMenu,
-        &Main::HidePlacemarkInformationHUD, &Main::ShowBimProgressDetails}},
+       {&Maps::CloseStreetViewHUD, &Maps::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu,
+        &Panels::HidePlacemarkInformationHUD, &Models::ShowBimProgressDetails}},
       {StreetView, Event::CloseBimProgressDetailsRequested, STAYS,
-       {&Main::HideBimProgressDetails, &Main::OpenStreetViewHUD, &Main::ShowAdjusmentStreetView,
-        &Main::ShowPlacemarkInformationHUD}}};
+       {&Models::HideBimProgressDetails, &Maps::OpenStreetViewHUD, &Maps::ShowAdjusmentStreetView,
+        &Panels::ShowPlacemarkInformationHUD}}};
   // clang-format on
   for (const Row& row : rows)
     _fsm.AddTransition(row.From, row.On, row.To, row.Do.empty() ? Fsm::Action() : InTurn(row.Do));

@@ -1,11 +1,14 @@
 #include "MobileMainSceneManager.h"
 
+#include "Adjustment.h"
 #include "ApplicationOptionsFileStore.h"
 #include "CalibrationStandIn.h"
 #include "Constants.h"
+#include "Corrections.h"
 #include "Localisation.h"
-#include "PermissionsManager.h"
 #include "Phone.h"
+#include "Positions.h"
+#include "Scene.h"
 #include "SceneExtensions.h"
 #include "System.h"
 #include "Telemetry.h"
@@ -18,7 +21,8 @@ MobileMainSceneManager::MobileMainSceneManager()
       _log(LogManager::GetLogger<MobileMainSceneManager>()) {}
 
 void MobileMainSceneManager::OnCreated() {
-  if (!PermissionsManager().IsImportantPermissionsGranted()) CreatePermissionScreen();
+  _applicationOptionsManager = std::make_shared<ApplicationOptionsManager>(
+      std::make_shared<ApplicationOptionsFileStore>(CurrentPhone().System->DataFolder(), "options.json"));
 }
 
 void MobileMainSceneManager::OnFirstFrame() {
@@ -27,16 +31,8 @@ void MobileMainSceneManager::OnFirstFrame() {
   _sceneManager = &SingletonOf<SceneManager>();
   _userLocationManager = &SingletonOf<UserLocationManager>();
   _notificationManager = &SingletonOf<INotificationManager>();
-  _identityManager = &SingletonOf<IdentityManager>();
-  _localAuthentication = &SingletonOf<LocalAuthentication>();
-  _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
-  _applicationOptionsManager = std::make_shared<ApplicationOptionsManager>(
-      std::make_shared<ApplicationOptionsFileStore>(CurrentPhone().System->DataFolder(), "options.json"));
-  BuildPositioning();
   ListenToOptions();
 
-  _deepLinkReceiver->SignInTriggered.AddListener(
-      this, [this](const SignInTokenData&) { TriggerEvent(Event::SignInByDeepLinkRequested); });
   auto& selector = SingletonOf<IPlacemarkSelector>();
   selector.OnPlacemarkSelected.AddListener(this,
                                            [this](const PlacemarkPtr&) { TriggerEvent(Event::InfoCardRequested); });
@@ -46,17 +42,16 @@ void MobileMainSceneManager::OnFirstFrame() {
   DescribeGlobalActions();
   DescribeRows();
   StartRoutine(_fsm.StartFsm());
-  StartLocationLog();
 }
 
 void MobileMainSceneManager::ListenToOptions() {
   ApplicationOptionsManager& options = *_applicationOptionsManager;
   options.OnGnssModeChanged.AddListener(this, [this](GnssMode mode, ExternalGnssProviderDetails, bool) {
-    GnssModeChanged();
+    Object().Get<Positions>()->GnssModeChanged();
     _sceneManager->OnGnssModeChanged(mode);
   });
   options.OnAnntenaPositionChanged.AddListener(
-      this, [this](const AntennaPositionOffset&) { UpdateAntennaOffsetDetectorSettings(); });
+      this, [this](const AntennaPositionOffset&) { Object().Get<Positions>()->UpdateAntennaOffsetDetectorSettings(); });
   options.OnMeasurementSystemChanged.AddListener(
       this, [this](MeasurementSystem system) { _sceneManager->SetMeasurementUnits(system); });
   options.OnLandscapeModeChanged.AddListener(this,
@@ -76,10 +71,6 @@ void MobileMainSceneManager::ListenToOptions() {
 void MobileMainSceneManager::OnPause(bool isPaused) {
   Telemetry::Instance().Send(isPaused ? Constants::TelemetryEvents::APP_SUSPEND
                                       : Constants::TelemetryEvents::APP_RESUME);
-  // The user may have granted in the phone's settings what was refused here.
-  const bool isWaitingForPermissions = _permissionScreenController && !_entryManager && !_authorizing.IsRunning();
-  if (!isPaused && isWaitingForPermissions && CurrentState() == State::Authentication)
-    _authorizing = StartRoutine(Authorize());
 }
 
 void MobileMainSceneManager::OnQuit() { Telemetry::Instance().Send(Constants::TelemetryEvents::APP_END); }
@@ -94,7 +85,8 @@ void MobileMainSceneManager::StartCalibration() {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
   _calibration = SceneObject::Create("Calibration");
   AddToRoot(*_calibration);
-  _calibration->Add<CalibrationStandIn>(_timeMachine, _antennaOffsetDetector)
+  const Positions& positions = *Object().Get<Positions>();
+  _calibration->Add<CalibrationStandIn>(positions.Machine(), positions.Antenna())
       .OnCalibrationFinished.AddListener(this, &MobileMainSceneManager::CalibrationFinished);
 }
 
@@ -118,7 +110,6 @@ bool MobileMainSceneManager::IsFirstCalibrationWasDone() const {
 
 void MobileMainSceneManager::ValidSkipCalibration() {
   if (!IsFirstCalibrationWasDone()) TriggerEvent(Event::OpenMapRequested);
-  ShowCompass();
 }
 
 void MobileMainSceneManager::CheckCalibration() {
@@ -160,15 +151,22 @@ Routine MobileMainSceneManager::LoadAndReport(SceneLoadRequest request) {
   ResumeLocationCorrections();
 }
 
+void MobileMainSceneManager::ResumeLocationCorrections() { Object().Get<Corrections>()->ResumeLocationCorrections(); }
+
 void MobileMainSceneManager::CleanScene() {
   _loadingScene.Stop();
   _sceneManager->StopAndCleanScene();
 }
 
+void MobileMainSceneManager::LeaveScene() {
+  _requestingReload.Stop();
+  CleanScene();
+}
+
 void MobileMainSceneManager::ShowScene() {
   if (ElevationProviderUpdated() || _sceneManager->IsClearScene()) {
     LoadScene();
-    ShowCompass();
+    Object().Get<Adjustment>()->ShowCompass();
   }
 }
 
@@ -182,7 +180,7 @@ Routine MobileMainSceneManager::RequestSceneReload(MobileMainSceneManager* main)
   constexpr double SECONDS_BETWEEN_REQUESTS = 1;
   while (true) {
     if (main->CurrentState() == State::Scene || main->CurrentState() == State::Map) {
-      main->PauseLocationCorrections();
+      main->Object().Get<Corrections>()->PauseLocationCorrections();
       main->TriggerEvent(Event::ReloadSceneRequested);
     }
     co_yield Seconds{SECONDS_BETWEEN_REQUESTS};
@@ -224,6 +222,56 @@ bool MobileMainSceneManager::ElevationProviderUpdated() {
 void MobileMainSceneManager::UpdateElevationProvider() {
   if (CurrentState() == State::Scene && ElevationProviderUpdated())
     TriggerEvent(Event::ReloadSceneAfterChangeElevationProviderRequested);
+}
+
+// ---- options ----
+
+// After a second sign-in those of the first company must not stay.
+void MobileMainSceneManager::LoadOptionsAfterSelection() {
+  _log->LogInfo("FSM ACTION Load application options.");
+  Task<> loading(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
+                                                               : _applicationOptionsManager->LoadOptions());
+  loading.ContinueWith([this](const Task<>& task) {
+    if (task.IsFaulted()) _log->LogException(task.Exception());
+    TriggerEvent(Event::OptionsLoaded);
+  });
+  RunCoroutine(loading, *this);
+}
+
+void MobileMainSceneManager::ReloadOptions() {
+  _log->LogInfo("FSM ACTION Reload options");
+  Task<> loading(_applicationOptionsManager->ReloadOptions());
+  loading.ContinueWith([this](const Task<>& task) {
+    task.Wait();
+    UpdateRelationsAfterOptionsLoaded();
+  });
+  RunCoroutine(loading, *this);
+}
+
+void MobileMainSceneManager::SynchronizeOptions() {
+  _log->LogInfo("FSM ACTION Synchronize options after company selection");
+  _applicationOptionsManager->CompanySwitched();
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  if (!company->ApplicationOptions) return;
+  // What the company prescribes holds from now on; the user's own choices stay.
+  _applicationOptionsManager->ChangeIsFixedHeightEnabled(company->ApplicationOptions->IsFixedHeightEnabled);
+  _applicationOptionsManager->ChangeLocalAuthneticationEnabled(
+      company->ApplicationOptions->IsLocalAuthenticationEnabled);
+  _applicationOptionsManager->ChangeSurfaceOffset(company->ApplicationOptions->SurfaceOffset);
+}
+
+void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
+  const ApplicationOptionsViewModel options = CurrentOptions();
+  SetLanguage(std::string(LanguageCode(options.Language)));
+  _sceneManager->SetMeasurementUnits(options.MeasurementSystem);
+  Positions& positions = *Object().Get<Positions>();
+  positions.GnssModeChanged();
+  positions.UpdateAntennaOffsetDetectorSettings();
+  ElevationProviderUpdated();
+  const bool isHeightFixed =
+      options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole && options.ElevationPole->IsEnabled;
+  _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);
+  _applicationOptionsManager->ChangeIsAutoVerticalDriftAdjustmentEnabled(!isHeightFixed);
 }
 
 }  // namespace plom

@@ -2,6 +2,8 @@
 
 #include "AppSettings.h"
 #include "Application.h"
+#include "CompanyButtonController.h"
+#include "DeepLinkReceiver.h"
 #include "DemoServer.h"
 #include "Gestures.h"
 #include "Graphics.h"

@@ -1,7 +1,9 @@
-// Where the user is: the sources of positions and what corrects them.
+#include "Positions.h"
+
 #include "AppSettings.h"
 #include "Camera.h"
 #include "Constants.h"
+#include "DeepLinkReceiver.h"
 #include "FirstActiveGnssDeviceSelectionStrategy.h"
 #include "GnssBridgeMessagesDispatcher.h"
 #include "LandscapeApiFacade.h"
@@ -11,80 +13,83 @@
 #include "NtpProvider.h"
 #include "PlomGeoidUndulationDetector.h"
 #include "Positioning.h"
+#include "Scene.h"
 #include "SpareGnssProviderFactory.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
 
 namespace plom {
 
-void MobileMainSceneManager::BuildPositioning() {
-  const AppSettings& settings = AppSettings::Instance();
+void Positions::OnCreated() {
   const auto object = SceneObject::Create("Positioning");
-  auto& networkTime = object->Add<NtpProvider>();
+  _networkTime = &object->Add<NtpProvider>();
   _gnssManager = &object->Add<GnssManager>();
   _positionAccuracyManager = &object->Add<PositionAccuracyManager>();
-
-  const auto geoid = std::make_shared<PlomGeoidUndulationDetector>(
-      std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()), this);
-  _gnssManager->Init(_notificationManager.Get(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
-                     std::make_shared<MainGnssProviderFactory>(geoid, &_deepLinkReceiver->GnssDirectMessageReceived,
-                                                               _applicationOptionsManager, &networkTime,
-                                                               std::make_shared<GnssBridgeMessagesDispatcher>()),
-                     std::make_shared<SpareGnssProviderFactory>());
-
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
-  _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(&networkTime);
-  _userPositionAndRotationBuffer->StartBuffering();
-  _timeMachine = std::make_shared<TimeMachine>(_userPositionAndRotationBuffer, _sceneManager.Get());
+  _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_networkTime.Get());
+  _timeMachine = std::make_shared<TimeMachine>(_userPositionAndRotationBuffer, &SingletonOf<SceneManager>());
 }
 
-void MobileMainSceneManager::GnssModeChanged() {
-  const ApplicationOptionsViewModel options = CurrentOptions();
+void Positions::OnFirstFrame() {
+  const AppSettings& settings = AppSettings::Instance();
+  const auto geoid = std::make_shared<PlomGeoidUndulationDetector>(
+      std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()), this);
+  _gnssManager->Init(&SingletonOf<INotificationManager>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
+                     std::make_shared<MainGnssProviderFactory>(
+                         geoid, &SingletonOf<DeepLinkReceiver>().GnssDirectMessageReceived, Main().Options(),
+                         _networkTime.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
+                     std::make_shared<SpareGnssProviderFactory>());
+  _userPositionAndRotationBuffer->StartBuffering();
+  StartLocationLog();
+}
+
+void Positions::GnssModeChanged() {
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
   TriggerEvent(options.GnssMode == GnssMode::ExternalWithPrecissionDetection
-                   ? Event::ExternalWithPrecissionGnssModeEnabled
-                   : Event::ExternalWithPrecissionGnssModeDisabled);
+                   ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
+                   : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
   _gnssManager->ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails);
 }
 
-void MobileMainSceneManager::UpdateAntennaOffsetDetectorSettings() {
+void Positions::UpdateAntennaOffsetDetectorSettings() {
   _log->LogInfo("FSM ACTION update antenna offset detector settings");
-  const auto antenna = CurrentOptions().AntennaPositionOffset.value_or(AntennaPositionOffset{});
+  const auto antenna = Main().CurrentOptions().AntennaPositionOffset.value_or(AntennaPositionOffset{});
   _antennaOffsetDetector->UpdateAntennaConfiguration(antenna.AntennaPlacement, antenna.Offset);
 }
 
-void MobileMainSceneManager::ResumeAccuracyDetection() {
+void Positions::ResumeAccuracyDetection() {
   _log->LogInfo("FSM ACTION Resume accuracy detection.");
   _positionAccuracyManager->ResetAccuracy();
   _positionAccuracyManager->StartAccuracyDetection();
 }
 
-void MobileMainSceneManager::PauseAccuracyDetection() {
+void Positions::PauseAccuracyDetection() {
   _log->LogInfo("FSM ACTION Pause accuracy detection.");
   _positionAccuracyManager->ResetAccuracy();
   _positionAccuracyManager->StopAccuracyDetection();
 }
 
 // Inside a panorama the user is not where he stands.
-void MobileMainSceneManager::StopGnssPositionUpdateInStreetViewMode() {
-  if (CurrentOptions().GnssMode == GnssMode::ExternalWithPrecissionDetection)
-    TriggerEvent(Event::ExternalWithPrecissionGnssModeDisabled);
+void Positions::StopGnssPositionUpdateInStreetViewMode() {
+  if (Main().CurrentOptions().GnssMode == GnssMode::ExternalWithPrecissionDetection)
+    TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
 }
 
-void MobileMainSceneManager::StartGnssPositionUpdateInStreetViewMode() {
-  if (CurrentOptions().GnssMode == GnssMode::ExternalWithPrecissionDetection)
-    TriggerEvent(Event::ExternalWithPrecissionGnssModeEnabled);
+void Positions::StartGnssPositionUpdateInStreetViewMode() {
+  if (Main().CurrentOptions().GnssMode == GnssMode::ExternalWithPrecissionDetection)
+    TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeEnabled);
 }
 
 // ---- what the organisation and the log learn of the user's place ----
 
-void MobileMainSceneManager::StartLocationLog() {
+void Positions::StartLocationLog() {
   StartTimer("LogUserLocation", _timeRepeatRateLogUserLocation, _timeRepeatRateLogUserLocation,
              [this] { LogUserLocation(); });
 }
 
-void MobileMainSceneManager::LogUserLocation() {
-  constexpr float USER_LOCATION_THROTTLE = 0.3f;  // metres
-  if (CurrentState() == State::Authentication) return;  // nobody to follow
+void Positions::LogUserLocation() {
+  constexpr float USER_LOCATION_THROTTLE = 0.3f;                        // metres
+  if (Main().CurrentState() == MainSceneState::Authentication) return;  // nobody to follow
   const Vector3 position = Camera::Main()->Object().Position();
   const bool hasMoved = glm::distance(position, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
   if (!hasMoved && !_log->IsTraceEnabled()) return;
@@ -92,13 +97,13 @@ void MobileMainSceneManager::LogUserLocation() {
   Telemetry::Instance().Send(Constants::TelemetryEvents::USER_LOCATION, GetUserLocationInformation(DescribeLocation()));
 }
 
-void MobileMainSceneManager::ChangeTimeRate() {
+void Positions::ChangeTimeRate() {
   constexpr double USUAL = 1, OFTEN = 0.3;  // seconds
   _timeRepeatRateLogUserLocation = _timeRepeatRateLogUserLocation == USUAL ? OFTEN : USUAL;
   StartLocationLog();
 }
 
-void MobileMainSceneManager::WriteGnssDataToLog() {
+void Positions::WriteGnssDataToLog() {
   const LogPtr log = LogManager::GetLogger("GnssInfoLogController");
   const LocationReport report = DescribeLocation();
   log->LogInfoFormat("Used gnss device '{0}' id '{1}' status '{2}'", report.Device.Name, report.Device.Id,
@@ -112,13 +117,14 @@ void MobileMainSceneManager::WriteGnssDataToLog() {
                      inner.Longitude, inner.Altitude);
 }
 
-LocationReport MobileMainSceneManager::DescribeLocation() const {
+LocationReport Positions::DescribeLocation() const {
   const ApplicationOptionsViewModel options =
-      _applicationOptionsManager->IsOptionsLoaded() ? CurrentOptions() : ApplicationOptionsViewModel();
+      Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
+  const UserLocationManager& user = SingletonOf<UserLocationManager>();
   LocationReport report{.WorldPosition = Camera::Main()->Object().Position(),
-                        .Heading = _userLocationManager->GetUserRotation(),
+                        .Heading = user.GetUserRotation(),
                         .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),
-                        .UserLocation = _userLocationManager->GetUserLocation(),
+                        .UserLocation = user.GetUserLocation(),
                         .Fix = _gnssManager->ReadGnss(),
                         .Device = _gnssManager->GetConnectedDevice(),
                         .GnssMode = options.GnssMode,

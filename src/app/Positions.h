@@ -1,0 +1,48 @@
+// Where the user is: the sources of positions, what corrects them, and what the organisation and the log learn of them.
+#pragma once
+
+#include "AntennaOffsetDetector.h"
+#include "LocationReport.h"
+#include "MainScenePart.h"
+#include "PositionAccuracyManager.h"
+#include "TimeMachine.h"
+
+namespace plom {
+
+class Positions : public MainScenePart {
+ public:
+  void OnCreated() override;
+  void OnFirstFrame() override;
+
+  const std::shared_ptr<AntennaOffsetDetector>& Antenna() const { return _antennaOffsetDetector; }
+  const std::shared_ptr<TimeMachine>& Machine() const { return _timeMachine; }
+
+  // Both follow the options.
+  void GnssModeChanged();
+  void UpdateAntennaOffsetDetectorSettings();
+
+  void ResumeAccuracyDetection();
+  void PauseAccuracyDetection();
+  void StopGnssPositionUpdateInStreetViewMode();
+  void StartGnssPositionUpdateInStreetViewMode();
+
+  void ChangeTimeRate();
+  void WriteGnssDataToLog();
+
+ private:
+  void StartLocationLog();
+  void LogUserLocation();
+  LocationReport DescribeLocation() const;
+
+  const LogPtr _log = LogManager::GetLogger<Positions>();
+  Ref<class NtpProvider> _networkTime;
+  Ref<GnssManager> _gnssManager;
+  Ref<PositionAccuracyManager> _positionAccuracyManager;
+  std::shared_ptr<AntennaOffsetDetector> _antennaOffsetDetector;
+  std::shared_ptr<UserPositionAndRotationBuffer> _userPositionAndRotationBuffer;
+  std::shared_ptr<TimeMachine> _timeMachine;
+  Vector3 _previousLoggedUserLocation{0};
+  double _timeRepeatRateLogUserLocation = 1;  // seconds
+};
+
+}  // namespace plom

@@ -1,0 +1,182 @@
+#include "SignIn.h"
+
+#include "CompanySelectionMenuFactory.h"
+#include "Constants.h"
+#include "Hints.h"
+#include "Localisation.h"
+#include "MobileMainSceneManager.h"
+#include "PermissionsManager.h"
+#include "SceneExtensions.h"
+#include "Telemetry.h"
+
+namespace plom {
+namespace {
+
+// Brings the entry flow the links that reach the application. The debug menu, the other source, comes later.
+class ExternalSignInRequestAdapter : public IExternalSignInRequestAdapter {
+ public:
+  explicit ExternalSignInRequestAdapter(Ref<DeepLinkReceiver> receiver) : _receiver(std::move(receiver)) {}
+
+  Subscription OnSignInByTokenRequested(std::function<void(const SignInTokenData&)> handler) override {
+    const Subscription token = _receiver->SignInTriggered.Subscribe(handler);
+    for (const SignInTokenData& data : _receiver->GetLatestSignInTriggeredEvents()) handler(data);
+    return token;
+  }
+  bool HasUnprocessedSignIn() const override { return _receiver->HasUnprocessedSignInTriggeredEvents(); }
+  void ClearUnprocessedSignInTriggeredEvents() override { _receiver->ClearUnprocessedSignInTriggeredEvents(); }
+  Subscription OnSignInByDeviceIdRequested(std::function<void()>) override { return nullptr; }
+
+ private:
+  Ref<DeepLinkReceiver> _receiver;
+};
+
+}  // namespace
+
+void SignIn::OnCreated() {
+  if (!PermissionsManager().IsImportantPermissionsGranted()) CreatePermissionScreen();
+}
+
+void SignIn::OnFirstFrame() {
+  _notificationManager = &SingletonOf<INotificationManager>();
+  _identityManager = &SingletonOf<IdentityManager>();
+  _localAuthentication = &SingletonOf<LocalAuthentication>();
+  _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
+  _deepLinkReceiver->SignInTriggered.AddListener(
+      this, [this](const SignInTokenData&) { TriggerEvent(MainSceneEvent::SignInByDeepLinkRequested); });
+}
+
+void SignIn::OnPause(bool isPaused) {
+  // The user may have granted in the phone's settings what was refused here.
+  const bool isWaitingForPermissions = _permissionScreenController && !_entryManager && !_authorizing.IsRunning();
+  if (!isPaused && isWaitingForPermissions && Main().CurrentState() == MainSceneState::Authentication)
+    StartAuthorization();
+}
+
+void SignIn::StartAuthorization() { _authorizing = StartRoutine(Authorize()); }
+
+Routine SignIn::Authorize() {
+  const PermissionsManager permissions;
+  while (!permissions.IsPermissionGranted(MobilePermissions::CAMERA)) co_yield NextFrame{};
+  const std::vector<std::string> others{MobilePermissions::EXTERNAL_STORAGE_WRITE, MobilePermissions::LOCATION,
+                                        MobilePermissions::VOICE_RECORD};
+  co_yield permissions.RequestPermissions(others);
+  const bool isGranted = permissions.IsImportantPermissionsGranted();
+  isGranted ? HidePermissionScreen() : CreatePermissionScreen();
+  InitEntryManager(isGranted);
+}
+
+void SignIn::CreatePermissionScreen() {
+  if (_permissionScreenController) return;
+  const auto screen = Instantiate(&BuildPermissionScreen, "PermissionScreen");
+  AddToRoot(*screen);
+  _permissionScreenController = screen->GetInChildren<PermissionScreenController>(true);
+}
+
+void SignIn::HidePermissionScreen() {
+  if (_permissionScreenController) _permissionScreenController->HidePermissionScreen();
+  _permissionScreenController = nullptr;
+}
+
+EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
+  _entryManager = &Object().Add<EntryManager>();
+  _entryManager->InitData(&SingletonOf<QrCodeDetector>(),
+                          std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver), task);
+  _entryManager->CompanyMenuRequested.AddListener(this, &SignIn::CreateCompanySelectionMenu);
+  _entryManager->SignInCanceled.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CanceledAddingNewCompany); });
+  return *_entryManager;
+}
+
+void SignIn::InitEntryManager(bool permissionsResult) {
+  if (!permissionsResult) return;
+  EntryManager& entry = StartEntryFlow(EntryManager::TaskType::SignIn);
+  entry.CompanySelected.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CompanySelected); });
+  entry.CloseCompaniesMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
+}
+
+void SignIn::StopAuthorization() {
+  _log->LogInfo("FSM ACTION Stop authorization.");
+  _authorizing.Stop();
+  DestroyCompaniesMenu();
+  Destroy(Ref<Component>(_entryManager));
+  _entryManager = nullptr;
+}
+
+void SignIn::AddNewCompany() {
+  _log->LogInfo("FSM ACTION Add new company.");
+  DestroyCompaniesMenu();  // a link may come while the user chooses
+  StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected.AddListener(this, [this] {
+    TriggerEvent(MainSceneEvent::CompanyAdded);
+  });
+}
+
+void SignIn::AlreadySignedOut() {
+  _log->LogInfo("FSM ACTION Already signed out.");
+  _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/signedout_messages"));
+}
+
+void SignIn::AlreadySignedIn() {
+  _log->LogInfo("FSM ACTION Already signed in.");
+  _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/signedin_messages"));
+}
+
+void SignIn::SignOut() {
+  _log->LogInfo("FSM ACTION Sign out.");
+  _identityManager->SignOut();
+}
+
+void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable) {
+  _log->LogInfo("FSM ACTION Create company selection menu.");
+  DestroyCompaniesMenu();
+  _companySelectionMenu =
+      CompanySelectionMenuFactory::CreateMenu(allowsToAddCompany, isClosable, &SingletonOf<CompanyLogoProvider>());
+  _companySelectionMenu->CompanySelected.AddListener(this, [this] {
+    if (!_entryManager) TriggerEvent(MainSceneEvent::CompanySelected);  // while it runs, the entry flow tells it
+  });
+  _companySelectionMenu->CompanyAddingRequested.AddListener(
+      this, [this] { TriggerEvent(MainSceneEvent::AddingNewCompanyRequested); });
+  _companySelectionMenu->CloseMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
+}
+
+void SignIn::DestroyCompaniesMenu() {
+  if (!_companySelectionMenu) return;
+  _log->LogInfo("FSM ACTION Destroy companies menu.");
+  Destroy(Ref<SceneObject>(&_companySelectionMenu->Object()));
+}
+
+void SignIn::ShowDisclaimer() {
+  Destroy(_disclaimer);  // of the company before
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  if (company->Disclaimer.empty()) return;
+  _disclaimer = &AddToRoot(*Instantiate(&BuildDisclaimer, "Disclaimer"));
+  _disclaimer->Get<DisclaimerController>()->SetDisclaimer(company->Disclaimer);
+}
+
+void SignIn::StoreCompanyChangedEvent() { Telemetry::Instance().Send(Constants::TelemetryEvents::COMPANY_CHANGED); }
+
+// ---- local authentication ----
+
+void SignIn::CheckDeviceAuthentication() {
+  if (!Main().CurrentOptions().IsLocalAuthenticationEnabled) return TriggerEvent(MainSceneEvent::Authenticated);
+  _localAuthentication->AuthenticationResult.AddListener(this, &SignIn::OnAuthResultReceived);
+  if (_localAuthentication->CallAuthenticationWithBiometrics()) return;
+  _log->LogWarning("Device haven`t any active authentication policies");
+  TriggerEvent(MainSceneEvent::Authenticated);
+}
+
+void SignIn::OnAuthResultReceived(AuthenticationStatus status) {
+  const bool hasNoChoice =
+      _identityManager->GetDeviceRole() != DeviceRole::SuperDevice &&
+      ExecutionContext::Instance().GetProperty<std::vector<CompanyPtr>>("DeviceCompanies").size() == 1;
+  if (status == AuthenticationStatus::Succeeded)
+    TriggerEvent(MainSceneEvent::Authenticated);
+  else if (status == AuthenticationStatus::Canceled && !hasNoChoice)
+    TriggerEvent(MainSceneEvent::AuthenticationCanceled);
+  else
+    _localAuthentication->QuitAuthentication();
+}
+
+void SignIn::ExitFromAuthentication() {
+  _localAuthentication->AuthenticationResult.RemoveListener(this, &SignIn::OnAuthResultReceived);
+}
+
+}  // namespace plom

@@ -1,0 +1,57 @@
+// Who uses the phone, and for which company: permissions, the entry flow, the companies' menu, the phone's own lock.
+#pragma once
+
+#include "CompanySelectionMenuController.h"
+#include "DeepLinkReceiver.h"
+#include "EntryManager.h"
+#include "INotificationManager.h"
+#include "LocalAuthentication.h"
+#include "MainScenePart.h"
+#include "PermissionScreenController.h"
+
+namespace plom {
+
+class SignIn : public MainScenePart {
+ public:
+  void OnCreated() override;
+  void OnFirstFrame() override;
+  void OnPause(bool isPaused) override;
+
+  void StartAuthorization();
+  void StopAuthorization();
+  void AddNewCompany();
+  void StopAddingNewCompany() { StopAuthorization(); }
+  void AlreadySignedOut();
+  void AlreadySignedIn();
+  void SignOut();
+
+  void CreateClosableCompanyMenu() { CreateCompanySelectionMenu(true, true); }
+  void DestroyCompaniesMenu();
+  void ShowDisclaimer();
+  void StoreCompanyChangedEvent();
+
+  void CheckDeviceAuthentication();
+  void ExitFromAuthentication();
+
+ private:
+  Routine Authorize();
+  void CreatePermissionScreen();
+  void HidePermissionScreen();
+  void InitEntryManager(bool permissionsResult);
+  EntryManager& StartEntryFlow(EntryManager::TaskType task);
+  void CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable);
+  void OnAuthResultReceived(AuthenticationStatus status);
+
+  const LogPtr _log = LogManager::GetLogger<SignIn>();
+  Ref<INotificationManager> _notificationManager;
+  Ref<IdentityManager> _identityManager;
+  Ref<LocalAuthentication> _localAuthentication;
+  Ref<DeepLinkReceiver> _deepLinkReceiver;
+  Ref<PermissionScreenController> _permissionScreenController;
+  Ref<EntryManager> _entryManager;
+  Ref<CompanySelectionMenuController> _companySelectionMenu;
+  Ref<SceneObject> _disclaimer;
+  RoutineHandle _authorizing;
+};
+
+}  // namespace plom
