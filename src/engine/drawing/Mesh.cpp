@@ -1,5 +1,6 @@
 #include "Mesh.h"
 
+#include <atomic>
 #include <numbers>
 #include <stdexcept>
 
@@ -131,7 +132,7 @@ void Mesh::SetData(MeshData data) {
   _isOpaque =
       std::all_of(_data.Colours.begin(), _data.Colours.end(), [](const Colour& colour) { return colour.A >= 1; });
   _version = static_cast<std::uint32_t>(NextNumber());
-  NoteChange();
+  if (_isWatched) ++_watchedChanges;
 }
 
 MeshPtr CubeMesh() {

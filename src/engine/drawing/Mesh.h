@@ -1,7 +1,6 @@
 // Triangles (or lines) with what the shaders read of them.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -40,9 +39,9 @@ class Mesh {
   void SetData(MeshData data);
   const Bounds& LocalBounds() const { return _bounds; }
   bool IsOpaque() const { return _isOpaque; }  // as far as its own colours tell
-  // Raised whenever any mesh gets new data, or an object another mesh.
-  static std::uint64_t Changes() { return _changes; }
-  static void NoteChange() { ++_changes; }
+  // Raised whenever a mesh that somebody watches gets new data.
+  static std::uint64_t WatchedChanges() { return _watchedChanges; }
+  void Watch() const { _isWatched = true; }
   std::uint32_t Version() const { return _version; }  // raised by each change, and never that of another mesh
   std::uint64_t Number() const { return _number; }    // of no other mesh, ever
 
@@ -51,7 +50,8 @@ class Mesh {
   MeshData _data;
   Bounds _bounds;
   bool _isOpaque = true;
-  inline static std::atomic<std::uint64_t> _changes = 0;  // meshes may be made on any thread
+  inline static std::uint64_t _watchedChanges = 0;
+  mutable bool _isWatched = false;
   std::uint32_t _version = 0;
   std::uint64_t _number;
   mutable std::shared_ptr<void> _onDevice;  // the graphics device's side of it

@@ -64,15 +64,16 @@ void Renderer::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 void MeshRenderer::SetSharedMesh(MeshPtr mesh) {
-  Mesh::NoteChange();
   _mesh = std::move(mesh);
   _ownsMesh = false;
+  BoundsChanged();
 }
 
 Mesh& MeshRenderer::OwnMesh() {
   if (!_ownsMesh) {
     _mesh = std::make_shared<Mesh>(_mesh ? _mesh->Data() : MeshData());
     _ownsMesh = true;
+    BoundsChanged();
   }
   return *_mesh;
 }

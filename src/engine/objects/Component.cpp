@@ -22,6 +22,10 @@ void Component::SetEnabled(bool enabled) {
 
 bool Component::IsActiveAndEnabled() const { return _isEnabled && _object && _object->IsActive(); }
 
+void Component::BoundsChanged() const {
+  if (_object) _object->BoundsChanged();
+}
+
 RoutineHandle Component::StartRoutine(Routine routine) {
   if (_routines.size() == _routines.capacity()) {  // ended ones go now and then, so that thousands can be started
     std::erase_if(_routines, [](const RoutineHandle& handle) { return !handle.IsRunning(); });

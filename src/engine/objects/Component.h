@@ -43,6 +43,12 @@ class Component : public Referable, public Subscriber {
   virtual void OnDisabled() {}
   virtual void OnDestroyed() {}
 
+  // The object was given a place: by hand, or by a new parent below which it keeps its place in the world. For the one
+  // component that places its object by rules of its own.
+  virtual void OnObjectPlaced() {}
+  // The object has moved in the world, or one of its components has called BoundsChanged.
+  virtual void OnBoundsChanged() {}
+
   virtual void OnPause(bool /*isPaused*/) {}
   virtual void OnFocus(bool /*hasFocus*/) {}
   virtual void OnQuit() {}
@@ -78,6 +84,9 @@ class Component : public Referable, public Subscriber {
   Component() = default;
   ~Component() override = default;
 
+  // Tells the object's components that it has another shape.
+  void BoundsChanged() const;
+
  private:
   friend class SceneObject;
   friend class World;
@@ -89,17 +98,22 @@ class Component : public Referable, public Subscriber {
     Component* (*Make)();  // none when it needs arguments
     bool HasEveryFrame;
     bool HasEndOfFrame;
+    bool PlacesObject;
+    bool WatchesBounds;
   };
   template <class T>
   static const Type* TypeOf() {
+    using Hook = void (Component::*)();
     static const Type type{_typeCount++,
                            []() -> Component* (*)() {
                              if constexpr (std::is_default_constructible_v<T>)
                                return []() -> Component* { return new T; };
                              return nullptr;
                            }(),
-                           !std::is_same_v<decltype(&T::OnEveryFrame), void (Component::*)()>,
-                           !std::is_same_v<decltype(&T::OnEndOfFrame), void (Component::*)()>};
+                           !std::is_same_v<decltype(&T::OnEveryFrame), Hook>,
+                           !std::is_same_v<decltype(&T::OnEndOfFrame), Hook>,
+                           !std::is_same_v<decltype(&T::OnObjectPlaced), Hook>,
+                           !std::is_same_v<decltype(&T::OnBoundsChanged), Hook>};
     return &type;
   }
   // What dynamic_cast finds. It looks at each pair of types once, for a component's type never changes.
@@ -117,7 +131,7 @@ class Component : public Referable, public Subscriber {
   bool _hadFirstFrame = false;
   bool _isDoomed = false;
   bool _hasEnded = false;
-  std::size_t _everyFramePlace, _endOfFramePlace;  // in the world's lists, while it runs
+  bool _isInEveryFrame = false, _isInEndOfFrame = false;  // in the world's lists
   std::vector<RoutineHandle> _routines;
   std::vector<std::shared_ptr<Timer>> _timers;
 };

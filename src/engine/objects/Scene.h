@@ -20,7 +20,7 @@ std::vector<SceneObject*> FindObjectsWithTag(std::string_view tag);
 template <class T>
 T* FindComponent(bool includeInactive = false) {
   for (const SceneObject* root : RootObjects())
-    if (T* found = root->GetInChildren<T>(includeInactive)) return found;
+    if (T* found = root->IsBeingDestroyed() ? nullptr : root->GetInChildren<T>(includeInactive)) return found;
   return nullptr;
 }
 
@@ -28,7 +28,8 @@ template <class T>
 std::vector<T*> FindComponents(bool includeInactive = false) {
   std::vector<T*> found;
   for (const SceneObject* root : RootObjects())
-    for (T* component : root->GetAllInChildren<T>(includeInactive)) found.push_back(component);
+    if (!root->IsBeingDestroyed())
+      for (T* component : root->GetAllInChildren<T>(includeInactive)) found.push_back(component);
   return found;
 }
 

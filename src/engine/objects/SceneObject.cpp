@@ -19,6 +19,8 @@ Vector3 Divided(const Vector3& value, const Vector3& by) {
   return {divide(value.x, by.x), divide(value.y, by.y), divide(value.z, by.z)};
 }
 
+Vector3 Signs(const Vector3& scale) { return glm::mix(Vector3(1), Vector3(-1), glm::lessThan(scale, Vector3(0))); }
+
 }  // namespace
 
 int LayerByName(std::string_view name) {
@@ -56,9 +58,16 @@ void SceneObject::SetActive(bool active) {
   World::Current().UpdateActivity(this);
 }
 
-void SceneObject::Attach(Component* component) {
+void SceneObject::Know(Component* component) {
   component->_object = this;
   _components.push_back(component);
+  if (component->_type->PlacesObject) _placer = component;
+  _isWatched = _isWatched || component->_type->WatchesBounds;
+}
+
+void SceneObject::Attach(Component* component) {
+  Know(component);
+  if (_placer == component && Vector2(_localPosition) != Vector2(0)) component->OnObjectPlaced();
   SubtreeChanged();
   if (_isActiveInScene) World::Current().Run(component);
 }
@@ -66,16 +75,23 @@ void SceneObject::Attach(Component* component) {
 void SceneObject::SetParent(SceneObject* parent, Keep keep) {
   if (parent == _parent) return;
   if (parent && parent->IsChildOf(*this)) throw std::invalid_argument(_name + " cannot be placed below itself.");
-  const Vector3 position = Position();
+  const Matrix4 place = LocalToWorld();
   const Quaternion rotation = Rotation();
-  const Vector3 scale = WorldScale();
   World& world = World::Current();
   world.Remove(this);
   world.Place(this, parent);
   if (keep == Keep::WorldPlacement) {
-    _localScale = parent ? Divided(scale, parent->WorldScale()) : scale;
     SetRotation(rotation);
-    SetPosition(position);
+    SetLocalScale(Vector3(1));
+    const Matrix4& unscaled = LocalToWorld();
+    Vector3 scale;
+    for (int axis = 0; axis < 3; ++axis) {
+      const Vector3 side(unscaled[axis]);
+      const float square = glm::dot(side, side);
+      scale[axis] = square > 0 ? glm::dot(Vector3(place[axis]), side) / square : 0;
+    }
+    SetLocalScale(scale);
+    SetPosition(Vector3(place[3]));
   }
   world.UpdateActivity(this);
   if (_isDoomed) world.DestroyLater(this);  // its old parent does not take it along
@@ -125,10 +141,15 @@ void SceneObject::SubtreeChanged() {
 // Children of an object whose matrix is stale have stale ones too, so the walk can stop there.
 void SceneObject::PlacementChanged() {
   ++_placementVersion;
-  if (_isWatched) ++_watchedMoves;
+  if (_isWatched) BoundsChanged();
   _isMatrixStale = true;
   for (SceneObject* child : _children)
     if (!child->_isMatrixStale) child->PlacementChanged();
+}
+
+void SceneObject::BoundsChanged() {
+  for (Component* component : _components)
+    if (component->_type->WatchesBounds) component->OnBoundsChanged();
 }
 
 const Matrix4& SceneObject::LocalToWorld() const {
@@ -149,16 +170,43 @@ void SceneObject::SetPosition(const Vector3& position) {
 }
 
 void SceneObject::SetLocalPosition(const Vector3& position) {
-  if (_localPosition == position) return;
-  _localPosition = position;
-  PlacementChanged();
-  SubtreeChanged();
+  if (_localPosition != position) {
+    _localPosition = position;
+    PlacementChanged();
+    SubtreeChanged();
+  }
+  if (_placer) _placer->OnObjectPlaced();
 }
 
-Quaternion SceneObject::Rotation() const { return _parent ? _parent->Rotation() * _localRotation : _localRotation; }
+bool SceneObject::IsBelowMirror() const {
+  for (const SceneObject* object = _parent; object; object = object->_parent)
+    if (glm::any(glm::lessThan(object->_localScale, Vector3(0)))) return true;
+  return false;
+}
+
+// Through the turns and mirrors above, but not their sizes.
+Vector3 SceneObject::TurnedToWorld(Vector3 direction) const {
+  for (const SceneObject* object = _parent; object; object = object->_parent)
+    direction = object->_localRotation * (direction * Signs(object->_localScale));
+  return direction;
+}
+
+Vector3 SceneObject::TurnedToLocal(const Vector3& direction) const {
+  if (!_parent) return direction;
+  return glm::conjugate(_parent->_localRotation) * _parent->TurnedToLocal(direction) * Signs(_parent->_localScale);
+}
+
+// Below a mirror no rotation shows all three axes as they are drawn: forward and up count.
+Quaternion SceneObject::Rotation() const {
+  if (IsBelowMirror()) return LookRotation(DirectionToWorld(FORWARD), DirectionToWorld(UP));
+  return _parent ? _parent->Rotation() * _localRotation : _localRotation;
+}
 
 void SceneObject::SetRotation(const Quaternion& rotation) {
-  SetLocalRotation(_parent ? glm::inverse(_parent->Rotation()) * rotation : rotation);
+  if (IsBelowMirror())
+    SetLocalRotation(LookRotation(TurnedToLocal(rotation * FORWARD), TurnedToLocal(rotation * UP)));
+  else
+    SetLocalRotation(_parent ? glm::inverse(_parent->Rotation()) * rotation : rotation);
 }
 
 void SceneObject::SetLocalRotation(const Quaternion& rotation) {
@@ -246,8 +294,7 @@ SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* pare
     if (!component->_type->Make) throw std::logic_error("A component of " + original.Path() + " cannot be copied.");
     Component* made = component->_type->Make();
     made->_type = component->_type;
-    made->_object = copy;
-    copy->_components.push_back(made);
+    copy->Know(made);
     _copies[component] = made;
   }
   for (const SceneObject* child : original._children)

@@ -93,15 +93,17 @@ class SceneObject final : public Referable {
   void SetLocalEuler(const Vector3& degrees) { SetLocalRotation(FromEuler(degrees)); }
   Vector3 LocalScale() const { return _localScale; }
   void SetLocalScale(const Vector3& scale);
-  Vector3 WorldScale() const;  // as far as a vector can tell it
+  Vector3 WorldScale() const;  // as far as a vector can tell it; a mirrored parent shows here, too
   Vector3 Forward() const { return Rotation() * FORWARD; }
-  Vector3 Right() const { return Rotation() * RIGHT; }
+  Vector3 Right() const { return DirectionToWorld(RIGHT); }
   Vector3 Up() const { return Rotation() * UP; }
   const Matrix4& LocalToWorld() const;
   Vector3 ToWorld(const Vector3& localPoint) const;
   Vector3 ToLocal(const Vector3& worldPoint) const;
-  Vector3 DirectionToWorld(const Vector3& localDirection) const { return Rotation() * localDirection; }
-  Vector3 DirectionToLocal(const Vector3& worldDirection) const { return glm::inverse(Rotation()) * worldDirection; }
+  Vector3 DirectionToWorld(const Vector3& localDirection) const { return TurnedToWorld(_localRotation * localDirection); }
+  Vector3 DirectionToLocal(const Vector3& worldDirection) const {
+    return glm::conjugate(_localRotation) * TurnedToLocal(worldDirection);
+  }
   void Translate(const Vector3& worldOffset) { SetPosition(Position() + worldOffset); }
   void RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees);
   void LookAt(const Vector3& worldPoint, const Vector3& up = UP);
@@ -110,9 +112,6 @@ class SceneObject final : public Referable {
     if (_isMatrixStale) LocalToWorld();  // a stale object hears of no further change
     return _placementVersion;
   }
-  // Raised whenever an object that somebody watches has moved: who keeps many places asks this one number first.
-  static std::uint64_t WatchedMoves() { return _watchedMoves; }
-  void WatchMoves() { _isWatched = true; }
   // Differs after each change anywhere below: objects, components, order, activity, placement, and what calls
   // SubtreeChanged.
   std::uint32_t SubtreeVersion() const { return _subtreeVersion; }
@@ -126,7 +125,12 @@ class SceneObject final : public Referable {
   explicit SceneObject(std::string name) : _name(std::move(name)) {}
   ~SceneObject() override;
   void Attach(Component* component);
+  void Know(Component* component);
   void PlacementChanged();
+  void BoundsChanged();
+  bool IsBelowMirror() const;
+  Vector3 TurnedToWorld(Vector3 direction) const;
+  Vector3 TurnedToLocal(const Vector3& direction) const;
   // Searches pass by what is being destroyed, but for those that start there: the last hooks still find their own.
   template <class Part>
   bool Finds(const Part& part) const {
@@ -146,12 +150,12 @@ class SceneObject final : public Referable {
   SceneObject* _parent = nullptr;
   std::vector<SceneObject*> _children;
   std::vector<Component*> _components;
+  Component* _placer = nullptr;  // hears of each place that is given by hand
+  bool _isWatched = false;       // a component wants to know of each movement
   Vector3 _localPosition{0};
   Quaternion _localRotation{1, 0, 0, 0};
   Vector3 _localScale{1};
   std::uint32_t _placementVersion = 1;
-  bool _isWatched = false;
-  inline static std::uint64_t _watchedMoves = 0;
   std::uint32_t _subtreeVersion = 1;
   mutable bool _isMatrixStale = true;
   mutable Matrix4 _localToWorld{1};

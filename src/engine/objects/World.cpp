@@ -126,8 +126,8 @@ void World::Run(Component* component) {
 void World::Rest(Component* component) {
   if (!component->_isRunning) return;
   component->_isRunning = false;
-  if (component->_type->HasEveryFrame) _everyFrame.Leave(component);
-  if (component->_type->HasEndOfFrame) _endOfFrame.Leave(component);
+  _everyFrame.HasResting |= component->_isInEveryFrame;
+  _endOfFrame.HasResting |= component->_isInEndOfFrame;
   Guarded([&] { component->OnDisabled(); });
 }
 
@@ -148,6 +148,7 @@ void World::End(Component* component) {
   Doom(component);  // one that was added to a destroyed object is not yet
   auto& components = component->_object->_components;
   components.erase(std::remove(components.begin(), components.end(), component), components.end());
+  if (component->_object->_placer == component) component->_object->_placer = nullptr;
   component->_object->SubtreeChanged();
   Rest(component);
   component->StopAllRoutines();
@@ -174,6 +175,8 @@ void World::End(SceneObject* object) {
 }
 
 void World::FreeGraveyard() {
+  _everyFrame.DropResting();
+  _endOfFrame.DropResting();
   std::erase_if(_firstFrame, [](const Component* component) { return component->_hasEnded; });
   // An object stays as long as the components that point to it.
   const auto components = std::exchange(_deadComponents, {});
@@ -208,6 +211,14 @@ void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
   _timers.push({due, _timerOrder++, std::move(timer)});
 }
 
+// A call that comes a little late keeps the rhythm. Those missed in a pause do not follow.
+void World::SetNextDue(Component::Timer& timer, double nowSeconds) {
+  constexpr double PAUSE_SECONDS = 0.5;
+  timer.Due += timer.Period;
+  const double late = nowSeconds - timer.Due;
+  if (late > PAUSE_SECONDS) timer.Due += timer.Period * (std::floor(late / timer.Period) + 1);
+}
+
 void World::RunTimers(double nowSeconds) {
   std::vector<DueTimer> due;
   while (!_timers.empty() && _timers.top().Due <= nowSeconds) {
@@ -219,7 +230,7 @@ void World::RunTimers(double nowSeconds) {
     const auto callback = std::exchange(timer->Callback, nullptr);  // it may cancel or restart its own timer
     const bool isRepeated = timer->Period > 0;
     if (isRepeated)
-      timer->Due += timer->Period;
+      SetNextDue(*timer, nowSeconds);
     else
       timer->Owner->CancelTimer(timer->Name);
     Guarded(callback);
@@ -242,20 +253,14 @@ void World::RunFirstFrameHooks() {
 }
 
 void World::HookList::Enter(Component* component) {
-  component->*Place = Components.size();
-  Components.push_back(component);
-}
-
-void World::HookList::Leave(Component* component) {
-  Components[component->*Place] = nullptr;
-  HasHoles = true;
+  if (!std::exchange(component->*IsIn, true)) Components.push_back(component);
 }
 
 void World::HookList::Run() {
   const std::size_t count = Components.size();  // those that appear meanwhile wait for their first-frame hook
   for (std::size_t i = 0; i < count; ++i) {
     Component* component = Components[i];
-    if (!component || !component->_hadFirstFrame) continue;
+    if (!component->_isRunning || !component->_hadFirstFrame) continue;
     Guarded([&] {
       try {
         (component->*Hook)();
@@ -264,10 +269,14 @@ void World::HookList::Run() {
       }
     });
   }
-  if (!HasHoles) return;
-  std::erase(Components, nullptr);
-  for (std::size_t i = 0; i < Components.size(); ++i) Components[i]->*Place = i;
-  HasHoles = false;
+}
+
+void World::HookList::DropResting() {
+  if (!std::exchange(HasResting, false)) return;
+  std::erase_if(Components, [this](Component* component) {
+    if (!component->_isRunning) component->*IsIn = false;
+    return !component->_isRunning;
+  });
 }
 
 void World::Visit(const std::function<void(Component&)>& visit) {

@@ -67,16 +67,16 @@ class World {
   void Visit(const std::function<void(Component&)>& visit);
 
  private:
-  // Who has a frame hook and runs, with holes where one has left.
+  // Who has a frame hook. Those who rest keep their places until the frame ends, in case they come back.
   struct HookList {
     void (Component::*Hook)();
-    std::size_t Component::*Place;  // its index in the list
+    bool Component::*IsIn;
     std::vector<Component*> Components;
-    bool HasHoles = false;
+    bool HasResting = false;
 
     void Enter(Component* component);
-    void Leave(Component* component);
     void Run();
+    void DropResting();
   };
   struct DueTimer {
     double Due;
@@ -85,11 +85,12 @@ class World {
     bool operator>(const DueTimer& other) const { return Due != other.Due ? Due > other.Due : Order > other.Order; }
   };
 
+  static void SetNextDue(Component::Timer& timer, double nowSeconds);
   void FreeGraveyard();
 
   std::vector<Component*> _firstFrame;  // who has yet to have it; some may have left or stand here twice
-  HookList _everyFrame{&Component::OnEveryFrame, &Component::_everyFramePlace};
-  HookList _endOfFrame{&Component::OnEndOfFrame, &Component::_endOfFramePlace};
+  HookList _everyFrame{&Component::OnEveryFrame, &Component::_isInEveryFrame};
+  HookList _endOfFrame{&Component::OnEndOfFrame, &Component::_isInEndOfFrame};
   std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
   std::uint64_t _timerOrder = 0;
   std::uint64_t _creations = 0;

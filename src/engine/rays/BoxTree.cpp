@@ -37,16 +37,17 @@ std::vector<std::uint32_t> BoxTree::Build(const std::vector<Bounds>& boxes) {
   std::vector<std::uint32_t> order(boxes.size());
   std::iota(order.begin(), order.end(), 0);
   _nodes.clear();
+  _places = static_cast<std::uint32_t>(boxes.size());
   if (boxes.empty()) return order;
   std::vector<Vector3> centres;
   centres.reserve(boxes.size());
   for (const Bounds& box : boxes) centres.push_back(Padded(box).Centre());
-  _nodes.push_back({{}, 0, static_cast<std::uint32_t>(boxes.size())});
+  _nodes.push_back({{}, 0, _places});
   Split(0, order, centres);
   std::vector<Bounds> sorted;
   sorted.reserve(boxes.size());
   for (const std::uint32_t box : order) sorted.push_back(boxes[box]);
-  Refit(sorted);
+  Refit(sorted.data());
   return order;
 }
 
@@ -71,25 +72,51 @@ void BoxTree::Split(std::uint32_t index, std::vector<std::uint32_t>& order, cons
   Split(child + 1, order, centres);
 }
 
-void BoxTree::Refit(const std::vector<Bounds>& boxes) {
-  for (auto node = _nodes.rbegin(); node != _nodes.rend(); ++node) {
-    if (node->Count == 0) {
-      node->Box = _nodes[node->First].Box;
-      node->Box.Include(_nodes[node->First + 1].Box);
-      continue;
-    }
-    node->Box = Padded(boxes[node->First]);
-    for (std::uint32_t i = node->First + 1; i < node->First + node->Count; ++i) node->Box.Include(Padded(boxes[i]));
+void BoxTree::Fit(Node& node, const Bounds* boxes) {
+  if (node.Count == 0) {
+    node.Box = _nodes[node.First].Box;
+    node.Box.Include(_nodes[node.First + 1].Box);
+    return;
   }
+  node.Box = Padded(boxes[node.First]);
+  for (std::uint32_t i = node.First + 1; i < node.First + node.Count; ++i) node.Box.Include(Padded(boxes[i]));
+}
+
+void BoxTree::Refit(const Bounds* boxes) {
+  for (auto node = _nodes.rbegin(); node != _nodes.rend(); ++node) Fit(*node, boxes);
+}
+
+// Down by the halves that Split has made, then back up.
+double BoxTree::Refit(const Bounds* boxes, std::uint32_t place) {
+  std::array<std::uint32_t, DEEPEST> way;
+  std::size_t length = 0;
+  std::uint32_t node = 0, first = 0, count = _places;
+  while (way[length++] = node, _nodes[node].Count == 0) {
+    const std::uint32_t half = count / 2;
+    const bool isSecond = place >= first + half;
+    node = _nodes[node].First + isSecond;
+    first += isSecond ? half : 0;
+    count = isSecond ? count - half : half;
+  }
+  double growth = 0;
+  while (length > 0) {
+    Node& outer = _nodes[way[--length]];
+    const double before = SurfaceOf(outer.Box);
+    Fit(outer, boxes);
+    growth += SurfaceOf(outer.Box) - before;
+  }
+  return growth;
+}
+
+double BoxTree::SurfaceOf(const Bounds& box) {
+  const Vector3 size = box.Size();
+  return static_cast<double>(size.x) * size.y + static_cast<double>(size.y) * size.z +
+         static_cast<double>(size.z) * size.x;
 }
 
 double BoxTree::Surface() const {
   double surface = 0;
-  for (const Node& node : _nodes) {
-    const Vector3 size = node.Box.Size();
-    surface += static_cast<double>(size.x) * size.y + static_cast<double>(size.y) * size.z +
-               static_cast<double>(size.z) * size.x;
-  }
+  for (const Node& node : _nodes) surface += SurfaceOf(node.Box);
   return surface;
 }
 

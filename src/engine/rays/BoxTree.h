@@ -25,8 +25,9 @@ class BoxTree {
  public:
   // Gives each box a place in the tree and tells which box stands at each.
   std::vector<std::uint32_t> Build(const std::vector<Bounds>& boxes);
-  // The boxes have moved; here they come by their places.
-  void Refit(const std::vector<Bounds>& boxes);
+  // The boxes have moved, or one of them has; here they come by their places. For one, tells how much Surface has grown.
+  void Refit(const Bounds* boxes);
+  double Refit(const Bounds* boxes, std::uint32_t place);
   // Of all its nodes; grows as moving boxes spoil the tree.
   double Surface() const;
 
@@ -46,9 +47,12 @@ class BoxTree {
   };
   static constexpr std::size_t DEEPEST = 64;  // nodes are halved, so this is never reached
 
+  static double SurfaceOf(const Bounds& box);
+  void Fit(Node& node, const Bounds* boxes);
   void Split(std::uint32_t node, std::vector<std::uint32_t>& order, const std::vector<Vector3>& centres);
 
   std::vector<Node> _nodes;  // children behind their parents
+  std::uint32_t _places = 0;
 };
 
 template <class Visit>

@@ -25,26 +25,19 @@ class Collider : public Component {
 
   void OnEnabled() override;
   void OnDisabled() override;
+  void OnBoundsChanged() override;
 
  protected:
   // Whether the shape differs from the one at the last call.
   virtual bool HasNewShape() const = 0;
-  // Whether the shape may change without a mesh changing.
+  // Whether the shape is made of plain fields, which change unseen: it is asked before each ray.
   virtual bool HasPlainFields() const { return true; }
 
  private:
   friend class ColliderTree;
-  // Shape or placement, since the last call. Asked of every collider for each ray.
-  bool HasChanged() const {
-    const std::uint32_t version = Object().PlacementVersion();
-    if (version == _placementVersion) return HasNewShape();
-    _placementVersion = version;
-    HasNewShape();
-    return true;
-  }
-
-  mutable std::uint32_t _placementVersion = 0;
-  std::size_t _place = 0;  // in the tree of colliders
+  static constexpr std::size_t NOWHERE = SIZE_MAX;
+  std::size_t _place = NOWHERE;   // in the tree of colliders
+  std::size_t _change = NOWHERE;  // in its list of changed ones
 };
 
 }  // namespace plom

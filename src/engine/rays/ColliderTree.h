@@ -1,4 +1,4 @@
-// The colliders that take part in the scene, in a tree that follows them when a ray or a box asks.
+// The colliders that take part in the scene, in trees that follow them when a ray or a box asks.
 #pragma once
 
 #include <vector>
@@ -6,7 +6,6 @@
 #include "BoxTree.h"
 #include "Camera.h"
 #include "Collider.h"
-#include "Mesh.h"
 
 namespace plom {
 
@@ -15,6 +14,7 @@ class ColliderTree {
   static ColliderTree& OfScene();
   void Add(Collider& collider);
   void Remove(Collider& collider);
+  void NoteChange(Collider& collider);  // of its shape or place
 
   // Calls visit(collider) for those near the ray. The visits may lower the limit.
   template <class Visit>
@@ -25,8 +25,9 @@ class ColliderTree {
       float entry;
       if (_colliders[place] && boxRay.Meets(_bounds[place], limit, entry)) visit(*_colliders[place]);
     };
-    _tree.Along(boxRay, limit, consider);
-    for (std::size_t place = _inTree; place < _colliders.size(); ++place) consider(place);
+    for (const Group& group : _groups)
+      group.Tree.Along(boxRay, limit, [&](std::size_t place) { consider(group.First + place); });
+    for (std::size_t place = GroupedCount(); place < _colliders.size(); ++place) consider(place);
   }
 
   // Calls visit(collider) for those near the area.
@@ -37,25 +38,39 @@ class ColliderTree {
       if (_colliders[place] && _bounds[place].Intersects(area)) visit(*_colliders[place]);
       return false;
     };
-    _tree.Find([&](const Bounds& box) { return box.Intersects(area); }, consider);
-    for (std::size_t place = _inTree; place < _colliders.size(); ++place) consider(place);
+    for (const Group& group : _groups)
+      group.Tree.Find([&](const Bounds& box) { return box.Intersects(area); },
+                      [&](std::size_t place) { return consider(group.First + place); });
+    for (std::size_t place = GroupedCount(); place < _colliders.size(); ++place) consider(place);
   }
 
  private:
-  void Update();
-  void Build();
-  // Everything that can change the bounds of a mesh's collider has raised one of these.
-  static std::uint64_t Changes() { return SceneObject::WatchedMoves() + Mesh::Changes(); }
+  // Neighbours in the lists below that share a tree.
+  struct Group {
+    std::size_t First = 0;
+    std::size_t Count = 0;
+    BoxTree Tree;
+    double Surface = 0;
+    double SurfaceWhenBuilt = 0;
+    std::vector<std::uint32_t> Moved;  // since the last look
+  };
 
-  // By their places in the tree, with holes where one has left; behind them those that have come since it was built.
+  std::size_t GroupedCount() const { return _groups.empty() ? 0 : _groups.back().First + _groups.back().Count; }
+  void Update();
+  void Follow(const Collider& collider);
+  void Refit(Group& group);
+  void TakeIntoTrees();
+  void BuildFrom(std::size_t first);
+
+  // Each group is at least twice as large as the next, so that few of them hold many, and one that comes costs little.
+  // Where one has left there is a hole; behind the groups stand the newest.
   std::vector<Collider*> _colliders;
   std::vector<Bounds> _bounds;
-  std::size_t _inTree = 0;
+  std::vector<Group> _groups;
   std::size_t _holes = 0;
-  BoxTree _tree;
-  double _surfaceWhenBuilt = 0;
-  std::vector<Collider*> _plain;  // asked before each ray; the others only after changes
-  std::uint64_t _seenChanges = 0;
+  std::vector<Collider*> _changed;  // with holes, too
+  std::vector<Collider*> _plain;
+  std::uint64_t _seenMeshChanges = 0;
 };
 
 }  // namespace plom

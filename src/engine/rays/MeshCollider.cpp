@@ -7,7 +7,7 @@ namespace plom {
 
 void MeshCollider::SetMesh(MeshPtr mesh) {
   _mesh = std::move(mesh);
-  Mesh::NoteChange();
+  BoundsChanged();
 }
 
 MeshPtr MeshCollider::ActiveMesh() const { return CurrentMesh(); }
@@ -25,6 +25,7 @@ bool MeshCollider::HasNewShape() const {
   const MeshPtr& mesh = CurrentMesh();
   const std::uint32_t version = mesh ? mesh->Version() : 0;
   if (mesh.get() == _knownAddress && version == _knownVersion && (!mesh || !_known.expired())) return false;
+  if (mesh) mesh->Watch();
   _known = mesh;
   _knownAddress = mesh.get();
   _knownVersion = version;

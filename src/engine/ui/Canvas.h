@@ -1,4 +1,5 @@
-// A surface for widgets. Later siblings draw on top.
+// A surface for widgets. Later siblings draw on top. A canvas below another one keeps its own rectangle and is drawn in its
+// place among its siblings, with the settings of the outer one; disabled, it hides what lies on it.
 #pragma once
 
 #include <memory>
@@ -24,10 +25,13 @@ class Canvas : public Component, public IPointerSurface {
   Ref<Camera> RenderCamera;  // of a camera or world canvas; none: the main one
   bool FacesCamera = false;  // a world canvas that turns to the eye
 
+  Canvas* Around() const;  // the one that this one lies on, or none
+
   // Matches width (0) or height (1) of a reference size in canvas units, or anything between. World canvases ignore it.
   void SetScaler(const Vector2& referenceSize, float matchHeight);
   float ScaleFactor() const;  // pixels per canvas unit
-  bool FillsScreen() const { return Kind != CanvasKind::World; }
+  bool FillsScreen() const { return Kind != CanvasKind::World && !Around(); }
+  bool IsOnScreen() const;  // not in the world, whatever it lies on
   Vector2 UnitSize() const { return ScreenSize() / ScaleFactor(); }  // of one that fills the screen
 
   Vector2 ToPixels(const Vector3& worldPoint) const;
@@ -40,6 +44,7 @@ class Canvas : public Component, public IPointerSurface {
   const std::shared_ptr<const CanvasDrawing>& Draw();
 
   void OnCreated() override;
+  void OnFirstFrame() override { PlaceObject(); }
   void OnEnabled() override;
   void OnDisabled() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;

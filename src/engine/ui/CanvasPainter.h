@@ -31,8 +31,10 @@ class CanvasPainter {
   std::vector<CanvasBatch> TakeBatches() { return std::move(_batches); }
 
  private:
+  bool IsInSight(const Graphic& graphic) const;
   void PaintGraphic(const Graphic& graphic);
-  void PaintMask(const Graphic& graphic, CanvasShader kind);
+  // Without a shape, the object's rectangle cuts.
+  void PaintMask(const SceneObject& object, const Graphic* shape, CanvasShader kind);
   void Add(CanvasBatch piece, const Rectangle& area);
 
   std::vector<CanvasBatch> _batches;

@@ -205,13 +205,18 @@ void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area)
   CanvasBatch piece;
   piece.Kind = CanvasShader::Text;
   const Canvas* canvas = CanvasOf(Object());
-  const bool isOnScreen = canvas && canvas->FillsScreen();
+  const bool isOnScreen = canvas && canvas->IsOnScreen();
   for (const Glyph& glyph : Layout(area.Size()).Glyphs) {
     const Vector2 corner =
         area.Minimum + Vector2(0, isOnScreen ? WayToWholePixel(Object(), area.Minimum.y + glyph.Baseline) : 0);
     AddQuad(piece, {corner + glyph.Minimum, corner + glyph.Maximum}, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
   }
   pieces.push_back(std::move(piece));
+}
+
+Rectangle TextGraphic::PaintedArea(const Rectangle& area) const {
+  const Vector2 margin = glm::max(Layout(area.Size()).Size - area.Size(), Vector2(0)) + _format.Size;
+  return {area.Minimum - margin, area.Maximum + margin};
 }
 
 Vector2 TextGraphic::PreferredSize() const {
@@ -233,6 +238,13 @@ void MeshGraphic::SetTriangles(std::vector<CanvasVertex> vertices, std::vector<s
   _indices = std::move(indices);
   _image = std::move(image);
   Invalidate();
+}
+
+Rectangle MeshGraphic::PaintedArea(const Rectangle&) const {
+  Rectangle area{Vector2(std::numeric_limits<float>::max()), Vector2(std::numeric_limits<float>::lowest())};
+  for (const CanvasVertex& vertex : _vertices)
+    area = {glm::min(area.Minimum, Vector2(vertex.Position)), glm::max(area.Maximum, Vector2(vertex.Position))};
+  return area;
 }
 
 void MeshGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle&) const {

@@ -29,6 +29,8 @@ class Graphic : public Component {
   void Invalidate() { Object().SubtreeChanged(); }
   // In canvas units about the pivot.
   virtual void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const = 0;
+  // How far that may reach. Out of sight it is not painted.
+  virtual Rectangle PaintedArea(const Rectangle& area) const { return area; }
   virtual bool Hits(const Vector2& localPoint) const;  // the rectangle unless told otherwise
   // What it needs to show everything, at the present width; negative when it has no wish.
   virtual Vector2 PreferredSize() const { return Vector2(-1); }
@@ -109,6 +111,7 @@ class TextGraphic : public Graphic {
   const TextLayout& Layout(const Vector2& size) const;
 
   void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
+  Rectangle PaintedArea(const Rectangle& area) const override;
   Vector2 PreferredSize() const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -126,6 +129,7 @@ class MeshGraphic : public Graphic {
   void SetTriangles(std::vector<CanvasVertex> vertices, std::vector<std::uint32_t> indices, TexturePtr image = nullptr);
 
   void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
+  Rectangle PaintedArea(const Rectangle& area) const override;
   bool Hits(const Vector2& localPoint) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 

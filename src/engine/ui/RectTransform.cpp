@@ -24,6 +24,7 @@ RectTransform& RectTransform::SetPivot(const Vector2& pivot) {
 
 RectTransform& RectTransform::SetAnchoredPosition(const Vector2& position) {
   _anchoredPosition = position;
+  _placedAt.reset();
   PlaceObject();
   Object().SubtreeChanged();
   return *this;
@@ -77,13 +78,30 @@ Rectangle RectTransform::LocalRectangle() const {
   return {-size * _pivot, size * (1.0f - _pivot)};
 }
 
+Vector2 RectTransform::AnchorPoint(const RectTransform& parent) const {
+  const Rectangle area = parent.LocalRectangle();
+  return area.Minimum + area.Size() * (_anchorMin + (_anchorMax - _anchorMin) * _pivot);
+}
+
 // The object's own position follows from the rectangle; a rotation, a scale and the depth stay as they are.
 void RectTransform::PlaceObject() const {
   const RectTransform* parent = ParentRect();
   if (!parent) return;
-  const Rectangle area = parent->LocalRectangle();
-  const Vector2 anchor = area.Minimum + area.Size() * (_anchorMin + (_anchorMax - _anchorMin) * _pivot);
+  const Vector2 anchor = AnchorPoint(*parent);
+  if (_placedAt == anchor) return;
+  _placedAt = anchor;
+  _isPlacing = true;
   Object().SetLocalPosition(Vector3(anchor + _anchoredPosition, Object().LocalPosition().z));
+  _isPlacing = false;
+}
+
+void RectTransform::OnObjectPlaced() {
+  if (_isPlacing) return;
+  if (const auto* canvas = Object().Get<Canvas>(); canvas && canvas->FillsScreen()) return;
+  const RectTransform* parent = ParentRect();
+  const Vector2 anchor = parent ? AnchorPoint(*parent) : Vector2(0);
+  _anchoredPosition = Vector2(Object().LocalPosition()) - anchor;
+  _placedAt = anchor;
 }
 
 void RectTransform::PlaceWithParents() const {
@@ -120,6 +138,7 @@ void RectTransform::PlaceChildren() const {
 }
 
 RectTransform& RectTransform::Changed() {
+  _placedAt.reset();
   PlaceObject();
   PlaceChildren();
   Object().SubtreeChanged();

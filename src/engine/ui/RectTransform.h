@@ -1,10 +1,12 @@
 // The rectangle of a widget on a canvas.
 //   size = parent size × (anchorMax − anchorMin) + sizeDelta
 //   offsetMin = anchoredPosition − sizeDelta × pivot;  offsetMax = anchoredPosition + sizeDelta × (1 − pivot)
-// Units are the canvas's; everything can be read before anything is drawn.
+// Units are the canvas's; everything can be read before anything is drawn. A position that is given to the object itself
+// counts, too: the anchored position follows it.
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "Component.h"
 #include "Placement.h"
@@ -56,6 +58,7 @@ class RectTransform : public Component {
   std::array<Vector3, 4> WorldCorners() const;
   Rectangle ScreenRectangle() const;  // pixels, whatever the canvas
 
+  void OnObjectPlaced() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
   // Brings the object's position up to date, from the canvas down; reading corners does it by itself.
@@ -67,6 +70,7 @@ class RectTransform : public Component {
   RectTransform& Changed();
   void PlaceChildren() const;
   const RectTransform* ParentRect() const;
+  Vector2 AnchorPoint(const RectTransform& parent) const;
 
   Vector2 _anchorMin{0.5f};
   Vector2 _anchorMax{0.5f};
@@ -74,6 +78,9 @@ class RectTransform : public Component {
   Vector2 _anchoredPosition{0};
   Vector2 _sizeDelta{100};
   Vector2 _wishedSize{100};
+  // The anchor in the parent's frame when the object was placed. None: it has yet to be.
+  mutable std::optional<Vector2> _placedAt;
+  mutable bool _isPlacing = false;
 };
 
 // The rectangle of an object; added when it has none.

@@ -38,6 +38,11 @@ struct Links : Component {
   }
 };
 
+struct Listener : Component {
+  int Heard = 0;
+  void Hear() { ++Heard; }
+};
+
 void BuildFamily(SceneObject& root) {
   root.Add<Teller>();
   SceneObject::Create("child", &root)->Add<Teller>();
@@ -88,11 +93,44 @@ TEST(Objects, HaveTheirFirstFrameInOrderOfCreation) {
   second->Get<Teller>()->SetEnabled(false);
   TakeStory();
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "a.first c.first c.frame a.frame");
+  EXPECT_EQ(TakeStory(), "a.first c.first a.frame c.frame");
   second->Get<Teller>()->SetEnabled(true);
   EXPECT_EQ(TakeStory(), "b.enabled");
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "b.first c.frame a.frame b.frame");
+  EXPECT_EQ(TakeStory(), "b.first a.frame c.frame b.frame");
+}
+
+// Switches a component off and on again, as a refresh does.
+struct Refresher : Component {
+  Ref<Component> Target;
+  void OnEveryFrame() override {
+    Target->SetEnabled(false);
+    Target->SetEnabled(true);
+  }
+};
+
+TEST(Objects, ARefreshCostsNoFrame) {
+  StoryRig rig;
+  const auto object = SceneObject::Create("a");
+  auto& early = object->Add<Refresher>();
+  early.Target = &object->Add<Teller>();
+  object->Add<Refresher>().Target = early.Target;
+  rig.RunFrames();
+  TakeStory();
+  rig.RunFrames();
+  EXPECT_EQ(TakeStory(), "a.disabled a.enabled a.frame a.disabled a.enabled");
+}
+
+TEST(Objects, SearchesPassByWhatIsGoing) {
+  StoryRig rig;
+  const auto before = SceneObject::Create("service");
+  before->Add<Listener>();
+  EXPECT_EQ(&SingletonOf<Listener>(), before->Get<Listener>());
+  Destroy(before);
+  const auto next = SceneObject::Create("service");
+  next->Add<Listener>();
+  EXPECT_EQ(&SingletonOf<Listener>(), next->Get<Listener>());
+  EXPECT_EQ(FindComponents<Listener>().size(), 1u);
 }
 
 struct Newcomer : Component {
@@ -231,11 +269,6 @@ TEST(Objects, LeavingWhileOthersAreActivatedSkipsNone) {
   EXPECT_EQ(TakeStory(), "object.created next.created next.enabled");  // a disabled one is created all the same
   EXPECT_EQ(object->ChildCount(), 1u);
 }
-
-struct Listener : Component {
-  int Heard = 0;
-  void Hear() { ++Heard; }
-};
 
 Routine CountForever(int* steps) {
   while (true) {
@@ -418,6 +451,45 @@ TEST(Placement, ChangesAreSeenBelow) {
   EXPECT_TRUE(NearlyEqual(child->Position(), {1, 2, 0}));  // as near as a flat parent lets it
 }
 
+// What an object says of its directions is what is drawn, and it looks the same below another parent.
+TEST(Placement, AgreesWithWhatIsDrawnBelowMirrors) {
+  StoryRig rig;
+  struct Case {
+    Vector3 Outer, Inner;
+  };
+  const Vector3 turned(20, 70, 10);
+  for (const auto& [outer, inner] : {Case{{-1, 1, 1}, {1, 1, 1}}, Case{{1, 1, -2}, {1, 1, 1}},
+                                     Case{{-1, 1, -1}, {1, 1, 1}}, Case{{-1, 1, 1}, {3, -3, 3}}}) {
+    const auto parent = SceneObject::Create("mirror");
+    parent->SetLocalScale(outer);
+    parent->SetEuler({0, 30, 0});
+    const auto middle = SceneObject::Create("middle", parent.Get());
+    middle->SetLocalScale(inner / glm::abs(outer));
+    const auto child = SceneObject::Create("child", middle.Get());
+    child->SetLocalEuler(turned);
+    const auto drawn = [&](int axis) { return glm::normalize(Vector3(child->LocalToWorld()[axis])); };
+    EXPECT_TRUE(NearlyEqual(child->Forward(), drawn(2)));
+    EXPECT_TRUE(NearlyEqual(child->Up(), drawn(1)));
+    EXPECT_TRUE(NearlyEqual(child->Right(), drawn(0)));
+    EXPECT_TRUE(NearlyEqual(child->DirectionToLocal(child->Forward()), FORWARD));
+
+    const Matrix4 place = child->LocalToWorld();
+    const auto looksTheSame = [&] {
+      bool isSame = true;
+      for (int axis = 0; axis < 4; ++axis)
+        isSame = isSame && glm::distance(child->LocalToWorld()[axis], place[axis]) < 1e-5f;
+      return isSame;
+    };
+    child->SetParent(nullptr);
+    EXPECT_TRUE(looksTheSame());
+    child->SetParent(middle.Get());
+    EXPECT_TRUE(looksTheSame());
+    child->SetRotation(FromEuler(turned));
+    EXPECT_TRUE(NearlyEqual(child->Forward(), FromEuler(turned) * FORWARD));
+    EXPECT_TRUE(NearlyEqual(child->Rotation() * UP, FromEuler(turned) * UP));
+  }
+}
+
 TEST(Timers, KeepTheirPace) {
   StoryRig rig;
   const auto object = SceneObject::Create("clock");
@@ -431,11 +503,14 @@ TEST(Timers, KeepTheirPace) {
   EXPECT_NEAR(repeated, 19, 1);
   EXPECT_EQ(once, 1);
   repeated = 0;
-  rig.RunFrames(1, 1);  // at most one call a frame; what is overdue follows
+  rig.RunFrames(1, 60);  // a pause
   EXPECT_EQ(repeated, 1);
+  rig.RunFrames(30);
+  EXPECT_NEAR(repeated, 11, 1);
   owner.CancelTimer("repeated");
+  const int before = repeated;
   rig.RunFrames(10);
-  EXPECT_EQ(repeated, 1);
+  EXPECT_EQ(repeated, before);
 }
 
 TEST(Animation, MovesAndTells) {
