@@ -21,23 +21,21 @@
 #include "Positions.h"
 #include "Recordings.h"
 #include "SceneBuilder.h"
+#include "Screens.h"
 #include "Session.h"
 #include "SignIn.h"
 #include "TagScreens.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
-#include "Widgets.h"
 
 namespace plom {
 namespace {
 
-constexpr int TOASTS_ORDER = 200;  // over every screen
-
 LoaderController& BuildOverlays() {
   const auto toasts = SceneObject::Create("Notifications");
   auto& canvas = toasts->Add<Canvas>();
-  canvas.Order = TOASTS_ORDER;
-  canvas.SetScaler({400, 800}, 0.5f);
+  canvas.Order = static_cast<int>(ScreenLayer::Notifications);
+  UseScreenUnits(canvas);
   BuildNotificationArea(AddRectangle(*toasts, "Area"));
   return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
 }

@@ -2,6 +2,7 @@
 
 #include "CorePages.h"
 #include "EnginePages.h"
+#include "LookPage.h"
 #include "ShapesPage.h"
 #include "SitePage.h"
 #include "WidgetKitPages.h"
@@ -11,8 +12,8 @@ namespace plom {
 const std::vector<GalleryPage>& GalleryPages() {
   static const std::vector<GalleryPage> pages{
       {"scene", BuildScenePage},   {"widgets", BuildWidgetsPage}, {"list", BuildListPage},
-      {"kit", BuildWidgetKitPage}, {"toasts", BuildToastsPage},   {"loader", BuildLoaderPage},
-      {"shapes", BuildShapesPage}, {"site", BuildSitePage},
+      {"look", BuildLookPage},     {"kit", BuildWidgetKitPage},   {"toasts", BuildToastsPage},
+      {"loader", BuildLoaderPage}, {"shapes", BuildShapesPage},   {"site", BuildSitePage},
   };
   return pages;
 }

@@ -1,14 +1,13 @@
 #include "WidgetKitPages.h"
 
 #include "AboveKeyboardField.h"
-#include "CanvasSafeArea.h"
 #include "FillingTimerController.h"
 #include "FocusInputField.h"
 #include "Hints.h"
 #include "InstantiatableOrientationController.h"
 #include "OptionWithDialog.h"
+#include "Screens.h"
 #include "SwipeUpScreen.h"
-#include "WidgetTemplates.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -115,7 +114,7 @@ void AddSlidingPanel(SceneObject& screen, float height) {
 
 // The same content upright and lying; only its measures differ.
 void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
-  SceneObject& screen = AddScreen(root, 0);
+  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
 
   auto& panel = AddImage(screen, "Form", FORM_COLOUR);
   panel.SetSprite(RoundedSprite(12));

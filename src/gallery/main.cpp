@@ -6,7 +6,7 @@
 #include "Graphics.h"
 #include "Phone.h"
 #include "Runner.h"
-#include "Widgets.h"
+#include "Screens.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ void Build(const RunnerOptions& options) {
   const auto menu = SceneObject::Create("Pages");
   auto& canvas = menu->Add<Canvas>();
   canvas.Order = 100;
-  canvas.SetScaler({400, 800}, 0.5f);
+  UseScreenUnits(canvas);
   auto& bar = AddRectangle(*menu, "Bar");
   RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 30});
   auto& row = bar.Add<ListLayout>();

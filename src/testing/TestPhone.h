@@ -52,7 +52,7 @@ class TestScreen : public IScreen {
   glm::vec2 Size() const override { return ScreenSize(); }
   PixelRectangle SafeArea() const override { return {0, 0, Size().x, Size().y}; }
   float DotsPerInch() const override { return 254; }
-  float Density() const override { return 1.5f; }
+  float Density() const override { return 1; }
   float StatusBarHeight() const override { return 36; }
   float NavigationBarHeight() const override { return 0; }
   PixelRectangle VisibleFrame() const override { return SafeArea(); }

@@ -3,35 +3,20 @@
 #include "CanvasSafeArea.h"
 #include "CompaniesManager.h"
 #include "Localisation.h"
-#include "Scene.h"
-#include "SceneExtensions.h"
+#include "Screens.h"
 
 namespace plom {
 namespace {
 
-// Canvas units.
-constexpr float TITLE_HEIGHT = 60;
-constexpr float SEARCH_HEIGHT = 44;
-constexpr float MARGIN = 16;
-
-Button& AddCross(SceneObject& parent, const char* name) {
-  auto& button = AddButton(parent, name, "×");
-  button.Object().Get<ImageGraphic>()->SetTint(CLEAR);
-  button.Object().GetInChildren<TextGraphic>(true)->SetFormat(
-      {.Size = 28, .Alignment = TextAlignment::Centre, .Tint = HINT_COLOUR});
-  return button;
-}
-
 // The last row of the list.
 Button& AddCompanyAddingRow(SceneObject& list) {
-  constexpr float HEIGHT = 60;
   auto& button = AddButton(list, "AddCompany", Localise("CompanySelection/add"));
-  button.Object().Get<ImageGraphic>()->SetTint(WHITE);
-  RectOf(button.Object()).SetSizeDelta({0, HEIGHT});
+  button.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto& text = *button.Object().GetInChildren<TextGraphic>(true);
-  text.SetFormat(
-      {.Size = WIDGET_TEXT_SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Left, .Tint = ACCENT_COLOUR});
-  RectOf(text.Object()).Stretch(CompanyButtonController::NAMES_LEFT, 0, MARGIN, 0);
+  TextFormat format = FormatOf(TextRole::Heading);
+  format.Tint = ACCENT_COLOUR;
+  text.SetFormat(format);
+  RectOf(text.Object()).Stretch(CompanyButtonController::NAMES_LEFT, 0, SCREEN_MARGIN, 0);
   return button;
 }
 
@@ -40,10 +25,11 @@ SearchController& AddSearch(SceneObject& screen) {
   RectOf(field.Object())
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
-      .SetSizeDelta({-2 * MARGIN, SEARCH_HEIGHT})
-      .SetAnchoredPosition({0, -TITLE_HEIGHT});
-  auto& clear = AddCross(field.Object(), "Clear");
-  RectOf(clear.Object()).Place({1, 0.5f}, Vector2(SEARCH_HEIGHT));
+      .SetSizeDelta({-2 * SCREEN_MARGIN, TOUCH_SIZE})
+      .SetAnchoredPosition({0, -TOUCH_SIZE});
+  RectOf(*field.Object().FindChild("Window")).SetOffsetMax({-TOUCH_SIZE, 0});  // the text ends before the cross
+  auto& clear = AddIconButton(field.Object(), "Clear", ICON_CLOSE, Ground::Sheet);
+  RectOf(clear.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   auto& search = screen.Add<SearchController>();
   search.SearchInputField = &field;
   search.ClearButton = &clear;
@@ -51,24 +37,19 @@ SearchController& AddSearch(SceneObject& screen) {
 }
 
 void BuildMenu(SceneObject& root, bool hasSearch) {
-  SceneObject& screen = AddScreen(root, 30, WHITE);
-  auto& title = AddText(screen, "Title", Localise("CompanySelection/title"),
-                        {.Size = 22, .Style = FontStyle::Bold, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
-  RectOf(title.Object())
-      .SetAnchors({0, 1}, {1, 1})
-      .SetPivot({0.5f, 1})
-      .SetSizeDelta({-2 * MARGIN - TITLE_HEIGHT, TITLE_HEIGHT})
-      .SetAnchoredPosition({-TITLE_HEIGHT / 2, 0});
-
-  auto& companies = AddScrollView(screen, "Companies");
-  companies.Object().Get<ImageGraphic>()->SetTint(WHITE);
-  RectOf(companies.Object()).Stretch(0, 0, 0, TITLE_HEIGHT + (hasSearch ? SEARCH_HEIGHT + MARGIN / 2 : 0));
+  SceneObject& screen = AddScreen(root, ScreenLayer::Menu, SHEET_COLOUR);
+  root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
+  AddTitle(screen, Localise("CompanySelection/title"));
+  SceneObject& companies = AddScrollingList(screen, "Companies");
+  auto& list = *companies.Get<ListLayout>();
+  list.Inside = {};
+  list.Spacing = 0;
+  if (hasSearch) RectOf(*companies.Parent()).Stretch(0, 0, 0, 2 * TOUCH_SIZE + SCREEN_SPACING);
 
   auto& menu = root.Add<CompanySelectionMenuController>();
-  menu.Container = &companies.Content->Object();
-  menu.CloseButton = &AddCross(screen, "Close");
-  RectOf(menu.CloseButton->Object()).Place({1, 1}, Vector2(TITLE_HEIGHT));
-  menu.AddCompanyButton = &AddCompanyAddingRow(*menu.Container);
+  menu.Container = &companies;
+  menu.CloseButton = &AddCloseButton(screen);
+  menu.AddCompanyButton = &AddCompanyAddingRow(companies);
   if (hasSearch) menu.CompaniesSearch = &AddSearch(screen);
 }
 

@@ -1,15 +1,14 @@
 #include "PermissionScreenController.h"
 
-#include "CanvasSafeArea.h"
 #include "Localisation.h"
 #include "Phone.h"
+#include "Screens.h"
 #include "System.h"
 #include "Text.h"
 
 namespace plom {
 namespace {
 
-constexpr float SPACING = 16, PORTRAIT_MARGIN = 32, LANDSCAPE_MARGIN = 150;  // canvas units
 constexpr const char* ENABLE_TEXT = "Permissions/way_to_enable_text";
 
 struct View {
@@ -18,23 +17,29 @@ struct View {
   TextGraphic& EnableText;
 };
 
-View AddView(SceneObject& screen, const char* name, float sideMargin) {
+View AddView(SceneObject& screen, const char* name) {
   SceneObject& view = AddRectangle(screen, name);
-  RectOf(view).Stretch(sideMargin, 0, sideMargin, 0);
-  auto& list = view.Add<ListLayout>();
-  list.Spacing = SPACING;
-  list.ChildAlignment = TextAlignment::Centre;
-  AddText(view, "Title", Localise("Permissions/title"),
-          {.Size = 24, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
-  auto& text = AddText(view, "EnableText", Localise(ENABLE_TEXT), {.Size = WIDGET_TEXT_SIZE, .Tint = TEXT_COLOUR});
-  auto& settings = AddButton(view, "OpenSettings", Localise("Permissions/open_settings"));
+  RectOf(view).Stretch();
+  AddTitle(view, Localise("Permissions/title"));
+  SceneObject& content = AddScrollingList(view, "Content", true);
+  auto& text = AddText(content, "EnableText", Localise(ENABLE_TEXT), FormatOf(TextRole::Body));
+  auto& settings = AddAction(AddFooter(view), "OpenSettings", Localise("Permissions/open_settings"));
   settings.Clicked.AddListener(&settings, [] { CurrentPhone().Permissions->OpenSystemSettings(); });
-  auto& close = AddButton(view, "Close", Localise("Permissions/close"));
-  close.Object().Get<ImageGraphic>()->SetTint(FIELD_COLOUR);
-  close.Object().GetInChildren<TextGraphic>(true)->SetFormat(
-      {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
+  auto& close = AddCloseButton(view);
   close.Object().SetActive(false);
   return {view, close, text};
+}
+
+// A lying screen is low: the button stands beside the text instead of below it.
+View AddLyingView(SceneObject& screen) {
+  constexpr float BUTTON_WIDTH = 200;
+  const View view = AddView(screen, "Landscape");
+  RectOf(*view.Root.FindChild("Content")).Stretch(0, 0, BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_SIZE);
+  RectOf(*view.Root.FindChild("Footer"))
+      .SetAnchors({1, 0}, {1, 0})
+      .SetPivot({1, 0})
+      .SetSizeDelta({BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_SIZE + 2 * SCREEN_MARGIN});
+  return view;
 }
 
 }  // namespace
@@ -65,9 +70,9 @@ void PermissionScreenController::HidePermissionScreen() {
 }
 
 void BuildPermissionScreen(SceneObject& root) {
-  SceneObject& screen = AddScreen(root, 50, WHITE);
-  const View portrait = AddView(screen, "Portrait", PORTRAIT_MARGIN);
-  const View landscape = AddView(screen, "Landscape", LANDSCAPE_MARGIN);
+  SceneObject& screen = AddScreen(root, ScreenLayer::Permissions, SHEET_COLOUR);
+  const View portrait = AddView(screen, "Portrait");
+  const View landscape = AddLyingView(screen);
   auto& controller = root.Add<PermissionScreenController>();
   controller.PortraitView = &portrait.Root;
   controller.LandscapeView = &landscape.Root;

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-constexpr Vector2 WIDGET_SIZE{200, 44};
+constexpr Vector2 WIDGET_SIZE{200, TOUCH_SIZE};
 constexpr float MARGIN = 12;
 
 TexturePtr MakeDisc() {
@@ -138,6 +138,7 @@ Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::st
   RectOf(arrow.Object()).SetAnchors({1, 0.5f}, {1, 0.5f}).SetSizeDelta({36, 36}).SetAnchoredPosition({-18, 0});
   auto& dropdown = field.Object().Add<Dropdown>();
   dropdown.Caption = &text;
+  dropdown.RowHeight = TOUCH_SIZE;
   dropdown.SetOptions(std::move(options));
   return dropdown;
 }

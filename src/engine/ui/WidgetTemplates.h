@@ -15,11 +15,12 @@
 namespace plom {
 
 inline constexpr Colour TEXT_COLOUR{0.13f, 0.16f, 0.2f, 1};
-inline constexpr Colour HINT_COLOUR{0.45f, 0.5f, 0.55f, 1};
+inline constexpr Colour HINT_COLOUR{0.35f, 0.4f, 0.46f, 1};
 inline constexpr Colour FIELD_COLOUR{0.91f, 0.93f, 0.95f, 1};
 inline constexpr Colour SELECTED_COLOUR{0.82f, 0.89f, 0.97f, 1};
 inline constexpr Colour ACCENT_COLOUR{0.1f, 0.42f, 0.72f, 1};
 inline constexpr float WIDGET_TEXT_SIZE = 18;
+inline constexpr float TOUCH_SIZE = 57;  // the least that a gloved finger hits: 9 mm, where a unit is 1/160 inch
 
 // A white rounded rectangle and a white disc that take any tint and stretch without bending their corners.
 Sprite RoundedSprite(float radius = 8);

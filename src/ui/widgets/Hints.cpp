@@ -1,9 +1,7 @@
 #include "Hints.h"
 
-#include "CanvasSafeArea.h"
 #include "Clock.h"
-#include "Layouts.h"
-#include "WidgetTemplates.h"
+#include "Screens.h"
 
 namespace plom {
 
@@ -31,17 +29,11 @@ void DisclaimerController::OnEveryFrame() {
 }
 
 void BuildDisclaimer(SceneObject& root) {
-  SceneObject& screen = AddScreen(root, 60, BLACK.WithAlpha(0.4f));
+  SceneObject& screen = AddScreen(root, ScreenLayer::Disclaimer, SHADE_COLOUR);
   root.Add<Button>();
-  auto& card = AddImage(screen, "Card");
-  card.SetSprite(RoundedSprite(12));
-  RectOf(card.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({-48, 0});
-  auto& list = card.Object().Add<ListLayout>();
-  list.Inside = {24, 24, 24, 24};
-  card.Object().Add<ContentFitter>();
-  auto& text = AddText(card.Object(), "Text", "",
-                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
-  root.Add<DisclaimerController>().Text = &text;
+  SceneObject& card = AddCard(screen, "Card");
+  RectOf(card).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // some texts are long
+  root.Add<DisclaimerController>().Text = &AddText(card, "Text", "", FormatOf(TextRole::Body));
 }
 
 }  // namespace plom

@@ -1,0 +1,92 @@
+#include "LookPage.h"
+
+#include "Canvas.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr float BAR_HEIGHT = 30;  // of the gallery
+
+void AddTexts(SceneObject& list, Ground ground) {
+  AddText(list, "Heading", "Heading", FormatOf(TextRole::Heading, ground));
+  AddText(list, "Body", "What is read. Русский текст, 日本語の文章.", FormatOf(TextRole::Body, ground));
+  AddText(list, "Note", "A note beside it, ± 0.02 m", FormatOf(TextRole::Note, ground));
+}
+
+SceneObject& AddRow(SceneObject& list, const char* name) {
+  SceneObject& object = AddRectangle(list, name);
+  auto& row = object.Add<ListLayout>();
+  row.IsVertical = false;
+  row.Spacing = SCREEN_SPACING;
+  return object;
+}
+
+void FillGlass(SceneObject& half) {
+  SceneObject& card = AddCard(half, "Glass", Ground::Glass);
+  card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
+  AddTitle(card, "Glass", Ground::Glass);
+  AddCloseButton(card, Ground::Glass);
+  AddTexts(card, Ground::Glass);
+  SceneObject& actions = AddRow(card, "Actions");
+  actions.Get<ListLayout>()->ExpandsWidth = true;
+  AddAction(actions, "Other", "Back", ButtonRole::Other, Ground::Glass);
+  AddAction(actions, "Main", "Confirm", ButtonRole::Main, Ground::Glass);
+  SceneObject& icons = AddRow(card, "Icons");
+  for (const std::string_view icon : {ICON_MENU, ICON_LAYERS, ICON_MAP, ICON_TURN})
+    AddIconButton(icons, "Icon", icon, Ground::Glass);
+}
+
+void FillSheet(SceneObject& half) {
+  AddTitle(half, "Sheet");
+  AddCloseButton(half);
+  SceneObject& list = AddScrollingList(half, "List", true);
+  AddTexts(list, Ground::Sheet);
+  AddInputField(list, "Field", "Search");
+  AddToggle(list, "Toggle", "A choice").SetOnSilently(true);
+  AddSlider(list, "Slider").SetValueSilently(0.4f);
+  AddDropdown(list, "Dropdown", {"Water", "Gas"});
+  SceneObject& icons = AddRectangle(list, "Icons");
+  auto& grid = icons.Add<GridLayout>();
+  grid.CellSize = Vector2(ICON_SIZE);
+  grid.Spacing = Vector2(SCREEN_SPACING);
+  for (const std::string_view icon :
+       {ICON_CLOSE,  ICON_BACK,   ICON_FORWARD, ICON_UP,     ICON_DOWN,       ICON_TICK, ICON_PLUS,
+        ICON_MINUS,  ICON_MENU,   ICON_MORE,    ICON_SEARCH, ICON_DELETE,     ICON_EDIT, ICON_OPTIONS,
+        ICON_LAYERS, ICON_MAP,    ICON_PLACE,   ICON_CAMERA, ICON_MICROPHONE, ICON_PLAY, ICON_STOP,
+        ICON_TURN,   ICON_HEIGHT, ICON_INFO,    ICON_WARNING})
+    AddIcon(icons, "Icon", icon);
+  SceneObject& footer = AddFooter(half);
+  AddAction(footer, "Other", "Cancel", ButtonRole::Other);
+  AddAction(footer, "Danger", "Delete", ButtonRole::Danger);
+  AddAction(footer, "Main", "Save");
+}
+
+// Glass above the sheet, or beside it on a lying phone.
+class LookPage : public Component {
+ public:
+  Ref<RectTransform> Glass, Sheet;
+  void OnEveryFrame() override {
+    const Vector2 screen = ScreenSize();
+    const bool isUpright = screen.y > screen.x;
+    Glass->SetAnchors(isUpright ? Vector2(0, 0.5f) : Vector2(0), isUpright ? Vector2(1) : Vector2(0.5f, 1));
+    Sheet->SetAnchors(isUpright ? Vector2(0) : Vector2(0.5f, 0), isUpright ? Vector2(1, 0.5f) : Vector2(1));
+  }
+};
+
+}  // namespace
+
+void BuildLookPage(SceneObject& root) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  SceneObject& glass = AddRectangle(screen, "Over the scene");
+  SceneObject& sheet = AddPlate(screen, "Sheet", Ground::Sheet).Object();
+  RectOf(glass).Stretch(0, 0, 0, BAR_HEIGHT);
+  RectOf(sheet).Stretch(0, 0, 0, 0);
+  FillGlass(glass);
+  FillSheet(sheet);
+  auto& page = root.Add<LookPage>();
+  page.Glass = &RectOf(glass);
+  page.Sheet = &RectOf(sheet);
+}
+
+}  // namespace plom

@@ -1,0 +1,132 @@
+#include "Screens.h"
+
+#include "Canvas.h"
+#include "CanvasSafeArea.h"
+#include "Phone.h"
+#include "Screen.h"
+
+namespace plom {
+namespace {
+
+constexpr float SMALLEST_WIDTH = 320;  // canvas units; below, everything shrinks
+constexpr float CARD_WIDTH = 304;
+constexpr float FOOTER_HEIGHT = TOUCH_SIZE + 2 * SCREEN_SPACING;
+
+Colour TextColourOn(Ground ground) { return ground == Ground::Sheet ? TEXT_COLOUR : WHITE; }
+
+}  // namespace
+
+TextFormat FormatOf(TextRole role, Ground ground, TextAlignment alignment) {
+  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = alignment, .Tint = TextColourOn(ground)};
+  if (role == TextRole::Title || role == TextRole::Heading) format.Style = FontStyle::Bold;
+  if (role == TextRole::Title) format.Size = 22;
+  if (role == TextRole::Note) {
+    format.Size = 15;
+    format.Tint = ground == Ground::Sheet ? HINT_COLOUR : GLASS_HINT_COLOUR;
+  }
+  return format;
+}
+
+void UseScreenUnits(Canvas& canvas) {
+  const Vector2 size = ScreenSize();
+  const float unit = std::min(CurrentPhone().Screen->Density(), std::min(size.x, size.y) / SMALLEST_WIDTH);
+  canvas.SetScaler(size / unit, 0.5f);  // holds for the turned screen, too
+}
+
+SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) {
+  auto& canvas = root.Add<Canvas>();
+  canvas.Order = static_cast<int>(layer);
+  UseScreenUnits(canvas);
+  if (background.A > 0) RectOf(AddImage(root, "Background", background).Object()).Stretch();
+  SceneObject& screen = AddRectangle(root, "Screen");
+  RectOf(screen).Stretch();
+  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
+  return screen;
+}
+
+TextGraphic& AddTitle(SceneObject& sheet, std::string text, Ground ground) {
+  auto& title = AddText(sheet, "Title", std::move(text), FormatOf(TextRole::Title, ground));
+  title.Object().Add<LayoutElement>().IsIgnored = true;
+  RectOf(title.Object())
+      .SetAnchors({0, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetOffsetMin({SCREEN_MARGIN, -TOUCH_SIZE})
+      .SetOffsetMax({-TOUCH_SIZE, 0});
+  return title;
+}
+
+Button& AddCloseButton(SceneObject& parent, Ground ground) {
+  auto& button = AddIconButton(parent, "Close", ICON_CLOSE, ground);
+  button.Object().Add<LayoutElement>().IsIgnored = true;
+  RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
+  return button;
+}
+
+ImageGraphic& AddPlate(SceneObject& parent, std::string name, Ground ground) {
+  auto& plate = AddImage(parent, std::move(name), ground == Ground::Sheet ? SHEET_COLOUR : GLASS_COLOUR);
+  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
+  return plate;
+}
+
+SceneObject& AddCard(SceneObject& screen, std::string name, Ground ground) {
+  SceneObject& card = AddPlate(screen, std::move(name), ground).Object();
+  RectOf(card).SetSizeDelta({CARD_WIDTH, 0});
+  auto& list = card.Add<ListLayout>();
+  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN};
+  list.Spacing = SCREEN_SPACING;
+  card.Add<ContentFitter>();
+  return card;
+}
+
+SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFooter) {
+  auto& view = AddScrollView(sheet, std::move(name));
+  RectOf(view.Object()).Stretch(0, hasFooter ? FOOTER_HEIGHT : 0, 0, TOUCH_SIZE);
+  view.Object().Get<ImageGraphic>()->SetTint(CLEAR);
+  SceneObject& content = view.Content->Object();
+  auto& list = *content.Get<ListLayout>();
+  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
+  list.Spacing = SCREEN_SPACING;
+  return content;
+}
+
+SceneObject& AddFooter(SceneObject& sheet) {
+  SceneObject& footer = AddRectangle(sheet, "Footer");
+  RectOf(footer).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, FOOTER_HEIGHT});
+  auto& row = footer.Add<ListLayout>();
+  row.IsVertical = false;
+  row.ExpandsWidth = true;
+  row.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
+  row.Spacing = SCREEN_SPACING;
+  return footer;
+}
+
+Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role, Ground ground) {
+  auto& button = AddButton(parent, std::move(name), std::move(caption));
+  if (role == ButtonRole::Main) return button;
+  const Colour plain = ground == Ground::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
+  button.Object().Get<ImageGraphic>()->SetTint(role == ButtonRole::Danger ? DANGER_COLOUR : plain);
+  if (role == ButtonRole::Other)
+    button.Object().GetInChildren<TextGraphic>(true)->SetFormat(
+        FormatOf(TextRole::Body, ground, TextAlignment::Centre));
+  return button;
+}
+
+Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Ground ground) {
+  auto& plate = AddImage(parent, std::move(name), ground == Ground::Sheet ? CLEAR : GLASS_COLOUR);
+  if (ground == Ground::Glass) plate.SetSprite(DiscSprite());
+  RectOf(plate.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
+  auto& picture = AddIcon(plate.Object(), "Icon", icon, TextColourOn(ground));
+  auto& button = plate.Object().Add<Button>();
+  button.Target = &picture;
+  return button;
+}
+
+ImageGraphic& AddIcon(SceneObject& parent, std::string name, std::string_view icon, Colour tint) {
+  auto& picture = AddImage(parent, std::move(name), tint, IconTexture(icon));
+  picture.IsHit = false;
+  picture.SetPreserveAspect(true);
+  RectOf(picture.Object()).SetSizeDelta(Vector2(ICON_SIZE));
+  return picture;
+}
+
+}  // namespace plom
