@@ -112,8 +112,9 @@ Button& AddAction(SceneObject& parent, std::string name, std::string caption, Bu
 }
 
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Ground ground) {
-  auto& plate = AddImage(parent, std::move(name), ground == Ground::Sheet ? CLEAR : GLASS_COLOUR);
-  if (ground == Ground::Glass) plate.SetSprite(DiscSprite());
+  const bool hasOwnGlass = ground == Ground::Glass && !parent.GetInParents<ImageGraphic>();
+  auto& plate = AddImage(parent, std::move(name), hasOwnGlass ? GLASS_COLOUR : CLEAR);
+  if (hasOwnGlass) plate.SetSprite(DiscSprite());
   RectOf(plate.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
   auto& picture = AddIcon(plate.Object(), "Icon", icon, TextColourOn(ground));
   auto& button = plate.Object().Add<Button>();

@@ -71,7 +71,7 @@ SceneObject& AddFooter(SceneObject& sheet);
 enum class ButtonRole { Main, Other, Danger };
 Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role = ButtonRole::Main,
                   Ground ground = Ground::Sheet);
-// Square; over the scene it brings its own dark disc.
+// Square. On glass that lies on no plate yet it brings its own dark disc.
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Ground ground);
 ImageGraphic& AddIcon(SceneObject& parent, std::string name, std::string_view icon, Colour tint = TEXT_COLOUR);
 

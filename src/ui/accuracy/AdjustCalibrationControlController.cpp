@@ -1,0 +1,41 @@
+#include "AdjustCalibrationControlController.h"
+
+#include "Screens.h"
+
+namespace plom {
+
+void AdjustCalibrationControlController::OnFirstFrame() {
+  auto& accuracy = SingletonOf<PositionAccuracyManager>();
+  accuracy.OnPositionStateChangedEvent.AddListener(this, &AdjustCalibrationControlController::PositionStateChanged);
+  PositionStateChanged(accuracy.GetCurrentState());
+}
+
+void AdjustCalibrationControlController::PositionStateChanged(AccuracyState state) {
+  NormalIndicator->SetActive(state == AccuracyState::NormalAccuracy);
+  WarningIndicator->SetActive(state == AccuracyState::WarningAccuracy);
+  ErrorIndicator->SetActive(state == AccuracyState::ErrorAccuracy);
+}
+
+AdjustCalibrationControlController& AddAdjustCalibrationControl(SceneObject& parent) {
+  constexpr float MARK_SIZE = 20;
+  constexpr std::string_view PLACE = "o 12 12 6, 12 22 12 18, 12 6 12 2, 2 12 6 12, 18 12 22 12";
+  auto& button = AddIconButton(parent, "AdjustCalibration", PLACE, Ground::Glass);
+  // The sign tells apart what colours alone may not.
+  const auto addMark = [&](const char* name, Colour colour, std::string_view sign) {
+    auto& disc = AddImage(button.Object(), name, colour);
+    disc.SetSprite(DiscSprite());
+    disc.IsHit = false;
+    RectOf(disc.Object()).Place({1, 1}, Vector2(MARK_SIZE));
+    RectOf(AddIcon(disc.Object(), "Sign", sign, WHITE).Object()).Stretch(3, 3, 3, 3);
+    disc.Object().SetActive(false);
+    return &disc.Object();
+  };
+  auto& control = button.Object().Add<AdjustCalibrationControlController>();
+  control.NormalIndicator = addMark("Normal", GOOD_COLOUR, ICON_TICK);
+  control.WarningIndicator = addMark("Warning", WARNING_COLOUR, "12 21 12 9, . 12 4 2");
+  control.ErrorIndicator = addMark("Error", DANGER_COLOUR, ICON_CLOSE);
+  button.Clicked.AddListener(&control, &AdjustCalibrationControlController::AdjustCalibrationButtonClicked);
+  return control;
+}
+
+}  // namespace plom

@@ -1,0 +1,35 @@
+#include "AdjustCalibrationControlController.h"
+#include "RoomTest.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+struct AdjustCalibrationControlTest : RoomTest {};
+
+TEST_F(AdjustCalibrationControlTest, ItShowsTheAccuracyOfThisMoment) {
+  auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);  // judges nothing by itself
+  accuracy.SetPositionState(AccuracyState::WarningAccuracy);
+  const auto canvas = SceneObject::Create("Canvas");
+  canvas->Add<Canvas>();
+  auto& control = AddAdjustCalibrationControl(*canvas);
+  const auto shown = [&] {
+    Rig.RunFrames(1);
+    return std::vector{control.NormalIndicator->IsActive(), control.WarningIndicator->IsActive(),
+                       control.ErrorIndicator->IsActive()};
+  };
+  EXPECT_EQ(shown(), (std::vector{false, true, false}));
+  accuracy.SetPositionState(AccuracyState::ErrorAccuracy);
+  EXPECT_EQ(shown(), (std::vector{false, false, true}));
+  accuracy.SetPositionState(AccuracyState::Undetectable);
+  EXPECT_EQ(shown(), (std::vector{false, false, false}));
+
+  int requests = 0;
+  const auto listening = control.OnAdjustCalibrationRequested.Subscribe([&] { ++requests; });
+  Rig.Tap(RectOf(control.Object()).ScreenRectangle().Centre());
+  EXPECT_EQ(requests, 1);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,153 @@
+#include "AdjustmentCalibrationSliderController.h"
+
+#include <cmath>
+
+#include "Canvas.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr int MARKS = 5;            // to begin with
+constexpr float TICK_SPACING = 10;  // canvas units, as the next
+constexpr float SHORT_TICK = 12, LONG_TICK = 24, TICK_WIDTH = 1.5f;
+constexpr int TICKS_TO_A_LONG_ONE = 5;
+constexpr float VERTICAL_SCALE_LEFT = -32, HORIZONTAL_SCALE_TOP = 16;  // from the middle
+constexpr Vector2 VERTICAL_SIZE{80, 280}, HORIZONTAL_SIZE{280, 60};
+
+// All ticks of one mark in one graphic.
+ScaleBounds& AddMark(SceneObject& container, bool isVertical) {
+  auto& ticks = AddRectangle(container, "Mark").Add<MeshGraphic>();
+  ticks.IsHit = false;
+  std::vector<CanvasVertex> corners;
+  std::vector<std::uint32_t> indices;
+  const int count = static_cast<int>(AdjustmentCalibrationSliderController::SCALE_UNIT_HEIGHT / TICK_SPACING);
+  for (int i = -count / 2; i < count / 2; ++i) {
+    const float length = i % TICKS_TO_A_LONG_ONE == 0 ? LONG_TICK : SHORT_TICK;
+    const float along = static_cast<float>(i) * TICK_SPACING;
+    const auto first = static_cast<std::uint32_t>(corners.size());
+    for (const Vector2 corner : {Vector2(0, -1), {0, 1}, {1, 1}, {1, -1}}) {
+      const float across = corner.x * length, place = along + corner.y * TICK_WIDTH / 2;
+      corners.push_back({isVertical ? Vector3(across, place, 0) : Vector3(place, -across, 0), {}, WHITE});
+    }
+    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) indices.push_back(first + index);
+  }
+  ticks.SetTriangles(std::move(corners), std::move(indices));
+  return ticks.Object().Add<ScaleBounds>();
+}
+
+}  // namespace
+
+void ScaleBounds::SetBounds(float middleBounds) {
+  MiddleValue = middleBounds;
+  LowerBound = middleBounds - HALF_HEIGHT;
+  UpperBound = middleBounds + HALF_HEIGHT;
+}
+
+void SliderControl::OnEnabled() { Gesture->Moved.AddListener(this, &SliderControl::PointerUpdated); }
+void SliderControl::OnDisabled() {
+  if (Gesture) Gesture->Moved.RemoveListener(this, &SliderControl::PointerUpdated);
+}
+
+void SliderControl::PointerUpdated(const PointerEvent& finger) {
+  const Vector2 way = (finger.Position - finger.Previous) * Sensitivity;
+  Value = std::clamp(Value + (SliderOrientation == Orientation::Vertical ? way.y : way.x), MinValue, MaxValue);
+  SliderValueChandedEvent.Invoke(Value);
+}
+
+void AdjustmentCalibrationSliderController::Initialize(float initialValue) {
+  SliderControl->Value = initialValue;
+  SetScalesContainerPos(initialValue);
+  BuildScale(initialValue);
+  SliderControl->SliderValueChandedEvent.RemoveListeners(this);
+  SliderControl->SliderValueChandedEvent.AddListener(this, &AdjustmentCalibrationSliderController::SliderValueChanged);
+}
+
+void AdjustmentCalibrationSliderController::SliderValueChanged(float value) {
+  SetScalesContainerPos(value);
+  ExtendScale(value);
+  OnSliderValueChanged.Invoke(value);
+}
+
+void AdjustmentCalibrationSliderController::SetSliderValue(float value) {
+  value = std::clamp(value, SliderControl->MinValue, SliderControl->MaxValue);
+  SetScalesContainerPos(value);
+  const float place = -value * ScaleSensitive;
+  const bool isOnScale = !_scales.empty() && place >= _scales.front()->LowerBound + SCALE_UNIT_HEIGHT &&
+                         place <= _scales.back()->UpperBound - SCALE_UNIT_HEIGHT;
+  if (!isOnScale) BuildScale(value);
+  SliderControl->Value = value;
+  OnSliderValueChanged.Invoke(value);
+}
+
+void AdjustmentCalibrationSliderController::ResetSliderValue() {
+  SliderControl->Value = 0;
+  SetScalesContainerPos(0);
+}
+
+void AdjustmentCalibrationSliderController::SetScalesContainerPos(float value) {
+  const float way = value * ScaleSensitive;
+  const bool isVertical = SliderControl->SliderOrientation == SliderControl::Orientation::Vertical;
+  ScalesContainer->SetAnchoredPosition(isVertical ? Vector2(VERTICAL_SCALE_LEFT, way)
+                                                  : Vector2(way, HORIZONTAL_SCALE_TOP));
+}
+
+void AdjustmentCalibrationSliderController::BuildScale(float value) {
+  for (const auto& scale : _scales)
+    if (scale) Destroy(Ref<SceneObject>(&scale->Object()));
+  _scales.clear();
+  const float rest = std::fmod(value, SCALE_UNIT_HEIGHT / ScaleSensitive);
+  for (int i = -MARKS / 2; i <= MARKS / 2; ++i)
+    CreateScale(SCALE_UNIT_HEIGHT * static_cast<float>(i) - ScaleSensitive * (value - rest));
+}
+
+// A fast finger may pass several marks at once.
+void AdjustmentCalibrationSliderController::ExtendScale(float value) {
+  const float place = -value * ScaleSensitive;
+  while (place < _scales.front()->LowerBound + SCALE_UNIT_HEIGHT) {
+    CreateScale(_scales.front()->MiddleValue - SCALE_UNIT_HEIGHT);
+    std::rotate(_scales.begin(), _scales.end() - 1, _scales.end());
+  }
+  while (place > _scales.back()->UpperBound - SCALE_UNIT_HEIGHT)
+    CreateScale(_scales.back()->MiddleValue + SCALE_UNIT_HEIGHT);
+}
+
+void AdjustmentCalibrationSliderController::CreateScale(float middleBounds) {
+  ScaleBounds& scale = ScaleTemplate(ScalesContainer->Object());
+  const bool isVertical = SliderControl->SliderOrientation == SliderControl::Orientation::Vertical;
+  RectOf(scale.Object()).SetAnchoredPosition(isVertical ? Vector2(0, middleBounds) : Vector2(middleBounds, 0));
+  scale.SetBounds(middleBounds);
+  _scales.push_back(&scale);
+}
+
+AdjustmentCalibrationSliderController& AddEndlessSlider(SceneObject& parent, std::string name,
+                                                        SliderControl::Orientation orientation,
+                                                        float canvasUnitsPerValue, float largestValue) {
+  const bool isVertical = orientation == SliderControl::Orientation::Vertical;
+  SceneObject& glass = AddPlate(parent, std::move(name), Ground::Glass).Object();
+  RectOf(glass).SetSizeDelta(isVertical ? VERTICAL_SIZE : HORIZONTAL_SIZE);
+  SceneObject& window = AddRectangle(glass, "Window");
+  RectOf(window).Stretch();
+  window.Add<Mask>();
+  SceneObject& scales = AddRectangle(window, "Scales");
+  auto& line = AddImage(glass, "Line", ACCENT_COLOUR);
+  line.IsHit = false;
+  RectOf(line.Object()).SetSizeDelta(isVertical ? Vector2(VERTICAL_SIZE.x, 3) : Vector2(3, HORIZONTAL_SIZE.y));
+
+  auto& control = glass.Add<SliderControl>();
+  control.SliderOrientation = orientation;
+  control.MinValue = -largestValue;
+  control.MaxValue = largestValue;
+  const Canvas* canvas = CanvasOf(parent);
+  control.Sensitivity = 1 / (canvasUnitsPerValue * (canvas ? canvas->ScaleFactor() : 1));
+  auto& slider = glass.Add<AdjustmentCalibrationSliderController>();
+  slider.SliderControl = &control;
+  slider.ScaleTemplate = [isVertical](SceneObject& container) -> ScaleBounds& {
+    return AddMark(container, isVertical);
+  };
+  slider.ScalesContainer = &RectOf(scales);
+  slider.ScaleSensitive = canvasUnitsPerValue;
+  return slider;
+}
+
+}  // namespace plom

@@ -1,0 +1,77 @@
+#include "DialogScreenController.h"
+
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr std::size_t COLUMN_SLOTS = 3, ROW_SLOTS = 2;
+
+SceneObject& AddLayout(SceneObject& shade, const char* name, std::size_t slots, bool isVertical) {
+  SceneObject& card = AddCard(shade, name);
+  AddText(card, "Header", "", FormatOf(TextRole::Heading));
+  SceneObject& container = AddRectangle(card, "Container");
+  auto& list = container.Add<ListLayout>();
+  list.IsVertical = isVertical;
+  list.Spacing = SCREEN_SPACING;
+  list.ExpandsWidth = true;
+  for (std::size_t i = 0; i < slots; ++i)
+    AddAction(container, "Button", "", i == 0 ? ButtonRole::Other : ButtonRole::Main);
+  return card;
+}
+
+}  // namespace
+
+void DialogScreenController::OnCreated() {
+  Listen(*VerticalLayout);
+  Listen(*HorizontalLayout);
+}
+
+void DialogScreenController::Listen(SceneObject& layout) {
+  const auto& slots = layout.FindChild("Container")->Children();
+  for (std::size_t i = 0; i < slots.size(); ++i)
+    slots[i]->Get<Button>()->Clicked.AddListener(this, [this, i] {
+      if (i >= _buttons.size()) return;
+      const auto action = _buttons[i].OnClick;  // it may hide the dialog, which forgets its buttons
+      if (action) action();
+    });
+}
+
+void DialogScreenController::ShowDialog(const std::string& headerText, ButtonsLayout layout,
+                                        std::vector<DialogButtonDto> buttons) {
+  VerticalLayout->SetActive(false);
+  HorizontalLayout->SetActive(false);
+  SceneObject& chosen = layout == ButtonsLayout::Vertical ? *VerticalLayout : *HorizontalLayout;
+  const auto& slots = chosen.FindChild("Container")->Children();
+  if (slots.size() < buttons.size())
+    return _log->LogError("[DialogScreenController]: This dialog can`t have more than 3 elements");
+
+  Object().SetAsLastSibling();
+  Object().SetActive(true);
+  chosen.SetActive(true);
+  chosen.FindChild("Header")->Get<TextGraphic>()->SetText(headerText);
+  for (std::size_t i = 0; i < slots.size(); ++i) {
+    slots[i]->SetActive(i < buttons.size());
+    slots[i]->GetInChildren<TextGraphic>(true)->SetText(i < buttons.size() ? buttons[i].Name : "");
+  }
+  _buttons = std::move(buttons);
+}
+
+void DialogScreenController::HideDialog() {
+  _buttons.clear();
+  Object().SetActive(false);
+}
+
+DialogScreenController& AddConfirmationDialog(SceneObject& screenRoot) {
+  auto& shade = AddImage(screenRoot, "ConfirmationDialog", SHADE_COLOUR);
+  RectOf(shade.Object()).Stretch();
+  shade.Object().SetActive(false);
+  SceneObject& column = AddLayout(shade.Object(), "Vertical", COLUMN_SLOTS, true);
+  SceneObject& row = AddLayout(shade.Object(), "Horizontal", ROW_SLOTS, false);
+  auto& dialog = shade.Object().Add<DialogScreenController>();
+  dialog.VerticalLayout = &column;
+  dialog.HorizontalLayout = &row;
+  return dialog;
+}
+
+}  // namespace plom

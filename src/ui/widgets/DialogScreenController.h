@@ -1,0 +1,42 @@
+// A question to be answered before anything else: a header and a few buttons. A click runs the button's action, which
+// hides the dialog itself.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "LogManager.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+struct DialogButtonDto {
+  std::string Name;
+  std::function<void()> OnClick;
+};
+
+enum class ButtonsLayout { Vertical, Horizontal };
+
+class DialogScreenController : public Component {
+ public:
+  // Each with a text "Header" and its button slots below "Container": three in a column, two in a row.
+  Ref<SceneObject> VerticalLayout, HorizontalLayout;
+
+  // The cancelling button first. With more buttons than slots nothing is shown, and the log says so.
+  void ShowDialog(const std::string& headerText, ButtonsLayout layout, std::vector<DialogButtonDto> buttons);
+  void HideDialog();
+
+  void OnCreated() override;
+
+ private:
+  void Listen(SceneObject& layout);
+
+  std::vector<DialogButtonDto> _buttons;
+  const LogPtr _log = LogManager::GetLogger<DialogScreenController>();
+};
+
+// Over everything on that screen's canvas; hidden until it asks.
+DialogScreenController& AddConfirmationDialog(SceneObject& screenRoot);
+
+}  // namespace plom

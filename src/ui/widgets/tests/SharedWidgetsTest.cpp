@@ -1,0 +1,135 @@
+#include "AdjustmentCalibrationSliderController.h"
+#include "DialogScreenController.h"
+#include "IPlacemarksManager.h"
+#include "RoomTest.h"
+#include "Screens.h"
+#include "SymbolController.h"
+
+namespace plom {
+namespace {
+
+struct TestScreenController : Component {};
+
+class SharedWidgetsTest : public RoomTest {
+ protected:
+  SharedWidgetsTest() : Root(&OpenScreen<TestScreenController>(&Build, "Screen").Object()) {}
+  static void Build(SceneObject& root) {
+    AddScreen(root, ScreenLayer::Screen);
+    root.Add<TestScreenController>();
+  }
+  void Tap(const SceneObject& object) {
+    LayOutNow(*Root);
+    Rig.Tap(object.Get<RectTransform>()->ScreenRectangle().Centre());
+  }
+
+  const Ref<SceneObject> Root;
+};
+
+TEST_F(SharedWidgetsTest, AQuestionRunsTheActionOfTheButtonThatIsTapped) {
+  auto& dialog = AddConfirmationDialog(*Root);
+  std::string answers;
+  const auto ask = [&](const std::string& question, std::size_t buttons) {
+    std::vector<DialogButtonDto> given;
+    for (std::size_t i = 0; i < buttons; ++i)
+      given.push_back({question + std::to_string(i), [&, question, i] {
+                         answers += question + std::to_string(i) + " ";
+                         dialog.HideDialog();
+                       }});
+    dialog.ShowDialog(question + "?", ButtonsLayout::Horizontal, std::move(given));
+    Rig.RunFrames(2);
+  };
+  const auto slot = [&](std::size_t i) { return dialog.HorizontalLayout->FindChild("Container")->Child(i); };
+
+  ask("a", 2);
+  EXPECT_EQ(dialog.HorizontalLayout->FindChild("Header")->Get<TextGraphic>()->Text(), "a?");
+  EXPECT_EQ(slot(1)->GetInChildren<TextGraphic>()->Text(), "a1");
+  Tap(*slot(1));
+  EXPECT_FALSE(dialog.Object().IsActive());
+  ask("b", 2);
+  Tap(*slot(0));
+  EXPECT_EQ(answers, "a1 b0 ");
+
+  Lines();
+  ask("c", 3);  // a row has two slots
+  EXPECT_FALSE(dialog.Object().IsActive());
+  EXPECT_THAT(Lines(), ::testing::Contains(::testing::HasSubstr("can`t have more than 3 elements")));
+}
+
+TEST_F(SharedWidgetsTest, ASymbolIsTheRecordsOwnOrOneOfItsKind) {
+  struct Placemarks : Component, IPlacemarksManager {
+    PlacemarkRefPtr AddPlacemark(const PlacemarkPtr&, const GeoCoordinate&) override { return nullptr; }
+    void DeletePlacemark(const PlacemarkRef&) override {}
+    PlacemarkRefPtr FindPlacemarkRef(const Guid&, const Guid&, const std::string&) const override { return nullptr; }
+    PlacemarkRefPtr FindPlacemarkRef(const Guid&, const std::string&) const override { return nullptr; }
+    void SelectPlacemark(const Guid&, const std::string&) const override {}
+    PlacemarkRefs GetAllPlacemasks() const override { return {}; }
+    TexturePtr GetPlacemarkGisSymbol(const std::string& key) const override {
+      return key == "valve" ? DiscSprite().Image : nullptr;
+    }
+  };
+  SceneObject::Create("Placemarks")->Add<Placemarks>();
+  auto& symbol = AddRectangle(*Root, "Symbol").Add<SymbolController>();
+  DressSymbol(symbol);
+  const struct {
+    const char* Key;
+    ObjectType Kind;
+    Ref<ImageGraphic> Shown;
+    Colour Tint;
+  } cases[]{{"valve", ObjectType::Line, symbol.PlacemarkGisSymbol, WHITE},
+            {"unknown", ObjectType::Line, symbol.DefaultLineIcon, {1, 0, 0, 1}},
+            {"", ObjectType::Point, symbol.PointPlacemarkIcon, {1, 0, 0, 1}},
+            {"", ObjectType::Area, symbol.PlacemarkDefaultIcon, {1, 0, 0, 1}},
+            {"", ObjectType::Model3D, symbol.PlacemarkDefaultIcon, {0.5f, 0.5f, 0.5f, 1}}};
+  for (const auto& [key, kind, shown, tint] : cases) {
+    symbol.SetSymbol(key, "#FF0000", kind);
+    EXPECT_TRUE(shown->Object().IsActive()) << key;
+    EXPECT_EQ(shown->Tint(), tint) << key;
+    EXPECT_EQ(symbol.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << key;  // no other beside it
+  }
+}
+
+TEST_F(SharedWidgetsTest, TheEndlessScaleGoesOnUnderTheFinger) {
+  auto& slider = AddEndlessSlider(*Root, "Height", SliderControl::Orientation::Vertical, 1, 2000);
+  const auto marks = [&] {
+    Rig.RunFrames(1);
+    std::vector<float> middles;
+    for (const auto* mark : slider.Object().GetAllInChildren<ScaleBounds>()) middles.push_back(mark->MiddleValue);
+    std::ranges::sort(middles);
+    return middles;
+  };
+  std::vector<float> values;
+  const auto listening = slider.OnSliderValueChanged.Subscribe([&](float value) { values.push_back(value); });
+  slider.Initialize(-350);
+  EXPECT_EQ(marks(), (std::vector<float>{-200, 0, 200, 400, 600}));
+  slider.Initialize(350);  // when its screen is shown again
+  EXPECT_EQ(marks(), (std::vector<float>{-600, -400, -200, 0, 200}));
+  EXPECT_TRUE(values.empty());
+
+  // 250 pixels in one frame, from a value of 350.
+  const Vector2 middle = RectOf(slider.Object()).ScreenRectangle().Centre();
+  Rig.Press(middle);
+  Rig.MoveTo(middle + Vector2(0, 250));
+  Rig.Lift(middle + Vector2(0, 250));
+  EXPECT_EQ(values, std::vector<float>{600});
+  EXPECT_EQ(marks().front(), -800);
+  EXPECT_EQ(slider.ScalesContainer->AnchoredPosition().y, 600);
+
+  slider.SetSliderValue(5000);
+  EXPECT_EQ(values.back(), 2000);
+  EXPECT_EQ(marks(), (std::vector<float>{-2400, -2200, -2000, -1800, -1600}));
+  slider.ResetSliderValue();
+  EXPECT_EQ(slider.SliderControl->Value, 0);
+  EXPECT_EQ(values.size(), 2u);
+}
+
+TEST_F(SharedWidgetsTest, IconsAreReadOrRefused) {
+  const auto inside = [](std::string_view drawing) { return IconTexture(drawing)->Pixels().At(48, 48).A; };
+  for (const std::string_view drawing : {"5 12 19 12", "f 4 4 20 4 12 22", ". 12 12 2", "o 12 4 8", "a 12 4 8 0 180"})
+    EXPECT_EQ(inside(drawing), 1) << drawing;
+  EXPECT_EQ(inside("o 12 12 7"), 0);
+  for (const std::string_view drawing : {"5 12 19", "o 1 2", "x 1 2 3 4", "1 2 3 y"})
+    EXPECT_THROW(IconTexture(drawing), std::invalid_argument) << drawing;
+}
+
+}  // namespace
+}  // namespace plom
