@@ -1,5 +1,3 @@
-#include <gtest/gtest.h>
-
 #include <random>
 
 #include "AboveKeyboardField.h"
@@ -10,60 +8,24 @@
 #include "Hints.h"
 #include "InstantiatableOrientationController.h"
 #include "OptionWithDialog.h"
-#include "Phone.h"
+#include "RoomTest.h"
 #include "SceneSliders.h"
 #include "SmallDisplays.h"
 #include "SwipeUpScreen.h"
 #include "SwipeablePanel.h"
 #include "SwitchableOrientationController.h"
-#include "System.h"
-#include "TouchRig.h"
 #include "UIAnimator.h"
 #include "Widgets.h"
 
 namespace plom {
 namespace {
 
-class FakeScreen : public IScreen {
- public:
-  glm::vec2 Size() const override { return ScreenSize(); }
-  PixelRectangle SafeArea() const override { return {0, 0, Size().x, Size().y}; }
-  float DotsPerInch() const override { return 254; }
-  float Density() const override { return 1.5f; }
-  float StatusBarHeight() const override { return 36; }
-  float NavigationBarHeight() const override { return 0; }
-  PixelRectangle VisibleFrame() const override { return SafeArea(); }
-  ScreenOrientation Orientation() const override { return Now; }
-  ScreenOrientation HeldOrientation() const override { return Now; }
-  void LockOrientation(ScreenOrientation) override { IsLocked = true; }
-  void AllowEveryOrientation() override { IsLocked = false; }
-  void ShowKeyboard(KeyboardKind) override { IsShown = true; }
-  void HideKeyboard() override { IsShown = false; }
-  bool IsKeyboardShown() const override { return IsShown; }
-  float KeyboardHeight() const override { return IsShown ? std::min(Height, _risen += Rise) : _risen = 0; }
-  void Turn(ScreenOrientation orientation) {
-    Now = orientation;
-    const bool isLying =
-        orientation == ScreenOrientation::LandscapeLeft || orientation == ScreenOrientation::LandscapeRight;
-    isLying ? SetScreenSize(800, 400) : SetScreenSize(400, 800);
-  }
-  ScreenOrientation Now = ScreenOrientation::Portrait;
-  bool IsLocked = false, IsShown = false;
-  float Height = 300, Rise = 300;  // pixels, pixels each time it is asked for
-
- private:
-  mutable float _risen = 0;
-};
-
-class Kit : public ::testing::Test {
+class Kit : public RoomTest {
  protected:
-  TouchRig Rig;
-  std::shared_ptr<FakeScreen> Screen = std::make_shared<FakeScreen>();
+  const std::shared_ptr<TestScreen> Screen = Phone.Screen;
   Ref<SceneObject> Root;
 
   void SetUp() override {
-    CurrentPhone().Screen = Screen;
-    SceneObject::Create("DynamicObjects");
     SceneObject::Create("DisplayOrientation")->Add<DisplayOrientation>();
     Root = SceneObject::Create("Canvas");
     Root->Add<Canvas>();
@@ -168,7 +130,7 @@ TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
   EXPECT_FALSE(blocker->IsActive());
   EXPECT_FALSE(screen.AlreadySwiped());
   screen.SetScenario("nothing");
-  EXPECT_EQ(Rig.Logged("No one scenario with name nothing is not found"), 0);  // loggers are silent without a factory
+  EXPECT_EQ(Rig.Logged("No one scenario with name nothing is not found"), 1);  // loggers are silent without a factory
 }
 
 TEST_F(Kit, PanelsAreShownByCallAndHiddenByFlick) {
