@@ -1,0 +1,101 @@
+#include "CanvasMesh.h"
+
+#include "LineBuildUtils.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr float UPDATE_SECONDS = 0.1f;
+
+Rectangle AreaOf(const std::vector<MapLine>& lines) {
+  Rectangle area{Vector2(std::numeric_limits<float>::max()), Vector2(std::numeric_limits<float>::lowest())};
+  for (const MapLine& line : lines)
+    for (const Vector2& point : line) area = {glm::min(area.Minimum, point), glm::max(area.Maximum, point)};
+  return area;
+}
+
+template <class Band>
+void AddBand(SceneObject& parent, const std::vector<MapLine>& lines, const MaterialPtr& material,
+             SceneObject& scalingTransform) {
+  const Rectangle area = AreaOf(lines);
+  SceneObject& object = *SceneObject::Create("Line Mesh Segment", &parent);
+  RectOf(object).SetSizeDelta(area.Size());
+  object.SetLocalPosition(Vector3(area.Centre(), 0));
+  std::vector<std::vector<Vector3>> points;
+  for (const MapLine& line : lines)
+    for (points.emplace_back(); const Vector2& point : line) points.back().emplace_back(point - area.Centre(), 0);
+  object.Add<ScaleController>().Initialize(UPDATE_SECONDS, scalingTransform, ScaleController::X, false,
+                                           CanvasMesh::LINE_SCALE_MULTIPLIER);
+  object.Add<Band>().Init(std::move(points), material);
+}
+
+}  // namespace
+
+void BandGraphic::Init(std::vector<std::vector<Vector3>> lines, MaterialPtr material) {
+  _lines = std::move(lines);
+  if (material) {
+    _picture = material->MainTexture();
+    SetTint(material->MainColour());
+  }
+  auto& scale = *Object().Get<ScaleController>();
+  scale.OnScaleChanged.AddListener(this, &BandGraphic::Build);
+  Build(scale.Scale());
+}
+
+float BandGraphic::ScreenScale() const { return Object().Get<ScaleController>()->Scale().x; }
+
+void BandGraphic::Build(const Vector3& scale) {
+  std::vector<CanvasVertex> vertices;
+  std::vector<std::uint32_t> indices;
+  for (const auto& line : _lines) {
+    const auto corners = LineBuildUtils::CreateLineVertices(line, FORWARD, PictureWidth() * scale.x);
+    const auto triangles = LineBuildUtils::CreateLineTriangles(line.size(), static_cast<std::uint32_t>(indices.size()));
+    float length = 0;
+    const auto places = LineBuildUtils::CreateLineUvs(corners.size(), line, length);
+    const float pictures = _picture ? length / (2 * static_cast<float>(_picture->Height())) / scale.x : 1;
+    for (std::size_t i = 0; i < corners.size(); ++i)
+      vertices.push_back({corners[i], {places[i].x, places[i].y * pictures}, WHITE});
+    indices.insert(indices.end(), triangles.begin(), triangles.end());
+  }
+  SetTriangles(std::move(vertices), std::move(indices), _picture);
+}
+
+bool BandGraphic::IsNear(const Vector2& localPoint, float distance) const {
+  const Rectangle area = RectOf(Object()).LocalRectangle();
+  if (!Rectangle{area.Minimum - distance, area.Maximum + distance}.Contains(localPoint)) return false;
+  for (const auto& line : _lines)
+    for (std::size_t i = 1; i < line.size(); ++i)
+      if (glm::distance(NearestPointOnFiniteLine(localPoint, line[i - 1], line[i]), Vector3(localPoint, 0)) <= distance)
+        return true;
+  return false;
+}
+
+bool LineGraphic::Hits(const Vector2& localPoint) const {
+  return Picture() ? IsNear(localPoint, PictureWidth() * 0.5f) : Graphic::Hits(localPoint);
+}
+
+bool MultiPointsLineGraphic::Hits(const Vector2& localPoint) const {
+  return IsNear(localPoint, PictureWidth() * 0.5f * ScreenScale() * RAYCAST_APPROXIMATION);
+}
+
+SceneObject& CanvasMesh::CreateLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
+                                        const MaterialPtr& material, SceneObject& scalingTransform) {
+  SceneObject& line = *SceneObject::Create("CanvasLineMesh", &parent);
+  for (const MapLine& segment : segments) AddSegment(segment, line, material, scalingTransform);
+  return line;
+}
+
+void CanvasMesh::AddSegment(const MapLine& linePoints, SceneObject& line, const MaterialPtr& material,
+                            SceneObject& scalingTransform) {
+  AddBand<LineGraphic>(line, {linePoints}, material, scalingTransform);
+}
+
+SceneObject& CanvasMesh::CreateAllInOneLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
+                                                const MaterialPtr& material, SceneObject& scalingTransform) {
+  SceneObject& line = *SceneObject::Create("CanvasLineMesh", &parent);
+  AddBand<MultiPointsLineGraphic>(line, segments, material, scalingTransform);
+  return line;
+}
+
+}  // namespace plom

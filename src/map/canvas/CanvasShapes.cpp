@@ -1,0 +1,42 @@
+#include "CanvasShapes.h"
+
+#include "EarClipper.h"
+
+namespace plom {
+
+SceneObject& CanvasLine::CreateLine(SceneObject& parent, const std::vector<MapLine>& segments, float lineWidth) {
+  SceneObject& line = *SceneObject::Create("CanvasLine", &parent);
+  for (const MapLine& segment : segments) AddSegments(segment, line, lineWidth);
+  return line;
+}
+
+void CanvasLine::AddSegments(const MapLine& lineVertices, SceneObject& line, float lineWidth) {
+  for (std::size_t i = 1; i < lineVertices.size(); ++i) {
+    const Vector3 from(lineVertices[i - 1], 0), to(lineVertices[i], 0);
+    SceneObject& segment = *SceneObject::Create("Line Segment", &line);
+    RectOf(segment).SetPivot({0.5f, 0}).SetSizeDelta({lineWidth, glm::distance(from, to)});
+    segment.SetLocalEuler({0, 0, CalculateAngle(from, to)});
+    segment.SetLocalPosition(from);
+  }
+}
+
+float CanvasLine::CalculateAngle(const Vector3& from, const Vector3& to) {
+  const float degrees = glm::degrees(std::atan2(from.x - to.x, to.y - from.y));
+  return degrees < 0 ? degrees + 360 : degrees;
+}
+
+SceneObject& CanvasPolygon::CreatePolygon(SceneObject& parent, const std::vector<Vector2>& polygonVertices,
+                                          Colour color) {
+  SceneObject& object = *SceneObject::Create("CanvasPolygon", &parent);
+  RectOf(object).SetSizeDelta(Vector2(0));
+  auto& polygon = object.Add<CanvasPolygon>();
+  polygon.IsHit = false;
+  polygon.SetTint(color);
+  std::vector<CanvasVertex> corners;
+  for (const Vector2& vertex : polygonVertices) corners.push_back({Vector3(vertex, 0), {}, WHITE});
+  polygon.SetTriangles(std::move(corners),
+                       polygonVertices.size() < 3 ? std::vector<std::uint32_t>() : Triangulate(polygonVertices));
+  return object;
+}
+
+}  // namespace plom

@@ -1,0 +1,65 @@
+#include "MapTile.h"
+
+#include "Clock.h"
+#include "LogManager.h"
+#include "Mercator.h"
+#include "RectTransform.h"
+#include "Scene.h"
+#include "Task.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+
+MapTile::MapTile() : _log(LogManager::GetLogger<MapTile>()) {}
+
+double MapTile::GetResolutionFromZoom(int zoom) { return WORLD_SIZE_RESOLUTION / std::exp2(zoom); }
+
+Vector2d MapTile::VirtualToRealSize(const Vector2d& virtualSize, int zoom) {
+  const double resolution = GetResolutionFromZoom(zoom);
+  return {resolution * virtualSize.x - EARTH_SHIFT, -(resolution * virtualSize.y - EARTH_SHIFT)};
+}
+
+PlaneBounds MapTile::GetMercatorBounds(const plom::TileId& id) {
+  const auto corner = [&](int x, int y) {
+    return VirtualToRealSize({double(x) * PROJECTION_SIZE, double(y) * PROJECTION_SIZE}, id.Zoom());
+  };
+  const Vector2d northWest = corner(id.X(), id.Y());
+  return {northWest, corner(id.X() + 1, id.Y() + 1) - northWest};
+}
+
+void MapTile::Initialize(const plom::TileId& tileId, const plom::TileId& centerTileId,
+                         IMapPlacemarksProvider* mapPlacemarksProvider) {
+  _tileId = tileId;
+  _mapPlacemarksProvider = mapPlacemarksProvider;
+  _mercatorBounds = GetMercatorBounds(tileId);
+  Object().SetName(ToText(tileId));
+  RectOf(Object()).SetSizeDelta(ToVector2(_mercatorBounds.Size));
+  Object().SetLocalPosition(Vector3(ToVector2(_mercatorBounds.Center - GetMercatorBounds(centerTileId).Center), 0));
+  LoadPlacemarks();
+}
+
+void MapTile::LoadPlacemarks() {
+  const bool isDue = CurrentClock().MonotonicSeconds() >= _nextAttempt;
+  if (!_mapPlacemarksProvider || _placemarkLoaded || _loading.IsRunning() || !isDue) return;
+  _hasAsked = true;
+  _loading = StartRoutine(LoadPlacemarksInTurn());
+}
+
+Routine MapTile::LoadPlacemarksInTurn() {
+  const auto creating = AsTask(
+      _mapPlacemarksProvider->CreatePlacemarks(_tileId, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()));
+  co_yield creating.Run();
+  _placemarkLoaded = !creating.IsFaulted();
+  if (_placemarkLoaded) co_return;
+  _nextAttempt = CurrentClock().MonotonicSeconds() + RETRY_SECONDS;
+  _log->LogException(creating.Exception());
+}
+
+void MapTile::ClearPlacemarks() {
+  if (!_mapPlacemarksProvider || !_hasAsked) return;
+  _hasAsked = _placemarkLoaded = false;
+  _loading.Stop();
+  _mapPlacemarksProvider->RemovePlacemarks(_tileId);
+}
+
+}  // namespace plom

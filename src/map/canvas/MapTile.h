@@ -1,0 +1,54 @@
+// One square of the map: its picture, and the organisation's placemarks that lie in it.
+#pragma once
+
+#include "Component.h"
+#include "Event.h"
+#include "ILog.h"
+#include "IMapPlacemarksProvider.h"
+#include "Vector2d.h"
+
+namespace plom {
+
+class MapTile : public Component {
+ public:
+  static constexpr int PROJECTION_SIZE = 1024;                        // virtual pixels a side
+  static constexpr double WORLD_SIZE_RESOLUTION = 39135.75848201024;  // metres a virtual pixel at zoom 0
+  static constexpr double RETRY_SECONDS = 10;                         // after a failure
+
+  MapTile();
+
+  // Web-Mercator metres.
+  static PlaneBounds GetMercatorBounds(const TileId& id);
+  static double GetResolutionFromZoom(int zoom);  // a virtual pixel
+  static Vector2d VirtualToRealSize(const Vector2d& virtualSize, int zoom);
+  static double WidthAt(int zoom) { return PROJECTION_SIZE * GetResolutionFromZoom(zoom); }
+
+  // The map's middle is that of the centre tile. Without a provider the tile never shows placemarks.
+  void Initialize(const plom::TileId& tileId, const plom::TileId& centerTileId,
+                  IMapPlacemarksProvider* mapPlacemarksProvider);
+  const plom::TileId& TileId() const { return _tileId; }
+  const PlaneBounds& MercatorBounds() const { return _mercatorBounds; }
+
+  // Asks for what is missing; not while it is under way, nor soon after a failure.
+  void LoadPlacemarks();
+  void ClearPlacemarks();
+  bool PlacemarkLoaded() const { return _placemarkLoaded; }
+
+  void OnDestroyed() override { ClearPlacemarks(); }
+
+ private:
+  Routine LoadPlacemarksInTurn();
+
+  const LogPtr _log;
+  plom::TileId _tileId;
+  PlaneBounds _mercatorBounds;
+  Ref<IMapPlacemarksProvider> _mapPlacemarksProvider;
+  RoutineHandle _loading;
+  bool _hasAsked = false;  // since the last clearing
+  bool _placemarkLoaded = false;
+  double _nextAttempt = 0;  // monotonic seconds
+};
+
+using MapTileLoadedEvent = Event<MapTile&>;
+
+}  // namespace plom

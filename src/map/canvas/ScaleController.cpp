@@ -1,0 +1,35 @@
+#include "ScaleController.h"
+
+#include "Clock.h"
+
+namespace plom {
+
+void ScaleController::Initialize(float updateInterval, SceneObject& parentScalingTransform, int scalingAxiss,
+                                 bool shouldUpdateTransform, float scaleMultiplier) {
+  _updateInterval = updateInterval;
+  _parentScalingTransform = &parentScalingTransform;
+  _scalingAxiss = scalingAxiss;
+  _updateTransform = shouldUpdateTransform;
+  _scaleMultiplier = scaleMultiplier;
+  UpdateScale();
+}
+
+void ScaleController::OnEveryFrame() {
+  _elapsedTime += static_cast<float>(CurrentClock().FrameDelta());
+  if (_elapsedTime < _updateInterval) return;
+  _elapsedTime = 0;
+  if (_parentScalingTransform) UpdateScale();
+}
+
+void ScaleController::UpdateScale() {
+  const Vector3 parent = _parentScalingTransform->LocalScale();
+  Vector3 scale = Object().LocalScale();
+  for (int i = 0; i < 3; ++i)
+    if (_scalingAxiss & (1 << i)) scale[i] = 1 / (parent[i] * _scaleMultiplier);
+  if (scale == _scale) return;
+  _scale = scale;
+  if (_updateTransform) Object().SetLocalScale(scale);
+  OnScaleChanged.Invoke(scale);
+}
+
+}  // namespace plom

@@ -1,0 +1,36 @@
+// Keeps an object as large on the screen while what it hangs on is zoomed.
+#pragma once
+
+#include "Component.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+using ScaleChangedEvent = Event<const Vector3&>;
+
+class ScaleController : public Component {
+ public:
+  enum Axis : int { NONE = 0, X = 1, Y = 2, Z = 4 };
+
+  ScaleChangedEvent OnScaleChanged;  // at most once an interval
+
+  // The object's own scale follows only with shouldUpdateTransform. A multiplier of 2 makes it half as large.
+  void Initialize(float updateInterval, SceneObject& parentScalingTransform, int scalingAxiss,
+                  bool shouldUpdateTransform, float scaleMultiplier);
+  const Vector3& Scale() const { return _scale; }
+
+  void OnEveryFrame() override;
+
+ private:
+  void UpdateScale();
+
+  int _scalingAxiss = X | Y | Z;
+  Ref<SceneObject> _parentScalingTransform;
+  float _elapsedTime = 0;
+  float _updateInterval = 0;  // seconds
+  bool _updateTransform = false;
+  float _scaleMultiplier = 1;
+  Vector3 _scale{0};
+};
+
+}  // namespace plom

@@ -1,0 +1,45 @@
+#include "TileDataProvider.h"
+
+#include "Task.h"
+
+namespace plom {
+
+Routine DownloadTileImage(GeodataApiClient client, std::string companySlug, std::string tileId, TileDataType dataType,
+                          bool defaultQuality, std::optional<Guid> customMapProvider) {
+  const auto asking =
+      AsTask<std::string>(client.GetTileData(companySlug, tileId, dataType, customMapProvider, defaultQuality));
+  co_yield asking.Run();
+  HttpRequest request;
+  request.Url = asking.Result();
+  const auto call = SendHttp(std::move(request));
+  co_yield Operation(call);
+  const HttpResponse& response = call->Response();
+  if (response.Status < 200 || response.Status > 299)
+    throw std::runtime_error(std::to_string(response.Status) + " " +
+                             (response.Error.empty() ? response.Body : response.Error));
+  const auto decoding = RunJob([call] { return std::make_shared<Texture>(DecodeImage(call->Response().Body)); });
+  co_yield Operation(decoding);
+  co_yield TexturePtr(decoding->Result());
+}
+
+TileDataProvider::TileDataProvider(const std::string& apiDomain, SessionPtr executionContext)
+    : _client(apiDomain, std::move(executionContext)) {}
+
+TileDataType TileDataProvider::MapTilesImageryType(TilesImageryType tilesImageryType) {
+  switch (tilesImageryType) {
+    case TilesImageryType::ArcGis: return TileDataType::ArcGisImagery;
+    case TilesImageryType::Bing: return TileDataType::BingImagery;
+    case TilesImageryType::ArcGisRoadsAndLabels: return TileDataType::ArcGisRoadsAndLabelsImagery;
+    case TilesImageryType::BingRoadsAndLabels: return TileDataType::BingRoadsAndLabelsImagery;
+    case TilesImageryType::Street: return TileDataType::StreetImagery;
+  }
+  throw std::invalid_argument(Format("There is not map tile data type for '{0}' imagery type.", tilesImageryType));
+}
+
+Routine TileDataProvider::DownloadTileImage(const std::string& companySlug, const std::string& tileId,
+                                            TilesImageryType tilesImageryType, bool defaultQuality) const {
+  return plom::DownloadTileImage(_client, companySlug, tileId, MapTilesImageryType(tilesImageryType), defaultQuality,
+                                 std::nullopt);
+}
+
+}  // namespace plom

@@ -1,0 +1,29 @@
+// The pictures of map tiles.
+#pragma once
+
+#include "GeodataApiClient.h"
+#include "Texture.h"
+
+namespace plom {
+
+// TexturePtr. The organisation tells where the picture lies; what is no success there throws.
+Routine DownloadTileImage(GeodataApiClient client, std::string companySlug, std::string tileId, TileDataType dataType,
+                          bool defaultQuality, std::optional<Guid> customMapProvider);
+
+enum class TilesImageryType { Bing, ArcGis, BingRoadsAndLabels, ArcGisRoadsAndLabels, Street };
+PLOM_DESCRIBE_ENUM(TilesImageryType, Bing, ArcGis, BingRoadsAndLabels, ArcGisRoadsAndLabels, Street)
+
+class TileDataProvider {
+ public:
+  // A missing address or session is an std::invalid_argument.
+  TileDataProvider(const std::string& apiDomain, SessionPtr executionContext);
+
+  static TileDataType MapTilesImageryType(TilesImageryType tilesImageryType);
+  Routine DownloadTileImage(const std::string& companySlug, const std::string& tileId,
+                            TilesImageryType tilesImageryType, bool defaultQuality) const;  // TexturePtr
+
+ private:
+  GeodataApiClient _client;
+};
+
+}  // namespace plom

@@ -1,0 +1,240 @@
+#include "TileProvider.h"
+
+#include "AppSettings.h"
+#include "Clock.h"
+#include "EngineLog.h"
+#include "ExecutionContext.h"
+#include "Graphics2d.h"
+#include "LogManager.h"
+#include "Mercator.h"
+#include "TileDataProvider.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr Colour BLANK{0.86f, 0.88f, 0.9f, 1};
+constexpr int LEVELS_TO_COARSE = 2;
+
+TileDataType GetCurrentTileDataType(MapProvider provider) {
+  switch (provider) {
+    case MapProvider::ArcGis: return TileDataType::ArcGisImagery;
+    case MapProvider::Bing: return TileDataType::BingImagery;
+    case MapProvider::Street: return TileDataType::StreetImagery;
+    case MapProvider::Hybrid: return TileDataType::BingHybrid;
+  }
+  throw std::out_of_range("There is no map provider " + std::to_string(static_cast<int>(provider)) + ".");
+}
+
+}  // namespace
+
+void BuildMapTile(SceneObject& root) {
+  auto& picture = root.Add<ImageGraphic>();
+  picture.SetTint(BLANK);
+  picture.IsHit = false;
+  root.Add<MapTile>();
+}
+
+TileProvider::TileProvider()
+    : _log(LogManager::GetLogger<TileProvider>()),
+      _geodataApiClient(AppSettings::Instance().BackendServerUrl, SessionProperties()) {}
+
+void TileProvider::Initialize(MapPositionPtr mapPositionController, std::vector<ZoomStep> zoomSteps,
+                              MapProvider mapProvider, std::optional<Guid> customMapProvider,
+                              IMapPlacemarksProvider* mapPlacemarkCreator) {
+  WriteLog(LogKind::Info, "Tile providedr initialize");
+  StopAllRoutines();  // those of the former map
+  _mapProvider = mapProvider;
+  _customMapProvider = customMapProvider;
+  if (Loader) Loader->ResetLoaderAfterTimeout();
+  _mapPositionController = std::move(mapPositionController);
+  _mapPlacemarkCreator = mapPlacemarkCreator;
+  _zoomSteps = std::move(zoomSteps);
+  _currentZoom = _mapPositionController->GetCurrentZoomLvl();
+  _localMapPosition = Vector2(0);
+  _initialTileId = TileId::CoordinateToTileId(_mapPositionController->GetCurrentGeoCoordinates(), _currentZoom);
+  _tilesHq.clear();
+  _tilesLq.clear();
+  _loadingTiles.clear();
+  for (const SceneObject* level : TileContainer->Children())
+    for (SceneObject* tile : level->Children()) Destroy(Ref(tile));
+}
+
+std::vector<Ref<MapTile>> TileProvider::GetLoadedTiles() const {
+  std::vector<Ref<MapTile>> tiles;
+  for (const auto& [id, tile] : _tilesHq)
+    if (id.Zoom() == _currentZoom && tile.Object) tiles.push_back(tile.Object);
+  return tiles;
+}
+
+void TileProvider::OnEveryFrame() {
+  if (!_run) return;
+  _elapsedTime += static_cast<float>(CurrentClock().FrameDelta());
+  if (_elapsedTime < UpdateInterval) return;
+  _elapsedTime = 0;
+  Update();
+}
+
+void TileProvider::Update() {
+  ChooseZoom();
+  const Vector2 middle = _mapPositionController->GetCurrentLocalCoordinates();
+  const Vector2 view = MenuResolution / Scale();
+  if (middle != _localMapPosition) {
+    for (const TileId& tile : TilesInView(view, _currentZoom - LEVELS_TO_COARSE)) AddTile(tile, Quality::Coarse, false);
+    _localMapPosition = middle;
+  } else {
+    const ZoomStep* step = StepOf(_currentZoom);
+    for (const TileId& tile : TilesInView(view / 2.0f, _currentZoom))
+      AddTile(tile, Quality::Sharp, step && step->RenderPlacemarks);
+  }
+  Cleanup();
+}
+
+const ZoomStep* TileProvider::StepOf(int zoom) const {
+  const auto step = std::ranges::find(_zoomSteps, zoom, &ZoomStep::ZoomLvl);
+  return step == _zoomSteps.end() ? nullptr : &*step;
+}
+
+// One level at a time.
+void TileProvider::ChooseZoom() {
+  const ZoomStep* step = StepOf(_currentZoom);
+  if (!step) return;
+  int zoom = _currentZoom;
+  if (step->ScaleLvl > Scale() + step->ScaleRadius)
+    --zoom;
+  else if (step->ScaleLvl < Scale() - step->ScaleRadius)
+    ++zoom;
+  if (zoom == _currentZoom || !StepOf(zoom)) return;
+  _currentZoom = zoom;
+  _log->LogInfoFormat("Tile zoom lvl updated. New zoom lvl - \"{0}\".", _currentZoom);
+}
+
+// All that the turned view touches, the middle first.
+std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom) const {
+  const float turn = glm::radians(-RectTransformer->RotationTransform->LocalEuler().z);
+  const Vector2 right(std::cos(turn), std::sin(turn)), up(-right.y, right.x);
+  const Vector2 reach = glm::abs(right) * halfSize.x + glm::abs(up) * halfSize.y;
+  const Vector2d middle = MapTile::GetMercatorBounds(_initialTileId).Center +
+                          ToVector2d(_mapPositionController->GetCurrentLocalCoordinates());
+  const double width = MapTile::WidthAt(zoom);
+  const int last = (1 << zoom) - 1;
+  const auto index = [&](double metres) {
+    return std::clamp(static_cast<int>(std::floor((metres + EARTH_SHIFT) / width)), 0, last);
+  };
+  const float halfTile = static_cast<float>(width / 2) * (std::abs(right.x) + std::abs(right.y));
+
+  std::vector<std::pair<float, TileId>> tiles;
+  for (int y = index(-middle.y - double(reach.y)); y <= index(-middle.y + double(reach.y)); ++y)
+    for (int x = index(middle.x - double(reach.x)); x <= index(middle.x + double(reach.x)); ++x) {
+      const TileId tile(x, y, zoom);
+      const Vector2 way = ToVector2(MapTile::GetMercatorBounds(tile).Center - middle);
+      if (std::abs(glm::dot(way, right)) <= halfSize.x + halfTile &&
+          std::abs(glm::dot(way, up)) <= halfSize.y + halfTile)
+        tiles.emplace_back(glm::length(way), tile);
+    }
+  std::ranges::stable_sort(tiles, {}, &std::pair<float, TileId>::first);
+  std::vector<TileId> sorted;
+  for (const auto& [distance, tile] : tiles) sorted.push_back(tile);
+  return sorted;
+}
+
+void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemarks) {
+  if (_loadingTiles.contains(id)) return;
+  Tiles& tiles = SetOf(quality);
+  const auto known = tiles.find(id);
+  if (known == tiles.end()) return CreateTile(id, quality, loadPlacemarks);
+  const Tile& tile = known->second;
+  if (!tile.Object) return;
+  if (loadPlacemarks) tile.Object->LoadPlacemarks();
+  if (!tile.HasPicture && CurrentClock().MonotonicSeconds() >= tile.NextAttempt) {
+    _loadingTiles.emplace(id, tile.Object);
+    StartRoutine(LoadPicture(id, quality));
+  }
+}
+
+void TileProvider::CreateTile(const TileId& id, Quality quality, bool loadPlacemarks) {
+  _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", id, SetOf(quality).size());
+  const std::string level = std::to_string(id.Zoom()) + (quality == Quality::Coarse ? "" : "hq");
+  const auto object = Instantiate(BuildMapTile, "Tile", &GetTileContainer(level));
+  auto& tile = *object->Get<MapTile>();
+  tile.Initialize(id, _initialTileId, loadPlacemarks ? _mapPlacemarkCreator.Get() : nullptr);
+  _loadingTiles.emplace(id, &tile);
+  StartRoutine(LoadPicture(id, quality));
+}
+
+Routine TileProvider::LoadPicture(TileId id, Quality quality) {
+  if (Loader) Loader->ShowLoader();
+  const Ref<MapTile> tile = _loadingTiles.at(id);
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const auto loading = AsTask<TexturePtr>(DownloadTileImage(_geodataApiClient, company->Slug, ToText(id),
+                                                            GetCurrentTileDataType(_mapProvider),
+                                                            quality == Quality::Coarse, _customMapProvider));
+  co_yield loading.Run();
+  if (Loader) Loader->HideLoader();
+  _loadingTiles.erase(id);
+  if (!tile) co_return;
+  const bool hasPicture = !loading.IsFaulted();
+  if (hasPicture) {
+    auto& picture = *tile->Object().Get<ImageGraphic>();
+    picture.SetTexture(loading.Result());
+    picture.SetTint(WHITE);
+  } else {
+    _log->LogException(loading.Exception());
+  }
+  const bool isNew = !SetOf(quality).contains(id);
+  SetOf(quality)[id] = {tile, hasPicture, CurrentClock().MonotonicSeconds() + MapTile::RETRY_SECONDS};
+  if (quality == Quality::Sharp && isNew) TileLoadedEvent.Invoke(*tile);
+}
+
+// Each level has its own, in the order in which they cover each other.
+SceneObject& TileProvider::GetTileContainer(const std::string& containerName) {
+  if (SceneObject* known = TileContainer->FindChild(containerName)) return *known;
+  SceneObject& container = *SceneObject::Create(containerName, TileContainer.Get());
+  auto levels = TileContainer->Children();
+  std::ranges::sort(levels, {}, &SceneObject::Name);
+  for (SceneObject* level : levels) level->SetAsLastSibling();
+  return container;
+}
+
+void TileProvider::Cleanup() {
+  const GeoCoordinate middle = _mapPositionController->GetCurrentGeoCoordinates();
+  CleanUp(Quality::Sharp, middle);
+  CleanUp(Quality::Coarse, middle);
+  if (!ClearObsoleteZoomLvlPlacemarks) return;
+  for (const auto& [id, tile] : _tilesHq) {
+    if (id.Zoom() == _currentZoom || !tile.Object) continue;
+    tile.Object->ClearPlacemarks();
+    TileUnloadedEvent.Invoke(*tile.Object);
+  }
+}
+
+void TileProvider::CleanUp(Quality quality, const GeoCoordinate& middle) {
+  std::erase_if(SetOf(quality), [&](const auto& entry) {
+    const auto& [id, tile] = entry;
+    if (!tile.Object) return true;
+    const bool isNear = id.Center().Equals(middle, CleanRadius * tile.Object->MercatorBounds().Size.x);
+    if (isNear || IsInView(*tile.Object, quality)) return false;
+    Destroy(Ref<SceneObject>(&tile.Object->Object()));
+    return true;
+  });
+}
+
+// Or in that larger area which coarse tiles cover; and of the level that is asked for now.
+bool TileProvider::IsInView(const MapTile& tile, Quality quality) const {
+  const bool isCoarse = quality == Quality::Coarse;
+  if (tile.TileId().Zoom() != _currentZoom - (isCoarse ? LEVELS_TO_COARSE : 0)) return false;
+  const float reach = glm::length(MenuResolution) / Scale() / (isCoarse ? 1.0f : 2.0f);
+  const Vector2 way = Vector2(tile.Object().LocalPosition()) - _mapPositionController->GetCurrentLocalCoordinates();
+  return glm::length(way) <= reach + static_cast<float>(tile.MercatorBounds().Size.x);
+}
+
+// The downloads end with the provider's routines; their tiles are made anew.
+void TileProvider::OnDisabled() {
+  for (const auto& [id, tile] : _loadingTiles)
+    if (tile) Destroy(Ref<SceneObject>(&tile->Object()));
+  _loadingTiles.clear();
+  _localMapPosition = Vector2(0);
+  if (Loader) Loader->ResetLoaderAfterTimeout();
+}
+
+}  // namespace plom

@@ -1,0 +1,281 @@
+#include <set>
+
+#include "CanvasMesh.h"
+#include "LoaderController.h"
+#include "Mercator.h"
+#include "MobileMapObjectHighlighter.h"
+#include "OrganisationTest.h"
+#include "TileProvider.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+using ::testing::FloatNear;
+
+// A map on a screen of 400 × 800 units, its parts from the outside in.
+class MapCanvasTest : public OrganisationTest {
+ protected:
+  MapCanvasTest() {
+    const auto canvas = SceneObject::Create("Canvas");
+    canvas->Add<Canvas>();
+    SceneObject& mask = AddRectangle(*canvas, "Map");
+    mask.Add<ImageGraphic>();
+    RectOf(mask).Stretch();
+    mask.Add<TransformGesture>();
+    Transformer = &mask.Add<RectTransformer>();
+    Transformer->ScalingTransform = SceneObject::Create("Scaling", &mask);
+    Transformer->RotationTransform = SceneObject::Create("Rotation", &*Transformer->ScalingTransform);
+    Transformer->TranslationTransform = SceneObject::Create("Pan", &*Transformer->RotationTransform);
+    Tiles = &mask.Add<TileProvider>();
+    Tiles->TileContainer = SceneObject::Create("Tiles", &*Transformer->TranslationTransform);
+    Tiles->RectTransformer = Transformer;
+    Loader = &mask.Add<LoaderController>();
+    Tiles->Loader = Loader.Get();
+  }
+
+  void Begin(float scale = 6) {
+    const TileId middle = TileId::CoordinateToTileId(Site, 18);
+    Position = std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(middle).Center, 18, *Transformer);
+    Transformer->ScalingTransform->SetLocalScale(Vector3(scale));
+    CentreMap(*Position, *Transformer, Site);
+    Tiles->Initialize(Position, {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}},
+                      MapProvider::ArcGis, {}, nullptr);
+    Tiles->StartProcess();
+  }
+  void Scale(float scale) { Transformer->ScalingTransform->SetLocalScale(Vector3(scale)); }
+  std::string Pose() const {
+    const Vector3 place = Transformer->TranslationTransform->LocalPosition();
+    return Format("{0:F1} {1:F1} | {2:F0} | {3:F2}", place.x, place.y, Transformer->RotationTransform->LocalEuler().z,
+                  Transformer->ScalingTransform->LocalScale().x);
+  }
+  // Tiles of a level's container that show their picture.
+  std::size_t Pictures(std::string_view level) const {
+    const SceneObject* container = Tiles->TileContainer->FindChild(level);
+    return container ? static_cast<std::size_t>(std::ranges::count_if(
+                           container->Children(),
+                           [](SceneObject* tile) { return tile->Get<ImageGraphic>()->Picture().Image != nullptr; }))
+                     : 0;
+  }
+  // Whether a point of the view lies on a sharp tile.
+  bool IsCovered(const Vector2& pixel) const {
+    RectOf(Transformer->Object()).PlaceWithParents();
+    for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) {
+      const Vector3 local = tile->Object().ToLocal({pixel, 0});
+      if (RectOf(tile->Object()).LocalRectangle().Contains(Vector2(local))) return true;
+    }
+    return false;
+  }
+
+  Ref<RectTransformer> Transformer;
+  Ref<TileProvider> Tiles;
+  Ref<LoaderController> Loader;
+  MapPositionPtr Position;
+};
+
+TEST_F(MapCanvasTest, PlacesAreMetresFromTheMapsMiddle) {
+  Begin();
+  const TileId start = TileId::CoordinateToTileId(Site, 18);
+  EXPECT_NEAR(MapTile::GetMercatorBounds(start).Size.x, 152.874, 0.001);
+  EXPECT_EQ(ToText(TileId::CoordinateToTileId({0, 0}, 1)), "1-1-1");
+  EXPECT_NEAR(MapTile::GetMercatorBounds(TileId(1, 1, 1)).Min.x, 0, 1e-6);
+  EXPECT_NEAR(MapTile::GetMercatorBounds(TileId(1, 1, 1)).Min.y, 0, 1e-6);
+  EXPECT_LT(GeoCoordinate::Distance(Position->GetCurrentGeoCoordinates(), Site), 0.01);
+
+  const Vector2 place(40, -25);
+  EXPECT_LT(glm::distance(Position->GeoToLocalCoordinates(Position->LocalToGeoCoordinate(place)), place), 0.001f);
+}
+
+TEST_F(MapCanvasTest, FingersMoveTurnAndZoomTheMap) {
+  struct Case {
+    const char* Name;
+    float Scale, Degrees;
+    std::vector<Vector2> First, Second;  // where the fingers go
+    const char* Pose;
+  };
+  const std::vector<Case> cases{
+      {"a drag follows the finger", 1, 0, {{100, 100}, {160, 130}}, {}, "60.0 30.0 | 0 | 1.00"},
+      {"half as far on a map twice as large", 2, 0, {{100, 100}, {160, 130}}, {}, "30.0 15.0 | 0 | 2.00"},
+      {"to the right on a turned map", 1, 90, {{100, 100}, {160, 100}}, {}, "0.0 -60.0 | 90 | 1.00"},
+      {"a pinch zooms", 2, 0, {{150, 400}, {100, 400}}, {{250, 400}, {300, 400}}, "0.0 0.0 | 0 | 4.00"},
+      {"not beyond the limit", 6, 0, {{150, 400}, {100, 400}}, {{250, 400}, {300, 400}}, "0.0 0.0 | 0 | 6.00"},
+      {"two fingers turn", 1, 0, {{200, 300}, {300, 400}}, {{200, 500}, {100, 400}}, "0.0 0.0 | 90 | 1.00"},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.Name);
+    Transformer->TranslationTransform->SetLocalPosition({});
+    Transformer->RotationTransform->SetLocalEuler({0, 0, test.Degrees});
+    Scale(test.Scale);
+    for (std::size_t i = 0; i < test.First.size(); ++i) {
+      Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.First[i], 0);
+      if (!test.Second.empty()) Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.Second[i], 1);
+      Rig.Frame();
+    }
+    EXPECT_EQ(Pose(), test.Pose);
+    Rig.Put(TouchPhase::Ended, test.First.back(), 0);
+    if (!test.Second.empty()) Rig.Put(TouchPhase::Ended, test.Second.back(), 1);
+    Rig.Frame();
+    EXPECT_EQ(Transformer->State(), TransformerState::Idle);
+  }
+}
+
+TEST_F(MapCanvasTest, ASmoothMapGlidesToItsPlace) {
+  Transformer->EnableSmoothing = true;
+  const auto drag = [this] {
+    Transformer->TranslationTransform->SetLocalPosition({});
+    Rig.Press({100, 100});
+    Rig.MoveTo({200, 100});
+  };
+  drag();
+  const float first = Transformer->TranslationTransform->LocalPosition().x;
+  EXPECT_GT(first, 20);
+  EXPECT_LT(first, 60);
+  Rig.Lift({200, 100});
+  EXPECT_TRUE(Rig.RunUntil([this] { return Transformer->State() == TransformerState::Idle; }, 2));
+  EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, 100);
+
+  // What someone else does to the map meanwhile counts only when that is allowed.
+  for (const bool isAllowed : {false, true}) {
+    Transformer->AllowChangingFromOutside = isAllowed;
+    drag();
+    Transformer->TranslationTransform->SetLocalPosition({-50, 0, 0});
+    Rig.Lift({200, 100});
+    Wait(2);
+    EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, isAllowed ? -50 : 100);
+  }
+}
+
+TEST_F(MapCanvasTest, TilesAreCoarseWhileTheMapMovesAndSharpOnceItRests) {
+  Begin();
+  for (int i = 0; i < 30; ++i) {
+    Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
+                                                        Vector3(0.2f, 0, 0));
+    Rig.RunFrames();
+  }
+  EXPECT_GT(Requested("/tiledata/16-"), 0);
+  EXPECT_EQ(Requested("/tiledata/18-"), 0);
+  Wait(1.5);
+  EXPECT_GT(Pictures("18hq"), 0u);
+  EXPECT_FALSE(Loader->IsShown());  // though the pictures are smaller than a tile's virtual size
+
+  const int requests = Requested("/tiledata/");
+  Wait(3);
+  EXPECT_EQ(Requested("/tiledata/"), requests);
+}
+
+TEST_F(MapCanvasTest, TheLevelFollowsTheScale) {
+  Begin(5);
+  struct Case {
+    float Scale;
+    int Zoom;
+  };
+  for (const Case& test :
+       std::vector<Case>{{2.9f, 17}, {4, 17}, {5.1f, 18}, {7.1f, 19}, {5.5f, 19}, {4.9f, 18}, {0.5f, 16}}) {
+    Scale(test.Scale);
+    Wait(1.5);
+    EXPECT_EQ(Tiles->CurrentZoom(), test.Zoom) << test.Scale;
+  }
+}
+
+TEST_F(MapCanvasTest, NoPlaceOfTheViewStaysEmpty) {
+  for (const float degrees : {0.0f, 40.0f})
+    for (const float scale : {6.0f, 1.5f, 0.5f}) {
+      Transformer->RotationTransform->SetLocalEuler({0, 0, degrees});
+      Begin(scale);
+      Wait(4);
+      for (float x = 1; x < 400; x += 57)
+        for (float y = 1; y < 800; y += 57)
+          ASSERT_TRUE(IsCovered({x, y})) << degrees << " " << scale << " " << x << " " << y;
+      const int requests = Requested("/tiledata/");
+      Wait(2);
+      EXPECT_EQ(Requested("/tiledata/"), requests) << "tiles in view went and came again";
+    }
+}
+
+TEST_F(MapCanvasTest, WhatFailedIsAskedForAgainLater) {
+  struct Painter : Component, IMapPlacemarksProvider {
+    int Asked = 0, Removed = 0;
+    bool IsBroken = true;
+    Routine CreatePlacemarks(TileId, SceneLayersOptions) override {
+      ++Asked;
+      co_yield NextFrame{};
+      if (IsBroken) throw std::runtime_error("no placemarks");
+    }
+    void RemovePlacemarks(const TileId&) override { ++Removed; }
+    void RemovePlacemark(const Guid&, const std::string&) override {}
+  };
+  auto& painter = Owner->Object().Add<Painter>();
+  Server.Fail({.Path = "/tiles/", .Status = 500});
+  Begin();
+  Tiles->Initialize(Position, {{18, 5, 2, true}}, MapProvider::Street, {}, &painter);
+  Wait(3);
+  const int pictures = Requested("/tiles/"), placemarks = painter.Asked;
+  EXPECT_GT(placemarks, 0);
+  EXPECT_FALSE(Loader->IsShown());
+  Wait(4);
+  EXPECT_EQ(Requested("/tiles/"), pictures);
+  EXPECT_EQ(painter.Asked, placemarks);
+  EXPECT_EQ(Pictures("18hq"), 0u);
+
+  Server.Mend();
+  painter.IsBroken = false;
+  Wait(8);
+  EXPECT_EQ(painter.Asked, 2 * placemarks);
+  EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
+  for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) EXPECT_TRUE(tile->PlacemarkLoaded());
+  Tiles->GetLoadedTiles().front()->ClearPlacemarks();
+  EXPECT_EQ(painter.Removed, 1);
+}
+
+TEST_F(MapCanvasTest, AMapHiddenWhileItLoadsGoesOnWhenItIsShown) {
+  Server.Fail({.Path = "/tiles/", .DelaySeconds = 0.3});
+  Begin();
+  Wait(0.5);
+  Transformer->Object().SetActive(false);
+  Wait(0.5);
+  EXPECT_FALSE(Loader->IsShown());
+  Transformer->Object().SetActive(true);
+  Wait(4);
+  EXPECT_GT(Pictures("18hq"), 0u);
+  EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
+}
+
+TEST_F(MapCanvasTest, LinesKeepTheirWidthOnTheScreen) {
+  const std::vector<MapLine> lines{{{0, 0}, {100, 0}}, {{100, 0}, {100, 50}, {0, 50}}};
+  Scale(1);
+  SceneObject& line = CanvasMesh::CreateAllInOneLineMesh(*Transformer->TranslationTransform, lines, nullptr,
+                                                         *Transformer->ScalingTransform);
+  const auto& band = *line.GetInChildren<MultiPointsLineGraphic>();
+  for (const float scale : {1.0f, 4.0f}) {
+    Scale(scale);
+    Wait(0.3);
+    std::vector<CanvasBatch> pieces;
+    band.Paint(pieces, {});
+    ASSERT_EQ(pieces.front().Vertices.size(), 18u);
+    float low = 1e9f, high = -1e9f;
+    for (int i = 0; i < 6; ++i) {
+      low = std::min(low, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+      high = std::max(high, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+    }
+    EXPECT_THAT((high - low) * scale, FloatNear(0.8f * 8, 0.01f));
+    const float reach = 0.4f * 8 / scale;  // below the lower line, whose middle is 25 units under that of the band
+    EXPECT_TRUE(band.Hits({0, -25 - reach * 0.9f}));
+    EXPECT_FALSE(band.Hits({0, -25 - reach * 1.1f}));
+  }
+}
+
+TEST_F(MapCanvasTest, ASelectedMarkerGrowsAndShrinksBack) {
+  SceneObject& marker = AddRectangle(*Transformer->TranslationTransform, "Marker");
+  RectOf(marker).SetSizeDelta({20, 12});
+  SceneObject& border = AddRectangle(marker, "Border");
+  MobileMapObjectHighlighter highlighter;
+  highlighter.HighlightObject(marker, WHITE, "");
+  EXPECT_EQ(RectOf(marker).Size(), Vector2(40, 24));
+  EXPECT_FALSE(border.IsActive());
+  highlighter.UndoHighlightObject();
+  EXPECT_EQ(RectOf(marker).Size(), Vector2(20, 12));
+  EXPECT_TRUE(border.IsActive());
+}
+
+}  // namespace
+}  // namespace plom

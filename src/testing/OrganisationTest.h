@@ -1,0 +1,82 @@
+// What the tests of a screen begin with that asks the organisation: the demo's own, signed in to, with all layers
+// shown.
+#pragma once
+
+#include "AppSettings.h"
+#include "CompaniesApiClient.h"
+#include "DemoServer.h"
+#include "ISceneLayersManager.h"
+#include "IdentityApiClient.h"
+#include "RoomTest.h"
+
+namespace plom {
+
+struct TestLayers : Component, ISceneLayersManager {
+  std::optional<SceneLayersOptions> Options;
+
+  const SceneLayersOptions& GetSceneLayersOptions() override { return *Options; }
+  std::string GetLayerNameById(const Guid&) const override { return {}; }
+  void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> active) override {
+    const auto before = Options->ActiveSceneLayers(group);
+    Options->SetGroup(group, Options->SceneLayers(group), active);
+    const auto without = [](std::vector<Guid> from, const std::vector<Guid>& what) {
+      std::erase_if(from, [&](const Guid& id) { return std::ranges::count(what, id) > 0; });
+      return from;
+    };
+    OnActiveSceneLayersChanged.Invoke(group, *Options, without(active, before), without(before, active));
+  }
+  void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid>, std::vector<Guid>,
+                            LayersGroup) override {}
+};
+
+// The base is any test that has a session and a host.
+template <class Base>
+class WithOrganisation : public Base {
+ protected:
+  WithOrganisation() {
+    AppSettings::Instance().MoveToServer(Server.Url());
+    const IdentityApiClient identities(Server.Url(), SessionProperties());
+    this->Session->SetProperty("IdentityData", this->template Run<IdentityPtr>(identities.SignInSuperDeviceByDeviceId(
+                                                                                   DeviceType::Android, "id", "Phone"))
+                                                   .Result());
+    if (!FindComponent<ISceneLayersManager>()) Layers = &this->Owner->Object().template Add<TestLayers>();
+    Open("north");
+  }
+  ~WithOrganisation() override { StopHttp(); }
+
+  // Works for that team of the company from now on.
+  void Open(const std::string& team) {
+    Company =
+        this->template Run<CompanyPtr>(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", team))
+            .Result();
+    this->Session->SetProperty("ActiveCompany", Company);
+    this->Session->SetProperty("ActiveCompanyId", Company->Id);
+    this->Session->SetProperty("ActiveTeamSlug", Company->TeamSlug);
+    Site = GeoCoordinate(Company->DefaultLatitude, Company->DefaultLongitude);
+    if (!Layers) return;
+    std::vector<Guid> layers;
+    for (const SceneLayerViewModel& layer : Company->Layers) layers.push_back(layer.Id);
+    Layers->Options.emplace(Company->Id, Company->TeamSlug);
+    Layers->Options->SetGroup(LayersGroup::All, layers, layers);
+  }
+  // Requests so far whose address contains the text.
+  int Requested(std::string_view text) const {
+    const auto requests = Server.Requests();
+    return static_cast<int>(std::ranges::count_if(
+        requests, [&](const auto& request) { return request.Target.find(text) != std::string::npos; }));
+  }
+  // On the application's clock, which stands still while requests are under way.
+  void Wait(double seconds) {
+    const double end = this->Rig.Clock().MonotonicSeconds() + seconds;
+    while (this->Rig.Clock().MonotonicSeconds() < end) this->Rig.RunFrames();
+  }
+
+  DemoServer Server;
+  Ref<TestLayers> Layers;  // none where a scene brings its own
+  CompanyPtr Company;
+  GeoCoordinate Site;
+};
+
+using OrganisationTest = WithOrganisation<RoomTest>;
+
+}  // namespace plom
