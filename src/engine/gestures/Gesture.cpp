@@ -14,7 +14,7 @@ bool Gesture::IsFriendly(const Gesture& other) const {
     return std::any_of(one._friendly.begin(), one._friendly.end(),
                        [&](const Ref<Gesture>& known) { return known == &another; });
   };
-  return knows(*this, other) || knows(other, *this);
+  return knows(*this, other) || knows(other, *this) || GoesWith(other) || other.GoesWith(*this);
 }
 
 bool Gesture::Holds(int finger) const {

@@ -18,7 +18,8 @@ class Gesture : public Component {
   GestureState State() const { return _state; }
   GestureState PreviousState() const { return _previousState; }
 
-  // Both may succeed with the same fingers. Otherwise the first to be recognised cancels the others.
+  // Both may succeed with the same fingers. Otherwise the first to be recognised cancels the others. Lists that scroll and
+  // flicks are friends from the start.
   void AddFriendly(Gesture& other);
   bool IsFriendly(const Gesture& other) const;
   void Cancel();
@@ -34,6 +35,8 @@ class Gesture : public Component {
   void Move(const PointerEvent& finger);
   void Release(const PointerEvent& finger, bool isCancelled);
   void Tick();  // once a frame while fingers are on the object
+  // One that looks at the finger's whole way is asked before those that wait for a click.
+  virtual bool IsReleasedFirst() const { return false; }
 
  protected:
   virtual void OnPressed(const PointerEvent& /*finger*/) {}
@@ -43,6 +46,8 @@ class Gesture : public Component {
   virtual void OnCancelled() {}  // the previous state tells how far it had come
   // A passive one, like plain presses, neither cancels others nor is cancelled by them.
   virtual bool IsPassive() const { return false; }
+  // Friendly without being told.
+  virtual bool GoesWith(const Gesture& /*other*/) const { return false; }
 
   void SetState(GestureState state);
   bool IsRecognised() const { return IsRecognised(_state); }

@@ -1,7 +1,5 @@
 #include "PointerTracker.h"
 
-#include "ActiveList.h"
-
 namespace plom {
 
 void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
@@ -15,10 +13,10 @@ void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
   }
 }
 
-void PointerTracker::OnEnabled() { ActiveList<PointerTracker>::Enter(this); }
+void PointerTracker::OnEnabled() { ++_running; }
 
 void PointerTracker::OnDisabled() {
-  ActiveList<PointerTracker>::Leave(this);
+  --_running;
   Update({});
 }
 

@@ -24,8 +24,10 @@ class PointerTracker : public Component {
 
   // The touch handling says which pointers are over the object now.
   void Update(const std::vector<PointerEvent>& pointers);
+  static bool IsAnyRunning() { return _running > 0; }
 
  private:
+  inline static int _running = 0;
   std::optional<PointerEvent> _pointer;  // one of those over the object
 };
 

@@ -1,6 +1,5 @@
 #include "TouchHandling.h"
 
-#include "ActiveList.h"
 #include "Camera.h"
 #include "EngineLog.h"
 #include "Graphics.h"
@@ -20,6 +19,7 @@ struct Finger {
 struct TouchState {
   std::vector<Finger> Fingers;
   std::vector<Ref<Component>> Surfaces;
+  std::vector<Ref<PointerTracker>> Trackers;  // with a pointer over them
   Event<> Finished;
 };
 
@@ -103,8 +103,10 @@ void End(const Touch& touch) {
   if (place == fingers.end()) return;
   Move(*place, touch);
   const Finger finger = *place;
-  ForEach(finger.Gestures,
-          [&](Gesture& gesture) { gesture.Release(finger.Event, touch.Phase == TouchPhase::Cancelled); });
+  for (const bool isFirst : {true, false})
+    ForEach(finger.Gestures, [&](Gesture& gesture) {
+      if (gesture.IsReleasedFirst() == isFirst) gesture.Release(finger.Event, touch.Phase == TouchPhase::Cancelled);
+    });
   std::erase_if(State().Fingers, [&](const Finger& f) { return f.Event.Finger == touch.Finger; });
 }
 
@@ -117,14 +119,18 @@ void Begin(const Touch& touch) {
   ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Press(finger.Event); });
 }
 
+// Only those that a pointer is or was over hear of it; there are thousands more.
 void UpdateTrackers() {
-  const auto& trackers = ActiveList<PointerTracker>::All();
-  if (trackers.empty()) return;
+  if (!PointerTracker::IsAnyRunning()) return;
   std::vector<PointerEvent> pointers = PressedFingers();
   const Vector2 centre = ScreenSize() / 2.0f;
   pointers.push_back({CENTRE_POINTER, centre, centre, TopmostHit(centre, false)});
-  const std::vector<Ref<PointerTracker>> living(trackers.begin(), trackers.end());
-  for (const auto& tracker : living) {
+  std::vector<Ref<PointerTracker>> concerned = std::exchange(State().Trackers, {});
+  for (const PointerEvent& pointer : pointers)
+    for (const SceneObject* object = pointer.Hit.Target.Get(); object; object = object->Parent())
+      for (PointerTracker* tracker : object->GetAll<PointerTracker>())
+        if (std::find(concerned.begin(), concerned.end(), tracker) == concerned.end()) concerned.emplace_back(tracker);
+  for (const auto& tracker : concerned) {
     if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // hidden by a listener meanwhile
     std::vector<PointerEvent> over;
     for (const PointerEvent& pointer : pointers)
@@ -135,6 +141,7 @@ void UpdateTrackers() {
     } catch (...) {
       WriteException(std::current_exception());
     }
+    if (tracker && tracker->IsOver()) State().Trackers.push_back(tracker);
   }
 }
 

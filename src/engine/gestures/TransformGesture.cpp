@@ -47,7 +47,7 @@ void TransformGesture::OnMoved() {
   const auto count = static_cast<int>(Fingers().size());
   if (count < MinimumFingers || (MaximumFingers > 0 && count > MaximumFingers)) return Remember();
   Measure();
-  if (State() == GestureState::Possible && ActiveKinds != 0 && !IsFarEnough()) return;
+  if (State() == GestureState::Possible && ActiveKinds != 0 && !(IsFarEnough() && MayBegin())) return;
   Remember();
   if (ActiveKinds == 0) return;
   if (State() == GestureState::Possible) {

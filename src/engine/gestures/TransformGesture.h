@@ -33,6 +33,8 @@ class TransformGesture : public Gesture {
   void OnMoved() override;
   void OnReleased(const PointerEvent& finger) override;
   void OnCancelled() override;
+  // Whether the way since the press is one that it follows. Else the fingers are left to others.
+  virtual bool MayBegin() const { return true; }
 
  private:
   void Remember();

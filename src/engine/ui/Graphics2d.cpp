@@ -101,6 +101,13 @@ void ImageGraphic::SetPreserveAspect(bool preserve) {
   Invalidate();
 }
 
+void ImageGraphic::TakeNaturalSize() {
+  if (!_sprite.Image) return;
+  RectTransform& rect = RectOf(Object());
+  rect.SetAnchors(rect.AnchorMin(), rect.AnchorMin());
+  rect.SetSizeDelta(Vector2(_sprite.Image->Width(), _sprite.Image->Height()) / _sprite.PixelsPerUnit);
+}
+
 void ImageGraphic::SetUvRectangle(const Rectangle& uv) {
   _uv = uv;
   Invalidate();
@@ -183,13 +190,13 @@ void ImageGraphic::CopyTo(Component& copy, const CopyMap& map) const {
 void TextGraphic::SetText(std::string text) {
   if (text == _text) return;
   _text = std::move(text);
-  _layoutSize = Vector2(-1);
+  _layoutSize = _preferred = Vector2(-1);
   Invalidate();
 }
 
 void TextGraphic::SetFormat(TextFormat format) {
   _format = std::move(format);
-  _layoutSize = Vector2(-1);
+  _layoutSize = _preferred = Vector2(-1);
   Invalidate();
 }
 
@@ -222,8 +229,11 @@ Rectangle TextGraphic::PaintedArea(const Rectangle& area) const {
 Vector2 TextGraphic::PreferredSize() const {
   const auto* rect = Object().Get<RectTransform>();
   const float width = _format.Wrap && rect ? rect->Size().x : 0;
-  const Vector2 needed = MeasureText(_text, _format, width);
-  return {MeasureText(_text, _format, 0).x, needed.y};
+  if (_preferred.x >= 0 && width == _preferredAtWidth) return _preferred;
+  const Vector2 inOneLine = MeasureText(_text, _format, 0);
+  _preferred = {inOneLine.x, width > 0 && width < inOneLine.x ? MeasureText(_text, _format, width).y : inOneLine.y};
+  _preferredAtWidth = width;
+  return _preferred;
 }
 
 void TextGraphic::CopyTo(Component& copy, const CopyMap& map) const {

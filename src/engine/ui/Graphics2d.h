@@ -84,6 +84,7 @@ class ImageGraphic : public Graphic {
   void SetFill(FillMethod method, float amount, bool clockwise = true);
   float FillAmount() const { return _fillAmount; }
   void SetPreserveAspect(bool preserve);
+  void TakeNaturalSize();  // gives its rectangle the picture's own size
   void SetUvRectangle(const Rectangle& uv);
 
   void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
@@ -120,6 +121,8 @@ class TextGraphic : public Graphic {
   TextFormat _format;
   mutable TextLayout _layout;
   mutable Vector2 _layoutSize{-1};
+  mutable Vector2 _preferred{-1};
+  mutable float _preferredAtWidth = 0;
 };
 
 // Triangles of one's own, in canvas units about the pivot, with a hit test of one's own.

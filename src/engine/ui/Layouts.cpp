@@ -38,7 +38,11 @@ Vector2 PreferredSizeOf(const SceneObject& object) {
   const auto* layout = object.Get<Layout>();
   const auto* graphic = object.Get<Graphic>();
   const auto* rect = object.Get<RectTransform>();
-  const Vector2 own = layout ? layout->PreferredSize() : graphic ? graphic->PreferredSize() : Vector2(-1);
+  const bool knowsAll = element && element->PreferredSize.x >= 0 && element->PreferredSize.y >= 0;
+  const Vector2 own = knowsAll  ? Vector2(-1)
+                      : layout  ? layout->PreferredSize()
+                      : graphic ? graphic->PreferredSize()
+                                : Vector2(-1);
   Vector2 size(0);
   for (int axis = 0; axis < 2; ++axis) {
     const float wish = element ? element->PreferredSize[axis] : -1;

@@ -24,6 +24,15 @@ void ScrollView::OnPressed(const PointerEvent& finger) {
   _velocity = Vector2(0);  // the finger holds what was still moving
 }
 
+bool ScrollView::MayBegin() const {
+  if (!Content || !Viewport) return false;
+  const bool isSideways = std::abs(DeltaPixels.x) > std::abs(DeltaPixels.y);
+  const Vector2 hidden = Content->Size() - Viewport->Size();
+  return isSideways ? Horizontal && hidden.x > 0 : Vertical && hidden.y > 0;
+}
+
+bool ScrollView::GoesWith(const Gesture& other) const { return dynamic_cast<const FlickGesture*>(&other); }
+
 // The content's place in the window's frame, and the room there is to move.
 Vector2 ScrollView::Overshoot() const {
   Content->PlaceObject();  // the window may have changed its size
@@ -74,6 +83,7 @@ void ScrollView::OnEveryFrame() {
       _velocity *= std::pow(SLOWING, seconds);
     }
   }
+  ShowPosition();
   const Vector2 position = NormalisedPosition();
   if (position == _reported) return;
   const bool isFirst = _reported.x < 0;
@@ -98,6 +108,25 @@ void ScrollView::SetNormalisedPosition(const Vector2& position) {
   _velocity = Vector2(0);
 }
 
+void ScrollView::ScrollTo(const RectTransform& entry) {
+  if (!Content || !Viewport) return;
+  LayOutNow(Object());
+  const auto upperLeft = [this](const RectTransform& rect) {
+    return Vector2(Viewport->Object().ToLocal(rect.WorldCorners()[1]));
+  };
+  MoveContent(upperLeft(*Viewport) - upperLeft(entry));
+  MoveContent(-Overshoot());
+  _velocity = Vector2(0);
+}
+
+void ScrollView::ShowPosition() {
+  if (!HorizontalScrollbar && !VerticalScrollbar) return;
+  const Vector2 position = NormalisedPosition();
+  const Vector2 seen = Viewport->Size() / glm::max(Content->Size(), Vector2(1));
+  if (HorizontalScrollbar) HorizontalScrollbar->Show(position.x, seen.x);
+  if (VerticalScrollbar) VerticalScrollbar->Show(position.y, seen.y);
+}
+
 void ScrollView::CopyTo(Component& copy, const CopyMap& map) const {
   TransformGesture::CopyTo(copy, map);
   auto& scroll = static_cast<ScrollView&>(copy);
@@ -106,6 +135,8 @@ void ScrollView::CopyTo(Component& copy, const CopyMap& map) const {
   scroll.Horizontal = Horizontal;
   scroll.Vertical = Vertical;
   scroll.Inertia = Inertia;
+  scroll.HorizontalScrollbar = map.Find(HorizontalScrollbar);
+  scroll.VerticalScrollbar = map.Find(VerticalScrollbar);
 }
 
 }  // namespace plom

@@ -1,6 +1,13 @@
 #include "Selectable.h"
 
+#include "Clock.h"
+
 namespace plom {
+namespace {
+Ref<Selectable> selected;
+}  // namespace
+
+bool Selectable::IsSelected() const { return selected == this; }
 
 bool Selectable::IsInteractable() const {
   if (!_interactable) return false;
@@ -16,13 +23,20 @@ void Selectable::SetInteractable(bool interactable) {
   ShowState();
 }
 
+void Selectable::OnEnabled() {
+  _shown.reset();
+  ShowState();
+}
+
 void Selectable::OnEveryFrame() {
-  if (IsInteractable() != _wasInteractable) ShowState();  // a group above has changed
+  if (IsSelected() && Fingers().empty() && PressedFingerCount() > 0) selected = nullptr;
+  ShowState();  // also when a group above or a colour has changed
 }
 
 void Selectable::OnPressed(const PointerEvent&) {
   if (!IsInteractable()) return SetState(GestureState::Failed);
   _isPressed = true;
+  selected = this;
   ShowState();
 }
 
@@ -41,16 +55,34 @@ void Selectable::OnCancelled() {
   ShowState();
 }
 
+Colour Selectable::StateColour() const {
+  if (!IsInteractable()) return DisabledColour;
+  if (_isPressed) return PressedColour;
+  if (IsSelected() && SelectedColour) return *SelectedColour;
+  return _isHighlighted && HighlightedColour ? *HighlightedColour : NormalColour;
+}
+
 void Selectable::ShowState() {
-  _wasInteractable = IsInteractable();
-  Graphic* target = Target ? Target.Get() : Object().Get<Graphic>();
-  if (target) target->SetStateTint(!_wasInteractable ? DisabledColour : _isPressed ? PressedColour : NormalColour);
+  const Colour wanted = StateColour();
+  if (_shown == wanted) return;
+  const double now = CurrentClock().FrameSeconds();
+  if (!_shown || wanted != _fadeEnd) {
+    _fadeStart = _shown.value_or(wanted);
+    _fadeEnd = wanted;
+    _fadeSince = now;
+  }
+  const auto seconds = static_cast<float>(now - _fadeSince);
+  _shown = seconds < FadeSeconds ? Mix(_fadeStart, _fadeEnd, seconds / FadeSeconds) : wanted;
+  if (Graphic* target = Target ? Target.Get() : Object().Get<Graphic>()) target->SetStateTint(*_shown);
 }
 
 void Selectable::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
   auto& selectable = static_cast<Selectable&>(copy);
   selectable.NormalColour = NormalColour;
+  selectable.HighlightedColour = HighlightedColour;
+  selectable.SelectedColour = SelectedColour;
+  selectable.FadeSeconds = FadeSeconds;
   selectable.PressedColour = PressedColour;
   selectable.DisabledColour = DisabledColour;
   selectable.Target = map.Find(Target);

@@ -5,13 +5,15 @@
 
 namespace plom {
 
+enum class SliderDirection { LeftToRight, RightToLeft, BottomToTop, TopToBottom };  // from the smallest value on
+
 class Slider : public Selectable {
  public:
   Event<float> ValueChanged;
   float Minimum = 0;
   float Maximum = 1;
   bool WholeNumbers = false;
-  bool IsVertical = false;
+  SliderDirection Direction = SliderDirection::LeftToRight;
   Ref<RectTransform> Handle;    // its anchors follow the value
   Ref<RectTransform> FillArea;  // stretches from the start to the value
 
@@ -28,6 +30,10 @@ class Slider : public Selectable {
   void OnMoved() override;
 
  private:
+  bool IsVertical() const { return Direction >= SliderDirection::BottomToTop; }
+  bool IsReversed() const {
+    return Direction == SliderDirection::RightToLeft || Direction == SliderDirection::TopToBottom;
+  }
   void Follow(const Vector2& pixel);
 
   float _value = 0;

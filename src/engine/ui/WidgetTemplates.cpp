@@ -95,15 +95,17 @@ Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
   return toggle;
 }
 
-Slider& AddSlider(SceneObject& parent, std::string name) {
+Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection direction) {
+  const bool isVertical = direction >= SliderDirection::BottomToTop;
   SceneObject& object = AddRectangle(parent, std::move(name));
-  RectOf(object).SetSizeDelta(WIDGET_SIZE);
+  RectOf(object).SetSizeDelta(isVertical ? Vector2(WIDGET_SIZE.y, WIDGET_SIZE.x) : WIDGET_SIZE);
   object.Add<ImageGraphic>().SetTint(CLEAR);
-  const auto addTrack = [](SceneObject& area, const char* part, Colour colour) -> ImageGraphic& {
+  const auto addTrack = [&](SceneObject& area, const char* part, Colour colour) {
     auto& track = AddImage(area, part, colour);
     track.SetSprite(RoundedSprite(3));
-    RectOf(track.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, 6});
-    return track;
+    RectTransform& rect = RectOf(track.Object());
+    isVertical ? rect.SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({6, 0})
+               : rect.SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, 6});
   };
   addTrack(object, "Track", {0.78f, 0.82f, 0.86f, 1});
   SceneObject& filled = AddRectangle(object, "Filled");
@@ -116,6 +118,7 @@ Slider& AddSlider(SceneObject& parent, std::string name) {
   slider.Target = &handle;
   slider.Handle = &RectOf(handle.Object());
   slider.FillArea = &RectOf(filled);
+  slider.Direction = direction;
   slider.SetValueSilently(0);
   return slider;
 }
@@ -181,6 +184,14 @@ ScrollView& AddScrollView(SceneObject& parent, std::string name) {
   auto& scroll = background.Object().Add<ScrollView>();
   scroll.Viewport = &RectOf(background.Object());
   scroll.Content = &RectOf(content);
+  SceneObject& bar = AddRectangle(background.Object(), "Scrollbar");
+  RectOf(bar).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetOffsetMin({-6, 3}).SetOffsetMax({-2, -3});
+  auto& handle = AddImage(bar, "Handle", HINT_COLOUR.WithAlpha(0.5f));
+  handle.SetSprite(RoundedSprite(2));
+  handle.IsHit = false;
+  scroll.VerticalScrollbar = &bar.Add<Scrollbar>();
+  scroll.VerticalScrollbar->Handle = &RectOf(handle.Object()).Stretch();
+  handle.Object().SetActive(false);  // until the list is known to be longer than its window
   return scroll;
 }
 

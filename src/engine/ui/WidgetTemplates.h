@@ -32,10 +32,10 @@ TextGraphic& AddText(SceneObject& parent, std::string name, std::string text,
                      TextFormat format = {.Size = WIDGET_TEXT_SIZE, .Tint = TEXT_COLOUR});
 Button& AddButton(SceneObject& parent, std::string name, std::string caption);
 Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption);
-Slider& AddSlider(SceneObject& parent, std::string name);
+Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection direction = SliderDirection::LeftToRight);
 Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::string> options);
 InputField& AddInputField(SceneObject& parent, std::string name, std::string placeholder);
-// A list whose content is as high as its children.
+// A list whose content is as high as its children, with a vertical scrollbar.
 ScrollView& AddScrollView(SceneObject& parent, std::string name);
 
 }  // namespace plom

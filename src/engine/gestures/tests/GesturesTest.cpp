@@ -117,6 +117,18 @@ TEST_F(Touching, LongPressesAndFlicks) {
   EXPECT_EQ(flicked, Vector2(0));
 }
 
+TEST_F(Touching, AFlickIsNoTap) {
+  int taps = 0, flicks = 0;
+  auto& tap = Box->Add<TapGesture>();
+  tap.MaximumPixels = 1000;
+  const auto tokens = std::vector{tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; }),
+                                  Parent->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; })};
+  Rig.Press(MIDDLE);
+  Rig.Lift(MIDDLE + Vector2(0, 70));
+  EXPECT_EQ(flicks, 1);
+  EXPECT_EQ(taps, 0);
+}
+
 TEST_F(Touching, TheCentrePointerComesAndGoesInPairs) {
   auto& tracker = Parent->Add<PointerTracker>();
   std::string story;
