@@ -1,15 +1,36 @@
 #include "GlobalInitializer.h"
 
+#include "ApplicationOptionsFileStore.h"
+#include "ApplicationOptionsManager.h"
 #include "Http.h"
+#include "Localisation.h"
 #include "LogManager.h"
 #include "Phone.h"
 #include "System.h"
 
 namespace plom {
+namespace {
+
+// The one last chosen, as the options are loaded only once there is a company; before the first choice the phone's.
+std::string StartLanguage() {
+  const ISystem& system = *CurrentPhone().System;
+  try {
+    ApplicationOptionsFileStore store(system.DataFolder(), ApplicationOptionsFileStore::FILE_NAME);
+    if (const auto options = store.Load()) return std::string(LanguageCode(options->Language));
+  } catch (...) {
+    LogManager::GetLogger<GlobalInitializer>()->LogException(std::current_exception());
+  }
+  return ToLowerInvariant(system.Language()).substr(0, 2);
+}
+
+}  // namespace
 
 void GlobalInitializer::OnCreated() {
   static const bool isInstalled = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
   (void)isInstalled;
+  const std::string language = StartLanguage();
+  const std::vector<std::string> known = Languages();
+  if (std::ranges::count(known, language) > 0) SetLanguage(language);
 }
 
 void GlobalInitializer::OnFirstFrame() {

@@ -21,8 +21,9 @@ MobileMainSceneManager::MobileMainSceneManager()
       _log(LogManager::GetLogger<MobileMainSceneManager>()) {}
 
 void MobileMainSceneManager::OnCreated() {
-  _applicationOptionsManager = std::make_shared<ApplicationOptionsManager>(
-      std::make_shared<ApplicationOptionsFileStore>(CurrentPhone().System->DataFolder(), "options.json"));
+  _applicationOptionsManager =
+      std::make_shared<ApplicationOptionsManager>(std::make_shared<ApplicationOptionsFileStore>(
+          CurrentPhone().System->DataFolder(), ApplicationOptionsFileStore::FILE_NAME));
 }
 
 void MobileMainSceneManager::OnFirstFrame() {
@@ -254,7 +255,7 @@ void MobileMainSceneManager::SynchronizeOptions() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   if (!company->ApplicationOptions) return;
   // What the company prescribes holds from now on; the user's own choices stay.
-  _applicationOptionsManager->ChangeIsFixedHeightEnabled(company->ApplicationOptions->IsFixedHeightEnabled);
+  ChangeFixedHeightMode();
   _applicationOptionsManager->ChangeLocalAuthneticationEnabled(
       company->ApplicationOptions->IsLocalAuthenticationEnabled);
   _applicationOptionsManager->ChangeSurfaceOffset(company->ApplicationOptions->SurfaceOffset);
@@ -268,6 +269,12 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   positions.GnssModeChanged();
   positions.UpdateAntennaOffsetDetectorSettings();
   ElevationProviderUpdated();
+  ChangeFixedHeightMode();
+}
+
+// The height above the ground is that of the receiver's pole.
+void MobileMainSceneManager::ChangeFixedHeightMode() {
+  const ApplicationOptionsViewModel options = CurrentOptions();
   const bool isHeightFixed =
       options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole && options.ElevationPole->IsEnabled;
   _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);

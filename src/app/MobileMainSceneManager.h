@@ -43,6 +43,7 @@ class MobileMainSceneManager : public Component {
   void SynchronizeOptions();
   void InstantiateObjectsRelatedOptions() {}  // what follows the options is there from the start
   void UpdateRelationsAfterOptionsLoaded();
+  void ChangeFixedHeightMode();
 
   // Calibration.
   void Dispatch();

@@ -6,7 +6,7 @@
 #include "Localisation.h"
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
-#include "SceneExtensions.h"
+#include "Screens.h"
 #include "Telemetry.h"
 
 namespace plom {
@@ -46,10 +46,11 @@ void SignIn::OnFirstFrame() {
 }
 
 void SignIn::OnPause(bool isPaused) {
-  // The user may have granted in the phone's settings what was refused here.
+  // The user may have granted in the phone's settings what was refused here. The phone also resumes the application
+  // after its own question: asking again would never end.
   const bool isWaitingForPermissions = _permissionScreenController && !_entryManager && !_authorizing.IsRunning();
   if (!isPaused && isWaitingForPermissions && Main().CurrentState() == MainSceneState::Authentication)
-    StartAuthorization();
+    GoOnIfPermitted();
 }
 
 void SignIn::StartAuthorization() { _authorizing = StartRoutine(Authorize()); }
@@ -60,16 +61,18 @@ Routine SignIn::Authorize() {
   const std::vector<std::string> others{MobilePermissions::EXTERNAL_STORAGE_WRITE, MobilePermissions::LOCATION,
                                         MobilePermissions::VOICE_RECORD};
   co_yield permissions.RequestPermissions(others);
-  const bool isGranted = permissions.IsImportantPermissionsGranted();
+  GoOnIfPermitted();
+}
+
+void SignIn::GoOnIfPermitted() {
+  const bool isGranted = PermissionsManager().IsImportantPermissionsGranted();
   isGranted ? HidePermissionScreen() : CreatePermissionScreen();
   InitEntryManager(isGranted);
 }
 
 void SignIn::CreatePermissionScreen() {
-  if (_permissionScreenController) return;
-  const auto screen = Instantiate(&BuildPermissionScreen, "PermissionScreen");
-  AddToRoot(*screen);
-  _permissionScreenController = screen->GetInChildren<PermissionScreenController>(true);
+  if (!_permissionScreenController)
+    _permissionScreenController = &OpenScreen<PermissionScreenController>(&BuildPermissionScreen, "PermissionScreen");
 }
 
 void SignIn::HidePermissionScreen() {
@@ -147,8 +150,9 @@ void SignIn::ShowDisclaimer() {
   Destroy(_disclaimer);  // of the company before
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   if (company->Disclaimer.empty()) return;
-  _disclaimer = &AddToRoot(*Instantiate(&BuildDisclaimer, "Disclaimer"));
-  _disclaimer->Get<DisclaimerController>()->SetDisclaimer(company->Disclaimer);
+  auto& disclaimer = OpenScreen<DisclaimerController>(&BuildDisclaimer, "Disclaimer");
+  disclaimer.SetDisclaimer(company->Disclaimer);
+  _disclaimer = &disclaimer.Object();
 }
 
 void SignIn::StoreCompanyChangedEvent() { Telemetry::Instance().Send(Constants::TelemetryEvents::COMPANY_CHANGED); }

@@ -35,6 +35,7 @@ class SignIn : public MainScenePart {
 
  private:
   Routine Authorize();
+  void GoOnIfPermitted();
   void CreatePermissionScreen();
   void HidePermissionScreen();
   void InitEntryManager(bool permissionsResult);

@@ -7,7 +7,7 @@
 #include "NotificationManager.h"
 #include "Phone.h"
 #include "Scene.h"
-#include "SceneExtensions.h"
+#include "Screens.h"
 #include "System.h"
 #include "TransitionTableFsm.h"
 
@@ -47,18 +47,20 @@ namespace {
 constexpr const char* SIGN_IN_ISNT_VALID_MESSAGE = "Sign-in token isn't valid";
 constexpr const char* SHARED_LINK_ISNT_VALID_MESSAGE = "Shared link isn't valid";
 constexpr char QR_CODE_RESULT_SPLIT_SYMBOL = '|';
+constexpr const char* REQUEST_FAILED = "SystemMessages/request_failed_or_time_out";
 constexpr double QR_CODE_RETRY_SECONDS = 3;
 constexpr double SERVICE_RETRY_SECONDS = 5;
 
 // What failed may go well later, unlike what the service has refused.
-bool IsServiceDown(const std::exception_ptr& failure) {
-  constexpr int NO_ANSWER = 0, SERVER_ERRORS = 500;
+bool IsRefused(const std::exception_ptr& failure) {
+  constexpr int REQUEST_TIMEOUT = 408, TOO_MANY_REQUESTS = 429;
   try {
     std::rethrow_exception(failure);
   } catch (const RequestFailure& request) {
-    return request.Status() == NO_ANSWER || request.Status() >= SERVER_ERRORS;
+    const int status = request.Status();
+    return status >= 400 && status < 500 && status != REQUEST_TIMEOUT && status != TOO_MANY_REQUESTS;
   } catch (...) {
-    return false;
+    return false;  // a damaged answer
   }
 }
 
@@ -96,6 +98,7 @@ void EntryManager::OnFirstFrame() {
   _log->LogInfo("Start.");
   _identityManager = &SingletonOf<IdentityManager>();
   _companiesManager = &SingletonOf<CompaniesManager>();
+  _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, [this] { Trigger(EntryEvent::CompanySelected); });
   _machine = std::make_unique<Machine>(this, EntryState::TokenRefreshing, "EntryManager");
   DescribeStates();
@@ -103,7 +106,10 @@ void EntryManager::OnFirstFrame() {
   StartRoutine(_machine->StartFsm());
 }
 
-void EntryManager::OnDestroyed() { Destroy(_signInMenu); }
+void EntryManager::OnDestroyed() {
+  Destroy(_signInMenu);
+  if (_loader) Destroy(Ref<SceneObject>(&_loader->Object()));
+}
 
 void EntryManager::DescribeStates() {
   using Entry = EntryManager;
@@ -178,11 +184,15 @@ Routine EntryManager::RefreshStoredToken(EntryManager* entry) {
     co_return;
   }
   const auto refreshing = AsTask<IdentityPtr>(entry->_identityManager->AccessTokenRefresh(refreshToken));
+  entry->ShowWorking(true);
   co_yield refreshing.Run();
+  entry->ShowWorking(false);
   if (refreshing.IsFaulted()) {
     entry->_log->LogInfo("Can't refresh access token, sign in is required.");
-    if (IsServiceDown(refreshing.Exception()))
-      entry->_refreshing = entry->StartRoutine(RefreshWhenServiceIsBack(entry));
+    if (!IsRefused(refreshing.Exception())) {
+      entry->Warn(Localise(REQUEST_FAILED));
+      entry->WaitForService();
+    }
     entry->Trigger(EntryEvent::RefreshAccessTokenFailed);
     co_return;
   }
@@ -200,6 +210,11 @@ Routine EntryManager::WaitForNetwork() {
   notifications.HideNotification(notice);
 }
 
+void EntryManager::WaitForService() {
+  _isServiceAwaited = true;
+  _refreshing = StartRoutine(RefreshWhenServiceIsBack(this));
+}
+
 // Nobody should need a new code because the service was down for a moment, or had no companies.
 Routine EntryManager::RefreshWhenServiceIsBack(EntryManager* entry) {
   while (true) {
@@ -207,9 +222,10 @@ Routine EntryManager::RefreshWhenServiceIsBack(EntryManager* entry) {
     const IdentityManager& manager = *entry->_identityManager;
     const auto refreshing = AsTask<IdentityPtr>(manager.AccessTokenRefresh(manager.GetDeviceRefreshToken()));
     co_yield refreshing.Run();
-    const bool isDown = refreshing.IsFaulted() ? IsServiceDown(refreshing.Exception())
+    const bool isDown = refreshing.IsFaulted() ? !IsRefused(refreshing.Exception())
                                                : entry->_companiesManager->DeviceCompanies().empty();
     if (isDown) continue;
+    entry->_isServiceAwaited = false;
     if (refreshing.IsFaulted()) co_return;
     entry->_identity = refreshing.Result();
     entry->Trigger(EntryEvent::AccessTokenRefreshed);
@@ -259,39 +275,35 @@ void EntryManager::ExitSignIn() {
   _debugSignIn = nullptr;
   _refreshing.Stop();
   _signingIn.Stop();
+  ShowWorking(false);
 }
 
 void EntryManager::ShowSignInMenu() {
   _log->LogInfo("Show sign in menu.");
-  _signInMenu = &AddToRoot(*Instantiate(&BuildSignInMenu, "SignInMenu"));
-  auto& menu = *_signInMenu->Get<SignInMenuController>();
+  auto& menu = OpenScreen<SignInMenuController>(&BuildSignInMenu, "SignInMenu");
+  _signInMenu = &menu.Object();
   menu.InitData(_task == TaskType::AddingCompany);
   menu.CloseSignInRequested.AddListener(this, [this] { Trigger(EntryEvent::SignInCanceled); });
 }
 
-// One code after the other, until the sign-in screen closes. A refused one is passed over, so that it does not hide the
-// next.
+// One code after the other, until the sign-in screen closes, also while one is being used. None counts twice, unless
+// the service could not tell what it thinks of it.
 Routine EntryManager::ReadQrCodes(EntryManager* entry) {
-  std::string passedOver;
   while (true) {
     entry->_log->LogInfo("Read qr code.");
-    const auto scanning = AsTask<std::string>(entry->_qrCodeDetector->ScanQrCodeWithRetry(passedOver));
+    const auto scanning = AsTask(entry->_qrCodeDetector->ScanQrCodeWithRetry(entry->_passedOverCodes));
     co_yield scanning.Run();
     const std::string text = scanning.Result();
     if (text.empty()) co_return;
-    SignInTokenData data;
+    entry->_passedOverCodes->insert(text);
     try {
-      data = ReadQrCode(text);
-      entry->_signInTokenData = data;
+      entry->_signInTokenData = ReadQrCode(text);
       entry->Trigger(EntryEvent::QrCodeDetected);
     } catch (...) {
       entry->_log->LogInfo("Retry qr code read.");
       entry->_log->LogException(std::current_exception());
     }
     co_yield Seconds{QR_CODE_RETRY_SECONDS};
-    const Until hasEnded{[entry] { return !entry->_signingIn.IsRunning(); }};
-    co_yield hasEnded;
-    if (!data.IsValid() || data.Data == entry->_refusedToken) passedOver = text;
   }
 }
 
@@ -308,7 +320,8 @@ void EntryManager::SignInByOneTimeToken() {
     Trigger(EntryEvent::SignInFailed);
   };
   if (_signInTokenData.IsValid())
-    return RunSignIn(_identityManager->SignIn(_signInTokenData.Data, _signInTokenData.CompanySlug),
+    return RunSignIn(_signInTokenData.Data,
+                     _identityManager->SignIn(_signInTokenData.Data, _signInTokenData.CompanySlug),
                      EntryEvent::SignedIn, fail);
   _log->LogError(ToText(_signInTokenData));
   fail();
@@ -321,38 +334,49 @@ void EntryManager::SignInBySharedLink() {
     Trigger(EntryEvent::SignBySharedLinkFailed);
   };
   if (_signInTokenData.IsValid())
-    return RunSignIn(_identityManager->SignInBySharedLink(_signInTokenData.Data), EntryEvent::SignedInBySharedLink,
-                     fail);
+    return RunSignIn(_signInTokenData.Data, _identityManager->SignInBySharedLink(_signInTokenData.Data),
+                     EntryEvent::SignedInBySharedLink, fail);
   _log->LogError("Invalid shared link data");
   fail();
 }
 
 void EntryManager::SignInByDeviceId() {
   _log->LogInfo("Sign in by device id.");
-  RunSignIn(_identityManager->SignInByDeviceId(), EntryEvent::SignedIn, [] {});
+  RunSignIn("", _identityManager->SignInByDeviceId(), EntryEvent::SignedIn, [] {});
 }
 
-// One at a time: a token that comes meanwhile is used when this one fails. The stored token, if it was waiting for the
-// service, then waits on.
-void EntryManager::RunSignIn(Routine request, EntryEvent done, std::function<void()> onFailure) {
-  if (_signingIn.IsRunning()) return;
-  const bool wasRefreshing = _refreshing.IsRunning();
+// The newest counts: another token ends a sign-in that is under way, the same one changes nothing. The stored token, if
+// it was waiting for the service, waits on after a failure.
+void EntryManager::RunSignIn(const std::string& token, Routine request, EntryEvent done,
+                             std::function<void()> onFailure) {
+  if (_signingIn.IsRunning() && token == _tokenInUse) return;
+  _signingIn.Stop();
+  _tokenInUse = token;
   _refreshing.Stop();
   auto signingIn = AsTask<IdentityPtr>(std::move(request));
   signingIn.ContinueWith([=, this, used = _signInTokenData](const Task<IdentityPtr>& task) {
+    ShowWorking(false);
     if (!task.IsFaulted()) {
       _identity = task.Result();
       _signInTokenData = used;
       return Trigger(done);
     }
     _log->LogException(task.Exception());
-    if (wasRefreshing) _refreshing = StartRoutine(RefreshWhenServiceIsBack(this));
-    if (!IsServiceDown(task.Exception())) _refusedToken = used.Data;
-    if (_signInTokenData.Data != used.Data) return Trigger(EntryEvent::DeepLinkTriggered);
+    if (_isServiceAwaited) WaitForService();
+    if (!IsRefused(task.Exception())) _passedOverCodes->clear();
     _signInTokenData = {};
     onFailure();
   });
+  ShowWorking(true);
   _signingIn = RunCoroutine(signingIn, *this);
+}
+
+void EntryManager::ShowWorking(bool isWorking) {
+  if (!_loader) return;
+  if (!isWorking)
+    _loader->ResetLoaderAfterTimeout();
+  else if (!_loader->IsShown())
+    _loader->ShowLoader();
 }
 
 // ---- the company ----
@@ -380,19 +404,21 @@ void EntryManager::StopCompanySelection() {
 void EntryManager::UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug) {
   auto updating = AsTask(_companiesManager->UpdateActiveCompany(companySlug, teamSlug));
   updating.ContinueWith([=, this](const Task<>& task) {
+    ShowWorking(false);
     if (!task.IsFaulted()) return;
     WriteLog(LogKind::Error, Format("Unable to set active company to {0}/{1}. {2}", companySlug, teamSlug,
                                     MessageOf(task.Exception())));
     RequestCompanyMenu();
   });
+  ShowWorking(true);
   RunCoroutine(updating, *this);
 }
 
 // With nothing to choose from, the user waits at the sign-in screen, where another identity can help.
 void EntryManager::RequestCompanyMenu() {
   if (!_companiesManager->DeviceCompanies().empty()) return CompanyMenuRequested.Invoke(false, false);
-  Warn(Localise("SystemMessages/request_failed_or_time_out"));
-  _refreshing = StartRoutine(RefreshWhenServiceIsBack(this));
+  Warn(Localise(REQUEST_FAILED));
+  WaitForService();
   Trigger(EntryEvent::RefreshAccessTokenFailed);
 }
 

@@ -9,6 +9,7 @@
 
 #include "IExternalSignInRequestAdapter.h"
 #include "IdentityManager.h"
+#include "LoaderController.h"
 #include "QrCodeDetector.h"
 #include "SignInMenuController.h"
 
@@ -58,7 +59,9 @@ class EntryManager : public Component {
   void SignInByOneTimeToken();
   void SignInBySharedLink();
   void SignInByDeviceId();
-  void RunSignIn(Routine request, EntryEvent done, std::function<void()> onFailure);
+  void RunSignIn(const std::string& token, Routine request, EntryEvent done, std::function<void()> onFailure);
+  void WaitForService();
+  void ShowWorking(bool isWorking);
 
   void StartCompanySelection();
   void StopCompanySelection();
@@ -75,9 +78,12 @@ class EntryManager : public Component {
 
   IdentityPtr _identity;             // of the last refresh or sign-in
   SignInTokenData _signInTokenData;  // the last that came
-  std::string _refusedToken;
+  std::string _tokenInUse;           // of the sign-in under way; empty for one by device id
+  const std::shared_ptr<std::set<std::string>> _passedOverCodes = std::make_shared<std::set<std::string>>();
+  bool _isServiceAwaited = false;  // to refresh the stored token
 
   Ref<SceneObject> _signInMenu;
+  Ref<LoaderController> _loader;
   Subscription _deepLinks, _debugSignIn;
   RoutineHandle _qrReading, _refreshing, _signingIn;
 };

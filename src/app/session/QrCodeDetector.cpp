@@ -8,9 +8,8 @@
 #include "LogManager.h"
 #include "Media.h"
 #include "Phone.h"
-#include "SceneExtensions.h"
+#include "Screens.h"
 #include "Task.h"
-#include "Widgets.h"
 
 namespace plom {
 namespace {
@@ -18,8 +17,8 @@ namespace {
 constexpr int IMAGE_WIDTH = 640;       // pixels: enough for a code that fills a third of it
 constexpr double LOOK_SECONDS = 0.25;  // between two looks at the camera image
 
-// The text of the first QR code in the image that is another one than the given; empty for none.
-std::string FindCode(const CameraFrame& frame, const std::string& passedOver) {
+// The text of the first QR code in the image that is none of the given; empty for none.
+std::string FindCode(const CameraFrame& frame, const std::set<std::string>& passedOver) {
   if (frame.Rgba.empty()) return {};
   const int rowBytes = static_cast<int>(frame.Rgba.size()) / frame.Height;
   const std::uint8_t* topRow = frame.Rgba.data() + frame.Rgba.size() - rowBytes;
@@ -27,7 +26,7 @@ std::string FindCode(const CameraFrame& frame, const std::string& passedOver) {
   ZXing::DecodeHints hints;
   hints.setFormats(ZXing::BarcodeFormat::QRCode);
   for (const ZXing::Result& code : ZXing::ReadBarcodes(image, hints))
-    if (code.isValid() && code.text() != passedOver) return code.text();
+    if (code.isValid() && !passedOver.contains(code.text())) return code.text();
   return {};
 }
 
@@ -42,7 +41,7 @@ struct QrCodeDetector::Scan {
 
 QrCodeDetector::QrCodeDetector() : _log(LogManager::GetLogger<QrCodeDetector>()) {}
 
-Routine QrCodeDetector::ScanQrCodeWithRetry(std::string passedOver) {
+RoutineOf<std::string> QrCodeDetector::ScanQrCodeWithRetry(Texts passedOver) {
   return ScanWithRetry(this, std::move(passedOver));
 }
 
@@ -53,7 +52,7 @@ void QrCodeDetector::CancelQrCodeScanning() {
   Destroy(scan->Frame);
 }
 
-Routine QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, std::string passedOver) {
+Routine QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, Texts passedOver) {
   ILog& log = *detector->_log;
   log.LogInfo("Starting QR code scanning.");
   const auto scan = std::make_shared<Scan>();
@@ -77,11 +76,12 @@ Routine QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, std::string pass
   }
 }
 
-Routine QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, std::string passedOver, double timeoutSeconds) {
+Routine QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, Texts passedOver, double timeoutSeconds) {
   const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
   while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < deadline) {
-    const auto looking = RunJob(
-        [frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), passedOver] { return FindCode(frame, passedOver); });
+    const auto looking = RunJob([frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), texts = *passedOver] {
+      return FindCode(frame, texts);
+    });
     co_yield looking;
     if (!looking->Result().empty()) {
       co_yield looking->Result();
@@ -93,9 +93,9 @@ Routine QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, std::string
 }
 
 void BuildQrCodeFrame(SceneObject& root) {
-  constexpr float SIZE = 190, LENGTH = 36, WIDTH = 5;  // canvas units
-  constexpr Vector2 PLACE{0.5f, 0.6f};                 // above the sign-in screen's text, also on a lying phone
-  root.Add<Canvas>().SetScaler({400, 800}, 0.5f);
+  constexpr float SIZE = 170, LENGTH = 36, WIDTH = 5;  // canvas units
+  constexpr Vector2 PLACE{0.5f, 0.66f};                // above the sign-in screen's text, also on a lying phone
+  UseScreenUnits(root.Add<Canvas>());
   SceneObject& frame = AddRectangle(root, "Frame");
   RectOf(frame).SetAnchors(PLACE, PLACE).SetSizeDelta(Vector2(SIZE));
   for (const Vector2 corner : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 1), Vector2(1, 1)})

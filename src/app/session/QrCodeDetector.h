@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <set>
+#include <string>
 
 #include "Component.h"
 #include "ILog.h"
@@ -15,14 +17,16 @@ class QrCodeDetector : public Component {
 
   QrCodeDetector();
 
-  // std::string: the code's text; empty when the scan was cancelled. A code with the given text is passed over.
-  Routine ScanQrCodeWithRetry(std::string passedOver = {});
+  using Texts = std::shared_ptr<const std::set<std::string>>;
+  // The code's text; empty when the scan was cancelled. Codes with the given texts are passed over; the set may change
+  // while the scan goes on.
+  RoutineOf<std::string> ScanQrCodeWithRetry(Texts passedOver = std::make_shared<std::set<std::string>>());
   void CancelQrCodeScanning();  // the newest scan
 
  private:
   struct Scan;
-  static Routine ScanWithRetry(QrCodeDetector* detector, std::string passedOver);
-  static Routine ScanQrCode(std::shared_ptr<const Scan> scan, std::string passedOver, double timeoutSeconds);
+  static Routine ScanWithRetry(QrCodeDetector* detector, Texts passedOver);
+  static Routine ScanQrCode(std::shared_ptr<const Scan> scan, Texts passedOver, double timeoutSeconds);
 
   std::weak_ptr<Scan> _scan;
   LogPtr _log;

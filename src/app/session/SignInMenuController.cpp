@@ -11,9 +11,10 @@ void SignInMenuController::OnCreated() {
 
 void SignInMenuController::InitData(bool allowToClose) { CloseButton->Object().SetActive(allowToClose); }
 
-// Glass at the bottom: the rest is free for the camera image.
+// Glass at the bottom: the rest is free for the camera image, yet nothing behind it can be touched.
 void BuildSignInMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  RectOf(AddImage(screen, "Blocker", CLEAR).Object()).Stretch();
   SceneObject& panel = AddCard(screen, "Panel", Ground::Glass);
   RectOf(panel)
       .SetAnchors({0, 0}, {1, 0})

@@ -10,6 +10,8 @@ namespace plom {
 
 class ApplicationOptionsFileStore : public IApplicationOptionsStore {
  public:
+  static constexpr const char* FILE_NAME = "options.json";  // in the phone's data folder
+
   ApplicationOptionsFileStore(std::filesystem::path configPath, std::string configName);  // folder and file name
 
   void Save(const ApplicationOptionsDto& options) override;

@@ -87,6 +87,14 @@ TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
   EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
   EXPECT_EQ(ActiveTeam(), "acme/north");
 
+  StartApplication();  // too many requests, or a damaged answer: both pass
+  Server.Fail({.Path = "refreshaccesstoken", .Status = 429, .Times = 1});
+  Enter();
+  ASSERT_TRUE(Rig->RunUntil(IsSignInShown, 5));
+  EXPECT_EQ(Shown(Localise("SystemMessages/request_failed_or_time_out")), 1);
+  Server.Fail({.Path = "refreshaccesstoken", .IsGarbled = true, .Times = 1});
+  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
+
   StartApplication();  // a token that is refused is not tried again
   Server.Fail({.Path = "refreshaccesstoken", .Status = 403, .Times = 1});
   const int before = Requested("refreshaccesstoken");
@@ -112,6 +120,22 @@ TEST_F(SessionTest, ARefusedCodeIsTriedOnceAndDoesNotHideTheNext) {
   Lens->Show("demo|acme|north");
   ASSERT_TRUE(Rig->RunUntil([&] { return Shown(BAD_TOKEN) == 1; }));
   EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
+}
+
+TEST_F(SessionTest, TheNewestTokenCountsWhileAnotherHangs) {
+  StartApplication(0.1);
+  Enter();
+  ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
+  Server.Fail({.Path = "signindevice", .DelaySeconds = 2, .Times = 1});
+  const auto isWorking = [] { return FindObject("/SignInLoader")->GetInChildren<Canvas>() != nullptr; };
+  for (int i = 0; i < 2; ++i) {  // the second time it changes nothing: a new request would be refused at once
+    Links->LinkReceived.Invoke(Link("unknown"));
+    ASSERT_TRUE(Rig->RunUntil(isWorking));
+    Rig->RunFrames(5);
+  }
+  Lens->Show("demo|acme|north");
+  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 10));
+  EXPECT_EQ(Shown(BAD_TOKEN), 0);
 }
 
 TEST_F(SessionTest, WithoutNetworkOneNoticeWaitsUnlessACompanyIsAdded) {

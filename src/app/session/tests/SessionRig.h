@@ -134,10 +134,10 @@ class SessionTest : public ::testing::Test {
     StopHttp();
   }
 
-  // Again for a restart.
-  void StartApplication() {
+  // Again for a restart. Each request holds the clock for so long.
+  void StartApplication(double holdLimitSeconds = 20) {
     Rig.reset();
-    Rig = std::make_unique<TestRig>(20);
+    Rig = std::make_unique<TestRig>(holdLimitSeconds);
     SetCurrentPhone(
         {.CameraImage = Lens, .KeyStore = KeyStore, .DeepLinks = Links, .System = System, .Screen = Screen});
     Session = &SceneObject::Create("ExecutionContext")->Add<ExecutionContext>();
