@@ -3,6 +3,7 @@
 #include "Adjustment.h"
 #include "AppSettings.h"
 #include "ArCamera.h"
+#include "ArPlaneDetector.h"
 #include "AudioClipsManager.h"
 #include "Collection.h"
 #include "Corrections.h"
@@ -17,6 +18,7 @@
 #include "Models.h"
 #include "NotificationManager.h"
 #include "Panels.h"
+#include "Phone.h"
 #include "Pit.h"
 #include "Positions.h"
 #include "Recordings.h"
@@ -70,7 +72,9 @@ void BuildApplication() {
   });
 
   SceneObject::Create("DynamicObjects");
-  BuildArCamera(*SceneObject::Create("ArSessionOrigin"));
+  const auto sessionOrigin = SceneObject::Create("ArSessionOrigin");
+  BuildArCamera(*sessionOrigin);
+  BuildArPlanes(*sessionOrigin, CurrentPhone().Ar);
   services->Add<DisplayOrientation>();
   services->Add<UserLocationManager>();
   LoaderController& loader = BuildOverlays();

@@ -1,16 +1,15 @@
 #include "CalibrationStandIn.h"
 
-#include "ArSession.h"
 #include "Camera.h"
 #include "Clock.h"
 #include "Constants.h"
 #include "ExecutionContext.h"
 #include "GnssDataExtensions.h"
+#include "IArPlaneDetector.h"
 #include "IGnssManager.h"
 #include "INotificationManager.h"
 #include "Localisation.h"
 #include "LogManager.h"
-#include "Phone.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Task.h"
@@ -18,19 +17,6 @@
 #include "UserLocationManager.h"
 
 namespace plom {
-namespace {
-
-// Metres of the camera above the floor that tracking has found below it.
-std::optional<float> HeightAboveFloor() {
-  constexpr float LOWEST = 0.05f, HIGHEST = 2.5f;  // no one holds a phone beyond
-  const Vector3 camera = Camera::Main()->Object().Position();
-  for (const ArHit& hit : CurrentPhone().Ar->CastRay(camera, -UP))
-    if (hit.Kind == ArHitKind::PlaneWithinBoundary && hit.DistanceMetres > LOWEST && hit.DistanceMetres < HIGHEST)
-      return hit.DistanceMetres;
-  return std::nullopt;
-}
-
-}  // namespace
 
 CalibrationStandIn::CalibrationStandIn(std::shared_ptr<const ITimeMachine> timeMachine,
                                        std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector)
@@ -39,11 +25,13 @@ CalibrationStandIn::CalibrationStandIn(std::shared_ptr<const ITimeMachine> timeM
 void CalibrationStandIn::OnFirstFrame() { StartRoutine(Calibrate()); }
 
 Routine CalibrationStandIn::FindUserHeight() {
-  CurrentPhone().Ar->SetPlaneDetection(true);
+  const auto height = [] {
+    return SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(Camera::Main()->Object().Position());
+  };
   const double limit = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
-  while (!HeightAboveFloor() && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
-  if (const auto height = HeightAboveFloor()) {
-    SingletonOf<UserLocationManager>().SetUserHeight(*height);
+  while (height() == 0 && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
+  if (IArPlaneDetector::IsSpatialHeightAcceptable(height())) {
+    SingletonOf<UserLocationManager>().SetUserHeight(height());
     SingletonOf<INotificationManager>().ShowNotification(NotificationType::Success,
                                                          Localise("SystemMessages/autodetect_height_success"));
   }

@@ -2,6 +2,7 @@
 //
 //   site 51.50070 -0.12460 46.0        latitude, longitude, metres above the ellipsoid
 //   house -12 8 10 9 6                 east and north of its south-west corner, width, depth, height
+//   table 4 2 1.2 0.8 0.75             the same of a table
 //   kerb -30 3 60 0.3                  east and north of its south-west corner, length, width
 //   walk 0 0 0 90                      seconds, east, north, heading; then pitch, if the phone is not held level
 //   ar-drift 0.01 0.1                  metres and degrees for each metre walked

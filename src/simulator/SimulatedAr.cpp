@@ -17,7 +17,7 @@ constexpr float FIELD_OF_VIEW = 60;   // degrees, along the longer side of the s
 
 SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions,
                          const Scenario& scenario)
-    : _walk(std::move(walk)), _permissions(std::move(permissions)) {
+    : _walk(std::move(walk)), _permissions(std::move(permissions)), _surfaces(scenario) {
   if (const FileLine* drift = scenario.Line("ar-drift")) {
     _driftMetres = static_cast<float>(drift->Number(0, "metres of drift for each metre"));
     _driftDegrees = static_cast<float>(drift->NumberOr(1, 0, "degrees of drift for each metre"));
@@ -74,9 +74,11 @@ void SimulatedAr::Update() {
   const Quaternion toFrame = FromEuler({0, -_start.HeadingDegrees + _driftDegrees * _walked, 0});
   _pose.Position = toFrame * (truth.Position - _start.Position) + Vector3(_driftMetres * _walked, 0, 0);
   _pose.Rotation = toFrame * truth.Rotation();
-  const int size = static_cast<int>(Planes().empty() ? 0 : Planes().front().Boundary.front().x);
-  if (size != _reportedPlaneSize) {
+  const std::vector<ArPlane> planes = Planes();
+  const int size = static_cast<int>(planes.empty() ? 0 : planes.front().Boundary.front().x);
+  if (size != _reportedPlaneSize || planes.size() != _reportedPlanes) {
     _reportedPlaneSize = size;
+    _reportedPlanes = planes.size();
     PlanesChanged.Invoke();
     if (_makesMeshes) MeshesChanged.Invoke();
   }
@@ -98,7 +100,14 @@ std::vector<ArPlane> SimulatedAr::Planes() const {
   ground.Id = _ground;
   ground.Centre.Position = {_pose.Position.x, GroundHeight(), _pose.Position.z};
   ground.Boundary = {{reach, reach}, {reach, -reach}, {-reach, -reach}, {-reach, reach}};
-  return {ground};
+  std::vector<ArPlane> planes{ground};
+  const Quaternion toFrame = _pose.Rotation * glm::inverse(_last.Rotation());
+  for (ArPlane& surface : _surfaces.Near(_last.Position)) {
+    surface.Centre.Position = _pose.Position + toFrame * (surface.Centre.Position - _last.Position);
+    surface.Centre.Rotation = toFrame * surface.Centre.Rotation;
+    planes.push_back(std::move(surface));
+  }
+  return planes;
 }
 
 std::vector<ArPointCloud> SimulatedAr::PointClouds() const {
@@ -121,19 +130,12 @@ std::vector<ArMeshChunk> SimulatedAr::Meshes() const {
 }
 
 std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3& direction) const {
-  const auto planes = Planes();
-  const glm::vec3 way = glm::normalize(direction);
-  if (planes.empty() || !(way.y < 0)) return {};  // nor without a direction
-  const float distance = (GroundHeight() - origin.y) / way.y;
-  if (distance < 0) return {};
-  ArHit hit;
-  hit.TrackedId = _ground;
-  hit.DistanceMetres = distance;
-  hit.At.Position = origin + way * distance;
-  const glm::vec3 fromCentre = glm::abs(hit.At.Position - planes.front().Centre.Position);
-  const float reach = planes.front().Boundary.front().x;
-  hit.Kind = std::max(fromCentre.x, fromCentre.z) <= reach ? ArHitKind::PlaneWithinBoundary : ArHitKind::PlaneInfinite;
-  return {hit};
+  std::vector<ArHit> hits;
+  for (const ArPlane& plane : Planes())
+    if (const auto hit = CastRayAt(plane, origin, glm::normalize(direction)))
+      if (plane.Id == _ground || hit->Kind == ArHitKind::PlaneWithinBoundary) hits.push_back(*hit);
+  std::ranges::sort(hits, {}, &ArHit::DistanceMetres);
+  return hits;
 }
 
 }  // namespace plom

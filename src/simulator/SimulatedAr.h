@@ -1,9 +1,11 @@
-// Tracking as a phone does it: in a frame of its own, drifting a little, finding the ground after a while.
+// Tracking as a phone does it: in a frame of its own, drifting a little, finding the ground after a while, and what
+// stands near the phone.
 #pragma once
 
 #include <memory>
 
 #include "ArSession.h"
+#include "FoundSurfaces.h"
 #include "SimulatedWalk.h"
 #include "System.h"
 
@@ -36,6 +38,7 @@ class SimulatedAr : public IArSession {
 
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IPermissions> _permissions;
+  FoundSurfaces _surfaces;
   float _driftMetres = 0, _driftDegrees = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;
   bool _isStarted = false, _isLost = false, _findsPlanes = true, _makesMeshes = false;
@@ -43,6 +46,7 @@ class SimulatedAr : public IArSession {
   float _walked = 0;
   double _trackingSince = 0;
   int _reportedPlaneSize = 0;
+  std::size_t _reportedPlanes = 0;
   Pose _pose;
   Guid _ground = Guid::New();
 };

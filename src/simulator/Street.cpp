@@ -16,6 +16,7 @@ constexpr Colour KERB{0.78f, 0.77f, 0.74f, 1};
 constexpr std::array BRICKS{Colour{0.71f, 0.5f, 0.42f, 1}, Colour{0.8f, 0.74f, 0.62f, 1},
                             Colour{0.6f, 0.63f, 0.68f, 1}};
 constexpr Colour WINDOW{0.25f, 0.31f, 0.38f, 1};
+constexpr Colour WOOD{0.55f, 0.4f, 0.27f, 1};
 constexpr float KERB_HEIGHT = 0.12f;
 constexpr float SITE_REACH = 400;  // metres
 
@@ -43,6 +44,14 @@ void AddHouse(SceneObject& root, const Vector3& corner, const Vector3& size, Col
   }
 }
 
+void AddTable(SceneObject& root, const Vector3& corner, const Vector3& size) {
+  constexpr float BOARD = 0.04f, LEG = 0.06f;  // metres
+  AddBox(root, "Table", corner + UP * (size.y - BOARD), {size.x, BOARD, size.z}, WOOD);
+  for (const float x : {0.0f, size.x - LEG})
+    for (const float z : {0.0f, size.z - LEG})
+      AddBox(root, "TableLeg", corner + Vector3(x, 0, z), {LEG, size.y - BOARD, LEG}, WOOD);
+}
+
 TexturePtr CodePicture(const std::string& text) {
   const auto matrix = ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(3).encode(text, 0, 0);
   Image image(matrix.width(), matrix.height());
@@ -63,14 +72,16 @@ void Street::Build(const Scenario& scenario) {
     AddBox(*_root, "Kerb", {number(0, "metres east"), 0, number(1, "metres north")},
            {number(2, "a length"), KERB_HEIGHT, number(3, "a width")}, isPavement ? PAVEMENT : KERB);
   }
+  const auto corner = [](const FileLine& line) {
+    return Vector3(line.Number(0, "metres east"), 0, line.Number(1, "metres north"));
+  };
+  const auto size = [](const FileLine& line) {
+    return Vector3(line.Number(2, "a width"), line.Number(4, "a height"), line.Number(3, "a depth"));
+  };
   std::size_t count = 0;
-  for (const FileLine& house : scenario.Lines("house")) {
-    const auto number = [&](std::size_t i, const char* meaning) {
-      return static_cast<float>(house.Number(i, meaning));
-    };
-    AddHouse(*_root, {number(0, "metres east"), 0, number(1, "metres north")},
-             {number(2, "a width"), number(4, "a height"), number(3, "a depth")}, BRICKS[count++ % BRICKS.size()]);
-  }
+  for (const FileLine& house : scenario.Lines("house"))
+    AddHouse(*_root, corner(house), size(house), BRICKS[count++ % BRICKS.size()]);
+  for (const FileLine& table : scenario.Lines("table")) AddTable(*_root, corner(table), size(table));
   const auto eye = SceneObject::Create("SimulatedLens", _root.Get());
   auto& camera = eye->Add<Camera>();
   camera.LayerMask = 1u << BACKDROP_LAYER;

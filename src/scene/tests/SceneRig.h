@@ -1,54 +1,24 @@
 // The scene's managers on the demo organisation's site, without a picture.
 #pragma once
 
-#include <gmock/gmock.h>
-
 #include "AppSettings.h"
 #include "Camera.h"
 #include "DemoServer.h"
-#include "ExecutionContext.h"
-#include "Graphics.h"
 #include "Http.h"
 #include "IdentityApiClient.h"
-#include "LogManager.h"
-#include "Phone.h"
-#include "Scene.h"
+#include "RoomTest.h"
 #include "SceneBuilder.h"
 #include "SceneExtensions.h"
-#include "System.h"
-#include "TemporaryFolder.h"
-#include "TestRig.h"
 #include "UserLocationManager.h"
 
 namespace plom {
 
-struct SceneTestSystem : ISystem {
-  const TemporaryFolder Folder;
-  std::string DeviceName() const override { return "Phone"; }
-  std::string DeviceModel() const override { return "Model 7"; }
-  std::string DeviceId() const override { return "device-1"; }
-  std::string OperatingSystem() const override { return "Test OS 1"; }
-  std::string ApplicationVersion() const override { return "1.2.3"; }
-  std::string Language() const override { return "en"; }
-  std::filesystem::path DataFolder() const override { return Folder.Path; }
-  bool IsNetworkReachable() const override { return true; }
-  void OpenBrowser(const std::string&) override {}
-  void KeepScreenOn(bool) override {}
-  void Vibrate(double) override {}
-  void Quit() override {}
-};
-
-class SceneTest : public ::testing::Test {
+class SceneTest : public RoomTest {
  protected:
   static constexpr float USER_HEIGHT = 1.5f;  // metres
 
-  SceneTest() : Rig(20) {
-    static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
-    (void)hasLog;
+  SceneTest() {
     AppSettings::Instance().MoveToServer(Server.Url());
-    SetCurrentPhone({.System = std::make_shared<SceneTestSystem>()});
-    SceneObject::Create("DynamicObjects");
-    Session = &SceneObject::Create("Session")->Add<ExecutionContext>();
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);
     Eye = SceneObject::Create("Eye");
@@ -71,14 +41,6 @@ class SceneTest : public ::testing::Test {
   }
   ~SceneTest() override { StopHttp(); }
 
-  // On an object of its own, as the scene stops its own routines.
-  template <class T = void>
-  Task<T> Run(Routine routine) {
-    Task<T> task(std::move(routine));
-    RunCoroutine(task, *Location);
-    EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
-    return task;
-  }
   SceneLoadRequest AtSite() const {
     return {
         Company->Slug, Company->TeamSlug, Site, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
@@ -97,8 +59,6 @@ class SceneTest : public ::testing::Test {
   }
 
   DemoServer Server;
-  TestRig Rig;
-  Ref<ExecutionContext> Session;
   Ref<UserLocationManager> Location;
   Ref<SceneObject> Eye;
   CompanyPtr Company;

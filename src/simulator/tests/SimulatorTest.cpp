@@ -30,9 +30,8 @@ TEST(Scenario, SaysWhatIsWrongAndWhere) {
   const TemporaryFolder folder;
   const std::vector<std::pair<std::string, std::string>> cases{
       {"site 51 0\nhuose 1 2",
-       "a.scenario:2: expected one of site, house, kerb, walk, ar-drift, screen, gnss, location, compass, extras, "
-       "direct, "
-       "silence, not \"huose\"."},
+       "a.scenario:2: expected one of site, house, table, kerb, walk, ar-drift, screen, gnss, location, compass, "
+       "extras, direct, silence, not \"huose\"."},
       {"site north", "a.scenario:1: expected a latitude, a number, not \"north\"."},
       {"# empty\n\nsite 95 0", "a.scenario:3: Latitude should be in range [-90;90]"},
       {"walk 1 0 0 0\nwalk 1 0 0 0", "a.scenario:2: expected a later time than in the line before."},
@@ -80,6 +79,24 @@ TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
   phone.Ar->SetLost(true);
   rig.RunFrames();
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::Limited);
+}
+
+TEST(SimulatedAr, FindsATableAndAWallNearby) {
+  TestRig rig;
+  const TemporaryFolder folder;
+  SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 100 100 90\ntable 99 99 2 2 0.75\nhouse 103 90 10 20 6")),
+                       folder.Path, "", false);
+  rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
+  phone.Ar->Start();
+  rig.RunFrames(120);
+  ASSERT_EQ(phone.Ar->Planes().size(), 3u);
+  const auto heights = phone.Ar->CastRay({}, {0, -1, 0});
+  ASSERT_EQ(heights.size(), 2u);
+  EXPECT_NEAR(heights[0].DistanceMetres, 0.75, 1e-4);  // near to far
+  EXPECT_NEAR(heights[1].DistanceMetres, 1.5, 1e-4);
+  const auto ahead = phone.Ar->CastRay({}, {0, 0, 1});  // the wall stands before the phone
+  ASSERT_EQ(ahead.size(), 1u);
+  EXPECT_NEAR(ahead[0].At.Position.z, 3, 1e-4);
 }
 
 TEST(KeyStore, KeepsItsKeysToTheUser) {

@@ -1,0 +1,55 @@
+#include "SpatialIntersectionDetector.h"
+
+#include "ArSession.h"
+#include "Camera.h"
+
+namespace plom {
+namespace {
+
+constexpr float POINT_SIZE = 0.012f;  // metres
+constexpr Colour POINT_COLOUR{0.35f, 0.85f, 1, 1};
+
+// A small square for each point, turned to the eye.
+MeshData MakeCloud(const std::vector<ArPointCloud>& clouds, const Quaternion& eye) {
+  const Vector3 right = eye * RIGHT * (POINT_SIZE / 2), up = eye * UP * (POINT_SIZE / 2);
+  MeshData mesh;
+  for (const ArPointCloud& cloud : clouds)
+    for (const Vector3& point : cloud.Points) {
+      const auto first = static_cast<std::uint32_t>(mesh.Positions.size());
+      mesh.Positions.insert(mesh.Positions.end(),
+                            {point - right - up, point - right + up, point + right + up, point + right - up});
+      mesh.Indices().insert(mesh.Indices().end(), {first, first + 1, first + 2, first, first + 2, first + 3});
+    }
+  return mesh;
+}
+
+}  // namespace
+
+std::optional<Vector3> SpatialIntersectionDetector::GetIntersection(const Vector3& origin,
+                                                                    const Vector3& direction) const {
+  std::optional<Vector3> farthest;
+  for (const ArHit& hit : _session->CastRay(Object().ToLocal(origin), Object().DirectionToLocal(direction)))
+    if (hit.Kind == ArHitKind::PlaneWithinBoundary) farthest = Object().ToWorld(hit.At.Position);
+  return farthest;
+}
+
+void SpatialIntersectionDetector::StopIntersectionVisualization() {
+  if (_cloud) Destroy(Ref<SceneObject>(&_cloud->Object()));
+}
+
+void SpatialIntersectionDetector::StartIntersectionVisualization() {
+  if (_cloud) return;
+  _cloud = &SceneObject::Create("ArPointCloud", &Object())->Add<MeshRenderer>();
+  const auto material = std::make_shared<Material>("VertexColour");
+  material->SetMainColour(POINT_COLOUR);
+  _cloud->SetSharedMaterial(material);
+}
+
+void SpatialIntersectionDetector::OnEveryFrame() {
+  const Camera* eye = _cloud ? Camera::Main() : nullptr;
+  if (!eye) return;
+  const Quaternion facing = glm::inverse(Object().Rotation()) * eye->Object().Rotation();
+  _cloud->SetSharedMesh(std::make_shared<Mesh>(MakeCloud(_session->PointClouds(), facing)));
+}
+
+}  // namespace plom

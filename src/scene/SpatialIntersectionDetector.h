@@ -1,0 +1,28 @@
+// Rays against the planes that the phone's tracking has found, and a picture of its cloud of points. On the session's
+// origin.
+#pragma once
+
+#include "Component.h"
+#include "IArPlaneDetector.h"
+#include "Renderer.h"
+
+namespace plom {
+
+class IArSession;
+
+class SpatialIntersectionDetector : public Component, public ISpatialIntersectionDetector {
+ public:
+  explicit SpatialIntersectionDetector(std::shared_ptr<const IArSession> session) : _session(std::move(session)) {}
+
+  std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3& direction) const override;
+  void StopIntersectionVisualization() override;
+  void StartIntersectionVisualization() override;
+
+  void OnEveryFrame() override;
+
+ private:
+  std::shared_ptr<const IArSession> _session;
+  Ref<MeshRenderer> _cloud;  // while it is shown
+};
+
+}  // namespace plom

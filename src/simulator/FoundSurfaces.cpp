@@ -1,0 +1,68 @@
+#include "FoundSurfaces.h"
+
+#include "Placement.h"
+
+namespace plom {
+namespace {
+
+constexpr float REACH = 5;  // metres
+
+Vector2 Extent(const ArPlane& plane) { return plane.Boundary.front(); }
+
+}  // namespace
+
+FoundSurfaces::FoundSurfaces(const Scenario& scenario) {
+  for (const char* command : {"house", "table"})
+    for (const FileLine& line : scenario.Lines(command)) {
+      const auto number = [&](std::size_t i, const char* meaning) {
+        return static_cast<float>(line.Number(i, meaning));
+      };
+      const Vector3 corner(number(0, "metres east"), 0, number(1, "metres north"));
+      const Vector3 size(number(2, "a width"), number(4, "a height"), number(3, "a depth"));
+      const Vector3 middle = corner + size / 2.0f;
+      if (line.Command() == "table") {
+        Add(ArPlaneAlignment::HorizontalUp, {middle.x, size.y, middle.z}, 0, {size.x, size.z});
+        continue;
+      }
+      Add(ArPlaneAlignment::Vertical, {middle.x, middle.y, corner.z + size.z}, 0, {size.x, size.y});
+      Add(ArPlaneAlignment::Vertical, {corner.x + size.x, middle.y, middle.z}, 90, {size.z, size.y});
+      Add(ArPlaneAlignment::Vertical, {middle.x, middle.y, corner.z}, 180, {size.x, size.y});
+      Add(ArPlaneAlignment::Vertical, {corner.x, middle.y, middle.z}, 270, {size.z, size.y});
+    }
+}
+
+void FoundSurfaces::Add(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees,
+                        const glm::vec2& size) {
+  const float tilt = alignment == ArPlaneAlignment::Vertical ? 90 : 0;  // turns the normal from up to the heading
+  const Vector2 half = size / 2.0f;
+  _surfaces.push_back({Guid::New(),
+                       alignment,
+                       {centre, FromEuler({tilt, headingDegrees, 0})},
+                       {half, {half.x, -half.y}, -half, {-half.x, half.y}}});
+}
+
+std::vector<ArPlane> FoundSurfaces::Near(const glm::vec3& phone) const {
+  std::vector<ArPlane> near;
+  for (const ArPlane& surface : _surfaces) {
+    const Vector3 inside = glm::inverse(surface.Centre.Rotation) * (phone - surface.Centre.Position);
+    const Vector2 beside = glm::max(glm::abs(Vector2(inside.x, inside.z)) - Extent(surface), Vector2(0));
+    if (inside.y > 0 && glm::length(Vector3(beside, inside.y)) < REACH) near.push_back(surface);
+  }
+  return near;
+}
+
+std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection) {
+  const Vector3 normal = plane.Centre.Rotation * UP;
+  const float approach = -glm::dot(unitDirection, normal), height = glm::dot(origin - plane.Centre.Position, normal);
+  if (!(approach > 0) || height < 0) return std::nullopt;  // nor without a direction
+  ArHit hit;
+  hit.TrackedId = plane.Id;
+  hit.DistanceMetres = height / approach;
+  hit.At = {origin + unitDirection * hit.DistanceMetres, plane.Centre.Rotation};
+  const Vector3 inside = glm::abs(glm::inverse(plane.Centre.Rotation) * (hit.At.Position - plane.Centre.Position));
+  const bool isWithin = inside.x <= Extent(plane).x && inside.z <= Extent(plane).y;
+  hit.Kind = isWithin ? ArHitKind::PlaneWithinBoundary : ArHitKind::PlaneInfinite;
+  return hit;
+}
+
+}  // namespace plom
