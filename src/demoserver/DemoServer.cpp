@@ -3,6 +3,7 @@
 #include <httplib.h>
 #include <sys/socket.h>
 
+#include <condition_variable>
 #include <fstream>
 #include <thread>
 
@@ -98,7 +99,7 @@ struct DemoServer::State {
 
   void Serve(const httplib::Request& http, httplib::Response& response) {
     const Fault fault = TakeFault(http.target);
-    if (fault.DelaySeconds > 0) std::this_thread::sleep_for(std::chrono::duration<double>(fault.DelaySeconds));
+    if (fault.DelaySeconds > 0) Delay(fault.DelaySeconds);
     Answer answer = fault.Status != 0 ? Answer{fault.Status, R"("Refused for a test.")"} : Handle(http);
     if (fault.IsGarbled)
       for (std::size_t i = answer.Body.size() / 3; i < answer.Body.size(); i += 7) answer.Body[i] = '\x01';
@@ -150,6 +151,21 @@ struct DemoServer::State {
         route.Path.size() > 4 && std::find(route.Path.begin(), route.Path.end(), "teams") != route.Path.end();
     if (isOfTeam && !Opens(*call.Identity, call.Parts[0], call.Parts[1]))
       throw Refusal{403, Format("This identity may not open {0}/{1}.", call.Parts[0], call.Parts[1])};
+  }
+
+  void Delay(double seconds) {
+    std::unique_lock lock(Mutex);
+    ++DelayedRequests;
+    const int mended = TimesMended;
+    Mended.wait_for(lock, std::chrono::duration<double>(seconds), [&] { return TimesMended != mended; });
+    --DelayedRequests;
+  }
+
+  void Mend() {
+    const std::lock_guard lock(Mutex);
+    Faults.clear();
+    ++TimesMended;
+    Mended.notify_all();
   }
 
   Fault TakeFault(const std::string& target) {
@@ -204,12 +220,15 @@ struct DemoServer::State {
 
   mutable std::mutex Mutex;  // for everything below and for the organisation
   std::vector<Fault> Faults;
+  int DelayedRequests = 0;
+  int TimesMended = 0;
+  std::condition_variable Mended;
   std::vector<Request> Seen;
   std::ofstream Record;
 };
 
 DemoServer::DemoServer(const Options& options) : _state(std::make_unique<State>(options)) {}
-DemoServer::~DemoServer() = default;
+DemoServer::~DemoServer() { Mend(); }
 
 std::string DemoServer::Url() const { return _state->Organisation.Url; }
 
@@ -218,10 +237,7 @@ void DemoServer::Fail(Fault fault) {
   _state->Faults.push_back(std::move(fault));
 }
 
-void DemoServer::Mend() {
-  const std::lock_guard lock(_state->Mutex);
-  _state->Faults.clear();
-}
+void DemoServer::Mend() { _state->Mend(); }
 
 void DemoServer::ExpireTokens() {
   const std::lock_guard lock(_state->Mutex);
@@ -231,6 +247,10 @@ void DemoServer::ExpireTokens() {
 std::vector<DemoServer::Request> DemoServer::Requests() const {
   const std::lock_guard lock(_state->Mutex);
   return _state->Seen;
+}
+int DemoServer::DelayedRequests() const {
+  const std::lock_guard lock(_state->Mutex);
+  return _state->DelayedRequests;
 }
 
 }  // namespace plom

@@ -50,9 +50,10 @@ class DemoServer {
   std::string Url() const;  // without "/" at the end
 
   void Fail(Fault fault);
-  void Mend();          // ends all faults
+  void Mend();          // ends all faults, delays under way included
   void ExpireTokens();  // access tokens are refused until they are renewed
   std::vector<Request> Requests() const;
+  int DelayedRequests() const;  // whose fault's delay is under way
 
  private:
   struct State;

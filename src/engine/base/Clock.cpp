@@ -70,11 +70,17 @@ struct VirtualClock::State {
   UtcTime Start;
   double HoldLimitSeconds = 0;
   double Seconds = 0;
-  std::multiset<std::chrono::steady_clock::time_point> HoldsUntil;
+  // On a busy machine little is done in a second: of the real time between two calls, only so much counts as waiting.
+  static constexpr double MOST_COUNTED_SECONDS = 0.01;
+  double WaitedSeconds = 0;
+  std::chrono::steady_clock::time_point CountedUntil = std::chrono::steady_clock::now();
+  std::multiset<double> HoldsUntil;  // in waited seconds
 
   bool IsHeld() {
     const auto now = std::chrono::steady_clock::now();
-    HoldsUntil.erase(HoldsUntil.begin(), HoldsUntil.upper_bound(now));
+    WaitedSeconds += std::min(std::chrono::duration<double>(now - CountedUntil).count(), MOST_COUNTED_SECONDS);
+    CountedUntil = now;
+    HoldsUntil.erase(HoldsUntil.begin(), HoldsUntil.upper_bound(WaitedSeconds));
     return !HoldsUntil.empty();
   }
 };
@@ -113,8 +119,7 @@ bool VirtualClock::SleepUntil(double monotonicSeconds, std::stop_token stop) {
 std::shared_ptr<void> VirtualClock::HoldWhileBusy() {
   const std::lock_guard lock(_state->Mutex);
   if (_state->HoldLimitSeconds <= 0) return nullptr;
-  const auto until = std::chrono::steady_clock::now() + std::chrono::duration_cast<std::chrono::steady_clock::duration>(
-                                                            std::chrono::duration<double>(_state->HoldLimitSeconds));
+  const double until = _state->WaitedSeconds + _state->HoldLimitSeconds;
   _state->HoldsUntil.insert(until);
   return {nullptr, [state = _state, until](void*) {
             const std::lock_guard release(state->Mutex);

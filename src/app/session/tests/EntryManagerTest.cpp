@@ -123,14 +123,14 @@ TEST_F(SessionTest, ARefusedCodeIsTriedOnceAndDoesNotHideTheNext) {
 }
 
 TEST_F(SessionTest, TheNewestTokenCountsWhileAnotherHangs) {
-  StartApplication(0.1);
+  StartApplication(0.5);
   Enter();
   ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
-  Server.Fail({.Path = "signindevice", .DelaySeconds = 2, .Times = 1});
+  Server.Fail({.Path = "signindevice", .DelaySeconds = 600, .Times = 1});
   const auto isWorking = [] { return FindObject("/SignInLoader")->GetInChildren<Canvas>() != nullptr; };
   for (int i = 0; i < 2; ++i) {  // the second time it changes nothing: a new request would be refused at once
     Links->LinkReceived.Invoke(Link("unknown"));
-    ASSERT_TRUE(Rig->RunUntil(isWorking));
+    ASSERT_TRUE(Rig->RunUntil([&] { return isWorking() && Server.DelayedRequests() == 1; }));
     Rig->RunFrames(5);
   }
   Lens->Show("demo|acme|north");
