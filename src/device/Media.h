@@ -52,13 +52,20 @@ class ISpeaker {
   virtual void Stop(int playing) = 0;
 };
 
+struct VideoFormat {
+  int Width = 0, Height = 0;  // even numbers of pixels
+  int FramesPerSecond = 30;
+  int BitsPerSecond = 0;       // 0: as the phone sees fit
+  double KeyFrameSeconds = 0;  // between two key frames; 0: as the phone sees fit
+  int SamplesPerSecond = 0;    // 0: no sound
+  int Channels = 0;
+};
+
 class IVideoRecorder {
  public:
   virtual ~IVideoRecorder() = default;
-  // MP4. Sizes are even numbers of pixels; samplesPerSecond 0 means no sound. Throws a plain sentence when it cannot
-  // start.
-  virtual void Start(const std::filesystem::path& file, int width, int height, int framesPerSecond,
-                     int samplesPerSecond, int channels) = 0;
+  // A new MP4 file. Throws a plain sentence when it cannot start.
+  virtual void Start(const std::filesystem::path& file, const VideoFormat& format) = 0;
   virtual void AddFrame(const CameraFrame& frame, double seconds) = 0;
   virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
   // Finishes the file on another thread, then calls back on the main thread; the text is empty or says what failed.

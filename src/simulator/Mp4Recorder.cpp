@@ -34,9 +34,9 @@ using Owned = std::unique_ptr<T, Freed>;
 
 class Mp4Recorder::File {
  public:
-  File(const std::filesystem::path& path, int width, int height, int framesPerSecond, int samplesPerSecond,
-       int channels) {
+  File(const std::filesystem::path& path, const VideoFormat& format) : _keyFrameSeconds(format.KeyFrameSeconds) {
     av_log_set_level(AV_LOG_ERROR);
+    const int width = format.Width, height = format.Height;
     if (width % 2 != 0 || height % 2 != 0) throw std::invalid_argument("A video's width and height must be even.");
     AVFormatContext* container = nullptr;
     Check(avformat_alloc_output_context2(&container, nullptr, "mp4", path.c_str()), "opening the file");
@@ -49,8 +49,10 @@ class Mp4Recorder::File {
     _video.Codec->height = height;
     _video.Codec->pix_fmt = AV_PIX_FMT_YUV420P;
     _video.Codec->time_base = {1, 1000};
-    _video.Codec->framerate = {framesPerSecond, 1};
-    _video.Codec->bit_rate = static_cast<std::int64_t>(width) * height * 4;
+    _video.Codec->framerate = {format.FramesPerSecond, 1};
+    _video.Codec->bit_rate =
+        format.BitsPerSecond > 0 ? format.BitsPerSecond : static_cast<std::int64_t>(width) * height * 4;
+    if (_keyFrameSeconds > 0) _video.Codec->gop_size = static_cast<int>(_keyFrameSeconds * format.FramesPerSecond);
     av_opt_set(_video.Codec->priv_data, "preset", "veryfast", 0);
     Open(_video);
     _picture.reset(av_frame_alloc());
@@ -58,7 +60,7 @@ class Mp4Recorder::File {
     _picture->width = width;
     _picture->height = height;
     Check(av_frame_get_buffer(_picture.get(), 0), "making a picture");
-    if (samplesPerSecond > 0) OpenSound(samplesPerSecond, channels);
+    if (format.SamplesPerSecond > 0) OpenSound(format.SamplesPerSecond, format.Channels);
     Check(avio_open(&_container->pb, path.c_str(), AVIO_FLAG_WRITE), "writing the file");
     Check(avformat_write_header(_container.get(), nullptr), "writing the file");
   }
@@ -73,6 +75,10 @@ class Mp4Recorder::File {
     sws_scale(_scaler.get(), top, stride, 0, frame.Height, _picture->data, _picture->linesize);
     _picture->pts = std::max(_lastPicture + 1, static_cast<std::int64_t>(seconds * 1000));
     _lastPicture = _picture->pts;
+    // Counted in pictures alone, key frames would lie further apart wherever the phone draws more slowly.
+    const bool isKey = _keyFrameSeconds > 0 && seconds >= _nextKeySeconds;
+    _picture->pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
+    if (isKey) _nextKeySeconds = seconds + _keyFrameSeconds;
     Encode(_video, _picture.get());
   }
 
@@ -154,14 +160,15 @@ class Mp4Recorder::File {
   std::vector<float> _samples;
   std::int64_t _soundPlace = -1;  // in samples of one channel
   std::int64_t _lastPicture = -1;
+  const double _keyFrameSeconds;
+  double _nextKeySeconds = 0;
 };
 
 Mp4Recorder::Mp4Recorder() = default;
 Mp4Recorder::~Mp4Recorder() = default;
 
-void Mp4Recorder::Start(const std::filesystem::path& file, int width, int height, int framesPerSecond,
-                        int samplesPerSecond, int channels) {
-  _file = std::make_shared<File>(file, width, height, framesPerSecond, samplesPerSecond, channels);
+void Mp4Recorder::Start(const std::filesystem::path& file, const VideoFormat& format) {
+  _file = std::make_shared<File>(file, format);
 }
 
 void Mp4Recorder::AddFrame(const CameraFrame& frame, double seconds) {

@@ -13,6 +13,7 @@
 #include "Http.h"
 #include "Jobs.h"
 #include "Localisation.h"
+#include "ScreenPictures.h"
 #include "Script.h"
 #include "SimulatedPhone.h"
 #include "SoftKeyboard.h"
@@ -139,11 +140,10 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
           [&] {
             const auto canvases = PaintCanvases();
             const bool isPictured = script && script->WantsPicture() && HasGraphics();
-            if (!window.IsShown() && !isPictured) return;  // nobody looks: the frame is only laid out
+            if (!window.IsShown() && !isPictured && !IsDrawingWanted()) return;  // nobody looks: it is only laid out
             phone.Lens->Draw();
             DrawFrame(canvases);
             if (isPictured) script->TakePicture(CaptureScreen());
-            window.Show();
           },
   });
   phone.Lens->Build(scenario);
@@ -158,6 +158,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
     isRunning = window.HandleEvents() && (!script || script->Step());
     const glm::vec2 size = phone.Screen->Size();
     engine.RunFrame();
+    window.Show();  // no sooner: photos are taken at the end of the frame
     if (phone.Screen->Size() != size) window.FitToScreen();
     if (!clock) CurrentClock().SleepUntil(start + FRAME_SECONDS);
   }

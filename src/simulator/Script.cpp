@@ -43,6 +43,12 @@ SceneObject& FindTarget(const FileLine& line) {
   return *object;
 }
 
+InputField& FocusedField(const FileLine& line) {
+  for (InputField* field : FindComponents<InputField>())
+    if (field->IsFocused()) return *field;
+  line.Fail("nothing takes text now: tap a field first.");
+}
+
 Vector2 PlaceOnScreen(SceneObject& object) {
   if (object.Get<RectTransform>()) return RectOf(object).ScreenRectangle().Centre();
   const Camera* camera = Camera::Main();
@@ -67,7 +73,9 @@ const std::vector<Script::Command>& Script::Commands() {
       {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
       {"flick", 4, &Script::Flick, "flick X1 Y1 X2 Y2"},
       {"pinch", 5, &Script::Pinch, "pinch X Y FROM TO SECONDS"},
+      {"turn", 4, &Script::Turn, "turn X Y DEGREES SECONDS"},
       {"type", 1, &Script::Type, "type \"text\""},
+      {"clear", 0, &Script::Clear, "clear"},
       {"rotate", 1, &Script::Set, "rotate portrait | landscape-left | landscape-right | upside-down"},
       {"keyboard", 1, &Script::Set, "keyboard PIXELS | hidden"},
       {"link", 1, &Script::Set, "link \"scheme://…\""},
@@ -75,7 +83,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"permission", 2, &Script::Set, "permission NAME granted | denied"},
       {"credential", 1, &Script::Set, "credential RESULT"},
       {"network", 1, &Script::Set, "network up | down"},
-      {"app", 1, &Script::Set, "app pause | resume | quit"},
+      {"app", 1, &Script::Set, "app pause | resume | quit | kill"},
       {"ar", 1, &Script::Set, "ar tracking | lost"},
       {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH"},
       {"walk", 0, &Script::Set, "walk"},
@@ -101,11 +109,11 @@ void Script::Check(const FileLine& line) {
   if (name == "rotate") line.OneOf(0, ORIENTATIONS);
   if (name == "permission") line.OneOf(0, PERMISSIONS), line.OneOf(1, {"granted", "denied"});
   if (name == "network") line.OneOf(0, {"up", "down"});
-  if (name == "app") line.OneOf(0, {"pause", "resume", "quit"});
+  if (name == "app") line.OneOf(0, {"pause", "resume", "quit", "kill"});
   if (name == "ar") line.OneOf(0, {"tracking", "lost"});
   if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
   const bool hasNumbers = name == "wait" || name == "tap-at" || name == "drag" || name == "flick" || name == "pinch" ||
-                          name == "pose" || name == "credential";
+                          name == "turn" || name == "pose" || name == "credential";
   const std::vector<std::string> meanings = Split(command.Usage, ' ');  // behind the name
   for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, meanings[i + 1].c_str());
   const char* ending = name == "screenshot" ? ".png" : name == "dump" ? ".json" : nullptr;
@@ -121,7 +129,11 @@ std::string Script::Usage() {
 
 Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder)
     : _phone(phone), _output(std::move(outputFolder)), _lines(ReadLines(path)) {
-  for (const FileLine& line : _lines) Check(line);
+  for (const FileLine& line : _lines) {
+    Check(line);
+    const bool isKill = line.Command() == "app" && line.Text(0, "a value") == "kill";
+    if (isKill && &line != &_lines.back()) line.Fail("nothing can follow the end of the process.");
+  }
   _listening = ListenToLog([this](const LogEntry& entry) {
     const std::lock_guard lock(_logMutex);
     _log.push_back(entry.Text);
@@ -228,13 +240,12 @@ Routine Script::Drag(FileLine line) {
 
 Routine Script::Flick(FileLine line) { return Drag(std::move(line)); }
 
-Routine Script::Pinch(FileLine line) {
-  const Vector2 middle(line.Number(0, "X"), line.Number(1, "Y"));
-  const double start = CurrentClock().FrameSeconds(), seconds = line.Number(4, "seconds");
+Routine Script::MoveFingers(Vector2 middle, double seconds, std::function<Vector2(float share)> half) {
+  const double start = CurrentClock().FrameSeconds();
   const auto put = [&](TouchPhase phase, double share) {
-    const Vector2 half(static_cast<float>(glm::mix(line.Number(2, "FROM"), line.Number(3, "TO"), share) / 2), 0);
-    _phone.Touches->Put(0, phase, middle - half);
-    _phone.Touches->Put(1, phase, middle + half);
+    const Vector2 away = half(static_cast<float>(share));
+    _phone.Touches->Put(0, phase, middle - away);
+    _phone.Touches->Put(1, phase, middle + away);
   };
   put(TouchPhase::Began, 0);
   co_yield NextFrame{};
@@ -248,9 +259,33 @@ Routine Script::Pinch(FileLine line) {
   co_yield NextFrame{};
 }
 
+Routine Script::Pinch(FileLine line) {
+  const auto from = static_cast<float>(line.Number(2, "FROM")), to = static_cast<float>(line.Number(3, "TO"));
+  return MoveFingers({line.Number(0, "X"), line.Number(1, "Y")}, line.Number(4, "SECONDS"),
+                     [=](float share) { return Vector2(glm::mix(from, to, share) / 2, 0); });
+}
+
+Routine Script::Turn(FileLine line) {
+  constexpr float REACH = 100;  // pixels from the place to each finger
+  const auto degrees = static_cast<float>(line.Number(2, "DEGREES"));
+  return MoveFingers({line.Number(0, "X"), line.Number(1, "Y")}, line.Number(3, "SECONDS"), [=](float share) {
+    const float angle = glm::radians(-degrees * share);
+    return REACH * Vector2(std::cos(angle), std::sin(angle));
+  });
+}
+
 Routine Script::Type(FileLine line) {
-  if (!_phone.Screen->IsKeyboardShown()) line.Fail("nothing takes text now: tap a field first.");
+  FocusedField(line);
   _phone.Touches->Type({.Text = line.Text(0, "a text")});
+  co_yield NextFrame{};
+  co_yield NextFrame{};
+}
+
+// As a user does it: letter by letter, from the end.
+Routine Script::Clear(FileLine line) {
+  const std::size_t letters = ToCodePoints(FocusedField(line).Text()).size();
+  _phone.Touches->Type({.Special = KeyInput::Key::End});
+  for (std::size_t i = 0; i < letters; ++i) _phone.Touches->Type({.Special = KeyInput::Key::Backspace});
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
@@ -275,7 +310,9 @@ Routine Script::Set(FileLine line) {
   } else if (what == "network") {
     _phone.System->SetNetwork(value == "up");
   } else if (what == "app") {
-    if (value == "quit") {
+    if (value == "kill") {
+      std::_Exit(EXIT_SUCCESS);  // nothing is told of it, nothing is finished
+    } else if (value == "quit") {
       _phone.System->Quit();
       _done = _lines.size();  // this is the end
     } else {

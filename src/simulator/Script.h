@@ -7,7 +7,9 @@
 //   drag X1 Y1 X2 Y2 SECONDS
 //   flick X1 Y1 X2 Y2
 //   pinch X Y FROM TO SECONDS      about a place; from one distance between two fingers to another
+//   turn X Y DEGREES SECONDS       two fingers turn about a place, clockwise
 //   type "text"                    into the field that has the keyboard
+//   clear                          empties that field
 //   rotate portrait                portrait | landscape-left | landscape-right | upside-down
 //   keyboard 900                   the soft keyboard's height in pixels, or hidden
 //   link "scheme://…"              a deep link arrives
@@ -15,7 +17,7 @@
 //   permission CAMERA denied       granted | denied: the answer to the next request
 //   credential -1                  the answer of the lock screen; -1 is success
 //   network down                   up | down
-//   app pause                      pause | resume | quit
+//   app pause                      pause | resume | quit | kill: the process ends at once, as the last command
 //   ar lost                        tracking | lost
 //   pose X Y Z YAW PITCH           places the phone
 //   walk                           resumes the scenario's walk
@@ -72,7 +74,11 @@ class Script {
   Routine Drag(FileLine line);
   Routine Flick(FileLine line);
   Routine Pinch(FileLine line);
+  Routine Turn(FileLine line);
+  // Two fingers on either side of a place; the second one's distance from it is told for each share of the time.
+  Routine MoveFingers(Vector2 middle, double seconds, std::function<Vector2(float share)> half);
   Routine Type(FileLine line);
+  Routine Clear(FileLine line);
   Routine Set(FileLine line);
   Routine Screenshot(FileLine line);
   Routine Dump(FileLine line);

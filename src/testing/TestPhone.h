@@ -3,7 +3,9 @@
 
 #include <string>
 
+#include "Files.h"
 #include "Graphics.h"
+#include "MainThread.h"
 #include "Media.h"
 #include "Phone.h"
 #include "Screen.h"
@@ -102,6 +104,26 @@ struct TestLens : ICameraImage {
   CameraFrame Capture(int) override { return Frame; }
 };
 
+// Writes a word in place of a film.
+struct TestVideoRecorder : IVideoRecorder {
+  VideoFormat Format;
+  std::vector<double> FrameSeconds;
+  std::string Failure;  // of the film that is finished next
+  void Start(const std::filesystem::path& file, const VideoFormat& format) override {
+    ReplaceFile(file, "film");
+    Format = format;
+    FrameSeconds.clear();
+  }
+  void AddFrame(const CameraFrame& frame, double seconds) override {
+    if (frame.Width != Format.Width || frame.Height != Format.Height) throw std::invalid_argument("Another size.");
+    FrameSeconds.push_back(seconds);
+  }
+  void AddSamples(const std::vector<float>&, double) override {}
+  void Finish(std::function<void(const std::string& failure)> onDone) override {
+    PostToMainThread([onDone = std::move(onDone), failure = Failure] { onDone(failure); });
+  }
+};
+
 struct TestPhone {
   const std::shared_ptr<TestSystem> System = std::make_shared<TestSystem>();
   const std::shared_ptr<TestScreen> Screen = std::make_shared<TestScreen>();
@@ -109,11 +131,13 @@ struct TestPhone {
   const std::shared_ptr<TestKeyStore> KeyStore = std::make_shared<TestKeyStore>();
   const std::shared_ptr<TestLinks> Links = std::make_shared<TestLinks>();
   const std::shared_ptr<TestLens> Lens = std::make_shared<TestLens>();
+  const std::shared_ptr<TestVideoRecorder> Films = std::make_shared<TestVideoRecorder>();
 
   // Becomes the phone that is in use; the fingers of a TouchRig stay.
   void Install() const {
     Phone& phone = CurrentPhone();
     phone.CameraImage = Lens;
+    phone.VideoRecorder = Films;
     phone.Permissions = Permissions;
     phone.KeyStore = KeyStore;
     phone.DeepLinks = Links;

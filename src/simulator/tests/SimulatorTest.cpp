@@ -7,11 +7,13 @@
 #include "Mp4Recorder.h"
 #include "Phone.h"
 #include "Runner.h"
+#include "ScreenPictures.h"
 #include "Script.h"
 #include "SimulatedPhone.h"
 #include "SimulatedSound.h"
 #include "TemporaryFolder.h"
 #include "TestRig.h"
+#include "Text.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -114,7 +116,8 @@ TEST(Mp4Recorder, WritesAFileThatIsWhole) {
   TestRig rig;
   const TemporaryFolder folder;
   Mp4Recorder recorder;
-  recorder.Start(folder / "a.mp4", 64, 32, 30, 44100, 1);
+  recorder.Start(folder / "a.mp4",
+                 {.Width = 64, .Height = 32, .KeyFrameSeconds = 0.5, .SamplesPerSecond = 44100, .Channels = 1});
   CameraFrame frame{64, 32, std::vector<std::uint8_t>(64 * 32 * 4, 128)};
   for (int i = 0; i < 30; ++i) {
     recorder.AddFrame(frame, i / 30.0);
@@ -126,7 +129,7 @@ TEST(Mp4Recorder, WritesAFileThatIsWhole) {
   EXPECT_EQ(*failure, "");
   const std::string bytes = ReadFile(folder / "a.mp4");
   EXPECT_NE(bytes.find("moov"), std::string::npos);
-  EXPECT_THROW(recorder.Start("/nowhere/a.mp4", 64, 32, 30, 0, 1), std::runtime_error);
+  EXPECT_THROW(recorder.Start("/nowhere/a.mp4", {.Width = 64, .Height = 32}), std::runtime_error);
 }
 
 TEST(SimulatedSpeaker, MixesWhatPlaysAtTheSameTime) {
@@ -147,7 +150,8 @@ TEST(SimulatedSpeaker, MixesWhatPlaysAtTheSameTime) {
 }
 
 // The whole road of a script: exit codes, messages and what it writes.
-int Play(const TemporaryFolder& folder, const std::string& script, std::string& errors) {
+int RunScript(const TemporaryFolder& folder, const std::string& script,
+              const std::function<void(SceneObject& root)>& build = {}) {
   const std::string scriptPath = folder.Write("a.script", script);
   std::vector<std::string> words{"plom",
                                  "--headless",
@@ -160,8 +164,7 @@ int Play(const TemporaryFolder& folder, const std::string& script, std::string& 
                                  (folder / "data").string()};
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
-  ::testing::internal::CaptureStderr();
-  const auto buildScene = [](const RunnerOptions&) {
+  const auto buildScene = [&](const RunnerOptions&) {
     const auto root = SceneObject::Create("Canvas");
     root->Add<Canvas>();
     auto& button = AddButton(*root, "Button", "Press");
@@ -173,9 +176,24 @@ int Play(const TemporaryFolder& folder, const std::string& script, std::string& 
     auto& cover = AddButton(*root, "Covered", "x");
     RectOf(cover.Object()).Place({0, 0}, {100, 50});
     RectOf(AddImage(*root, "Cover", WHITE).Object()).Place({0, 0}, {100, 50});
+    auto& notes = AddInputField(*root, "Notes", "");
+    RectOf(notes.Object()).Place({0, 1}, {200, 50});
+    notes.SetText("öld");
+    notes.ValueChanged.AddListener(&notes, [](const std::string& text) { WriteLog(LogKind::Info, "notes: " + text); });
+    auto& plate = AddImage(*root, "Plate", WHITE).Object().Add<TransformGesture>();
+    RectOf(plate.Object()).Place({0.5f, 0.25f}, {300, 300});
+    plate.Transformed.AddListener(&plate, [&plate, degrees = 0.0f]() mutable {
+      WriteLog(LogKind::Info, Format("turned by {0:F0}", degrees += plate.DeltaRotationDegrees));
+    });
+    if (build) build(*root);
   };
-  const int result =
-      RunOnPhone(static_cast<int>(arguments.size()), arguments.data(), {.Purpose = "", .BuildScene = buildScene});
+  return RunOnPhone(static_cast<int>(arguments.size()), arguments.data(), {.Purpose = "", .BuildScene = buildScene});
+}
+
+int Play(const TemporaryFolder& folder, const std::string& script, std::string& errors,
+         const std::function<void(SceneObject& root)>& build = {}) {
+  ::testing::internal::CaptureStderr();
+  const int result = RunScript(folder, script, build);
   errors = ::testing::internal::GetCapturedStderr();
   const auto place = errors.find("a.script:");
   if (place != std::string::npos) errors = errors.substr(place, errors.find('\n', place) - place);
@@ -202,17 +220,45 @@ TEST(Script, DrivesTheApplication) {
        "a.script:1: expected one of portrait, landscape-left, landscape-right, upside-down, not \"left\"."},
       {"wait-log \"never\" 2", 1, "a.script:1: no log line with \"never\" within 2 s."},
       {"tap /Canvas/Nothing", 1,
-       "a.script:1: there is no object /Canvas/Nothing. Active in /Canvas: Button, Cover, Covered, Quit."},
+       "a.script:1: there is no object /Canvas/Nothing. Active in /Canvas: Button, Cover, Covered, Notes, "
+       "Plate, Quit."},
       {"tap /Canvas/Field", 1, "a.script:1: /Canvas/Field is not active."},
       {"tap /Canvas/Covered", 1, "a.script:1: /Canvas/Covered is covered by /Canvas/Cover."},
       {"tap /Canvas/Quit\nwait 1", 1, "a.script:2: the application ended before this was done."},
       {"tap /Canvas/Quit", 0, ""},
       {"app quit", 0, ""},
+      {"type \"x\"", 1, "a.script:1: nothing takes text now: tap a field first."},
+      {"tap /Canvas/Notes\nclear\ntype \"new\"\nwait-log \"notes: new\" 1", 0, ""},
+      {"turn 270 285 -90 1\nwait-log \"turned by 90\" 1", 0, ""},
+      {"app kill\nwait 1", 2, "a.script:1: nothing can follow the end of the process."},
   };
   for (const auto& [script, code, message] : cases) {
     EXPECT_EQ(Play(folder, script, errors), code) << script;
     EXPECT_EQ(errors, message);
   }
+  EXPECT_EXIT(RunScript(folder, "tap /Canvas/Button\napp kill"), ::testing::ExitedWithCode(0), "");
+  EXPECT_NE(ReadFile(folder / "out/log.txt").find("pressed"), std::string::npos);
+}
+
+TEST(ScreenPictures, ShowWhatNobodyLooksAt) {
+  const TemporaryFolder folder;
+  std::string errors;
+  static Image picture;
+  const auto photograph = [](Ref<Canvas> canvas) -> Routine {
+    co_yield Seconds{0.2};
+    auto screenshot = TakeScreenshot();
+    co_yield screenshot;
+    picture = std::any_cast<Image>(screenshot.Current());
+    canvas->Object().SetActive(false);
+  };
+  const auto build = [&](SceneObject& root) {
+    RectOf(AddImage(root, "Sheet", Colour{1, 0, 0, 1}).Object()).SetAnchors({0, 0}, {1, 1}).SetSizeDelta({0, 0});
+    root.Get<Canvas>()->StartRoutine(photograph(root.Get<Canvas>()));
+  };
+  EXPECT_EQ(Play(folder, "wait 1", errors, build), 0) << errors;
+  EXPECT_EQ(picture.Width, 540);
+  EXPECT_EQ(picture.At(270, 570), (Colour{1, 0, 0, 1}));
+  EXPECT_FALSE(IsDrawingWanted());
 }
 
 }  // namespace

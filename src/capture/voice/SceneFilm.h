@@ -1,0 +1,46 @@
+// Films what the main camera sees: the phone's picture with the scene, without widgets.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+
+#include "Component.h"
+#include "Media.h"
+#include "Placement.h"
+#include "Texture.h"
+
+namespace plom {
+
+class Camera;
+
+class SceneFilm : public Component {
+ public:
+  // Into a new file of the phone's data folder. Throws a plain sentence when it cannot.
+  void Start(const VideoFormat& format);
+  bool IsRunning() const { return _filming.IsRunning(); }
+
+  // The file is whole in a later frame, even when this component is gone by then. A failure leaves no file.
+  using Finished = std::function<void(const std::filesystem::path& file, const std::string& failure)>;
+  void Finish(Finished onDone);
+  // Ends it without a file, as does destroying the component.
+  void Discard();
+
+  void OnDestroyed() override { Discard(); }
+
+ private:
+  static Routine Film(SceneFilm* film);
+  void AddFrame();
+
+  std::filesystem::path _file;
+  VideoFormat _format;
+  TexturePtr _picture;
+  RoutineHandle _filming;
+  double _start = 0;
+  std::int64_t _frames = 0;  // that should have been taken by now
+  std::string _failure;
+};
+
+// What a camera made for pictures of one shape (width by height) shows of them when they are cut to another.
+Matrix4 CutProjection(Matrix4 projection, float fromAspect, float toAspect);
+
+}  // namespace plom
