@@ -103,6 +103,7 @@ void GnssManager::InitFsm() {
                      std::mem_fn(&M::CheckIfReconnectingRequired));
   _fsm.AddTransition(State::Connected, Event::ReconnectionToMainRequested, State::GettingDevicesMainProvider);
   _fsm.AddTransition(State::Connected, Event::ReconnectionToSpareRequested, State::GettingDevicesSpareProvider);
+  _fsm.AddTransition(State::Connected, Event::FailedToConnectDevice, State::GettingDevicesMainProvider);  // a lost link
   _fsm.AddGlobalAction(Event::ChangeGnssModeRequested, std::mem_fn(&M::ApplyRequestedMode));
 }
 
@@ -127,6 +128,15 @@ void GnssManager::ConfigureTimings(int reconnectionTimeout, int dataValidation, 
 }
 
 void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
+
+// Nothing could arrive while the phone slept. Timers count from the frame, which is the one before the sleep still.
+void GnssManager::OnPause(bool isPaused) {
+  if (isPaused) return;
+  Post([this] {
+    _listeningSince = CurrentClock().MonotonicSeconds();
+    if (IsTimerRunning(VALIDATION_TIMER)) RegisterValidationTimeout();
+  });
+}
 
 void GnssManager::OnDestroyed() {
   DropProvider();
@@ -344,8 +354,9 @@ void GnssManager::MarkDataAsInvalid() {
 void GnssManager::CheckIfReconnectingRequired() {
   _log->LogInfo("FSM ACTION Check if reconnection required.");
   const bool isMain = _connection.UsedSlot == ProviderSlot::Main;
-  const bool isStale =
-      _validDataBuffer.LastFlush + _timings.DataValidationTimeoutSeconds < CurrentClock().MonotonicSeconds();
+  const double freshUntil =
+      std::max(_validDataBuffer.LastFlush, _listeningSince) + _timings.DataValidationTimeoutSeconds;
+  const bool isStale = freshUntil < CurrentClock().MonotonicSeconds();
   if (!_areSettingsApplied)
     TriggerEvent(Event::ReconnectionToMainRequested);
   else if (isStale && isMain)

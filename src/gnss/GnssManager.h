@@ -72,6 +72,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   float GetCurrentCompassTrueHeading() override;
 
   void OnFirstFrame() override;
+  void OnPause(bool isPaused) override;
   void OnDestroyed() override;
 
  private:
@@ -151,6 +152,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   GnssDeviceInfo _connectedDevice;  // as the provider reported it
   DataBuffer _validDataBuffer;
   DataBuffer _invalidDataBuffer;
+  double _listeningSince = -std::numeric_limits<double>::infinity();  // monotonic seconds; the phone woke up then
   GnssData _currentGnssData;
 };
 

@@ -14,6 +14,8 @@ namespace plom {
 namespace {
 
 constexpr int MAX_POLL_INTERVAL_SECONDS = 60;
+constexpr int REPEAT_AFTER_SECONDS = 8;
+constexpr Duration LARGEST_DIFFERENCE = std::chrono::milliseconds(500);
 
 }  // namespace
 
@@ -47,17 +49,33 @@ int NtpProvider::Learn(const Job<Duration>& query) {
   int delay = GetDelaySeconds();
   try {
     const Duration offset = query.Result();
-    const double average = static_cast<double>(_averageTimeShift.count());
-    const double milliseconds = std::chrono::duration<double, std::milli>(offset).count();
-    ++_calculatedShiftsNumber;
-    _averageTimeShift =
-        std::chrono::milliseconds(std::llround(average + (milliseconds - average) / _calculatedShiftsNumber));
+    const bool isFar =
+        _calculatedShiftsNumber > 0 && std::chrono::abs(offset - _averageTimeShift) >= LARGEST_DIFFERENCE;
+    const auto before = std::exchange(_doubtful, isFar ? std::optional(offset) : std::nullopt);
+    if (!isFar) {
+      AddToMean(offset);
+    } else if (before && std::chrono::abs(offset - *before) < LARGEST_DIFFERENCE) {  // the phone's clock was set
+      _doubtful.reset();
+      _calculatedShiftsNumber = 0;
+      AddToMean(*before);
+      AddToMean(offset);
+    } else {
+      delay = REPEAT_AFTER_SECONDS;
+    }
     _log->LogInfoFormat("Ntp offset is {0}, next delay {1} seconds.", DurationText(offset), delay);
   } catch (const std::exception& error) {
     if (dynamic_cast<const SntpProtocolError*>(&error)) delay = MAX_POLL_INTERVAL_SECONDS;
     _log->LogWarningFormat("Ntp call exception with message {0}, next delay {1} seconds", error.what(), delay);
   }
   return delay;
+}
+
+void NtpProvider::AddToMean(Duration offset) {
+  const double average = static_cast<double>(_averageTimeShift.count());
+  const double milliseconds = std::chrono::duration<double, std::milli>(offset).count();
+  ++_calculatedShiftsNumber;
+  _averageTimeShift =
+      std::chrono::milliseconds(std::llround(average + (milliseconds - average) / _calculatedShiftsNumber));
 }
 
 int NtpProvider::GetDelaySeconds() const {

@@ -1,4 +1,5 @@
-// Measures again and again how far the phone's clock is off, and corrects times by the mean.
+// Measures again and again how far the phone's clock is off, and corrects times by the mean. When the clock is set, the
+// mean starts anew.
 #pragma once
 
 #include "Component.h"
@@ -22,11 +23,13 @@ class NtpProvider : public Component, public INtpProvider {
  private:
   Routine Measure();
   int Learn(const Job<Duration>& query);  // seconds until the next one
+  void AddToMean(Duration offset);
   int GetDelaySeconds() const;
 
   const LogPtr _log;
   std::chrono::milliseconds _averageTimeShift{0};
   int _calculatedShiftsNumber = 0;
+  std::optional<Duration> _doubtful;  // the last offset, when it was far from the mean
 };
 
 }  // namespace plom

@@ -16,8 +16,8 @@ PLOM_DESCRIBE_ENUM(LocationServiceStatus, Stopped, Initializing, Running, Failed
 
 // Degrees, and metres above the ellipsoid. All zero when there is none yet.
 struct LocationReading {
-  float Latitude = 0;
-  float Longitude = 0;
+  double Latitude = 0;
+  double Longitude = 0;
   float Altitude = 0;
   float HorizontalAccuracy = 0;
   float VerticalAccuracy = 0;
@@ -49,6 +49,7 @@ struct PlatformLocation {
   float Accuracy = 0;   // metres
   float VerticalAccuracyMeters = 0;
   std::optional<std::vector<std::pair<std::string, std::string>>> Extras;  // in the order of their keys
+  std::optional<double> AgeSeconds;  // by the phone's count since its start; none where it does not tell
 };
 
 class ILocationManager {

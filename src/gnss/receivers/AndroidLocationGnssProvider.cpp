@@ -60,9 +60,15 @@ std::unique_ptr<IExtrasProvider> AndroidLocationGnssProvider::ReadExtrasOf(const
 
 Routine AndroidLocationGnssProvider::GetGnssData() {
   constexpr float NO_ACCURACY = 0.01f;  // metres: a platform that does not know writes 0
+  constexpr double LONGEST_AGE_SECONDS = 10;
   const auto location = _locationManager->GetLastKnownLocation(GPS_PROVIDER);
   if (!location) {
     _log->LogWarning("Can't get getLastKnownLocation from location manager");
+    co_yield GnssData::InvalidData(0, 0);
+    co_return;
+  }
+  if (location->AgeSeconds.value_or(0) >= LONGEST_AGE_SECONDS) {
+    _log->LogTraceFormat("The last known location is {0:F0} s old", *location->AgeSeconds);
     co_yield GnssData::InvalidData(0, 0);
     co_return;
   }

@@ -14,6 +14,9 @@ namespace {
 constexpr std::string_view NO_ADDRESS = "noAddress";
 constexpr std::string_view NO_NAME = "noName";
 
+// What a receiver does not know it leaves empty, or writes 0: neither must read as perfect.
+bool IsKnown(double accuracy) { return std::isfinite(accuracy) && accuracy > 0; }
+
 template <class... Numbers>
 void ZeroUnlessFinite(Numbers&... numbers) {
   ((numbers = std::isfinite(numbers) ? numbers : 0), ...);
@@ -143,8 +146,8 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
       _vtg = *vtg;
       _vtgMessage = text;
     } else if (const auto* gst = std::get_if<GnssGst>(&sentence.Record)) {
-      const bool saysHowGood = std::isfinite(gst->SigmaLatitudeError) && std::isfinite(gst->SigmaLongitudeError) &&
-                               std::isfinite(gst->SigmaHeightError);
+      const bool saysHowGood = std::isfinite(gst->SigmaHeightError) &&
+                               IsKnown(std::hypot(gst->SigmaLatitudeError, gst->SigmaLongitudeError));
       saysHowGood ? _gstBuffer.Set(*gst, text) : _gstBuffer.Clear();
     }
     return {};
@@ -176,10 +179,12 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   meta.IsEstimatedAccuracy = !_gstBuffer.IsValid();
   if (!meta.IsEstimatedAccuracy) {
     meta.HorizontalAccuracy = *meta.Hrms;
-    meta.VerticalAccuracy = meta.Vrms;
-  } else {  // an empty dilution says nothing, and must not read as perfect
-    meta.HorizontalAccuracy = std::isfinite(_gsa.Hdop) ? _gsa.Hdop * METRES_PER_DOP : GnssData::PRECISION_LIMIT;
-    if (std::isfinite(_gsa.Vdop)) meta.VerticalAccuracy = _gsa.Vdop * METRES_PER_DOP;
+    if (IsKnown(*meta.Vrms)) meta.VerticalAccuracy = meta.Vrms;
+  } else if (IsKnown(_gsa.Hdop)) {
+    meta.HorizontalAccuracy = _gsa.Hdop * METRES_PER_DOP;
+    if (IsKnown(_gsa.Vdop)) meta.VerticalAccuracy = _gsa.Vdop * METRES_PER_DOP;
+  } else {
+    meta.HorizontalAccuracy = IsKnown(_gga.Hdop) ? _gga.Hdop * METRES_PER_DOP : GnssData::PRECISION_LIMIT;
   }
   meta.ProviderName = "RfcommMobileGnssProvider";
   meta.RawData = _ggaMessage + " " + _gsaMessage + " " + _gstBuffer.Raw() + " " + _vtgMessage;

@@ -27,7 +27,7 @@ class GstBuffer {
 };
 
 // Each GGA sentence makes a fix, with the newest of the other sentences. Without fresh statistics the accuracies are
-// estimated from the dilution of precision.
+// estimated from the dilution of precision, which GSA sentences tell for both directions and GGA for the horizontal.
 class RfcommMobileGnssProvider : public IGnssProvider {
  public:
   RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy, double waitForDevicesSeconds);

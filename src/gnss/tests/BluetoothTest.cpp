@@ -177,12 +177,26 @@ TEST_F(RfcommTest, MakesAFixOfEachGga) {
 
 // What a receiver leaves out must not read as perfect.
 TEST_F(RfcommTest, AMissingAccuracyIsNotAGoodOne) {
-  Listen();
-  EXPECT_EQ(Send({GGA}).MetaInfo.HorizontalAccuracy, 0);  // without any GSA, as such receivers are known to be
-  const auto& unknown =
-      Send({GST, WithChecksum("GNGST,123519.20,,,,,,,"), WithChecksum("GNGSA,A,1,,,,,,,,,,,,,,,"), GGA});
-  EXPECT_EQ(unknown.MetaInfo.HorizontalAccuracy, GnssData::PRECISION_LIMIT);
-  EXPECT_FALSE(unknown.MetaInfo.VerticalAccuracy);
+  const std::string emptyGst = WithChecksum("GNGST,123519.20,,,,,,,"),
+                    zeroGst = WithChecksum("GNGST,123519.20,0,0,0,0,0,0,0"),
+                    emptyGsa = WithChecksum("GNGSA,A,1,,,,,,,,,,,,,,,"),
+                    zeroGsa = WithChecksum("GNGSA,A,3" + std::string(13, ',') + "0,0,0"),
+                    blindGga = WithChecksum("GNGGA,123519.20,4530.0,N,07336.0,W,1,12,,50.0,M,-32.0,M,,");
+  const double ownEstimate = 0.7 * 4.7;
+  for (const auto& [sentences, metres] : std::vector<std::pair<std::vector<std::string>, double>>{
+           {{GGA}, ownEstimate},  // some never say more
+           {{emptyGst, emptyGsa, GGA}, ownEstimate},
+           {{zeroGst, zeroGsa, GGA}, ownEstimate},
+           {{zeroGst, GSA, GGA}, 0.8 * 4.7},
+           {{GST, emptyGst, emptyGsa, blindGga}, GnssData::PRECISION_LIMIT},
+           {{blindGga}, GnssData::PRECISION_LIMIT}}) {
+    Provider = std::make_unique<RfcommMobileGnssProvider>(std::make_unique<TestProxy>(Plugin), 2);
+    Listen();
+    for (const std::string& sentence : sentences) Plugin->Sentence(sentence);
+    EXPECT_NEAR(Fixes.back().MetaInfo.HorizontalAccuracy, metres, 1e-9) << Join(sentences, " ");
+    EXPECT_EQ(Fixes.back().MetaInfo.VerticalAccuracy.has_value(), sentences.size() > 1 && sentences[1] == GSA);
+    EXPECT_TRUE(Fixes.back().MetaInfo.IsEstimatedAccuracy);
+  }
   EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,4530.0,N,07336.0,W,0,00,,50.0,M,-32.0,M,,")}).IsValid());
   EXPECT_FALSE(Send({WithChecksum("GNGGA,,,,,,1,00,,,M,,M,,")}).IsValid());
   EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,,,07336.0,W,1,04,0.7,50.0,M,-32.0,M,,")}).IsValid());

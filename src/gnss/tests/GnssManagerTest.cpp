@@ -83,7 +83,27 @@ TEST_F(GnssManagerTest, ALostLinkEndsTheFixAtOnce) {
   ASSERT_TRUE(Manager->ReadGnss().IsValid());
   From.Lose(ErrorReason("out of range"));
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
-  EXPECT_TRUE(Rig.RunUntil([&] { return Manager->GetStatus() == GnssStatus::Disconnected; }, 14.5));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Manager->GetStatus() == GnssStatus::Disconnected; }, 1));
+  EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 1));
+}
+
+TEST_F(GnssManagerTest, AGoodLinkSurvivesThePhonesSleep) {
+  From.FailsAt = Step::Data;
+  Manager->ReadGnss();
+  ASSERT_TRUE(Rig.RunUntil([&] { return From.Send != nullptr; }, 1));
+  const auto sleep = [&] {
+    Rig.TheEngine().NotifyPause(true);
+    Rig.Clock().Advance(60);
+    Rig.TheEngine().NotifyPause(false);
+    Rig.RunFrames(30);  // before the receiver is heard again
+  };
+  sleep();  // while its data are awaited
+  From.FailsAt = Step::None;
+  ASSERT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 1));
+  sleep();
+  RunWithData([] { return false; }, 10);
+  EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedExternal});
+  EXPECT_EQ(From.Created, 1);
 }
 
 TEST_F(GnssManagerTest, AModeTakesEffectWithTheNextConnection) {

@@ -133,29 +133,36 @@ struct Landscape : ILandscapeApiFacade {
   bool Fails = false;
 };
 
-TEST_F(PlacesInTimeTest, TheGeoidIsAskedForOncePerPlace) {
+TEST_F(PlacesInTimeTest, TheGeoidIsAskedForOncePerPlaceAndItsLastAnswerHolds) {
   const auto landscape = std::make_shared<Landscape>();
   PlomGeoidUndulationDetector detector(landscape, &*Owner);
   const auto ask = [&](double metresNorth) {
     return ResultOf<double>(detector.DetectUndulation({51.5 + metresNorth * 1e-5, 0}));
   };
-  EXPECT_EQ(ask(0), 1);
+  landscape->Delay = 3;  // nobody waits longer than a second, yet the answer is not lost
+  EXPECT_EQ(ask(0), 0);
+  Rig.RunFrames(70);
   EXPECT_EQ(ask(5), 1);
+
+  const double start = Rig.Clock().MonotonicSeconds();
+  EXPECT_EQ(ask(20), 1);
+  EXPECT_LT(Rig.Clock().MonotonicSeconds(), start + 0.1);
+  Rig.RunFrames(100);
   EXPECT_EQ(ask(20), 2);
 
-  landscape->Delay = 3;  // nobody waits longer than a second, yet the answer is not lost
-  EXPECT_EQ(ask(100), 0);
-  Rig.RunFrames(70);
-  EXPECT_EQ(ask(100), 3);
-
+  landscape->Fails = true;  // the network is gone
   landscape->Delay = 0.1;
-  landscape->Fails = true;
-  EXPECT_EQ(ask(200), 0);
+  for (int metres = 100; metres < 200; metres += 20) {
+    EXPECT_EQ(ask(metres), 2);
+    Rig.RunFrames(10);
+  }
   landscape->Fails = false;
-  EXPECT_EQ(ask(200), 0);
-  EXPECT_EQ(landscape->Requests, 4);
+  EXPECT_EQ(ask(180), 2);
+  EXPECT_EQ(landscape->Requests, 7);  // a place that failed is left alone for a while
   Rig.RunFrames(10, 1);
-  EXPECT_EQ(ask(200), 5);
+  ask(180);
+  Rig.RunFrames(10);
+  EXPECT_EQ(ask(180), 8);
 }
 
 }  // namespace

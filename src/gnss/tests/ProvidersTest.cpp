@@ -18,7 +18,7 @@ struct TestLocationService : ILocationService {
   void Stop() override { State = LocationServiceStatus::Stopped; }
   LocationReading LastReading() const override { return Reading; }
   LocationServiceStatus State = LocationServiceStatus::Running;
-  LocationReading Reading{51.5f, -0.12f, 120, 4, 6};
+  LocationReading Reading{51.500000123, -0.12, 120, 4, 6};
   int Starts = 0;
 };
 
@@ -58,7 +58,7 @@ TEST_F(ProvidersTest, TheLocationServiceIsPolled) {
   Rig.RunFrames(5);
   const GnssData& fix = Fixes.back();
   EXPECT_TRUE(fix.IsValid());
-  EXPECT_EQ(fix.Latitude, 51.5f);
+  EXPECT_EQ(fix.Latitude, 51.500000123);  // a centimetre counts
   EXPECT_EQ(fix.Altitude, 120);
   EXPECT_EQ(fix.MetaInfo.Gga.Altitude, 150);
   EXPECT_EQ(fix.MetaInfo.Gga.HeightOfGeoid, -30);
@@ -84,7 +84,7 @@ TEST_F(ProvidersTest, TheExtrasOfACompanionAreRead) {
   const auto manager = std::make_shared<TestLocationManager>();
   AndroidLocationGnssProvider provider(manager, std::make_shared<FixedUndulation>(-30), &*Owner);
   EXPECT_FALSE(ResultOf<GnssData>(provider.GetGnssData()).IsValid());
-  manager->Location = PlatformLocation{45.5, -73.6, 100, 0.05f, 0, {}};
+  manager->Location = PlatformLocation{45.5, -73.6, 100, 0.05f, 0, {}, {}};
   EXPECT_FALSE(ResultOf<GnssData>(provider.GetGnssData()).IsValid());
 
   using Extras = std::vector<std::pair<std::string, std::string>>;
@@ -109,6 +109,11 @@ TEST_F(ProvidersTest, TheExtrasOfACompanionAreRead) {
   EXPECT_EQ(fix.MetaInfo.Gga.Quality, GnssFixQuality::Rtk);
   EXPECT_EQ(fix.MetaInfo.Gga.NumberOfSatellites, 9);
   EXPECT_EQ(fix.MetaInfo.RawData.substr(0, 33), "receiverModel: R2,DIFFAGE: 2.5,di");
+  for (const auto& [age, isValid] : {std::pair(9.9, true), std::pair(10.0, false)}) {
+    manager->Location->AgeSeconds = age;
+    EXPECT_EQ(ResultOf<GnssData>(provider.GetGnssData()).IsValid(), isValid) << age;
+  }
+  manager->Location->AgeSeconds.reset();
   Listen(provider);
   EXPECT_THAT(Connected, ElementsAre("R2"));
 

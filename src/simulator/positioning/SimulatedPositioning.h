@@ -6,7 +6,7 @@
 //   direct "Rover D1" 0.02 0.3 5  … of one that the direct plug-in talks to
 //   compass 3 -2                  degrees of noise, and of a lasting error
 //   silence gnss 60 75            from second to second of the walk it sends nothing
-//   silence gnss 90 120 off       … and cannot be connected to
+//   silence gnss 90 120 off       … loses its link, and cannot be connected to
 #pragma once
 
 #include "SimulatedPhone.h"

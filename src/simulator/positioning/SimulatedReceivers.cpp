@@ -100,6 +100,10 @@ void SimulatedBluetooth::Update() {
     }
     Send(message.Text);
   }
+  if (_connected && _connected->Model.IsOff()) {
+    _connected = nullptr;
+    Send("ConnectionFailed~The link to the receiver is lost.");
+  }
   if (!_connected) return;
   for (const Measurement& fix : _connected->Model.TakeNew())
     for (const std::string& sentence : Sentences(fix, _connected->Model.NoiseMetres()))

@@ -24,8 +24,8 @@ LocationReading SimulatedLocationService::LastReading() const {
   const auto newest = Status() == LocationServiceStatus::Running ? _model.Newest() : std::nullopt;
   if (!newest) return {};
   const auto accuracy = static_cast<float>(_model.NoiseMetres());
-  return {static_cast<float>(newest->Place.Latitude), static_cast<float>(newest->Place.Longitude),
-          static_cast<float>(newest->Place.Altitude), accuracy, accuracy};
+  return {newest->Place.Latitude, newest->Place.Longitude, static_cast<float>(newest->Place.Altitude), accuracy,
+          accuracy};
 }
 
 float SimulatedCompass::TrueHeading() const {
@@ -56,7 +56,8 @@ std::optional<PlatformLocation> SimulatedLocationManager::GetLastKnownLocation(s
                                       {"vdop", "1.1"},
                                       {"pdop", "1.3"},
                                       {"diffAge", "1"},
-                                      {"diffStatus", "4"}}}};
+                                      {"diffStatus", "4"}}},
+                          .AgeSeconds = SecondsBetween(newest->Time, CurrentClock().UtcNow())};
 }
 
 }  // namespace plom

@@ -170,6 +170,28 @@ TEST_F(ReceiversTest, AnHoursWalkSurvivesEveryDropOut) {
   EXPECT_GT(lastValid, 3590);
 }
 
+TEST_F(ReceiversTest, ABrokenLinkIsBackWithinTenSeconds) {
+  Start(std::string(ALL_RECEIVERS) + "silence gnss 30 31 off\n");
+  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+  ASSERT_TRUE(ReadsWithin(15));
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Manager->ReadGnss().IsValid(); }, 30));
+  EXPECT_TRUE(ReadsWithin(10));
+}
+
+// Its last place must not follow the user, not even into the next connection.
+TEST_F(ReceiversTest, ACompanionThatStopsIsNoLongerBelieved) {
+  Start(std::string(ALL_RECEIVERS) + "silence extras 30 90\n");
+  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration);
+  ASSERT_TRUE(ReadsWithin(15));
+  int believed = 0;
+  while (Phone->Walk->SecondsNow() < 88) {
+    Rig.RunFrames();
+    believed += Phone->Walk->SecondsNow() > 30 + 10 + 15 && Manager->ReadGnss().IsValid();
+  }
+  EXPECT_EQ(believed, 0);
+  EXPECT_TRUE(ReadsWithin(15));
+}
+
 TEST_F(ReceiversTest, WithoutReceiversOrPermissionTheManagerKeepsTrying) {
   Start("site 51.5 0\n");
   for (const auto details : {ExternalGnssProviderDetails::Bluetooth, ExternalGnssProviderDetails::MockIntegration,
@@ -207,18 +229,32 @@ TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
   ASSERT_TRUE(measured(3));
   EXPECT_NEAR(ahead(), 0.077, 1e-9);
 
+  // One that is far off is repeated soon, and counts only when the next one says the same: the phone's clock was set.
+  TimeServer.SetAhead(3);
+  ASSERT_TRUE(measured(4));
+  TimeServer.SetAhead(0.08);
+  ASSERT_TRUE(measured(5));
+  EXPECT_NEAR(ahead(), 0.078, 1e-9);
+  TimeServer.SetAhead(3);
+  ASSERT_TRUE(measured(6));
+  EXPECT_NEAR(ahead(), 0.078, 1e-9);
+  const double doubted = Rig.Clock().MonotonicSeconds();
+  TimeServer.SetAhead(3.1);
+  ASSERT_TRUE(measured(7));
+  EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - doubted, 8, 0.2);
+  EXPECT_NEAR(ahead(), 3.05, 1e-9);
+
   // Failures change nothing. A name that does not resolve is tried again, a server without time after a minute.
   TimeServer.SetSynchronised(false);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Ntp call exception") == 1; }, 20));
   EXPECT_EQ(Rig.Logged("next delay 60 seconds"), 1);
   settings.NetworkTimeHost = "no-such-host.invalid";
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Ntp call exception") == 2; }, 70));
-  EXPECT_EQ(Rig.Logged("next delay 16 seconds"), 1);
-  EXPECT_NEAR(ahead(), 0.077, 1e-9);
+  EXPECT_NEAR(ahead(), 3.05, 1e-9);
   settings.NetworkTimeHost = "127.0.0.1";
   TimeServer.SetSynchronised(true);
   TimeServer.SetAhead(-93784.5);
-  EXPECT_TRUE(measured(4));
+  EXPECT_TRUE(measured(8));
   EXPECT_EQ(Rig.Logged("Ntp offset is -1.02:03:04.5"), 1);
 }
 
