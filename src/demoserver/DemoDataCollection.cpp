@@ -45,8 +45,9 @@ class DataCollectionService : public DemoService {
   Answer ListTemplates(const Call& call) {
     std::vector<PlacemarkCreationTemplateViewModel> templates;
     for (PlacemarkCreationTemplateViewModel entry : Site.Templates) {
-      if (entry.CompanySlug != call.Parts[0]) continue;
+      if (entry.CompanySlug != call.Parts[0] || !HasLayer(TeamOf(call), entry.Template->SceneLayer)) continue;
       entry.MeshImageUrl = Url() + "/pictures/" + PercentEncode(entry.Template->Id);
+      entry.Template = std::make_shared<PlacemarkFullDataViewModel>(WithSymbol(*entry.Template));
       templates.push_back(std::move(entry));
     }
     return Of(templates);

@@ -4,6 +4,8 @@
 namespace plom {
 namespace {
 
+constexpr int MAP_PIXELS = 1024;
+
 std::string HeightsAnswer(const char* member, const std::vector<double>& heights) {
   return Format(R"({{"resourceSets":[{{"resources":[{{"{0}":{1}}}]}}]}})", member, ToJson(heights));
 }
@@ -47,11 +49,11 @@ class GeodataService : public DemoService {
   }
   Answer GetMapTile(const Call& call) {
     const auto [zoom, x, y] = ZoomXY(call.Parts[1]);
-    return {200, Pictures.MapTile(x, y, zoom, call.Parts[0].find("Roads") != std::string::npos), PNG};
+    return {200, Pictures.MapTile(x, y, zoom, call.Parts[0].find("Roads") != std::string::npos, MAP_PIXELS), PNG};
   }
   Answer GetCoverageTile(const Call& call) {
     const auto number = [&](const char* name) { return static_cast<int>(call.Number(name)); };
-    return {200, Pictures.MapTile(number("x"), number("y"), number("z"), true), PNG};
+    return {200, Pictures.MapTile(number("x"), number("y"), number("z"), true, number("w") * number("scale")), PNG};
   }
 
   double HeightAt(double latitude, double longitude, bool isEllipsoidal) const {

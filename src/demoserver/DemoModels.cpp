@@ -24,7 +24,11 @@ class ModelsService : public DemoService {
   Answer ListModelNodes(const Call& call) {
     const SitePoint place{12, -14};
     const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
-    if (std::hypot(place.East - centre.East, place.North - centre.North) > call.Number("radiusInMeters"))
+    const Guid layer = TeamOf(call).Layers.front().Id;
+    const std::vector<std::string> layers = call.Queries("sceneLayers");
+    const bool isWanted =
+        layers.empty() || std::ranges::any_of(layers, [&](const auto& id) { return Guid::Parse(id) == layer; });
+    if (!isWanted || std::hypot(place.East - centre.East, place.North - centre.North) > call.Number("radiusInMeters"))
       return {200, "[]"};
     const GeoCoordinate origin = Site.CoordinateOf(place),
                         southWest = Site.CoordinateOf({place.East - 5, place.North - 4}),
@@ -36,9 +40,8 @@ class ModelsService : public DemoService {
             R"("Origin":{{"Latitude":{2},"Longitude":{3},"Altitude":{4},"HasAltitude":true}},)"
             R"("BoundingBox":{{"SouthWest":{{"Latitude":{5},"Longitude":{6}}},"NorthEast":{{"Latitude":{7},"Longitude":{8}}}}},)"
             R"("Metadata":{{"NodeType":2,"CullMode":0,"Orientation":{{"Pitch":0,"Roll":0,"Yaw":0}}}}}}])",
-            ModelNode(), TeamOf(call).Layers.front().Id, origin.Latitude, origin.Longitude,
-            Site.EllipsoidalHeight(place), southWest.Latitude, southWest.Longitude, northEast.Latitude,
-            northEast.Longitude)};
+            ModelNode(), layer, origin.Latitude, origin.Longitude, Site.EllipsoidalHeight(place), southWest.Latitude,
+            southWest.Longitude, northEast.Latitude, northEast.Longitude)};
   }
   Answer GetModelResource(const Call& call) {
     if (call.Parts[2] != ModelNode() || call.Parts[3] != "Mesh") throw Refusal{404, "There is no such resource."};

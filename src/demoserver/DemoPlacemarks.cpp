@@ -63,11 +63,10 @@ class PlacemarksService : public DemoService {
     PlacemarksSearchResult result;
     result.ReturnedPlacemarkSize = search.Size;
     for (const FullPlacemarkPtr& placemark : Site.Placemarks) {
-      const auto isLayer = [&](const SceneLayerViewModel& layer) { return layer.Id == placemark->SceneLayer; };
       const auto allows = [](const auto& filter, const auto& value) {
         return !filter || std::find(filter->begin(), filter->end(), value) != filter->end();
       };
-      if (placemark->CompanySlug != team.Slug || std::none_of(team.Layers.begin(), team.Layers.end(), isLayer) ||
+      if (placemark->CompanySlug != team.Slug || !HasLayer(team, placemark->SceneLayer) ||
           !allows(search.TypeFilter, placemark->ObjectType) || !allows(search.Layers, placemark->SceneLayer) ||
           !isNear(*placemark))
         continue;
@@ -130,7 +129,7 @@ class PlacemarksService : public DemoService {
   }
 
   Answer GetPlacemark(const Call& call) {
-    PlacemarkFullDataViewModel placemark = *PlacemarkOf(call.Parts[2], call.Parts[3]);
+    PlacemarkFullDataViewModel placemark = WithSymbol(*PlacemarkOf(call.Parts[2], call.Parts[3]));
     placemark.Image = Url() + "/pictures/" + PercentEncode(placemark.Id);
     return Of(placemark);
   }

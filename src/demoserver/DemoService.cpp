@@ -7,6 +7,11 @@ namespace plom {
 const std::string& Call::Body() const { return Http.body; }
 bool Call::HasHeader(const char* name) const { return Http.has_header(name); }
 std::string Call::Query(const char* name) const { return Http.get_param_value(name); }
+std::vector<std::string> Call::Queries(const char* name) const {
+  std::vector<std::string> values(Http.get_param_value_count(name));
+  for (std::size_t i = 0; i < values.size(); ++i) values[i] = Http.get_param_value(name, i);
+  return values;
+}
 double Call::Number(const char* name) const {
   const auto number = ParseDouble(Query(name));
   if (!number) throw Refusal{400, std::string("The query needs the number ") + name + "."};
@@ -21,6 +26,13 @@ std::vector<double> Numbers(const std::string& list) {
     numbers.push_back(*number);
   }
   return numbers;
+}
+
+PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark) {
+  constexpr int PIXELS = 64;
+  PlacemarkFullDataViewModel whole = placemark;
+  whole.GISSymbol = ToBase64(SymbolPicture(*ParseColour(placemark.MainColor), PIXELS));
+  return whole;
 }
 
 std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
@@ -38,6 +50,10 @@ const CompanyViewModel& DemoService::TeamOf(const Call& call) const {
   return *std::find_if(Site.Teams.begin(), Site.Teams.end(), [&](const CompanyViewModel& team) {
     return team.Slug == call.Parts[0] && team.TeamSlug == call.Parts[1];
   });
+}
+
+bool DemoService::HasLayer(const CompanyViewModel& team, const Guid& layer) {
+  return std::ranges::any_of(team.Layers, [&](const SceneLayerViewModel& own) { return own.Id == layer; });
 }
 
 const FullPlacemarkPtr& DemoService::PlacemarkOf(const std::string& source, const std::string& id) const {

@@ -45,7 +45,8 @@ struct Call {
   const std::string& Body() const;
   bool HasHeader(const char* name) const;
   std::string Query(const char* name) const;
-  double Number(const char* name) const;  // of the query, which must have it
+  std::vector<std::string> Queries(const char* name) const;  // when it may stand there several times
+  double Number(const char* name) const;                     // of the query, which must have it
 };
 
 template <class T>
@@ -64,6 +65,9 @@ T Read(const std::string& body) {
 
 // A list with commas, as the query of an address has it.
 std::vector<double> Numbers(const std::string& list);
+
+// With its symbol in place of the symbol's name, as records are sent alone.
+PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark);
 
 // The points of any kind of geometry.
 std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry);
@@ -114,6 +118,7 @@ class DemoService {
   const std::string& Url() const { return _organisation.Url; }
   // Of a path that starts with the company's and the team's slug.
   const CompanyViewModel& TeamOf(const Call& call) const;
+  static bool HasLayer(const CompanyViewModel& team, const Guid& layer);
   const FullPlacemarkPtr& PlacemarkOf(const std::string& source, const std::string& id) const;
 
   DemoSite& Site;

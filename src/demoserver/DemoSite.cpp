@@ -95,6 +95,8 @@ GeometryPtr ShapeOf(GeometryType type, const std::vector<PointGeometry>& points)
 }
 
 std::string ShownValue(const AttributeInfoViewModel& attribute) {
+  if (attribute.FieldType == "datetime")
+    return FormatTime(FromUnixTime(ParseInteger(attribute.DefaultValueKey).value_or(0)), "yyyy-MM-dd");
   const std::string* text =
       attribute.Type == AttributeType::CodedValue ? FindIn(attribute.Values, attribute.DefaultValueKey) : nullptr;
   return text ? *text : attribute.DefaultValueKey;
@@ -248,6 +250,7 @@ void DemoSite::ReadAttribute(const FileLine& line) {
   attribute.FieldType = line.Text(1, "a field type");
   const std::string& kind = line.OneOf(2, {"simple", "coded", "range"});
   attribute.DefaultValueKey = line.Text(3, "a default value");
+  if (attribute.FieldType == "datetime") line.Number(3, "milliseconds since 1970");
   attribute.IsDisplayable = attribute.IsNullable = true;
   if (kind == "coded") {
     attribute.Type = AttributeType::CodedValue;
@@ -341,6 +344,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
 }
 
 void DemoSite::AddTags() {
+  constexpr double ABOVE_GROUND = 1.2;  // metres: a tag's height counts from the terrain
   struct Note {
     SitePoint Place;
     TagType Type;
@@ -358,7 +362,7 @@ void DemoSite::AddTags() {
     tag.TeamId = Teams.front().TeamSlug;
     tag.CreatedAtUtc = tag.LastUpdatedAtUtc = *ParseIsoTime("2024-05-01T10:20:30Z");
     tag.CreatorDevice = "Office";
-    tag.GeoLocation = {place.Latitude, place.Longitude, EllipsoidalHeight(note.Place)};
+    tag.GeoLocation = {place.Latitude, place.Longitude, ABOVE_GROUND};
     tag.Type = note.Type;
     tag.Comment = note.Comment;
     Tags.push_back(tag);

@@ -19,6 +19,7 @@ class TagsService : public DemoService {
     const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
     std::vector<TagViewModel> tags;
     for (const TagViewModel& tag : Site.Tags) {
+      if (tag.CompanyId != TeamOf(call).Id || tag.TeamId != call.Parts[1]) continue;
       const SitePoint place = Site.PointOf(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
       if (std::hypot(place.East - centre.East, place.North - centre.North) <= call.Number("radiusInMeters"))
         tags.push_back(tag);

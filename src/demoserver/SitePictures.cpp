@@ -10,7 +10,6 @@
 namespace plom {
 namespace {
 
-constexpr int TILE_PIXELS = 256;
 constexpr int TERRAIN_SIDE = 65;             // heights a side
 constexpr double TERRAIN_TOLERANCE = 0.001;  // metres
 constexpr double EYE_HEIGHT = 1.7;
@@ -44,15 +43,21 @@ Colour SitePictures::SurfaceAt(SitePoint point) const {
   return std::abs(point.North) < PAVEMENT_HALF && std::abs(point.East) < STREET_HALF ? PAVEMENT : GRASS;
 }
 
-std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay) const {
-  Image image(TILE_PIXELS, TILE_PIXELS);
+std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay, int pixels) const {
+  constexpr int STRETCH = 64;  // pixels; from one end to the other places lie evenly
+  Image image(pixels, pixels);
   const double tiles = std::exp2(zoom);
-  for (int row = 0; row < TILE_PIXELS; ++row) {
-    const double fromTop = (y + (TILE_PIXELS - 1 - row + 0.5) / TILE_PIXELS) / tiles;
+  for (int row = 0; row < pixels; ++row) {
+    const double fromTop = (y + (pixels - 1 - row + 0.5) / pixels) / tiles;
     const double latitude = std::atan(std::sinh(std::numbers::pi * (1 - 2 * fromTop))) * GpsUtils::RADIANS_TO_DEGREES;
-    for (int column = 0; column < TILE_PIXELS; ++column) {
-      const double longitude = (x + (column + 0.5) / TILE_PIXELS) / tiles * 360 - 180;
-      const SitePoint point = _site.PointOf(latitude, longitude);
+    const auto placeOf = [&](int column) {
+      return _site.PointOf(latitude, (x + (column + 0.5) / pixels) / tiles * 360 - 180);
+    };
+    SitePoint from, to = placeOf(0);
+    for (int column = 0; column < pixels; ++column) {
+      if (column % STRETCH == 0) from = std::exchange(to, placeOf(column + STRETCH));
+      const double share = column % STRETCH / static_cast<double>(STRETCH);
+      const SitePoint point{std::lerp(from.East, to.East, share), std::lerp(from.North, to.North, share)};
       if (!isOverlay)
         image.Set(column, row, SurfaceAt(point));
       else if (IsOnRoad(point))

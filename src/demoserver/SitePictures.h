@@ -10,8 +10,8 @@ class SitePictures {
  public:
   explicit SitePictures(const DemoSite& site) : _site(site) {}
 
-  // PNG of 256 pixels a side; of an overlay only roads.
-  std::string MapTile(int x, int y, int zoom, bool isOverlay) const;
+  // PNG; of an overlay only roads.
+  std::string MapTile(int x, int y, int zoom, bool isOverlay, int pixels) const;
   // Heights above the ellipsoid, compressed, the northernmost row first.
   std::string TerrainTile(const TileId& tile) const;
   // JPG of what a camera at a man's height sees.

@@ -5,8 +5,10 @@
 
 #include "Files.h"
 #include "Identity.h"
+#include "Image.h"
 #include "PlacemarkSearch.h"
 #include "Tags.h"
+#include "Templates.h"
 #include "TemporaryFolder.h"
 
 namespace plom {
@@ -59,6 +61,34 @@ TEST_F(DemoServerTest, ATeamSeesItsLayersAndNobodyElseDoes) {
   const auto south = Around("south", 150);
   EXPECT_FALSE(south.empty());
   for (const auto& placemark : south) EXPECT_NE(placemark->DataSourceSlug, "gas");
+  const auto collected = FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
+      Get("/companies/acme/teams/south/placemarktemplates")->body);
+  EXPECT_FALSE(collected.empty());
+  for (const auto& entry : collected) {
+    EXPECT_NE(entry.DataSourceSlug, "gas");
+    EXPECT_NO_THROW(DecodeImage(FromBase64(entry.Template->GISSymbol)));
+  }
+  const std::string around = "?latitude=51.5007&longitude=-0.1246&radiusInMeters=100";
+  const auto tagsOf = [&](const std::string& team) {
+    return FromJson<std::vector<TagViewModel>>(
+        Get("/api/companies/acme/teams/" + team + "/tags/inradius" + around)->body);
+  };
+  EXPECT_TRUE(tagsOf("south").empty());
+  const auto tags = tagsOf("north");
+  ASSERT_EQ(tags.size(), 4u);
+  EXPECT_LT(tags.front().GeoLocation.Altitude, 2);  // above the terrain
+  const auto nodesOf = [&](const std::string& layers) {
+    return Get("/api/bim/acme/teams/north/sources/models/nodes" + around + layers)->body;
+  };
+  EXPECT_NE(nodesOf(""), "[]");
+  EXPECT_EQ(nodesOf("&sceneLayers=" + Guid::New().Text()), "[]");
+  const std::string water = south.front()->SceneLayer.Text();
+  EXPECT_NE(nodesOf("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + water), "[]");
+}
+
+TEST_F(DemoServerTest, MapTilesAreAsLargeAsTheMapExpects) {
+  const Image tile = DecodeImage(Get("/tiles/Aerial/18-130981-87168")->body);
+  EXPECT_EQ(std::pair(tile.Width, tile.Height), std::pair(1024, 1024));
 }
 
 TEST_F(DemoServerTest, KeepsWhatIsPostedToIt) {
