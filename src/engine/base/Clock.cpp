@@ -71,7 +71,7 @@ struct VirtualClock::State {
   double HoldLimitSeconds = 0;
   double Seconds = 0;
   // On a busy machine little is done in a second: of the real time between two calls, only so much counts as waiting.
-  static constexpr double MOST_COUNTED_SECONDS = 0.01;
+  static constexpr double MOST_COUNTED_SECONDS = 0.03;
   double WaitedSeconds = 0;
   std::chrono::steady_clock::time_point CountedUntil = std::chrono::steady_clock::now();
   std::multiset<double> HoldsUntil;  // in waited seconds

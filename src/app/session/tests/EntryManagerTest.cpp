@@ -123,7 +123,7 @@ TEST_F(SessionTest, ARefusedCodeIsTriedOnceAndDoesNotHideTheNext) {
 }
 
 TEST_F(SessionTest, TheNewestTokenCountsWhileAnotherHangs) {
-  StartApplication();
+  StartApplication(1);
   Enter();
   ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
   Server.Fail({.Path = "signindevice", .DelaySeconds = 600, .Times = 1});
