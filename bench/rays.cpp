@@ -1,4 +1,4 @@
-// Rays against a terrain of 200,000 triangles, and in a scene of 5,000 colliders.
+// Rays against a terrain of 200,000 triangles and a long pipe, and in a scene of thousands of colliders.
 #include <benchmark/benchmark.h>
 
 #include "Rays.h"
@@ -52,6 +52,31 @@ void BuildTerrainTree(benchmark::State& state) {
 }
 BENCHMARK(BuildTerrainTree)->Unit(benchmark::kMillisecond);
 
+// With the nodes of its rounded bends, a pipe of 1,000 vertices has about 10,000 rings.
+void FirstLookAtPipe(benchmark::State& state) {
+  TestRig rig;
+  constexpr std::uint32_t SIDES = 3;
+  const auto rings = static_cast<std::uint32_t>(state.range(0));
+  MeshData data;
+  for (std::uint32_t ring = 0; ring < rings; ++ring)
+    for (std::uint32_t side = 0; side < SIDES; ++side) {
+      const float way = static_cast<float>(ring) * 0.3f, angle = 2.1f * static_cast<float>(side);
+      data.Positions.emplace_back(way + std::sin(angle), std::cos(angle), 50 * std::sin(way / 30));
+      const std::uint32_t a = ring * SIDES + side, b = ring * SIDES + (side + 1) % SIDES;
+      if (ring + 1 < rings)
+        data.Indices().insert(data.Indices().end(), {a, b, a + SIDES, a + SIDES, b, b + SIDES});
+    }
+  auto& collider = SceneObject::Create("pipe")->Add<MeshCollider>();
+  RayHit hit;
+  for (auto _ : state) {
+    state.PauseTiming();
+    collider.SetMesh(std::make_shared<Mesh>(data));
+    state.ResumeTiming();
+    benchmark::DoNotOptimize(CastRay({{30, 10, 50 * std::sin(1.0f)}, -UP}, 1000, ALL_LAYERS, hit));
+  }
+}
+BENCHMARK(FirstLookAtPipe)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
+
 constexpr int COLLIDERS = 5000;
 
 Vector3 PlaceOf(int index) { return {index % 70 * 3, 0, index / 70 * 3}; }
@@ -77,17 +102,42 @@ BENCHMARK(RayAmong<MeshCollider>)->Unit(benchmark::kMicrosecond);
 
 // Each is put on the ground by a ray, then becomes a thing to hit itself.
 void PlaceByRays(benchmark::State& state) {
+  const auto count = static_cast<int>(state.range(0));
   for (auto _ : state) {
     TestRig rig;
     RayHit hit;
-    for (int i = 0; i < COLLIDERS; ++i) {
+    for (int i = 0; i < count; ++i) {
       benchmark::DoNotOptimize(CastRay({PlaceOf(i) + UP * 9.0f, -UP}, 1000, ALL_LAYERS, hit));
       const auto object = SceneObject::Create("collider");
-      object->Add<BoxCollider>();
+      object->Add<MeshRenderer>().SetSharedMesh(std::make_shared<Mesh>(CubeMesh()->Data()));
+      object->Add<MeshCollider>();
       object->SetPosition(PlaceOf(i));
     }
   }
+  state.counters["each"] = benchmark::Counter(count, benchmark::Counter::kIsIterationInvariantRate |
+                                                         benchmark::Counter::kInvert);
 }
-BENCHMARK(PlaceByRays)->Unit(benchmark::kMillisecond);
+BENCHMARK(PlaceByRays)->Arg(5000)->Arg(50000)->Unit(benchmark::kMillisecond);
+
+// One thing moves before each ray; or all of them do.
+void RayAfterMoves(benchmark::State& state) {
+  constexpr int MANY = 50000;
+  TestRig rig;
+  const auto root = SceneObject::Create("root");
+  for (int i = 0; i < MANY; ++i) {
+    const auto object = SceneObject::Create("collider", root.Get());
+    object->SetPosition(PlaceOf(i));
+    object->Add<MeshCollider>().SetMesh(CubeMesh());
+  }
+  RayHit hit;
+  int turn = 0;
+  for (auto _ : state) {
+    const Vector3 step(0, ++turn % 2, 0);
+    SceneObject& moved = state.range(0) ? *root : *root->Child(static_cast<std::size_t>(turn * 77 % MANY));
+    moved.SetPosition(moved.Position() * Vector3(1, 0, 1) + step);
+    benchmark::DoNotOptimize(CastRay({PlaceOf(turn % MANY) + UP * 9.0f, -UP}, 1000, ALL_LAYERS, hit));
+  }
+}
+BENCHMARK(RayAfterMoves)->ArgName("all")->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -1,7 +1,10 @@
-// What a canvas of 1,000 images in 10 textures costs: painted anew after a change, and standing still.
+// What a canvas of 1,000 images in 10 textures costs, painted anew after a change and standing still; a list that
+// scrolls; and pointers over a few of many things.
 #include <benchmark/benchmark.h>
 
 #include "OffscreenContext.h"
+#include "Phone.h"
+#include "Screen.h"
 #include "TestRig.h"
 #include "Widgets.h"
 
@@ -72,5 +75,42 @@ void DrawStillCanvas(benchmark::State& state) {
   for (auto _ : state) DrawFrame(PaintCanvases());
 }
 BENCHMARK(DrawStillCanvas)->Unit(benchmark::kMicrosecond);
+
+void ScrollList(benchmark::State& state) {
+  TestRig rig;
+  SceneObject& canvas = AddCanvas();
+  auto& list = AddScrollView(canvas, "List");
+  RectOf(list.Object()).Stretch();
+  for (int i = 0; i < state.range(0); ++i)
+    AddButton(list.Content->Object(), "Row", "Row " + std::to_string(i)).Object().Ensure<LayoutElement>().PreferredSize =
+        {-1, 50};
+  PaintCanvases();
+  float way = 0;
+  for (auto _ : state) {
+    way = way > 1000 ? 0 : way + 3;
+    list.Content->SetAnchoredPosition({0, way});
+    benchmark::DoNotOptimize(PaintCanvases());
+  }
+}
+BENCHMARK(ScrollList)->Arg(20)->Arg(200)->Arg(2000)->Unit(benchmark::kMicrosecond);
+
+class NoTouches : public ITouches {
+ public:
+  const std::vector<Touch>& Touches() const override { return _touches; }
+  const std::vector<KeyInput>& Keys() const override { return _keys; }
+  float WheelSteps() const override { return 0; }
+
+ private:
+  std::vector<Touch> _touches;
+  std::vector<KeyInput> _keys;
+};
+
+void TrackPointers(benchmark::State& state) {
+  TestRig rig;
+  SetCurrentPhone({.Touches = std::make_shared<NoTouches>()});
+  for (int i = 0; i < 20000; ++i) SceneObject::Create("Thing")->Add<PointerTracker>();
+  for (auto _ : state) HandleTouches();
+}
+BENCHMARK(TrackPointers)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

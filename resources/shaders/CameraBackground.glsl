@@ -9,4 +9,5 @@ void main() {
 }
 //@ fragment
 uniform sampler2D _CameraImage;
-void main() { colour = vec4(texture(_CameraImage, uv.xy).rgb, 1.0); }
+uniform vec4 CameraImagePart;  // scale, offset
+void main() { colour = vec4(texture(_CameraImage, uv.xy * CameraImagePart.xy + CameraImagePart.zw).rgb, 1.0); }

@@ -17,7 +17,8 @@ class ArCamera : public Component {
     Object().SetLocalPosition(pose.Position);
     Object().SetLocalRotation(pose.Rotation);
     Camera& camera = *Object().Get<Camera>();
-    camera.Projection = session.CameraProjection(camera.Aspect(), camera.NearMetres, camera.FarMetres);
+    const Vector2 screen = ScreenSize();  // films of another shape are cut from it
+    camera.Projection = session.CameraProjection(screen.x / screen.y, camera.NearMetres, camera.FarMetres);
   }
 };
 

@@ -1,5 +1,7 @@
 #include "ProceduralMeshUtils.h"
 
+#include "MeshPart.h"
+
 namespace plom::ProceduralMeshUtils {
 
 Vector3 DirectionOf(const Vector3& vector) {
@@ -34,17 +36,7 @@ NodePairs GetVerticesAlongContourLine(const NodePairs& line) {
   return outline;
 }
 
-MeshData Combined(const std::vector<MeshData>& parts) {
-  MeshData whole;
-  for (const MeshData& part : parts) {
-    const auto first = static_cast<std::uint32_t>(whole.Positions.size());
-    whole.Positions.insert(whole.Positions.end(), part.Positions.begin(), part.Positions.end());
-    whole.Normals.insert(whole.Normals.end(), part.Normals.begin(), part.Normals.end());
-    whole.Uv0.insert(whole.Uv0.end(), part.Uv0.begin(), part.Uv0.end());
-    for (const std::uint32_t index : part.Indices()) whole.Indices().push_back(first + index);
-  }
-  return whole;
-}
+MeshData Combined(const std::vector<MeshData>& parts) { return Joined({parts.begin(), parts.end()}); }
 
 Polyline WithoutRepeats(Polyline polyline) {
   polyline.erase(std::unique(polyline.begin(), polyline.end(), NearlyEqual), polyline.end());

@@ -27,6 +27,18 @@ struct Sight {
   }
 };
 
+// What was made for another shape is cut to this one, not stretched.
+Matrix4 CutTo(float aspect, Matrix4 projection) {
+  constexpr float SAME = 1e-3f;
+  const float shape = aspect * projection[0][0] / projection[1][1];  // above 1: wider than the projection
+  if (!(std::abs(shape - 1) > SAME)) return projection;
+  for (int column = 0; column < 4; ++column) {
+    projection[column][0] *= std::max(1.0f, 1 / shape);
+    projection[column][1] *= std::max(1.0f, shape);
+  }
+  return projection;
+}
+
 }  // namespace
 
 Camera* Camera::Main() {
@@ -49,7 +61,7 @@ Matrix4 Camera::ViewMatrix() const {
 }
 
 Matrix4 Camera::ProjectionMatrix() const {
-  if (Projection) return *Projection;
+  if (Projection) return CutTo(Aspect(), *Projection);
   if (IsOrthographic) {
     const float halfWidth = OrthographicHalfHeight * Aspect();
     return glm::orthoLH_NO(-halfWidth, halfWidth, -OrthographicHalfHeight, OrthographicHalfHeight, NearMetres,

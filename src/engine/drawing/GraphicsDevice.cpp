@@ -58,9 +58,16 @@ void Clear(const Camera& camera) {
   glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | (hasColour ? GL_COLOR_BUFFER_BIT : 0u));
 }
 
-bool HasCameraImage() {
+TexturePtr CameraImage() {
   const ShaderValue* image = FindGlobal("_CameraImage");
-  return image && std::get<TexturePtr>(*image);
+  return image ? std::get<TexturePtr>(*image) : nullptr;
+}
+
+// Scale and offset of the part of a picture that fills an area of another shape.
+Vector4 PartToFill(const Vector2& area, const Texture& picture) {
+  const Vector2 shape = area / Vector2(picture.Width(), picture.Height());
+  const Vector2 scale = shape / std::max(shape.x, shape.y);
+  return {scale, (1.0f - scale) / 2.0f};
 }
 
 const Material& CanvasMaterial(const CanvasBatch& batch) {
@@ -212,8 +219,10 @@ void GraphicsDevice::DrawCamera(const Camera& camera, const CanvasDrawings& worl
   Clear(camera);
   const Matrix4 toClip = camera.ProjectionMatrix() * camera.ViewMatrix();
   SetCamera(toClip, camera.Object().Position(), pixels);
-  if (camera.ClearMode == Camera::Clear::Background && HasCameraImage()) {
+  const TexturePtr cameraImage = camera.ClearMode == Camera::Clear::Background ? CameraImage() : nullptr;
+  if (cameraImage) {
     static const Material background("CameraBackground");
+    _cameraValues["CameraImagePart"] = PartToFill(pixels, *cameraImage);
     const DrawItem item{&background, QuadMesh().get(), nullptr,   0, DrawItem::Pass::Plain, 0,
                         false,       Matrix4(1),       Vector4(1)};
     DrawItems({&item});
