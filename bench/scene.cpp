@@ -27,6 +27,8 @@ double MillisecondsSince(Clock::time_point start) {
   return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
 }
 
+constexpr int SWITCHING_FRAMES = 400;  // until all placemarks show another mode
+
 // The demo site with a crowd of objects on it.
 std::filesystem::path CrowdedSite(const TemporaryFolder& folder) {
   const auto path = folder / "crowded.site";
@@ -86,6 +88,18 @@ void BuildFiveThousand(benchmark::State& state) {
     const auto start = Clock::now();
     application.Rig.RunFrames(FRAMES);
     state.counters["standing_frame_ms"] = MillisecondsSince(start) / FRAMES;
+
+    auto& scene = SingletonOf<ISceneManager>();
+    double longestSwitching = 0;
+    for (const SceneMode mode : {SceneMode::Projections, SceneMode::ProjectionsOnly, SceneMode::SmartProjections}) {
+      scene.ChangeProjectionMode(mode);
+      for (int i = 0; i < SWITCHING_FRAMES; ++i) {
+        const auto frame = Clock::now();
+        application.Rig.RunFrames();
+        longestSwitching = std::max(longestSwitching, MillisecondsSince(frame));
+      }
+    }
+    state.counters["longest_frame_switching_ms"] = longestSwitching;
 
     // On to the next placemarks.
     TruePose pose = application.Phone->Walk->Now();

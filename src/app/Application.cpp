@@ -23,6 +23,7 @@
 #include "Positions.h"
 #include "Recordings.h"
 #include "SceneBuilder.h"
+#include "SceneOptions.h"
 #include "Screens.h"
 #include "Session.h"
 #include "SignIn.h"
@@ -46,6 +47,7 @@ LoaderController& BuildOverlays() {
 void BuildMainScene(SceneObject& scene) {
   scene.Add<SignIn>();
   scene.Add<Positions>();
+  scene.Add<SceneOptions>();
   scene.Add<Panels>();
   scene.Add<DebugTools>();
   scene.Add<Corrections>();

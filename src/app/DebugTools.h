@@ -11,7 +11,6 @@ class DebugTools : public MainScenePart {
   void CloseDebugMenu() {}
   void OpenOrCloseLogConsole() { OpenDebugMenu(); }
   void OpenOrCloseDebugInfoMenu() { OpenDebugMenu(); }
-  void VisualizePlanes() { OpenDebugMenu(); }
   void HighlightSurface() { OpenDebugMenu(); }
   void ShowCalibrationDebugInfo() { OpenDebugMenu(); }
   void ChangeCorrectorsOrchestratorDebugState() { OpenDebugMenu(); }

@@ -12,6 +12,7 @@
 #include "Pit.h"
 #include "Positions.h"
 #include "Recordings.h"
+#include "SceneOptions.h"
 #include "SignIn.h"
 #include "TagScreens.h"
 
@@ -111,7 +112,7 @@ void MobileMainSceneManager::DescribeGlobalActions() {
   _fsm.AddGlobalAction(Event::GnssInfoRequested, Step(&Positions::WriteGnssDataToLog));
   _fsm.AddGlobalAction(Event::ExternalWithPrecissionGnssModeEnabled, Step(&Positions::ResumeAccuracyDetection));
   _fsm.AddGlobalAction(Event::ExternalWithPrecissionGnssModeDisabled, Step(&Positions::PauseAccuracyDetection));
-  _fsm.AddGlobalAction(Event::VisualizePlanesRequested, Step(&DebugTools::VisualizePlanes));
+  _fsm.AddGlobalAction(Event::VisualizePlanesRequested, Step(&SceneOptions::VisualizePlanes));
   _fsm.AddGlobalAction(Event::SurfaceHighlightRequested, Step(&DebugTools::HighlightSurface));
   _fsm.AddGlobalAction(Event::CalibrationInfoRequested, Step(&DebugTools::ShowCalibrationDebugInfo));
   _fsm.AddGlobalAction(Event::UserLocationRequested, Step(&Positions::ChangeTimeRate));

@@ -10,6 +10,7 @@
 #include "Positions.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "SceneOptions.h"
 #include "System.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
@@ -53,20 +54,12 @@ void MobileMainSceneManager::ListenToOptions() {
   });
   options.OnAnntenaPositionChanged.AddListener(
       this, [this](const AntennaPositionOffset&) { Object().Get<Positions>()->UpdateAntennaOffsetDetectorSettings(); });
-  options.OnMeasurementSystemChanged.AddListener(
-      this, [this](MeasurementSystem system) { _sceneManager->SetMeasurementUnits(system); });
-  options.OnLandscapeModeChanged.AddListener(this,
-                                             [this](bool isEnabled) { _sceneManager->SetLandscapeMode(isEnabled); });
   options.OnLanguageChanged.AddListener(this,
                                         [](Language language) { SetLanguage(std::string(LanguageCode(language))); });
   options.OnElevationProviderChanged.AddListener(this,
                                                  [this](ElevationProviderViewModel) { UpdateElevationProvider(); });
   options.OnCustomElevationProviderChanged.AddListener(this,
                                                        [this](std::optional<Guid>) { UpdateElevationProvider(); });
-  options.OnSurfaceOffsetChanged.AddListener(this,
-                                             [this](float metres) { _sceneManager->UpdateSurfaceOffset(metres); });
-  options.OnIsGnssElevationEnabledChanged.AddListener(
-      this, [this](bool isEnabled) { _sceneManager->OnIsGnssElevationEnabledChanged(isEnabled); });
 }
 
 void MobileMainSceneManager::OnPause(bool isPaused) {
@@ -135,7 +128,9 @@ void MobileMainSceneManager::LoadScene() {
   }
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
-  _sceneManager->SetLandscapeMode(CurrentOptions().IsLandscapeEnabled);
+  auto& options = *Object().Get<SceneOptions>();
+  options.ReleaseHeight();
+  options.ApplyDisplayOptions();
   _loadingScene.Stop();
   _loadingScene = StartRoutine(
       LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
@@ -150,6 +145,7 @@ Routine MobileMainSceneManager::LoadAndReport(SceneLoadRequest request) {
   if (!loading.IsFaulted() && loading.Result())
     _notificationManager->ShowNotification(NotificationType::Success, Localise("SystemMessages/data_load_complete"));
   ResumeLocationCorrections();
+  Object().Get<SceneOptions>()->UpdateFixedHeightState();
 }
 
 void MobileMainSceneManager::ResumeLocationCorrections() { Object().Get<Corrections>()->ResumeLocationCorrections(); }

@@ -19,6 +19,13 @@ Vector3 GetSurfaceShiftXz(const TileId& tile, const GeoCoordinate& location) {
   return Vector3(offset.East, 0, offset.North);
 }
 
+// Columns from one tile to another, the shorter way round the Earth.
+int ColumnsBetween(const TileId& from, const TileId& to) {
+  const int columns = 1 << LandscapeProvider::ZOOM_LEVEL, east = to.X() - from.X();
+  if (std::abs(east) <= columns / 2) return east;
+  return east > 0 ? east - columns : east + columns;
+}
+
 float HeightIn(const EllipsoidData& data, const Vector3& fromCentre, float side) {
   const float half = side / 2;
   const Vector3 inside = glm::clamp(fromCentre, Vector3(-half), Vector3(half));
@@ -100,7 +107,7 @@ std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
       if (!FindTile(tile) && !_pendingTiles.contains(ToText(tile))) tiles.push_back(tile);
     }
   const auto distance = [&](const TileId& tile) {
-    return std::max(std::abs(tile.X() - _currentTile.X()), std::abs(tile.Y() - _currentTile.Y()));
+    return std::max(std::abs(ColumnsBetween(_currentTile, tile)), std::abs(tile.Y() - _currentTile.Y()));
   };
   std::stable_sort(tiles.begin(), tiles.end(),
                    [&](const TileId& a, const TileId& b) { return distance(a) < distance(b); });
@@ -141,7 +148,7 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
   if (!_initialEllipsoidalHeight)
     _initialEllipsoidalHeight = HeightIn(data, GetSurfaceShiftXz(tile, _initialLocation), size);
   const auto object = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
-  object->SetLocalPosition(Vector3(tile.X() - _originTile.X(), 0, _originTile.Y() - tile.Y()) * size);
+  object->SetLocalPosition(Vector3(ColumnsBetween(_originTile, tile), 0, _originTile.Y() - tile.Y()) * size);
 
   // The scene is flat, the Earth is not: take off how far the ellipsoid has fallen below the scene's plane. Places are
   // counted from the tile's north-west corner.

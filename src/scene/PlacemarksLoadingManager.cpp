@@ -3,6 +3,7 @@
 #include "EngineLog.h"
 #include "GeoBoundingBox.h"
 #include "GpsUtils.h"
+#include "Jobs.h"
 #include "LogManager.h"
 #include "PlacemarksRequestNotificationsDecorator.h"
 #include "Text.h"
@@ -33,12 +34,77 @@ PlacemarkPtr WithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundin
   return copy;
 }
 
+struct Prepared {
+  PlacemarksLoadingManager::Placemarks Records;
+  std::vector<std::string> MultiGeometryIds;
+};
+
+struct Groups {
+  PlacemarksLoadingManager::Placemarks Others, Points, Lines, Areas;
+};
+
+void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, Groups& groups) {
+  if (record->IsPoint()) {
+    if (record->GeometryType != GeometryType::MultiGeometry) return groups.Points.push_back(record);
+    for (const auto& point : record->GetPointGeometry()) {
+      const auto single = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
+      single->GeometryType = GeometryType::Point;
+      single->Geometry = point;
+      single->Latitude = point->Latitude;
+      single->Longitude = point->Longitude;
+      single->Altitude = point->Altitude.value_or(0);
+      groups.Points.push_back(single);
+    }
+  } else if (record->IsLine()) {
+    for (const auto& line : record->GetLineGeometry())
+      for (const auto& part : box.GetLineSegments(CoordinatesOf(line->Points)))
+        groups.Lines.push_back(WithPart<LineGeometry>(*record, part));
+  } else {
+    for (const auto& polygon : record->GetPoligonGeometries()) {
+      auto ring = CoordinatesOf(polygon->Points);
+      if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
+      for (auto part : box.GetPolygonSegments(ring)) {
+        std::reverse(part.begin(), part.end());
+        groups.Areas.push_back(WithPart<PolygonGeometry>(*record, part));
+      }
+    }
+  }
+}
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<PlacemarksLoadingManager>();
+  return *log;
+}
+
+// On any thread.
+Prepared Prepare(const PlacemarksLoadingManager::Placemarks& records, const GeoCoordinate& location) {
+  const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(location, CLIPPING_HALF_SIDE);
+  Prepared prepared;
+  Groups groups;
+  for (const PlacemarkPtr& record : records) {
+    try {
+      if (record->IsShapeless()) {
+        Log().LogWarningFormat("Placemark {0} has no geometry and is left out.", record->UniqueId());
+      } else if (record->IsPoint() || record->IsLine() || record->IsArea()) {
+        if (record->GeometryType == GeometryType::MultiGeometry)
+          prepared.MultiGeometryIds.push_back(record->UniqueId());
+        Split(record, box, groups);
+      } else {
+        groups.Others.push_back(record);
+      }
+    } catch (...) {
+      Log().LogException(std::current_exception());
+    }
+  }
+  for (const auto* group : {&groups.Others, &groups.Points, &groups.Lines, &groups.Areas})
+    prepared.Records.insert(prepared.Records.end(), group->begin(), group->end());
+  return prepared;
+}
+
 }  // namespace
 
 PlacemarksLoadingManager::PlacemarksLoadingManager(CompaniesApiClient companiesApiClient, SessionPtr executionContext)
-    : _companiesApiClient(std::move(companiesApiClient)),
-      _session(std::move(executionContext)),
-      _log(LogManager::GetLogger<PlacemarksLoadingManager>()) {}
+    : _companiesApiClient(std::move(companiesApiClient)), _session(std::move(executionContext)) {}
 
 bool PlacemarksLoadingManager::IsSmallSite() const {
   return EqualsIgnoreCase(_session->GetProperty<CompanyPtr>("ActiveCompany")->Slug, SMALL_SITE_COMPANY);
@@ -67,7 +133,12 @@ Routine PlacemarksLoadingManager::GetPlacemarks(std::string companySlug, std::st
   }
   const auto searching = AsTask<Placemarks>(Search(companySlug, teamSlug, centre, missing));
   co_yield searching.Run();
-  const Placemarks fetched = Prepare(searching.Result(), location);
+  // An outline may cross the square thousands of times: that takes longer than a frame.
+  const auto preparing = RunJob([records = searching.Result(), location] { return Prepare(records, location); });
+  co_yield Operation(preparing);
+  const Prepared prepared = preparing->Result();
+  const Placemarks& fetched = prepared.Records;
+  _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
 
   if (startsAnew && loadNumber > _centreLoadNumber) {
     _centreLoadNumber = loadNumber;
@@ -111,58 +182,6 @@ Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string te
   const PlacemarksSearchResultPtr found = searching.Result();
   _symbolsCache.AddSymbols(found->Symbols);
   co_yield Placemarks(found->PlacemarkBaseDataList);
-}
-
-PlacemarksLoadingManager::Placemarks PlacemarksLoadingManager::Prepare(const Placemarks& records,
-                                                                       const GeoCoordinate& location) {
-  const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(location, CLIPPING_HALF_SIDE);
-  Placemarks prepared, points, lines, areas;
-  for (const PlacemarkPtr& record : records) {
-    try {
-      if (record->IsShapeless())
-        _log->LogWarningFormat("Placemark {0} has no geometry and is left out.", record->UniqueId());
-      else if (record->IsPoint() || record->IsLine() || record->IsArea())
-        Split(record, box, points, lines, areas);
-      else
-        prepared.push_back(record);
-    } catch (...) {
-      _log->LogException(std::current_exception());
-    }
-  }
-  for (const Placemarks* group : {&points, &lines, &areas})
-    prepared.insert(prepared.end(), group->begin(), group->end());
-  return prepared;
-}
-
-void PlacemarksLoadingManager::Split(const PlacemarkPtr& record, const GeoBoundingBox& box, Placemarks& points,
-                                     Placemarks& lines, Placemarks& areas) {
-  const bool isMulti = record->GeometryType == GeometryType::MultiGeometry;
-  if (isMulti) _multiGeometryIds.insert(record->UniqueId());
-  if (record->IsPoint()) {
-    if (!isMulti) return points.push_back(record);
-    for (const auto& point : record->GetPointGeometry()) {
-      const auto single = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
-      single->GeometryType = GeometryType::Point;
-      single->Geometry = point;
-      single->Latitude = point->Latitude;
-      single->Longitude = point->Longitude;
-      single->Altitude = point->Altitude.value_or(0);
-      points.push_back(single);
-    }
-  } else if (record->IsLine()) {
-    for (const auto& line : record->GetLineGeometry())
-      for (const auto& part : box.GetLineSegments(CoordinatesOf(line->Points)))
-        lines.push_back(WithPart<LineGeometry>(*record, part));
-  } else {
-    for (const auto& polygon : record->GetPoligonGeometries()) {
-      auto ring = CoordinatesOf(polygon->Points);
-      if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
-      for (auto part : box.GetPolygonSegments(ring)) {
-        std::reverse(part.begin(), part.end());
-        areas.push_back(WithPart<PolygonGeometry>(*record, part));
-      }
-    }
-  }
 }
 
 bool PlacemarksLoadingManager::IsSymbolExists(const std::string& gisSymbol) const {

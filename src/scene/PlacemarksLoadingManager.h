@@ -4,7 +4,6 @@
 #include <unordered_set>
 
 #include "CompaniesApiClient.h"
-#include "ILog.h"
 #include "SymbolsCache.h"
 
 namespace plom {
@@ -32,9 +31,6 @@ class PlacemarksLoadingManager {
 
  private:
   Routine Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre, std::vector<Guid> layers);
-  Placemarks Prepare(const Placemarks& records, const GeoCoordinate& location);
-  void Split(const PlacemarkPtr& record, const class GeoBoundingBox& box, Placemarks& points, Placemarks& lines,
-             Placemarks& areas);
   bool IsSmallSite() const;
 
   CompaniesApiClient _companiesApiClient;
@@ -46,7 +42,6 @@ class PlacemarksLoadingManager {
   std::unordered_map<Guid, int> _invalidations;  // the newest load then: answers to it are out of date
   std::unordered_set<std::string> _multiGeometryIds;
   SymbolsCache _symbolsCache;
-  LogPtr _log;
 };
 
 }  // namespace plom

@@ -28,11 +28,12 @@ TagsApiClient Client() { return {AppSettings::Instance().BackendServerUrl, Sessi
 void SceneTags::Initialize(ISceneManager& sceneManager) {
   _sceneManager = &sceneManager;
   _log = LogManager::GetLogger<SceneTags>();
+  for (const TagType type : {TagType::Comment, TagType::Success, TagType::Warning, TagType::Critical})
+    Icons[type] = TagPicture(type);
 }
 
 Routine SceneTags::Load(std::string companySlug, std::string teamSlug, GeoCoordinate location,
                         GeoCoordinate originLocation) {
-  if (!Marker) co_return;
   const int loadNumber = ++_loadNumber;
   _changed.clear();
   const auto before = _loadedTags;
@@ -71,7 +72,6 @@ void SceneTags::Create(const TagPtr& tag, const GeoCoordinate& tagLocation, cons
 }
 
 void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) {
-  if (!Marker) throw std::logic_error("The scene has no template for tags.");
   const Enu place = GpsUtils::GeodeticToEnu(tagLocation.Latitude, tagLocation.Longitude, 0, originLocation.Latitude,
                                             originLocation.Longitude, 0);
   SceneObject& root = _sceneManager->GetTagsRootContainer();

@@ -6,13 +6,14 @@
 
 #include "ILog.h"
 #include "ISceneManager.h"
+#include "PlainTag.h"
 
 namespace plom {
 
 class SceneTags : public Component {
  public:
-  // Builds a marker: a TagPreviewController with a renderer below it. Without one no tags are shown.
-  Template Marker = nullptr;
+  // Builds a marker: a TagPreviewController with a renderer on it or below it.
+  Template Marker = &BuildPlainTag;
   std::map<TagType, TexturePtr> Icons;
 
   void Initialize(ISceneManager& sceneManager);

@@ -17,12 +17,35 @@ struct Edge {
   Vector2d From, To;
 };
 
-// Clockwise from the south-west corner, so that the inside lies to the right of every edge.
-Polygon CornersOf(const GeoBoundingBox& box) {
-  const auto southWest = Vector2d::FromGeoCoordinate(box.SouthWest());
-  const auto northEast = Vector2d::FromGeoCoordinate(box.NorthEast());
-  return {southWest, {southWest.x, northEast.y}, northEast, {northEast.x, southWest.y}};
-}
+constexpr double HALF_TURN = 180, WHOLE_TURN = 360;
+
+// The plane round a box. Longitudes go on across the antimeridian, so that neighbours there are near each other.
+class BoxPlane {
+ public:
+  explicit BoxPlane(const GeoBoundingBox& box)
+      : _southWest(Vector2d::FromGeoCoordinate(box.SouthWest())),
+        _northEast(Vector2d::FromGeoCoordinate(box.NorthEast())) {
+    if (box.DoesIntersectAntimeridian()) _northEast.x += WHOLE_TURN;
+  }
+
+  // Clockwise from the south-west corner, so that the inside lies to the right of every edge.
+  Polygon Corners() const {
+    return {_southWest, {_southWest.x, _northEast.y}, _northEast, {_northEast.x, _southWest.y}};
+  }
+  Vector2d From(const GeoCoordinate& coordinate) const {
+    Vector2d point = Vector2d::FromGeoCoordinate(coordinate);
+    const double fromCentre = point.x - (_southWest.x + _northEast.x) / 2;
+    if (std::abs(fromCentre) > HALF_TURN) point.x -= std::copysign(WHOLE_TURN, fromCentre);
+    return point;
+  }
+  static GeoCoordinate Back(Vector2d point) {
+    if (std::abs(point.x) > HALF_TURN) point.x -= std::copysign(WHOLE_TURN, point.x);
+    return point.ToGeoCoordinate();
+  }
+
+ private:
+  Vector2d _southWest, _northEast;
+};
 
 std::vector<Edge> EdgesOf(const Polygon& polygon) {
   std::vector<Edge> edges;
@@ -83,7 +106,7 @@ Polygon WithoutRepeats(const Polygon& polygon) {
 
 GeoBoundingBox::Coordinates ToCoordinates(const Polygon& polygon) {
   GeoBoundingBox::Coordinates coordinates;
-  for (const Vector2d& point : polygon) coordinates.push_back(point.ToGeoCoordinate());
+  for (const Vector2d& point : polygon) coordinates.push_back(BoxPlane::Back(point));
   return coordinates;
 }
 
@@ -304,7 +327,8 @@ bool GeoBoundingBox::Contains(const GeoCoordinate& point) const {
 }
 
 std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const Coordinates& points) const {
-  const auto edges = EdgesOf(CornersOf(*this));
+  const BoxPlane plane(*this);
+  const auto edges = EdgesOf(plane.Corners());
   const auto crossings = [&](const Vector2d& start, const Vector2d& end) {
     std::vector<Vector2d> found;
     for (const Edge& edge : edges)
@@ -316,15 +340,15 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const C
     Vector2d farthest = inside;
     for (const Vector2d& crossing : crossings(inside, outside))
       if (Vector2d::Distance(inside, crossing) > Vector2d::Distance(inside, farthest)) farthest = crossing;
-    return farthest.ToGeoCoordinate();
+    return BoxPlane::Back(farthest);
   };
 
   std::vector<Coordinates> pieces;
   bool wasInside = false;
   for (std::size_t i = 0; i < points.size(); ++i) {
     const bool isInside = Contains(points[i]);
-    const auto point = Vector2d::FromGeoCoordinate(points[i]);
-    const auto previous = i > 0 ? Vector2d::FromGeoCoordinate(points[i - 1]) : point;
+    const Vector2d point = plane.From(points[i]);
+    const Vector2d previous = i > 0 ? plane.From(points[i - 1]) : point;
     if (wasInside) {
       pieces.back().push_back(isInside ? points[i] : borderPoint(previous, point));
     } else if (isInside) {
@@ -344,9 +368,10 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(cons
   constexpr std::size_t SMALLEST_POLYGON = 3;
   if (polygon.size() < SMALLEST_POLYGON) throw std::invalid_argument("Polygon must have at least 3 points");
 
-  const Polygon clip = CornersOf(*this);
+  const BoxPlane plane(*this);
+  const Polygon clip = plane.Corners();
   Polygon subject;
-  for (const GeoCoordinate& vertex : polygon) subject.push_back(Vector2d::FromGeoCoordinate(vertex));
+  for (const GeoCoordinate& vertex : polygon) subject.push_back(plane.From(vertex));
   const auto isSame = [](const Vector2d& a, const Vector2d& b) { return a.Equals(b); };
   if (std::equal(subject.begin(), subject.end(), clip.begin(), clip.end(), isSame)) return {polygon};
 
@@ -379,9 +404,11 @@ GeoBoundingBox GeoBoundingBox::BBoxFromCoordinate(const GeoCoordinate& coordinat
   const double earthRadius = WGS84EarthRadius(latitude);
   const double latitudes = radiusMetres / earthRadius;
   const double longitudes = radiusMetres / (earthRadius * std::cos(latitude));
-  const auto degrees = [](double radians) { return radians * 180 / std::numbers::pi; };
-  return {{degrees(latitude - latitudes), degrees(longitude - longitudes)},
-          {degrees(latitude + latitudes), degrees(longitude + longitudes)}};
+  const auto corner = [](double latitudeRadians, double longitudeRadians) {
+    constexpr double DEGREES = HALF_TURN / std::numbers::pi;
+    return BoxPlane::Back({longitudeRadians * DEGREES, latitudeRadians * DEGREES}).IgnoreAltitude();
+  };
+  return {corner(latitude - latitudes, longitude - longitudes), corner(latitude + latitudes, longitude + longitudes)};
 }
 
 double GeoBoundingBox::WGS84EarthRadius(double latitudeRadians) {

@@ -6,12 +6,21 @@
 
 namespace plom {
 
+namespace {
+
+int Column(int x, int zoom) {
+  const int columns = 1 << zoom;
+  return (x % columns + columns) % columns;
+}
+
+}  // namespace
+
 TileId::TileId(int x, int y, int zoom)
     : _zoom(zoom),
-      _x(x),
+      _x(Column(x, zoom)),
       _y(y),
-      _southWest(TileYToLatitude(y + 1, zoom), TileXToLongitude(x, zoom)),
-      _northEast(TileYToLatitude(y, zoom), TileXToLongitude(x + 1, zoom)),
+      _southWest(TileYToLatitude(y + 1, zoom), TileXToLongitude(_x, zoom)),
+      _northEast(TileYToLatitude(y, zoom), TileXToLongitude(_x + 1, zoom)),
       _center((_northEast.Latitude + _southWest.Latitude) / 2, (_northEast.Longitude + _southWest.Longitude) / 2) {
   if (y < 0 || y >= std::exp2(zoom)) throw std::out_of_range("The map's tiling has no such row");
 }
@@ -42,7 +51,9 @@ bool TileId::Contains(const GeoCoordinate& point) const {
 }
 
 bool TileId::Overlaps(const GeoBoundingBox& box) const {
-  return box.Min().Longitude <= _northEast.Longitude && box.Max().Longitude >= _southWest.Longitude &&
+  const bool beginsBefore = box.Min().Longitude <= _northEast.Longitude;
+  const bool endsBehind = box.Max().Longitude >= _southWest.Longitude;
+  return (box.DoesIntersectAntimeridian() ? beginsBefore || endsBehind : beginsBefore && endsBehind) &&
          box.Max().Latitude >= _southWest.Latitude && box.Min().Latitude <= _northEast.Latitude;
 }
 

@@ -12,7 +12,7 @@ namespace plom {
 class TileId {
  public:
   TileId() : TileId(0, 0, 0) {}
-  // std::out_of_range beyond the tiling.
+  // Columns go round the Earth; beyond the rows it is an std::out_of_range.
   TileId(int x, int y, int zoom);
   static TileId CoordinateToTileId(const GeoCoordinate& coordinate, int zoom);
 

@@ -17,7 +17,8 @@ class SceneTest : public RoomTest {
  protected:
   static constexpr float USER_HEIGHT = 1.5f;  // metres
 
-  SceneTest() {
+  // On another site than the demo's, if a description is given.
+  explicit SceneTest(const std::filesystem::path& site = {}) : Server({.Site = site}) {
     AppSettings::Instance().MoveToServer(Server.Url());
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "SceneAnchors.h"
 #include "SceneObject.h"
 #include "TestRig.h"
 
@@ -43,6 +44,11 @@ TEST(TemplateHelpers, ADistanceStaysWhenAnEndIsGone) {
   Destroy(to);
   rig.RunFrames();
   EXPECT_FLOAT_EQ(measurer.Distance, 5);
+}
+
+TEST(SceneAnchors, AreNamedAfterTheirObjectUnlessProposed) {
+  EXPECT_EQ(AnchorNameGenerator::GenerateAnchorName("Pipe", ""), "Pipe");
+  EXPECT_EQ(AnchorNameGenerator::GenerateAnchorName("Pipe", "Corner"), "Corner");
 }
 
 }  // namespace

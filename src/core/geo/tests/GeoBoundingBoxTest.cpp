@@ -62,6 +62,32 @@ TEST(GeoBoundingBox, CutsLines) {
   EXPECT_NEAR(sloping.at(0).back().Altitude, 3, 1e-9);
 }
 
+// Where longitudes begin anew, shapes are cut as they are anywhere else.
+TEST(GeoBoundingBox, CutsAcrossTheAntimeridian) {
+  const auto at = [](double meridian, double latitude, double east) {
+    return GeoCoordinate(latitude, std::remainder(meridian + east, 360));
+  };
+  const auto cut = [&](double meridian) {
+    const auto box = GeoBoundingBox::BBoxFromCoordinate(at(meridian, 0, 0.001), 1000);
+    auto pieces = box.GetLineSegments({at(meridian, 0.001, -0.02), at(meridian, 0.001, 0.02)});
+    for (auto& ring : box.GetPolygonSegments({at(meridian, -0.005, -0.02), at(meridian, 0.005, -0.02),
+                                              at(meridian, 0.005, 0.004), at(meridian, -0.005, 0.004)}))
+      pieces.push_back(std::move(ring));
+    std::vector<std::pair<double, double>> points;
+    for (const Coordinates& piece : pieces)
+      for (const GeoCoordinate& point : piece)
+        points.emplace_back(point.Latitude, std::remainder(point.Longitude - meridian, 360));
+    return points;
+  };
+  const auto expected = cut(10), found = cut(180);
+  ASSERT_EQ(expected.size(), 6u);
+  ASSERT_EQ(found.size(), expected.size());
+  for (std::size_t i = 0; i < found.size(); ++i) {
+    EXPECT_NEAR(found[i].first, expected[i].first, 1e-9);
+    EXPECT_NEAR(found[i].second, expected[i].second, 1e-9);
+  }
+}
+
 // A shoreline that crosses the side again and again: each tooth of it is a part.
 TEST(GeoBoundingBox, CutsPolygonsThatCrossASideThousandsOfTimes) {
   constexpr int TEETH = 2500;

@@ -80,7 +80,11 @@ TEST(TileId, FindsTilesAndCorners) {
   EXPECT_TRUE(london.Contains({51.5, -0.12}));
   EXPECT_TRUE(london.Overlaps({{51.5, london.NorthEast().Longitude}, {51.6, 1}}));
   EXPECT_NEAR(TileId::CoordinateToTileId({0.0001, 0.0001}, 17).Size(), 305.75, 0.01);
-  EXPECT_THROW(TileId::CoordinateToTileId({0, 180}, 3), std::out_of_range);
+  EXPECT_EQ(TileId::CoordinateToTileId({0, 180}, 3), TileId(0, 4, 3));  // the columns go round
+  EXPECT_EQ(TileId(-1, 4, 3), TileId(7, 4, 3));
+  const GeoBoundingBox pacific({-1, 179}, {1, -179});
+  EXPECT_TRUE(TileId(0, 4, 3).Overlaps(pacific) && TileId(7, 4, 3).Overlaps(pacific));
+  EXPECT_FALSE(TileId(4, 4, 3).Overlaps(pacific));
   EXPECT_THROW(TileId::CoordinateToTileId({-86, 0}, 3), std::out_of_range);
 }
 

@@ -1,0 +1,75 @@
+#include "SceneOptions.h"
+
+#include "IArPlaneDetector.h"
+#include "MobileMainSceneManager.h"
+#include "Scene.h"
+
+namespace plom {
+
+void SceneOptions::OnCreated() {
+  _fixedHeight = &Object().Add<FixedHeightController>();
+  SingletonOf<IArPlaneDetector>().DisableVerticalPlanesVisualization();
+}
+
+void SceneOptions::OnFirstFrame() {
+  ApplicationOptionsManager& options = *Main().Options();
+  ISceneManager& scene = SingletonOf<ISceneManager>();
+  const auto pass = [&](auto& changed, auto setter) {
+    changed.AddListener(this, [&scene, setter](const auto& value) { (scene.*setter)(value); });
+  };
+  pass(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
+  pass(options.OnSceneTypeChanged, &ISceneManager::ChangeProjectionMode);
+  pass(options.OnProjectionLineTypeChanged, &ISceneManager::ChangeProjectionType);
+  pass(options.OnSurfaceShadingChanged, &ISceneManager::ChangeSurfaceShadingType);
+  pass(options.OnProjectionAutosizeChanged, &ISceneManager::ChangeProjectionAutosize);
+  pass(options.OnLandscapeModeChanged, &ISceneManager::SetLandscapeMode);
+  pass(options.OnOutlinesVisibilityChanged, &ISceneManager::ChangeOutlinesVisiblity);
+  pass(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
+  pass(options.OnIsGnssElevationEnabledChanged, &ISceneManager::OnIsGnssElevationEnabledChanged);
+
+  const auto fix = [&](auto& changed) {
+    changed.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
+  };
+  fix(options.OnIsFixedHeightEnabledChanged);
+  fix(options.OnIsGnssElevationEnabledChanged);
+  fix(options.OnElevationPoleChanged);
+  fix(options.OnAnntenaPositionChanged);
+  fix(options.OnGnssModeChanged);
+}
+
+void SceneOptions::ApplyDisplayOptions() {
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  ISceneManager& scene = SingletonOf<ISceneManager>();
+  scene.ChangeProjectionMode(options.SceneType);
+  scene.ChangeProjectionType(options.ProjectionLineType);
+  scene.ChangeSurfaceShadingType(options.SurfaceShadingType);
+  scene.ChangeProjectionAutosize(options.IsProjectionAutosizeEnabled);
+  scene.SetLandscapeMode(options.IsLandscapeEnabled);
+  scene.ChangeOutlinesVisiblity(options.ShowOutlines);
+}
+
+FixedHeightState SceneOptions::GetFixedHeightState() const {
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  if (!options.IsFixedHeightEnabled || SingletonOf<ISceneManager>().IsClearScene()) return FixedHeightState::None;
+  const bool hasPole =
+      options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole && options.ElevationPole->IsEnabled;
+  return hasPole ? FixedHeightState::RelatedPoleHeight : FixedHeightState::RelatedUserHeight;
+}
+
+void SceneOptions::ReleaseHeight() { _fixedHeight->SetFixedHeightState(FixedHeightState::None); }
+
+void SceneOptions::UpdateFixedHeightState() {
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  const float antennaAboveDevice = options.AntennaPositionOffset.value_or(AntennaPositionOffset{}).Offset.y;
+  _fixedHeight->SetElevationPole(options.ElevationPole.value_or(ElevationPole{}).Height - antennaAboveDevice);
+  _fixedHeight->SetFixedHeightState(GetFixedHeightState());
+}
+
+void SceneOptions::VisualizePlanes() {
+  auto& planes = SingletonOf<IArPlaneDetector>();
+  const bool areVisible = planes.IsPlanesVisible();
+  _log->LogInfo(areVisible ? "FSM GLOBAL ACTION Hide planes." : "FSM GLOBAL ACTION Visualize planes.");
+  areVisible ? planes.HidePlanes() : planes.VizualizePlanes();
+}
+
+}  // namespace plom

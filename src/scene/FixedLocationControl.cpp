@@ -1,0 +1,21 @@
+#include "FixedLocationControl.h"
+
+#include "ISceneManager.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+
+void FixedLocationControl::SetFixedLocationState(bool isFixed) {
+  _fixedLocation = isFixed;
+  if (isFixed) _oldCameraPosition = MainCamera().Position();
+}
+
+void FixedLocationControl::OnEveryFrame() {
+  if (!_fixedLocation) return;
+  const Vector3 camera = MainCamera().Position();
+  SingletonOf<ISceneManager>().TranslateSceneRoot(camera - _oldCameraPosition, true);
+  _oldCameraPosition = camera;
+}
+
+}  // namespace plom

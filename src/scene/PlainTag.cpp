@@ -1,0 +1,62 @@
+#include "PlainTag.h"
+
+#include "ISceneTags.h"
+#include "Icons.h"
+#include "Renderer.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr int PICTURE_PIXELS = 128;
+constexpr float SIZE = 0.3f;  // metres
+
+class PlainTag : public TagPreviewController {
+ public:
+  void Initialize(const TagPtr& tag, ISurface& landscape) override {
+    TagPreviewController::Initialize(tag, landscape);
+    Object().Get<SpriteRenderer>()->Sprite = SingletonOf<ISceneTags>().GetTagImage(tag->Type);
+  }
+  void OnEveryFrame() override { LookAtCamera(Object(), true); }
+};
+
+struct Look {
+  Colour Ground;
+  std::string_view Sign;
+};
+
+Look LookOf(TagType type) {
+  switch (type) {
+    case TagType::Success: return {{0.26f, 0.63f, 0.28f, 1}, ICON_TICK};
+    case TagType::Warning: return {{0.98f, 0.6f, 0.1f, 1}, "12 19 12 10, . 12 6 1.4"};
+    case TagType::Critical: return {{0.85f, 0.2f, 0.18f, 1}, ICON_CLOSE};
+    default: return {{0.13f, 0.5f, 0.85f, 1}, "4 19 20 19 20 8 11 8 7 4 7 8 4 8 4 19"};
+  }
+}
+
+}  // namespace
+
+void BuildPlainTag(SceneObject& root) {
+  root.Add<SpriteRenderer>().PixelsPerMetre = PICTURE_PIXELS / SIZE;
+  root.Add<PlainTag>();
+}
+
+TexturePtr TagPicture(TagType type) {
+  constexpr int SIGN_PIXELS = PICTURE_PIXELS * 5 / 8, MARGIN = (PICTURE_PIXELS - SIGN_PIXELS) / 2;
+  constexpr float RADIUS = PICTURE_PIXELS / 2.0f - 1;
+  const Look look = LookOf(type);
+  const Image sign = Resized(IconTexture(look.Sign)->Pixels(), SIGN_PIXELS, SIGN_PIXELS);
+  Image picture(PICTURE_PIXELS, PICTURE_PIXELS);
+  for (int y = 0; y < PICTURE_PIXELS; ++y)
+    for (int x = 0; x < PICTURE_PIXELS; ++x) {
+      const int signX = x - MARGIN, signY = y - MARGIN;
+      const bool isSign = std::min(signX, signY) >= 0 && std::max(signX, signY) < SIGN_PIXELS;
+      const Colour colour = Mix(look.Ground, WHITE, isSign ? sign.At(signX, signY).A : 0);
+      const float fromMiddle = glm::length(Vector2(x, y) + 0.5f - PICTURE_PIXELS / 2.0f);
+      picture.Set(x, y, colour.WithAlpha(std::clamp(RADIUS - fromMiddle, 0.0f, 1.0f)));
+    }
+  return std::make_shared<Texture>(std::move(picture));
+}
+
+}  // namespace plom

@@ -1,0 +1,109 @@
+// What the user does while the scene loads, and what the network does to it.
+#include "SceneRig.h"
+#include "VertexRenderer.h"
+
+namespace plom {
+namespace {
+
+class MeanwhileTest : public SceneTest {
+ protected:
+  std::vector<Guid> Active() const {
+    return SingletonOf<SceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  }
+  static void Show(const std::vector<Guid>& layers) {
+    SingletonOf<SceneLayersManager>().SetActiveLayersForGroup(LayersGroup::All, layers);
+  }
+  bool RunUntilLogged(std::string_view text) {
+    Rig.ClearLog();
+    return Rig.RunUntil([&] { return Rig.Logged(text) > 0; });
+  }
+};
+
+TEST_F(MeanwhileTest, HidingTheSceneDuringItsFirstLoadCostsNothing) {
+  const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  RunCoroutine(loading, *Owner);
+  Scene->DisableScene();
+  Rig.RunFrames(2);
+  Scene->EnableScene();
+  ASSERT_TRUE(Rig.RunUntil([&] { return loading.IsCompleted(); }));
+  EXPECT_TRUE(loading.Result());
+  Rig.RunFrames(60);
+  EXPECT_GT(Count(), 250u);
+}
+
+TEST_F(MeanwhileTest, ALayerSwitchedOnDuringAReloadStandsRoundTheNewPlace) {
+  ASSERT_TRUE(Load());
+  const std::vector<Guid> all = Active();
+  Show({all[0]});
+  Eye->SetPosition({100, 0, 0});
+  ASSERT_TRUE(RunUntilLogged("Scene preload start"));
+  Show(all);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
+  Rig.RunFrames(90);
+  const PlacemarkRefPtr sewer = Find("Sewer");
+  ASSERT_TRUE(sewer);
+  float west = 0;
+  for (const Vector3& vertex : sewer->Placemark().Get<VertexRenderer>()->Vertices()) west = std::min(west, vertex.x);
+  EXPECT_NEAR(west, 100 - 119, 1);
+}
+
+TEST_F(MeanwhileTest, ALayerWhoseSearchFailedIsAskedForAgain) {
+  const std::vector<Guid> all = Active();
+  Show({all[0]});
+  ASSERT_TRUE(Load());
+  EXPECT_FALSE(Find("Sewer"));
+  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 2});
+  Show(all);
+  Rig.RunFrames(15 * 30);
+  EXPECT_FALSE(Find("Sewer"));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
+}
+
+TEST_F(MeanwhileTest, EarlierLiftsDoNotCountWithoutTerrain) {
+  ASSERT_TRUE(Load());
+  Scene->LiftSceneRoot(0.5f);
+  Server.Fail({.Path = "/tiledata/", .Status = 500});
+  EXPECT_FALSE(Load());
+  Rig.RunFrames(2);
+  ASSERT_TRUE(Find("Hydrant 4"));
+  EXPECT_NEAR(Find("Hydrant 4")->Placemark().Position().y, -USER_HEIGHT, 0.01f);
+}
+
+// A flat site by the sea, whose ground is exactly as high as the ellipsoid, and where longitudes begin anew.
+struct IslandFiles {
+  IslandFiles() {
+    Folder.Write("island.scenario", "site 51.5 179.9995 0");
+    Site = Folder.Write("island.site",
+                        "street island.scenario\ncompany acme \"Acme Utilities\"\n"
+                        "layer water \"Water\" 1E88E5 absolute\nteam acme north \"North\" water\n"
+                        "identity demo acme/north\npipe water \"Water main\" 1 0 0 0.3 1.2 -90 0 90 0\n"
+                        "object water \"Valve\" 9 20 0 Cylinder 0.3 0.3 0 -80 10\n");
+  }
+  const TemporaryFolder Folder;
+  std::filesystem::path Site;
+};
+struct IslandTest : IslandFiles, SceneTest {
+  IslandTest() : SceneTest(IslandFiles::Site) {}
+};
+
+TEST_F(IslandTest, TheSceneGoesOnAcrossTheAntimeridian) {
+  ASSERT_TRUE(Load());
+  EXPECT_EQ(Count(), 10u);
+  Vector3 west(0), east(0);
+  for (const Vector3& vertex : Find("Water main")->Placemark().Get<VertexRenderer>()->Vertices()) {
+    west = glm::min(west, vertex);
+    east = glm::max(east, vertex);
+  }
+  EXPECT_NEAR(west.x, -90, 0.1f);
+  EXPECT_NEAR(east.x, 90, 0.1f);
+  for (const float place : {-300.0f, -90.0f, 30.0f, 90.0f, 300.0f})
+    EXPECT_TRUE(Scene->GetLandscape().FindSurfacePoint({place, 0, 0})) << place;
+  EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 9), 0, 1e-3);
+
+  const int searches = Requested("/placemarks/inradius");
+  Rig.RunFrames(30 * 30);
+  EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // 0 is a height
+}
+
+}  // namespace
+}  // namespace plom
