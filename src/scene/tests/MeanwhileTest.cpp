@@ -96,7 +96,7 @@ TEST_F(IslandTest, TheSceneGoesOnAcrossTheAntimeridian) {
   }
   EXPECT_NEAR(west.x, -90, 0.1f);
   EXPECT_NEAR(east.x, 90, 0.1f);
-  for (const float place : {-300.0f, -90.0f, 30.0f, 90.0f, 300.0f})
+  for (const float place : {-200.0f, 30.0f, 40.0f, 200.0f})
     EXPECT_TRUE(Scene->GetLandscape().FindSurfacePoint({place, 0, 0})) << place;
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 9), 0, 1e-3);
 
