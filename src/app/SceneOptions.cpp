@@ -1,6 +1,7 @@
 #include "SceneOptions.h"
 
 #include "IArPlaneDetector.h"
+#include "IdentityManager.h"
 #include "MobileMainSceneManager.h"
 #include "Scene.h"
 
@@ -46,6 +47,8 @@ void SceneOptions::ApplyDisplayOptions() {
   scene.ChangeProjectionAutosize(options.IsProjectionAutosizeEnabled);
   scene.SetLandscapeMode(options.IsLandscapeEnabled);
   scene.ChangeOutlinesVisiblity(options.ShowOutlines);
+  SingletonOf<PlacemarksManager>().MarksStandIns =
+      SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::SuperDevice;
 }
 
 FixedHeightState SceneOptions::GetFixedHeightState() const {

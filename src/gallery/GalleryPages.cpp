@@ -3,6 +3,7 @@
 #include "CorePages.h"
 #include "EnginePages.h"
 #include "LookPage.h"
+#include "PlanesPage.h"
 #include "ShapesPage.h"
 #include "SitePage.h"
 #include "WidgetKitPages.h"
@@ -14,6 +15,7 @@ const std::vector<GalleryPage>& GalleryPages() {
       {"scene", BuildScenePage},   {"widgets", BuildWidgetsPage}, {"list", BuildListPage},
       {"look", BuildLookPage},     {"kit", BuildWidgetKitPage},   {"toasts", BuildToastsPage},
       {"loader", BuildLoaderPage}, {"shapes", BuildShapesPage},   {"site", BuildSitePage},
+      {"planes", BuildPlanesPage},
   };
   return pages;
 }

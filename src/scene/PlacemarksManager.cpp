@@ -38,6 +38,7 @@ void PlacemarksManager::OnFirstFrame() {
   _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Area] = std::make_unique<AreaLoader>(*_sceneManager, *_userLocationManager);
+  _defaultLoader = std::make_unique<DefaultLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Line] = std::make_unique<PipeObjectLoader>(*_sceneManager, *_userLocationManager);
 }
 
@@ -105,12 +106,17 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemark(const PlacemarkPtr& placemark, 
   const bool isUnknownPoint =
       placemark->ObjectTypeData && placemark->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
   const auto loader = _loaders.find(isUnknownPoint ? ObjectType::Unknown : placemark->ObjectType);
-  const PlacemarkRefPtr built =
-      loader == _loaders.end() ? nullptr : LoadPlacemarkWithLoader(*loader->second, placemark, startLocation);
-  if (!built && _kindsLeftOut.insert(std::string(ToText(placemark->ObjectType))).second)
-    _log->LogWarningFormat("Some placemarks of the type {0}, such as {1}, cannot be shown and are left out.",
-                           placemark->ObjectType, placemark->Id);
-  return built;
+  if (loader == _loaders.end()) {
+    _log->LogWarningFormat(
+        "Can't detect loader for placemarkViewModel with domain type {0} and id {1}, default loader will be used.",
+        placemark->ObjectType, placemark->Id);
+    return LoadPlacemarkWithLoader(*_defaultLoader, placemark, startLocation);
+  }
+  if (const PlacemarkRefPtr built = LoadPlacemarkWithLoader(*loader->second, placemark, startLocation)) return built;
+  const PlacemarkRefPtr standIn = LoadPlacemarkWithLoader(*_defaultLoader, placemark, startLocation);
+  if (standIn && MarksStandIns)
+    standIn->PlacemarkContainer->GetInChildren<Renderer>(true)->OwnMaterial().SetMainColour({1, 0, 0, 1});
+  return standIn;
 }
 
 PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& placemark,

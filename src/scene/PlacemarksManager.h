@@ -2,7 +2,6 @@
 #pragma once
 
 #include <map>
-#include <set>
 #include <span>
 
 #include "ILoaderController.h"
@@ -18,6 +17,7 @@ namespace plom {
 class PlacemarksManager : public Component, public IPlacemarksManager {
  public:
   Ref<ILoaderController> Loader;  // shown while layers change; may be none
+  bool MarksStandIns = false;     // shows in red what could not be built as its record says
 
   void OnCreated() override;
   void OnFirstFrame() override;
@@ -82,7 +82,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
                             const std::string& placemarkId) const;
 
   std::map<ObjectType, std::unique_ptr<PlacemarkLoader>> _loaders;
-  std::set<std::string> _kindsLeftOut;  // told once
+  std::unique_ptr<PlacemarkLoader> _defaultLoader;  // for kinds without a loader, and records that theirs refuses
   std::unique_ptr<PlacemarksLoadingManager> _placemarksLoadingManager;
   Ref<ISceneManager> _sceneManager;
   Ref<ISceneLayersManager> _sceneLayersManager;

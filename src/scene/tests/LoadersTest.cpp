@@ -89,6 +89,23 @@ TEST_F(SceneTest, LinesAndAreasKeepTheirHeightFarAway) {
   }
 }
 
+TEST_F(SceneTest, WhatItsLoaderRefusesStandsAsABall) {
+  ASSERT_TRUE(Load());
+  ASSERT_TRUE(Find("Substation 1"));  // a model: it has no loader
+  EXPECT_GT(Rig.Logged("default loader will be used"), 0);
+  const auto pipe = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
+  pipe->ObjectTypeData = nullptr;
+  pipe->Latitude = Site.Latitude;
+  pipe->Longitude = Site.Longitude;
+  for (const bool isMarked : {false, true}) {
+    Placemarks->MarksStandIns = isMarked;
+    const PlacemarkRefPtr ball = Placemarks->AddPlacemark(pipe, Site);
+    ASSERT_TRUE(ball);
+    const Colour colour = ball->PlacemarkContainer->GetInChildren<Renderer>(true)->SharedMaterial()->MainColour();
+    EXPECT_EQ(colour == (Colour{1, 0, 0, 1}), isMarked);
+  }
+}
+
 TEST_F(SceneTest, AreasThatCannotBeBuiltSayWhy) {
   PlacemarkBaseDataViewModel record;
   record.Id = "17";

@@ -1,0 +1,10 @@
+// What the phone's tracking has found: its planes and points.
+#pragma once
+
+#include "SceneObject.h"
+
+namespace plom {
+
+void BuildPlanesPage(SceneObject& root);
+
+}  // namespace plom
