@@ -42,6 +42,7 @@ std::vector<std::uint32_t> BoxTree::Build(const std::vector<Bounds>& boxes) {
   std::vector<Vector3> centres;
   centres.reserve(boxes.size());
   for (const Bounds& box : boxes) centres.push_back(Padded(box).Centre());
+  _nodes.reserve(boxes.size());
   _nodes.push_back({{}, 0, _places});
   Split(0, order, centres);
   std::vector<Bounds> sorted;

@@ -50,6 +50,8 @@ MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _version(mesh->Version())
 
   std::vector<Run> runs;
   std::vector<Bounds> boxes;
+  runs.reserve(count / length + data.Submeshes.size());
+  boxes.reserve(runs.capacity());
   int first = 0;
   for (const Submesh& submesh : data.Submeshes) {
     if (submesh.Topology != MeshTopology::Triangles) continue;

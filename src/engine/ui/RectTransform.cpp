@@ -69,6 +69,7 @@ const RectTransform* RectTransform::ParentRect() const {
 
 Vector2 RectTransform::Size() const {
   if (const auto* canvas = Object().Get<Canvas>(); canvas && canvas->FillsScreen()) return canvas->UnitSize();
+  if (_anchorMin == _anchorMax) return _sizeDelta;
   const RectTransform* parent = ParentRect();
   return (parent ? parent->Size() : Vector2(0)) * (_anchorMax - _anchorMin) + _sizeDelta;
 }

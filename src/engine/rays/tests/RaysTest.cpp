@@ -178,6 +178,40 @@ TEST_F(Rays, FollowManyColliders) {
   EXPECT_EQ(wrong, 0);
 }
 
+// However a thing gets its place or its shape, the next ray knows, among hundreds of others.
+TEST_F(Rays, FollowWhateverMovesOrChangesOne) {
+  const auto root = SceneObject::Create("root");
+  const auto shared = std::make_shared<Mesh>(QuadMesh()->Data());
+  std::vector<MeshRenderer*> things;
+  for (int i = 0; i < 300; ++i) {
+    const auto object = SceneObject::Create("thing", root.Get());
+    object->SetPosition({i * 4, 0, 0});
+    things.push_back(&object->Add<MeshRenderer>());
+    things.back()->SetSharedMesh(shared);
+    object->Add<MeshCollider>();
+  }
+  const auto depthAt = [&](float x, float y = 0) { return Cast({x, y, -10}, FORWARD) ? Hit.DistanceMetres : -1; };
+  EXPECT_NEAR(depthAt(400), 10, 1e-3);
+  things[100]->SetSharedMesh(CubeMesh());
+  EXPECT_NEAR(depthAt(400), 9.5, 1e-3);
+  things[100]->Object().SetLocalPosition({400, 30, 0});
+  EXPECT_EQ(depthAt(400), -1);
+  EXPECT_NEAR(depthAt(400, 30), 9.5, 1e-3);
+  MeshData raised = shared->Data();
+  for (Vector3& corner : raised.Positions) corner.y += 5;
+  shared->SetData(raised);
+  EXPECT_EQ(depthAt(800), -1);
+  EXPECT_NEAR(depthAt(800, 5), 10, 1e-3);
+  things[7]->OwnMesh();
+  EXPECT_NEAR(depthAt(28, 5), 10, 1e-3);
+  things[7]->OwnMesh().SetData(CubeMesh()->Data());
+  EXPECT_NEAR(depthAt(28), 9.5, 1e-3);
+  root->SetPosition({0, 0, 2});
+  root->SetLocalEuler({0, 0, 90});
+  EXPECT_NEAR(depthAt(-5, 800), 12, 1e-3);
+  EXPECT_NEAR(depthAt(0, 28), 11.5, 1e-3);
+}
+
 TEST_F(Rays, BoxesTouchStretchedSpheres) {
   auto& sphere = Make<SphereCollider>({0, 0, 0});
   sphere.Object().SetLocalScale({6, 1, 1});  // reaches 3 m to the sides, half a metre up
