@@ -1,18 +1,42 @@
-// Moving and turning the scene by hand, and the compass display.
+// Moving and turning the scene by hand, its height above the ground, and the compass display.
 #pragma once
 
+#include "LogManager.h"
 #include "MainScenePart.h"
+#include "SceneObject.h"
 
 namespace plom {
 
 class Adjustment : public MainScenePart {
  public:
-  void CreateAdjustCalibrationScreen() {
-    Missing("the adjustment of the calibration"), TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested);
-  }
-  void DestroyAdjustCalibrationScreen() {}
-  void ShowCompass() { Missing("the compass display"); }
-  void HideCompass() {}
+  // By the receiver, where the scene is clearly wrong and the fix a good one; else by hand.
+  void AdjustCalibration();
+  void CreateAdjustCalibrationScreen();
+  void DestroyAdjustCalibrationScreen();
+
+  // How the user corrects the scene: degrees, centimetres, and metres to the right and ahead.
+  void RotationAdjustmentDone(float deltaRotation);
+  void HeightAdjustmentDone(float deltaHeight);
+  void PositionAdjustmentDone(const Vector3& deltaPosition);
+  // Where heights are corrected by themselves, the camera keeps its own above the terrain.
+  void KeepSceneHeight();
+
+  void ShowCompass();
+  void HideCompass();
+
+ private:
+  void AutoHeightAdjustmentDone(float height);
+  Routine LiftScene(float drift, float height);
+  void FixElevation();
+  void SaveHeightState();
+  float ExpectedHeight() const;
+  bool IsPoleUsed() const;
+
+  const LogPtr _log = LogManager::GetLogger<Adjustment>();
+  Ref<class AdjustmentCalibrationMenuController> _screen;
+  Ref<SceneObject> _compass;
+  float _userHeight = 0;    // metres, when the heights were last in order
+  float _currentDelta = 0;  // of the camera above the terrain then
 };
 
 }  // namespace plom

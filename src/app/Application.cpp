@@ -5,6 +5,7 @@
 #include "ArCamera.h"
 #include "ArPlaneDetector.h"
 #include "AudioClipsManager.h"
+#include "Calibrations.h"
 #include "Collection.h"
 #include "Corrections.h"
 #include "DebugTools.h"
@@ -44,13 +45,14 @@ LoaderController& BuildOverlays() {
 }
 
 // The machine comes last: it starts when all parts have had their first frame.
-void BuildMainScene(SceneObject& scene) {
+void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<SignIn>();
   scene.Add<Positions>();
   scene.Add<SceneOptions>();
   scene.Add<Panels>();
   scene.Add<DebugTools>();
   scene.Add<Corrections>();
+  scene.Add<Calibrations>(setup.CalibratesItself);
   scene.Add<Adjustment>();
   scene.Add<Maps>();
   scene.Add<Collection>();
@@ -63,7 +65,7 @@ void BuildMainScene(SceneObject& scene) {
 
 }  // namespace
 
-void BuildApplication() {
+void BuildApplication(const ApplicationSetup& setup) {
   const auto services = SceneObject::Create("Services");
   services->Add<GlobalInitializer>();
   services->Add<ExecutionContext>();
@@ -82,7 +84,7 @@ void BuildApplication() {
   LoaderController& loader = BuildOverlays();
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loader);
-  BuildMainScene(*SceneObject::Create("MainScene"));
+  BuildMainScene(*SceneObject::Create("MainScene"), setup);
 }
 
 }  // namespace plom

@@ -4,6 +4,10 @@
 
 namespace plom {
 
-void BuildApplication();
+struct ApplicationSetup {
+  bool CalibratesItself = true;  // else the user does it, on the calibration's screens
+};
+
+void BuildApplication(const ApplicationSetup& setup = {});
 
 }  // namespace plom

@@ -2,6 +2,7 @@
 // the state and enters it again. Row actions run after the new state's enter actions.
 #include "Adjustment.h"
 #include "AppSettings.h"
+#include "Calibrations.h"
 #include "Collection.h"
 #include "Corrections.h"
 #include "DebugTools.h"
@@ -69,7 +70,7 @@ void MobileMainSceneManager::DescribeStates() {
             : Steps{&SignIn::StopAuthorization});
   state(State::LocalAuthentication, {&SignIn::CheckDeviceAuthentication}, {&SignIn::ExitFromAuthentication});
   state(State::StartStateDispatcher, {&Main::Dispatch}, {});
-  state(State::Calibration, {}, {&Main::DestroyCalibrationSystem});
+  state(State::Calibration, {}, {&Calibrations::DestroyCalibrationSystem});
   state(State::AdjustCalibration, {&Adjustment::CreateAdjustCalibrationScreen},
         {&Adjustment::DestroyAdjustCalibrationScreen});
   state(State::Scene,
@@ -152,7 +153,7 @@ void MobileMainSceneManager::DescribeRows() {
       {LocalAuthentication, Event::Authenticated, StartStateDispatcher, {}},
       {LocalAuthentication, Event::AuthenticationCanceled, Authentication, {}},
       {StartStateDispatcher, Event::SceneRequested, Calibration,
-       {&Main::StartCalibration, &Adjustment::HideCompass, &SignIn::ShowDisclaimer, &Panels::HidePlacemarkInformationHUD,
+       {&Calibrations::StartCalibration, &Adjustment::HideCompass, &SignIn::ShowDisclaimer, &Panels::HidePlacemarkInformationHUD,
         &Panels::HideSceneSlider, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble}},
       {StartStateDispatcher, Event::MapRequested, Map, {}},
 
@@ -160,7 +161,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Calibration, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheCalibration, {}},
       {Calibration, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
-      {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&Main::ValidSkipCalibration, &Adjustment::ShowCompass}},
+      {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&Calibrations::ValidSkipCalibration, &Adjustment::ShowCompass}},
       {Calibration, Event::MapCalibrationCancelRequested, Map, {&Adjustment::ShowCompass}},
 
       {Scene, Event::CompanySelected, Scene, Steps{&Main::SynchronizeOptions, &Main::LoadScene} + companyNews},
@@ -169,10 +170,10 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
       {Scene, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
       {Scene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
-      {Scene, Event::RecalibrationRequested, Calibration, {&Main::StartCalibration, &Adjustment::HideCompass}},
+      {Scene, Event::RecalibrationRequested, Calibration, {&Calibrations::StartCalibration, &Adjustment::HideCompass}},
       {Scene, Event::OpenMapRequested, Map, {&Panels::HideToolsMenu}},
       {Scene, Event::ReportRequested, Reporting, {&Panels::HideToolsMenu}},
-      {Scene, Event::AdjustCalibrationRequested, STAYS, {&Main::AdjustCalibration}},
+      {Scene, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
       {Scene, Event::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration, {&Panels::HideToolsMenu}},
       {Scene, Event::InfoCardRequested, STAYS, hideForCard + Steps{&Collection::ShowInfoCard, &Panels::HideToolsMenu}},
       {Scene, Event::CloseInfoCardRequested, STAYS, Steps{&Collection::DestroyInfocard} + SHOW_SCENE_PANELS},
@@ -226,11 +227,11 @@ void MobileMainSceneManager::DescribeRows() {
       {Map, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {Map, Event::RecalibrationRequested, Calibration,
        {&Panels::HidePlacemarkInformationHUD, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble,
-        &Main::StartCalibration, &Adjustment::HideCompass}},
-      {Map, Event::CloseMapRequested, STAYS, {&Main::CheckCalibration}},
+        &Calibrations::StartCalibrationFromMap, &Adjustment::HideCompass}},
+      {Map, Event::CloseMapRequested, STAYS, {&Calibrations::CheckCalibration}},
       {Map, Event::SceneRequested, Scene, {&Main::ShowScene}},
       {Map, Event::ReportRequested, Reporting, HIDE_SCENE_PANELS},
-      {Map, Event::AdjustCalibrationRequested, STAYS, {&Main::AdjustCalibration}},
+      {Map, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
       {Map, Event::OpenAdjustCalibrationRequested, STAYS, {&Maps::StartMapAdjustCalibration}},
       {Map, Event::ReloadSceneRequested, STAYS, {&Main::ReloadSceneAtCorrectedPlace}},
       {Map, Event::OpenStreetViewRequested, StreetView, {&Panels::HideSceneLayersMenu}},
@@ -275,10 +276,10 @@ void MobileMainSceneManager::DescribeRows() {
        {&Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer}},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
-      {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Main::StartCalibration}},
+      {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::StartCalibration}},
       {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
-       {&Main::ReloadOptions, &Main::StartCalibration, &SignIn::ShowDisclaimer}},
+       {&Main::ReloadOptions, &Calibrations::StartCalibration, &SignIn::ShowDisclaimer}},
       {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
 

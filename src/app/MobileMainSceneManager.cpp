@@ -2,9 +2,10 @@
 
 #include "Adjustment.h"
 #include "ApplicationOptionsFileStore.h"
-#include "CalibrationStandIn.h"
+#include "Calibrations.h"
 #include "Constants.h"
 #include "Corrections.h"
+#include "GpsUtils.h"
 #include "Localisation.h"
 #include "Phone.h"
 #include "Positions.h"
@@ -69,45 +70,18 @@ void MobileMainSceneManager::OnPause(bool isPaused) {
 
 void MobileMainSceneManager::OnQuit() { Telemetry::Instance().Send(Constants::TelemetryEvents::APP_END); }
 
-// ---- calibration ----
-
 void MobileMainSceneManager::Dispatch() {
   TriggerEvent(CurrentOptions().StartState == StartState::Calibration ? Event::SceneRequested : Event::MapRequested);
 }
 
-void MobileMainSceneManager::StartCalibration() {
-  _log->LogInfo("FSM ACTION Calibration action in main scene.");
-  _calibration = SceneObject::Create("Calibration");
-  AddToRoot(*_calibration);
-  const Positions& positions = *Object().Get<Positions>();
-  _calibration->Add<CalibrationStandIn>(positions.Machine(), positions.Antenna())
-      .OnCalibrationFinished.AddListener(this, &MobileMainSceneManager::CalibrationFinished);
-}
-
-void MobileMainSceneManager::CalibrationFinished(const CalibrationResult& result) {
-  ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
+void MobileMainSceneManager::BeginAt(const CalibrationResult& result) {
   _startSceneLocation = result;
   _userLocationManager->UpdateOriginLocation(result.GnssData.Location);
-  _userLocationManager->SetOriginRotation(result.GnssData.Azimuth - result.UserRotation.y);
-  TriggerEvent(Event::Calibrated);
-}
-
-void MobileMainSceneManager::DestroyCalibrationSystem() {
-  _log->LogInfo("FSM ACTION DestroyCalibrationSystem action in main scene.");
-  Destroy(_calibration);
+  _userLocationManager->SetOriginRotation(result.GnssData.Azimuth - double(result.UserRotation.y));
 }
 
 bool MobileMainSceneManager::IsFirstCalibrationWasDone() const {
-  bool isDone = false;
-  return ExecutionContext::Instance().TryGetProperty("FirstCalibrationMade", isDone) && isDone;
-}
-
-void MobileMainSceneManager::ValidSkipCalibration() {
-  if (!IsFirstCalibrationWasDone()) TriggerEvent(Event::OpenMapRequested);
-}
-
-void MobileMainSceneManager::CheckCalibration() {
-  TriggerEvent(IsFirstCalibrationWasDone() ? Event::SceneRequested : Event::RecalibrationRequested);
+  return Object().Get<Calibrations>()->IsFirstCalibrationWasDone();
 }
 
 // ---- the scene ----
@@ -148,7 +122,10 @@ Routine MobileMainSceneManager::LoadAndReport(SceneLoadRequest request) {
   Object().Get<SceneOptions>()->UpdateFixedHeightState();
 }
 
-void MobileMainSceneManager::ResumeLocationCorrections() { Object().Get<Corrections>()->ResumeLocationCorrections(); }
+// In the panorama the user stands where he is not: no position may move the scene there.
+void MobileMainSceneManager::ResumeLocationCorrections() {
+  if (CurrentState() != State::StreetView) Object().Get<Corrections>()->ResumeLocationCorrections();
+}
 
 void MobileMainSceneManager::CleanScene() {
   _loadingScene.Stop();
@@ -194,15 +171,23 @@ void MobileMainSceneManager::ReloadSceneAtUser() {
 }
 
 void MobileMainSceneManager::ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth) {
-  if (IsFirstCalibrationWasDone()) {
-    const SceneObject& camera = Camera::Main()->Object();
-    _startSceneLocation.GnssData.Location = newLocation;
-    _startSceneLocation.GnssData.Azimuth = azimuth;
-    _startSceneLocation.UserPosition = camera.Position();
-    _startSceneLocation.UserRotation = camera.Euler();
-  }
+  const SceneObject& camera = Camera::Main()->Object();
+  _startSceneLocation.GnssData.Location = newLocation;
+  _startSceneLocation.GnssData.Azimuth = azimuth;
+  _startSceneLocation.UserPosition = camera.Position();
+  _startSceneLocation.UserRotation = camera.Euler();
   _userLocationManager->UpdateOriginLocation(newLocation);
   LoadScene();
+}
+
+void MobileMainSceneManager::UpdateUserLocation(const GeoCoordinate& newLocation) {
+  const bool canLoad =
+      CurrentState() == State::Scene || CurrentState() == State::Map || CurrentState() == State::StreetView;
+  const double way = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newLocation);
+  if (canLoad && way > _sceneManager->GetPlacemarksLoadingRadius())
+    ReloadSceneInLocation(newLocation, _userLocationManager->GetUserRotation());
+  else
+    _sceneManager->TranslateSceneRoot(newLocation, true);
 }
 
 bool MobileMainSceneManager::ElevationProviderUpdated() {

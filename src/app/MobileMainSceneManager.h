@@ -22,6 +22,12 @@ class MobileMainSceneManager : public Component {
   void TriggerEvent(Event event) { _fsm.TriggerEvent(event); }
   const std::shared_ptr<ApplicationOptionsManager>& Options() const { return _applicationOptionsManager; }
   ApplicationOptionsViewModel CurrentOptions() const { return _applicationOptionsManager->GetOptions(); }
+  // Where the scene begins that is loaded next.
+  void BeginAt(const CalibrationResult& result);
+  // Puts the user there: the scene moves, or loads anew where it does not reach.
+  void UpdateUserLocation(const GeoCoordinate& newLocation);
+  void ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth);
+  void CleanScene();
   // The correctors found the user too far away to move the scene: it loads anew there, at once or on return to it.
   void UpdateSceneLocation(const GeoCoordinate& newCoordinate);
 
@@ -45,21 +51,13 @@ class MobileMainSceneManager : public Component {
   void UpdateRelationsAfterOptionsLoaded();
   void ChangeFixedHeightMode();
 
-  // Calibration.
-  void Dispatch();
-  void StartCalibration();
-  void CalibrationFinished(const CalibrationResult& result);
-  void DestroyCalibrationSystem();
+  void Dispatch();  // to the scene or the map, as the user has chosen
   bool IsFirstCalibrationWasDone() const;
-  void ValidSkipCalibration();
-  void CheckCalibration();
-  void AdjustCalibration() { TriggerEvent(Event::OpenAdjustCalibrationRequested); }
 
   // The scene.
   void InitSurfaceOffsetRelatedData();
   void LoadScene();
   Routine LoadAndReport(SceneLoadRequest request);
-  void CleanScene();
   void LeaveScene();  // nothing that is under way brings it back
   void DisableScene() { _sceneManager->DisableScene(); }
   void EnableScene() { _sceneManager->EnableScene(); }
@@ -68,7 +66,6 @@ class MobileMainSceneManager : public Component {
   static Routine RequestSceneReload(MobileMainSceneManager* main);
   void ReloadSceneAtCorrectedPlace();
   void ReloadSceneAtUser();
-  void ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth);
   bool ElevationProviderUpdated();
   void UpdateElevationProvider();
 
@@ -78,7 +75,6 @@ class MobileMainSceneManager : public Component {
   Ref<SceneManager> _sceneManager;
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
-  Ref<SceneObject> _calibration;
   CalibrationResult _startSceneLocation;
   GeoCoordinate _reloadSceneCoordinate;
   RoutineHandle _loadingScene;

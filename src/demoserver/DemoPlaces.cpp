@@ -7,6 +7,17 @@ namespace {
 
 constexpr int STREET_VIEW_PIXELS = 640;
 
+struct Address {
+  const char* Name;
+  const char* Text;
+  SitePoint Point;
+};
+constexpr std::array<Address, 5> ADDRESSES{{{"Demo Street", "Demo Street 1, Demo Town", {0, 0}},
+                                            {"Pumping station", "Demo Street 24, Demo Town", {58, -9}},
+                                            {"Corner of Demo Street", "", {-88, 0}},
+                                            {"Harbour office", "Quay Road 7, Demo Town", {640, 380}},
+                                            {"Depot", "Mill Lane 2, Other Town", {-5200, 3100}}}};
+
 class PlacesService : public DemoService {
  public:
   explicit PlacesService(DemoOrganisation& organisation) : DemoService(organisation) {
@@ -18,22 +29,22 @@ class PlacesService : public DemoService {
   }
 
  private:
-  LocationViewModel Centre() const {
-    const GeoCoordinate place = Site.CoordinateOf({});
+  LocationViewModel LocationOf(const SitePoint& point) const {
+    const GeoCoordinate place = Site.CoordinateOf(point);
     return {place.Latitude, place.Longitude};
   }
   Answer FindPlace(const Call& call) {
-    PlaceViewModel found;
-    CandidateViewModel street;
-    street.Name = "Demo Street";
-    street.FormattedAddress = "Demo Street 1, Demo Town";
-    street.Geometry.Location = Centre();
-    street.PlaceId = "demo-street";
     const std::string wanted = ToLowerInvariant(call.Query("input"));
-    if (ToLowerInvariant(street.FormattedAddress).find(wanted) != std::string::npos)
-      found.Candidates.push_back(street);
-    else
-      found.Status = PlacesStatusCodeViewModel::ZERO_RESULTS;
+    PlaceViewModel found;
+    for (const Address& address : ADDRESSES) {
+      if (ToLowerInvariant(Format("{0} {1}", address.Name, address.Text)).find(wanted) == std::string::npos) continue;
+      CandidateViewModel& place = found.Candidates.emplace_back();
+      place.Name = address.Name;
+      place.FormattedAddress = address.Text;
+      place.Geometry.Location = LocationOf(address.Point);
+      place.PlaceId = ToText(GuidOf(address.Name));
+    }
+    if (found.Candidates.empty()) found.Status = PlacesStatusCodeViewModel::ZERO_RESULTS;
     return {200, Format(R"({{"candidates":{0},"status":"{1}"}})", ToJson(found.Candidates), ToText(found.Status))};
   }
 
@@ -55,7 +66,7 @@ class PlacesService : public DemoService {
             R"({{"status":"OK","date":"2024-05","location":{{"lat":{0},"lng":{1}}},"pano_id":"demo","copyright":"Demo"}})",
             place[0], place[1])};
   }
-  Answer Locate(const Call&) { return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(Centre()))}; }
+  Answer Locate(const Call&) { return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(LocationOf({})))}; }
 };
 
 }  // namespace

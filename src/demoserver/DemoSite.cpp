@@ -82,6 +82,8 @@ ObjectRow ReadRow(const FileLine& line, std::size_t& index, int number) {
   return row;
 }
 
+constexpr const char* MAP_TEAM = "map-team";
+
 GeometryPtr ShapeOf(GeometryType type, const std::vector<PointGeometry>& points) {
   if (type == GeometryType::Point) return std::make_shared<PointGeometry>(points.front());
   if (type == GeometryType::Line) {
@@ -129,7 +131,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) {
       ReadCompany(line);
     else if (command == "layer")
       ReadLayer(line);
-    else if (command == "team")
+    else if (command == "team" || command == MAP_TEAM)
       ReadTeam(line);
     else if (command == "identity")
       ReadIdentity(line);
@@ -214,7 +216,7 @@ void DemoSite::ReadTeam(const FileLine& line) {
   }
   team.SufficientAccuracy = 0.1;
   team.AllowedAccuracyCalculationError = 0.05;
-  team.ApplicationOptions->StartState = StartState::Calibration;
+  team.ApplicationOptions->StartState = line.Command() == MAP_TEAM ? StartState::Map : StartState::Calibration;
   team.ApplicationOptions->IsLandscapeEnabled = true;
   team.RealityCaptureProvider = RealityCaptureProvider::Quorvprocess;
 
@@ -313,13 +315,14 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->Altitude = points.front().Altitude.value_or(0);
     placemark->AltitudeMode = layer.AltitudeMode;
     placemark->MainColor = layer.Record.LayerColor;
-    placemark->SecondColor = "#FFFFFF";
+    const bool isLine = row.Shape == GeometryType::Line;
+    placemark->SecondColor = isLine ? layer.Record.LayerColor : "#FFFFFF";  // in which maps draw it
     placemark->ObjectType = row.Data->ObjectType;
     placemark->Subtype = row.Subtype;
     placemark->ObjectTypeData = row.Data;
     placemark->SceneLayer = layer.Record.Id;
     placemark->FeatureLayerConfigurationId = GuidOf("features " + layer.Id + " " + name);
-    placemark->GISSymbol = layer.Id;
+    if (!isLine) placemark->GISSymbol = layer.Id;
     placemark->InspectionForms = {GuidOf("form")};
     placemark->Permissions = {Permission::AttributeChanges, Permission::PositionChanges, Permission::NewPlacemark};
     for (const auto& [key, attribute] : _attributes) {

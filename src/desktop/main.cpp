@@ -8,16 +8,18 @@
 
 int main(int argumentCount, char** arguments) {
   using namespace plom;
+  const std::string CALIBRATED = "--calibrated";
   const SimulatedTimeServer timeServer;
-  const auto buildScene = [&timeServer](const RunnerOptions& options) {
+  const auto buildScene = [&](const RunnerOptions& options) {
     AppSettings& settings = AppSettings::Instance();
     if (!options.Server.empty()) settings.MoveToServer(options.Server);
     settings.NetworkTimeHost = "127.0.0.1";
     settings.NetworkTimePort = timeServer.Port();
-    BuildApplication();
+    BuildApplication({.CalibratesItself = std::ranges::count(options.Switches, CALIBRATED) > 0});
   };
   const int result = RunOnPhone(argumentCount, arguments,
                                 {.Purpose = "The application on a simulated phone, in a window or played by a script.",
+                                 .Switches = {{CALIBRATED, "begin in the scene, placed by the first position and the compass"}},
                                  .BuildScene = buildScene,
                                  .AddSensors = SimulatedPositioning::AddTo});
   LogentriesLog::StopSending();

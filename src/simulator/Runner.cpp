@@ -42,6 +42,8 @@ std::string Usage(const char* path, const PhoneProgram& program) {
   std::string usage = std::filesystem::path(path).filename().string() + (program.Pages.empty() ? "" : " [PAGE]") +
                       " [OPTIONS]\n" + program.Purpose + "\n";
   if (!program.Pages.empty()) usage += "Pages: " + Join(program.Pages, ", ") + "\n";
+  for (const auto& [name, meaning] : program.Switches)
+    usage += "  " + name + std::string(std::max(1, 18 - static_cast<int>(name.size())), ' ') + meaning + "\n";
   return usage + OPTIONS + Script::Usage();
 }
 
@@ -57,7 +59,8 @@ void MakeFolder(const std::filesystem::path& folder) {
   if (error) throw std::runtime_error("Cannot make the folder " + folder.string() + ": " + error.message() + ".");
 }
 
-RunnerOptions ReadOptions(int count, char** arguments, const std::vector<std::string>& pages) {
+RunnerOptions ReadOptions(int count, char** arguments, const PhoneProgram& program) {
+  const std::vector<std::string>& pages = program.Pages;
   RunnerOptions options;
   const std::map<std::string, std::filesystem::path*> paths{{"--scenario", &options.Scenario},
                                                             {"--script", &options.Script},
@@ -78,6 +81,8 @@ RunnerOptions ReadOptions(int count, char** arguments, const std::vector<std::st
       *path->second = value();
     else if (const auto text = texts.find(option); text != texts.end())
       *text->second = value();
+    else if (std::ranges::any_of(program.Switches, [&](const auto& known) { return known.first == option; }))
+      options.Switches.push_back(option);
     else if (std::find(pages.begin(), pages.end(), option) != pages.end())
       options.Page = option;
     else
@@ -178,7 +183,7 @@ int RunOnPhone(int argumentCount, char** arguments, const PhoneProgram& program)
   int result = BAD_INPUT;
   RunnerOptions options;
   try {
-    options = ReadOptions(argumentCount, arguments, program.Pages);
+    options = ReadOptions(argumentCount, arguments, program);
     Run(options, program, [&] { result = SCRIPT_FAILED; });
     result = DONE;
   } catch (const std::exception& error) {

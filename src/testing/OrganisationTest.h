@@ -49,6 +49,7 @@ class WithOrganisation : public Base {
     Company =
         this->template Run<CompanyPtr>(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", team))
             .Result();
+    this->Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{Company});
     this->Session->SetProperty("ActiveCompany", Company);
     this->Session->SetProperty("ActiveCompanyId", Company->Id);
     this->Session->SetProperty("ActiveTeamSlug", Company->TeamSlug);

@@ -68,7 +68,7 @@ std::vector<Ref<MapTile>> TileProvider::GetLoadedTiles() const {
 }
 
 void TileProvider::OnEveryFrame() {
-  if (!_run) return;
+  if (!_run || !RectTransformer) return;  // without it the whole map is about to go
   _elapsedTime += static_cast<float>(CurrentClock().FrameDelta());
   if (_elapsedTime < UpdateInterval) return;
   _elapsedTime = 0;

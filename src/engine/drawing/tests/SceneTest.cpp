@@ -198,16 +198,21 @@ TEST_F(SceneDrawing, OutlinesWhatStandsBehindOtherThings) {
 }
 
 TEST_F(SceneDrawing, ShowsACubesPicturesAroundTheViewer) {
+  constexpr Colour YELLOW{1, 1, 0};
   const auto cube = Texture::Cube(4);
-  Image north(4, 4, RED);
-  for (int x = 0; x < 4; ++x) north.Set(x, 0, GREEN), north.Set(x, 1, GREEN);  // its lower half
-  cube->SetFace(CubeFace::PositiveZ, north);
+  Image south(4, 4, RED);
+  for (int x = 0; x < 4; ++x) south.Set(x, 0, GREEN), south.Set(x, 1, GREEN);  // its lower half
+  cube->SetFace(CubeFace::PositiveZ, south);
+  cube->SetFace(CubeFace::PositiveX, Image(4, 4, YELLOW));  // west, on its right
   cube->SetFace(CubeFace::NegativeY, Image(4, 4, BLUE));  // above
   auto& panorama = Shape(SphereMesh(), {0, 0, 0}, "Panorama", WHITE);
   panorama.SharedMaterial()->SetTexture("_Cube", cube);
+  Eye->SetEuler({0, 180, 0});
   const Image ahead = Draw();
   EXPECT_EQ(ahead.At(160, 200), RED);
   EXPECT_EQ(ahead.At(160, 40), GREEN);
+  Eye->SetEuler({0, 270, 0});
+  EXPECT_EQ(Draw().At(160, 120), YELLOW);
   Eye->SetEuler({270, 0, 0});
   EXPECT_EQ(Draw().At(160, 120), BLUE);
 }

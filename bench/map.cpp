@@ -1,0 +1,67 @@
+// A map that is moved, turned and zoomed in every frame: what its placemarks cost before anything is drawn.
+#include <benchmark/benchmark.h>
+
+#include "CanvasMesh.h"
+#include "MapMarkers.h"
+#include "OffscreenContext.h"
+#include "TestRig.h"
+#include "Widgets.h"
+
+namespace {
+
+using namespace plom;
+
+constexpr float WIDTH = 1000;  // of the area with placemarks, map units
+
+struct Map {
+  SceneObject &Scaling, &Turning, &Moving;
+};
+
+Map AddMap() {
+  const auto canvas = SceneObject::Create("Canvas");
+  canvas->Add<Canvas>();
+  SceneObject& scaling = AddRectangle(*canvas, "Scaling");
+  SceneObject& turning = *SceneObject::Create("Turning", &scaling);
+  return {scaling, turning, *SceneObject::Create("Moving", &turning)};
+}
+
+// Two of three are points with one of ten symbols, the others bands through four places.
+void Fill(const Map& map, int placemarks) {
+  std::vector<TexturePtr> symbols;
+  for (int i = 0; i < 10; ++i) symbols.push_back(std::make_shared<Texture>(Image(32, 32, WHITE)));
+  const auto material = std::make_shared<Material>("UI/Default");
+  for (int i = 0; i < placemarks; ++i) {
+    const Vector2 place(std::fmod(static_cast<float>(i) * 137.5f, WIDTH) - WIDTH / 2,
+                        std::fmod(static_cast<float>(i) * 61.8f, WIDTH) - WIDTH / 2);
+    if (i % 3 == 0)
+      CanvasMesh::CreateAllInOneLineMesh(
+          map.Moving, {{place, place + Vector2(20, 5), place + Vector2(40, -5), place + Vector2(60, 0)}}, material,
+          map.Scaling);
+    else
+      AddPointMarker(map.Moving, symbols[static_cast<std::size_t>(i % 10)], WHITE, place, map.Scaling);
+  }
+}
+
+void MoveTurnAndZoom(benchmark::State& state) {
+  TestRig rig;
+  const OffscreenContext context(540, 1140);
+  const Map map = AddMap();
+  Fill(map, static_cast<int>(state.range(0)));
+  rig.RunFrames(30);
+  int frame = 0;
+  double longest = 0;
+  for (auto _ : state) {
+    const auto start = std::chrono::steady_clock::now();
+    const auto step = static_cast<float>(++frame);
+    map.Moving.SetLocalPosition({step, -step, 0});
+    map.Turning.SetLocalEuler({0, 0, step});
+    map.Scaling.SetLocalScale(Vector3(1 + std::fmod(step, 100.0f) / 100));
+    rig.RunFrames(1);
+    benchmark::DoNotOptimize(PaintCanvases());
+    longest = std::max(longest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+  }
+  state.counters["longest frame, ms"] = longest * 1000;
+}
+BENCHMARK(MoveTurnAndZoom)->Arg(1000)->Arg(5000)->Unit(benchmark::kMillisecond);
+
+}  // namespace

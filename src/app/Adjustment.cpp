@@ -1,0 +1,147 @@
+#include "Adjustment.h"
+
+#include "AdjustmentCalibrationMenuController.h"
+#include "CalibrationIndicators.h"
+#include "Corrections.h"
+#include "ExecutionContext.h"
+#include "MobileMainSceneManager.h"
+#include "Positions.h"
+#include "Scene.h"
+#include "Screens.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+ISceneManager& TheScene() { return SingletonOf<ISceneManager>(); }
+IUserLocationManager& TheUser() { return SingletonOf<IUserLocationManager>(); }
+
+}  // namespace
+
+void Adjustment::AdjustCalibration() {
+  _log->LogInfo("FSM ACTION Adjust calibration.");
+  auto& accuracy = SingletonOf<PositionAccuracyManager>();
+  if (accuracy.GetCurrentState() != AccuracyState::ErrorAccuracy)
+    return TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
+  const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
+  const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
+  if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() < sufficient)
+    Main().UpdateUserLocation(
+        Object().Get<Positions>()->Antenna()->ApplyOffset({fix.Latitude, fix.Longitude}, TheUser().GetUserRotation()));
+  else
+    TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
+  accuracy.ResetAccuracy();
+}
+
+// ---- the screen ----
+
+bool Adjustment::IsPoleUsed() const {
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  return options.IsFixedHeightEnabled && options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole &&
+         options.ElevationPole->IsEnabled;
+}
+
+// Metres of the camera above the ground: as the user has set them, or as the pole has it.
+float Adjustment::ExpectedHeight() const {
+  if (!IsPoleUsed()) return TheUser().GetUserHeight();
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  return options.ElevationPole->Height - options.AntennaPositionOffset.value_or(AntennaPositionOffset{}).Offset.y;
+}
+
+void Adjustment::CreateAdjustCalibrationScreen() {
+  _log->LogInfo("FSM ACTION Create adjust calibration screen.");
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  using Menu = AdjustmentCalibrationMenuController;
+  Menu& menu = OpenScreen<Menu>(BuildAdjustmentCalibrationScreen, "Adjustment");
+  _screen = &menu;
+  // The slider counts as headings do, the root's yaw the other way.
+  menu.Initialize({.HeightValue = ExpectedHeight() * 100,
+                   .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
+                   .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedHeight()); },
+                   .MeasurementSystem = options.MeasurementSystem,
+                   .IsFixedHeightEnabled = options.IsFixedHeightEnabled,
+                   .IsAutomaticVerticalDriftAdjustmentEnabled = options.IsAutoVerticalDriftAdjustmentEnabled});
+  menu.EnablePositionAdjustment(options.GnssMode != GnssMode::ExternalOnly);
+  menu.EnableHeightAdjustment(!IsPoleUsed() || options.IsAutoVerticalDriftAdjustmentEnabled);
+  menu.OnAdjusmentCalibrationMenuCloseReuested.AddListener(
+      this, [this] { TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested); });
+  menu.OnRotationAdjustmentDone.AddListener(this, &Adjustment::RotationAdjustmentDone);
+  menu.OnHeightAdjustmentDone.AddListener(this, &Adjustment::HeightAdjustmentDone);
+  menu.OnAutoHeightButtonDoneEvent.AddListener(this, &Adjustment::AutoHeightAdjustmentDone);
+  menu.OnPositionAdjustmentDone.AddListener(this, &Adjustment::PositionAdjustmentDone);
+  menu.OnFixVerticalDriftRequested.AddListener(this, &Adjustment::FixElevation);
+  SaveHeightState();
+}
+
+void Adjustment::DestroyAdjustCalibrationScreen() {
+  _log->LogInfo("FSM ACTION Destroy adjust calibration screen.");
+  if (_screen) Destroy(Ref<SceneObject>(&_screen->Object()));
+}
+
+// ---- what it does to the scene ----
+
+// The heading of the origin follows each turn of the root.
+void Adjustment::RotationAdjustmentDone(float deltaRotation) { TheScene().RotateSceneRoot(deltaRotation); }
+
+void Adjustment::HeightAdjustmentDone(float deltaHeight) {
+  const float metres = deltaHeight / 100;
+  TheUser().SetUserHeight(TheUser().GetUserHeight() + metres);
+  TheScene().LiftSceneRoot(-metres);
+}
+
+// Ahead is where the camera looks along the ground, however far down it looks.
+void Adjustment::PositionAdjustmentDone(const Vector3& deltaPosition) {
+  KeepSceneHeight();
+  const float heading = MainCamera().Euler().y;
+  TheScene().TranslateSceneRoot(FromEuler({0, heading, 0}) * deltaPosition, true);
+}
+
+void Adjustment::AutoHeightAdjustmentDone(float height) {
+  constexpr float TOLERANCE = 0.0001f;  // metres
+  const float drift = TheScene().GetVerticalDrift(height);
+  if (std::abs(drift) <= TOLERANCE) return;
+  TheUser().SetUserHeight(height);
+  StartRoutine(LiftScene(drift, height));
+}
+
+Routine Adjustment::LiftScene(float drift, float height) {
+  constexpr float TOLD_FROM = 0.05f;  // metres
+  co_yield TheScene().LiftSceneRootWithAnimation(drift);
+  if (_screen && std::abs(TheScene().GetVerticalDrift(height)) > TOLD_FROM) _screen->AutoHeightAdjustment(height);
+  SaveHeightState();
+}
+
+void Adjustment::FixElevation() {
+  const float drift = TheScene().GetVerticalDrift(TheUser().GetUserHeight());
+  if (drift != 0) TheScene().LiftSceneRoot(drift);
+}
+
+void Adjustment::SaveHeightState() {
+  const Vector3 camera = MainCamera().Position();
+  _userHeight = TheUser().GetUserHeight();
+  _currentDelta = camera.y - TheScene().GetLandscape().GetSurfacePoint(camera).y;
+}
+
+void Adjustment::KeepSceneHeight() {
+  if (!Main().CurrentOptions().IsAutoVerticalDriftAdjustmentEnabled) return;
+  const float before = std::exchange(_userHeight, TheUser().GetUserHeight());
+  _currentDelta += _userHeight - before;
+  TheScene().LiftSceneRoot(TheScene().GetVerticalDrift(_currentDelta));
+}
+
+// ---- the compass ----
+
+void Adjustment::ShowCompass() {
+  if (!_compass) {
+    _compass = Instantiate(BuildCompass, "Compass");
+    AddToRoot(*_compass);
+  }
+  _compass->SetActive(true);
+  _compass->Get<CompasController>()->SetCompassState(Main().CurrentOptions().IsCompassEnabled);
+}
+
+void Adjustment::HideCompass() {
+  if (_compass) _compass->SetActive(false);
+}
+
+}  // namespace plom

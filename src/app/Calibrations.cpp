@@ -1,0 +1,82 @@
+#include "Calibrations.h"
+
+#include "ArSession.h"
+#include "CalibrationStandIn.h"
+#include "ExecutionContext.h"
+#include "IArPlaneDetector.h"
+#include "INotificationManager.h"
+#include "IUserLocationManager.h"
+#include "Localisation.h"
+#include "MobileCalibrationManager.h"
+#include "MobileMainSceneManager.h"
+#include "Phone.h"
+#include "Positions.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "Screens.h"
+
+namespace plom {
+
+void Calibrations::Start(MainSceneEvent cancelationEvent) {
+  _log->LogInfo("FSM ACTION Calibration action in main scene.");
+  Destroy(_screen);
+  if (!_goesByItself) return ShowScreen(cancelationEvent);
+  const Positions& positions = *Object().Get<Positions>();
+  _screen = SceneObject::Create("Calibration");
+  AddToRoot(*_screen);
+  _screen->Add<CalibrationStandIn>(positions.Machine(), positions.Antenna())
+      .OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
+  _isHeightMeasured = true;
+}
+
+void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
+  CurrentPhone().Ar->SetPlaneDetection(true);
+  _isHeightMeasured = MeasureUserHeight();
+  auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
+  _screen = &calibration.Object();
+  const Positions& positions = *Object().Get<Positions>();
+  calibration.Init({.TimeMachine = positions.Machine(),
+                    .AntennaOffsetDetector = positions.Antenna(),
+                    .ApplicationOptionsManager = Main().Options(),
+                    .DebugState = std::make_shared<DebugState>()});
+  calibration.OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
+  calibration.OnCalibrationCanceled.AddListener(this, [this, cancelationEvent] { TriggerEvent(cancelationEvent); });
+  calibration.StartCalibration(!IsFirstCalibrationWasDone());
+}
+
+bool Calibrations::MeasureUserHeight() {
+  const auto* planes = FindComponent<IArPlaneDetector>();
+  const float height = planes ? planes->GetSpatialHeightInPoint(MainCamera().Position()) : 0;
+  if (!IArPlaneDetector::IsSpatialHeightAcceptable(height)) return false;
+  SingletonOf<IUserLocationManager>().SetUserHeight(height);
+  SingletonOf<INotificationManager>().ShowNotification(NotificationType::Success,
+                                                       Localise("SystemMessages/autodetect_height_success"));
+  return true;
+}
+
+void Calibrations::Finished(const CalibrationResult& result) {
+  if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
+  ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
+  Main().BeginAt(result);
+  TriggerEvent(MainSceneEvent::Calibrated);
+}
+
+void Calibrations::DestroyCalibrationSystem() {
+  _log->LogInfo("FSM ACTION DestroyCalibrationSystem action in main scene.");
+  Destroy(_screen);
+}
+
+bool Calibrations::IsFirstCalibrationWasDone() const {
+  bool isDone = false;
+  return ExecutionContext::Instance().TryGetProperty("FirstCalibrationMade", isDone) && isDone;
+}
+
+void Calibrations::ValidSkipCalibration() {
+  if (!IsFirstCalibrationWasDone()) TriggerEvent(MainSceneEvent::OpenMapRequested);
+}
+
+void Calibrations::CheckCalibration() {
+  TriggerEvent(IsFirstCalibrationWasDone() ? MainSceneEvent::SceneRequested : MainSceneEvent::RecalibrationRequested);
+}
+
+}  // namespace plom

@@ -1,0 +1,38 @@
+// How the scene gets its place: by the user, on the calibration's screens, or by the first position and the compass
+// alone.
+#pragma once
+
+#include "CalibrationResult.h"
+#include "LogManager.h"
+#include "MainScenePart.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+class Calibrations : public MainScenePart {
+ public:
+  // By itself it asks nobody: for scripts that begin in the scene.
+  explicit Calibrations(bool goesByItself) : _goesByItself(goesByItself) {}
+
+  void StartCalibration() { Start(MainSceneEvent::SceneCalibrationCancelRequested); }
+  void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
+  void DestroyCalibrationSystem();
+
+  bool IsFirstCalibrationWasDone() const;
+  void ValidSkipCalibration();  // without any calibration the map is all there is
+  void CheckCalibration();      // the map was closed: whereto?
+  // Above the floor that tracking has found; false while there is none.
+  bool MeasureUserHeight();
+
+ private:
+  void Start(MainSceneEvent cancelationEvent);
+  void ShowScreen(MainSceneEvent cancelationEvent);
+  void Finished(const CalibrationResult& result);
+
+  const bool _goesByItself;
+  const LogPtr _log = LogManager::GetLogger<Calibrations>();
+  Ref<SceneObject> _screen;
+  bool _isHeightMeasured = false;
+};
+
+}  // namespace plom

@@ -1,0 +1,128 @@
+#include "AdjustmentCalibrationMenuController.h"
+
+#include "IArPlaneDetector.h"
+#include "INotificationManager.h"
+#include "ISceneManager.h"
+#include "IUserLocationManager.h"
+#include "Localisation.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr float CENTIMETRES_AN_INCH = 2.54f;
+
+std::string HeightText(float centimetres, MeasurementSystem system) {
+  return system == MeasurementSystem::Metric ? Format("{0:F0}CM", centimetres)
+                                             : Format("{0:F0}\"", centimetres / CENTIMETRES_AN_INCH);
+}
+
+// With its sign, halves to even.
+std::string DriftText(float metres, MeasurementSystem system) {
+  return system == MeasurementSystem::Metric
+             ? Format("{0:+0.0; -0.0; 0}M", std::nearbyint(metres * 10) / 10)
+             : Format("{0:+0; -0; 0}\"", std::nearbyint(metres * 100 / CENTIMETRES_AN_INCH));
+}
+
+}  // namespace
+
+void AdjustmentCalibrationMenuController::OnCreated() {
+  CloseTimer->OnTimerEnd.AddListener(this, &AdjustmentCalibrationMenuController::CloseButtonClicked);
+  PositionAdjuster->OnPositionAdjusted.AddListener(this, &AdjustmentCalibrationMenuController::PositionAdjusted);
+  HeightSliderController->OnSliderValueChanged.AddListener(
+      this, &AdjustmentCalibrationMenuController::HeightSliderValueChanged);
+  DirectionSliderController->OnSliderValueChanged.AddListener(
+      this, &AdjustmentCalibrationMenuController::DirectionSliderValueChanged);
+}
+
+void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
+  constexpr double DRIFT_SECONDS = 0.1;
+  _start = start;
+  _currentRotation = start.DirectionValue;
+  HeightSliderController->Initialize(start.HeightValue);
+  DirectionSliderController->Initialize(start.DirectionValue);
+  auto& scene = SingletonOf<ISceneManager>();
+  _surfaceGridMode = scene.GetCurrentSurfaceGridMode();
+  scene.GetLandscape().ChangeSurfaceGridMode(SurfaceGridMode::RadiusWithoutGlobalTransparency);
+  UpdateHeightValue(start.HeightValue);
+  ShowRotation(start.DirectionValue);
+  VerticalDriftValueLabel->Object().Parent()->SetActive(!start.IsAutomaticVerticalDriftAdjustmentEnabled);
+  DriftScaleController->ResetControlsPosition();
+  DriftScaleController->ValidateDriftValue(0);
+  if (!start.IsAutomaticVerticalDriftAdjustmentEnabled && start.VerticalDriftResolver)
+    StartTimer("UpdateVerticalDrift", 0, DRIFT_SECONDS, [this] { UpdateVerticalDrift(); });
+}
+
+void AdjustmentCalibrationMenuController::OnDisabled() {
+  CancelTimer("UpdateVerticalDrift");
+  if (auto* scene = _surfaceGridMode ? FindComponent<ISceneManager>() : nullptr)
+    scene->GetLandscape().ChangeSurfaceGridMode(*_surfaceGridMode);
+}
+
+void AdjustmentCalibrationMenuController::EnableHeightAdjustment(bool state) {
+  AutoHeightAdjustButtonObject->SetInteractable(state);
+  HeightSliderController->SliderControl->Gesture->SetEnabled(state);
+}
+
+void AdjustmentCalibrationMenuController::HeightSliderValueChanged(float newHeight) {
+  const float change = newHeight - _currentHeight;
+  UpdateHeightValue(newHeight);
+  CloseTimer->ResetTimer();
+  OnHeightAdjustmentDone.Invoke(change);
+}
+
+void AdjustmentCalibrationMenuController::DirectionSliderValueChanged(float newRotation) {
+  const float change = newRotation - std::exchange(_currentRotation, newRotation);
+  ShowRotation(newRotation);
+  CloseTimer->ResetTimer();
+  OnRotationAdjustmentDone.Invoke(change);
+}
+
+void AdjustmentCalibrationMenuController::PositionAdjusted(const Vector3& delta) {
+  CloseTimer->ResetTimer();
+  OnPositionAdjustmentDone.Invoke(delta);
+}
+
+void AdjustmentCalibrationMenuController::ShowRotation(float degrees) {
+  RotationLabel->SetText(Format("{0:F1}°", degrees));
+}
+
+void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {
+  HeightLabel->SetText(HeightText(userHeight, _start.MeasurementSystem));
+  _currentHeight = userHeight;
+}
+
+void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight) {
+  constexpr float TOLD_FROM = 0.05f;  // metres
+  if (std::abs(userHeight) > TOLD_FROM) UpdateHeightValue(userHeight * 100);
+}
+
+void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
+  CloseTimer->ResetTimer();
+  const auto* planes = FindComponent<IArPlaneDetector>();
+  float height = planes ? planes->GetSpatialHeightInPoint(MainCamera().Position()) : 0;
+  const bool isMeasured = IArPlaneDetector::IsSpatialHeightAcceptable(height);
+  SingletonOf<INotificationManager>().ShowNotification(
+      isMeasured ? NotificationType::Success : NotificationType::Error,
+      Localise(isMeasured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed"));
+  if (!isMeasured) height = SingletonOf<IUserLocationManager>().GetUserHeight();
+  HeightSliderController->Initialize(height * 100);
+  UpdateHeightValue(height * 100);
+  OnAutoHeightButtonDoneEvent.Invoke(height);
+}
+
+void AdjustmentCalibrationMenuController::OnFixVerticalDriftButtonClicked() {
+  if (_start.IsFixedHeightEnabled) return;
+  CloseTimer->ResetTimer();
+  OnFixVerticalDriftRequested.Invoke();
+  DriftScaleController->ResetControlsPosition();
+}
+
+void AdjustmentCalibrationMenuController::UpdateVerticalDrift() {
+  const float drift = _start.VerticalDriftResolver();
+  VerticalDriftValueLabel->SetText(DriftText(drift, _start.MeasurementSystem));
+  DriftScaleController->UpdateLinePosition(DriftScaleController->ValidateDriftValue(drift * 100));
+}
+
+}  // namespace plom

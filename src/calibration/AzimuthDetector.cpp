@@ -1,0 +1,74 @@
+#include "AzimuthDetector.h"
+
+namespace plom {
+namespace {
+
+constexpr double TIMER_INTERVAL = 0.025;            // seconds
+constexpr float HORIZONTAL_ACCURACY_LIMIT = 0.04f;  // metres; with better fixes the other source is the better one
+
+}  // namespace
+
+AzimuthDetector::AzimuthDetector(std::shared_ptr<DirectionCorrector> directionCorrector,
+                                 std::shared_ptr<IWalkDirectionDetector> directionDetector, Component& routineHost,
+                                 IGnssManager& gnssManager, std::shared_ptr<const DebugState> debugState)
+    : _directionCorrector(std::move(directionCorrector)),
+      _walkDirectionDetector(std::move(directionDetector)),
+      _routineHost(&routineHost),
+      _gnssManager(&gnssManager),
+      _log(LogManager::GetLogger<AzimuthDetector>()),
+      _debugState(std::move(debugState)) {
+  _walkDirectionDetector->OnDetected.AddListener(this, &AzimuthDetector::OnWalkDirectionDetectorDetectedAzimuth);
+  _directionCorrector->DirectionCorrected.AddListener(this, &AzimuthDetector::OnDirectorCorrectorDetectedAzimuth);
+}
+
+void AzimuthDetector::Start() {
+  _correcting.Stop();
+  _correcting = _routineHost->StartRoutine(CorrectDirection(this));
+  _walkDirectionDetector->Start();
+}
+
+void AzimuthDetector::Stop() {
+  _correcting.Stop();
+  _walkDirectionDetector->Stop();
+}
+
+Routine AzimuthDetector::CorrectDirection(AzimuthDetector* detector) {
+  while (true) {
+    try {
+      detector->DirectionCorrectorDetect();
+    } catch (const std::exception& error) {
+      detector->_log->LogErrorFormat("Direction corrector failed, error {0}", error.what());
+      co_return;
+    }
+    co_yield Seconds{TIMER_INTERVAL};
+  }
+}
+
+// The same fix again would look like a stop on the way.
+bool AzimuthDetector::IsNew(const GnssData& fix) {
+  const std::pair place(fix.Latitude, fix.Longitude);
+  return std::exchange(_lastPlace, place) != place;
+}
+
+void AzimuthDetector::DirectionCorrectorDetect() {
+  const GnssData fix = _gnssManager->ReadGnss();
+  if (!fix.IsValid() || !IsNew(fix)) return;
+  const auto state = _debugState;  // a listener may replace it
+  _directionCorrector->Update(fix);
+  _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
+                               state->DirectionCorrectionSuccessTimingSeconds,
+                               state->IsDirectionCorrectionDistanceThresholdEnabled, state->DirectionCorrectionMode,
+                               state->DirectionCorrectionSeverity);
+}
+
+void AzimuthDetector::OnWalkDirectionDetectorDetectedAzimuth(double azimuth, const GnssData& gnssData) {
+  if (gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy > double(HORIZONTAL_ACCURACY_LIMIT))
+    OnDetected.Invoke(azimuth, gnssData);
+}
+
+void AzimuthDetector::OnDirectorCorrectorDetectedAzimuth(double azimuth, const GnssData& gnssData) {
+  _log->LogInfoFormat("Direction corrector detected azimuth, azimuth is {0}", azimuth);
+  OnDetected.Invoke(azimuth, gnssData);
+}
+
+}  // namespace plom

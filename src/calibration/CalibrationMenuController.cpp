@@ -1,0 +1,111 @@
+#include "CalibrationMenuController.h"
+
+#include "DisplayOrientation.h"
+#include "ExecutionContext.h"
+#include "Scene.h"
+
+namespace plom {
+
+void CalibrationMenuController::Initialize(const WalkServices& services) {
+  DirectionCalibrationController->Init(services);
+  DirectionCalibrationController->DetectionDirectionStateEvent.AddListener(
+      this, [this](bool isDetecting) { ToolbarAdapter->SetDirectionDetectorState(isDetecting); });
+}
+
+void CalibrationMenuController::OnFirstFrame() {
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this,
+                                                                &CalibrationMenuController::SwitchScreenOrientation);
+  SwitchScreenOrientation(ScreenOrientation::Portrait);
+}
+
+void CalibrationMenuController::SwitchScreenOrientation(ScreenOrientation) {
+  const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  if (const Canvas* canvas = CanvasOf(*TransformManipulatorsRoot)) TileProvider->MenuResolution = canvas->UnitSize();
+  MapMaskAdapter->SwitchOrientation(isPortrait);
+  ToolbarAdapter->SwitchOrientation(isPortrait);
+  DirectionCalibrationController->SwitchOrientation(isPortrait);
+}
+
+void CalibrationMenuController::RenderMap(const GeoCoordinate& location, float azimuth, int zoomLvl,
+                                          MapProvider mapProvider, std::optional<Guid> customMapProvider,
+                                          IMapPlacemarksProvider& mapPlacemarksProvider,
+                                          MapPositionPtr mapPositionController) {
+  _mapPositionController = std::move(mapPositionController);
+  CentreMap(*_mapPositionController, RectTransformer(), location);
+  RectTransformer().RotationTransform->SetLocalEuler({0, 0, azimuth});
+  TileProvider->Initialize(_mapPositionController, {{zoomLvl, 6, 2.5f, true}, {zoomLvl - 1, 4, 1.5f, false}},
+                           mapProvider, customMapProvider, &mapPlacemarksProvider);
+  TileProvider->StartProcess();
+}
+
+void CalibrationMenuController::ShowStep(CalibrationState state) {
+  const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  MapMaskAdapter->AdaptToCalibrationState(state, isPortrait);
+  ToolbarAdapter->AdaptToCalibrationState(state, isPortrait);
+  LocationMarkerAdapter->SetVisualState(state);
+  InitialApproximateCoordinatesPlane->Object().SetActive(state == CalibrationState::Position);
+  RectTransformer().SetEnabled(state == CalibrationState::Position);
+  TransformManipulatorsRoot->Get<CalibrationMapTransformController>()->RegularScale = Vector3(NATURAL_SCALE);
+  RectTransformer().ScalingTransform->SetLocalScale(Vector3(NATURAL_SCALE));
+  constexpr double COMPASS_SECONDS = 0.1, MARKER_SECONDS = 1;
+  Compass->SetActive(state != CalibrationState::Walk);
+  if (state == CalibrationState::Walk) return CancelAllTimers();
+  StartTimer("UpdateCompass", 0, COMPASS_SECONDS, [this] { UpdateCompass(); });
+  StartTimer("UpdateGnssMarkerPosition", 0, MARKER_SECONDS, [this] { UpdateGnssMarkerPosition(); });
+}
+
+void CalibrationMenuController::StartMapPositionCalibration() {
+  ShowStep(CalibrationState::Position);
+  RectTransformer().RotationTransform->SetLocalRotation({1, 0, 0, 0});
+  ResetDirectionCalibrationSettings();
+  ToolbarAdapter->ShowBackToLocationCalibrationButton(false);
+}
+
+void CalibrationMenuController::EndMapPositionCalibration() {
+  ToolbarAdapter->ShowBackToLocationCalibrationButton(true);
+}
+
+void CalibrationMenuController::StartPlomDirectionCalibration() {
+  ShowStep(CalibrationState::Direction);
+  TransformManipulatorsRoot->Get<WorldDirectionCalibrationMapTransformer>()->SetEnabled(true);
+}
+
+void CalibrationMenuController::StartWalkDirectionCalibration() {
+  ShowStep(CalibrationState::Walk);
+  ResetDirectionCalibrationSettings();
+  DirectionCalibrationController->Object().SetActive(true);
+  DirectionCalibrationController->StartDetection();
+}
+
+void CalibrationMenuController::StopWalkDirectionCalibration() {
+  DirectionCalibrationController->StopDetection();
+  DirectionCalibrationController->Object().SetActive(false);
+}
+
+// What the turning step has moved and turned.
+void CalibrationMenuController::ResetDirectionCalibrationSettings() {
+  auto& turning = *TransformManipulatorsRoot->Get<WorldDirectionCalibrationMapTransformer>();
+  turning.SetEnabled(false);
+  turning.TranslationTransform->SetLocalPosition(Vector3(0));
+  turning.RotationTransform->SetLocalRotation({1, 0, 0, 0});
+}
+
+void CalibrationMenuController::UpdateCompass() const {
+  if (!Compass) return;  // the screen is about to go
+  Compass->SetLocalEuler({0, 0, RectTransformer().RotationTransform->LocalEuler().z});
+}
+
+void CalibrationMenuController::UpdateGnssMarkerPosition() const {
+  if (!_mapPositionController || !Gnss2DMarker) return;
+  const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const GeoCoordinate place = fix.IsValid() ? GeoCoordinate(fix.Latitude, fix.Longitude)
+                                            : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
+  Gnss2DMarker->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(place), 0));
+}
+
+void CalibrationMenuController::UpdateDebugState(std::shared_ptr<const DebugState> state) const {
+  DirectionCalibrationController->UpdateDebugState(std::move(state));
+}
+
+}  // namespace plom

@@ -1,0 +1,387 @@
+#include "Localisation.h"
+#include "MapMarkers.h"
+#include "MobileCalibrationManager.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr float MAIN_BUTTON_WIDTH = 200, PILL_HEIGHT = 44, DISC_RADIUS = 245;
+constexpr float MARKER_ABOVE_EDGE = 150, MARKER_ABOVE_EDGE_LYING = 44;  // canvas units, in the turning step
+constexpr std::string_view ICON_TARGET = "o 12 12 6, . 12 12 2, 12 21 12 18, 12 6 12 3, 3 12 6 12, 18 12 21 12";
+constexpr std::string_view ICON_HOME = "3 12 12 20 21 12, 6 14 6 4 18 4 18 14, 10 4 10 10 14 10 14 4";
+constexpr std::string_view ICON_WALK =
+    "o 13 20 1.8, 12 16 11 10 14 7 15 2, 11 10 8 6 6 2, 12 15 8 13 7 10, 12 15 15 12 18 12";
+constexpr Colour MARK_BLUE{0.1f, 0.45f, 0.9f, 1}, MARK_GREEN{0.16f, 0.65f, 0.3f, 1};
+
+using Manager = MobileCalibrationManager;
+
+void OnClick(Button& button, Manager& manager, void (Manager::*action)()) {
+  button.Clicked.AddListener(&manager, action);
+}
+
+// ---- the map ----
+
+TexturePtr DiscMask() {
+  constexpr int SIZE = 512;
+  Image image(SIZE, SIZE, CLEAR);
+  for (int y = 0; y < SIZE; ++y)
+    for (int x = 0; x < SIZE; ++x)
+      if (glm::length(Vector2(x, y) + 0.5f - SIZE / 2.0f) < SIZE / 2.0f) image.Set(x, y, WHITE);
+  return std::make_shared<Texture>(std::move(image));
+}
+
+AnimationClip Breathe(const char* name, float from, float to) {
+  return {.Name = name,
+          .Placements = {{PlacementPart::Scale, {{0, Vector3(from, from, 1)}, {0.15, Vector3(to, to, 1)}}}}};
+}
+
+// Stands on the confirmed place, as large as ever while the map below is zoomed.
+void AddMarker(SceneObject& step, SceneObject& scaling, CalibrationMenuController& menu, const Vector2& screen) {
+  SceneObject& marks = *SceneObject::Create("Marks", &step);
+  marks.Add<ScaleController>().Initialize(0, scaling, ScaleController::X | ScaleController::Y, true, 1);
+  auto& gaze = AddImage(marks, "Gaze", MARK_BLUE);
+  gaze.IsHit = false;
+  RectOf(gaze.Object()).SetPivot({0.5f, 0});
+  auto& dot = AddImage(marks, "Marker", MARK_BLUE);
+  dot.SetSprite(DiscSprite());
+  dot.IsHit = false;
+  RectOf(dot.Object()).SetSizeDelta(Vector2(22));
+  AddStrokes(dot.Object(), "Border", {Arc({}, 12)}, 3, WHITE);
+  auto& animator = dot.Object().Add<Animator>();
+  animator.AddClip(Breathe("Interact", 1, 1.4f));
+  animator.AddClip(Breathe("Rest", 1.4f, 1));
+
+  auto& marker = marks.Add<LocationMarkerVisualAdapter>();
+  marker.DirectionVector = &RectOf(gaze.Object());
+  marker.PositionMarkerAnimator = &animator;
+  marker.Gesture = menu.TransformManipulatorsRoot->Get<TransformGesture>();
+  marker.MapScreenRect = &RectOf(step).SetSizeDelta(screen);
+  menu.LocationMarkerAdapter = &marker;
+}
+
+// A ring with a tick every ten degrees, and north where the map has it.
+SceneObject& AddTurningCircle(SceneObject& canvas) {
+  SceneObject& circle = AddRectangle(canvas, "TurningCircle");
+  std::vector<MapLine> strokes{Arc({}, DISC_RADIUS)};
+  for (int degrees = 0; degrees < 360; degrees += 10) {
+    const float angle = glm::radians(static_cast<float>(degrees));
+    const Vector2 way(std::sin(angle), std::cos(angle));
+    strokes.push_back({way * (DISC_RADIUS - (degrees % 90 == 0 ? 14.0f : 8.0f)), way * DISC_RADIUS});
+  }
+  AddStrokes(circle, "Scale", strokes, 2, WHITE);
+  auto& north = AddText(circle, "North", "N", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  RectOf(north.Object()).SetSizeDelta({24, 24}).SetAnchoredPosition({0, DISC_RADIUS - 28});
+  return circle;
+}
+
+template <class Transformer>
+void Move(Transformer& transformer, SceneObject& scaling, SceneObject& rotation, SceneObject& translation) {
+  transformer.ScalingTransform = &scaling;
+  transformer.RotationTransform = &rotation;
+  transformer.TranslationTransform = &translation;
+}
+
+void AddMap(SceneObject& root, CalibrationMenuController& menu) {
+  SceneObject& object = *SceneObject::Create("Map", &root);
+  auto& canvas = object.Add<Canvas>();
+  canvas.Order = static_cast<int>(ScreenLayer::SceneHud);
+  UseScreenUnits(canvas);
+  const Vector2 screen = canvas.UnitSize(), upright(std::min(screen.x, screen.y), std::max(screen.x, screen.y));
+
+  SceneObject& window = AddImage(object, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
+  window.Add<Mask>();
+  window.Add<TransformGesture>();
+  menu.TransformManipulatorsRoot = &window;
+  SceneObject& scaling = *SceneObject::Create("Scaling", &window);
+  SceneObject& step = *SceneObject::Create("Screen", &scaling);
+  SceneObject& rotation = *SceneObject::Create("Rotation", &step);
+  SceneObject& pan = *SceneObject::Create("Pan", &rotation);
+  scaling.SetLocalScale(Vector3(CalibrationMenuController::NATURAL_SCALE));
+
+  auto& tiles = window.Add<TileProvider>();
+  tiles.TileContainer = SceneObject::Create("Tiles", &pan);
+  tiles.MenuResolution = screen;
+  menu.TileProvider = &tiles;
+  auto& circle = AddImage(pan, "ApproximatePlace", MARK_BLUE.WithAlpha(0.18f));
+  circle.SetSprite(DiscSprite());
+  circle.IsHit = false;
+  menu.InitialApproximateCoordinatesPlane = &RectOf(circle.Object());
+  menu.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
+  menu.PointObjectContainer = SceneObject::Create("Points", &pan);
+  auto& fix = AddStrokes(pan, "GnssMarker", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
+  fix.Object().Add<ScaleController>().Initialize(0.1f, scaling, ScaleController::X | ScaleController::Y, true, 1);
+  menu.Gnss2DMarker = &fix.Object();
+
+  auto& transformer = window.Add<RectTransformer>();
+  Move(transformer, scaling, rotation, pan);
+  transformer.MinScale = 2;  // farther out there is nothing that a calibration needs
+  transformer.MaxScale = 20;
+  tiles.RectTransformer = &transformer;
+  auto& turning = window.Add<WorldDirectionCalibrationMapTransformer>();
+  Move(turning, scaling, rotation, step);
+  turning.MinScale = transformer.MinScale;
+  turning.MaxScale = transformer.MaxScale;
+  turning.SetEnabled(false);
+  window.Add<CalibrationMapTransformController>().ScalingTransform = &scaling;
+  AddMarker(step, scaling, menu, screen);
+
+  auto& mask = root.Add<MapMaskVisualAdapter>();
+  mask.MapMaskCanvas = &canvas;
+  mask.Transformer = &window;
+  mask.DirectionCalibrationMapMask = DiscMask();
+  mask.MaskCanvasSizeOnPositionCalibration = upright;
+  mask.MaskCanvasSizeOnDirectionCalibration = Vector2(2 * DISC_RADIUS);
+  mask.DirectionMapMaskYPositionPortrait = MARKER_ABOVE_EDGE - upright.y / 2;
+  mask.DirectionMapMaskYPositionLandscape = MARKER_ABOVE_EDGE_LYING - upright.x / 2;
+  mask.DirectionVector = menu.LocationMarkerAdapter->DirectionVector->Object().Parent()->FindChild("Gaze");
+  mask.DirectionCircle = &AddTurningCircle(object);
+  menu.MapMaskAdapter = &mask;
+}
+
+// ---- the buttons ----
+
+SceneObject& AddGroup(SceneObject& toolbar, const char* name) {
+  SceneObject& group = AddRectangle(toolbar, name);
+  RectOf(group).Stretch();
+  group.Add<BreadcrumbFinder>().ButtonsContainer = &group;
+  return group;
+}
+
+Button& AddIconAt(SceneObject& parent, const char* name, std::string_view icon, const Vector2& corner,
+                  const Vector2& offset) {
+  auto& button = AddIconButton(parent, name, icon, Ground::Glass);
+  RectOf(button.Object()).Place(corner, Vector2(TOUCH_SIZE), offset);
+  return button;
+}
+
+// The name of the map's pictures; opens the choice.
+OptionWithDialog& AddMapChoice(SceneObject& parent, DialogWindowController& dialog, const Vector2& offset) {
+  auto& button = AddAction(parent, "MapButton", "", ButtonRole::Other, Ground::Glass);
+  button.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
+  RectOf(button.Object()).Place({0, 0}, {108, PILL_HEIGHT}, offset);
+  auto& option = button.Object().Add<OptionWithDialog>();
+  option.StateName = button.Object().GetInChildren<TextGraphic>(true);
+  option.Dialog = &dialog;
+  return option;
+}
+
+void AddPlomButton(SceneObject& group, Manager& manager, bool isPortrait, const Vector2& corner) {
+  constexpr const char* NAME = "PlomCalibrationButtonController";
+  if (!isPortrait) {
+    auto& button = AddIconAt(group, NAME, ICON_MAP, {1, 0}, corner);
+    button.Object().Add<LandscapePlomCalibrationButtonController>();
+    return OnClick(button, manager, &Manager::GoToPlomDirectionCalibration);
+  }
+  SceneObject& places = AddRectangle(group, NAME);
+  RectOf(places).Stretch();
+  auto& small = AddIconAt(places, "Small", ICON_MAP, {1, 0}, corner);
+  auto& large = AddAction(places, "Large", Localise("Calibration/turn_map"));
+  RectOf(large.Object()).Place({0.5f, 0}, {MAIN_BUTTON_WIDTH, TOUCH_SIZE}, {0, SCREEN_MARGIN});
+  large.Object().SetActive(false);
+  for (Button* button : {&small, &large}) OnClick(*button, manager, &Manager::GoToPlomDirectionCalibration);
+  auto& controller = places.Add<PortraitPlomCalibrationButtonController>();
+  controller.ButtonInDefaultPosition = &small.Object();
+  controller.ButtonInCustomPosition = &large.Object();
+}
+
+// The main button where the thumb is; what helps to find the place, in a column above it.
+ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, DialogWindowController& dialog,
+                                      bool isPortrait) {
+  SceneObject& bar = AddRectangle(screen, isPortrait ? "Portrait" : "Landscape");
+  RectOf(bar).Stretch();
+  auto& toolbar = bar.Add<ToolbarOrientationAdapter>();
+  const float edge = SCREEN_MARGIN, next = TOUCH_SIZE + SCREEN_SPACING;
+  const Vector2 side(isPortrait ? 0.5f : 1, 0), place(isPortrait ? 0 : -edge, edge);
+  const auto addMain = [&](const char* name, const char* term, void (Manager::*action)()) {
+    auto& button = AddAction(bar, name, Localise(term));
+    RectOf(button.Object()).Place(side, {MAIN_BUTTON_WIDTH, TOUCH_SIZE}, place);
+    OnClick(button, manager, action);
+    return Ref<SceneObject>(&button.Object());
+  };
+  toolbar.NextButton = addMain("Next", "Calibration/next", &Manager::ConfirmPositionButtonClicked);
+  toolbar.DoneButton = addMain("Done", "Calibration/done", &Manager::DoneButtonClicked);
+  auto& back = AddIconAt(bar, "Back", ICON_BACK, {0, 0}, {edge, edge});
+  OnClick(back, manager, &Manager::GoToPositionCalibration);
+  back.Object().SetActive(false);
+  toolbar.BackToLocationCalibrationButton = &back.Object();
+
+  SceneObject& position = AddGroup(bar, "PositionBreadcrumb");
+  OnClick(AddIconAt(position, "GpsButton", ICON_TARGET, {1, 0}, {-edge, edge + next}), manager,
+          &Manager::GpsButtonClicked);
+  OnClick(AddIconAt(position, "BookmarksButton", ICON_HOME, {1, 0}, {-edge, edge + 2 * next}), manager,
+          &Manager::DefaultCoordinatesButtonClicked);
+  auto& choice = AddMapChoice(position, dialog, {edge, isPortrait ? edge + next : edge});
+  auto& options = *manager.CalibrationMenuOptionsController;
+  (isPortrait ? options.MapProviderPortraitScreen : options.MapProviderLanscapeScreen) = &choice;
+  toolbar.PositionBreadcrumb = position.Get<BreadcrumbFinder>();
+
+  SceneObject& direction = AddGroup(bar, "DirectionBreadcrumb");
+  const Vector2 corner(-edge, isPortrait ? edge : edge + next);
+  OnClick(AddIconAt(direction, "WalkCalibrationButton", ICON_WALK, {1, 0}, corner), manager,
+          &Manager::GoToWalkDirectionCalibration);
+  AddPlomButton(direction, manager, isPortrait, corner);
+  toolbar.DirectionBreadcrumb = direction.Get<BreadcrumbFinder>();
+  bar.SetActive(false);
+  return toolbar;
+}
+
+DialogField& AddChoice(SceneObject& content) {
+  auto& button = AddAction(content, "Choice", "", ButtonRole::Other);
+  return button.Object().Add<DialogField>();
+}
+
+DialogWindowController& AddChoiceDialog(SceneObject& screen) {
+  auto& shade = AddImage(screen, "Dialog", SHADE_COLOUR);
+  RectOf(shade.Object()).Stretch();
+  SceneObject& card = AddCard(shade.Object(), "Card");
+  card.Add<TapGesture>();  // beside a choice; only taps on the shade close the dialog
+  auto& dialog = shade.Object().Add<DialogWindowController>();
+  dialog.Content = &card;
+  dialog.Row = AddChoice;
+  dialog.UseSeparator = false;
+  shade.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
+  shade.Object().SetActive(false);
+  return dialog;
+}
+
+void AddControls(SceneObject& root, Manager& manager) {
+  SceneObject& object = *SceneObject::Create("Controls", &root);
+  SceneObject& screen = AddScreen(object, ScreenLayer::Screen);
+  CalibrationMenuController& menu = *manager.Controller;
+  const float edge = SCREEN_MARGIN;
+
+  OnClick(AddIconAt(screen, "Close", ICON_CLOSE, {0, 1}, {edge, -edge}), manager, &Manager::CloseButtonClicked);
+  auto& skip = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Ground::Glass);
+  skip.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
+  RectOf(skip.Object()).Place({1, 1}, {92, PILL_HEIGHT}, {-edge, -edge - (TOUCH_SIZE - PILL_HEIGHT) / 2});
+  OnClick(skip, manager, &Manager::SkipButtonClicked);
+  auto& compass = AddImage(screen, "Compass", GLASS_COLOUR);
+  compass.SetSprite(DiscSprite());
+  compass.IsHit = false;
+  AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
+  RectOf(compass.Object())
+      .Place({1, 1}, Vector2(PILL_HEIGHT))
+      .SetPivot(Vector2(0.5f))
+      .SetAnchoredPosition(-Vector2(edge + TOUCH_SIZE / 2, edge + 1.5f * TOUCH_SIZE));
+  menu.Compass = &compass.Object();
+  menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
+  RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, PILL_HEIGHT}, {0, -edge});
+
+  auto& hint = AddPlate(screen, "SwipeHint", Ground::Glass);
+  hint.IsHit = false;
+  RectOf(hint.Object()).Place({0.5f, 1}, {300, 56}, {0, -edge - TOUCH_SIZE - 7 * SCREEN_SPACING});
+  auto& text = AddText(hint.Object(), "Text", Localise("Calibration/swipe_to_turn"),
+                       FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch(SCREEN_SPACING, 0, SCREEN_SPACING, 0);
+  menu.MapMaskAdapter->SwipeToRotateLabel = &hint.Object();
+
+  SceneObject& toolbars = AddRectangle(screen, "Toolbars");
+  RectOf(toolbars).Stretch();
+  auto& dialog = AddChoiceDialog(screen);
+  auto& toolbar = toolbars.Add<ToolbarVisualAdapter>();
+  toolbar.PortraitOrientationAdapter = &AddToolbar(toolbars, manager, dialog, true);
+  toolbar.LandscapeOrientationAdapter = &AddToolbar(toolbars, manager, dialog, false);
+  menu.ToolbarAdapter = &toolbar;
+}
+
+// ---- the walk ----
+
+AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
+  SceneObject& plate = AddPlate(screen, "Accuracy", Ground::Glass).Object();
+  RectOf(plate).Place({0.5f, 1}, {150, 72}, {0, -SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING});
+  auto& panel = plate.Add<AccuracyPanelController>();
+  auto& title = AddText(plate, "Title", "", FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  RectOf(title.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 26});
+  auto& value = AddText(plate, "Value", "", FormatOf(TextRole::Title, Ground::Glass, TextAlignment::Centre));
+  RectOf(value.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 44});
+  const auto addBadge = [&](const char* name, std::string_view icon, Colour colour) {
+    auto& badge = AddIcon(plate, name, icon, colour);
+    RectOf(badge.Object()).Place({1, 0}, Vector2(24), {-SCREEN_SPACING, 10});
+    return Ref<SceneObject>(&badge.Object());
+  };
+  panel.GoodAccuracy = addBadge("Good", ICON_TICK, GOOD_COLOUR);
+  panel.AcceptableAccuracy = addBadge("Acceptable", "5 10 19 10, 5 14 19 14", WARNING_COLOUR);
+  panel.PoorAccuracy = addBadge("Poor", ICON_WARNING, DANGER_COLOUR);
+  panel.Title = &title;
+  panel.Value = &value;
+  panel.Reset();
+  return panel;
+}
+
+// Points down, as a stroke with a head.
+Graphic& AddArrow(SceneObject& screen) {
+  auto& arrow = AddRectangle(screen, "Arrow").Add<MeshGraphic>();
+  const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
+  arrow.SetTriangles({at(-26, -8), at(26, -8), at(0, -44), at(-9, 36), at(9, 36), at(9, -8), at(-9, -8)},
+                     {0, 1, 2, 3, 4, 5, 3, 5, 6});
+  arrow.IsHit = false;
+  RectOf(arrow.Object()).SetAnchoredPosition({0, -60});
+  return arrow;
+}
+
+WalkOrientationAdapter& AddWalkControls(SceneObject& screen, WorldDirectionCalibrationController& walk,
+                                        bool isPortrait) {
+  SceneObject& bar = AddRectangle(screen, isPortrait ? "Portrait" : "Landscape");
+  RectOf(bar).Stretch();
+  auto& ui = bar.Add<WalkOrientationAdapter>();
+  const auto addButton = [&](const char* name, const char* term) {
+    auto& button = AddAction(bar, name, Localise(term));
+    RectOf(button.Object())
+        .Place({isPortrait ? 0.5f : 1, 0}, {MAIN_BUTTON_WIDTH, TOUCH_SIZE},
+               {isPortrait ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
+    button.Clicked.AddListener(&walk, &WorldDirectionCalibrationController::Reset);
+    button.Object().SetActive(false);
+    return Ref<SceneObject>(&button.Object());
+  };
+  ui.ResetButton = addButton("Reset", "Calibration/begin_again");
+  ui.TryAgainButton = addButton("TryAgain", "Calibration/try_again");
+
+  auto& plate = AddPlate(bar, "Warning", Ground::Glass);
+  plate.IsHit = false;
+  RectOf(plate.Object()).Place({0.5f, 0}, {320, 92}, {0, SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING});
+  auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch(SCREEN_MARGIN, 0, SCREEN_MARGIN, 0);
+  auto& warning = plate.Object().Add<WarningHintTimerController>();
+  warning.Message = &text;
+  plate.Object().SetActive(false);
+  ui.BadAccuracyHint = &warning;
+  return ui;
+}
+
+void AddWalk(SceneObject& root, CalibrationMenuController& menu) {
+  SceneObject& object = *SceneObject::Create("Walk", &root);
+  SceneObject& screen = AddScreen(object, ScreenLayer::SceneControls);
+  auto& drawing = object.Add<WorldDirectionCalibrationVisualizatorController>();
+  auto& walk = object.Add<WorldDirectionCalibrationController>();
+  drawing.Accuracy = &AddAccuracyPanel(screen);
+  drawing.Arrow2d = &AddArrow(screen);
+  walk.CalibrationVisualizator = &drawing;
+  walk.PortraitUiAdapter = &AddWalkControls(screen, walk, true);
+  walk.LandscapeUiAdapter = &AddWalkControls(screen, walk, false);
+
+  const TextFormat small{.Size = 9, .Tint = WHITE};
+  auto& debug = AddText(screen, "DebugInfo", "", small);
+  RectOf(debug.Object()).Place({0, 0.5f}, {240, 340}, {SCREEN_SPACING, 0});
+  debug.Object().SetActive(false);
+  walk.DebugInfo = &debug;
+  auto& limit = AddText(debug.Object(), "BearingErrorLimit", "", small);
+  RectOf(limit.Object()).Place({1, 1}, {60, 14});
+  walk.CurrentBearignErrorLimit = &limit;
+  object.SetActive(false);
+  menu.DirectionCalibrationController = &walk;
+}
+
+}  // namespace
+
+void BuildCalibrationScreen(SceneObject& root) {
+  auto& manager = root.Add<Manager>();
+  auto& menu = root.Add<CalibrationMenuController>();
+  manager.Controller = &menu;
+  manager.CalibrationMenuOptionsController = &root.Add<CalibrationMenuOptionsController>();
+  AddMap(root, menu);
+  AddWalk(root, menu);
+  AddControls(root, manager);
+}
+
+}  // namespace plom

@@ -1,0 +1,83 @@
+#include "CalibrationToolbar.h"
+
+namespace plom {
+
+SceneObject& BreadcrumbFinder::GetButton(const std::string& buttonName) const {
+  if (SceneObject* button = ButtonsContainer->FindByPath(buttonName)) return *button;
+  throw std::invalid_argument("Button with name " + buttonName + " doesn`t exists");
+}
+
+void PortraitPlomCalibrationButtonController::UseDefaultPosition(bool isDefault) {
+  Used().SetActive(false);
+  _isDefault = isDefault;
+  Used().SetActive(true);
+}
+
+void ToolbarOrientationAdapter::ShowStep(bool hasDone, bool hasNext, bool hasPositionButtons,
+                                         bool hasDirectionButtons) {
+  DoneButton->SetActive(hasDone);
+  NextButton->SetActive(hasNext);
+  PositionBreadcrumb->Object().SetActive(hasPositionButtons);
+  DirectionBreadcrumb->Object().SetActive(hasDirectionButtons);
+}
+
+void ToolbarOrientationAdapter::ToPositionCalibration() { ShowStep(false, true, true, false); }
+
+void ToolbarOrientationAdapter::ToPlomDirectionCalibration(GnssMode currentMode) {
+  const bool canWalk = currentMode == GnssMode::ExternalOnly;
+  ShowStep(true, false, false, canWalk);
+  if (canWalk) SetDirectionButtonsState(DirectionCalibration::Plom);
+}
+
+void ToolbarOrientationAdapter::ToWalkDirectionCalibration() {
+  ShowStep(false, false, false, true);
+  SetDirectionButtonsState(DirectionCalibration::Walk);
+}
+
+IPlomCalibrationButtonController& ToolbarOrientationAdapter::PlomButton() const {
+  return DirectionBreadcrumb->GetComponentFromButton<IPlomCalibrationButtonController>(
+      "PlomCalibrationButtonController");
+}
+
+void ToolbarOrientationAdapter::SetDirectionButtonsState(DirectionCalibration method) {
+  PlomButton().SetActive(method == DirectionCalibration::Walk);
+  DirectionBreadcrumb->GetButton("WalkCalibrationButton").SetActive(method == DirectionCalibration::Plom);
+}
+
+void ToolbarOrientationAdapter::SetPlomCalibrationPosition(bool isDefaultPosition) {
+  _isDefaultPosition = isDefaultPosition;
+  PlomButton().UseDefaultPosition(isDefaultPosition);
+}
+
+void ToolbarVisualAdapter::SwitchOrientation(bool isPortrait) {
+  const auto& next = isPortrait ? PortraitOrientationAdapter : LandscapeOrientationAdapter;
+  if (_currentActiveMenu && _currentActiveMenu != next) {
+    next->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
+    if (_currentState == CalibrationState::Walk)
+      next->SetPlomCalibrationPosition(_currentActiveMenu->IsDefaultPosition());
+    _currentActiveMenu->Hide();
+  }
+  _currentActiveMenu = next;
+  next->Show();
+  switch (_currentState) {
+    case CalibrationState::Position: return next->ToPositionCalibration();
+    case CalibrationState::Direction: return next->ToPlomDirectionCalibration(CurrentGnssMode);
+    case CalibrationState::Walk: return next->ToWalkDirectionCalibration();
+  }
+}
+
+void ToolbarVisualAdapter::AdaptToCalibrationState(CalibrationState state, bool isPortrait) {
+  _currentState = state;
+  SwitchOrientation(isPortrait);
+}
+
+void ToolbarVisualAdapter::ShowBackToLocationCalibrationButton(bool isShown) {
+  if (_currentActiveMenu) _currentActiveMenu->ShowBackToLocationCalibrationButton(isShown);
+}
+
+void ToolbarVisualAdapter::SetDirectionDetectorState(bool isDetecting) {
+  if (_currentActiveMenu && _currentState == CalibrationState::Walk)
+    _currentActiveMenu->SetPlomCalibrationPosition(isDetecting);
+}
+
+}  // namespace plom

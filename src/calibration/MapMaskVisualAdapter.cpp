@@ -1,0 +1,112 @@
+#include "MapMaskVisualAdapter.h"
+
+#include "Clock.h"
+#include "IGnssManager.h"
+#include "Scene.h"
+
+namespace plom {
+
+MapMaskVisualAdapter::MapMaskVisualAdapter() : _log(LogManager::GetLogger<MapMaskVisualAdapter>()) {}
+
+void MapMaskVisualAdapter::AdaptToCalibrationState(CalibrationState state, bool isPortrait) {
+  _currentState = state;
+  _lastCompassTrueHeading.reset();
+  SwitchOrientation(isPortrait);
+}
+
+void MapMaskVisualAdapter::SwitchOrientation(bool isPortrait) {
+  _isPortrait = isPortrait;
+  switch (_currentState) {
+    case CalibrationState::Position: return ToPositionCalibration();
+    case CalibrationState::Direction: return ToPlomDirectionCalibration();
+    case CalibrationState::Walk: return ToWalkDirectionCalibration();
+  }
+}
+
+void MapMaskVisualAdapter::ToPositionCalibration() {
+  ForceStopAllActions();
+  MapMaskCanvas->Object().SetActive(true);
+  for (const auto& part : {DirectionCircle, DirectionVector, SwipeToRotateLabel}) part->SetActive(false);
+  const Vector2& size = MaskCanvasSizeOnPositionCalibration;
+  ShowMask(_isPortrait ? size : Vector2(size.y, size.x), 0, PositionCalibrationMapMask);
+}
+
+void MapMaskVisualAdapter::ToPlomDirectionCalibration() {
+  ForceStopAllActions();
+  MapMaskCanvas->Object().SetActive(true);
+  for (const auto& part : {DirectionCircle, DirectionVector, SwipeToRotateLabel}) part->SetActive(true);
+  const float y = _isPortrait ? DirectionMapMaskYPositionPortrait : DirectionMapMaskYPositionLandscape;
+  ShowMask(Vector2(MaskCanvasSizeOnDirectionCalibration.x), y, DirectionCalibrationMapMask);
+  RectOf(*DirectionCircle).SetAnchoredPosition({0, y});
+  StartTimer("RotateScaleCircle", 0, MEASURE_CIRCLE_UPDATE_RATE, [this] {
+    if (DirectionCircle)
+      DirectionCircle->SetLocalRotation(Transformer->Get<RectTransformer>()->RotationTransform->LocalRotation());
+  });
+  Transformer->Get<TransformGesture>()->StateChanged.AddListener(this,
+                                                                 &MapMaskVisualAdapter::UpdateRotationListeningState);
+  _log->LogInfo("MapMaskVisualAdapter: Start automatic rotation of the calibration map");
+  _automaticRotation = StartRoutine(RotateAutomatically());
+}
+
+void MapMaskVisualAdapter::ToWalkDirectionCalibration() {
+  ForceStopAllActions();
+  SwipeToRotateLabel->SetActive(false);
+  MapMaskCanvas->Object().SetActive(false);
+}
+
+void MapMaskVisualAdapter::ShowMask(const Vector2& size, float y, const TexturePtr& picture) {
+  RectOf(*Transformer).SetSizeDelta(size).SetAnchoredPosition({0, y});
+  Transformer->Get<ImageGraphic>()->SetTexture(picture);
+  Transformer->Get<Mask>()->ByShape = picture != nullptr;
+}
+
+void MapMaskVisualAdapter::ForceStopAllActions() {
+  CancelTimer("RotateScaleCircle");
+  if (Transformer)
+    Transformer->Get<TransformGesture>()->StateChanged.RemoveListener(
+        this, &MapMaskVisualAdapter::UpdateRotationListeningState);
+  if (_automaticRotation.IsRunning())
+    _log->LogInfo("MapMaskVisualAdapter: Automatic rotation of the calibration map has been stopped");
+  _automaticRotation.Stop();
+  _rotationDelay.Stop();
+  _pauseMapRotation = false;
+}
+
+// Each turn ends at the heading that the compass showed when it began.
+Routine MapMaskVisualAdapter::RotateAutomatically() {
+  SceneObject& map = *Transformer->Get<RectTransformer>()->RotationTransform;
+  while (true) {
+    const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+    const bool isNear = _lastCompassTrueHeading && std::abs(heading - *_lastCompassTrueHeading) <= TURN_FROM_DEGREES;
+    if (!_pauseMapRotation && !isNear) {
+      const Quaternion from = map.LocalRotation(), to = FromEuler({0, 0, heading});
+      for (float seconds = 0; seconds < TURN_SECONDS && !_pauseMapRotation;) {
+        co_yield NextFrame{};
+        seconds += static_cast<float>(CurrentClock().FrameDelta());
+        if (!_pauseMapRotation) map.SetLocalRotation(glm::slerp(from, to, std::min(seconds / TURN_SECONDS, 1.0f)));
+      }
+      _lastCompassTrueHeading = heading;
+    }
+    co_yield NextFrame{};
+  }
+}
+
+void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, GestureState) {
+  if (now == GestureState::Began) return;
+  _rotationDelay.Stop();
+  if (now == GestureState::Possible || now == GestureState::Changed) {
+    _pauseMapRotation = true;
+    SwipeToRotateLabel->SetActive(false);
+  } else {
+    _rotationDelay = StartRoutine(CountRotationDelay());
+  }
+}
+
+Routine MapMaskVisualAdapter::CountRotationDelay() {
+  _pauseMapRotation = true;
+  co_yield Seconds{PAUSE_SECONDS};
+  _pauseMapRotation = false;
+  SwipeToRotateLabel->SetActive(true);
+}
+
+}  // namespace plom

@@ -1,0 +1,53 @@
+// The window through which the calibration map is seen: the whole screen while the user looks for his place, then a
+// disc below the camera's picture, where the map follows the compass until he turns it himself.
+#pragma once
+
+#include "CalibrationState.h"
+#include "Canvas.h"
+#include "Graphics2d.h"
+#include "LogManager.h"
+#include "RectTransformer.h"
+
+namespace plom {
+
+class MapMaskVisualAdapter : public Component {
+ public:
+  static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
+  static constexpr double PAUSE_SECONDS = 3;                  // after a touch the map stays where it was left
+  static constexpr float TURN_SECONDS = 0.3f, TURN_FROM_DEGREES = 4;
+
+  MapMaskVisualAdapter();
+
+  TexturePtr PositionCalibrationMapMask, DirectionCalibrationMapMask;  // none: the whole rectangle
+  // Canvas units; in the first step width and height change places on a screen that lies.
+  Vector2 MaskCanvasSizeOnPositionCalibration{375, 667};
+  Vector2 MaskCanvasSizeOnDirectionCalibration{490, 565};
+  float DirectionMapMaskYPositionPortrait = -245, DirectionMapMaskYPositionLandscape = -185;
+  Ref<Canvas> MapMaskCanvas;
+  Ref<SceneObject> Transformer;  // is the mask, and has the map's gesture
+  Ref<SceneObject> DirectionCircle, DirectionVector, SwipeToRotateLabel;
+
+  void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
+  void SwitchOrientation(bool isPortrait);
+  void ForceStopAllActions();
+
+  void OnDestroyed() override { ForceStopAllActions(); }
+
+ private:
+  void ToPositionCalibration();
+  void ToPlomDirectionCalibration();
+  void ToWalkDirectionCalibration();
+  void ShowMask(const Vector2& size, float y, const TexturePtr& picture);
+  void UpdateRotationListeningState(GestureState now, GestureState before);
+  Routine RotateAutomatically();
+  Routine CountRotationDelay();
+
+  const LogPtr _log;
+  CalibrationState _currentState = CalibrationState::Position;
+  bool _isPortrait = true;
+  bool _pauseMapRotation = false;
+  std::optional<float> _lastCompassTrueHeading;  // to which the map was turned in this step
+  RoutineHandle _automaticRotation, _rotationDelay;
+};
+
+}  // namespace plom

@@ -1,0 +1,374 @@
+#include "MobileCalibrationManager.h"
+
+#include "AppSettings.h"
+#include "CompaniesApiClient.h"
+#include "Constants.h"
+#include "ExecutionContext.h"
+#include "ExpectGiven.h"
+#include "GnssDataExtensions.h"
+#include "GpsUtils.h"
+#include "MapMarkers.h"
+#include "PlacemarksRequestNotificationsDecorator.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "Telemetry.h"
+#include "TextAndLists.h"
+
+namespace plom {
+namespace {
+
+constexpr int FIX_TIMEOUT_SECONDS = 10;
+constexpr double INITIAL_COORDINATES_ACCURACY_IN_METERS = 10;
+constexpr double NEAR_METRES = 3000;  // so far the map moves without being drawn anew
+constexpr std::int32_t PLACEMARKS_A_TILE = 1000;
+constexpr std::size_t PLACEMARKS_A_FRAME = 5;
+constexpr float LINE_WIDTH = 2, PLACEMARK_ALPHA = 0.5f;
+
+std::string TextOf(const Vector3& vector) { return Format("({0:F1}, {1:F1}, {2:F1})", vector.x, vector.y, vector.z); }
+
+}  // namespace
+
+MobileCalibrationManager::MobileCalibrationManager()
+    : _log(LogManager::GetLogger<MobileCalibrationManager>()), _fsm(this, State::Idle, "MobileCalibrationManager") {}
+
+void MobileCalibrationManager::Init(const CalibrationServices& services) {
+  ExpectGiven(services.AntennaOffsetDetector, "detector");
+  ExpectGiven(services.TimeMachine, "timeMachine");
+  ExpectGiven(services.ApplicationOptionsManager, "applicationOptionsManager");
+  _services = services;
+  _gnssManager = &SingletonOf<IGnssManager>();
+  _userLocationManager = &SingletonOf<IUserLocationManager>();
+
+  const ApplicationOptionsViewModel options = services.ApplicationOptionsManager->GetOptions();
+  _directionCalibration = options.DirectionCalibration;
+  _gnssMode = Controller->ToolbarAdapter->CurrentGnssMode = options.GnssMode;
+  ReadMapOptions();
+  CalibrationMenuOptionsController->Initialize(services.ApplicationOptionsManager);
+  CalibrationMenuOptionsController->MapProviderChangedEvent.AddListener(this, [this](MapProvider) { RebuildMap(); });
+  Controller->Initialize({.GnssManager = _gnssManager.Get(),
+                          .NotificationManager = &SingletonOf<INotificationManager>(),
+                          .SceneManager = &SingletonOf<ISceneManager>(),
+                          .NtpProvider = &SingletonOf<INtpProvider>(),
+                          .TimeMachine = services.TimeMachine,
+                          .AntennaOffsetDetector = services.AntennaOffsetDetector,
+                          .DebugState = services.DebugState});
+  Controller->DirectionCalibrationController->DetectedDirectionEvent.AddListener(
+      this, &MobileCalibrationManager::DirectionDetected);
+  Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformStarted.AddListener(
+      this, [this] { _isMapTouched = true; });
+  if (services.LocationCorrectors && services.GnssBubbleStateController) {
+    Controller->AccuracyBubbles->Initialize(*services.LocationCorrectors, options.MeasurementSystem,
+                                            services.GnssBubbleStateController);
+    Controller->AccuracyBubbles->SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
+  }
+  if (_gnssMode == GnssMode::ExternalOnly)
+    _gnssManager->OnNewGnss.AddListener(this, &MobileCalibrationManager::StickToGps);
+  BuildStateMachine();
+}
+
+void MobileCalibrationManager::BuildStateMachine() {
+  const auto menu = [](void (CalibrationMenuController::*action)()) {
+    return [action](MobileCalibrationManager& manager) { (*manager.Controller.*action)(); };
+  };
+  using Menu = CalibrationMenuController;
+  _fsm.CreateState(State::Idle);
+  _fsm.CreateState(State::MapPositionCalibration)
+      .Enter(menu(&Menu::StartMapPositionCalibration))
+      .Exit(menu(&Menu::EndMapPositionCalibration));
+  _fsm.CreateState(State::PlomDirectionCalibration).Enter(menu(&Menu::StartPlomDirectionCalibration));
+  _fsm.CreateState(State::WalkDirectionCalibration)
+      .Enter(menu(&Menu::StartWalkDirectionCalibration))
+      .Exit(menu(&Menu::StopWalkDirectionCalibration));
+  _fsm.CreateState(State::Exit).Enter(&MobileCalibrationManager::FinishCalibration);
+
+  const auto tell = [](std::string_view event) {
+    return [event](MobileCalibrationManager&) { Telemetry::Instance().Send(event); };
+  };
+  _fsm.AddTransition(State::Idle, Event::PositionCalibration, State::MapPositionCalibration);
+  _fsm.AddTransition(State::Idle, Event::WalkDirectionCalibration, State::WalkDirectionCalibration);
+  _fsm.AddTransition(State::Idle, Event::PlomDirectionCalibration, State::PlomDirectionCalibration);
+  _fsm.AddTransition(State::MapPositionCalibration, Event::CalibrationSkiped, State::Exit);
+  _fsm.AddTransition(State::MapPositionCalibration, Event::PositionsConfirmed, State::PlomDirectionCalibration,
+                     tell(Constants::TelemetryEvents::CALIBRATION_CONFIRM_POSITION));
+  _fsm.AddTransition(State::PlomDirectionCalibration, Event::WalkDirectionCalibration, State::WalkDirectionCalibration);
+  _fsm.AddTransition(State::PlomDirectionCalibration, Event::PositionCalibration, State::MapPositionCalibration,
+                     tell(Constants::TelemetryEvents::CALIBRATION_RETURN_TO_POSITION));
+  _fsm.AddTransition(State::WalkDirectionCalibration, Event::PlomDirectionCalibration, State::PlomDirectionCalibration);
+  for (const State step : {State::PlomDirectionCalibration, State::WalkDirectionCalibration})
+    for (const Event end : {Event::CalibrationSkiped, Event::CalibrationFinished})
+      _fsm.AddTransition(step, end, State::Exit);
+  StartRoutine(_fsm.StartFsm());
+}
+
+// A company may have given up the provider that was chosen.
+void MobileCalibrationManager::ReadMapOptions() {
+  const ApplicationOptionsViewModel options = _services.ApplicationOptionsManager->GetOptions();
+  const auto& offered = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
+  const bool isOffered = options.CustomMapProvider && std::ranges::any_of(offered, [&](const auto& provider) {
+                           return Guid::Parse(provider.first) == options.CustomMapProvider;
+                         });
+  _mapProvider = options.MapProvider;
+  _customMapProvider = isOffered ? options.CustomMapProvider : std::nullopt;
+}
+
+// ---- the start ----
+
+MobileCalibrationManager::Event MobileCalibrationManager::GetCalibrationEvent() const {
+  if (_gnssMode != GnssMode::ExternalOnly) return Event::PositionCalibration;
+  return _directionCalibration == DirectionCalibration::Walk ? Event::WalkDirectionCalibration
+                                                             : Event::PlomDirectionCalibration;
+}
+
+void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
+  if (isFirstCalibration) {
+    const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+    Begin(DefaultPlace(), heading);
+    StartRoutine(TakeFirstFix(heading));
+  } else {
+    Begin(_userLocationManager->GetUserLocation().IgnoreAltitude(),
+          static_cast<float>(_userLocationManager->GetUserRotation()));
+  }
+  TriggerEvent(GetCalibrationEvent());
+}
+
+void MobileCalibrationManager::Begin(const GeoCoordinate& place, float azimuth) {
+  Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START, {{"location", ToText(place)}});
+  _log->LogInfoFormat("StartCalibration coordinates {0}", place);
+  RenderCalibrationMap(place, azimuth);
+  UpdateApproximatePlace(place);
+}
+
+// It counts only while the user has not begun to look for his place himself.
+Routine MobileCalibrationManager::TakeFirstFix(float heading) {
+  const auto reading = AsTask<GnssData>(_gnssManager->ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
+  co_yield reading.Run();
+  const GnssData fix = reading.Result();
+  const bool isMapShown = GetCalibrationEvent() != Event::WalkDirectionCalibration;
+  if (!fix.IsValid() || !isMapShown || _isMapTouched) co_return;
+  const GeoCoordinate place = _services.AntennaOffsetDetector->ApplyOffset({fix.Latitude, fix.Longitude},
+                                                                           _userLocationManager->GetUserRotation());
+  _log->LogInfoFormat("StartCalibration coordinates {0}", place);
+  Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START, {{"location", ToText(place)}});
+  GoTo(place, heading);
+  if (!_fsm.IsInState(State::PlomDirectionCalibration))
+    Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, heading});
+  UpdateApproximatePlace(place);
+}
+
+// ---- the map ----
+
+GeoCoordinate MobileCalibrationManager::DefaultPlace() const {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  return {company->DefaultLatitude, company->DefaultLongitude};
+}
+
+float MobileCalibrationManager::MapTurn() const {
+  return Controller->RectTransformer().RotationTransform->LocalEuler().z;
+}
+
+void MobileCalibrationManager::RenderCalibrationMap(const GeoCoordinate& location, float azimuth) {
+  const TileId tile = TileId::CoordinateToTileId(location, ZoomLvl);
+  _mapPositionController = std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(tile).Center, ZoomLvl,
+                                                                   Controller->RectTransformer());
+  Controller->RenderMap(location, azimuth, ZoomLvl, _mapProvider, _customMapProvider, *this, _mapPositionController);
+}
+
+// A circle of ten metres around it.
+void MobileCalibrationManager::UpdateApproximatePlace(const GeoCoordinate& place) {
+  _currentApproximateCoordinates = place;
+  const GeoCoordinate way =
+      GpsUtils::ConvertMetersToGeodetic(0, INITIAL_COORDINATES_ACCURACY_IN_METERS, 0, place.Latitude);
+  const Vector2 middle = _mapPositionController->GeoToLocalCoordinates(place);
+  const Vector2 edge = _mapPositionController->GeoToLocalCoordinates(place + way);
+  Controller->InitialApproximateCoordinatesPlane->SetSizeDelta(Vector2(2 * glm::distance(middle, edge)));
+  Controller->InitialApproximateCoordinatesPlane->Object().SetLocalPosition(Vector3(middle, 0));
+}
+
+void MobileCalibrationManager::RebuildMap() {
+  ReadMapOptions();
+  const GeoCoordinate middle = _mapPositionController->GetCurrentGeoCoordinates();
+  RenderCalibrationMap(middle, MapTurn());
+  UpdateApproximatePlace(middle);
+}
+
+void MobileCalibrationManager::ConfirmPositionButtonClicked() {
+  _isMapTouched = true;
+  TriggerEvent(Event::PositionsConfirmed);
+}
+
+void MobileCalibrationManager::GpsButtonClicked() {
+  _isMapTouched = true;
+  GoToGpsCoordinates(_gnssManager->ReadGnss(), true, true);
+}
+
+void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
+  _isMapTouched = true;
+  GoTo(DefaultPlace(), 0);
+  UpdateApproximatePlace(_currentApproximateCoordinates);
+}
+
+void MobileCalibrationManager::GoToGpsCoordinates(const GnssData& fix, bool defaultOnFail, bool updateBearing) {
+  if (_fsm.IsInState(State::Idle) || _fsm.IsInState(State::WalkDirectionCalibration)) return;
+  if (!fix.IsValid() && !defaultOnFail) return;
+  const GeoCoordinate target = fix.IsValid()
+                                   ? _services.AntennaOffsetDetector->ApplyOffset(
+                                         {fix.Latitude, fix.Longitude}, _userLocationManager->GetUserRotation())
+                                   : DefaultPlace();
+  GoTo(target, updateBearing ? SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading() : 0);
+  UpdateApproximatePlace(target);
+}
+
+// Far away the map is drawn anew, and turned; but not where the user turns it himself.
+void MobileCalibrationManager::GoTo(const GeoCoordinate& target, float azimuth) {
+  if (_mapPositionController->GetCurrentGeoCoordinates().Equals(target, NEAR_METRES))
+    return CentreMap(*_mapPositionController, Controller->RectTransformer(), target);
+  RenderCalibrationMap(target, _fsm.IsInState(State::PlomDirectionCalibration) ? MapTurn() : azimuth);
+}
+
+// ---- the end ----
+
+void MobileCalibrationManager::SkipButtonClicked() {
+  const SceneObject& camera = MainCamera();
+  _calibrationResult = {.GnssData = {.Location = DefaultPlace()},
+                        .UserPosition = camera.LocalPosition(),
+                        .UserRotation = camera.LocalEuler()};
+  TriggerEvent(Event::CalibrationSkiped);
+}
+
+// The antenna is not where the user stands, and he has gone on since the fix was taken.
+void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData& fix) {
+  _azimut = azimuth;
+  const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_services.TimeMachine, MainCamera().Position());
+  _walkedTo = _services.AntennaOffsetDetector->ApplyOffset(antenna.IgnoreAltitude(), azimuth).IgnoreAltitude();
+  CalibrationFinished();
+}
+
+void MobileCalibrationManager::CalibrationFinished() {
+  const SceneObject& camera = MainCamera();
+  _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
+                        .UserPosition = camera.Position(),
+                        .UserRotation = camera.Euler()};
+  TriggerEvent(Event::CalibrationFinished);
+}
+
+GeoCoordinate MobileCalibrationManager::GetPosition() const {
+  if (_fsm.IsInState(State::WalkDirectionCalibration)) return _walkedTo;
+  if (_fsm.IsInState(State::PlomDirectionCalibration)) return _mapPositionController->GetCurrentGeoCoordinates();
+  throw std::logic_error("Undefined calibration state");
+}
+
+double MobileCalibrationManager::GetAzimut() const {
+  return _fsm.IsInState(State::WalkDirectionCalibration) ? _azimut : MapTurn();
+}
+
+void MobileCalibrationManager::FinishCalibration() {
+  const CalibrationResult result = _calibrationResult;  // whoever hears of it may close the screen
+  const GnssMode mode = _gnssMode;
+  OnCalibrationFinished.Invoke(result);
+  Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END,
+                             {{"location", ToText(result.GnssData.Location)},
+                              {"azimuth", Format("{0:##.000}", result.GnssData.Azimuth)},
+                              {"userPosition", TextOf(result.UserPosition)},
+                              {"userRotation", TextOf(result.UserRotation)},
+                              {"gnssModeValue", std::to_string(static_cast<int>(mode))},
+                              {"gnssMode", ToText(mode)}});
+}
+
+void MobileCalibrationManager::OnDisabled() {
+  if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // else it goes, too
+}
+
+// ---- the placemarks on its map ----
+
+Routine MobileCalibrationManager::CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  PlacemarkSearchInBboxRequest search;
+  search.MinLatitude = tileId.SouthWest().Latitude;
+  search.MinLongitude = tileId.SouthWest().Longitude;
+  search.MaxLatitude = tileId.NorthEast().Latitude;
+  search.MaxLongitude = tileId.NorthEast().Longitude;
+  search.TypeFilter = {ObjectType::Line, ObjectType::Point, ObjectType::Unknown};
+  search.Size = PlacemarkSize::Base;
+  search.Layers = sceneLayersOptions.ActiveSceneLayers(LayersGroup::All);
+  search.Count = PLACEMARKS_A_TILE;
+  search.DisplayAtCalibration = true;
+  search.IncludeSymbols = true;
+  const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  PlacemarksRequestNotificationsDecorator decorator(
+      AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, search)));
+  const auto searching = decorator.Decorate();
+  const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the tile goes
+  co_yield searching.Run();
+  const PlacemarksSearchResultPtr found = searching.Result();
+  _symbolsCache.AddSymbols(found->Symbols);
+  _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, found->Count);
+  _placemarks[tileId];
+
+  std::vector<PlacemarkPtr> placemarks = found->PlacemarkBaseDataList;
+  std::erase_if(placemarks, [](const PlacemarkPtr& placemark) { return placemark->ObjectType == ObjectType::Model3D; });
+  for (const auto& batch : Batch(placemarks, PLACEMARKS_A_FRAME)) {
+    for (const PlacemarkPtr& placemark : batch) {
+      try {
+        AddPlacemark(*placemark, tileId);
+      } catch (...) {
+        _log->LogException(std::current_exception());
+      }
+    }
+    co_yield NextFrame{};
+  }
+}
+
+TexturePtr MobileCalibrationManager::SymbolOf(const PlacemarkBaseDataViewModel& placemark) const {
+  return _symbolsCache.ContainsKey(placemark.GISSymbol) ? _symbolsCache.at(placemark.GISSymbol) : nullptr;
+}
+
+void MobileCalibrationManager::AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile) {
+  if (placemark.IsLine()) return AddLine(placemark, tile, SymbolOf(placemark));
+  if (!placemark.IsPoint()) return;
+  for (const auto& point : placemark.GetPointGeometry()) {
+    const Vector2 place = _mapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
+    _placemarks[tile].push_back(&AddPointMarker(*Controller->PointObjectContainer, SymbolOf(placemark),
+                                                HexToColor(placemark.MainColor).WithAlpha(PLACEMARK_ALPHA), place,
+                                                *Controller->RectTransformer().ScalingTransform));
+  }
+}
+
+void MobileCalibrationManager::AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile,
+                                       const TexturePtr& symbol) {
+  constexpr float UPDATE_SECONDS = 0.1f;
+  const std::vector<MapLine> lines = LinesInTile(placemark, tile, *_mapPositionController);
+  SceneObject& container = *Controller->LinePlacemarksContainer;
+  SceneObject& scaling = *Controller->RectTransformer().ScalingTransform;
+  SceneObject* line = nullptr;
+  if (symbol) {
+    TexturePtr& picture = _bandPictures[placemark.GISSymbol];
+    if (!picture) picture = Repeated(symbol);
+    const auto material = std::make_shared<Material>("UI/Default");
+    material->SetMainTexture(picture);
+    line = &CanvasMesh::CreateLineMesh(container, lines, material, scaling);
+  } else {
+    line = &CanvasLine::CreateLine(container, lines, LINE_WIDTH);
+    for (SceneObject* segment : line->Children()) {
+      auto& image = segment->Add<ImageGraphic>();
+      image.SetTint(HexToColor(placemark.SecondColor).WithAlpha(PLACEMARK_ALPHA));
+      image.IsHit = false;
+      segment->Add<ScaleController>().Initialize(UPDATE_SECONDS, scaling, ScaleController::X, true, 1);
+    }
+  }
+  line->SetName(placemark.Id);
+  _placemarks[tile].push_back(line);
+}
+
+void MobileCalibrationManager::RemovePlacemarks(const TileId& tileId) {
+  const auto placemarks = _placemarks.find(tileId);
+  if (placemarks == _placemarks.end())
+    return _log->LogWarningFormat("Placemarks for tile '{0}' are not represented.", tileId);
+  for (const Ref<SceneObject>& object : placemarks->second) Destroy(object);
+  _placemarks.erase(placemarks);
+}
+
+void MobileCalibrationManager::RemovePlacemark(const Guid&, const std::string&) {
+  throw std::logic_error("The calibration's map does not remove single placemarks.");
+}
+
+}  // namespace plom

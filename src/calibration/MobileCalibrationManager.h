@@ -1,0 +1,138 @@
+// Finds out where the user stands and which way the camera looks: he confirms his place on a map and turns it until it
+// lies as the street does, or walks a straight line with a good receiver.
+#pragma once
+
+#include "BaseApplicationOptionsManager.h"
+#include "CalibrationMenuController.h"
+#include "CalibrationMenuOptionsController.h"
+#include "CalibrationResult.h"
+#include "SymbolsCache.h"
+#include "TransitionTableFsm.h"
+
+namespace plom {
+
+struct CalibrationServices {
+  std::shared_ptr<ITimeMachine> TimeMachine;
+  std::shared_ptr<IAntennaOffsetDetector> AntennaOffsetDetector;
+  std::shared_ptr<BaseApplicationOptionsManager> ApplicationOptionsManager;
+  std::shared_ptr<const plom::DebugState> DebugState;
+  // For the accuracy bubbles; without them there are none.
+  LocationCorrectorsOrchestratorWrapper* LocationCorrectors = nullptr;
+  std::shared_ptr<plom::GnssBubbleStateController> GnssBubbleStateController;
+};
+
+enum class CalibrationStep : std::uint8_t {
+  Idle = 0,
+  MapPositionCalibration = 1,
+  Exit = 2,
+  WalkDirectionCalibration = 3,
+  PlomDirectionCalibration = 5
+};
+PLOM_DESCRIBE_ENUM(CalibrationStep, Idle, MapPositionCalibration, Exit, WalkDirectionCalibration,
+                   PlomDirectionCalibration)
+
+enum class CalibrationEvent : std::uint8_t {
+  PositionsConfirmed,
+  CalibrationFinished,
+  CalibrationSkiped,
+  PositionCalibration,
+  PlomDirectionCalibration,
+  WalkDirectionCalibration
+};
+PLOM_DESCRIBE_ENUM(CalibrationEvent, PositionsConfirmed, CalibrationFinished, CalibrationSkiped, PositionCalibration,
+                   PlomDirectionCalibration, WalkDirectionCalibration)
+
+using CalibrationFinishedEvent = Event<const CalibrationResult&>;
+using CalibrationCanceledEvent = Event<>;
+
+// On the screen's root. Its map also shows what the organisation has marked for calibrations.
+class MobileCalibrationManager : public Component, public IMapPlacemarksProvider {
+ public:
+  using State = CalibrationStep;
+  using Event = CalibrationEvent;
+
+  MobileCalibrationManager();
+
+  int ZoomLvl = 19;
+  Ref<CalibrationMenuController> Controller;
+  Ref<plom::CalibrationMenuOptionsController> CalibrationMenuOptionsController;
+
+  CalibrationFinishedEvent OnCalibrationFinished;
+  CalibrationCanceledEvent OnCalibrationCanceled;
+
+  // What the application does: these two, in this order. Each service is an std::invalid_argument when missing.
+  void Init(const CalibrationServices& services);
+  void StartCalibration(bool isFirstCalibration);
+  void UpdateDebugState(std::shared_ptr<const DebugState> state) { Controller->UpdateDebugState(std::move(state)); }
+  State CurrentState() const { return _fsm.GetCurrentState(); }
+
+  // What the user does.
+  void ConfirmPositionButtonClicked();
+  void DoneButtonClicked() { CalibrationFinished(); }
+  void GpsButtonClicked();
+  void DefaultCoordinatesButtonClicked();
+  void SkipButtonClicked();
+  void GoToPositionCalibration() { TriggerEvent(Event::PositionCalibration); }
+  void GoToPlomDirectionCalibration() { TriggerEvent(Event::PlomDirectionCalibration); }
+  void GoToWalkDirectionCalibration() { TriggerEvent(Event::WalkDirectionCalibration); }
+  void CloseButtonClicked() { OnCalibrationCanceled.Invoke(); }
+
+  Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
+  void RemovePlacemarks(const TileId& tileId) override;
+  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;  // std::logic_error
+
+  void OnDisabled() override;
+
+ private:
+  using Fsm = TransitionTableFsm<Event, State, MobileCalibrationManager>;
+
+  void BuildStateMachine();
+  void TriggerEvent(Event event) { _fsm.TriggerEvent(event, false); }
+  Event GetCalibrationEvent() const;
+  void ReadMapOptions();
+
+  void Begin(const GeoCoordinate& place, float azimuth);
+  Routine TakeFirstFix(float heading);
+  void StickToGps(const GnssData& fix) { GoToGpsCoordinates(fix, false, false); }
+  void GoToGpsCoordinates(const GnssData& fix, bool defaultOnFail, bool updateBearing);
+  void GoTo(const GeoCoordinate& target, float azimuth);
+  void RenderCalibrationMap(const GeoCoordinate& location, float azimuth);
+  void UpdateApproximatePlace(const GeoCoordinate& place);
+  void RebuildMap();
+  GeoCoordinate DefaultPlace() const;
+  float MapTurn() const;  // degrees
+
+  void DirectionDetected(double azimuth, const GnssData& fix);
+  void CalibrationFinished();
+  void FinishCalibration();
+  GeoCoordinate GetPosition() const;
+  double GetAzimut() const;
+
+  void AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile);
+  void AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile, const TexturePtr& symbol);
+  TexturePtr SymbolOf(const PlacemarkBaseDataViewModel& placemark) const;
+
+  const LogPtr _log;
+  Fsm _fsm;
+  CalibrationServices _services;
+  Ref<IGnssManager> _gnssManager;
+  Ref<IUserLocationManager> _userLocationManager;
+  GnssMode _gnssMode = GnssMode::Internal;
+  DirectionCalibration _directionCalibration = DirectionCalibration::Walk;
+  MapProvider _mapProvider = MapProvider::ArcGis;
+  std::optional<Guid> _customMapProvider;
+  MapPositionPtr _mapPositionController;  // of the map now drawn
+  GeoCoordinate _currentApproximateCoordinates;
+  bool _isMapTouched = false;  // by the user: from then on no fix of the start moves it
+  double _azimut = 0;          // what the walk has found, as the next
+  GeoCoordinate _walkedTo;
+  CalibrationResult _calibrationResult;
+  std::unordered_map<TileId, std::vector<Ref<SceneObject>>> _placemarks;
+  SymbolsCache _symbolsCache;
+  std::unordered_map<std::string, TexturePtr> _bandPictures;  // symbols that can be repeated along lines
+};
+
+// The whole screen.
+void BuildCalibrationScreen(SceneObject& root);
+
+}  // namespace plom

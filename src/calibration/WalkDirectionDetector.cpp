@@ -1,0 +1,117 @@
+#include "WalkDirectionDetector.h"
+
+#include "Clock.h"
+#include "Constants.h"
+#include "ExpectGiven.h"
+#include "GnssDataExtensions.h"
+#include "GpsUtils.h"
+#include "Telemetry.h"
+#include "VectorExtensions.h"
+#include "WalkDirectionReports.h"
+
+namespace plom {
+namespace {
+
+constexpr double BEARING_TIMER_INTERVAL = 0.025;  // seconds, as the next
+constexpr double LOG_DEBUG_INTERVAL = 3;
+constexpr double VALID_POSITION_OFFSET_FOR_TIME_FIXING = 1e-8;  // degrees
+constexpr std::size_t FEWEST_POSITIONS = 3;
+
+Vector2d EastNorthOf(const GeoCoordinate& place, const GeoCoordinate& origin) {
+  const Enu way = GpsUtils::GeodeticToEnu(place.Latitude, place.Longitude, place.Altitude, origin.Latitude,
+                                          origin.Longitude, origin.Altitude);
+  return {way.East, way.North};
+}
+
+}  // namespace
+
+WalkDirectionDetector::WalkDirectionDetector(IGnssManager* gnssManager, SceneObject* camera, Component* routineHost,
+                                             std::shared_ptr<const ITimeMachine> timeMachine)
+    : _gnssManager(gnssManager),
+      _camera(camera),
+      _routineHost(routineHost),
+      _timeMachine(std::move(timeMachine)),
+      _log(LogManager::GetLogger<WalkDirectionDetector>()) {
+  ExpectGiven(_gnssManager, "gnssManager");
+  ExpectGiven(_camera, "camera");
+  ExpectGiven(_routineHost, "routineHost");
+  ExpectGiven(_timeMachine, "timeMachine");
+}
+
+void WalkDirectionDetector::Start() {
+  _running.push_back(_routineHost->StartRoutine(Repeat(this, &WalkDirectionDetector::Detect, BEARING_TIMER_INTERVAL)));
+  _running.push_back(
+      _routineHost->StartRoutine(Repeat(this, &WalkDirectionDetector::LogStateInfo, LOG_DEBUG_INTERVAL)));
+}
+
+void WalkDirectionDetector::Stop() {
+  for (RoutineHandle& routine : _running) routine.Stop();
+  _running.clear();
+  _state = WalkDirectionState();
+}
+
+Routine WalkDirectionDetector::Repeat(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(),
+                                      double seconds) {
+  while (true) {
+    (detector->*action)();
+    co_yield Seconds{seconds};
+  }
+}
+
+void WalkDirectionDetector::Detect() {
+  const GnssData fix = _gnssManager->ReadGnss();
+  _state.EndDetection = CurrentClock().UtcNow();
+  if (!fix.IsValid()) return _state.SetInvalid("Gnss data isn't valid");
+  if (!TakeSamples(fix)) return _state.SetInvalid("Not enough stored positions");
+  try {
+    const bool wasValid = _state.IsValid;
+    const auto bearing = DirectionDetectorMath::GetEstimatedDirection(_state.GetRangeElements(_state.LocalPositions));
+    const auto cameraBearing =
+        DirectionDetectorMath::GetEstimatedDirection({_state.CameraPositions.begin(), _state.CameraPositions.end()});
+    _state.Update(bearing, cameraBearing, _camera->Euler().y, _bearingErrorLimit);
+    if (!_state.IsValid) return;
+    if (!wasValid) LogStateInfo();
+    OnDetected.Invoke(_state.Azimuth, fix);
+  } catch (const std::exception& error) {
+    _log->LogError(error.what());
+  }
+}
+
+// False while there are too few.
+bool WalkDirectionDetector::TakeSamples(const GnssData& fix) {
+  const GnssDeviceInfo device = _gnssManager->GetConnectedDevice();
+  _state.GnssDeviceId = device.Id;
+  _state.GnssDeviceName = device.Name;
+  _state.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
+  _state.FixMode = fix.MetaInfo.Gsa.FixMode;
+
+  const GeoCoordinate current = CalculateCoordinateNow(fix, *_timeMachine, _camera->Position()).IgnoreAltitude();
+  const Vector2d camera = ToVector2d(_camera->Position());
+  if (!_state.OriginGeoPosition) _state.OriginGeoPosition = current;
+  if (!_state.OriginCameraPosition) _state.OriginCameraPosition = camera;
+  const GeoCoordinate previous = _state.GeoPositions.empty() ? *_state.OriginGeoPosition : _state.LastGeoPosition;
+  _state.LastGeoPosition = current;
+  _state.LastCameraPosition = camera;
+  if (std::hypot(previous.Latitude - current.Latitude, previous.Longitude - current.Longitude) >
+      VALID_POSITION_OFFSET_FOR_TIME_FIXING)
+    _state.AddTimeDetectedPosition(CurrentClock().UtcNow());
+  _state.AddPosition(current, EastNorthOf(current, *_state.OriginGeoPosition));
+  _state.AddCameraPosition(camera);
+  _state.CountElements();
+  _state.CalculateHertz();
+  return _state.LocalPositions.size() >= FEWEST_POSITIONS && _state.CameraPositions.size() >= FEWEST_POSITIONS;
+}
+
+void WalkDirectionDetector::LogStateInfo() {
+  try {
+    Telemetry::Instance().Send(Constants::TelemetryEvents::WALK_DIRECTION_DETECTOR_STATE, TelemetryOf(_state));
+    _log->LogInfo("Walk direction detector state: " + LogTextOf(_state));
+  } catch (...) {
+    _log->LogException(std::current_exception());
+  }
+}
+
+std::string WalkDirectionDetector::GetStateForDebug() const { return DebugTextOf(_state); }
+JsonMap<std::string> WalkDirectionDetector::GetShortStateInfo() const { return ShortSummaryOf(_state); }
+
+}  // namespace plom

@@ -1,0 +1,138 @@
+#include "WorldDirectionCalibrationController.h"
+
+#include "Constants.h"
+#include "Culture.h"
+#include "DisplayOrientation.h"
+#include "ExpectGiven.h"
+#include "Localisation.h"
+#include "SceneExtensions.h"
+#include "Task.h"
+#include "Telemetry.h"
+
+namespace plom {
+
+void WorldDirectionCalibrationController::Init(const WalkServices& services) {
+  ExpectGiven(services.TimeMachine, "timeMachine");
+  ExpectGiven(services.GnssManager, "gnssManager");
+  ExpectGiven(services.NotificationManager, "notificationManager");
+  _gnssManager = services.GnssManager;
+  _notificationManager = services.NotificationManager;
+  const auto walk =
+      std::make_shared<WalkDirectionDetector>(services.GnssManager, &MainCamera(), this, services.TimeMachine);
+  const auto corrector = std::make_shared<DirectionCorrector>(services.NtpProvider, services.TimeMachine,
+                                                              services.SceneManager, services.AntennaOffsetDetector);
+  _azimuthDetector =
+      std::make_unique<AzimuthDetector>(corrector, walk, *this, *services.GnssManager, services.DebugState);
+  _azimuthDetector->OnDetected.AddListener(this, &WorldDirectionCalibrationController::Detected);
+}
+
+void WorldDirectionCalibrationController::OnCreated() {
+  CalibrationVisualizator->Init(LENGTH);
+  CalibrationVisualizator->EndPathEvent.AddListener(this, &WorldDirectionCalibrationController::PathEnded);
+  for (const auto& ui : {PortraitUiAdapter, LandscapeUiAdapter}) {
+    ui->BadAccuracyHint->SetHintMessage(
+        Localise("WalkDirectionDetector/walk_direction_detector_insufficient_accuracy"));
+    ui->Object().SetActive(false);
+  }
+  _currentOrientationUi = nullptr;
+  SwitchOrientation(DisplayOrientation::Instance().IsPortrait());
+}
+
+bool WorldDirectionCalibrationController::IsStartDetection() const {
+  return _gnssManager->GetGnssMode() == GnssMode::ExternalOnly &&
+         _gnssManager->GetStatus() != GnssStatus::Disconnected && _gnssManager->ReadGnss().IsValid();
+}
+
+void WorldDirectionCalibrationController::StartDetection() {
+  if (!_isDetectionWasTried && !IsStartDetection()) {
+    _notificationManager->ShowNotification(NotificationType::Warning, "Please wait");
+    DetectionDirectionStateEvent.Invoke(false);
+  }
+  _gnssConnectionRoutine = StartRoutine(WaitForReceiver());
+}
+
+Routine WorldDirectionCalibrationController::WaitForReceiver() {
+  while (!_isDetectionWasTried && !IsStartDetection()) co_yield NextFrame{};
+  _isDetectionWasTried = true;
+  DetectionDirectionStateEvent.Invoke(true);
+  _currentOrientationUi->SetResetButtonState(true);
+  _currentOrientationUi->SetTryAgainButtonState(false);
+  CalibrationVisualizator->ShowPath();
+  _azimuthDetector->Start();
+  _isEndPath = false;
+  StartTimer("OnDebugInfo", 1, 1, [this] { OnDebugInfo(); });
+  _checkingAccuracy = StartRoutine(CheckAccuracy());
+}
+
+Routine WorldDirectionCalibrationController::CheckAccuracy() {
+  constexpr int TIMEOUT_SECONDS = 10;
+  const auto reading = AsTask<GnssData>(_gnssManager->ReadGnssWithTimeout(TIMEOUT_SECONDS));
+  co_yield reading.Run();
+  const GnssData fix = reading.Result();
+  if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() > double(NORMAL_ACCURACY)) WarnOfAccuracy();
+}
+
+void WorldDirectionCalibrationController::Detected(double azimuth, const GnssData& gnssData) {
+  const GnssData fix = gnssData;  // its owner may go with the detection
+  _notificationManager->ShowNotification(NotificationType::Success, Localise("WalkDirectionDetector/azimut_detected"));
+  OnDebugInfo();
+  _azimuthDetector->Stop();
+  CancelTimer("OnDebugInfo");
+  CalibrationVisualizator->Reset();
+  DetectedDirectionEvent.Invoke(azimuth, fix);
+}
+
+void WorldDirectionCalibrationController::OnDebugInfo() {
+  DebugInfo->SetText(_azimuthDetector->GetWalkDirectionStateForDebug());
+  CalibrationVisualizator->SetAccuracy(static_cast<float>(_azimuthDetector->GetWalkDirectionBearingAccuracy()));
+}
+
+void WorldDirectionCalibrationController::StopDetection() {
+  if (_azimuthDetector) _azimuthDetector->Stop();
+  if (!CalibrationVisualizator) return;  // the whole step goes
+  DebugInfo->SetText("");
+  CalibrationVisualizator->Reset();
+  CancelTimer("OnDebugInfo");
+  _gnssConnectionRoutine.Stop();
+  _checkingAccuracy.Stop();
+  if (_currentOrientationUi) _currentOrientationUi->BadAccuracyHint->Hide();
+}
+
+void WorldDirectionCalibrationController::Reset() {
+  StopDetection();
+  StartDetection();
+  if (_azimuthDetector && !_isEndPath)
+    Telemetry::Instance().Send(Constants::TelemetryEvents::WALK_DIRECTION_DETECTOR_RESET,
+                               _azimuthDetector->GetWalkDirectionShortStateInfo());
+}
+
+void WorldDirectionCalibrationController::PathEnded() {
+  StopDetection();
+  WarnOfAccuracy();
+  _currentOrientationUi->SetResetButtonState(false);
+  _currentOrientationUi->SetTryAgainButtonState(true);
+  DetectionDirectionStateEvent.Invoke(true);
+  _isEndPath = true;
+}
+
+void WorldDirectionCalibrationController::SwitchOrientation(bool isPortrait) {
+  const auto& target = isPortrait ? PortraitUiAdapter : LandscapeUiAdapter;
+  if (target == _currentOrientationUi) return;
+  if (_currentOrientationUi) {
+    _currentOrientationUi->Object().SetActive(false);
+    target->SetResetButtonState(_currentOrientationUi->IsResetButtonActive());
+    target->SetTryAgainButtonState(_currentOrientationUi->IsTryAgainButtonActive());
+    const bool isWarning = _currentOrientationUi->IsWarningHintActive();
+    const float secondsLeft = _currentOrientationUi->BadAccuracyHint->Hide();
+    isWarning ? target->BadAccuracyHint->Show(secondsLeft) : static_cast<void>(target->BadAccuracyHint->Hide());
+  }
+  _currentOrientationUi = target;
+  target->Object().SetActive(true);
+}
+
+void WorldDirectionCalibrationController::SetCurrentBearingAccuracyLimitDegrees(double limit) {
+  CurrentBearignErrorLimit->SetText(NumberForUser(limit, 0, 2));
+  _azimuthDetector->SetWalkDirectionBearingErrorLimitDegrees(limit);
+}
+
+}  // namespace plom

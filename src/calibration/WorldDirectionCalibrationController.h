@@ -1,0 +1,72 @@
+// The step of the calibration in which the user walks straight ahead, up to 30 m, until the phone knows where it looks.
+#pragma once
+
+#include "AzimuthDetector.h"
+#include "IAntennaOffsetDetector.h"
+#include "INotificationManager.h"
+#include "TypedEvents.h"
+#include "WalkOrientationAdapter.h"
+#include "WorldDirectionCalibrationVisualizatorController.h"
+
+namespace plom {
+
+// What the detectors read and move. It outlives the step.
+struct WalkServices {
+  IGnssManager* GnssManager = nullptr;
+  INotificationManager* NotificationManager = nullptr;
+  ISceneManager* SceneManager = nullptr;
+  INtpProvider* NtpProvider = nullptr;
+  std::shared_ptr<ITimeMachine> TimeMachine;
+  std::shared_ptr<IAntennaOffsetDetector> AntennaOffsetDetector;
+  std::shared_ptr<const plom::DebugState> DebugState;
+};
+
+class WorldDirectionCalibrationController : public Component {
+ public:
+  static constexpr float LENGTH = 30;              // metres
+  static constexpr float NORMAL_ACCURACY = 0.35f;  // metres; the user is warned of worse fixes
+  static constexpr float WARNING_SECONDS = 8;
+
+  Ref<TextGraphic> DebugInfo;  // its object is the panel
+  Ref<TextGraphic> CurrentBearignErrorLimit;
+  Ref<WalkOrientationAdapter> PortraitUiAdapter, LandscapeUiAdapter;
+  Ref<WorldDirectionCalibrationVisualizatorController> CalibrationVisualizator;
+
+  BooleanEvent DetectionDirectionStateEvent;  // false while there is no receiver to walk with
+  plom::DetectedDirectionEvent DetectedDirectionEvent;
+
+  // Each of the time machine and the two managers is an std::invalid_argument when missing.
+  void Init(const WalkServices& services);
+  void StartDetection();
+  void StopDetection();
+  void Reset();  // the user begins anew where he stands
+  void SwitchOrientation(bool isPortrait);
+
+  void UpdateDebugState(std::shared_ptr<const DebugState> state) {
+    _azimuthDetector->UpdateDebugState(std::move(state));
+  }
+  void SetCurrentBearingAccuracyLimitDegrees(double limit);
+  void ShowInfoPanel() { DebugInfo->Object().SetActive(!DebugInfo->Object().IsActiveSelf()); }
+
+  void OnCreated() override;
+  void OnDisabled() override { StopDetection(); }
+
+ private:
+  bool IsStartDetection() const;
+  Routine WaitForReceiver();
+  Routine CheckAccuracy();
+  void Detected(double azimuth, const GnssData& gnssData);
+  void PathEnded();
+  void OnDebugInfo();
+  void WarnOfAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(WARNING_SECONDS); }
+
+  std::unique_ptr<AzimuthDetector> _azimuthDetector;
+  Ref<IGnssManager> _gnssManager;
+  Ref<INotificationManager> _notificationManager;
+  Ref<WalkOrientationAdapter> _currentOrientationUi;
+  bool _isEndPath = false;
+  bool _isDetectionWasTried = false;
+  RoutineHandle _gnssConnectionRoutine, _checkingAccuracy;
+};
+
+}  // namespace plom

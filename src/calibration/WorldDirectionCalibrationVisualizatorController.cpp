@@ -1,0 +1,136 @@
+#include "WorldDirectionCalibrationVisualizatorController.h"
+
+#include "Localisation.h"
+#include "RectTransform.h"
+#include "Renderer.h"
+#include "SceneExtensions.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr float EYE_HEIGHT = 1.65f, PATH_WIDTH = 0.35f, HINT_HEIGHT = 1.5f, HINT_SIZE = 0.9f;  // metres
+constexpr Colour GOOD{0.4f, 0.8f, 0.2f, 0.85f}, BAD{0.933f, 0.067f, 0.133f, 0.85f};
+constexpr std::array TIMERS{"ValidDirection", "CheckDistance", "RotationArrow2D", "RotationHint"};
+
+// Of a camera that looks at its user's feet, ahead is where its upper edge points.
+Vector3 SightAlongGround(const Camera& camera) {
+  constexpr float STRAIGHT_DOWN = 0.01f;
+  const Vector3 ahead = SkipY(camera.Object().Forward());
+  return glm::normalize(glm::length(ahead) > STRAIGHT_DOWN ? ahead : SkipY(camera.Object().Up()));
+}
+
+}  // namespace
+
+void WorldDirectionCalibrationVisualizatorController::OnCreated() {
+  _camera = Camera::Main();
+  Arrow2d->Object().SetActive(false);
+}
+
+void WorldDirectionCalibrationVisualizatorController::OnDestroyed() {
+  Destroy(_straight);
+  if (_hintMeshText) Destroy(Ref<SceneObject>(&_hintMeshText->Object()));
+}
+
+void WorldDirectionCalibrationVisualizatorController::ShowPath() {
+  BuildLine();
+  CreateHint();
+  const auto repeat = [this](const char* name, double seconds, auto action) {
+    StartTimer(name, seconds, seconds, [this, action] { (this->*action)(); });
+  };
+  using Self = WorldDirectionCalibrationVisualizatorController;
+  repeat(TIMERS[0], 0.5, &Self::ValidDirection);
+  repeat(TIMERS[1], 0.25, &Self::CheckDistance);
+  repeat(TIMERS[2], 0.03, &Self::RotationArrow2D);
+  repeat(TIMERS[3], 0.1, &Self::RotationHint);
+  ValidDirection();
+  RotationHint();
+}
+
+void WorldDirectionCalibrationVisualizatorController::BuildLine() {
+  _startCameraPosition = _camera->Object().Position();
+  const Vector3 base = _startCameraPosition - UP * EYE_HEIGHT, way = SightAlongGround(*_camera) * _length;
+  _endPath = base + way;
+  if (!_straight) {
+    _straight = SceneObject::Create("WalkingPath");
+    AddToRoot(*_straight);
+    auto& strip = _straight->Add<MeshRenderer>();
+    strip.SetSharedMesh(QuadMesh());
+    strip.SetSharedMaterial(std::make_shared<Material>("Highlight"));
+    strip.OwnMaterial().SetRenderQueue(QUEUE_TRANSPARENT);
+  }
+  _straight->SetActive(true);
+  _straight->SetEuler({90, _camera->Object().Euler().y, 90});  // lies on the ground, its x axis along the way
+  _straight->SetPosition(base + way / 2.0f);
+  _straight->SetLocalScale({_length, PATH_WIDTH, 1});
+  Arrow2d->Object().SetActive(true);
+}
+
+void WorldDirectionCalibrationVisualizatorController::CreateHint() {
+  if (!_hintMeshText) {
+    const auto hint = SceneObject::Create("WalkingHint");
+    AddToRoot(*hint);
+    _hintMeshText = &hint->Add<TextRenderer>();
+    _hintMeshText->SetFormat(
+        {.Size = HINT_SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = WHITE});
+  }
+  _hintMeshText->SetText(Localise("WalkDirectionDetector/walk_here"));
+  _hintMeshText->Object().SetPosition(_endPath + UP * HINT_HEIGHT);
+  _hintMeshText->Object().SetActive(true);
+}
+
+void WorldDirectionCalibrationVisualizatorController::RotationHint() const {
+  const Vector3 sight = SkipY(_hintMeshText->Object().Position() - _camera->Object().Position());
+  if (sight != Vector3(0)) _hintMeshText->Object().SetRotation(LookRotation(sight));
+}
+
+void WorldDirectionCalibrationVisualizatorController::RotationArrow2D() const {
+  const Vector3 end = _camera->WorldToScreen(_endPath);
+  // What lies behind the eye is seen on the wrong side of the middle.
+  const Vector2 place = end.z < 0 ? _camera->PixelSize() - Vector2(end) : Vector2(end);
+  const Vector2 way = place - RectOf(Arrow2d->Object()).ScreenRectangle().Centre();
+  Arrow2d->Object().SetLocalEuler({0, 0, glm::degrees(std::atan2(way.y, way.x)) + 90});
+  Arrow2d->Invalidate();
+}
+
+float WorldDirectionCalibrationVisualizatorController::GetAngleOffset() const {
+  return AngleBetween(SkipY(_endPath - _camera->Object().Position()), SkipY(_camera->Object().Forward()));
+}
+
+Colour WorldDirectionCalibrationVisualizatorController::GetDirectionColor() const {
+  return Mix(GOOD, BAD, std::clamp(GetAngleOffset() / ERROR_CAMERA_ANGLE, 0.0f, 1.0f));
+}
+
+float WorldDirectionCalibrationVisualizatorController::WalkedMetres() const {
+  return glm::length(SkipY(_camera->Object().Position() - _startCameraPosition));
+}
+
+// Who is on the way needs no words any more.
+void WorldDirectionCalibrationVisualizatorController::ValidDirection() {
+  constexpr float ON_THE_WAY_DEGREES = 8, ON_THE_WAY_METRES = 2;
+  const Colour colour = GetDirectionColor();
+  Arrow2d->SetTint(colour);
+  _straight->Get<MeshRenderer>()->OwnMaterial().SetMainColour(colour);
+  const bool isOnTheWay = GetAngleOffset() < ON_THE_WAY_DEGREES && WalkedMetres() >= ON_THE_WAY_METRES;
+  _hintMeshText->Object().SetActive(!isOnTheWay);
+}
+
+void WorldDirectionCalibrationVisualizatorController::CheckDistance() {
+  if (WalkedMetres() >= _length) EndPathEvent.Invoke();
+}
+
+void WorldDirectionCalibrationVisualizatorController::SetAccuracy(float degrees) {
+  Accuracy->Object().SetActive(std::isfinite(degrees));
+  if (std::isfinite(degrees)) Accuracy->SetAccuracy(degrees);
+}
+
+void WorldDirectionCalibrationVisualizatorController::Reset() {
+  for (const char* timer : TIMERS) CancelTimer(timer);
+  Accuracy->Reset();
+  if (_straight) _straight->SetActive(false);
+  if (_hintMeshText) _hintMeshText->Object().SetActive(false);
+  _endPath = Vector3(0);
+  Arrow2d->Object().SetActive(false);
+}
+
+}  // namespace plom

@@ -1,0 +1,98 @@
+#include "AdjustmentCalibrationMenuController.h"
+#include "CalibrationRig.h"
+#include "IArPlaneDetector.h"
+
+namespace plom {
+namespace {
+
+struct TestFloor : Component, IArPlaneDetector {
+  float Height = 0;
+  void HidePlanes() override {}
+  void VizualizePlanes() override {}
+  bool IsPlanesVisible() const override { return false; }
+  void DisableVerticalPlanesVisualization() override {}
+  void EnableVerticalPlanesVisualization() override {}
+  float GetSpatialHeightInPoint(const Vector3&) const override { return Height; }
+};
+
+class AdjustmentScreenTest : public CalibrationTest {
+ protected:
+  void OpenMenu(MeasurementSystem system = MeasurementSystem::Metric) {
+    Screen = Instantiate(BuildAdjustmentCalibrationScreen, "Adjustment");
+    Menu = Screen->Get<AdjustmentCalibrationMenuController>();
+    Menu->Initialize({.HeightValue = 170,
+                      .DirectionValue = -40,
+                      .VerticalDriftResolver = [this] { return Drift; },
+                      .MeasurementSystem = system});
+    const auto note = [this](const char* what) {
+      return [this, what](float change) { Told.push_back(Format("{0} {1:F1}", what, change)); };
+    };
+    Menu->OnHeightAdjustmentDone.AddListener(&*Owner, note("height"));
+    Menu->OnRotationAdjustmentDone.AddListener(&*Owner, note("direction"));
+    Menu->OnAutoHeightButtonDoneEvent.AddListener(&*Owner, note("measured"));
+    Menu->OnPositionAdjustmentDone.AddListener(&*Owner, [this](const Vector3& way) { Moved += way; });
+    Menu->OnAdjusmentCalibrationMenuCloseReuested.AddListener(&*Owner, [this] { Told.emplace_back("close"); });
+    Rig.RunFrames(3);
+  }
+
+  Ref<AdjustmentCalibrationMenuController> Menu;
+  float Drift = 0;
+  std::vector<std::string> Told;
+  Vector3 Moved{0};
+};
+
+TEST_F(AdjustmentScreenTest, TellsByHowMuchAValueChanges) {
+  auto& floor = Owner->Object().Add<TestFloor>();
+  OpenMenu();
+  EXPECT_TRUE(Told.empty());
+  EXPECT_EQ(Menu->HeightLabel->Text(), "170CM");
+  EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");
+  Menu->HeightSliderController->SetSliderValue(180);
+  Menu->DirectionSliderController->SetSliderValue(-42.5f);
+  floor.Height = 1.5f;
+  Menu->OnAutoHeightAdjustButtonClicked();
+  EXPECT_EQ(Menu->HeightLabel->Text(), "150CM");
+  Menu->HeightSliderController->SetSliderValue(151);
+  floor.Height = 0;  // there is no floor any more: the height stays as it was set
+  Location->SetUserHeight(1.6f);
+  Menu->OnAutoHeightAdjustButtonClicked();
+  EXPECT_EQ(Told,
+            (std::vector<std::string>{"height 10.0", "direction -2.5", "measured 1.5", "height 1.0", "measured 1.6"}));
+  EXPECT_EQ(Toasts->Texts.size(), 2u);
+  EXPECT_NE(Toasts->Texts.front(), Toasts->Texts.back());
+}
+
+TEST_F(AdjustmentScreenTest, AFingerMovesTheSceneAndKeepsTheScreenOpen) {
+  OpenMenu();
+  for (int i = 0; i < 4; ++i) {
+    Wait(6);
+    Drag({200, 500}, {225, 550});
+  }
+  EXPECT_TRUE(Told.empty());
+  EXPECT_TRUE(NearlyEqual(Moved, {0.4f, 0, 0.8f})) << Moved.x << " " << Moved.z;
+  Wait(9);
+  EXPECT_EQ(Told.at(0), "close");
+}
+
+TEST_F(AdjustmentScreenTest, ShowsHowFarTheSceneHasDrifted) {
+  struct Case {
+    float Drift;
+    MeasurementSystem System;
+    const char* Text;
+    bool IsOffered;  // to mend it
+  };
+  for (const Case& test : std::vector<Case>{{0.04f, MeasurementSystem::Metric, " 0M", false},
+                                            {0.32f, MeasurementSystem::Metric, "+0.3M", true},
+                                            {-1.26f, MeasurementSystem::Metric, " -1.3M", true},
+                                            {0.254f, MeasurementSystem::Imperial, "+10\"", true}}) {
+    Drift = test.Drift;
+    OpenMenu(test.System);
+    Wait(0.2);
+    EXPECT_EQ(Menu->VerticalDriftValueLabel->Text(), test.Text);
+    EXPECT_EQ(Menu->DriftScaleController->FixElevationButton->IsActiveSelf(), test.IsOffered) << test.Text;
+    DestroyNow(Screen);
+  }
+}
+
+}  // namespace
+}  // namespace plom

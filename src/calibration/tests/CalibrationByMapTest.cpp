@@ -1,0 +1,161 @@
+#include "CalibrationRig.h"
+#include "OptionWithDialog.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* TOOLBAR = "Controls/Screen/Toolbars/Portrait/";
+std::string Tool(const char* name) { return std::string(TOOLBAR) + name; }
+
+TEST_F(CalibrationTest, TheSceneStandsWhereTheMapSays) {
+  Compass->Heading = 126;
+  Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
+  Eye->SetPosition({3, 1.5f, -2});
+  Eye->SetEuler({10, 40, 0});
+  Open();
+  ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+  Wait(0.5);
+  Drag({200, 400}, {260, 340});
+  const GeoCoordinate place = MapMiddle();
+  EXPECT_GT(GeoCoordinate::Distance(place, Site), 5);
+
+  Click(Tool("Next"));
+  ASSERT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
+  EXPECT_FALSE(Part(Tool("Next")).IsActive());
+  Wait(0.5);
+  EXPECT_NEAR(MapTurn(), 126, 0.1);  // the compass's heading lies upwards
+  Drag({200, 200}, {230, 200});
+  const float turn = MapTurn();
+  EXPECT_GT(std::abs(turn - 126), 3);
+  Click(Tool("Done"));
+  ASSERT_TRUE(Reach(CalibrationStep::Exit));
+  ASSERT_TRUE(Result);
+  EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, place), 0.05);
+  EXPECT_NEAR(Result->GnssData.Azimuth, turn, 0.1);
+  EXPECT_TRUE(NearlyEqual(Result->UserPosition, {3, 1.5f, -2}));
+  EXPECT_NEAR(Result->UserRotation.y, 40, 1e-3);
+}
+
+// Whoever has begun to look for his place is not led away from it.
+TEST_F(CalibrationTest, ALateFixMovesOnlyAnUntouchedMap) {
+  const GeoCoordinate fix(Site.Latitude + 0.0002, Site.Longitude);
+  const std::vector<std::pair<const char*, bool>> cases{{"waits", true}, {"drags", false}, {"confirms", false}};
+  for (const auto& [user, isMoved] : cases) {
+    SCOPED_TRACE(user);
+    Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
+    Slow->Seconds = 3;
+    Open();
+    ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+    if (std::string_view(user) == "drags") Drag({200, 400}, {215, 400});
+    if (std::string_view(user) == "confirms") Click(Tool("Next"));
+    Wait(0.5);
+    const GeoCoordinate before = MapMiddle();
+    Wait(4);
+    EXPECT_LT(GeoCoordinate::Distance(MapMiddle(), isMoved ? fix : before), 0.5);
+    DestroyNow(Screen);
+  }
+}
+
+TEST_F(CalibrationTest, TheMapFollowsTheCompassUntilItIsTouched) {
+  Compass->Heading = 90;
+  Open(GnssMode::ExternalOnly, DirectionCalibration::Plom);
+  ASSERT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
+  Wait(0.5);
+  EXPECT_NEAR(MapTurn(), 90, 0.1);
+  Compass->Heading = 93;
+  Wait(0.5);
+  EXPECT_NEAR(MapTurn(), 90, 0.1);
+  Rig.Press({200, 200});
+  Compass->Heading = 150;
+  Wait(0.5);
+  EXPECT_NEAR(MapTurn(), 90, 0.1);
+  EXPECT_FALSE(Part("Controls/Screen/SwipeHint").IsActive());
+  Rig.Lift({200, 200});
+  Wait(2.5);
+  EXPECT_NEAR(MapTurn(), 90, 0.1);
+  Wait(1);
+  EXPECT_NEAR(MapTurn(), 150, 0.1);
+  EXPECT_TRUE(Part("Controls/Screen/SwipeHint").IsActive());
+
+  // A fix moves the map and leaves it turned, however far it leads.
+  GeoCoordinate fix;
+  for (const double degrees : {0.001, 0.5}) {
+    fix = {Site.Latitude + degrees, Site.Longitude};
+    Gnss->OnNewGnss.Invoke(Receiver::FixAt(fix, CurrentClock().UtcNow()));
+    EXPECT_NEAR(MapTurn(), 150, 0.1);
+  }
+  Click(Tool("Done"));
+  Wait(0.3);
+  EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, fix), 0.1);
+
+  // Left within the pause, the step turns the map again when it comes back.
+  DestroyNow(Screen);
+  Open();
+  Reach(CalibrationStep::MapPositionCalibration);
+  Click(Tool("Next"));
+  Reach(CalibrationStep::PlomDirectionCalibration);
+  Drag({200, 200}, {240, 200});
+  Click(Tool("Back"));
+  Reach(CalibrationStep::MapPositionCalibration);
+  EXPECT_NEAR(MapTurn(), 0, 0.1);
+  Click(Tool("Next"));
+  Reach(CalibrationStep::PlomDirectionCalibration);
+  Wait(0.5);
+  EXPECT_NEAR(MapTurn(), 150, 0.1);
+}
+
+TEST_F(CalibrationTest, APinchSpringsBack) {
+  Open();
+  ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+  const auto put = [this](TouchPhase phase, float half) {
+    Rig.Put(phase, {200 - half, 400}, 0);
+    Rig.Put(phase, {200 + half, 400}, 1);
+    Rig.Frame();
+  };
+  put(TouchPhase::Began, 50);
+  put(TouchPhase::Moved, 75);
+  const auto scale = [this] { return Map().ScalingTransform->LocalScale().x; };
+  EXPECT_FLOAT_EQ(scale(), 9);
+  put(TouchPhase::Ended, 75);
+  Wait(0.1);
+  EXPECT_LT(scale(), 9);
+  Drag({200, 400}, {100, 400});  // not taken until then
+  Wait(0.2);
+  EXPECT_FLOAT_EQ(scale(), 6);
+  EXPECT_LT(GeoCoordinate::Distance(MapMiddle(), Site), 0.1);
+}
+
+TEST_F(CalibrationTest, SkippingBeginsAtTheCompanysPlace) {
+  Open();
+  ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+  Drag({200, 400}, {260, 340});
+  Click("Controls/Screen/Skip");
+  ASSERT_TRUE(Reach(CalibrationStep::Exit));
+  EXPECT_EQ(Result->GnssData.Location, Site);
+  EXPECT_EQ(Result->GnssData.Azimuth, 0);
+}
+
+TEST_F(CalibrationTest, EveryMapOfTheCompanyIsOffered) {
+  auto company = std::make_shared<CompanyViewModel>(*Company);
+  const Guid first = Guid::New(), second = Guid::New();
+  company->CustomMapTilesProviders = {{first.Text(), "Survey"}, {second.Text(), "Survey"}};
+  Session->SetProperty("ActiveCompany", CompanyPtr(company));
+  Open();
+  auto& row = *Part(Tool("PositionBreadcrumb/MapButton")).Get<OptionWithDialog>();
+  row.OnValueChangeEvent.Invoke(5);  // the second of that name
+  EXPECT_EQ(Options->GetOptions().CustomMapProvider, second);
+  EXPECT_EQ(Options->GetOptions().MapProvider, MapProvider::ArcGis);
+  row.OnValueChangeEvent.Invoke(1);
+  EXPECT_EQ(Options->GetOptions().CustomMapProvider, std::nullopt);
+  EXPECT_EQ(Options->GetOptions().MapProvider, MapProvider::Bing);
+
+  // One that the company has given up since.
+  row.OnValueChangeEvent.Invoke(4);
+  DestroyNow(Screen);
+  Session->SetProperty("ActiveCompany", Company);
+  Open();
+  EXPECT_EQ(Part(Tool("PositionBreadcrumb/MapButton")).Get<OptionWithDialog>()->GetActiveFieldName(), "BING");
+}
+
+}  // namespace
+}  // namespace plom

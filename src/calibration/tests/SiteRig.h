@@ -1,0 +1,64 @@
+// A user on the demo organisation's site, with a receiver and a compass, and a screen that he uses.
+#pragma once
+
+#include "../correctors/tests/WalkRig.h"
+#include "Button.h"
+#include "DisplayOrientation.h"
+#include "INotificationManager.h"
+#include "Localisation.h"
+#include "OrganisationTest.h"
+
+namespace plom {
+
+struct TestCompass : Component, ICompassManager {
+  float Heading = 0;
+  float GetCurrentCompassTrueHeading() override { return Heading; }
+};
+
+struct TestToasts : Component, INotificationManager {
+  std::vector<std::string> Texts;
+  void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
+  Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
+  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
+  void HideNotification(const Guid&) override {}
+};
+
+// Its first fix may take a while.
+struct SlowReceiver : Receiver {
+  double Seconds = 0;
+  Routine ReadGnssWithTimeout(int) override { return Answer(this); }
+  static Routine Answer(SlowReceiver* receiver) {
+    co_yield plom::Seconds{receiver->Seconds};
+    co_yield receiver->ReadGnss();
+  }
+};
+
+class SiteTest : public WithOrganisation<WalkTest> {
+ protected:
+  SiteTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    SceneObject& host = Owner->Object();
+    DestroyNow(Ref<Component>(&*Gnss));
+    Slow = &host.Add<SlowReceiver>();
+    Gnss = Slow.Get();
+    Gnss->Mode = GnssMode::Internal;
+    Compass = &host.Add<TestCompass>();
+    Toasts = &host.Add<TestToasts>();
+    host.Add<DisplayOrientation>();
+  }
+
+  SceneObject& Part(std::string_view path) const { return *Screen->FindByPath(path); }
+  void Click(std::string_view path) const { Part(path).Get<Button>()->Click(); }
+  void Drag(const Vector2& from, const Vector2& to) {
+    Rig.Press(from);
+    Rig.MoveTo(to);
+    Rig.Lift(to);
+  }
+
+  Ref<SlowReceiver> Slow;
+  Ref<TestCompass> Compass;
+  Ref<TestToasts> Toasts;
+  Ref<SceneObject> Screen;
+};
+
+}  // namespace plom

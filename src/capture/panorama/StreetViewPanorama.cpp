@@ -1,0 +1,86 @@
+#include "StreetViewPanorama.h"
+
+#include "ExpectGiven.h"
+#include "Renderer.h"
+#include "SceneExtensions.h"
+#include "Task.h"
+
+namespace plom {
+namespace {
+
+struct Side {
+  plom::Face Face;
+  double Heading, Pitch;
+  CubeFace Cube;
+};
+// In the order in which they are asked for.
+constexpr std::array<Side, 6> SIDES{{{Face::Front, 0, 0, CubeFace::PositiveZ},
+                                     {Face::Right, 90, 0, CubeFace::PositiveX},
+                                     {Face::Back, 180, 0, CubeFace::NegativeZ},
+                                     {Face::Left, 270, 0, CubeFace::NegativeX},
+                                     {Face::Up, 0, 90, CubeFace::NegativeY},
+                                     {Face::Down, 0, -90, CubeFace::PositiveY}}};
+
+Routine Download(Routine asking) {
+  const auto task = AsTask<std::string>(std::move(asking));
+  co_yield task.Run();
+  const auto decoding = RunJob([bytes = task.Result()] { return std::make_shared<Image>(DecodeImage(bytes)); });
+  co_yield Operation(decoding);
+  co_yield std::shared_ptr<Image>(decoding->Result());
+}
+
+Routine Create(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int size,
+               GeoCoordinate location, double azimuth) {
+  std::array<std::shared_ptr<Image>, SIDES.size()> pictures;
+  for (std::size_t i = 0; i < SIDES.size(); ++i) {
+    const auto loading = AsTask<std::shared_ptr<Image>>(
+        provider->GetStreetViewImage(location, size, size, azimuth + SIDES[i].Heading, SIDES[i].Pitch,
+                                     CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
+    co_yield loading.Run();
+    pictures[i] = loading.Result();
+  }
+  const TexturePtr cube = Texture::Cube(size);
+  for (std::size_t i = 0; i < SIDES.size(); ++i) cube->SetFace(SIDES[i].Cube, *pictures[i]);
+  material->SetTexture("_Cube", cube);
+}
+
+}  // namespace
+
+GoogleStreetViewProvider::GoogleStreetViewProvider(const std::string& googleApiKey,
+                                                   const SessionPtr& executionContext) {
+  ExpectGiven(googleApiKey, "googleApiKey");
+  ExpectGiven(executionContext, "executionContext");
+  _client = std::make_unique<GoogleStreetViewApiClient>(googleApiKey, executionContext);
+}
+
+Routine GoogleStreetViewProvider::GetStreetViewImage(GeoCoordinate location, int width, int height, double heading,
+                                                     double pitch, double fov) const {
+  return Download(
+      _client->GetStreetViewImagery(location.Latitude, location.Longitude, width, height, heading, pitch, fov));
+}
+
+CubemapStreetViewVisualizer::CubemapStreetViewVisualizer(std::shared_ptr<const IStreetViewProvider> streetViewProvider,
+                                                         MaterialPtr cubemapStreetViewMaterial, int texturesSize)
+    : _streetViewProvider(std::move(streetViewProvider)),
+      _material(std::move(cubemapStreetViewMaterial)),
+      _textureSize(texturesSize) {
+  ExpectGiven(_streetViewProvider, "streetViewProvider");
+  ExpectGiven(_material, "cubemapStreetViewMaterial");
+}
+
+Routine CubemapStreetViewVisualizer::CreateStreetViewVisualization(GeoCoordinate location, double azimuth) const {
+  return Create(_streetViewProvider, _material, _textureSize, location, azimuth);
+}
+
+void PanoramicViewController::OnEveryFrame() { Object().SetPosition(MainCamera().Position()); }
+
+void BuildPanorama(SceneObject& root) {
+  constexpr float WIDTH = 400;  // metres: all that is drawn lies within
+  root.Add<PanoramicViewController>();
+  auto& around = root.Add<MeshRenderer>();
+  around.SetSharedMesh(CubeMesh());
+  around.SetSharedMaterial(std::make_shared<Material>("Panorama"));
+  root.SetLocalScale(Vector3(WIDTH));
+}
+
+}  // namespace plom

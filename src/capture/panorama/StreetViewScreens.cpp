@@ -1,0 +1,68 @@
+#include "StreetViewScreens.h"
+
+#include "Screens.h"
+
+namespace plom {
+
+StreetViewHUDController::StreetViewHUDController() : _log(LogManager::GetLogger<StreetViewHUDController>()) {}
+
+void StreetViewHUDController::CloseButtonClicked() {
+  _log->LogInfo("Close button clicked");
+  CloseRequested.Invoke();
+}
+
+void StreetViewHUDController::LayersButtonClicked() {
+  _log->LogInfo("Menu button clicked");
+  LayersRequested.Invoke();
+}
+
+void BuildStreetViewHUD(SceneObject& root) {
+  auto& hud = root.Add<StreetViewHUDController>();
+  SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
+  auto& close = AddCloseButton(screen, Ground::Glass);
+  RectOf(close.Object()).SetAnchoredPosition(Vector2(-SCREEN_MARGIN));
+  close.Clicked.AddListener(&hud, &StreetViewHUDController::CloseButtonClicked);
+  auto& layers = AddIconButton(screen, "Layers", ICON_LAYERS, Ground::Glass);
+  RectOf(layers.Object()).Place({0, 0}, Vector2(TOUCH_SIZE), Vector2(SCREEN_MARGIN));
+  layers.Clicked.AddListener(&hud, &StreetViewHUDController::LayersButtonClicked);
+}
+
+void StreetViewHeightAdjustmentController::Initialize(float heightValue, MeasurementSystem measurementSystem) {
+  _currentHeight = heightValue;
+  _measurementSystem = measurementSystem;
+  HeightSlider->Initialize(heightValue);
+  HeightSlider->OnSliderValueChanged.RemoveListeners(this);
+  HeightSlider->OnSliderValueChanged.AddListener(this, &StreetViewHeightAdjustmentController::SliderValueChanged);
+  ShowHeight(heightValue);
+}
+
+void StreetViewHeightAdjustmentController::SliderValueChanged(float height) {
+  ShowHeight(height);
+  OnHeightAdjustmentDone.Invoke(height - std::exchange(_currentHeight, height));
+}
+
+void StreetViewHeightAdjustmentController::ShowHeight(float height) {
+  constexpr float CENTIMETRES_AN_INCH = 2.54f;
+  HeightLabel->SetText(_measurementSystem == MeasurementSystem::Metric
+                           ? Format("{0:F0}CM", height)
+                           : Format("{0:F0}\"", height / CENTIMETRES_AN_INCH));
+}
+
+void BuildStreetViewHeightAdjustment(SceneObject& root) {
+  constexpr float UNITS_A_CENTIMETRE = 2, LARGEST_HEIGHT = 2000, LABEL_WIDTH = 76;
+  auto& adjustment = root.Add<StreetViewHeightAdjustmentController>();
+  SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
+  auto& slider =
+      AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_A_CENTIMETRE, LARGEST_HEIGHT);
+  auto& place = RectOf(slider.Object());
+  place.Place({1, 0.5f}, {place.Size().x, 190}, {-SCREEN_MARGIN, 0});
+  auto& plate = AddPlate(screen, "HeightValue", Ground::Glass);
+  plate.IsHit = false;
+  RectOf(plate.Object()).Place({1, 0.5f}, {LABEL_WIDTH, 34}, {-SCREEN_MARGIN - place.Size().x - SCREEN_SPACING, 0});
+  auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch();
+  adjustment.HeightSlider = &slider;
+  adjustment.HeightLabel = &text;
+}
+
+}  // namespace plom

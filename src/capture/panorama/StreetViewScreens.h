@@ -1,0 +1,40 @@
+// What lies over the street-level panorama: its two buttons, and the choice of the viewer's height.
+#pragma once
+
+#include "AdjustmentCalibrationSliderController.h"
+#include "ApplicationOptions.h"
+#include "Graphics2d.h"
+#include "LogManager.h"
+
+namespace plom {
+
+class StreetViewHUDController : public Component {
+ public:
+  StreetViewHUDController();
+  Event<> CloseRequested, LayersRequested;
+  void CloseButtonClicked();
+  void LayersButtonClicked();
+
+ private:
+  const LogPtr _log;
+};
+void BuildStreetViewHUD(SceneObject& root);
+
+class StreetViewHeightAdjustmentController : public Component {
+ public:
+  Ref<AdjustmentCalibrationSliderController> HeightSlider;
+  Ref<TextGraphic> HeightLabel;
+  FloatEvent OnHeightAdjustmentDone;  // by how many centimetres
+
+  void Initialize(float heightValue, MeasurementSystem measurementSystem);
+
+ private:
+  void SliderValueChanged(float height);
+  void ShowHeight(float height);
+
+  float _currentHeight = 0;
+  MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
+};
+void BuildStreetViewHeightAdjustment(SceneObject& root);
+
+}  // namespace plom

@@ -1,0 +1,64 @@
+#include "GoogleStreetViewCoverageProvider.h"
+
+#include "ExecutionContext.h"
+#include "ExpectGiven.h"
+#include "Recognisers.h"
+#include "SceneExtensions.h"
+#include "Task.h"
+#include "WidgetTemplates.h"
+
+namespace plom {
+namespace {
+
+void ExpectTile(const Ref<MapTile>& tile) {
+  if (!tile) throw std::invalid_argument("Map tile has to exist and not be destroyed.");
+}
+
+}  // namespace
+
+GoogleStreetViewCoverageProvider::GoogleStreetViewCoverageProvider(SceneObject* container)
+    : _apiClient(SessionProperties()),
+      _container(container),
+      _log(LogManager::GetLogger<GoogleStreetViewCoverageProvider>()),
+      _loading(std::make_shared<std::set<std::string>>()) {
+  ExpectGiven(_container, "container");
+}
+
+void GoogleStreetViewCoverageProvider::Clear() { DestroyChildren(*_container); }
+
+void GoogleStreetViewCoverageProvider::LoadAdditionalData(const Ref<MapTile>& mapTile) {
+  ExpectTile(mapTile);
+  const std::string& name = mapTile->Object().Name();
+  if (SceneObject* known = _container->FindChild(name)) return known->SetActive(true);
+  if (_loading->insert(name).second) mapTile->StartRoutine(Load(this, mapTile));  // ends with the tile
+}
+
+Routine GoogleStreetViewCoverageProvider::Load(GoogleStreetViewCoverageProvider* provider, Ref<MapTile> tile) {
+  const std::string name = tile->Object().Name();
+  const std::shared_ptr<void> ending(nullptr, [name, loading = provider->_loading](void*) { loading->erase(name); });
+  const TileId& id = tile->TileId();
+  const auto loading = AsTask<std::string>(provider->_apiClient.GetStreetViewCoverageImage(id.X(), id.Y(), id.Zoom()));
+  co_yield loading.Run();
+  if (loading.IsFaulted()) {
+    provider->_log->LogException(loading.Exception());
+    co_return;
+  }
+  const auto decoding = RunJob([bytes = loading.Result()] { return std::make_shared<Texture>(DecodeImage(bytes)); });
+  co_yield Operation(decoding);
+  provider->AddPicture(*tile, decoding->Result());
+}
+
+void GoogleStreetViewCoverageProvider::AddPicture(const MapTile& tile, TexturePtr picture) {
+  auto& image = AddImage(*_container, tile.Object().Name(), WHITE, std::move(picture));
+  RectOf(image.Object()).SetSizeDelta(RectOf(tile.Object()).Size());
+  image.Object().SetLocalPosition(tile.Object().LocalPosition());
+  image.Object().Add<TapGesture>().Tapped.AddListener(
+      this, [this](const PointerEvent& finger, int) { StreetViewLocationSelectedEvent.Invoke(finger.Position); });
+}
+
+void GoogleStreetViewCoverageProvider::UnloadAdditionalData(const Ref<MapTile>& mapTile) {
+  ExpectTile(mapTile);
+  if (SceneObject* known = _container->FindChild(mapTile->Object().Name())) known->SetActive(false);
+}
+
+}  // namespace plom

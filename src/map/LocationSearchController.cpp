@@ -1,0 +1,113 @@
+#include "LocationSearchController.h"
+
+#include "AppSettings.h"
+#include "ExecutionContext.h"
+#include "Task.h"
+#include "TouchHandling.h"
+
+namespace plom {
+
+void LocationVariant::SetCandidate(CandidateViewModel candidate) {
+  _candidate = std::move(candidate);
+  Object().GetInChildren<TextGraphic>(true)->SetText(_candidate.GetReadableIdentificator());
+}
+
+LocationSearchController::LocationSearchController()
+    : _googlePlacesApiClient(AppSettings::Instance().GoogleApiKey, SessionProperties()) {}
+
+void LocationSearchController::OnCreated() {
+  InputField->ValueChanged.AddListener(this, [this](const std::string& text) {
+    ClearButton->SetActive(!text.empty());
+    SearchInputChanged(text);
+  });
+  InputField->Focused.AddListener(this, &LocationSearchController::SearchFieldSelected);
+  InputField->EditEnded.AddListener(this, [this](const std::string&) { DeselectSearchField(); });
+}
+
+void LocationSearchController::Show() {
+  _isShown = true;
+  Object().SetActive(true);
+  RepresentationState->SetActive(false);
+  SearchState->SetActive(true);
+  InputField->Unfocus();
+  InputField->SetText("");
+  InputField->Focus();  // the keyboard opens
+}
+
+void LocationSearchController::Hide() {
+  _isShown = false;
+  ClearVariants();
+  InputField->Unfocus();
+  Object().SetActive(false);
+}
+
+// Whatever was searched before, the newest text counts.
+void LocationSearchController::SearchInputChanged(const std::string& input) {
+  _searching.Stop();
+  ClearVariants();
+  if (!input.empty()) _searching = StartRoutine(Search(input));
+}
+
+Routine LocationSearchController::Search(std::string input) {
+  constexpr auto FIELDS = BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Id |
+                          BasicOutputFields::Name;
+  const auto searching = AsTask<PlaceViewModel>(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
+  co_yield searching.Run();
+  const PlaceViewModel found = searching.Result();
+  if (found.Status == PlacesStatusCodeViewModel::OK) ShowVariants(found.Candidates);
+}
+
+void LocationSearchController::ShowVariants(const std::vector<CandidateViewModel>& candidates) {
+  ToggleVariantsPopUpBarState(true);
+  const std::size_t count = std::min(candidates.size(), MAX_LOCATION_VARIANTS_COUNT);
+  for (std::size_t i = 0; i < count; ++i) {
+    const bool isLast = i + 1 == count;
+    LocationVariant& variant = (isLast ? LocationVariantFooterTemplate : LocationVariantTemplate)(*VariantsContainer);
+    variant.SetCandidate(candidates[i]);
+    variant.LocationVariantSelectedEvent.AddListener(this, &LocationSearchController::SelectLocation);
+    _variants.emplace_back(&variant);
+  }
+}
+
+void LocationSearchController::ClearVariants() {
+  for (const Ref<LocationVariant>& variant : _variants)
+    if (variant) Destroy(Ref<SceneObject>(&variant->Object()));
+  _variants.clear();
+  ToggleVariantsPopUpBarState(false);
+}
+
+void LocationSearchController::SearchFieldSelected() {
+  VariantsContainer->SetActive(true);
+  ToggleVariantsPopUpBarState(!_variants.empty());
+}
+
+// A finger on the list takes the focus from the field, too; the list must stay until the tap has ended.
+void LocationSearchController::DeselectSearchField() {
+  if (!_isShown) return;
+  const auto fingers = PressedFingers();
+  const bool isOnList = std::ranges::any_of(fingers, [this](const PointerEvent& finger) {
+    return finger.Hit.Target && finger.Hit.Target->IsChildOf(*VariantBackground);
+  });
+  if (isOnList) return;
+  if (InputField->Text().empty()) return LocationSearchCanceled.Invoke();
+  VariantsContainer->SetActive(false);
+  ToggleVariantsPopUpBarState(false);
+}
+
+void LocationSearchController::SearchButtonClicked() {
+  RepresentationState->SetActive(false);
+  SearchState->SetActive(true);
+}
+
+void LocationSearchController::SelectLocation(const CandidateViewModel& candidate) {
+  const CandidateViewModel chosen = candidate;                     // its row goes
+  InputField->SetTextSilently(chosen.GetReadableIdentificator());  // which is no new search
+  InputField->Unfocus();
+  ClearVariants();
+  LocationSelected.Invoke({chosen.Geometry.Location.Latitude, chosen.Geometry.Location.Longitude});
+  SearchState->SetActive(false);
+  RepresentationState->SetActive(true);
+  RepresentationState->GetInChildren<TextGraphic>(true)->SetText(chosen.GetReadableIdentificator());
+}
+
+}  // namespace plom

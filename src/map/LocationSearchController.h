@@ -1,0 +1,67 @@
+// The map's search bar: the user types a name or an address and chooses among the places that are found.
+#pragma once
+
+#include "Button.h"
+#include "GooglePlacesApiClient.h"
+#include "InputField.h"
+#include "TypedEvents.h"
+
+namespace plom {
+
+using LocationVariantSelected = Event<const CandidateViewModel&>;
+
+// One place in the list.
+class LocationVariant : public Component {
+ public:
+  LocationVariantSelected LocationVariantSelectedEvent;
+
+  const CandidateViewModel& Candidate() const { return _candidate; }
+  void SetCandidate(CandidateViewModel candidate);
+  void OnButtonClicked() { LocationVariantSelectedEvent.Invoke(_candidate); }
+
+ private:
+  CandidateViewModel _candidate;
+};
+
+class LocationSearchController : public Component {
+ public:
+  static constexpr std::size_t MAX_LOCATION_VARIANTS_COUNT = 3;
+  using VariantTemplate = LocationVariant& (*)(SceneObject& parent);
+
+  Ref<plom::InputField> InputField;
+  VariantTemplate LocationVariantTemplate = nullptr, LocationVariantFooterTemplate = nullptr;  // the last row's own
+  Ref<SceneObject> VariantsContainer, VariantBackground;
+  Ref<SceneObject> SearchState, RepresentationState;  // typing, and the chosen place
+  Ref<SceneObject> ClearButton;
+
+  GeoEvent LocationSelected;
+  Event<> LocationSearchCanceled;
+
+  LocationSearchController();
+
+  void Show();
+  void Hide();
+  void SetSearchStateVisible(bool state) { SearchState->SetActive(state); }
+
+  void SearchInputChanged(const std::string& input);
+  void SearchFieldSelected();
+  void DeselectSearchField();
+  void ClearButtonClicked() { LocationSearchCanceled.Invoke(); }
+  void SearchButtonClicked();
+  void ToggleVariantsPopUpBarState(bool enable) { VariantBackground->SetActive(enable); }
+
+  void OnCreated() override;
+
+ private:
+  Routine Search(std::string input);
+  void ShowVariants(const std::vector<CandidateViewModel>& candidates);
+  void ClearVariants();
+  void SelectLocation(const CandidateViewModel& candidate);
+
+  const GooglePlacesApiClient _googlePlacesApiClient;
+  std::vector<Ref<LocationVariant>> _variants;
+  RoutineHandle _searching;
+  bool _isShown = false;
+};
+
+}  // namespace plom

@@ -1,0 +1,405 @@
+#include "MapManager.h"
+
+#include "AppSettings.h"
+#include "DisplayOrientation.h"
+#include "ExecutionContext.h"
+#include "ExpectGiven.h"
+#include "GoogleStreetViewApiClient.h"
+#include "INotificationManager.h"
+#include "Localisation.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr int FIX_TIMEOUT_SECONDS = 10;
+constexpr float NEAR_UNITS = 5000;  // so far from the map's middle its coordinates are exact enough
+constexpr Colour AWAY = WHITE, CENTRED{0.5f, 0.5f, 0.5f, 1};  // the user's button
+constexpr const char* CONTAINERS = "MapMask/Transformer/Map/Containers/";
+
+bool IsCalibrated() {
+  bool isDone = false;
+  return ExecutionContext::Instance().TryGetProperty("FirstCalibrationMade", isDone) && isDone;
+}
+
+void Count(FillingTimerController& timer, bool isCounting) {
+  timer.Object().SetActive(isCounting);
+  timer.ResetTimer();
+}
+
+}  // namespace
+
+MapManager::MapManager() : _log(LogManager::GetLogger<MapManager>()), _fsm(this, State::Default, "MapManager") {}
+
+void MapManager::OnCreated() {
+  _userLocationManager = &SingletonOf<IUserLocationManager>();
+  _mapPlacemarkProvider = Object().GetInChildren<MapPlacemarkProvider>(true);
+  _tileProvider = Object().GetInChildren<TileProvider>(true);
+  _bubble = Object().GetInChildren<MapBubbleController>(true);
+  _additionalDataLoader = std::make_unique<GoogleStreetViewCoverageProvider>(AdditionalDataContainer.Get());
+  _additionalDataLoader->Hide();
+  const auto part = [this](const std::string& path) { return Ref<SceneObject>(Object().FindByPath(path)); };
+  _player = part(std::string(CONTAINERS) + "PositionMarker");
+  _gnss2DMarker = part(std::string(CONTAINERS) + "GnssMarker");
+  _positionPin = part(std::string(CONTAINERS) + "PositionPin");
+  _adjustmentCalibration = part("MapMask/Adjustment");
+  _toolbar = part("Toolbar");
+  _searchButton = part("SearchButton");
+  _userPositionIcon = part("Toolbar/UserPositionButton/Icon")->Get<Graphic>();
+  _positionPin->SetActive(false);
+  _adjustmentCalibration->SetActive(false);
+  ListenToControls();
+  BuildStateMachine();
+}
+
+RectTransformer& MapManager::Transformer() const { return *_mapPlacemarkProvider->RectTransformer; }
+
+// For good: what must not be heard in a state is passed by there.
+void MapManager::ListenToControls() {
+  for (const char* path :
+       {"Toolbar/UserPositionButton", "Toolbar/MainMenuButton", "Toolbar/SceneButton", "SearchButton"})
+    _bubble->BubbleButtonClicked.AddListener(
+        this, [button = Ref<ButtonMapMenu>(Object().FindByPath(path)->Get<ButtonMapMenu>())](BubbleState state) {
+          button->SetActive(state == BubbleState::All);
+        });
+  _mapPlacemarkProvider->PlacemarkTapped.AddListener(this, &MapManager::SelectPlacemark);
+  MapGesture().TransformStarted.AddListener(this, [this] { _isViewTouched = true; });
+  MapGesture().Transformed.AddListener(this, [this] {
+    if (CurrentState() == State::Adjustment) CloseButtonFillingTimerController->ResetTimer();
+  });
+  CloseButtonFillingTimerController->OnTimerEnd.AddListener(this, &MapManager::CloseAdjustCalibrationButtonClicked);
+  StreetViewFillingTimerController->OnTimerEnd.AddListener(this,
+                                                           [this] { TriggerEvent(MapEvent::StreetViewHideRequested); });
+  _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>(true)->OnSliderValueChanged.AddListener(
+      this, &MapManager::SliderValueChanged);
+  LocationSearchController->LocationSelected.AddListener(this, &MapManager::LocationSelected);
+  LocationSearchController->LocationSearchCanceled.AddListener(this, &MapManager::LocationSearchCanceled);
+  _additionalDataLoader->StreetViewLocationSelectedEvent.AddListener(this, &MapManager::StreetViewLocationSelected);
+  _tileProvider->TileLoadedEvent.AddListener(this, [this](MapTile& tile) {
+    if (CurrentState() == State::StreetView) _additionalDataLoader->LoadAdditionalData(&tile);
+  });
+  _tileProvider->TileUnloadedEvent.AddListener(
+      this, [this](MapTile& tile) { _additionalDataLoader->UnloadAdditionalData(&tile); });
+  DisplayOrientation::Instance().OrientationChanged.AddListener(
+      this, [this](ScreenOrientation) { _tileProvider->MenuResolution = Object().Get<Canvas>()->UnitSize(); });
+}
+
+void MapManager::BuildStateMachine() {
+  const auto show = [](Ref<SceneObject> MapManager::*part, const char* what, bool isShown) {
+    return [=](MapManager& map) {
+      map._log->LogInfoFormat("FSM ACTION {0} {1}", isShown ? "Show" : "Hide", what);
+      (map.*part)->SetActive(isShown);
+    };
+  };
+  const auto showSearch = show(&MapManager::_searchButton, "search button.", true);
+  const auto hideSearch = show(&MapManager::_searchButton, "search button.", false);
+  const auto showToolbar = show(&MapManager::_toolbar, "toolbar", true);
+  const auto hideToolbar = show(&MapManager::_toolbar, "toolbar", false);
+  _fsm.CreateState(State::Default);
+  _fsm.CreateState(State::Adjustment)
+      .Enter([=](MapManager& map) {
+        map.AccuracyBubbles->SetAccuracyBubblesVisible(false);
+        map.ActivateAdjustmentScreen();
+        hideToolbar(map);
+        hideSearch(map);
+      })
+      .Exit([=](MapManager& map) {
+        map.AccuracyBubbles->SetAccuracyBubblesVisible(map._accuracyVisible);
+        map.DisableAdjustmentScreen();
+        showToolbar(map);
+        showSearch(map);
+      });
+  _fsm.CreateState(State::StreetView)
+      .Enter(&MapManager::LoadStreetViewCoverage)
+      .Exit(&MapManager::UnloadStreetViewCoverage);
+  _fsm.CreateState(State::LocationSearch)
+      .Enter([=](MapManager& map) { hideSearch(map), map.ShowSearchBar(); })
+      .Exit([=](MapManager& map) { map.HideSearchBar(), showSearch(map); });
+
+  struct Row {
+    State From;
+    MapEvent On;
+    State To;
+  };
+  for (const Row& row : std::vector<Row>{{State::Default, MapEvent::AdjustmentRequested, State::Adjustment},
+                                         {State::Default, MapEvent::StreetViewRequested, State::StreetView},
+                                         {State::Default, MapEvent::LocationSearchRequested, State::LocationSearch},
+                                         {State::Adjustment, MapEvent::AdjustmentFinished, State::Default},
+                                         {State::StreetView, MapEvent::StreetViewHideRequested, State::Default},
+                                         {State::StreetView, MapEvent::AdjustmentRequested, State::Adjustment},
+                                         {State::StreetView, MapEvent::LocationSearchRequested, State::LocationSearch},
+                                         {State::LocationSearch, MapEvent::LocationSelected, State::Default},
+                                         {State::LocationSearch, MapEvent::LocationSearchCanceled, State::Default},
+                                         {State::LocationSearch, MapEvent::AdjustmentRequested, State::Adjustment},
+                                         {State::LocationSearch, MapEvent::StreetViewRequested, State::StreetView}})
+    _fsm.AddTransition(row.From, row.On, row.To);
+}
+
+void MapManager::OnEnabled() { _fsmRoutine = StartRoutine(_fsm.StartFsm()); }
+
+// ---- where ----
+
+GeoCoordinate MapManager::DefaultPlace() const {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  return {company->DefaultLatitude, company->DefaultLongitude};
+}
+
+// The phone's, led from the antenna's.
+GeoCoordinate MapManager::PlaceOf(const GnssData& fix) const {
+  if (!fix.IsValid()) return DefaultPlace();
+  const GeoCoordinate antenna(fix.Latitude, fix.Longitude);
+  return _antennaOffsetDetector ? _antennaOffsetDetector->ApplyOffset(antenna, _userLocationManager->GetUserRotation())
+                                : antenna;
+}
+
+GeoCoordinate MapManager::GetUserGeoCoordinate() const {
+  const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
+  if (_gnssMode == GnssMode::ExternalOnly && fix.IsValid()) return {fix.Latitude, fix.Longitude};
+  return IsCalibrated() ? _userLocationManager->GetUserLocation() : PlaceOf(fix);
+}
+
+void MapManager::LoadMap() {
+  Object().SetActive(true);
+  _isViewTouched = false;
+  if (!IsCalibrated()) PlaceScene(GetUserGeoCoordinate());
+  InitializeMap(GetUserGeoCoordinate());
+  StartUpdates();
+  FindFirstPlace();
+}
+
+void MapManager::ShowMap() {
+  Object().SetActive(true);
+  switch (CurrentState()) {
+    case State::Default:
+      _isViewTouched = false;
+      if (_mapPositionController) GoTo(GetUserGeoCoordinate());
+      FindFirstPlace();
+      return;
+    case State::Adjustment: return TriggerEvent(MapEvent::AdjustmentFinished);
+    case State::StreetView: return TriggerEvent(MapEvent::StreetViewHideRequested);
+    case State::LocationSearch: return TriggerEvent(MapEvent::LocationSearchCanceled);
+  }
+}
+
+void MapManager::InitializeMap(const GeoCoordinate& location) {
+  const TileId tile = TileId::CoordinateToTileId(location, ZoomLvl);
+  _mapPositionController =
+      std::make_shared<plom::MapPositionController>(MapTile::GetMercatorBounds(tile).Center, ZoomLvl, Transformer());
+  CentreMap(*_mapPositionController, Transformer(), location);
+  UpdateUserPosition();
+  _additionalDataLoader->Clear();
+  _mapPlacemarkProvider->MapPositionController = _mapPositionController;
+  _tileProvider->MenuResolution = Object().Get<Canvas>()->UnitSize();
+  _tileProvider->Initialize(_mapPositionController,
+                            {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}}, _mapProvider,
+                            _customMapProvider, _mapPlacemarkProvider.Get());
+  _tileProvider->StartProcess();
+}
+
+void MapManager::GoTo(const GeoCoordinate& place) {
+  if (glm::length(_mapPositionController->GeoToLocalCoordinates(place)) > NEAR_UNITS) return InitializeMap(place);
+  CentreMap(*_mapPositionController, Transformer(), place);
+}
+
+// Until the first calibration the map says where the scene is.
+void MapManager::FindFirstPlace() {
+  _readingFix.Stop();
+  if (!IsCalibrated()) _readingFix = StartRoutine(ReadFirstFix());
+}
+
+Routine MapManager::ReadFirstFix() {
+  const auto reading = AsTask<GnssData>(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
+  co_yield reading.Run();
+  if (IsCalibrated()) co_return;
+  const GeoCoordinate place = PlaceOf(reading.Result());
+  PlaceScene(place);
+  UpdateUserPosition();
+  if (!_isViewTouched) GoTo(place);
+}
+
+// The scene's root takes the camera's place and the compass's heading, else the way since the start would count as a
+// mistake of the place.
+void MapManager::PlaceScene(const GeoCoordinate& place) const {
+  const SceneObject& camera = MainCamera();
+  auto& scene = SingletonOf<ISceneManager>();
+  _userLocationManager->UpdateOriginLocation(place);
+  const float yaw = camera.Euler().y - SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  scene.RotateSceneRootAround(camera.Position(), UP, yaw - scene.GetSceneRootRotation());
+  scene.SetSceneRootHorizontalPosition(camera.Position());
+}
+
+// ---- what moves by itself ----
+
+void MapManager::StartUpdates() {
+  constexpr double OFTEN = 0.1, SELDOM = 1;  // seconds
+  StartTimer("UpdateUserPosition", OFTEN, OFTEN, [this] {
+    if (!Object().IsActive()) return;
+    UpdateUserPosition();
+    Compass->SetLocalEuler({0, 0, MapTurn()});
+  });
+  StartTimer("UpdateGnssMarkerPosition", 0, SELDOM, [this] {
+    if (Object().IsActive()) UpdateGnssMarkerPosition();
+  });
+}
+
+void MapManager::UpdateUserPosition() {
+  const Vector2 place = _mapPositionController->GeoToLocalCoordinates(_userLocationManager->GetUserLocation());
+  _player->SetLocalPosition(Vector3(place, 0));
+  _player->SetEuler({0, 0, MapTurn() - static_cast<float>(_userLocationManager->GetUserRotation())});
+  if (CurrentState() != State::StreetView) UpdateColorUserPositionButton();
+}
+
+void MapManager::UpdateGnssMarkerPosition() {
+  const GeoCoordinate place = PlaceOf(SingletonOf<IGnssManager>().ReadGnss());
+  _gnss2DMarker->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(place), 0));
+}
+
+void MapManager::UpdateColorUserPositionButton() {
+  const Vector3 pan = Transformer().TranslationTransform->LocalPosition();
+  _userPositionIcon->SetTint(NearlyEqual(pan, -_player->LocalPosition()) ? CENTRED : AWAY);
+}
+
+// ---- the controls ----
+
+void MapManager::ShowMapControls() {
+  Compass->SetActive(true);
+  _toolbar->SetActive(true);
+  if (CurrentState() == State::LocationSearch)
+    LocationSearchController->Object().SetActive(true);
+  else
+    _searchButton->SetActive(true);
+}
+
+void MapManager::HideMapControls() {
+  for (const auto& part : {Compass, _toolbar, _searchButton}) part->SetActive(false);
+  LocationSearchController->Object().SetActive(false);
+}
+
+void MapManager::SetAccuracyVisible(bool state) {
+  _accuracyVisible = state;
+  AccuracyBubbles->SetAccuracyBubblesVisible(state);
+}
+
+void MapManager::SetAntennaOffsetDetector(std::shared_ptr<const IAntennaOffsetDetector> detector) {
+  ExpectGiven(detector, "detector");
+  _antennaOffsetDetector = std::move(detector);
+}
+
+void MapManager::RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) {
+  _mapPlacemarkProvider->RemovePlacemark(dataSourceId, placemarkId);
+}
+
+void MapManager::SelectPlacemark(SceneObject& placemarkObject) {
+  if (CurrentState() != State::Default && CurrentState() != State::LocationSearch) return;
+  SingletonOf<IPlacemarkSelector>().SelectPlacemark(
+      std::make_shared<PlacemarkRef>(&placemarkObject, &placemarkObject, false, nullptr));
+}
+
+void MapManager::StreetViewButtonClicked() {
+  if (CurrentState() == State::Adjustment) throw std::out_of_range("The map is being adjusted.");
+  TriggerEvent(CurrentState() == State::StreetView ? MapEvent::StreetViewHideRequested : MapEvent::StreetViewRequested);
+}
+
+void MapManager::UserPositionButtonClicked() {
+  if (CurrentState() == State::LocationSearch) TriggerEvent(MapEvent::LocationSearchCanceled);
+  GoTo(_userLocationManager->GetUserLocation());
+  UpdateUserPosition();
+}
+
+// ---- turning the scene by the map ----
+
+void MapManager::ActivateAdjustmentScreen() {
+  _log->LogInfo("FSM ACTION Activate adjustment screen.");
+  const auto heading = static_cast<float>(_userLocationManager->GetUserRotation());
+  GoTo(_userLocationManager->GetUserLocation());
+  Transformer().RotationTransform->SetLocalEuler({0, 0, heading});
+  _player->SetActive(false);
+  _adjustmentCalibration->SetActive(true);
+  _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>()->Initialize(
+      std::remainder(heading, 360.0f));
+  SliderValueChanged(heading);
+  MapGesture().Kinds = TRANSFORM_TRANSLATION | TRANSFORM_SCALING;
+  Count(*CloseButtonFillingTimerController, true);
+}
+
+void MapManager::SliderValueChanged(float newRotation) {
+  _adjustmentCalibration->FindChild("Value")->GetInChildren<TextGraphic>()->SetText(Format("{0:F1}°", newRotation));
+  CloseButtonFillingTimerController->ResetTimer();
+  Transformer().RotationTransform->SetLocalEuler({0, 0, newRotation});
+}
+
+void MapManager::DisableAdjustmentScreen() {
+  _log->LogInfo("FSM ACTION Disable adjustment screen.");
+  _player->SetActive(true);
+  _adjustmentCalibration->SetActive(false);
+  MapGesture().Kinds = TRANSFORM_TRANSLATION | TRANSFORM_ROTATION | TRANSFORM_SCALING;
+  Count(*CloseButtonFillingTimerController, false);
+  const float turned = MapTurn() - static_cast<float>(_userLocationManager->GetUserRotation());
+  OnUserPositionChanged.Invoke(_mapPositionController->GetCurrentGeoCoordinates(), turned);
+}
+
+// ---- the search ----
+
+void MapManager::ShowSearchBar() {
+  _log->LogInfo("FSM ACTION Show search bar.");
+  LocationSearchController->Show();
+}
+
+void MapManager::HideSearchBar() {
+  _log->LogInfo("FSM ACTION Hide search bar.");
+  LocationSearchController->Hide();
+}
+
+void MapManager::LocationSelected(const GeoCoordinate& coordinate) {
+  _isViewTouched = true;
+  GoTo(coordinate);
+  _positionPin->SetActive(true);
+  _positionPin->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(coordinate), 0));
+}
+
+void MapManager::LocationSearchCanceled() {
+  _positionPin->SetActive(false);
+  TriggerEvent(MapEvent::LocationSearchCanceled);
+}
+
+// ---- pictures of the streets ----
+
+void MapManager::LoadStreetViewCoverage() {
+  _log->LogInfo("FSM ACTION Load street view coverage.");
+  _additionalDataLoader->Show();
+  for (const Ref<MapTile>& tile : _tileProvider->GetLoadedTiles()) _additionalDataLoader->LoadAdditionalData(tile);
+  Count(*StreetViewFillingTimerController, true);
+  _bubble->EnableButtons(BubbleState::StreetView);
+}
+
+void MapManager::UnloadStreetViewCoverage() {
+  _log->LogInfo("FSM ACTION Unload street view coverage.");
+  _positionPin->SetActive(false);
+  _additionalDataLoader->Hide();
+  _bubble->EnableButtons(BubbleState::All);
+  Count(*StreetViewFillingTimerController, false);
+}
+
+void MapManager::StreetViewLocationSelected(const Vector2& screenCoordinates) {
+  const Vector3 place = Transformer().TranslationTransform->ToLocal({screenCoordinates, 0});
+  _checkingStreetView.Stop();
+  _checkingStreetView = StartRoutine(CheckStreetView(_mapPositionController->LocalToGeoCoordinate(Vector2(place))));
+}
+
+Routine MapManager::CheckStreetView(GeoCoordinate place) {
+  const GoogleStreetViewApiClient client(AppSettings::Instance().GoogleApiKey, SessionProperties());
+  const auto asking =
+      AsTask<ImageMetadataViewModel>(client.GetStreetViewImageryMetadata(place.Latitude, place.Longitude));
+  co_yield asking.Run();
+  const StatusCodeViewModel status = asking.Result().Status;
+  if (status == StatusCodeViewModel::OK) {
+    OnStreetViewRequested.Invoke(place);
+    co_return;
+  }
+  _log->LogWarningFormat("Google street view loading status - '{0}'", status);
+  StreetViewFillingTimerController->ResetTimer();
+  SingletonOf<INotificationManager>().ShowNotification(
+      NotificationType::Warning, Localise("SystemMessages/street_view_location_selected_in_wrong_place"));
+}
+
+}  // namespace plom

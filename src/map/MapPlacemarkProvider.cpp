@@ -1,0 +1,290 @@
+#include "MapPlacemarkProvider.h"
+
+#include "AppSettings.h"
+#include "CompaniesApiClient.h"
+#include "EngineLog.h"
+#include "ExecutionContext.h"
+#include "GeoBoundingBox.h"
+#include "MobileMapObjectHighlighter.h"
+#include "PlacemarkInformationHelper.h"
+#include "PlacemarksRequestNotificationsDecorator.h"
+#include "Scene.h"
+
+namespace plom {
+namespace {
+
+constexpr std::int32_t PLACEMARKS_A_TILE = 1000;
+constexpr std::size_t PLACEMARKS_A_FRAME = 3;
+
+// Lines and areas look the same when they are selected.
+struct NoHighlighter : IHighlighter {
+  Ref<SceneObject> HighlightObject(SceneObject&, Colour, const std::string&) override { return {}; }
+  void UndoHighlightObject() override {}
+  void HideHighlightObject() override {}
+  void ShowHighlightObject() override {}
+};
+
+std::string GetUniqueCompanyId() {
+  const ExecutionContext& session = ExecutionContext::Instance();
+  return Format("{0}|{1}", session.ActiveCompanyId(), session.ActiveCompanyTeamSlug());
+}
+
+bool Holds(const std::vector<Guid>& layers, const Guid& layer) {
+  return std::ranges::find(layers, layer) != layers.end();
+}
+
+// Each one's own, beside the main thread; a shape that cannot be read has none.
+std::vector<std::vector<MapLine>> LinesOfAll(const std::vector<PlacemarkPtr>& placemarks, const TileId& tile,
+                                             const IMapPositionController& map) {
+  std::vector<std::vector<MapLine>> lines(placemarks.size());
+  for (std::size_t i = 0; i < placemarks.size(); ++i) {
+    try {
+      if (!placemarks[i]->IsShapeless() && placemarks[i]->IsLine()) lines[i] = LinesInTile(*placemarks[i], tile, map);
+    } catch (const std::exception& error) {
+      WriteLog(LogKind::Warning, "A line of the map cannot be drawn: " + std::string(error.what()));
+    }
+  }
+  return lines;
+}
+
+}  // namespace
+
+MapPlacemarkProvider::MapPlacemarkProvider() : _log(LogManager::GetLogger<MapPlacemarkProvider>()) {}
+
+// ---- when ----
+
+void MapPlacemarkProvider::OnEnabled() {
+  auto& layers = SingletonOf<ISceneLayersManager>();
+  layers.OnActiveSceneLayersChanged.AddListener(
+      this, [this](LayersGroup, const SceneLayersOptions&, const Layers& added, const Layers& removed) {
+        SceneLayersChanged(added, removed);
+      });
+  ForgetOtherCompany();
+  if (_tiles.empty()) return;
+  const SceneLayersOptions& options = layers.GetSceneLayersOptions();
+  const Layers& shown = options.ActiveSceneLayers(LayersGroup::All);
+  Layers hidden = options.SceneLayers(LayersGroup::All);
+  std::erase_if(hidden, [&](const Guid& layer) { return Holds(shown, layer); });
+  SceneLayersChanged(shown, hidden);
+}
+
+void MapPlacemarkProvider::OnDisabled() {
+  SingletonOf<ISceneLayersManager>().OnActiveSceneLayersChanged.RemoveListeners(this);
+}
+
+void MapPlacemarkProvider::ForgetOtherCompany() {
+  const std::string company = GetUniqueCompanyId();
+  if (std::exchange(_currentCompanyUniqueId, company) == company || _tiles.empty()) return;
+  for (auto& [id, tile] : _tiles) DestroyWhere(tile, [](const auto&) { return true; });
+  _placemarksCache.clear();
+  ClearPlacemarksSymbols();
+}
+
+void MapPlacemarkProvider::SceneLayersChanged(const Layers& added, const Layers& removed) {
+  for (auto& [id, tile] : _tiles) {
+    DestroyWhere(tile, [&](const PlacemarkDataViewModel& placemark) { return Holds(removed, placemark.SceneLayer); });
+    std::erase_if(tile.Drawing, [](const RoutineHandle& routine) { return !routine.IsRunning(); });
+    if (!added.empty()) tile.Drawing.push_back(StartRoutine(CreatePlacemarksOf(id, added)));
+  }
+}
+
+Routine MapPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) {
+  _tiles[tileId];
+  co_yield CreatePlacemarksOf(tileId, sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
+}
+
+template <class Condition>
+void MapPlacemarkProvider::DestroyWhere(Tile& tile, Condition condition) {
+  std::erase_if(tile.Drawn, [&](const Ref<PlacemarkController>& controller) {
+    if (!controller || !condition(*controller->PlacemarkViewModel)) return !controller;
+    Destroy(Ref<SceneObject>(&controller->Object()));
+    return true;
+  });
+}
+
+void MapPlacemarkProvider::RemovePlacemarks(const TileId& tileId) {
+  if (const auto known = _tiles.find(tileId); known != _tiles.end()) {
+    DestroyWhere(known->second, [](const auto&) { return true; });
+    for (RoutineHandle& routine : known->second.Drawing) routine.Stop();
+    _tiles.erase(known);
+  }
+  _placemarksCache.clear();
+  ClearPlacemarksSymbols();
+}
+
+void MapPlacemarkProvider::RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) {
+  const auto isMeant = [&](const PlacemarkDataViewModel& placemark) {
+    return placemark.DataSourceId == dataSourceId && placemark.Id == placemarkId;
+  };
+  for (auto& [id, tile] : _tiles) DestroyWhere(tile, isMeant);
+  for (auto& [id, layers] : _placemarksCache)
+    for (auto& [layer, placemarks] : layers)
+      std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) { return isMeant(*placemark); });
+}
+
+// ---- what ----
+
+Routine MapPlacemarkProvider::CreatePlacemarksOf(TileId tileId, Layers layers) {
+  Placemarks known = TakeKnown(tileId, layers);
+  const auto fetching = AsTask(Fetch(tileId, layers));
+  co_yield fetching.Run();
+  const PlacemarksSearchResultPtr found = fetching.Result();
+  Placemarks placemarks = found->PlacemarkBaseDataList;
+  std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) { return !Holds(layers, placemark->SceneLayer); });
+  _log->LogInfoFormat("Placemarks loaded for 2D map tile \"{0}\". Count - {1}", tileId, placemarks.size());
+  Keep(tileId, layers, placemarks);
+  const SymbolsPtr symbols = _symbols;
+  symbols->Images.AddSymbols(found->Symbols);
+  placemarks.insert(placemarks.end(), known.begin(), known.end());
+  const auto cutting =
+      RunJob([placemarks, tileId, map = MapPositionController] { return LinesOfAll(placemarks, tileId, *map); });
+  co_yield Operation(cutting);
+  for (std::size_t i = 0; i < placemarks.size(); ++i) {
+    if (i % PLACEMARKS_A_FRAME == 0) co_yield NextFrame{};
+    try {
+      Load(tileId, placemarks[i], cutting->Result()[i], *symbols);
+    } catch (...) {
+      _log->LogException(std::current_exception());
+    }
+  }
+}
+
+// The layers that are left are to be fetched.
+MapPlacemarkProvider::Placemarks MapPlacemarkProvider::TakeKnown(const TileId& tile, Layers& layers) const {
+  Placemarks known;
+  const auto cached = _placemarksCache.find(tile);
+  if (cached == _placemarksCache.end()) return known;
+  std::erase_if(layers, [&](const Guid& layer) {
+    const auto placemarks = cached->second.find(layer);
+    if (placemarks == cached->second.end()) return false;
+    known.insert(known.end(), placemarks->second.begin(), placemarks->second.end());
+    return true;
+  });
+  return known;
+}
+
+void MapPlacemarkProvider::Keep(const TileId& tile, const Layers& layers, const Placemarks& fetched) {
+  auto& cached = _placemarksCache[tile];
+  for (const Guid& layer : layers) cached[layer];
+  for (const PlacemarkPtr& placemark : fetched) cached[placemark->SceneLayer].push_back(placemark);
+}
+
+RoutineOf<PlacemarksSearchResultPtr> MapPlacemarkProvider::Fetch(TileId tileId, Layers layers) {
+  if (layers.empty()) {
+    co_yield PlacemarksSearchResultPtr(std::make_shared<PlacemarksSearchResult>());
+    co_return;
+  }
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  PlacemarkSearchInBboxRequest search;
+  search.MinLatitude = tileId.SouthWest().Latitude;
+  search.MinLongitude = tileId.SouthWest().Longitude;
+  search.MaxLatitude = tileId.NorthEast().Latitude;
+  search.MaxLongitude = tileId.NorthEast().Longitude;
+  search.TypeFilter = {ObjectType::Point, ObjectType::Line, ObjectType::Area, ObjectType::Unknown};
+  search.Size = PlacemarkSize::Base;
+  search.Layers = std::move(layers);
+  search.Count = PLACEMARKS_A_TILE;
+  search.IncludeSymbols = true;
+  const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  PlacemarksRequestNotificationsDecorator decorator(
+      AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInBBoxDelayed(company->Slug, company->TeamSlug, search)));
+  const auto searching = decorator.Decorate();
+  const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the map is hidden
+  co_yield searching.Run();
+  co_yield searching.Result();
+}
+
+// ---- how ----
+
+// A record's Id is its own only within its data source.
+bool MapPlacemarkProvider::IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const {
+  const auto known = _tiles.find(tile);
+  return known != _tiles.end() && std::ranges::any_of(known->second.Drawn, [&](const Ref<PlacemarkController>& drawn) {
+           return drawn && drawn->PlacemarkViewModel->Id == placemark.Id &&
+                  drawn->PlacemarkViewModel->DataSourceId == placemark.DataSourceId;
+         });
+}
+
+void MapPlacemarkProvider::Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
+                                Symbols& symbols) {
+  if (IsDrawn(tile, *placemark) || placemark->IsShapeless()) return;
+  if (placemark->IsPoint())
+    AddPoints(tile, placemark, symbols);
+  else if (placemark->IsLine() && !lines.empty())
+    AddLine(tile, placemark, lines, symbols);
+  else if (placemark->IsArea())
+    AddAreas(tile, placemark);
+}
+
+void MapPlacemarkProvider::Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
+                                    std::shared_ptr<IHighlighter> highlighter) {
+  auto& controller = object.Add<PlacemarkController>();
+  controller.PlacemarkViewModel = placemark;
+  controller.Highlighter = std::move(highlighter);
+  object.Add<PlacemarkInformationHelper>();
+  _tiles[tile].Drawn.push_back(&controller);
+}
+
+void MapPlacemarkProvider::SelectByTap(SceneObject& touched, SceneObject& selected) {
+  auto& tap = touched.Add<TapGesture>();
+  if (auto* map = RectTransformer->Object().Get<TransformGesture>()) tap.AddFriendly(*map);
+  tap.Tapped.AddListener(this, [this, object = Ref<SceneObject>(&selected)](const PointerEvent&, int) {
+    if (object) PlacemarkTapped.Invoke(*object);
+  });
+}
+
+void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const Symbols& symbols) {
+  for (const auto& point : placemark->GetPointGeometry()) {
+    SceneObject& marker =
+        AddPointMarker(*PointPlacemarkContainer, symbols.Find(placemark->GISSymbol), HexToColor(placemark->MainColor),
+                       MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude}),
+                       *RectTransformer->ScalingTransform);
+    marker.SetName(placemark->Id);
+    Register(tile, marker, placemark, std::make_shared<MobileMapObjectHighlighter>());
+    SelectByTap(marker, marker);
+  }
+}
+
+void MapPlacemarkProvider::AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
+                                   Symbols& symbols) {
+  const auto material = std::make_shared<Material>("UI/Default");
+  if (const TexturePtr symbol = symbols.Find(placemark->GISSymbol)) {
+    TexturePtr& picture = symbols.Bands[placemark->GISSymbol];
+    if (!picture) picture = Repeated(symbol);
+    material->SetMainTexture(picture);
+  } else {
+    material->SetMainColour(HexToColor(placemark->SecondColor));
+  }
+  SceneObject& band =
+      CanvasMesh::CreateAllInOneLineMesh(*LinePlacemarksContainer, lines, material, *RectTransformer->ScalingTransform);
+  band.SetName(placemark->Id);
+  Register(tile, band, placemark, std::make_shared<NoHighlighter>());
+  SelectByTap(*band.Children().front(), band);
+}
+
+void MapPlacemarkProvider::AddAreas(const TileId& tile, const PlacemarkPtr& placemark) {
+  const GeoBoundingBox box(tile.SouthWest(), tile.NorthEast());
+  SceneObject* const known = AreaPlacemarksContainer->FindChild(placemark->Id);
+  SceneObject& area = known ? *known : *SceneObject::Create(placemark->Id, AreaPlacemarksContainer.Get());
+  for (const auto& polygon : placemark->GetPoligonGeometries()) {
+    GeoBoundingBox::Coordinates ring;
+    for (const PointGeometry& point : polygon->Points) ring.emplace_back(point.Latitude, point.Longitude);
+    if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
+    std::vector<GeoBoundingBox::Coordinates> parts{ring};
+    try {
+      parts = box.GetPolygonSegments(ring);
+    } catch (const std::exception& error) {
+      _log->LogWarningFormat("Unable to optimize polygon for placemark {0}, datasource {1}, layer{2}. Exception: {3}",
+                             placemark->Id, placemark->DataSourceSlug, placemark->LayerId, error.what());
+    }
+    for (const auto& part : parts) {
+      std::vector<Vector2> vertices;
+      for (const GeoCoordinate& point : part) vertices.push_back(MapPositionController->GeoToLocalCoordinates(point));
+      SceneObject& shape = CanvasPolygon::CreatePolygon(area, vertices, HexToColor(placemark->MainColor));
+      shape.SetName("AreaPolygon");
+      Register(tile, shape, placemark, std::make_shared<NoHighlighter>());
+    }
+  }
+}
+
+}  // namespace plom

@@ -1,0 +1,72 @@
+// Draws the organisation's placemarks on the map: symbols, bands and areas, tile by tile, for the layers that are
+// shown. A tap on a symbol or a band selects it.
+#pragma once
+
+#include "IMapPlacemarksProvider.h"
+#include "LogManager.h"
+#include "MapMarkers.h"
+#include "PlacemarkController.h"
+#include "PlacemarkSearch.h"
+#include "SymbolsCache.h"
+
+namespace plom {
+
+class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
+ public:
+  MapPlacemarkProvider();
+
+  Ref<SceneObject> PointPlacemarkContainer, LinePlacemarksContainer, AreaPlacemarksContainer;
+  Ref<plom::RectTransformer> RectTransformer;
+  MapPositionPtr MapPositionController;  // before any tile asks
+  Event<SceneObject&> PlacemarkTapped;
+
+  Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
+  void RemovePlacemarks(const TileId& tileId) override;
+  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
+  void ClearPlacemarksSymbols() { _symbols = std::make_shared<Symbols>(); }
+
+  void OnEnabled() override;
+  void OnDisabled() override;
+
+ private:
+  using Layers = std::vector<Guid>;
+  using Placemarks = std::vector<PlacemarkPtr>;
+  // What is being drawn keeps the symbols it came with.
+  struct Symbols {
+    SymbolsCache Images;
+    std::unordered_map<std::string, TexturePtr> Bands;  // to be repeated along lines
+    TexturePtr Find(const std::string& key) const { return Images.ContainsKey(key) ? Images.at(key) : nullptr; }
+  };
+  using SymbolsPtr = std::shared_ptr<Symbols>;
+  struct Tile {
+    std::vector<Ref<PlacemarkController>> Drawn;  // several for a placemark of several parts
+    std::vector<RoutineHandle> Drawing;           // what a change of layers has started
+  };
+
+  Routine CreatePlacemarksOf(TileId tileId, Layers layers);
+  RoutineOf<PlacemarksSearchResultPtr> Fetch(TileId tileId, Layers layers);
+  Placemarks TakeKnown(const TileId& tile, Layers& layers) const;
+  void Keep(const TileId& tile, const Layers& layers, const Placemarks& fetched);
+
+  void Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines, Symbols& symbols);
+  void AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const Symbols& symbols);
+  void AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines, Symbols& symbols);
+  void AddAreas(const TileId& tile, const PlacemarkPtr& placemark);
+  void Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
+                std::shared_ptr<IHighlighter> highlighter);
+  void SelectByTap(SceneObject& touched, SceneObject& selected);
+  bool IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
+
+  void SceneLayersChanged(const Layers& added, const Layers& removed);
+  template <class Condition>
+  void DestroyWhere(Tile& tile, Condition condition);
+  void ForgetOtherCompany();
+
+  const LogPtr _log;
+  std::unordered_map<TileId, Tile> _tiles;
+  std::unordered_map<TileId, std::map<Guid, Placemarks>> _placemarksCache;  // by layer; an empty one has nothing there
+  SymbolsPtr _symbols = std::make_shared<Symbols>();
+  std::string _currentCompanyUniqueId;
+};
+
+}  // namespace plom

@@ -1,0 +1,294 @@
+#include "AdjustCalibrationControlController.h"
+#include "CanvasSafeArea.h"
+#include "Localisation.h"
+#include "MapManager.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr float TOUCH_AREA = 6000;  // map units: more than the screen shows at any scale
+constexpr float BUBBLE_BUTTON_WIDTH = 64, PIN_HEIGHT = 34;
+constexpr Colour MARK_BLUE{0.1f, 0.45f, 0.9f, 1}, MARK_GREEN{0.16f, 0.65f, 0.3f, 1};
+constexpr std::string_view ICON_TARGET = "o 12 12 6, . 12 12 2, 12 21 12 18, 12 6 12 3, 3 12 6 12, 18 12 21 12";
+constexpr std::string_view ICON_STREET = "4 3 10 21, 20 3 14 21, 12 4 12 8, 12 11 12 14, 12 17 12 19";
+
+void OnClick(Button& button, MapManager& map, void (MapManager::*action)()) {
+  button.Clicked.AddListener(&map, action);
+}
+
+// ---- the map ----
+
+// Keeps its size on the screen.
+SceneObject& AddMark(SceneObject& pan, SceneObject& scaling, const char* name) {
+  SceneObject& mark = AddRectangle(pan, name);
+  mark.Add<ScaleController>().Initialize(0, scaling, ScaleController::X | ScaleController::Y, true, 1);
+  return mark;
+}
+
+void AddUserMarker(SceneObject& mark) {
+  const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
+  auto& heading = AddRectangle(mark, "Heading").Add<MeshGraphic>();
+  heading.SetTriangles({at(-12, 8), at(0, 30), at(12, 8)}, {0, 1, 2});
+  heading.SetTint(MARK_BLUE);
+  heading.IsHit = false;
+  auto& dot = AddImage(mark, "Dot", MARK_BLUE);
+  dot.SetSprite(DiscSprite());
+  dot.IsHit = false;
+  RectOf(dot.Object()).SetSizeDelta(Vector2(24));
+  AddStrokes(dot.Object(), "Border", {Arc({}, 13)}, 3, WHITE);
+}
+
+// Its tip stands on the place, upright on a turned map.
+void AddPin(SceneObject& mark) {
+  SceneObject& upright = *SceneObject::Create("Pin", &mark);
+  upright.Add<RotationCare>();
+  auto& pin = AddIcon(upright, "Icon", "f 12 2 6 13 6.6 17 9 20 12 21 15 20 17.4 17 18 13", DANGER_COLOUR);
+  RectOf(pin.Object()).SetSizeDelta(Vector2(PIN_HEIGHT)).SetPivot({0.5f, 0.08f});
+  upright.SetLocalPosition({});
+}
+
+// What is turned by hand here is the scene below the user, who looks upwards.
+void AddAdjustment(SceneObject& mask, MapManager& map) {
+  SceneObject& overlay = AddRectangle(mask, "Adjustment");
+  RectOf(overlay).Stretch();
+  AddUserMarker(AddRectangle(overlay, "User"));
+  auto& slider = AddEndlessSlider(overlay, "Slider", SliderControl::Orientation::Horizontal, 10, 720);
+  const float height = RectOf(slider.Object()).Size().y;
+  RectOf(slider.Object()).Place({0.5f, 0}, {260, height}, {0, 3 * SCREEN_MARGIN});
+  auto& plate = AddPlate(overlay, "Value", Ground::Glass);
+  plate.IsHit = false;
+  RectOf(plate.Object()).Place({0.5f, 0}, {90, 34}, {0, 3 * SCREEN_MARGIN + height + SCREEN_SPACING});
+  auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch();
+
+  auto& close = AddIconButton(overlay, "Done", ICON_TICK, Ground::Glass);
+  RectOf(close.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, -3 * SCREEN_MARGIN});
+  OnClick(close, map, &MapManager::CloseAdjustCalibrationButtonClicked);
+  auto& circle = AddImage(close.Object(), "Countdown", WHITE.WithAlpha(0.35f));
+  circle.SetSprite(DiscSprite());
+  circle.IsHit = false;
+  RectOf(circle.Object()).Stretch();
+  auto& timer = circle.Object().Add<FillingTimerController>();
+  timer.CircleImage = &circle;
+  map.CloseButtonFillingTimerController = &timer;
+  circle.Object().SetActive(false);
+}
+
+void AddMap(SceneObject& root, MapManager& map) {
+  SceneObject& mask = AddImage(root, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
+  RectOf(mask).Stretch();
+  mask.Add<Mask>();
+  SceneObject& scaling = AddImage(mask, "Transformer", CLEAR).Object();
+  RectOf(scaling).SetSizeDelta(Vector2(TOUCH_AREA));
+  scaling.Add<TransformGesture>();
+  SceneObject& rotation = *SceneObject::Create("Map", &scaling);
+  SceneObject& pan = *SceneObject::Create("Containers", &rotation);
+  scaling.SetLocalScale(Vector3(5));  // natural for the level at which the map begins
+
+  auto& transformer = scaling.Add<RectTransformer>();
+  transformer.ScalingTransform = &scaling;
+  transformer.RotationTransform = &rotation;
+  transformer.TranslationTransform = &pan;
+  transformer.MinScale = 0.25f;
+  auto& tiles = scaling.Add<TileProvider>();
+  tiles.RectTransformer = &transformer;
+  tiles.TileContainer = SceneObject::Create("Tiles", &pan);
+  auto& placemarks = mask.Add<MapPlacemarkProvider>();
+  placemarks.RectTransformer = &transformer;
+  placemarks.AreaPlacemarksContainer = SceneObject::Create("Areas", &pan);
+  placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
+  map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);
+  placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &pan);
+
+  auto& fix = AddStrokes(AddMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
+  fix.IsHit = false;
+  AddUserMarker(AddMark(pan, scaling, "PositionMarker"));
+  AddPin(AddMark(pan, scaling, "PositionPin"));
+  AddAdjustment(mask, map);
+}
+
+// ---- the buttons ----
+
+Button& AddMenuButton(SceneObject& parent, const char* name, std::string_view icon, const Vector2& corner,
+                      const Vector2& offset) {
+  auto& button = AddIconButton(parent, name, icon, Ground::Glass);
+  RectOf(button.Object()).Place(corner, Vector2(TOUCH_SIZE), offset);
+  button.Object().Add<ButtonMapMenu>().Icon = button.Object().FindChild("Icon")->Get<Graphic>();
+  return button;
+}
+
+// An icon with a word below it.
+template <class Controller>
+Controller& Dress(Button& button, int place, const char* term) {
+  RectOf(button.Object())
+      .Place({0, 0}, {BUBBLE_BUTTON_WIDTH, TOUCH_SIZE}, {static_cast<float>(place) * BUBBLE_BUTTON_WIDTH, 0});
+  button.Object().Get<ImageGraphic>()->SetTint(CLEAR);
+  auto& icon = *button.Object().FindChild("Icon")->Get<Graphic>();
+  RectOf(icon.Object()).SetAnchoredPosition({0, 8});
+  TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
+  format.Size = 12;
+  format.Tint = WHITE;
+  auto& label = AddText(button.Object(), "Label", Localise(term), format);
+  RectOf(label.Object())
+      .SetAnchors({0, 0}, {1, 0})
+      .SetPivot({0.5f, 0})
+      .SetSizeDelta({0, 18})
+      .SetAnchoredPosition({0, 3});
+  auto& controller = button.Object().Add<Controller>();
+  controller.Icon = &icon;
+  controller.Label = &label;
+  return controller;
+}
+
+void AddBubble(SceneObject& toolbar, MapManager& map) {
+  SceneObject& bubble = AddPlate(toolbar, "Bubble", Ground::Glass).Object();
+  RectOf(bubble).Place({0.5f, 0}, {3 * BUBBLE_BUTTON_WIDTH, TOUCH_SIZE}, {0, SCREEN_MARGIN});
+  auto& controller = bubble.Add<MapBubbleController>();
+  auto& street = AddIconButton(bubble, "StreetView", ICON_STREET, Ground::Glass);
+  auto& streetView = Dress<StreetViewButton>(street, 0, "Map/street_view");
+  auto& circle = AddImage(street.Object(), "Countdown", WHITE.WithAlpha(0.35f));
+  circle.SetSprite(DiscSprite());
+  circle.IsHit = false;
+  RectOf(circle.Object()).SetSizeDelta(Vector2(36)).SetAnchoredPosition({0, 8});
+  auto& timer = circle.Object().Add<FillingTimerController>();
+  timer.CircleImage = &circle;
+  timer.DelayTime = 10;
+  timer.AnimationTime = 10;  // the user looks for a street
+  circle.Object().SetActive(false);
+  map.StreetViewFillingTimerController = &timer;
+  auto& close = AddIcon(street.Object(), "CloseIcon", ICON_CLOSE, WHITE);
+  RectOf(close.Object()).SetAnchoredPosition({0, 8});
+  close.Object().SetActive(false);
+  streetView.CloseIcon = &close;
+  OnClick(street, map, &MapManager::StreetViewButtonClicked);
+  controller.StreetViewButton = &streetView;
+
+  SceneObject& adjust = AddAdjustCalibrationControl(bubble).Object();
+  controller.AdjustButton = &Dress<BubbleButtonController>(*adjust.Get<Button>(), 1, "Map/adjust");
+  auto& layers = AddIconButton(bubble, "Layers", ICON_LAYERS, Ground::Glass);
+  controller.LayersButton = &Dress<BubbleButtonController>(layers, 2, "Map/layers");
+  OnClick(layers, map, &MapManager::SceneLayersMenuButtonClicked);
+}
+
+void AddToolbar(SceneObject& root, MapManager& map) {
+  constexpr float EDGE = SCREEN_MARGIN;
+  SceneObject& toolbar = AddRectangle(root, "Toolbar");
+  RectOf(toolbar).Stretch();
+  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(toolbar);
+  OnClick(AddMenuButton(toolbar, "MainMenuButton", ICON_MENU, {0, 1}, {EDGE, -EDGE}), map,
+          &MapManager::MainMenuButtonClicked);
+  OnClick(AddMenuButton(toolbar, "SceneButton", ICON_CAMERA, {0, 0}, {EDGE, EDGE}), map,
+          &MapManager::SceneButtonClicked);
+  OnClick(AddMenuButton(toolbar, "UserPositionButton", ICON_TARGET, {1, 0}, {-EDGE, EDGE}), map,
+          &MapManager::UserPositionButtonClicked);
+  AddBubble(toolbar, map);
+}
+
+void AddDisplays(SceneObject& root, MapManager& map) {
+  constexpr float EDGE = SCREEN_MARGIN, COMPASS = 44;
+  SceneObject& displays = AddRectangle(root, "Displays");
+  RectOf(displays).Stretch();
+  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(displays);
+  map.AccuracyBubbles = &AddAccuracyBubbles(displays);
+  RectOf(map.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, COMPASS}, {0, -EDGE});
+  auto& compass = AddImage(displays, "Compass", GLASS_COLOUR);
+  compass.SetSprite(DiscSprite());
+  compass.IsHit = false;
+  AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
+  RectOf(compass.Object())
+      .Place({1, 1}, Vector2(COMPASS))
+      .SetPivot(Vector2(0.5f))
+      .SetAnchoredPosition(-Vector2(EDGE + TOUCH_SIZE / 2, EDGE + 1.5f * TOUCH_SIZE + SCREEN_SPACING));
+  map.Compass = &compass.Object();
+}
+
+// ---- the search ----
+
+template <bool IS_LAST>
+LocationVariant& AddVariant(SceneObject& list) {
+  auto& row = AddAction(list, "Place", "", ButtonRole::Other);
+  row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
+  auto& text = *row.Object().GetInChildren<TextGraphic>(true);
+  TextFormat format = FormatOf(TextRole::Body);
+  format.Overflow = TextFormat::TextOverflow::Ellipsis;
+  text.SetFormat(format);
+  if constexpr (!IS_LAST) {
+    auto& line = AddImage(row.Object(), "Line", LINE_COLOUR);
+    line.IsHit = false;
+    RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
+  }
+  auto& variant = row.Object().Add<LocationVariant>();
+  row.Clicked.AddListener(&variant, &LocationVariant::OnButtonClicked);
+  return variant;
+}
+
+SceneObject& AddFace(SceneObject& bar, const char* name) {
+  SceneObject& face = AddPlate(bar, name, Ground::Sheet).Object();
+  RectOf(face).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  return face;
+}
+
+Button& AddClearing(SceneObject& face, LocationSearchController& search) {
+  auto& clear = AddIconButton(face, "Clear", ICON_CLOSE, Ground::Sheet);
+  RectOf(clear.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  clear.Clicked.AddListener(&search, &LocationSearchController::ClearButtonClicked);
+  return clear;
+}
+
+void AddSearch(SceneObject& root, MapManager& map) {
+  auto& button = AddMenuButton(root, "SearchButton", ICON_SEARCH, {1, 1}, {-SCREEN_MARGIN, -SCREEN_MARGIN - 24});
+  OnClick(button, map, &MapManager::SearchButtonClicked);
+
+  SceneObject& area = AddRectangle(root, "Search");
+  RectOf(area).Stretch();
+  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(area);
+  SceneObject& bar = AddRectangle(area, "Bar");
+  RectOf(bar).Place({0.5f, 1}, {328, TOUCH_SIZE}, {0, -SCREEN_MARGIN});
+  auto& search = bar.Add<LocationSearchController>();
+  SceneObject& typing = AddFace(bar, "Typing");
+  search.SearchState = &typing;
+  auto& field = AddInputField(typing, "Field", Localise("Map/search"));
+  field.Object().Get<ImageGraphic>()->SetTint(CLEAR);
+  RectOf(field.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
+  search.InputField = &field;
+  search.ClearButton = &AddClearing(typing, search).Object();
+
+  SceneObject& backdrop = AddPlate(bar, "Places", Ground::Sheet).Object();
+  RectOf(backdrop).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0}).SetAnchoredPosition({0, -4});
+  backdrop.Add<ListLayout>().Inside = {4, 4, 4, 4};
+  backdrop.Add<ContentFitter>();
+  SceneObject& list = AddRectangle(backdrop, "List");
+  list.Add<ListLayout>();
+  search.VariantBackground = &backdrop;
+  search.VariantsContainer = &list;
+  search.LocationVariantTemplate = AddVariant<false>;
+  search.LocationVariantFooterTemplate = AddVariant<true>;
+  backdrop.SetActive(false);
+
+  SceneObject& chosen = AddFace(bar, "Chosen");
+  auto& place = AddAction(chosen, "Place", "", ButtonRole::Other);
+  place.Object().Get<ImageGraphic>()->SetTint(CLEAR);
+  RectOf(place.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
+  place.Clicked.AddListener(&search, &LocationSearchController::SearchButtonClicked);
+  AddClearing(chosen, search);
+  search.RepresentationState = &chosen;
+  chosen.SetActive(false);
+  bar.SetActive(false);
+  map.LocationSearchController = &search;
+}
+
+}  // namespace
+
+void BuildMapScreen(SceneObject& root) {
+  auto& canvas = root.Add<Canvas>();
+  canvas.Order = static_cast<int>(ScreenLayer::Screen);
+  UseScreenUnits(canvas);
+  auto& map = root.Add<MapManager>();
+  AddMap(root, map);
+  AddDisplays(root, map);
+  AddToolbar(root, map);
+  AddSearch(root, map);
+}
+
+}  // namespace plom
