@@ -1,0 +1,127 @@
+#include "PlacemarkBubble.h"
+
+#include "IPlacemarkControllerProvider.h"
+#include "InfoBubblePlacement.h"
+#include "Screens.h"
+#include "SymbolsCache.h"
+
+namespace plom {
+namespace {
+
+constexpr double FADING_SECONDS = 0.15;
+
+// The whole bubble is a button.
+void Dress(PlacemarkBubble& bubble) {
+  constexpr float MARK_WIDTH = 6, SYMBOL_SIZE = 32;
+  constexpr float LINES_LEFT = MARK_WIDTH + SYMBOL_SIZE + 3 * SCREEN_SPACING;
+  SceneObject& root = bubble.Object();
+  auto& glass = root.Ensure<ImageGraphic>();
+  glass.SetTint(GLASS_COLOUR);
+  glass.SetSprite(RoundedSprite(CORNER_RADIUS));
+  root.Add<Button>().Clicked.AddListener(&bubble, &PlacemarkBubble::InfoBubbleButtonClick);
+
+  bubble.PlacemarkColor = &AddImage(root, "Colour");
+  bubble.PlacemarkColor->SetSprite(RoundedSprite(MARK_WIDTH / 2));
+  bubble.PlacemarkColor->IsHit = false;
+  RectOf(bubble.PlacemarkColor->Object())
+      .SetAnchors({0, 0}, {0, 1})
+      .SetPivot({0, 0.5f})
+      .SetSizeDelta({MARK_WIDTH, -2 * SCREEN_SPACING})
+      .SetAnchoredPosition({SCREEN_SPACING, 0});
+  SceneObject& symbol = AddRectangle(root, "Symbol");
+  RectOf(symbol).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {MARK_WIDTH + 2 * SCREEN_SPACING, 0});
+  bubble.Symbol = &symbol.Add<SymbolController>();
+  DressSymbol(*bubble.Symbol);
+
+  SceneObject& lines = AddRectangle(root, "Lines");
+  RectOf(lines).Stretch(LINES_LEFT, 0, SCREEN_SPACING, 0);
+  auto& list = lines.Add<ListLayout>();
+  list.ControlsHeight = false;
+  list.ChildAlignment = TextAlignment::Left;
+  const auto addLine = [&](const char* name, TextRole role) {
+    TextFormat format = FormatOf(role, Ground::Glass);
+    format.Wrap = false;
+    format.RichText = false;
+    format.Overflow = TextFormat::TextOverflow::Ellipsis;
+    auto& text = AddText(lines, name, "", format);
+    RectOf(text.Object()).SetSizeDelta({0, PlacemakInfoBubble::LINE_HEIGHT});
+    return &text;
+  };
+  bubble.Layer = addLine("Layer", TextRole::Heading);
+  bubble.Id = addLine("Id", TextRole::Note);
+}
+
+}  // namespace
+
+PlacemarkController* PlacemarkOf(const SceneObject* hitObject) {
+  const auto* provider = hitObject ? hitObject->GetInParents<IPlacemarkControllerProvider>() : nullptr;
+  return provider ? provider->PlacemarkController.Get() : nullptr;
+}
+
+void PlacemarkBubble::Fill(const ICursorState& hitObject) {
+  const PlacemarkController* controller = PlacemarkOf(hitObject.HitObject().Get());
+  if (!controller || !controller->PlacemarkViewModel) return;
+  const auto& placemark = *controller->PlacemarkViewModel;
+  ShowLines(placemark.ValidateLayerHeaderText(), placemark.ValidateHeaderText());
+  Symbol->SetSymbol(placemark.GISSymbol, placemark.MainColor, placemark.ObjectType);
+  PlacemarkColor->SetTint(HexToColor(placemark.MainColor));
+}
+
+void PlacemakInfoBubble::OnCreated() {
+  AddFading(Object(), [this] { HideBubbleHandler(); });
+}
+
+void PlacemakInfoBubble::Show(const ICursorState& hitObject) {
+  Object().SetActive(true);
+  Fill(hitObject);
+  Visible(true);
+}
+
+void PlacemakInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
+
+void PlacemakInfoBubble::ShowLines(const std::string& layerName, const std::string& name) {
+  const bool areBoth = !layerName.empty() && !name.empty();
+  Layer->SetText(layerName.empty() ? name : layerName);
+  Id->SetText(areBoth ? name : "");
+  Layer->Object().SetActive(!Layer->Text().empty());
+  Id->Object().SetActive(areBoth);
+  RectOf(Layer->Object())
+      .SetSizeDelta({RectOf(Layer->Object()).SizeDelta().x, areBoth ? LINE_HEIGHT : 2 * LINE_HEIGHT});
+}
+
+void LinkObjectInfoBubble::Show(const ICursorState& hitObject) {
+  Object().SetActive(true);
+  Fill(hitObject);
+}
+
+void LinkObjectInfoBubble::ShowLines(const std::string& layerName, const std::string& name) {
+  SetPlacemarkFeatureLayerName(layerName.empty() ? name : layerName);
+  SetPlacemarkId(layerName.empty() ? "" : name);
+}
+
+void BuildPlacemakInfoBubble(SceneObject& place) { Dress(place.Add<PlacemakInfoBubble>()); }
+void BuildLinkObjectInfoBubble(SceneObject& place) { Dress(place.Add<LinkObjectInfoBubble>()); }
+
+Animator& AddFading(SceneObject& object, std::function<void()> onHidden) {
+  auto& animator = object.Ensure<Animator>();
+  const auto fade = [group = Ref<CanvasGroup>(&object.Ensure<CanvasGroup>())](float alpha) { group->SetAlpha(alpha); };
+  animator.AddClip({.Name = "Show", .Tracks = {{fade, {{0, 0}, {FADING_SECONDS, 1}}}}, .Events = {}});
+  animator.AddClip({.Name = "Hide",
+                    .Tracks = {{fade, {{0, 1}, {FADING_SECONDS, 0}}}},
+                    .Events = {{FADING_SECONDS, std::move(onHidden)}}});
+  object.Get<CanvasGroup>()->SetAlpha(0);
+  return animator;
+}
+
+void PlayFading(SceneObject& object, bool isShown) {
+  auto& animator = *object.Get<Animator>();
+  const float alpha = object.Get<CanvasGroup>()->Alpha();
+  if (!isShown)
+    animator.Play("Hide");
+  else if (alpha == 1)
+    animator.Stop();  // hidden in this very frame, or not at all
+  else if (!animator.IsPlaying("Show"))
+    animator.Play("Show");
+}
+
+}  // namespace plom

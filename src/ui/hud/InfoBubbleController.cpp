@@ -1,0 +1,119 @@
+#include "InfoBubbleController.h"
+
+#include "IPlacemarksManager.h"
+#include "PlacemarkBubble.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+constexpr std::string_view TAG_OF_TAGS = "MobileTag";
+}
+
+bool GazedObjectIdentifier::IsGazeToPlacemark(const SceneObject* hitObject) {
+  return PlacemarkOf(hitObject) != nullptr;
+}
+
+InfoBubbleState GazedObjectIdentifier::GetStateAccordingToGazedObject(const ICursorState& cursorState) {
+  const Ref<SceneObject> hit = cursorState.HitObject();
+  if (!hit) return InfoBubbleState::SceneToolsBubble;
+  if (IsGazeToPlacemark(hit.Get())) return InfoBubbleState::PlacemarkInfoBubble;
+  if (hit->GetInParents<PitViewTarget>()) return InfoBubbleState::PitViewInfoBubble;
+  return hit->Tag() == TAG_OF_TAGS ? InfoBubbleState::TagInfoBubble : InfoBubbleState::SceneToolsBubble;
+}
+
+void InfoBubbleController::OnCreated() {
+  const auto relay = [this](Event<>& from, const Event<>& to) { from.AddListener(this, [&to] { to.Invoke(); }); };
+  relay(SceneBubbleAdapter->Bubble->OnSceneLayersMenuRequested, OnSceneLayersMenuRequested);
+  relay(SceneBubbleAdapter->Bubble->OnToolsRequested, OnToolsRequested);
+  SceneBubbleAdapter->PlacemarkSelectionEvent.AddListener(this, &InfoBubbleController::OnPlacemarkSelectRequested);
+  for (auto* bubble : PlacemarkBubbleAdapter->Object().GetAllInChildren<PlacemarkBubble>(true))
+    relay(bubble->PlacemarkSelectionEvent, SceneBubbleAdapter->PlacemarkSelectionEvent);
+  Switcher->Init(*SceneBubbleAdapter, *PlacemarkBubbleAdapter, *TagBubbleAdapter, *PitViewBubbleAdapter);
+}
+
+void InfoBubbleController::Init(const Ref<ICursorState>& cursorState, CalloutState anchor) {
+  _cursorState = cursorState;
+  _currentCalloutState = anchor;
+  _isGazingAtObject.reset();
+}
+
+void InfoBubbleController::AddPitViewBubble(IPitViewBubble& bubble) {
+  PitViewBubbleAdapter->Bubble = &bubble;
+  bubble.SetMeasurementSystem(_measurement);
+  bubble.OnCloseButtonClicked.AddListener(this, [this] { OnClosePitViewRequested.Invoke(); });
+  bubble.OnPitViewConfigurationRequested.AddListener(this, [this] { OnPitViewConfigurationRequested.Invoke(); });
+}
+
+void InfoBubbleController::OnEveryFrame() {
+  if (!_isVisible || !_isAutoSelectBubble || !_cursorState || !IsNeedToUpdate()) return;
+  _currentHitObject = _cursorState->HitObject();
+  _isGazingAtObject = _cursorState->IsGazingAtObject();
+  SwitchBubble(CurrentBubbleState());
+}
+
+bool InfoBubbleController::IsNeedToUpdate() const {
+  return _isGazingAtObject != _cursorState->IsGazingAtObject() || _currentHitObject != _cursorState->HitObject();
+}
+
+InfoBubbleState InfoBubbleController::CurrentBubbleState() const {
+  return _cursorState->IsGazingAtObject() ? GazedObjectIdentifier::GetStateAccordingToGazedObject(*_cursorState)
+                                          : _defaultState;
+}
+
+void InfoBubbleController::EnableBubble(InfoBubbleState state) { SwitchBubble(state); }
+
+void InfoBubbleController::SetDefaultState(InfoBubbleState state) {
+  _defaultState = state;
+  _isGazingAtObject.reset();
+}
+
+void InfoBubbleController::SetPlacemarkBubbleState(CalloutState state) {
+  _currentCalloutState = state;
+  SwitchBubble(CurrentBubbleState());
+}
+
+void InfoBubbleController::SetMeasurementSystem(MeasurementSystem measurement) {
+  _measurement = measurement;
+  PitViewBubbleAdapter->SetMeasurementSystem(measurement);
+}
+
+void InfoBubbleController::Show(bool isVisible) {
+  _isVisible = isVisible;
+  Object().Get<Canvas>()->SetEnabled(isVisible);
+}
+
+void InfoBubbleController::OnPlacemarkSelectRequested() {
+  PlacemarkController* controller =
+      _cursorState->IsGazingAtObject() ? PlacemarkOf(_cursorState->HitObject().Get()) : nullptr;
+  if (!controller || !controller->PlacemarkViewModel) return;
+  const auto& placemark = *controller->PlacemarkViewModel;
+  auto& selector = SingletonOf<IPlacemarkSelector>();
+  if (placemark.GeometryType == GeometryType::Mesh) return selector.SelectBimModel(*controller);
+  if (const auto found = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(placemark.DataSourceId, placemark.Id))
+    selector.SelectPlacemark(found);
+}
+
+void BuildInfoBubble(SceneObject& root) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
+  const auto addArea = [&](const char* name) -> SceneObject& {
+    SceneObject& area = AddRectangle(screen, name);
+    RectOf(area).Stretch();
+    area.SetActive(false);
+    return area;
+  };
+  SceneObject& tools = addArea("Scene");
+  auto& toolsAdapter = tools.Add<SceneToolsBubbleAdapter>();
+  toolsAdapter.Bubble = &AddSceneToolsBubble(tools);
+  SceneObject& placemark = addArea("Placemark");
+  AddBubblePlaces(placemark, &BuildPlacemakInfoBubble);
+
+  auto& switcher = root.Add<InfoBubbleSwitcher>();
+  auto& controller = root.Add<InfoBubbleController>();
+  controller.SceneBubbleAdapter = &toolsAdapter;
+  controller.PlacemarkBubbleAdapter = &placemark.Add<PlacemarkInfoBubbleAdapter>();
+  controller.TagBubbleAdapter = &addArea("Tag").Add<PlacemarkInfoBubbleAdapter>();
+  controller.PitViewBubbleAdapter = &addArea("PitView").Add<PitViewBubbleAdapter>();
+  controller.Switcher = &switcher;
+}
+
+}  // namespace plom

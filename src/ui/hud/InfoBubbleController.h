@@ -1,0 +1,58 @@
+// The bubbles over the scene: which ones are shown follows from what the cursor at the screen's centre points at.
+#pragma once
+
+#include "Canvas.h"
+#include "IPlacemarkSelector.h"
+#include "InfoBubbleSwitcher.h"
+
+namespace plom {
+
+struct GazedObjectIdentifier {
+  static InfoBubbleState GetStateAccordingToGazedObject(const ICursorState& cursorState);
+  static bool IsGazeToPlacemark(const SceneObject* hitObject);
+};
+
+class InfoBubbleController : public Component {
+ public:
+  // What the template is made of. Other rooms add their bubbles below the objects of the last two.
+  Ref<SceneToolsBubbleAdapter> SceneBubbleAdapter;
+  Ref<PlacemarkInfoBubbleAdapter> PlacemarkBubbleAdapter, TagBubbleAdapter;
+  Ref<plom::PitViewBubbleAdapter> PitViewBubbleAdapter;
+  Ref<InfoBubbleSwitcher> Switcher;
+
+  Event<> OnSceneLayersMenuRequested, OnToolsRequested, OnClosePitViewRequested, OnPitViewConfigurationRequested;
+
+  void Init(const Ref<ICursorState>& cursorState, CalloutState anchor);
+  void AddPitViewBubble(IPitViewBubble& bubble);
+
+  void EnableBubble(InfoBubbleState state);
+  void SetDefaultState(InfoBubbleState state);  // while the cursor points at nothing
+  void SetPlacemarkBubbleState(CalloutState state);
+  void SetMeasurementSystem(MeasurementSystem measurement);
+  void SwitchToolsButtonState(bool isActive) { SceneBubbleAdapter->SwitchToolsButtonState(isActive); }
+  void Show(bool isVisible);
+  void Hide() { Show(false); }
+  void UseAutoSelectBubble(bool isAutoSelect) { _isAutoSelectBubble = isAutoSelect; }
+  void OnPlacemarkSelectRequested();  // selects what the cursor points at
+
+  void OnCreated() override;
+  void OnEveryFrame() override;
+
+ private:
+  bool IsNeedToUpdate() const;
+  InfoBubbleState CurrentBubbleState() const;
+  void SwitchBubble(InfoBubbleState state) { Switcher->SwitchBubble(_cursorState, state, _currentCalloutState); }
+
+  Ref<ICursorState> _cursorState;
+  CalloutState _currentCalloutState = CalloutState::None;
+  MeasurementSystem _measurement = MeasurementSystem::Metric;
+  InfoBubbleState _defaultState = InfoBubbleState::SceneToolsBubble;
+  bool _isVisible = true;
+  bool _isAutoSelectBubble = true;
+  Ref<SceneObject> _currentHitObject;
+  std::optional<bool> _isGazingAtObject;  // none: choose anew
+};
+
+void BuildInfoBubble(SceneObject& root);
+
+}  // namespace plom

@@ -1,0 +1,41 @@
+#include "InfoBubbleSwitcher.h"
+
+namespace plom {
+
+void InfoBubbleSwitcher::Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble,
+                              IIBubbleAdapter& tagBubble, IIBubbleAdapter& pitViewBubble) {
+  _scene = &sceneBubble;
+  _placemark = &placemarkBubble;
+  _tag = &tagBubble;
+  _pitView = &pitViewBubble;
+}
+
+InfoBubbleSwitcher::Bubbles InfoBubbleSwitcher::BubblesFor(InfoBubbleState gazedObject,
+                                                           CalloutState calloutState) const {
+  if (gazedObject == InfoBubbleState::PitViewInfoBubble) return {_pitView};
+  if (gazedObject == InfoBubbleState::SceneToolsBubble || calloutState == CalloutState::None) return {_scene};
+  const auto& told = gazedObject == InfoBubbleState::TagInfoBubble ? _tag : _placemark;
+  if (calloutState == CalloutState::ActionBarOverlay) return {told};  // in the place of the tools
+  return {_scene, told};
+}
+
+void InfoBubbleSwitcher::SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject,
+                                      CalloutState calloutState) {
+  _cursorState = cursorState;
+  _next.Shown = BubblesFor(gazedObject, calloutState);
+  _next.Callout = calloutState;
+  StartTimer("switch", DELAY_EXECUTE_COMMAND, [this] { Execute(); });
+}
+
+// What stays in sight is not hidden in between: a press on its buttons goes on.
+void InfoBubbleSwitcher::Execute() {
+  _next.HitObject = _cursorState->HitObject();
+  _next.IsGazing = _cursorState->IsGazingAtObject();
+  if (_next == _shown) return;
+  for (const auto& bubble : _shown.Shown)
+    if (std::ranges::count(_next.Shown, bubble) == 0) bubble->Hide();
+  for (const auto& bubble : _next.Shown) bubble->Show(*_cursorState, _next.Callout);
+  _shown = _next;
+}
+
+}  // namespace plom

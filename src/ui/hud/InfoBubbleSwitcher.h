@@ -1,0 +1,39 @@
+// Changes the bubbles over the scene a moment after the cursor has come upon something else, so that they do not
+// flicker while it sweeps along.
+#pragma once
+
+#include <vector>
+
+#include "InfoBubbleAdapters.h"
+
+namespace plom {
+
+enum class InfoBubbleState { SceneToolsBubble, PlacemarkInfoBubble, TagInfoBubble, PitViewInfoBubble };
+
+class InfoBubbleSwitcher : public Component {
+ public:
+  static constexpr double DELAY_EXECUTE_COMMAND = 0.35;  // seconds
+
+  void Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble, IIBubbleAdapter& tagBubble,
+            IIBubbleAdapter& pitViewBubble);
+  // Of several requests within the delay the last one counts.
+  void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState);
+
+ private:
+  using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // shown together, in this order
+  Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState) const;
+  void Execute();
+
+  struct Request {
+    Bubbles Shown;
+    Ref<SceneObject> HitObject;
+    bool IsGazing = false;
+    CalloutState Callout = CalloutState::None;
+    bool operator==(const Request&) const = default;
+  };
+  Ref<IIBubbleAdapter> _scene, _placemark, _tag, _pitView;
+  Ref<ICursorState> _cursorState;
+  Request _next, _shown;
+};
+
+}  // namespace plom

@@ -1,0 +1,125 @@
+#include "PlacemarkInformationHUDController.h"
+
+#include "Camera.h"
+#include "IDepthIndicator.h"
+#include "Localisation.h"
+#include "MeasurementUnits.h"
+#include "PlacemarkBubble.h"
+#include "Screens.h"
+#include "TagPreviewController.h"
+
+namespace plom {
+namespace {
+
+// Beside the cursor, on a glass as large as its lines.
+PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float heightFromCursor) {
+  constexpr float WIDTH = 150, LINE_HEIGHT = 22;
+  SceneObject& panel = AddPlate(screen, name, Ground::Glass).Object();
+  RectOf(panel).SetSizeDelta({WIDTH, 0}).SetAnchoredPosition({0, heightFromCursor});
+  panel.Get<ImageGraphic>()->IsHit = false;
+  auto& list = panel.Add<ListLayout>();
+  list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
+  panel.Add<ContentFitter>();
+  const auto addLine = [&](const char* line) -> SceneObject& {
+    SceneObject& object = AddRectangle(panel, line);
+    RectOf(object).SetSizeDelta({0, LINE_HEIGHT});
+    object.SetActive(false);
+    return object;
+  };
+  const auto addText = [](SceneObject& line, const char* part, TextRole role, TextAlignment alignment) {
+    TextFormat format = FormatOf(role, Ground::Glass, alignment);
+    format.Wrap = false;
+    auto& text = AddText(line, part, "", format);
+    RectOf(text.Object()).Stretch();
+    return &text;
+  };
+  SceneObject& distance = addLine("Distance");
+  SceneObject& depth = addLine("Depth");
+  auto& info = panel.Add<PlacemarkInfoController>();
+  info.DistanceContainer = &distance;
+  info.DepthContainer = &depth;
+  info.DistanceText = addText(distance, "Value", TextRole::Heading, TextAlignment::Centre);
+  info.DepthLabel = addText(depth, "Label", TextRole::Note, TextAlignment::Left);
+  info.DepthValue = addText(depth, "Value", TextRole::Heading, TextAlignment::Right);
+  panel.SetActive(false);
+  return info;
+}
+
+}  // namespace
+
+void PlacemarkInfoController::ShowInfo(const std::string& distance, const std::string& depth,
+                                       const std::string& depthLabelText) {
+  const auto show = [](SceneObject& line, TextGraphic& text, const std::string& value) {
+    line.SetActive(!value.empty());
+    text.SetText(value);
+  };
+  show(*DistanceContainer, *DistanceText, distance);
+  show(*DepthContainer, *DepthValue, depth);
+  DepthLabel->SetText(depthLabelText);
+  Object().SetActive(!distance.empty() || !depth.empty());
+}
+
+void PlacemarkInformationHUDController::Init(const Ref<ICursorState>& cursorState, MeasurementSystem measurementSystem,
+                                             DepthIndicatorsType depthIndicatorsType, CalloutState state) {
+  _cursorState = cursorState;
+  _measurementSystem = measurementSystem;
+  _depthIndicatorsType = depthIndicatorsType;
+  UpdateCursoreState(state);
+}
+
+void PlacemarkInformationHUDController::UpdateCursoreState(CalloutState state) {
+  if (_currentPlacemarkInfo) _currentPlacemarkInfo->Hide();
+  _currentPlacemarkInfo = state == CalloutState::BubbleBottom ? InfoAbove : InfoUnder;
+}
+
+void PlacemarkInformationHUDController::UpdateTranslateCursorInfo() {
+  _depthPositiveValue = Localise("PlacemarkInformation/depth_positive_value");
+  _depthNegativeValue = Localise("PlacemarkInformation/depth_negative_value");
+}
+
+void PlacemarkInformationHUDController::Show() const { Object().Get<Canvas>()->SetEnabled(true); }
+void PlacemarkInformationHUDController::Hide() const { Object().Get<Canvas>()->SetEnabled(false); }
+
+void PlacemarkInformationHUDController::OnEndOfFrame() {
+  if (!_currentPlacemarkInfo || !Object().Get<Canvas>()->IsEnabled()) return;
+  const Camera* camera = Camera::Main();
+  if (!_cursorState || !_cursorState->IsGazingAtObject() || !camera) return _currentPlacemarkInfo->Hide();
+  const Vector3 way = _cursorState->HitInfo().Point - camera->Object().Position();
+  const std::optional<double> depth = GetDepth();
+  const auto text = [this](double metres) { return MetersToMeasurementUnitsInText(metres, _measurementSystem); };
+  _currentPlacemarkInfo->ShowInfo(text(glm::length(Vector2(way.x, way.z))), depth ? text(std::abs(*depth)) : "",
+                                  !depth        ? ""
+                                  : *depth >= 0 ? _depthPositiveValue
+                                                : _depthNegativeValue);
+}
+
+std::optional<double> PlacemarkInformationHUDController::GetDepth() const {
+  if (_depthIndicatorsType == DepthIndicatorsType::None) return {};
+  if (const auto depth = GetDataForPlacemark()) return depth;
+  const auto* tag = _cursorState->HitObject()->GetInParents<TagPreviewController>();
+  const auto* indicator = tag ? tag->Object().Get<IIndicatorController>() : nullptr;
+  return indicator ? indicator->GetDepth() : std::nullopt;
+}
+
+std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() const {
+  const SceneObject& hit = *_cursorState->HitObject();
+  const PlacemarkController* placemark = PlacemarkOf(&hit);
+  if (!placemark && hit.Parent()) placemark = hit.Parent()->GetInChildren<PlacemarkController>();
+  if (!placemark || !placemark->PlacemarkViewModel) return {};
+  if (_depthIndicatorsType == DepthIndicatorsType::DepthAttribute)
+    return placemark->PlacemarkViewModel->IsAltitudeFieldValue ? std::optional(placemark->PlacemarkViewModel->Altitude)
+                                                               : std::nullopt;
+  const auto* indicator = hit.Get<IIndicatorController>();
+  if (!indicator) indicator = placemark->Object().Get<IIndicatorController>();
+  return indicator ? indicator->GetDepth() : std::nullopt;
+}
+
+void BuildPlacemarkInformationHUD(SceneObject& root) {
+  constexpr float FROM_CURSOR = 48;  // canvas units
+  SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
+  auto& controller = root.Add<PlacemarkInformationHUDController>();
+  controller.InfoAbove = &AddInfo(screen, "Above", FROM_CURSOR);
+  controller.InfoUnder = &AddInfo(screen, "Under", -FROM_CURSOR);
+}
+
+}  // namespace plom

@@ -1,0 +1,63 @@
+#include "SceneSliderTemplates.h"
+
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr float LENGTH = 190, TRACK_WIDTH = 8, HANDLE_SIZE = 26, ICON_HEIGHT = 36;
+
+// Along the left (0) or right (1) edge; a finger may drag anywhere on its glass.
+void BuildSlider(SceneObject& root, float side, std::string_view icon) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
+  auto& glass = AddPlate(screen, "Slider", Ground::Glass);
+  RectOf(glass.Object())
+      .Place({side, 0.5f}, {TOUCH_SIZE, LENGTH + ICON_HEIGHT + 2 * SCREEN_MARGIN},
+             {(1 - 2 * side) * SCREEN_SPACING, 0});
+  auto& picture = AddIcon(glass.Object(), "Icon", icon, WHITE);
+  RectOf(picture.Object()).Place({0.5f, 0}, Vector2(ICON_SIZE), {0, SCREEN_SPACING});
+
+  SceneObject& track = AddRectangle(glass.Object(), "Track");
+  RectOf(track).SetAnchors({0.5f, 0}, {0.5f, 0}).SetPivot({0.5f, 0}).SetSizeDelta({TRACK_WIDTH, LENGTH});
+  RectOf(track).SetAnchoredPosition({0, ICON_HEIGHT + SCREEN_MARGIN});
+  const auto addBar = [](SceneObject& area, const char* name, Colour colour) {
+    auto& bar = AddImage(area, name, colour);
+    bar.SetSprite(RoundedSprite(TRACK_WIDTH / 2));
+    bar.IsHit = false;
+    RectOf(bar.Object()).Stretch();
+  };
+  addBar(track, "Whole", GLASS_FIELD_COLOUR);
+  SceneObject& filled = AddRectangle(track, "Filled");
+  RectOf(filled).Stretch();
+  addBar(filled, "Bar", ACCENT_COLOUR);
+  auto& handle = AddImage(track, "Handle", WHITE);
+  handle.SetSprite(DiscSprite());
+  handle.IsHit = false;
+  RectOf(handle.Object()).SetSizeDelta(Vector2(HANDLE_SIZE));
+
+  auto& slider = glass.Object().Add<Slider>();
+  slider.DisabledColour = WHITE;
+  slider.SetInteractable(false);  // the drag area moves it
+  slider.IsVertical = true;
+  slider.Handle = &RectOf(handle.Object());
+  slider.FillArea = &RectOf(filled);
+  auto& dragArea = glass.Object().Add<PointerGesture>();
+  auto& dimming = glass.Object().Add<ImagesGreyOut>();
+  for (auto* image : glass.Object().GetAllInChildren<ImageGraphic>()) dimming.AddConfig(image);
+  auto& fading = glass.Object().Add<SliderFadeController>();
+  fading.DragArea = &dragArea;
+  fading.TransparencyRegulators.push_back(&dimming);
+  auto& controller = root.Add<SliderController>();
+  controller.Slider = &slider;
+  controller.DragArea = &dragArea;
+  controller.Sensitivity = 1 / (LENGTH * root.Get<Canvas>()->ScaleFactor());
+}
+
+}  // namespace
+
+void BuildTransparencySlider(SceneObject& root) {
+  BuildSlider(root, 1, "a 12 12 9 90 270, f 12 3 12 21 16 20 19.5 17 21 12 19.5 7 16 4");
+}
+void BuildCrossSectionSlider(SceneObject& root) { BuildSlider(root, 0, "4 4 4 16 16 16 16 4 4 4, 20 20 2 2"); }
+
+}  // namespace plom

@@ -1,0 +1,166 @@
+#include "IDepthIndicator.h"
+#include "IPlacemarkControllerProvider.h"
+#include "IPlacemarksManager.h"
+#include "InfoBubbleController.h"
+#include "Localisation.h"
+#include "PlacemarkBubble.h"
+#include "PlacemarkInformationHUDController.h"
+#include "PositionAccuracyManager.h"
+#include "RoomTest.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+struct TestCursor : Component, ICursorState {
+  RayHit Hit;
+  Ref<SceneObject> Target;
+  Vector3 GetFocusPoint() const override { return Hit.Point; }
+  Ref<SceneObject> HitObject() const override { return Target; }
+  const RayHit& HitInfo() const override { return Hit; }
+  bool IsGazingAtObject() const override { return static_cast<bool>(Target); }
+};
+
+struct TestIndicator : Component, IIndicatorController {
+  std::optional<double> Depth;
+  std::optional<double> GetDepth() const override { return Depth; }
+};
+
+struct TestSelector : Component, IPlacemarkSelector {
+  std::string Selected;
+  PlacemarkRefPtr GetCurrentPlacemark() const override { return nullptr; }
+  Ref<PlacemarkController> GetCurrentBimModel() const override { return nullptr; }
+  void SelectPlacemark(const PlacemarkRefPtr& placemark) override { Selected += placemark->PlacemarkViewModel->Id; }
+  void SelectBimModel(PlacemarkController& controller) override {
+    Selected += "model " + controller.PlacemarkViewModel->Id;
+  }
+  void DeselectPlacemark() override {}
+};
+
+class InfoBubbleTest : public RoomTest {
+ protected:
+  InfoBubbleTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>().SetEnabled(false);
+    const auto camera = SceneObject::Create("Camera");
+    camera->SetTag("MainCamera");
+    camera->Add<Camera>();
+    Cursor = &SceneObject::Create("Cursor")->Add<TestCursor>();
+    Selector = &SceneObject::Create("Selector")->Add<TestSelector>();
+    Bubbles = &OpenScreen<InfoBubbleController>(&BuildInfoBubble, "InfoBubble");
+    Bubbles->Init(Cursor, CalloutState::BubbleTop);
+  }
+
+  Ref<SceneObject> AddPlacemark(const std::string& layer, const std::string& id) {
+    struct Provider : Component, IPlacemarkControllerProvider {};
+    const auto object = SceneObject::Create(id);
+    auto record = std::make_shared<PlacemarkBaseDataViewModel>();
+    record->Id = id;
+    record->LayerName = layer;
+    record->MainColor = "#0000FF";
+    record->GeometryType = GeometryType::Mesh;
+    auto& controller = object->Add<PlacemarkController>();
+    controller.PlacemarkViewModel = record;
+    object->Add<Provider>().PlacemarkController = &controller;
+    return object;
+  }
+  void LookAt(const Ref<SceneObject>& target, double seconds = 0.7) {
+    Cursor->Target = target;
+    Rig.RunFrames(static_cast<int>(seconds / TestRig::FRAME_SECONDS));
+  }
+  // The bubbles in sight, by the names of their objects, with their texts.
+  std::string Shown() const {
+    std::string shown;
+    for (auto* bubble : Bubbles->Object().GetAllInChildren<IInfoBubble>()) {
+      auto& component = dynamic_cast<Component&>(*bubble);
+      shown += component.Object().Name();
+      for (const auto* text : component.Object().GetAllInChildren<TextGraphic>()) shown += "," + text->Text();
+      shown += " ";
+    }
+    return shown;
+  }
+
+  Ref<TestCursor> Cursor;
+  Ref<TestSelector> Selector;
+  Ref<InfoBubbleController> Bubbles;
+};
+
+TEST_F(InfoBubbleTest, TheBubbleFollowsTheCursorAndTheOption) {
+  const auto pipe = AddPlacemark("Water", "pipe"), manhole = AddPlacemark("", "manhole");
+  EXPECT_EQ((LookAt(nullptr), Shown()), "SceneTools ");
+  const struct {
+    CalloutState Option;
+    const char* Expected;
+  } cases[]{{CalloutState::BubbleTop, "SceneTools BubbleTop,Water,pipe "},
+            {CalloutState::ActionBarOverlay, "ActionBarOverlay,Water,pipe "},
+            {CalloutState::Text, "SceneTools Text,Water,pipe "},
+            {CalloutState::None, "SceneTools "},
+            {CalloutState::BubbleBottom, "SceneTools BubbleBottom,Water,pipe "}};
+  for (const auto& [option, expected] : cases) {
+    Cursor->Target = pipe;
+    Bubbles->SetPlacemarkBubbleState(option);
+    EXPECT_EQ((LookAt(pipe), Shown()), expected);
+  }
+  LookAt(manhole, 0.1);  // on the way over it
+  EXPECT_EQ(Shown(), "SceneTools BubbleBottom,Water,pipe ");
+  EXPECT_EQ((LookAt(manhole), Shown()), "SceneTools BubbleBottom,manhole ");
+  EXPECT_EQ((LookAt(nullptr), Shown()), "SceneTools ");
+}
+
+TEST_F(InfoBubbleTest, ATapSelectsWhatItTellsAboutThoughTheCursorMoves) {
+  const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
+  LookAt(model);
+  auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
+  LayOutNow(Bubbles->Object());
+  const Vector2 middle = RectOf(bubble.Object()).ScreenRectangle().Centre();
+  Rig.Press(middle);
+  Cursor->Target = other;  // the bubble changes under the finger
+  for (int i = 0; i < 13; ++i) Rig.MoveTo(middle);
+  Rig.Lift(middle);
+  EXPECT_EQ(Selector->Selected, "model 8");
+}
+
+TEST_F(InfoBubbleTest, TheToolsAreAskedForOnceAndHiddenBubblesRest) {
+  LookAt(nullptr);
+  int requests = 0;
+  const auto listening = Bubbles->OnToolsRequested.Subscribe([&] { ++requests; });
+  LayOutNow(Bubbles->Object());
+  const Vector2 tools = RectOf(Bubbles->SceneBubbleAdapter->Bubble->ToolsButton->Object()).ScreenRectangle().Centre();
+  Rig.Tap(tools);
+  Rig.Tap(tools);
+  EXPECT_EQ(requests, 1);
+  Bubbles->SwitchToolsButtonState(true);
+  Rig.Tap(tools);
+  EXPECT_EQ(requests, 2);
+
+  Bubbles->Hide();
+  LookAt(AddPlacemark("Water", "pipe"));
+  EXPECT_EQ(Shown(), "SceneTools ");
+  Bubbles->Show(true);
+  LookAt(Cursor->Target);
+  EXPECT_EQ(Shown(), "SceneTools BubbleTop,Water,pipe ");
+}
+
+TEST_F(InfoBubbleTest, DistanceAndDepthStandBesideTheCursor) {
+  auto& hud = OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "Information");
+  const auto texts = [&] {
+    std::string all;
+    for (const auto* text : hud.Object().GetAllInChildren<TextGraphic>()) all += text->Text() + " ";
+    return all;
+  };
+  const auto pipe = AddPlacemark("Water", "pipe"), wall = SceneObject::Create("wall");
+  Cursor->Hit.Point = {3, -7, 4};
+  pipe->Add<TestIndicator>().Depth = -1.5;
+  hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
+  EXPECT_EQ((LookAt(pipe, 0.1), texts()), "5m Depth 1.5m ");
+  EXPECT_TRUE(hud.InfoUnder->Object().IsActive());
+  EXPECT_EQ((LookAt(wall, 0.1), texts()), "5m ");
+  hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleBottom);
+  pipe->Get<TestIndicator>()->Depth = 0.4;
+  EXPECT_EQ((LookAt(pipe, 0.1), texts()), "5m Height 0.4m ");
+  EXPECT_TRUE(hud.InfoAbove->Object().IsActive() && !hud.InfoUnder->Object().IsActive());
+  EXPECT_EQ((LookAt(nullptr, 0.1), texts()), "");
+}
+
+}  // namespace
+}  // namespace plom
