@@ -7,6 +7,7 @@
 #include "Corrections.h"
 #include "GpsUtils.h"
 #include "Localisation.h"
+#include "Panels.h"
 #include "Phone.h"
 #include "Positions.h"
 #include "Scene.h"
@@ -249,6 +250,7 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   Positions& positions = *Object().Get<Positions>();
   positions.GnssModeChanged();
   positions.UpdateAntennaOffsetDetectorSettings();
+  Object().Get<Panels>()->ShowOptions();
   ElevationProviderUpdated();
   ChangeFixedHeightMode();
 }

@@ -1,30 +1,67 @@
 // The displays and menus over the scene.
 #pragma once
 
+#include "InfoBubbleController.h"
+#include "MainMenuController.h"
 #include "MainScenePart.h"
+#include "PlacemarkInformationHUDController.h"
+#include "SceneHUDController.h"
+#include "SceneLayersMenuController.h"
+#include "SceneSliders.h"
+#include "StoredData.h"
+#include "ToolsMenuController.h"
 
 namespace plom {
 
 class Panels : public MainScenePart {
  public:
-  void ShowSceneScreenInfoPanel() { Missing("the head-up display of the scene"); }
-  void HideSceneScreenInfoPanel() {}
-  void InitialezeSceneHudAccuracyBubble() {}
-  void ShowInfoBubble() { Missing("the info bubble"); }
-  void HideInfoBubble() {}
-  void ShowPlacemarkInformationHUD() { Missing("the display of what lies under the cursor"); }
-  void HidePlacemarkInformationHUD() {}
-  void ShowSceneSlider() { Missing("the sliders over the scene"); }
-  void HideSceneSlider() {}
-  void ShowToolsBubble() {}
-  void HideToolsMenu() {}
-  void ShowSceneMenu() { Missing("the main menu"), TriggerEvent(MainSceneEvent::HideMainMenuRequested); }
-  void ShowMapMenu() { ShowSceneMenu(); }
-  void HideMainMenu() {}
-  void ShowSceneLayersMenu() {
-    Missing("the menu of scene layers"), TriggerEvent(MainSceneEvent::CloseSceneLayersMenuRequested);
-  }
-  void HideSceneLayersMenu() {}
+  void OnCreated() override;
+  void OnFirstFrame() override;
+
+  InfoBubbleController& InfoBubble() const { return *_infoBubble; }  // where tags and the pit bring theirs
+  // Of the two sliders: 1 is opaque; 0 cuts nothing.
+  const std::shared_ptr<StoredFloatData> Transparency = std::make_shared<StoredFloatData>();
+  const std::shared_ptr<StoredFloatData> CrossSection = std::make_shared<StoredFloatData>();
+
+  void ShowSceneScreenInfoPanel();
+  void HideSceneScreenInfoPanel();
+  void InitialezeSceneHudAccuracyBubble();
+  void ShowInfoBubble() { _infoBubble->Show(true); }
+  void HideInfoBubble() { _infoBubble->Hide(); }
+  void ShowPlacemarkInformationHUD();
+  void HidePlacemarkInformationHUD();
+  void ShowSceneSlider();
+  void HideSceneSlider();
+  void ShowToolsBubble() { _infoBubble->SetDefaultState(InfoBubbleState::SceneToolsBubble); }
+  void HideToolsMenu();
+  void ShowSceneMenu() { ShowMainMenu(true); }
+  void ShowMapMenu() { ShowMainMenu(false); }
+  void HideMainMenu();
+  void ShowSceneLayersMenu();
+  void HideSceneLayersMenu();
+
+  void ShowOptions();  // after each load
+
+ private:
+  void ListenToOptions();
+  void ListenToPanels();
+  void AddSlider(Ref<SliderController>& slider, void (*build)(SceneObject&), const char* name,
+                 const std::shared_ptr<StoredFloatData>& value, float initial);
+  void InitInformation();
+  void SwitchCrossSection(bool isActive);
+  void ShowToolsMenu();
+  void CloseToolsMenu();
+  void ShowMainMenu(bool isSceneRequest);
+
+  const LogPtr _log = LogManager::GetLogger<Panels>();
+  Ref<ICursorState> _cursor;
+  Ref<SceneHUDController> _sceneHud;
+  Ref<InfoBubbleController> _infoBubble;
+  Ref<PlacemarkInformationHUDController> _information;
+  Ref<SliderController> _transparencySlider, _crossSectionSlider;
+  Ref<ToolsMenuController> _toolsMenu;
+  Ref<MainMenuController> _mainMenu;
+  Ref<SceneLayersMenuController> _layersMenu;
 };
 
 }  // namespace plom

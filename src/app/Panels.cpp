@@ -1,0 +1,204 @@
+#include "Panels.h"
+
+#include "CompaniesManager.h"
+#include "DisplayOrientation.h"
+#include "ICursorState.h"
+#include "MobileMainSceneManager.h"
+#include "Phone.h"
+#include "SceneSliderTemplates.h"
+#include "Screens.h"
+#include "System.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* HELP_LINK = "https://plom.example/help";
+constexpr float OPAQUE = 1, UNCUT = 0;
+
+template <class Controller>
+void DestroyScreen(const Ref<Controller>& controller) {
+  if (controller) Destroy(Ref<SceneObject>(&controller->Object()));
+}
+
+}  // namespace
+
+void Panels::OnCreated() {
+  _sceneHud = &OpenScreen<SceneHUDController>(&BuildSceneHUD, "SceneHUD");
+  _infoBubble = &OpenScreen<InfoBubbleController>(&BuildInfoBubble, "InfoBubble");
+  _information = &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
+  AddSlider(_transparencySlider, &BuildTransparencySlider, "TransparencySlider", Transparency, OPAQUE);
+  AddSlider(_crossSectionSlider, &BuildCrossSectionSlider, "CrossSectionSlider", CrossSection, UNCUT);
+  _sceneHud->Hide();
+  _infoBubble->Hide();
+  _information->Hide();
+  HideSceneSlider();
+}
+
+void Panels::AddSlider(Ref<SliderController>& slider, void (*build)(SceneObject&), const char* name,
+                       const std::shared_ptr<StoredFloatData>& value, float initial) {
+  slider = &OpenScreen<SliderController>(build, name);
+  value->SetData(initial);
+  slider->InitData(initial);
+  slider->ValueChanged.AddListener(this, [value](float now) { value->SetData(now); });
+}
+
+void Panels::OnFirstFrame() {
+  _cursor = &SingletonOf<ICursorState>();
+  ListenToPanels();
+  ListenToOptions();
+}
+
+void Panels::ListenToPanels() {
+  const auto raise = [this](Event<>& request, MainSceneEvent event) {
+    request.AddListener(this, [this, event] { TriggerEvent(event); });
+  };
+  raise(_sceneHud->OnMainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
+  raise(_sceneHud->OnMapRequested, MainSceneEvent::OpenMapRequested);
+  raise(_infoBubble->OnSceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
+  raise(_infoBubble->OnClosePitViewRequested, MainSceneEvent::DestroyPitViewRequested);
+  raise(_infoBubble->OnPitViewConfigurationRequested, MainSceneEvent::PitViewConfigurationRequested);
+  raise(_infoBubble->SceneBubbleAdapter->Bubble->AdjustCalibration->OnAdjustCalibrationRequested,
+        MainSceneEvent::AdjustCalibrationRequested);
+  _infoBubble->OnToolsRequested.AddListener(this, &Panels::ShowToolsMenu);
+  SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(this, [this] {
+    _transparencySlider->ResetValue();
+    _crossSectionSlider->ResetValue();
+  });
+}
+
+void Panels::ListenToOptions() {
+  ApplicationOptionsManager& options = *Main().Options();
+  options.OnMeasurementSystemChanged.AddListener(this, [this](MeasurementSystem system) {
+    InitInformation();
+    _infoBubble->SetMeasurementSystem(system);
+  });
+  options.OnDepthIndicatorsTypeChanged.AddListener(this, [this](DepthIndicatorsType) { InitInformation(); });
+  options.OnPlacemarkBubbleStateChanged.AddListener(this, [this](CalloutState state) {
+    _infoBubble->SetPlacemarkBubbleState(state);
+    _information->UpdateCursoreState(state);
+  });
+  options.OnLanguageChanged.AddListener(this, [this](Language) { _information->UpdateTranslateCursorInfo(); });
+  options.OnIsTransparencySliderEnabledChanged.AddListener(
+      this, [this](bool isEnabled) { _transparencySlider->ChangeSliderState(isEnabled); });
+  options.OnCrossSectionActivityChanged.AddListener(this, &Panels::SwitchCrossSection);
+}
+
+void Panels::InitInformation() {
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  _information->Init(_cursor, options.MeasurementSystem, options.DepthIndicatorsType, options.CalloutState);
+}
+
+void Panels::ShowOptions() {
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  _information->UpdateTranslateCursorInfo();
+  InitInformation();
+  _infoBubble->Init(_cursor, options.CalloutState);
+  _infoBubble->SetMeasurementSystem(options.MeasurementSystem);
+  _transparencySlider->ChangeSliderState(options.IsTransparencySliderEnabled);
+  SwitchCrossSection(options.IsCrossSectionEnabled);
+}
+
+// ---- displays ----
+
+void Panels::ShowSceneScreenInfoPanel() {
+  _log->LogInfo("FSM ACTION Show scene screen info panel.");
+  _sceneHud->Show();
+}
+
+void Panels::HideSceneScreenInfoPanel() {
+  _log->LogInfo("FSM ACTION Hide scene screen info panel.");
+  _sceneHud->Hide();
+}
+
+void Panels::InitialezeSceneHudAccuracyBubble() { Missing("the accuracy in the scene's display"); }
+
+void Panels::ShowPlacemarkInformationHUD() {
+  _log->LogInfo("FSM ACTION Show placemark information HUD.");
+  _information->Show();
+}
+
+void Panels::HidePlacemarkInformationHUD() {
+  _log->LogInfo("FSM ACTION Hide placemark information HUD.");
+  _information->Hide();
+}
+
+void Panels::ShowSceneSlider() {
+  _log->LogInfo("FSM ACTION Show adjust transparency screen panel.");
+  _transparencySlider->Object().SetActive(true);
+  _crossSectionSlider->Object().SetActive(true);
+}
+
+void Panels::HideSceneSlider() {
+  _log->LogInfo("FSM ACTION Hide slider on the scene.");
+  _transparencySlider->Object().SetActive(false);
+  _crossSectionSlider->Object().SetActive(false);
+}
+
+void Panels::SwitchCrossSection(bool isActive) {
+  _crossSectionSlider->ChangeSliderState(isActive);
+  if (!isActive) _crossSectionSlider->ResetValue();
+}
+
+// ---- menus ----
+
+void Panels::ShowToolsMenu() {
+  DestroyScreen(_toolsMenu);
+  _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
+  _toolsMenu->Initialize(false);
+  const auto raise = [this](Event<>& request, MainSceneEvent event) {
+    request.AddListener(this, [this, event] { TriggerEvent(event); });
+  };
+  raise(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
+  raise(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
+  raise(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
+  raise(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
+  raise(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
+  _toolsMenu->CloseMenuRequested.AddListener(this, &Panels::CloseToolsMenu);
+  HideSceneSlider();
+}
+
+void Panels::CloseToolsMenu() {
+  HideToolsMenu();
+  ShowSceneSlider();
+}
+
+void Panels::HideToolsMenu() {
+  DestroyScreen(_toolsMenu);
+  _infoBubble->SwitchToolsButtonState(true);
+}
+
+void Panels::ShowMainMenu(bool isSceneRequest) {
+  _log->LogInfo("FSM ACTION Show main menu.");
+  DestroyScreen(_mainMenu);
+  _mainMenu = &OpenScreen<MainMenuController>(&BuildMainMenu, "MainMenu");
+  _mainMenu->Show(Main().Options(), &SingletonOf<CompanyLogoProvider>(), isSceneRequest);
+  const auto raise = [this](Event<>& request, MainSceneEvent event) {
+    request.AddListener(this, [this, event] { TriggerEvent(event); });
+  };
+  raise(_mainMenu->OnDebugMenuRequested, MainSceneEvent::DebugMenuRequested);
+  raise(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
+  raise(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
+  raise(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
+  _mainMenu->OnHelpRequested.AddListener(this, [] { CurrentPhone().System->OpenBrowser(HELP_LINK); });
+}
+
+void Panels::HideMainMenu() {
+  _log->LogInfo("FSM ACTION Hide main menu.");
+  DestroyScreen(_mainMenu);
+}
+
+void Panels::ShowSceneLayersMenu() {
+  _log->LogInfo("FSM ACTION Show scene layers menu.");
+  DestroyScreen(_layersMenu);
+  _layersMenu = &OpenScreen<SceneLayersMenuController>(&BuildSceneLayersMenu, "SceneLayersMenu");
+  _layersMenu->OnMenuHidden.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CloseSceneLayersMenuRequested); });
+}
+
+void Panels::HideSceneLayersMenu() {
+  if (!_layersMenu) return;
+  _log->LogInfo("FSM ACTION Hide scene layers menu.");
+  _layersMenu->UpdateLayersState();
+  DestroyScreen(_layersMenu);
+}
+
+}  // namespace plom

@@ -1,0 +1,60 @@
+#include "ConsoleController.h"
+
+#include "Canvas.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+const char* NameOf(LogKind kind) {
+  switch (kind) {
+    case LogKind::Warning: return "Warning";
+    case LogKind::Error: return "Error";
+    case LogKind::Exception: return "Exception";
+    case LogKind::Assert: return "Assert";
+    default: return "Log";
+  }
+}
+
+}  // namespace
+
+void ConsoleController::OnCreated() {
+  _log = ListenToLog([lines = _lines](const LogEntry& entry) {
+    const std::lock_guard lock(lines->Guard);
+    if (lines->Texts.size() > MAX_LINES) lines->Texts.pop_front();
+    lines->Texts.push_back(std::string(NameOf(entry.Kind)) + ": " + entry.Text);
+    lines->AreNew = true;
+  });
+}
+
+void ConsoleController::OnEveryFrame() {
+  if (!IsShown()) return;
+  std::string text;
+  {
+    const std::lock_guard lock(_lines->Guard);
+    if (!std::exchange(_lines->AreNew, false)) return;
+    for (const std::string& line : _lines->Texts) text += "\n" + line;
+  }
+  Text->SetText(std::move(text));
+}
+
+void ConsoleController::Show() { Object().Get<Canvas>()->SetEnabled(true); }
+void ConsoleController::Hide() { Object().Get<Canvas>()->SetEnabled(false); }
+bool ConsoleController::IsShown() const { return Object().Get<Canvas>()->IsEnabled(); }
+
+void BuildConsole(SceneObject& root) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::Debug);
+  auto& glass = AddImage(screen, "Console", GLASS_COLOUR);
+  glass.IsHit = false;
+  RectOf(glass.Object()).SetAnchors({0, 0}, {1, 0.6f}).SetSizeDelta({0, 0});
+  glass.Object().Add<Mask>();
+  TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::BottomLeft);
+  format.Size = 11;
+  format.Tint = WHITE;
+  format.RichText = false;
+  auto& text = AddText(glass.Object(), "Lines", "", format);
+  RectOf(text.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, 0);
+  root.Add<ConsoleController>().Text = &text;
+}
+
+}  // namespace plom

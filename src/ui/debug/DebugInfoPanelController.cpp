@@ -1,0 +1,112 @@
+#include "DebugInfoPanelController.h"
+
+#include "Canvas.h"
+#include "Clock.h"
+#include "Culture.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* CURRENT_GEO_POSITION_DATA = "Screen/Panel/CurrentGeoPostionRow/Data";
+constexpr const char* SCENE_POSITION_DATA = "Screen/Panel/ScenePositionRow/Data";
+constexpr const char* FPS_DATA = "Screen/Panel/FpsRow/Data";
+constexpr const char* HEIGHT_DATA = "Screen/Panel/UserHeightPanel/Data";
+constexpr const char* TRACKING_STATE_DATA = "Screen/Panel/TrackingState/Data";
+constexpr const char* LAST_UNTRACKING_TIME_DATA = "Screen/Panel/UntrackedTime/Data";
+constexpr Colour DARK{1, 1, 1, 0.25f}, LIT{0.2f, 0.9f, 0.4f, 1};
+
+}  // namespace
+
+void DebugIndicatorController::ActivationIndicator() {
+  constexpr double SECONDS = 1;
+  if (IsTimerRunning("reset")) return;
+  Indicator->SetTint(LIT);
+  StartTimer("reset", SECONDS, [this] { Indicator->SetTint(DARK); });
+}
+
+void DebugInfoPanelController::Show() {
+  _fpsSince = CurrentClock().FrameSeconds();
+  _frames = 0;
+  Object().Get<Canvas>()->SetEnabled(true);
+}
+void DebugInfoPanelController::Hide() { Object().Get<Canvas>()->SetEnabled(false); }
+bool DebugInfoPanelController::IsShown() const { return Object().Get<Canvas>()->IsEnabled(); }
+
+void DebugInfoPanelController::OnEveryFrame() {
+  if (!IsShown()) return;
+  ++_frames;
+  const double seconds = CurrentClock().FrameSeconds() - _fpsSince;
+  if (seconds < 1) return;
+  DisplayFps(static_cast<float>(_frames / seconds));
+  _fpsSince += seconds;
+  _frames = 0;
+}
+
+void DebugInfoPanelController::Write(std::string_view path, std::string text) const {
+  Object().FindByPath(path)->Get<TextGraphic>()->SetText(std::move(text));
+}
+
+void DebugInfoPanelController::DisplayCurrentGeoPosition(const GnssDataViewModel& position) const {
+  Write(CURRENT_GEO_POSITION_DATA, ToText(position));
+}
+void DebugInfoPanelController::DisplayScenePosition(const Vector3& position, float yawDegrees) const {
+  const auto number = [](float value) { return NumberForUser(value, 0, 2); };
+  Write(SCENE_POSITION_DATA, "X:" + number(position.x) + " Y:" + number(position.y) + " Z:" + number(position.z) +
+                                 " YRot:" + number(yawDegrees));
+}
+void DebugInfoPanelController::DisplayFps(float fps) const { Write(FPS_DATA, Format("{0:0.#}", fps)); }
+void DebugInfoPanelController::DisplayHeightInfo(float userHeight, float cameraHeight, float verticalDrift) const {
+  Write(HEIGHT_DATA,
+        Format("User {0:0.##}  Camera {1:0.##}  Drift {2:0.##}", userHeight, cameraHeight, verticalDrift));
+}
+void DebugInfoPanelController::DisplayTrackingState(const std::string& trackingState, bool isTracking) const {
+  Write(TRACKING_STATE_DATA, trackingState);
+  if (!isTracking) Write(LAST_UNTRACKING_TIME_DATA, DateForUser(CurrentClock().UtcNow(), true));
+}
+
+void BuildDebugInfoPanel(SceneObject& root) {
+  constexpr float LABEL_WIDTH = 76, ROW_HEIGHT = 20, LAMP_SIZE = 18;
+  SceneObject& screen = AddScreen(root, ScreenLayer::Debug);
+  SceneObject& panel = AddPlate(screen, "Panel", Ground::Glass).Object();
+  panel.Get<ImageGraphic>()->IsHit = false;  // what lies below goes on working
+  RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
+  RectOf(panel).SetAnchoredPosition({0, -TOUCH_SIZE - SCREEN_SPACING});
+  auto& list = panel.Add<ListLayout>();
+  list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  panel.Add<ContentFitter>();
+  TextFormat format = FormatOf(TextRole::Note, Ground::Glass);
+  format.Size = 13;
+  const auto addRow = [&](const char* name, const char* label) -> SceneObject& {
+    SceneObject& row = AddRectangle(panel, name);
+    RectOf(row).SetSizeDelta({0, ROW_HEIGHT});
+    RectOf(AddText(row, "Label", label, format).Object()).Stretch();
+    return row;
+  };
+  for (const auto& [name, label] : {std::pair("CurrentGeoPostionRow", "Position"), {"ScenePositionRow", "Scene"},
+                                    {"FpsRow", "Frames/s"}, {"UserHeightPanel", "Heights"},
+                                    {"TrackingState", "Tracking"}, {"UntrackedTime", "Lost at"}}) {
+    TextFormat data = format;
+    data.Tint = WHITE;
+    data.Wrap = false;
+    RectOf(AddText(addRow(name, label), "Data", "", data).Object()).Stretch(LABEL_WIDTH, 0, 0, 0);
+  }
+  auto& controller = root.Add<DebugInfoPanelController>();
+  SceneObject& lamps = addRow("Corrections", "Corrected");
+  float x = LABEL_WIDTH;
+  for (const auto& [name, indicator] : {std::pair("Position", &controller.UserPositionIndicator),
+                                        {"Direction", &controller.UserRotationIndicator},
+                                        {"Height (GNSS)", &controller.UserHeightFromGnssIndicator},
+                                        {"Height (AR)", &controller.UserHeightFromArIndicator}}) {
+    auto& lamp = AddImage(lamps, name, DARK);
+    lamp.SetSprite(DiscSprite());
+    lamp.IsHit = false;
+    RectOf(lamp.Object()).Place({0, 0.5f}, Vector2(LAMP_SIZE), {x, 0});
+    x += 2 * LAMP_SIZE;
+    auto& component = lamp.Object().Add<DebugIndicatorController>();
+    component.Indicator = &lamp;
+    *indicator = &component;
+  }
+}
+
+}  // namespace plom

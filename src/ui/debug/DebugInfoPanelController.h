@@ -1,0 +1,46 @@
+// Figures over the scene for support staff: position, frame rate, heights, tracking, and lamps for each correction.
+#pragma once
+
+#include "CalibrationResult.h"
+#include "Graphics2d.h"
+
+namespace plom {
+
+// Lights for a second.
+class DebugIndicatorController : public Component {
+ public:
+  Ref<ImageGraphic> Indicator;
+  void ActivationIndicator();
+};
+
+class DebugInfoPanelController : public Component {
+ public:
+  Ref<DebugIndicatorController> UserRotationIndicator, UserHeightFromGnssIndicator, UserHeightFromArIndicator,
+      UserPositionIndicator;
+
+  void Show();
+  void Hide();
+  bool IsShown() const;
+
+  void DisplayCurrentGeoPosition(const GnssDataViewModel& position) const;
+  void DisplayScenePosition(const Vector3& position, float yawDegrees) const;
+  void DisplayFps(float fps) const;
+  void DisplayHeightInfo(float userHeight, float cameraHeight, float verticalDrift) const;  // metres
+  void DisplayTrackingState(const std::string& trackingState, bool isTracking) const;
+
+  void UserGeoPositionChangedIndicator() { UserPositionIndicator->ActivationIndicator(); }
+  void UserHeightChangedFromGnssIndicator() { UserHeightFromGnssIndicator->ActivationIndicator(); }
+  void UserHeightChangedFromArIndicator() { UserHeightFromArIndicator->ActivationIndicator(); }
+  void UserRotationChangedIndicator() { UserRotationIndicator->ActivationIndicator(); }
+
+  void OnEveryFrame() override;
+
+ private:
+  void Write(std::string_view path, std::string text) const;
+  double _fpsSince = 0;  // frame seconds
+  int _frames = 0;
+};
+
+void BuildDebugInfoPanel(SceneObject& root);
+
+}  // namespace plom

@@ -1,0 +1,42 @@
+// The menu for support staff: what is written to the log, what is shown over the scene, how the corrections are tuned.
+#pragma once
+
+#include "DebugState.h"
+#include "Rows.h"
+
+namespace plom {
+
+class DebugMenuController : public Component {
+ public:
+  Event<> SignInRequested, SignOutRequested, DebugInfoSwitchRequested, LogConsoleSwitchRequested, GnssDataRequested,
+      ShowPlanesRequested, HighlightSurfaceRequested, CalibrationInfoRequested, UserLocationRequested, CloseRequested;
+  Event<float /*degrees*/> BearingAccuracyLimitDegreesRequested;
+  Event<> CorrectorsDebugStateChanged;
+
+  Ref<SceneObject> Content;
+  Ref<DialogWindowController> Dialog;
+
+  // Its canvas only: the settings last as long as the application runs.
+  void Show() const;
+  void Hide() const;
+  const std::shared_ptr<DebugState>& GetCorrectorsDebugState() const { return _correctorsDebugState; }
+
+  void OnFirstFrame() override;
+
+ private:
+  struct Corrector;
+  void AddHeading(const char* text);
+  void AddActions();
+  void AddTraceLog();
+  void AddBearingLimits();
+  void AddCorrector(const Corrector& corrector);
+  void AddTiming(const std::string& name, float DebugState::*seconds, std::vector<Ref<SceneObject>>& rows);
+
+  const std::shared_ptr<DebugState> _correctorsDebugState = std::make_shared<DebugState>();
+  Ref<TextGraphic> _arSessionTroublesTracker;
+  int _dialogs = 0;
+};
+
+void BuildDebugMenu(SceneObject& root);
+
+}  // namespace plom

@@ -1,0 +1,53 @@
+#include "QuickOptions.h"
+
+#include "Culture.h"
+#include "ExpectGiven.h"
+#include "Localisation.h"
+#include "LogManager.h"
+
+namespace plom {
+namespace {
+
+std::string Name(std::string_view term) { return ToUpperForUser(Localise(term)); }
+template <class T>
+std::pair<std::string, int> Choice(std::string name, T value) {
+  return {std::move(name), static_cast<int>(value)};
+}
+
+}  // namespace
+
+QuickOptions::QuickOptions(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager)
+    : _applicationOptionsManager(std::move(applicationOptionsManager)), _log(LogManager::GetLogger<QuickOptions>()) {
+  ExpectGiven(_applicationOptionsManager, "applicationOptionsManager");
+  Options = _applicationOptionsManager->GetOptions();
+}
+
+void QuickOptions::Write() const {
+  if (!_applicationOptionsManager->IsOptionsLoaded())
+    return _log->LogWarning("The quick options are not written: there are none before a company is chosen.");
+  _applicationOptionsManager->UpdateOptions(Options);
+}
+
+ElevationMode QuickOptions::GetCurrentElevationMode() const {
+  if (Options.IsFixedHeightEnabled) return ElevationMode::FixedHeight;
+  return Options.IsAutoVerticalDriftAdjustmentEnabled ? ElevationMode::VerticalDrift : ElevationMode::None;
+}
+
+void QuickOptions::UpdateElevationMode(ElevationMode mode) {
+  Options.IsFixedHeightEnabled = mode == ElevationMode::FixedHeight;
+  Options.IsAutoVerticalDriftAdjustmentEnabled = mode == ElevationMode::VerticalDrift;
+}
+
+Choices QuickOptions::GetElevationModeNames() {
+  return {Choice(Name("Options/auto_vertical_drift_adjustment"), ElevationMode::VerticalDrift),
+          Choice(Name("Options/fixed_height_button"), ElevationMode::FixedHeight),
+          Choice(Name("Options/no_correct"), ElevationMode::None)};
+}
+
+Choices QuickOptions::GetSceneTypes() {
+  return {Choice(Name("SceneType/smart_projection"), SceneMode::SmartProjections),
+          Choice(Name("SceneType/infrastructure"), SceneMode::Infrastructure),
+          Choice("3D ABOVE - GROUND", SceneMode::Projections), Choice("SURFACE LINE", SceneMode::ProjectionsOnly)};
+}
+
+}  // namespace plom

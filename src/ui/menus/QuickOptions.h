@@ -1,0 +1,29 @@
+// The options that the main menu changes at once, as a copy that is written with each change.
+#pragma once
+
+#include "ApplicationOptionsManager.h"
+#include "WidgetEvents.h"
+
+namespace plom {
+
+class QuickOptions {
+ public:
+  // A missing manager is an std::invalid_argument.
+  explicit QuickOptions(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
+
+  ApplicationOptionsViewModel Options;
+
+  // Before there are options nothing is written, and the log says so.
+  void Write() const;
+
+  ElevationMode GetCurrentElevationMode() const;
+  void UpdateElevationMode(ElevationMode mode);
+  static Choices GetElevationModeNames();
+  static Choices GetSceneTypes();  // those that can be chosen
+
+ private:
+  std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;
+  LogPtr _log;
+};
+
+}  // namespace plom

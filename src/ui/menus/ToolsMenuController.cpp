@@ -1,0 +1,53 @@
+#include "ToolsMenuController.h"
+
+#include "Company.h"
+#include "ExecutionContext.h"
+#include "Localisation.h"
+#include "Rows.h"
+#include "Tiles.h"
+
+namespace plom {
+
+void ToolsMenuController::Initialize(bool isMeshingSupported) {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const bool hasProvider = company->RealityCaptureProvider != RealityCaptureProvider::Undefined;
+  RealityCaptureButton->SetActive(hasProvider || (company->UseLidar && isMeshingSupported));
+}
+
+void ToolsMenuController::EnableDataCollection(bool isPossible) { SetRowActive(*DataCollectionButton, isPossible); }
+
+void BuildToolsMenu(SceneObject& root) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
+  auto& menu = root.Add<ToolsMenuController>();
+  const auto close = [&menu] { menu.CloseMenuRequested.Invoke(); };
+  auto& beside = AddImage(screen, "Beside", CLEAR);
+  RectOf(beside.Object()).Stretch();
+  beside.Object().Add<Button>().Clicked.AddListener(&menu, close);
+
+  SceneObject& card = AddCard(screen, "Panel", Ground::Glass);
+  RectOf(card)
+      .SetAnchors({0, 0}, {1, 0})
+      .SetPivot({0.5f, 0})
+      .SetSizeDelta({-2 * SCREEN_SPACING, 0})
+      .SetAnchoredPosition({0, SCREEN_MARGIN});
+  card.Get<ListLayout>()->Inside = {SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE, SCREEN_SPACING};
+  AddTitle(card, Localise("Tools/Title"), Ground::Glass);
+  AddCloseButton(card, Ground::Glass).Clicked.AddListener(&menu, close);
+  SceneObject& tiles = AddTiles(card, "Tools");
+  const auto add = [&](const char* name, std::string_view icon, const Event<>& request) -> SceneObject& {
+    auto& tile = AddTile(tiles, name, icon, Localise(std::string("Tools/") + name), Ground::Glass);
+    tile.Clicked.AddListener(&menu, [&request] { request.Invoke(); });
+    return tile.Object();
+  };
+  menu.DataCollectionButton =
+      &add("DataCollection", "5 3 5 21 15 21 19 17 19 3 5 3, 12 7 12 15, 8 11 16 11", menu.DataCollectionRequested);
+  add("Tags", "3 13 13 3 21 11 21 21 11 21 3 13, o 17 17 1.5", menu.TagsRequested);
+  menu.RealityCaptureButton = &add("RealityCapture", ICON_CAMERA, menu.RealityCaptureRequested);
+  add("Reports", ICON_EDIT, menu.ReportsRequested);
+  add("PitView", "3 18 21 18, 6 18 8 5 16 5 18 18, 9 11 15 11", menu.PitViewRequested);
+  SceneObject& measure =
+      add("Measure", "3 8 16 21 21 16 8 3 3 8, 7 12 9 10, 10 15 13 12, 13 18 15 16", menu.MeasureRequested);
+  SetRowActive(measure, false);  // no screen answers it yet
+}
+
+}  // namespace plom

@@ -1,0 +1,58 @@
+#include "AntennaPoleController.h"
+
+#include "Localisation.h"
+#include "TypedNumber.h"
+
+namespace plom {
+
+void AntennaPoleController::Init(const ElevationPole& pole, bool isExternalOnlyGnss) {
+  _pole = pole;
+  PoleEnableToggle->SetOnSilently(pole.IsEnabled);
+  PoleEnableToggle->ValueChanged.AddListener(this, &AntennaPoleController::ModeChanged);
+  HeightInputField->EditEnded.AddListener(this, &AntennaPoleController::HeightTyped);
+  UpdateItemsActivity(isExternalOnlyGnss);
+  ShowHeight();
+}
+
+void AntennaPoleController::ModeChanged(bool isEnabled) {
+  _pole.IsEnabled = isEnabled;
+  UpdateItemsActivity(_isInteractable);
+  OnElevationPoleChanged.Invoke(_pole);
+}
+
+void AntennaPoleController::HeightTyped(const std::string& text) {
+  _pole.Height = GetHeight(text) / 100;
+  ShowHeight();
+  OnElevationPoleChanged.Invoke(_pole);
+}
+
+void AntennaPoleController::UpdateItemsActivity(bool isInteractable) {
+  _isInteractable = isInteractable;
+  SetRowActive(PoleEnableToggle->Object(), isInteractable);
+  SetRowActive(*HeightInputField->Object().Parent(), isInteractable && _pole.IsEnabled);
+}
+
+void AntennaPoleController::ShowHeight() {
+  HeightInputField->SetTextSilently(Format("{0:F0} cm", _pole.Height * 100));
+}
+
+float AntennaPoleController::GetHeight(std::string text) {
+  return std::clamp(static_cast<float>(ReadTypedNumber(text, "cm").value_or(0)), 0.0f, MAX_POLE_HEIGTH);
+}
+
+AntennaPoleController& AddPoleEditor(SceneObject& list) {
+  constexpr float FIELD_WIDTH = 120;
+  auto& toggle = AddToggleRow(list, "PoleMode", Localise("OptionsMenu/Pole"));
+  SceneObject& row = AddRectangle(list, "PoleHeight");
+  RectOf(row).SetSizeDelta({0, TOUCH_SIZE + SCREEN_SPACING});
+  auto& caption = AddText(row, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));
+  RectOf(caption.Object()).Stretch(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
+  auto& field = AddInputField(row, "Height", "0 cm");
+  RectOf(field.Object()).Place({1, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
+  auto& editor = row.Add<AntennaPoleController>();
+  editor.PoleEnableToggle = &toggle;
+  editor.HeightInputField = &field;
+  return editor;
+}
+
+}  // namespace plom

@@ -1,0 +1,32 @@
+// Whether the receiver's antenna stands on a pole, and how high that is. Typed and shown in centimetres.
+#pragma once
+
+#include "ApplicationOptionsManager.h"
+#include "Rows.h"
+
+namespace plom {
+
+class AntennaPoleController : public Component {
+ public:
+  static constexpr float MAX_POLE_HEIGTH = 1000;  // centimetres
+  ElevationPoleChangedEvent OnElevationPoleChanged;
+  Ref<Toggle> PoleEnableToggle;
+  Ref<InputField> HeightInputField;
+
+  void Init(const ElevationPole& pole, bool isExternalOnlyGnss);  // once
+  void UpdateItemsActivity(bool isInteractable);
+  const ElevationPole& GetPole() const { return _pole; }
+  // "." and "," both count; 0 for what is no number.
+  static float GetHeight(std::string text);
+
+ private:
+  void ModeChanged(bool isEnabled);
+  void HeightTyped(const std::string& text);
+  void ShowHeight();
+  ElevationPole _pole;
+  bool _isInteractable = false;
+};
+
+AntennaPoleController& AddPoleEditor(SceneObject& list);
+
+}  // namespace plom

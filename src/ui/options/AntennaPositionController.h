@@ -1,0 +1,47 @@
+// Where the receiver's antenna is carried: one of seven places, each moved by up to a few decimetres along three axes.
+#pragma once
+
+#include <array>
+
+#include "ApplicationOptionsManager.h"
+#include "Rows.h"
+
+namespace plom {
+
+// The offset in a small picture: a dot on each axis.
+class AntennaCoordinatesSystemController : public Component {
+ public:
+  std::array<Ref<RectTransform>, 3> Dots;  // on axes whose "up" is the axis
+  void SetOffset(const Vector3& metres) const;
+};
+
+class AntennaPositionController : public Component {
+ public:
+  // Sideways, forwards and up: the editor's own axes, metres.
+  static constexpr std::array<float, 3> MAX_OFFSETS{0.5f, 1.2f, 2.5f};
+  AntennaPositionOffsetEvent OnAntennaPositionOffsetEvent;
+
+  std::array<Ref<Button>, 7> PositionButtons;  // in the order of AntennaPlacement
+  std::array<Ref<Slider>, 3> AxisSliders;      // from -1 to 1
+  std::array<Ref<TextGraphic>, 3> AxisValues;
+  Ref<AntennaCoordinatesSystemController> CoordinateSystem;
+
+  void Init(const AntennaPositionOffset& offset, MeasurementSystem measurementSystem, bool isExternalOnlyGnss);  // once
+  void UpdateItemsActivity(bool isActive);
+  AntennaPositionOffset GetAntennaPositionOffset() const;
+  void UpdateStateButton(AntennaPlacement placement);
+
+ private:
+  void UpdateAntennaOffset(std::size_t axis, float share);
+  Vector3& Offset() { return _offsets[static_cast<std::size_t>(_placement)]; }
+  const Vector3& Offset() const { return _offsets[static_cast<std::size_t>(_placement)]; }
+  void Show();
+
+  std::array<Vector3, 7> _offsets;  // of each place while the editor is open
+  AntennaPlacement _placement = AntennaPlacement::NearDevice;
+  MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
+};
+
+AntennaPositionController& AddAntennaEditor(SceneObject& list);
+
+}  // namespace plom

@@ -1,0 +1,186 @@
+#include "OptionsController.h"
+
+#include "CanvasSafeArea.h"
+#include "ExecutionContext.h"
+#include "Localisation.h"
+#include "OptionsHelper.h"
+
+namespace plom {
+
+void OptionsController::Show(const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager) {
+  _applicationOptionsManager = applicationOptionsManager;
+  _options = applicationOptionsManager->GetOptions();
+  AddSceneRows();
+  AddSystemRows();
+  AddGnssRows();
+  for (std::size_t i = 0; i < Tabs.size(); ++i)
+    Tabs[i]->Clicked.AddListener(this, [this, i] { EnableContainer(static_cast<OptionRegion>(i)); });
+  EnableContainer(OptionRegion::Scene);
+}
+
+void OptionsController::EnableContainer(OptionRegion region) {
+  for (std::size_t i = 0; i < Tabs.size(); ++i) {
+    const bool isChosen = i == static_cast<std::size_t>(region);
+    Containers[i]->Parent()->SetActive(isChosen);
+    SceneObject& tab = Tabs[i]->Object();
+    tab.Get<ImageGraphic>()->SetTint(isChosen ? ACCENT_COLOUR : FIELD_COLOUR);
+    TextFormat format = FormatOf(TextRole::Heading, Ground::Sheet, TextAlignment::Centre);
+    format.Tint = isChosen ? WHITE : TEXT_COLOUR;
+    tab.GetInChildren<TextGraphic>(true)->SetFormat(format);
+  }
+}
+
+void OptionsController::CloseMenu() {
+  try {
+    if (_applicationOptionsManager->IsOptionsLoaded())
+      _applicationOptionsManager->UpdateOptions(_options);
+    else
+      _log->LogWarning("The options are not written: there are none before a company is chosen.");
+  } catch (...) {
+    _log->LogException(std::current_exception());
+  }
+  OnCloseButtonEvent.Invoke();
+}
+
+template <class T>
+OptionWithDialog& OptionsController::AddChoice(OptionRegion region, const char* name, DialogType dialog,
+                                               T ApplicationOptions::*option, Choices choices) {
+  auto& row = AddChoiceRow(List(region), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
+  row.Init(std::move(choices), static_cast<int>(_options.*option), dialog);
+  row.OnValueChangeEvent.AddListener(this, [this, option](int value) { _options.*option = static_cast<T>(value); });
+  return row;
+}
+
+Toggle& OptionsController::AddSwitch(OptionRegion region, const char* name, bool ApplicationOptions::*option) {
+  auto& toggle = AddToggleRow(List(region), name, Localise(std::string("OptionsMenu/") + name));
+  toggle.SetOnSilently(_options.*option);
+  toggle.ValueChanged.AddListener(this, [this, option](bool isOn) { _options.*option = isOn; });
+  return toggle;
+}
+
+void OptionsController::AddSceneRows() {
+  using Options = ApplicationOptions;
+  constexpr auto SCENE = OptionRegion::Scene;
+  AddChoice(SCENE, "Callout", DialogType::AccuracyBubbleAnchorSelection, &Options::CalloutState,
+            OptionsHelper::GetCallouts());
+  AddChoice(SCENE, "DepthIndicators", DialogType::DepthIndicatorTypeSelection, &Options::DepthIndicatorsType,
+            OptionsHelper::GetDepthIndicatorsTypeNames());
+  AddChoice(SCENE, "SurfaceShading", DialogType::SurfaceShadingTypeSelection, &Options::SurfaceShadingType,
+            OptionsHelper::GetSurfaceShadingTypeNames());
+  AddChoice(SCENE, "ProjectionType", DialogType::ProjectionLineTypeSelection, &Options::ProjectionLineType,
+            OptionsHelper::GetProjectionLineTypeNames());
+  AddSwitch(SCENE, "ProjectionAutosize", &Options::IsProjectionAutosizeEnabled);
+  AddSwitch(SCENE, "ProximityIndicator", &Options::IsProximityIndicatorEnabled);
+  AddSwitch(SCENE, "Outlines", &Options::ShowOutlines);
+  AddSwitch(SCENE, "Compass", &Options::IsCompassEnabled);
+}
+
+void OptionsController::AddSystemRows() {
+  using Options = ApplicationOptions;
+  constexpr auto SYSTEM = OptionRegion::System;
+  AddChoice(SYSTEM, "Language", DialogType::LanguageSelection, &Options::Language,
+            OptionsHelper::GetLanguagesLocalized());
+  AddChoice(SYSTEM, "MeasurementSystem", DialogType::MeasurementSystemSelection, &Options::MeasurementSystem,
+            OptionsHelper::GetMeasurementSystemNames());
+  AddChoice(SYSTEM, "LaunchScreen", DialogType::LaunchScreenSelection, &Options::StartState,
+            OptionsHelper::GetLaunchStates());
+  CompanyPtr company;
+  ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
+  if (!company) company = std::make_shared<CompanyViewModel>();
+  AddProvider("MapProvider", DialogType::MapProviderSelection, {{"ESRI", 0}, {"BING", 1}, {"STREET", 2}, {"HYBRID", 3}},
+              company->CustomMapTilesProviders, &Options::MapProvider, &ApplicationOptionsViewModel::CustomMapProvider);
+  AddProvider("SurfaceProvider", DialogType::CustomSurfaceSelection, {{"BING ELEVATION", 0}},
+              company->CustomElevationTilesProviders, &Options::ElevationProvider,
+              &ApplicationOptionsViewModel::CustomElevationProvider);
+}
+
+template <class T>
+void OptionsController::AddProvider(const char* name, DialogType dialog, Choices builtIn,
+                                    const JsonMap<std::string>& custom, T ApplicationOptions::*provider,
+                                    std::optional<Guid> ApplicationOptionsViewModel::*customProvider) {
+  const ProviderChoices providers(std::move(builtIn), custom);
+  auto& row = AddChoiceRow(List(OptionRegion::System), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
+  row.Init(providers.Names(), providers.NumberOf(static_cast<int>(_options.*provider), _options.*customProvider),
+           dialog);
+  row.OnValueChangeEvent.AddListener(this, [=, this](int value) {
+    _options.*customProvider = providers.CustomOf(value);
+    if (!(_options.*customProvider)) _options.*provider = static_cast<T>(value);
+  });
+}
+
+void OptionsController::AddGnssRows() {
+  using Options = ApplicationOptions;
+  constexpr auto GNSS = OptionRegion::Gnss;
+  AddChoice(GNSS, "PositionMode", DialogType::PositioningModeSelection, &Options::GnssMode,
+            OptionsHelper::GetGnssModes())
+      .OnValueChangeEvent.AddListener(this, [this](int) { OnPositionModeSwitched(); });
+  _integrationType = &AddChoice(GNSS, "IntegrationType", DialogType::IntegrationTypeSelection,
+                                &Options::ExternalGnssProviderDetails, OptionsHelper::GetExternalGnssProviderDetails())
+                          .Object();
+  _directionCalibration = &AddChoice(GNSS, "DirectionCalibration", DialogType::DirectionTypeSelection,
+                                     &Options::DirectionCalibration, OptionsHelper::GetDirectionCalibrations())
+                               .Object();
+  AddSwitch(GNSS, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
+  AddSwitch(GNSS, "GnssLocation", &Options::IsGnssLocationEnabled);
+  _gnssElevation = &AddSwitch(GNSS, "GnssElevation", &Options::IsGnssElevationEnabled);
+  if (!IsExternalOnly()) _gnssElevation->SetOn(false);  // this one alone tells it, too
+
+  _pole = &AddPoleEditor(List(GNSS));
+  _pole->Init(_options.ElevationPole.value_or(ElevationPole()), IsExternalOnly());
+  _pole->OnElevationPoleChanged.AddListener(this, [this](const ElevationPole& pole) {
+    _options.ElevationPole = pole;
+    UpdateFixedHeightMode(pole.IsEnabled);
+  });
+  _antenna = &AddAntennaEditor(List(GNSS));
+  _antenna->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
+                 IsExternalOnly());
+  _antenna->OnAntennaPositionOffsetEvent.AddListener(
+      this, [this](const AntennaPositionOffset& offset) { _options.AntennaPositionOffset = offset; });
+  ShowGnssRows();
+}
+
+void OptionsController::OnPositionModeSwitched() {
+  UpdateFixedHeightMode(IsExternalOnly() && _pole->GetPole().IsEnabled);
+  _gnssElevation->SetOn(IsExternalOnly());
+  ShowGnssRows();
+}
+
+void OptionsController::ShowGnssRows() {
+  SetRowActive(*_integrationType, _options.GnssMode != GnssMode::Internal);
+  SetRowActive(*_directionCalibration, IsExternalOnly());
+  SetRowActive(_gnssElevation->Object(), IsExternalOnly());
+  _pole->UpdateItemsActivity(IsExternalOnly());
+  _antenna->UpdateItemsActivity(IsExternalOnly());
+}
+
+void OptionsController::UpdateFixedHeightMode(bool useFixedHeight) {
+  _options.IsAutoVerticalDriftAdjustmentEnabled = !useFixedHeight;
+  _options.IsFixedHeightEnabled = useFixedHeight;
+}
+
+void BuildOptionsMenu(SceneObject& root) {
+  constexpr std::array<const char*, 3> REGIONS{"SceneRegion", "SystemRegion", "GnssRegion"};
+  SceneObject& screen = AddScreen(root, ScreenLayer::Menu, SHEET_COLOUR);
+  root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
+  AddTitle(screen, Localise("OptionsMenu/Title"));
+  SceneObject& tabs = AddRectangle(screen, "Tabs");
+  RectOf(tabs).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * SCREEN_MARGIN, TOUCH_SIZE});
+  RectOf(tabs).SetAnchoredPosition({0, -TOUCH_SIZE});
+  auto& row = tabs.Add<ListLayout>();
+  row.IsVertical = false;
+  row.ExpandsWidth = true;
+  row.Spacing = SCREEN_SPACING;
+  auto& options = root.Add<OptionsController>();
+  for (std::size_t i = 0; i < REGIONS.size(); ++i) {
+    options.Tabs[i] = &AddAction(tabs, REGIONS[i], Localise(std::string("OptionsMenu/") + REGIONS[i]));
+    SceneObject& list = AddScrollingList(screen, std::string(REGIONS[i]) + "List");
+    RectOf(*list.Parent()).Stretch(0, 0, 0, 2 * TOUCH_SIZE + SCREEN_SPACING);
+    list.Parent()->Add<ShowsFocusedField>();
+    list.Get<ListLayout>()->Spacing = 0;
+    options.Containers[i] = &list;
+  }
+  AddCloseButton(screen).Clicked.AddListener(&options, &OptionsController::CloseMenu);
+  options.Dialog = &AddChoiceDialog(root);
+}
+
+}  // namespace plom

@@ -1,0 +1,116 @@
+#include "SurfaceOffsetController.h"
+
+#include "Localisation.h"
+#include "TypedNumber.h"
+
+namespace plom {
+namespace {
+
+constexpr float LARGEST_OFFSET = 20, UNITS_PER_METRE = 100, BAR_LENGTH = 200;
+constexpr float METRES_PER_INCH = 0.0254f, SAME = 1e-4f;
+
+std::string_view UnitOf(MeasurementSystem system) { return system == MeasurementSystem::Metric ? "M" : "\""; }
+
+}  // namespace
+
+std::string SurfaceOffsetController::OffsetText(float metres, MeasurementSystem system) {
+  const float number = system == MeasurementSystem::Metric ? metres : metres / METRES_PER_INCH;
+  const float size = std::abs(number);
+  const std::string text = size < 0.001f             ? Format("{0:F0}", number)
+                           : size < OFFSET_THRESHOLD ? Format("{0:0.00}", number)
+                                                     : Format("{0:00.0}", number);
+  return text + std::string(UnitOf(system));
+}
+
+void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager) {
+  _applicationOptionsManager = std::move(applicationOptionsManager);
+  const ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
+  _measurementSystem = options.MeasurementSystem;
+  _offset = options.SurfaceOffset;
+  Slider->Initialize(_offset);
+  Show(_offset);
+  Slider->OnSliderValueChanged.AddListener(this, &SurfaceOffsetController::SurfaceOffsetChanged);
+  OffsetInputField->EditEnded.AddListener(this, &SurfaceOffsetController::OffsetChangedManually);
+  TapRecognizer->Tapped.AddListener(this, [this](const PointerEvent&, int) { ResetOffset(); });
+}
+
+// The scene follows each step of the finger; the phone's file is written once the finger rests.
+void SurfaceOffsetController::SurfaceOffsetChanged(float metres) {
+  constexpr double REST_SECONDS = 0.3;
+  _offset = metres;
+  Show(metres);
+  _applicationOptionsManager->ChangeSurfaceOffset(metres);
+  StartTimer("save", REST_SECONDS, [this] { Save(); });
+}
+
+void SurfaceOffsetController::Save() const {
+  _applicationOptionsManager->UpdateOptions(_applicationOptionsManager->GetOptions());
+}
+
+void SurfaceOffsetController::OffsetChangedManually(const std::string& text) {
+  const auto number = ReadTypedNumber(text, UnitOf(_measurementSystem));
+  if (!number) return Show(_offset);
+  const double metres = _measurementSystem == MeasurementSystem::Metric ? *number : *number * METRES_PER_INCH;
+  Slider->SetSliderValue(static_cast<float>(metres));
+}
+
+void SurfaceOffsetController::ResetOffset() {
+  if (std::abs(_offset) < SAME) return;
+  Slider->ResetSliderValue();
+  SurfaceOffsetChanged(0);
+  DoubleTapResettingTip->SetActive(false);
+}
+
+void SurfaceOffsetController::Show(float metres) const {
+  OffsetInputField->SetTextSilently(OffsetText(metres, _measurementSystem));
+  const float length = BAR_LENGTH / 2 / LARGEST_OFFSET * std::abs(metres);
+  OffsetBar->SetSizeDelta({OffsetBar->SizeDelta().x, length});
+  OffsetBar->Object().SetLocalEuler({0, 0, metres > 0 ? 180.0f : 0.0f});
+}
+
+void SurfaceOffsetController::Close() {
+  if (IsTimerRunning("save")) Save();
+  CancelTimer("save");
+  OnSurfaceOffsetClosedEvent.Invoke();
+}
+
+void BuildSurfaceOffsetScreen(SceneObject& root) {
+  constexpr float SCALE_WIDTH = 80, FIELD_WIDTH = 130, BAR_WIDTH = 8;
+  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  auto& taps = AddImage(screen, "Taps", CLEAR);
+  RectOf(taps.Object()).Stretch();
+  auto& controller = root.Add<SurfaceOffsetController>();
+  controller.TapRecognizer = &taps.Object().Add<TapGesture>();
+  controller.TapRecognizer->RequiredTaps = 2;
+
+  auto& slider = AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, UNITS_PER_METRE, LARGEST_OFFSET);
+  RectOf(slider.Object()).Place({1, 0.5f}, {SCALE_WIDTH, 260}, {-SCREEN_MARGIN, 0});
+  controller.Slider = &slider;
+
+  SceneObject& card = AddCard(screen, "Panel", Ground::Glass);
+  RectOf(card)
+      .SetAnchors({0, 0}, {1, 0})
+      .SetPivot({0, 0})
+      .SetSizeDelta({-SCALE_WIDTH - 3 * SCREEN_MARGIN, 0})
+      .SetAnchoredPosition({SCREEN_MARGIN, SCREEN_MARGIN});
+  card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
+  AddTitle(card, Localise("SurfaceOffset/Title"), Ground::Glass);
+  AddCloseButton(card, Ground::Glass).Clicked.AddListener(&controller, &SurfaceOffsetController::Close);
+  SceneObject& row = AddRectangle(card, "Value");
+  RectOf(row).SetSizeDelta({0, TOUCH_SIZE});
+  controller.OffsetInputField = &AddInputField(row, "Offset", "0M");
+  RectOf(controller.OffsetInputField->Object()).Place({0, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
+  controller.DoubleTapResettingTip =
+      &AddText(card, "Tip", Localise("SurfaceOffset/Tip"), FormatOf(TextRole::Note, Ground::Glass)).Object();
+
+  auto& place = AddImage(screen, "Bar", GLASS_COLOUR);
+  place.SetSprite(RoundedSprite(BAR_WIDTH));
+  place.IsHit = false;
+  RectOf(place.Object()).Place({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - 2 * SCREEN_MARGIN, 0});
+  auto& bar = AddImage(place.Object(), "Offset", WARNING_COLOUR);
+  bar.IsHit = false;
+  RectOf(bar.Object()).SetPivot({0.5f, 0}).SetSizeDelta({BAR_WIDTH, 0});
+  controller.OffsetBar = &RectOf(bar.Object());
+}
+
+}  // namespace plom

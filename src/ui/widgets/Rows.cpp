@@ -1,0 +1,170 @@
+#include "Rows.h"
+
+#include "Canvas.h"
+#include "Phone.h"
+#include "Screen.h"
+#include "Swipes.h"
+
+namespace plom {
+namespace {
+
+constexpr float SWITCH_WIDTH = 46, SWITCH_HEIGHT = 26;
+constexpr float INACTIVE_ALPHA = 0.4f;
+
+SceneObject& AddSwitchLook(SceneObject& place, const char* name, Colour colour, float side) {
+  auto& pill = AddImage(place, name, colour);
+  pill.SetSprite(RoundedSprite(SWITCH_HEIGHT / 2));
+  pill.IsHit = false;
+  RectOf(pill.Object()).Stretch();
+  auto& knob = AddImage(pill.Object(), "Knob", WHITE);
+  knob.SetSprite(DiscSprite());
+  knob.IsHit = false;
+  RectOf(knob.Object()).Place({side, 0.5f}, Vector2(SWITCH_HEIGHT - 6), {(1 - 2 * side) * 3, 0});
+  return pill.Object();
+}
+
+// A row with room at its right, a line below it, and its caption.
+SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, float roomAtTheRight) {
+  auto& row = AddImage(list, std::move(name), SHEET_COLOUR);
+  RectOf(row.Object()).SetSizeDelta({0, TOUCH_SIZE});
+  auto& line = AddImage(row.Object(), "Underline", LINE_COLOUR);
+  line.IsHit = false;
+  RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
+  auto& text = AddText(row.Object(), "Caption", std::move(caption), FormatOf(TextRole::Body));
+  RectOf(text.Object()).Stretch(0, 0, roomAtTheRight, 0);
+  return row.Object();
+}
+
+DialogField& AddDialogRow(SceneObject& content) {
+  return AddAction(content, "Choice", "", ButtonRole::Other).Object().Add<DialogField>();
+}
+
+}  // namespace
+
+void ToggleSwitcher::SwitchToggle() {
+  const bool isOn = Object().Get<Toggle>()->IsOn();
+  OnToggle->SetActive(isOn);
+  OffToggle->SetActive(!isOn);
+  _shown = isOn;
+}
+
+void ToggleSwitcher::OnEveryFrame() {
+  if (_shown != Object().Get<Toggle>()->IsOn()) SwitchToggle();
+}
+
+Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption) {
+  SceneObject& row = AddRow(list, std::move(name), std::move(caption), SWITCH_WIDTH + SCREEN_SPACING);
+  SceneObject& place = AddRectangle(row, "Switch");
+  RectOf(place).Place({1, 0.5f}, {SWITCH_WIDTH, SWITCH_HEIGHT});
+  auto& toggle = row.Add<Toggle>();
+  auto& look = row.Add<ToggleSwitcher>();
+  look.OffToggle = &AddSwitchLook(place, "Off", {0.62f, 0.67f, 0.72f, 1}, 0);
+  look.OnToggle = &AddSwitchLook(place, "On", ACCENT_COLOUR, 1);
+  look.SwitchToggle();
+  return toggle;
+}
+
+OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string caption,
+                               DialogWindowController& dialog) {
+  SceneObject& row = AddRow(list, std::move(name), std::move(caption), ICON_SIZE);
+  RectOf(*row.FindChild("Caption")).Stretch(0, TOUCH_SIZE / 2 - 3, ICON_SIZE, 4);
+  TextFormat format = FormatOf(TextRole::Note);
+  format.Tint = ACCENT_COLOUR;
+  format.Wrap = false;
+  format.Overflow = TextFormat::TextOverflow::Ellipsis;
+  auto& state = AddText(row, "StateName", "", format);
+  RectOf(state.Object()).Stretch(0, 4, ICON_SIZE, TOUCH_SIZE / 2 + 3);
+  RectOf(AddIcon(row, "More", ICON_FORWARD, HINT_COLOUR).Object()).Place({1, 0.5f}, Vector2(ICON_SIZE));
+  row.Add<Button>();
+  row.SetActive(false);  // complete before it is created
+  auto& option = row.Add<OptionWithDialog>();
+  option.Dialog = &dialog;
+  option.StateName = &state;
+  row.SetActive(true);
+  return option;
+}
+
+void SetRowActive(SceneObject& row, bool isActive) {
+  auto& group = row.Ensure<CanvasGroup>();
+  group.Interactable = isActive;
+  group.SetAlpha(isActive ? 1 : INACTIVE_ALPHA);
+}
+
+DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
+  auto& shade = AddImage(screenRoot, "Dialog", SHADE_COLOUR);
+  RectOf(shade.Object()).Stretch();
+  shade.Object().SetActive(false);
+  SceneObject& content = AddScrollingCard(shade.Object(), "Window");
+  shade.Object().FindChild("Window")->Add<TapGesture>();  // beside a choice; only taps on the shade close the dialog
+  auto& dialog = shade.Object().Add<DialogWindowController>();
+  dialog.Content = &content;
+  dialog.Row = AddDialogRow;
+  dialog.UseSeparator = false;
+  shade.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
+  return dialog;
+}
+
+void FitsContent::OnEveryFrame() {
+  const auto* room = Object().Parent()->Get<RectTransform>();
+  const float height = std::min(Content->Size().y, room->Size().y - 2 * SCREEN_MARGIN);
+  RectTransform& rect = RectOf(Object());
+  if (rect.SizeDelta().y != height) rect.SetSizeDelta({rect.SizeDelta().x, height});
+}
+
+SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Ground ground) {
+  constexpr float WIDTH = 304;
+  SceneObject& card = AddPlate(screen, std::move(name), ground).Object();
+  RectOf(card).SetSizeDelta({WIDTH, 0});
+  SceneObject& content = AddScrollingList(card, "List");
+  RectOf(*content.Parent()).Stretch();
+  content.Get<ListLayout>()->Inside.Top = SCREEN_MARGIN;
+  card.Add<FitsContent>().Content = &RectOf(content);
+  return content;
+}
+
+void ShowsFocusedField::OnEveryFrame() {
+  if (!CurrentPhone().Screen->IsKeyboardShown()) return;
+  const auto& view = *Object().Get<ScrollView>();
+  for (const auto* field : Object().GetAllInChildren<InputField>()) {
+    if (!field->IsFocused()) continue;
+    const float hidden = view.Viewport->ScreenRectangle().Minimum.y - RectOf(field->Object()).ScreenRectangle().Minimum.y;
+    if (hidden > 0) {
+      const Vector2 place = view.Content->AnchoredPosition();
+      view.Content->SetAnchoredPosition({place.x, place.y + hidden / CanvasOf(Object())->ScaleFactor()});
+    }
+  }
+}
+
+void SheetPanel::OnCreated() {
+  auto* handle = Object().FindChild("Handle");
+  handle->Ensure<SwipeEventHandler>().SwipeEvent.AddListener(this, [this](SwipeDirection direction) {
+    if (direction == SwipeDirection::Down) CloseRequested.Invoke();
+  });
+  OnEveryFrame();
+}
+
+void SheetPanel::OnEveryFrame() {
+  constexpr float HEIGHT = 0.85f, WIDTH = 0.6f;  // shares of the screen
+  const Vector2 screen = ScreenSize();
+  const Vector2 corner = screen.y > screen.x ? Vector2(1, HEIGHT) : Vector2(WIDTH, 1);
+  RectTransform& rect = RectOf(Object());
+  if (rect.AnchorMax() != corner) rect.SetAnchors({0, 0}, corner);
+}
+
+SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::string name, std::string title) {
+  auto& beside = AddImage(screenRoot, "Beside", CLEAR);
+  RectOf(beside.Object()).Stretch();
+  beside.Object().SetAsFirstSibling();
+  SceneObject& sheet = AddPlate(screen, std::move(name), Ground::Sheet).Object();
+  RectOf(sheet).Stretch();
+  auto& handle = AddImage(sheet, "Handle", CLEAR);
+  RectOf(handle.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  auto& panel = sheet.Add<SheetPanel>();
+  AddTitle(sheet, std::move(title));
+  const auto close = [&panel] { panel.CloseRequested.Invoke(); };
+  AddCloseButton(sheet).Clicked.AddListener(&panel, close);
+  beside.Object().Add<Button>().Clicked.AddListener(&panel, close);
+  return panel;
+}
+
+}  // namespace plom

@@ -1,0 +1,56 @@
+// Rows of menus and forms: a caption, and at the right what holds now. The whole row can be touched.
+#pragma once
+
+#include "OptionWithDialog.h"
+#include "Screens.h"
+
+namespace plom {
+
+// Shows a switch as its toggle stands.
+class ToggleSwitcher : public Component {
+ public:
+  Ref<SceneObject> OnToggle, OffToggle;
+  void SwitchToggle();
+  void OnEveryFrame() override;
+
+ private:
+  std::optional<bool> _shown;
+};
+
+Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption);
+// The choice stands below the caption; a tap opens the dialog.
+OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string caption,
+                               DialogWindowController& dialog);
+// Greys a row, or whatever else, and takes no taps for it.
+void SetRowActive(SceneObject& row, bool isActive);
+
+// The dialog of a screen's choice rows: hidden until one opens it; a tap beside it closes it.
+DialogWindowController& AddChoiceDialog(SceneObject& screenRoot);
+
+// As high as its content, but no higher than its parent has room for.
+class FitsContent : public Component {
+ public:
+  Ref<RectTransform> Content;
+  void OnEveryFrame() override;
+  void OnEndOfFrame() override { OnEveryFrame(); }
+};
+// A card whose list scrolls once the screen is too low for it; returned is the list.
+SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Ground ground = Ground::Sheet);
+
+// On a scroll view whose screen avoids the soft keyboard: scrolls so far that the field being edited is in sight.
+class ShowsFocusedField : public Component {
+ public:
+  void OnEveryFrame() override;
+};
+
+// A sheet that leaves the scene in sight: below it on an upright phone, beside it on a lying one. A tap on the scene
+// asks to close it, and so does a flick down on its upper edge.
+class SheetPanel : public Component {
+ public:
+  Event<> CloseRequested;
+  void OnCreated() override;
+  void OnEveryFrame() override;
+};
+SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::string name, std::string title);
+
+}  // namespace plom

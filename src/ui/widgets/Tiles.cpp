@@ -1,0 +1,32 @@
+#include "Tiles.h"
+
+namespace plom {
+
+constexpr Vector2 TILE_SIZE{104, 84};
+
+SceneObject& AddTiles(SceneObject& parent, std::string name) {
+  SceneObject& tiles = AddRectangle(parent, std::move(name));
+  auto& grid = tiles.Add<GridLayout>();
+  grid.CellSize = TILE_SIZE;
+  grid.Spacing = Vector2(SCREEN_SPACING);
+  grid.Inside = {0, 0, SCREEN_SPACING, SCREEN_SPACING};
+  return tiles;
+}
+
+Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption, Ground ground) {
+  constexpr float CAPTION_HEIGHT = 36;
+  const bool isSheet = ground == Ground::Sheet;
+  auto& plate = AddImage(tiles, std::move(name), isSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
+  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
+  auto& picture = AddIcon(plate.Object(), "Icon", icon, isSheet ? ACCENT_COLOUR : WHITE);
+  RectOf(picture.Object()).Place({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
+  TextFormat format = FormatOf(TextRole::Note, ground, TextAlignment::Centre);
+  format.Size = 14;
+  format.Tint = isSheet ? TEXT_COLOUR : WHITE;
+  auto& text = AddText(plate.Object(), "Caption", std::move(caption), format);
+  RectOf(text.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});
+  RectOf(text.Object()).SetAnchoredPosition({0, 4});
+  return plate.Object().Add<Button>();
+}
+
+}  // namespace plom
