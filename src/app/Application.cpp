@@ -6,6 +6,7 @@
 #include "ArPlaneDetector.h"
 #include "AudioClipsManager.h"
 #include "Calibrations.h"
+#include "CanvasSafeArea.h"
 #include "Collection.h"
 #include "Corrections.h"
 #include "DebugTools.h"
@@ -24,6 +25,7 @@
 #include "Positions.h"
 #include "Recordings.h"
 #include "SceneBuilder.h"
+#include "SceneMarkers.h"
 #include "SceneOptions.h"
 #include "Screens.h"
 #include "Session.h"
@@ -40,7 +42,9 @@ LoaderController& BuildOverlays() {
   auto& canvas = toasts->Add<Canvas>();
   canvas.Order = static_cast<int>(ScreenLayer::Notifications);
   UseScreenUnits(canvas);
-  BuildNotificationArea(AddRectangle(*toasts, "Area"));
+  SceneObject& belowButtons = AddRectangle(*toasts, "BelowButtons");  // of the scene and the map
+  RectOf(belowButtons).Stretch(0, 0, 0, TOUCH_SIZE + CanvasSafeArea::OFFSET_NORMAL_SCREEN);
+  BuildNotificationArea(AddRectangle(belowButtons, "Area"));
   return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
 }
 
@@ -50,6 +54,7 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<Positions>();
   scene.Add<SceneOptions>();
   scene.Add<Panels>();
+  scene.Add<SceneMarkers>();
   scene.Add<DebugTools>();
   scene.Add<Corrections>();
   scene.Add<Calibrations>(setup.CalibratesItself);

@@ -1,19 +1,38 @@
 // The debug menu and what it switches.
 #pragma once
 
+#include "ConsoleController.h"
+#include "DebugInfoPanelController.h"
+#include "DebugMenuController.h"
 #include "MainScenePart.h"
 
 namespace plom {
 
 class DebugTools : public MainScenePart {
  public:
-  void OpenDebugMenu() { Missing("the debug menu"); }
-  void CloseDebugMenu() {}
-  void OpenOrCloseLogConsole() { OpenDebugMenu(); }
-  void OpenOrCloseDebugInfoMenu() { OpenDebugMenu(); }
-  void HighlightSurface() { OpenDebugMenu(); }
-  void ShowCalibrationDebugInfo() { OpenDebugMenu(); }
-  void ChangeCorrectorsOrchestratorDebugState() { OpenDebugMenu(); }
+  Event<> SignInRequested;  // by the device's number
+
+  void OnCreated() override;
+  void OnEveryFrame() override;
+
+  void OpenDebugMenu();
+  void CloseDebugMenu();
+  void OpenOrCloseLogConsole();
+  void OpenOrCloseDebugInfoMenu();
+  void HighlightSurface();
+  void ShowCalibrationDebugInfo();
+  void ChangeCorrectorsOrchestratorDebugState();
+
+  DebugInfoPanelController& InfoPanel() const { return *_debugInfoPanel; }
+
+ private:
+  void LogCurrentGeoPosition() const;
+  void LogUserHeight() const;
+
+  const LogPtr _log = LogManager::GetLogger<DebugTools>();
+  Ref<DebugMenuController> _debugMenu;  // from its first opening on
+  Ref<DebugInfoPanelController> _debugInfoPanel;
+  Ref<ConsoleController> _logConsole;
 };
 
 }  // namespace plom

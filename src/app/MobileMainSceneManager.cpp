@@ -12,6 +12,7 @@
 #include "Positions.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "SceneMarkers.h"
 #include "SceneOptions.h"
 #include "System.h"
 #include "Telemetry.h"
@@ -106,6 +107,8 @@ void MobileMainSceneManager::LoadScene() {
   auto& options = *Object().Get<SceneOptions>();
   options.ReleaseHeight();
   options.ApplyDisplayOptions();
+  Object().Get<SceneMarkers>()->TurnWorldDirections(_startSceneLocation.UserRotation.y -
+                                                    static_cast<float>(_startSceneLocation.GnssData.Azimuth));
   _loadingScene.Stop();
   _loadingScene = StartRoutine(
       LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
@@ -250,7 +253,8 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   Positions& positions = *Object().Get<Positions>();
   positions.GnssModeChanged();
   positions.UpdateAntennaOffsetDetectorSettings();
-  Object().Get<Panels>()->ShowOptions();
+  Object().Get<Panels>()->ApplyOptions();
+  Object().Get<SceneMarkers>()->SetGnssMarkerState(options.IsGnssLocationEnabled);
   ElevationProviderUpdated();
   ChangeFixedHeightMode();
 }

@@ -3,6 +3,7 @@
 #include "CompaniesManager.h"
 #include "DisplayOrientation.h"
 #include "ICursorState.h"
+#include "Maps.h"
 #include "MobileMainSceneManager.h"
 #include "Phone.h"
 #include "SceneSliderTemplates.h"
@@ -88,7 +89,7 @@ void Panels::InitInformation() {
   _information->Init(_cursor, options.MeasurementSystem, options.DepthIndicatorsType, options.CalloutState);
 }
 
-void Panels::ShowOptions() {
+void Panels::ApplyOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   _information->UpdateTranslateCursorInfo();
   InitInformation();
@@ -155,11 +156,13 @@ void Panels::ShowToolsMenu() {
   raise(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
   _toolsMenu->CloseMenuRequested.AddListener(this, &Panels::CloseToolsMenu);
   HideSceneSlider();
+  HideInfoBubble();  // it would shine through
 }
 
 void Panels::CloseToolsMenu() {
   HideToolsMenu();
   ShowSceneSlider();
+  ShowInfoBubble();
 }
 
 void Panels::HideToolsMenu() {
@@ -180,11 +183,49 @@ void Panels::ShowMainMenu(bool isSceneRequest) {
   raise(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
   raise(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
   _mainMenu->OnHelpRequested.AddListener(this, [] { CurrentPhone().System->OpenBrowser(HELP_LINK); });
+  _mainMenu->OnOptionsMenuRequested.AddListener(this, &Panels::ShowOptionsMenu);
+  _mainMenu->OnSurfaceOffsetRequested.AddListener(this, &Panels::ShowSurfaceOffsetScreen);
 }
 
 void Panels::HideMainMenu() {
   _log->LogInfo("FSM ACTION Hide main menu.");
   DestroyScreen(_mainMenu);
+}
+
+void Panels::ShowOptionsMenu() {
+  HideMainMenu();
+  DestroyScreen(_optionsMenu);
+  _optionsMenu = &OpenScreen<OptionsController>(&BuildOptionsMenu, "OptionsMenu");
+  _optionsMenu->Show(Main().Options());
+  _optionsMenu->OnCloseButtonEvent.AddListener(this, [this] {
+    DestroyScreen(_optionsMenu);
+    if (Main().CurrentState() == MainSceneState::Map) Object().Get<Maps>()->ShowMapToolbar();
+    if (Main().CurrentState() == MainSceneState::Scene) ShowScenePanels();
+  });
+}
+
+void Panels::ShowSurfaceOffsetScreen() {
+  HideMainMenu();
+  DestroyScreen(_surfaceOffsetScreen);
+  _surfaceOffsetScreen = &OpenScreen<SurfaceOffsetController>(&BuildSurfaceOffsetScreen, "SurfaceOffsetScreen");
+  _surfaceOffsetScreen->Initialize(Main().Options());
+  _surfaceOffsetScreen->OnSurfaceOffsetClosedEvent.AddListener(this, [this] {
+    DestroyScreen(_surfaceOffsetScreen);
+    ShowScenePanels();
+  });
+}
+
+void Panels::ShowScenePanels() {
+  ShowSceneScreenInfoPanel();
+  ShowInfoBubble();
+  ShowPlacemarkInformationHUD();
+  ShowSceneSlider();
+}
+
+void Panels::CloseForAnotherCompany() {
+  if (_optionsMenu) _optionsMenu->CloseMenu();
+  if (_surfaceOffsetScreen) _surfaceOffsetScreen->Close();
+  if (_layersMenu) _layersMenu->PanelHiddenHandler();
 }
 
 void Panels::ShowSceneLayersMenu() {

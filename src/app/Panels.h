@@ -4,11 +4,13 @@
 #include "InfoBubbleController.h"
 #include "MainMenuController.h"
 #include "MainScenePart.h"
+#include "OptionsController.h"
 #include "PlacemarkInformationHUDController.h"
 #include "SceneHUDController.h"
 #include "SceneLayersMenuController.h"
 #include "SceneSliders.h"
 #include "StoredData.h"
+#include "SurfaceOffsetController.h"
 #include "ToolsMenuController.h"
 
 namespace plom {
@@ -40,7 +42,9 @@ class Panels : public MainScenePart {
   void ShowSceneLayersMenu();
   void HideSceneLayersMenu();
 
-  void ShowOptions();  // after each load
+  void ApplyOptions();  // after each load
+  // What the user has changed for this company is written before another one becomes active.
+  void CloseForAnotherCompany();
 
  private:
   void ListenToOptions();
@@ -52,6 +56,9 @@ class Panels : public MainScenePart {
   void ShowToolsMenu();
   void CloseToolsMenu();
   void ShowMainMenu(bool isSceneRequest);
+  void ShowOptionsMenu();
+  void ShowSurfaceOffsetScreen();
+  void ShowScenePanels();
 
   const LogPtr _log = LogManager::GetLogger<Panels>();
   Ref<ICursorState> _cursor;
@@ -62,6 +69,8 @@ class Panels : public MainScenePart {
   Ref<ToolsMenuController> _toolsMenu;
   Ref<MainMenuController> _mainMenu;
   Ref<SceneLayersMenuController> _layersMenu;
+  Ref<OptionsController> _optionsMenu;
+  Ref<SurfaceOffsetController> _surfaceOffsetScreen;
 };
 
 }  // namespace plom

@@ -2,9 +2,11 @@
 
 #include "CompanySelectionMenuFactory.h"
 #include "Constants.h"
+#include "DebugTools.h"
 #include "Hints.h"
 #include "Localisation.h"
 #include "MobileMainSceneManager.h"
+#include "Panels.h"
 #include "PermissionsManager.h"
 #include "Screens.h"
 #include "Telemetry.h"
@@ -12,10 +14,11 @@
 namespace plom {
 namespace {
 
-// Brings the entry flow the links that reach the application. The debug menu, the other source, comes later.
+// Brings the entry flow the links that reach the application, and the wish of support staff to sign in by device.
 class ExternalSignInRequestAdapter : public IExternalSignInRequestAdapter {
  public:
-  explicit ExternalSignInRequestAdapter(Ref<DeepLinkReceiver> receiver) : _receiver(std::move(receiver)) {}
+  ExternalSignInRequestAdapter(Ref<DeepLinkReceiver> receiver, Ref<DebugTools> debugTools)
+      : _receiver(std::move(receiver)), _debugTools(std::move(debugTools)) {}
 
   Subscription OnSignInByTokenRequested(std::function<void(const SignInTokenData&)> handler) override {
     const Subscription token = _receiver->SignInTriggered.Subscribe(handler);
@@ -24,10 +27,13 @@ class ExternalSignInRequestAdapter : public IExternalSignInRequestAdapter {
   }
   bool HasUnprocessedSignIn() const override { return _receiver->HasUnprocessedSignInTriggeredEvents(); }
   void ClearUnprocessedSignInTriggeredEvents() override { _receiver->ClearUnprocessedSignInTriggeredEvents(); }
-  Subscription OnSignInByDeviceIdRequested(std::function<void()>) override { return nullptr; }
+  Subscription OnSignInByDeviceIdRequested(std::function<void()> handler) override {
+    return _debugTools->SignInRequested.Subscribe(std::move(handler));
+  }
 
  private:
   Ref<DeepLinkReceiver> _receiver;
+  Ref<DebugTools> _debugTools;
 };
 
 }  // namespace
@@ -41,8 +47,10 @@ void SignIn::OnFirstFrame() {
   _identityManager = &SingletonOf<IdentityManager>();
   _localAuthentication = &SingletonOf<LocalAuthentication>();
   _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
-  _deepLinkReceiver->SignInTriggered.AddListener(
-      this, [this](const SignInTokenData&) { TriggerEvent(MainSceneEvent::SignInByDeepLinkRequested); });
+  _deepLinkReceiver->SignInTriggered.AddListener(this, [this](const SignInTokenData&) {
+    Object().Get<Panels>()->CloseForAnotherCompany();
+    TriggerEvent(MainSceneEvent::SignInByDeepLinkRequested);
+  });
 }
 
 void SignIn::OnPause(bool isPaused) {
@@ -83,7 +91,8 @@ void SignIn::HidePermissionScreen() {
 EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   _entryManager = &Object().Add<EntryManager>();
   _entryManager->InitData(&SingletonOf<QrCodeDetector>(),
-                          std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver), task);
+                          std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver, Object().Get<DebugTools>()),
+                          task);
   _entryManager->CompanyMenuRequested.AddListener(this, &SignIn::CreateCompanySelectionMenu);
   _entryManager->SignInCanceled.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CanceledAddingNewCompany); });
   return *_entryManager;

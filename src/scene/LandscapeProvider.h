@@ -33,6 +33,8 @@ class LandscapeProvider : public Component, public ISurface {
   std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
   Vector3 SurfaceContainerPosition() const;
 
+  const SurfaceMaterials& Materials() const { return _materials; }
+
   // A change asks for a reload of the scene.
   ElevationProviderViewModel ElevationProvider{};
   std::optional<Guid> CustomElevationProvider;

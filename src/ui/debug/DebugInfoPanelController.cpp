@@ -4,6 +4,7 @@
 #include "Clock.h"
 #include "Culture.h"
 #include "Screens.h"
+#include "Text.h"
 
 namespace plom {
 namespace {

@@ -38,7 +38,7 @@ void BuildSlider(SceneObject& root, float side, std::string_view icon) {
   auto& slider = glass.Object().Add<Slider>();
   slider.DisabledColour = WHITE;
   slider.SetInteractable(false);  // the drag area moves it
-  slider.IsVertical = true;
+  slider.Direction = SliderDirection::BottomToTop;
   slider.Handle = &RectOf(handle.Object());
   slider.FillArea = &RectOf(filled);
   auto& dragArea = glass.Object().Add<PointerGesture>();

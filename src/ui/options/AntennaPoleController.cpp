@@ -32,9 +32,7 @@ void AntennaPoleController::UpdateItemsActivity(bool isInteractable) {
   SetRowActive(*HeightInputField->Object().Parent(), isInteractable && _pole.IsEnabled);
 }
 
-void AntennaPoleController::ShowHeight() {
-  HeightInputField->SetTextSilently(Format("{0:F0} cm", _pole.Height * 100));
-}
+void AntennaPoleController::ShowHeight() { HeightInputField->SetTextSilently(Format("{0:F0} cm", _pole.Height * 100)); }
 
 float AntennaPoleController::GetHeight(std::string text) {
   return std::clamp(static_cast<float>(ReadTypedNumber(text, "cm").value_or(0)), 0.0f, MAX_POLE_HEIGTH);
@@ -42,7 +40,7 @@ float AntennaPoleController::GetHeight(std::string text) {
 
 AntennaPoleController& AddPoleEditor(SceneObject& list) {
   constexpr float FIELD_WIDTH = 120;
-  auto& toggle = AddToggleRow(list, "PoleMode", Localise("OptionsMenu/Pole"));
+  auto& toggle = AddToggleRow(list, "PoleMode", Localise("OptionsMenu/PoleMode"));
   SceneObject& row = AddRectangle(list, "PoleHeight");
   RectOf(row).SetSizeDelta({0, TOUCH_SIZE + SCREEN_SPACING});
   auto& caption = AddText(row, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));

@@ -121,8 +121,7 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
   for (std::size_t i = 0; i < AXES.size(); ++i) {
     SceneObject& row = AddRectangle(area, AXES[i]);
     RectOf(row).SetSizeDelta({0, TOUCH_SIZE + 18});
-    auto& caption =
-        AddText(row, "Caption", Localise(std::string("OptionsMenu/") + AXES[i]), FormatOf(TextRole::Note));
+    auto& caption = AddText(row, "Caption", Localise(std::string("OptionsMenu/") + AXES[i]), FormatOf(TextRole::Note));
     RectOf(caption.Object()).Stretch(0, TOUCH_SIZE, VALUE_WIDTH, 0);
     auto& value = AddText(row, "Value", "", FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Right));
     RectOf(value.Object()).Stretch(VALUE_WIDTH, TOUCH_SIZE, 0, 0);

@@ -4,6 +4,7 @@
 #include "AntennaPoleController.h"
 #include "AntennaPositionController.h"
 #include "Company.h"
+#include "LogManager.h"
 #include "ProviderChoices.h"
 
 namespace plom {

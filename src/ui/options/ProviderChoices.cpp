@@ -4,10 +4,11 @@ namespace plom {
 
 ProviderChoices::ProviderChoices(Choices builtIn, const JsonMap<std::string>& custom)
     : _names(std::move(builtIn)), _firstCustom(static_cast<int>(_names.size())) {
-  for (const auto& [id, name] : custom) {
-    _names.emplace_back(name, static_cast<int>(_names.size()));
-    _ids.push_back(Guid::Parse(id));
-  }
+  for (const auto& [id, name] : custom)
+    if (const auto guid = Guid::Parse(id)) {
+      _names.emplace_back(name, static_cast<int>(_names.size()));
+      _ids.push_back(*guid);
+    }
 }
 
 int ProviderChoices::NumberOf(int builtIn, const std::optional<Guid>& custom) const {

@@ -83,7 +83,8 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   controller.TapRecognizer = &taps.Object().Add<TapGesture>();
   controller.TapRecognizer->RequiredTaps = 2;
 
-  auto& slider = AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, UNITS_PER_METRE, LARGEST_OFFSET);
+  auto& slider =
+      AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, UNITS_PER_METRE, LARGEST_OFFSET);
   RectOf(slider.Object()).Place({1, 0.5f}, {SCALE_WIDTH, 260}, {-SCREEN_MARGIN, 0});
   controller.Slider = &slider;
 

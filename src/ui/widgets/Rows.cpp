@@ -57,6 +57,7 @@ Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption) {
   SceneObject& place = AddRectangle(row, "Switch");
   RectOf(place).Place({1, 0.5f}, {SWITCH_WIDTH, SWITCH_HEIGHT});
   auto& toggle = row.Add<Toggle>();
+  toggle.DisabledColour = WHITE;  // SetRowActive greys all of it
   auto& look = row.Add<ToggleSwitcher>();
   look.OffToggle = &AddSwitchLook(place, "Off", {0.62f, 0.67f, 0.72f, 1}, 0);
   look.OnToggle = &AddSwitchLook(place, "On", ACCENT_COLOUR, 1);
@@ -75,7 +76,7 @@ OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string 
   auto& state = AddText(row, "StateName", "", format);
   RectOf(state.Object()).Stretch(0, 4, ICON_SIZE, TOUCH_SIZE / 2 + 3);
   RectOf(AddIcon(row, "More", ICON_FORWARD, HINT_COLOUR).Object()).Place({1, 0.5f}, Vector2(ICON_SIZE));
-  row.Add<Button>();
+  row.Add<Button>().DisabledColour = WHITE;
   row.SetActive(false);  // complete before it is created
   auto& option = row.Add<OptionWithDialog>();
   option.Dialog = &dialog;

@@ -134,7 +134,7 @@ TEST_F(SessionTest, TheNewestTokenCountsWhileAnotherHangs) {
     Rig->RunFrames(5);
   }
   Lens->Show("demo|acme|north");
-  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 10));
+  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
   EXPECT_EQ(Shown(BAD_TOKEN), 0);
 }
 

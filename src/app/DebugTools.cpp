@@ -1,0 +1,110 @@
+#include "DebugTools.h"
+
+#include "ArSession.h"
+#include "Camera.h"
+#include "ExecutionContext.h"
+#include "GnssManager.h"
+#include "MobileCalibrationManager.h"
+#include "MobileMainSceneManager.h"
+#include "Phone.h"
+#include "Screens.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+
+void DebugTools::OnCreated() {
+  _logConsole = &OpenScreen<ConsoleController>(&BuildConsole, "LogConsole");
+  _logConsole->Hide();
+  _debugInfoPanel = &OpenScreen<DebugInfoPanelController>(&BuildDebugInfoPanel, "DebugInfoMenu");
+  _debugInfoPanel->Hide();
+}
+
+void DebugTools::OpenDebugMenu() {
+  _log->LogInfo("FSM ACTION Open debug menu.");
+  if (_debugMenu) return _debugMenu->Show();
+  _debugMenu = &OpenScreen<DebugMenuController>(&BuildDebugMenu, "DebugMenu");
+  const auto raise = [this](Event<>& request, MainSceneEvent event) {
+    request.AddListener(this, [this, event] { TriggerEvent(event); });
+  };
+  raise(_debugMenu->LogConsoleSwitchRequested, MainSceneEvent::LogConsoleSwitchRequested);
+  raise(_debugMenu->DebugInfoSwitchRequested, MainSceneEvent::DebugInfoSwitchRequested);
+  raise(_debugMenu->CloseRequested, MainSceneEvent::CloseDebugMenuRequested);
+  raise(_debugMenu->SignInRequested, MainSceneEvent::SignInByDeviceIdRequested);
+  raise(_debugMenu->GnssDataRequested, MainSceneEvent::GnssInfoRequested);
+  raise(_debugMenu->SignOutRequested, MainSceneEvent::SignOutRequested);
+  raise(_debugMenu->ShowPlanesRequested, MainSceneEvent::VisualizePlanesRequested);
+  raise(_debugMenu->HighlightSurfaceRequested, MainSceneEvent::SurfaceHighlightRequested);
+  raise(_debugMenu->CalibrationInfoRequested, MainSceneEvent::CalibrationInfoRequested);
+  raise(_debugMenu->UserLocationRequested, MainSceneEvent::UserLocationRequested);
+  raise(_debugMenu->CorrectorsDebugStateChanged, MainSceneEvent::LocationCorrectionDebugStateChanged);
+  _debugMenu->SignInRequested.AddListener(this, [this] { SignInRequested.Invoke(); });
+  _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [](float degrees) {
+    if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true))
+      walk->SetCurrentBearingAccuracyLimitDegrees(degrees);
+  });
+}
+
+void DebugTools::CloseDebugMenu() {
+  _log->LogInfo("FSM ACTION Close debug menu.");
+  if (_debugMenu) _debugMenu->Hide();
+}
+
+void DebugTools::OpenOrCloseLogConsole() {
+  _log->LogInfo("FSM ACTION Open/close log console.");
+  _logConsole->IsShown() ? _logConsole->Hide() : _logConsole->Show();
+}
+
+void DebugTools::OpenOrCloseDebugInfoMenu() {
+  _log->LogInfo("FSM ACTION Open/close debug info menu.");
+  _debugInfoPanel->IsShown() ? _debugInfoPanel->Hide() : _debugInfoPanel->Show();
+}
+
+void DebugTools::HighlightSurface() {
+  constexpr Colour GREEN{0, 1, 0, 1};
+  _log->LogInfo("FSM ACTION Highlight surface");
+  Material& surface = *SingletonOf<SceneManager>().GetLandscapeProvider().Materials().Default;
+  surface.SetMainColour(surface.MainColour() == CLEAR ? GREEN : CLEAR);
+}
+
+void DebugTools::ShowCalibrationDebugInfo() {
+  _log->LogInfo("FSM ACTION Show calibration info");
+  if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true)) walk->ShowInfoPanel();
+}
+
+void DebugTools::ChangeCorrectorsOrchestratorDebugState() {
+  _log->LogInfo("FSM ACTION change correctors orchestrator debug state");
+  if (auto* calibration = FindComponent<MobileCalibrationManager>(true))
+    calibration->UpdateDebugState(_debugMenu->GetCorrectorsDebugState());
+  Missing("the tuning of corrections");
+}
+
+void DebugTools::OnEveryFrame() {
+  if (!_debugInfoPanel->IsShown()) return;
+  const SceneObject& camera = Camera::Main()->Object();
+  _debugInfoPanel->DisplayScenePosition(camera.Position(), camera.Euler().y);
+  const ArTrackingState state = CurrentPhone().Ar->State();
+  constexpr std::array<const char*, 5> NAMES{"None", "Unsupported", "SessionInitializing", "Limited",
+                                             "SessionTracking"};
+  _debugInfoPanel->DisplayTrackingState(NAMES.at(static_cast<std::size_t>(state)), state == ArTrackingState::Tracking);
+  if (IsTimerRunning("figures")) return;
+  StartTimer("figures", 0.3, [this] {
+    LogCurrentGeoPosition();
+    LogUserHeight();
+  });
+}
+
+void DebugTools::LogCurrentGeoPosition() const {
+  const GnssData fix = SingletonOf<GnssManager>().ReadGnss();
+  if (!fix.IsValid()) return;
+  _debugInfoPanel->DisplayCurrentGeoPosition({GeoCoordinate(fix.Latitude, fix.Longitude),
+                                              SingletonOf<UserLocationManager>().GetUserRotation(),
+                                              fix.MetaInfo.HorizontalAccuracyOrStub()});
+}
+
+void DebugTools::LogUserHeight() const {
+  const float height = SingletonOf<UserLocationManager>().GetUserHeight();
+  const float drift = SingletonOf<SceneManager>().GetVerticalDrift(height);
+  _debugInfoPanel->DisplayHeightInfo(height, height + drift, drift);
+}
+
+}  // namespace plom

@@ -1,0 +1,89 @@
+#include "SceneMarkers.h"
+
+#include "Camera.h"
+#include "ExecutionContext.h"
+#include "GnssManager.h"
+#include "GpsUtils.h"
+#include "MobileMainSceneManager.h"
+#include "Renderer.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "Text3d.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+// A disc on the ground with a pin above it, seen from every side.
+void BuildGnssMarker(SceneObject& root) {
+  constexpr Colour COLOUR{0.1f, 0.42f, 0.9f, 1};
+  const auto add = [&](MeshPtr mesh, const Vector3& position, const Vector3& scale) {
+    const auto part = SceneObject::Create("Part", &root);
+    part->SetLocalPosition(position);
+    part->SetLocalScale(scale);
+    auto& renderer = part->Add<MeshRenderer>();
+    renderer.SetSharedMesh(std::move(mesh));
+    auto material = std::make_shared<Material>("Standard");
+    material->SetMainColour(COLOUR);
+    renderer.SetSharedMaterial(std::move(material));
+  };
+  add(CylinderMesh(), {0, 0.01f, 0}, {0.3f, 0.01f, 0.3f});
+  add(CylinderMesh(), {0, 0.3f, 0}, {0.03f, 0.3f, 0.03f});
+  add(SphereMesh(), {0, 0.65f, 0}, Vector3(0.16f));
+}
+
+void BuildWorldDirections(SceneObject& root) {
+  constexpr float DISTANCE = 40, SIZE = 1.6f;  // metres
+  constexpr std::array<const char*, 4> LETTERS{"N", "E", "S", "W"};
+  for (std::size_t i = 0; i < LETTERS.size(); ++i) {
+    const auto arm = SceneObject::Create(LETTERS[i], &root);
+    arm->SetLocalEuler({0, 90.0f * static_cast<float>(i), 0});
+    auto& sign = SceneObject::Create("Sign", arm.Get())->Add<TextRenderer>();
+    sign.SetFormat(
+        {.Size = SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = WHITE, .Wrap = false});
+    sign.SetText(LETTERS[i]);
+    sign.Object().SetLocalPosition({0, 0, DISTANCE});
+  }
+}
+
+}  // namespace
+
+void SceneMarkers::OnCreated() {
+  _worldDirections = Instantiate(&BuildWorldDirections, "WorldDirections", SceneObject::Create("StaticObjects").Get());
+  _gnssMarker = &AddToRoot(*Instantiate(&BuildGnssMarker, "GnssMarker"));
+  _gnssMarker->SetActive(false);
+}
+
+void SceneMarkers::OnFirstFrame() {
+  _gnssManager = &SingletonOf<GnssManager>();
+  Main().Options()->OnGnssLocationEnableChanged.AddListener(this, &SceneMarkers::SetGnssMarkerState);
+}
+
+void SceneMarkers::TurnWorldDirections(float yawDegrees) const { _worldDirections->SetEuler({0, yawDegrees, 0}); }
+
+void SceneMarkers::SetGnssMarkerState(bool state) {
+  _gnssMarker->SetActive(state);
+  if (state)
+    StartTimer("UpdateGnssMarkerPosition", 0, 1, [this] { UpdateGnssMarkerPosition(); });
+  else
+    CancelTimer("UpdateGnssMarkerPosition");
+}
+
+// Without a valid fix it stands at the company's usual place.
+void SceneMarkers::UpdateGnssMarkerPosition() {
+  CompanyPtr company;
+  ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
+  if (!company) return;
+  const GnssData fix = _gnssManager->ReadGnss();
+  const double latitude = fix.IsValid() ? fix.Latitude : company->DefaultLatitude;
+  const double longitude = fix.IsValid() ? fix.Longitude : company->DefaultLongitude;
+  const UserLocationManager& user = SingletonOf<UserLocationManager>();
+  const GeoCoordinate origin = user.GetOriginLocation();
+  const auto offset = GpsUtils::GeodeticToEnu(latitude, longitude, 0, origin.Latitude, origin.Longitude, 0);
+  const SceneObject& root = SingletonOf<SceneManager>().GetSceneRootContainer();
+  const Vector3 way = root.DirectionToWorld(Vector3(offset.East, 0, offset.North));
+  _gnssMarker->SetPosition(Vector3(root.Position().x, -user.GetUserHeight(), root.Position().z) + way);
+  _gnssMarker->SetEuler({_gnssMarker->Euler().x, Camera::Main()->Object().Euler().y, 0});
+}
+
+}  // namespace plom

@@ -1,0 +1,96 @@
+#include "ApplicationOptionsFileStore.h"
+#include "Localisation.h"
+#include "MainMenuController.h"
+#include "RoomTest.h"
+#include "SceneLayersMenuController.h"
+
+namespace plom {
+namespace {
+
+struct TestLayers : Component, ISceneLayersManager {
+  SceneLayersOptions Options{Guid::New(), "default"};
+  int Changes = 0;
+  const SceneLayersOptions& GetSceneLayersOptions() override { return Options; }
+  std::string GetLayerNameById(const Guid&) const override { return {}; }
+  void SetActiveLayersForGroup(LayersGroup, std::vector<Guid>) override {}
+  void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid> layers, std::vector<Guid> active,
+                            LayersGroup group) override {
+    ++Changes;
+    Options.SetGroup(group, std::move(layers), std::move(active));
+  }
+};
+
+class MenusTest : public RoomTest {
+ protected:
+  MenusTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    const auto company = std::make_shared<CompanyViewModel>();
+    company->TeamSlug = "default";
+    for (const char* name : {"Water", "Gas", "Sewer"}) company->Layers.push_back({Guid::New(), name, false, "#00FF00"});
+    Company = company;
+    Layers = &SceneObject::Create("Layers")->Add<TestLayers>();
+    std::vector<Guid> ids;
+    for (const auto& layer : Company->Layers) ids.push_back(layer.Id);
+    Layers->Options.SetGroup(LayersGroup::All, ids, ids);
+  }
+
+  CompanyPtr Company;
+  Ref<TestLayers> Layers;
+};
+
+TEST_F(MenusTest, LayersCountOnceTheMenuCloses) {
+  Session->SetProperty("ActiveCompany", Company);
+  auto& menu = OpenScreen<SceneLayersMenuController>(&BuildSceneLayersMenu, "Layers");
+  const auto buttons = menu.Object().GetAllInChildren<SceneLayerButtonController>();
+  ASSERT_EQ(buttons.size(), 3u);
+  const auto label = [&] { return menu.SelectAllButton->Object().GetInChildren<TextGraphic>()->Text(); };
+  EXPECT_EQ(label(), "Deselect all");
+  buttons[1]->SetState(false);
+  EXPECT_EQ(label(), "Select all");
+  buttons[1]->SetState(true);
+  menu.UpdateLayersState();
+  EXPECT_EQ(Layers->Changes, 0);  // as it was
+
+  menu.SelectAllButton->Click();
+  buttons[2]->SetState(true);
+  EXPECT_EQ(Layers->Changes, 0);
+  menu.PanelHiddenHandler();
+  EXPECT_EQ(Layers->Options.ActiveSceneLayers(LayersGroup::All), std::vector{Company->Layers[2].Id});
+}
+
+TEST_F(MenusTest, TheMainMenuOpensAndAsksWithoutACompany) {
+  const auto options = std::make_shared<ApplicationOptionsManager>(
+      std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
+      SessionProperties());
+  auto& menu = OpenScreen<MainMenuController>(&BuildMainMenu, "Menu");
+  menu.Show(options, nullptr, false);
+  std::string requests;
+  menu.OnOptionsMenuRequested.AddListener(Owner.Get(), [&] { requests += "options "; });
+  menu.OnSurfaceOffsetRequested.AddListener(Owner.Get(), [&] { requests += "offset "; });
+  const SceneObject& tiles = *menu.Content->FindChild("Requests");
+  LayOutNow(menu.Object());
+  for (const char* tile : {"Options", "SurfaceOffset"})  // the second one only in the scene
+    Rig.Tap(RectOf(*tiles.FindChild(tile)).ScreenRectangle().Centre());
+  EXPECT_EQ(requests, "options ");
+  EXPECT_FALSE(menu.Content->FindChild("CompanyButton"));
+}
+
+TEST_F(MenusTest, TheElevationModeIsStoredAsTwoFlags) {
+  QuickOptions options(std::make_shared<ApplicationOptionsManager>(
+      std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
+      SessionProperties()));
+  const std::tuple<ElevationMode, bool, bool> cases[]{{ElevationMode::VerticalDrift, false, true},
+                                                      {ElevationMode::FixedHeight, true, false},
+                                                      {ElevationMode::None, false, false}};
+  for (const auto& [mode, isFixed, isCorrected] : cases) {
+    options.UpdateElevationMode(mode);
+    EXPECT_EQ(options.Options.IsFixedHeightEnabled, isFixed);
+    EXPECT_EQ(options.Options.IsAutoVerticalDriftAdjustmentEnabled, isCorrected);
+    EXPECT_EQ(options.GetCurrentElevationMode(), mode);
+  }
+  options.Options.IsFixedHeightEnabled = options.Options.IsAutoVerticalDriftAdjustmentEnabled = true;
+  EXPECT_EQ(options.GetCurrentElevationMode(), ElevationMode::FixedHeight);
+}
+
+}  // namespace
+}  // namespace plom

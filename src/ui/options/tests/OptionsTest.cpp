@@ -1,0 +1,157 @@
+#include "ApplicationOptionsFileStore.h"
+#include "Localisation.h"
+#include "OptionsController.h"
+#include "RoomTest.h"
+#include "SurfaceOffsetController.h"
+
+namespace plom {
+namespace {
+
+const Guid COMPANY_MAP = *Guid::Parse("11111111-2222-3333-4444-555555555555");
+
+class OptionsTest : public RoomTest {
+ protected:
+  OptionsTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    const auto company = std::make_shared<CompanyViewModel>();
+    company->Id = Guid::New();
+    company->TeamSlug = "default";
+    company->CustomMapTilesProviders = {{COMPANY_MAP.Text(), "BING"}};  // named as a built-in one
+    Session->SetProperty("ActiveCompany", CompanyPtr(company));
+    Session->SetProperty("ActiveCompanyId", company->Id);
+    Session->SetProperty("ActiveTeamSlug", company->TeamSlug);
+    Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{company});
+    Run(Options->LoadOptions());
+  }
+  OptionsController& Open() {
+    auto& screen = OpenScreen<OptionsController>(&BuildOptionsMenu, "OptionsMenu");
+    screen.Show(Options);
+    return screen;
+  }
+  template <class Row>
+  static Row& RowOf(OptionsController& screen, std::string_view name) {
+    for (auto* row : screen.Object().GetAllInChildren<Row>(true))
+      if (row->Object().Name() == name) return *row;
+    throw std::logic_error("No row " + std::string(name));
+  }
+  // As if the user had chosen in the row's dialog.
+  static void Choose(OptionsController& screen, std::string_view name, int value) {
+    RowOf<OptionWithDialog>(screen, name).EnableDialog();
+    for (auto* field : screen.Dialog->Object().GetAllInChildren<DialogField>(true))
+      if (value-- == 0) return field->OnButtonClickDown();
+  }
+
+  const std::shared_ptr<ApplicationOptionsManager> Options = std::make_shared<ApplicationOptionsManager>(
+      std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
+      SessionProperties());
+};
+
+TEST_F(OptionsTest, NothingCountsBeforeTheScreenCloses) {
+  OptionsController& screen = Open();
+  std::string changes;
+  Options->OnMeasurementSystemChanged.AddListener(Owner.Get(), [&](MeasurementSystem) { changes += "units "; });
+  Options->OnOutlinesVisibilityChanged.AddListener(Owner.Get(), [&](bool) { changes += "outlines "; });
+  const bool hadOutlines = Options->GetOptions().ShowOutlines;
+  Choose(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
+  RowOf<Toggle>(screen, "Outlines").SetOn(!hadOutlines);
+  EXPECT_EQ(changes, "");
+  int closed = 0;
+  const auto listening = screen.OnCloseButtonEvent.Subscribe([&] { ++closed; });
+  screen.CloseMenu();
+  EXPECT_EQ(changes, "units outlines ");
+  EXPECT_EQ(closed, 1);
+
+  ApplicationOptionsManager restarted(
+      std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
+      SessionProperties());
+  Run(restarted.LoadOptions());
+  EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
+}
+
+TEST_F(OptionsTest, AProviderIsToldByItsNumber) {
+  const struct {
+    int Chosen;
+    MapProvider BuiltIn;
+    std::optional<Guid> Custom;
+  } cases[]{{4, MapProvider::Bing, COMPANY_MAP}, {1, MapProvider::Bing, {}}, {3, MapProvider::Hybrid, {}}};
+  Options->ChangeMapProvider(MapProvider::Bing);
+  for (const auto& [chosen, builtIn, custom] : cases) {
+    OptionsController& screen = Open();
+    Choose(screen, "MapProvider", chosen);
+    EXPECT_EQ(screen.GetActualData().MapProvider, builtIn) << chosen;
+    EXPECT_EQ(screen.GetActualData().CustomMapProvider, custom) << chosen;
+    DestroyNow(Ref<SceneObject>(&screen.Object()));
+  }
+  // One that the company no longer lists.
+  EXPECT_EQ(ProviderChoices({{"ESRI", 0}, {"BING", 1}}, {}).NumberOf(1, COMPANY_MAP), 1);
+}
+
+TEST_F(OptionsTest, TheReceiversRowsFollowThePositioningMode) {
+  OptionsController& screen = Open();
+  const auto isActive = [&](const char* row) {
+    const auto* group = screen.Object().FindByPath("Screen/GnssRegionList/Content")->FindChild(row)->Get<CanvasGroup>();
+    return !group || group->Interactable;
+  };
+  const auto active = [&] {
+    std::string rows;
+    for (const char* row :
+         {"IntegrationType", "DirectionCalibration", "GnssElevation", "PoleMode", "PoleHeight", "Antenna"})
+      if (isActive(row)) rows += std::string(row) + " ";
+    return rows;
+  };
+  EXPECT_EQ(active(), "");
+  Choose(screen, "PositionMode", static_cast<int>(GnssMode::ExternalWithPrecissionDetection));
+  EXPECT_EQ(active(), "IntegrationType ");
+  Choose(screen, "PositionMode", static_cast<int>(GnssMode::ExternalOnly));
+  EXPECT_EQ(active(), "IntegrationType DirectionCalibration GnssElevation PoleMode Antenna ");
+  EXPECT_TRUE(screen.GetActualData().IsGnssElevationEnabled);
+  RowOf<Toggle>(screen, "PoleMode").SetOn(true);
+  EXPECT_TRUE(isActive("PoleHeight"));
+  EXPECT_TRUE(screen.GetActualData().IsFixedHeightEnabled);
+  EXPECT_FALSE(screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled);
+  Choose(screen, "PositionMode", static_cast<int>(GnssMode::Internal));
+  EXPECT_EQ(active(), "");
+  EXPECT_FALSE(screen.GetActualData().IsFixedHeightEnabled || screen.GetActualData().IsGnssElevationEnabled);
+}
+
+TEST_F(OptionsTest, HeightsAreReadWithEitherMark) {
+  const std::pair<const char*, float> cases[]{{"185 cm", 185}, {"185.4", 185.4f}, {"185,4CM", 185.4f}, {" 12 ", 12},
+                                              {"2500", 1000},  {"-3", 0},         {"high", 0},         {"1.2.3", 0}};
+  for (const auto& [text, centimetres] : cases)
+    EXPECT_FLOAT_EQ(AntennaPoleController::GetHeight(text), centimetres) << text;
+}
+
+TEST_F(OptionsTest, TheAntennasPlaceIsStoredInTheScenesAxes) {
+  auto& antenna = *Open().Object().GetInChildren<AntennaPositionController>(true);
+  std::vector<AntennaPositionOffset> told;
+  const auto listening = antenna.OnAntennaPositionOffsetEvent.Subscribe(
+      [&](const AntennaPositionOffset& offset) { told.push_back(offset); });
+  antenna.UpdateStateButton(AntennaPlacement::Belt);
+  EXPECT_EQ(told.back(), (AntennaPositionOffset{{-0.25f, -0.4f, -0.35f}, AntennaPlacement::Belt}));
+  antenna.AxisSliders[2]->SetValue(1);
+  EXPECT_EQ(told.back(), (AntennaPositionOffset{{-0.25f, 2.5f, -0.35f}, AntennaPlacement::Belt}));
+  antenna.UpdateStateButton(AntennaPlacement::Pole);
+  EXPECT_EQ(told.back(), (AntennaPositionOffset{{0, 0.6f, 0}, AntennaPlacement::Pole}));
+  antenna.UpdateStateButton(AntennaPlacement::Belt);  // as it was left
+  EXPECT_FLOAT_EQ(told.back().Offset.y, 2.5f);
+}
+
+TEST_F(OptionsTest, TheSurfaceFollowsTheScaleTheTypedNumberAndADoubleTap) {
+  auto& screen = OpenScreen<SurfaceOffsetController>(&BuildSurfaceOffsetScreen, "SurfaceOffset");
+  screen.Initialize(Options);
+  screen.OffsetInputField->EditEnded.Invoke("1,5M");
+  EXPECT_FLOAT_EQ(Options->GetOptions().SurfaceOffset, 1.5f);
+  screen.OffsetInputField->EditEnded.Invoke("nothing");
+  EXPECT_EQ(screen.OffsetInputField->Text(), "1.50M");
+  LayOutNow(screen.Object());
+  for (int i = 0; i < 2; ++i) Rig.Tap({100, 600});
+  EXPECT_EQ(Options->GetOptions().SurfaceOffset, 0);
+  const std::tuple<float, MeasurementSystem, const char*> cases[]{{0, MeasurementSystem::Metric, "0M"},
+                                                                  {0.5f, MeasurementSystem::Metric, "0.50M"},
+                                                                  {-12.34f, MeasurementSystem::Metric, "-12.3M"},
+                                                                  {0.254f, MeasurementSystem::Imperial, "10.0\""}};
+  for (const auto& [metres, system, text] : cases) EXPECT_EQ(SurfaceOffsetController::OffsetText(metres, system), text);
+}
+
+}  // namespace
+}  // namespace plom
