@@ -6,6 +6,7 @@
 #include "CalibrationMenuController.h"
 #include "CalibrationMenuOptionsController.h"
 #include "CalibrationResult.h"
+#include "IUserLocationManager.h"
 #include "SymbolsCache.h"
 #include "TransitionTableFsm.h"
 

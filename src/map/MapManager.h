@@ -10,6 +10,7 @@
 #include "IAntennaOffsetDetector.h"
 #include "IPlacemarkSelector.h"
 #include "ISceneManager.h"
+#include "IUserLocationManager.h"
 #include "LocationSearchController.h"
 #include "MapBubble.h"
 #include "MapPlacemarkProvider.h"
