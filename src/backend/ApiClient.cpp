@@ -20,7 +20,7 @@ struct GeolocationAnswer {
 };
 PLOM_DESCRIBE(GeolocationAnswer, Location, Accuracy)
 
-Routine ReadLocation(Routine reading) {
+RoutineOf<DetectedLocation> ReadLocation(Routine reading) {
   const auto task = AsTask<GeolocationAnswer>(std::move(reading));
   co_yield task.Run();
   const GeolocationAnswer answer = task.Result();
@@ -38,7 +38,7 @@ ApiClient::ApiClient(SessionPtr executionContext)
                    {{"key", AppSettings::Instance().GeolocationApiKey}}),
       _coverage(AppSettings::Instance().CoverageTilesServerUrl, executionContext) {}
 
-Routine ApiClient::GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const {
+RoutineOf<DetectedLocation> ApiClient::GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const {
   return ReadLocation(_geolocation.Read<GeolocationAnswer>(
       {.Method = "POST",
        .Resource = GEOLOCATION_URL,
@@ -47,7 +47,7 @@ Routine ApiClient::GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>&
        .IsAuthorized = false}));
 }
 
-Routine ApiClient::GetStreetViewCoverageImage(int x, int y, int zoom) const {
+RoutineOf<std::string> ApiClient::GetStreetViewCoverageImage(int x, int y, int zoom) const {
   return _coverage.ReadBytes(
       {.Resource = COVERAGE_TILE_URL,
        .Parameters = {{"x", std::to_string(x)}, {"y", std::to_string(y)}, {"z", std::to_string(zoom)}},

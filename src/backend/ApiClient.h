@@ -24,8 +24,8 @@ class ApiClient {
  public:
   explicit ApiClient(SessionPtr executionContext);
 
-  Routine GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const;  // DetectedLocation
-  Routine GetStreetViewCoverageImage(int x, int y, int zoom) const;  // std::string: the bytes of the tile's image
+  RoutineOf<DetectedLocation> GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const;
+  RoutineOf<std::string> GetStreetViewCoverageImage(int x, int y, int zoom) const;  // the bytes of the tile's image
 
  private:
   RestClient _geolocation;

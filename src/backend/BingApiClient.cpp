@@ -25,14 +25,14 @@ std::vector<float> ReadHeights(const std::string& answer, std::string_view membe
   return first(resources).Required(member).As<std::vector<float>>();
 }
 
-Routine ReadFirstHeight(Routine sending, std::string_view member) {
+RoutineOf<float> ReadFirstHeight(Routine sending, std::string_view member) {
   const auto task = AsTask<HttpResponsePtr>(std::move(sending));
   co_yield task.Run();
   const std::vector<float> heights = ReadHeights(task.Result()->Body, member);
   co_yield heights.empty() ? 0.0f : heights.front();
 }
 
-Routine ReadGrid(Routine sending, int gridSize) {
+RoutineOf<ElevationData> ReadGrid(Routine sending, int gridSize) {
   if (gridSize > MAXIMUM_GRID_SIZE)
     throw std::out_of_range("Bing maps don't support grids bigger than 31x31: gridSize");
   const auto task = AsTask<HttpResponsePtr>(std::move(sending));
@@ -61,20 +61,21 @@ BingApiClient::BingApiClient(std::string bingApiKey, SessionPtr executionContext
     : _client(AppSettings::Instance().ElevationServerUrl, std::move(executionContext),
               {{"key", std::move(bingApiKey)}}) {}
 
-Routine BingApiClient::GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const {
+RoutineOf<float> BingApiClient::GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const {
   return ReadFirstHeight(_client.Send(PointRequest(POINT_HEIGHT_URL, coordinate, "sealevel")), "elevations");
 }
 
-Routine BingApiClient::GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const {
+RoutineOf<float> BingApiClient::GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const {
   return ReadFirstHeight(_client.Send(PointRequest(POINT_HEIGHT_URL, coordinate, "ellipsoid")), "elevations");
 }
 
-Routine BingApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
+RoutineOf<float> BingApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
   return ReadFirstHeight(_client.Send(PointRequest(SEA_LEVEL_URL, coordinate, "")), "offsets");
 }
 
-Routine BingApiClient::GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude,
-                                               double maxLongitude, int gridSize, ElevationType elevationType) const {
+RoutineOf<ElevationData> BingApiClient::GetElevationDataForBBox(double minLatitude, double minLongitude,
+                                                                double maxLatitude, double maxLongitude, int gridSize,
+                                                                ElevationType elevationType) const {
   const std::string sideLength = std::to_string(gridSize + 1);
   return ReadGrid(
       _client.Send({.Resource = BOUNDS_URL,

@@ -11,14 +11,15 @@ class BingApiClient {
  public:
   BingApiClient(std::string bingApiKey, SessionPtr executionContext);
 
-  // float, in metres.
-  Routine GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const;
-  Routine GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const;
-  Routine GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const;
+  // In metres.
+  RoutineOf<float> GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const;
+  RoutineOf<float> GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const;
+  RoutineOf<float> GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const;
 
-  // ElevationData of gridSize + 1 rows and columns. The service knows no grids beyond 31.
-  Routine GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude, double maxLongitude,
-                                  int gridSize, ElevationType elevationType) const;
+  // Of gridSize + 1 rows and columns. The service knows no grids beyond 31.
+  RoutineOf<ElevationData> GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude,
+                                                   double maxLongitude, int gridSize,
+                                                   ElevationType elevationType) const;
 
  private:
   RestClient _client;

@@ -2,7 +2,6 @@
 
 #include "HttpCoroutineFactory.h"
 #include "LogManager.h"
-#include "Templates.h"
 
 namespace plom {
 namespace {
@@ -35,11 +34,6 @@ constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
 constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
 constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
 
-ILog& Log() {
-  static const LogPtr log = LogManager::GetLogger<CompaniesApiClient>();
-  return *log;
-}
-
 RestRequest SearchRequest(const char* resource, const std::string& companySlug, const std::string& teamSlug,
                           std::string body) {
   return {.Method = "POST",
@@ -50,23 +44,22 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
 }
 
 // One record without a shape would end the loading of all.
-void DropShapeless(std::vector<PlacemarkPtr>& placemarks) {
-  std::erase_if(placemarks, [](const PlacemarkPtr& placemark) {
+void DropShapeless(std::vector<PlacemarkPtr>& placemarks, ILog& log) {
+  std::erase_if(placemarks, [&log](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsShapeless()) return false;
-    Log().LogWarningFormat("Placemark {0} is left out: it has no geometry.",
-                           placemark ? placemark->Id : "without data");
+    log.LogWarningFormat("Placemark {0} is left out: it has no geometry.", placemark ? placemark->Id : "without data");
     return true;
   });
 }
 
-PlacemarksSearchResultPtr ReadSearchResult(const std::string& jsonResponse) {
+PlacemarksSearchResultPtr ReadSearchResult(const std::string& jsonResponse, ILog& log) {
   const auto result = std::make_shared<PlacemarksSearchResult>(FromAnswer<PlacemarksSearchResult>(jsonResponse));
-  DropShapeless(result->PlacemarkBaseDataList);
+  DropShapeless(result->PlacemarkBaseDataList, log);
   return result;
 }
 
 // With the time-outs of HttpRequest. A routine, so that a missing argument fails it and not the call.
-Routine SendWithTimeouts(RestClient client, RestRequest request) {
+RoutineOf<HttpResponsePtr> SendWithTimeouts(RestClient client, RestRequest request) {
   const auto sending = AsTask<HttpResponsePtr>(
       HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));
   co_yield sending.Run();
@@ -74,10 +67,10 @@ Routine SendWithTimeouts(RestClient client, RestRequest request) {
 }
 
 // Thousands of placemarks take longer to read than a frame lasts.
-Routine ReadOnPool(Routine sending, const char* logFormat) {
+RoutineOf<PlacemarksSearchResultPtr> ReadOnPool(Routine sending, LogPtr log, const char* logFormat) {
   const auto task = AsTask<HttpResponsePtr>(std::move(sending));
   co_yield task.Run();
-  const auto reading = RunJob([response = task.Result()] { return ReadSearchResult(response->Body); });
+  const auto reading = RunJob([response = task.Result(), log] { return ReadSearchResult(response->Body, *log); });
   co_yield Operation(reading);
   PlacemarksSearchResultPtr result;
   try {
@@ -85,52 +78,55 @@ Routine ReadOnPool(Routine sending, const char* logFormat) {
   } catch (...) {
     std::throw_with_nested(AsyncFailure(ErrorReason(std::current_exception())));
   }
-  Log().LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
+  log->LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
   co_yield result;
 }
 
 }  // namespace
 
 CompaniesApiClient::CompaniesApiClient(std::string apiDomain, SessionPtr executionContext)
-    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+    : _log(LogManager::GetLogger<CompaniesApiClient>()),
+      _client(std::move(apiDomain), std::move(executionContext), BackendVersion(*_log)) {}
 
-Routine CompaniesApiClient::GetCompanies() const {
+RoutineOf<std::vector<CompanyPtr>> CompaniesApiClient::GetCompanies() const {
   return _client.Read<std::vector<CompanyPtr>>({.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}});
 }
 
-Routine CompaniesApiClient::GetCompany(const std::string& slug, const std::string& team) const {
+RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, const std::string& team) const {
   return _client.Read<CompanyPtr>({.Resource = API_COMPANY_URL,
                                    .Required = {{"slug", slug}, {"team", team}},
                                    .Parameters = {{"companySlug", slug}, {"field", "Layers"}, {"teamSlug", team}}});
 }
 
-Routine CompaniesApiClient::GetPlacemarksInRadiusDelayed(const std::string& companySlug, const std::string& teamSlug,
-                                                         const PlacemarkSearchInRadiusRequest& search) const {
+RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadiusDelayed(
+    const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInRadiusRequest& search) const {
   return ReadOnPool(_client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))),
-                    RADIUS_SEARCH_DONE);
+                    _log, RADIUS_SEARCH_DONE);
 }
 
-Routine CompaniesApiClient::GetPlacemarksInBBoxDelayed(const std::string& companySlug, const std::string& teamSlug,
-                                                       PlacemarkSearchInBboxRequest search) const {
+RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBoxDelayed(
+    const std::string& companySlug, const std::string& teamSlug, PlacemarkSearchInBboxRequest search) const {
   search.DisplayAtCalibration.reset();
   return ReadOnPool(_client.Send(SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))),
-                    BBOX_SEARCH_DONE);
+                    _log, BBOX_SEARCH_DONE);
 }
 
-Routine CompaniesApiClient::GetPlacemarksInBBox(const std::string& companySlug, const std::string& teamSlug,
-                                                const PlacemarkSearchInBboxRequest& search) const {
+RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBox(
+    const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInBboxRequest& search) const {
   RestRequest request = SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search));
   request.Headers = {{"Accept", "application/json"}};
-  return ReadOnPool(SendWithTimeouts(_client, std::move(request)), BBOX_SEARCH_DONE);
+  return ReadOnPool(SendWithTimeouts(_client, std::move(request)), _log, BBOX_SEARCH_DONE);
 }
 
-Routine CompaniesApiClient::GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
-                                         const std::string& dataSourceSlug, const std::string& placemarkId) const {
-  return _client.Read<std::shared_ptr<PlacemarkFullDataViewModel>>({.Resource = API_PLACEMARK_BY_ID_URL,
-                                                                    .Parameters = {{"companySlug", companySlug},
-                                                                                   {"teamSlug", teamSlug},
-                                                                                   {"dataSourceSlug", dataSourceSlug},
-                                                                                   {"placemarkId", placemarkId}}});
+RoutineOf<PlacemarkFullPtr> CompaniesApiClient::GetPlacemark(const std::string& companySlug,
+                                                             const std::string& teamSlug,
+                                                             const std::string& dataSourceSlug,
+                                                             const std::string& placemarkId) const {
+  return _client.Read<PlacemarkFullPtr>({.Resource = API_PLACEMARK_BY_ID_URL,
+                                         .Parameters = {{"companySlug", companySlug},
+                                                        {"teamSlug", teamSlug},
+                                                        {"dataSourceSlug", dataSourceSlug},
+                                                        {"placemarkId", placemarkId}}});
 }
 
 Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std::string& teamSlug,
@@ -151,7 +147,7 @@ Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std
                        .Body = ToJson(body)});
 }
 
-Routine CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {
+RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {
   return _client.Read<double>({.Resource = API_GET_GNSS_ACCURACY_URL,
                                .Required = {{"name", name, "name shouldn't be empty."}},
                                .Parameters = {{"name", name}},
@@ -176,11 +172,11 @@ Routine CompaniesApiClient::CreateInspectionResult(const InspectionResultViewMod
                        .Body = ToJson(viewModel)});
 }
 
-Routine CompaniesApiClient::GetAttachmentsAssociatedWithPlacemark(const std::string& companySlug,
-                                                                  const std::string& teamSlug,
-                                                                  const std::string& dataSourceSlug,
-                                                                  const Guid& featureLayerConfigurationId,
-                                                                  const std::string& placemarkId) const {
+RoutineOf<std::vector<AttachmentsAssociatedWithPlacemarkViewModel>>
+CompaniesApiClient::GetAttachmentsAssociatedWithPlacemark(const std::string& companySlug, const std::string& teamSlug,
+                                                          const std::string& dataSourceSlug,
+                                                          const Guid& featureLayerConfigurationId,
+                                                          const std::string& placemarkId) const {
   return _client.Read<std::vector<AttachmentsAssociatedWithPlacemarkViewModel>>(
       {.Resource = API_ATTACHMENTS_WITH_PLACEMARK,
        .Parameters = {{"companySlug", companySlug},
@@ -190,10 +186,9 @@ Routine CompaniesApiClient::GetAttachmentsAssociatedWithPlacemark(const std::str
                       {"placemarkId", placemarkId}}});
 }
 
-Routine CompaniesApiClient::GetAttachmentsFile(const std::string& companySlug, const std::string& teamSlug,
-                                               const std::string& dataSourceSlug,
-                                               const Guid& featureLayerConfigurationId, const std::string& placemarkId,
-                                               const std::string& attachmentId) const {
+RoutineOf<AttachmentFileStream> CompaniesApiClient::GetAttachmentsFile(
+    const std::string& companySlug, const std::string& teamSlug, const std::string& dataSourceSlug,
+    const Guid& featureLayerConfigurationId, const std::string& placemarkId, const std::string& attachmentId) const {
   return _client.Read<AttachmentFileStream>(
       {.Resource = API_ATTACHMENTS_FILE,
        .Parameters = {{"companySlug", companySlug},
@@ -204,8 +199,9 @@ Routine CompaniesApiClient::GetAttachmentsFile(const std::string& companySlug, c
                       {"attachmentId", attachmentId}}});
 }
 
-Routine CompaniesApiClient::SearchPlacemarkByText(const std::string& searchText, const std::string& companySlug,
-                                                  const std::string& teamSlug) const {
+RoutineOf<PlacemarksTextSearchResult> CompaniesApiClient::SearchPlacemarkByText(const std::string& searchText,
+                                                                                const std::string& companySlug,
+                                                                                const std::string& teamSlug) const {
   return _client.Read<PlacemarksTextSearchResult>(
       {.Resource = API_SEARCH_PLACEMARK_BY_TEXT,
        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"searchText", searchText}}});

@@ -5,27 +5,29 @@
 #include "PlacemarkSearch.h"
 #include "RestClient.h"
 #include "Tags.h"
+#include "Templates.h"
 
 namespace plom {
 
-// The comments name the type of each routine's last value.
 class CompaniesApiClient {
  public:
   CompaniesApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  Routine GetCompanies() const;                                                // std::vector<CompanyPtr>
-  Routine GetCompany(const std::string& slug, const std::string& team) const;  // CompanyPtr, with its layers
+  RoutineOf<std::vector<CompanyPtr>> GetCompanies() const;
+  RoutineOf<CompanyPtr> GetCompany(const std::string& slug, const std::string& team) const;  // with its layers
 
-  // PlacemarksSearchResultPtr. The answer is read on a pool thread: it may hold thousands of placemarks.
-  Routine GetPlacemarksInRadiusDelayed(const std::string& companySlug, const std::string& teamSlug,
-                                       const PlacemarkSearchInRadiusRequest& search) const;
-  Routine GetPlacemarksInBBoxDelayed(const std::string& companySlug, const std::string& teamSlug,
-                                     PlacemarkSearchInBboxRequest search) const;  // without DisplayAtCalibration
-  Routine GetPlacemarksInBBox(const std::string& companySlug, const std::string& teamSlug,
-                              const PlacemarkSearchInBboxRequest& search) const;
+  // The answer is read on a pool thread: it may hold thousands of placemarks.
+  RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadiusDelayed(const std::string& companySlug,
+                                                                    const std::string& teamSlug,
+                                                                    const PlacemarkSearchInRadiusRequest& search) const;
+  RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInBBoxDelayed(
+      const std::string& companySlug, const std::string& teamSlug,
+      PlacemarkSearchInBboxRequest search) const;  // without DisplayAtCalibration
+  RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInBBox(const std::string& companySlug, const std::string& teamSlug,
+                                                           const PlacemarkSearchInBboxRequest& search) const;
 
-  Routine GetPlacemark(const std::string& companySlug, const std::string& teamSlug, const std::string& dataSourceSlug,
-                       const std::string& placemarkId) const;  // std::shared_ptr<PlacemarkFullDataViewModel>
+  RoutineOf<PlacemarkFullPtr> GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
+                                           const std::string& dataSourceSlug, const std::string& placemarkId) const;
 
   struct Note {
     double Latitude = 0;
@@ -40,23 +42,25 @@ class CompaniesApiClient {
   };
   Routine CreateNote(const std::string& companySlug, const std::string& teamSlug, const Note& note) const;
 
-  // double: metres that a receiver of that model reaches. An empty name is an std::invalid_argument.
-  Routine GetGnssDeviceAccuracy(const std::string& name) const;
+  // Metres that a receiver of that model reaches. An empty name is an std::invalid_argument.
+  RoutineOf<double> GetGnssDeviceAccuracy(const std::string& name) const;
 
   Routine CreatePlacemark(const std::string& companySlug, const struct CreatePlacemarkViewModel& model) const;
   Routine CreateInspectionResult(const InspectionResultViewModel& viewModel, const std::string& companySlug) const;
-  Routine GetAttachmentsAssociatedWithPlacemark(
+  RoutineOf<std::vector<AttachmentsAssociatedWithPlacemarkViewModel>> GetAttachmentsAssociatedWithPlacemark(
       const std::string& companySlug, const std::string& teamSlug, const std::string& dataSourceSlug,
-      const Guid& featureLayerConfigurationId,
-      const std::string& placemarkId) const;  // std::vector<AttachmentsAssociatedWithPlacemarkViewModel>
-  Routine GetAttachmentsFile(const std::string& companySlug, const std::string& teamSlug,
-                             const std::string& dataSourceSlug, const Guid& featureLayerConfigurationId,
-                             const std::string& placemarkId,
-                             const std::string& attachmentId) const;  // AttachmentFileStream
-  Routine SearchPlacemarkByText(const std::string& searchText, const std::string& companySlug,
-                                const std::string& teamSlug) const;  // PlacemarksTextSearchResult
+      const Guid& featureLayerConfigurationId, const std::string& placemarkId) const;
+  RoutineOf<AttachmentFileStream> GetAttachmentsFile(const std::string& companySlug, const std::string& teamSlug,
+                                                     const std::string& dataSourceSlug,
+                                                     const Guid& featureLayerConfigurationId,
+                                                     const std::string& placemarkId,
+                                                     const std::string& attachmentId) const;
+  RoutineOf<PlacemarksTextSearchResult> SearchPlacemarkByText(const std::string& searchText,
+                                                              const std::string& companySlug,
+                                                              const std::string& teamSlug) const;
 
  private:
+  LogPtr _log;
   RestClient _client;
 };
 

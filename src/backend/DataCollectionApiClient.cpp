@@ -11,11 +11,6 @@ constexpr const char* API_CREATE_PLACEMARK_URL =
     "/companies/{companySlug}/teams/{teamSlug}/sources/{dataSourceSlug}/layer/{featureLayerId}/placemarks"
     "?api-version={api-version}";
 
-ILog& Log() {
-  static const LogPtr log = LogManager::GetLogger<DataCollectionApiClient>();
-  return *log;
-}
-
 }  // namespace
 
 RestParameters FeatureLayerAddress::Parameters() const {
@@ -33,16 +28,19 @@ std::vector<RequiredArgument> FeatureLayerAddress::Required() const {
 }
 
 DataCollectionApiClient::DataCollectionApiClient(std::string apiDomain, SessionPtr executionContext)
-    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+    : _client(std::move(apiDomain), std::move(executionContext),
+              BackendVersion(*LogManager::GetLogger<DataCollectionApiClient>())) {}
 
-Routine DataCollectionApiClient::GetTemplates(const std::string& companySlug, const std::string& teamSlug) const {
-  return _client.Read<std::vector<std::shared_ptr<PlacemarkCreationTemplateViewModel>>>(
+RoutineOf<std::vector<TemplatePtr>> DataCollectionApiClient::GetTemplates(const std::string& companySlug,
+                                                                          const std::string& teamSlug) const {
+  return _client.Read<std::vector<TemplatePtr>>(
       {.Resource = API_FEATURELAYER_URL, .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}}});
 }
 
-Routine DataCollectionApiClient::CreatePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId,
-                                                 std::vector<KeyValue> attributes,
-                                                 const GeometryDtoPtr& geometry) const {
+RoutineOf<ValueViewModel<std::string>> DataCollectionApiClient::CreatePlacemark(const FeatureLayerAddress& layer,
+                                                                                const std::string& placemarkId,
+                                                                                std::vector<KeyValue> attributes,
+                                                                                const GeometryDtoPtr& geometry) const {
   auto required = layer.Required();
   required.emplace_back("placemarkId", placemarkId);
   required.emplace_back("geometry", geometry);

@@ -21,12 +21,13 @@ class DataCollectionApiClient {
  public:
   DataCollectionApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  // std::vector<std::shared_ptr<PlacemarkCreationTemplateViewModel>>
-  Routine GetTemplates(const std::string& companySlug, const std::string& teamSlug) const;
+  RoutineOf<std::vector<TemplatePtr>> GetTemplates(const std::string& companySlug, const std::string& teamSlug) const;
 
-  // ValueViewModel<std::string>: the new placemark's id. The given id is the template's.
-  Routine CreatePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId,
-                          std::vector<KeyValue> attributes, const GeometryDtoPtr& geometry) const;
+  // The new placemark's id. The given id is the template's.
+  RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,
+                                                         const std::string& placemarkId,
+                                                         std::vector<KeyValue> attributes,
+                                                         const GeometryDtoPtr& geometry) const;
 
  private:
   RestClient _client;

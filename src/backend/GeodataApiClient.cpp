@@ -28,11 +28,6 @@ constexpr const char* ELLIPSOIDAL_ELEVATION_URL =
 constexpr const char* EGM2008_UNDULATION_URL =
     "/api/geodata/elevation/undulation?latitude={latitude}&longitude={longitude}";
 
-ILog& Log() {
-  static const LogPtr log = LogManager::GetLogger<GeodataApiClient>();
-  return *log;
-}
-
 std::string ProviderText(const std::optional<Guid>& provider) { return provider ? provider->Text() : "null"; }
 
 RestParameters PointParameters(double latitude, double longitude) {
@@ -47,13 +42,13 @@ RestParameters PointParameters(const std::string& companySlug, double latitude, 
   return parameters;
 }
 
-Routine ReadHeight(Routine reading) {
+RoutineOf<float> ReadHeight(Routine reading) {
   const auto task = AsTask<ValueViewModel<float>>(std::move(reading));
   co_yield task.Run();
   co_yield task.Result().Data;
 }
 
-Routine ReadTileAddress(Routine sending) {
+RoutineOf<std::string> ReadTileAddress(Routine sending) {
   const auto task = AsTask<HttpResponsePtr>(std::move(sending));
   co_yield task.Run();
   const HttpResponsePtr response = task.Result();
@@ -64,10 +59,12 @@ Routine ReadTileAddress(Routine sending) {
 }  // namespace
 
 GeodataApiClient::GeodataApiClient(std::string apiDomain, SessionPtr executionContext)
-    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+    : _client(std::move(apiDomain), std::move(executionContext),
+              BackendVersion(*LogManager::GetLogger<GeodataApiClient>())) {}
 
-Routine GeodataApiClient::GetTileData(const std::string& companySlug, const std::string& tileId, TileDataType dataType,
-                                      std::optional<Guid> customMapProvider, bool defaultQuality) const {
+RoutineOf<std::string> GeodataApiClient::GetTileData(const std::string& companySlug, const std::string& tileId,
+                                                     TileDataType dataType, std::optional<Guid> customMapProvider,
+                                                     bool defaultQuality) const {
   HttpRequest request = _client.Build({.Resource = API_TILE_DATA,
                                        .Parameters = {{"companySlug", companySlug},
                                                       {"tileId", tileId},
@@ -78,38 +75,41 @@ Routine GeodataApiClient::GetTileData(const std::string& companySlug, const std:
   return ReadTileAddress(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(std::move(request), _client.Session()));
 }
 
-Routine GeodataApiClient::GetOrthometricHeightAtPoint(const std::string& companySlug, double latitude, double longitude,
-                                                      std::optional<Guid> customProviderId) const {
+RoutineOf<float> GeodataApiClient::GetOrthometricHeightAtPoint(const std::string& companySlug, double latitude,
+                                                               double longitude,
+                                                               std::optional<Guid> customProviderId) const {
   return GetHeight(ORTOMETRIC_ELEVATION_URL, PointParameters(companySlug, latitude, longitude, customProviderId));
 }
 
-Routine GeodataApiClient::GetEllipsoidalHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
-                                                      std::optional<Guid> customProviderId) const {
+RoutineOf<float> GeodataApiClient::GetEllipsoidalHeightAtPoint(const std::string& companySlug,
+                                                               const GeoCoordinate& coordinate,
+                                                               std::optional<Guid> customProviderId) const {
   return GetHeight(ELLIPSOIDAL_ELEVATION_URL,
                    PointParameters(companySlug, coordinate.Latitude, coordinate.Longitude, customProviderId));
 }
 
-Routine GeodataApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
+RoutineOf<float> GeodataApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
   return GetHeight(EGM2008_UNDULATION_URL, PointParameters(coordinate.Latitude, coordinate.Longitude));
 }
 
-Routine GeodataApiClient::GetOSMBuldings(const std::string& companySlug, const std::string& tileId) const {
+RoutineOf<std::string> GeodataApiClient::GetOSMBuldings(const std::string& companySlug,
+                                                        const std::string& tileId) const {
   return ReadTileAddress(_client.Send(
       {.Resource = API_OSM_BUILDINGS_URL, .Parameters = {{"companySlug", companySlug}, {"tileId", tileId}}}));
 }
 
-Routine GeodataApiClient::GetElevation(double latitude, double longitude) const {
+RoutineOf<float> GeodataApiClient::GetElevation(double latitude, double longitude) const {
   return GetHeight(ELEVATION_URL, PointParameters(latitude, longitude));
 }
 
-Routine GeodataApiClient::GetCustomElevationTileData(const std::string& companySlug, const std::string& tileId,
-                                                     std::optional<Guid> customProviderId) const {
+RoutineOf<float> GeodataApiClient::GetCustomElevationTileData(const std::string& companySlug, const std::string& tileId,
+                                                              std::optional<Guid> customProviderId) const {
   return GetHeight(
       CUSTOM_ELEVATION_URL,
       {{"companySlug", companySlug}, {"tileId", tileId}, {"customProviderId", ProviderText(customProviderId)}});
 }
 
-Routine GeodataApiClient::GetHeight(const char* resource, RestParameters parameters) const {
+RoutineOf<float> GeodataApiClient::GetHeight(const char* resource, RestParameters parameters) const {
   return ReadHeight(_client.Read<ValueViewModel<float>>(
       {.Resource = resource, .Parameters = std::move(parameters), .TimeoutSeconds = TIMEOUT_REQUEST}));
 }

@@ -28,8 +28,8 @@ GooglePlacesApiClient::GooglePlacesApiClient(std::string googleApiKey, SessionPt
   ExpectGiven(googleApiKey, "googleApiKey");
 }
 
-Routine GooglePlacesApiClient::FindPlace(const std::string& input, InputType inputType,
-                                         std::optional<BasicOutputFields> outputFields) const {
+RoutineOf<PlaceViewModel> GooglePlacesApiClient::FindPlace(const std::string& input, InputType inputType,
+                                                           std::optional<BasicOutputFields> outputFields) const {
   return _client.Read<PlaceViewModel>({.Resource = FIND_PLACE_URL,
                                        .Parameters = {{"output", "json"},
                                                       {"input", input},

@@ -31,8 +31,8 @@ class GooglePlacesApiClient {
  public:
   GooglePlacesApiClient(std::string googleApiKey, SessionPtr executionContext);
 
-  Routine FindPlace(const std::string& input, InputType inputType,
-                    std::optional<BasicOutputFields> outputFields = {}) const;  // PlaceViewModel
+  RoutineOf<PlaceViewModel> FindPlace(const std::string& input, InputType inputType,
+                                      std::optional<BasicOutputFields> outputFields = {}) const;
 
  private:
   RestClient _client;

@@ -19,8 +19,9 @@ GoogleStreetViewApiClient::GoogleStreetViewApiClient(std::string googleApiKey, S
   ExpectGiven(googleApiKey, "googleApiKey");
 }
 
-Routine GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width, int height,
-                                                        double heading, double pitch, double fov) const {
+RoutineOf<std::string> GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width,
+                                                                       int height, double heading, double pitch,
+                                                                       double fov) const {
   return _client.ReadBytes({.Resource = IMAGERY_URL,
                             .Parameters = {{"latitude", NumberText(latitude)},
                                            {"longitude", NumberText(longitude)},
@@ -31,7 +32,8 @@ Routine GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double 
                             .IsAuthorized = false});
 }
 
-Routine GoogleStreetViewApiClient::GetStreetViewImageryMetadata(double latitude, double longitude) const {
+RoutineOf<ImageMetadataViewModel> GoogleStreetViewApiClient::GetStreetViewImageryMetadata(double latitude,
+                                                                                          double longitude) const {
   return _client.Read<ImageMetadataViewModel>(
       {.Resource = METADATA_URL,
        .Parameters = {{"latitude", NumberText(latitude)}, {"longitude", NumberText(longitude)}},

@@ -10,10 +10,10 @@ class GoogleStreetViewApiClient {
  public:
   GoogleStreetViewApiClient(std::string googleApiKey, SessionPtr executionContext);
 
-  // std::string: the bytes of the image. Size in pixels, angles in degrees.
-  Routine GetStreetViewImagery(double latitude, double longitude, int width, int height, double heading, double pitch,
-                               double fov) const;
-  Routine GetStreetViewImageryMetadata(double latitude, double longitude) const;  // ImageMetadataViewModel
+  // The bytes of the image. Size in pixels, angles in degrees.
+  RoutineOf<std::string> GetStreetViewImagery(double latitude, double longitude, int width, int height, double heading,
+                                              double pitch, double fov) const;
+  RoutineOf<ImageMetadataViewModel> GetStreetViewImageryMetadata(double latitude, double longitude) const;
 
  private:
   RestClient _client;

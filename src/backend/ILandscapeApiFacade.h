@@ -11,22 +11,24 @@
 
 namespace plom {
 
-// Heights are a float in metres. A custom provider is the company's own source of them.
+// Heights are in metres. A custom provider is the company's own source of them.
 class ILandscapeApiFacade {
  public:
   virtual ~ILandscapeApiFacade() = default;
 
-  virtual Routine GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const = 0;
-  virtual Routine GetOrthometricHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
-                                              std::optional<Guid> customElevationProvider) const = 0;
-  virtual Routine GetEllipsoidalHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
-                                              std::optional<Guid> customElevationProvider) const = 0;
-  // ElevationData of gridSize + 1 rows and columns.
-  virtual Routine GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude,
-                                          double maxLongitude, int gridSize, ElevationType elevationType) const = 0;
-  // EllipsoidData, always square. The tile's id is its ToText.
-  virtual Routine GetTileData(const std::string& companySlug, TileDataType tileDataType,
-                              std::optional<Guid> customElevationProvider, const std::string& tileId) const = 0;
+  virtual RoutineOf<float> GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const = 0;
+  virtual RoutineOf<float> GetOrthometricHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
+                                                       std::optional<Guid> customElevationProvider) const = 0;
+  virtual RoutineOf<float> GetEllipsoidalHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
+                                                       std::optional<Guid> customElevationProvider) const = 0;
+  // Of gridSize + 1 rows and columns.
+  virtual RoutineOf<ElevationData> GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude,
+                                                           double maxLongitude, int gridSize,
+                                                           ElevationType elevationType) const = 0;
+  // Always square. The tile's id is its ToText.
+  virtual RoutineOf<EllipsoidData> GetTileData(const std::string& companySlug, TileDataType tileDataType,
+                                               std::optional<Guid> customElevationProvider,
+                                               const std::string& tileId) const = 0;
 };
 
 }  // namespace plom

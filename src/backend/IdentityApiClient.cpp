@@ -45,7 +45,7 @@ IdentityPtr WithToken(IdentityPtr identity) {
   return identity;
 }
 
-Routine ReadRenewedIdentity(Routine refreshing) {
+RoutineOf<IdentityPtr> ReadRenewedIdentity(Routine refreshing) {
   const auto task = AsTask<IdentityPtr>(std::move(refreshing));
   co_yield task.Run();
   co_yield WithToken(task.Result());
@@ -64,25 +64,28 @@ Async<IdentityPtr> ReadRenewedIdentity(Async<HttpResponsePtr> refreshing) {
 IdentityApiClient::IdentityApiClient(std::string apiDomain, SessionPtr executionContext)
     : _client(std::move(apiDomain), std::move(executionContext)) {}
 
-Routine IdentityApiClient::SignInDeviceCoroutine(const std::string& secureLink, bool superDevice, DeviceType deviceType,
-                                                 const std::string& deviceId, const std::string& deviceName) const {
+RoutineOf<IdentityPtr> IdentityApiClient::SignInDeviceCoroutine(const std::string& secureLink, bool superDevice,
+                                                                DeviceType deviceType, const std::string& deviceId,
+                                                                const std::string& deviceName) const {
   return Post(superDevice ? SIGN_IN_SUPER_DEVICE_URL : SIGN_IN_DEVICE_URL,
               ToJson(DeviceSignIn{secureLink, deviceType, deviceId, deviceName}));
 }
 
-Routine IdentityApiClient::SignInBySharedLink(const std::string& sharedLinkData, DeviceType deviceType,
-                                              const std::string& deviceId, const std::string& deviceName) const {
+RoutineOf<IdentityPtr> IdentityApiClient::SignInBySharedLink(const std::string& sharedLinkData, DeviceType deviceType,
+                                                             const std::string& deviceId,
+                                                             const std::string& deviceName) const {
   return Post(SIGN_IN_BY_SHARED_LINK_URL, ToJson(SharedLinkSignIn{sharedLinkData, deviceType, deviceId, deviceName}));
 }
 
-Routine IdentityApiClient::SignInSuperDeviceByDeviceId(DeviceType deviceType, const std::string& deviceId,
-                                                       const std::string& deviceName) const {
+RoutineOf<IdentityPtr> IdentityApiClient::SignInSuperDeviceByDeviceId(DeviceType deviceType,
+                                                                      const std::string& deviceId,
+                                                                      const std::string& deviceName) const {
   const std::string& token = AppSettings::Instance().DeviceSignInToken;
   return Post(SIGN_IN_SUPER_DEVICE_BY_DEVICE_ID, ToJson(DeviceSignIn{token, deviceType, deviceId, deviceName}));
 }
 
-Routine IdentityApiClient::RefreshAccessToken(const std::string& refreshToken,
-                                              const std::string& sharedLinkToken) const {
+RoutineOf<IdentityPtr> IdentityApiClient::RefreshAccessToken(const std::string& refreshToken,
+                                                             const std::string& sharedLinkToken) const {
   return ReadRenewedIdentity(Post(REFRESH_ACCESS_TOKEN_URL, ToJson(TokenRefresh{refreshToken}), sharedLinkToken));
 }
 
@@ -98,7 +101,8 @@ Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refres
       HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_ANSWER));
 }
 
-Routine IdentityApiClient::Post(const char* resource, std::string body, const std::string& sharedLinkToken) const {
+RoutineOf<IdentityPtr> IdentityApiClient::Post(const char* resource, std::string body,
+                                               const std::string& sharedLinkToken) const {
   return _client.Read<IdentityPtr>({.Method = "POST",
                                     .Resource = resource,
                                     .Headers = SharedLinkHeader(sharedLinkToken),

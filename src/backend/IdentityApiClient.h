@@ -5,23 +5,23 @@
 
 namespace plom {
 
-// Every operation yields an IdentityPtr; none when the service answers nothing.
+// Every operation yields an identity; none when the service answers nothing.
 class IdentityApiClient {
  public:
   IdentityApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  Routine SignInDeviceCoroutine(const std::string& secureLink, bool superDevice, DeviceType deviceType,
-                                const std::string& deviceId, const std::string& deviceName) const;
-  Routine SignInBySharedLink(const std::string& sharedLinkData, DeviceType deviceType, const std::string& deviceId,
-                             const std::string& deviceName) const;
-  Routine SignInSuperDeviceByDeviceId(DeviceType deviceType, const std::string& deviceId,
-                                      const std::string& deviceName) const;
-  Routine RefreshAccessToken(const std::string& refreshToken, const std::string& sharedLinkToken) const;
+  RoutineOf<IdentityPtr> SignInDeviceCoroutine(const std::string& secureLink, bool superDevice, DeviceType deviceType,
+                                               const std::string& deviceId, const std::string& deviceName) const;
+  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData, DeviceType deviceType,
+                                            const std::string& deviceId, const std::string& deviceName) const;
+  RoutineOf<IdentityPtr> SignInSuperDeviceByDeviceId(DeviceType deviceType, const std::string& deviceId,
+                                                     const std::string& deviceName) const;
+  RoutineOf<IdentityPtr> RefreshAccessToken(const std::string& refreshToken, const std::string& sharedLinkToken) const;
   Async<IdentityPtr> RefreshAccessTokenAsync(std::string refreshToken, std::string sharedLinkToken,
                                              std::stop_token stop) const;
 
  private:
-  Routine Post(const char* resource, std::string body, const std::string& sharedLinkToken = {}) const;
+  RoutineOf<IdentityPtr> Post(const char* resource, std::string body, const std::string& sharedLinkToken = {}) const;
 
   RestClient _client;
 };

@@ -7,22 +7,17 @@
 namespace plom {
 namespace {
 
-ILog& Log() {
-  static const LogPtr log = LogManager::GetLogger<LandscapeApiFacade>();
-  return *log;
-}
-
-EllipsoidData Decode(const std::string& blob) {
+EllipsoidData Decode(const std::string& blob, ILog& log) {
   try {
     return LercToEllipsoidData(blob);
   } catch (const std::exception& error) {
-    Log().LogErrorFormat("Convert lerc to EllipsoidData failed, {0},data for converting was {1} bytes", error.what(),
-                         blob.size());
+    log.LogErrorFormat("Convert lerc to EllipsoidData failed, {0},data for converting was {1} bytes", error.what(),
+                       blob.size());
     throw;
   }
 }
 
-Routine LoadTile(Routine findingAddress, SessionPtr session) {
+RoutineOf<EllipsoidData> LoadTile(Routine findingAddress, SessionPtr session, LogPtr log) {
   const auto finding = AsTask<std::string>(std::move(findingAddress));
   co_yield finding.Run();
   HttpRequest request;
@@ -30,9 +25,9 @@ Routine LoadTile(Routine findingAddress, SessionPtr session) {
   const auto loading = AsTask<HttpResponsePtr>(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
   co_yield loading.Run();
 
-  EllipsoidData data = Decode(loading.Result()->Body);
+  EllipsoidData data = Decode(loading.Result()->Body, *log);
   if (data.Columns != data.Rows) {
-    Log().LogErrorFormat(
+    log->LogErrorFormat(
         "We expect that elevation data will be square, actual rows number is {0}, columns number is {1}", data.Rows,
         data.Columns);
     throw std::runtime_error("The terrain tile is not square.");
@@ -44,38 +39,42 @@ Routine LoadTile(Routine findingAddress, SessionPtr session) {
 
 LandscapeApiFacade::LandscapeApiFacade(std::string bingApiKey, std::string backendServerUrl,
                                        SessionPtr executionContext)
-    : _bingApiClient(std::move(bingApiKey), executionContext),
+    : _log(LogManager::GetLogger<LandscapeApiFacade>()),
+      _bingApiClient(std::move(bingApiKey), executionContext),
       _geodataApiClient(std::move(backendServerUrl), executionContext),
       _session(executionContext) {}
 
-Routine LandscapeApiFacade::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
+RoutineOf<float> LandscapeApiFacade::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
   return _geodataApiClient.GetGeoidUndulationAtPoint(coordinate);
 }
 
-Routine LandscapeApiFacade::GetOrthometricHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
-                                                        std::optional<Guid> customElevationProvider) const {
+RoutineOf<float> LandscapeApiFacade::GetOrthometricHeightAtPoint(const std::string& companySlug,
+                                                                 const GeoCoordinate& coordinate,
+                                                                 std::optional<Guid> customElevationProvider) const {
   return _geodataApiClient.GetOrthometricHeightAtPoint(companySlug, coordinate.Latitude, coordinate.Longitude,
                                                        customElevationProvider);
 }
 
-Routine LandscapeApiFacade::GetEllipsoidalHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
-                                                        std::optional<Guid> customElevationProvider) const {
+RoutineOf<float> LandscapeApiFacade::GetEllipsoidalHeightAtPoint(const std::string& companySlug,
+                                                                 const GeoCoordinate& coordinate,
+                                                                 std::optional<Guid> customElevationProvider) const {
   return _geodataApiClient.GetEllipsoidalHeightAtPoint(companySlug, coordinate, customElevationProvider);
 }
 
-Routine LandscapeApiFacade::GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude,
-                                                    double maxLongitude, int gridSize,
-                                                    ElevationType elevationType) const {
+RoutineOf<ElevationData> LandscapeApiFacade::GetElevationDataForBBox(double minLatitude, double minLongitude,
+                                                                     double maxLatitude, double maxLongitude,
+                                                                     int gridSize, ElevationType elevationType) const {
   return _bingApiClient.GetElevationDataForBBox(minLatitude, minLongitude, maxLatitude, maxLongitude, gridSize,
                                                 elevationType);
 }
 
-Routine LandscapeApiFacade::GetTileData(const std::string& companySlug, TileDataType tileDataType,
-                                        std::optional<Guid> customElevationProvider, const std::string& tileId) const {
+RoutineOf<EllipsoidData> LandscapeApiFacade::GetTileData(const std::string& companySlug, TileDataType tileDataType,
+                                                         std::optional<Guid> customElevationProvider,
+                                                         const std::string& tileId) const {
   constexpr bool DEFAULT_QUALITY = true;
   return LoadTile(
       _geodataApiClient.GetTileData(companySlug, tileId, tileDataType, customElevationProvider, DEFAULT_QUALITY),
-      _session);
+      _session, _log);
 }
 
 }  // namespace plom

@@ -23,8 +23,8 @@ Async<std::string> ReadFileAddress(Async<HttpResponsePtr> uploading) {
 MediaApiClient::MediaApiClient(std::string apiDomain, SessionPtr executionContext)
     : _client(std::move(apiDomain), std::move(executionContext)) {}
 
-Routine MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes, const std::string& type,
-                                   const std::string& fileContentType) const {
+RoutineOf<std::string> MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes,
+                                                  const std::string& type, const std::string& fileContentType) const {
   return _client.Read<std::string>({.Method = "POST",
                                     .Resource = API_FILE_UPLOAD_URL,
                                     .Parameters = {{"type", type}},
@@ -51,7 +51,7 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string
       HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.Session(), std::move(stop)));
 }
 
-Routine MediaApiClient::GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const {
+RoutineOf<std::string> MediaApiClient::GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const {
   HttpRequest request;
   request.Url = imageUrl + Format(THUMBNAIL_IMAGE_PARAMETERS, iconSizePixels, iconSizePixels);
   return BytesOf(HttpCoroutineFactory::CreateRestCoroutine(std::move(request), _client.Session()));

@@ -7,11 +7,6 @@ namespace {
 
 constexpr double CACHE_LIFE_SECONDS = 3000;
 
-ILog& Log() {
-  static const LogPtr log = LogManager::GetLogger<PlacemarkApiFacade>();
-  return *log;
-}
-
 std::string FormPlacemarkUniqueKey(const std::string& companySlug, const std::string& teamSlug,
                                    const std::string& dataSourceSlug, const std::string& placemarkId) {
   return companySlug + "-" + teamSlug + "-" + dataSourceSlug + "-" + placemarkId;
@@ -61,6 +56,7 @@ struct PlacemarkApiFacade::State {
     return isFresh ? found->second.Placemark : nullptr;
   }
 
+  const LogPtr Log = LogManager::GetLogger<PlacemarkApiFacade>();
   CompaniesApiClient Companies;
   PlacemarkOperationsApi Operations;
   DataCollectionApiClient Creation;
@@ -69,27 +65,30 @@ struct PlacemarkApiFacade::State {
 
   // The routines behind the facade's operations.
   using Ptr = std::shared_ptr<State>;
-  static Routine Get(Ptr state, std::string key, Routine reading);
-  static Routine Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
-                        std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
-                        PlacemarkFullPtr placemark, GeometryDtoPtr geometry);
+  static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, Routine reading);
+  static RoutineOf<ValueViewModel<std::string>> Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
+                                                       std::vector<KeyValue> descriptionData,
+                                                       AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
+                                                       GeometryDtoPtr geometry);
   static Routine Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
                         AttributeValues dynamicProperties, Routine sending);
   static Routine Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending);
   static Routine Delete(Ptr state, std::string key, Routine sending);
-  static Routine LoadImage(Ptr state, std::string url);
+  static RoutineOf<TexturePtr> LoadImage(Ptr state, std::string url);
 };
 
 PlacemarkApiFacade::PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext)
     : _state(std::make_shared<State>(backendServerUrl, executionContext)) {}
 
-Routine PlacemarkApiFacade::GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
-                                         const std::string& dataSourceSlug, const std::string& placemarkId) const {
+RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::GetPlacemark(const std::string& companySlug,
+                                                             const std::string& teamSlug,
+                                                             const std::string& dataSourceSlug,
+                                                             const std::string& placemarkId) const {
   return State::Get(_state, FormPlacemarkUniqueKey(companySlug, teamSlug, dataSourceSlug, placemarkId),
                     _state->Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId));
 }
 
-Routine PlacemarkApiFacade::State::Get(Ptr state, std::string key, Routine reading) {
+RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key, Routine reading) {
   if (PlacemarkFullPtr cached = state->FindFresh(key)) {
     co_yield cached;
     co_return;
@@ -102,16 +101,16 @@ Routine PlacemarkApiFacade::State::Get(Ptr state, std::string key, Routine readi
   co_yield placemark;
 }
 
-Routine PlacemarkApiFacade::CreatePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId,
-                                            std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
-                                            PlacemarkFullPtr placemark, GeometryDtoPtr geometry) const {
+RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::CreatePlacemark(
+    const FeatureLayerAddress& layer, const std::string& placemarkId, std::vector<KeyValue> descriptionData,
+    AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry) const {
   return State::Create(_state, layer, placemarkId, std::move(descriptionData), std::move(dynamicProperties),
                        std::move(placemark), std::move(geometry));
 }
 
-Routine PlacemarkApiFacade::State::Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
-                                          std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
-                                          PlacemarkFullPtr placemark, GeometryDtoPtr geometry) {
+RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::State::Create(
+    Ptr state, FeatureLayerAddress layer, std::string templateId, std::vector<KeyValue> descriptionData,
+    AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry) {
   std::vector<KeyValue> attributes;
   for (const auto& [name, value] : dynamicProperties) attributes.push_back({name, value});
   const auto creating = AsTask<ValueViewModel<std::string>>(
@@ -121,7 +120,7 @@ Routine PlacemarkApiFacade::State::Create(Ptr state, FeatureLayerAddress layer, 
 
   const std::string key = KeyOf(layer, created.Data);
   if (state->Placemarks.contains(key)) {
-    Log().LogErrorFormat("Created placemark {0}, already in cache", created.Data);
+    state->Log->LogErrorFormat("Created placemark {0}, already in cache", created.Data);
   } else {
     placemark->Id = created.Data;
     placemark->DescriptionData = std::move(descriptionData);
@@ -133,12 +132,13 @@ Routine PlacemarkApiFacade::State::Create(Ptr state, FeatureLayerAddress layer, 
     auto copy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
     copy->Geometry = CopyOf(placemark->Geometry);
     state->Store(key, std::move(copy));
-    Log().LogInfoFormat("{0} add in cache", created.Data);
+    state->Log->LogInfoFormat("{0} add in cache", created.Data);
   }
   co_yield created;
 }
 
-Routine PlacemarkApiFacade::GetAttributesInfos(const FeatureLayerAddress& layer) const {
+RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkApiFacade::GetAttributesInfos(
+    const FeatureLayerAddress& layer) const {
   return _state->Operations.GetAttributesInfos(layer);
 }
 
@@ -186,9 +186,11 @@ Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine se
   co_yield sending;
 }
 
-Routine PlacemarkApiFacade::GetPlacemarkImage(const std::string& url) const { return State::LoadImage(_state, url); }
+RoutineOf<TexturePtr> PlacemarkApiFacade::GetPlacemarkImage(const std::string& url) const {
+  return State::LoadImage(_state, url);
+}
 
-Routine PlacemarkApiFacade::State::LoadImage(Ptr state, std::string url) {
+RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::string url) {
   if (const auto known = state->Images.find(url); known != state->Images.end()) {
     const TexturePtr image = known->second;
     co_yield image;
@@ -201,7 +203,7 @@ Routine PlacemarkApiFacade::State::LoadImage(Ptr state, std::string url) {
   const HttpResponse& response = call->Response();
   if (!IsSuccessStatus(response.Status)) {
     const std::string problem = response.Error.empty() ? StatusText(response.Status) : response.Error;
-    Log().LogError(problem);
+    state->Log->LogError(problem);
     throw std::runtime_error("The placemark's image cannot be loaded. " + problem);
   }
   const auto decoding = RunJob([call] { return DecodeImage(call->Response().Body); });

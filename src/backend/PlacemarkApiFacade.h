@@ -9,30 +9,30 @@
 
 namespace plom {
 
-using PlacemarkFullPtr = std::shared_ptr<PlacemarkFullDataViewModel>;
-
 class PlacemarkApiFacade : public Component {
  public:
   PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext);
 
-  // PlacemarkFullPtr: the kept record itself, so later edits show in it.
-  Routine GetPlacemark(const std::string& companySlug, const std::string& teamSlug, const std::string& dataSourceSlug,
-                       const std::string& placemarkId) const;
+  // The kept record itself, so later edits show in it.
+  RoutineOf<PlacemarkFullPtr> GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
+                                           const std::string& dataSourceSlug, const std::string& placemarkId) const;
 
-  // ValueViewModel<std::string>: the new id. The given id is the template's; the record is brought up to date with what
+  // The new id. The given id is the template's; the record is brought up to date with what
   // was created, and a copy of it is kept.
-  Routine CreatePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId,
-                          std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
-                          PlacemarkFullPtr placemark, GeometryDtoPtr geometry) const;
+  RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,
+                                                         const std::string& placemarkId,
+                                                         std::vector<KeyValue> descriptionData,
+                                                         AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
+                                                         GeometryDtoPtr geometry) const;
 
-  Routine GetAttributesInfos(const FeatureLayerAddress& layer) const;  // JsonMap<AttributeInfoViewModel>
+  RoutineOf<JsonMap<AttributeInfoViewModel>> GetAttributesInfos(const FeatureLayerAddress& layer) const;
   Routine UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,
                                     std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
                                     std::vector<KeyValue> changedAttributes) const;
   Routine EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId, GeometryDtoPtr geometry) const;
   Routine DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
-  Routine GetPlacemarkImage(const std::string& url) const;  // TexturePtr
+  RoutineOf<TexturePtr> GetPlacemarkImage(const std::string& url) const;
 
  private:
   struct State;  // shared with the routines under way

@@ -18,17 +18,14 @@ constexpr const char* DELETE_PLACEMARK_URL =
     "/companies/{companySlug}/teams/{teamSlug}/sources/{dataSourceSlug}/layer/{featureLayerId}/placemarks/{placemarkId}"
     "/deletions?api-version={api-version}";
 
-ILog& Log() {
-  static const LogPtr log = LogManager::GetLogger<PlacemarkOperationsApi>();
-  return *log;
-}
-
 }  // namespace
 
 PlacemarkOperationsApi::PlacemarkOperationsApi(std::string apiDomain, SessionPtr executionContext)
-    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+    : _client(std::move(apiDomain), std::move(executionContext),
+              BackendVersion(*LogManager::GetLogger<PlacemarkOperationsApi>())) {}
 
-Routine PlacemarkOperationsApi::GetAttributesInfos(const FeatureLayerAddress& layer) const {
+RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkOperationsApi::GetAttributesInfos(
+    const FeatureLayerAddress& layer) const {
   return _client.Read<JsonMap<AttributeInfoViewModel>>(
       {.Resource = GET_ATTRIBUTES_INFOS_URL, .Required = layer.Required(), .Parameters = layer.Parameters()});
 }

@@ -9,7 +9,7 @@ class PlacemarkOperationsApi {
  public:
   PlacemarkOperationsApi(std::string apiDomain, SessionPtr executionContext);
 
-  Routine GetAttributesInfos(const FeatureLayerAddress& layer) const;  // JsonMap<AttributeInfoViewModel>
+  RoutineOf<JsonMap<AttributeInfoViewModel>> GetAttributesInfos(const FeatureLayerAddress& layer) const;
   Routine UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,
                                     std::vector<KeyValue> attributeChanges) const;
   Routine EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId,

@@ -15,7 +15,7 @@ std::string DescribeForLog(const RestParameters& parameters) {
 
 }  // namespace
 
-Routine BytesOf(Routine sending) {
+RoutineOf<std::string> BytesOf(Routine sending) {
   const auto task = AsTask<HttpResponsePtr>(std::move(sending));
   co_yield task.Run();
   co_yield task.Result()->Body;
@@ -28,7 +28,7 @@ RestClient::RestClient(std::string baseAddress, SessionPtr executionContext, Res
   while (_baseAddress.ends_with('/')) _baseAddress.pop_back();
 }
 
-Routine RestClient::SendAndYield(RestClient client, RestRequest request) {
+RoutineOf<HttpResponsePtr> RestClient::SendAndYield(RestClient client, RestRequest request) {
   const auto exchange = client.Prepare(std::move(request));
   co_yield exchange->Send();
   co_yield exchange->Response();

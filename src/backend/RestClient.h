@@ -61,8 +61,8 @@ T FromAnswer(const std::string& body) {
   return read;
 }
 
-// The bytes (std::string) of the answer that the routine brings.
-Routine BytesOf(Routine sending);
+// The bytes of the answer that the routine brings.
+RoutineOf<std::string> BytesOf(Routine sending);
 
 class RestClient {
  public:
@@ -70,17 +70,17 @@ class RestClient {
   // std::invalid_argument.
   RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults = {});
 
-  // The answer (HttpResponsePtr) as the last value; throws RequestFailure unless its status is 200, 201 or 204.
-  Routine Send(RestRequest request) const { return SendAndYield(*this, std::move(request)); }
+  // Throws RequestFailure unless its status is 200, 201 or 204.
+  RoutineOf<HttpResponsePtr> Send(RestRequest request) const { return SendAndYield(*this, std::move(request)); }
 
-  // The same, with the record of type T in the answer's JSON as the last value.
+  // The same, with the record of type T in the answer's JSON.
   template <class T>
-  Routine Read(RestRequest request) const {
+  RoutineOf<T> Read(RestRequest request) const {
     return SendAndRead<T>(*this, std::move(request));
   }
 
-  // The same, with the answer's bytes (std::string) as the last value.
-  Routine ReadBytes(RestRequest request) const { return BytesOf(Send(std::move(request))); }
+  // The same, with the answer's bytes.
+  RoutineOf<std::string> ReadBytes(RestRequest request) const { return BytesOf(Send(std::move(request))); }
 
   // The same request for HttpCoroutineFactory and HttpTaskFactory, with the time-outs of HttpRequest unless it has its
   // own.
@@ -90,9 +90,9 @@ class RestClient {
 
  private:
   // By value: the client may be gone before its requests end.
-  static Routine SendAndYield(RestClient client, RestRequest request);
+  static RoutineOf<HttpResponsePtr> SendAndYield(RestClient client, RestRequest request);
   template <class T>
-  static Routine SendAndRead(RestClient client, RestRequest request) {
+  static RoutineOf<T> SendAndRead(RestClient client, RestRequest request) {
     const auto exchange = client.Prepare(std::move(request));
     co_yield exchange->Send();
     co_yield FromAnswer<T>(exchange->Response()->Body);

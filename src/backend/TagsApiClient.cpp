@@ -13,11 +13,6 @@ constexpr const char* API_TAGS_GET_IN_RADIUS_URL =
 constexpr const char* API_TAG_URL =
     "/api/companies/{companySlug}/teams/{teamSlug}/tags/{tagId}?api-version={api-version}";
 
-ILog& Log() {
-  static const LogPtr log = LogManager::GetLogger<TagsApiClient>();
-  return *log;
-}
-
 std::vector<RequiredArgument> Slugs(const std::string& companySlug, const std::string& teamSlug) {
   return {{"companySlug", companySlug}, {"companySlug", teamSlug}};
 }
@@ -36,10 +31,13 @@ std::string BodyOf(const TagsApiClient::Tag& tag) {
 }  // namespace
 
 TagsApiClient::TagsApiClient(std::string apiDomain, SessionPtr executionContext)
-    : _client(std::move(apiDomain), std::move(executionContext), BackendVersion(Log())) {}
+    : _client(std::move(apiDomain), std::move(executionContext),
+              BackendVersion(*LogManager::GetLogger<TagsApiClient>())) {}
 
-Routine TagsApiClient::GetTagsInRadius(const std::string& companySlug, const std::string& teamSlug,
-                                       const GeoCoordinate& location, int radiusInMeters) const {
+RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::string& companySlug,
+                                                                    const std::string& teamSlug,
+                                                                    const GeoCoordinate& location,
+                                                                    int radiusInMeters) const {
   return _client.Read<std::vector<TagViewModel>>({.Resource = API_TAGS_GET_IN_RADIUS_URL,
                                                   .Required = Slugs(companySlug, teamSlug),
                                                   .Parameters = {{"companySlug", companySlug},
@@ -49,7 +47,8 @@ Routine TagsApiClient::GetTagsInRadius(const std::string& companySlug, const std
                                                                  {"radiusInMeters", std::to_string(radiusInMeters)}}});
 }
 
-Routine TagsApiClient::CreateTag(const std::string& companySlug, const std::string& teamSlug, const Tag& tag) const {
+RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug, const std::string& teamSlug,
+                                                 const Tag& tag) const {
   return _client.Read<TagViewModel>({.Method = "POST",
                                      .Resource = API_TAG_CREATE_URL,
                                      .Required = Slugs(companySlug, teamSlug),

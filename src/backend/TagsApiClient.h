@@ -20,9 +20,9 @@ class TagsApiClient {
     std::string RecordingUrl;
   };
 
-  Routine GetTagsInRadius(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& location,
-                          int radiusInMeters) const;  // std::vector<TagViewModel>
-  Routine CreateTag(const std::string& companySlug, const std::string& teamSlug, const Tag& tag) const;  // TagViewModel
+  RoutineOf<std::vector<TagViewModel>> GetTagsInRadius(const std::string& companySlug, const std::string& teamSlug,
+                                                       const GeoCoordinate& location, int radiusInMeters) const;
+  RoutineOf<TagViewModel> CreateTag(const std::string& companySlug, const std::string& teamSlug, const Tag& tag) const;
   Routine UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
                     const Tag& tag) const;
   Routine RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const;

@@ -1,20 +1,11 @@
 #include "Company.h"
 
-#include "EngineLog.h"
+#include "ReadableRecords.h"
 
 namespace plom {
 
 InspectionFormList JsonConverter<InspectionFormList>::Read(const JsonValue& value) {
-  InspectionFormList forms;
-  if (value.IsNull()) return forms;
-  value.ForEachElement([&](const JsonValue& form) {
-    try {
-      forms.push_back(form.As<InspectionFormViewModel>());
-    } catch (const JsonError& error) {
-      WriteLog(LogKind::Warning, std::string("An inspection form is left out: ") + error.what());
-    }
-  });
-  return forms;
+  return {ReadReadable<InspectionFormViewModel>(value, "An inspection form")};
 }
 
 void JsonConverter<InspectionFormList>::Write(JsonWriter& writer, const InspectionFormList& forms) {

@@ -1,6 +1,6 @@
 #include "PlacemarkData.h"
 
-#include "EngineLog.h"
+#include "ReadableRecords.h"
 
 namespace plom {
 namespace {
@@ -90,6 +90,21 @@ std::string PlacemarkBaseDataViewModel::UniqueId() const { return Id + "_" + Dat
 bool PlacemarkBaseDataViewModel::IsLabelConfigured() const {
   return LabelConfiguration && (LabelConfiguration->ShowText || LabelConfiguration->ShowRiser ||
                                 LabelConfiguration->LabelMarker != LabelMarkerViewModel::None);
+}
+
+std::vector<PlacemarkPtr> JsonConverter<std::vector<PlacemarkPtr>>::Read(const JsonValue& value) {
+  return ReadReadable<PlacemarkPtr>(value, "A placemark");
+}
+void JsonConverter<std::vector<PlacemarkPtr>>::Write(JsonWriter& writer, const std::vector<PlacemarkPtr>& placemarks) {
+  WriteRecords(writer, placemarks);
+}
+
+std::vector<PlacemarkFullPtr> JsonConverter<std::vector<PlacemarkFullPtr>>::Read(const JsonValue& value) {
+  return ReadReadable<PlacemarkFullPtr>(value, "A placemark");
+}
+void JsonConverter<std::vector<PlacemarkFullPtr>>::Write(JsonWriter& writer,
+                                                         const std::vector<PlacemarkFullPtr>& placemarks) {
+  WriteRecords(writer, placemarks);
 }
 
 }  // namespace plom

@@ -112,6 +112,13 @@ PLOM_DESCRIBE_DERIVED(PlacemarkBaseDataViewModel, PlacemarkDataViewModel)
 
 using PlacemarkPtr = std::shared_ptr<PlacemarkBaseDataViewModel>;
 
+// One that cannot be read, such as one with a null place, is left out with a warning.
+template <>
+struct JsonConverter<std::vector<PlacemarkPtr>> {
+  static std::vector<PlacemarkPtr> Read(const JsonValue& value);
+  static void Write(JsonWriter& writer, const std::vector<PlacemarkPtr>& placemarks);
+};
+
 // Raw attribute values by name; an attribute may have none.
 using AttributeValues = JsonMap<std::optional<std::string>>;
 
@@ -126,6 +133,14 @@ struct PlacemarkFullDataViewModel final : PlacemarkDataViewModel {
 };
 PLOM_DESCRIBE_DERIVED(PlacemarkFullDataViewModel, PlacemarkDataViewModel, Description, DescriptionData,
                       DynamicProperties, Image, GISSymbolHash, Permissions)
+
+using PlacemarkFullPtr = std::shared_ptr<PlacemarkFullDataViewModel>;
+
+template <>
+struct JsonConverter<std::vector<PlacemarkFullPtr>> {
+  static std::vector<PlacemarkFullPtr> Read(const JsonValue& value);
+  static void Write(JsonWriter& writer, const std::vector<PlacemarkFullPtr>& placemarks);
+};
 
 struct PlacemarkMinimizedDataViewModel {
   std::string Id;

@@ -39,7 +39,7 @@ PLOM_DESCRIBE(PlacemarkSearchInBboxRequest, MinLatitude, MinLongitude, MaxLatitu
               Size, Count, DisplayAtCalibration, IncludeSymbols)
 
 struct PlacemarksSearchResult {
-  std::vector<std::shared_ptr<PlacemarkFullDataViewModel>> PlacemarkFullDataList;
+  std::vector<PlacemarkFullPtr> PlacemarkFullDataList;
   std::vector<PlacemarkPtr> PlacemarkBaseDataList;
   std::vector<std::shared_ptr<PlacemarkMinimizedDataViewModel>> PlacemarkMinimizedDataList;
   std::int32_t Count = 0;

@@ -1,5 +1,7 @@
 #include "Templates.h"
 
+#include "ReadableRecords.h"
+
 namespace plom {
 namespace {
 
@@ -38,6 +40,13 @@ void JsonConverter<GeometryDtoPtr>::Write(JsonWriter& writer, const GeometryDtoP
     case TemplateGeometryType::Line: return WriteJson(writer, static_cast<const LineDto&>(*geometry));
     case TemplateGeometryType::Polygon: return WriteJson(writer, static_cast<const PolygonDto&>(*geometry));
   }
+}
+
+std::vector<TemplatePtr> JsonConverter<std::vector<TemplatePtr>>::Read(const JsonValue& value) {
+  return ReadReadable<TemplatePtr>(value, "A template");
+}
+void JsonConverter<std::vector<TemplatePtr>>::Write(JsonWriter& writer, const std::vector<TemplatePtr>& templates) {
+  WriteRecords(writer, templates);
 }
 
 }  // namespace plom

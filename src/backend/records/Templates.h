@@ -32,11 +32,20 @@ struct PlacemarkCreationTemplateViewModel {
   std::string FeatureLayerName;
   std::string MeshId;
   std::string MeshImageUrl;
-  std::shared_ptr<PlacemarkFullDataViewModel> Template;  // the placemark to start from
+  PlacemarkFullPtr Template;  // the placemark to start from
   std::optional<JsonMap<AttributeInfoViewModel>> AttributesInfos;
 };
 PLOM_DESCRIBE(PlacemarkCreationTemplateViewModel, CompanyId, CompanySlug, DataSourceId, DataSourceSlug,
               FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos)
+
+using TemplatePtr = std::shared_ptr<PlacemarkCreationTemplateViewModel>;
+
+// One that cannot be read is left out with a warning.
+template <>
+struct JsonConverter<std::vector<TemplatePtr>> {
+  static std::vector<TemplatePtr> Read(const JsonValue& value);
+  static void Write(JsonWriter& writer, const std::vector<TemplatePtr>& templates);
+};
 
 struct NewPosition {
   double Lat = 0;  // WGS84 degrees

@@ -252,21 +252,24 @@ TEST_F(ClientsTest, ReadAnswers) {
   EXPECT_NE(FailureOf(ApiClient(Session).GetStreetViewCoverageImage(1, 2, 3)), "");
 }
 
-TEST_F(ClientsTest, SearchesPassByPlacemarksWithoutShape) {
+TEST_F(ClientsTest, SearchesPassByPlacemarksThatCannotBeShown) {
   const CompaniesApiClient companies(Server.Url(), Session);
   Server.Answer(200, R"({"PlacemarkBaseDataList":[
       {"Id":"empty","GeometryType":2,"Geometry":{"GeometryType":2,"Geometries":[]}},
       {"Id":"none","GeometryType":2,"Geometry":null},
+      {"Id":"nowhere","GeometryType":0,"Latitude":null,"Longitude":null},
+      {"Id":"bent","GeometryType":1,"Geometry":{"GeometryType":1,"Points":[{"Latitude":null}]}},
+      {"Id":"strange","Geometry":{"GeometryType":4}},
       {"Id":"good","GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}}],"Count":3,"ReturnedPlacemarkSize":1})");
   const auto found = ResultOf<PlacemarksSearchResultPtr>(companies.GetPlacemarksInRadiusDelayed("acme", "north", {}));
   ASSERT_EQ(found->PlacemarkBaseDataList.size(), 1u);
   EXPECT_TRUE(found->PlacemarkBaseDataList[0]->IsPoint());
-  EXPECT_EQ(Rig.Logged("is left out"), 2);
+  EXPECT_EQ(Rig.Logged("is left out"), 5);
   EXPECT_EQ(Rig.Logged("Get 3 placemarks in radius with data size Base"), 1);
 
-  Server.Answer(200, R"({"PlacemarkBaseDataList":[{"Geometry":{"GeometryType":4}}]})");
+  Server.Answer(200, R"({"PlacemarkBaseDataList":{}})");
   EXPECT_EQ(FailureOf(companies.GetPlacemarksInBBox("acme", "north", {})),
-            "Async coroutine is failed, reason: PlacemarkBaseDataList[0].Geometry: Unsupported type of geometry 4");
+            "Async coroutine is failed, reason: PlacemarkBaseDataList: expected a list but found an object.");
 }
 
 TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {

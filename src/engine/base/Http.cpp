@@ -178,6 +178,15 @@ class Transfer {
     _response.Status = static_cast<int>(status);
   }
 
+  // A server may hang up just as a request comes in on a connection that was idle. One that changes nothing when it is
+  // repeated is sent once more.
+  bool MayBeRepeated(CURLcode result) {
+    const bool gotNothing = result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR;
+    const bool isHarmless = _request.Method == "GET" || _request.Method == "HEAD";
+    ReadStatus();
+    return gotNothing && isHarmless && _response.Status == 0 && !std::exchange(_isRepeated, true);
+  }
+
   void Finish(HttpEnd end, const std::string& error) {
     _response.End = end;
     if (end != HttpEnd::Answered) {
@@ -318,6 +327,7 @@ class Transfer {
   double _start;
   double _connectingSince = 0;
   int _redirects = 0;
+  bool _isRepeated = false;
   CURL* _easy = nullptr;
   curl_slist* _headers = nullptr;
   curl_mime* _form = nullptr;
@@ -387,6 +397,10 @@ class IoThread {
         End(*transfer, HttpEnd::Failed, "The request failed: the answer is too long.");
         continue;
       }
+      if (result != CURLE_OK && transfer->MayBeRepeated(result)) {
+        SendAgain(*transfer);
+        continue;
+      }
       if (result != CURLE_OK) {
         End(*transfer, IsConnectionFailure(result) ? HttpEnd::ConnectionFailed : HttpEnd::Failed,
             std::string("The request failed: ") + curl_easy_strerror(result) + ".");
@@ -397,13 +411,16 @@ class IoThread {
         continue;
       }
       transfer->ReadStatus();
-      if (transfer->FollowRedirect()) {
-        curl_multi_remove_handle(_multi, transfer->Easy());
-        curl_multi_add_handle(_multi, transfer->Begin());
-      } else {
+      if (transfer->FollowRedirect())
+        SendAgain(*transfer);
+      else
         End(*transfer, HttpEnd::Answered);
-      }
     }
+  }
+
+  void SendAgain(Transfer& transfer) {
+    curl_multi_remove_handle(_multi, transfer.Easy());
+    curl_multi_add_handle(_multi, transfer.Begin());
   }
 
   void EndOverdue() {

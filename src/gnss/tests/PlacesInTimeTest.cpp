@@ -112,20 +112,27 @@ TEST_F(PlacesInTimeTest, TheAntennasPlaceIsTakenOff) {
 }
 
 struct Landscape : ILandscapeApiFacade {
-  Routine GetGeoidUndulationAtPoint(const GeoCoordinate&) const override { return Answer(++Requests, Delay, Fails); }
-  static Routine Answer(int request, double delay, bool fails) {
+  RoutineOf<float> GetGeoidUndulationAtPoint(const GeoCoordinate&) const override {
+    return Answer(++Requests, Delay, Fails);
+  }
+  static RoutineOf<float> Answer(int request, double delay, bool fails) {
     co_yield Seconds{delay};
     if (fails) throw std::runtime_error("no answer");
     co_yield static_cast<float>(request);
   }
-  Routine GetOrthometricHeightAtPoint(const std::string&, const GeoCoordinate&, std::optional<Guid>) const override {
+  RoutineOf<float> GetOrthometricHeightAtPoint(const std::string&, const GeoCoordinate&,
+                                               std::optional<Guid>) const override {
     return {};
   }
-  Routine GetEllipsoidalHeightAtPoint(const std::string&, const GeoCoordinate&, std::optional<Guid>) const override {
+  RoutineOf<float> GetEllipsoidalHeightAtPoint(const std::string&, const GeoCoordinate&,
+                                               std::optional<Guid>) const override {
     return {};
   }
-  Routine GetElevationDataForBBox(double, double, double, double, int, ElevationType) const override { return {}; }
-  Routine GetTileData(const std::string&, TileDataType, std::optional<Guid>, const std::string&) const override {
+  RoutineOf<ElevationData> GetElevationDataForBBox(double, double, double, double, int, ElevationType) const override {
+    return {};
+  }
+  RoutineOf<EllipsoidData> GetTileData(const std::string&, TileDataType, std::optional<Guid>,
+                                       const std::string&) const override {
     return {};
   }
   mutable int Requests = 0;

@@ -145,20 +145,21 @@ TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
   }
 }
 
-// Sends each caller the same bytes and hangs up.
+// Sends each caller the same bytes and hangs up; the first ones get nothing.
 class CuttingServer {
  public:
-  explicit CuttingServer(std::string answer) : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
+  explicit CuttingServer(std::string answer, int refusals = 0) : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
     bind(_listener, reinterpret_cast<sockaddr*>(&address), size);
     listen(_listener, 8);
     getsockname(_listener, reinterpret_cast<sockaddr*>(&address), &size);
     Url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
-    _thread = std::thread([this, answer = std::move(answer)] {
+    _thread = std::thread([this, answer = std::move(answer), refusals]() mutable {
       for (int peer; (peer = accept(_listener, nullptr, nullptr)) >= 0; close(peer)) {
         std::array<char, 4096> request;
-        if (recv(peer, request.data(), request.size(), 0) > 0) send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);
+        if (recv(peer, request.data(), request.size(), 0) > 0 && refusals-- <= 0)
+          send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);
       }
     });
   }
@@ -194,6 +195,21 @@ TEST(Http, AnAnswerCountsOnlyWhenItIsWhole) {
     EXPECT_EQ(call->Response().Status, end == HttpEnd::Answered ? 200 : 0);
   }
   EXPECT_EQ(HttpRequest().MaximumAnswerBytes, 512u * 1024 * 1024);
+}
+
+TEST(Http, AServerThatHungUpIsAskedOnceMore) {
+  const struct {
+    const char* Method;
+    int Refusals;
+    HttpEnd End;
+  } cases[] = {
+      {"GET", 1, HttpEnd::Answered}, {"GET", 2, HttpEnd::ConnectionFailed}, {"POST", 1, HttpEnd::ConnectionFailed}};
+  for (const auto& [method, refusals, end] : cases) {
+    const CuttingServer server("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", refusals);
+    const auto call = SendHttp({.Method = method, .Url = server.Url});
+    WaitFor(call);
+    EXPECT_EQ(call->Response().End, end) << method << " " << refusals;
+  }
 }
 
 TEST(Http, ADeadConnectionIsNoticedWithinAMinute) {
