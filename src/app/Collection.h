@@ -1,20 +1,39 @@
 // New placemarks, and the info card of those that stand.
 #pragma once
 
+#include "DataCollectionMenuController.h"
 #include "MainScenePart.h"
+#include "MobileInfocardController.h"
 
 namespace plom {
 
 class Collection : public MainScenePart {
  public:
-  void ShowDataCollectionScreen() {
-    Missing("data collection"), TriggerEvent(MainSceneEvent::CloseDataCollectionRequested);
-  }
-  void HideDataCollectionScreen() {}
-  void LoadTemplatesCacheForCompany() { Missing("the templates of new placemarks"); }
-  void ShowInfoCard() { Missing("the info card"), TriggerEvent(MainSceneEvent::CloseInfoCardRequested); }
-  void DestroyInfocard() {}
-  void HideHighlightedPlacemark() {}
+  void OnCreated() override;
+  void OnFirstFrame() override;
+  void OnEveryFrame() override;
+
+  void LoadTemplatesCacheForCompany();
+  void ShowDataCollectionScreen();
+  void HideDataCollectionScreen();
+
+  void ShowInfoCard();
+  void DestroyInfocard();
+  void HideHighlightedPlacemark() const { HighlightLine(&PlacemarkController::HideHighlightedPlacemark); }
+  void ShowHighlightedPlacemark() const { HighlightLine(&PlacemarkController::ShowHighlightedPlacemark); }
+
+ private:
+  void PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const std::string& selectedId);
+  void CreateInfocard(const PlacemarkFullPtr& placemark);
+  void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
+  void CloseInfocard() const;
+  void HighlightLine(void (PlacemarkController::*change)()) const;
+
+  const LogPtr _log = LogManager::GetLogger<Collection>();
+  Ref<TemplatesCacheProvider> _templates;
+  Ref<PlacemarkApiFacade> _placemarkApiFacade;
+  Ref<SceneObject> _dataCollectionMenu, _infoCard;
+  Ref<SceneObject> _opener;  // until there is a menu of tools
 };
 
 }  // namespace plom

@@ -70,11 +70,23 @@ class DataCollectionService : public DemoService {
       const std::string* text = change.Value && attribute->Type == AttributeType::CodedValue
                                     ? FindIn(attribute->Values, *change.Value)
                                     : nullptr;
-      for (auto& [key, value] : placemark.DynamicProperties)
-        if (key == change.Key) value = change.Value;
-      for (KeyValue& shown : placemark.DescriptionData)
-        if (shown.Key == change.Key) shown.Value = text ? *text : change.Value;
+      for (std::size_t i = 0; i < placemark.DynamicProperties.size(); ++i) {  // each with its caption at the same place
+        auto& [key, value] = placemark.DynamicProperties[i];
+        if (key != change.Key) continue;
+        value = change.Value;
+        placemark.DescriptionData.at(i).Value = text ? *text : change.Value;
+      }
     }
+  }
+
+  GeometryPtr WithRecordedHeights(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
+    const auto keep = [&](PointGeometry& point) {
+      const double ground = Site.EllipsoidalHeight(Site.PointOf(point.Latitude, point.Longitude));
+      point.Altitude = AltitudeOnRecord(example, point.Altitude.value_or(0), ground);
+    };
+    if (auto* point = dynamic_cast<PointGeometry*>(geometry.get())) keep(*point);
+    if (auto* line = dynamic_cast<LineGeometry*>(geometry.get())) std::ranges::for_each(line->Points, keep);
+    return geometry;
   }
 
   Answer CreatePlacemark(const Call& call) {
@@ -84,7 +96,7 @@ class DataCollectionService : public DemoService {
     placemark->Id = Format("{0}-new-{1}", from.DataSourceSlug, ++Created);
     placemark->ExternalId = placemark->Id;
     placemark->Title = Format("{0} (new {1})", from.FeatureLayerName, Created);
-    Move(*placemark, GeometryOf(request.Geometry));
+    Move(*placemark, WithRecordedHeights(GeometryOf(request.Geometry), *from.Template));
     Change(*placemark, request.Attributes, from.AttributesInfos.value());
     Site.Placemarks.push_back(placemark);
     return Of(ValueViewModel<std::string>{placemark->Id});

@@ -139,6 +139,8 @@ DemoSite::DemoSite(const std::filesystem::path& description) {
       ReadAttribute(line);
     else if (command == "label")
       ReadLabel(line);
+    else if (command == "detail")
+      ReadDetail(line);
     else
       ReadObjects(line);
   }
@@ -268,6 +270,21 @@ void DemoSite::ReadAttribute(const FileLine& line) {
   _attributes.emplace_back(line.Text(0, "a name"), attribute);
 }
 
+void DemoSite::ReadDetail(const FileLine& line) {
+  const std::string& name = line.Text(0, "a name");
+  const std::string& detail = line.OneOf(1, {"required", "hidden", "unknown", "label", "locked"});
+  if (detail == "locked") {
+    _locked.insert(name);
+    return;
+  }
+  const auto attribute = std::ranges::find(_attributes, name, &std::pair<std::string, AttributeInfoViewModel>::first);
+  if (attribute == _attributes.end()) line.Fail("there is no attribute \"" + name + "\" above this line.");
+  if (detail == "required") attribute->second.IsNullable = false;
+  if (detail == "hidden") attribute->second.IsDisplayable = false;
+  if (detail == "unknown") _unknown.insert(name);
+  if (detail == "label") _attributeLabels[name] = line.Text(2, "a label");
+}
+
 PointGeometry DemoSite::PlaceOf(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const {
   const GeoCoordinate place = CoordinateOf(point);
   const double reference = mode == AltitudeMode::Absolute ? EllipsoidalHeight(point) : 0;
@@ -332,12 +349,18 @@ void DemoSite::ReadObjects(const FileLine& line) {
     if (const auto label = _labels.find(name); label != _labels.end()) placemark->LabelConfiguration = label->second;
     placemark->SceneLayer = layer.Record.Id;
     placemark->FeatureLayerConfigurationId = GuidOf("features " + layer.Id + " " + name);
-    if (!isLine) placemark->GISSymbol = layer.Id;
+    if (!isLine) placemark->GISSymbol = placemark->GISSymbolHash = layer.Id;
     placemark->InspectionForms = {GuidOf("form")};
-    placemark->Permissions = {Permission::AttributeChanges, Permission::PositionChanges, Permission::NewPlacemark};
+    if (!_locked.contains(name))
+      placemark->Permissions = {Permission::AttributeChanges, Permission::PositionChanges, Permission::NewPlacemark};
     for (const auto& [key, attribute] : _attributes) {
-      placemark->DynamicProperties.emplace_back(key, attribute.DefaultValueKey);
-      placemark->DescriptionData.push_back({key, ShownValue(attribute)});
+      const auto label = _attributeLabels.find(key);
+      KeyValue shown{label == _attributeLabels.end() ? key : label->second, ShownValue(attribute)};
+      std::optional<std::string> kept = attribute.DefaultValueKey;
+      if (_unknown.contains(key)) shown.Value = kept = std::nullopt;
+      if (!attribute.IsNullable && kept == "") shown.Value = kept = placemark->Id;
+      placemark->DynamicProperties.emplace_back(key, std::move(kept));
+      placemark->DescriptionData.push_back(std::move(shown));
     }
     Placemarks.push_back(placemark);
   }
@@ -352,6 +375,10 @@ void DemoSite::ReadObjects(const FileLine& line) {
   newObject.FeatureLayerName = name;
   newObject.Template = std::make_shared<PlacemarkFullDataViewModel>(*example);
   newObject.Template->Title = newObject.Template->Name = name;
+  for (std::size_t i = 0; i < _attributes.size(); ++i)  // what every object has of its own is still to be filled in
+    if (newObject.Template->DynamicProperties[i].second == example->Id)
+      newObject.Template->DynamicProperties[i].second = newObject.Template->DescriptionData[i].Value = "";
+  if (example->GeometryType == GeometryType::Line) newObject.Template->Geometry = std::make_shared<LineGeometry>();
   newObject.AttributesInfos = _attributes;
   Templates.push_back(std::move(newObject));
 }

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <map>
+#include <set>
 
 #include "Colour.h"
 #include "Company.h"
@@ -67,6 +68,7 @@ class DemoSite {
   void ReadIdentity(const FileLine& line);
   void ReadAttribute(const FileLine& line);
   void ReadLabel(const FileLine& line);
+  void ReadDetail(const FileLine& line);
   void ReadObjects(const FileLine& line);
   void AddTags();
 
@@ -81,6 +83,8 @@ class DemoSite {
   std::map<std::string, LabelConfigurationViewModel> _labels;  // by the objects' name
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
+  std::map<std::string, std::string> _attributeLabels;  // where they are not the names
+  std::set<std::string> _unknown, _locked;  // attributes without a value, and objects that nobody may change
 };
 
 // The same for the same text, whenever it is made.

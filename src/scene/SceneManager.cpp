@@ -20,15 +20,6 @@ constexpr double AUTO_LOAD_SECONDS = 1;
 constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
-// Keeps the overlay until the last copy goes.
-std::shared_ptr<void> HoldOverlay(const Ref<ILoaderController>& loader) {
-  if (!loader) return nullptr;
-  loader->ShowLoader();
-  return std::shared_ptr<void>(nullptr, [loader](void*) {
-    if (loader) loader->HideLoader();
-  });
-}
-
 }  // namespace
 
 SceneManager::SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade)

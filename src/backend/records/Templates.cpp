@@ -49,4 +49,11 @@ void JsonConverter<std::vector<TemplatePtr>>::Write(JsonWriter& writer, const st
   WriteRecords(writer, templates);
 }
 
+double AltitudeOnRecord(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight) {
+  if (example.ObjectTypeData && example.ObjectTypeData->IsPointOfType(PointSubtype::Manhole)) return example.Altitude;
+  const bool isOnTerrain = placedAltitude == 0 || example.AltitudeMode == AltitudeMode::ClampToGround;
+  const double ellipsoidal = isOnTerrain ? groundHeight : placedAltitude;
+  return example.AltitudeMode == AltitudeMode::Absolute ? ellipsoidal : ellipsoidal - groundHeight;
+}
+
 }  // namespace plom

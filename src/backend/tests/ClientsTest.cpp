@@ -242,10 +242,10 @@ TEST_F(ClientsTest, ReadAnswers) {
   // A missing height is no sea level, a missing address no stored photo, a missing result no empty street.
   for (const char* nothing : {"", "null"}) {
     Server.Answer(200, nothing);
-    for (const Routine& call :
-         {GeodataApiClient(Server.Url(), Session).GetGeoidUndulationAtPoint({}),
-          MediaApiClient(Server.Url(), Session).UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg"),
-          CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("a", "n", {})})
+    for (const Routine& call : std::vector<Routine>{
+             GeodataApiClient(Server.Url(), Session).GetGeoidUndulationAtPoint({}),
+             MediaApiClient(Server.Url(), Session).UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg"),
+             CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("a", "n", {})})
       EXPECT_NE(FailureOf(call), "");
   }
   Server.Answer(500, "image");

@@ -50,6 +50,16 @@ std::string DateForUser(UtcTime time, bool withTimeOfDay) {
   return ToUtf8(format->format(static_cast<UDate>(ToUnixTime(time)), text));
 }
 
+std::string DatePartsForUser(UtcTime time, const char* parts) {
+  UErrorCode error = U_ZERO_ERROR;
+  const std::unique_ptr<icu::DateFormat> format(
+      icu::DateFormat::createInstanceForSkeleton(icu::UnicodeString(parts), UserLocale(), error));
+  if (U_FAILURE(error) || !format) return FormatTime(time, "yyyy-MM-dd");
+  format->setTimeZone(*icu::TimeZone::getGMT());
+  icu::UnicodeString text;
+  return ToUtf8(format->format(static_cast<UDate>(ToUnixTime(time)), text));
+}
+
 std::string ToUpperForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toUpper(UserLocale())); }
 std::string ToLowerForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toLower(UserLocale())); }
 

@@ -11,6 +11,8 @@ namespace plom {
 // Each uses the current language of Localisation.h.
 std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals);
 std::string DateForUser(UtcTime time, bool withTimeOfDay);  // in the phone's time zone
+// Some parts of a date, UTC, as the language orders them: "yMMMM" is a month with its year, "ccccc" a weekday's letter.
+std::string DatePartsForUser(UtcTime time, const char* parts);
 std::string ToUpperForUser(std::string_view text);
 std::string ToLowerForUser(std::string_view text);
 // Negative, 0 or positive, as the user's language sorts.

@@ -116,6 +116,26 @@ TEST(Placemark, TextsAndAltitudeFallBack) {
   EXPECT_EQ(placemark.GetAltitudeOrDefault(12.5), 3);
 }
 
+TEST(Template, PlacedHeightsAreKeptAsTheExampleCountsThem) {
+  const struct {
+    AltitudeMode Mode;
+    double Placed, Kept;
+  } cases[] = {{AltitudeMode::RelativeToGround, 0, 0},
+               {AltitudeMode::RelativeToGround, 47.5, 1.5},
+               {AltitudeMode::Absolute, 0, 46},
+               {AltitudeMode::Absolute, 47.5, 47.5},
+               {AltitudeMode::ClampToGround, 47.5, 0}};
+  PlacemarkFullDataViewModel example;
+  for (const auto& [mode, placed, kept] : cases) {
+    example.AltitudeMode = mode;
+    EXPECT_EQ(AltitudeOnRecord(example, placed, 46), kept);
+  }
+  example.ObjectTypeData = std::make_shared<ManholePointDataViewModel>();
+  example.ObjectTypeData->ObjectType = ObjectType::Point;
+  example.Altitude = -2.6;
+  EXPECT_EQ(AltitudeOnRecord(example, 47.5, 46), -2.6);
+}
+
 TEST(Template, WhatIsAbsentStaysAbsent) {
   const auto without =
       FromJson<PlacemarkCreationTemplateViewModel>(R"({"Template":{"DynamicProperties":{"a":null,"b":""},

@@ -1,0 +1,245 @@
+#include "AttributeFields.h"
+
+#include "Clock.h"
+#include "Constants.h"
+#include "LocalDate.h"
+#include "LogManager.h"
+#include "Screens.h"
+#include "SmallDisplays.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* EMPTY_GUID = "00000000-0000-0000-0000-000000000000";
+constexpr float FIELD_SPACING = 2, LINE_HEIGHT = 2;
+
+}  // namespace
+
+void VisibleAttributeField::Initialize(const AttributeFieldViewModel& attributeField) {
+  _model = attributeField;
+  if (!_model.Name.empty()) Label->SetText(Replace(_model.Name, "_", " "));
+  const auto range = Range();
+  InvalidValueTitle->SetText(range ? "The value is not in range " + range->first + " - " + range->second
+                                   : "Invalid value");
+  ShowInitialValue();
+  ShowContentStateOnUI(IsContentValid());
+}
+
+std::optional<std::pair<std::string, std::string>> VisibleAttributeField::Range() const {
+  const AttributeInfoViewModel& info = _model.AttributeInfo;
+  if (info.Type != AttributeType::Range || info.Values.size() < 2) return {};
+  return std::pair(info.Values[0].first, info.Values[1].first);
+}
+
+bool VisibleAttributeField::IsWithinRange(const std::string& text, FieldTypeComparer::FieldType type) const {
+  const auto range = Range();
+  return !range || FieldTypeComparer::IsRangeValueValid(text, range->first, range->second, type);
+}
+
+bool VisibleAttributeField::IsValid(const std::string&) const { return true; }
+
+AttributeFieldDto VisibleAttributeField::Data(std::string shown, std::string kept) const {
+  return {_model.Alias, _model.Name, std::move(shown), std::move(kept)};
+}
+
+void VisibleAttributeField::BeginEditing() {
+  Line->SetTint(SelectedLineColor);
+  FieldSelected.Invoke(RectOf(Object()));
+}
+
+void VisibleAttributeField::EndEditing() {
+  ShowContentStateOnUI(IsContentValid());
+  FieldDeselected.Invoke(RectOf(Object()));
+}
+
+void VisibleAttributeField::ShowContentStateOnUI(bool isValid) {
+  Line->SetTint(isValid ? DeselectedLineColor : InvalidValueLineColor);
+  InvalidValueTitle->Object().SetActive(!isValid);
+}
+
+// ---- texts ----
+
+void AttributeField::OnCreated() {
+  Input->Focused.AddListener(this, [this] { BeginEditing(); });
+  Input->EditEnded.AddListener(this, [this](const std::string&) { EndEditing(); });
+}
+
+void AttributeField::ShowInitialValue() {
+  const std::string value = Model().GuaranteedInitialValue();
+  Input->SetTextSilently(value);
+  if (!ToLowerInvariant(value).starts_with(Constants::HTTP_PREFIX)) return;
+  auto& open = AddIconButton(Input->Object(), "Open", ICON_FORWARD, Ground::Sheet);
+  RectOf(open.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  Input->Object().Add<Hyperlink>();
+}
+
+void PredefinedInputfield::ShowInitialValue() {
+  _type = FieldTypeComparer::GetFieldValueType(Model().AttributeInfo.FieldType);
+  if (_type == FieldTypeComparer::FieldType::Guid)
+    throw std::invalid_argument("Content with type Guid is not supported");
+  Input->Accepts = FieldTypeComparer::IsWhole(_type)    ? InputField::Kind::Integer
+                   : FieldTypeComparer::IsNumber(_type) ? InputField::Kind::Decimal
+                                                        : InputField::Kind::Text;
+  if (const auto range = Range()) Input->Placeholder->SetText(range->first + " - " + range->second);
+  Input->SetTextSilently(Model().GuaranteedInitialValue());
+}
+
+bool PredefinedInputfield::IsValid(const std::string& text) const {
+  return FieldTypeComparer::IsInputfieldValueValid(text, _type) && IsWithinRange(text, _type);
+}
+
+// ---- coded values ----
+
+void PredefinedDropDownButton::OnCreated() { Opener->Clicked.AddListener(this, &PredefinedDropDownButton::Select); }
+
+void PredefinedDropDownButton::ShowInitialValue() {
+  const std::string initial = Model().InitialValue.value_or("");
+  const std::string& key = initial.empty() ? Model().AttributeInfo.DefaultValueKey : initial;
+  UpdateValue(FindIn(Model().AttributeInfo.Values, key) ? key : "");
+}
+
+void PredefinedDropDownButton::UpdateValue(const std::string& key) {
+  _selectedKey = key;
+  if (const std::string* text = FindIn(Model().AttributeInfo.Values, key)) Value->SetText(*text);
+}
+
+void PredefinedDropDownButton::Select() {
+  BeginEditing();
+  Window->OnValueChanged.AddListener(this, &PredefinedDropDownButton::UpdateValue);
+  Window->OnCloseRequested.AddListener(this, &PredefinedDropDownButton::Deselect);
+  Window->OpenDropDown(Model().AttributeInfo.Values, _selectedKey);
+}
+
+void PredefinedDropDownButton::Deselect() {
+  Window->OnValueChanged.RemoveListeners(this);
+  Window->OnCloseRequested.RemoveListeners(this);
+  EndEditing();
+}
+
+// ---- dates ----
+
+void PredefinedDateTimeField::OnCreated() { Opener->Clicked.AddListener(this, &PredefinedDateTimeField::Select); }
+
+void PredefinedDateTimeField::ShowInitialValue() {
+  _date = Model().GuaranteedInitialValue();
+  const auto milliseconds = ParseInteger(_date);
+  Value->SetText(milliseconds ? LocalDateText(*milliseconds) : _date);
+}
+
+bool PredefinedDateTimeField::IsValid(const std::string& text) const {
+  return IsWithinRange(text, FieldTypeComparer::FieldType::DateTime);
+}
+
+void PredefinedDateTimeField::Select() {
+  BeginEditing();
+  const auto milliseconds = ParseInteger(_date);
+  if (!milliseconds && !_date.empty())
+    LogManager::GetLogger<PredefinedDateTimeField>()->LogError("Field data has incorrect date format");
+  Picker->DatePicked.AddListener(this, &PredefinedDateTimeField::SetPickedDate);
+  Picker->Cancelled.AddListener(this, &PredefinedDateTimeField::Deselect);
+  Picker->Open(LocalDateOf(milliseconds.value_or(ToUnixTime(CurrentClock().UtcNow()))));
+}
+
+void PredefinedDateTimeField::SetPickedDate(std::chrono::year_month_day date) {
+  const std::int64_t milliseconds = StartOfLocalDay(date);
+  _date = std::to_string(milliseconds);
+  Value->SetText(LocalDateText(milliseconds));
+  Deselect();
+}
+
+void PredefinedDateTimeField::Deselect() {
+  Picker->DatePicked.RemoveListeners(this);
+  Picker->Cancelled.RemoveListeners(this);
+  EndEditing();
+}
+
+// ---- what is not shown ----
+
+AttributeFieldDto HiddenAttributeField::GetAttributeData() const {
+  const bool needsGuid = !_model.AttributeInfo.IsNullable && _model.InitialValue.value_or("").empty() &&
+                         FieldTypeComparer::IsGuid(_model.AttributeInfo.FieldType);
+  const std::optional<std::string> value = needsGuid ? EMPTY_GUID : _model.InitialValue;
+  return {_model.Alias, _model.Name, value.value_or(""), value};
+}
+
+// ---- building ----
+
+namespace {
+
+template <class Field>
+Field& AddField(SceneObject& container, const std::string& name) {
+  SceneObject& object = AddRectangle(container, name);
+  RectOf(object).SetPivot({0.5f, 1});  // where it is lifted above the keyboard
+  object.Add<ListLayout>().Spacing = FIELD_SPACING;
+  auto& label = AddText(object, "Label", "", FormatOf(TextRole::Note));
+
+  ImageGraphic* opener = nullptr;
+  InputField* input = nullptr;
+  if constexpr (std::is_base_of_v<AttributeField, Field>)
+    input = &AddInputField(object, "Value", "");
+  else
+    opener = &AddImage(object, "Value", FIELD_COLOUR);
+
+  auto& line = AddImage(object, "Line", LINE_COLOUR);
+  line.Object().Add<LayoutElement>().PreferredSize = {-1, LINE_HEIGHT};
+  TextFormat warning = FormatOf(TextRole::Note);
+  warning.Tint = DANGER_COLOUR;
+  auto& invalid = AddText(object, "InvalidValueTitle", "", warning);
+
+  const bool wasActive = object.IsActiveSelf();
+  object.SetActive(false);  // its parts are given before it is created
+  auto& field = object.Add<Field>();
+  field.SelectedLineColor = ACCENT_COLOUR;
+  field.DeselectedLineColor = LINE_COLOUR;
+  field.InvalidValueLineColor = DANGER_COLOUR;
+  field.Label = &label;
+  field.Line = &line;
+  field.InvalidValueTitle = &invalid;
+  if constexpr (std::is_base_of_v<AttributeField, Field>) {
+    field.Input = input;
+  } else {
+    opener->SetSprite(RoundedSprite());
+    RectOf(opener->Object()).SetSizeDelta({0, TOUCH_SIZE});
+    opener->Object().Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+    auto& value = AddText(opener->Object(), "Text", "", FormatOf(TextRole::Body));
+    RectOf(value.Object()).Stretch(SCREEN_MARGIN, 0, TOUCH_SIZE, 0);
+    auto& icon = AddIcon(opener->Object(), "Icon", ICON_DOWN, HINT_COLOUR);
+    RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE / 2), {-SCREEN_MARGIN, 0});
+    field.Value = &value;
+    field.Opener = &opener->Object().template Add<Button>();
+  }
+  object.SetActive(wasActive);
+  return field;
+}
+
+}  // namespace
+
+Ref<IAttributeField> AttributeFieldFactory::Create(const AttributeFieldViewModel& attributeField) const {
+  const AttributeInfoViewModel* info = FindIn(_attributesInfos, attributeField.Alias);
+  const std::string& name = attributeField.Alias;
+  IAttributeField* field = nullptr;
+  if (!info) {
+    field = &AddField<AttributeField>(*_container, name);
+  } else if (const auto type = FieldTypeComparer::GetFieldValueType(info->FieldType);
+             type == FieldTypeComparer::FieldType::Guid || !info->IsDisplayable) {
+    const auto hidden = SceneObject::Create(name, &*_container);
+    hidden->SetActive(false);
+    field = &hidden->Add<HiddenAttributeField>();
+  } else if (info->Type == AttributeType::CodedValue && !info->Values.empty()) {
+    auto& dropDown = AddField<PredefinedDropDownButton>(*_container, name);
+    dropDown.Window = _dropDownWindow;
+    field = &dropDown;
+  } else if (info->Type != AttributeType::CodedValue && type == FieldTypeComparer::FieldType::DateTime) {
+    auto& date = AddField<PredefinedDateTimeField>(*_container, name);
+    date.Picker = _datePicker;
+    field = &date;
+  } else if (info->Type <= AttributeType::Range) {
+    field = &AddField<PredefinedInputfield>(*_container, name);
+  } else {
+    throw std::invalid_argument("Field type out of range");
+  }
+  field->Initialize(attributeField);
+  return field;
+}
+
+}  // namespace plom

@@ -1,0 +1,221 @@
+#include "DataCollectionMenuController.h"
+
+#include "Culture.h"
+#include "DataCollectionUtils.h"
+#include "IPlacemarksManager.h"
+#include "IUserLocationManager.h"
+#include "Localisation.h"
+#include "Phone.h"
+#include "Screens.h"
+#include "System.h"
+
+namespace plom {
+namespace {
+
+void Notify(NotificationType type, const std::string& text) {
+  SingletonOf<INotificationManager>().ShowNotification(type, text);
+}
+
+FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model) {
+  return {model.CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(), model.DataSourceSlug,
+          model.FeatureLayerConfigurationId};
+}
+
+std::string WithCapital(const std::string& text) {
+  std::u32string letters = ToCodePoints(ToLowerForUser(text));
+  if (letters.empty()) return text;
+  return ToUpperForUser(FromCodePoints(letters.substr(0, 1))) + FromCodePoints(letters.substr(1));
+}
+
+}  // namespace
+
+void DataCollectionMenuController::OnCreated() {
+  CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
+  Selection->TemplateSelected.AddListener(this, &DataCollectionMenuController::TemplateSelected);
+  Selection->SwipeScreenComponent->SwipeEnded.AddListener(
+      this, [this](SwipeDirection direction) { ChangeAlwaysOnDisplayButtonsState(direction == SwipeDirection::Down); });
+  Placement->PlacemarkCreationRequested.AddListener(this, &DataCollectionMenuController::OnPlacemarkCreationRequested);
+  Placement->AboveKeyboardField->FieldReplaced.AddListener(
+      this, [this](bool isReplaced) { ChangeAlwaysOnDisplayButtonsState(!isReplaced); });
+}
+
+void DataCollectionMenuController::Initialize(
+    const TemplatesCacheProvider& templatesCacheProvider, const Ref<ILoaderController>& loader,
+    const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
+    const Ref<IArPlaneDetector>& arPlaneDetector) {
+  _loader = loader;
+  _options = applicationOptionsManager;
+  _arPlaneDetector = arPlaneDetector;
+  ExecutionContext& session = ExecutionContext::Instance();
+  _recentTemplates = std::make_unique<RecentTemplatesStorage>(CurrentPhone().System->DataFolder(),
+                                                              RECENT_TEMPLATES_STORAGE_NAME, session);
+  Selection->Initialize(templatesCacheProvider, session.ActiveCompany(), *_recentTemplates);
+  Enter(State::TemplateSelection);
+}
+
+void DataCollectionMenuController::ShowAccuracy(LocationCorrectorsOrchestratorWrapper& corrections,
+                                                const std::shared_ptr<GnssBubbleStateController>& bubbleState) const {
+  AccuracyBubbles->Initialize(corrections, _options->GetOptions().MeasurementSystem, bubbleState);
+  AccuracyBubbles->SetAccuracyBubblesVisible(true);
+}
+
+void DataCollectionMenuController::Enter(State state) {
+  _state = state;
+  if (state == State::TemplateSelection)
+    Selection->Enable();
+  else
+    Selection->Disable();
+  ShowSurface(state == State::InfocardPreview);
+  if (state != State::Exit) return;
+  Placement->Dispose();
+  DataCollectionCloseRequested.Invoke();
+}
+
+void DataCollectionMenuController::ShowSurface(bool isShown) const {
+  if (auto* scene = FindComponent<ISceneManager>())
+    scene->SetSurfaceGridMode(isShown ? SurfaceGridMode::RadiusWithoutGlobalTransparency : SurfaceGridMode::None);
+  if (!_arPlaneDetector) return;
+  if (isShown) {
+    _arPlaneDetector->DisableVerticalPlanesVisualization();
+    _arPlaneDetector->VizualizePlanes();
+  } else {
+    _arPlaneDetector->EnableVerticalPlanesVisualization();
+    _arPlaneDetector->HidePlanes();
+  }
+}
+
+void DataCollectionMenuController::ChangeAlwaysOnDisplayButtonsState(bool activate) const {
+  CloseButton->Object().SetActive(activate);
+  AccuracyBubbles->Object().SetActive(activate);
+}
+
+// ---- a template, and what it starts from ----
+
+void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationModel,
+                                                    const TexturePtr& gisSymbolImage) {
+  if (!creationModel) return _log->LogError("Template model is not found");
+  Placement->Enable();
+  try {
+    Placement->Initialize(CreateInitializationModel(*creationModel), gisSymbolImage, _options, _arPlaneDetector);
+  } catch (const std::exception& problem) {
+    _log->LogException(std::current_exception());
+    Placement->Dispose();
+    return Notify(NotificationType::Error, problem.what());
+  }
+  _currentTemplate = creationModel;
+  Enter(State::InfocardPreview);
+}
+
+PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializationModel(
+    const PlacemarkCreationTemplateViewModel& model) const {
+  const ApplicationOptionsViewModel options = _options->GetOptions();
+  const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  const bool isExact = options.GnssMode == GnssMode::ExternalOnly && DataCollectionUtils::IsGnssDataValid(fix);
+  const ElevationPole pole = options.ElevationPole.value_or(ElevationPole());
+  const PoleHeightDetector detector(_arPlaneDetector, pole,
+                                    options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y);
+  const Vector3 camera = MainCamera().Position();
+  const bool isOnPole = fix.IsValid() && pole.IsEnabled;
+  const float poleHeight = isOnPole ? detector.GetPoleHeight() : detector.GetHeightInPoint(camera);
+
+  const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
+  InitialData start{{user.Latitude, user.Longitude, 0}, isExact, isExact, {}};
+  if (isExact && isOnPole) {
+    start.InialLocation = {fix.Latitude, fix.Longitude};
+    if (fix.Altitude) start.InialLocation = {fix.Latitude, fix.Longitude, *fix.Altitude - poleHeight};
+  } else if (isExact) {
+    const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneManager>().GetEllipsoid();
+    start.InialLocation = {user.Latitude, user.Longitude,
+                           ellipsoid.GetEllipsoidalHeightOfThePoint(camera, 0) - poleHeight};
+  }
+  start.InitialPosition = DataCollectionUtils::GetInitialPosition(start.InialLocation, isExact);
+
+  // The placement works on a record of its own; the template stays as it is.
+  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*model.Template);
+  record->Geometry = CopyOf(record->Geometry);
+  return {.FullDataViewModel = record,
+          .AttributesInfos = model.AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
+          .HeaderText = model.FeatureLayerName,
+          .FeatureLayerConfigurationId = model.FeatureLayerConfigurationId,
+          .DataSourceId = model.DataSourceId,
+          .CompanyId = model.CompanyId,
+          .CompanySlug = model.CompanySlug,
+          .DataSourceSlug = model.DataSourceSlug,
+          .InitialPointData = start,
+          .ReadGnssData = fix,
+          .InitialPoleHeight = poleHeight};
+}
+
+void DataCollectionMenuController::OnCloseButtonClicked() {
+  Dialog->ShowDialog(WithCapital(Localise("Labels/tag_discard_changes_title_label")), ButtonsLayout::Horizontal,
+                     {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { Dialog->HideDialog(); }},
+                      {ToUpperForUser(Localise("Labels/tag_discard_changes_button_label")), [this] {
+                         Dialog->HideDialog();
+                         Enter(State::Exit);
+                       }}});
+}
+
+// ---- sending ----
+
+// Nothing that was placed or typed is lost: the screen comes back as it was when the service refuses or is silent.
+void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto) {
+  _recentTemplates->AddToStorage(_currentTemplate);
+  Placement->Disable();
+  ChangeAlwaysOnDisplayButtonsState(false);
+  _log->LogInfo("FSM ACTION Create placemark");
+  _sending.Send(
+      _loader, [&] { return SendPlacemarkCreationRequest(templateDto, Placement->Model()); },
+      [this](const std::exception_ptr& failure) { CreationEnded(failure); }, [this] { ComeBack(); });
+}
+
+void DataCollectionMenuController::ComeBack() {
+  Notify(NotificationType::Error, Localise("SystemMessages/placemark_dont_creation_successfully"));
+  ChangeAlwaysOnDisplayButtonsState(true);
+  Placement->Enable();
+}
+
+Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCreationDto templateDto,
+                                                                   PlacemarkInitializationViewModel model) {
+  const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
+  const FeatureLayerAddress layer = LayerOf(model);
+  const PlacemarkFullPtr record = model.FullDataViewModel;
+  const auto creating = AsTask(facade.CreatePlacemark(layer, record->Id, templateDto.DescriptionData(),
+                                                      templateDto.DynamicProperties(), record, templateDto.Geometry));
+  co_yield creating.Run();
+  const std::string id = creating.Result().Data;
+
+  // The kept record gets its heights as the service will tell them.
+  const auto reading = AsTask(facade.GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, id));
+  co_yield reading.Run();
+  model.FullDataViewModel = reading.Result();
+  DataCollectionUtils::KeepHeightsAsRecorded(*model.FullDataViewModel, *_currentTemplate->Template);
+  const PlacemarkPtr placemark = model.ToBaseModel();
+  placemark->Geometry = CopyOf(placemark->Geometry);
+  SingletonOf<IPlacemarksManager>().AddPlacemark(placemark, SingletonOf<IUserLocationManager>().GetOriginLocation());
+
+  // The next one starts with these values.
+  _currentTemplate->Template->DescriptionData = templateDto.DescriptionData();
+  _currentTemplate->Template->DynamicProperties = templateDto.DynamicProperties();
+}
+
+void DataCollectionMenuController::CreationEnded(const std::exception_ptr& failure) {
+  if (failure) {
+    _log->LogException(failure);
+    return ComeBack();
+  }
+  Notify(NotificationType::Success, Localise("SystemMessages/placemark_creation_successfully"));
+  Enter(State::Exit);
+}
+
+void BuildDataCollectionMenu(SceneObject& root) {
+  auto& menu = root.Add<DataCollectionMenuController>();
+  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  menu.Placement = &AddPlacementScreen(root, screen);
+  menu.Selection = &AddTemplatesSelection(screen);
+  menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
+  RectOf(menu.AccuracyBubbles->Object()).Place({0, 1}, {250, TOUCH_SIZE}, {SCREEN_SPACING, -SCREEN_SPACING});
+  menu.CloseButton = &AddCloseButton(screen, Ground::Glass);
+  menu.Dialog = &AddConfirmationDialog(root);
+}
+
+}  // namespace plom

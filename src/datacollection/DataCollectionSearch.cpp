@@ -1,0 +1,36 @@
+#include "DataCollectionSearch.h"
+
+#include "Culture.h"
+
+namespace plom {
+
+void DataCollectionSearch::SearchByConcreteDataSourceTemplates(const Guid& datasourceId) {
+  _openFolder = datasourceId;
+  UpdateSearchStatus();
+}
+
+void DataCollectionSearch::SearchByAllTemplates() {
+  _openFolder.reset();
+  UpdateSearchStatus();
+}
+
+void DataCollectionSearch::UpdateSearchResult(std::string keyword) {
+  _lastKeyword = std::move(keyword);
+  UpdateSearchStatus();
+}
+
+// A single folder would be in the way.
+void DataCollectionSearch::UpdateSearchStatus() const {
+  const bool isSearching = !_lastKeyword.empty();
+  const bool showsFolders = !isSearching && !_openFolder && Folders.size() > 1;
+  for (const auto& folder : Folders) folder->SetActive(showsFolders);
+  for (const auto& recent : Recent) recent->SetActive(!isSearching);
+  for (const TemplateRow& row : Templates) {
+    const bool isInView = !_openFolder || row.DataSourceId == *_openFolder;
+    const bool matches = ContainsForUser(row.Name, _lastKeyword);
+    row.Row->SetActive(isInView && matches && !showsFolders);
+    row.DataSourceTitle->SetActive(!_openFolder);
+  }
+}
+
+}  // namespace plom

@@ -1,0 +1,32 @@
+// Which rows of the list are seen: folders, the templates of the open one, or whatever has the typed text.
+#pragma once
+
+#include "Graphics2d.h"
+#include "Guid.h"
+
+namespace plom {
+
+struct TemplateRow {
+  Ref<SceneObject> Row;
+  Ref<SceneObject> DataSourceTitle;
+  std::string Name;  // of the feature layer
+  Guid DataSourceId;
+};
+
+class DataCollectionSearch {
+ public:
+  std::vector<Ref<SceneObject>> Folders;
+  std::vector<TemplateRow> Templates;
+  std::vector<Ref<SceneObject>> Recent;
+
+  void SearchByConcreteDataSourceTemplates(const Guid& datasourceId);
+  void SearchByAllTemplates();
+  void UpdateSearchResult(std::string keyword);
+
+ private:
+  void UpdateSearchStatus() const;
+  std::optional<Guid> _openFolder;
+  std::string _lastKeyword;
+};
+
+}  // namespace plom

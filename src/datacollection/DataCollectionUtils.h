@@ -1,0 +1,33 @@
+// Between places on the Earth and in the scene, as new and moved objects need them, and which fix is good enough.
+#pragma once
+
+#include "IGnssManager.h"
+#include "PlacemarkCreationDto.h"
+
+namespace plom {
+
+struct DataCollectionUtils {
+  static constexpr double ALTITUDE_TOLERANCE = 0.0001;  // metres; nearer to 0 is 0
+  static constexpr float DEFAULT_MIN_ACCURACY = 0.35f;  // metres, where the company has no limit of its own
+  static constexpr double LONGEST_FIX_AGE = 3;          // seconds
+
+  // The newest fix; an invalid one at its place when it is too old to tell where the antenna is now.
+  static GnssData ReadGnss(IGnssManager& gnssManager);
+  static bool IsGnssDataValid(const GnssData& gnssData);  // and exact enough
+
+  static Vector3 GetLocalPointFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& coordinate0);
+  static Vector3 GetPosition(const GeoCoordinate& coordinate, bool isAbsoluteAltitude);
+  static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
+  static Vector3 GetUserPosition();                                   // on the ground below the camera
+  static NewPosition GetUserLocation();
+  static Vector3 GetInitialPosition(const GeoCoordinate& location, bool isGnssDataValid);
+
+  // Attributes and their descriptions belong together by their order; entries beyond the shorter list are not shown.
+  static std::vector<AttributeFieldViewModel> GetAttributeFields(
+      const PlacemarkFullDataViewModel& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
+
+  // Brings a new record's heights, as they were placed, to what the record counts them from.
+  static void KeepHeightsAsRecorded(PlacemarkDataViewModel& placemark, const PlacemarkDataViewModel& example);
+};
+
+}  // namespace plom

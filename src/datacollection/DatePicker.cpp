@@ -1,0 +1,87 @@
+#include "DatePicker.h"
+
+#include "Culture.h"
+#include "DropDownWindow.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+using namespace std::chrono;
+
+constexpr int DAYS_A_WEEK = 7, WEEKS = 6;
+constexpr Vector2 DAY_SIZE{40, 40};
+constexpr float CARD_WIDTH = DAYS_A_WEEK * DAY_SIZE.x + 2 * SCREEN_SPACING;
+constexpr float CARD_HEIGHT = (WEEKS + 1) * DAY_SIZE.y + TOUCH_SIZE + 2 * SCREEN_SPACING;
+
+}  // namespace
+
+void DatePicker::Open(Date date) {
+  _chosen = date;
+  _month = date.year() / date.month();
+  Object().SetActive(true);
+  Object().SetAsLastSibling();
+  Show();
+}
+
+void DatePicker::Turn(months by) {
+  _month += by;
+  Show();
+}
+
+void DatePicker::Cancel() {
+  Object().SetActive(false);
+  Cancelled.Invoke();
+}
+
+void DatePicker::Show() {
+  const sys_days first = _month / 1;
+  Title->SetText(DatePartsForUser(first, "yMMMM"));
+  DestroyChildren(*Days, true);
+  const sys_days monday = first - (weekday(first) - Monday);
+  for (int i = 0; i < DAYS_A_WEEK; ++i)
+    AddText(*Days, "Weekday", DatePartsForUser(monday + days(i), "ccccc"),
+            FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Centre));
+  for (sys_days day = monday; day < monday + days(DAYS_A_WEEK * WEEKS); day += days(1)) {
+    const Date date = day;
+    if (date.month() != _month.month()) {
+      AddRectangle(*Days, "Empty");
+      continue;
+    }
+    const std::string number = std::to_string(static_cast<unsigned>(date.day()));
+    auto& button = AddAction(*Days, number, number, date == _chosen ? ButtonRole::Main : ButtonRole::Other);
+    button.Clicked.AddListener(this, [this, date] {
+      Object().SetActive(false);
+      DatePicked.Invoke(date);
+    });
+  }
+}
+
+DatePicker& AddDatePicker(SceneObject& screenRoot) {
+  Button& shade = AddShadedCard(screenRoot, "DatePicker", {CARD_WIDTH, CARD_HEIGHT});
+  SceneObject& card = *shade.Object().FindChild("Card");
+  auto& picker = shade.Object().Add<DatePicker>();
+  shade.Clicked.AddListener(&picker, &DatePicker::Cancel);
+
+  picker.Title = &AddText(card, "Title", "", FormatOf(TextRole::Heading, Ground::Sheet, TextAlignment::Centre));
+  RectOf(picker.Title->Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  const auto addTurn = [&](const char* name, std::string_view icon, float side, float offset, months by) {
+    auto& button = AddIconButton(card, name, icon, Ground::Sheet);
+    RectOf(button.Object()).Place({side, 1}, {TOUCH_SIZE, TOUCH_SIZE}, {offset, 0});
+    button.Clicked.AddListener(&picker, [&picker, by] { picker.Turn(by); });
+  };
+  addTurn("YearBefore", "12 5 5 12 12 19, 19 5 12 12 19 19", 0, 0, months(-12));
+  addTurn("MonthBefore", ICON_BACK, 0, TOUCH_SIZE, months(-1));
+  addTurn("MonthAfter", ICON_FORWARD, 1, -TOUCH_SIZE, months(1));
+  addTurn("YearAfter", "5 5 12 12 5 19, 12 5 19 12 12 19", 1, 0, months(12));
+
+  SceneObject& days = AddRectangle(card, "Days");
+  RectOf(days).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE + SCREEN_SPACING);
+  auto& grid = days.Add<GridLayout>();
+  grid.Columns = DAYS_A_WEEK;
+  grid.CellSize = DAY_SIZE;
+  picker.Days = &days;
+  return picker;
+}
+
+}  // namespace plom

@@ -1,0 +1,80 @@
+#include "DropDownWindow.h"
+
+#include "Canvas.h"
+#include "Screens.h"
+#include "TapGesture.h"
+
+namespace plom {
+namespace {
+
+constexpr float WINDOW_WIDTH = 304;
+
+Button& AddVariant(SceneObject& content, const std::string& text, bool isSelected) {
+  auto& row = AddButton(content, text, text);
+  row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
+  TextFormat format = FormatOf(TextRole::Body);
+  if (isSelected) format.Tint = *ParseColour(DropDownWindow::ACTIVE_FIELD_COLOR);
+  row.Object().GetInChildren<TextGraphic>(true)->SetFormat(format);
+  return row;
+}
+
+}  // namespace
+
+void DropDownWindow::OpenDropDown(const JsonMap<std::string>& variants, const std::string& selectedItemKey) {
+  Object().SetActive(true);
+  Object().SetAsLastSibling();
+  SceneObject& content = List->Content->Object();
+  DestroyChildren(content, true);
+  Ref<SceneObject> selected;
+  for (const auto& [key, text] : variants) {
+    const bool isSelected = EqualsIgnoreCase(key, selectedItemKey);
+    auto& row = AddVariant(content, text, isSelected);
+    if (isSelected) selected = &row.Object();
+    row.Clicked.AddListener(this, [this, key = key] {
+      OnValueChanged.Invoke(key);
+      CloseDialog();
+    });
+  }
+  const float wanted = static_cast<float>(variants.size()) * TOUCH_SIZE + 2 * SCREEN_SPACING;
+  const float highest = CanvasOf(Object())->UnitSize().y - 2 * TOUCH_SIZE;
+  RectOf(*Object().FindChild("Card")).SetSizeDelta({WINDOW_WIDTH, std::min(wanted, highest)});
+  if (selected) StartRoutine(ScrollTo(List, selected));
+}
+
+// Once the list knows how long it is.
+Routine DropDownWindow::ScrollTo(Ref<ScrollView> list, Ref<SceneObject> entry) {
+  co_yield EndOfFrame{};
+  const auto entries = static_cast<float>(entry->Parent()->ChildCount());
+  const float share = entries > 1 ? static_cast<float>(entry->SiblingIndex()) / (entries - 1) : 0;
+  list->SetNormalisedPosition({0, 1 - share});
+}
+
+void DropDownWindow::CloseDialog() {
+  Object().SetActive(false);
+  OnCloseRequested.Invoke();
+}
+
+Button& AddShadedCard(SceneObject& screenRoot, std::string name, const Vector2& cardSize) {
+  auto& shade = AddImage(screenRoot, std::move(name), SHADE_COLOUR);
+  RectOf(shade.Object()).Stretch();
+  shade.Object().SetActive(false);
+  auto& button = shade.Object().Add<Button>();
+  button.PressedColour = WHITE;
+  auto& card = AddPlate(shade.Object(), "Card", Ground::Sheet);
+  card.Object().Add<TapGesture>();  // only taps beside it close the window
+  RectOf(card.Object()).SetSizeDelta(cardSize);
+  return button;
+}
+
+DropDownWindow& AddDropDownWindow(SceneObject& screenRoot) {
+  Button& shade = AddShadedCard(screenRoot, "DropDownWindow", {WINDOW_WIDTH, 0});
+  auto& window = shade.Object().Add<DropDownWindow>();
+  auto& list = AddScrollView(*shade.Object().FindChild("Card"), "List");
+  RectOf(list.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
+  list.Object().Get<ImageGraphic>()->SetTint(CLEAR);
+  window.List = &list;
+  shade.Clicked.AddListener(&window, &DropDownWindow::CloseDialog);
+  return window;
+}
+
+}  // namespace plom

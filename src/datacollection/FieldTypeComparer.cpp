@@ -1,0 +1,70 @@
+#include "FieldTypeComparer.h"
+
+#include <cmath>
+#include <limits>
+#include <map>
+#include <stdexcept>
+#include <utility>
+
+#include "DateTime.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+using FieldType = FieldTypeComparer::FieldType;
+
+std::optional<double> NumberOf(const std::string& value, FieldType type) {
+  if (FieldTypeComparer::IsWhole(type) || type == FieldType::DateTime) {
+    const auto number = ParseInteger(value);
+    const bool fits = number && (type != FieldType::Short || std::in_range<std::int16_t>(*number)) &&
+                      (type != FieldType::Int || std::in_range<std::int32_t>(*number));
+    return fits ? std::optional<double>(static_cast<double>(*number)) : std::nullopt;
+  }
+  const auto number = ParseDouble(value);
+  const double limit =
+      type == FieldType::Float ? std::numeric_limits<float>::max() : std::numeric_limits<double>::max();
+  return number && std::abs(*number) <= limit ? number : std::nullopt;
+}
+
+void ExpectNoGuid(FieldType type) {
+  if (type == FieldType::Guid) throw std::invalid_argument("[FieldTypeComparer]: Field with type GUID can`t be parsed");
+}
+
+}  // namespace
+
+FieldType FieldTypeComparer::GetFieldValueType(const std::string& fieldType) {
+  static const std::map<std::string, FieldType> TYPES{{"int16", FieldType::Short},   {"int32", FieldType::Int},
+                                                      {"double", FieldType::Double}, {"int64", FieldType::Long},
+                                                      {"single", FieldType::Float},  {"string", FieldType::String},
+                                                      {"guid", FieldType::Guid},     {"datetime", FieldType::DateTime}};
+  if (fieldType.empty()) throw std::invalid_argument("[FieldTypeComparer]: Argument null or empty");
+  const auto found = TYPES.find(ToLowerInvariant(fieldType));
+  if (found == TYPES.end())
+    throw std::invalid_argument("[FieldTypeComparer]: Object with type " + fieldType + " is not supported");
+  return found->second;
+}
+
+bool FieldTypeComparer::IsWhole(FieldType type) {
+  return type == FieldType::Short || type == FieldType::Int || type == FieldType::Long;
+}
+
+std::string FieldTypeComparer::ToRecord(std::string value, FieldType type) {
+  return IsNumber(type) ? Replace(Trim(value), ",", ".") : value;
+}
+
+bool FieldTypeComparer::IsInputfieldValueValid(const std::string& value, FieldType type) {
+  ExpectNoGuid(type);
+  if (type == FieldType::String) return true;
+  return type == FieldType::DateTime ? ParseIsoTime(value).has_value() : NumberOf(value, type).has_value();
+}
+
+bool FieldTypeComparer::IsRangeValueValid(const std::string& value, const std::string& min, const std::string& max,
+                                          FieldType type) {
+  ExpectNoGuid(type);
+  if (type == FieldType::String) return true;
+  const auto number = NumberOf(value, type), lowest = NumberOf(min, type), highest = NumberOf(max, type);
+  return number && lowest && highest && *lowest < *number && *number < *highest;
+}
+
+}  // namespace plom

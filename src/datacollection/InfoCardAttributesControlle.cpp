@@ -1,0 +1,120 @@
+#include "InfoCardAttributesControlle.h"
+
+#include "DataCollectionUtils.h"
+#include "IPlacemarksManager.h"
+#include "Screens.h"
+#include "SymbolsCache.h"
+
+namespace plom {
+
+void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullDataViewModel& templteFullViewModel,
+                                                         const JsonMap<AttributeInfoViewModel>& attributesInfos) {
+  const AttributeFieldFactory factory(attributesInfos, *FieldsContainer, *DropDownWindow, *DatePicker);
+  try {
+    for (const AttributeFieldViewModel& model :
+         DataCollectionUtils::GetAttributeFields(templteFullViewModel, attributesInfos)) {
+      _fields.push_back(factory.Create(model));
+      ListenTo(*_fields.back());
+    }
+  } catch (...) {
+    Dispose();
+    throw;
+  }
+  _opening = GetAttributes();
+}
+
+// Only what is typed needs room above the keyboard.
+void InfoCardAttributesControlle::ListenTo(IAttributeField& field) {
+  const bool isTyped = field.Kind() == FieldType::Inputfield || field.Kind() == FieldType::DefaultField;
+  if (isTyped)
+    field.FieldSelected.AddListener(
+        this, [this](RectTransform& place) { AboveKeyboardField->PlaceFieldAboveKeyboard(&place); });
+  field.FieldDeselected.AddListener(this, [this, isTyped](RectTransform&) {
+    if (isTyped) AboveKeyboardField->ReplaceFieldToDefaultPosition();
+    ValidateFieldsContent();
+  });
+}
+
+bool InfoCardAttributesControlle::IsValidateFieldsContent() const {
+  return std::ranges::all_of(_fields, [](const auto& field) { return field->IsContentValid(); });
+}
+
+std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetAttributes() const {
+  std::vector<AttributeFieldDto> attributes;
+  for (const auto& field : _fields) attributes.push_back(field->GetAttributeData());
+  return attributes;
+}
+
+std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetChangedAttributes() const {
+  std::vector<AttributeFieldDto> changed = GetAttributes();
+  std::erase_if(changed, [this](const AttributeFieldDto& attribute) {
+    return std::ranges::find(_opening, attribute) != _opening.end();
+  });
+  return changed;
+}
+
+void InfoCardAttributesControlle::Dispose() {
+  _fields.clear();
+  _opening.clear();
+  if (FieldsContainer) DestroyChildren(*FieldsContainer);
+}
+
+void PreviewHeader::WriteInfoIntoHeader(const GeoCoordinate& location, const std::string& templateMainColor,
+                                        const std::string& templateName, const TexturePtr& gisSymbol) {
+  UpdateLocationInfo(location);
+  const Colour colour = HexToColor(templateMainColor);
+  TemplateName->SetText(templateName);
+  ColouredCircle->SetTint(colour);
+  GisSymbol->Object().SetActive(gisSymbol != nullptr);
+  DefaultSymbol->Object().SetActive(gisSymbol == nullptr);
+  GisSymbol->SetTexture(gisSymbol);
+  DefaultSymbol->SetTint(colour);
+}
+
+void PreviewHeader::UpdateLocationInfo(const GeoCoordinate& location) {
+  Location->SetText(Format("{0:F6}   {1:F6}", location.Latitude, location.Longitude));
+}
+
+PreviewHeader& AddPreviewHeader(SceneObject& parent, bool isOnGlass) {
+  constexpr float CIRCLE = 10, SYMBOL = ICON_SIZE;
+  const Ground ground = isOnGlass ? Ground::Glass : Ground::Sheet;
+  SceneObject& row = AddRectangle(parent, "Header");
+  row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  auto& header = row.Add<PreviewHeader>();
+  const auto addPicture = [&](const char* name, TexturePtr texture) {
+    auto& picture = AddImage(row, name, WHITE, std::move(texture));
+    picture.IsHit = false;
+    picture.SetPreserveAspect(true);
+    RectOf(picture.Object()).Place({0, 0.5f}, Vector2(SYMBOL), {SCREEN_SPACING, 0});
+    return &picture;
+  };
+  header.GisSymbol = addPicture("GisSymbol", nullptr);
+  header.DefaultSymbol = addPicture("DefaultSymbol", IconTexture(ICON_PLACE));
+  header.ColouredCircle = &AddImage(row, "Colour", WHITE);
+  header.ColouredCircle->SetSprite(DiscSprite());
+  header.ColouredCircle->IsHit = false;
+  RectOf(header.ColouredCircle->Object()).Place({0, 0.5f}, Vector2(CIRCLE), {SCREEN_SPACING + SYMBOL + 4, 0});
+
+  const float left = SYMBOL + CIRCLE + 3 * SCREEN_SPACING;
+  const auto addLine = [&](const char* name, TextRole role, float from, float to) {
+    TextFormat format = FormatOf(role, ground);
+    format.Wrap = false;
+    format.Overflow = TextFormat::TextOverflow::Ellipsis;
+    auto& text = AddText(row, name, "", format);
+    RectOf(text.Object()).SetAnchors({0, from}, {1, to}).SetOffsetMin({left, 0}).SetOffsetMax({-SCREEN_SPACING, 0});
+    return &text;
+  };
+  header.TemplateName = addLine("Name", TextRole::Heading, 0.45f, 1);
+  header.Location = addLine("Location", TextRole::Note, 0, 0.45f);
+  return header;
+}
+
+TexturePtr GisSymbolOf(const PlacemarkFullDataViewModel& placemark) {
+  TexturePtr symbol;
+  if (!placemark.GISSymbolHash.empty())
+    symbol = SingletonOf<IPlacemarksManager>().GetPlacemarkGisSymbol(placemark.GISSymbolHash);
+  if (!symbol && !placemark.GISSymbol.empty()) SymbolsCache::TryGetSymbolFromBase64(placemark.GISSymbol, symbol);
+  return symbol;
+}
+
+}  // namespace plom

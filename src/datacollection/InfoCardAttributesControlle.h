@@ -1,0 +1,50 @@
+// The form with a placemark's attributes, and the heading that tells what and where it is.
+#pragma once
+
+#include "AboveKeyboardField.h"
+#include "AttributeFields.h"
+
+namespace plom {
+
+class InfoCardAttributesControlle : public Component {
+ public:
+  BooleanEvent ValidateFieldsContentEvent;  // whether all is valid, after each edit
+  Ref<SceneObject> FieldsContainer;
+  Ref<plom::DropDownWindow> DropDownWindow;
+  Ref<plom::DatePicker> DatePicker;
+  Ref<plom::AboveKeyboardField> AboveKeyboardField;
+
+  // One field for each attribute, in their order. An unknown type is an std::invalid_argument, and nothing is shown.
+  void ShowTemplateDataFields(const PlacemarkFullDataViewModel& templteFullViewModel,
+                              const JsonMap<AttributeInfoViewModel>& attributesInfos);
+  bool IsValidateFieldsContent() const;
+  std::vector<AttributeFieldDto> GetAttributes() const;         // also those that are not shown
+  std::vector<AttributeFieldDto> GetChangedAttributes() const;  // since the form was opened, or kept so
+  void KeepAsOpened() { _opening = GetAttributes(); }
+  void Dispose();
+
+ private:
+  void ListenTo(IAttributeField& field);
+  void ValidateFieldsContent() { ValidateFieldsContentEvent.Invoke(IsValidateFieldsContent()); }
+
+  std::vector<Ref<IAttributeField>> _fields;
+  std::vector<AttributeFieldDto> _opening;  // what the fields gave then
+};
+
+class PreviewHeader : public Component {
+ public:
+  Ref<ImageGraphic> ColouredCircle, GisSymbol, DefaultSymbol;
+  Ref<TextGraphic> TemplateName, Location;
+
+  // The colour is a hex text; the symbol may be none.
+  void WriteInfoIntoHeader(const GeoCoordinate& location, const std::string& templateMainColor,
+                           const std::string& templateName, const TexturePtr& gisSymbol);
+  void UpdateLocationInfo(const GeoCoordinate& location);
+};
+
+// Symbol, name and place in a row.
+PreviewHeader& AddPreviewHeader(SceneObject& parent, bool isOnGlass);
+// The picture of a record's symbol, or none.
+TexturePtr GisSymbolOf(const PlacemarkFullDataViewModel& placemark);
+
+}  // namespace plom

@@ -1,0 +1,162 @@
+#include "PlacemarkCreationControllers.h"
+
+#include "DataCollectionUtils.h"
+#include "Scene.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+namespace {
+
+TemplateMetaInfoProvider PlaceOf(GnssMode mode, const PlacemarkInitializationViewModel& model) {
+  return {mode, model.ReadGnssData, model.InitialPoleHeight, model.InitialPointData.InialLocation};
+}
+
+void Notify(NotificationType type, const char* text) {
+  SingletonOf<INotificationManager>().ShowNotification(type, text);
+}
+
+}  // namespace
+
+PointCreationController::PointCreationController(GnssMode currentGnssMode,
+                                                 const PlacemarkInitializationViewModel& initializationModel)
+    : IPlacemarkCreationController(PlaceOf(currentGnssMode, initializationModel)) {
+  if (initializationModel.KeepsOwnHeights) _ownHeight = initializationModel.InitialPointData.InialLocation.Altitude;
+  if (!Place.IsLastReadDataValid()) Notify(NotificationType::Warning, "Low GNSS accuracy");
+}
+
+PlacementStrategyType PointCreationController::ChoosePlacementStrategy(const InitialData& initialData) const {
+  if (_ownHeight) return PlacementStrategyType::LandscapeDTM;
+  if (initialData.IsExternalGnss) return PlacementStrategyType::EllipsoidalFree;
+  return initialData.IsAbsoluteElevation ? PlacementStrategyType::EllipsoidalPlane
+                                         : PlacementStrategyType::LandscapeDTM;
+}
+
+GeometryDtoPtr PointCreationController::CreateGeometry() const {
+  NewPosition position = Place.ActualLocation();
+  if (_ownHeight) position.AltOrNull = _ownHeight;
+  return std::make_shared<PointDto>(position, Place.MetaInfo());
+}
+
+LineCreationController::LineCreationController(GnssMode currentGnssMode,
+                                               const PlacemarkInitializationViewModel& initializationModel,
+                                               Ref<TemplatePointer> pointer,
+                                               PointerPlacementController& pointerPlacementController)
+    : IPlacemarkCreationController(PlaceOf(currentGnssMode, initializationModel)),
+      _keepsOwnHeights(initializationModel.KeepsOwnHeights),
+      _isAbsolute(initializationModel.InitialPointData.IsAbsoluteElevation && !_keepsOwnHeights),
+      _isExternal(initializationModel.InitialPointData.IsExternalGnss),
+      _pointer(std::move(pointer)),
+      _pointerPlacementController(&pointerPlacementController) {
+  const PlacemarkFullDataViewModel& placemark = *initializationModel.FullDataViewModel;
+  if (placemark.Geometry && !dynamic_cast<const LineGeometry*>(placemark.Geometry.get()))
+    throw std::invalid_argument("Invalid geometry for the pipe.");
+
+  const ISceneManager& scene = SingletonOf<ISceneManager>();
+  SceneObject& container =
+      _isAbsolute ? scene.GetEllipsoidalPlacemarksContainer() : scene.GetLandscapeRelatedPlacemarksContainer();
+  _renderer = Instantiate(BuildTemplateLine, "TemplateLine", &container)->Get<TemplateLineRenderer>();
+  _renderer->Init(_pointer, *pointerPlacementController.TouchArea->Get<PointerGesture>());
+  _renderer->PointSelectedEvent.AddListener(this, &LineCreationController::Select);
+  AddTemplateVertices(placemark, initializationModel.InitialPoleHeight);
+  Show(_line);
+}
+
+LineCreationController::~LineCreationController() {
+  if (_renderer) Destroy(Ref<SceneObject>(&_renderer->Object()));
+}
+
+void LineCreationController::AddTemplateVertices(const PlacemarkFullDataViewModel& placemark, double poleHeight) {
+  const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
+  if (!line) return;
+  for (const PointGeometry& point : line->Points) {
+    const NewPosition place{point.Latitude, point.Longitude, point.Altitude.value_or(0)};
+    const GeoCoordinate shown(point.Latitude, point.Longitude, placemark.GetAltitudeOrDefault(point.Altitude));
+    _line.Vertices.push_back({PointDto(place, PositionMetaInfo{place, poleHeight, false}),
+                              _renderer->Object().ToLocal(WorldPositionOf(shown))});
+  }
+  _line.Active = static_cast<int>(_line.Vertices.size()) - 1;
+}
+
+Vector3 LineCreationController::WorldPositionOf(const GeoCoordinate& coordinate) const {
+  Vector3 position = DataCollectionUtils::GetPosition(coordinate, _isAbsolute);
+  if (_isAbsolute) return position;
+  if (const auto ground = SingletonOf<ISceneManager>().GetLandscape().FindSurfacePoint(position))
+    position.y = ground->y + static_cast<float>(coordinate.Altitude);
+  return position;
+}
+
+PlacementStrategyType LineCreationController::ChoosePlacementStrategy(const InitialData&) const {
+  if (!_isAbsolute) return PlacementStrategyType::LandscapeDTM;
+  return _isExternal ? PlacementStrategyType::EllipsoidalFree : PlacementStrategyType::EllipsoidalPlane;
+}
+
+LineCreationController::Vertex LineCreationController::VertexAtPointer() const {
+  Vertex vertex{PointDto(Place.ActualLocation(), Place.MetaInfo()), {}};
+  Vector3 position = _pointer->Position();
+  if (_keepsOwnHeights && _line.Active >= 0) {
+    const auto height = _line.Vertices[static_cast<std::size_t>(_line.Active)].Point.GeoCoordinate.AltOrNull;
+    vertex.Point.GeoCoordinate.AltOrNull = height;
+    position.y += static_cast<float>(height.value_or(0));
+  }
+  vertex.Position = _renderer->Object().ToLocal(position);
+  return vertex;
+}
+
+void LineCreationController::Show(const Line& line) {
+  _line = line;
+  std::vector<Vector3> points;
+  for (const Vertex& vertex : _line.Vertices) points.push_back(vertex.Position);
+  _renderer->Show(std::move(points), _line.Active);
+}
+
+void LineCreationController::Edit(Line line) {
+  const Line before = _line;
+  Show(line);
+  LineEditionEvent.Invoke({[this, line] { Show(line); }, [this, before] { Show(before); }});
+}
+
+void LineCreationController::AddPointRequest() {
+  Line line = _line;
+  const bool isFirst = line.Vertices.empty();
+  line.Vertices.insert(line.Vertices.begin() + ++line.Active, VertexAtPointer());
+  isFirst ? Show(line) : Edit(line);  // the first one cannot be undone
+  Notify(NotificationType::Info, isFirst ? "First point was placed" : "Point was added");
+}
+
+void LineCreationController::MoveSelectedPointRequested() {
+  if (_line.Active < 0) return;
+  Line line = _line;
+  line.Vertices[static_cast<std::size_t>(line.Active)] = VertexAtPointer();
+  Edit(line);
+  Notify(NotificationType::Info, "Point was updated");
+}
+
+void LineCreationController::DeleteSelectedPointRequested() {
+  if (_line.Active < 0) return;
+  Line line = _line;
+  line.Vertices.erase(line.Vertices.begin() + line.Active);
+  line.Active = static_cast<int>(line.Vertices.size()) - 1;
+  Edit(line);
+}
+
+void LineCreationController::Select(int vertex) {
+  Line line = _line;
+  line.Active = vertex;
+  Show(line);
+  // A vertex that is moved keeps its height, unless the receiver tells it.
+  if (!_isAbsolute || _isExternal) return;
+  const Vector3 position = _renderer->Object().ToWorld(line.Vertices[static_cast<std::size_t>(vertex)].Position);
+  _pointerPlacementController->SetHeight(position.y);
+}
+
+GeometryDtoPtr LineCreationController::CreateGeometry() const {
+  if (_line.Vertices.size() < 2) {
+    Notify(NotificationType::Error, "An insufficient amount of points");
+    return nullptr;
+  }
+  std::vector<PointDto> points;
+  for (const Vertex& vertex : _line.Vertices) points.push_back(vertex.Point);
+  return std::make_shared<LineDto>(std::move(points));
+}
+
+}  // namespace plom

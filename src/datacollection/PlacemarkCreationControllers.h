@@ -1,0 +1,77 @@
+// What becomes of the pointer's places: a point, or a line of many.
+#pragma once
+
+#include "PointerPlacementController.h"
+#include "TemplateLineRenderer.h"
+#include "TemplateMetaInfoProvider.h"
+
+namespace plom {
+
+// For one placement.
+class IPlacemarkCreationController {
+ public:
+  explicit IPlacemarkCreationController(TemplateMetaInfoProvider place) : Place(std::move(place)) {}
+  virtual ~IPlacemarkCreationController() = default;
+
+  TemplateMetaInfoProvider Place;  // of the pointer
+
+  virtual PlacementControlType DefaultPlacementControl() const = 0;
+  virtual PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const = 0;
+  // None, and the user is told why, while something is missing.
+  virtual GeometryDtoPtr CreateGeometry() const = 0;
+};
+
+class PointCreationController : public IPlacemarkCreationController {
+ public:
+  PointCreationController(GnssMode currentGnssMode, const PlacemarkInitializationViewModel& initializationModel);
+
+  PlacementControlType DefaultPlacementControl() const override { return PlacementControlType::Hand; }
+  PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const override;
+  GeometryDtoPtr CreateGeometry() const override;
+
+ private:
+  std::optional<double> _ownHeight;  // above the ground, of an object that keeps it
+};
+
+class LineCreationController : public IPlacemarkCreationController, public Subscriber {
+ public:
+  Event<const UndoRedoCommand&> LineEditionEvent;
+
+  // Begins with the vertices that the record has. Another geometry than a line is an std::invalid_argument.
+  LineCreationController(GnssMode currentGnssMode, const PlacemarkInitializationViewModel& initializationModel,
+                         Ref<TemplatePointer> pointer, PointerPlacementController& pointerPlacementController);
+  ~LineCreationController() override;
+
+  PlacementControlType DefaultPlacementControl() const override { return PlacementControlType::Auto; }
+  PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const override;
+  GeometryDtoPtr CreateGeometry() const override;
+
+  void AddPointRequest();  // behind the active vertex
+  void MoveSelectedPointRequested();
+  void DeleteSelectedPointRequested();
+
+ private:
+  struct Vertex {
+    PointDto Point;
+    Vector3 Position{0};  // in the line's own frame
+  };
+  struct Line {
+    std::vector<Vertex> Vertices;
+    int Active = -1;  // none
+  };
+  void AddTemplateVertices(const PlacemarkFullDataViewModel& placemark, double poleHeight);
+  Vertex VertexAtPointer() const;  // keeping the active one's height where heights are kept
+  void Edit(Line line);
+  void Show(const Line& line);
+  void Select(int vertex);
+  Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
+
+  const bool _keepsOwnHeights;
+  const bool _isAbsolute, _isExternal;
+  const Ref<TemplatePointer> _pointer;
+  const Ref<PointerPlacementController> _pointerPlacementController;
+  Ref<TemplateLineRenderer> _renderer;
+  Line _line;
+};
+
+}  // namespace plom

@@ -1,0 +1,48 @@
+#include "PlacemarkCreationDto.h"
+
+#include "ExpectGiven.h"
+
+namespace plom {
+
+void PlacemarkInitializationViewModel::ExpectWhole() const {
+  ExpectGiven(FullDataViewModel, "placemarkFullDataViewModel");
+  ExpectGiven(HeaderText, "headerText");
+  ExpectGiven(CompanySlug, "companySlug");
+  ExpectGiven(DataSourceSlug, "dataSourceSlug");
+}
+
+PlacemarkPtr PlacemarkInitializationViewModel::ToBaseModel() const {
+  auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
+  PlacemarkDataViewModel& shared = *placemark;
+  shared = *FullDataViewModel;
+  placemark->CompanyId = CompanyId;
+  placemark->CompanySlug = CompanySlug;
+  placemark->DataSourceId = DataSourceId;
+  placemark->DataSourceSlug = DataSourceSlug;
+  placemark->FeatureLayerConfigurationId = FeatureLayerConfigurationId;
+  return placemark;
+}
+
+std::string AttributeFieldViewModel::GuaranteedInitialValue() const {
+  if (InitialValue && !InitialValue->empty()) return *InitialValue;
+  const std::string& key = AttributeInfo.DefaultValueKey;
+  if (key.empty() || AttributeInfo.Type != AttributeType::CodedValue) return key;
+  const std::string* text = FindIn(AttributeInfo.Values, key);
+  return text ? *text : key;
+}
+
+std::vector<KeyValue> PlacemarkCreationDto::DescriptionData() const {
+  std::vector<KeyValue> descriptions;
+  for (const AttributeFieldDto& attribute : Attributes)
+    descriptions.push_back({attribute.Name, attribute.DescriptionValue});
+  return descriptions;
+}
+
+AttributeValues PlacemarkCreationDto::DynamicProperties() const {
+  AttributeValues values;
+  for (const AttributeFieldDto& attribute : Attributes)
+    values.emplace_back(attribute.Alias, attribute.DynamicPropertyValue);
+  return values;
+}
+
+}  // namespace plom

@@ -1,0 +1,255 @@
+#include "PlacemarkCreationMenuController.h"
+
+#include "DataCollectionUtils.h"
+#include "DisplayOrientation.h"
+#include "IUserLocationManager.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* INVALID_VALUE = "Please enter valid value";
+
+void Notify(NotificationType type, const char* text) {
+  SingletonOf<INotificationManager>().ShowNotification(type, text);
+}
+
+// Without a pole the receiver is where the phone is, and the scene knows that place more steadily.
+GeoCoordinate LocationOfPhone() {
+  const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
+  const Vector3 camera = MainCamera().Position();
+  return {user.Latitude, user.Longitude,
+          SingletonOf<ISceneManager>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(camera, 0)};
+}
+GeoCoordinate LocationOf(const GnssData& fix) { return {fix.Latitude, fix.Longitude, fix.Altitude}; }
+
+}  // namespace
+
+void PlacemarkCreationMenuController::OnCreated() {
+  DoneButton->Clicked.AddListener(this, &PlacemarkCreationMenuController::DoneButtonClicked);
+  GnssButton->Clicked.AddListener(this, &PlacemarkCreationMenuController::GPSLocationRequested);
+  Bubble->Object().Get<Button>()->Clicked.AddListener(this, &PlacemarkCreationMenuController::ShowPlacemarkInfoRequest);
+  FreeFlowButton->ValueChangedEvent.AddListener(this, [this](bool isOn) {
+    ChangePlacementControl(isOn ? PlacementControlType::Camera : PlacementControlType::Hand);
+  });
+  const auto onLine = [this](std::size_t button, void (LineCreationController::*edit)()) {
+    LineButtons.at(button)->Clicked.AddListener(this, [this, edit] {
+      if (auto* line = dynamic_cast<LineCreationController*>(_creation.get())) (line->*edit)();
+    });
+  };
+  onLine(0, &LineCreationController::AddPointRequest);
+  onLine(1, &LineCreationController::MoveSelectedPointRequested);
+  onLine(2, &LineCreationController::DeleteSelectedPointRequested);
+
+  Attributes->ValidateFieldsContentEvent.AddListener(this,
+                                                     &PlacemarkCreationMenuController::ValidateFieldsContentHandler);
+  Sheet->SwipeEnded.AddListener(
+      this, [this](SwipeDirection direction) { Bubble->Object().SetActive(direction == SwipeDirection::Down); });
+  DisplayOrientation::Instance().OrientationChanged.AddListener(
+      this, [this](ScreenOrientation) { SetScenarioRelatedToPlacementState(); });
+
+  auto& placement = *PointerPlacementController;
+  placement.PositionUpdated.AddListener(this, &PlacemarkCreationMenuController::TemplatePositionChanged);
+  placement.PlacementTypeChanged.AddListener(this, [this](PlacementType type) {
+    SetScenarioRelatedToPlacementState();
+    Hints->ShowHint(PointerPlacementController->GetControlType(), type);
+  });
+  placement.TouchArea->Get<TapGesture>()->Tapped.AddListener(
+      this, [this](const PointerEvent&, int) { TemplatePlacementRequested(); });
+  placement.TouchArea->Get<PointerGesture>()->Released.AddListener(this,
+                                                                   [this](const PointerEvent&) { Hints->Dismiss(); });
+}
+
+// ---- a placement's beginning and end ----
+
+void PlacemarkCreationMenuController::Initialize(
+    PlacemarkInitializationViewModel initializationModel, const TexturePtr& gisSymbolImage,
+    const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
+    const Ref<IArPlaneDetector>& arPlaneDetector) {
+  initializationModel.ExpectWhole();
+  Release();
+  _model = std::move(initializationModel);
+  _options = applicationOptionsManager;
+  try {
+    Build(gisSymbolImage, arPlaneDetector);
+  } catch (...) {
+    Dispose();
+    throw;
+  }
+}
+
+void PlacemarkCreationMenuController::Build(const TexturePtr& gisSymbolImage,
+                                            const Ref<IArPlaneDetector>& arPlaneDetector) {
+  ShowTemplateData(gisSymbolImage);
+  ActivateGnssElevationIfNeed();
+  const ApplicationOptionsViewModel options = _options->GetOptions();
+  _poleHeightDetector.emplace(arPlaneDetector, options.ElevationPole.value_or(ElevationPole()),
+                              options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y);
+
+  const auto pointer = Instantiate(BuildTemplatePointer, "TemplatePointer");
+  _pointer = pointer->Get<TemplatePointer>();
+  auto& placement = *PointerPlacementController;
+  const bool isLine = _model.FullDataViewModel->ObjectType == ObjectType::Line;
+  placement.Initialize(_pointer, arPlaneDetector, isLine ? PlacementControlType::Auto : PlacementControlType::Hand);
+  if (isLine) {
+    auto line = std::make_unique<LineCreationController>(options.GnssMode, _model, _pointer, placement);
+    line->LineEditionEvent.AddListener(
+        this, [this](const UndoRedoCommand& command) { UndoRedo->Commands.RememberCommand(command); });
+    _creation = std::move(line);
+  } else if (_model.FullDataViewModel->ObjectType == ObjectType::Point) {
+    _creation = std::make_unique<PointCreationController>(options.GnssMode, _model);
+    placement.TemplateEditingCommandEvent.AddListener(
+        this, [this](const UndoRedoCommand& command) { UndoRedo->Commands.RememberCommand(command); });
+  } else {
+    throw std::invalid_argument(
+        Format("Placemarks of the type {0} cannot be placed.", _model.FullDataViewModel->ObjectType));
+  }
+  const InitialData& start = _model.InitialPointData;
+  placement.JumpTo(_creation->ChoosePlacementStrategy(start), start.InitialPosition, false);
+
+  _arrowPointer = Instantiate(BuildArrowPointer, "ArrowPointer");
+  AddToRoot(*_arrowPointer);
+  _arrowPointer->Add<LookAtObject>().Initialize(pointer);
+  auto& tracking = Object().Ensure<ShowWhenTrackableInView>();
+  tracking.ObjectToShow = _arrowPointer;
+  tracking.TrackableObject = pointer;
+  tracking.StartTracking();
+
+  for (const auto& button : LineButtons) button->Object().SetActive(isLine);
+  FreeFlowButton->Init(false);
+  Menu->Fold();
+  UndoRedo->SetInteractability(true);
+  Hints->Reset();
+  Hints->ShowHint(placement.GetControlType(), PlacementType::None);
+  LowerSheet();
+  if (_creation->DefaultPlacementControl() == PlacementControlType::Auto) TemplatePlacementRequested();
+}
+
+void PlacemarkCreationMenuController::ActivateGnssElevationIfNeed() const {
+  ApplicationOptionsViewModel options = _options->GetOptions();
+  if (options.GnssMode != GnssMode::ExternalOnly || options.IsGnssElevationEnabled) return;
+  options.IsGnssElevationEnabled = true;
+  _options->UpdateOptions(options);
+  Notify(NotificationType::Info, "Gnss elevation was enabled automatically");
+}
+
+void PlacemarkCreationMenuController::Disable() {
+  LowerSheet();
+  AboveKeyboardField->ReplaceFieldToDefaultPosition();
+  Object().SetActive(false);
+}
+
+void PlacemarkCreationMenuController::LowerSheet() {
+  Sheet->SetScenario(ScenarioName());
+  Sheet->ForcedStop();
+}
+
+void PlacemarkCreationMenuController::Dispose() {
+  Release();
+  Object().SetActive(false);
+}
+
+void PlacemarkCreationMenuController::Release() {
+  if (!_options) return;
+  _options = nullptr;
+  _creation = nullptr;
+  if (PointerPlacementController) {
+    PointerPlacementController->Dispose();
+    PointerPlacementController->TemplateEditingCommandEvent.RemoveListeners(this);
+  }
+  if (UndoRedo) UndoRedo->Commands.Clear();
+  if (Attributes) Attributes->Dispose();
+  if (auto* tracking = Object().Get<ShowWhenTrackableInView>()) tracking->CancelAllTimers();
+  Destroy(_arrowPointer);
+}
+
+// ---- the form ----
+
+void PlacemarkCreationMenuController::ShowTemplateData(const TexturePtr& gisSymbolImage) {
+  const PlacemarkFullDataViewModel& placemark = *_model.FullDataViewModel;
+  for (const auto& header : {Header, Bubble})
+    header->WriteInfoIntoHeader(_model.InitialPointData.InialLocation, placemark.MainColor, _model.HeaderText,
+                                gisSymbolImage);
+  Attributes->ShowTemplateDataFields(placemark, _model.AttributesInfos);
+  ValidateFieldsContentHandler(Attributes->IsValidateFieldsContent());
+}
+
+void PlacemarkCreationMenuController::ValidateFieldsContentHandler(bool isContentCorrect) {
+  if (!isContentCorrect) Notify(NotificationType::Error, INVALID_VALUE);
+  DoneButton->SetInteractable(isContentCorrect);
+}
+
+std::string PlacemarkCreationMenuController::ScenarioName() const {
+  if (!DisplayOrientation::Instance().IsPortrait()) return "Landscape";
+  const bool isPlaced = PointerPlacementController->GetPlacementType() != PlacementType::None;
+  return isPlaced ? "Placement_Portrait" : "Preview_Portrait";
+}
+
+void PlacemarkCreationMenuController::SetScenarioRelatedToPlacementState() {
+  Sheet->SetScenario(ScenarioName() + (Sheet->AlreadySwiped() ? "_Swiped" : ""));
+}
+
+void PlacemarkCreationMenuController::ShowPlacemarkInfoRequest() { Sheet->Swipe(); }
+
+// ---- the place ----
+
+void PlacemarkCreationMenuController::TemplatePositionChanged(const Vector3& position) {
+  if (!_creation) return;
+  _creation->Place.WritePositionManually(position);
+  ShowActualLocation();
+}
+
+void PlacemarkCreationMenuController::ShowActualLocation() {
+  for (const auto& header : {Header, Bubble}) header->UpdateLocationInfo(_creation->Place.ActualGeoLocation());
+}
+
+void PlacemarkCreationMenuController::TemplatePlacementRequested() {
+  if (!_creation || PointerPlacementController->GetPlacementType() != PlacementType::None) return;
+  PointerPlacementController->SwitchPlacementType(PlacementType::Movement);
+}
+
+void PlacemarkCreationMenuController::ChangePlacementControl(PlacementControlType type) {
+  if (!_creation) return;
+  PointerPlacementController->UpdatePlacementControl(type, PlacementType::Movement);
+  if (dynamic_cast<PointCreationController*>(_creation.get()))
+    UndoRedo->SetInteractability(type != PlacementControlType::Camera);
+}
+
+// The control that was in use ends first: it reports where the pointer was.
+void PlacemarkCreationMenuController::GPSLocationRequested() {
+  if (!_creation) return;
+  auto& placement = *PointerPlacementController;
+  placement.EndControl();
+
+  const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  const bool hasPole = fix.IsValid() && _options->GetOptions().ElevationPole.value_or(ElevationPole()).IsEnabled;
+  _creation->Place.SetPoleHeight(hasPole ? _poleHeightDetector->GetPoleHeight()
+                                         : _poleHeightDetector->GetHeightInPoint(MainCamera().Position()));
+  const GeoCoordinate location = fix.IsValid() && !hasPole ? LocationOfPhone() : LocationOf(fix);
+  const std::optional<double> altitude = location.HasAltitude ? std::optional(location.Altitude) : std::nullopt;
+  GnssData read(location.Latitude, location.Longitude, altitude, fix.MetaInfo);
+  read.CreationTimeUtc = fix.CreationTimeUtc;
+  _creation->Place.SetMetaInfo(read);
+  const bool isValid = _creation->Place.IsLastReadDataValid();
+  if (!isValid) Notify(NotificationType::Warning, "Low GNSS accuracy");
+  ShowActualLocation();
+
+  InitialData start{_creation->Place.ActualGeoLocation(), isValid, _model.InitialPointData.IsExternalGnss, {}};
+  start.InitialPosition = DataCollectionUtils::GetInitialPosition(start.InialLocation, isValid);
+  placement.JumpTo(_creation->ChoosePlacementStrategy(start), start.InitialPosition, true);
+  // What follows the user by itself stays at the fix until the next tap.
+  const PlacementControlType control = _creation->DefaultPlacementControl();
+  placement.UpdatePlacementControl(
+      control, control == PlacementControlType::Auto ? PlacementType::None : PlacementType::Movement);
+  FreeFlowButton->Init(false);
+  UndoRedo->SetInteractability(true);
+}
+
+void PlacemarkCreationMenuController::DoneButtonClicked() {
+  if (!_creation) return;
+  if (GeometryDtoPtr geometry = _creation->CreateGeometry())
+    PlacemarkCreationRequested.Invoke({Attributes->GetAttributes(), std::move(geometry)});
+}
+
+}  // namespace plom

@@ -1,0 +1,74 @@
+// Where a new placemark, or one that is moved, is put in its place and described: pointer, controls and form.
+#pragma once
+
+#include "BaseApplicationOptionsManager.h"
+#include "ButtonStates.h"
+#include "CameraViewHelpers.h"
+#include "DropDownMenu.h"
+#include "IGnssManager.h"
+#include "InfoCardAttributesControlle.h"
+#include "PlacemarkCreationControllers.h"
+#include "PlacementHints.h"
+#include "SwipeUpScreen.h"
+
+namespace plom {
+
+class PlacemarkCreationMenuController : public Component {
+ public:
+  Event<const PlacemarkCreationDto&> PlacemarkCreationRequested;  // the user is done
+
+  Ref<plom::PointerPlacementController> PointerPlacementController;
+  Ref<InfoCardAttributesControlle> Attributes;
+  Ref<plom::AboveKeyboardField> AboveKeyboardField;
+  Ref<SwipeUpScreen> Sheet;
+  Ref<PreviewHeader> Header, Bubble;
+  Ref<Button> DoneButton, GnssButton;
+  Ref<HighlightButtonController> FreeFlowButton;
+  Ref<DropDownMenu> Menu;
+  Ref<UndoRedoMenu> UndoRedo;
+  Ref<PlacementHints> Hints;
+  std::vector<Ref<Button>> LineButtons;  // add, move, delete a vertex
+
+  // Begins a placement on the enabled screen. When it fails, as with an attribute of an unknown type, nothing of it is
+  // left.
+  void Initialize(PlacemarkInitializationViewModel initializationModel, const TexturePtr& gisSymbolImage,
+                  const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
+                  const Ref<IArPlaneDetector>& arPlaneDetector);
+  void Enable() { Object().SetActive(true); }  // as it was
+  void Disable();
+  void Dispose();
+
+  const PlacemarkInitializationViewModel& Model() const { return _model; }
+
+  void OnCreated() override;
+  void OnDestroyed() override { Release(); }
+
+ private:
+  void Release();
+  void Build(const TexturePtr& gisSymbolImage, const Ref<IArPlaneDetector>& arPlaneDetector);
+  void ActivateGnssElevationIfNeed() const;
+  void ShowTemplateData(const TexturePtr& gisSymbolImage);
+  void ValidateFieldsContentHandler(bool isContentCorrect);
+  std::string ScenarioName() const;  // of the sheet while it is down
+  void SetScenarioRelatedToPlacementState();
+  void LowerSheet();
+  void TemplatePositionChanged(const Vector3& position);
+  void ShowActualLocation();
+  void ChangePlacementControl(PlacementControlType type);
+  void TemplatePlacementRequested();
+  void GPSLocationRequested();
+  void DoneButtonClicked();
+  void ShowPlacemarkInfoRequest();
+
+  PlacemarkInitializationViewModel _model;
+  std::shared_ptr<BaseApplicationOptionsManager> _options;
+  std::optional<PoleHeightDetector> _poleHeightDetector;
+  std::unique_ptr<IPlacemarkCreationController> _creation;
+  Ref<TemplatePointer> _pointer;
+  Ref<SceneObject> _arrowPointer;
+};
+
+// Everything of that screen in the clear part of a canvas; hidden until it is enabled.
+PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, SceneObject& screen);
+
+}  // namespace plom

@@ -1,0 +1,24 @@
+// Tells how the pointer is moved, each thing once in a placement: until the next touch.
+#pragma once
+
+#include <set>
+
+#include "Graphics2d.h"
+#include "PlacementControls.h"
+
+namespace plom {
+
+class PlacementHints : public Component {
+ public:
+  Ref<TextGraphic> Text;
+
+  void Reset();
+  void ShowHint(PlacementControlType control, PlacementType placementType);
+  void Dismiss();  // what is shown
+
+ private:
+  std::set<const char*> _dismissed;
+  const char* _current = nullptr;
+};
+
+}  // namespace plom

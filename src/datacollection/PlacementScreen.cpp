@@ -1,0 +1,183 @@
+// How the placement screen is built: the scene stays free, what is needed lies along the lower edge, and the form
+// slides up over it.
+#include "Localisation.h"
+#include "PlacemarkCreationMenuController.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr float PANEL_WIDTH = 344, PANEL_HEIGHT = 2 * TOUCH_SIZE + 3 * SCREEN_SPACING;
+constexpr float SLIDING_SECONDS = 0.3f;
+constexpr std::string_view ICON_UNDO = "9 19 4 14 9 9, 4 14 14 14, a 14 9.5 4.5 -90 90, 14 5 9 5";
+constexpr std::string_view ICON_REDO = "15 19 20 14 15 9, 20 14 10 14, a 10 9.5 4.5 90 270, 10 5 15 5";
+constexpr std::string_view ICON_FIX = "o 12 12 5, 12 3 12 8, 12 16 12 21, 3 12 8 12, 16 12 21 12";
+constexpr std::string_view ICON_MOVE =
+    "12 3 12 21, 3 12 21 12, 9 6 12 3 15 6, 9 18 12 21 15 18, 6 9 3 12 6 15, 18 9 21 12 18 15";
+
+SceneObject& AddRow(SceneObject& parent, const char* name) {
+  SceneObject& row = AddRectangle(parent, name);
+  row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  row.Add<ListLayout>().IsVertical = false;
+  return row;
+}
+
+SceneObject& AddTouchArea(SceneObject& placement) {
+  auto& area = AddImage(placement, "TouchArea", CLEAR);
+  RectOf(area.Object()).Stretch();
+  area.Object().Add<PointerGesture>();
+  area.Object().Add<TapGesture>();
+  area.Object().Add<TransformGesture>().Kinds = TRANSFORM_TRANSLATION;
+  return area.Object();
+}
+
+// Slides from below the screen up to a share of its height, in each orientation.
+void AddScenarios(SwipeUpScreen& swipe, const Ref<RectTransform>& sheet) {
+  const struct {
+    const char* Name;
+    float Height;  // a share of the screen
+  } scenarios[] = {{"Preview_Portrait", 0.7f}, {"Placement_Portrait", 0.7f}, {"Landscape", 1}};
+  for (const auto& [name, height] : scenarios) {
+    const auto slide = [&, height = height](const char* way, float from, float to) {
+      const auto move = [sheet, height](float top) { sheet->SetAnchors({0, top - height}, {1, top}); };
+      return AnimationClip{.Name = std::string(name) + way, .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
+    };
+    for (const bool isSwiped : {false, true}) {
+      AnimationScenario scenario(
+          {{SwipeDirection::Up, slide("Up", 0, height)}, {SwipeDirection::Down, slide("Down", height, 0)}},
+          std::string(name) + (isSwiped ? "_Swiped" : ""), isSwiped ? SwipeDirection::Up : SwipeDirection::Down);
+      const float top = isSwiped ? height : 0;
+      scenario.DefaultPositionPreset = {.AnchorMin = {0, top - height}, .AnchorMax = {1, top}};
+      swipe.Scenarios.push_back(std::move(scenario));
+    }
+  }
+}
+
+void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreationMenuController& menu) {
+  auto& blocker = AddImage(placement, "Blocker", CLEAR);
+  RectOf(blocker.Object()).Stretch();
+  blocker.Object().SetActive(false);
+
+  SceneObject& sheet = AddPlate(placement, "Sheet", Ground::Sheet).Object();
+  auto& attributes = sheet.Add<InfoCardAttributesControlle>();
+  attributes.FieldsContainer = &AddScrollingList(sheet, "Attributes");
+  attributes.DropDownWindow = &AddDropDownWindow(canvasRoot);
+  attributes.DatePicker = &AddDatePicker(canvasRoot);
+  auto& lift = sheet.Add<AboveKeyboardField>();
+  lift.ScreenRect = &RectOf(sheet);
+  lift.MainCanvasRect = &RectOf(canvasRoot);
+  lift.InteractionBlocker = &blocker.Object();
+  attributes.AboveKeyboardField = &lift;
+  menu.Attributes = &attributes;
+  menu.AboveKeyboardField = &lift;
+
+  auto& header = AddPreviewHeader(sheet, false);
+  RectOf(header.Object())
+      .SetAnchors({0, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetOffsetMin({0, -TOUCH_SIZE})
+      .SetOffsetMax({-TOUCH_SIZE, 0});
+  menu.Header = &header;
+  auto& lower = AddIconButton(sheet, "Lower", ICON_DOWN, Ground::Sheet);
+  RectOf(lower.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
+
+  auto& swipe = sheet.Add<SwipeUpScreen>();
+  swipe.SwipeableScreen = &RectOf(sheet);
+  swipe.InteractionBlocker = &blocker.Object();
+  AddScenarios(swipe, &RectOf(sheet));
+  lower.Clicked.AddListener(&swipe, &SwipeUpScreen::Swipe);
+  menu.Sheet = &swipe;
+}
+
+void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
+  SceneObject& panel = AddPlate(placement, "Panel", Ground::Glass).Object();
+  RectOf(panel).Place({0.5f, 0}, {PANEL_WIDTH, PANEL_HEIGHT}, {0, SCREEN_SPACING});
+  auto& list = panel.Add<ListLayout>();
+  list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  list.Spacing = SCREEN_SPACING;
+
+  auto& bubble = AddPreviewHeader(panel, true);
+  auto& surface = bubble.Object().Add<ImageGraphic>();  // the whole row can be tapped
+  surface.SetTint(CLEAR);
+  bubble.Object().Add<Button>();
+  menu.Bubble = &bubble;
+
+  SceneObject& row = AddRow(panel, "Buttons");
+  menu.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Ground::Glass);
+  auto& freeFlow = AddIconButton(row, "FreeFlow", ICON_CAMERA, Ground::Glass);
+  auto& highlight = AddImage(freeFlow.Object(), "Active", ACCENT_COLOUR);
+  highlight.SetSprite(RoundedSprite());
+  highlight.IsHit = false;
+  RectOf(highlight.Object()).Stretch(2, 2, 2, 2);
+  highlight.Object().SetAsFirstSibling();
+  highlight.Object().SetActive(false);
+  auto& state = freeFlow.Object().Add<HighlightButtonController>();
+  state.ActiveStateButtonImage = &highlight;
+  menu.FreeFlowButton = &state;
+  menu.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Ground::Glass));
+  auto& more = AddIconButton(row, "More", ICON_MORE, Ground::Glass);
+  menu.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));
+  menu.DoneButton->Object().Add<LayoutElement>().FlexibleSize = {1, -1};
+
+  SceneObject& folded = AddPlate(placement, "Menu", Ground::Glass).Object();
+  RectOf(folded)
+      .SetAnchors({0.5f, 0}, {0.5f, 0})
+      .SetPivot({1, 0})
+      .SetAnchoredPosition({PANEL_WIDTH / 2, PANEL_HEIGHT + 2 * SCREEN_SPACING});
+  folded.Add<ListLayout>().IsVertical = false;
+  folded.Add<ContentFitter>().FitsWidth = true;
+  auto& history = folded.Add<UndoRedoMenu>();
+  history.UndoButton = &AddIconButton(folded, "Undo", ICON_UNDO, Ground::Glass);
+  history.RedoButton = &AddIconButton(folded, "Redo", ICON_REDO, Ground::Glass);
+  menu.UndoRedo = &history;
+  menu.LineButtons.push_back(&AddIconButton(folded, "MovePoint", ICON_MOVE, Ground::Glass));
+  menu.LineButtons.push_back(&AddIconButton(folded, "DeletePoint", ICON_DELETE, Ground::Glass));
+
+  auto& circle = AddImage(more.Object(), "Timer", ACCENT_COLOUR.WithAlpha(0.5f));
+  circle.SetSprite(DiscSprite());
+  circle.IsHit = false;
+  RectOf(circle.Object()).Stretch(4, 4, 4, 4);
+  circle.Object().SetAsFirstSibling();
+  auto& timer = circle.Object().Add<FillingTimerController>();
+  timer.CircleImage = &circle;
+  auto& dropDown = panel.Add<DropDownMenu>();
+  dropDown.Opener = &more;
+  dropDown.ButtonsContainer = &folded;
+  dropDown.Timer = &timer;
+  menu.Menu = &dropDown;
+}
+
+PlacementHints& AddHints(SceneObject& placement) {
+  constexpr Vector2 SIZE{280, TOUCH_SIZE};
+  SceneObject& plate = AddPlate(placement, "Hint", Ground::Glass).Object();
+  RectOf(plate).Place({0.5f, 0}, SIZE, {0, PANEL_HEIGHT + TOUCH_SIZE + 4 * SCREEN_SPACING});
+  plate.Get<ImageGraphic>()->IsHit = false;
+  auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch(SCREEN_SPACING, 0, SCREEN_SPACING, 0);
+  auto& hints = plate.Add<PlacementHints>();
+  hints.Text = &text;
+  return hints;
+}
+
+}  // namespace
+
+PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, SceneObject& screen) {
+  SceneObject& placement = AddRectangle(screen, "Placement");
+  RectOf(placement).Stretch();
+  placement.SetActive(false);
+  auto& menu = placement.Add<PlacemarkCreationMenuController>();
+
+  auto& pointing = placement.Add<PointerPlacementController>();
+  pointing.TouchArea = &AddTouchArea(placement);
+  auto& distance = AddText(placement, "Distance", "", FormatOf(TextRole::Heading, Ground::Glass));
+  RectOf(distance.Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({-0.2f, 0.5f}).SetSizeDelta({80, 24});
+  pointing.HorizontalDistance = &distance;
+  menu.PointerPlacementController = &pointing;
+
+  AddPanel(placement, menu);
+  menu.Hints = &AddHints(placement);
+  AddSheet(canvasRoot, placement, menu);
+  return menu;
+}
+
+}  // namespace plom

@@ -1,0 +1,128 @@
+#include "PointerPlacementController.h"
+
+#include "Camera.h"
+#include "Canvas.h"
+#include "Clock.h"
+#include "Rays.h"
+#include "Scene.h"
+
+namespace plom {
+
+void PointerPlacementController::OnCreated() {
+  TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::Pressed);
+  auto& drag = *TouchArea->Get<TransformGesture>();
+  drag.Transformed.AddListener(this, &PointerPlacementController::Dragged);
+  drag.TransformCompleted.AddListener(this, &PointerPlacementController::DragEnded);
+}
+
+void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector,
+                                            PlacementControlType control) {
+  _pointer = std::move(pointer);
+  _strategy = std::make_unique<PlacementStrategy>(_pointer, std::move(arPlaneDetector));
+  _controls = {std::make_unique<HandControl>(*_strategy, _pointer),
+               std::make_unique<CameraControl>(*_strategy, _pointer),
+               std::make_unique<AutoPlacementControl>(*_strategy, _pointer)};
+  _controlType = control;
+  SwitchPlacementType(PlacementType::None);
+}
+
+void PointerPlacementController::JumpTo(PlacementStrategyType strategy, const Vector3& worldPosition,
+                                        bool canBeUndone) {
+  // The scene is moved while the user walks: steps are remembered in its frame.
+  const SceneObject& scene = SingletonOf<ISceneManager>().GetSceneRootContainer();
+  _strategy->Type = strategy;
+  _strategy->SetPointerPosition(worldPosition);
+  const Vector3 after = scene.ToLocal(worldPosition), before = std::exchange(_startPointerLocation, after);
+  if (!canBeUndone || NearlyEqual(before, after)) return;
+  const auto go = [this, &scene](const Vector3& place) {
+    return [this, &scene, place] {
+      _strategy->SetPointerPosition(scene.ToWorld(place));
+      Report();
+    };
+  };
+  TemplateEditingCommandEvent.Invoke({go(after), go(before)});
+}
+
+void PointerPlacementController::SetHeight(float worldY) {
+  const Vector3 now = _pointer->Position();
+  _strategy->SetPointerPosition({now.x, worldY, now.z});
+}
+
+void PointerPlacementController::CreatePointerPositionUndoRedoCommand() {
+  if (!_pointer) return;
+  JumpTo(_strategy->Type, _pointer->Position(), true);
+  Report();
+}
+
+void PointerPlacementController::EndControl() {
+  if (_placementType == PlacementType::None) return;
+  if (_controlType != PlacementControlType::Hand) CreatePointerPositionUndoRedoCommand();
+  SwitchPlacementType(PlacementType::None);
+}
+
+void PointerPlacementController::UpdatePlacementControl(PlacementControlType type, PlacementType placementType) {
+  EndControl();
+  _controlType = type;
+  SwitchPlacementType(placementType);
+}
+
+void PointerPlacementController::SwitchPlacementType(PlacementType type) {
+  _placementType = type;
+  _pointer->SetOutlineEffect(type == PlacementType::Elevation);
+  if (type != PlacementType::None) _controls.at(static_cast<std::size_t>(_controlType))->Begin();
+  PlacementTypeChanged.Invoke(type);
+}
+
+// The handle on the pointer leads to heights and back.
+void PointerPlacementController::Pressed(const PointerEvent& finger) {
+  constexpr float FOCUS_DISTANCE = 100;  // metres
+  RayHit hit;
+  if (!_pointer || !IsEllipsoidal() || _placementType == PlacementType::None) return;
+  if (!_pointer->YAxis->IsActiveAndEnabled()) return;
+  if (!CastRay(*_pointer->YAxis, Camera::Main()->ScreenRay(finger.Position), FOCUS_DISTANCE, hit)) return;
+  SwitchPlacementType(_placementType == PlacementType::Elevation ? PlacementType::Movement : PlacementType::Elevation);
+}
+
+void PointerPlacementController::Dragged() {
+  if (!_pointer) return;
+  _isDragged = true;
+  const Vector2 pixels = TouchArea->Get<TransformGesture>()->DeltaPixels;
+  if (!_controls.at(static_cast<std::size_t>(_controlType))->Drag(_placementType, pixels)) return;
+  _hasMoved = true;
+  Report();
+}
+
+void PointerPlacementController::DragEnded() {
+  _isDragged = false;
+  if (!_pointer) return;
+  _controls.at(static_cast<std::size_t>(_controlType))->EndDrag();
+  if (std::exchange(_hasMoved, false)) CreatePointerPositionUndoRedoCommand();
+}
+
+void PointerPlacementController::OnEveryFrame() {
+  if (!_pointer) return;
+  const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
+  if (_controls.at(static_cast<std::size_t>(_controlType))->Step(_placementType, seconds)) Report();
+  if (!_isDragged) _pointer->LookAtCamera();
+  ShowDistance();
+}
+
+void PointerPlacementController::ShowDistance() const {
+  const Camera& camera = *Camera::Main();
+  const Vector3 pixel = camera.WorldToScreen(_pointer->Position());
+  HorizontalDistance->Object().SetActive(pixel.z > 0 && _placementType != PlacementType::None);
+  const float metres = glm::distance(_pointer->Position(), camera.Object().Position());
+  HorizontalDistance->SetText(NumberText(std::nearbyint(metres * 100) / 100) + "m");
+  const Vector2 corner = RectOf(*HorizontalDistance->Object().Parent()).ScreenRectangle().Minimum;
+  RectOf(HorizontalDistance->Object())
+      .SetAnchoredPosition((Vector2(pixel) - corner) / CanvasOf(HorizontalDistance->Object())->ScaleFactor());
+}
+
+void PointerPlacementController::Dispose() {
+  if (!_pointer) return;
+  HorizontalDistance->Object().SetActive(false);
+  Destroy(Ref<SceneObject>(&_pointer->Object()));
+  _pointer = nullptr;
+}
+
+}  // namespace plom

@@ -1,0 +1,53 @@
+// Lets the user put the pointer in its place, by one of three controls, and remembers each step for undoing.
+#pragma once
+
+#include "Gestures.h"
+#include "PlacementControls.h"
+#include "UndoRedo.h"
+
+namespace plom {
+
+class PointerPlacementController : public Component {
+ public:
+  Ref<TextGraphic> HorizontalDistance;  // beside the pointer: how far it is from the camera
+  Ref<SceneObject> TouchArea;           // with gestures for presses, taps and drags
+
+  Event<const Vector3&> PositionUpdated;  // the user has moved it; y is 0 on the terrain
+  Event<PlacementType> PlacementTypeChanged;
+  Event<const UndoRedoCommand&> TemplateEditingCommandEvent;
+
+  void Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector, PlacementControlType control);
+  // Puts the pointer somewhere without the user having moved it. Undoing leads back to where the last step ended.
+  void JumpTo(PlacementStrategyType strategy, const Vector3& worldPosition, bool canBeUndone);
+  void SetHeight(float worldY);
+
+  // Ends the present control, which may report a last time.
+  void EndControl();
+  void UpdatePlacementControl(PlacementControlType type, PlacementType placementType);
+  PlacementControlType GetControlType() const { return _controlType; }
+  PlacementType GetPlacementType() const { return _placementType; }
+  bool IsEllipsoidal() const { return _strategy && _strategy->IsEllipsoidal(); }
+  void SwitchPlacementType(PlacementType type);
+  void Dispose();
+
+  void OnCreated() override;
+  void OnEveryFrame() override;
+
+ private:
+  void Pressed(const PointerEvent& finger);
+  void Dragged();
+  void DragEnded();
+  void CreatePointerPositionUndoRedoCommand();
+  void ShowDistance() const;
+  void Report() { PositionUpdated.Invoke(_strategy->ReportedPosition()); }
+
+  Ref<TemplatePointer> _pointer;
+  std::unique_ptr<PlacementStrategy> _strategy;
+  std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // by type
+  PlacementControlType _controlType = PlacementControlType::Hand;
+  PlacementType _placementType = PlacementType::None;
+  Vector3 _startPointerLocation{0};  // of the present step, in the scene's frame
+  bool _isDragged = false, _hasMoved = false;
+};
+
+}  // namespace plom

@@ -1,0 +1,129 @@
+#include "RecentTemplatesStorage.h"
+
+#include "Files.h"
+
+namespace plom {
+namespace {
+
+// For a file that people may look into: a line for each value, and none for those that are absent.
+void WriteIndented(std::string& text, const JsonNode& node, const std::string& indent) {
+  const std::string inner = indent + "  ";
+  const auto writeAll = [&](const char* brackets, const auto& entries, auto write) {
+    bool isFirst = true;
+    text += brackets[0];
+    for (const auto& entry : entries) {
+      text += std::exchange(isFirst, false) ? "\n" + inner : ",\n" + inner;
+      write(entry);
+    }
+    if (!isFirst) text += "\n" + indent;
+    text += brackets[1];
+  };
+  if (const auto* members = std::get_if<JsonNode::Object>(&node.Value)) {
+    JsonNode::Object present;
+    std::ranges::copy_if(*members, std::back_inserter(present),
+                         [](const auto& member) { return !member.second.IsNull(); });
+    writeAll("{}", present, [&](const auto& member) {
+      text += ToJson(member.first) + ": ";
+      WriteIndented(text, member.second, inner);
+    });
+  } else if (const auto* elements = std::get_if<JsonNode::Array>(&node.Value)) {
+    writeAll("[]", *elements, [&](const JsonNode& element) { WriteIndented(text, element, inner); });
+  } else {
+    text += ToJson(node);
+  }
+}
+
+bool AreEquals(const PlacemarkCreationTemplateViewModel& a, const PlacemarkCreationTemplateViewModel& b) {
+  return a.DataSourceSlug == b.DataSourceSlug && a.FeatureLayerName == b.FeatureLayerName;
+}
+
+}  // namespace
+
+RecentTemplatesStorage::RecentTemplatesStorage(const std::filesystem::path& path, const std::string& storageName,
+                                               ExecutionContext& executionContext)
+    : _executionContext(&executionContext) {
+  if (storageName.empty()) {
+    _log->LogError("Templates storage name can`t be null or empty.");
+    return;
+  }
+  if (!std::filesystem::is_directory(path))
+    throw std::runtime_error("Can't load recent templates, directory " + path.string() + " doesn't exist.");
+  _file = path / storageName;
+  Load();
+}
+
+void RecentTemplatesStorage::Load() {
+  if (!std::filesystem::exists(_file)) return;
+  try {
+    _templates = FromJson<decltype(_templates)>(ReadFile(_file));
+    for (auto& [company, templates] : _templates)
+      std::erase_if(templates, [](const TemplatePtr& entry) { return !entry || !entry->Template; });
+  } catch (const JsonError& error) {
+    _log->LogErrorFormat(
+        "Can't load recent templates from storage, content is broken or has incorrect format. It is set aside. {0}",
+        error.what());
+    std::error_code ignored;  // the broken content is what matters
+    std::filesystem::rename(_file, _file.string() + ".broken", ignored);
+  } catch (...) {
+    _log->LogException(std::current_exception());
+  }
+}
+
+std::string RecentTemplatesStorage::CreateCompanySessionId() const {
+  const CompanyPtr company = _executionContext->ActiveCompany();
+  return company->Slug + "_" + company->TeamSlug;
+}
+
+bool RecentTemplatesStorage::IsStorageNullOrEmpty() const {
+  const auto* templates = FindIn(_templates, CreateCompanySessionId());
+  return !templates || templates->empty();
+}
+
+bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
+  if (!entry) {
+    _log->LogException(std::make_exception_ptr(std::invalid_argument("Entry, which you try to add is null")));
+    return false;
+  }
+  if (_file.empty()) return false;
+  const std::string id = CreateCompanySessionId();
+  auto known = std::ranges::find(_templates, id, &std::pair<std::string, std::vector<TemplatePtr>>::first);
+  if (known == _templates.end()) known = _templates.insert(known, {id, {}});
+  std::vector<TemplatePtr>& templates = known->second;
+  if (std::ranges::any_of(templates, [&](const TemplatePtr& stored) { return AreEquals(*stored, *entry); })) {
+    _log->LogWarningFormat("Storage already contains template with id {0}", entry->FeatureLayerConfigurationId);
+    return false;
+  }
+  if (templates.size() >= TEMPLATES_PER_COMPANY) templates.resize(TEMPLATES_PER_COMPANY - 1);
+  templates.insert(templates.begin(), entry);
+  SaveStorage();
+  return true;
+}
+
+bool RecentTemplatesStorage::RemoveFromStorage(const TemplatePtr&) {
+  _log->LogError("Storage with recent templates doesn`t support removing");
+  return false;
+}
+
+bool RecentTemplatesStorage::SaveStorage() {
+  if (IsStorageNullOrEmpty()) {
+    _log->LogWarning("Can`t save, because storage is null or empty");
+    return false;
+  }
+  try {
+    std::string text;
+    WriteIndented(text, FromJson<JsonNode>(ToJson(_templates)), "");
+    ReplaceFile(_file, text);
+    return true;
+  } catch (...) {
+    _log->LogException(std::current_exception());
+    return false;
+  }
+}
+
+std::vector<TemplatePtr> RecentTemplatesStorage::GetDataFromStorage() const {
+  if (!IsStorageNullOrEmpty()) return *FindIn(_templates, CreateCompanySessionId());
+  _log->LogWarning("Templates storage is null or empty");
+  return {};
+}
+
+}  // namespace plom

@@ -1,0 +1,81 @@
+#include "TemplateLineRenderer.h"
+
+#include "Camera.h"
+#include "Rays.h"
+#include "SceneExtensions.h"
+#include "SphereCollider.h"
+
+namespace plom {
+namespace {
+
+constexpr Colour LINE_LOOK{0, 0.67f, 1, 1}, ACTIVE_LOOK{1, 0.75f, 0.1f, 1};
+constexpr float LINE_WIDTH = 0.04f, MARKER_SIZE = 0.12f;  // metres
+constexpr Vector3 GHOST_OFFSET{0, 0.01f, 0};
+constexpr const char* MARKER_LAYER = "LineMarkers";
+
+LineRenderer* AddLine(SceneObject& root, const char* name, Colour colour) {
+  auto& line = SceneObject::Create(name, &root)->Add<LineRenderer>();
+  line.StartWidth = line.EndWidth = LINE_WIDTH;
+  const auto material = std::make_shared<Material>("VertexColour");
+  material->SetMainColour(colour);
+  line.SetSharedMaterial(material);
+  return &line;
+}
+
+void AddMarker(SceneObject& container, const Vector3& place, bool isActive) {
+  const auto marker = SceneObject::Create("Vertex", &container);
+  marker->SetLayer(LayerByName(MARKER_LAYER));
+  marker->SetLocalPosition(place);
+  marker->SetLocalScale(Vector3(MARKER_SIZE));
+  auto& look = marker->Add<MeshRenderer>();
+  look.SetSharedMesh(SphereMesh());
+  const auto material = std::make_shared<Material>("VertexColour");
+  material->SetMainColour(isActive ? ACTIVE_LOOK : LINE_LOOK);
+  look.SetSharedMaterial(material);
+  marker->Add<SphereCollider>().Radius = 1;  // wider than it looks, for fingers
+}
+
+}  // namespace
+
+void TemplateLineRenderer::Init(Ref<TemplatePointer> pointer, PointerGesture& touches) {
+  _pointer = std::move(pointer);
+  touches.Pressed.AddListener(this, &TemplateLineRenderer::Pressed);
+}
+
+void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) {
+  _points = std::move(points);
+  _activePointId = activePointId;
+  DestroyChildren(*PointsContainer, true);
+  for (std::size_t i = 0; i < _points.size(); ++i)
+    AddMarker(*PointsContainer, _points[i], static_cast<int>(i) == activePointId);
+}
+
+// The line lies where its frame is, which follows the corrected scene.
+void TemplateLineRenderer::OnEveryFrame() {
+  std::vector<Vector3> main, ghost;
+  for (const Vector3& point : _points) main.push_back(Object().ToWorld(point));
+  if (_activePointId >= 0 && _pointer) {
+    const auto active = static_cast<std::size_t>(_activePointId);
+    ghost = {main[active] + GHOST_OFFSET, _pointer->Position() + GHOST_OFFSET};
+    if (active + 1 < main.size()) ghost.push_back(main[active + 1] + GHOST_OFFSET);
+  }
+  MainLine->Points = std::move(main);
+  GhostLine->Points = std::move(ghost);
+}
+
+void TemplateLineRenderer::Pressed(const PointerEvent& finger) {
+  constexpr float FARTHEST = 1000;  // metres
+  RayHit hit;
+  if (!CastRay(Camera::Main()->ScreenRay(finger.Position), FARTHEST, LayerMask(MARKER_LAYER), hit)) return;
+  const int id = hit.Target->Object().SiblingIndex();
+  if (id != _activePointId) PointSelectedEvent.Invoke(id);
+}
+
+void BuildTemplateLine(SceneObject& root) {
+  auto& renderer = root.Add<TemplateLineRenderer>();
+  renderer.MainLine = AddLine(root, "Line", LINE_LOOK);
+  renderer.GhostLine = AddLine(root, "GhostLine", LINE_LOOK.WithAlpha(0.4f));
+  renderer.PointsContainer = SceneObject::Create("Points", &root);
+}
+
+}  // namespace plom

@@ -1,0 +1,82 @@
+#include "TemplateMetaInfoProvider.h"
+
+#include "DataCollectionUtils.h"
+#include "ISceneManager.h"
+#include "IUserLocationManager.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+
+TemplateMetaInfoProvider::TemplateMetaInfoProvider(GnssMode currentGnssMode,
+                                                   const std::optional<GnssData>& initialGnssData, double poleHeight,
+                                                   const GeoCoordinate& initialLocation)
+    : _gnssMode(currentGnssMode), _poleHeight(poleHeight) {
+  const bool isZero = std::abs(initialLocation.Altitude) <= DataCollectionUtils::ALTITUDE_TOLERANCE;
+  _actualLocation = {initialLocation.Latitude, initialLocation.Longitude, isZero ? 0 : initialLocation.Altitude};
+  _isLastReadDataValid = initialGnssData && IsGnssDataValid(*initialGnssData);
+  if (!_isLastReadDataValid) return;
+  _metaInfo.GnssCoordinateOrNull =
+      NewPosition{initialGnssData->Latitude, initialGnssData->Longitude, initialGnssData->Altitude};
+  _metaInfo.PoleHeight = poleHeight;
+}
+
+bool TemplateMetaInfoProvider::IsGnssDataValid(const GnssData& gnssData) const {
+  return _gnssMode == GnssMode::ExternalOnly && DataCollectionUtils::IsGnssDataValid(gnssData);
+}
+
+GeoCoordinate TemplateMetaInfoProvider::ActualGeoLocation() const {
+  return {_actualLocation.Lat, _actualLocation.Long, _actualLocation.AltOrNull};
+}
+
+void TemplateMetaInfoProvider::SetMetaInfo(const GnssData& gnssData) {
+  _isLastReadDataValid = IsGnssDataValid(gnssData);
+  if (_isLastReadDataValid) {
+    _actualLocation = {gnssData.Latitude, gnssData.Longitude, gnssData.Altitude};
+    _metaInfo.GnssCoordinateOrNull = _actualLocation;
+    _metaInfo.PoleHeight = _poleHeight;
+    _metaInfo.ManualCorrection = false;
+  } else {
+    _actualLocation = DataCollectionUtils::GetUserLocation();
+  }
+  UpdateActualLocationAltitude();
+}
+
+void TemplateMetaInfoProvider::SetPoleHeight(double metres) {
+  _poleHeight = metres;
+  if (!_isLastReadDataValid) return;
+  _metaInfo.PoleHeight = metres;
+  UpdateActualLocationAltitude();
+}
+
+void TemplateMetaInfoProvider::UpdateActualLocationAltitude() {
+  const auto& fix = _metaInfo.GnssCoordinateOrNull;
+  if (fix && fix->AltOrNull) _actualLocation.AltOrNull = *fix->AltOrNull - _metaInfo.PoleHeight;
+}
+
+void TemplateMetaInfoProvider::WritePositionManually(const Vector3& position) {
+  const GeoCoordinate place = DataCollectionUtils::GetCoordinates(position);
+  const bool isOnTerrain = std::abs(position.y) < DataCollectionUtils::ALTITUDE_TOLERANCE;
+  const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneManager>().GetEllipsoid();
+  _actualLocation = {place.Latitude, place.Longitude,
+                     isOnTerrain ? 0 : ellipsoid.GetEllipsoidalHeightOfThePoint(position, 0)};
+  _metaInfo.ManualCorrection = true;
+}
+
+PoleHeightDetector::PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ElevationPole& elevationPole,
+                                       float antennaOffset)
+    : _arPlaneDetector(std::move(arPlaneDetector)), _elevationPole(elevationPole), _antennaOffset(antennaOffset) {}
+
+float PoleHeightDetector::GetPoleHeight() const {
+  return _elevationPole.IsEnabled ? _elevationPole.Height : GetHeightInPoint(MainCamera().Position()) + _antennaOffset;
+}
+
+float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {
+  constexpr float NOTHING = 1e-5f;
+  const float height = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
+  if (std::abs(height) > NOTHING) return height;
+  SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning, "Couldn't detect ground level");
+  return SingletonOf<IUserLocationManager>().GetUserHeight();
+}
+
+}  // namespace plom

@@ -1,0 +1,52 @@
+// The book-keeping of one placement: where the object will be, and how that became known.
+#pragma once
+
+#include "ApplicationOptions.h"
+#include "IArPlaneDetector.h"
+#include "INotificationManager.h"
+#include "PlacemarkCreationDto.h"
+
+namespace plom {
+
+class TemplateMetaInfoProvider {
+ public:
+  TemplateMetaInfoProvider(GnssMode currentGnssMode, const std::optional<GnssData>& initialGnssData, double poleHeight,
+                           const GeoCoordinate& initialLocation);
+
+  // Whether the last fix could be used: valid, exact enough, and of a receiver.
+  bool IsLastReadDataValid() const { return _isLastReadDataValid; }
+  const PositionMetaInfo& MetaInfo() const { return _metaInfo; }
+  const NewPosition& ActualLocation() const { return _actualLocation; }  // altitude 0 on the terrain
+  GeoCoordinate ActualGeoLocation() const;
+
+  void SetMetaInfo(const GnssData& gnssData);
+  void SetPoleHeight(double metres);                    // of this fix or the next one that can be used
+  void WritePositionManually(const Vector3& position);  // in the scene; y is 0 on the terrain
+
+ private:
+  bool IsGnssDataValid(const GnssData& gnssData) const;
+  void UpdateActualLocationAltitude();
+
+  const GnssMode _gnssMode;
+  bool _isLastReadDataValid = false;
+  double _poleHeight;
+  PositionMetaInfo _metaInfo;
+  NewPosition _actualLocation;
+};
+
+// How high the antenna is held.
+class PoleHeightDetector {
+ public:
+  // The offset leads from the phone up to the antenna, in metres.
+  PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ElevationPole& elevationPole, float antennaOffset);
+
+  float GetPoleHeight() const;
+  float GetHeightInPoint(const Vector3& point) const;  // above the ground
+
+ private:
+  const Ref<IArPlaneDetector> _arPlaneDetector;  // or none
+  const ElevationPole _elevationPole;
+  const float _antennaOffset;
+};
+
+}  // namespace plom

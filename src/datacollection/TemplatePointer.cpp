@@ -1,0 +1,161 @@
+#include "TemplatePointer.h"
+
+#include <cmath>
+
+#include "CameraFollowers.h"
+#include "Rays.h"
+#include "SceneExtensions.h"
+#include "SphereCollider.h"
+#include "Text.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr Colour POINTER_COLOUR{0, 0.67f, 1, 1}, HANDLE_COLOUR{1, 0.75f, 0.1f, 1};
+constexpr float CHEVRON_SIZE = 0.05f, FIRST_CHEVRON = 0.11f;  // metres, seen from 2 m
+constexpr int CHEVRONS = 5;
+
+MaterialPtr PlainMaterial(Colour colour) {
+  auto material = std::make_shared<Material>("VertexColour");
+  material->SetMainColour(colour);
+  return material;
+}
+
+MeshRenderer& AddShape(SceneObject& parent, const char* name, MeshPtr mesh, Colour colour) {
+  auto& renderer = SceneObject::Create(name, &parent)->Add<MeshRenderer>();
+  renderer.SetSharedMesh(std::move(mesh));
+  renderer.SetSharedMaterial(PlainMaterial(colour));
+  return renderer;
+}
+
+// Lies flat and points along +z.
+MeshPtr ChevronMesh() {
+  static const MeshPtr mesh = [] {
+    MeshData data;
+    const float s = CHEVRON_SIZE, t = s / 2.5f;
+    data.Positions = {{-s, 0, 0}, {0, 0, s}, {s, 0, 0}, {s, 0, -t}, {0, 0, s - t}, {-s, 0, -t}};
+    data.Indices() = {0, 1, 4, 0, 4, 5, 1, 2, 3, 1, 3, 4};
+    return std::make_shared<Mesh>(std::move(data));
+  }();
+  return mesh;
+}
+
+Ref<FadeEffect> AddArrow(SceneObject& elements, const char* name, float yaw) {
+  const auto arrow = SceneObject::Create(name, &elements);
+  arrow->SetLocalEuler({0, yaw, 0});
+  AddShape(*arrow, "Arrow", ChevronMesh(), POINTER_COLOUR).Object().SetLocalPosition({0, 0, FIRST_CHEVRON});
+  auto& effect = arrow->Add<FadeEffect>();
+  for (int i = 1; i <= CHEVRONS; ++i) {
+    auto& chevron = AddShape(*arrow, "Chevron", ChevronMesh(), POINTER_COLOUR);
+    chevron.Object().SetLocalPosition({0, 0, FIRST_CHEVRON + static_cast<float>(i) * CHEVRON_SIZE * 0.8f});
+    effect.FadingImages.push_back(&chevron);
+  }
+  return &effect;
+}
+
+}  // namespace
+
+void FadeEffect::SetAlpha(std::size_t image, float alpha) const {
+  Material& material = FadingImages[image]->OwnMaterial();
+  material.SetMainColour(material.MainColour().WithAlpha(alpha));
+}
+
+void FadeEffect::Fading() {
+  _fading.Stop();
+  _fading = StartRoutine(Run(this));
+}
+
+void FadeEffect::StopFading() {
+  _fading.Stop();
+  for (std::size_t i = 0; i < FadingImages.size(); ++i) SetAlpha(i, 0);
+}
+
+Routine FadeEffect::Run(Ref<FadeEffect> effect) {
+  const std::size_t count = effect->FadingImages.size(), middle = std::max<std::size_t>(count / 2, 1);
+  while (true) {
+    for (const bool isRising : {true, false})
+      for (std::size_t i = 0; i < count; ++i) {
+        const float distance = std::abs(static_cast<float>(i) - static_cast<float>(middle));
+        effect->SetAlpha(i, isRising ? 1 - distance / static_cast<float>(middle) : 0);
+        co_yield Seconds{1 - effect->FadingSpeed};
+      }
+    if (count == 0) co_return;
+  }
+}
+
+float TemplatePointer::GetPointerHeight() const { return Position().y - Projection->Position().y; }
+
+void TemplatePointer::SetProjectionOnSurface(const Vector3& position) {
+  Projection->SetPosition(position);
+  const float height = GetPointerHeight();
+  const bool isVisible = std::abs(height) >= PROJECTION_VISIBILITY_THRESHOLD;
+  for (SceneObject* part : {&*Projection, &*ProjectionLine, &ElevationText->Object()}) part->SetActive(isVisible);
+  if (!isVisible) return;
+  const Vector3 middle = (position + Position()) / 2.0f;
+  ProjectionLine->SetPosition(middle);
+  ProjectionLine->SetLocalScale({ProjectionLine->LocalScale().x, std::abs(height), ProjectionLine->LocalScale().z});
+  ElevationText->Object().SetPosition(middle + RIGHT * ELEVATION_TEXT_OFFSET);
+  ElevationText->SetText(NumberText(std::nearbyint(height * 100) / 100) + "m");
+}
+
+void TemplatePointer::ShowFadeEffect(FadeDirection direction) {
+  if (direction == std::exchange(_fadeEffectDirection, direction)) return;
+  for (const auto& arrow : Arrows)
+    if (arrow->IsFading()) arrow->StopFading();
+  if (direction != FadeDirection::None) Arrows.at(static_cast<std::size_t>(direction) - 1)->Fading();
+}
+
+void TemplatePointer::SetOutlineEffect(bool isEnabled) {
+  YAxisLook->OwnMaterial().SetMainColour(isEnabled ? WHITE : HANDLE_COLOUR);
+}
+
+void TemplatePointer::LookAtCamera() {
+  constexpr float NEAREST = 0.3f;  // metres
+  const SceneObject& camera = MainCamera();
+  const Vector3 way = SkipY(Position() - camera.Position());
+  if (glm::length(way) > NEAREST)
+    Object().SetRotation(LookRotation(way));
+  else
+    Object().SetEuler({0, camera.Euler().y, 0});
+  ElevationText->Object().SetRotation(Object().Rotation());
+}
+
+void BuildTemplatePointer(SceneObject& root) {
+  auto& pointer = root.Add<TemplatePointer>();
+  const auto elements = SceneObject::Create("Elements", &root);
+  elements->Add<LinearScale>();
+  AddShape(*elements, "Dot", SphereMesh(), POINTER_COLOUR).Object().SetLocalScale(Vector3(0.06f));
+  pointer.Arrows = {AddArrow(*elements, "Left", -90), AddArrow(*elements, "Right", 90), AddArrow(*elements, "Top", 0),
+                    AddArrow(*elements, "Bottom", 180)};
+
+  auto& handle = AddShape(*elements, "YAxis", SphereMesh(), HANDLE_COLOUR);
+  handle.Object().SetLocalPosition(UP * 0.22f);
+  handle.Object().SetLocalScale(Vector3(0.09f));
+  auto& stem = AddShape(handle.Object(), "Stem", CylinderMesh(), HANDLE_COLOUR);
+  stem.Object().SetLocalPosition(UP * -1.2f);
+  stem.Object().SetLocalScale({0.12f, 2, 0.12f});
+  auto& area = handle.Object().Add<SphereCollider>();
+  area.Radius = 1;  // wider than it looks, for fingers
+  pointer.YAxis = &area;
+  pointer.YAxisLook = &handle;
+
+  auto& mark = AddShape(root, "Projection", CylinderMesh(), POINTER_COLOUR.WithAlpha(0.5f));
+  mark.Object().SetLocalScale({0.16f, 0.004f, 0.16f});
+  pointer.Projection = &mark.Object();
+  auto& line = AddShape(root, "ProjectionLine", CylinderMesh(), POINTER_COLOUR);
+  line.Object().SetLocalScale({0.008f, 1, 0.008f});
+  pointer.ProjectionLine = &line.Object();
+  auto& text = SceneObject::Create("Elevation", &root)->Add<TextRenderer>();
+  text.SetFormat({.Size = 0.08f, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false});
+  pointer.ElevationText = &text;
+}
+
+void BuildArrowPointer(SceneObject& root) {
+  for (int i = 0; i < 3; ++i)
+    AddShape(root, "Chevron", ChevronMesh(), POINTER_COLOUR)
+        .Object()
+        .SetLocalPosition({0, 0, static_cast<float>(i) * CHEVRON_SIZE});
+}
+
+}  // namespace plom

@@ -1,0 +1,208 @@
+#include "TemplatesSelectionController.h"
+
+#include "DisplayOrientation.h"
+#include "InfoCardAttributesControlle.h"
+#include "Localisation.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr float ROW_HEIGHT = 56, SLIDING_SECONDS = 0.3f;
+constexpr float LOWERED = 0.55f;  // a share of the screen
+
+Button& AddListRow(SceneObject& content, const std::string& name) {
+  auto& surface = AddImage(content, name, SHEET_COLOUR);
+  surface.Object().Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
+  auto& line = AddImage(surface.Object(), "Line", LINE_COLOUR);
+  line.IsHit = false;
+  RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
+  return surface.Object().Add<Button>();
+}
+
+Ref<SceneObject> AddHeading(SceneObject& content, const char* term) {
+  auto& heading = AddText(content, "Heading", Localise(term), FormatOf(TextRole::Note));
+  return &heading.Object();
+}
+
+}  // namespace
+
+// ---- the header ----
+
+void TemplatesSelectionHeader::OnCreated() {
+  BackButton->Clicked.AddListener(this, &TemplatesSelectionHeader::BackButtonClicked);
+  SearchButton->Clicked.AddListener(this, &TemplatesSelectionHeader::ShowSearchInputfield);
+  HideSearchButton->Clicked.AddListener(this, &TemplatesSelectionHeader::HideSearchInputfield);
+  Change(State::DefaultHeader);
+}
+
+void TemplatesSelectionHeader::Change(State state) {
+  _previous = std::exchange(_current, state);
+  const bool isSearching = state == State::SearchField, isFolder = state == State::FolderHeader;
+  SearchInput->Object().SetActive(isSearching);
+  HideSearchButton->Object().SetActive(isSearching);
+  SearchButton->Object().SetActive(!isSearching);
+  Title->Object().SetActive(!isSearching);
+  BackButton->Object().SetActive(isFolder);
+  Title->SetText(isFolder ? _folderName : Localise("DataCollection/title"));
+}
+
+void TemplatesSelectionHeader::ChangeToFolderView(const std::string& folderName) {
+  _folderName = folderName;
+  Change(State::FolderHeader);
+}
+
+void TemplatesSelectionHeader::HideSearchInputfield() {
+  if (SearchInput->Text().empty())
+    Change(_previous);
+  else
+    SearchInput->SetText("");
+}
+
+void TemplatesSelectionHeader::BackButtonClicked() {
+  ChangeToDefaultView();
+  CloseFolderRequested.Invoke();
+}
+
+// ---- the screen ----
+
+void TemplatesSelectionController::OnCreated() {
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this,
+                                                                [this](ScreenOrientation) { ArrangeForOrientation(); });
+  ArrangeForOrientation();
+  Header->CloseFolderRequested.AddListener(this, [this] { _search.SearchByAllTemplates(); });
+  Header->SearchInput->ValueChanged.AddListener(this,
+                                                [this](const std::string& text) { _search.UpdateSearchResult(text); });
+}
+
+void TemplatesSelectionController::ArrangeForOrientation() {
+  const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  SwipeScreenComponent->SetScenario(isPortrait ? "Template_Portrait" : "Template_Landscape");
+  SwipeScreenComponent->Interactable = isPortrait;
+  SwipeButton->Object().SetActive(isPortrait);
+}
+
+void TemplatesSelectionController::Disable() {
+  SwipeScreenComponent->ForcedStop();
+  Object().SetActive(false);
+}
+
+void TemplatesSelectionController::Initialize(const TemplatesCacheProvider& templatesCacheProvider,
+                                              const CompanyPtr& company,
+                                              const IPersistentStorage<TemplatePtr>& recentTemplatesStorage) {
+  std::vector<TemplatePtr> recent;
+  if (!recentTemplatesStorage.IsStorageNullOrEmpty()) recent = recentTemplatesStorage.GetDataFromStorage();
+  Loader->StartLoading();
+  RunCoroutine(AsTask(Load(this, templatesCacheProvider.GetTemplatesForCompany(*company), std::move(recent))), *this);
+}
+
+Routine TemplatesSelectionController::Load(Ref<TemplatesSelectionController> screen,
+                                           RoutineOf<TemplatesCacheProvider::Templates> loading,
+                                           std::vector<TemplatePtr> recent) {
+  const auto task = AsTask(std::move(loading));
+  co_yield task.Run();
+  screen->Loader->StopLoading();
+  screen->ShowTemplates(task.Result(), std::move(recent));
+}
+
+void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::Templates& templates,
+                                                 std::vector<TemplatePtr> recent) {
+  if (templates.empty())
+    LogManager::GetLogger<TemplatesSelectionController>()->LogError(
+        "[TemplatesSelectionController]: Templates list null or empty");
+  std::erase_if(recent, [&](const TemplatePtr& entry) {
+    return std::ranges::find(templates, entry->DataSourceId, &PlacemarkCreationTemplateViewModel::DataSourceId) ==
+           templates.end();
+  });
+  if (!recent.empty()) {
+    _search.Recent.push_back(AddHeading(*Content, "DataCollection/recent"));
+    for (const TemplatePtr& entry : recent) _search.Recent.push_back(AddTemplate(entry, true).Row);
+    _search.Recent.push_back(AddHeading(*Content, "DataCollection/all"));
+  }
+  std::set<Guid> sources;
+  for (const TemplatePtr& entry : templates) {
+    if (!sources.insert(entry->DataSourceId).second) continue;
+    auto& folder = AddListRow(*Content, entry->DataSourceSlug);
+    auto& name = AddText(folder.Object(), "Name", entry->DataSourceSlug, FormatOf(TextRole::Heading));
+    RectOf(name.Object()).Stretch(SCREEN_SPACING, 0, TOUCH_SIZE, 0);
+    auto& icon = AddIcon(folder.Object(), "Open", ICON_FORWARD, HINT_COLOUR);
+    RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
+    folder.Clicked.AddListener(this, [this, entry] {
+      Header->ChangeToFolderView(entry->DataSourceSlug);
+      _search.SearchByConcreteDataSourceTemplates(entry->DataSourceId);
+    });
+    _search.Folders.push_back(&folder.Object());
+  }
+  for (const TemplatePtr& entry : templates) _search.Templates.push_back(AddTemplate(entry, false));
+  _search.SearchByAllTemplates();
+}
+
+TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, bool isRecent) {
+  auto& row = AddListRow(*Content, entry->FeatureLayerName);
+  const TexturePtr symbol = GisSymbolOf(*entry->Template);
+  auto& header = AddPreviewHeader(row.Object(), false);
+  RectOf(header.Object()).Stretch();
+  header.WriteInfoIntoHeader({}, entry->Template->MainColor, entry->FeatureLayerName, symbol);
+  header.Location->SetText(entry->DataSourceSlug);
+  row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
+    if (!isRecent) {
+      Header->ChangeToDefaultView();
+      _search.SearchByAllTemplates();
+    }
+    TemplateSelected.Invoke(entry, symbol);
+  });
+  return {&row.Object(), &header.Location->Object(), entry->FeatureLayerName, entry->DataSourceId};
+}
+
+// ---- building ----
+
+TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
+  SceneObject& sheet = AddPlate(screen, "Templates", Ground::Sheet).Object();
+  auto& selection = sheet.Add<TemplatesSelectionController>();
+
+  SceneObject& bar = AddRectangle(sheet, "Header");
+  RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  auto& header = bar.Add<TemplatesSelectionHeader>();
+  const auto addButton = [&](const char* name, std::string_view icon, float side, float offset) {
+    auto& button = AddIconButton(bar, name, icon, Ground::Sheet);
+    RectOf(button.Object()).Place({side, 0.5f}, Vector2(TOUCH_SIZE), {offset, 0});
+    return &button;
+  };
+  header.BackButton = addButton("Back", ICON_BACK, 0, 0);
+  header.SearchButton = addButton("Search", ICON_SEARCH, 1, -TOUCH_SIZE);
+  header.HideSearchButton = addButton("HideSearch", ICON_CLOSE, 1, -TOUCH_SIZE);
+  selection.SwipeButton = addButton("Swipe", ICON_UP, 1, 0);
+  header.Title = &AddText(bar, "Title", "", FormatOf(TextRole::Title));
+  RectOf(header.Title->Object()).Stretch(TOUCH_SIZE, 0, 2 * TOUCH_SIZE, 0);
+  header.SearchInput = &AddInputField(bar, "SearchInput", Localise("DataCollection/search"));
+  RectOf(header.SearchInput->Object()).Stretch(SCREEN_MARGIN, 2, 2 * TOUCH_SIZE, 2);
+  selection.Header = &header;
+  selection.Content = &AddScrollingList(sheet, "List");
+  selection.Content->Get<ListLayout>()->Spacing = 0;
+
+  auto& wheel = AddIcon(sheet, "Loader", ICON_TURN, ACCENT_COLOUR);
+  auto& loader = wheel.Object().Add<AwaitingLoader>();
+  loader.LoadingAnimation = {
+      .Name = "Loading", .Loop = true, .Placements = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
+  selection.Loader = &loader;
+
+  auto& swipe = sheet.Add<SwipeUpScreen>();
+  const Ref<RectTransform> rect = &RectOf(sheet);
+  swipe.SwipeableScreen = rect;
+  const auto slide = [&](const char* name, float from, float to) {
+    const auto move = [rect](float top) { rect->SetAnchors({0, 0}, {1, top}); };
+    return AnimationClip{.Name = name, .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
+  };
+  AnimationScenario portrait({{SwipeDirection::Up, slide("TemplatesUp", LOWERED, 1)},
+                              {SwipeDirection::Down, slide("TemplatesDown", 1, LOWERED)}},
+                             "Template_Portrait");
+  portrait.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {1, LOWERED}};
+  AnimationScenario landscape({}, "Template_Landscape");
+  landscape.DefaultPositionPreset = {.AnchorMin = {0.5f, 0}, .AnchorMax = {1, 1}};
+  swipe.Scenarios = {std::move(portrait), std::move(landscape)};
+  selection.SwipeScreenComponent = &swipe;
+  selection.SwipeButton->Clicked.AddListener(&swipe, &SwipeUpScreen::Swipe);
+  return selection;
+}
+
+}  // namespace plom

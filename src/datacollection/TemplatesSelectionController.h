@@ -1,0 +1,66 @@
+// The list of templates for new placemarks: one folder for each data source, the last used ones first, and a search.
+#pragma once
+
+#include "AwaitingLoader.h"
+#include "Button.h"
+#include "DataCollectionSearch.h"
+#include "InputField.h"
+#include "IPersistentStorage.h"
+#include "SwipeUpScreen.h"
+#include "TemplatesCacheProvider.h"
+
+namespace plom {
+
+class TemplatesSelectionHeader : public Component {
+ public:
+  enum class State { DefaultHeader, FolderHeader, SearchField };
+
+  Event<> CloseFolderRequested;
+  Ref<TextGraphic> Title;  // that of the screen, or of the open folder
+  Ref<Button> BackButton, SearchButton, HideSearchButton;
+  Ref<InputField> SearchInput;
+
+  void ChangeToDefaultView() { Change(State::DefaultHeader); }
+  void ChangeToFolderView(const std::string& folderName);
+  void ShowSearchInputfield() { Change(State::SearchField); }
+  void HideSearchInputfield();  // empties it first
+  void BackButtonClicked();
+  void OnCreated() override;
+
+ private:
+  void Change(State state);
+  State _current = State::DefaultHeader, _previous = State::DefaultHeader;
+  std::string _folderName;
+};
+
+class TemplatesSelectionController : public Component {
+ public:
+  Event<const TemplatePtr&, const TexturePtr& /*gisSymbol, or none*/> TemplateSelected;
+  Ref<TemplatesSelectionHeader> Header;
+  Ref<SwipeUpScreen> SwipeScreenComponent;
+  Ref<AwaitingLoader> Loader;
+  Ref<Button> SwipeButton;
+  Ref<SceneObject> Content;
+
+  // Loads the active company's templates and shows them.
+  void Initialize(const TemplatesCacheProvider& templatesCacheProvider, const CompanyPtr& company,
+                  const IPersistentStorage<TemplatePtr>& recentTemplatesStorage);
+  void Enable() { Object().SetActive(true); }
+  void Disable();
+
+  void OnCreated() override;
+
+ private:
+  static Routine Load(Ref<TemplatesSelectionController> screen, RoutineOf<TemplatesCacheProvider::Templates> loading,
+                      std::vector<TemplatePtr> recent);
+  void ShowTemplates(const TemplatesCacheProvider::Templates& templates, std::vector<TemplatePtr> recent);
+  TemplateRow AddTemplate(const TemplatePtr& entry, bool isRecent);
+  void ArrangeForOrientation();
+
+  DataCollectionSearch _search;
+};
+
+// On the clear part of a canvas.
+TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen);
+
+}  // namespace plom

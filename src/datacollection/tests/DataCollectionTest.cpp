@@ -1,0 +1,169 @@
+#include "DataCollectionMenuController.h"
+#include "Localisation.h"
+#include "SceneRoom.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+class DataCollectionTest : public SceneRoomTest {
+ protected:
+  DataCollectionTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    Cache = &Owner->Object().Add<TemplatesCacheProvider>();
+    SetFix(3, 4, 47.8, 5);
+  }
+  void Open() {
+    Menu = &OpenScreen<DataCollectionMenuController>(BuildDataCollectionMenu, "DataCollection");
+    Menu->DataCollectionCloseRequested.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Menu->Object())); });
+    Menu->Initialize(*Cache, nullptr, Options, nullptr);
+    Rig.RunUntil([&] { return Cache->IsTemplatesLoaded("acme", "north"); });
+    Rig.RunFrames(3);
+  }
+  TemplatePtr Template(std::string_view name) {
+    for (const TemplatePtr& entry : Run(Cache->GetTemplatesForCompany("acme", "north")).Result())
+      if (entry->FeatureLayerName == name) return entry;
+    return nullptr;
+  }
+  InputField& Field(const char* key) const {
+    return *Menu->Placement->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
+  }
+  bool IsClosed() {
+    return Rig.RunUntil([&] { return !Menu; }, 50);
+  }
+
+  Ref<TemplatesCacheProvider> Cache;
+  Ref<DataCollectionMenuController> Menu;
+};
+
+TEST_F(DataCollectionTest, ANewObjectStandsWhereItWasPlacedAndTheTemplateKeepsOnlyItsValues) {
+  ApplicationOptionsViewModel options = Options->GetOptions();
+  options.GnssMode = GnssMode::ExternalOnly;
+  options.ElevationPole = ElevationPole{true, 1.8f};
+  Options->UpdateOptions(options);
+  const TemplatePtr hydrant = Template("Hydrant");
+  const std::string templateId = hydrant->Template->Id;
+  SetFix(3, 4, 48.3);  // half a metre above the ground
+  Open();
+  Menu->Selection->TemplateSelected.Invoke(hydrant, nullptr);
+  Rig.RunFrames(2);
+  Field("Serial").SetText("H 17");
+  Menu->Placement->DoneButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Notices->Last(), "The object was created.");
+
+  const PlacemarkRefPtr placed =
+      SingletonOf<IPlacemarksManager>().FindPlacemarkRef(hydrant->DataSourceId, "water-new-1");
+  ASSERT_TRUE(placed);
+  EXPECT_NEAR(placed->Placemark().Position().x, 3, 0.01);
+  EXPECT_NEAR(placed->Placemark().Position().z, 4, 0.01);
+  const float ground = Scene->GetLandscape().GetSurfacePoint({3, 0, 4}).y;
+  EXPECT_NEAR(placed->Placemark().Position().y, ground + 0.5, 0.02);
+  const auto recorded =
+      Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetPlacemark("acme", "north", "water", "water-new-1"))
+          .Result();
+  EXPECT_NEAR(recorded->Altitude, 0.5, 0.02);
+  EXPECT_EQ(*FindIn(recorded->DynamicProperties, "Serial"), "H 17");
+
+  EXPECT_EQ(hydrant->Template->Id, templateId);
+  EXPECT_EQ(*FindIn(hydrant->Template->DynamicProperties, "Serial"), "H 17");
+  Open();
+  Menu->Selection->TemplateSelected.Invoke(hydrant, nullptr);
+  EXPECT_EQ(Field("Serial").Text(), "H 17");
+}
+
+TEST_F(DataCollectionTest, NothingIsLostWhenTheServiceRefuses) {
+  const TemplatePtr hydrant = Template("Hydrant");
+  Open();
+  Menu->Selection->TemplateSelected.Invoke(hydrant, nullptr);
+  Rig.RunFrames(2);
+  Field("Serial").SetText("H 18");
+  Server.Fail({.Path = "/layer/", .Status = 500, .Times = 1});
+  Menu->Placement->DoneButton->Click();
+  EXPECT_FALSE(Menu->Placement->Object().IsActive());
+  ASSERT_TRUE(Rig.RunUntil([&] { return Menu->Placement->Object().IsActive(); }));
+  EXPECT_EQ(Notices->Last(), "The object could not be created.");
+  EXPECT_EQ(Field("Serial").Text(), "H 18");
+
+  Menu->Placement->DoneButton->Click();
+  EXPECT_TRUE(IsClosed());
+}
+
+struct Overlay : Component, ILoaderController {
+  int Busy = 0;
+  void ShowLoader() override { ++Busy; }
+  void HideLoader() override { --Busy; }
+  void ResetLoaderAfterTimeout() override {}
+};
+
+using PatientSendingTest = RoomTest;
+
+TEST_F(PatientSendingTest, ALateAnswerCountsAndNothingIsSentTwice) {
+  PatientSending sending(*Owner);
+  auto& overlay = Owner->Object().Add<Overlay>();
+  bool isAnswered = false;
+  int requests = 0, answers = 0, silences = 0;
+  const auto send = [&] {
+    sending.Send(
+        &overlay,
+        [&] {
+          ++requests;
+          const auto wait = [](const bool* condition) -> Routine {
+            co_yield Until{[condition] { return *condition; }};
+          };
+          return wait(&isAnswered);
+        },
+        [&](const std::exception_ptr& failure) { answers += !failure; }, [&] { ++silences; });
+  };
+  send();
+  Rig.RunFrames(44, 1);
+  EXPECT_EQ(std::tuple(overlay.Busy, silences), std::tuple(1, 0));
+  Rig.RunFrames(2, 1);
+  EXPECT_EQ(std::tuple(overlay.Busy, silences), std::tuple(0, 1));
+  send();
+  EXPECT_EQ(overlay.Busy, 1);
+  isAnswered = true;
+  Rig.RunFrames(3);
+  EXPECT_EQ(std::tuple(overlay.Busy, requests, answers), std::tuple(0, 1, 1));
+  Rig.RunFrames(60, 1);
+  EXPECT_EQ(silences, 1);
+}
+
+TEST_F(DataCollectionTest, AnUnknownKindOfAttributeLeadsBackToTheTemplates) {
+  const TemplatePtr strange = std::make_shared<PlacemarkCreationTemplateViewModel>(*Template("Hydrant"));
+  strange->AttributesInfos->at(0).second.FieldType = "blob";
+  Open();
+  Menu->Selection->TemplateSelected.Invoke(strange, nullptr);
+  Rig.RunFrames(2);
+  EXPECT_EQ(Menu->CurrentState(), DataCollectionMenuController::State::TemplateSelection);
+  EXPECT_FALSE(Menu->Placement->Object().IsActive());
+  EXPECT_EQ(Notices->Last(), "[FieldTypeComparer]: Object with type blob is not supported");
+}
+
+TEST_F(DataCollectionTest, TemplatesAreFoundByFolderAndByText) {
+  Open();
+  const auto shown = [&] {
+    int rows = 0;
+    for (const SceneObject* row : Menu->Selection->Content->Children()) rows += row->IsActiveSelf();
+    return rows;
+  };
+  EXPECT_EQ(shown(), 4);  // a folder for each source
+  auto& header = *Menu->Selection->Header;
+  Menu->Selection->Content->FindChild("water")->Get<Button>()->Click();
+  const int inFolder = shown();
+  EXPECT_GT(inFolder, 4);
+  header.ShowSearchInputfield();
+  header.SearchInput->SetText("HYDR");
+  EXPECT_EQ(shown(), 1);
+  header.HideSearchInputfield();  // empties the field, then closes it
+  EXPECT_EQ(shown(), inFolder);
+  header.HideSearchInputfield();
+  EXPECT_EQ(header.Title->Text(), "water");
+  header.BackButtonClicked();
+  EXPECT_EQ(shown(), 4);
+  header.SearchInput->SetText("valve");
+  EXPECT_EQ(shown(), 3);  // from two sources
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,130 @@
+#include "InfoCardAttributesControlle.h"
+#include "RoomTest.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+TEST(FieldTypes, ValuesAreCheckedAsTheRecordWillKeepThem) {
+  const struct {
+    const char *Type, *Typed, *Kept;
+    bool IsValid, IsBetween0And10;
+  } cases[] = {{"int16", "32767", "32767", true, false},
+               {"INT16", "32768", "32768", false, false},
+               {"int32", "9", "9", true, true},
+               {"int32", "10", "10", true, false},
+               {"int32", "0", "0", true, false},
+               {"int32", "9.5", "9.5", false, false},
+               {"int64", "4000000001", "4000000001", true, false},
+               {"double", "2,5", "2.5", true, true},
+               {"double", "2.5", "2.5", true, true},
+               {"double", "2,5,1", "2.5.1", false, false},
+               {"single", "1e39", "1e39", false, false},
+               {"string", "a, b", "a, b", true, true}};
+  for (const auto& [type, typed, kept, isValid, isBetween] : cases) {
+    const auto fieldType = FieldTypeComparer::GetFieldValueType(type);
+    const std::string value = FieldTypeComparer::ToRecord(typed, fieldType);
+    EXPECT_EQ(value, kept);
+    EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(value, fieldType), isValid) << type << " " << typed;
+    EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(value, "0", "10", fieldType), isBetween) << type << " " << typed;
+  }
+}
+
+class FormTest : public RoomTest {
+ protected:
+  FormTest() {
+    const auto canvas = SceneObject::Create("Canvas");
+    canvas->Add<Canvas>();
+    SceneObject& sheet = AddRectangle(*canvas, "Sheet");
+    Form = &sheet.Add<InfoCardAttributesControlle>();
+    Form->FieldsContainer = &AddRectangle(sheet, "Fields");
+    Form->DropDownWindow = &AddDropDownWindow(*canvas);
+    Form->DatePicker = &AddDatePicker(*canvas);
+    Form->AboveKeyboardField = &sheet.Add<AboveKeyboardField>();
+  }
+
+  void Add(const char* key, const char* type, std::optional<std::string> value, AttributeInfoViewModel info = {}) {
+    info.FieldType = type;
+    info.IsDisplayable = true;
+    Infos.emplace_back(key, info);
+    Record.DescriptionData.push_back({std::string("The ") + key, value});
+    Record.DynamicProperties.emplace_back(key, value);
+  }
+  Button& Opener(const char* key) const { return *Form->FieldsContainer->FindChild(key)->GetInChildren<Button>(); }
+  InputField& Input(const char* key) const {
+    return *Form->FieldsContainer->FindChild(key)->GetInChildren<InputField>();
+  }
+  std::string Changes() const {
+    std::vector<std::string> changes;
+    for (const AttributeFieldDto& attribute : Form->GetChangedAttributes())
+      changes.push_back(attribute.Name + "=" + attribute.DescriptionValue + "/" +
+                        attribute.DynamicPropertyValue.value_or("null"));
+    return Join(changes, " ");
+  }
+
+  Ref<InfoCardAttributesControlle> Form;
+  PlacemarkFullDataViewModel Record;
+  JsonMap<AttributeInfoViewModel> Infos;
+};
+
+TEST_F(FormTest, OnlyWhatTheUserHasChangedDiffersFromTheRecord) {
+  const AttributeInfoViewModel coded{.Type = AttributeType::CodedValue,
+                                     .DefaultValueKey = "1",
+                                     .Values = {{"1", "Steel"}, {"2", "PVC"}},
+                                     .IsNullable = true};
+  Add("empty", "string", "", {.DefaultValueKey = "default", .IsNullable = true});
+  Add("none", "string", std::nullopt, {.IsNullable = true});
+  Add("date", "datetime", "last spring", {.IsNullable = true});
+  Add("code", "string", "7", coded);
+  Add("material", "string", "1", coded);
+  Add("number", "double", "1.5", {.IsNullable = true});
+  Add("secret", "guid", std::nullopt);
+  Form->ShowTemplateDataFields(Record, Infos);
+  EXPECT_EQ(Changes(), "");
+  EXPECT_EQ(Form->GetAttributes().back().DynamicPropertyValue, "00000000-0000-0000-0000-000000000000");
+
+  std::vector<bool> told;
+  Form->ValidateFieldsContentEvent.AddListener(&*Owner, [&](bool isValid) { told.push_back(isValid); });
+  Opener("material").Click();
+  Form->DropDownWindow->List->Content->Object().FindChild("PVC")->Get<Button>()->Click();
+  Input("number").Focus();
+  Input("number").SetText("2,5");
+  Input("number").Unfocus();
+  EXPECT_EQ(Changes(), "The material=PVC/2 The number=2.5/2.5");
+  Opener("date").Click();
+  Form->DatePicker->Cancel();
+  EXPECT_EQ(Changes(), "The material=PVC/2 The number=2.5/2.5");
+  Opener("date").Click();
+  Form->DatePicker->DatePicked.Invoke(std::chrono::year(2021) / 3 / 5);
+  EXPECT_EQ(Form->FieldsContainer->FindChild("date")->FindByPath("Value/Text")->Get<TextGraphic>()->Text(),
+            "2021-03-05");
+  EXPECT_EQ(told, std::vector<bool>(4, true));
+  Form->KeepAsOpened();
+  EXPECT_EQ(Changes(), "");
+}
+
+TEST_F(FormTest, WhatIsRequiredMustBeFilledIn) {
+  Add("serial", "string", "");
+  Add("size", "int32", "", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
+  Form->ShowTemplateDataFields(Record, Infos);
+  EXPECT_FALSE(Form->IsValidateFieldsContent());
+  EXPECT_EQ(Input("size").Placeholder->Text(), "0 - 10");
+  Input("serial").SetText("A1");
+  Input("size").SetText("10");
+  EXPECT_FALSE(Form->IsValidateFieldsContent());
+  Input("size").SetText("9");
+  EXPECT_TRUE(Form->IsValidateFieldsContent());
+}
+
+TEST_F(FormTest, AnUnknownTypeLeavesNoHalfForm) {
+  Add("known", "string", "");
+  Add("strange", "blob", "");
+  EXPECT_EQ(FailureOf([&] { Form->ShowTemplateDataFields(Record, Infos); }),
+            "[FieldTypeComparer]: Object with type blob is not supported");
+  Rig.RunFrames();
+  EXPECT_EQ(Form->FieldsContainer->ChildCount(), 0u);
+  EXPECT_TRUE(Form->GetAttributes().empty());
+}
+
+}  // namespace
+}  // namespace plom

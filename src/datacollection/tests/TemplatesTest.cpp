@@ -1,0 +1,101 @@
+#include "AppSettings.h"
+#include "DataCollectionStatusSpectator.h"
+#include "DemoServer.h"
+#include "Files.h"
+#include "Http.h"
+#include "IdentityApiClient.h"
+#include "RecentTemplatesStorage.h"
+#include "RoomTest.h"
+#include "WidgetTemplates.h"
+
+namespace plom {
+namespace {
+
+class TemplatesTest : public RoomTest {
+ protected:
+  TemplatesTest() { Activate("north"); }
+  void Activate(const std::string& team) {
+    CompanyViewModel company;
+    company.Slug = "acme";
+    company.TeamSlug = team;
+    Session->SetProperty("ActiveCompany", std::make_shared<const CompanyViewModel>(company));
+    Session->SetProperty("ActiveCompanyId", company.Id);
+    Session->SetProperty("ActiveTeamSlug", team);
+  }
+  RecentTemplatesStorage Open() { return {Phone.System->Folder.Path, "recent_templates.json", *Session}; }
+  static TemplatePtr Template(const std::string& name) {
+    auto entry = std::make_shared<PlacemarkCreationTemplateViewModel>();
+    entry->FeatureLayerName = name;
+    entry->Template = std::make_shared<PlacemarkFullDataViewModel>();
+    entry->Template->Geometry = std::make_shared<PointGeometry>(1, 2);
+    return entry;
+  }
+  static std::string Names(const RecentTemplatesStorage& storage) {
+    std::vector<std::string> names;
+    for (const TemplatePtr& entry : storage.GetDataFromStorage()) names.push_back(entry->FeatureLayerName);
+    return Join(names, " ");
+  }
+};
+
+TEST_F(TemplatesTest, EachTeamHasItsOwnLastTen) {
+  auto storage = Open();
+  EXPECT_TRUE(storage.IsStorageNullOrEmpty());
+  for (int i = 1; i <= 11; ++i) EXPECT_TRUE(storage.AddToStorage(Template(std::to_string(i))));
+  EXPECT_FALSE(storage.AddToStorage(Template("3")));
+  EXPECT_FALSE(storage.AddToStorage(nullptr));
+  Activate("south");
+  storage.AddToStorage(Template("a"));
+  const auto again = Open();
+  EXPECT_EQ(Names(again), "a");
+  Activate("north");
+  EXPECT_EQ(Names(again), "11 10 9 8 7 6 5 4 3 2");
+  EXPECT_EQ(dynamic_cast<PointGeometry&>(*again.GetDataFromStorage()[0]->Template->Geometry).Longitude, 2);
+}
+
+TEST_F(TemplatesTest, ABrokenFileOrAFullDiskStopsNobody) {
+  const auto file = Phone.System->Folder / "recent_templates.json";
+  ReplaceFile(file, "{\"acme_north\": [{");
+  auto storage = Open();
+  EXPECT_TRUE(storage.IsStorageNullOrEmpty());
+  EXPECT_EQ(ReadFile(file.string() + ".broken"), "{\"acme_north\": [{");
+  std::filesystem::create_directory(file);  // writing it fails
+  EXPECT_TRUE(storage.AddToStorage(Template("a")));
+  EXPECT_EQ(Names(storage), "a");
+}
+
+TEST_F(TemplatesTest, OneRequestServesAllAndAFailedOneIsMadeAgain) {
+  DemoServer server;
+  AppSettings::Instance().MoveToServer(server.Url());
+  Session->SetProperty("IdentityData", Run(IdentityApiClient(server.Url(), SessionProperties())
+                                               .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"))
+                                           .Result());
+  auto& cache = Owner->Object().Add<TemplatesCacheProvider>();
+  SceneObject& menu = *SceneObject::Create("Menu");
+  auto& button = AddButton(menu, "New", "");
+  button.Object().Add<ButtonActivitySwitcher>();
+  auto& status = menu.Add<DataCollectionStatusSpectator>();
+  status.DataCollectionButton = &button;
+  status.Initialize(&*Session, &cache);
+
+  server.Fail({.Path = "placemarktemplates", .Status = 500, .Times = 1});
+  status.UpdateStatus();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("request failed") > 0; }));
+  Rig.RunFrames(3);
+  EXPECT_FALSE(button.IsInteractable());
+
+  const auto stopped = RunCoroutine(AsTask(cache.GetTemplatesForCompany("acme", "north")), menu.Add<Host>());
+  const Task<TemplatesCacheProvider::Templates> first(cache.GetTemplatesForCompany("acme", "north"));
+  RunCoroutine(first, *Owner);
+  RoutineHandle(stopped).Stop();  // its place is free for the next one
+  status.UpdateStatus();
+  ASSERT_TRUE(Rig.RunUntil([&] { return first.IsCompleted() && button.IsInteractable(); }));
+  EXPECT_GT(first.Result().size(), 10u);
+  const auto count = server.Requests().size();
+  EXPECT_EQ(Run(cache.GetTemplatesForCompany("acme", "north")).Result(), first.Result());
+  EXPECT_TRUE(Run(cache.GetTemplatesForCompany("acme", "")).Result().empty());
+  EXPECT_EQ(server.Requests().size(), count);
+  StopHttp();
+}
+
+}  // namespace
+}  // namespace plom

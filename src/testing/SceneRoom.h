@@ -1,0 +1,121 @@
+// For rooms whose screens work in the scene: the demo organisation's site stands round the camera, with a receiver that
+// the test leads by the hand. The test's target names the scene, the demo server and the positions.
+#pragma once
+
+#include "AppSettings.h"
+#include "ApplicationOptionsFileStore.h"
+#include "ApplicationOptionsManager.h"
+#include "Camera.h"
+#include "DemoServer.h"
+#include "DisplayOrientation.h"
+#include "Http.h"
+#include "IGnssManager.h"
+#include "INotificationManager.h"
+#include "IdentityApiClient.h"
+#include "PlacemarkApiFacade.h"
+#include "RoomTest.h"
+#include "SceneBuilder.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+
+struct TestReceiver : Component, IGnssManager {
+  GnssData Fix;
+  GnssData ReadGnss() override { return Fix; }
+  GnssStatus GetStatus() const override { return GnssStatus::ConnectedExternal; }
+  Routine ReadGnssWithTimeout(int) override { return {}; }
+  Routine ReadGnssWithTimeout() override { return {}; }
+  void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
+  GnssDeviceInfo GetConnectedDevice() const override { return {"1", "Rover 7"}; }
+  GnssMode GetGnssMode() const override { return GnssMode::ExternalOnly; }
+};
+
+// What the user was told.
+struct TestNotices : Component, INotificationManager {
+  std::vector<std::string> Texts;
+  void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
+  Guid ShowNotificationPermanent(NotificationType, const std::string& text) override {
+    Texts.push_back(text);
+    return {};
+  }
+  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
+  void HideNotification(const Guid&) override {}
+  std::string Last() const { return Texts.empty() ? "" : Texts.back(); }
+};
+
+class SceneRoomTest : public RoomTest {
+ protected:
+  static constexpr float USER_HEIGHT = 1.5f;  // metres
+
+  SceneRoomTest() {
+    AppSettings::Instance().MoveToServer(Server.Url());
+    SceneObject& services = Owner->Object();
+    Notices = &services.Add<TestNotices>();
+    Receiver = &services.Add<TestReceiver>();
+    services.Add<DisplayOrientation>();
+    Location = &services.Add<UserLocationManager>();
+    Location->SetUserHeight(USER_HEIGHT);
+    Eye = SceneObject::Create("Eye");
+    Eye->SetTag("MainCamera");
+    Eye->Add<Camera>();
+
+    const SessionPtr session = SessionProperties();
+    Session->SetProperty(
+        "IdentityData",
+        Run(IdentityApiClient(Server.Url(), session).SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"))
+            .Result());
+    const CompanyPtr company = Run(CompaniesApiClient(Server.Url(), session).GetCompany("acme", "north")).Result();
+    Session->SetProperty("ActiveCompany", company);
+    Session->SetProperty("ActiveCompanyId", company->Id);
+    Session->SetProperty("ActiveTeamSlug", company->TeamSlug);
+    Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{company});
+    Site = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
+    Location->UpdateOriginLocation(Site);
+    Facade = &services.Add<PlacemarkApiFacade>(Server.Url(), session);
+    Options = std::make_shared<ApplicationOptionsManager>(
+        std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, "options.json"));
+    Run(Options->LoadOptions());
+
+    Scene = &BuildScene();
+    Rig.RunFrames();
+    const auto layers = SingletonOf<SceneLayersManager>().GetSceneLayersOptions();
+    EXPECT_TRUE(
+        Run(Scene->LoadSceneAfterProcessesStop({company->Slug, company->TeamSlug, Site, 0, {}, {}, layers})).Result());
+  }
+  ~SceneRoomTest() override { StopHttp(); }
+
+  // A fix that far from the site, in metres east and north; its height counts from the ellipsoid.
+  void SetFix(double east, double north, double height, double accuracy = 0.02) {
+    const Geodetic place = GpsUtils::EnuToGeodetic({east, north, 0}, Site.Latitude, Site.Longitude, 0);
+    GnssMetaInfo information;
+    information.IsValid = information.IsTrusted = true;
+    information.HorizontalAccuracy = accuracy;
+    Receiver->Fix = GnssData(place.Latitude, place.Longitude, height, information);
+  }
+  // Metres between two places on the level.
+  static double Between(const GeoCoordinate& a, const GeoCoordinate& b) {
+    return GeoCoordinate::Distance(a.IgnoreAltitude(), b.IgnoreAltitude());
+  }
+  PlacemarkRefPtr FindPlacemark(std::string_view title) const {
+    for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks())
+      if (placemark->PlacemarkViewModel->Title == title) return placemark;
+    return nullptr;
+  }
+  int Requested(std::string_view path) const {
+    const auto requests = Server.Requests();
+    return static_cast<int>(std::ranges::count_if(
+        requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
+  }
+
+  DemoServer Server;
+  Ref<TestNotices> Notices;
+  Ref<TestReceiver> Receiver;
+  Ref<UserLocationManager> Location;
+  Ref<SceneObject> Eye;
+  Ref<PlacemarkApiFacade> Facade;
+  Ref<SceneManager> Scene;
+  std::shared_ptr<ApplicationOptionsManager> Options;
+  GeoCoordinate Site;
+};
+
+}  // namespace plom

@@ -1,0 +1,195 @@
+#include "InfoCardPreview.h"
+
+#include "Constants.h"
+#include "Culture.h"
+#include "DisplayOrientation.h"
+#include "LocalDate.h"
+#include "Localisation.h"
+#include "Screens.h"
+#include "SmallDisplays.h"
+#include "SymbolsCache.h"
+
+namespace plom {
+namespace {
+
+constexpr float PHOTO_HEIGHT = 180, BAR_HEIGHT = 56;
+constexpr float LYING_WIDTH = 0.5f;  // a share of the screen
+
+void AddInfoRow(SceneObject& content, const std::string& key, const std::string& value, bool isLast) {
+  auto& surface = AddImage(content, key, SHEET_COLOUR);
+  auto& list = surface.Object().Add<ListLayout>();
+  list.Inside = {0, 0, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
+  auto& row = surface.Object().Add<InfoRowController>();
+  row.KeyText = &AddText(surface.Object(), "Key", "", FormatOf(TextRole::Note));
+  SceneObject* parent = &surface.Object();
+  const bool isLink = ToLowerInvariant(value).starts_with(Constants::HTTP_PREFIX);
+  if (isLink) {
+    parent = &AddImage(surface.Object(), "Link", CLEAR).Object();
+    parent->Add<ListLayout>();
+    parent->Add<Button>();
+  }
+  row.ValueText = &AddText(*parent, "Value", "", FormatOf(TextRole::Body));
+  row.SetKey(key);
+  row.SetValue(value);
+  if (isLink) parent->Add<Hyperlink>();
+  if (isLast) return;
+  auto& line = AddImage(content, "Separator", LINE_COLOUR);
+  line.Object().Add<LayoutElement>().PreferredSize = {-1, 1};
+}
+
+}  // namespace
+
+void InfoCardPreview::OnCreated() {
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { Arrange(); });
+  Swipes->SwipeEvent.AddListener(
+      this, [this](SwipeDirection direction) { direction == SwipeDirection::Down ? ClosePreview() : Expand(); });
+  CloseButton->Clicked.AddListener(this, &InfoCardPreview::ClosePreview);
+  MenuButton->Clicked.AddListener(this, [this] { MenuButtons->SetActive(!MenuButtons->IsActiveSelf()); });
+  EditButton->Clicked.AddListener(this, [this] {
+    MenuButtons->SetActive(false);
+    EditRequested.Invoke();
+  });
+  DeleteButton->Clicked.AddListener(this, &InfoCardPreview::ShowDeletionDialogue);
+  MenuButtons->SetActive(false);
+}
+
+bool InfoCardPreview::HasPermissions(const PlacemarkFullDataViewModel& model) {
+  if (model.Permissions.empty()) return false;
+  return model.GeometryType == GeometryType::Point ||
+         (model.GeometryType == GeometryType::Line && dynamic_cast<const LineGeometry*>(model.Geometry.get()));
+}
+
+std::string InfoCardPreview::ShownValue(const std::string& value) {
+  const bool isMoment = value.size() >= Constants::UNIX_TIME_MIN_LENGTH &&
+                        value.size() <= Constants::UNIX_TIME_MAX_LENGTH && ParseInteger(value);
+  return isMoment ? LocalDateText(*ParseInteger(value)) : value;
+}
+
+void InfoCardPreview::Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto,
+                           bool isSceneRequest) {
+  PlacemarkId->SetText(model.ValidateHeaderText());
+  PlacemarkLayer->SetText(model.ValidateLayerHeaderText());
+  Symbol->SetSymbol(model.GISSymbolHash, model.MainColor, model.ObjectType);
+  PlacemarkColor->SetTint(HexToColor(model.MainColor));
+  _hasImage = placemarkPhoto != nullptr;
+  PlacemarkImage->SetTexture(placemarkPhoto);
+  PlacemarkImage->Object().SetActive(_hasImage);
+  MenuButton->Object().SetActive(isSceneRequest && HasPermissions(model));
+  ShowRows(model.DescriptionData);
+}
+
+void InfoCardPreview::ShowRows(std::vector<KeyValue> descriptionData) {
+  std::erase_if(descriptionData, [](const KeyValue& attribute) { return !attribute.Value; });
+  std::ranges::stable_sort(descriptionData,
+                           [](const KeyValue& a, const KeyValue& b) { return CompareForUser(a.Key, b.Key) < 0; });
+  for (std::size_t i = 0; i < descriptionData.size(); ++i)
+    AddInfoRow(Rows->Content->Object(), descriptionData[i].Key, ShownValue(*descriptionData[i].Value),
+               i + 1 == descriptionData.size());
+}
+
+OccupiedArea InfoCardPreview::Stop() const {
+  if (_isFullScreen || !DisplayOrientation::Instance().IsPortrait()) return OccupiedArea::FullScreen;
+  return _hasImage ? OccupiedArea::SeventyFivePercents : OccupiedArea::HalfOfScreen;
+}
+
+void InfoCardPreview::EnableInfocard() {
+  Object().SetActive(true);
+  if (!std::exchange(_allowInitAnimation, false)) return Arrange();
+  Animator->Initialize(true);
+  SetWidth();
+  StartRoutine(Animator->FadeIn(Stop()));
+}
+
+void InfoCardPreview::SetWidth() {
+  RectTransform& sheet = RectOf(Animator->Object());
+  const float width = DisplayOrientation::Instance().IsPortrait() ? 1 : LYING_WIDTH;
+  sheet.SetAnchors({0, 0}, {width, 0});
+}
+
+// The same sheet upright and lying.
+void InfoCardPreview::Arrange() {
+  if (_allowInitAnimation) return;
+  SetWidth();
+  Animator->FadeInInstantly(Stop());
+}
+
+void InfoCardPreview::Expand() {
+  _isFullScreen = true;
+  StartRoutine(Animator->FadeIn(OccupiedArea::FullScreen));
+}
+
+void InfoCardPreview::ClosePreview() { StartRoutine(SlideAway(this)); }
+
+Routine InfoCardPreview::SlideAway(Ref<InfoCardPreview> preview) {
+  const Routine sliding = preview->Animator->FadeIn(OccupiedArea::None);
+  co_yield sliding;
+  preview->OnPreviewClosed.Invoke();
+}
+
+void InfoCardPreview::ShowDeletionDialogue() {
+  MenuButtons->SetActive(false);
+  DeleteDialog->ShowDialog(Format("Delete {0}?", PlacemarkLayer->Text()), ButtonsLayout::Horizontal,
+                           {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { DeleteDialog->HideDialog(); }},
+                            {ToUpperForUser(Localise("InfoCard/delete")), [this] {
+                               DeleteDialog->HideDialog();
+                               DeletionConfirmed.Invoke();
+                             }}});
+}
+
+InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen) {
+  SceneObject& object = AddRectangle(screen, "Preview");
+  RectOf(object).Stretch();
+  object.SetActive(false);
+  auto& preview = object.Add<InfoCardPreview>();
+  SceneObject& sheet = AddPlate(object, "Sheet", Ground::Sheet).Object();
+  RectOf(sheet).Stretch();
+  preview.Animator = &sheet.Add<UIAnimator>();
+
+  SceneObject& rows = AddScrollingList(sheet, "Attributes");
+  preview.Rows = rows.Parent()->Get<ScrollView>();
+  RectOf(preview.Rows->Object()).Stretch(0, 0, 0, BAR_HEIGHT);
+  preview.PlacemarkImage = &AddImage(rows, "PlacemarkImage", WHITE);
+  preview.PlacemarkImage->SetPreserveAspect(true);
+  preview.PlacemarkImage->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
+
+  auto& bar = AddImage(sheet, "Bar", CLEAR);
+  RectOf(bar.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, BAR_HEIGHT});
+  preview.Swipes = &bar.Object().Add<SwipeEventHandler>();
+  SceneObject& symbol = AddRectangle(bar.Object(), "Symbol");
+  RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
+  auto& controller = symbol.Add<SymbolController>();
+  DressSymbol(controller);
+  preview.Symbol = &controller;
+  preview.PlacemarkColor = &AddImage(bar.Object(), "PlacemarkColor", WHITE);
+  RectOf(preview.PlacemarkColor->Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 3});
+  const auto addLine = [&](const char* name, TextRole role, float from, float to) {
+    TextFormat format = FormatOf(role);
+    format.Wrap = false;
+    format.Overflow = TextFormat::TextOverflow::Ellipsis;
+    auto& text = AddText(bar.Object(), name, "", format);
+    RectOf(text.Object())
+        .SetAnchors({0, from}, {1, to})
+        .SetOffsetMin({ICON_SIZE + 2 * SCREEN_MARGIN, 0})
+        .SetOffsetMax({-2 * TOUCH_SIZE, 0});
+    return &text;
+  };
+  preview.PlacemarkId = addLine("Id", TextRole::Heading, 0.45f, 1);
+  preview.PlacemarkLayer = addLine("LayerName", TextRole::Note, 0.05f, 0.45f);
+  preview.CloseButton = &AddIconButton(bar.Object(), "Close", ICON_CLOSE, Ground::Sheet);
+  RectOf(preview.CloseButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  preview.MenuButton = &AddIconButton(bar.Object(), "Menu", ICON_MORE, Ground::Sheet);
+  RectOf(preview.MenuButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-TOUCH_SIZE, 0});
+
+  SceneObject& menu = AddPlate(sheet, "MenuButtons", Ground::Glass).Object();
+  RectOf(menu).Place({1, 1}, {180, 2 * TOUCH_SIZE + 3 * SCREEN_SPACING}, {-SCREEN_SPACING, -BAR_HEIGHT});
+  auto& list = menu.Add<ListLayout>();
+  list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  list.Spacing = SCREEN_SPACING;
+  preview.MenuButtons = &menu;
+  preview.EditButton = &AddAction(menu, "Edit", Localise("InfoCard/edit"), ButtonRole::Other, Ground::Glass);
+  preview.DeleteButton = &AddAction(menu, "Delete", Localise("InfoCard/delete"), ButtonRole::Danger, Ground::Glass);
+  preview.DeleteDialog = &AddConfirmationDialog(canvasRoot);
+  return preview;
+}
+
+}  // namespace plom

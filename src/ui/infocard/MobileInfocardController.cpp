@@ -1,0 +1,302 @@
+#include "MobileInfocardController.h"
+
+#include "DataCollectionUtils.h"
+#include "IPlacemarkSelector.h"
+#include "IPlacemarksManager.h"
+#include "IUserLocationManager.h"
+#include "Localisation.h"
+#include "Screens.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+namespace {
+
+void Notify(NotificationType type, const std::string& text) {
+  SingletonOf<INotificationManager>().ShowNotification(type, text);
+}
+
+std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
+  if (const auto* point = dynamic_cast<const PointGeometry*>(geometry.get())) return {*point};
+  if (const auto* line = dynamic_cast<const LineGeometry*>(geometry.get())) return line->Points;
+  return {};
+}
+
+std::vector<NewPosition> PointsOf(const GeometryDtoPtr& geometry) {
+  if (const auto* point = dynamic_cast<const PointDto*>(geometry.get())) return {point->GeoCoordinate};
+  std::vector<NewPosition> points;
+  if (const auto* line = dynamic_cast<const LineDto*>(geometry.get()))
+    for (const PointDto& point : line->Points) points.push_back(point.GeoCoordinate);
+  return points;
+}
+
+GeometryPtr GeometryOf(const GeometryDtoPtr& geometry) {
+  if (const auto* line = dynamic_cast<const LineDto*>(geometry.get())) return LineDto::ToLineGeometry(line->Points);
+  const NewPosition place = PointsOf(geometry).at(0);
+  return std::make_shared<PointGeometry>(place.Lat, place.Long, place.AltOrNull);
+}
+
+}  // namespace
+
+bool IsLocationChanged(const GeometryPtr& recorded, const GeometryDtoPtr& placed) {
+  constexpr double SAME_DEGREES = 1e-7, SAME_METRES = 0.01;
+  return !std::ranges::equal(PointsOf(recorded), PointsOf(placed), [](const PointGeometry& a, const NewPosition& b) {
+    return std::abs(a.Latitude - b.Lat) <= SAME_DEGREES && std::abs(a.Longitude - b.Long) <= SAME_DEGREES &&
+           std::abs(a.Altitude.value_or(0) - b.AltOrNull.value_or(0)) <= SAME_METRES;
+  });
+}
+
+void MobileInfocardController::OnCreated() {
+  Preview->EditRequested.AddListener(this, &MobileInfocardController::OnEditButtonClick);
+  Preview->DeletionConfirmed.AddListener(this, &MobileInfocardController::DeletePlacemark);
+  Preview->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
+  CancelButton->Clicked.AddListener(this, &MobileInfocardController::OnAdjustmentCanceled);
+  Placement->PlacemarkCreationRequested.AddListener(this, &MobileInfocardController::UpdatePlacemarkDataIfChanged);
+  Placement->AboveKeyboardField->FieldReplaced.AddListener(
+      this, [this](bool isReplaced) { CancelButton->Object().SetActive(!isReplaced); });
+}
+
+void MobileInfocardController::Initialize(
+    const PlacemarkFullPtr& placemark, const TexturePtr& picture, const Ref<ILoaderController>& loader,
+    const Ref<IArPlaneDetector>& arPlaneDetector,
+    const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager, bool isPermissionsVisible) {
+  _placemark = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
+  _placemark->Geometry = CopyOf(placemark->Geometry);
+  _loader = loader;
+  _arPlaneDetector = arPlaneDetector;
+  _options = applicationOptionsManager;
+  Preview->Init(*_placemark, picture, isPermissionsVisible);
+  Enter(State::Infocard);
+}
+
+void MobileInfocardController::Enter(State state) {
+  _state = state;
+  if (state == State::Infocard)
+    Preview->EnableInfocard();
+  else
+    Preview->DisableInfocard();
+  CancelButton->Object().SetActive(state == State::Adjustment);
+  ShowSurface(state == State::Adjustment);
+  if (state != State::Adjustment) Placement->Dispose();
+  if (state == State::Exit) CloseInfocardRequested.Invoke();
+}
+
+void MobileInfocardController::ShowSurface(bool isShown) const {
+  if (auto* scene = FindComponent<ISceneManager>())
+    scene->SetSurfaceGridMode(isShown ? SurfaceGridMode::RadiusWithoutGlobalTransparency : SurfaceGridMode::None);
+  if (!_arPlaneDetector) return;
+  if (isShown) {
+    _arPlaneDetector->VizualizePlanes();
+    _arPlaneDetector->DisableVerticalPlanesVisualization();
+  } else {
+    _arPlaneDetector->HidePlanes();
+    _arPlaneDetector->EnableVerticalPlanesVisualization();
+  }
+}
+
+FeatureLayerAddress MobileInfocardController::Layer() const {
+  return {_placemark->CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(), _placemark->DataSourceSlug,
+          _placemark->FeatureLayerConfigurationId};
+}
+
+// The scene may have been loaded anew since the card was opened, and something else may be selected by now.
+PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
+  return SingletonOf<IPlacemarksManager>().FindPlacemarkRef(_placemark->DataSourceId, _placemark->Id);
+}
+
+// ---- an adjustment begins ----
+
+float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& placemark) const {
+  const Vector3 camera = SkipY(MainCamera().Position());
+  if (placemark.PlacemarkViewModel->ObjectType == ObjectType::Point)
+    return glm::distance(camera, SkipY(placemark.Placemark().Position()));
+  float nearest = MAX_INTERACTION_DISTANCE + 1;
+  if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
+    for (const PointGeometry& point : line->Points) {
+      const Vector3 vertex = DataCollectionUtils::GetPosition({point.Latitude, point.Longitude}, false);
+      nearest = std::min(nearest, glm::distance(camera, SkipY(vertex)));
+    }
+  return nearest;
+}
+
+void MobileInfocardController::OnEditButtonClick() {
+  const PlacemarkRefPtr placemark = CurrentPlacemark();
+  if (!placemark) return _log->LogError("Selected placemark has unsupported type");
+  const float distance = GetDistanceToPlacemark(*placemark);
+  _log->LogWarningFormat("Distance to placemark {0}", distance);
+  if (distance > MAX_INTERACTION_DISTANCE)
+    return Notify(NotificationType::Warning, Localise("SystemMessages/placemark_adjust_placing_on_far_distance"));
+  auto loading = AsTask(SingletonOf<PlacemarkApiFacade>().GetAttributesInfos(Layer()));
+  loading.ContinueWith([this, overlay = HoldOverlay(_loader)](const auto& task) mutable {
+    overlay = nullptr;
+    AttributesLoaded(task);
+  });
+  RunCoroutine(loading, *this);
+}
+
+void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading) {
+  try {
+    const JsonMap<AttributeInfoViewModel> infos = loading.Result();
+    const PlacemarkRefPtr placemark = CurrentPlacemark();
+    if (!placemark || _state != State::Infocard) return;
+    Placement->Enable();
+    Placement->Initialize(CreateInitializationModel(*placemark, infos), GisSymbolOf(*_placemark), _options,
+                          _arPlaneDetector);
+    Enter(State::Adjustment);
+    AdjustmentRequested.Invoke();
+  } catch (...) {
+    _log->LogException(std::current_exception());
+    Placement->Dispose();
+    Notify(NotificationType::Error, "Attributes for placemark weren't been loaded");
+  }
+}
+
+PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationModel(
+    const PlacemarkRef& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos) const {
+  const std::vector<PointGeometry> points = PointsOf(_placemark->Geometry);
+  if (points.empty())
+    throw std::invalid_argument(Format("Placemark with type {0} is unsupported", _placemark->GeometryType));
+  const bool isAbsolute = placemark.IsAbsoluteElevation;
+  const bool isExternal = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
+  const PointGeometry& last = points.back();
+  const bool isLine = points.size() > 1;
+  const double altitude = isLine ? _placemark->GetAltitudeOrDefault(last.Altitude) : last.Altitude.value_or(0);
+  InitialData start{{last.Latitude, last.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
+  start.InitialPosition = DataCollectionUtils::GetInitialPosition(
+      isAbsolute ? start.InialLocation : GeoCoordinate(last.Latitude, last.Longitude), true);
+
+  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_placemark);
+  record->Geometry = CopyOf(_placemark->Geometry);
+  PlacemarkInitializationViewModel model{.FullDataViewModel = record,
+                                         .AttributesInfos = attributesInfos,
+                                         .HeaderText = _placemark->ValidateHeaderText(),
+                                         .FeatureLayerConfigurationId = _placemark->FeatureLayerConfigurationId,
+                                         .DataSourceId = _placemark->DataSourceId,
+                                         .CompanyId = _placemark->CompanyId,
+                                         .CompanySlug = _placemark->CompanySlug,
+                                         .DataSourceSlug = _placemark->DataSourceSlug,
+                                         .InitialPointData = start,
+                                         .KeepsOwnHeights = !isAbsolute};
+  if (isExternal) model.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  return model;
+}
+
+void MobileInfocardController::OnAdjustmentCanceled() {
+  if (_state != State::Adjustment) return;
+  CanselAdjustPlacemarkRequeseted.Invoke();
+  Enter(State::Infocard);
+}
+
+// ---- an adjustment ends ----
+
+// Whatever could not be saved stays on the screen, and is sent with the next attempt.
+void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
+  Placement->Disable();
+  CancelButton->Object().SetActive(false);
+  const auto comeBack = [this] {
+    Placement->Enable();
+    CancelButton->Object().SetActive(true);
+  };
+  _sending.Send(
+      _loader, [&] { return UpdatePlacemarkData(dto); },
+      [this, comeBack](const std::exception_ptr& failure) { failure ? comeBack() : Enter(State::Exit); }, comeBack);
+}
+
+// Each part is tried, and the first failure counts.
+Routine MobileInfocardController::UpdatePlacemarkData(PlacemarkCreationDto dto) {
+  std::exception_ptr failure;
+  const std::vector<AttributeFieldDto> changed = Placement->Attributes->GetChangedAttributes();
+  if (!changed.empty()) {
+    const Task<> updating(UpdateAttributes(changed));
+    co_yield updating.Run();
+    failure = updating.Exception();
+    const char* term = failure ? "SystemMessages/placemark_attributes_update_failed"
+                               : "SystemMessages/placemark_attributes_update_success";
+    Notify(failure ? NotificationType::Error : NotificationType::Success, Localise(term));
+  }
+  if (IsLocationChanged(_placemark->Geometry, dto.Geometry)) {
+    const Task<> updating(UpdatePosition(dto.Geometry));
+    co_yield updating.Run();
+    const bool hasFailed = updating.IsFaulted();
+    const char* term = hasFailed ? "SystemMessages/placemark_position_update_failed"
+                                 : "SystemMessages/placemark_position_update_success";
+    Notify(hasFailed ? NotificationType::Error : NotificationType::Success, Localise(term));
+    if (!failure) failure = updating.Exception();
+  }
+  if (failure) std::rethrow_exception(failure);
+}
+
+Routine MobileInfocardController::UpdateAttributes(std::vector<AttributeFieldDto> changed) {
+  std::vector<KeyValue> descriptions = _placemark->DescriptionData, changes;
+  AttributeValues values = _placemark->DynamicProperties;
+  for (const AttributeFieldDto& attribute : changed) {
+    changes.push_back({attribute.Alias, attribute.DynamicPropertyValue});
+    for (KeyValue& shown : descriptions)
+      if (shown.Key == attribute.Name) shown.Value = attribute.DescriptionValue;
+    for (auto& [key, value] : values)
+      if (key == attribute.Alias) value = attribute.DynamicPropertyValue;
+  }
+  const Routine updating = SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(Layer(), _placemark->Id,
+                                                                                       descriptions, values, changes);
+  co_yield updating;
+  _placemark->DescriptionData = std::move(descriptions);
+  _placemark->DynamicProperties = std::move(values);
+  Placement->Attributes->KeepAsOpened();
+}
+
+Routine MobileInfocardController::UpdatePosition(GeometryDtoPtr geometry) {
+  const Routine moving = SingletonOf<PlacemarkApiFacade>().EditPosition(Layer(), _placemark->Id, geometry);
+  co_yield moving;
+  const NewPosition first = PointsOf(geometry).at(0);
+  _placemark->Geometry = GeometryOf(geometry);
+  _placemark->Latitude = first.Lat;
+  _placemark->Longitude = first.Long;
+  _placemark->Altitude = first.AltOrNull.value_or(0);
+  ReCreatePlacemark(_placemark);
+}
+
+void MobileInfocardController::ReCreatePlacemark(const PlacemarkFullPtr& record) const {
+  PlacemarkInitializationViewModel model = Placement->Model();
+  model.FullDataViewModel = record;
+  const PlacemarkPtr placemark = model.ToBaseModel();
+  placemark->Geometry = CopyOf(record->Geometry);
+  SingletonOf<IPlacemarksManager>().AddPlacemark(placemark, SingletonOf<IUserLocationManager>().GetOriginLocation());
+}
+
+// ---- deletion ----
+
+void MobileInfocardController::DeletePlacemark() {
+  Preview->DisableInfocard();
+  const auto comeBack = [this] {
+    Notify(NotificationType::Error, Localise("SystemMessages/placemark_deletion_failed"));
+    Preview->EnableInfocard();
+  };
+  _sending.Send(
+      _loader, [this] { return DeleteOnRecord(); },
+      [this, comeBack](const std::exception_ptr& failure) {
+        if (failure) {
+          _log->LogException(failure);
+          return comeBack();
+        }
+        Notify(NotificationType::Success, Localise("SystemMessages/placemark_deletion_success"));
+        Enter(State::Exit);
+      },
+      comeBack);
+}
+
+Routine MobileInfocardController::DeleteOnRecord() {
+  const Routine deleting = SingletonOf<PlacemarkApiFacade>().DeletePlacemark(Layer(), _placemark->Id);
+  co_yield deleting;
+  DeletePlacemarkEvent.Invoke(_placemark->DataSourceId, _placemark->Id);
+  if (const PlacemarkRefPtr placemark = CurrentPlacemark())
+    SingletonOf<IPlacemarksManager>().DeletePlacemark(*placemark);
+}
+
+void BuildInfocard(SceneObject& root) {
+  auto& card = root.Add<MobileInfocardController>();
+  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  card.Placement = &AddPlacementScreen(root, screen);
+  card.Preview = &AddInfoCardPreview(root, screen);
+  card.CancelButton = &AddCloseButton(screen, Ground::Glass);
+}
+
+}  // namespace plom

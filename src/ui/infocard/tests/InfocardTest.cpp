@@ -1,0 +1,147 @@
+#include "DataCollectionUtils.h"
+#include "IPlacemarkSelector.h"
+#include "Localisation.h"
+#include "MobileInfocardController.h"
+#include "SceneRoom.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr double CENTIMETRE = 0.01;
+
+class InfocardTest : public SceneRoomTest {
+ protected:
+  InfocardTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    SetFix(3, 4, 47.8, 5);
+    Eye->SetEuler({40, 0, 0});
+  }
+  void Open(std::string_view title, bool isSceneRequest = true) {
+    Shown = FindPlacemark(title);
+    Shown->PlacemarkController->OnPointerClicked();
+    const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
+    const Vector3 place = Shown->Placemark().Position();
+    Eye->SetPosition({place.x, 0, place.z - 2});
+    Card = &OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
+    Card->CloseInfocardRequested.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Card->Object())); });
+    Card->Initialize(Run(Facade->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result(),
+                     nullptr, nullptr, nullptr, Options, isSceneRequest);
+    Rig.RunFrames(40);
+  }
+  PlacemarkFullPtr Recorded() {
+    const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
+    return Run(CompaniesApiClient(Server.Url(), SessionProperties())
+                   .GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id))
+        .Result();
+  }
+  void BeginAdjustment() {
+    Card->Preview->EditButton->Click();
+    ASSERT_TRUE(Rig.RunUntil([&] { return Card->CurrentState() == MobileInfocardController::State::Adjustment; }));
+    Rig.RunFrames(2);
+  }
+  InputField& Field(const char* key) const {
+    return *Card->Placement->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
+  }
+  void Drag(const Vector2& way) {
+    const Vector2 from(200, 500);
+    Rig.Tap(from);
+    Rig.Press(from);
+    Rig.MoveTo(from + way / 2.0f);
+    Rig.MoveTo(from + way);
+    Rig.Lift(from + way);
+  }
+  bool IsClosed() {
+    return Rig.RunUntil([&] { return !Card; }, 40);
+  }
+
+  PlacemarkRefPtr Shown;
+  Ref<MobileInfocardController> Card;
+};
+
+TEST_F(InfocardTest, ShowsTheRecordAndOffersChangesOnlyToThoseWhoMay) {
+  Open("Hydrant 3");
+  EXPECT_EQ(Card->Preview->PlacemarkId->Text(), "Hydrant 3");
+  std::vector<std::string> keys;
+  std::string date;
+  for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>()) {
+    keys.push_back(row->Key());
+    if (row->Key() == "Inspected") date = row->Value();
+  }
+  EXPECT_TRUE(std::ranges::is_sorted(keys));
+  EXPECT_EQ(std::ranges::count(keys, "Owner"), 0);  // it has no value
+  EXPECT_EQ(std::ranges::count(keys, "Serial number"), 1);
+  EXPECT_EQ(date, "2021-04-01");
+  EXPECT_TRUE(Card->Preview->MenuButton->Object().IsActive());
+  for (const auto& [title, isSceneRequest] : {std::pair("Hydrant 4", false), std::pair("Survey mark 5", true)}) {
+    Open(title, isSceneRequest);
+    EXPECT_FALSE(Card->Preview->MenuButton->Object().IsActive()) << title;
+  }
+}
+
+TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
+  Open("Hydrant 3");
+  BeginAdjustment();
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Requested("/attributes?"), 0);
+  EXPECT_EQ(Requested("/position"), 0);
+
+  Open("Hydrant 3");
+  const auto before = Recorded();
+  BeginAdjustment();
+  Field("Remarks").SetText("Leaks");
+  Drag({0, 200});
+  Server.Fail({.Path = "/position", .Status = 500, .Times = 1});
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+  EXPECT_EQ(Notices->Last(), "The new position could not be saved.");
+  EXPECT_EQ(Recorded()->Latitude, before->Latitude);
+  EXPECT_NEAR(Shown->Placemark().Position().z, FindPlacemark("Hydrant 3")->Placemark().Position().z, CENTIMETRE);
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Requested("/attributes?"), 1);
+
+  const auto after = Recorded();
+  EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindIn(after->DynamicProperties, "Owner"), std::nullopt);
+  EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 1, CENTIMETRE);
+  EXPECT_EQ(after->Altitude, before->Altitude);
+  const Vector3 stands = FindPlacemark("Hydrant 3")->Placemark().Position();
+  const Vector3 recorded = DataCollectionUtils::GetPosition({after->Latitude, after->Longitude}, false);
+  EXPECT_NEAR(stands.x, recorded.x, CENTIMETRE);
+  EXPECT_NEAR(stands.z, recorded.z, CENTIMETRE);
+}
+
+TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
+  Open("Hydrant 3");
+  Server.Fail({.Path = "/deletions", .Status = 403, .Times = 1});
+  Card->DeletePlacemark();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "The object could not be deleted."; }));
+  EXPECT_TRUE(Card->Preview->Object().IsActive());
+  EXPECT_TRUE(FindPlacemark("Hydrant 3"));
+  Card->DeletePlacemark();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Notices->Last(), "The object was deleted.");
+  EXPECT_FALSE(FindPlacemark("Hydrant 3"));
+}
+
+TEST_F(InfocardTest, WhatIsTooFarAwayCannotBeMoved) {
+  Open("Hydrant 3");
+  Eye->SetPosition(Eye->Position() + Vector3(0, 0, -18.1f));
+  Card->OnEditButtonClick();
+  EXPECT_EQ(Notices->Last(), "You are too far from the object to move it. Please go nearer.");
+  EXPECT_EQ(Requested("attributesinfo"), 0);
+}
+
+TEST(InfocardValues, MomentsAreShownAsDays) {
+  const std::pair<const char*, const char*> cases[] = {{"1617235200000", "2021-04-01"},
+                                                       {"16172352000000", "16172352000000"},
+                                                       {"1617235200", "1617235200"},
+                                                       {"abcdefghijk", "abcdefghijk"},
+                                                       {"-86400000000", "1967-04-07"}};
+  for (const auto& [value, shown] : cases) EXPECT_EQ(InfoCardPreview::ShownValue(value), shown);
+}
+
+}  // namespace
+}  // namespace plom
