@@ -120,7 +120,7 @@ void Collection::CreateInfocard(const PlacemarkFullPtr& placemark) {
 
 void Collection::InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture,
                                     bool isPermissionsVisible) {
-  DestroyInfocard();
+  Destroy(_infoCard);
   auto& card = OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
   _infoCard = &card.Object();
   card.CloseInfocardRequested.AddListener(this, [this] { CloseInfocard(); });
@@ -131,7 +131,7 @@ void Collection::InitializeInfocard(const PlacemarkFullPtr& placemark, const Tex
 }
 
 // Ending the selection closes the card.
-void Collection::CloseInfocard() const {
+void Collection::CloseInfocard() {
   ShowHighlightedPlacemark();
   auto& selector = SingletonOf<IPlacemarkSelector>();
   if (selector.GetCurrentPlacemark() || selector.GetCurrentBimModel())

@@ -19,14 +19,14 @@ class Collection : public MainScenePart {
 
   void ShowInfoCard();
   void DestroyInfocard();
-  void HideHighlightedPlacemark() const { HighlightLine(&PlacemarkController::HideHighlightedPlacemark); }
-  void ShowHighlightedPlacemark() const { HighlightLine(&PlacemarkController::ShowHighlightedPlacemark); }
+  void HideHighlightedPlacemark() { HighlightLine(&PlacemarkController::HideHighlightedPlacemark); }
+  void ShowHighlightedPlacemark() { HighlightLine(&PlacemarkController::ShowHighlightedPlacemark); }
 
  private:
   void PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const std::string& selectedId);
   void CreateInfocard(const PlacemarkFullPtr& placemark);
   void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
-  void CloseInfocard() const;
+  void CloseInfocard();
   void HighlightLine(void (PlacemarkController::*change)()) const;
 
   const LogPtr _log = LogManager::GetLogger<Collection>();

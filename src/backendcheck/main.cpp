@@ -126,7 +126,6 @@ GeometryDtoPtr PointNear(const CompanyPtr& company, double degreesNorth) {
   return std::make_shared<PointDto>(position);
 }
 
-
 // Of a point with an attribute that takes any text.
 Routine FindTemplate(SessionPtr session, CompanyPtr company) {
   const DataCollectionApiClient collection(AppSettings::Instance().BackendServerUrl, session);

@@ -104,8 +104,8 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, bool isOnGlass) {
     RectOf(text.Object()).SetAnchors({0, from}, {1, to}).SetOffsetMin({left, 0}).SetOffsetMax({-SCREEN_SPACING, 0});
     return &text;
   };
-  header.TemplateName = addLine("Name", TextRole::Heading, 0.45f, 1);
-  header.Location = addLine("Location", TextRole::Note, 0, 0.45f);
+  header.TemplateName = addLine("Name", TextRole::Heading, 0.45f, 0.95f);
+  header.Location = addLine("Location", TextRole::Note, 0.05f, 0.45f);
   return header;
 }
 

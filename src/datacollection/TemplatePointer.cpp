@@ -19,6 +19,7 @@ constexpr int CHEVRONS = 5;
 MaterialPtr PlainMaterial(Colour colour) {
   auto material = std::make_shared<Material>("VertexColour");
   material->SetMainColour(colour);
+  material->SetRenderQueue(QUEUE_TRANSPARENT + 50);  // over the marks on the ground
   return material;
 }
 
@@ -152,10 +153,13 @@ void BuildTemplatePointer(SceneObject& root) {
 }
 
 void BuildArrowPointer(SceneObject& root) {
-  for (int i = 0; i < 3; ++i)
-    AddShape(root, "Chevron", ChevronMesh(), POINTER_COLOUR)
-        .Object()
-        .SetLocalPosition({0, 0, static_cast<float>(i) * CHEVRON_SIZE});
+  constexpr float TILT = -50;  // degrees, so that its face is seen
+  for (int i = 0; i < 3; ++i) {
+    SceneObject& chevron = AddShape(root, "Chevron", ChevronMesh(), POINTER_COLOUR).Object();
+    chevron.SetLocalPosition({0, 0, static_cast<float>(i) * CHEVRON_SIZE / 3});
+    chevron.SetLocalScale(Vector3(0.4f));
+    chevron.SetLocalEuler({TILT, 0, 0});
+  }
 }
 
 }  // namespace plom

@@ -4,8 +4,8 @@
 #include "AwaitingLoader.h"
 #include "Button.h"
 #include "DataCollectionSearch.h"
-#include "InputField.h"
 #include "IPersistentStorage.h"
+#include "InputField.h"
 #include "SwipeUpScreen.h"
 #include "TemplatesCacheProvider.h"
 

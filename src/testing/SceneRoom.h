@@ -8,6 +8,7 @@
 #include "Camera.h"
 #include "DemoServer.h"
 #include "DisplayOrientation.h"
+#include "GpsUtils.h"
 #include "Http.h"
 #include "IGnssManager.h"
 #include "INotificationManager.h"

@@ -269,7 +269,7 @@ TEST_F(ClientsTest, SearchesPassByPlacemarksThatCannotBeShown) {
 
   Server.Answer(200, R"({"PlacemarkBaseDataList":{}})");
   EXPECT_EQ(FailureOf(companies.GetPlacemarksInBBox("acme", "north", {})),
-            "Async coroutine is failed, reason: PlacemarkBaseDataList: expected a list but found an object.");
+            "Async coroutine is failed, reason: PlacemarkBaseDataList: expected a list, found an object.");
 }
 
 TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {

@@ -15,7 +15,7 @@ class PlacementTest : public SceneRoomTest {
     SceneObject& screen = AddScreen(*root, ScreenLayer::Screen);
     Placement = &AddPlacementScreen(*root, screen);
     Placement->PlacemarkCreationRequested.AddListener(&*Owner, [this](const PlacemarkCreationDto& dto) { Made = dto; });
-    SetFix(3, 4, 47.8, 5);  // not exact enough
+    SetFix(3, 4, 47.8, 5);      // not exact enough
     Eye->SetEuler({70, 0, 0});  // so that the ground before the user is in view
   }
 

@@ -70,7 +70,7 @@ int CompareForUser(std::string_view a, std::string_view b) {
 }
 
 bool ContainsForUser(std::string_view text, std::string_view part) {
-  return FromUtf8(text).foldCase().indexOf(FromUtf8(part).foldCase()) >= 0;
+  return part.empty() || FromUtf8(text).foldCase().indexOf(FromUtf8(part).foldCase()) >= 0;
 }
 
 }  // namespace plom

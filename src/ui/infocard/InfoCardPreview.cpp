@@ -173,8 +173,8 @@ InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen
         .SetOffsetMax({-2 * TOUCH_SIZE, 0});
     return &text;
   };
-  preview.PlacemarkId = addLine("Id", TextRole::Heading, 0.45f, 1);
-  preview.PlacemarkLayer = addLine("LayerName", TextRole::Note, 0.05f, 0.45f);
+  preview.PlacemarkId = addLine("Id", TextRole::Heading, 0.42f, 0.92f);
+  preview.PlacemarkLayer = addLine("LayerName", TextRole::Note, 0.08f, 0.42f);
   preview.CloseButton = &AddIconButton(bar.Object(), "Close", ICON_CLOSE, Ground::Sheet);
   RectOf(preview.CloseButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   preview.MenuButton = &AddIconButton(bar.Object(), "Menu", ICON_MORE, Ground::Sheet);

@@ -54,6 +54,7 @@ TEST(Text, FollowsTheLanguageForTheUserOnly) {
             "12,5 0,0 ТРУБА");
   EXPECT_LT(CompareForUser("ёж", "жук"), 0);  // not as the code points go
   EXPECT_TRUE(ContainsForUser("Водопровод", "ПРОВОД"));
+  EXPECT_TRUE(ContainsForUser("Водопровод", ""));
   EXPECT_EQ(Format("{0}", 12.5) + " " + ToJson(12.5), "12.5 12.5");
   SetLanguage("en");
 

@@ -4,6 +4,7 @@
 #include "MobileInfocardController.h"
 #include "SceneRoom.h"
 #include "Screens.h"
+#include "SmallDisplays.h"
 
 namespace plom {
 namespace {
