@@ -4,19 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "AppSettings.h"
-#include "Application.h"
-#include "DemoServer.h"
-#include "Gestures.h"
-#include "Graphics.h"
-#include "Http.h"
-#include "Localisation.h"
-#include "MobileMainSceneManager.h"
-#include "Scene.h"
-#include "SimulatedPhone.h"
-#include "SimulatedPositioning.h"
-#include "TemporaryFolder.h"
-#include "TestRig.h"
+#include "RunningApplication.h"
 
 namespace plom {
 namespace {
@@ -33,8 +21,7 @@ constexpr int SWITCHING_FRAMES = 400;  // until all placemarks show another mode
 std::filesystem::path CrowdedSite(const TemporaryFolder& folder) {
   const auto path = folder / "crowded.site";
   std::ofstream site(path);
-  site << "street " << ResourceFolder().parent_path().string()
-       << "/scenarios/site.scenario\nslope 0.006 -0.004\nundulation 45.8\n"
+  site << "street " << ResourceFolder().parent_path().string() << "/scenarios/site.scenario\nundulation 45.8\n"
        << "company acme \"Acme Utilities\"\nlayer water \"Water\" 1E88E5 relative\nteam acme north \"North\" water\n"
        << "identity demo acme/north\n"
        << "pipe water \"Pipe\" 2000 0 0.08 0.2 1.2 -80 -80 80 -80\n"
@@ -43,33 +30,10 @@ std::filesystem::path CrowdedSite(const TemporaryFolder& folder) {
   return path;
 }
 
-struct Application {
-  explicit Application(const std::filesystem::path& site = {}) : Server({.Site = site}) {
-    LoadLocalisation(ResourceFolder() / "Localisation");
-    SetScreenSize(540, 1140);
-    AppSettings::Instance().MoveToServer(Server.Url());
-    Phone = std::make_unique<SimulatedPhone>(
-        Scenario(ResourceFolder().parent_path() / "scenarios/site.scenario"), Folder.Path,
-        "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north", false);
-    SimulatedPositioning::AddTo(*Phone);
-    Phone->Install(false);
-    Rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
-    BuildApplication();
-  }
-  bool RunUntil(std::string_view log) {
-    return Rig.RunUntil([&] { return Rig.Logged(log) > 0; }, 300);
-  }
-
-  const TemporaryFolder Folder;
-  DemoServer Server;
-  TestRig Rig{20};
-  std::unique_ptr<SimulatedPhone> Phone;
-};
-
 void BuildFiveThousand(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
-    Application application(CrowdedSite(folder));
+    RunningApplication application(CrowdedSite(folder));
     if (!application.RunUntil("placemarks from server")) return state.SkipWithError("The placemarks did not come.");
     double longest = 0, all = 0;
     while (application.Rig.Logged("End load scene") == 0) {
@@ -120,7 +84,7 @@ BENCHMARK(BuildFiveThousand)->Iterations(1)->UseManualTime()->Unit(benchmark::kM
 void StartToFirstPlacemark(benchmark::State& state) {
   for (auto _ : state) {
     const auto start = Clock::now();
-    Application application;
+    RunningApplication application;
     const double built = MillisecondsSince(start);
     application.RunUntil("Transit to state LocalAuthentication");
     const double signedIn = MillisecondsSince(start);

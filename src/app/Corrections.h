@@ -1,14 +1,30 @@
-// What keeps the scene in its place while the user walks.
+// What keeps the scene in its place while the user walks, and what tells the screens of it.
 #pragma once
 
+#include "GnssAccuracyBubblesController.h"
+#include "LocationCorrectorsOrchestrator.h"
 #include "MainScenePart.h"
 
 namespace plom {
 
 class Corrections : public MainScenePart {
  public:
-  void ResumeLocationCorrections() { Missing("the correction of positions"); }
-  void PauseLocationCorrections() {}
+  void OnCreated() override;
+  void OnFirstFrame() override;
+
+  ILocationCorrectorsOrchestrator& Orchestrator() const { return *_orchestrator; }
+  // For the accuracy bubbles of all screens.
+  LocationCorrectorsOrchestratorWrapper& Wrapper() const { return *_wrapper; }
+  const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _bubbleState; }
+
+  void InitHeightCorrectionState();  // from the options
+  void ResumeLocationCorrections() { _orchestrator->Resume(); }
+  void PauseLocationCorrections() { _orchestrator->Pause(); }
+
+ private:
+  std::shared_ptr<LocationCorrectorsOrchestrator> _orchestrator;
+  std::unique_ptr<LocationCorrectorsOrchestratorWrapper> _wrapper;
+  std::shared_ptr<GnssBubbleStateController> _bubbleState;
 };
 
 }  // namespace plom

@@ -255,6 +255,7 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   positions.UpdateAntennaOffsetDetectorSettings();
   Object().Get<Panels>()->ApplyOptions();
   Object().Get<SceneMarkers>()->SetGnssMarkerState(options.IsGnssLocationEnabled);
+  Object().Get<Corrections>()->InitHeightCorrectionState();
   ElevationProviderUpdated();
   ChangeFixedHeightMode();
 }

@@ -28,16 +28,16 @@ void Positions::OnCreated() {
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
   _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_networkTime.Get());
   _timeMachine = std::make_shared<TimeMachine>(_userPositionAndRotationBuffer, &SingletonOf<SceneManager>());
+  const AppSettings& settings = AppSettings::Instance();
+  _undulationDetector = std::make_shared<PlomGeoidUndulationDetector>(
+      std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()), this);
 }
 
 void Positions::OnFirstFrame() {
-  const AppSettings& settings = AppSettings::Instance();
-  const auto geoid = std::make_shared<PlomGeoidUndulationDetector>(
-      std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()), this);
   _gnssManager->Init(&SingletonOf<INotificationManager>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
                      std::make_shared<MainGnssProviderFactory>(
-                         geoid, &SingletonOf<DeepLinkReceiver>().GnssDirectMessageReceived, Main().Options(),
-                         _networkTime.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
+                         _undulationDetector, &SingletonOf<DeepLinkReceiver>().GnssDirectMessageReceived,
+                         Main().Options(), _networkTime.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
                      std::make_shared<SpareGnssProviderFactory>());
   _userPositionAndRotationBuffer->StartBuffering();
   StartLocationLog();

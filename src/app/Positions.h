@@ -2,6 +2,7 @@
 #pragma once
 
 #include "AntennaOffsetDetector.h"
+#include "IGeoidUndulationDetector.h"
 #include "LocationReport.h"
 #include "MainScenePart.h"
 #include "PositionAccuracyManager.h"
@@ -16,6 +17,7 @@ class Positions : public MainScenePart {
 
   const std::shared_ptr<AntennaOffsetDetector>& Antenna() const { return _antennaOffsetDetector; }
   const std::shared_ptr<TimeMachine>& Machine() const { return _timeMachine; }
+  const std::shared_ptr<IGeoidUndulationDetector>& Undulation() const { return _undulationDetector; }
 
   // Both follow the options.
   void GnssModeChanged();
@@ -41,6 +43,7 @@ class Positions : public MainScenePart {
   std::shared_ptr<AntennaOffsetDetector> _antennaOffsetDetector;
   std::shared_ptr<UserPositionAndRotationBuffer> _userPositionAndRotationBuffer;
   std::shared_ptr<TimeMachine> _timeMachine;
+  std::shared_ptr<IGeoidUndulationDetector> _undulationDetector;
   Vector3 _previousLoggedUserLocation{0};
   double _timeRepeatRateLogUserLocation = 1;  // seconds
 };

@@ -123,8 +123,6 @@ DemoSite::DemoSite(const std::filesystem::path& description) {
     const std::string& command = line.Command();
     if (command == "street")
       ReadStreet(description.parent_path() / line.Text(0, "a scenario's file"));
-    else if (command == "slope")
-      _slope = {line.Number(0, "the rise to the east"), line.Number(1, "the rise to the north")};
     else if (command == "undulation")
       _undulation = line.Number(0, "metres");
     else if (command == "company")
@@ -154,6 +152,8 @@ void DemoSite::ReadStreet(const std::filesystem::path& scenario) {
     if (line.Command() == "site") {
       _origin = GeoCoordinate(line.Number(0, "a latitude"), line.Number(1, "a longitude"), line.Number(2, "a height"));
       _frame.emplace(_origin.Latitude, _origin.Longitude, _origin.Altitude);
+    } else if (line.Command() == "slope") {
+      _slope = {line.Number(0, "the rise to the east"), line.Number(1, "the rise to the north")};
     } else if (line.Command() == "house") {
       Houses.push_back({{line.Number(0, "metres east"), line.Number(1, "metres north")},
                         line.Number(2, "a width"),

@@ -5,8 +5,8 @@
 namespace plom {
 namespace {
 
-const std::vector<std::string> COMMANDS{"site", "house",    "table",   "kerb",   "walk",   "ar-drift", "screen",
-                                        "gnss", "location", "compass", "extras", "direct", "silence"};
+const std::vector<std::string> COMMANDS{"site",   "slope", "house",    "table",   "kerb",   "walk",   "ar-drift",
+                                        "screen", "gnss",  "location", "compass", "extras", "direct", "silence"};
 
 }  // namespace
 

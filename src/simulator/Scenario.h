@@ -1,11 +1,12 @@
 // A site, a true walk over it, and what the phone's sensors make of it.
 //
 //   site 51.50070 -0.12460 46.0        latitude, longitude, metres above the ellipsoid
+//   slope 0.006 -0.004                 how much the ground rises for each metre east and north
 //   house -12 8 10 9 6                 east and north of its south-west corner, width, depth, height
 //   table 4 2 1.2 0.8 0.75             the same of a table
 //   kerb -30 3 60 0.3                  east and north of its south-west corner, length, width
 //   walk 0 0 0 90                      seconds, east, north, heading; then pitch, if the phone is not held level
-//   ar-drift 0.01 0.1                  metres and degrees for each metre walked
+//   ar-drift 0.01 0.1 0.002            metres sideways, degrees, and metres up for each metre walked
 //   screen 540 1140 1.5                width and height in pixels, upright; then the density, 1 at 160 dots per inch
 //
 // Other sensors add commands of their own; each reads its lines through Lines().

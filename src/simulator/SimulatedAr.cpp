@@ -21,6 +21,7 @@ SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IP
   if (const FileLine* drift = scenario.Line("ar-drift")) {
     _driftMetres = static_cast<float>(drift->Number(0, "metres of drift for each metre"));
     _driftDegrees = static_cast<float>(drift->NumberOr(1, 0, "degrees of drift for each metre"));
+    _driftUp = static_cast<float>(drift->NumberOr(2, 0, "metres of drift upwards for each metre"));
   }
 }
 
@@ -37,8 +38,6 @@ void SimulatedAr::Stop() {
 }
 
 void SimulatedAr::Reset() {
-  _start = _last = _walk->Now();
-  _walked = 0;
   _trackingSince = 0;
   _reportedPlaneSize = 0;
   _pose = {};
@@ -61,18 +60,21 @@ void SimulatedAr::Update() {
   const double now = CurrentClock().FrameSeconds();
   const TruePose truth = _walk->Now();
   if (_trackingSince == 0) {
-    _start = _last = truth;
+    _last = truth;
+    _yaw = -truth.HeadingDegrees;
     _trackingSince = now + SECONDS_TO_TRACK;
   }
   SetState(_isLost                 ? ArTrackingState::Limited
            : now >= _trackingSince ? ArTrackingState::Tracking
                                    : ArTrackingState::Initialising);
   if (_isLost) return;
-  _walked += glm::distance(truth.Position, _last.Position);
+  // The frame starts at the phone, turned as it was held then, but level. Each step adds its own errors.
+  const Vector3 step = _walk->OverOrigin(truth.Position) - _walk->OverOrigin(_last.Position);
+  const float metres = glm::length(step);
   _last = truth;
-  // The frame starts at the phone, turned as it was held then, but level.
-  const Quaternion toFrame = FromEuler({0, -_start.HeadingDegrees + _driftDegrees * _walked, 0});
-  _pose.Position = toFrame * (truth.Position - _start.Position) + Vector3(_driftMetres * _walked, 0, 0);
+  _yaw += _driftDegrees * metres;
+  const Quaternion toFrame = FromEuler({0, _yaw, 0});
+  _pose.Position += toFrame * step + Vector3(_driftMetres, _driftUp, 0) * metres;
   _pose.Rotation = toFrame * truth.Rotation();
   const std::vector<ArPlane> planes = Planes();
   const int size = static_cast<int>(planes.empty() ? 0 : planes.front().Boundary.front().x);
@@ -90,7 +92,8 @@ glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float fa
   return glm::perspectiveLH_NO(2 * std::atan(vertical), aspect, nearMetres, farMetres);
 }
 
-float SimulatedAr::GroundHeight() const { return -_start.Position.y; }
+// The ground is found anew on the way, so that it lies as far below the phone as in truth.
+float SimulatedAr::GroundHeight() const { return _pose.Position.y - _last.Position.y; }
 
 std::vector<ArPlane> SimulatedAr::Planes() const {
   const double found = CurrentClock().FrameSeconds() - _trackingSince - SECONDS_TO_GROUND;

@@ -39,11 +39,11 @@ class SimulatedAr : public IArSession {
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IPermissions> _permissions;
   FoundSurfaces _surfaces;
-  float _driftMetres = 0, _driftDegrees = 0;  // for each metre walked
+  float _driftMetres = 0, _driftDegrees = 0, _driftUp = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;
   bool _isStarted = false, _isLost = false, _findsPlanes = true, _makesMeshes = false;
-  TruePose _start, _last;
-  float _walked = 0;
+  TruePose _last;
+  float _yaw = 0;  // of the frame, as tracking has it; degrees
   double _trackingSince = 0;
   int _reportedPlaneSize = 0;
   std::size_t _reportedPlanes = 0;

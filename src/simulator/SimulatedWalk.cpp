@@ -21,6 +21,8 @@ SimulatedWalk::SimulatedWalk(const Scenario& scenario) : _start(CurrentClock().M
       site->Fail(error.what());
     }
   }
+  if (const FileLine* slope = scenario.Line("slope"))
+    _slope = {slope->Number(0, "the rise to the east"), slope->Number(1, "the rise to the north")};
   for (const FileLine& line : scenario.Lines("walk")) {
     const double seconds = line.Number(0, "seconds from the start");
     if (!_waypoints.empty() && seconds <= _waypoints.back().Seconds)
@@ -49,9 +51,13 @@ double SimulatedWalk::SecondsNow() const { return CurrentClock().MonotonicSecond
 
 TruePose SimulatedWalk::Now() const { return _placed ? *_placed : At(SecondsNow()); }
 
+Vector3 SimulatedWalk::OverOrigin(const Vector3& position) const {
+  return position + UP * glm::dot(_slope, Vector2(position.x, position.z));
+}
+
 GeoCoordinate SimulatedWalk::ToGeo(const Vector3& position) const {
-  const Geodetic place =
-      GpsUtils::EnuToGeodetic({position.x, position.z, position.y}, _site.Latitude, _site.Longitude, _site.Altitude);
+  const Geodetic place = GpsUtils::EnuToGeodetic({position.x, position.z, OverOrigin(position).y}, _site.Latitude,
+                                                 _site.Longitude, _site.Altitude);
   return {place.Latitude, place.Longitude, place.Height};
 }
 

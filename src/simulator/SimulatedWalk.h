@@ -34,6 +34,10 @@ class SimulatedWalk {
   void Resume() { _placed.reset(); }
 
   const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid
+  // How much the ground rises for each metre east (x) and north (y).
+  const Vector2& Slope() const { return _slope; }
+  // A camera position with its height above the origin in place of that above the ground.
+  Vector3 OverOrigin(const Vector3& position) const;
   // The place on the Earth of a camera position, with its height above the ellipsoid.
   GeoCoordinate ToGeo(const Vector3& position) const;
 
@@ -43,6 +47,7 @@ class SimulatedWalk {
     TruePose Pose;
   };
   GeoCoordinate _site{51.5007, -0.1246, 46};
+  Vector2 _slope{0};
   std::vector<Waypoint> _waypoints;
   std::optional<TruePose> _placed;
   double _start;

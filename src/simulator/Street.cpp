@@ -82,6 +82,8 @@ void Street::Build(const Scenario& scenario) {
   for (const FileLine& house : scenario.Lines("house"))
     AddHouse(*_root, corner(house), size(house), BRICKS[count++ % BRICKS.size()]);
   for (const FileLine& table : scenario.Lines("table")) AddTable(*_root, corner(table), size(table));
+  const Vector2 slope = _walk->Slope();
+  _root->SetRotation(Quaternion(UP, glm::normalize(Vector3(-slope.x, 1, -slope.y))));
   const auto eye = SceneObject::Create("SimulatedLens", _root.Get());
   auto& camera = eye->Add<Camera>();
   camera.LayerMask = 1u << BACKDROP_LAYER;
@@ -98,7 +100,7 @@ void Street::Draw() {
     SetCameraBackground(_camera->TargetTexture);
   }
   const TruePose pose = _walk->Now();
-  _camera->Object().SetPosition(pose.Position);
+  _camera->Object().SetPosition(_walk->OverOrigin(pose.Position));
   _camera->Object().SetRotation(pose.Rotation());
   _camera->Projection = _ar->CameraProjection(size.x / size.y, _camera->NearMetres, _camera->FarMetres);
   _camera->DrawNow();

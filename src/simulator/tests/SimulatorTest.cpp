@@ -32,7 +32,8 @@ TEST(Scenario, SaysWhatIsWrongAndWhere) {
   const TemporaryFolder folder;
   const std::vector<std::pair<std::string, std::string>> cases{
       {"site 51 0\nhuose 1 2",
-       "a.scenario:2: expected one of site, house, table, kerb, walk, ar-drift, screen, gnss, location, compass, "
+       "a.scenario:2: expected one of site, slope, house, table, kerb, walk, ar-drift, screen, gnss, location, "
+       "compass, "
        "extras, direct, silence, not \"huose\"."},
       {"site north", "a.scenario:1: expected a latitude, a number, not \"north\"."},
       {"# empty\n\nsite 95 0", "a.scenario:3: Latitude should be in range [-90;90]"},
@@ -99,6 +100,28 @@ TEST(SimulatedAr, FindsATableAndAWallNearby) {
   const auto ahead = phone.Ar->CastRay({}, {0, 0, 1});  // the wall stands before the phone
   ASSERT_EQ(ahead.size(), 1u);
   EXPECT_NEAR(ahead[0].At.Position.z, 3, 1e-4);
+}
+
+TEST(SimulatedAr, DriftsWithEachStepAndFindsTheGroundWhereItIs) {
+  TestRig rig;
+  const TemporaryFolder folder;
+  const struct {
+    const char* Drift;
+    Vector3 End;  // of a walk of 36 m that rises by 3.6 m
+  } cases[]{{"ar-drift 0 0 0.01", {0, 3.96f, 36}}, {"ar-drift 0 10", {0, 3.6f, 0}}};  // the second goes in a circle
+  for (const auto& [drift, end] : cases) {
+    SimulatedPhone phone(
+        Scenario(folder.Write("a", std::string("slope 0.1 0\nwalk 2 5 0 90\nwalk 38 41 0 90\n") + drift)), folder.Path,
+        "", false);
+    rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
+    phone.Ar->Start();
+    rig.RunFrames(1200);
+    const Vector3 camera = phone.Ar->CameraPose().Position;
+    EXPECT_LT(glm::distance(camera, end), 0.3f) << drift;
+    ASSERT_EQ(phone.Ar->CastRay(camera, -UP).size(), 1u);
+    EXPECT_NEAR(phone.Ar->CastRay(camera, -UP)[0].DistanceMetres, 1.5f, 1e-3f);
+    EXPECT_NEAR(phone.Walk->ToGeo(phone.Walk->Now().Position).Altitude, 46 + 4.1 + 1.5, 1e-2);
+  }
 }
 
 TEST(KeyStore, KeepsItsKeysToTheUser) {

@@ -70,6 +70,7 @@ class WalkTest : public RoomTest {
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
     Time = &Owner->Object().Add<PhoneTime>();
     Gnss = &Owner->Object().Add<Receiver>();
+    Session->SetProperty("ActiveCompany", std::make_shared<const CompanyViewModel>());
     Scene = &BuildScene();
     Poses = std::make_shared<UserPositionAndRotationBuffer>(&*Time);
     Poses->StartBuffering();

@@ -1,0 +1,49 @@
+// The whole application on the simulated phone and a virtual clock, signed in to a demo organisation.
+#pragma once
+
+#include "AppSettings.h"
+#include "Application.h"
+#include "DemoServer.h"
+#include "Gestures.h"
+#include "Graphics.h"
+#include "Localisation.h"
+#include "SimulatedPhone.h"
+#include "SimulatedPositioning.h"
+#include "SimulatedTimeServer.h"
+#include "TemporaryFolder.h"
+#include "TestRig.h"
+
+namespace plom {
+
+struct RunningApplication {
+  // Without a site or a scenario, those of the demo; the options are the text of their file.
+  explicit RunningApplication(const std::filesystem::path& site = {}, const std::filesystem::path& scenario = {},
+                              const std::string& options = {})
+      : Server({.Site = site}) {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    SetScreenSize(540, 1140);
+    AppSettings& settings = AppSettings::Instance();
+    settings.MoveToServer(Server.Url());
+    settings.NetworkTimeHost = "127.0.0.1";
+    settings.NetworkTimePort = TimeServer.Port();
+    if (!options.empty()) Folder.Write("options.json", options);
+    Phone = std::make_unique<SimulatedPhone>(
+        Scenario(scenario.empty() ? ResourceFolder().parent_path() / "scenarios/site.scenario" : scenario), Folder.Path,
+        "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north", false);
+    SimulatedPositioning::AddTo(*Phone);
+    Phone->Install(false);
+    Rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
+    BuildApplication();
+  }
+  bool RunUntil(std::string_view log) {
+    return Rig.RunUntil([&] { return Rig.Logged(log) > 0; }, 300);
+  }
+
+  const TemporaryFolder Folder;
+  DemoServer Server;
+  const SimulatedTimeServer TimeServer;
+  TestRig Rig{20};
+  std::unique_ptr<SimulatedPhone> Phone;
+};
+
+}  // namespace plom

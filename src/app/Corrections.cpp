@@ -1,0 +1,37 @@
+#include "Corrections.h"
+
+#include "MobileMainSceneManager.h"
+#include "NtpProvider.h"
+#include "Positions.h"
+#include "Scene.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+
+void Corrections::OnCreated() {
+  const Positions& positions = *Object().Get<Positions>();
+  _orchestrator = CorrectorsOrchestratorFactory::Create(
+      &SingletonOf<IGnssManager>(), positions.Machine(), positions.Antenna(), &SingletonOf<UserLocationManager>(),
+      &SingletonOf<SceneManager>(), &SingletonOf<NtpProvider>(), &SingletonOf<ISpatialIntersectionDetector>());
+  _wrapper = std::make_unique<LocationCorrectorsOrchestratorWrapper>(_orchestrator);
+  _bubbleState = std::make_shared<GnssBubbleStateController>(positions.Undulation());
+}
+
+void Corrections::OnFirstFrame() {
+  _orchestrator->OnReloadSceneRequested.AddListener(
+      this, [this](const GeoCoordinate& user) { Main().UpdateSceneLocation(user); });
+  ApplicationOptionsManager& options = *Main().Options();
+  options.OnIsAutoVerticalDriftAdjustmentEnabledChanged.AddListener(
+      this, [this](bool isEnabled) { _orchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(isEnabled); });
+  options.OnIsGnssElevationEnabledChanged.AddListener(
+      this, [this](bool isEnabled) { _orchestrator->OnIsGnssElevationEnabledChanged(isEnabled); });
+  _orchestrator->Start();
+}
+
+void Corrections::InitHeightCorrectionState() {
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  _orchestrator->InitHeightCorrectionState(options.IsAutoVerticalDriftAdjustmentEnabled,
+                                           options.IsGnssElevationEnabled);
+}
+
+}  // namespace plom

@@ -1,0 +1,64 @@
+#include "GnssCorrector.h"
+
+#include "Clock.h"
+#include "ExpectGiven.h"
+#include "GnssDataExtensions.h"
+#include "MovementDetector.h"
+#include "SceneExtensions.h"
+#include "TimeOfDay.h"
+
+namespace plom {
+
+GnssCorrector::GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine,
+                             std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector,
+                             IUserLocationManager* userLocationManager, ISceneManager* sceneManager,
+                             INtpProvider* ntpProvider, LogPtr log)
+    : _userLocationManager(userLocationManager),
+      _sceneManager(sceneManager),
+      _camera(&MainCamera()),
+      _log(std::move(log)),
+      _timeMachine(std::move(timeMachine)),
+      _antennaOffsetDetector(std::move(antennaOffsetDetector)),
+      _ntpProvider(ntpProvider) {
+  ExpectGiven(_timeMachine, "timeMachine");
+  ExpectGiven(_antennaOffsetDetector, "antennaOffsetDetector");
+  ExpectGiven(_userLocationManager, "userLocationManager");
+  ExpectGiven(_sceneManager, "sceneManager");
+  ExpectGiven(_ntpProvider, "ntpProvider");
+}
+
+bool GnssCorrector::IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled,
+                          PositionCorrectionMode mode) const {
+  constexpr float DISTANCE_THRESHOLD_METERS = 2;
+  const bool hasWaited = CurrentClock().MonotonicSeconds() > _lastSeconds + seconds;
+  if (mode == PositionCorrectionMode::Hybrid) return hasWaited || IsUserStay(fix);
+  const bool isDue = hasWaited || (isDistanceThresholdEnabled &&
+                                   glm::distance(_camera->Position(), _lastPosition) > DISTANCE_THRESHOLD_METERS);
+  return isDue && (mode == PositionCorrectionMode::Always || IsUserStay(fix));
+}
+
+bool GnssCorrector::IsUserStay(const GnssData& fix) const {
+  return MovementDetector::IsUserStay(fix, _camera->Position(), *_log, *_ntpProvider, *_timeMachine);
+}
+
+GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {
+  const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_timeMachine, _camera->Position());
+  const GeoCoordinate user = _antennaOffsetDetector->ApplyOffset(antenna, _userLocationManager->GetUserRotation());
+  _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}", ToGeoCoordinate(fix),
+                       antenna, user);
+  return user;
+}
+
+void GnssCorrector::LogStart(std::string_view what, const GnssData& fix) const {
+  const auto& fixTime = fix.MetaInfo.Gga.FixTime;
+  _log->LogInfoFormat(
+      "{0} update called at {1:MM/dd/yyyy HH:mm:ss.ff}, data received {2:MM/dd/yyyy HH:mm:ss.ff}, fix time {3}", what,
+      CurrentClock().UtcNow(), fix.CreationTimeUtc, fixTime ? DurationText(*fixTime) : "");
+}
+
+void GnssCorrector::NoteCorrection() {
+  _lastPosition = _camera->Position();
+  _lastSeconds = CurrentClock().MonotonicSeconds();
+}
+
+}  // namespace plom

@@ -1,0 +1,51 @@
+// What the corrections by a receiver's fixes share: when the next one is due, and where the fix has the user.
+#pragma once
+
+#include <limits>
+
+#include "DebugState.h"
+#include "GnssData.h"
+#include "IAntennaOffsetDetector.h"
+#include "ILog.h"
+#include "INtpProvider.h"
+#include "ISceneManager.h"
+#include "ITimeMachine.h"
+#include "IUserLocationManager.h"
+
+namespace plom {
+
+class GnssCorrector {
+ public:
+  GnssCorrector(const GnssCorrector&) = delete;
+
+ protected:
+  // Keeps the main camera of this moment. Each argument but the log is an std::invalid_argument when missing.
+  GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine,
+                std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector,
+                IUserLocationManager* userLocationManager, ISceneManager* sceneManager, INtpProvider* ntpProvider,
+                LogPtr log);
+  ~GnssCorrector() = default;
+
+  // Seconds since the last correction make it due, and so do 2 m of way where they count. In the hybrid mode only the
+  // seconds do, or that the user stands still.
+  bool IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled, PositionCorrectionMode mode) const;
+  bool IsUserStay(const GnssData& fix) const;
+  // The phone's place now, as the antenna and the way since the fix tell it.
+  GeoCoordinate FindUser(const GnssData& fix) const;
+  void LogStart(std::string_view what, const GnssData& fix) const;
+  void NoteCorrection();
+
+  const Ref<IUserLocationManager> _userLocationManager;
+  const Ref<ISceneManager> _sceneManager;
+  const Ref<SceneObject> _camera;
+  const LogPtr _log;
+
+ private:
+  const std::shared_ptr<ITimeMachine> _timeMachine;
+  const std::shared_ptr<IAntennaOffsetDetector> _antennaOffsetDetector;
+  const Ref<INtpProvider> _ntpProvider;
+  Vector3 _lastPosition{std::numeric_limits<float>::infinity()};   // of the camera
+  double _lastSeconds = -std::numeric_limits<double>::infinity();  // monotonic
+};
+
+}  // namespace plom

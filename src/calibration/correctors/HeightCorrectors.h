@@ -1,0 +1,46 @@
+// Keep the scene's heights right while the user walks: by the receiver, and by the ground that tracking sees.
+#pragma once
+
+#include "GnssCorrector.h"
+#include "IArPlaneDetector.h"
+
+namespace plom {
+
+// Lifts what is placed by ellipsoidal height until the camera is as high as the receiver says.
+class GnssHeightCorrector : public GnssCorrector {
+ public:
+  GnssHeightCorrector(std::shared_ptr<ITimeMachine> timeMachine,
+                      std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector,
+                      IUserLocationManager* userLocationManager, ISceneManager* sceneManager,
+                      INtpProvider* ntpProvider);
+
+  Event<> HeightCorrected;
+
+  // A fix without an altitude corrects nothing.
+  void Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled, PositionCorrectionMode mode);
+};
+
+// Measures how high the phone is held, and lifts the scene until its terrain lies as far below.
+class ArHeightCorrector {
+ public:
+  // Keeps the main camera of this moment. Each argument is an std::invalid_argument when missing.
+  ArHeightCorrector(ISpatialIntersectionDetector* spatialIntersectionDetector,
+                    IUserLocationManager* userLocationManager, ISceneManager* sceneManager);
+
+  Event<float /*userHeightMetres*/> HeightCorrected;  // once the scene has arrived
+
+  void Correct();
+
+ private:
+  void VerticalDrift(float height, float tolerance);
+
+  const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
+  const Ref<IUserLocationManager> _userLocationManager;
+  const Ref<ISceneManager> _sceneManager;
+  const Ref<SceneObject> _camera;
+  const Ref<Component> _host;  // runs the lift
+  const LogPtr _log;
+  Vector3 _lastVDriftPosition{std::numeric_limits<float>::infinity()};  // of the camera when the last lift began
+};
+
+}  // namespace plom

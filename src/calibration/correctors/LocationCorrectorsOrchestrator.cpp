@@ -1,0 +1,128 @@
+#include "LocationCorrectorsOrchestrator.h"
+
+#include "Clock.h"
+#include "ExpectGiven.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+namespace {
+
+class CorrectorsHost : public Component {};
+
+}  // namespace
+
+LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gnssManager,
+                                                               std::unique_ptr<PositionCorrector> positionCorrector,
+                                                               std::unique_ptr<DirectionCorrector> directionCorrector,
+                                                               std::unique_ptr<ArHeightCorrector> arHeightCorrector,
+                                                               std::unique_ptr<GnssHeightCorrector> gnssHeightCorrector)
+    : _gnssManager(gnssManager),
+      _positionCorrector(std::move(positionCorrector)),
+      _directionCorrector(std::move(directionCorrector)),
+      _arHeightCorrector(std::move(arHeightCorrector)),
+      _gnssHeightCorrector(std::move(gnssHeightCorrector)) {
+  ExpectGiven(_gnssManager, "gnssManager");
+  ExpectGiven(_positionCorrector, "positionCorrector");
+  ExpectGiven(_directionCorrector, "directionCorrector");
+  ExpectGiven(_arHeightCorrector, "arHeightCorrector");
+  ExpectGiven(_gnssHeightCorrector, "gnssHeightCorrector");
+  const auto passOn = [this](auto& from, const auto& to) {
+    _subscriptions.push_back(from.Subscribe([&to](const auto&... news) { to.Invoke(news...); }));
+  };
+  passOn(_positionCorrector->PositionCorrected, OnPositionCorrected);
+  passOn(_positionCorrector->ReloadSceneRequested, OnReloadSceneRequested);
+  passOn(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
+  passOn(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
+  passOn(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
+  _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
+}
+
+void LocationCorrectorsOrchestrator::Start() {
+  constexpr double UPDATE_RATE_SECONDS = 0.02;
+  _host->StartTimer("UpdateLocation", UPDATE_RATE_SECONDS, UPDATE_RATE_SECONDS, [this] { UpdateLocation(); });
+}
+
+void LocationCorrectorsOrchestrator::Stop() {
+  if (!_host) return;
+  _host->CancelAllTimers();
+  Destroy(Ref<SceneObject>(&_host->Object()));
+}
+
+void LocationCorrectorsOrchestrator::ChangeState(std::shared_ptr<const DebugState> state) {
+  ExpectGiven(state, "state");
+  _debugState = std::move(state);
+}
+
+void LocationCorrectorsOrchestrator::InitHeightCorrectionState(bool isAutoVerticalDriftAdjustmentEnabled,
+                                                               bool isGnssElevationEnabled) {
+  _isAutoVerticalDriftAdjustmentEnabled = isAutoVerticalDriftAdjustmentEnabled;
+  _isGnssElevationEnabled = isGnssElevationEnabled;
+}
+
+void LocationCorrectorsOrchestrator::UpdateLocation() {
+  constexpr double GEOCOORDINATE_TOLERANCE = 1e-8;  // degrees
+  if (_isPaused) return;
+  if (!HasExternalReceiver()) {
+    if (IsSecondOver()) CorrectArHeight();
+    return;
+  }
+  const GnssData fix = _gnssManager->ReadGnss();
+  if (!fix.IsValid() || (std::abs(_previousLatitude - fix.Latitude) < GEOCOORDINATE_TOLERANCE &&
+                         std::abs(_previousLongitude - fix.Longitude) < GEOCOORDINATE_TOLERANCE))
+    return;
+  _previousLatitude = fix.Latitude;
+  _previousLongitude = fix.Longitude;
+  _directionCorrector->Update(fix);
+  CorrectWithGnssData(fix, true);
+  if (IsSecondOver()) CorrectWithGnssData(fix, false);
+}
+
+bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
+  return _gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _gnssManager->GetStatus() != GnssStatus::Disconnected;
+}
+
+// While the position is not corrected, the others may be asked at any time.
+bool LocationCorrectorsOrchestrator::IsSecondOver() {
+  constexpr double CORRECTION_RATE_SECONDS = 1;
+  const double now = CurrentClock().MonotonicSeconds();
+  if (_debugState->IsPositionCorrectionEnabled && _lastPeriod + CORRECTION_RATE_SECONDS >= now) return false;
+  _lastPeriod = now;
+  return true;
+}
+
+void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
+  const std::shared_ptr<const DebugState> state = _debugState;  // a listener may bring another
+  if (state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
+    _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
+                                 state->DirectionCorrectionSuccessTimingSeconds,
+                                 state->IsDirectionCorrectionDistanceThresholdEnabled, state->DirectionCorrectionMode,
+                                 state->DirectionCorrectionSeverity);
+  if (state->IsPositionCorrectionEnabled && (state->PositionCorrectionTimingSeconds == 0) == isRealTime)
+    _positionCorrector->Correct(fix, state->PositionCorrectionTimingSeconds,
+                                state->IsPositionCorrectionDistanceThresholdEnabled, state->PositionCorrectionMode);
+  if (!isRealTime) CorrectArHeight();
+  if (_isGnssElevationEnabled && state->IsHeightCorrectionEnabled &&
+      (state->HeightCorrectionTimingSeconds == 0) == isRealTime)
+    _gnssHeightCorrector->Correct(fix, state->HeightCorrectionTimingSeconds,
+                                  state->IsHeightCorrectionDistanceThresholdEnabled, state->HeightCorrectionMode);
+}
+
+void LocationCorrectorsOrchestrator::CorrectArHeight() {
+  if (_isAutoVerticalDriftAdjustmentEnabled) _arHeightCorrector->Correct();
+}
+
+std::shared_ptr<LocationCorrectorsOrchestrator> CorrectorsOrchestratorFactory::Create(
+    IGnssManager* gnssManager, const std::shared_ptr<ITimeMachine>& timeMachine,
+    const std::shared_ptr<IAntennaOffsetDetector>& antennaOffsetDetector, IUserLocationManager* userLocationManager,
+    ISceneManager* sceneManager, INtpProvider* ntpProvider, ISpatialIntersectionDetector* spatialIntersectionDetector) {
+  return std::make_shared<LocationCorrectorsOrchestrator>(
+      gnssManager,
+      std::make_unique<PositionCorrector>(timeMachine, antennaOffsetDetector, userLocationManager, sceneManager,
+                                          ntpProvider),
+      std::make_unique<DirectionCorrector>(ntpProvider, timeMachine, sceneManager, antennaOffsetDetector),
+      std::make_unique<ArHeightCorrector>(spatialIntersectionDetector, userLocationManager, sceneManager),
+      std::make_unique<GnssHeightCorrector>(timeMachine, antennaOffsetDetector, userLocationManager, sceneManager,
+                                            ntpProvider));
+}
+
+}  // namespace plom

@@ -1,0 +1,210 @@
+#include "GnssDataExtensions.h"
+#include "LocationCorrectorsOrchestrator.h"
+#include "SceneExtensions.h"
+#include "WalkRig.h"
+
+namespace plom {
+namespace {
+
+// The floor that tracking has found, and a scene whose terrain lies flat below its landscape root.
+struct Floor : Component, ISpatialIntersectionDetector {
+  std::optional<float> Height = 0.0f;
+  std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3&) const override {
+    return Height ? std::optional(Vector3(origin.x, *Height, origin.z)) : std::nullopt;
+  }
+  void StopIntersectionVisualization() override {}
+  void StartIntersectionVisualization() override {}
+};
+struct FlatScene : SceneManager {
+  using SceneManager::SceneManager;
+  float GetVerticalDrift(float expectedHeight) const override {
+    return MainCamera().Position().y - expectedHeight - GetLandscapeRelatedRootContainer().Position().y;
+  }
+};
+
+class CorrectorsTest : public WalkTest {
+ protected:
+  // Far from its origin, and far north, the scene's axes are not the user's.
+  CorrectorsTest() {
+    Location->UpdateOriginLocation(GeoCoordinate(69.65, 18.96));
+    Scene->RotateSceneRootAround(Vector3(0), UP, 30);
+    Eye->SetPosition({2000, 1.5f, 300});
+  }
+  void Move(double seconds, float metresASecond) {
+    for (; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
+      Eye->Translate(RIGHT * metresASecond * static_cast<float>(Rig.FRAME_SECONDS));
+      Rig.RunFrames();
+    }
+  }
+  // A fix so far north of where the scene has the user now.
+  GnssData FixOff(double metres, std::optional<double> altitude = {}) const {
+    const GeoCoordinate user = Location->GetUserLocation();
+    const Geodetic place = GpsUtils::EnuToGeodetic({0, metres, 0}, user.Latitude, user.Longitude, 0);
+    return Receiver::FixAt({place.Latitude, place.Longitude, altitude}, CurrentClock().UtcNow());
+  }
+  static constexpr float WALKING = 1.3f;  // metres a second
+};
+
+TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
+  const int radius = Scene->GetPlacemarksLoadingRadius();
+  for (const auto& [speed, error, isCorrected] : std::initializer_list<std::tuple<float, double, bool>>{
+           {0, 0.03, false}, {0, 0.05, true}, {WALKING, 0.05, false}, {WALKING, 0.12, true}, {0, radius + 1, true}}) {
+    SCOPED_TRACE(Format("{0} m at {1} m/s", error, speed));
+    PositionCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+    int corrections = 0;
+    std::optional<GeoCoordinate> reloadAt;
+    const auto counting = corrector.PositionCorrected.Subscribe([&] { ++corrections; });
+    const auto reloading =
+        corrector.ReloadSceneRequested.Subscribe([&](const GeoCoordinate& place) { reloadAt = place; });
+    Move(1.5, speed);
+    const GnssData fix = FixOff(error);
+    const Vector3 root = Scene->GetSceneRootPosition();
+    corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
+    EXPECT_EQ(corrections, isCorrected);
+    if (error > radius) {
+      ASSERT_TRUE(reloadAt);
+      EXPECT_LT(GeoCoordinate::Distance(*reloadAt, ToGeoCoordinate(fix)), 1e-3);
+    }
+    const bool isMoved = isCorrected && !reloadAt;
+    EXPECT_EQ(Scene->GetSceneRootPosition() != root, isMoved);
+    if (isMoved) {
+      EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 1e-3);
+    }
+  }
+}
+
+TEST_F(CorrectorsTest, ACorrectionIsDueByTimeByDistanceOrAtRest) {
+  using enum PositionCorrectionMode;
+  const struct {
+    PositionCorrectionMode Mode;
+    float Speed;
+    double Seconds;  // since the last correction
+    bool IsDue;
+  } cases[]{{Hybrid, WALKING, 0.5, false}, {Hybrid, WALKING, 1.2, true},  {Hybrid, 0, 0.2, true},
+            {Hybrid, 5, 0.5, false},       {Always, WALKING, 0.5, false}, {Always, WALKING, 1.2, true},
+            {Always, 5, 0.5, true},        {Stay, WALKING, 1.2, false},   {Stay, 0, 1.2, true}};
+  for (const auto& [mode, speed, seconds, isDue] : cases) {
+    SCOPED_TRACE(Format("{0}, {1} m/s, {2} s", mode, speed, seconds));
+    PositionCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+    int corrections = 0;
+    const auto counting = corrector.PositionCorrected.Subscribe([&] { ++corrections; });
+    Move(1.5, speed);
+    corrector.Correct(FixOff(1), 1, true, Always);
+    Move(seconds, speed);
+    corrector.Correct(FixOff(1), 1, true, mode);
+    EXPECT_EQ(corrections, isDue ? 2 : 1);
+  }
+}
+
+TEST_F(CorrectorsTest, TheReceiversHeightLiftsWhatStandsByHeight) {
+  GnssHeightCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+  int corrections = 0;
+  const auto counting = corrector.HeightCorrected.Subscribe([&] { ++corrections; });
+  const auto height = [&] { return Scene->GetEllipsoidalHeightOfThePoint(Eye->Position(), -1); };
+  for (const auto& [error, isLifted] : std::initializer_list<std::pair<std::optional<double>, bool>>{
+           {{}, false}, {0.03, false}, {0.05, true}, {-46, true}}) {
+    Move(1.5, 0);
+    const double before = height();
+    const GnssData fix = FixOff(0, error ? std::optional(before + *error) : std::nullopt);
+    corrector.Correct(fix, 1, true, PositionCorrectionMode::Always);
+    EXPECT_EQ(std::exchange(corrections, 0), isLifted);
+    EXPECT_NEAR(height(), isLifted ? *fix.Altitude : before, 1e-4);
+  }
+}
+
+TEST_F(CorrectorsTest, TheFloorLiftsTheSceneAndTellsHowThePhoneIsHeld) {
+  const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
+  const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
+  ArHeightCorrector corrector(&*floor, &*Location, &*scene);
+  std::vector<float> heights;
+  const auto listening = corrector.HeightCorrected.Subscribe([&](float height) { heights.push_back(height); });
+  const auto terrain = [&] { return scene->GetLandscapeRelatedRootContainer().Position().y; };
+
+  floor->Height.reset();
+  corrector.Correct();
+  floor->Height = 0.04f;  // too little to be seen
+  corrector.Correct();
+  Rig.RunFrames(20);
+  EXPECT_NEAR(Location->GetUserHeight(), 1.46f, 1e-4f);
+  EXPECT_EQ(terrain(), 0);
+
+  floor->Height = 0.3f;
+  corrector.Correct();
+  Rig.RunFrames(2);
+  EXPECT_GT(terrain(), 0);
+  EXPECT_LT(terrain(), 0.3f);
+  EXPECT_TRUE(heights.empty());
+  floor->Height = 0.5f;
+  corrector.Correct();  // he has not gone on
+  EXPECT_NEAR(Location->GetUserHeight(), 1.2f, 1e-4f);
+  Eye->Translate(RIGHT * 2.1f);
+  corrector.Correct();  // in the middle of the first lift
+  Rig.RunFrames(20);
+  EXPECT_NEAR(terrain(), 0.5f, 1e-4f);
+  ASSERT_EQ(heights.size(), 1u);
+  EXPECT_NEAR(heights[0], 1, 1e-4f);
+}
+
+// What each corrector does within six seconds of a walk through a scene that is turned and drifts.
+TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
+  struct Counts {
+    int Position = 0, Direction = 0, Height = 0;
+    bool HasMeasuredFloor = false;
+  };
+  const auto walk = [&](const std::function<void(LocationCorrectorsOrchestrator&, DebugState&)>& prepare) {
+    Gnss->Mode = GnssMode::ExternalOnly;
+    Gnss->Status = GnssStatus::ConnectedExternal;
+    Location->SetUserHeight(1);
+    const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
+                                                                  &Owner->Object().Ensure<Floor>());
+    Counts counts;
+    const std::vector<Subscription> listening{
+        correctors->OnPositionCorrected.Subscribe([&] { ++counts.Position; }),
+        correctors->OnDirectionCorrected.Subscribe([&](double, const GnssData&) { ++counts.Direction; }),
+        correctors->OnGnssHeightCorrected.Subscribe([&] { ++counts.Height; })};
+    const auto state = std::make_shared<DebugState>();
+    correctors->ChangeState(state);
+    correctors->InitHeightCorrectionState(true, true);
+    correctors->Start();
+    correctors->Resume();
+    prepare(*correctors, *state);
+    Begin("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 20 26 0 90\nar-drift 0.3 0 0.1\ngnss \"Rover\" 0.01 0.2 10\n");
+    Scene->RotateSceneRootAround(Eye->Position(), UP, 8);
+    Rig.RunFrames(180);
+    counts.HasMeasuredFloor = Location->GetUserHeight() != 1;
+    return counts;
+  };
+
+  const Counts usual = walk([](auto&, auto&) {});
+  EXPECT_GE(usual.Position, 4);
+  EXPECT_LE(usual.Position, 6);
+  EXPECT_GE(usual.Direction, 1);
+  EXPECT_GE(usual.Height, 4);
+  EXPECT_TRUE(usual.HasMeasuredFloor);
+
+  const Counts paused = walk([](auto& correctors, auto&) { correctors.Pause(); });
+  EXPECT_EQ(paused.Position + paused.Direction + paused.Height, 0);
+  EXPECT_FALSE(paused.HasMeasuredFloor);
+
+  for (const auto& [mode, status] : {std::pair(GnssMode::Internal, GnssStatus::ConnectedInternal),
+                                     std::pair(GnssMode::ExternalOnly, GnssStatus::Disconnected)}) {
+    const Counts alone = walk([&, mode = mode, status = status](auto&, auto&) {
+      Gnss->Mode = mode;
+      Gnss->Status = status;
+    });
+    EXPECT_EQ(alone.Position + alone.Direction + alone.Height, 0);
+    EXPECT_TRUE(alone.HasMeasuredFloor);
+  }
+
+  const Counts chosen = walk([](auto& correctors, DebugState& state) {
+    correctors.InitHeightCorrectionState(false, false);
+    state.PositionCorrectionTimingSeconds = 0;  // with every fix
+    state.IsDirectionCorrectionEnabled = false;
+  });
+  EXPECT_GT(chosen.Position, 10);
+  EXPECT_EQ(chosen.Direction + chosen.Height, 0);
+  EXPECT_FALSE(chosen.HasMeasuredFloor);
+}
+
+}  // namespace
+}  // namespace plom
