@@ -1,5 +1,6 @@
 #include "GalleryPages.h"
 
+#include "AccuracyPage.h"
 #include "CorePages.h"
 #include "EnginePages.h"
 #include "LookPage.h"
@@ -16,7 +17,7 @@ const std::vector<GalleryPage>& GalleryPages() {
       {"scene", BuildScenePage},   {"widgets", BuildWidgetsPage},  {"list", BuildListPage},
       {"look", BuildLookPage},     {"kit", BuildWidgetKitPage},    {"toasts", BuildToastsPage},
       {"loader", BuildLoaderPage}, {"shapes", BuildShapesPage},    {"site", BuildSitePage},
-      {"planes", BuildPlanesPage}, {"modes", BuildSceneModesPage},
+      {"planes", BuildPlanesPage}, {"modes", BuildSceneModesPage}, {"accuracy", BuildAccuracyPage},
   };
   return pages;
 }

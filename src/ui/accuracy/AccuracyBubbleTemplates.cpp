@@ -1,11 +1,12 @@
 #include "GnssAccuracyBubblesController.h"
+#include "Localisation.h"
 
 namespace plom {
 namespace {
 
 constexpr Colour GLASS{0.08f, 0.1f, 0.13f, 0.78f};
 constexpr Colour QUIET{0.72f, 0.77f, 0.82f, 1};
-constexpr float TEXT_SIZE = 16, ROW_HEIGHT = 24, MARK_SIZE = 22, MARGIN = 10;
+constexpr float TEXT_SIZE = 16, ROW_HEIGHT = 24, MARK_SIZE = 22, MARGIN = 10, LABEL_WIDTH = 72;
 
 struct Mark {
   const char* Name;
@@ -108,9 +109,18 @@ SceneObject& AddArea(SceneObject& bubble, const char* name) {
   return area;
 }
 
+// The bubbles live longer than the choice of a language.
+void ShowTerm(AbstractAccuracyGnssIndicator& bubble, TextGraphic& line, const char* term) {
+  const auto show = [line = Ref<TextGraphic>(&line), term] {
+    if (line) line->SetText(Localise(term));
+  };
+  show();
+  LanguageChanged().AddListener(&bubble, show);
+}
+
 void AddLostConnection(AbstractAccuracyGnssIndicator& bubble, float top) {
   SceneObject& area = AddArea(bubble.Object(), "LostConnectionScreen");
-  AddLine(area, "Value", top, QUIET).SetText("...");
+  ShowTerm(bubble, AddLine(area, "Value", top, QUIET), "Accuracy/no_position");
   bubble.LostConnection = &area;
 }
 
@@ -140,17 +150,17 @@ GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   SceneObject& details = AddArea(detailed.Object(), "Data");
   detailed.DataContainer = &details;
   float top = ROW_HEIGHT;
-  const auto addRow = [&](const char* name, const char* label) {
-    AddLine(details, "Label", top, QUIET).SetText(label);
+  const auto addRow = [&](const char* name, const char* term) {
+    ShowTerm(detailed, AddLine(details, "Label", top, QUIET), term);
     auto& value = AddLine(details, name, top);
-    RectOf(value.Object()).SetOffsetMin({46, -top - ROW_HEIGHT});
+    RectOf(value.Object()).SetOffsetMin({LABEL_WIDTH, -top - ROW_HEIGHT});
     top += ROW_HEIGHT;
     return Ref<TextGraphic>(&value);
   };
-  detailed.Latitude = addRow("Latitude", "Lat");
-  detailed.Longitude = addRow("Longitude", "Lon");
-  detailed.Elevation = addRow("Elevation", "H");
-  detailed.Accuracy = addRow("Accuracy", "+/-");
+  detailed.Latitude = addRow("Latitude", "Accuracy/latitude");
+  detailed.Longitude = addRow("Longitude", "Accuracy/longitude");
+  detailed.Elevation = addRow("Elevation", "Accuracy/height");
+  detailed.Accuracy = addRow("Accuracy", "±");
   AddLamps(details, top);
   AddLostConnection(detailed, ROW_HEIGHT);
   controller.ExpandedDetailedBubble = &detailed;

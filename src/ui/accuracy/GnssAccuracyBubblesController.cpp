@@ -2,11 +2,14 @@
 
 #include "ExpectGiven.h"
 #include "LogManager.h"
+#include "Scene.h"
 
 namespace plom {
 
-GnssBubbleStateController::GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector)
-    : _data(std::make_shared<LocationDataProvider>(std::move(geoidUndulationDetector))) {}
+GnssBubbleStateController::GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
+                                                     IGnssManager* gnssManager)
+    : _data(std::make_shared<LocationDataProvider>(std::move(geoidUndulationDetector),
+                                                   gnssManager ? gnssManager : &SingletonOf<IGnssManager>())) {}
 
 void GnssBubbleStateController::ChangeLocationDataSource() {
   _mode = _mode == LocationProviderMode::Internal ? LocationProviderMode::MockMode : LocationProviderMode::Internal;

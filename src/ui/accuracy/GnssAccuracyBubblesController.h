@@ -12,8 +12,9 @@ PLOM_DESCRIBE_ENUM(GnssBubbles, Simple, SimpleWithDeviceName, Detailed)
 // What the bubbles of all screens share; one for the application.
 class GnssBubbleStateController {
  public:
-  // Needs the managers of fixes, of the user's place and of the scene.
-  explicit GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector);
+  // Shows the application's own fixes, or those of another source.
+  explicit GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
+                                     IGnssManager* gnssManager = nullptr);
 
   Event<LocationProviderMode> OnLocationDataSourceChanged;
   LocationProviderMode LocationMode() const { return _mode; }

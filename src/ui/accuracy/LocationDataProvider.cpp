@@ -3,18 +3,19 @@
 #include "EngineLog.h"
 #include "ErrorReason.h"
 #include "ExpectGiven.h"
+#include "ISceneManager.h"
+#include "IUserLocationManager.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Task.h"
 
 namespace plom {
 
-LocationDataProvider::LocationDataProvider(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector)
-    : _geoidUndulationDetector(std::move(geoidUndulationDetector)),
-      _gnssManager(&SingletonOf<IGnssManager>()),
-      _userLocationManager(&SingletonOf<IUserLocationManager>()),
-      _sceneManager(&SingletonOf<ISceneManager>()) {
+LocationDataProvider::LocationDataProvider(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
+                                           IGnssManager* gnssManager)
+    : _geoidUndulationDetector(std::move(geoidUndulationDetector)), _gnssManager(gnssManager) {
   ExpectGiven(_geoidUndulationDetector, "geoidUndulationDetector");
+  ExpectGiven(_gnssManager, "gnssManager");
 }
 
 RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const LocationDataProvider> provider,
@@ -23,18 +24,18 @@ RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const L
   GnssDataDto sample{fix.Latitude,  fix.Longitude,         fix.MetaInfo.Gga.Altitude, fix.MetaInfo.HorizontalAccuracy,
                      fix.IsValid(), fix.MetaInfo.IsTrusted};
   if (mode == LocationProviderMode::MockMode) {
-    const GeoCoordinate user = provider->_userLocationManager->GetUserLocation().IgnoreAltitude();
+    const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation().IgnoreAltitude();
     sample.Latitude = user.Latitude;
     sample.Longitude = user.Longitude;
     sample.Altitude.reset();
-    if (!provider->_sceneManager->IsClearScene()) {
+    if (!SingletonOf<ISceneManager>().IsClearScene()) {
       const auto undulation = AsTask<double>(provider->_geoidUndulationDetector->DetectUndulation(user));
       co_yield undulation.Run();
       if (undulation.IsFaulted())
         WriteLog(LogKind::Error, MessageOf(undulation.Exception()));
       else
         sample.Altitude =
-            provider->_sceneManager->GetEllipsoid().GetEllipsoidalHeightOfThePoint(MainCamera().Position(), 0) -
+            SingletonOf<ISceneManager>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(MainCamera().Position(), 0) -
             undulation.Result();
     }
   }

@@ -6,8 +6,6 @@
 
 #include "IGeoidUndulationDetector.h"
 #include "IGnssManager.h"
-#include "ISceneManager.h"
-#include "IUserLocationManager.h"
 
 namespace plom {
 
@@ -28,8 +26,7 @@ struct GnssDataDto {
 
 class LocationDataProvider {
  public:
-  // Finds the managers of fixes, of the user's place and of the scene.
-  explicit LocationDataProvider(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector);
+  LocationDataProvider(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector, IGnssManager* gnssManager);
 
   IGnssManager& Gnss() const { return *_gnssManager; }
   // Without an altitude while no scene stands, or when its height cannot be told.
@@ -39,8 +36,6 @@ class LocationDataProvider {
  private:
   const std::shared_ptr<IGeoidUndulationDetector> _geoidUndulationDetector;
   const Ref<IGnssManager> _gnssManager;
-  const Ref<IUserLocationManager> _userLocationManager;
-  const Ref<ISceneManager> _sceneManager;
 };
 
 }  // namespace plom

@@ -1,0 +1,101 @@
+#include "AccuracyPage.h"
+
+#include "GnssAccuracyBubblesController.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr Vector2 CELL{600, 172};
+constexpr float GAP = 6;
+
+class ShownReceiver : public Component, public IGnssManager {
+ public:
+  ShownReceiver(const char* name, GnssMode mode, double accuracy, bool isValid = true, bool isTrusted = true)
+      : _name(name), _mode(mode), _fix(51.5007, -0.1246, 46, {}) {
+    _fix.MetaInfo.HorizontalAccuracy = accuracy;
+    _fix.MetaInfo.IsValid = isValid;
+    _fix.MetaInfo.IsTrusted = isTrusted;
+    _fix.MetaInfo.Gga.Altitude = 3.41;
+  }
+  GnssStatus GetStatus() const override { return GnssStatus::ConnectedExternal; }
+  GnssData ReadGnss() override { return _fix; }
+  Routine ReadGnssWithTimeout(int) override { return {}; }
+  Routine ReadGnssWithTimeout() override { return {}; }
+  void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
+  GnssDeviceInfo GetConnectedDevice() const override { return {"1", _name}; }
+  GnssMode GetGnssMode() const override { return _mode; }
+
+ private:
+  const std::string _name;
+  const GnssMode _mode;
+  GnssData _fix;
+};
+
+// The scene's height is never asked for.
+struct NoGeoid : IGeoidUndulationDetector {
+  Routine DetectUndulation(const GeoCoordinate&) override { return {}; }
+};
+
+struct StillCorrectors : ILocationCorrectorsOrchestrator {
+  void Start() override {}
+  void Stop() override {}
+  void Resume() override {}
+  void Pause() override {}
+  void ChangeState(std::shared_ptr<const DebugState>) override {}
+  void InitHeightCorrectionState(bool, bool) override {}
+  bool IsArHeightCorrectionEnabled() const override { return false; }
+  void OnAutoVerticalDriftAdjustmentEnabledChanged(bool) override {}
+  void OnIsGnssElevationEnabledChanged(bool) override {}
+};
+
+class AccuracyPage : public Component {
+ public:
+  void OnFirstFrame() override {
+    using enum GnssMode;
+    AddReceiver(Object().Add<ShownReceiver>("Rover 7", ExternalOnly, 0.02));
+    AddReceiver(Object().Add<ShownReceiver>("Rover 7", ExternalOnly, 0.42));
+    AddReceiver(Object().Add<ShownReceiver>("Rover 7", ExternalOnly, 3.5));
+    AddReceiver(Object().Add<ShownReceiver>("A receiver with a very long name", ExternalOnly, 0.03, true, false));
+    AddReceiver(Object().Add<ShownReceiver>("Internal device", Internal, 4.8));
+    AddReceiver(Object().Add<ShownReceiver>("Rover 7", ExternalOnly, 0.02, false));
+    StartTimer("LightLamps", 0.5, 2, [this] {
+      _corrections.OnPositionCorrected.Invoke();
+      _corrections.OnGnssHeightCorrected.Invoke();
+    });
+  }
+  Ref<SceneObject> Grid;
+
+ private:
+  void AddReceiver(ShownReceiver& receiver) {
+    SceneObject& cell = AddRectangle(*Grid, "Receiver");
+    auto& bubbles = AddAccuracyBubbles(cell);
+    bubbles.Initialize(_corrections, MeasurementSystem::Metric,
+                       std::make_shared<GnssBubbleStateController>(std::make_shared<NoGeoid>(), &receiver));
+    float left = 0;
+    for (const auto& bubble : {bubbles.SimpleBubble, bubbles.ReducedDetailedBubble, bubbles.ExpandedDetailedBubble}) {
+      RectTransform& rectangle = RectOf(bubble->Object());
+      bubble->Object().SetParent(&cell, Keep::LocalPlacement);
+      rectangle.Place({0, 1}, rectangle.Size(), {left, 0});
+      left += rectangle.Size().x + GAP;
+      bubble->Object().SetActive(true);
+    }
+  }
+
+  LocationCorrectorsOrchestratorWrapper _corrections{std::make_shared<StillCorrectors>()};
+};
+
+}  // namespace
+
+void BuildAccuracyPage(SceneObject& root) {
+  auto& canvas = root.Add<Canvas>();
+  canvas.SetScaler({CELL.x + 20, 2 * CELL.x + 40}, 0.5f);  // upright one column, lying two
+  SceneObject& grid = AddRectangle(root, "Receivers");
+  RectOf(grid).Stretch(GAP, GAP, GAP, 60);
+  auto& layout = grid.Add<GridLayout>();
+  layout.CellSize = CELL - Vector2(2 * GAP, 0);
+  layout.Spacing = Vector2(GAP);
+  root.Add<AccuracyPage>().Grid = &grid;
+}
+
+}  // namespace plom
