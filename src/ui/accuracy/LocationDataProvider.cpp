@@ -3,8 +3,6 @@
 #include "EngineLog.h"
 #include "ErrorReason.h"
 #include "ExpectGiven.h"
-#include "ISceneManager.h"
-#include "IUserLocationManager.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Task.h"

@@ -6,6 +6,8 @@
 
 #include "IGeoidUndulationDetector.h"
 #include "IGnssManager.h"
+#include "ISceneManager.h"
+#include "IUserLocationManager.h"
 
 namespace plom {
 
