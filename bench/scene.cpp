@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "ISceneManager.h"
 #include "RunningApplication.h"
 
 namespace plom {
