@@ -2,6 +2,7 @@
 
 #include "ArSession.h"
 #include "CalibrationStandIn.h"
+#include "Corrections.h"
 #include "ExecutionContext.h"
 #include "IArPlaneDetector.h"
 #include "INotificationManager.h"

@@ -72,7 +72,7 @@ void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   auto& height =
       AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_A_CENTIMETRE, LARGEST_HEIGHT);
   auto& place = RectOf(height.Object());
-  place.Place({1, 0.5f}, {place.Size().x, 190}, {-SCREEN_MARGIN, 0});
+  place.Place({1, 0.5f}, {place.Size().x, 170}, {-SCREEN_MARGIN, 0});
   menu.HeightSliderController = &height;
   menu.HeightLabel =
       &AddReadOut(screen, "HeightValue", {1, 0.5f}, {-SCREEN_MARGIN - place.Size().x - SCREEN_SPACING, 0});

@@ -12,7 +12,6 @@ constexpr std::string_view ICON_TARGET = "o 12 12 6, . 12 12 2, 12 21 12 18, 12 
 constexpr std::string_view ICON_HOME = "3 12 12 20 21 12, 6 14 6 4 18 4 18 14, 10 4 10 10 14 10 14 4";
 constexpr std::string_view ICON_WALK =
     "o 13 20 1.8, 12 16 11 10 14 7 15 2, 11 10 8 6 6 2, 12 15 8 13 7 10, 12 15 15 12 18 12";
-constexpr Colour MARK_BLUE{0.1f, 0.45f, 0.9f, 1}, MARK_GREEN{0.16f, 0.65f, 0.3f, 1};
 
 using Manager = MobileCalibrationManager;
 
@@ -43,12 +42,7 @@ void AddMarker(SceneObject& step, SceneObject& scaling, CalibrationMenuControlle
   auto& gaze = AddImage(marks, "Gaze", MARK_BLUE);
   gaze.IsHit = false;
   RectOf(gaze.Object()).SetPivot({0.5f, 0});
-  auto& dot = AddImage(marks, "Marker", MARK_BLUE);
-  dot.SetSprite(DiscSprite());
-  dot.IsHit = false;
-  RectOf(dot.Object()).SetSizeDelta(Vector2(22));
-  AddStrokes(dot.Object(), "Border", {Arc({}, 12)}, 3, WHITE);
-  auto& animator = dot.Object().Add<Animator>();
+  auto& animator = AddUserDot(marks, "Marker").Add<Animator>();
   animator.AddClip(Breathe("Interact", 1, 1.4f));
   animator.AddClip(Breathe("Rest", 1.4f, 1));
 

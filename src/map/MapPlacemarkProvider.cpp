@@ -69,7 +69,7 @@ void MapPlacemarkProvider::OnEnabled() {
 }
 
 void MapPlacemarkProvider::OnDisabled() {
-  SingletonOf<ISceneLayersManager>().OnActiveSceneLayersChanged.RemoveListeners(this);
+  if (auto* layers = FindComponent<ISceneLayersManager>()) layers->OnActiveSceneLayersChanged.RemoveListeners(this);
 }
 
 void MapPlacemarkProvider::ForgetOtherCompany() {

@@ -9,7 +9,6 @@ namespace {
 
 constexpr float TOUCH_AREA = 6000;  // map units: more than the screen shows at any scale
 constexpr float BUBBLE_BUTTON_WIDTH = 64, PIN_HEIGHT = 34;
-constexpr Colour MARK_BLUE{0.1f, 0.45f, 0.9f, 1}, MARK_GREEN{0.16f, 0.65f, 0.3f, 1};
 constexpr std::string_view ICON_TARGET = "o 12 12 6, . 12 12 2, 12 21 12 18, 12 6 12 3, 3 12 6 12, 18 12 21 12";
 constexpr std::string_view ICON_STREET = "4 3 10 21, 20 3 14 21, 12 4 12 8, 12 11 12 14, 12 17 12 19";
 
@@ -32,11 +31,7 @@ void AddUserMarker(SceneObject& mark) {
   heading.SetTriangles({at(-12, 8), at(0, 30), at(12, 8)}, {0, 1, 2});
   heading.SetTint(MARK_BLUE);
   heading.IsHit = false;
-  auto& dot = AddImage(mark, "Dot", MARK_BLUE);
-  dot.SetSprite(DiscSprite());
-  dot.IsHit = false;
-  RectOf(dot.Object()).SetSizeDelta(Vector2(24));
-  AddStrokes(dot.Object(), "Border", {Arc({}, 13)}, 3, WHITE);
+  AddUserDot(mark, "Dot");
 }
 
 // Its tip stands on the place, upright on a turned map.
@@ -63,6 +58,9 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
   RectOf(text.Object()).Stretch();
 
   auto& close = AddIconButton(overlay, "Done", ICON_TICK, Ground::Glass);
+  auto& disc = *close.Object().Get<ImageGraphic>();
+  disc.SetSprite(DiscSprite());
+  disc.SetTint(GLASS_COLOUR);
   RectOf(close.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, -3 * SCREEN_MARGIN});
   OnClick(close, map, &MapManager::CloseAdjustCalibrationButtonClicked);
   auto& circle = AddImage(close.Object(), "Countdown", WHITE.WithAlpha(0.35f));
@@ -98,8 +96,8 @@ void AddMap(SceneObject& root, MapManager& map) {
   placemarks.RectTransformer = &transformer;
   placemarks.AreaPlacemarksContainer = SceneObject::Create("Areas", &pan);
   placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
-  map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);
   placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &pan);
+  map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);  // takes the taps in its mode
 
   auto& fix = AddStrokes(AddMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
   fix.IsHit = false;

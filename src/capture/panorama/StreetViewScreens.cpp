@@ -55,7 +55,7 @@ void BuildStreetViewHeightAdjustment(SceneObject& root) {
   auto& slider =
       AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_A_CENTIMETRE, LARGEST_HEIGHT);
   auto& place = RectOf(slider.Object());
-  place.Place({1, 0.5f}, {place.Size().x, 190}, {-SCREEN_MARGIN, 0});
+  place.Place({1, 0.5f}, {place.Size().x, 170}, {-SCREEN_MARGIN, 0});
   auto& plate = AddPlate(screen, "HeightValue", Ground::Glass);
   plate.IsHit = false;
   RectOf(plate.Object()).Place({1, 0.5f}, {LABEL_WIDTH, 34}, {-SCREEN_MARGIN - place.Size().x - SCREEN_SPACING, 0});

@@ -58,6 +58,20 @@ TexturePtr Repeated(const TexturePtr& picture) {
   return std::make_shared<Texture>(picture->Pixels(), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
 }
 
+SceneObject& AddUserDot(SceneObject& parent, std::string name) {
+  constexpr float DIAMETER = 28, BORDER = 3;
+  const auto addDisc = [](SceneObject& below, std::string discName, Colour colour) -> SceneObject& {
+    auto& disc = AddImage(below, std::move(discName), colour);
+    disc.SetSprite(DiscSprite());
+    disc.IsHit = false;
+    return disc.Object();
+  };
+  SceneObject& dot = addDisc(parent, std::move(name), WHITE);
+  RectOf(dot).SetSizeDelta(Vector2(DIAMETER));
+  RectOf(addDisc(dot, "Inside", MARK_BLUE)).Stretch(BORDER, BORDER, BORDER, BORDER);
+  return dot;
+}
+
 MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector<MapLine>& strokes, float width,
                         Colour colour) {
   auto& picture = AddRectangle(parent, std::move(name)).Add<MeshGraphic>();

@@ -19,6 +19,10 @@ std::vector<MapLine> LinesInTile(const PlacemarkBaseDataViewModel& line, const T
 // The same picture, to be repeated along a band.
 TexturePtr Repeated(const TexturePtr& picture);
 
+inline constexpr Colour MARK_BLUE{0.1f, 0.45f, 0.9f, 1}, MARK_GREEN{0.16f, 0.65f, 0.3f, 1};  // the user, the receiver
+// The user's own place.
+SceneObject& AddUserDot(SceneObject& parent, std::string name);
+
 // Pictures of strokes, in canvas units about the object's middle.
 MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector<MapLine>& strokes, float width,
                         Colour colour);

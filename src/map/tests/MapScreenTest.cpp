@@ -1,0 +1,189 @@
+#include "../../calibration/tests/SiteRig.h"
+#include "AdjustmentCalibrationSliderController.h"
+#include "MapManager.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* MARKERS = "MapMask/Transformer/Map/Containers/";
+
+class MapScreenTest : public SiteTest {
+ protected:
+  void Open(bool isCalibrated) {
+    Session->SetProperty("FirstCalibrationMade", isCalibrated);
+    if (isCalibrated) Location->UpdateOriginLocation(Site);
+    Screen = Instantiate(BuildMapScreen, "Map");
+    Map = Screen->Get<MapManager>();
+    Map->LoadMap();
+    Map->OnUserPositionChanged.AddListener(
+        &*Owner, [this](const GeoCoordinate& place, float turned) { Moves.emplace_back(place, turned); });
+    Map->OnStreetViewRequested.AddListener(&*Owner, [this](const GeoCoordinate& place) { Street = place; });
+    Wait(1);
+  }
+  MapPlacemarkProvider& Placemarks() const { return *Screen->GetInChildren<MapPlacemarkProvider>(true); }
+  const IMapPositionController& Position() const { return *Placemarks().MapPositionController; }
+  GeoCoordinate Middle() const { return Position().GetCurrentGeoCoordinates(); }
+  SceneObject& Marker(const std::string& name) const { return Part(MARKERS + name); }
+  static Vector2 PixelOf(SceneObject& part) {
+    PaintCanvases();  // which places what lies in lists
+    return Vector2(part.ToWorld({RectOf(part).LocalRectangle().Centre(), 0}));
+  }
+  std::set<Guid> LayersDrawn() const {
+    std::set<Guid> layers;
+    for (const PlacemarkController* drawn : Screen->GetAllInChildren<PlacemarkController>(true))
+      layers.insert(drawn->PlacemarkViewModel->SceneLayer);
+    return layers;
+  }
+
+  Ref<MapManager> Map;
+  std::vector<std::pair<GeoCoordinate, float>> Moves;
+  std::optional<GeoCoordinate> Street;
+};
+
+// Until then the way since the start and the phone's heading at the start mean nothing.
+TEST_F(MapScreenTest, BeforeTheFirstCalibrationTheMapSaysWhereTheUserIs) {
+  const GeoCoordinate fix(Site.Latitude + 0.0001, Site.Longitude);
+  Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
+  Compass->Heading = 126;
+  Eye->SetPosition({3, 1.5f, -2});
+  Eye->SetEuler({0, 40, 0});
+  Open(false);
+  EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), fix), 0.05);
+  EXPECT_NEAR(Location->GetUserRotation(), 126, 0.1);
+  EXPECT_LT(glm::length(Marker("PositionMarker").LocalPosition() - Vector3(Position().GeoToLocalCoordinates(fix), 0)),
+            1);
+  EXPECT_NEAR(Marker("PositionMarker").Euler().z, 360 - 126, 0.1);
+  Eye->SetPosition({3, 1.5f, 8});  // 40° to the left of where he looks
+  const auto way = GpsUtils::GeodeticToEnu(Location->GetUserLocation().Latitude, Location->GetUserLocation().Longitude,
+                                           0, fix.Latitude, fix.Longitude, 0);
+  EXPECT_NEAR(way.East, 10 * std::sin(glm::radians(86.0)), 0.05);
+  EXPECT_NEAR(way.North, 10 * std::cos(glm::radians(86.0)), 0.05);
+}
+
+TEST_F(MapScreenTest, ALateFixMovesOnlyAnUntouchedView) {
+  const GeoCoordinate fix(Site.Latitude + 0.0002, Site.Longitude);
+  for (const bool isTouched : {false, true}) {
+    SCOPED_TRACE(isTouched);
+    Gnss->Fix = {};
+    Slow->Seconds = 4;
+    Open(false);
+    EXPECT_FALSE(Screen->GetInChildren<TileProvider>(true)->GetLoadedTiles().empty());
+    if (isTouched) Drag({200, 400}, {260, 340});
+    const GeoCoordinate before = Middle();
+    Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
+    Wait(5);
+    EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), fix), 0.05);
+    EXPECT_LT(GeoCoordinate::Distance(Middle(), isTouched ? before : fix), 0.5);
+    DestroyNow(Screen);
+  }
+}
+
+TEST_F(MapScreenTest, TheSceneIsMovedAndTurnedByTheMap) {
+  Open(true);
+  for (int i = 0; i < 2; ++i) Map->HideMap(), Rig.RunFrames(), Map->ShowMap(), Rig.RunFrames();
+  const auto heading = static_cast<float>(Location->GetUserRotation());
+  Map->StartAdjustCalibration();
+  Wait(0.2);
+  EXPECT_FALSE(Part("Toolbar").IsActive());
+  Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(heading + 15);
+  Drag({200, 400}, {230, 430});
+  const GeoCoordinate place = Middle();
+  EXPECT_GT(GeoCoordinate::Distance(place, Site), 1);
+  Click("MapMask/Adjustment/Done");
+  Wait(0.2);
+  ASSERT_EQ(Moves.size(), 1u);
+  EXPECT_LT(GeoCoordinate::Distance(Moves[0].first, place), 0.01);
+  EXPECT_NEAR(std::remainder(Moves[0].second, 360), 15, 0.01);
+  EXPECT_TRUE(Part("Toolbar").IsActive());
+}
+
+TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
+  Open(true);
+  Click("SearchButton");
+  Wait(0.2);
+  const LocationSearchController& search = *Map->LocationSearchController;
+  const auto rows = [&] { return search.VariantsContainer->GetAllInChildren<LocationVariant>(true); };
+  Server.Fail({.Path = "findplacefromtext", .Status = 500, .Times = 1});
+  for (const char* without : {"street", "nowhere"}) {
+    search.InputField->SetText(without);
+    Wait(0.5);
+    EXPECT_TRUE(rows().empty()) << without;
+  }
+  search.InputField->SetText("demo");
+  Wait(0.5);
+  ASSERT_EQ(rows().size(), 3u);
+  const CandidateViewModel wanted = rows()[1]->Candidate();
+  const int requests = Requested("findplacefromtext");
+  const Vector2 row = PixelOf(rows()[1]->Object());
+  Rig.Press(row);
+  Wait(0.3);
+  EXPECT_TRUE(search.VariantBackground->IsActive());  // the field has lost the keyboard by now
+  Rig.Lift(row);
+  Wait(0.3);
+  const GeoCoordinate place(wanted.Geometry.Location.Latitude, wanted.Geometry.Location.Longitude);
+  EXPECT_LT(GeoCoordinate::Distance(Middle(), place), 0.1);
+  EXPECT_TRUE(Marker("PositionPin").IsActive());
+  EXPECT_EQ(search.RepresentationState->GetInChildren<TextGraphic>()->Text(), wanted.FormattedAddress);
+  EXPECT_EQ(Requested("findplacefromtext"), requests);
+
+  Click("Toolbar/UserPositionButton");
+  Wait(0.2);
+  EXPECT_LT(GeoCoordinate::Distance(Middle(), Site), 0.1);
+  EXPECT_TRUE(Part("SearchButton").IsActive());
+}
+
+TEST_F(MapScreenTest, StreetsWithPicturesShowOnlyInTheirMode) {
+  Open(true);
+  const SceneObject& pictures = *Map->AdditionalDataContainer;
+  Click("Toolbar/Bubble/StreetView");
+  ASSERT_TRUE(Rig.RunUntil([&] { return pictures.IsActive() && !pictures.Children().empty(); }, 10));
+  Rig.Tap({210, 410});
+  ASSERT_TRUE(Rig.RunUntil([&] { return Street.has_value(); }, 10));
+  EXPECT_LT(GeoCoordinate::Distance(*Street, Middle()), 10);
+  Map->HideMap();
+  Map->ShowMap();
+  Wait(0.5);
+  EXPECT_EQ(Map->CurrentState(), MapState::Default);
+  EXPECT_FALSE(pictures.IsActive());
+  Map->LoadMap();
+  Rig.RunFrames();
+  EXPECT_TRUE(pictures.Children().empty());
+}
+
+TEST_F(MapScreenTest, LayersComeAndGoWithTheirTiles) {
+  Open(true);
+  ASSERT_TRUE(Rig.RunUntil([&] { return LayersDrawn().size() == 4; }, 30));
+  auto& layers = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});
+  Wait(0.2);
+  EXPECT_EQ(LayersDrawn(), std::set<Guid>{all.front()});
+
+  // The tiles go while the layers are on their way back.
+  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
+  Wait(5);
+  EXPECT_TRUE(LayersDrawn().empty());
+}
+
+TEST_F(MapScreenTest, ATapSelectsAPlacemark) {
+  Open(true);
+  auto& placemarks = Placemarks();
+  ASSERT_TRUE(Rig.RunUntil([&] { return placemarks.PointPlacemarkContainer->Children().size() > 20; }, 30));
+  PlacemarkPtr selected;
+  SingletonOf<IPlacemarkSelector>().OnPlacemarkSelected.AddListener(
+      &*Owner, [&](const PlacemarkPtr& placemark) { selected = placemark; });
+  for (SceneObject* marker : placemarks.PointPlacemarkContainer->Children()) {
+    const Vector2 pixel(marker->Position());
+    if (std::abs(pixel.x - 200) > 80 || std::abs(pixel.y - 400) > 150) continue;
+    Rig.Tap(pixel);
+    Wait(0.5);
+    ASSERT_TRUE(selected);
+    EXPECT_TRUE(selected->IsPoint());
+    return;
+  }
+  FAIL() << "There is no placemark in the middle of the map.";
+}
+
+}  // namespace
+}  // namespace plom
