@@ -123,7 +123,7 @@ void Adjustment::SaveHeightState() {
 }
 
 void Adjustment::KeepSceneHeight() {
-  if (!Main().CurrentOptions().IsAutoVerticalDriftAdjustmentEnabled) return;
+  if (!Object().Get<Corrections>()->Orchestrator().IsArHeightCorrectionEnabled()) return;
   const float before = std::exchange(_userHeight, TheUser().GetUserHeight());
   _currentDelta += _userHeight - before;
   TheScene().LiftSceneRoot(TheScene().GetVerticalDrift(_currentDelta));

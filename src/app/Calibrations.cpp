@@ -36,10 +36,13 @@ void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
   auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
   _screen = &calibration.Object();
   const Positions& positions = *Object().Get<Positions>();
+  const Corrections& corrections = *Object().Get<Corrections>();
   calibration.Init({.TimeMachine = positions.Machine(),
                     .AntennaOffsetDetector = positions.Antenna(),
                     .ApplicationOptionsManager = Main().Options(),
-                    .DebugState = std::make_shared<DebugState>()});
+                    .DebugState = std::make_shared<DebugState>(),
+                    .LocationCorrectors = &corrections.Wrapper(),
+                    .GnssBubbleStateController = corrections.BubbleState()});
   calibration.OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
   calibration.OnCalibrationCanceled.AddListener(this, [this, cancelationEvent] { TriggerEvent(cancelationEvent); });
   calibration.StartCalibration(!IsFirstCalibrationWasDone());

@@ -45,6 +45,9 @@ void Maps::CreateMap() {
   if (!calibrations.IsFirstCalibrationWasDone()) calibrations.MeasureUserHeight();
   _mapManager = &OpenScreen<MapManager>(BuildMapScreen, "Map");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  const Corrections& corrections = *Object().Get<Corrections>();
+  _mapManager->AccuracyBubbles->Initialize(corrections.Wrapper(), options.MeasurementSystem, corrections.BubbleState());
+  _mapManager->SetAccuracyVisible(options.IsAccuracyGnssInfoEnabled);
   _mapManager->SetGnss2DMarkerState(options.IsGnssLocationEnabled);
   _mapManager->SetAntennaOffsetDetector(Object().Get<Positions>()->Antenna());
   ListenToMap();
@@ -70,6 +73,10 @@ void Maps::ListenToMap() {
 // What changes while the map is hidden takes effect when it opens.
 void Maps::ListenToOptions() {
   ApplicationOptionsManager& options = *Main().Options();
+  options.OnAccuracyGnssInfoEnabledChanged.AddListener(
+      this, [this](bool isEnabled) { _mapManager->SetAccuracyVisible(isEnabled); });
+  options.OnMeasurementSystemChanged.AddListener(
+      this, [this](MeasurementSystem system) { _mapManager->AccuracyBubbles->SetMeasurementSystem(system); });
   options.OnGnssLocationEnableChanged.AddListener(
       this, [this](bool isEnabled) { _mapManager->SetGnss2DMarkerState(isEnabled); });
   options.OnMapProviderChanged.AddListener(this, [this](MapProvider) { ReloadWithProviders(); });
