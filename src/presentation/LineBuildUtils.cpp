@@ -34,6 +34,7 @@ std::vector<Vector2> Uvs(std::size_t length, const Points& points, const std::ve
 
 Points CreateLineVertices(const Points& points, const Vector3& rotateAxis, float width) {
   Points vertices;
+  if (points.size() > 1) vertices.reserve(6 * (points.size() - 1));
   for (std::size_t i = 0; i + 1 < points.size(); ++i) {
     const Vector3 way = points[i + 1] - points[i];
     const auto [a1, a2] = PointsToLineVertices(way, points[i], width, rotateAxis);

@@ -15,6 +15,7 @@ MeshData BandAlong(const std::vector<Vector3>& line, float halfWidth) {
   MeshData mesh;
   mesh.Positions = LineBuildUtils::CreateLineVertices(line, UP, halfWidth);
   mesh.Indices() = LineBuildUtils::CreateLineTriangles(line.size());
+  mesh.Uv0.reserve(mesh.Positions.size());
   float length = 0;
   for (const Vector2& uv : LineBuildUtils::CreateLineUvs(mesh.Positions.size(), line, length))
     mesh.Uv0.emplace_back(uv, 0, 0);
