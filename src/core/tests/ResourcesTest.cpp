@@ -97,7 +97,7 @@ TEST(Localisation, EveryTermInTheCodeHasItsText) {
       for (auto at = code.find(start); at != std::string::npos; at = code.find(start, at + 1)) {
         const auto begin = code.find('"', at) + 1;
         const std::string term = code.substr(begin, code.find('"', begin) - begin);
-        if (!term.ends_with('/')) used.insert(term);  // else its end is put there at run time
+        if (!term.ends_with('/') && !term.ends_with('_')) used.insert(term);  // else its end is put there at run time
       }
   }
   EXPECT_FALSE(used.empty());
