@@ -8,6 +8,7 @@
 #include "Phone.h"
 #include "SceneSliderTemplates.h"
 #include "Screens.h"
+#include "SliderControllers.h"
 #include "System.h"
 
 namespace plom {
@@ -27,8 +28,10 @@ void Panels::OnCreated() {
   _sceneHud = &OpenScreen<SceneHUDController>(&BuildSceneHUD, "SceneHUD");
   _infoBubble = &OpenScreen<InfoBubbleController>(&BuildInfoBubble, "InfoBubble");
   _information = &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
-  AddSlider(_transparencySlider, &BuildTransparencySlider, "TransparencySlider", Transparency, OPAQUE);
-  AddSlider(_crossSectionSlider, &BuildCrossSectionSlider, "CrossSectionSlider", CrossSection, UNCUT);
+  AddSlider(_transparencySlider, &BuildTransparencySlider, "TransparencySlider",
+            SingletonOf<PlacemarksTransparencyController>().StorageData, OPAQUE);
+  AddSlider(_crossSectionSlider, &BuildCrossSectionSlider, "CrossSectionSlider",
+            SingletonOf<CrossSectionController>().StorageData, UNCUT);
   _sceneHud->Hide();
   _infoBubble->Hide();
   _information->Hide();

@@ -9,7 +9,6 @@
 #include "SceneHUDController.h"
 #include "SceneLayersMenuController.h"
 #include "SceneSliders.h"
-#include "StoredData.h"
 #include "SurfaceOffsetController.h"
 #include "ToolsMenuController.h"
 
@@ -21,9 +20,6 @@ class Panels : public MainScenePart {
   void OnFirstFrame() override;
 
   InfoBubbleController& InfoBubble() const { return *_infoBubble; }  // where tags and the pit bring theirs
-  // Of the two sliders: 1 is opaque; 0 cuts nothing.
-  const std::shared_ptr<StoredFloatData> Transparency = std::make_shared<StoredFloatData>();
-  const std::shared_ptr<StoredFloatData> CrossSection = std::make_shared<StoredFloatData>();
 
   void ShowSceneScreenInfoPanel();
   void HideSceneScreenInfoPanel();
@@ -50,7 +46,7 @@ class Panels : public MainScenePart {
   void ListenToOptions();
   void ListenToPanels();
   void AddSlider(Ref<SliderController>& slider, void (*build)(SceneObject&), const char* name,
-                 const std::shared_ptr<StoredFloatData>& value, float initial);
+                 const std::shared_ptr<class StoredFloatData>& value, float initial);
   void InitInformation();
   void SwitchCrossSection(bool isActive);
   void ShowToolsMenu();

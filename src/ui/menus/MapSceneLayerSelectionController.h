@@ -1,0 +1,34 @@
+// A panel in the scene with a button for each layer of one group.
+#pragma once
+
+#include <functional>
+
+#include "ISceneLayersManager.h"
+#include "InteractableButtons.h"
+
+namespace plom {
+
+class MapSceneLayerSelectionController : public Component {
+ public:
+  using ButtonTemplate = std::function<FullInteractableButton&(SceneObject& parent)>;
+  Event<> ButtonsInitializationDone;
+  Event<const Guid&> OnLayerToggled;
+  Event<> OnLayerSelectionToggled;
+  ButtonTemplate Template;
+  Ref<SceneObject> ButtonContainer;
+
+  void Init(const Ref<ISceneLayersManager>& sceneLayersManager, LayersGroup layersGroup);
+  void ButtonClicked(const Guid& layerId) { OnLayerToggled.Invoke(layerId); }
+  void ToggleLayerButton(const Guid& layerId);
+  void Done();  // what is highlighted becomes what is shown
+
+  void OnFirstFrame() override;
+
+ private:
+  void PlaceButtons();
+  Ref<ISceneLayersManager> _sceneLayersManager;
+  LayersGroup _layersGroup = LayersGroup::All;
+  std::vector<std::pair<Guid, Ref<FullInteractableButton>>> _buttons;
+};
+
+}  // namespace plom
