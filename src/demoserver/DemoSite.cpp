@@ -137,6 +137,8 @@ DemoSite::DemoSite(const std::filesystem::path& description) {
       ReadIdentity(line);
     else if (command == "attribute")
       ReadAttribute(line);
+    else if (command == "label")
+      ReadLabel(line);
     else
       ReadObjects(line);
   }
@@ -272,6 +274,11 @@ PointGeometry DemoSite::PlaceOf(SitePoint point, double metresAboveGround, plom:
   return PointGeometry(place.Latitude, place.Longitude, reference + metresAboveGround);
 }
 
+void DemoSite::ReadLabel(const FileLine& line) {
+  const auto marker = ParseEnum<LabelMarkerViewModel>(line.OneOf(1, {"Triangle", "Pin", "Point"}));
+  _labels[line.Text(0, "the objects' name")] = {*marker, true, true};
+}
+
 void DemoSite::ReadObjects(const FileLine& line) {
   const std::string& command = line.Command();
   static const std::vector<std::string> commands{"pipe",    "line",   "area",  "manhole", "object",
@@ -287,7 +294,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
 
   for (int number = 0; number < count; ++number) {
     std::size_t index = 5;
-    const ObjectRow row = ReadRow(line, index, number);
+    ObjectRow row = ReadRow(line, index, number);
     std::vector<PointGeometry> points;
     do {
       const SitePoint point{line.Number(index, PLACE) + number * step.East,
@@ -305,6 +312,8 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->ExternalId = std::to_string(Placemarks.size() + 1);
     placemark->Title = count > 1 ? name + " " + std::to_string(number + 1) : name;
     placemark->Name = placemark->Title;
+    if (row.Shape == GeometryType::Point && points.size() > 1)  // of a kind that nobody knows
+      row.Shape = points.size() == 2 ? GeometryType::Line : GeometryType::Polygon;
     placemark->GeometryType = row.Shape;
     placemark->Geometry = ShapeOf(row.Shape, points);
     placemark->HasDescription = true;
@@ -320,6 +329,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->ObjectType = row.Data->ObjectType;
     placemark->Subtype = row.Subtype;
     placemark->ObjectTypeData = row.Data;
+    if (const auto label = _labels.find(name); label != _labels.end()) placemark->LabelConfiguration = label->second;
     placemark->SceneLayer = layer.Record.Id;
     placemark->FeatureLayerConfigurationId = GuidOf("features " + layer.Id + " " + name);
     if (!isLine) placemark->GISSymbol = layer.Id;

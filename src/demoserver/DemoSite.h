@@ -66,6 +66,7 @@ class DemoSite {
   void ReadTeam(const FileLine& line);
   void ReadIdentity(const FileLine& line);
   void ReadAttribute(const FileLine& line);
+  void ReadLabel(const FileLine& line);
   void ReadObjects(const FileLine& line);
   void AddTags();
 
@@ -76,7 +77,8 @@ class DemoSite {
   std::optional<EnuFrame> _frame;
   SitePoint _slope;
   double _undulation = 0;
-  std::map<std::string, Company> _companies;  // by id
+  std::map<std::string, Company> _companies;                   // by id
+  std::map<std::string, LabelConfigurationViewModel> _labels;  // by the objects' name
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
 };

@@ -23,7 +23,7 @@ Ref<SceneObject> AreaBuilder::CreateDashedProjection(std::vector<Vector3> vertic
                                                      float dashWidth, float dashLength) {
   const auto projection = SceneObject::Create(name);
   auto& renderer = projection->Add<ProjectionRenderer>();
-  renderer.ProjectionColor = HexToColor(color);
+  renderer.SetColour(HexToColor(color));
   renderer.DashLength = dashLength;
   renderer.DashWidth = dashWidth;
   renderer.ShowDirection = direction.has_value();

@@ -1,6 +1,7 @@
 #include "AreaLoader.h"
 
 #include "AreaBuilder.h"
+#include "LabelBuilders.h"
 #include "ProceduralMeshUtils.h"
 #include "SceneExtensions.h"
 #include "Text.h"
@@ -71,6 +72,10 @@ LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const Ge
 
   const auto projection = CreateLineProjection(*placemark, ring, 0, {});
   ConfigureInformationHelper(*container, *area, *projection, *placemark, isUnderground);
+  if (HasLabel(*placemark)) {
+    for (Vector3& vertex : ring) vertex.y += std::max(extrusion, 0.0f);
+    AreaLabelBuilder::CreateLabels(*placemark, *container, ring, FrameFor(isAbsolute), Scene());
+  }
   return {container, projection};
 }
 

@@ -1,8 +1,11 @@
 #include "LineLoaders.h"
 
+#include "LabelBuilders.h"
 #include "PointsConfig.h"
+#include "ProjectionController.h"
 #include "SceneExtensions.h"
 #include "Text.h"
+#include "TubeTooltipController.h"
 #include "VertexRenderer.h"
 
 namespace plom {
@@ -57,7 +60,7 @@ bool BaseLineLoader::IsLineUnderground(const std::vector<Vector3>& vertices, con
   return IsUnderground(vertices.front(), true) && IsUnderground(vertices.back(), true) && IsUnderground(highest, true);
 }
 
-LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, VertexRenderer& renderer,
+LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, VertexRenderer& renderer, float height,
                                             const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices) {
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   SceneObject& object = renderer.Object();
@@ -73,6 +76,8 @@ LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, V
   const auto projection =
       CreateLineProjection(*placemark, vertices, PROJECTION_OFFSET, line ? line->IsForwardDirection : std::nullopt);
   ConfigureInformationHelper(*container, object, *projection, *placemark, isUnderground);
+  object.Add<ProjectionController>().ProjectionTubeObject = projection;
+  if (HasLabel(*placemark)) LineLabelBuilder::CreateLabels(*placemark, *container, renderer, height, Scene());
   return {container, projection};
 }
 
@@ -85,9 +90,9 @@ LoadedPlacemarkParts LineObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
   const std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the line.");
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
   auto& renderer = SceneObject::Create(placemark->Id, &*container)->Add<PlainLineRenderer>();
-  renderer.Init(static_cast<float>(line->Height.value_or(0)),
-                static_cast<float>(std::abs(line->Width.value_or(DEFAULT_WIDTH) * 0.5)));
-  return Finish(container, renderer, placemark, vertices);
+  const auto height = static_cast<float>(line->Height.value_or(0));
+  renderer.Init(height, static_cast<float>(std::abs(line->Width.value_or(DEFAULT_WIDTH) * 0.5)));
+  return Finish(container, renderer, height, placemark, vertices);
 }
 
 float PipeObjectLoader::CalculateRadius(const PipeLineDataViewModel& pipe) {
@@ -109,7 +114,9 @@ LoadedPlacemarkParts PipeObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
   auto& renderer = SceneObject::Create(name, &*container)->Add<TubeRenderer>();
   renderer.Radius = CalculateRadius(*pipe);
   renderer.CrossSegments = SIDES;
-  return Finish(container, renderer, placemark, vertices);
+  const LoadedPlacemarkParts parts = Finish(container, renderer, renderer.Radius, placemark, vertices);
+  container->Add<TubeTooltipController>().Init(renderer.Object(), *parts.Projection);
+  return parts;
 }
 
 void UnknownLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const {
@@ -152,6 +159,7 @@ LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, isAbsolute);
   const auto projection = CreatePointProjection(*placemark, place);
   ConfigureInformationHelper(*container, *ball, *projection, *placemark, isUnderground);
+  AddLabel(*placemark, *container, *ball, altitude, FrameFor(isAbsolute));
   return {container, projection};
 }
 

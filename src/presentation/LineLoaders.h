@@ -21,8 +21,9 @@ class BaseLineLoader : public PlacemarkLoader {
   static std::vector<float> AltitudesOf(const PlacemarkBaseDataViewModel& placemark);
   bool IsLineUnderground(const std::vector<Vector3>& vertices, const std::vector<float>& altitudes,
                          bool isAbsoluteElevation) const;
-  // Gives the object its line and keeps that above the ground, then describes the placemark.
-  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, VertexRenderer& renderer,
+  // Gives the object its line and keeps that above the ground, then describes the placemark. The height is that of the
+  // object above its line, metres.
+  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, VertexRenderer& renderer, float height,
                               const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices);
 
  private:

@@ -59,15 +59,10 @@ std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius
   return nodes;
 }
 
-void LineUtility::Init(std::vector<Vector3> vertices, float radius) {
-  _vertices = std::move(vertices);
-  Radius = radius;
-}
-
-std::vector<Vector3> LineUtility::GetNodesLine() const {
+std::vector<Vector3> NodesOfLine(const std::vector<Vector3>& line, float radius) {
   std::vector<Vector3> pairs;
-  for (const LineNode& node : RoundedLine(_vertices, Radius)) {
-    const Vector3 right = node.Rotation * RIGHT * Radius;
+  for (const LineNode& node : RoundedLine(line, radius)) {
+    const Vector3 right = node.Rotation * RIGHT * radius;
     pairs.insert(pairs.end(), {node.Position - right, node.Position + right});
   }
   return pairs;

@@ -3,7 +3,6 @@
 
 #include <vector>
 
-#include "Component.h"
 #include "Placement.h"
 
 namespace plom {
@@ -19,16 +18,7 @@ struct LineNode {
 // back on itself, or has no room for an arc, has its node at the corner.
 std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius);
 
-class LineUtility : public Component {
- public:
-  void Init(std::vector<Vector3> vertices, float radius);
-  // Two positions for each node, the left one first.
-  std::vector<Vector3> GetNodesLine() const;
-
-  float Radius = 0;  // metres; half the line's width
-
- private:
-  std::vector<Vector3> _vertices;
-};
+// Two positions for each node, the left one first.
+std::vector<Vector3> NodesOfLine(const std::vector<Vector3>& line, float radius);
 
 }  // namespace plom

@@ -17,13 +17,13 @@ void CheckInitialised(const HeightFrame& frame, const SceneObject& object) {
   if (!frame.Surface) throw std::logic_error("Start method called prior to initialization " + object.Name());
 }
 
-std::optional<float> LevelAt(const HeightFrame& frame, const Vector3& worldPoint) {
-  const auto surface = frame.Surface->FindSurfacePoint(worldPoint);
-  if (!surface) return std::nullopt;
-  return surface->y - frame.Root->Position().y;
-}
-
 }  // namespace
+
+std::optional<float> HeightFrame::LevelAt(const Vector3& worldPoint) const {
+  const auto surface = Surface->FindSurfacePoint(worldPoint);
+  if (!surface) return std::nullopt;
+  return surface->y - Root->Position().y;
+}
 
 void OnSurfaceObject::Init(double altitude, const HeightFrame& frame) {
   Check(frame);
@@ -47,7 +47,7 @@ void OnSurfaceObject::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 void OnSurfaceObject::UpdateHeight() {
-  SurfaceLevel = LevelAt(_frame, Object().Position()).value_or(SurfaceLevel);
+  SurfaceLevel = _frame.LevelAt(Object().Position()).value_or(SurfaceLevel);
   SetYPosition(Object(), _initialAltitude + SurfaceLevel, true);
   UpdateHeightEvent.Invoke();
 }
@@ -82,11 +82,11 @@ std::optional<float> OnSurfaceLine::FindLevel(std::size_t vertex) const {
   constexpr float STEP = 0.01f;  // of the way to the neighbour
   const std::vector<Vector3>& vertices = _renderer->Vertices();
   const Vector3 place = Object().ToWorld(vertices[vertex]);
-  if (const auto level = LevelAt(_frame, place)) return level;
+  if (const auto level = _frame.LevelAt(place)) return level;
   const std::size_t neighbour = vertex + 1 < vertices.size() ? vertex + 1 : std::max<std::size_t>(vertex, 1) - 1;
   const Vector3 towards = Object().ToWorld(vertices[neighbour]);
   for (int i = 1; i <= TRIES; ++i)
-    if (const auto level = LevelAt(_frame, glm::mix(place, towards, STEP * static_cast<float>(i)))) return level;
+    if (const auto level = _frame.LevelAt(glm::mix(place, towards, STEP * static_cast<float>(i)))) return level;
   return std::nullopt;
 }
 

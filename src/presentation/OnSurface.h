@@ -15,6 +15,9 @@ struct HeightFrame {
   Event<>* SurfaceChanged = nullptr;  // none: it never does
   // Metres of the ground above the root where the surface has never been known, such as beyond the loaded terrain.
   float LevelWithoutSurface = 0;
+
+  // Metres of the surface above the root, under or over that place; none where it does not reach.
+  std::optional<float> LevelAt(const Vector3& worldPoint) const;
 };
 
 // Moves one object: its local height is its altitude above the surface's level.

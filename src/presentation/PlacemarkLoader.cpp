@@ -4,10 +4,12 @@
 #include "ExpectGiven.h"
 #include "GpsUtils.h"
 #include "IDepthIndicator.h"
+#include "LabelBuilders.h"
 #include "LogManager.h"
 #include "PointsConfig.h"
 #include "ProceduralMeshUtils.h"
 #include "ProjectionViewModel.h"
+#include "SceneExtensions.h"
 #include "SymbolsCache.h"
 
 namespace plom {
@@ -145,6 +147,22 @@ Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataV
   projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
   projection->Add<OnSurfaceObject>().Init(HEIGHT, FrameFor(false));
   return projection;
+}
+
+void PlacemarkLoader::AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
+                               const SceneObject& object, double altitude, const HeightFrame& frame) const {
+  if (!HasLabel(placemark)) return;
+  const Vector3 place = object.Position();
+  const bool isDrawn = object.GetInChildren<Renderer>() != nullptr;
+  const float height = isDrawn ? GetObjectBounds(object).Maximum.y - place.y : 0;
+  container.Get<PlacemarkInformationHelper>()->PlacemarkLabelObject = PointLabelBuilder::CreateLabel(
+      placemark, container, {place.x, static_cast<float>(altitude) + height, place.z}, frame, Scene());
+}
+
+void PlacemarkLoader::MarkDepth(SceneObject& object, float metresAbove) {
+  const auto end = SceneObject::Create("Depth", &object);
+  end->SetPosition(object.Position() + UP * metresAbove);
+  end->Add<DepthMarker>();
 }
 
 Ref<SceneObject> PlacemarkLoader::CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark,

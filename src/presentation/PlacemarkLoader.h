@@ -56,6 +56,11 @@ class PlacemarkLoader {
                                         float height, std::optional<bool> direction) const;
   Ref<SceneObject> CreatePointProjection(const PlacemarkBaseDataViewModel& placemark, const Vector3& place,
                                          float width = 0.3f) const;
+  // Above the object, when the record asks for one; the altitude is the object's own.
+  void AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container, const SceneObject& object,
+                double altitude, const HeightFrame& frame) const;
+  // What lies deepest of an object, or stands highest, so many metres above its own place.
+  static void MarkDepth(SceneObject& object, float metresAbove);
   // The ball that stands for records without a look of their own.
   static Ref<SceneObject> CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
                                               const Vector3& place, double altitude, const HeightFrame& frame);

@@ -43,12 +43,15 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   const auto object = SceneObject::Create(name, &*container);
   object->Add<PlacemarkController>();
   object->SetPosition(place + UP * frame.LevelWithoutSurface);
-  object->Add<DepthMarker>();
+  const bool isManhole = configuration.BoundingBoxShape && PointsConfig::IsManhole(*configuration.BoundingBoxShape);
+  MarkDepth(*object, isManhole ? static_cast<float>(
+                                     configuration.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_MANHOLE_HEIGHT))
+                               : 0);
   const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
   const auto projection = CreatePointProjection(*placemark, place, width);
   if (configuration.BoundingBoxShape) {
     const MaterialPtr material = NewPlacemarkMaterial(placemark->MainColor);
-    if (PointsConfig::IsManhole(*configuration.BoundingBoxShape)) {
+    if (isManhole) {
       PointBuilder::CreateManhole(configuration, *object, material, 1);
       const auto size =
           static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
@@ -60,8 +63,10 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   }
   object->Add<OnSurfaceObject>().Init(altitude, frame);
 
-  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Maximum, isAbsolute);
+  const Bounds bounds = GetObjectBounds(*container);
+  const bool isUnderground = IsUnderground(isManhole ? bounds.Minimum : bounds.Maximum, isAbsolute);
   ConfigureInformationHelper(*container, *object, *projection, *placemark, isUnderground);
+  AddLabel(*placemark, *container, *object, altitude, frame);
   return {container, projection};
 }
 
@@ -82,19 +87,21 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   parts.Body->Add<PlacemarkController>();
   parts.Body->SetParent(&*container);
   parts.Body->SetPosition(place);
-  if (parts.LowerPart) {
-    parts.LowerPart->SetParent(&*container, Keep::LocalPlacement);
+  if (parts.LowerPart) {  // one with the body, for eyes and fingers
     parts.LowerPart->SetPosition(place + parts.LowerPartToBodyOffset);
-    parts.LowerPart->Add<OnSurfaceObject>().Init(parts.LowerPartToBodyOffset.y, frame);
+    parts.LowerPart->SetParent(&*parts.Body);
   }
   const float lift = parts.Cover->LocalScale().y;  // it lies on the body
   parts.Cover->SetPosition(place + UP * lift);
   parts.Cover->Add<OnSurfaceObject>().Init(lift, frame);
+  parts.Cover->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark->SecondColor));
   parts.Cover->Add<ProjectionViewModel>().Construct(placemark->DataSourceId, placemark->Id);
   parts.Body->Add<OnSurfaceObject>().Init(0, frame);
+  MarkDepth(*parts.Body, altitude);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, false);
   ConfigureInformationHelper(*container, *parts.Body, *parts.Cover, *placemark, isUnderground);
+  AddLabel(*placemark, *container, *parts.Body, 0, frame);
   return {container, parts.Cover};
 }
 
@@ -139,6 +146,7 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
                       lateral->Position().y);
 
   lateral->Add<OnSurfaceObject>().Init(altitude, frame);
+  MarkDepth(*lateral, 0);
   const auto projection =
       CreateLineProjection(*placemark, {place, place + lateral->Forward() * LENGTH}, 0, std::nullopt);
   ConfigureInformationHelper(*container, *lateral, *projection, *placemark, true);

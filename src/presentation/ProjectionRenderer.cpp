@@ -1,26 +1,23 @@
 #include "ProjectionRenderer.h"
 
+#include "DirectionArrows.h"
 #include "LineBuildUtils.h"
+#include "PitWatcher.h"
 #include "ProceduralMeshUtils.h"
 #include "Rays.h"
 
 namespace plom {
 namespace {
 
-constexpr const char* ARROW = "Arrow";
+constexpr int RENDER_QUEUE = 3999;  // on top of what lies in the ground
 
-// In the plane of x and y, its tip on +y, seen from -z as all flat pictures are.
-MeshPtr ArrowMesh() {
-  constexpr float HALF_WIDTH = 0.1f, HALF_LENGTH = 0.12f, NOTCH = 0.06f;  // metres
-  static const MeshPtr mesh = [] {
-    MeshData data;
-    data.Positions = {
-        {0, HALF_LENGTH, 0}, {HALF_WIDTH, -HALF_LENGTH, 0}, {0, -NOTCH, 0}, {-HALF_WIDTH, -HALF_LENGTH, 0}};
-    data.Uv0.assign(data.Positions.size(), Vector4(0));
-    data.Indices() = {0, 1, 2, 0, 2, 3};
-    data.RecalculateNormals();
-    return std::make_shared<Mesh>(std::move(data));
-  }();
+MeshData BandAlong(const std::vector<Vector3>& line, float halfWidth) {
+  MeshData mesh;
+  mesh.Positions = LineBuildUtils::CreateLineVertices(line, UP, halfWidth);
+  mesh.Indices() = LineBuildUtils::CreateLineTriangles(line.size());
+  float length = 0;
+  for (const Vector2& uv : LineBuildUtils::CreateLineUvs(mesh.Positions.size(), line, length))
+    mesh.Uv0.emplace_back(uv, 0, 0);
   return mesh;
 }
 
@@ -36,100 +33,72 @@ TexturePtr DashTexture() {
   return texture;
 }
 
-void ProjectionRenderer::OnCreated() { Object().Ensure<MeshRenderer>(); }
+void ProjectionRenderer::OnCreated() {
+  auto& renderer = Object().Ensure<MeshRenderer>();
+  if (renderer.SharedMaterial()) return;  // a copied band has its own
+  const auto look = std::make_shared<Material>("Projection");
+  look->SetMainTexture(DashTexture());
+  look->SetRenderQueue(RENDER_QUEUE);
+  look->SetFloat("_Cutoff", 0.5f);  // for shaders that would draw the gaps
+  renderer.SetSharedMaterial(look);
+}
 
 void ProjectionRenderer::SetVertices(std::vector<Vector3> vertices) {
   VertexRenderer::SetVertices(vertices.size() < 2 ? std::move(vertices)
                                                   : ProceduralMeshUtils::WithoutRepeats(std::move(vertices)));
 }
 
-MeshData ProjectionRenderer::MakeMesh() {
-  MeshData mesh;
-  mesh.Positions = LineBuildUtils::CreateLineVertices(Vertices(), UP, DashWidth);
-  mesh.Indices() = LineBuildUtils::CreateLineTriangles(Vertices().size());
-  for (const Vector2& uv : LineBuildUtils::CreateLineUvs(mesh.Positions.size(), Vertices(), _length))
-    mesh.Uv0.emplace_back(uv, 0, 0);
-  mesh.RecalculateNormals();
-  return mesh;
+VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
+  const auto* watcher = Object().GetInParents<PitWatcher>();
+  const std::optional<PitOpening> pit = watcher ? watcher->OpeningUnder(*this) : std::nullopt;
+  _isCut = pit.has_value();
+  return [line = Vertices(), halfWidth = DashWidth, pit] {
+    MeshData band = BandAlong(line, halfWidth);
+    if (pit) band = CutAtPit(band, *pit);
+    band.RecalculateNormals();
+    return band;
+  };
 }
 
 void ProjectionRenderer::OnBuilt() {
-  if (!Material) {
-    Material = std::make_shared<plom::Material>(Shader);
-    Material->SetMainTexture(DashTexture());
-  }
-  auto material = std::make_shared<plom::Material>(*Material);
-  material->SetShader(Shader);
-  material->SetRenderQueue(RenderQueue);
-  material->SetMainColour(ProjectionColor);
-  material->SetTextureScale("_MainTex", {1, _length / (2 * DashLength)});
-  Object().Get<MeshRenderer>()->SetSharedMaterial(material);
-
-  for (SceneObject* child : std::vector<SceneObject*>(Object().Children()))
-    if (child->Name() == ARROW) Destroy(Ref<SceneObject>(child));
-  if (ShowDirection) {
-    const auto plain = std::make_shared<plom::Material>(*material);
-    plain->SetMainTexture(nullptr);
-    PlaceArrows(plain);
-  }
+  float length = 0;
+  for (std::size_t i = 0; i + 1 < Vertices().size(); ++i) length += glm::distance(Vertices()[i], Vertices()[i + 1]);
+  Look().SetTextureScale("_MainTex", {1, length / (2 * DashLength)});
   if (AddCollider) Object().Ensure<MeshCollider>();
+
+  if (!ShowDirection) return;
+  if (!_arrowLook) _arrowLook = std::make_shared<Material>(Look());
+  _arrowLook->SetMainTexture(nullptr);
+  PlaceDirectionArrows(Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
+                       {Direction, DirectionScale, _arrowLook, IsMapProjection});
+  if (_isCut) Object().GetInParents<PitWatcher>()->RemoveArrowsOverPit(Object());
 }
 
-void ProjectionRenderer::PlaceArrows(const MaterialPtr& material) {
-  const float step = DashLength * static_cast<float>(DirectionSteps) * 2;
-  const std::vector<Vector3>& line = Vertices();
-  const bool isShort = _length < step;
-  float next = isShort ? _length / 2 : step;  // from the start of the present stretch
-  for (std::size_t i = 0; i + 1 < line.size(); ++i) {
-    const float length = glm::distance(line[i], line[i + 1]);
-    const Vector3 way = ProceduralMeshUtils::DirectionOf(line[i + 1] - line[i]);
-    for (; next < length; next += step) {
-      AddArrow(line[i] + way * next, way, material);
-      if (isShort) return;
-    }
-    next -= length;
-  }
-}
-
-void ProjectionRenderer::AddArrow(const Vector3& place, const Vector3& way, const MaterialPtr& material) {
-  const auto arrow = SceneObject::Create(ARROW, &Object());
-  arrow->SetLocalPosition(place);
-  arrow->SetLocalRotation(LookRotation(way) * FromEuler({90, 0, Direction ? 0.0f : 180.0f}));
-  arrow->SetLocalScale(DirectionScale);
-  auto& renderer = arrow->Add<MeshRenderer>();
-  renderer.SetSharedMesh(ArrowMesh());
-  renderer.SetSharedMaterial(material);
-}
+Material& ProjectionRenderer::Look() const { return *Object().Get<MeshRenderer>()->SharedMaterial(); }
 
 void ProjectionRenderer::SetColour(Colour colour) {
-  if (ProjectionColor == colour) return;
-  ProjectionColor = colour;
-  if (!IsBuilt()) return;
-  for (MeshRenderer* renderer : Object().GetAllInChildren<MeshRenderer>(true))
-    renderer->SharedMaterial()->SetMainColour(colour);  // the band's, and the one that its arrows share
+  Look().SetMainColour(colour);
+  if (_arrowLook) _arrowLook->SetMainColour(colour);
 }
 
-void ProjectionRenderer::SetTexture(TexturePtr texture) {
-  Material = std::make_shared<plom::Material>(Material ? *Material : plom::Material(Shader));
-  Material->SetMainTexture(texture);
-  if (IsBuilt()) Object().Get<MeshRenderer>()->SharedMaterial()->SetMainTexture(std::move(texture));
+void ProjectionRenderer::SetTexture(TexturePtr texture) { Look().SetMainTexture(std::move(texture)); }
+
+void ProjectionRenderer::SetShader(const std::string& shader) {
+  Look().SetShader(shader);
+  if (_arrowLook) _arrowLook->SetShader(shader);
 }
 
 void ProjectionRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   VertexRenderer::CopyTo(copy, map);
   auto& other = static_cast<ProjectionRenderer&>(copy);
-  other.Material = Material;
-  other.Shader = Shader;
   other.DashLength = DashLength;
   other.DashWidth = DashWidth;
-  other.RenderQueue = RenderQueue;
   other.ShowDirection = ShowDirection;
   other.Direction = Direction;
   other.DirectionScale = DirectionScale;
   other.DirectionSteps = DirectionSteps;
-  other.ProjectionColor = ProjectionColor;
+  other.IsMapProjection = IsMapProjection;
   other.AddCollider = AddCollider;
-  other._length = _length;
 }
 
 }  // namespace plom

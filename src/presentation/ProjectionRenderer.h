@@ -7,37 +7,35 @@ namespace plom {
 
 class ProjectionRenderer : public AbstractLineRenderer {
  public:
-  MaterialPtr Material;  // copied for this band alone; none: a dashed one
-  std::string Shader = "Projection";
-  float DashLength = 0.05f;  // metres, as the next; the gaps are as long
-  float DashWidth = 0.025f;  // half the band's width
-  int RenderQueue = 3999;
+  float DashLength = 0.05f;    // metres, as the next; the gaps are as long
+  float DashWidth = 0.025f;    // half the band's width
   bool ShowDirection = false;  // with arrows
   bool Direction = false;      // true: they point along the line
   Vector3 DirectionScale{1};
-  int DirectionSteps = 10;  // dashes and gaps from one arrow to the next
-  Colour ProjectionColor = WHITE;
+  int DirectionSteps = 10;       // dashes and gaps from one arrow to the next
+  bool IsMapProjection = false;  // its arrows are cut like the rest of the map
   bool AddCollider = true;
 
   // Neighbours at the same place count once.
   void SetVertices(std::vector<Vector3> vertices) override;
-  // The band, its arrows and all later builds.
+  // How the band looks, now and after each later build. Its arrows share colour and shader.
   void SetColour(Colour colour);
-  // None makes a solid band; all later builds keep it.
-  void SetTexture(TexturePtr texture);
+  void SetTexture(TexturePtr texture);  // none makes a solid band
+  void SetShader(const std::string& shader);
+  Material& Look() const;
 
   void OnCreated() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshData MakeMesh() override;
+  MeshMaker PrepareMesh() override;
   void OnBuilt() override;
 
  private:
-  void AddArrow(const Vector3& place, const Vector3& way, const MaterialPtr& material);
-  void PlaceArrows(const MaterialPtr& material);
+  friend class PitWatcher;
 
-  float _length = 0;  // metres
+  MaterialPtr _arrowLook;  // none without arrows
+  bool _isCut = false;     // as the scene's pit lies under it
 };
 
 // Opaque for the first half of each repeat.

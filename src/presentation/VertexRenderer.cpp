@@ -57,22 +57,34 @@ void VertexRenderer::OnCreated() {
 
 void VertexRenderer::SetVertices(std::vector<Vector3> vertices) {
   _vertices = std::move(vertices);
-  if (!_isBuilt) SetEnabled(true);
+  if (!IsBuilt()) Rebuild();
 }
 
 void VertexRenderer::Rebuild() {
-  _isBuilt = false;
+  _isAsked = true;
   SetEnabled(true);
 }
 
 void VertexRenderer::OnEndOfFrame() {
-  if (!_isBuilt && !Object().IsBeingDestroyed()) {
-    const bool hasShape = _vertices.size() > 1;
-    Object().Get<MeshRenderer>()->SetSharedMesh(hasShape ? std::make_shared<Mesh>(MakeMesh()) : nullptr);
-    _isBuilt = hasShape;
-    if (hasShape) OnBuilt();
-  }
+  if (_making && !_making->IsDone()) return;
   SetEnabled(false);  // until it is to be built again
+  if (Object().IsBeingDestroyed()) return;
+  if (_making) Show(std::exchange(_making, nullptr)->Result());
+  if (!std::exchange(_isAsked, false)) return;
+  if (_vertices.size() < 2) {
+    Show(nullptr);
+  } else if (_vertices.size() <= MostVerticesOfAFrame()) {
+    Show(std::make_shared<Mesh>(PrepareMesh()()));
+  } else {
+    _making = RunJob([make = PrepareMesh()]() -> MeshPtr { return std::make_shared<Mesh>(make()); });
+    SetEnabled(true);
+  }
+}
+
+void VertexRenderer::Show(MeshPtr mesh) {
+  _isBuilt = mesh != nullptr;
+  Object().Get<MeshRenderer>()->SetSharedMesh(std::move(mesh));
+  if (_isBuilt) OnBuilt();
 }
 
 void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
@@ -80,6 +92,7 @@ void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   auto& other = static_cast<VertexRenderer&>(copy);
   other._vertices = _vertices;
   other._isBuilt = _isBuilt;
+  other._isAsked = _isAsked || _making;
 }
 
 void PlainLineRenderer::Init(float extrude, float radius) {
@@ -87,20 +100,20 @@ void PlainLineRenderer::Init(float extrude, float radius) {
   _radius = radius;
 }
 
-MeshData PlainLineRenderer::MakeMesh() {
-  LineUtility& utility = Object().Ensure<LineUtility>();
-  utility.Init(Vertices(), _radius);
-  const NodePairs nodes = utility.GetNodesLine();
-  if (std::abs(_extrude) <= FLATTEST_EXTRUSION)
-    return Combined({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
+VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
+  return [line = Vertices(), radius = _radius, extrude = _extrude] {
+    const NodePairs nodes = NodesOfLine(line, radius);
+    if (std::abs(extrude) <= FLATTEST_EXTRUSION)
+      return Combined({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
 
-  NodePairs lower = nodes, upper = nodes;
-  for (Vector3& node : _extrude < 0 ? lower : upper) node.y += _extrude;
-  const NodePairs below = GetVerticesAlongContourLine(lower), above = GetVerticesAlongContourLine(upper);
-  NodePairs wall;
-  for (std::size_t i = 0; i <= below.size(); ++i)
-    wall.insert(wall.end(), {below[i % below.size()], above[i % above.size()]});
-  return Combined({ProcessLineMesh(lower, false), ProcessLineMesh(upper, true), ProcessLineMesh(wall, true)});
+    NodePairs lower = nodes, upper = nodes;
+    for (Vector3& node : extrude < 0 ? lower : upper) node.y += extrude;
+    const NodePairs below = GetVerticesAlongContourLine(lower), above = GetVerticesAlongContourLine(upper);
+    NodePairs wall;
+    for (std::size_t i = 0; i <= below.size(); ++i)
+      wall.insert(wall.end(), {below[i % below.size()], above[i % above.size()]});
+    return Combined({ProcessLineMesh(lower, false), ProcessLineMesh(upper, true), ProcessLineMesh(wall, true)});
+  };
 }
 
 void PlainLineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
@@ -108,22 +121,24 @@ void PlainLineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<PlainLineRenderer&>(copy).Init(_extrude, _radius);
 }
 
-MeshData TubeRenderer::MakeMesh() {
-  const Polyline points = WithoutRepeats(Vertices());
-  const auto count = static_cast<float>(points.size());
-  MeshData mesh;
-  Vector3 way = FORWARD;
-  Quaternion rotation{1, 0, 0, 0};
-  // Each stretch has a ring at both of its ends, or it would narrow towards a bend.
-  for (std::size_t i = 1; i < points.size(); ++i) {
-    const Vector3 next = points[i] - points[i - 1];
-    rotation = ShortestRotation(way, next) * rotation;
-    way = next;
-    for (const std::size_t end : {i - 1, i})
-      AddRing(mesh, points[end], rotation, Radius, CrossSegments, static_cast<float>(end) / count);
-  }
-  JoinRings(mesh, CrossSegments);
-  return mesh;
+VertexRenderer::MeshMaker TubeRenderer::PrepareMesh() {
+  return [line = Vertices(), radius = Radius, sides = CrossSegments] {
+    const Polyline points = WithoutRepeats(line);
+    const auto count = static_cast<float>(points.size());
+    MeshData mesh;
+    Vector3 way = FORWARD;
+    Quaternion rotation{1, 0, 0, 0};
+    // Each stretch has a ring at both of its ends, or it would narrow towards a bend.
+    for (std::size_t i = 1; i < points.size(); ++i) {
+      const Vector3 next = points[i] - points[i - 1];
+      rotation = ShortestRotation(way, next) * rotation;
+      way = next;
+      for (const std::size_t end : {i - 1, i})
+        AddRing(mesh, points[end], rotation, radius, sides, static_cast<float>(end) / count);
+    }
+    JoinRings(mesh, sides);
+    return mesh;
+  };
 }
 
 void TubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
@@ -133,17 +148,21 @@ void TubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   other.CrossSegments = CrossSegments;
 }
 
-MeshData SmoothTubeRenderer::MakeMesh() {
-  constexpr int CROSS_SEGMENTS = 3;
-  const Polyline points = WithoutRepeats(Vertices());
-  SetVertices(points);
-  const std::vector<LineNode> nodes = RoundedLine(points, Radius);
-  MeshData mesh;
-  for (std::size_t i = 0; i < nodes.size(); ++i)
-    AddRing(mesh, nodes[i].Position, nodes[i].Rotation, -Radius, CROSS_SEGMENTS,
-            static_cast<float>(i) / static_cast<float>(points.size()));
-  JoinRings(mesh, CROSS_SEGMENTS);
-  return mesh;
+void SmoothTubeRenderer::SetVertices(std::vector<Vector3> vertices) {
+  VertexRenderer::SetVertices(WithoutRepeats(std::move(vertices)));
+}
+
+VertexRenderer::MeshMaker SmoothTubeRenderer::PrepareMesh() {
+  return [line = Vertices(), radius = Radius] {
+    constexpr int CROSS_SEGMENTS = 3;
+    const std::vector<LineNode> nodes = RoundedLine(line, radius);
+    MeshData mesh;
+    for (std::size_t i = 0; i < nodes.size(); ++i)
+      AddRing(mesh, nodes[i].Position, nodes[i].Rotation, -radius, CROSS_SEGMENTS,
+              static_cast<float>(i) / static_cast<float>(line.size()));
+    JoinRings(mesh, CROSS_SEGMENTS);
+    return mesh;
+  };
 }
 
 void SmoothTubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
@@ -156,19 +175,20 @@ void AreaRenderer::Init(float extrude, bool barycentricDataNeeded) {
   _barycentricDataNeeded = barycentricDataNeeded;
 }
 
-MeshData AreaRenderer::MakeMesh() {
-  std::vector<Vector3> ring = Vertices();
-  DropClosingVertex(ring);
-  const MeshData smooth = ExtrudedPolygon(ring, _extrude);
-  MeshData flat;
-  for (const std::uint32_t index : smooth.Indices()) {
-    flat.Indices().push_back(static_cast<std::uint32_t>(flat.Positions.size()));
-    flat.Positions.push_back(smooth.Positions[index]);
-    flat.Uv0.push_back(smooth.Uv0[index]);
-  }
-  flat.RecalculateNormals();
-  if (_barycentricDataNeeded) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flat);
-  return flat;
+VertexRenderer::MeshMaker AreaRenderer::PrepareMesh() {
+  return [ring = Vertices(), extrude = _extrude, isForWires = _barycentricDataNeeded]() mutable {
+    DropClosingVertex(ring);
+    const MeshData smooth = ExtrudedPolygon(ring, extrude);
+    MeshData flat;
+    for (const std::uint32_t index : smooth.Indices()) {
+      flat.Indices().push_back(static_cast<std::uint32_t>(flat.Positions.size()));
+      flat.Positions.push_back(smooth.Positions[index]);
+      flat.Uv0.push_back(smooth.Uv0[index]);
+    }
+    flat.RecalculateNormals();
+    if (isForWires) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flat);
+    return flat;
+  };
 }
 
 void AreaRenderer::CopyTo(Component& copy, const CopyMap& map) const {

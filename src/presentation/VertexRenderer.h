@@ -1,33 +1,41 @@
 // Shapes that are made of a list of vertices: lines, pipes and areas. Positions are local, in metres.
 #pragma once
 
+#include <functional>
 #include <vector>
 
+#include "Jobs.h"
 #include "Renderer.h"
 
 namespace plom {
 
 // On an object with a MeshRenderer and, unless told otherwise, a collider. The mesh is made once, at the end of the
-// frame, and anew after Rebuild. Fewer than two vertices have none.
+// frame, and anew after Rebuild; a long one comes a little later. Fewer than two vertices have none.
 class VertexRenderer : public Component {
  public:
   const std::vector<Vector3>& Vertices() const { return _vertices; }
   virtual void SetVertices(std::vector<Vector3> vertices);  // what is built stays until Rebuild
   void Rebuild();
-  bool IsBuilt() const { return _isBuilt; }
+  bool IsBuilt() const { return _isBuilt && !_isAsked; }
 
   void OnCreated() override;
   void OnEndOfFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // Asked for with at least two vertices.
-  virtual MeshData MakeMesh() = 0;
+  // Asked for with at least two vertices. What it returns keeps copies of all it needs, as any thread may call it.
+  using MeshMaker = std::function<MeshData()>;
+  virtual MeshMaker PrepareMesh() = 0;
+  virtual std::size_t MostVerticesOfAFrame() const { return 1000; }  // longer ones are made on another thread
   virtual void OnBuilt() {}
 
  private:
+  void Show(MeshPtr mesh);
+
   std::vector<Vector3> _vertices;
   bool _isBuilt = false;
+  bool _isAsked = true;                   // to build what it has not built yet
+  std::shared_ptr<Job<MeshPtr>> _making;  // a long one, or none
 };
 
 class AbstractLineRenderer : public VertexRenderer {};
@@ -40,7 +48,7 @@ class PlainLineRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshData MakeMesh() override;
+  MeshMaker PrepareMesh() override;
 
  private:
   float _extrude = 0;
@@ -55,17 +63,18 @@ class TubeRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshData MakeMesh() override;
+  MeshMaker PrepareMesh() override;
 };
 
-// A pipe of three sides with rounded corners.
+// A pipe of three sides with rounded corners. Neighbours at the same place count once.
 class SmoothTubeRenderer : public AbstractLineRenderer {
  public:
   float Radius = 1;  // metres
+  void SetVertices(std::vector<Vector3> vertices) override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshData MakeMesh() override;
+  MeshMaker PrepareMesh() override;
 };
 
 // A polygon with a height, its faces shaded flat.
@@ -75,7 +84,8 @@ class AreaRenderer : public AbstractAreaRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshData MakeMesh() override;
+  MeshMaker PrepareMesh() override;
+  std::size_t MostVerticesOfAFrame() const override { return 200; }  // their triangles take long to find
 
  private:
   float _extrude = 0;

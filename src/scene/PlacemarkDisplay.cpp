@@ -1,7 +1,9 @@
 #include "PlacemarkDisplay.h"
 
-#include "PlacemarkObjectController.h"
-#include "Renderer.h"
+#include "LabelControllers.h"
+#include "ProjectionRenderer.h"
+#include "SceneModeDecorators.h"
+#include "SymbolsCache.h"
 
 namespace plom {
 namespace {
@@ -20,23 +22,31 @@ const TexturePtr& GridTexture() {
 }
 
 void SetShader(const PlacemarkRef& placemark, const std::string& shader) {
-  for (Renderer* renderer : placemark.Placemark().GetAllInChildren<Renderer>(true))
+  for (MeshRenderer* renderer : placemark.Placemark().GetAllInChildren<MeshRenderer>(true))
     for (const MaterialPtr& material : renderer->OwnMaterials()) material->SetShader(shader);
 }
 
 }  // namespace
 
 void ApplySceneMode(const PlacemarkRef& placemark, SceneMode mode) {
-  const bool isShown =
-      mode != SceneMode::ProjectionsOnly && !(mode == SceneMode::Projections && placemark.IsUnderground());
-  placemark.PlacemarkController->IsShowAfterUndohighlight = isShown;
-  placemark.PlacemarkProjection->SetActive(mode != SceneMode::Infrastructure);
+  const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
+  if (const auto* decorator = DecoratorOf(record)) decorator->DecorateObject(placemark, mode);
 
-  SceneObject& container = *placemark.PlacemarkContainer;
-  auto* onFocus = container.Get<PlacemarkObjectController>();
-  if (isShown && onFocus) DestroyNow(Ref<Component>(onFocus));
-  if (!isShown && !onFocus) container.Add<PlacemarkObjectController>();
-  if (!placemark.IsHighlighted()) placemark.Placemark().SetActive(isShown);
+  const bool standsForObject = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
+  const Colour colour =
+      HexToColor(standsForObject ? record.MainColor : placemark.PlacemarkInformationHelper->DefaultProjectionColor);
+  if (auto* band = placemark.PlacemarkProjection->Get<ProjectionRenderer>())
+    band->SetColour(colour);
+  else if (auto* mark = placemark.PlacemarkProjection->Get<Renderer>())
+    mark->OwnMaterial().SetMainColour(colour);
+  for (auto* label : placemark.PlacemarkContainer->GetAllInChildren<AbstractLabelController>(true))
+    label->UpdateMovableStrategy(mode);
+}
+
+void ApplyProjectionType(const PlacemarkRef& placemark, ProjectionType type) {
+  if (auto* band = placemark.PlacemarkProjection->Get<ProjectionRenderer>())
+    band->SetTexture(type == ProjectionType::Solid ? nullptr
+                                                   : placemark.PlacemarkInformationHelper->DefaultTextureForProjection);
 }
 
 void ApplySurfaceShading(const PlacemarkRef& placemark, SurfaceShadingType shading) {
@@ -47,7 +57,7 @@ void ApplySurfaceShading(const PlacemarkRef& placemark, SurfaceShadingType shadi
     case SurfaceShadingType::EdgeOutlines: return;  // meant for models
     case SurfaceShadingType::Grid:
       SetShader(placemark, "Pattern");
-      for (Renderer* renderer : placemark.Placemark().GetAllInChildren<Renderer>(true))
+      for (MeshRenderer* renderer : placemark.Placemark().GetAllInChildren<MeshRenderer>(true))
         renderer->OwnMaterial().SetTexture("_PatternTexture", GridTexture());
   }
 }

@@ -2,10 +2,12 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
-#include "LaterRooms.h"
+#include "Highlighters.h"
 #include "LineLoaders.h"
 #include "LogManager.h"
+#include "OutlineFocusIndicator.h"
 #include "PlacemarkDisplay.h"
+#include "PlacemarkIndicators.h"
 #include "PlacemarkMobileClicker.h"
 #include "PointLoaders.h"
 #include "Scene.h"
@@ -35,6 +37,7 @@ void PlacemarksManager::OnFirstFrame() {
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
   _placemarkSelector = &SingletonOf<IPlacemarkSelector>();
+  _cursorState = &SingletonOf<ICursorState>();
   _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Area] = std::make_unique<AreaLoader>(*_sceneManager, *_userLocationManager);
@@ -133,7 +136,7 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& load
 
     auto& controller = *parts.PlacemarkContainer->GetInChildren<PlacemarkController>(true);
     controller.PlacemarkViewModel = placemark;
-    controller.Highlighter = std::make_shared<StubHighlighter>();
+    controller.Highlighter = CreateHighlighter(placemark->ObjectType);
     for (SceneObject* part : {&*parts.Projection, &controller.Object()}) {
       auto& clicker = part->Ensure<PlacemarkMobileClicker>();
       clicker.PlacemarkController = &controller;
@@ -141,6 +144,7 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& load
           this, [this, source = placemark->DataSourceId, id = placemark->Id] { SelectPlacemark(source, id); });
     }
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
+    AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
     ApplyDisplay(*built);
     return built;
   } catch (...) {
@@ -268,6 +272,8 @@ void PlacemarksManager::AskAgainForFailedLayers() {
 void PlacemarksManager::ApplyDisplay(const PlacemarkRef& placemark) const {
   const SceneMode mode = _sceneManager->GetCurrentProjectionsMode();
   if (mode != SceneMode::SmartProjections) ApplySceneMode(placemark, mode);
+  const ProjectionType type = _sceneManager->GetCurrentProjectionType();
+  if (type != ProjectionType::Dashed) plom::ApplyProjectionType(placemark, type);
   const SurfaceShadingType shading = _sceneManager->GetCurrentSurfaceShadingType();
   if (shading != SurfaceShadingType::Plain) ApplySurfaceShading(placemark, shading);
   if (_renderMode != RenderMode::TransparentMode && (!_isRenderModeJustForUnderground || placemark.IsUnderground()))
@@ -285,6 +291,17 @@ Routine PlacemarksManager::ApplyProjectionModeToAll() {
     if (placemarks[i]->PlacemarkContainer) ApplySceneMode(*placemarks[i], _sceneManager->GetCurrentProjectionsMode());
     if (i % PLACEMARKS_DECORATED_A_FRAME == 0) co_yield NextFrame{};
   }
+}
+
+void PlacemarksManager::ApplyProjectionType() {
+  for (const PlacemarkRefPtr& placemark : GetAllPlacemasks())
+    plom::ApplyProjectionType(*placemark, _sceneManager->GetCurrentProjectionType());
+}
+
+void PlacemarksManager::ApplyOutlines() {
+  for (const PlacemarkRefPtr& placemark : GetAllPlacemasks())
+    for (const SceneObject* part : {&placemark->Placemark(), &*placemark->PlacemarkProjection})
+      if (auto* outline = part->Get<IFocusIndicator>()) outline->SetHighlightActive(_sceneManager->GetShowOutlines());
 }
 
 void PlacemarksManager::ApplySurfaceShadingType() {
@@ -316,9 +333,10 @@ PlacemarkRefPtr PlacemarksManager::FindPlacemarkRef(const Guid& dataSourceId, co
 
 PlacemarkRefPtr PlacemarksManager::FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
                                              const std::string& placemarkId) const {
-  const std::string id = PlacemarkRef::FormUniqueId(dataSourceId, placemarkId);
   for (const PlacemarkRefPtr& placemark : placemarks)
-    if (placemark->UniquePerCompanyId() == id) return placemark;
+    if (const auto& record = *placemark->PlacemarkViewModel;
+        record.Id == placemarkId && record.DataSourceId == dataSourceId)
+      return placemark;
   _log->LogWarningFormat("Placemark with ID: {0} for data source {1} wasn`t found", placemarkId, dataSourceId);
   return nullptr;
 }

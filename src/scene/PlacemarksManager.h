@@ -4,6 +4,7 @@
 #include <map>
 #include <span>
 
+#include "ICursorState.h"
 #include "ILoaderController.h"
 #include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
@@ -50,8 +51,10 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
 
   // Bring what stands in line with the scene's present choice; what is built later follows it from the start.
   void ApplyProjectionMode();  // a few placemarks a frame
+  void ApplyProjectionType();
   void ApplySurfaceShadingType();
   void SetShaderForPlacemarks(RenderMode mode, bool justForUnderground);
+  void ApplyOutlines();
 
  private:
   struct Layer {
@@ -88,6 +91,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Ref<ISceneLayersManager> _sceneLayersManager;
   Ref<IUserLocationManager> _userLocationManager;
   Ref<IPlacemarkSelector> _placemarkSelector;
+  Ref<ICursorState> _cursorState;
   std::vector<Layer> _loadedPlacemarks;
   // Renders may run side by side. They are numbered as they begin.
   int _renderNumber = 0;

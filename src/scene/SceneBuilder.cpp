@@ -3,6 +3,8 @@
 #include "AppSettings.h"
 #include "ExecutionContext.h"
 #include "LandscapeApiFacade.h"
+#include "PitWatcher.h"
+#include "SliderControllers.h"
 
 namespace plom {
 
@@ -16,6 +18,10 @@ SceneManager& BuildScene(Ref<ILoaderController> loader) {
   auto& scene = object->Add<SceneManager>(
       std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()));
   scene.Loader = loader;
+  object->Add<ScenePit>();
+  object->Add<PlacemarksTransparencyController>();
+  object->Add<CrossSectionController>();
+  scene.GetProjectionsContainer().Add<PitWatcher>();
   return scene;
 }
 

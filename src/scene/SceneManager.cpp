@@ -236,7 +236,15 @@ void SceneManager::ChangeProjectionMode(SceneMode mode) {
   _placemarksManager->ApplyProjectionMode();
 }
 
-void SceneManager::ChangeProjectionType(ProjectionType type) { _projectionType = type; }
+void SceneManager::ChangeProjectionType(ProjectionType type) {
+  _projectionType = type;
+  _placemarksManager->ApplyProjectionType();
+}
+
+void SceneManager::ChangeOutlinesVisiblity(bool isVisible) {
+  _showOutlines = isVisible;
+  _placemarksManager->ApplyOutlines();
+}
 
 void SceneManager::ChangeSurfaceShadingType(SurfaceShadingType type) {
   _surfaceShadingType = type;

@@ -79,7 +79,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   SurfaceShadingType GetCurrentSurfaceShadingType() const override { return _surfaceShadingType; }
   void ChangeSurfaceShadingType(SurfaceShadingType type) override;
   bool GetShowOutlines() const override { return _showOutlines; }
-  void ChangeOutlinesVisiblity(bool isVisible) override { _showOutlines = isVisible; }
+  void ChangeOutlinesVisiblity(bool isVisible) override;
   RenderMode GetCurrentRenderMode() const override { return _renderMode; }
   void SetRenderMode(RenderMode mode, bool justForUnderground) override;
   bool IsSurfaceFlat() const override { return _isSurfaceFlat; }

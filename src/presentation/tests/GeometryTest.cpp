@@ -143,6 +143,27 @@ TEST(VertexRenderers, BuildOnceWhenTheirVerticesAreThere) {
               1e-4f);  // closed, reversed
 }
 
+// Thousands of corners take longer than a frame has: their mesh is made elsewhere, and none of it gets lost.
+TEST(VertexRenderers, ManyCornersComeALittleLater) {
+  TestRig rig;
+  Polyline star;
+  constexpr int CORNERS = 2000;
+  for (int i = 0; i < CORNERS; ++i) {
+    const float turn = 6.2831853f * static_cast<float>(i) / CORNERS;
+    star.push_back(Vector3(std::sin(turn), 0, std::cos(turn)) * (i % 2 ? 40.0f : 50.0f));
+  }
+  auto& area = SceneObject::Create("Lake")->Add<AreaRenderer>();
+  area.SetVertices(star);
+  rig.RunFrames();
+  const auto& drawn = *area.Object().Get<MeshRenderer>();
+  EXPECT_FALSE(drawn.SharedMesh());
+  for (Vector3& corner : star) corner.y = 7;
+  area.SetVertices(star);  // the ground has come meanwhile
+  area.Rebuild();
+  ASSERT_TRUE(rig.RunUntil([&] { return drawn.SharedMesh() && drawn.SharedMesh()->LocalBounds().Maximum.y > 0; }));
+  EXPECT_TRUE(area.IsBuilt());
+}
+
 TEST(VertexRenderers, PipesKeepTheirWidthThroughEveryBend) {
   TestRig rig;
   const struct {

@@ -22,6 +22,7 @@ void PlacemarkObjectController::OnFirstFrame() {
     auto& hover = part->Ensure<HoverHelper>();
     hover.OnObjectGetFocus.AddListener(this, &PlacemarkObjectController::GetObjectFocus);
     hover.OnObjectLostFocus.AddListener(this, &PlacemarkObjectController::LostObjectFocus);
+    if (hover.IsInFocus()) GetObjectFocus();
   }
 }
 

@@ -1,0 +1,19 @@
+//@ queue 3050
+//@ cull off
+//@ vertex
+// Stands upright in the scene and turns about its foot to the eye. Farther away it grows, to be read there, too.
+uniform float _Foot;  // metres below the part's own place
+void main() {
+  vec3 foot = Place[3].xyz - vec3(0.0, _Foot, 0.0);
+  vec2 ahead = normalize(foot.xz - CameraPosition.xz + vec2(0.0, 0.00001));
+  float growth = clamp(distance(foot, CameraPosition.xyz) / 7.0, 1.0, 3.0);
+  vec3 size = vec3(length(Place[0].xyz), length(Place[1].xyz), length(Place[2].xyz)) * Position;
+  size = (size + vec3(0.0, _Foot, 0.0)) * growth;
+  worldPosition = foot + vec3(ahead.y * size.x + ahead.x * size.z, size.y, ahead.y * size.z - ahead.x * size.x);
+  worldNormal = -vec3(ahead.x, 0.0, ahead.y);
+  uv = Uv0;
+  tint = Tint * VertexTint;
+  gl_Position = ViewProjection * vec4(worldPosition, 1.0);
+}
+//@ fragment
+void main() { colour = MainPicture() * tint; }

@@ -1,0 +1,32 @@
+#include "AreaHighlighter.h"
+
+#include "ISceneManager.h"
+#include "Renderer.h"
+#include "Scene.h"
+
+namespace plom {
+
+void AreaHighlighter::Init(std::vector<Vector3> ring, Colour colour, bool isMap) {
+  constexpr float WIDTH = 0.03f;  // metres
+  static const auto look = std::make_shared<Material>("VertexColour");
+  _ring = std::move(ring);
+  auto& line = Object().Add<LineRenderer>();
+  line.UseWorldSpace = false;
+  line.Loop = true;
+  line.StartWidth = line.EndWidth = WIDTH;
+  line.StartColour = line.EndColour = colour;
+  line.SetSharedMaterial(look);
+  line.Points = _ring;
+  if (isMap) return;
+  LayOnGround();
+  SingletonOf<ISceneManager>().GetOnSurfaceModeChanged().AddListener(this, &AreaHighlighter::LayOnGround);
+}
+
+void AreaHighlighter::LayOnGround() {
+  const auto& landscape = SingletonOf<ISceneManager>().GetLandscape();
+  auto& line = *Object().Get<LineRenderer>();
+  for (std::size_t i = 0; i < _ring.size(); ++i)
+    line.Points[i] = Object().ToLocal(landscape.GetSurfacePoint(Object().ToWorld(_ring[i])));
+}
+
+}  // namespace plom

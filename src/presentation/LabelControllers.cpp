@@ -1,0 +1,49 @@
+#include "LabelControllers.h"
+
+#include "SceneExtensions.h"
+
+namespace plom {
+
+void AbstractLabelController::FollowSurface(ISceneFrame& scene) {
+  _scene = &scene;
+  scene.GetOnSurfaceModeChanged().AddListener(this, &AbstractLabelController::UpdateLabelPosition);
+}
+
+void AbstractLabelController::UpdateMovableStrategy(SceneMode mode) {
+  const bool isOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
+  if (std::exchange(_isOnGround, isOnGround) != isOnGround) UpdateLabelPosition();
+}
+
+void AbstractLabelController::UpdateLabelPosition() {
+  if (_isOnGround)
+    Object().SetPosition(_scene->GetLandscape().GetSurfacePoint(Object().Position()));
+  else
+    SetYPosition(Object(), HeightAtObject(), true);
+}
+
+void RelativeToSurfaceLabelController::Init(ISceneFrame& scene, const HeightFrame& frame, float altitude) {
+  _frame = frame;
+  _altitude = altitude;
+  _surfaceLevel = frame.LevelWithoutSurface;
+  FollowSurface(scene);
+}
+
+float RelativeToSurfaceLabelController::HeightAtObject() {
+  _surfaceLevel = _frame.LevelAt(Object().Position()).value_or(_surfaceLevel);
+  return _altitude + _surfaceLevel;
+}
+
+void RelativeToVerticesLabelController::Init(ISceneFrame& scene, VertexRenderer& line,
+                                             const RelativeToVerticesLabelDto& place, float metresAboveLine) {
+  _line = &line;
+  _place = place;
+  _metresAboveLine = metresAboveLine;
+  FollowSurface(scene);
+}
+
+float RelativeToVerticesLabelController::HeightAtObject() {
+  const std::vector<Vector3>& vertices = _line->Vertices();
+  return std::lerp(vertices.at(_place.Start).y, vertices.at(_place.Start + 1).y, _place.Share) + _metresAboveLine;
+}
+
+}  // namespace plom

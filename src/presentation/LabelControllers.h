@@ -1,0 +1,61 @@
+// Keep a placemark's labels in their places: above what they name, or on the ground while marks stand for objects.
+#pragma once
+
+#include "ISceneManager.h"
+#include "OnSurface.h"
+
+namespace plom {
+
+// On a label below the placemark's container.
+class AbstractLabelController : public Component {
+ public:
+  void UpdateMovableStrategy(SceneMode mode);
+  void UpdateLabelPosition();
+
+  void OnFirstFrame() override { UpdateLabelPosition(); }
+
+ protected:
+  void FollowSurface(ISceneFrame& scene);
+  // Where it stands above the object: its local height.
+  virtual float HeightAtObject() = 0;
+
+ private:
+  Ref<ISceneFrame> _scene;
+  bool _isOnGround = false;
+};
+
+// Of points and areas.
+class RelativeToSurfaceLabelController : public AbstractLabelController {
+ public:
+  void Init(ISceneFrame& scene, const HeightFrame& frame, float altitude);  // metres above the frame's surface
+
+ protected:
+  float HeightAtObject() override;
+
+ private:
+  HeightFrame _frame;
+  float _altitude = 0, _surfaceLevel = 0;
+};
+
+// A place between two vertices of a line.
+struct RelativeToVerticesLabelDto {
+  std::size_t Start = 0;  // the vertex before it
+  float Share = 0;        // of the way to the next one
+  Vector3 LabelPosition{0};
+};
+
+// Of pipes and lines.
+class RelativeToVerticesLabelController : public AbstractLabelController {
+ public:
+  void Init(ISceneFrame& scene, VertexRenderer& line, const RelativeToVerticesLabelDto& place, float metresAboveLine);
+
+ protected:
+  float HeightAtObject() override;
+
+ private:
+  Ref<VertexRenderer> _line;
+  RelativeToVerticesLabelDto _place;
+  float _metresAboveLine = 0;
+};
+
+}  // namespace plom

@@ -1,0 +1,70 @@
+#include "OutlineFocusIndicator.h"
+
+#include "DrawList.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+
+constexpr const char* WIDTH_TIMER = "OutlineWidth";
+
+OutlineRenderer::OutlineRenderer() {
+  constexpr Colour CYAN{0, 1, 1, 1};
+  const auto look = std::make_shared<Material>("Outline");
+  look->SetMainColour(CYAN);
+  SetSharedMaterial(look);
+}
+
+Bounds OutlineRenderer::WorldBounds() const {
+  std::optional<Bounds> bounds;
+  for (const MeshRenderer* part : Object().GetAllInChildren<MeshRenderer>())
+    if (bounds)
+      bounds->Include(part->CachedBounds());
+    else
+      bounds = part->CachedBounds();
+  return bounds.value_or(Bounds{Object().Position(), Object().Position()});
+}
+
+void OutlineRenderer::AddTo(DrawList& list) const {
+  for (const MeshRenderer* part : Object().GetAllInChildren<MeshRenderer>())
+    if (part->SharedMesh()) list.Add(*this, *part->SharedMesh(), part->Object().LocalToWorld());
+}
+
+void OutlineFocusIndicator::Initialize(ICursorState& cursorState, bool isHighlightActive) {
+  _cursor = &cursorState;
+  SetHighlightActive(isHighlightActive);
+}
+
+float OutlineFocusIndicator::CalculateOutlineWidth(float metres) {
+  constexpr float WIDEST = 5, THINNEST = 2;  // pixels
+  constexpr float FIXED_DISTANCE = 15;       // metres; up to here it is the widest
+  return std::clamp(WIDEST - (metres - FIXED_DISTANCE) / (WIDEST - THINNEST), THINNEST, WIDEST);
+}
+
+void OutlineFocusIndicator::OnFocusIn() {
+  constexpr double INTERVAL_SECONDS = 0.5;
+  if (!_canHighlight || _outline) return;
+  _outline = &Object().Add<OutlineRenderer>();
+  StartTimer(WIDTH_TIMER, 0, INTERVAL_SECONDS, [this] {
+    const Vector3 away = _cursor->HitInfo().Point - MainCamera().Position();
+    if (_outline) _outline->SetWidth(CalculateOutlineWidth(std::hypot(away.x, away.z)));
+  });
+}
+
+void OutlineFocusIndicator::UnFocus() {
+  CancelTimer(WIDTH_TIMER);
+  DestroyNow(Ref<Component>(std::exchange(_outline, nullptr)));
+}
+
+void OutlineFocusIndicator::SetHighlightActive(bool isActive) {
+  if (!isActive) UnFocus();
+  _canHighlight = isActive;
+}
+
+void OutlineFocusIndicator::CopyTo(Component& copy, const CopyMap& map) const {
+  Component::CopyTo(copy, map);
+  auto& other = static_cast<OutlineFocusIndicator&>(copy);
+  other._cursor = _cursor;
+  other._canHighlight = _canHighlight;
+}
+
+}  // namespace plom

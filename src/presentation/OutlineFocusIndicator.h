@@ -1,0 +1,50 @@
+// Outlines a placemark while the eye rests on it: thinner the farther away it is.
+#pragma once
+
+#include "ICursorState.h"
+#include "Renderer.h"
+
+namespace plom {
+
+class IFocusIndicator {
+ public:
+  virtual ~IFocusIndicator() = default;
+  virtual bool IsOutlineHighlighted() const = 0;
+  virtual void OnFocusIn() = 0;
+  virtual void UnFocus() = 0;
+  virtual void SetHighlightActive(bool isActive) = 0;  // whether there are outlines at all
+};
+
+// Draws one line around each mesh of the object, as long as it is there.
+class OutlineRenderer : public Renderer {
+ public:
+  OutlineRenderer();
+  void SetWidth(float pixels) { OwnMaterial().SetFloat("_OutlineWidth", pixels); }
+
+  Bounds WorldBounds() const override;
+  void AddTo(DrawList& list) const override;
+
+ protected:
+  std::uint32_t ShapeVersion() const override { return NextShapeVersion(); }
+};
+
+class OutlineFocusIndicator : public Component, public IFocusIndicator {
+ public:
+  void Initialize(ICursorState& cursorState, bool isHighlightActive);
+  bool IsOutlineHighlighted() const override { return static_cast<bool>(_outline); }
+  void OnFocusIn() override;
+  void UnFocus() override;
+  void SetHighlightActive(bool isActive) override;
+  // Of an outline for what the eye meets so many metres away.
+  static float CalculateOutlineWidth(float metres);
+
+  void OnDisabled() override { UnFocus(); }
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ private:
+  Ref<ICursorState> _cursor;
+  Ref<OutlineRenderer> _outline;  // while it is shown
+  bool _canHighlight = false;
+};
+
+}  // namespace plom

@@ -1,0 +1,69 @@
+#include "PlacemarkCalloutController.h"
+
+#include "ISceneManager.h"
+#include "IUserLocationManager.h"
+#include "OnSurface.h"
+#include "PlacemarkController.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "Text.h"
+#include "UprightText.h"
+
+namespace plom {
+namespace {
+
+constexpr float CALLOUT_OFFSET = 0.3f;  // metres above its anchor
+constexpr const char* FOCUS_TIMER = "Callout";
+
+void AddLine(SceneObject& callout, const char* name, const std::string& text, float size, float height) {
+  const auto line = SceneObject::Create(name, &callout);
+  line->SetLocalPosition(UP * height);
+  auto& renderer = line->Add<UprightText>(height);
+  renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false, .RichText = false});
+  renderer.SetText(text);
+}
+
+}  // namespace
+
+void PlacemarkCalloutController::Init(ICursorState& cursorState) {
+  _cursor = &cursorState;
+  _isCursorDependent = Object().Get<VertexRenderer>() != nullptr;
+  FollowFocus(Object(), *this);
+}
+
+void PlacemarkCalloutController::ChangeLater(bool isInFocus) {
+  constexpr double DELAY_SECONDS = 0.5;
+  StartTimer(FOCUS_TIMER, DELAY_SECONDS, [this, isInFocus] {
+    Destroy(std::exchange(_callout, nullptr));
+    if (isInFocus && Object().IsActive()) InitCallout();
+  });
+}
+
+void PlacemarkCalloutController::InitCallout() {
+  const PlacemarkBaseDataViewModel& placemark = *Object().Get<PlacemarkController>()->PlacemarkViewModel;
+  _callout = SceneObject::Create("Callout", &SingletonOf<ISceneManager>().GetSceneRootContainer());
+  _callout->SetPosition(GetObjectBounds(Object()).Centre() + UP * CALLOUT_OFFSET);
+  AddLine(*_callout, "ExternalId", placemark.ValidateHeaderText(), 0.13f, 0.2f);
+  AddLine(*_callout, "LayerName", placemark.ValidateLayerHeaderText(), 0.085f, 0.1f);
+  AddLine(*_callout, "DistanceText", "", 0.085f, 0);
+}
+
+void PlacemarkCalloutController::OnEveryFrame() {
+  constexpr double FEET_IN_A_METRE = 3.28084;
+  if (!_callout) return;
+  if (_isCursorDependent) _callout->SetPosition(_cursor->GetFocusPoint() + UP * CALLOUT_OFFSET);
+  const Vector3 feet = MainCamera().Position() - UP * SingletonOf<IUserLocationManager>().GetUserHeight();
+  const double metres = glm::distance(feet, EndPoint());
+  _callout->FindChild("DistanceText")
+      ->Get<TextRenderer>()
+      ->SetText(Format("Distance: {0:F}m / {1:F}ft", metres, metres * FEET_IN_A_METRE));
+}
+
+Vector3 PlacemarkCalloutController::EndPoint() const {
+  const auto& landscape = SingletonOf<ISceneManager>().GetLandscape();
+  return landscape.GetSurfacePoint(_isCursorDependent ? _cursor->GetFocusPoint() : Object().Position());
+}
+
+void PlacemarkCalloutController::OnDisabled() { Destroy(std::exchange(_callout, nullptr)); }
+
+}  // namespace plom

@@ -1,0 +1,117 @@
+#include "ProjectionsRadiusDetector.h"
+
+#include "ProjectionViewModel.h"
+#include "Rays.h"
+#include "RealsizeProjectionFactory.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr float CLOSEST_MULTIPLIER = 2, FARTHEST_MULTIPLIER = 0.75f;
+constexpr float CLOSEST_DIAMETER_IN_METERS = 0.2f, FARTHEST_DIAMETER_IN_METERS = 1;
+constexpr const char* HIGHLIGHT = "HighlightProjection";
+constexpr float METRES_BELOW = 0.01f;
+
+// Under the mark of a point, in its plane, which looks up.
+SceneObject& AddPointHighlight(SceneObject& projection) {
+  constexpr float GROWTH = 1.6f;
+  const auto& mark = *projection.Get<MeshRenderer>();
+  const auto highlight = SceneObject::Create(HIGHLIGHT, &projection);
+  highlight->SetLocalPosition(FORWARD * METRES_BELOW);
+  highlight->SetLocalScale({GROWTH, GROWTH, 1});
+  auto& renderer = highlight->Add<MeshRenderer>();
+  renderer.SetSharedMesh(mark.SharedMesh());
+  renderer.SetSharedMaterial(std::make_shared<Material>(*mark.SharedMaterial()));
+  return *highlight;
+}
+
+SceneObject& AddLineHighlight(const ProjectionRenderer& band) {
+  constexpr float HALF_WIDTH = 0.1f;
+  const Colour colour = band.Look().MainColour().WithAlpha(1);
+  return RealsizeProjectionFactory::CreateRealsizeProjection(band, HIGHLIGHT, HALF_WIDTH, METRES_BELOW, colour)
+      .Object();
+}
+
+}  // namespace
+
+void ProjectionsRadiusDetector::OnCreated() { Object().Ensure<UserPositionBoundsSetter>(); }
+
+void ProjectionsRadiusDetector::OnFirstFrame() {
+  _scene = &SingletonOf<ISceneManager>();
+  _placemarksManager = &SingletonOf<IPlacemarksManager>();
+}
+
+void ProjectionsRadiusDetector::OnEveryFrame() {
+  const std::vector<Glowing> now = ProjectionsUnderFeet();
+  const auto strengthIn = [](const std::vector<Glowing>& all, const Ref<SceneObject>& projection) {
+    const auto found = std::ranges::find(all, projection, &Glowing::Projection);
+    return found == all.end() ? Glow::None : found->Strength;
+  };
+  for (const Glowing& before : _glowing)
+    if (before.Projection && strengthIn(now, before.Projection) == Glow::None) ShowGlow(*before.Projection, Glow::None);
+  for (const Glowing& one : now)
+    if (strengthIn(_glowing, one.Projection) != one.Strength) ShowGlow(*one.Projection, one.Strength);
+  _glowing = now;
+}
+
+std::vector<ProjectionsRadiusDetector::Glowing> ProjectionsRadiusDetector::ProjectionsUnderFeet() const {
+  constexpr float HALF_HEIGHT = 0.075f;  // metres
+  const Vector3 ground = _scene->GetLandscape().GetSurfacePoint(MainCamera().Position());
+  std::vector<Glowing> found;
+  for (const auto& [strength, side] :
+       {std::pair{Glow::Near, CLOSEST_DIAMETER_IN_METERS}, std::pair{Glow::Farther, FARTHEST_DIAMETER_IN_METERS}})
+    for (const auto& collider : OverlapBox(ground, {side / 2, HALF_HEIGHT, side / 2}, {1, 0, 0, 0}, ALL_LAYERS)) {
+      const Ref<SceneObject> object = &collider->Object();
+      const bool isKnown = std::ranges::find(found, object, &Glowing::Projection) != found.end();
+      if (!isKnown && object->Get<ProjectionViewModel>()) found.push_back({object, strength});
+    }
+  return found;
+}
+
+void ProjectionsRadiusDetector::ShowGlow(SceneObject& projection, Glow glow) const {
+  const auto light = [glow](Material& material) {
+    material.SetFloat("_Emission", glow == Glow::Near      ? CLOSEST_MULTIPLIER
+                                   : glow == Glow::Farther ? FARTHEST_MULTIPLIER
+                                                           : 0);
+  };
+  light(*projection.Get<MeshRenderer>()->SharedMaterial());
+  SceneObject* highlight = glow == Glow::None ? projection.FindChild(HIGHLIGHT) : HighlightOf(projection);
+  if (!highlight) return;
+  highlight->SetActive(glow != Glow::None);
+  Material& material = *highlight->Get<MeshRenderer>()->SharedMaterial();
+  light(material);
+  material.SetFloat("_DisplayUserBounds", glow == Glow::Near ? 1 : 0);
+}
+
+SceneObject* ProjectionsRadiusDetector::HighlightOf(SceneObject& projection) const {
+  const auto* band = projection.Get<ProjectionRenderer>();
+  SceneObject* known = projection.FindChild(HIGHLIGHT);
+  if (known) return band ? &AddLineHighlight(*band) : known;  // the band may have moved with the ground
+  const bool isFlat = projection.Get<MeshRenderer>()->SharedMaterial()->Shader() == "Projection";  // no manhole's cover
+  if (!band) return isFlat ? &AddPointHighlight(projection) : nullptr;
+  const auto& owner = *projection.Get<ProjectionViewModel>();
+  const auto placemark = _placemarksManager->FindPlacemarkRef(owner.PlacemarkDataSourceId, owner.PlacemarkId);
+  return placemark && placemark->PlacemarkViewModel->IsLine() ? &AddLineHighlight(*band) : nullptr;
+}
+
+void ProjectionsRadiusDetector::OnDisabled() {
+  for (const Glowing& before : std::exchange(_glowing, {}))
+    if (before.Projection) ShowGlow(*before.Projection, Glow::None);
+}
+
+void UserPositionBoundsSetter::OnCreated() {
+  constexpr double INTERVAL_SECONDS = 0.04;
+  SetGlobalFloat("MaxDistance", MAX_BOUNDS_DISTANCE);
+  StartTimer("UserPositionBounds", 0, INTERVAL_SECONDS, [this] { SetUserPositionBounds(); });
+}
+
+void UserPositionBoundsSetter::SetUserPositionBounds() {
+  constexpr float BOUNDS_STEP = 0.08f;
+  _value += BOUNDS_STEP;
+  if (_value > MAX_BOUNDS_DISTANCE) _value = MIN_BOUNDS_DISTANCE;
+  SetGlobalFloat("UserPositionBounds", _value);
+}
+
+}  // namespace plom

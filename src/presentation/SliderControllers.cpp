@@ -1,0 +1,24 @@
+#include "SliderControllers.h"
+
+#include "Camera.h"
+#include "Material.h"
+
+namespace plom {
+
+void PlacemarksTransparencyController::OnCreated() {
+  StorageData->ValueChanged.AddListener(this, [](float value) { SetGlobalFloat("GlobalTransparency", value); });
+  StorageData->SetData(1);
+}
+
+void CrossSectionController::OnEveryFrame() {
+  constexpr float FARTHEST = 40, NOWHERE = -999;  // metres ahead
+  const Camera* camera = Camera::Main();
+  if (!camera) return;
+  const float share = std::clamp(StorageData->Data(), 0.0f, 1.0f);
+  const Vector3 ahead = FromEuler({0, camera->Object().Euler().y, 0}) * FORWARD;
+  SetGlobalVector("CrossSectionPoint",
+                  Vector4(camera->Object().Position() + ahead * (share > 0 ? share * FARTHEST : NOWHERE), 0));
+  SetGlobalVector("CrossSectionNormal", Vector4(ahead, 0));
+}
+
+}  // namespace plom

@@ -1,0 +1,41 @@
+#include <gmock/gmock.h>
+
+#include "LabelBuilders.h"
+#include "OutlineFocusIndicator.h"
+
+namespace plom {
+namespace {
+
+TEST(Labels, StandAlongALineButNotAtItsEnds) {
+  const std::pair<float, std::vector<float>> cases[]{{5, {2.5f}}, {15, {7.5f}}, {20, {10}}, {35, {11.6667f, 23.3333f}}};
+  for (const auto& [length, expected] : cases) {
+    std::vector<float> places;
+    for (const auto& label : LineLabelBuilder::GetLineLabelsDto({{0, 0, 0}, {2, 0, 0}, {length, 0, 0}}, 10))
+      places.push_back(label.LabelPosition.x);
+    EXPECT_THAT(places, ::testing::Pointwise(::testing::FloatNear(1e-3f), expected)) << length;
+  }
+  const auto corner = LineLabelBuilder::GetLineLabelsDto({{0, -1, 0}, {4, -1, 0}, {4, -3, 6}}, 10);
+  ASSERT_EQ(corner.size(), 1u);
+  EXPECT_EQ(corner.front().Start, 1u);
+}
+
+TEST(Labels, StandInsideAnAreaWhicheverWayItsOutlineRuns) {
+  std::vector<Vector3> square{{0, 0, 0}, {0, 0, 20}, {20, 0, 20}, {20, 0, 0}, {0, 0, 0}};  // closed
+  for (int i = 0; i < 2; ++i) {
+    const std::vector<Vector3> places = AreaLabelBuilder::GetLabelsPlace(square);
+    EXPECT_THAT(places.size(), ::testing::AllOf(::testing::Ge(3u), ::testing::Le(4u)));
+    for (const Vector3& place : places) {
+      const float toEdge = std::min({place.x, place.z, 20 - place.x, 20 - place.z});
+      EXPECT_NEAR(toEdge, std::sqrt(0.5f), 1e-3f);
+    }
+    std::reverse(square.begin(), square.end());
+  }
+}
+
+TEST(Outline, IsThinnerFarAway) {
+  for (const auto& [metres, pixels] : {std::pair{9.0f, 5.0f}, {18.0f, 4.0f}, {30.0f, 2.0f}})
+    EXPECT_NEAR(OutlineFocusIndicator::CalculateOutlineWidth(metres), pixels, 1e-5f);
+}
+
+}  // namespace
+}  // namespace plom

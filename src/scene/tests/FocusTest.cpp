@@ -1,0 +1,202 @@
+#include "DepthIndicators.h"
+#include "OutlineFocusIndicator.h"
+#include "PitWatcher.h"
+#include "SceneRig.h"
+
+namespace plom {
+namespace {
+
+class FocusTest : public SceneTest {
+ protected:
+  FocusTest() {
+    Scene->ChangeOutlinesVisiblity(true);
+    EXPECT_TRUE(Load());
+    Rig.RunFrames(3);
+  }
+  // From a metre to the south, so many metres below the ground; without a depth from above.
+  void LookAt(const SceneObject& object, float depth) {
+    Vector3 place = GetObjectBounds(object).Centre();
+    place.y = Scene->GetLandscape().GetSurfacePoint(place).y - depth;
+    Eye->SetPosition(depth > 0 ? place - FORWARD : place + UP);
+    Eye->SetEuler({depth > 0 ? 0 : 90, 0, 0});
+  }
+  void LookAway() {
+    Eye->SetPosition({0, 50, 0});
+    Eye->SetEuler({-90, 0, 0});
+  }
+  bool IsBarShown() const { return FindComponent<MobileDepthIndicatorController>() != nullptr; }
+  bool IsOutlined() const { return FindComponent<OutlineRenderer>() != nullptr; }
+  std::size_t Columns() const {
+    const SceneObject* columns = FindObject("ColumnContainer");
+    return columns ? columns->ChildCount() : 0;
+  }
+  void Wait(double seconds) { Rig.RunFrames(static_cast<int>(seconds * 30)); }
+};
+
+TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {
+  const struct {
+    const char* Title;
+    float EyeDepth, Depth;  // metres
+    bool HasColumns;
+  } cases[]{{"Water main", 1.2f, 1.2f, true},
+            {"Manhole 5", 1.3f, 2.6f, false},
+            {"Cable trench 2", 0.65f, 0.65f, false},
+            {"Settling tank 1", 0, -0.4f, false}};
+  for (const auto& [title, eyeDepth, depth, hasColumns] : cases) {
+    SCOPED_TRACE(title);
+    const PlacemarkRefPtr placemark = Find(title);
+    ASSERT_TRUE(placemark);
+    LookAt(placemark->Placemark(), eyeDepth);
+    Rig.RunFrames();
+    ASSERT_TRUE(IsBarShown());
+    EXPECT_TRUE(IsOutlined());
+    EXPECT_NEAR(*placemark->Placemark().Get<IIndicatorController>()->GetDepth(), -depth, 0.1);
+    Wait(0.4);
+    EXPECT_EQ(Columns(), 0u);
+    Wait(0.2);
+    EXPECT_EQ(Columns() > 0, hasColumns);
+    LookAway();
+    Rig.RunFrames();
+    EXPECT_FALSE(IsBarShown() || IsOutlined());
+    Wait(0.6);
+    EXPECT_EQ(Columns(), 0u);
+  }
+}
+
+TEST_F(FocusTest, NothingStaysOfWhatGoesUnderTheEye) {
+  const std::pair<const char*, std::function<void(const PlacemarkRefPtr&)>> cases[]{
+      {"hidden", [&](const PlacemarkRefPtr&) { Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly); }},
+      {"highlighted",
+       [&](const PlacemarkRefPtr& placemark) { SingletonOf<PlacemarkSelector>().SelectPlacemark(placemark); }},
+      {"destroyed", [&](const PlacemarkRefPtr& placemark) { Placemarks->DeletePlacemark(*placemark); }}};
+  for (const char* title : {"Water main", "Manhole 5", "Settling tank 1"})
+    for (const auto& [name, change] : cases) {
+      SCOPED_TRACE(std::string(title) + " " + name);
+      const PlacemarkRefPtr placemark = Find(title);
+      ASSERT_TRUE(placemark);
+      LookAt(placemark->Placemark(), title == std::string("Settling tank 1") ? 0 : 1.2f);
+      Wait(1);
+      ASSERT_TRUE(IsBarShown());
+      change(placemark);
+      Wait(15);  // modes come a few placemarks a frame
+      LookAway();
+      Wait(1);
+      EXPECT_FALSE(IsBarShown() || IsOutlined());
+      EXPECT_EQ(Columns(), 0u);
+      SingletonOf<PlacemarkSelector>().DeselectPlacemark();
+      Scene->ChangeProjectionMode(SceneMode::SmartProjections);
+      Wait(15);
+      if (placemark->PlacemarkContainer) {
+        EXPECT_TRUE(placemark->Placemark().IsActive());
+      }
+    }
+}
+
+TEST_F(FocusTest, EachModeShowsWhatItsNameSays) {
+  using enum SceneMode;
+  const struct {
+    SceneMode Mode;
+    const char *Buried, *Standing;  // object and mark
+  } cases[]{{Infrastructure, "object", "object"},
+            {Projections, "mark", "object mark"},
+            {Visible, "object mark", "object mark"},
+            {ProjectionsOnly, "mark", "mark"},
+            {SmartProjections, "object mark", "object mark"}};
+  const auto shown = [&](const char* title) {
+    const PlacemarkRefPtr placemark = Find(title);
+    std::string text = placemark->Placemark().IsActive() ? "object" : "";
+    if (placemark->PlacemarkProjection->IsActive()) text += text.empty() ? "mark" : " mark";
+    return text;
+  };
+  for (const auto& [mode, buried, standing] : cases) {
+    SCOPED_TRACE(ToText(mode));
+    Scene->ChangeProjectionMode(mode);
+    Wait(15);
+    for (const char* title : {"Water main", "Lateral 9", "Cable trench 1"}) EXPECT_EQ(shown(title), buried);
+    for (const char* title : {"Hydrant 4", "Settling tank 1"}) EXPECT_EQ(shown(title), standing);
+    const auto& main = *Find("Water main");
+    const bool hasMainColour = mode == Projections || mode == ProjectionsOnly;
+    main.PlacemarkProjection->Get<ProjectionRenderer>()->Rebuild();
+    Rig.RunFrames(2);
+    EXPECT_EQ(main.PlacemarkProjection->Get<ProjectionRenderer>()->Look().MainColour(),
+              ParseColour(hasMainColour ? main.PlacemarkViewModel->MainColor : main.PlacemarkViewModel->SecondColor));
+  }
+}
+
+// Whether the water main's band is cut at that place, metres east.
+class PitTest : public FocusTest {
+ protected:
+  void OpenPit(float east) {
+    const Vector3 place = Main->Placemark().ToWorld(Main->Placemark().Get<VertexRenderer>()->Vertices()[2]);
+    Pit->Configuration = {Scene->GetLandscape().GetSurfacePoint(place + RIGHT * east), 1, 2};
+  }
+  bool IsCut(float east) const {
+    const Vector3 place = Main->Placemark().ToWorld(Main->Placemark().Get<VertexRenderer>()->Vertices()[2]);
+    const Vector3 ground = Scene->GetLandscape().GetSurfacePoint(place + RIGHT * east);
+    RayHit hit;
+    return !CastRay(*Main->PlacemarkProjection->Get<Collider>(), {ground + UP, -UP}, 3, hit);
+  }
+  const PlacemarkRefPtr Main = Find("Water main");
+  ScenePit* const Pit = &SingletonOf<ScenePit>();
+};
+
+TEST_F(PitTest, BandsMakeRoomForThePitWhateverHappensMeanwhile) {
+  auto& band = *Main->PlacemarkProjection->Get<ProjectionRenderer>();
+  const std::pair<const char*, std::function<void()>> cases[]{{"opened", [] {}},
+                                                              {"built anew", [&] { band.Rebuild(); }},
+                                                              {"after a correction of height",
+                                                               [&] {
+                                                                 Scene->LiftSceneRoot(3);
+                                                                 OpenPit(1);
+                                                               }},
+                                                              {"moved", [&] { OpenPit(1.2f); }}};
+  OpenPit(1);
+  for (const auto& [name, change] : cases) {
+    SCOPED_TRACE(name);
+    change();
+    Rig.RunFrames(3);
+    EXPECT_TRUE(IsCut(1));
+    EXPECT_FALSE(IsCut(2.2f));
+    EXPECT_NEAR(band.Object().Get<MeshRenderer>()->WorldBounds().Minimum.y, Pit->Configuration.Position.y - 2, 0.05f);
+  }
+  Scene->SetRenderMode(RenderMode::PortalMode, true);
+  Rig.RunFrames(3);
+  EXPECT_FALSE(IsCut(1));
+  Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
+  Rig.RunFrames(3);
+  EXPECT_TRUE(IsCut(1));
+  Pit->Configuration = {};
+  Rig.RunFrames(3);
+  EXPECT_FALSE(IsCut(1));
+}
+
+TEST_F(PitTest, APipeSelectedInThePitIsSeenAfterwards) {
+  auto& selector = SingletonOf<PlacemarkSelector>();
+  Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
+  selector.SelectPlacemark(Main);
+  Scene->SetRenderMode(RenderMode::TransparentMode, true);
+  selector.DeselectPlacemark();
+  EXPECT_EQ(Main->Placemark().Get<MeshRenderer>()->SharedMaterial()->Shader(), ShaderOf(RenderMode::TransparentMode));
+}
+
+// The mark of a pipe appears while the eye rests on the pipe, and is then as the present mode says.
+TEST_F(FocusTest, MarksGoBackToWhatTheModeSays) {
+  const auto& main = *Find("Water main");
+  for (const SceneMode mode : {SceneMode::Infrastructure, SceneMode::Projections}) {
+    SCOPED_TRACE(ToText(mode));
+    Scene->ChangeProjectionMode(SceneMode::Infrastructure);
+    Wait(15);
+    LookAt(main.Placemark(), 1.2f);
+    Wait(0.4);
+    EXPECT_FALSE(main.PlacemarkProjection->IsActive());
+    Wait(0.2);
+    EXPECT_TRUE(main.PlacemarkProjection->IsActive());
+    Scene->ChangeProjectionMode(mode);  // hides the pipe under the eye
+    LookAway();
+    Wait(15);
+    EXPECT_EQ(main.PlacemarkProjection->IsActive(), mode == SceneMode::Projections);
+  }
+}
+
+}  // namespace
+}  // namespace plom
