@@ -13,7 +13,7 @@ constexpr Colour LOOK{1, 0.95f, 0.4f, 0.95f};
 
 Ref<SceneObject> AddPart(SceneObject& bar, const char* name, const MeshPtr& mesh, const Vector3& scale) {
   static const MaterialPtr look = [] {
-    auto material = std::make_shared<Material>("Highlight");
+    auto material = std::make_shared<Material>("DepthBar");
     material->SetMainColour(LOOK);
     return material;
   }();

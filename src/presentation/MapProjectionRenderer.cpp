@@ -9,6 +9,7 @@ namespace {
 MaterialPtr Painted(Colour colour) {
   auto material = std::make_shared<Material>("Projection");
   material->SetMainColour(colour);
+  material->SetRenderQueue(QUEUE_TRANSPARENT - 1);  // beneath the arrows
   return material;
 }
 
