@@ -3,6 +3,7 @@
 #include "IArPlaneDetector.h"
 #include "IdentityManager.h"
 #include "MobileMainSceneManager.h"
+#include "ProjectionsRadiusDetector.h"
 #include "Scene.h"
 
 namespace plom {
@@ -28,6 +29,9 @@ void SceneOptions::OnFirstFrame() {
   pass(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
   pass(options.OnIsGnssElevationEnabledChanged, &ISceneManager::OnIsGnssElevationEnabledChanged);
 
+  options.OnProjectionGlowChanged.AddListener(
+      this, [](bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
+
   const auto fix = [&](auto& changed) {
     changed.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
   };
@@ -47,6 +51,7 @@ void SceneOptions::ApplyDisplayOptions() {
   scene.ChangeProjectionAutosize(options.IsProjectionAutosizeEnabled);
   scene.SetLandscapeMode(options.IsLandscapeEnabled);
   scene.ChangeOutlinesVisiblity(options.ShowOutlines);
+  SingletonOf<ProjectionsRadiusDetector>().SetEnabled(options.IsProximityIndicatorEnabled);
   SingletonOf<PlacemarksManager>().MarksStandIns =
       SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::SuperDevice;
 }

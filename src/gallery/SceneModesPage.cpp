@@ -100,9 +100,6 @@ void AttachTheRest(bool isOn) {
 
 void BuildSceneModesPage(SceneObject& root) {
   BuildSitePage(root);
-  const auto feet = SceneObject::Create("Feet", &root);
-  feet->SetActive(false);
-  feet->Add<ProjectionsRadiusDetector>();
 
   const auto menu = SceneObject::Create("Modes", &root);
   auto& canvas = menu->Add<Canvas>();
@@ -131,7 +128,8 @@ void BuildSceneModesPage(SceneObject& root) {
                    [](float value) { SingletonOf<PlacemarksTransparencyController>().StorageData->SetData(value); });
   AddChoice<float>(bar, "section", {{"Whole", 0}, {"Cut", 0.2f}},
                    [](float value) { SingletonOf<CrossSectionController>().StorageData->SetData(value); });
-  AddChoice<bool>(bar, "glow", {{"No glow", false}, {"Glow", true}}, [feet](bool isOn) { feet->SetActive(isOn); });
+  AddChoice<bool>(bar, "glow", {{"No glow", false}, {"Glow", true}},
+                  [](bool isOn) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isOn); });
   AddChoice<bool>(bar, "outlines", {{"No outlines", false}, {"Outlines", true}}, [scene](bool isOn) {
     scene()->ChangeOutlinesVisiblity(isOn);
     scene()->ChangeProjectionAutosize(isOn);

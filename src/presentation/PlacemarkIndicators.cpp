@@ -154,9 +154,13 @@ std::optional<Vector3> PlacemarkIndicatorController::FindPlace() const {
 
 void AddIndicators(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-  if (record.IsLine()) return AddToBoth<LinePlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
-  if (record.IsPoint()) return AddToBoth<PointPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
-  if (record.IsArea()) return AddToBoth<AreaPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+  const bool isShaped = !record.IsShapeless();
+  if (isShaped && record.IsLine())
+    return AddToBoth<LinePlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+  if (isShaped && record.IsPoint())
+    return AddToBoth<PointPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+  if (isShaped && record.IsArea())
+    return AddToBoth<AreaPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   placemark.Placemark().Ensure<PlacemarkIndicatorController>().Init(
       placemark.Placemark(), placemark.PlacemarkViewModel, cursorState, *placemark.PlacemarkRoot, false, false);
 }

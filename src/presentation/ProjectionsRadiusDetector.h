@@ -1,5 +1,5 @@
 // The marks under the user's feet glow: strongly within a step, with a wave that runs along them, weakly around it. For
-// as long as the object is active.
+// as long as it is enabled.
 #pragma once
 
 #include "IPlacemarksManager.h"

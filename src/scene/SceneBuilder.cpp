@@ -4,6 +4,7 @@
 #include "ExecutionContext.h"
 #include "LandscapeApiFacade.h"
 #include "PitWatcher.h"
+#include "ProjectionsRadiusDetector.h"
 #include "SliderControllers.h"
 
 namespace plom {
@@ -21,6 +22,7 @@ SceneManager& BuildScene(Ref<ILoaderController> loader) {
   object->Add<ScenePit>();
   object->Add<PlacemarksTransparencyController>();
   object->Add<CrossSectionController>();
+  object->Add<ProjectionsRadiusDetector>().SetEnabled(false);
   scene.GetProjectionsContainer().Add<PitWatcher>();
   return scene;
 }
