@@ -1,8 +1,10 @@
 // 5,000 placemarks: how long they take to build, and what a frame costs once they stand. Outside drawing.
 #include <benchmark/benchmark.h>
 
+#include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <numbers>
 
 #include "AppSettings.h"
 #include "Application.h"
@@ -21,11 +23,14 @@
 namespace plom {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-double MillisecondsSince(Clock::time_point start) {
-  return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+double WorkMilliseconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
 }
+struct Clock { using time_point = double; static double now() { return WorkMilliseconds(); } };
+
+double MillisecondsSince(Clock::time_point start) { return WorkMilliseconds() - start; }
 
 constexpr int SWITCHING_FRAMES = 400;  // until all placemarks show another mode
 
@@ -66,6 +71,18 @@ struct Application {
   std::unique_ptr<SimulatedPhone> Phone;
 };
 
+// Milliseconds of the main thread's own work, without what it waits for.
+double WorkOfFrames(Application& application, int frames = 1) {
+  const auto now = [] {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+  };
+  const double before = now();
+  application.Rig.RunFrames(frames);
+  return now() - before;
+}
+
 void BuildFiveThousand(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
@@ -73,9 +90,7 @@ void BuildFiveThousand(benchmark::State& state) {
     if (!application.RunUntil("placemarks from server")) return state.SkipWithError("The placemarks did not come.");
     double longest = 0, all = 0;
     while (application.Rig.Logged("End load scene") == 0) {
-      const auto start = Clock::now();
-      application.Rig.RunFrames();
-      const double milliseconds = MillisecondsSince(start);
+      const double milliseconds = WorkOfFrames(application);
       longest = std::max(longest, milliseconds);
       all += milliseconds;
     }
@@ -83,21 +98,17 @@ void BuildFiveThousand(benchmark::State& state) {
     state.counters["longest_frame_ms"] = longest;
     state.counters["us_per_placemark"] = all * 1000 / 5000;
 
-    application.Rig.RunFrames(30);
+    application.Rig.RunFrames(getenv("PAUSE") ? 40000 : 30);
+    if (getenv("PAUSE")) { constexpr int N = 60000; application.Rig.RunFrames(N); }
     constexpr int FRAMES = 300;
-    const auto start = Clock::now();
-    application.Rig.RunFrames(FRAMES);
-    state.counters["standing_frame_ms"] = MillisecondsSince(start) / FRAMES;
+    state.counters["standing_frame_ms"] = WorkOfFrames(application, FRAMES) / FRAMES;
 
     auto& scene = SingletonOf<ISceneManager>();
     double longestSwitching = 0;
     for (const SceneMode mode : {SceneMode::Projections, SceneMode::ProjectionsOnly, SceneMode::SmartProjections}) {
       scene.ChangeProjectionMode(mode);
-      for (int i = 0; i < SWITCHING_FRAMES; ++i) {
-        const auto frame = Clock::now();
-        application.Rig.RunFrames();
-        longestSwitching = std::max(longestSwitching, MillisecondsSince(frame));
-      }
+      for (int i = 0; i < SWITCHING_FRAMES; ++i)
+        longestSwitching = std::max(longestSwitching, WorkOfFrames(application));
     }
     state.counters["longest_frame_switching_ms"] = longestSwitching;
 
@@ -106,15 +117,41 @@ void BuildFiveThousand(benchmark::State& state) {
     pose.Position += Vector3(50, 0, 0);
     application.Phone->Walk->Place(pose);
     double longestWalking = 0;
-    while (application.Rig.Logged("Scene preload end") == 0) {
-      const auto frame = Clock::now();
-      application.Rig.RunFrames();
-      longestWalking = std::max(longestWalking, MillisecondsSince(frame));
-    }
+    while (application.Rig.Logged("Scene preload end") == 0)
+      longestWalking = std::max(longestWalking, WorkOfFrames(application));
     state.counters["longest_frame_walking_ms"] = longestWalking;
   }
 }
 BENCHMARK(BuildFiveThousand)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// A shore that crosses the loaded square's edge 5,000 times, and a lake of 8,000 corners.
+void LoadShore(benchmark::State& state) {
+  for (auto _ : state) {
+    const TemporaryFolder folder;
+    const auto path = CrowdedSite(folder);
+    std::ofstream site(path, std::ios::app);
+    site << "area water \"Shore\" 1 0 0 0.1 -110 200";
+    for (int i = 0; i < 2500; ++i) site << ' ' << -110 + i * 0.088 << " 125 " << -110 + (i + 0.5) * 0.088 << " 115";
+    site << " 110 200\narea water \"Lake\" 1 0 0 0.1";
+    for (int i = 0; i < 8000; ++i) {
+      const double angle = i * 2 * std::numbers::pi / 8000, radius = i % 2 == 0 ? 50 : 50.05;
+      site << ' ' << radius * std::sin(angle) << ' ' << radius * std::cos(angle);
+    }
+    site << '\n';
+    site.close();
+    Application application(path);
+    if (!application.RunUntil("Start load scene")) return state.SkipWithError("The scene does not load.");
+    double longest = 0, all = 0;
+    for (int left = 60; left > 0; left -= application.Rig.Logged("End load scene") > 0) {
+      const double milliseconds = WorkOfFrames(application);
+      longest = std::max(longest, milliseconds);
+      all += milliseconds;
+    }
+    state.SetIterationTime(all / 1000);
+    state.counters["longest_frame_ms"] = longest;
+  }
+}
+BENCHMARK(LoadShore)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 // From the start of the process to the first placemark, in its parts.
 void StartToFirstPlacemark(benchmark::State& state) {
