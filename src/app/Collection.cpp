@@ -15,12 +15,6 @@ std::string SelectedId() {
   return selected ? selected->UniquePerCompanyId() : "";
 }
 
-CompanyPtr CompanyOfSession() {
-  CompanyPtr company;
-  ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
-  return company;
-}
-
 void ShowError(const char* term) {
   SingletonOf<INotificationManager>().ShowNotification(NotificationType::Error, Localise(term));
 }
@@ -32,20 +26,6 @@ void Collection::OnCreated() {
   _templates = &services->Add<TemplatesCacheProvider>();
   _placemarkApiFacade =
       &services->Add<PlacemarkApiFacade>(AppSettings::Instance().BackendServerUrl, SessionProperties());
-}
-
-void Collection::OnFirstFrame() {
-  _opener = SceneObject::Create("NewObject");
-  auto& button = AddIconButton(AddScreen(*_opener, ScreenLayer::SceneControls), "Open", ICON_PLUS, Ground::Glass);
-  RectOf(button.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, SCREEN_MARGIN});
-  button.Clicked.AddListener(this, [this] { TriggerEvent(MainSceneEvent::DataCollectionRequested); });
-}
-
-void Collection::OnEveryFrame() {
-  const CompanyPtr company = CompanyOfSession();
-  const bool isOffered = company && Main().CurrentState() == MainSceneState::Scene && !_infoCard &&
-                         _templates->IsTemplatesLoaded(*company) && _templates->IsCompanyHasTemplates(*company);
-  if (isOffered != _opener->IsActiveSelf()) _opener->SetActive(isOffered);
 }
 
 // ---- new placemarks ----

@@ -10,8 +10,6 @@ namespace plom {
 class Collection : public MainScenePart {
  public:
   void OnCreated() override;
-  void OnFirstFrame() override;
-  void OnEveryFrame() override;
 
   void LoadTemplatesCacheForCompany();
   void ShowDataCollectionScreen();
@@ -33,7 +31,6 @@ class Collection : public MainScenePart {
   Ref<TemplatesCacheProvider> _templates;
   Ref<PlacemarkApiFacade> _placemarkApiFacade;
   Ref<SceneObject> _dataCollectionMenu, _infoCard;
-  Ref<SceneObject> _opener;  // until there is a menu of tools
 };
 
 }  // namespace plom

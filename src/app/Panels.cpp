@@ -1,6 +1,7 @@
 #include "Panels.h"
 
 #include "CompaniesManager.h"
+#include "DataCollectionStatusSpectator.h"
 #include "DisplayOrientation.h"
 #include "ICursorState.h"
 #include "Maps.h"
@@ -146,6 +147,10 @@ void Panels::ShowToolsMenu() {
   DestroyScreen(_toolsMenu);
   _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
   _toolsMenu->Initialize(false);
+  auto& dataCollection = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
+  dataCollection.DataCollectionButton = _toolsMenu->DataCollectionButton;
+  dataCollection.Initialize(&ExecutionContext::Instance(), &*FindComponent<TemplatesCacheProvider>());
+  dataCollection.UpdateStatus();
   const auto raise = [this](Event<>& request, MainSceneEvent event) {
     request.AddListener(this, [this, event] { TriggerEvent(event); });
   };

@@ -72,9 +72,8 @@ TEST_F(TemplatesTest, OneRequestServesAllAndAFailedOneIsMadeAgain) {
   auto& cache = Owner->Object().Add<TemplatesCacheProvider>();
   SceneObject& menu = *SceneObject::Create("Menu");
   auto& button = AddButton(menu, "New", "");
-  button.Object().Add<ButtonActivitySwitcher>();
   auto& status = menu.Add<DataCollectionStatusSpectator>();
-  status.DataCollectionButton = &button;
+  status.DataCollectionButton = &button.Object();
   status.Initialize(&*Session, &cache);
 
   server.Fail({.Path = "placemarktemplates", .Status = 500, .Times = 1});

@@ -14,8 +14,6 @@ void ToolsMenuController::Initialize(bool isMeshingSupported) {
   RealityCaptureButton->SetActive(hasProvider || (company->UseLidar && isMeshingSupported));
 }
 
-void ToolsMenuController::EnableDataCollection(bool isPossible) { SetRowActive(*DataCollectionButton, isPossible); }
-
 void BuildToolsMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
   auto& menu = root.Add<ToolsMenuController>();

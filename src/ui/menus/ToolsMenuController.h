@@ -14,7 +14,6 @@ class ToolsMenuController : public Component {
 
   // Offers what the active company may do.
   void Initialize(bool isMeshingSupported);
-  void EnableDataCollection(bool isPossible);
 };
 
 void BuildToolsMenu(SceneObject& root);
