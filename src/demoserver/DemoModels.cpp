@@ -1,8 +1,78 @@
-// Buildings' models.
+// Buildings' models: a pavilion near the walk, and a station's halls farther to the east, one in each format.
+#include "DemoBuilding.h"
 #include "DemoService.h"
 
 namespace plom {
 namespace {
+
+// A node and the source that has it. The numbers are those of the backend's records.
+struct DemoModel {
+  const char* Source;
+  int SourceType;
+  const char* Name;
+  int NodeType;
+  SitePoint Place;
+  double Width, Depth;
+  int AltitudeMode;
+  bool IsInteractive;
+  const char* Metadata;
+  std::string (*Mesh)();
+};
+
+const DemoBuilding& Hall() {
+  static const DemoBuilding hall;
+  return hall;
+}
+
+constexpr double LENGTH = DemoBuilding::FULL_LENGTH, WIDTH = DemoBuilding::WIDTH;
+constexpr const char* I3S_METADATA = R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true,"CullFace":"back"},)"
+                                     R"("TextureDefinitions":{"Atlas":true,"Image":{"Size":256}}})";
+const DemoModel MODELS[] = {
+    {"models",
+     4,
+     "pavilion",
+     2,
+     {12, -14},
+     10,
+     8,
+     1,
+     true,
+     R"({"NodeType":2,"CullMode":0,"Orientation":{"Pitch":0,"Roll":0,"Yaw":0}})",
+     [] { return HouseModel(8, 3.5, 6); }},
+    {"halls", 0, "entrance", 0, {240, -7}, LENGTH, WIDTH, 1, true, I3S_METADATA, [] { return Hall().I3sMesh(); }},
+    {"halls", 0, "waiting", 0, {400, -7}, LENGTH, WIDTH, 0, false, I3S_METADATA, [] { return Hall().I3sMesh(); }},
+    {"design",
+     2,
+     "platform",
+     1,
+     {560, -7},
+     LENGTH,
+     WIDTH,
+     0,
+     true,
+     R"({"NodeType":1,"CategoryName":"Station","CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":0}})",
+     [] { return Hall().IModel(); }},
+    {"files",
+     4,
+     "depot",
+     2,
+     {720, -7},
+     LENGTH,
+     WIDTH,
+     1,
+     true,
+     R"({"NodeType":2,"CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":180}})",
+     [] { return Hall().Glb(); }}};
+
+std::string IdOf(const DemoModel& model) {
+  return GuidOf(std::string("source ") + model.Source).Text() + "|1|" + model.Name + "|0";
+}
+
+const DemoModel& ModelOf(const std::string& id) {
+  for (const DemoModel& model : MODELS)
+    if (IdOf(model) == id) return model;
+  throw Refusal{404, "There is no such model."};
+}
 
 class ModelsService : public DemoService {
  public:
@@ -10,46 +80,71 @@ class ModelsService : public DemoService {
     using enum Access;
     Add("GET", "/api/bim/{}/teams/{}/sources", Identity, &ModelsService::ListModelSources);
     Add("GET", "/api/bim/{}/teams/{}/sources/{}/nodes", Identity, &ModelsService::ListModelNodes);
-    Add("GET", "/api/bim/{}/teams/{}/nodes/{}/resource/{}", Identity, &ModelsService::GetModelResource);
+    Add("GET", "/api/bim/{}/teams/{}/nodes/{}/resource/{}", Identity, &ModelsService::GetModelResource, DRAWN);
     Add("GET", "/api/bim/{}/teams/{}/nodes/{}/elements/{}", Identity, &ModelsService::GetModelElement);
   }
 
  private:
-  std::string ModelNode() const { return GuidOf("source models").Text() + "|1|pavilion|0"; }
-
   Answer ListModelSources(const Call&) {
-    constexpr int MODEL_FILE = 4;
-    return {200, Format(R"([{{"Id":"{0}","Slug":"models","Type":{1}}}])", GuidOf("source models"), MODEL_FILE)};
+    std::map<std::string, std::string> sources;
+    for (const DemoModel& model : MODELS)
+      sources[model.Source] = Format(R"({{"Id":"{0}","Slug":"{1}","Type":{2}}})",
+                                     GuidOf(std::string("source ") + model.Source), model.Source, model.SourceType);
+    std::vector<std::string> records;
+    for (const auto& [slug, record] : sources) records.push_back(record);
+    return {200, "[" + Join(records, ",") + "]"};
   }
+
   Answer ListModelNodes(const Call& call) {
-    const SitePoint place{12, -14};
     const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
     const Guid layer = TeamOf(call).Layers.front().Id;
     const std::vector<std::string> layers = call.Queries("sceneLayers");
     const bool isWanted =
         layers.empty() || std::ranges::any_of(layers, [&](const auto& id) { return Guid::Parse(id) == layer; });
-    if (!isWanted || std::hypot(place.East - centre.East, place.North - centre.North) > call.Number("radiusInMeters"))
-      return {200, "[]"};
-    const GeoCoordinate origin = Site.CoordinateOf(place),
-                        southWest = Site.CoordinateOf({place.East - 5, place.North - 4}),
-                        northEast = Site.CoordinateOf({place.East + 5, place.North + 4});
-    return {
-        200,
-        Format(
-            R"([{{"CompositeId":"{0}","LayerGroup":"{1}","Type":2,"AltitudeMode":1,"IsInteractive":true,)"
-            R"("Origin":{{"Latitude":{2},"Longitude":{3},"Altitude":{4},"HasAltitude":true}},)"
-            R"("BoundingBox":{{"SouthWest":{{"Latitude":{5},"Longitude":{6}}},"NorthEast":{{"Latitude":{7},"Longitude":{8}}}}},)"
-            R"("Metadata":{{"NodeType":2,"CullMode":0,"Orientation":{{"Pitch":0,"Roll":0,"Yaw":0}}}}}}])",
-            ModelNode(), layer, origin.Latitude, origin.Longitude, Site.EllipsoidalHeight(place), southWest.Latitude,
-            southWest.Longitude, northEast.Latitude, northEast.Longitude)};
+    std::vector<std::string> nodes;
+    for (const DemoModel& model : MODELS) {
+      const double distance = std::hypot(model.Place.East - centre.East, model.Place.North - centre.North);
+      if (isWanted && model.Source == call.Parts[2] && distance <= call.Number("radiusInMeters"))
+        nodes.push_back(DescribeNode(model, layer));
+    }
+    return {200, "[" + Join(nodes, ",") + "]"};
   }
+
+  std::string DescribeNode(const DemoModel& model, const Guid& layer) const {
+    constexpr int ABSOLUTE = 1;
+    const GeoCoordinate origin = Site.CoordinateOf(model.Place),
+                        northEast =
+                            Site.CoordinateOf({model.Place.East + model.Width, model.Place.North + model.Depth});
+    return Format(
+        R"({{"CompositeId":"{0}","LayerGroup":"{1}","Type":{2},"AltitudeMode":{3},"IsInteractive":{4},)"
+        R"("Origin":{{"Latitude":{5},"Longitude":{6},"Altitude":{7},"HasAltitude":true}},)"
+        R"("BoundingBox":{{"SouthWest":{{"Latitude":{5},"Longitude":{6}}},"NorthEast":{{"Latitude":{8},"Longitude":{9}}}}},)"
+        R"("Metadata":{10}}})",
+        IdOf(model), layer, model.NodeType, model.AltitudeMode, model.IsInteractive ? "true" : "false", origin.Latitude,
+        origin.Longitude, model.AltitudeMode == ABSOLUTE ? Site.EllipsoidalHeight(model.Place) : 0, northEast.Latitude,
+        northEast.Longitude, model.Metadata);
+  }
+
   Answer GetModelResource(const Call& call) {
-    if (call.Parts[2] != ModelNode() || call.Parts[3] != "Mesh") throw Refusal{404, "There is no such resource."};
-    return {200, HouseModel(8, 3.5, 6), "model/gltf-binary"};
+    const DemoModel& model = ModelOf(call.Parts[2]);
+    if (call.Parts[3] == "Mesh") return {200, model.Mesh(), "application/octet-stream"};
+    if (call.Parts[3] == "Texture" && model.Metadata == I3S_METADATA) return {200, Hall().I3sTexture(), PNG};
+    throw Refusal{404, "There is no such resource."};
   }
+
+  // Windows have no data.
   Answer GetModelElement(const Call& call) {
-    if (call.Parts[2] != ModelNode() || call.Parts[3] != "0") throw Refusal{404, "There is no such element."};
-    return {200, R"({"Id":"0","Attributes":{"Name":"Pavilion","Storeys":"1"}})"};
+    const DemoModel& model = ModelOf(call.Parts[2]);
+    const std::string& id = call.Parts[3];
+    if (model.Mesh == MODELS[0].Mesh && id == "house")
+      return {200, R"({"Id":"house","Attributes":{"Name":"Pavilion","Storeys":"1"}})"};
+    const auto index = static_cast<std::size_t>(ParseInteger(id).value_or(-1));
+    if (model.Mesh == MODELS[0].Mesh || index >= Hall().Elements().size())
+      throw Refusal{404, "There is no such element."};
+    const DemoBuilding::Element& element = Hall().Elements()[index];
+    if (element.Surface == DemoBuilding::Finish::Glass) throw Refusal{404, "The element has no attributes."};
+    return {200, Format(R"({{"Id":"{0}","Attributes":{{"Name":"{1}","Building":"{2}","Triangles":"{3}"}}}})", id,
+                        element.Name, model.Name, element.Shape.Indices().size() / 3)};
   }
 };
 

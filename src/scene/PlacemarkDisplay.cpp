@@ -1,5 +1,6 @@
 #include "PlacemarkDisplay.h"
 
+#include "BimModelsMaterialsManager.h"
 #include "LabelControllers.h"
 #include "ProjectionRenderer.h"
 #include "SceneModeDecorators.h"
@@ -7,19 +8,6 @@
 
 namespace plom {
 namespace {
-
-// One repeat: a line along two of its sides.
-const TexturePtr& GridTexture() {
-  static const TexturePtr grid = [] {
-    constexpr int SIDE = 64, LINE = 2;  // pixels
-    Image image(SIDE, SIDE);
-    for (int y = 0; y < SIDE; ++y)
-      for (int x = 0; x < SIDE; ++x)
-        if (x < LINE || y < LINE) image.Set(x, y, WHITE);
-    return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
-  }();
-  return grid;
-}
 
 void SetShader(const PlacemarkRef& placemark, const std::string& shader) {
   for (MeshRenderer* renderer : placemark.Placemark().GetAllInChildren<MeshRenderer>(true))

@@ -1,6 +1,7 @@
 #include "SceneBuilder.h"
 
 #include "AppSettings.h"
+#include "BimModelsLoader.h"
 #include "ExecutionContext.h"
 #include "LandscapeApiFacade.h"
 #include "PitWatcher.h"
@@ -16,6 +17,7 @@ SceneManager& BuildScene(Ref<ILoaderController> loader) {
   object->Add<PlacemarkSelector>();
   object->Add<MobileCursorState>();
   object->Add<PlacemarksManager>().Loader = loader;
+  object->Add<BimModelsLoader>();
   auto& scene = object->Add<SceneManager>(
       std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()));
   scene.Loader = loader;

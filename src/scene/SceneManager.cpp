@@ -1,10 +1,10 @@
 #include "SceneManager.h"
 
+#include "BimModelsLoader.h"
 #include "Camera.h"
 #include "Constants.h"
 #include "ExecutionContext.h"
 #include "GpsUtils.h"
-#include "LaterRooms.h"
 #include "LogManager.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -42,6 +42,7 @@ void SceneManager::OnCreated() {
   _userLocationManager = &SingletonOf<UserLocationManager>();
   _userLocationManager->Init(this);
   _placemarksManager = &SingletonOf<PlacemarksManager>();
+  _bimModelsLoader = &SingletonOf<BimModelsLoader>();
   _tags = &Object().Add<SceneTags>();
   _tags->Initialize(*this);
   _landscape = &Object().Add<LandscapeProvider>();
@@ -111,10 +112,18 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
 
   co_yield LoadTags(request.CompanySlug, request.TeamSlug, request.StartLocation);
   overlay = nullptr;
-  co_yield LoadBim();
+  co_yield LoadBim(request.CompanySlug, request.TeamSlug, request.StartLocation,
+                   layers.ActiveSceneLayers(LayersGroup::All));
   _isClearScene = false;
   WatchUser(!rendering.IsFaulted());
   co_yield hasTerrain && !rendering.IsFaulted();
+}
+
+Routine SceneManager::LoadBim(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
+                              std::vector<Guid> activeSceneLayers) {
+  const auto isDone = std::make_shared<bool>(false);
+  _bimModelsLoader->LoadModelsAsync(companySlug, teamSlug, loadCenter, activeSceneLayers, [isDone] { *isDone = true; });
+  while (!*isDone) co_yield NextFrame{};
 }
 
 Routine SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
@@ -152,6 +161,7 @@ void SceneManager::CleanScene() {
   try {
     _placemarksManager->DestroyAllPlacemarks();
     _tags->Clear();
+    _bimModelsLoader->ClearAllModels();
     _isClearScene = true;
   } catch (const std::exception& error) {
     _log->LogError(std::string("Clean scene failed, error ") + error.what());
@@ -205,18 +215,20 @@ Routine SceneManager::Preload() {
   co_yield rendering.Run();
   if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
   co_yield LoadTags(company->Slug, company->TeamSlug, user);
-  co_yield LoadBim();
+  _bimModelsLoader->LoadModelsAsync(company->Slug, company->TeamSlug, user, layers);
   WatchUser(!rendering.IsFaulted());
   _log->LogInfo("Scene preload end");
 }
 
 void SceneManager::EnableScene() {
   _sceneRoot->SetActive(true);
+  _bimModelsLoader->StartSceneLayersHandlers(true);
   _placemarksManager->StartSceneLayersHandlers(true);
 }
 
 void SceneManager::DisableScene() {
   _sceneRoot->SetActive(false);
+  _bimModelsLoader->StopSceneLayerHandlers();
   _placemarksManager->StopSceneLayersHandlers();
 }
 
@@ -239,6 +251,7 @@ void SceneManager::ChangeOutlinesVisiblity(bool isVisible) {
 
 void SceneManager::ChangeSurfaceShadingType(SurfaceShadingType type) {
   _surfaceShadingType = type;
+  _bimModelsLoader->ChangeSurfaceShadingType(type);
   _placemarksManager->ApplySurfaceShadingType();
 }
 

@@ -117,12 +117,15 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   void CheckAutoLoad();
   Routine LoadWhatIsMissing(bool needsPlacemarks);
   Routine Preload();
+  Routine LoadBim(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
+                  std::vector<Guid> activeSceneLayers);
   Routine LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location);
 
   std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
   Ref<LandscapeProvider> _landscape;
   Ref<PlacemarksManager> _placemarksManager;
   Ref<SceneTags> _tags;
+  Ref<class BimModelsLoader> _bimModelsLoader;
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
   Ref<SceneObject> _sceneRoot, _ellipsoidalRoot, _ellipsoidalPlacemarksRoot, _ellipsoidalBimRoot, _landscapeRelatedRoot,

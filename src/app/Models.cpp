@@ -1,0 +1,15 @@
+#include "Models.h"
+
+#include "BimLoadProgressManager.h"
+
+namespace plom {
+
+void Models::OnCreated() {
+  _progress = &Object().Add<BimLoadProgressManager>();
+  _progress->OnShowDetailsRequested.AddListener(this,
+                                                [this] { TriggerEvent(MainSceneEvent::BimProgressDetailsRequested); });
+  _progress->OnHideDetailsRequested.AddListener(
+      this, [this] { TriggerEvent(MainSceneEvent::CloseBimProgressDetailsRequested); });
+}
+
+}  // namespace plom

@@ -1,0 +1,208 @@
+#include "BimApiClient.h"
+
+#include <atomic>
+
+#include "Constants.h"
+#include "HttpTaskFactory.h"
+#include "LogManager.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* API_GET_BIM_SOURCES_LIST_URL =
+    "/api/bim/{companySlug}/teams/{teamSlug}/sources?api-version={api-version}";
+constexpr const char* API_GET_SCENE_LAYER_NODES_URL =
+    "/api/bim/{companySlug}/teams/{teamSlug}/sources/{dataSourceSlug}/nodes?api-version={api-version}"
+    "&latitude={latitude}&longitude={longitude}&radiusInMeters={radiusInMeters}";
+constexpr const char* API_GET_SCENE_LAYER_NODES_INBBOX_URL =
+    "/api/bim/{companySlug}/teams/{teamSlug}/sources/{dataSourceSlug}/nodes/inbbox?api-version={api-version}"
+    "&minLatitude={minLatitude}&minLongitude={minLongitude}&maxLatitude={maxLatitude}&maxLongitude={maxLongitude}"
+    "&ignoreRangeExtension={ignoreRangeExtension}";
+constexpr const char* API_GET_NODE_RESOURCE_URL =
+    "/api/bim/{companySlug}/teams/{teamSlug}/nodes/{compositeId}/resource/{resourceType}?api-version={api-version}";
+constexpr const char* API_GET_ELEMENT_DATA_URL =
+    "/api/bim/{companySlug}/teams/{teamSlug}/nodes/{compositeId}/elements/{elementId}?api-version={api-version}";
+
+constexpr double DOWNLOAD_TIMEOUT_SECONDS = 300;
+constexpr int DOWNLOAD_ATTEMPTS = 2;
+constexpr int OK = 200, REDIRECTION = 300, NOT_FOUND = 404;
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<BimApiClient>();
+  return *log;
+}
+
+// The answer, unless its status tells that it is none.
+Async<HttpResponsePtr> Ask(HttpRequest request, SessionPtr session, std::stop_token stop) {
+  const HttpResponsePtr response =
+      co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), std::move(session), std::move(stop));
+  if (response->Status >= OK && response->Status < REDIRECTION) co_return response;
+  const std::string status = Format("{0} {1}", response->Status, StatusText(response->Status));
+  Log().LogError(status);
+  throw RequestFailure(ErrorReason("The server answered " + status + "."), response);
+}
+
+// A coroutine, so that a missing argument fails the operation and not the call.
+template <class T>
+Async<T> Read(RestClient client, RestRequest call, std::stop_token stop) {
+  HttpRequest request = client.Build(std::move(call));
+  const HttpResponsePtr response = co_await Ask(std::move(request), client.Session(), std::move(stop));
+  co_return FromAnswer<T>(response->Body);
+}
+
+// Without a NodeType that is known, nothing in it has a meaning.
+Async<std::vector<BimNodeViewModel>> ReadNodes(RestClient client, RestRequest call, std::vector<Guid> sceneLayers,
+                                               std::stop_token stop) {
+  call.Required.emplace_back("sceneLayers", sceneLayers, "At least one 'sceneLayers' required");
+  for (const Guid& layer : sceneLayers) call.Resource += "&sceneLayers=" + layer.Text();
+  auto nodes = co_await Read<std::vector<BimNodeViewModel>>(std::move(client), std::move(call), std::move(stop));
+  for (BimNodeViewModel& node : nodes) {
+    if (!node.Metadata) continue;
+    const auto type = node.Metadata->NodeType;
+    if (type && ParseEnum<BimNodeType>(ToText(*type))) continue;
+    Log().LogWarning("Attempt to deserialize unsupported bim node metadata.");
+    node.Metadata.reset();
+  }
+  co_return nodes;
+}
+
+// Brings the newest share from the thread of the download to the main thread, once a frame at most.
+class DownloadProgress : public std::enable_shared_from_this<DownloadProgress> {
+ public:
+  DownloadProgress(std::string compositeId, ProgressTrackerDelegate tracker)
+      : _compositeId(std::move(compositeId)), _tracker(std::move(tracker)) {}
+
+  void Report(std::uint64_t bytes, std::uint64_t totalBytes) {
+    if (totalBytes == 0) return;
+    _share = static_cast<float>(static_cast<double>(bytes) / static_cast<double>(totalBytes));
+    if (_isPosted.exchange(true)) return;
+    PostToMainThread([self = shared_from_this()] {
+      self->_isPosted = false;
+      self->Tell(std::min(self->_share.load(), 1.0f));
+    });
+  }
+  void Tell(float share) const {
+    if (!_hasEnded && _tracker) _tracker(_compositeId, share);
+  }
+  void End() { _hasEnded = true; }
+
+ private:
+  const std::string _compositeId;
+  const ProgressTrackerDelegate _tracker;
+  std::atomic<float> _share = 0;
+  std::atomic<bool> _isPosted = false;
+  bool _hasEnded = false;
+};
+
+bool IsWorthAnotherTry(const NoAnswer& failure) {
+  return failure.End == HttpEnd::ConnectionTimedOut || failure.End == HttpEnd::ConnectionFailed;
+}
+
+Async<BytesPtr> Download(RestClient client, RestRequest call, std::string compositeId, ProgressTrackerDelegate tracker,
+                         std::stop_token stop) {
+  HttpRequest request = client.Build(std::move(call));
+  request.ConnectTimeoutSeconds = 0;
+  request.RedirectHeaders = HttpHeaders{{"Cache-control", "no-cache"}};  // the store behind it needs no identity
+  const auto progress = std::make_shared<DownloadProgress>(std::move(compositeId), std::move(tracker));
+  const std::shared_ptr<void> ending(nullptr, [progress](void*) { progress->End(); });
+  request.OnDownloadProgress = [progress](std::uint64_t bytes, std::uint64_t total) { progress->Report(bytes, total); };
+
+  for (int left = DOWNLOAD_ATTEMPTS; left > 0;) {
+    try {
+      const HttpResponsePtr response = co_await Ask(request, client.Session(), stop);
+      progress->Tell(1);
+      co_return BytesPtr(response, &response->Body);
+    } catch (const NoAnswer& failure) {
+      if (!IsWorthAnotherTry(failure)) throw;
+    }
+    --left;
+    Log().LogWarningFormat("Retry {0} ({1} left)", request.Url, left);
+  }
+  throw std::runtime_error("Connection timed out. Retry attempts exceed.");
+}
+
+RestRequest Call(const char* resource, const RestParameters& parameters) {
+  RestRequest call{.Resource = resource, .Parameters = parameters};
+  for (const auto& [name, value] : parameters) call.Required.emplace_back(name, value);
+  return call;
+}
+
+Routine ReadElement(Routine reading, std::string elementId) {
+  const auto task = AsTask<BimElementDataViewModel>(std::move(reading));
+  co_yield task.Run();
+  BimElementDataViewModel element{.Id = elementId};
+  try {
+    element = task.Result();
+  } catch (const RequestFailure& failure) {
+    if (failure.Status() != NOT_FOUND) throw;
+  }
+  co_yield element;
+}
+
+}  // namespace
+
+BimApiClient::BimApiClient(std::string apiDomain, SessionPtr executionContext)
+    : _client(std::move(apiDomain), std::move(executionContext),
+              {{"api-version", std::string(Constants::API_VERSION)}}) {}
+
+Async<std::vector<BimSourceViewModel>> BimApiClient::GetBimSourcesListAsync(std::string companySlug,
+                                                                            std::string teamSlug,
+                                                                            std::stop_token stop) const {
+  return Read<std::vector<BimSourceViewModel>>(
+      _client, Call(API_GET_BIM_SOURCES_LIST_URL, {{"companySlug", companySlug}, {"teamSlug", teamSlug}}),
+      std::move(stop));
+}
+
+Async<std::vector<BimNodeViewModel>> BimApiClient::GetSceneLayerNodesAsync(
+    std::string companySlug, std::string teamSlug, std::string dataSourceSlug, GeoCoordinate centre,
+    double radiusInMeters, std::vector<Guid> sceneLayers, std::stop_token stop) const {
+  return ReadNodes(_client,
+                   Call(API_GET_SCENE_LAYER_NODES_URL, {{"companySlug", companySlug},
+                                                        {"teamSlug", teamSlug},
+                                                        {"dataSourceSlug", dataSourceSlug},
+                                                        {"latitude", NumberText(centre.Latitude)},
+                                                        {"longitude", NumberText(centre.Longitude)},
+                                                        {"radiusInMeters", NumberText(radiusInMeters)}}),
+                   std::move(sceneLayers), std::move(stop));
+}
+
+Async<std::vector<BimNodeViewModel>> BimApiClient::GetSceneLayerNodesAsync(
+    std::string companySlug, std::string teamSlug, std::string dataSourceSlug, GeoBoundingBox box,
+    std::vector<Guid> sceneLayers, bool ignoreRangeExtension, std::stop_token stop) const {
+  return ReadNodes(
+      _client,
+      Call(API_GET_SCENE_LAYER_NODES_INBBOX_URL, {{"companySlug", companySlug},
+                                                  {"teamSlug", teamSlug},
+                                                  {"dataSourceSlug", dataSourceSlug},
+                                                  {"minLatitude", NumberText(box.Min().Latitude)},
+                                                  {"minLongitude", NumberText(box.Min().Longitude)},
+                                                  {"maxLatitude", NumberText(box.Max().Latitude)},
+                                                  {"maxLongitude", NumberText(box.Max().Longitude)},
+                                                  {"ignoreRangeExtension", ignoreRangeExtension ? "True" : "False"}}),
+      std::move(sceneLayers), std::move(stop));
+}
+
+Async<BytesPtr> BimApiClient::GetNodeResourceAsync(std::string companySlug, std::string teamSlug,
+                                                   std::string compositeId, BimNodeResourceType resourceType,
+                                                   ProgressTrackerDelegate progressTracker,
+                                                   std::stop_token stop) const {
+  RestRequest call = Call(API_GET_NODE_RESOURCE_URL, {{"companySlug", companySlug},
+                                                      {"teamSlug", teamSlug},
+                                                      {"compositeId", compositeId},
+                                                      {"resourceType", ToText(resourceType)}});
+  call.TimeoutSeconds = DOWNLOAD_TIMEOUT_SECONDS;
+  return Download(_client, std::move(call), std::move(compositeId), std::move(progressTracker), std::move(stop));
+}
+
+RoutineOf<BimElementDataViewModel> BimApiClient::GetElementData(const std::string& companySlug,
+                                                                const std::string& teamSlug,
+                                                                const std::string& compositeId,
+                                                                const std::string& elementId) const {
+  return ReadElement(_client.Read<BimElementDataViewModel>(Call(API_GET_ELEMENT_DATA_URL, {{"companySlug", companySlug},
+                                                                                           {"teamSlug", teamSlug},
+                                                                                           {"compositeId", compositeId},
+                                                                                           {"elementId", elementId}})),
+                     elementId);
+}
+
+}  // namespace plom

@@ -1,0 +1,130 @@
+#include "BimDataProgressTracker.h"
+
+#include <numeric>
+
+#include "ExpectGiven.h"
+#include "LogManager.h"
+
+namespace plom {
+namespace {
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<BimDataProgressTracker>();
+  return *log;
+}
+
+}  // namespace
+
+BimSourceProgressTracker::BimSourceProgressTracker(std::string sourceSlug, const std::vector<BimNodeViewModel>& nodes,
+                                                   MessageHub& hub)
+    : _sourceSlug(std::move(sourceSlug)) {
+  for (const BimNodeViewModel& node : nodes) _nodes[node.CompositeId];
+  hub.Subscribe<BimNodeChunksCountCalculatedMessage>(this, [this](const auto& message) {
+    if (const auto node = _nodes.find(message.NodeId); node != _nodes.end())
+      node->second.TotalChunks = message.ChunksCount;
+  });
+  hub.Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) { TrackRendered(message.NodeId); });
+  hub.Subscribe<BimNodeEndedMessage>(this, [this](const auto& message) {
+    if (!_nodes.contains(message.NodeId)) return;
+    message.HasFailed ? ReportIssue(message.NodeId) : ForceComplete(message.NodeId);
+  });
+}
+
+void BimSourceProgressTracker::TrackNodeLoadProgress(const std::string& nodeId, float progress) {
+  const auto node = _nodes.find(nodeId);
+  if (_isCancelled || node == _nodes.end()) return;
+  node->second.LoadProgress = progress;
+  _loadProgress = MeanOf(&NodeProgress::LoadProgress);
+  OnLoadProgressChanged.Invoke();
+}
+
+void BimSourceProgressTracker::TrackRendered(const std::string& nodeId) {
+  const auto found = _nodes.find(nodeId);
+  if (_isCancelled || IsRenderCompleted() || found == _nodes.end()) return;
+  NodeProgress& node = found->second;
+  node.RenderProgress =
+      node.TotalChunks == 0 ? 1 : static_cast<float>(++node.RenderedChunks) / static_cast<float>(node.TotalChunks);
+  _renderProgress = MeanOf(&NodeProgress::RenderProgress);
+  OnRenderProgressChanged.Invoke();
+}
+
+float BimSourceProgressTracker::MeanOf(float NodeProgress::*progress) const {
+  const float sum = std::accumulate(_nodes.begin(), _nodes.end(), 0.0f,
+                                    [&](float all, const auto& node) { return all + node.second.*progress; });
+  return sum / static_cast<float>(_nodes.size());
+}
+
+void BimSourceProgressTracker::ForceComplete(const std::string& nodeId) {
+  const auto keep = shared_from_this();  // whoever listens may let go of it
+  TrackNodeLoadProgress(nodeId, 1);
+  if (const auto node = _nodes.find(nodeId); node != _nodes.end()) node->second.TotalChunks = 0;
+  TrackRendered(nodeId);
+}
+
+void BimSourceProgressTracker::ReportIssue(const std::string& nodeId) {
+  const auto keep = shared_from_this();
+  OnIssueOccured.Invoke();
+  ForceComplete(nodeId);
+}
+
+void BimSourceProgressTracker::CancelLoad() {
+  if (_isCancelled) return;
+  const auto keep = shared_from_this();
+  _isCancelled = true;
+  _loadProgress = _renderProgress = 1;
+  OnCancelled.Invoke(_sourceSlug);
+}
+
+BimDataProgressTracker::BimDataProgressTracker(std::shared_ptr<MessageHub> messengerHub)
+    : _messengerHub(std::move(messengerHub)) {
+  ExpectGiven(_messengerHub, "messengerHub");
+}
+
+BimSourceProgressTrackerPtr BimDataProgressTracker::CreateSourceTracker(const BimSourceViewModel& source,
+                                                                        const std::vector<BimNodeViewModel>& nodes) {
+  const auto tracker = std::make_shared<BimSourceProgressTracker>(source.Slug, nodes, *_messengerHub);
+  _sourceTrackers[source.Slug] = tracker;
+  tracker->OnLoadProgressChanged.AddListener(this, &BimDataProgressTracker::RecalculateProgress);
+  tracker->OnRenderProgressChanged.AddListener(this, &BimDataProgressTracker::RecalculateProgress);
+  tracker->OnCancelled.AddListener(this, &BimDataProgressTracker::RemoveSourceTracker);
+  OnSourceTrackerAdded.Invoke(source);
+  return tracker;
+}
+
+BimSourceProgressTrackerPtr BimDataProgressTracker::GetSourceTracker(const std::string& sourceSlug) const {
+  const auto found = _sourceTrackers.find(sourceSlug);
+  return found == _sourceTrackers.end() ? nullptr : found->second;
+}
+
+void BimDataProgressTracker::CompleteSetup() {
+  _isSetUp = true;
+  RecalculateProgress();
+}
+
+void BimDataProgressTracker::CancelLoad() {
+  const auto trackers = _sourceTrackers;
+  for (const auto& [slug, tracker] : trackers) tracker->CancelLoad();
+  CompleteSetup();
+}
+
+void BimDataProgressTracker::RecalculateProgress() {
+  if (_isCompleted) return;
+  float sum = 0;
+  for (const auto& [slug, tracker] : _sourceTrackers) sum += tracker->LoadProgress() + tracker->RenderProgress();
+  const float progress = _sourceTrackers.empty() ? 1 : sum / (2 * static_cast<float>(_sourceTrackers.size()));
+  Log().LogTraceFormat("Progress is {0}%", progress * 100);
+  _isCompleted = _isSetUp && progress >= 1;
+  const bool hasJustCompleted = _isCompleted;  // listeners may change it
+  OnProgressChanged.Invoke(progress);
+  if (hasJustCompleted) OnCompleted.Invoke();
+}
+
+void BimDataProgressTracker::RemoveSourceTracker(const std::string& sourceSlug) {
+  const auto removed = _sourceTrackers.extract(sourceSlug);
+  if (!removed) return;
+  removed.mapped()->OnLoadProgressChanged.RemoveListeners(this);
+  removed.mapped()->OnRenderProgressChanged.RemoveListeners(this);
+  RecalculateProgress();
+}
+
+}  // namespace plom

@@ -1,0 +1,291 @@
+#include "BimModelsLoader.h"
+
+#include "AppSettings.h"
+#include "ExecutionContext.h"
+#include "IBimLoadProgressManager.h"
+#include "MeshConverters.h"
+#include "Scene.h"
+#include "Task.h"
+
+namespace plom {
+namespace {
+
+// Vertices of one frame; those that can be selected cost twice as much.
+int CostOfI3s(const BimNodeViewModel& node, std::size_t vertices) {
+  constexpr int INTERACTION_OVERHEAD_RATIO = 2;
+  return static_cast<int>(vertices) * (node.IsInteractive ? INTERACTION_OVERHEAD_RATIO : 1);
+}
+int CostOfIModel(const BimNodeViewModel&, std::size_t vertices) { return static_cast<int>(vertices); }
+int CostOfGlb(const BimNodeViewModel&, std::size_t) { return 1; }
+
+constexpr MeshBuilder::Pace I3S_PACE{2000, &CostOfI3s}, IMODEL_PACE{50, &CostOfIModel}, GLB_PACE{100, &CostOfGlb};
+
+// What all versions of a node have in common; nothing where the id does not tell.
+std::optional<std::pair<Guid, std::string>> NameOf(const std::string& compositeId) {
+  try {
+    const auto parts = BimNodeViewModel::ParseCompositeId(compositeId);
+    return std::pair(parts.Source, parts.Third);
+  } catch (const std::invalid_argument&) {
+    return std::nullopt;
+  }
+}
+
+bool Contains(const std::vector<Guid>& ids, const Guid& id) { return std::ranges::find(ids, id) != ids.end(); }
+
+void LogFailure(ILog& log, const std::string& message, const std::exception_ptr& cause) {
+  try {
+    try {
+      std::rethrow_exception(cause);
+    } catch (...) {
+      std::throw_with_nested(std::runtime_error(message));
+    }
+  } catch (...) {
+    log.LogException(std::current_exception());
+  }
+}
+
+}  // namespace
+
+std::string BimModelsLoader::Request::Description() const { return CompanySlug + ", team " + TeamSlug + "."; }
+
+void BimModelsLoader::OnCreated() {
+  _log = LogManager::GetLogger<BimModelsLoader>();
+  _apiClient = std::make_unique<BimApiClient>(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  _messengerHub = std::make_shared<MessageHub>();
+  _materialsManager =
+      std::make_shared<BimModelsMaterialsManager>(Material("Custom/TransparentSetting"), DefaultShadingModes());
+  _nodeBinConverters = {{BimNodeType::I3sMesh, std::make_shared<I3sMeshConverter>()},
+                        {BimNodeType::IModel, std::make_shared<IModelConverter>()},
+                        {BimNodeType::GlbModel, std::make_shared<GlbModelConverter>()}};
+  _messengerHub->Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) {
+    if (const auto node = _nodes.find(message.NodeId); node != _nodes.end()) --node->second.RemainingChunks;
+  });
+}
+
+void BimModelsLoader::OnFirstFrame() {
+  _sceneManager = &SingletonOf<ISceneManager>();
+  _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
+  _userLocationManager = &SingletonOf<IUserLocationManager>();
+  AddMeshBuilders();
+}
+
+void BimModelsLoader::AddMeshBuilders() {
+  MeshBuilder::Neighbours neighbours;
+  neighbours.MaterialFactory = _materialsManager;
+  neighbours.Hub = _messengerHub;
+  neighbours.InteractionConfigurator = {_sceneManager, &SingletonOf<IPlacemarkSelector>(),
+                                        &SingletonOf<ICursorState>()};
+  neighbours.ContainerOf = [this](const BimNodeViewModel& node) -> SceneObject& {
+    Ref<SceneObject>& container = _nodes.at(node.CompositeId).Container;
+    if (!container)
+      container = CreateNodeContainer(node, *_sceneManager, *_userLocationManager, IsLayerActive(node.LayerGroup));
+    return *container;
+  };
+  neighbours.OnNodeFailed = [this](const BimNodeViewModel& node, std::exception_ptr failure) {
+    FailNode(node.CompositeId, failure);
+  };
+  const auto object = SceneObject::Create("BimMeshBuilders", &Object());
+  for (const auto& [type, pace] : {std::pair(BimNodeType::IModel, IMODEL_PACE),
+                                   {BimNodeType::I3sMesh, I3S_PACE},
+                                   {BimNodeType::GlbModel, GLB_PACE}}) {
+    neighbours.BinConverter = _nodeBinConverters.at(type);
+    object->Add<MeshBuilder>(neighbours, pace);
+  }
+}
+
+// ---- loading ----
+
+void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug,
+                                      const GeoCoordinate& loadCenter, const std::vector<Guid>& activeSceneLayers,
+                                      std::function<void()> onCompleteCallback) {
+  _hasLoaded = true;
+  StartSceneLayersHandlers(false);
+  const Request request{companySlug, teamSlug, loadCenter, activeSceneLayers, _loads.get_token()};
+  StartRoutine(Load(std::make_shared<const Request>(request), std::move(onCompleteCallback)));
+}
+
+Routine BimModelsLoader::Load(RequestPtr request, std::function<void()> onComplete) {
+  if (!request->Layers.empty()) co_yield LoadBimSources(request);
+  if (!request->Layers.empty() && !request->Stop.stop_requested() && !_cachedBimSources.empty()) {
+    const auto tracker = std::make_shared<BimDataProgressTracker>(_messengerHub);
+    if (auto* display = FindComponent<IBimLoadProgressManager>()) display->SetupNewProgress(tracker);
+    std::vector<RoutineHandle> queries;
+    for (const BimSourceViewModel& source : _cachedBimSources)
+      queries.push_back(StartRoutine(LoadBimSourceNodes(request, source, tracker)));
+    while (std::ranges::any_of(queries, &RoutineHandle::IsRunning)) co_yield NextFrame{};
+    tracker->CompleteSetup();
+    while (!tracker->IsCompleted() && !request->Stop.stop_requested()) co_yield NextFrame{};
+    if (!tracker->IsCompleted()) tracker->CancelLoad();
+  }
+  if (onComplete) onComplete();
+}
+
+Routine BimModelsLoader::LoadBimSources(RequestPtr request) {
+  if (!_cachedBimSources.empty()) co_return;
+  const auto asking = _apiClient->GetBimSourcesListAsync(request->CompanySlug, request->TeamSlug, request->Stop);
+  co_yield asking;
+  if (request->Stop.stop_requested()) co_return;
+  try {
+    _cachedBimSources = asking.Result();
+  } catch (...) {
+    LogFailure(*_log, "Unable to load bim sources for company " + request->Description(), std::current_exception());
+  }
+}
+
+Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewModel source,
+                                            BimDataProgressTrackerPtr tracker) {
+  const int radius =
+      source.Type == BimSourceType::SceneService ? SCENE_SERVICE_LOADING_RADIUS_IN_METERS : LOADING_RADIUS_IN_METERS;
+  const auto asking = _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
+                                                          request->LoadCenter, radius, request->Layers, request->Stop);
+  co_yield asking;
+  if (request->Stop.stop_requested()) co_return;
+  std::vector<BimNodeViewModel> nodes;
+  try {
+    nodes = asking.Result();
+  } catch (...) {
+    LogFailure(*_log, "Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".",
+               std::current_exception());
+  }
+  if (nodes.empty()) co_return;
+
+  const auto sourceTracker = tracker->CreateSourceTracker(source, nodes);
+  std::vector<std::string> started;
+  for (const BimNodeViewModel& node : nodes) {
+    if (_nodes.contains(node.CompositeId)) {
+      sourceTracker->ForceComplete(node.CompositeId);
+      continue;
+    }
+    if (source.Type == BimSourceType::IModel) RemoveOlderVersions(node, nodes);
+    const Node& entry = _nodes[node.CompositeId] = {request, node.LayerGroup};
+    started.push_back(node.CompositeId);
+    StartRoutine(LoadBimNodeData(request, std::make_shared<const BimNodeViewModel>(node), sourceTracker,
+                                 entry.Stop.get_token()));
+  }
+  sourceTracker->OnCancelled.AddListener(this, [this, started](const std::string&) {
+    for (const std::string& id : started)
+      if (const auto node = _nodes.find(id); node != _nodes.end() && node->second.RemainingChunks > 0)
+        RemoveNode(id, false);
+  });
+}
+
+Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
+                                         std::stop_token stop) {
+  const auto fetch = [&](BimNodeResourceType type, ProgressTrackerDelegate progress) {
+    return _apiClient->GetNodeResourceAsync(request->CompanySlug, request->TeamSlug, node->CompositeId, type,
+                                            std::move(progress), stop);
+  };
+  const auto mesh = fetch(BimNodeResourceType::Mesh,
+                          [tracker](const std::string& id, float share) { tracker->TrackNodeLoadProgress(id, share); });
+  std::optional<Async<BytesPtr>> texture;
+  if (node->Type == BimNodeType::I3sMesh && node->Metadata && node->Metadata->HasTexture())
+    texture = fetch(BimNodeResourceType::Texture, {});
+  co_yield mesh;
+  if (texture) co_yield *texture;
+  if (stop.stop_requested()) {
+    _log->LogInfo("Node load was cancelled " + request->Description() + " Node " + node->CompositeId + ".");
+    co_return;
+  }
+  NodeResources resources;
+  try {
+    if (texture) resources.Texture = texture->Result();
+  } catch (...) {
+    _log->LogException(std::current_exception());  // it stands without
+  }
+  try {
+    resources.Mesh = mesh.Result();
+    ConvertNode(node, resources, stop);
+  } catch (...) {
+    FailNode(node->CompositeId, std::current_exception());
+  }
+}
+
+void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop) {
+  const auto converter = _nodeBinConverters.find(node->Type);
+  if (converter == _nodeBinConverters.end()) throw std::runtime_error("The node is of an unknown type.");
+  const int count = resources.Mesh->empty() ? 0 : converter->second->QueueForConversion(node, resources, stop);
+  _nodes.at(node->CompositeId).RemainingChunks = count;
+  if (count > 0)
+    _messengerHub->Publish(BimNodeChunksCountCalculatedMessage{node->CompositeId, count});
+  else
+    _messengerHub->Publish(BimNodeEndedMessage{node->CompositeId, false});
+}
+
+void BimModelsLoader::FailNode(const std::string& id, std::exception_ptr failure) {
+  const auto node = _nodes.find(id);
+  if (node == _nodes.end()) return;
+  LogFailure(*_log, "Unable to load nodes for company " + node->second.Load->Description() + " Node " + id + ".",
+             failure);
+  RemoveNode(id, true);
+}
+
+// ---- what stands ----
+
+void BimModelsLoader::RemoveNode(const std::string& id, bool hasFailed) {
+  auto removed = _nodes.extract(id);
+  Node& node = removed.mapped();
+  node.Stop.request_stop();
+  Destroy(node.Container);
+  if (hasFailed || node.RemainingChunks > 0) _messengerHub->Publish(BimNodeEndedMessage{removed.key(), hasFailed});
+}
+
+void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current) {
+  const auto isCurrent = [&](const std::string& id) {
+    return std::ranges::find(current, id, &BimNodeViewModel::CompositeId) != current.end();
+  };
+  const auto name = NameOf(node.CompositeId);
+  std::vector<std::string> older;
+  for (const auto& [id, standing] : _nodes)
+    if (name && NameOf(id) == name && !isCurrent(id)) older.push_back(id);
+  for (const std::string& id : older) RemoveNode(id, false);
+}
+
+void BimModelsLoader::ClearAllModels() {
+  StopSceneLayerHandlers();
+  _hasLoaded = false;
+  _loads.request_stop();
+  _loads = {};
+  while (!_nodes.empty()) RemoveNode(std::string(_nodes.begin()->first), false);
+  _cachedBimSources.clear();
+}
+
+void BimModelsLoader::StartSceneLayersHandlers(bool updateLayersState) {
+  StopSceneLayerHandlers();
+  if (!_hasLoaded) return;
+  _sceneLayersManager->OnActiveSceneLayersChanged.AddListener(this, &BimModelsLoader::ActiveSceneLayersChanged);
+  if (!updateLayersState) return;
+  const SceneLayersOptions options = _sceneLayersManager->GetSceneLayersOptions();
+  const std::vector<Guid>& active = options.ActiveSceneLayers(LayersGroup::All);
+  std::vector<Guid> removed;
+  for (const auto& [id, node] : _nodes)
+    if (!Contains(active, node.Layer) && !Contains(removed, node.Layer)) removed.push_back(node.Layer);
+  ActiveSceneLayersChanged(LayersGroup::All, options, active, removed);
+}
+
+void BimModelsLoader::StopSceneLayerHandlers() {
+  if (_sceneLayersManager)
+    _sceneLayersManager->OnActiveSceneLayersChanged.RemoveListener(this, &BimModelsLoader::ActiveSceneLayersChanged);
+}
+
+void BimModelsLoader::ActiveSceneLayersChanged(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
+                                               const std::vector<Guid>& removed) {
+  for (const auto& [id, node] : _nodes) {
+    if (!node.Container) continue;
+    if (Contains(removed, node.Layer)) node.Container->SetActive(false);
+    if (Contains(added, node.Layer)) node.Container->SetActive(true);
+  }
+  if (added.empty()) return;
+  const ExecutionContext& context = ExecutionContext::Instance();
+  LoadModelsAsync(context.ActiveCompany()->Slug, context.ActiveCompanyTeamSlug(),
+                  _userLocationManager->GetUserLocation(), added);
+}
+
+bool BimModelsLoader::IsLayerActive(const Guid& layer) const {
+  return Contains(_sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All), layer);
+}
+
+void BimModelsLoader::ChangeSurfaceShadingType(SurfaceShadingType newShadingType) {
+  _materialsManager->ChangeShadingMode(newShadingType);
+}
+
+}  // namespace plom

@@ -1,0 +1,80 @@
+// Loads the models of buildings round the user and keeps those of the chosen layers in sight. A node is fetched once,
+// however many loads ask for it.
+#pragma once
+
+#include "ISceneLayersManager.h"
+#include "ISceneManager.h"
+#include "IUserLocationManager.h"
+#include "LogManager.h"
+#include "MeshBuilder.h"
+
+namespace plom {
+
+class BimModelsLoader : public Component {
+ public:
+  static constexpr int SCENE_SERVICE_LOADING_RADIUS_IN_METERS = 50;
+  static constexpr int LOADING_RADIUS_IN_METERS = 120;  // of all other sources
+
+  void OnCreated() override;
+  void OnFirstFrame() override;
+
+  // Calls back when all of them stand, have failed or were cancelled. Failures are logged.
+  void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
+                       const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
+  // What is on its way will not come.
+  void ClearAllModels();
+
+  // Follows the choice of layers, from the first load on, until told to stop.
+  void StartSceneLayersHandlers(bool updateLayersState);
+  void StopSceneLayerHandlers();
+  void ChangeSurfaceShadingType(SurfaceShadingType newShadingType);
+
+ private:
+  struct Request {
+    std::string CompanySlug, TeamSlug;
+    GeoCoordinate LoadCenter;
+    std::vector<Guid> Layers;
+    std::stop_token Stop;
+
+    std::string Description() const;
+  };
+  using RequestPtr = std::shared_ptr<const Request>;
+
+  // A node that stands or is on its way.
+  struct Node {
+    RequestPtr Load;
+    Guid Layer;
+    std::stop_source Stop = {};
+    int RemainingChunks = 1;          // 0: it is whole
+    Ref<SceneObject> Container = {};  // from its first mesh on
+  };
+
+  void AddMeshBuilders();
+  Routine Load(RequestPtr request, std::function<void()> onComplete);
+  Routine LoadBimSources(RequestPtr request);
+  Routine LoadBimSourceNodes(RequestPtr request, BimSourceViewModel source, BimDataProgressTrackerPtr tracker);
+  Routine LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
+                          std::stop_token stop);
+  void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
+  void FailNode(const std::string& id, std::exception_ptr failure);
+  void RemoveNode(const std::string& id, bool hasFailed);
+  void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current);
+  void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
+                                const std::vector<Guid>& removed);
+  bool IsLayerActive(const Guid& layer) const;
+
+  std::unique_ptr<BimApiClient> _apiClient;
+  std::shared_ptr<BimModelsMaterialsManager> _materialsManager;
+  std::map<BimNodeType, std::shared_ptr<BaseBinConverter>> _nodeBinConverters;
+  std::shared_ptr<MessageHub> _messengerHub;
+  Ref<ISceneManager> _sceneManager;
+  Ref<ISceneLayersManager> _sceneLayersManager;
+  Ref<IUserLocationManager> _userLocationManager;
+  std::vector<BimSourceViewModel> _cachedBimSources;
+  std::map<std::string, Node> _nodes;  // by composite id
+  std::stop_source _loads;             // of the present scene
+  bool _hasLoaded = false;
+  LogPtr _log;
+};
+
+}  // namespace plom

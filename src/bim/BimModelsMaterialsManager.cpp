@@ -1,0 +1,79 @@
+#include "BimModelsMaterialsManager.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* GLOBAL_OCCLUSION_KEYWORD = "IGNORE_GLOBAL_OCCLUSION";
+
+const BimModelShadingMode& ModeOf(const std::vector<BimModelShadingMode>& modes, SurfaceShadingType type) {
+  const auto found = std::ranges::find(modes, type, &BimModelShadingMode::ShadingType);
+  if (found == modes.end()) throw std::invalid_argument(Format("Models have no look for the shading {0}.", type));
+  return *found;
+}
+
+}  // namespace
+
+// One repeat: a line along two of its sides.
+const TexturePtr& GridTexture() {
+  static const TexturePtr grid = [] {
+    constexpr int SIDE = 64, LINE = 2;  // pixels
+    Image image(SIDE, SIDE);
+    for (int y = 0; y < SIDE; ++y)
+      for (int x = 0; x < SIDE; ++x)
+        if (x < LINE || y < LINE) image.Set(x, y, WHITE);
+    return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
+  }();
+  return grid;
+}
+
+std::vector<BimModelShadingMode> DefaultShadingModes() {
+  return {{SurfaceShadingType::Plain, "Custom/TransparentSetting"},
+          {SurfaceShadingType::Wireframe, "Wireframe"},
+          {SurfaceShadingType::Grid, "Pattern", "_PatternTexture", GridTexture()},
+          {SurfaceShadingType::EdgeOutlines, "EdgeOutlines"}};
+}
+
+BimModelsMaterialsManager::BimModelsMaterialsManager(Material materialTemplate,
+                                                     std::vector<BimModelShadingMode> shadingModes)
+    : _materialTemplate(std::move(materialTemplate)),
+      _shadingModes(std::move(shadingModes)),
+      _currentMode(&ModeOf(_shadingModes, SurfaceShadingType::Plain)) {
+  for (const auto& type : EnumEntries<SurfaceShadingType>()) ModeOf(_shadingModes, type.Value);
+}
+
+MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewModel& node, const MeshLook& look) {
+  const auto cull = node.Metadata ? std::optional(node.Metadata->GetCullType()) : std::nullopt;
+  const auto [r, g, b, a] = look.Tint;
+  std::weak_ptr<Material>& known =
+      _createdMaterials[{node.ShowFullModel, cull, look.Picture ? look.Picture->Number() : 0, {r, g, b, a}}];
+  if (MaterialPtr material = known.lock()) return material;
+
+  const auto material = std::make_shared<Material>(_materialTemplate);
+  known = material;
+  Shade(*material);
+  material->SetMainColour(look.Tint);
+  if (look.Picture) material->SetMainTexture(look.Picture);
+  if (node.ShowFullModel) material->EnableKeyword(GLOBAL_OCCLUSION_KEYWORD);
+  if (cull) material->SetFloat("_Cull", static_cast<float>(*cull));
+  ForgetUnused();
+  return material;
+}
+
+void BimModelsMaterialsManager::Shade(Material& material) const {
+  material.SetShader(_currentMode->Shader);
+  if (!_currentMode->TextureName.empty()) material.SetTexture(_currentMode->TextureName, _currentMode->Texture);
+}
+
+void BimModelsMaterialsManager::ForgetUnused() {
+  if (_createdMaterials.size() < _cleaningSize) return;
+  std::erase_if(_createdMaterials, [](const auto& entry) { return entry.second.expired(); });
+  _cleaningSize = 2 * _createdMaterials.size() + 1;
+}
+
+void BimModelsMaterialsManager::ChangeShadingMode(SurfaceShadingType newShadingMode) {
+  _currentMode = &ModeOf(_shadingModes, newShadingMode);
+  for (const auto& [key, created] : _createdMaterials)
+    if (const MaterialPtr material = created.lock()) Shade(*material);
+}
+
+}  // namespace plom

@@ -1,0 +1,41 @@
+#include "BimRecords.h"
+
+namespace plom {
+namespace {
+
+constexpr char COMPOSITE_ID_DELIMITER = '|';
+constexpr int LARGEST_EMPTY_TEXTURE = 32;  // pixels; services send a blank one where there is none
+
+}  // namespace
+
+bool BimNodeMetadataViewModel::HasTexture() const {
+  return TextureDefinitions && TextureDefinitions->Image && TextureDefinitions->Image->Size > LARGEST_EMPTY_TEXTURE;
+}
+
+bool BimNodeMetadataViewModel::HasRegions() const {
+  return MaterialDefinitions && MaterialDefinitions->VertexRegions && TextureDefinitions && TextureDefinitions->Image;
+}
+
+int BimNodeMetadataViewModel::GetCullType() const {
+  if (NodeType == BimNodeType::I3sMesh) {
+    const std::string face = MaterialDefinitions ? MaterialDefinitions->CullFace : "";
+    return face == "front" ? 1 : face == "back" ? 2 : 0;
+  }
+  switch (CullMode) {
+    case CullModeViewModel::Off:
+    case CullModeViewModel::Front:
+    case CullModeViewModel::Back: return static_cast<int>(CullMode);
+  }
+  throw std::out_of_range(Format("There is no cull mode {0}.", CullMode));
+}
+
+BimNodeViewModel::IdParts BimNodeViewModel::ParseCompositeId(std::string_view compositeId) {
+  if (compositeId.empty()) throw std::invalid_argument("compositeId");
+  auto parts = Split(compositeId, COMPOSITE_ID_DELIMITER);
+  std::erase(parts, "");
+  const auto source = parts.size() < 4 ? std::nullopt : Guid::Parse(parts[0]);
+  if (!source) throw std::invalid_argument("Can't parse node composite id " + std::string(compositeId));
+  return {*source, parts[1], parts[2], parts[3]};
+}
+
+}  // namespace plom

@@ -1,0 +1,59 @@
+#include "BinConverter.h"
+
+#include "BarycentricCoordinatesBakery.h"
+
+namespace plom {
+namespace {
+
+constexpr float FARTHEST_PLACE = 1e6f;  // metres from the node's origin
+
+ConvertedChunk ConvertUnlessStopped(const BaseBinConverter::Conversion& convert, const std::stop_token& stop) {
+  return stop.stop_requested() ? ConvertedChunk() : convert();
+}
+
+}  // namespace
+
+int BaseBinConverter::QueueForConversion(const BimNodePtr& node, const NodeResources& resources, std::stop_token stop) {
+  const std::vector<Conversion> conversions = Plan(*node, resources);
+  for (const Conversion& convert : conversions)
+    _conversionQueue.push_back({node, stop, RunJob([convert, stop] { return ConvertUnlessStopped(convert, stop); })});
+  return static_cast<int>(conversions.size());
+}
+
+std::optional<BaseBinConverter::Result> BaseBinConverter::TryGetResult() {
+  while (!_conversionQueue.empty() && _conversionQueue.front().Conversion->IsDone()) {
+    Result next = std::move(_conversionQueue.front());
+    _conversionQueue.pop_front();
+    if (!next.Stop.stop_requested()) return next;
+  }
+  return std::nullopt;
+}
+
+void VertexBudget::Spend(std::uint64_t vertices) {
+  if (vertices > _left) throw std::runtime_error("The model has more vertices than it can hold.");
+  _left -= vertices;
+}
+
+MeshPtr FinishMesh(MeshData data) {
+  bool isNear = true;  // what is no number is not
+  for (const Vector3& place : data.Positions)
+    isNear &= std::abs(place.x) <= FARTHEST_PLACE && std::abs(place.y) <= FARTHEST_PLACE &&
+              std::abs(place.z) <= FARTHEST_PLACE;
+  if (!isNear) throw std::runtime_error("A vertex of the model lies nowhere near it.");
+
+  const std::size_t count = data.Positions.size();
+  std::vector<std::uint32_t> triangles;
+  for (const Submesh& submesh : data.Submeshes) {
+    for (const std::uint32_t index : submesh.Indices)
+      if (index >= count) throw std::runtime_error("A triangle of the model has a corner that is not there.");
+    if (submesh.Topology == MeshTopology::Triangles)
+      triangles.insert(triangles.end(), submesh.Indices.begin(), submesh.Indices.end());
+  }
+  data.Uv0.resize(count, Vector4(0));
+  const auto markers = BarycentricCoordinatesBakery::GenerateBarycentricMass(count, triangles);
+  for (std::size_t i = 0; i < count; ++i)
+    data.Uv0[i] = BarycentricCoordinatesBakery::BakeBarycentricToUV(data.Uv0[i], markers[i]);
+  return std::make_shared<Mesh>(std::move(data));
+}
+
+}  // namespace plom

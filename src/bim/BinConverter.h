@@ -1,0 +1,85 @@
+// Turns the bytes of nodes into meshes on the pool's threads, and hands them out in the order in which they came.
+#pragma once
+
+#include <deque>
+#include <stop_token>
+
+#include "BimApiClient.h"
+#include "Mesh.h"
+#include "Texture.h"
+
+namespace plom {
+
+// How one submesh looks, besides what the scene wants of all models.
+struct MeshLook {
+  Colour Tint = WHITE;
+  TexturePtr Picture;
+};
+
+// What gets a scene object of its own.
+struct ConvertedMesh {
+  std::string ElementId;
+  MeshPtr Shape;                // x east, y up, z north of the node; none: it only holds others
+  std::vector<MeshLook> Looks;  // one for each submesh; none: plain
+  int Parent = -1;              // an earlier one of the same chunk, or none
+  Vector3 Position{0};
+  Quaternion Rotation{1, 0, 0, 0};
+  Vector3 Scale{1};
+};
+// What is converted at one go.
+using ConvertedChunk = std::vector<ConvertedMesh>;
+
+struct NodeResources {
+  BytesPtr Mesh;
+  BytesPtr Texture;  // an encoded image; may be none
+};
+
+class BaseBinConverter {
+ public:
+  using Conversion = std::function<ConvertedChunk()>;
+
+  virtual ~BaseBinConverter() = default;
+
+  // One conversion for each chunk, to be run once on any thread. Both steps throw std::runtime_error when the bytes are
+  // not what they should be.
+  virtual std::vector<Conversion> Plan(const BimNodeViewModel& node, const NodeResources& resources) const = 0;
+
+  // The number of chunks that will come, unless the node is stopped. Main thread, as the next.
+  int QueueForConversion(const BimNodePtr& node, const NodeResources& resources, std::stop_token stop);
+
+  struct Result {
+    BimNodePtr Node;
+    std::stop_token Stop;
+    std::shared_ptr<Job<ConvertedChunk>> Conversion;  // has ended
+  };
+  // The next chunk if it is ready.
+  std::optional<Result> TryGetResult();
+
+ private:
+  std::deque<Result> _conversionQueue;
+};
+
+// What converters of all formats begin and end with.
+
+// A whole node costs no more vertices than it has bytes, however often it tells to use them.
+class VertexBudget {
+ public:
+  explicit VertexBudget(std::size_t bytes) : _left(bytes) {}
+  void Spend(std::uint64_t vertices);
+
+ private:
+  std::uint64_t _left;
+};
+
+// Checks the places of the vertices and marks the edges of the triangles. Texture places may be missing.
+MeshPtr FinishMesh(MeshData data);
+
+// A value at a place that has been checked.
+template <class T>
+T ReadAt(const char* bytes) {
+  T value;
+  std::memcpy(&value, bytes, sizeof(T));
+  return value;
+}
+
+}  // namespace plom

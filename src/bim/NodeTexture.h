@@ -1,0 +1,43 @@
+// The picture of a node, of which each part may cover a surface of its own, again and again. Any thread.
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "BimApiClient.h"
+#include "Texture.h"
+
+namespace plom {
+
+// A part of a picture: shares of its width and height from the lower left.
+struct Region {
+  float MinU = 0, MinV = 0, MaxU = 0, MaxV = 0;
+
+  // The corners may come in any order.
+  Region(float u0, float v0, float u1, float v1)
+      : MinU(std::min(u0, u1)), MinV(std::min(v0, v1)), MaxU(std::max(u0, u1)), MaxV(std::max(v0, v1)) {}
+  auto operator<=>(const Region&) const = default;
+};
+
+class NodeTexture {
+ public:
+  explicit NodeTexture(BytesPtr encoded) : _encoded(std::move(encoded)) {}
+
+  // Nothing when the picture cannot be read.
+  TexturePtr Whole();
+  TexturePtr PartAt(const Region& region);
+
+  static int RoundToEven(float value);
+
+ private:
+  void Decode();
+  TexturePtr Cut(const Region& region);
+
+  std::mutex _mutex;
+  BytesPtr _encoded;  // until it is decoded
+  TexturePtr _whole;
+  std::map<Region, TexturePtr> _parts;
+  std::int64_t _cutPixels = 0;
+};
+
+}  // namespace plom

@@ -1,0 +1,291 @@
+// What becomes of the bytes of nodes, and of bytes that are not what they should be.
+#include <gtest/gtest.h>
+
+#include "DemoBuilding.h"
+#include "EngineLog.h"
+#include "MeshConverters.h"
+#include "NodeTexture.h"
+
+namespace plom {
+namespace {
+
+BytesPtr Shared(std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); }
+
+template <class T>
+void Append(std::string& bytes, const T& value) {
+  bytes.append(reinterpret_cast<const char*>(&value), sizeof(value));
+}
+
+BimNodeViewModel NodeOf(BimNodeType type, bool isInteractive = true) {
+  BimNodeViewModel node;
+  node.Type = type;
+  node.IsInteractive = isInteractive;
+  if (type == BimNodeType::I3sMesh)
+    node.Metadata = FromJson<BimNodeMetadataViewModel>(
+        R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true},"TextureDefinitions":{"Image":{"Size":256}}})");
+  return node;
+}
+
+std::vector<ConvertedChunk> Convert(const BimNodeViewModel& node, std::string mesh, std::string texture = {}) {
+  const I3sMeshConverter i3s;
+  const IModelConverter iModel;
+  const GlbModelConverter glb;
+  const BaseBinConverter* converters[]{&i3s, &iModel, &glb};
+  const NodeResources resources{Shared(std::move(mesh)), texture.empty() ? nullptr : Shared(std::move(texture))};
+  std::vector<ConvertedChunk> chunks;
+  for (const auto& convert : converters[static_cast<int>(node.Type)]->Plan(node, resources))
+    chunks.push_back(convert());
+  return chunks;
+}
+
+// All that a triangle shows: the same hall must look the same from each format.
+void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, bool isTurned) {
+  std::size_t triangles = 0;
+  Bounds bounds{Vector3(1e9f), Vector3(-1e9f)};
+  for (const Submesh& submesh : shape.Submeshes)
+    for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3, ++triangles) {
+      const auto a = submesh.Indices[i], b = submesh.Indices[i + 1], c = submesh.Indices[i + 2];
+      const auto& places = shape.Positions;
+      // Seen from the side to which the normals point, corners go clockwise.
+      const Vector3 facing = glm::cross(places[b] - places[a], places[c] - places[a]);
+      if (glm::length(facing) > 1e-6f) {
+        EXPECT_GT(glm::dot(facing, shape.Normals[a] + shape.Normals[b]), 0);
+      }
+      for (const auto corner : {a, b, c}) bounds.Include(places[corner]);
+    }
+  EXPECT_EQ(triangles, element.Shape.Indices().size() / 3);
+  Bounds expected{Vector3(1e9f), Vector3(-1e9f)};
+  for (const Vector3& place : element.Shape.Positions)
+    expected.Include(isTurned ? Vector3(-place.x, place.z, -place.y) : Vector3(place.x, place.z, place.y));
+  EXPECT_TRUE(NearlyEqual(bounds.Minimum, expected.Minimum));
+  EXPECT_TRUE(NearlyEqual(bounds.Maximum, expected.Maximum));
+}
+
+TEST(Formats, AHallStandsTheSameFromEachOfThem) {
+  const DemoBuilding hall(2);
+  const auto i3s = Convert(NodeOf(BimNodeType::I3sMesh), hall.I3sMesh(), hall.I3sTexture());
+  const auto iModel = Convert(NodeOf(BimNodeType::IModel), hall.IModel());
+  const auto glb = Convert(NodeOf(BimNodeType::GlbModel), hall.Glb());
+  const std::size_t count = hall.Elements().size();
+  ASSERT_EQ(i3s.size(), count);
+  ASSERT_EQ(iModel.size(), count);
+  ASSERT_EQ(glb.size(), 1u);
+  ASSERT_EQ(glb[0].size(), count);
+  std::map<std::string, const ConvertedMesh*> byName;
+  for (const ConvertedMesh& mesh : glb[0]) byName[mesh.ElementId] = &mesh;
+  for (std::size_t id = 0; id < count; ++id) {
+    const DemoBuilding::Element& element = hall.Elements()[id];
+    SCOPED_TRACE(element.Name + " " + std::to_string(id));
+    EXPECT_EQ(i3s[id][0].ElementId, std::to_string(id));
+    EXPECT_EQ(iModel[id][0].ElementId, std::to_string(id));
+    ExpectElement(i3s[id][0].Shape->Data(), element, false);
+    ExpectElement(iModel[id][0].Shape->Data(), element, false);
+    const ConvertedMesh& part = *byName.at(std::to_string(id));
+    ExpectElement(part.Shape->Data(), element, true);
+
+    using enum DemoBuilding::Finish;
+    const bool hasPicture = element.Surface != Steel && element.Surface != Glass;
+    ASSERT_EQ(part.Looks.size(), 1u);
+    EXPECT_EQ(part.Looks[0].Picture != nullptr, hasPicture);
+    ASSERT_EQ(i3s[id][0].Looks.size(), 1u);
+    EXPECT_EQ(i3s[id][0].Looks[0].Picture->Width(), 128);
+    if (element.Surface == Glass) {
+      EXPECT_NEAR(part.Looks[0].Tint.A, 0.35f, 0.01f);
+      EXPECT_NEAR(iModel[id][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
+    }
+  }
+  const auto whole = Convert(NodeOf(BimNodeType::I3sMesh, false), hall.I3sMesh(), hall.I3sTexture());
+  ASSERT_EQ(whole.size(), 1u);
+  EXPECT_EQ(whole[0][0].Shape->Data().Positions.size(), 3 * hall.TriangleCount());
+  EXPECT_EQ(whole[0][0].Shape->Data().Submeshes.size(), 4u);  // a look for each region
+}
+
+// One triangle, whose numbers are easy to follow.
+std::string SmallI3s(std::int32_t first = 0, std::int32_t last = 0) {
+  std::string mesh;
+  Append(mesh, std::array{3, 1});
+  for (int i = 0; i < 3; ++i) Append(mesh, Vector3(1 + i, 2, 3));
+  for (int i = 0; i < 3; ++i) Append(mesh, Vector3(0, 0, 1));
+  for (int i = 0; i < 3; ++i) Append(mesh, Vector2(0.25f, 0.25f));
+  for (int i = 0; i < 3; ++i) Append(mesh, std::array<std::uint8_t, 4>{255, 0, 51, 255});
+  Append(mesh, std::int64_t{77});
+  Append(mesh, std::array{first, last});
+  return mesh;
+}
+
+std::string SmallIModel(std::int32_t size = 168, std::int32_t indices = 3, std::int32_t vertices = 3,
+                        std::int32_t corner = 2) {
+  std::string model;
+  Append(model, size);
+  Append(model, std::int64_t{-5});
+  Append(model, std::array<std::uint8_t, 4>{0, 0, 255, 255});
+  Append(model, std::array{indices, vertices});
+  Append(model, std::array{0, 1, corner});
+  for (int i = 0; i < 3; ++i) Append(model, glm::dvec3(1, 2 + i, 3));
+  for (int i = 0; i < 3; ++i) Append(model, Vector3(0, 0, 1));
+  for (int i = 0; i < 3; ++i) Append(model, Vector2(0.25f, 0.75f));
+  return model;
+}
+
+std::string SmallGlb(const std::string& description, std::string binary = std::string(36, '\0')) {
+  std::string model = "glTF";
+  Append(model, std::array<std::uint32_t, 3>{2, 0, static_cast<std::uint32_t>(description.size())});
+  model += "JSON" + description;
+  Append(model, static_cast<std::uint32_t>(binary.size()));
+  model.append("BIN\0", 4);
+  return model + binary;
+}
+
+// A triangle, with what a case adds to its nodes, its mesh and its buffer.
+std::string Described(const std::string& nodes = R"({"mesh":0})", const std::string& accessor = "",
+                      const std::string& buffer = "", const std::string& more = "") {
+  return R"({"scenes":[{"nodes":[0]}],"nodes":[)" + nodes +
+         R"(],"meshes":[{"name":"M","primitives":[{"attributes":{"POSITION":0}}]}],"accessors":[{"bufferView":0,)" +
+         accessor + R"("componentType":5126,"count":3,"type":"VEC3"}],"bufferViews":[{"buffer":0,"byteLength":36}],)" +
+         R"("buffers":[{)" + buffer + R"("byteLength":36}])" + more + "}";
+}
+
+TEST(Formats, NumbersArriveWhereTheyBelong) {
+  BimNodeViewModel plain = NodeOf(BimNodeType::I3sMesh);
+  plain.Metadata.reset();
+  const auto i3s = Convert(plain, SmallI3s());
+  ASSERT_EQ(i3s.size(), 1u);
+  EXPECT_EQ(i3s[0][0].ElementId, "77");
+  const MeshData& stored = i3s[0][0].Shape->Data();
+  EXPECT_EQ(stored.Positions[0], Vector3(1, 3, 2));
+  EXPECT_EQ(stored.Normals[0], Vector3(0, 1, 0));
+  EXPECT_EQ(Vector2(stored.Uv0[0]), Vector2(0.25f, 0.75f));
+  EXPECT_EQ(stored.Colours[0], (Colour{1, 0, 0.2f, 1}));
+  EXPECT_EQ(stored.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
+  EXPECT_TRUE(i3s[0][0].Looks.empty());
+  EXPECT_TRUE(Convert(plain, SmallI3s(0, -1)).empty());  // an element without triangles
+
+  const auto iModel = Convert(NodeOf(BimNodeType::IModel), SmallIModel() + SmallIModel());
+  ASSERT_EQ(iModel.size(), 2u);
+  EXPECT_EQ(iModel[1][0].ElementId, "-5");
+  const MeshData& chunk = iModel[1][0].Shape->Data();
+  EXPECT_EQ(chunk.Positions[0], Vector3(1, 3, 2));
+  EXPECT_EQ(Vector2(chunk.Uv0[0]), Vector2(0.25f, 0.75f));
+  EXPECT_EQ(chunk.Colours[0], (Colour{0, 0, 1, 0}));
+  EXPECT_EQ(chunk.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
+  EXPECT_TRUE(Convert(NodeOf(BimNodeType::IModel), "").empty());
+}
+
+TEST(Formats, AGlbKeepsItsHierarchyAndNeedsNoMaterial) {
+  std::string binary;
+  for (const Vector3& corner : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, corner);
+  const auto chunks = Convert(NodeOf(BimNodeType::GlbModel),
+                              SmallGlb(Described(R"({"name":"top","translation":[1,2,3],"children":[1,2]},{"mesh":0},)"
+                                                 R"({"mesh":0,"matrix":[0,0,-2,0,0,2,0,0,2,0,0,0,5,6,7,1]})"),
+                                       binary));
+  ASSERT_EQ(chunks.size(), 1u);
+  ASSERT_EQ(chunks[0].size(), 3u);
+  const ConvertedMesh &top = chunks[0][0], &turned = chunks[0][1], &plain = chunks[0][2];
+  EXPECT_EQ(top.ElementId, "top");
+  EXPECT_EQ(top.Shape, nullptr);
+  EXPECT_EQ(top.Position, Vector3(-1, 2, 3));
+  EXPECT_EQ(plain.ElementId, "M");
+  EXPECT_EQ(plain.Parent, 0);
+  EXPECT_EQ(plain.Shape, turned.Shape);  // drawn together
+  EXPECT_EQ(plain.Shape->Data().Positions[0], Vector3(-1, 0, 0));
+  EXPECT_EQ(plain.Looks.at(0).Tint, WHITE);
+  EXPECT_TRUE(NearlyEqual(turned.Scale, Vector3(2)));
+  EXPECT_EQ(turned.Position, Vector3(-5, 6, 7));
+  // The file turns its x to -z, which is +x to -z here, seen from the other side.
+  EXPECT_TRUE(NearlyEqual(turned.Rotation * Vector3(-1, 0, 0), Vector3(0, 0, -1)));
+}
+
+TEST(Formats, WhatIsNotAsItShouldBeIsRefused) {
+  using enum BimNodeType;
+  const DemoBuilding hall(1);
+  std::string farAway = SmallI3s();
+  farAway.replace(8, 4, "\xFF\xFF\xFF\x7F");  // no number
+  std::string manyUses = SmallI3s();
+  for (int i = 0; i < 200; ++i) manyUses.insert(manyUses.size() - 8, SmallI3s().substr(116, 8));
+  std::string deep, loop = R"({"children":[1]},{"children":[0]})";
+  for (int i = 1; i <= 200; ++i) deep += (i > 1 ? "," : "") + (R"({"children":[)" + std::to_string(i) + "]}");
+
+  const struct {
+    const char* What;
+    BimNodeType Type;
+    std::string Bytes;
+  } cases[] = {
+      {"nothing but a header's half", I3sMesh, "1234"},
+      {"cut off", I3sMesh, hall.I3sMesh().substr(0, 5000)},
+      {"a count whose size overflows", I3sMesh, std::string("\xFC\xFF\xFF\x7F\1\0\0\0", 8) + std::string(200, 'x')},
+      {"a count below 0", I3sMesh, std::string("\xFD\xFF\xFF\xFF\1\0\0\0", 8) + std::string(200, 'x')},
+      {"a range behind the end", I3sMesh, SmallI3s(0, 1)},
+      {"a range before the start", I3sMesh, SmallI3s(-1, 0)},
+      {"a vertex that is no number", I3sMesh, farAway},
+      {"a chunk of size 0", IModel, SmallIModel(0)},
+      {"a chunk smaller than its header", IModel, SmallIModel(23)},
+      {"a size that does not fit", IModel, SmallIModel(160)},
+      {"indices below 0", IModel, SmallIModel(168, -3)},
+      {"a corner that is not there", IModel, SmallIModel(168, 3, 3, 3)},
+      {"a corner below 0", IModel, SmallIModel(168, 3, 3, -1)},
+      {"cut off behind the first element", IModel, SmallIModel() + SmallIModel().substr(0, 100)},
+      {"no glTF", GlbModel, std::string(200, 'x')},
+      {"cut off", GlbModel, hall.Glb().substr(0, 20000)},
+      {"no mesh 7", GlbModel, SmallGlb(Described(R"({"mesh":7})"))},
+      {"a part in itself", GlbModel, SmallGlb(Described(loop))},
+      {"nested without end", GlbModel, SmallGlb(Described(deep + ",{}"))},
+      {"a file of the phone", GlbModel, SmallGlb(Described(R"({"mesh":0})", "", R"("uri":"/etc/passwd",)"))},
+      {"vertices behind the end", GlbModel, SmallGlb(Described(R"({"mesh":0})", R"("byteOffset":4,)"))},
+      {"an offset that overflows", GlbModel, SmallGlb(Described(R"({"mesh":0})", R"("byteOffset":4294967295,)"))},
+      {"an unknown extension", GlbModel,
+       SmallGlb(Described(R"({"mesh":0})", "", "", R"(,"extensionsRequired":["packed"])"))},
+      {"a part at the end of the world", GlbModel, SmallGlb(Described(R"({"mesh":0,"translation":[1e30,0,0]})"))},
+  };
+  for (const auto& [what, type, bytes] : cases) {
+    BimNodeViewModel node = NodeOf(type);
+    node.Metadata.reset();
+    EXPECT_THROW(Convert(node, bytes), std::runtime_error) << what;
+  }
+  EXPECT_NO_THROW(Convert(NodeOf(GlbModel), SmallGlb(Described())));
+}
+
+TEST(Formats, PicturesOfOtherFilesAreLeftOut) {
+  SetConsoleLog(false);
+  const std::string material =
+      R"(,"materials":[{"pbrMetallicRoughness":{"baseColorTexture":{"index":0}}}],"textures":[{"source":0}],)"
+      R"("images":[{"uri":"file:///sdcard/secret.png"}])";
+  std::string description = Described(R"({"mesh":0})", "", "", material);
+  description.insert(description.find(R"("attributes")"), R"("material":0,)");
+  const auto chunks = Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(description));
+  EXPECT_EQ(chunks.at(0).at(0).Looks.at(0).Picture, nullptr);
+  EXPECT_NE(chunks[0][0].Shape, nullptr);
+  SetConsoleLog(true);
+}
+
+TEST(Formats, EachPartOfAPictureIsCutOnceAndNeverEmpty) {
+  Image image(64, 32, BLACK);
+  image.Set(16, 16, WHITE);
+  const auto encoded = Shared(EncodePng(image));
+  NodeTexture texture(encoded);
+  const struct {
+    Region Part;
+    int Width, Height;
+  } cases[] = {{{0, 0, 1, 1}, 64, 32},
+               {{0.25f, 0.5f, 0.5f, 1}, 16, 16},
+               {{0.5f, 1, 0.25f, 0.5f}, 16, 16},  // the same
+               {{1, 1, 1, 1}, 1, 1},
+               {{0.3f, 0.3f, 0.3f, 0.3f}, 1, 1}};
+  for (const auto& [part, width, height] : cases) {
+    const TexturePtr cut = texture.PartAt(part);
+    EXPECT_EQ(std::pair(cut->Width(), cut->Height()), std::pair(width, height));
+  }
+  EXPECT_EQ(texture.PartAt(cases[0].Part), texture.Whole());
+  EXPECT_EQ(texture.PartAt(cases[1].Part), texture.PartAt(cases[2].Part));
+  EXPECT_EQ(texture.PartAt(cases[1].Part)->Pixels().At(0, 0), WHITE);
+  EXPECT_EQ(NodeTexture::RoundToEven(3.6f), 4);
+  EXPECT_EQ(NodeTexture::RoundToEven(3.0f), 2);
+  EXPECT_EQ(NodeTexture::RoundToEven(5.4f), 4);
+  EXPECT_THROW(
+      {
+        for (int i = 0; i < 100; ++i) texture.PartAt({0, 0, 0.9f + 0.001f * static_cast<float>(i), 0.9f});
+      },
+      std::runtime_error);
+}
+
+}  // namespace
+}  // namespace plom

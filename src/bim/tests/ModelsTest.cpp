@@ -1,0 +1,192 @@
+// What the backend is asked for models, how their progress is told, and how their materials follow the shading.
+#include "BimApiClient.h"
+#include "BimDataProgressTracker.h"
+#include "BimModelsMaterialsManager.h"
+#include "OrganisationTest.h"
+#include "ShaderLibrary.h"
+
+namespace plom {
+namespace {
+
+class ModelsClientTest : public OrganisationTest {
+ protected:
+  template <class T>
+  const Async<T>& Finish(const Async<T>& asking) {
+    EXPECT_TRUE(Rig.RunUntil([&] { return asking.IsDone(); }));
+    return asking;
+  }
+  std::string LastRequest() const { return Server.Requests().back().Target; }
+
+  const BimApiClient Client{Server.Url(), SessionProperties()};
+  const std::string Pavilion = "pavilion";
+};
+
+TEST_F(ModelsClientTest, AsksForSourcesNodesAndElements) {
+  EXPECT_FALSE(Finish(Client.GetBimSourcesListAsync("acme", "north")).Result().empty());
+  EXPECT_EQ(LastRequest(), "/api/bim/acme/teams/north/sources?api-version=14.3");
+
+  const Guid layer = Company->Layers.front().Id, other = Company->Layers.back().Id;
+  const auto nodes =
+      Finish(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 120, {layer, other})).Result();
+  EXPECT_EQ(LastRequest(), Format("/api/bim/acme/teams/north/sources/models/nodes?api-version=14.3&latitude={0}"
+                                  "&longitude={1}&radiusInMeters=120&sceneLayers={2}&sceneLayers={3}",
+                                  Site.Latitude, Site.Longitude, layer, other));
+  ASSERT_EQ(nodes.size(), 1u);
+  const std::string id = nodes[0].CompositeId;
+  EXPECT_EQ(nodes[0].Type, BimNodeType::GlbModel);
+  EXPECT_EQ(nodes[0].LayerGroup, layer);
+  EXPECT_EQ(BimNodeViewModel::ParseCompositeId(id).Third, "pavilion");
+
+  const auto house = Run(Client.GetElementData("acme", "north", id, "house")).Result();
+  EXPECT_EQ(house.Attributes.at(0), (std::pair<std::string, std::string>("Name", "Pavilion")));
+  const auto unknown = Run(Client.GetElementData("acme", "north", id, "a/b c")).Result();
+  EXPECT_EQ(LastRequest(),
+            "/api/bim/acme/teams/north/nodes/" + PercentEncode(id) + "/elements/a%2Fb%20c?api-version=14.3");
+  EXPECT_EQ(unknown.Id, "a/b c");
+  EXPECT_TRUE(unknown.Attributes.empty());
+  Server.Fail({.Path = "/elements/", .Status = 500, .Times = 1});
+  EXPECT_TRUE(Run(Client.GetElementData("acme", "north", id, "404")).IsFaulted());
+
+  EXPECT_EQ(FailureOf([&] { Finish(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 1, {})).Result(); }),
+            "At least one 'sceneLayers' required");
+}
+
+TEST_F(ModelsClientTest, AMeshIsWhatTheServerAgreesToAndItsProgressEndsWithAll) {
+  const Guid layer = Company->Layers.front().Id;
+  const std::string id =
+      Finish(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 120, {layer})).Result().at(0).CompositeId;
+  std::vector<float> told;
+  const auto fetch = [&](std::stop_token stop = {}) {
+    told.clear();
+    return Client.GetNodeResourceAsync(
+        "acme", "north", id, BimNodeResourceType::Mesh,
+        [&](const std::string&, float share) {
+          EXPECT_TRUE(IsMainThread());
+          told.push_back(share);
+        },
+        stop);
+  };
+  EXPECT_TRUE(Finish(fetch()).Result()->starts_with("glTF"));
+  EXPECT_EQ(told.back(), 1);
+  EXPECT_TRUE(std::ranges::is_sorted(told));
+
+  Server.Fail({.Path = "/resource/", .IsCut = true, .Times = 1});
+  EXPECT_TRUE(Finish(fetch()).Result()->starts_with("glTF"));
+  EXPECT_EQ(Rig.Logged("(1 left)"), 1);
+  Server.Fail({.Path = "/resource/", .IsCut = true, .Times = 2});
+  EXPECT_EQ(FailureOf([&] { Finish(fetch()).Result(); }), "Connection timed out. Retry attempts exceed.");
+
+  const int before = Requested("/resource/");
+  Server.Fail({.Path = "/resource/", .Status = 503, .Times = 1});  // with a body that is no mesh
+  EXPECT_THROW(Finish(fetch()).Result(), RequestFailure);
+  EXPECT_EQ(Requested("/resource/"), before + 1);
+  Server.Fail({.Path = "/resource/", .DelaySeconds = 0.3, .Times = 1});
+  std::stop_source stop;
+  const auto cancelled = fetch(stop.get_token());
+  stop.request_stop();
+  EXPECT_THROW(Finish(cancelled).Result(), OperationCancelled);
+}
+
+TEST(ModelRecords, TellWhatANodeIs) {
+  const struct {
+    const char* Json;
+    bool HasTexture, HasRegions;
+    int Cull;
+  } cases[] = {
+      {R"({"NodeType":1,"CategoryName":"Doors","CullMode":2})", false, false, 2},
+      {R"({"NodeType":0,"MaterialDefinitions":{"CullFace":"back"}})", false, false, 2},
+      {R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true,"CullFace":"Back"}})", false, false, 0},
+      {R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true},"TextureDefinitions":{"Image":{"Size":32}}})",
+       false, true, 0},
+      {R"({"NodeType":0,"TextureDefinitions":{"Image":{"Size":33}}})", true, false, 0},
+  };
+  for (const auto& [json, hasTexture, hasRegions, cull] : cases) {
+    const auto metadata = FromJson<BimNodeMetadataViewModel>(json);
+    EXPECT_EQ(metadata.HasTexture(), hasTexture) << json;
+    EXPECT_EQ(metadata.HasRegions(), hasRegions) << json;
+    EXPECT_EQ(metadata.GetCullType(), cull) << json;
+  }
+  EXPECT_THROW(FromJson<BimNodeMetadataViewModel>(R"({"NodeType":2,"CullMode":3})").GetCullType(), std::out_of_range);
+
+  const std::string source = Guid::New().Text();
+  EXPECT_EQ(BimNodeViewModel::ParseCompositeId(source + "|a|b|c|d").Fourth, "c");
+  EXPECT_EQ(FailureOf([&] { BimNodeViewModel::ParseCompositeId(source + "||b|c"); }),
+            "Can't parse node composite id " + source + "||b|c");
+  EXPECT_EQ(FailureOf([] { BimNodeViewModel::ParseCompositeId(""); }), "compositeId");
+}
+
+TEST(ModelProgress, IsWholeOnceAllSourcesAreKnownAndAllNodesHaveEnded) {
+  const auto nodes = [](const std::vector<std::string>& ids) {
+    std::vector<BimNodeViewModel> made(ids.size());
+    for (std::size_t i = 0; i < ids.size(); ++i) made[i].CompositeId = ids[i];
+    return made;
+  };
+  const auto hub = std::make_shared<MessageHub>();
+  BimDataProgressTracker whole(hub);
+  std::vector<float> told;
+  std::string events;
+  const auto telling = whole.OnProgressChanged.Subscribe([&](float share) { told.push_back(share); });
+  const auto ending = whole.OnCompleted.Subscribe([&] { events += "completed "; });
+
+  const auto first = whole.CreateSourceTracker({.Slug = "a"}, nodes({"1", "2"}));
+  const auto failing = first->OnIssueOccured.Subscribe([&] { events += "issue "; });
+  hub->Publish(BimNodeChunksCountCalculatedMessage{"1", 4});
+  first->TrackNodeLoadProgress("1", 0.5f);
+  hub->Publish(BimNodeChunkRenderedMessage{"1"});
+  hub->Publish(BimNodeChunkRenderedMessage{"of another source"});
+  EXPECT_FLOAT_EQ(first->LoadProgress(), 0.25f);
+  EXPECT_FLOAT_EQ(first->RenderProgress(), 0.125f);
+  hub->Publish(BimNodeEndedMessage{"1", true});
+  first->ForceComplete("2");
+  EXPECT_TRUE(first->IsLoadCompleted() && first->IsRenderCompleted());
+  EXPECT_EQ(events, "issue ");  // another source may still answer
+
+  const auto second = whole.CreateSourceTracker({.Slug = "b"}, nodes({"3"}));
+  const auto third = whole.CreateSourceTracker({.Slug = "c"}, nodes({"4"}));
+  whole.CompleteSetup();
+  EXPECT_FLOAT_EQ(told.back(), 1 / 3.0f);
+  second->CancelLoad();
+  EXPECT_FLOAT_EQ(told.back(), 0.5f);
+  EXPECT_EQ(whole.GetSourceTracker("b"), nullptr);
+  third->ForceComplete("4");
+  EXPECT_EQ(told.back(), 1);
+  whole.CancelLoad();
+  EXPECT_EQ(events, "issue completed ");
+
+  BimDataProgressTracker empty(hub);
+  empty.CompleteSetup();
+  EXPECT_TRUE(empty.IsCompleted());
+}
+
+TEST(ModelMaterials, AreSharedFollowTheShadingAndGoWithWhatUsesThem) {
+  BimModelsMaterialsManager materials(Material("Standard"), DefaultShadingModes());
+  BimNodeViewModel node, full;
+  full.ShowFullModel = true;
+  full.Metadata = FromJson<BimNodeMetadataViewModel>(R"({"NodeType":1,"CullMode":1})");
+  const MaterialPtr plain = materials.GetMaterialForModel(node, {});
+  EXPECT_EQ(plain, materials.GetMaterialForModel(node, {}));
+  const MaterialPtr red = materials.GetMaterialForModel(full, {{1, 0, 0, 1}});
+  EXPECT_EQ(red->MainColour(), (Colour{1, 0, 0, 1}));
+  EXPECT_TRUE(red->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
+  EXPECT_FALSE(plain->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
+  EXPECT_EQ(red->CurrentLook().Cull, 1);
+
+  for (const auto& [type, name] : EnumEntries<SurfaceShadingType>()) {
+    materials.ChangeShadingMode(type);
+    const MaterialPtr later = materials.GetMaterialForModel(node, {{0, 1, 0, 1}});
+    EXPECT_EQ(plain->Shader(), later->Shader());
+    if (type == SurfaceShadingType::Grid) {
+      EXPECT_NE(plain->GetTexture("_PatternTexture"), nullptr);
+      EXPECT_EQ(plain->GetTexture("_PatternTexture"), later->GetTexture("_PatternTexture"));
+    }
+    EXPECT_NE(later->CurrentLook().Shader->Fragment, DescribeShader("Standard").Fragment) << name;  // it is there
+  }
+  EXPECT_EQ(red->MainColour(), (Colour{1, 0, 0, 1}));
+  EXPECT_EQ(red.use_count(), 1);
+
+  EXPECT_THROW(BimModelsMaterialsManager(Material("Standard"), {{SurfaceShadingType::Plain, "Standard"}}),
+               std::invalid_argument);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,320 @@
+#include "DemoBuilding.h"
+
+#include <numbers>
+
+#include "Image.h"
+#include "Json.h"
+
+namespace plom {
+namespace {
+
+constexpr int BAY = 3, EAVES = 6, SIDES = 12, RINGS = 6;
+constexpr int TILE = 128;  // pixels of a picture's side
+
+Colour ColourOf(DemoBuilding::Finish finish) {
+  switch (finish) {
+    case DemoBuilding::Finish::Tiles: return {0.72f, 0.74f, 0.76f, 1};
+    case DemoBuilding::Finish::Bricks: return {0.71f, 0.36f, 0.27f, 1};
+    case DemoBuilding::Finish::Wood: return {0.65f, 0.46f, 0.28f, 1};
+    case DemoBuilding::Finish::Steel: return {0.82f, 0.85f, 0.88f, 1};
+    default: return {0.55f, 0.78f, 0.86f, 0.35f};
+  }
+}
+
+// What covers a metre; none where the colour says all.
+constexpr int PICTURES = 3;
+bool HasPicture(DemoBuilding::Finish finish) { return static_cast<int>(finish) < PICTURES; }
+
+Image PictureOf(DemoBuilding::Finish finish) {
+  const Colour colour = ColourOf(finish), joint = Mix(colour, WHITE, 0.55f);
+  Image image(TILE, TILE, colour);
+  for (int y = 0; y < TILE; ++y)
+    for (int x = 0; x < TILE; ++x) {
+      const int row = y / (TILE / 8);
+      const bool isJoint = finish == DemoBuilding::Finish::Tiles ? x % (TILE / 2) < 3 || y % (TILE / 2) < 3
+                           : finish == DemoBuilding::Finish::Bricks
+                               ? y % (TILE / 8) < 2 || (x + row % 2 * TILE / 8) % (TILE / 4) < 2
+                               : y % (TILE / 4) < 2;
+      if (isJoint) image.Set(x, y, finish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : joint);
+    }
+  return image;
+}
+
+// ---- shapes ----
+
+std::uint32_t AddVertex(MeshData& mesh, const Vector3& place, const Vector3& normal, const Vector2& metres) {
+  mesh.Positions.push_back(place);
+  mesh.Normals.push_back(normal);
+  mesh.Uv0.emplace_back(metres, 0, 0);
+  return static_cast<std::uint32_t>(mesh.Positions.size() - 1);
+}
+
+void AddQuad(MeshData& mesh, const std::array<std::uint32_t, 4>& corners) {
+  const auto [a, b, c, d] = corners;
+  mesh.Indices().insert(mesh.Indices().end(), {a, b, c, a, c, d});
+}
+
+void AddFace(MeshData& mesh, const Vector3& corner, const Vector3& along, const Vector3& up) {
+  const Vector3 normal = glm::normalize(glm::cross(along, up));
+  const float width = glm::length(along), height = glm::length(up);
+  AddQuad(mesh, {AddVertex(mesh, corner, normal, {0, 0}), AddVertex(mesh, corner + along, normal, {width, 0}),
+                 AddVertex(mesh, corner + along + up, normal, {width, height}),
+                 AddVertex(mesh, corner + up, normal, {0, height})});
+}
+
+void AddCuboid(MeshData& mesh, const Vector3& low, const Vector3& high) {
+  const Vector3 size = high - low, x(size.x, 0, 0), y(0, size.y, 0), z(0, 0, size.z);
+  AddFace(mesh, low + x, y, z);
+  AddFace(mesh, low + y, -y, z);
+  AddFace(mesh, low + x + y, -x, z);
+  AddFace(mesh, low, x, z);
+  AddFace(mesh, low + z, x, y);
+  AddFace(mesh, low + y, x, -y);
+}
+
+// Rings of vertices, each from a function of its number and the angle: place and normal.
+template <class VertexAt>
+void AddRings(MeshData& mesh, int rings, VertexAt vertexAt) {
+  const auto first = static_cast<std::uint32_t>(mesh.Positions.size());
+  constexpr std::uint32_t ROW = SIDES + 1;
+  for (int ring = 0; ring <= rings; ++ring)
+    for (int side = 0; side <= SIDES; ++side) {
+      const auto [place, normal] = vertexAt(ring, 2 * std::numbers::pi_v<float> * static_cast<float>(side) / SIDES);
+      AddVertex(mesh, place, normal, {static_cast<float>(side) / SIDES, ring});
+    }
+  for (std::uint32_t ring = 0; ring < static_cast<std::uint32_t>(rings); ++ring)
+    for (std::uint32_t side = 0; side < SIDES; ++side) {
+      const std::uint32_t corner = first + ring * ROW + side;
+      AddQuad(mesh, {corner, corner + 1, corner + ROW + 1, corner + ROW});
+    }
+}
+
+void AddTube(MeshData& mesh, const Vector3& from, const Vector3& to, float radius) {
+  const Vector3 axis = glm::normalize(to - from);
+  const Vector3 right = glm::normalize(glm::cross(std::abs(axis.z) < 0.9f ? Vector3(0, 0, 1) : Vector3(1, 0, 0), axis));
+  const Vector3 up = glm::cross(axis, right);
+  AddRings(mesh, 1, [&](int ring, float angle) {
+    const Vector3 normal = right * std::cos(angle) + up * std::sin(angle);
+    return std::pair((ring == 0 ? from : to) + normal * radius, normal);
+  });
+}
+
+void AddBall(MeshData& mesh, const Vector3& centre, float radius) {
+  AddRings(mesh, RINGS, [&](int ring, float angle) {
+    const float height = std::numbers::pi_v<float> * (static_cast<float>(ring) / RINGS - 0.5f);
+    const Vector3 normal(std::cos(height) * std::cos(angle), std::cos(height) * std::sin(angle), std::sin(height));
+    return std::pair(centre + normal * radius, normal);
+  });
+}
+
+template <class T>
+void Append(std::string& bytes, const T& value) {
+  bytes.append(reinterpret_cast<const char*>(&value), sizeof(value));
+}
+
+std::array<std::uint8_t, 4> BytesOf(Colour colour) {
+  const auto byte = [](float share) { return static_cast<std::uint8_t>(std::lround(share * 255)); };
+  return {byte(colour.R), byte(colour.G), byte(colour.B), byte(colour.A)};
+}
+
+}  // namespace
+
+// ---- the hall ----
+
+DemoBuilding::DemoBuilding(int length) {
+  const auto north = static_cast<float>(WIDTH), top = static_cast<float>(EAVES);
+  for (int i = 0; i < length; i += BAY) {
+    const auto west = static_cast<float>(i), east = static_cast<float>(std::min(i + BAY, length));
+    AddBox("Floor", Finish::Tiles, {west, 0, -0.3f}, {east, north, 0});
+    for (const float wall : {0.0f, north - 0.3f}) {
+      AddBox("Wall", Finish::Bricks, {west, wall, 0}, {east, wall + 0.3f, 1});
+      AddBox("Window", Finish::Glass, {west + 0.1f, wall + 0.13f, 1}, {east - 0.1f, wall + 0.17f, top - 0.3f});
+      MeshData& frame = Add("Window frame", Finish::Steel).Shape;
+      for (const float post : {west, (west + east) / 2 - 0.05f, east - 0.1f})
+        AddCuboid(frame, {post, wall + 0.1f, 1}, {post + 0.1f, wall + 0.2f, top - 0.3f});
+      AddBox("Beam", Finish::Steel, {west, wall, top - 0.3f}, {east, wall + 0.3f, top});
+    }
+    for (const float row : {3.0f, north - 3}) {
+      AddTube(Add("Column", Finish::Steel).Shape, {west + 0.5f, row, 0}, {west + 0.5f, row, top}, 0.15f);
+      MeshData& bench = Add("Bench", Finish::Wood).Shape;
+      AddCuboid(bench, {west + 1, row - 0.25f, 0.4f}, {east - 0.4f, row + 0.25f, 0.46f});
+      for (const float leg : {west + 1.1f, east - 0.6f})
+        AddCuboid(bench, {leg, row - 0.2f, 0}, {leg + 0.08f, row + 0.2f, 0.4f});
+    }
+  }
+  for (const float end : {0.0f, static_cast<float>(length) - 0.3f}) {  // with a gate in the middle
+    AddBox("Wall", Finish::Bricks, {end, 0.3f, 0}, {end + 0.3f, north / 2 - 2, top});
+    AddBox("Wall", Finish::Bricks, {end, north / 2 + 2, 0}, {end + 0.3f, north - 0.3f, top});
+    AddBox("Lintel", Finish::Steel, {end, north / 2 - 2, 3}, {end + 0.3f, north / 2 + 2, top});
+  }
+  for (int east = 0; east < length; ++east) AddRoof(east);
+}
+
+DemoBuilding::Element& DemoBuilding::Add(std::string name, Finish surface) {
+  return _elements.emplace_back(Element{std::move(name), surface, {}});
+}
+
+void DemoBuilding::AddBox(std::string name, Finish surface, const Vector3& low, const Vector3& high) {
+  AddCuboid(Add(std::move(name), surface).Shape, low, high);
+}
+
+// Two grids of a metre's width above each other, held together by slanting tubes.
+void DemoBuilding::AddRoof(int east) {
+  constexpr float TUBE = 0.025f, BALL = 0.06f;
+  MeshData& roof = Add("Roof frame", Finish::Steel).Shape;
+  const auto upper = [&](int i, int j) { return Vector3(east + i, j, EAVES + 0.9f); };
+  const auto lower = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES + 0.2f); };
+  for (int j = 0; j <= WIDTH; ++j) {
+    AddBall(roof, upper(0, j), BALL);
+    AddTube(roof, upper(0, j), upper(1, j), TUBE);
+    if (j == WIDTH) break;
+    AddTube(roof, upper(0, j), upper(0, j + 1), TUBE);
+    AddBall(roof, lower(0, j), BALL);
+    AddTube(roof, lower(0, j), lower(1, j), TUBE);
+    if (j + 1 < WIDTH) AddTube(roof, lower(0, j), lower(0, j + 1), TUBE);
+    for (const int i : {0, 1})
+      for (const int k : {0, 1}) AddTube(roof, lower(0, j), upper(i, j + k), TUBE);
+  }
+}
+
+std::size_t DemoBuilding::TriangleCount() const {
+  std::size_t count = 0;
+  for (const Element& element : _elements) count += element.Shape.Indices().size() / 3;
+  return count;
+}
+
+// ---- the formats ----
+
+std::string DemoBuilding::I3sMesh() const {
+  constexpr std::uint16_t HALF = 32768, FULL = 65535;
+  std::string positions, normals, places, colours, regions, ids, ranges;
+  std::int32_t triangles = 0;
+  for (std::size_t id = 0; id < _elements.size(); ++id) {
+    const Element& element = _elements[id];
+    const int picture = std::min(static_cast<int>(element.Surface), PICTURES);  // the last one is white
+    const std::uint16_t left = picture % 2 == 0 ? 0 : HALF, top = picture / 2 == 0 ? 0 : HALF;
+    const std::array<std::uint16_t, 4> region{left, top, left == 0 ? HALF : FULL, top == 0 ? HALF : FULL};
+    const auto colour = BytesOf(HasPicture(element.Surface) ? WHITE : ColourOf(element.Surface));
+    for (const std::uint32_t index : element.Shape.Indices()) {
+      Append(positions, element.Shape.Positions[index]);
+      Append(normals, element.Shape.Normals[index]);
+      Append(places, Vector2(element.Shape.Uv0[index]));
+      Append(colours, colour);
+      Append(regions, region);
+    }
+    const auto count = static_cast<std::int32_t>(element.Shape.Indices().size() / 3);
+    Append(ids, static_cast<std::int64_t>(id));
+    Append(ranges, std::array{triangles, triangles + count - 1});
+    triangles += count;
+  }
+  std::string mesh;
+  Append(mesh, std::array{3 * triangles, static_cast<std::int32_t>(_elements.size())});
+  for (const std::string& part : {positions, normals, places, colours, regions, ids, ranges}) mesh += part;
+  return mesh;
+}
+
+std::string DemoBuilding::I3sTexture() const {
+  Image atlas(2 * TILE, 2 * TILE, WHITE);
+  for (int picture = 0; picture < PICTURES; ++picture) {
+    const Image tile = PictureOf(static_cast<Finish>(picture));
+    const int left = picture % 2 * TILE, bottom = picture / 2 == 0 ? TILE : 0;
+    for (int y = 0; y < TILE; ++y)
+      for (int x = 0; x < TILE; ++x) atlas.Set(left + x, bottom + y, tile.At(x, y));
+  }
+  return EncodePng(atlas);
+}
+
+std::string DemoBuilding::IModel() const {
+  constexpr std::size_t HEADER = 24, INDEX = 4, VERTEX = 44;
+  std::string model;
+  for (std::size_t id = 0; id < _elements.size(); ++id) {
+    const MeshData& shape = _elements[id].Shape;
+    auto colour = BytesOf(ColourOf(_elements[id].Surface));
+    colour[3] = static_cast<std::uint8_t>(255 - colour[3]);
+    const std::size_t indices = shape.Indices().size(), vertices = shape.Positions.size();
+    Append(model, static_cast<std::int32_t>(HEADER + indices * INDEX + vertices * VERTEX));
+    Append(model, static_cast<std::int64_t>(id));
+    Append(model, colour);
+    Append(model, std::array{static_cast<std::int32_t>(indices), static_cast<std::int32_t>(vertices)});
+    for (const std::uint32_t index : shape.Indices()) Append(model, index);
+    for (const Vector3& place : shape.Positions) Append(model, glm::dvec3(place));
+    for (const Vector3& normal : shape.Normals) Append(model, normal);
+    for (const Vector4& place : shape.Uv0) Append(model, Vector2(place));
+  }
+  return model;
+}
+
+std::string DemoBuilding::Glb() const {
+  const auto turned = [](const Vector3& place) { return Vector3(place.x, place.z, -place.y); };
+  std::string binary, views, accessors, nodes, meshes, materials, images, textures;
+  std::size_t viewCount = 0;
+  const auto addView = [&](const std::string& bytes) {
+    views += Format(R"({0}{{"buffer":0,"byteOffset":{1},"byteLength":{2}}})", views.empty() ? "" : ",", binary.size(),
+                    bytes.size());
+    binary += bytes;
+    binary.resize((binary.size() + 3) / 4 * 4);
+    return viewCount++;
+  };
+  for (std::size_t id = 0; id < _elements.size(); ++id) {
+    const MeshData& shape = _elements[id].Shape;
+    std::string positions, normals, places, indices;
+    Vector3 low = turned(shape.Positions.front()), high = low;
+    for (const Vector3& place : shape.Positions) {
+      Append(positions, turned(place));
+      low = glm::min(low, turned(place));
+      high = glm::max(high, turned(place));
+    }
+    for (const Vector3& normal : shape.Normals) Append(normals, turned(normal));
+    for (const Vector4& place : shape.Uv0) Append(places, Vector2(place));
+    for (const std::uint32_t index : shape.Indices()) Append(indices, index);
+    const char* comma = id == 0 ? "" : ",";
+    accessors += Format(
+        R"({0}{{"bufferView":{1},"componentType":5126,"count":{2},"type":"VEC3","min":[{3},{4},{5}],"max":[{6},{7},{8}]}},)",
+        comma, addView(positions), shape.Positions.size(), low.x, low.y, low.z, high.x, high.y, high.z);
+    accessors += Format(R"({{"bufferView":{0},"componentType":5126,"count":{1},"type":"VEC3"}},)", addView(normals),
+                        shape.Positions.size());
+    accessors += Format(R"({{"bufferView":{0},"componentType":5126,"count":{1},"type":"VEC2"}},)", addView(places),
+                        shape.Positions.size());
+    accessors += Format(R"({{"bufferView":{0},"componentType":5125,"count":{1},"type":"SCALAR"}})", addView(indices),
+                        shape.Indices().size());
+    meshes += Format(
+        R"({0}{{"primitives":[{{"attributes":{{"POSITION":{1},"NORMAL":{2},"TEXCOORD_0":{3}}},"indices":{4},"material":{5}}}]}})",
+        comma, 4 * id, 4 * id + 1, 4 * id + 2, 4 * id + 3, static_cast<int>(_elements[id].Surface));
+    nodes += Format(R"({0}{{"name":"{1}","mesh":{1}}})", comma, id);
+  }
+  for (int surface = 0; surface <= static_cast<int>(Finish::Glass); ++surface) {
+    const char* comma = surface == 0 ? "" : ",";
+    const auto finish = static_cast<Finish>(surface);
+    if (HasPicture(finish)) {
+      images +=
+          Format(R"({0}{{"bufferView":{1},"mimeType":"image/png"}})", comma, addView(EncodePng(PictureOf(finish))));
+      textures += Format(R"({0}{{"source":{1}}})", comma, surface);
+      materials += Format(R"({0}{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{1}}}}}}})", comma, surface);
+      continue;
+    }
+    const auto linear = [](float gamma) { return std::pow(gamma, 2.2f); };
+    const Colour colour = ColourOf(finish);
+    materials +=
+        Format(R"({0}{{"pbrMetallicRoughness":{{"baseColorFactor":[{1},{2},{3},{4}]}},"alphaMode":"{5}"}})", comma,
+               linear(colour.R), linear(colour.G), linear(colour.B), colour.A, colour.A < 1 ? "BLEND" : "OPAQUE");
+  }
+  std::vector<std::string> roots;
+  for (std::size_t id = 0; id < _elements.size(); ++id) roots.push_back(std::to_string(id));
+  std::string scene = Format(
+      R"({{"asset":{{"version":"2.0"}},"scene":0,"scenes":[{{"nodes":[{0}]}}],"nodes":[{1}],"meshes":[{2}],"materials":[{3}],)"
+      R"("textures":[{4}],"images":[{5}],"accessors":[{6}],"bufferViews":[{7}],"buffers":[{{"byteLength":{8}}}]}})",
+      Join(roots, ","), nodes, meshes, materials, textures, images, accessors, views, binary.size());
+  scene.resize((scene.size() + 3) / 4 * 4, ' ');
+
+  constexpr std::uint32_t VERSION = 2, HEADER = 12, CHUNK_HEADER = 8;
+  std::string model = "glTF";
+  Append(model, VERSION);
+  Append(model, static_cast<std::uint32_t>(HEADER + 2 * CHUNK_HEADER + scene.size() + binary.size()));
+  Append(model, static_cast<std::uint32_t>(scene.size()));
+  model += "JSON" + scene;
+  Append(model, static_cast<std::uint32_t>(binary.size()));
+  model.append("BIN\0", 4);
+  return model + binary;
+}
+
+}  // namespace plom

@@ -1,0 +1,39 @@
+// A station hall as its planners have it, in each format in which the backend sends models. Its roof of tubes and balls
+// alone has some 200,000 triangles.
+#pragma once
+
+#include "Mesh.h"
+
+namespace plom {
+
+class DemoBuilding {
+ public:
+  static constexpr int FULL_LENGTH = 30;  // metres to the east, of which each costs 7,000 triangles
+  static constexpr int WIDTH = 15;        // metres to the north
+
+  explicit DemoBuilding(int length = FULL_LENGTH);
+
+  enum class Finish { Tiles, Bricks, Wood, Steel, Glass };
+  struct Element {
+    std::string Name;
+    Finish Surface;
+    MeshData Shape;  // x east, y north, z up of the hall's south-western corner; against the clock from outside
+  };
+  // An element's id is its place in the list.
+  const std::vector<Element>& Elements() const { return _elements; }
+  std::size_t TriangleCount() const;
+
+  std::string I3sMesh() const;  // with regions
+  std::string I3sTexture() const;
+  std::string IModel() const;
+  std::string Glb() const;  // x east, y up, z south
+
+ private:
+  Element& Add(std::string name, Finish surface);
+  void AddBox(std::string name, Finish surface, const Vector3& low, const Vector3& high);
+  void AddRoof(int east);
+
+  std::vector<Element> _elements;
+};
+
+}  // namespace plom

@@ -1,0 +1,129 @@
+// Buildings' models in the scene: where they stand, what a tap does, and what happens when they do not come.
+#include "BimModelsLoader.h"
+#include "GpsUtils.h"
+#include "PlacemarkMobileClicker.h"
+#include "Renderer.h"
+#include "SceneRig.h"
+
+namespace plom {
+namespace {
+
+class ModelsTest : public SceneTest {
+ protected:
+  // The pavilion, which stands near the site; or none.
+  SceneObject* House() const { return FindDeepChild(Scene->GetEllipsoidalBimContainer(), "house"); }
+  int Containers() const { return GetChildrenCount(Scene->GetEllipsoidalBimContainer()); }
+  std::vector<Guid> ActiveLayers() const {
+    return SingletonOf<SceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  }
+  // Tells whether the load has come to an end.
+  std::shared_ptr<bool> LoadModels() const {
+    const auto isDone = std::make_shared<bool>(false);
+    Models->LoadModelsAsync(Company->Slug, Company->TeamSlug, Site, ActiveLayers(), [isDone] { *isDone = true; });
+    return isDone;
+  }
+  void Finish(const std::shared_ptr<bool>& isDone) {
+    EXPECT_TRUE(Rig.RunUntil([&] { return *isDone; }));
+    Rig.RunFrames();
+  }
+
+  const Ref<BimModelsLoader> Models = &SingletonOf<BimModelsLoader>();
+};
+
+TEST_F(ModelsTest, AModelStandsAtItsPlaceAndAnswersToATap) {
+  ASSERT_TRUE(Load());
+  SceneObject* house = House();
+  ASSERT_NE(house, nullptr);
+  const SceneObject& container = *house->Parent();
+  EXPECT_NEAR(container.LocalPosition().x, 12, 0.01f);
+  EXPECT_NEAR(container.LocalPosition().z, -14, 0.01f);
+  const Vector3 ground = Scene->GetLandscape().GetSurfacePoint(container.Position());
+  EXPECT_NEAR(container.Position().y, ground.y, 0.05f);  // as exact as the terrain's grid
+
+  house->Get<PlacemarkMobileClicker>()->OnInputClicked();
+  const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentBimModel();
+  ASSERT_TRUE(selected);
+  EXPECT_EQ(selected->PlacemarkViewModel->Id, "house");
+  EXPECT_EQ(selected->PlacemarkViewModel->ExternalId, container.Name());
+  SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
+
+  Scene->ChangeSurfaceShadingType(SurfaceShadingType::Wireframe);
+  EXPECT_EQ(house->Get<MeshRenderer>()->SharedMaterial()->Shader(), "Wireframe");
+
+  const std::vector<Guid> layers = ActiveLayers();
+  auto& choice = SingletonOf<SceneLayersManager>();
+  choice.SetActiveLayersForGroup(LayersGroup::All, {layers.begin() + 1, layers.end()});
+  EXPECT_FALSE(house->IsActive());
+  Scene->DisableScene();
+  choice.SetActiveLayersForGroup(LayersGroup::All, layers);
+  Scene->EnableScene();
+  EXPECT_TRUE(house->IsActive());
+}
+
+TEST_F(ModelsTest, WhateverFailsEndsTheLoadAndIsTriedAgain) {
+  const struct {
+    DemoServer::Fault Fault;
+    const char* Logged;
+  } cases[] = {
+      {{.Path = "/sources?", .Status = 500}, "Unable to load bim sources for company acme, team north."},
+      {{.Path = "/sources/models/nodes", .Status = 500}, "Data source models."},
+      {{.Path = "/resource/Mesh", .Status = 500}, "Unable to load nodes for company acme, team north. Node "},
+      {{.Path = "/resource/Mesh", .IsGarbled = true}, "Unable to load nodes for company acme, team north. Node "},
+      {{.Path = "/resource/Mesh", .IsCut = true}, "Retry attempts exceed."}};
+  for (const auto& [fault, logged] : cases) {
+    SCOPED_TRACE(logged);
+    Rig.ClearLog();
+    Server.Fail(fault);
+    Finish(LoadModels());
+    EXPECT_GE(Rig.Logged(logged), 1);
+    EXPECT_EQ(Containers(), 0);
+    Server.Mend();
+    Finish(LoadModels());
+    EXPECT_NE(House(), nullptr);
+    Models->ClearAllModels();
+    Rig.RunFrames();
+    EXPECT_EQ(Containers(), 0);
+  }
+}
+
+TEST_F(ModelsTest, ANodeIsFetchedOnceHoweverManyLoadsAskForIt) {
+  Server.Fail({.Path = "/resource/", .DelaySeconds = 0.2});
+  const auto first = LoadModels(), second = LoadModels();
+  Finish(first);
+  Finish(second);
+  Finish(LoadModels());
+  EXPECT_EQ(Requested("/resource/Mesh"), 1);
+  EXPECT_EQ(Containers(), 1);
+
+  const int queries = Requested("/sources/models/nodes");
+  const std::vector<Guid> layers = ActiveLayers();
+  auto& choice = SingletonOf<SceneLayersManager>();
+  choice.SetActiveLayersForGroup(LayersGroup::All, {layers.begin() + 1, layers.end()});
+  choice.SetActiveLayersForGroup(LayersGroup::All, layers);
+  EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/sources/models/nodes") > queries; }));
+  Rig.RunFrames(30);
+  EXPECT_EQ(Requested("/sources/models/nodes"), queries + 1);  // however many loads there were before
+}
+
+TEST_F(ModelsTest, WhatWasOnItsWayDoesNotComeAfterTheSceneWasCleared) {
+  for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"}) {
+    SCOPED_TRACE(path);
+    Server.Fail({.Path = path, .DelaySeconds = 0.3});
+    const int before = Requested(path) + Server.DelayedRequests();
+    const auto isDone = LoadModels();
+    EXPECT_TRUE(Rig.RunUntil([&] { return Requested(path) + Server.DelayedRequests() > before; }));
+    Scene->CleanScene();
+    Finish(isDone);
+    Server.Mend();
+    Rig.RunFrames(60);
+    EXPECT_EQ(Containers(), 0);
+    const int asked = Requested("/sources?");
+    Finish(LoadModels());
+    EXPECT_EQ(Requested("/sources?"), asked + 1);  // another company may have others
+    EXPECT_EQ(Containers(), 1);
+    Scene->CleanScene();
+  }
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,165 @@
+#include "BimProgressDetailsController.h"
+
+#include "Clock.h"
+#include "Localisation.h"
+
+namespace plom {
+namespace {
+
+constexpr float STRIP_HEIGHT = 4, RUNNER_WIDTH = 60, ROW_HEIGHT = TOUCH_SIZE + 2 * STRIP_HEIGHT;
+constexpr Colour STRIP_COLOUR{1, 1, 1, 0.2f}, LOADING_COLOUR = WHITE, WARNING_STRIP_COLOUR{1, 0.8f, 0.133f, 1},
+                                              RENDERING_COLOUR{0, 0.66666f, 1, 1}, SUCCESS_COLOUR{0.4f, 0.8f, 0.2f, 1},
+                                              CANCEL_COLOUR{0.93f, 0.13f, 0.2f, 1};
+
+const char* CaptionOf(BimSourceType type) {
+  switch (type) {
+    case BimSourceType::SceneService: return "ArcGIS";
+    case BimSourceType::Kml: return "KML";
+    case BimSourceType::IModel: return "IModel";
+    case BimSourceType::Bim360: return "BIM360";
+    case BimSourceType::ModelFile: return "Model File";
+  }
+  return "";
+}
+
+TextGraphic& AddLine(SceneObject& row, std::string name, TextRole role, float top, TextAlignment alignment) {
+  auto& text = AddText(row, std::move(name), "", FormatOf(role, Ground::Glass, alignment));
+  RectOf(text.Object())
+      .SetAnchors({0, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetOffsetMin({0, -top - 26})
+      .SetOffsetMax({-TOUCH_SIZE, -top});
+  return text;
+}
+
+void BuildRow(SceneObject& row) {
+  row.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
+  auto& controller = row.Add<BimDataSourceProgressController>();
+  controller.SlugText = &AddLine(row, "Slug", TextRole::Heading, 4, TextAlignment::Left);
+  controller.TypeText = &AddLine(row, "Type", TextRole::Note, 4, TextAlignment::Right);
+  controller.StateText = &AddLine(row, "State", TextRole::Note, 30, TextAlignment::Left);
+  auto& button = AddIconButton(row, "Cancel", ICON_CLOSE, Ground::Glass);
+  RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
+  button.Clicked.AddListener(&controller, &BimDataSourceProgressController::Cancel);
+  controller.IconButton = &button;
+  controller.Icon = button.Object().FindChild("Icon")->Get<ImageGraphic>();
+
+  const auto [background, fill] = AddProgressStrip(row, "Strip", 0);
+  RectOf(background.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetAnchoredPosition({0, 0});
+  controller.BackgroundImage = &background;
+  controller.ProgressImage = &fill;
+  controller.RunnerImage = &AddImage(background.Object(), "Runner");
+  RectOf(controller.RunnerImage->Object()).Place({0, 0.5f}, {RUNNER_WIDTH, STRIP_HEIGHT});
+  controller.RunnerImage->Object().Add<Runner>();
+}
+
+}  // namespace
+
+ProgressStrip AddProgressStrip(SceneObject& parent, std::string name, float margin) {
+  auto& background = AddImage(parent, std::move(name), STRIP_COLOUR);
+  RectOf(background.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({-2 * margin, STRIP_HEIGHT});
+  auto& fill = AddImage(background.Object(), "Fill", RENDERING_COLOUR);
+  RectOf(fill.Object()).Stretch();
+  fill.SetFill(ImageGraphic::FillMethod::Horizontal, 0);
+  background.IsHit = fill.IsHit = false;
+  return {background, fill};
+}
+
+void Runner::OnEveryFrame() {
+  RectTransform& rectangle = RectOf(Object());
+  const float last = RectOf(*Object().Parent()).Size().x - rectangle.Size().x;
+  const float step = SPEED * static_cast<float>(CurrentClock().FrameDelta());
+  const float place = rectangle.AnchoredPosition().x + (_reverse ? -step : step);
+  if (place <= 0 || place >= last) _reverse = place > 0;
+  rectangle.SetAnchoredPosition({std::clamp(place, 0.0f, std::max(last, 0.0f)), 0});
+}
+
+// ---- a source ----
+
+void BimDataSourceProgressController::Init(const BimSourceViewModel& source, BimSourceProgressTrackerPtr tracker) {
+  SlugText->SetText(source.Slug);
+  TypeText->SetText(CaptionOf(source.Type));
+  _progressTracker = std::move(tracker);
+  _progressTracker->OnLoadProgressChanged.AddListener(this, &BimDataSourceProgressController::Show);
+  _progressTracker->OnRenderProgressChanged.AddListener(this, &BimDataSourceProgressController::Show);
+  _progressTracker->OnIssueOccured.AddListener(this, [this] { _isWarningEnabled = true; });
+  _progressTracker->OnCancelled.AddListener(this, [this](const std::string&) {
+    _isCancelled = true;
+    Show();
+  });
+  Show();
+}
+
+void BimDataSourceProgressController::Cancel() { _progressTracker->CancelLoad(); }
+
+BimDataSourceProgressController::State BimDataSourceProgressController::CurrentState() const {
+  if (_isCancelled) return State::Canceled;
+  if (!_progressTracker->IsLoadCompleted())
+    return _progressTracker->LoadProgress() > 0 ? State::TrackedLoading : State::NotTrackedLoading;
+  if (_progressTracker->IsRenderCompleted()) return State::Done;
+  return _progressTracker->RenderProgress() > 0 ? State::TrackedRendering : State::NotTrackedRendering;
+}
+
+void BimDataSourceProgressController::Show() {
+  struct Look {
+    const char* Text;
+    Colour Strip;
+    float Progress;
+  };
+  const State state = CurrentState();
+  const auto [text, colour, progress] = [&]() -> Look {
+    switch (state) {
+      case State::Canceled: return {"canceled", CANCEL_COLOUR, 1};
+      case State::Done: return {_isWarningEnabled ? "warning" : "done", SUCCESS_COLOUR, 1};
+      case State::NotTrackedRendering:
+      case State::TrackedRendering: return {"rendering", RENDERING_COLOUR, _progressTracker->RenderProgress()};
+      default: return {"downloading", LOADING_COLOUR, _progressTracker->LoadProgress()};
+    }
+  }();
+  StateText->SetText(Localise(std::string("Models/bim_progress_details_") + text));
+  const Colour strip = _isWarningEnabled && state != State::Canceled ? WARNING_STRIP_COLOUR : colour;
+  ProgressImage->SetTint(strip);
+  ProgressImage->SetFill(ImageGraphic::FillMethod::Horizontal, progress);
+  RunnerImage->SetTint(strip);
+  RunnerImage->Object().SetActive(state == State::NotTrackedLoading || state == State::NotTrackedRendering);
+  if (state == State::Done) Icon->SetTexture(IconTexture(_isWarningEnabled ? ICON_WARNING : ICON_TICK));
+  IconButton->SetInteractable(state != State::Done);
+  IconButton->Object().SetActive(state != State::Canceled);
+}
+
+// ---- the panel ----
+
+void BuildBimProgressDetails(SceneObject& root) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
+  auto& panel = AddPlate(screen, "Panel", Ground::Glass);
+  AddTitle(panel.Object(), Localise("Models/bim_progress_details"), Ground::Glass);
+  auto& close = AddCloseButton(panel.Object(), Ground::Glass);
+  SceneObject& content = AddScrollingList(panel.Object(), "Sources");
+  auto& controller = root.Add<BimProgressDetailsController>();
+  controller.Root = &RectOf(panel.Object());
+  controller.Content = &content;
+  close.Clicked.AddListener(&controller, [&controller] { controller.OnMenuHideRequest.Invoke(); });
+}
+
+void BimProgressDetailsController::Init(BimDataProgressTracker& tracker) {
+  tracker.OnSourceTrackerAdded.AddListener(this, [this, &tracker](const BimSourceViewModel& source) {
+    AddProgressSectionForSource(source, tracker.GetSourceTracker(source.Slug));
+  });
+}
+
+void BimProgressDetailsController::AddProgressSectionForSource(const BimSourceViewModel& source,
+                                                               BimSourceProgressTrackerPtr tracker) {
+  Instantiate(&BuildRow, source.Slug, &*Content)->Get<BimDataSourceProgressController>()->Init(source, tracker);
+  SetMenuHeight();
+}
+
+// As high as its rows, within what leaves the scene in sight.
+void BimProgressDetailsController::SetMenuHeight() {
+  const float screen = RectOf(*Root->Object().Parent()).Size().y;
+  const float wanted = TOUCH_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +
+                       (ROW_HEIGHT + SCREEN_SPACING) * static_cast<float>(Content->ChildCount());
+  const float height = std::clamp(wanted, COEF_MIN_SIZE * screen, COEF_MAX_SIZE * screen);
+  Root->SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, height}).SetAnchoredPosition({0, 0});
+}
+
+}  // namespace plom
