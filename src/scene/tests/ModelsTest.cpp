@@ -31,6 +31,7 @@ class ModelsTest : public SceneTest {
 };
 
 TEST_F(ModelsTest, AModelStandsAtItsPlaceAndAnswersToATap) {
+  Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
   SceneObject* house = House();
   ASSERT_NE(house, nullptr);

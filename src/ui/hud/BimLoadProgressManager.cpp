@@ -7,6 +7,7 @@ constexpr const char* BAR_TIMER = "ShowBimProgressBar";
 
 // As wide as the other notifications, with a strip that fills up.
 ImageGraphic& BuildBar(SceneObject& bar, Event<>& clicked) {
+  RectOf(bar);
   auto& plate = bar.Add<ImageGraphic>();
   plate.SetTint(GLASS_COLOUR);
   plate.SetSprite(RoundedSprite(CORNER_RADIUS));

@@ -33,6 +33,7 @@ TextGraphic& AddLine(SceneObject& row, std::string name, TextRole role, float to
 }
 
 void BuildRow(SceneObject& row) {
+  RectOf(row);
   row.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
   auto& controller = row.Add<BimDataSourceProgressController>();
   controller.SlugText = &AddLine(row, "Slug", TextRole::Heading, 4, TextAlignment::Left);
