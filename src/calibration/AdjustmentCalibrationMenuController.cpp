@@ -47,7 +47,7 @@ void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
   scene.GetLandscape().ChangeSurfaceGridMode(SurfaceGridMode::RadiusWithoutGlobalTransparency);
   UpdateHeightValue(start.HeightValue);
   ShowRotation(start.DirectionValue);
-  VerticalDriftValueLabel->Object().Parent()->SetActive(!start.IsAutomaticVerticalDriftAdjustmentEnabled);
+  DriftScaleController->Object().SetActive(!start.IsAutomaticVerticalDriftAdjustmentEnabled);
   DriftScaleController->ResetControlsPosition();
   DriftScaleController->ValidateDriftValue(0);
   if (!start.IsAutomaticVerticalDriftAdjustmentEnabled && start.VerticalDriftResolver)
