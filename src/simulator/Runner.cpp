@@ -25,6 +25,7 @@ namespace plom {
 namespace {
 
 constexpr double FRAME_SECONDS = 1.0 / 30;
+constexpr double LONGEST_HOLD_SECONDS = 20;  // real time that a request may take before the virtual clock goes on
 constexpr const char* OPTIONS = R"(  --scenario FILE   the site, the walk and the sensors (default: an empty site)
   --script FILE     commands to play
   --headless        draw off-screen
@@ -121,8 +122,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   const LogFile log(options.Out / "log.txt", !options.IsFast);
   std::shared_ptr<VirtualClock> clock;
   if (options.IsFast)
-    SetCurrentClock(clock = std::make_shared<VirtualClock>(
-                        std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now())));
+    SetCurrentClock(clock = std::make_shared<VirtualClock>(CurrentClock().UtcNow(), LONGEST_HOLD_SECONDS));
   LoadLocalisation(ResourceFolder() / "Localisation");
 
   const Scenario scenario = options.Scenario.empty() ? Scenario() : Scenario(options.Scenario);
@@ -159,7 +159,10 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   bool isRunning = true;
   while (isRunning && !phone.System->HasQuit()) {
     const double start = CurrentClock().MonotonicSeconds();
-    if (clock) clock->Advance(FRAME_SECONDS);
+    // Work under way holds the clock, and frames wait with it: else a slower machine would fit more of them into the
+    // same time, and a script would find another picture there.
+    while (clock && clock->Advance(FRAME_SECONDS) == 0) {
+    }
     isRunning = window.HandleEvents() && (!script || script->Step());
     const glm::vec2 size = phone.Screen->Size();
     engine.RunFrame();
