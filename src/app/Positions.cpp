@@ -6,6 +6,7 @@
 #include "DeepLinkReceiver.h"
 #include "FirstActiveGnssDeviceSelectionStrategy.h"
 #include "GnssBridgeMessagesDispatcher.h"
+#include "GnssProviderStub.h"
 #include "LandscapeApiFacade.h"
 #include "LocationSensors.h"
 #include "MainGnssProviderFactory.h"
@@ -39,6 +40,7 @@ void Positions::OnFirstFrame() {
                          _undulationDetector, &SingletonOf<DeepLinkReceiver>().GnssDirectMessageReceived,
                          Main().Options(), _networkTime.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
                      std::make_shared<SpareGnssProviderFactory>());
+  _gnssManager->Object().Add<GnssProviderStub>().Init(Main().Options(), _networkTime.Get());
   _userPositionAndRotationBuffer->StartBuffering();
   StartLocationLog();
 }

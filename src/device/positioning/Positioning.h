@@ -11,6 +11,7 @@ class ICompass;
 class ILocationManager;
 class IBluetoothSerial;
 class IGnssDirectBridge;
+class IExternalAccessory;
 
 struct Positioning {
   std::shared_ptr<ILocationService> LocationService;
@@ -18,6 +19,7 @@ struct Positioning {
   std::shared_ptr<ILocationManager> LocationManager;
   std::shared_ptr<IBluetoothSerial> Bluetooth;
   std::shared_ptr<IGnssDirectBridge> DirectBridge;
+  std::shared_ptr<IExternalAccessory> Accessory;
 };
 
 // Everything none before it was given.

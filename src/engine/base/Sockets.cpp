@@ -52,18 +52,20 @@ Clock::time_point After(double seconds) {
 TcpConnection::TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop) {
   const Addresses addresses(host, port, SOCK_STREAM);
   const auto until = After(timeoutSeconds);
+  int failure = ETIMEDOUT;
   for (const addrinfo* address = addresses.First; address; address = address->ai_next) {
     _socket = socket(address->ai_family, address->ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, address->ai_protocol);
     if (_socket < 0) continue;
     const bool isUnderWay = connect(_socket, address->ai_addr, address->ai_addrlen) == 0 || errno == EINPROGRESS;
-    int error = 0;
+    int error = isUnderWay ? ETIMEDOUT : errno;
     socklen_t size = sizeof error;
     if (isUnderWay && WaitFor(_socket, POLLOUT, until, stop) &&
         getsockopt(_socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0)
       return;
+    failure = error;
     close(std::exchange(_socket, -1));
   }
-  throw std::runtime_error("The server does not answer.");
+  throw SocketFailure("The server does not answer.", failure);
 }
 
 TcpConnection::~TcpConnection() {

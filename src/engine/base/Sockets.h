@@ -4,14 +4,21 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <stdexcept>
 #include <stop_token>
 #include <string>
 #include <string_view>
 
 namespace plom {
 
-// Failures are std::runtime_error with a plain sentence. The wait for the connection ends early when the token is
-// stopped. Looking up a name takes as long as the system lets it.
+// Why a connection could not be made, with the system's error number.
+struct SocketFailure : std::runtime_error {
+  SocketFailure(const std::string& sentence, int error) : std::runtime_error(sentence), Error(error) {}
+  const int Error;
+};
+
+// Failures are std::runtime_error with a plain sentence; a server that cannot be reached is a SocketFailure. The wait
+// for the connection ends early when the token is stopped. Looking up a name takes as long as the system lets it.
 class TcpConnection {
  public:
   TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop = {});

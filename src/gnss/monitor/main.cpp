@@ -3,21 +3,29 @@
 #include <filesystem>
 #include <map>
 
+#include "AppSettings.h"
 #include "ApplicationOptionsManager.h"
+#include "BridgeGnssProvider.h"
 #include "Clock.h"
 #include "Engine.h"
 #include "EngineLog.h"
 #include "ExecutionContext.h"
+#include "ExternalAccessoryGnssProvider.h"
 #include "FirstActiveGnssDeviceSelectionStrategy.h"
 #include "GnssDataExtensions.h"
 #include "GnssManager.h"
+#include "GnssMessages.h"
+#include "GnssProviderStub.h"
 #include "Graphics.h"
 #include "Http.h"
+#include "IdentityApiClient.h"
 #include "Jobs.h"
 #include "Localisation.h"
 #include "LogManager.h"
 #include "MainGnssProviderFactory.h"
 #include "NtpProvider.h"
+#include "Positioning.h"
+#include "RelayPeer.h"
 #include "SimulatedPositioning.h"
 #include "SpareGnssProviderFactory.h"
 #include "TemporaryFolder.h"
@@ -27,11 +35,14 @@ namespace {
 using namespace plom;
 
 constexpr const char* USAGE = R"(plom-gnss-monitor [OPTIONS] [SOURCE…]
-Sources, one after the other (default: all): internal bluetooth extras direct
+Sources, one after the other (default: the first four): internal bluetooth extras direct accessory stub relay
   --scenario FILE   the site, the walk and the receivers (default: scenarios/receivers.scenario)
   --seconds N       how long to stay with each source (default: 40)
   --fast            run on a virtual clock, as fast as it goes
   --log             write the log to standard error
+  --share PORT      pass every fix on to other monitors, as a relay on this machine does
+  --relay PORT      where the source "relay" finds such a monitor
+  --server URL      the organisation that lets it listen there (plom-demoserver will do)
 )";
 
 const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> SOURCES{
@@ -40,11 +51,16 @@ const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> SO
     {"extras", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration}},
     {"direct", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::GnssDirect}}};
 
+// Those that no option of the application selects.
+const std::vector<std::string> FURTHER_SOURCES{"accessory", "stub", "relay"};
+
 struct Options {
   std::filesystem::path Scenario = ResourceFolder().parent_path() / "scenarios/receivers.scenario";
   int Seconds = 40;
   bool IsFast = false;
   bool HasLog = false;
+  std::uint16_t SharePort = 0, RelayPort = 0;
+  std::string Server;
   std::vector<std::string> Sources;
 };
 
@@ -56,6 +72,11 @@ Options ReadOptions(const std::vector<std::string>& arguments) {
       if (++i == arguments.size()) throw std::invalid_argument(option + " needs a value.");
       return arguments[i];
     };
+    const auto port = [&] {
+      const auto number = ParseInteger(value()).value_or(0);
+      if (number <= 0 || !std::in_range<std::uint16_t>(number)) throw std::invalid_argument(option + " needs a port.");
+      return static_cast<std::uint16_t>(number);
+    };
     if (option == "--scenario")
       options.Scenario = value();
     else if (option == "--seconds")
@@ -64,12 +85,20 @@ Options ReadOptions(const std::vector<std::string>& arguments) {
       options.IsFast = true;
     else if (option == "--log")
       options.HasLog = true;
-    else if (SOURCES.contains(option))
+    else if (option == "--share")
+      options.SharePort = port();
+    else if (option == "--relay")
+      options.RelayPort = port();
+    else if (option == "--server")
+      options.Server = value();
+    else if (SOURCES.contains(option) || std::ranges::count(FURTHER_SOURCES, option) > 0)
       options.Sources.push_back(option);
     else
       throw std::invalid_argument("There is no option or source " + option + ".");
   }
   if (options.Seconds <= 0) throw std::invalid_argument("--seconds needs a whole number above 0.");
+  if (std::ranges::count(options.Sources, "relay") > 0 && (options.RelayPort == 0 || options.Server.empty()))
+    throw std::invalid_argument("The source relay needs --relay and --server.");
   if (options.Sources.empty()) options.Sources = {"internal", "bluetooth", "extras", "direct"};
   return options;
 }
@@ -91,6 +120,72 @@ struct FixedUndulation : IGeoidUndulationDetector {
   Routine DetectUndulation(const GeoCoordinate&) override { return Answer(); }
   static Routine Answer() { co_yield 46.0; }
 };
+
+// Leaves a source to the scene that it lives in.
+struct BorrowedProvider : IGnssProvider {
+  explicit BorrowedProvider(IGnssProvider& source) : Source(source) {}
+  void GetGnssDevicesAsync(const std::string& pattern, GnssDevicesCallback success, GnssErrorCallback error) override {
+    Source.GetGnssDevicesAsync(pattern, std::move(success), std::move(error));
+  }
+  void StartListenDeviceAsync(const std::string& id, GnssConnectedCallback success, GnssErrorCallback error,
+                              GnssDataCallback data) override {
+    Source.StartListenDeviceAsync(id, std::move(success), std::move(error), std::move(data));
+  }
+  void StopListenDevice() override { Source.StopListenDevice(); }
+  IGnssProvider& Source;
+};
+
+// The application's own factory, and the sources that it does not know.
+class EveryProviderFactory : public IGnssProviderFactory {
+ public:
+  EveryProviderFactory(std::shared_ptr<IGnssProviderFactory> usual, SceneObject& services, INtpProvider* time,
+                       const Options& options)
+      : _usual(std::move(usual)), _services(&services), _time(time), _options(options) {}
+
+  void Choose(const std::string& source) { _source = source; }
+
+  std::unique_ptr<IGnssProvider> CreateGnssProvider(GnssMode mode, ExternalGnssProviderDetails details,
+                                                    Component* host) override {
+    if (_source == "accessory") return std::make_unique<ExternalAccessoryGnssProvider>(CurrentPositioning().Accessory);
+    if (_source == "stub") return std::make_unique<BorrowedProvider>(*_services->Get<GnssProviderStub>());
+    if (_source == "relay")
+      return std::make_unique<BridgeGnssProvider>(host, &_services->Ensure<ExecuteOnMainThread>(), "demo",
+                                                  "Shared receiver", _time, "127.0.0.1", _options.RelayPort,
+                                                  std::make_shared<GnssBridgeMessagesDispatcher>());
+    return _usual->CreateGnssProvider(mode, details, host);
+  }
+  bool HasProvider(GnssMode mode, ExternalGnssProviderDetails details) const override {
+    return _usual->HasProvider(mode, details);
+  }
+
+ private:
+  const std::shared_ptr<IGnssProviderFactory> _usual;
+  const Ref<SceneObject> _services;
+  INtpProvider* const _time;
+  const Options& _options;
+  std::string _source;
+};
+
+Routine SignIn(std::string server) {
+  AppSettings::Instance().MoveToServer(server);
+  const SessionPtr session = SessionProperties();
+  const IdentityApiClient client(server, session);
+  const auto signingIn = AsTask<IdentityPtr>(client.SignInSuperDeviceByDeviceId(
+      DeviceType::Android, session->GetProperty<std::string>("DeviceId"), ExecutionContext::GetDeviceName()));
+  co_yield signingIn.Run();
+  session->SetProperty("IdentityData", signingIn.Result());
+}
+
+void AddStub(SceneObject& services, INtpProvider* time, const SimulatedWalk& walk) {
+  auto& stub = services.Add<GnssProviderStub>();
+  stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()), time);
+  stub.FixMode = GnssProviderStub::Mode::Explicit;
+  stub.Latitude = walk.Site().Latitude;
+  stub.Longitude = walk.Site().Longitude;
+  stub.GeoidHeight = 46;
+  stub.StubGnssDevices = std::vector<GnssDeviceInfo>{{"stub", "Stub"}};
+  stub.StubConnectedGnssDevice = "Stub";
+}
 
 void Print(const std::string& source, GnssManager& manager, const SimulatedWalk& walk) {
   const GnssData fix = manager.ReadGnss();
@@ -126,17 +221,28 @@ void Run(const Options& options) {
   services->Add<ExecutionContext>();
   auto& networkTime = services->Add<NtpProvider>();
   auto& manager = services->Add<GnssManager>();
+  AddStub(*services, &networkTime, *phone.Walk);
+  const auto factory = std::make_shared<EveryProviderFactory>(
+      std::make_shared<MainGnssProviderFactory>(
+          std::make_shared<FixedUndulation>(), &links,
+          std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()), &networkTime,
+          std::make_shared<GnssBridgeMessagesDispatcher>()),
+      *services, &networkTime, options);
   manager.Init(&services->Add<ConsoleNotifications>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
-               std::make_shared<MainGnssProviderFactory>(
-                   std::make_shared<FixedUndulation>(), &links,
-                   std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()), &networkTime,
-                   std::make_shared<GnssBridgeMessagesDispatcher>()),
-               std::make_shared<SpareGnssProviderFactory>());
+               factory, std::make_shared<SpareGnssProviderFactory>());
+  if (!options.Server.empty()) manager.StartRoutine(SignIn(options.Server));
+  std::optional<RelayPeer> peer;
+  if (options.SharePort != 0) {
+    peer.emplace(options.SharePort);
+    manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { peer->Share(WriteGnssMessage(fix)); });
+  }
 
   const double start = CurrentClock().MonotonicSeconds();
   int printed = 0;
   for (const std::string& source : options.Sources) {
-    const auto& [mode, details] = SOURCES.at(source);
+    const auto known = SOURCES.find(source);
+    const auto& [mode, details] = known == SOURCES.end() ? SOURCES.at("bluetooth") : known->second;
+    factory->Choose(source);
     manager.ChangeGnssMode(mode, details);
     for (const int until = printed + options.Seconds; printed < until;) {
       const double frameStart = CurrentClock().MonotonicSeconds();

@@ -3,6 +3,8 @@
 #include <charconv>
 #include <cmath>
 
+#include "Text.h"
+
 namespace plom {
 
 std::optional<Duration> ParseTimeOfDay(std::string_view text) {
@@ -23,6 +25,24 @@ std::optional<Duration> ParseTimeOfDay(std::string_view text) {
 Duration SecondsToDuration(double seconds) {
   constexpr double LONGEST = 1e12;  // what is no time in any case must not overflow
   return Duration(std::llround(std::clamp(seconds, -LONGEST, LONGEST) * 1e6));
+}
+
+std::optional<Duration> ParseDuration(std::string_view text) {
+  constexpr std::string_view CLOCK = "hh:mm:ss";
+  const bool isNegative = text.starts_with('-');
+  if (isNegative) text.remove_prefix(1);
+  std::int64_t days = 0;
+  if (const auto point = text.find('.'); point < text.find(':')) {
+    const auto number = ParseInteger(text.substr(0, point));
+    if (!number || *number < 0 || *number > 1e8) return {};
+    days = *number;
+    text.remove_prefix(point + 1);
+  }
+  if (text.size() < CLOCK.size() || text[2] != ':' || text[5] != ':') return {};
+  const auto time = ParseTimeOfDay(Replace(text, ":", ""));
+  if (!time) return {};
+  const Duration duration = std::chrono::days(days) + *time;
+  return isNegative ? -duration : duration;
 }
 
 std::string DurationText(Duration duration) {

@@ -16,5 +16,6 @@ Duration SecondsToDuration(double seconds);  // rounded to microseconds
 
 // "-1.02:00:01.5000000", days and fraction only when there are some.
 std::string DurationText(Duration duration);
+std::optional<Duration> ParseDuration(std::string_view text);  // nothing for any other text
 
 }  // namespace plom

@@ -38,7 +38,7 @@ double SmoothNoise(std::uint64_t seed, double seconds) {
 SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
                          Traits traits)
     : _walk(std::move(walk)), _traits(traits), _seed(std::hash<std::string_view>()(command)) {
-  static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct"};
+  static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct", "accessory"};
   for (const FileLine& line : scenario.Lines("silence")) {
     if (line.OneOf(0, SENSORS) != command) continue;
     const double from = line.Number(1, "the second it starts"), to = line.Number(2, "the second it ends");

@@ -30,6 +30,7 @@ SimulatedPositioning::SimulatedPositioning(const Scenario& scenario, std::shared
   if (!fed.empty()) _locationManager = std::make_shared<SimulatedLocationManager>(fed.back().Model, fed.back().Name);
   _bluetooth = std::make_shared<SimulatedBluetooth>(ReadReceivers(scenario, walk, "gnss"));
   _directBridge = std::make_shared<SimulatedDirectBridge>(ReadReceivers(scenario, walk, "direct"));
+  _accessory = std::make_shared<SimulatedAccessory>(ReadReceivers(scenario, walk, "accessory"));
 }
 
 void SimulatedPositioning::Install() const {
@@ -37,12 +38,14 @@ void SimulatedPositioning::Install() const {
                          .Compass = _compass,
                          .LocationManager = _locationManager,
                          .Bluetooth = _bluetooth,
-                         .DirectBridge = _directBridge});
+                         .DirectBridge = _directBridge,
+                         .Accessory = _accessory});
 }
 
 void SimulatedPositioning::Update() {
   _bluetooth->Update();
   _directBridge->Update();
+  _accessory->Update();
 }
 
 void SimulatedPositioning::AddTo(SimulatedPhone& phone) {

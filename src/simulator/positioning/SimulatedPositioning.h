@@ -4,6 +4,7 @@
 //   gnss "Rover 7" 0.02 0.15 10   the same of a receiver paired over Bluetooth, behind its name
 //   extras "Model R2" 0.02 0.2 5  … of one whose companion application feeds the phone's location manager
 //   direct "Rover D1" 0.02 0.3 5  … of one that the direct plug-in talks to
+//   accessory "Rover A1" 0.02 0.2 5   … of one that is attached to the phone
 //   compass 3 -2                  degrees of noise, and of a lasting error
 //   silence gnss 60 75            from second to second of the walk it sends nothing
 //   silence gnss 90 120 off       … loses its link, and cannot be connected to
@@ -33,6 +34,7 @@ class SimulatedPositioning {
   std::shared_ptr<SimulatedLocationManager> _locationManager;
   std::shared_ptr<SimulatedBluetooth> _bluetooth;
   std::shared_ptr<SimulatedDirectBridge> _directBridge;
+  std::shared_ptr<SimulatedAccessory> _accessory;
 };
 
 }  // namespace plom

@@ -56,6 +56,35 @@ std::string Solution(const Measurement& fix, double noise) {
          "\"mSatellites\":[{\"mPRN\":2,\"mSystem\":1},{\"mPRN\":5,\"mSystem\":1}]}";
 }
 
+nmeaINFO Record(const Measurement& fix, double noise) {
+  const auto day = std::chrono::floor<std::chrono::days>(fix.Time);
+  const std::chrono::year_month_day date(day);
+  const std::chrono::hh_mm_ss time(std::chrono::floor<std::chrono::milliseconds>(fix.Time - day));
+  const auto number = [](auto part) { return static_cast<int>(part.count()); };
+  const auto angle = [](double degrees) {
+    const double whole = std::trunc(degrees);
+    return whole * 100 + (degrees - whole) * 60;
+  };
+  nmeaINFO info;
+  info.utc = {static_cast<int>(date.year()),
+              static_cast<int>(static_cast<unsigned>(date.month())),
+              static_cast<int>(static_cast<unsigned>(date.day())),
+              number(time.hours()),
+              number(time.minutes()),
+              number(time.seconds()),
+              number(time.subseconds())};
+  info.sig = 4;
+  info.fix = 3;
+  info.num_all_sats_used = 17;
+  info.PDOP = 1.3, info.HDOP = 0.7, info.VDOP = 1.1;
+  info.lat = angle(fix.Place.Latitude), info.lon = angle(fix.Place.Longitude);
+  info.geoidal_sep = GEOID_HEIGHT;
+  info.elv = fix.Place.Altitude - GEOID_HEIGHT;
+  info.dev_lat = info.dev_lon = noise / std::numbers::sqrt2;
+  info.dev_xy = noise, info.dev_elv = noise * 1.5, info.dev_xyz = std::hypot(noise, noise * 1.5);
+  return info;
+}
+
 SimulatedReceiver* FindReceiver(std::vector<SimulatedReceiver>& receivers, const std::string& address) {
   const auto found = std::find_if(receivers.begin(), receivers.end(),
                                   [&](const SimulatedReceiver& receiver) { return receiver.Address() == address; });
@@ -113,6 +142,33 @@ void SimulatedBluetooth::Update() {
 void SimulatedBluetooth::Send(const std::string& text) {
   const SceneObject* object = FindObject("BluetoothLEReceiver");
   if (auto* receiver = object ? object->Get<IBluetoothMessageReceiver>() : nullptr) receiver->OnBluetoothMessage(text);
+}
+
+void SimulatedAccessory::GetGnssDevicesAsync(
+    const std::string&, std::function<void(const std::string& id, const std::string& name)> onDevice, OnError) {
+  for (const SimulatedReceiver& receiver : _receivers)
+    RunOnPool([=, id = receiver.Address(), name = receiver.Name] { onDevice(id, name); });
+}
+
+void SimulatedAccessory::StartListenDeviceAsync(
+    const std::string& deviceId, std::function<void(const std::string& name, const std::string& address)> onConnected,
+    OnError onError, std::function<void(const nmeaINFO& info)> onData) {
+  _connected = FindReceiver(_receivers, deviceId);
+  _onData = std::move(onData);
+  if (!_connected) return RunOnPool([=] { onError("The receiver does not answer."); });
+  _connected->Model.SkipToNow();
+  RunOnPool([=, name = _connected->Name] { onConnected(name, deviceId); });
+}
+
+void SimulatedAccessory::Update() {
+  if (!_connected) return;
+  std::vector<nmeaINFO> records;
+  for (const Measurement& fix : _connected->Model.TakeNew())
+    records.push_back(Record(fix, _connected->Model.NoiseMetres()));
+  if (records.empty()) return;
+  RunOnPool([onData = _onData, records = std::move(records)] {
+    for (const nmeaINFO& record : records) onData(record);
+  });
 }
 
 void SimulatedDirectBridge::Answer(Report report) const {

@@ -3,6 +3,7 @@
 
 #include <deque>
 
+#include "Accessory.h"
 #include "Receivers.h"
 #include "SensorModel.h"
 
@@ -62,6 +63,27 @@ class SimulatedDirectBridge : public IGnssDirectBridge {
   std::vector<SimulatedReceiver> _receivers;
   std::shared_ptr<IGnssDirectProviderProxy> _proxy;
   SimulatedReceiver* _connected = nullptr;
+};
+
+// Receivers that are attached to the phone.
+class SimulatedAccessory : public IExternalAccessory {
+ public:
+  explicit SimulatedAccessory(std::vector<SimulatedReceiver> receivers) : _receivers(std::move(receivers)) {}
+
+  void GetGnssDevicesAsync(const std::string& deviceNamePattern,
+                           std::function<void(const std::string& id, const std::string& name)> onDevice,
+                           OnError onError) override;
+  void StartListenDeviceAsync(const std::string& deviceId,
+                              std::function<void(const std::string& name, const std::string& address)> onConnected,
+                              OnError onError, std::function<void(const nmeaINFO& info)> onData) override;
+  void StopListenDevice() override { _connected = nullptr; }
+
+  void Update();  // once a frame
+
+ private:
+  std::vector<SimulatedReceiver> _receivers;
+  SimulatedReceiver* _connected = nullptr;
+  std::function<void(const nmeaINFO& info)> _onData;
 };
 
 }  // namespace plom

@@ -1,0 +1,36 @@
+// Fixes of a receiver that is attached to the phone.
+#pragma once
+
+#include "Accessory.h"
+#include "CallbackGate.h"
+#include "IGnssProvider.h"
+#include "ILog.h"
+#include "OneShotTimer.h"
+
+namespace plom {
+
+class ExternalAccessoryGnssProvider : public IGnssProvider {
+ public:
+  explicit ExternalAccessoryGnssProvider(std::shared_ptr<IExternalAccessory> accessory);
+  ~ExternalAccessoryGnssProvider() override { StopListenDevice(); }
+
+  void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
+                           GnssErrorCallback errorCallback) override;
+  void StartListenDeviceAsync(const std::string& deviceId, GnssConnectedCallback successCallback,
+                              GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) override;
+  void StopListenDevice() override;
+
+ private:
+  GnssData ReadFix(const nmeaINFO& info) const;  // an invalid one when the record makes no sense
+
+  const LogPtr _log;
+  const std::shared_ptr<IExternalAccessory> _accessory;
+  CallbackGate _gate;
+  OneShotTimer _waitForDevices;
+  std::vector<GnssDeviceInfo> _pairedDevices;
+};
+
+// Every value under its name, but for the single satellites.
+std::string ToString(const nmeaINFO& info, std::string_view separator);
+
+}  // namespace plom

@@ -1,0 +1,143 @@
+#include "BridgeGnssProvider.h"
+
+#include "AppSettings.h"
+#include "Clock.h"
+#include "ExecutionContext.h"
+#include "ExpectGiven.h"
+#include "GnssDataExtensions.h"
+#include "GnssMessages.h"
+#include "LogManager.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view AVERAGE_DELAY_TIMER = "SendAverageDelay";
+constexpr double SEND_AVERAGE_DELAY_INTERVAL = 15;  // seconds
+
+}  // namespace
+
+BridgeGnssProvider::BridgeGnssProvider(Component* host, ExecuteOnMainThread* executeOnMainThread, std::string bridgeId,
+                                       std::string bridgeName, INtpProvider* ntpProvider, std::string address,
+                                       std::uint16_t port, std::shared_ptr<IMessageDispatcher> messagesDispatcher)
+    : _log(LogManager::GetLogger<BridgeGnssProvider>()),
+      _host(host),
+      _executeOnMainThread(executeOnMainThread),
+      _bridgeId(std::move(bridgeId)),
+      _bridgeName(std::move(bridgeName)),
+      _ntpProvider(ntpProvider),
+      _address(std::move(address)),
+      _port(port),
+      _messagesDispatcher(std::move(messagesDispatcher)),
+      _gnssBridgeApiClient(AppSettings::Instance().IdentityServerUrl, SessionProperties()) {
+  ExpectGiven(host, "host");
+  ExpectGiven(executeOnMainThread, "executeOnMainThread");
+  ExpectGiven(ntpProvider, "ntpProvider");
+  ExpectGiven(_messagesDispatcher, "messagesDispatcher");
+}
+
+void BridgeGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
+                                             GnssErrorCallback errorCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  if (!_bridgeId.empty() && !_bridgeName.empty()) return successCallback({{_bridgeId, _bridgeName}});
+  _log->LogInfo("Failed get bridge id");
+  errorCallback(ErrorReason("No paired devices!"));
+}
+
+void BridgeGnssProvider::StartListenDeviceAsync(const std::string&, GnssConnectedCallback successCallback,
+                                                GnssErrorCallback errorCallback,
+                                                GnssDataCallback dataReceivedCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  StopListenDevice();
+  _successCallback = std::move(successCallback);
+  _errorCallback = std::move(errorCallback);
+  _dataReceivedCallback = std::move(dataReceivedCallback);
+  _executeOnMainThread->SetApplicationHandler(_gate.Pass([this] { HandleApplicationChange(); }));
+  try {
+    _consumerClient = std::make_unique<ConsumerClient>(_address, _port, _log);
+    _consumerClient->SubscribeOnErrors([this](SocketError error) {
+      _log->LogErrorFormat("BridgeGnssProvider Bridge server error {0}", error);
+      Fail("Connection failed");
+    });
+    _consumerClient->ConnectToServer([this] {
+      _log->LogInfo("Connected to bridge server.");
+      AskForToken();
+    });
+  } catch (const std::exception& error) {
+    FailToConnect(error.what());
+  }
+}
+
+void BridgeGnssProvider::AskForToken() {
+  Task<std::string> asking = AsTask(_gnssBridgeApiClient.GetAccessToken());
+  asking.ContinueWith(_gate.Pass([this](const Task<std::string>& token) { ConnectToBridge(token); }));
+  RunCoroutine(asking, *_host);
+}
+
+void BridgeGnssProvider::ConnectToBridge(const Task<std::string>& token) {
+  if (token.IsFaulted() || token.IsCanceled()) {
+    _log->LogWarning("Failed get access token");
+    return Fail("No paired devices!");
+  }
+  try {
+    _consumerClient->StartReceving([this](const std::string& text) { ReceiveMessage(text); });
+    _consumerClient->ConnectToBridge(_bridgeId, ExecutionContext::GetDeviceName(), token.Result());
+  } catch (const std::exception& error) {
+    return FailToConnect(error.what());
+  }
+  _log->LogInfoFormat("Connected to device. Id {0}, name {1}", _bridgeId, _bridgeName);
+  _log->LogTrace("CONNECTION SUCCESS!");
+  _executeOnMainThread->StartTimer(std::string(AVERAGE_DELAY_TIMER), 0, SEND_AVERAGE_DELAY_INTERVAL,
+                                   _gate.Pass([this] { _log->LogInfoFormat("Average delay {0}", _averageDelta); }));
+  const auto connected = _successCallback;
+  connected(_bridgeName, _bridgeId);
+}
+
+void BridgeGnssProvider::ReceiveMessage(const std::string& text) {
+  std::unique_ptr<IGnssMessage> message;
+  try {
+    message = ReadGnssMessage(text);
+  } catch (const std::exception& error) {
+    _log->LogErrorFormat(
+        "Exception is thrown during get gnss bridge message via bridge gnss provider, exception details {0}.",
+        error.what());
+    return;
+  }
+  const auto* fix = dynamic_cast<const GnssDataMessage*>(message.get());
+  if (!fix) return _messagesDispatcher->DispatchMessage(message.get());
+  const UtcTime taken = EstimateFixTime(fix->GnssData, *_ntpProvider);
+  const double delta = 1000 * SecondsBetween(taken, _ntpProvider->GetNetworkTime());
+  _averageDelta += (delta - _averageDelta) / ++_dataReceivedCounter;
+  const auto receive = _dataReceivedCallback;
+  receive(fix->GnssData);
+}
+
+void BridgeGnssProvider::Fail(const std::string& reason) {
+  if (const auto fail = _errorCallback) fail(ErrorReason(reason));
+}
+
+void BridgeGnssProvider::FailToConnect(const std::string& details) {
+  _log->LogErrorFormat("Failed connect to GnssBridge id: {0}. Exception details {1}", _bridgeId, details);
+  Fail("Connection failed");
+}
+
+// A phone that sleeps keeps no connection. Whoever listens must hear of it, or waits in vain for the next fix.
+void BridgeGnssProvider::HandleApplicationChange() {
+  if (!_consumerClient) return;
+  const auto fail = _errorCallback;
+  StopListenDevice();
+  fail(ErrorReason("Connection failed"));
+}
+
+void BridgeGnssProvider::StopListenDevice() {
+  _gate.Close();
+  if (_executeOnMainThread) _executeOnMainThread->CancelTimer(AVERAGE_DELAY_TIMER);
+  if (!_consumerClient) return;
+  _log->LogInfo("Disconnect");
+  _consumerClient->Disconnect();
+  _consumerClient = nullptr;
+}
+
+}  // namespace plom

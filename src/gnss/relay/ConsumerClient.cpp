@@ -1,0 +1,93 @@
+#include "ConsumerClient.h"
+
+namespace plom {
+namespace {
+
+// What a refusal or an abort says is heard when the time for the connection is over.
+bool IsPassedOver(SocketError error) {
+  switch (error) {
+    case SocketError::ConnectionAborted:
+    case SocketError::ConnectionReset:
+    case SocketError::Shutdown:
+    case SocketError::ConnectionRefused:
+    case SocketError::OperationAborted: return true;
+    default: return false;
+  }
+}
+
+}  // namespace
+
+void ConsumerClient::ConnectToServer(std::function<void()> successHandler) {
+  constexpr double PATIENCE_SECONDS = 7;
+  if (_connection) throw std::logic_error(Format("ConnectSocketFailed: {0}:{1}", _address, _port));
+  _connectionTimeout.Start(PATIENCE_SECONDS, [this] {
+    _connection = nullptr;
+    if (const auto onError = _onError) onError(SocketError::TimedOut);
+  });
+  _connection = std::make_unique<TcpClient>(
+      _address, _port,
+      TcpClient::Listener{.OnConnected =
+                              [this, successHandler = std::move(successHandler)] {
+                                _log->LogInfo("Consumer connected to server");
+                                _connectionTimeout.Stop();
+                                _isConnected = true;
+                                if (successHandler) successHandler();
+                              },
+                          .OnReceived = [this](const std::string& bytes) { Receive(bytes); },
+                          .OnLost = [this](SocketError error) { Lose(error); }});
+}
+
+void ConsumerClient::ConnectToBridge(const std::string& bridgeId, const std::string& deviceName,
+                                     const std::string& accessToken) {
+  if (!_isConnected) throw std::logic_error(Format("ConnectConsumerFailed: {0}, {1}", bridgeId, deviceName));
+  _connection->Send(SerializeMessage(ConnectConsumer{bridgeId, deviceName, accessToken}));
+}
+
+void ConsumerClient::Disconnect() {
+  _connectionTimeout.Stop();
+  _isConnected = false;
+  if (std::exchange(_connection, nullptr)) _log->LogInfo("Consumer disconnected");
+}
+
+void ConsumerClient::Receive(const std::string& bytes) {
+  const std::weak_ptr<char> alive = _alive;
+  _frames.Add(bytes);
+  try {
+    while (!alive.expired() && _connection) {
+      const auto message = _frames.Next();
+      if (!message) return;
+      if (const auto* data = std::get_if<DataContent>(&*message)) Deliver(data->Bytes);
+    }
+  } catch (const ProtocolError& error) {
+    _log->LogErrorFormat("The relay's frames are broken: {0}", error.what());
+    Disconnect();
+    Report(SocketError::ConnectionAborted);
+  }
+}
+
+void ConsumerClient::Deliver(const std::string& text) const {
+  const LogPtr log = _log;
+  try {
+    if (const auto handler = _dataHandler) handler(text);
+  } catch (...) {
+    log->LogException(std::current_exception());
+  }
+}
+
+void ConsumerClient::Lose(SocketError error) {
+  const bool wasConnected = std::exchange(_isConnected, false);
+  _connection = nullptr;
+  _log->LogInfo("Consumer disconnected");
+  if (wasConnected)
+    Report(SocketError::ConnectionReset);
+  else if (!IsPassedOver(error))
+    Report(error);
+}
+
+void ConsumerClient::Report(SocketError error) {
+  _log->LogErrorFormat("Consumer socket error '{0}'", error);
+  _connectionTimeout.Stop();
+  if (const auto onError = _onError) onError(error);
+}
+
+}  // namespace plom

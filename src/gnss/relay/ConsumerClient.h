@@ -1,0 +1,61 @@
+// Listens to one shared receiver through its relay.
+#pragma once
+
+#include <memory>
+
+#include "ILog.h"
+#include "OneShotTimer.h"
+#include "RelayProtocol.h"
+#include "TcpClient.h"
+
+namespace plom {
+
+// Main thread only, handlers included. For one connection: after its end the owner makes a new client.
+class IConsumerClient {
+ public:
+  virtual ~IConsumerClient() = default;
+  virtual void SubscribeOnErrors(std::function<void(SocketError error)> errorHandler) = 0;
+  virtual void ConnectToServer(std::function<void()> successHandler) = 0;
+  virtual void ConnectToBridge(const std::string& bridgeId, const std::string& deviceName,
+                               const std::string& accessToken) = 0;
+  virtual void Disconnect() = 0;
+  virtual void StartReceving(std::function<void(const std::string& text)> receivedCallback) = 0;
+};
+
+// Errors are reported once: what prevented the connection, after 7 s that it timed out, which is all that is heard of
+// a refused one too, or that it was lost later on.
+class ConsumerClient : public IConsumerClient {
+ public:
+  ConsumerClient(std::string address, std::uint16_t port, LogPtr log)
+      : _address(std::move(address)), _port(port), _log(std::move(log)) {}
+
+  void SubscribeOnErrors(std::function<void(SocketError error)> errorHandler) override {
+    _onError = std::move(errorHandler);
+  }
+  void ConnectToServer(std::function<void()> successHandler) override;  // std::logic_error while it has a connection
+  void ConnectToBridge(const std::string& bridgeId, const std::string& deviceName,
+                       const std::string& accessToken) override;  // std::logic_error while it has none
+  void Disconnect() override;
+  void StartReceving(std::function<void(const std::string& text)> receivedCallback) override {
+    _dataHandler = std::move(receivedCallback);
+  }
+
+ private:
+  void Receive(const std::string& bytes);
+  void Deliver(const std::string& text) const;
+  void Lose(SocketError error);
+  void Report(SocketError error);
+
+  const std::string _address;
+  const std::uint16_t _port;
+  const LogPtr _log;
+  std::function<void(SocketError error)> _onError;
+  std::function<void(const std::string& text)> _dataHandler;
+  const std::shared_ptr<char> _alive = std::make_shared<char>();  // a handler may end the client
+  OneShotTimer _connectionTimeout;
+  FrameReader _frames;
+  bool _isConnected = false;
+  std::unique_ptr<TcpClient> _connection;
+};
+
+}  // namespace plom

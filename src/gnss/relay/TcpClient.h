@@ -1,0 +1,61 @@
+// A TCP connection whose news arrive on the main thread.
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "CallbackGate.h"
+#include "Describe.h"
+
+namespace plom {
+
+enum class SocketError {
+  Other = -1,
+  OperationAborted = 995,
+  NetworkUnreachable = 10051,
+  ConnectionAborted = 10053,
+  ConnectionReset = 10054,
+  Shutdown = 10058,
+  TimedOut = 10060,
+  ConnectionRefused = 10061,
+  HostUnreachable = 10065
+};
+PLOM_DESCRIBE_ENUM(SocketError, Other, OperationAborted, NetworkUnreachable, ConnectionAborted, ConnectionReset,
+                   Shutdown, TimedOut, ConnectionRefused, HostUnreachable)
+
+class TcpClient {
+ public:
+  struct Listener {
+    std::function<void()> OnConnected;
+    std::function<void(const std::string& bytes)> OnReceived;
+    std::function<void(SocketError error)> OnLost;  // or never made; the last news
+  };
+  // Begins to connect. After its end nothing is heard of it any more.
+  TcpClient(std::string address, std::uint16_t port, const Listener& listener);
+
+  void Send(std::string_view bytes) const { _outgoing->Add(bytes); }  // at once, or as soon as it is connected
+
+ private:
+  class Outgoing {
+   public:
+    void Add(std::string_view bytes) {
+      const std::lock_guard lock(_mutex);
+      _bytes += bytes;
+    }
+    std::string Take() {
+      const std::lock_guard lock(_mutex);
+      return std::exchange(_bytes, {});
+    }
+
+   private:
+    std::mutex _mutex;
+    std::string _bytes;
+  };
+
+  const CallbackGate _gate;
+  const std::shared_ptr<Outgoing> _outgoing = std::make_shared<Outgoing>();
+  const std::jthread _thread;
+};
+
+}  // namespace plom

@@ -1,0 +1,137 @@
+#include "GnssProviderStub.h"
+
+#include <cmath>
+#include <random>
+
+#include "AppSettings.h"
+#include "Camera.h"
+#include "Clock.h"
+#include "ExpectGiven.h"
+#include "ISceneFrame.h"
+#include "LandscapeApiFacade.h"
+#include "PlomGeoidUndulationDetector.h"
+#include "RoutineResult.h"
+#include "Scene.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+
+void GnssProviderStub::Init(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager,
+                            INtpProvider* ntpProvider) {
+  ExpectGiven(applicationOptionsManager, "applicationOptionsManager");
+  ExpectGiven(ntpProvider, "ntpProvider");
+  _applicationOptionsManager = std::move(applicationOptionsManager);
+  _ntpProvider = ntpProvider;
+}
+
+void GnssProviderStub::PrepareDetectors() {
+  if (_geoid) return;
+  const AppSettings& settings = AppSettings::Instance();
+  const auto landscape =
+      std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties());
+  _geoid = std::make_shared<PlomGeoidUndulationDetector>(landscape, this);
+  _ground = std::make_unique<PlomOrthometricElevationDetector>(landscape, this);
+}
+
+void GnssProviderStub::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
+                                           GnssErrorCallback errorCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  _log->LogInfo("Get gnss devices.");
+  StubGnssDevices ? successCallback(*StubGnssDevices) : errorCallback(ErrorReason("Error"));
+}
+
+void GnssProviderStub::StartListenDeviceAsync(const std::string&, GnssConnectedCallback successCallback,
+                                              GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  _log->LogInfo("Start listen device.");
+  if (StubConnectedGnssDevice.empty()) return errorCallback(ErrorReason("Error"));
+  _sending.Stop();
+  PrepareDetectors();
+  successCallback(StubConnectedGnssDevice, StubConnectedGnssDevice);
+  _sending = StartRoutine(SendFixes(this, std::move(dataReceivedCallback)));
+}
+
+void GnssProviderStub::StopListenDevice() {
+  _log->LogInfo("Stop listen devices.");
+  _sending.Stop();
+}
+
+Routine GnssProviderStub::SendFixes(GnssProviderStub* stub, GnssDataCallback dataReceivedCallback) {
+  while (true) {
+    co_yield Seconds{1.0 / std::max(stub->GnssHertz, 1)};
+    GnssData fix;
+    if (stub->FixMode <= Mode::Near) {
+      Routine finding = FindPlace(stub);
+      while (IsWaiting<Place>(finding)) co_yield finding.Current();
+      fix = stub->MakeFix(ResultOf<Place>(finding));
+    }
+    if (stub->LogsData)
+      stub->_log->LogInfoFormat("Gnss data stubbed for next location: lat {0}, long {1}, alt {2}, is valid {3}",
+                                fix.Latitude, fix.Longitude, fix.Altitude.value_or(0), fix.IsValid());
+    dataReceivedCallback(fix);
+  }
+}
+
+Routine GnssProviderStub::FindPlace(GnssProviderStub* stub) {
+  Place place{stub->Latitude, stub->Longitude, stub->OrthometricAltitude, stub->GeoidHeight};
+  if (stub->FixMode == Mode::Explicit) {
+    co_yield place;
+    co_return;
+  }
+  const UserLocationManager& user = SingletonOf<UserLocationManager>();
+  const bool isNear = stub->FixMode == Mode::Near;
+  const CompanyPtr company = isNear ? nullptr : ExecutionContext::Instance().ActiveCompany();
+  const GeoCoordinate location = isNear ? user.GetUserLocation().IgnoreAltitude()
+                                        : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
+  Routine asking = stub->_geoid->DetectUndulation(location);
+  while (IsWaiting<double>(asking)) co_yield asking.Current();
+  const auto geoidHeight = ResultOf<double>(asking);
+
+  double height = 0;
+  if (isNear) {
+    const auto antenna = stub->_applicationOptionsManager->GetOptions().AntennaPositionOffset;
+    const Vector3 camera = Camera::Main()->Object().Position();
+    height = SingletonOf<ISceneFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(camera, 0) +
+             antenna.value_or(AntennaPositionOffset{}).Offset.y - geoidHeight;
+  } else {
+    asking = stub->_ground->DetectHeight(location);
+    while (IsWaiting<double>(asking)) co_yield asking.Current();
+    height = ResultOf<double>(asking) + user.GetUserHeight();
+  }
+  place = {location.Latitude, location.Longitude, height, geoidHeight};
+  co_yield place;
+}
+
+GnssData GnssProviderStub::MakeFix(const Place& place) const {
+  constexpr double MIN_ACCURACY = 0.01, NONE = 0.00001;  // metres
+  constexpr double DEGREES_PER_METRE = 0.00001;
+  static std::mt19937 dice(std::random_device{}());
+  const auto errorOf = [&](float most) {
+    return UsesAccuracyError && most > 0 ? std::uniform_real_distribution<double>(-most, most)(dice) : 0.0;
+  };
+  const double north = errorOf(AccuracyErrorLatInMeters), east = errorOf(AccuracyErrorLongInMeters),
+               up = errorOf(AccuracyErrorAltInMeters);
+  const auto accuracyOf = [](double error) { return error < NONE ? MIN_ACCURACY : error; };
+
+  GnssMetaInfo meta;
+  meta.IsValid = true;
+  meta.HorizontalAccuracy = accuracyOf(std::hypot(north, east));
+  meta.VerticalAccuracy = accuracyOf(std::abs(up));
+  const UtcTime now = _ntpProvider->GetNetworkTime();
+  meta.Gga.FixTime = now - std::chrono::floor<std::chrono::days>(now);
+  meta.Gga.Latitude = place.Latitude + north * DEGREES_PER_METRE;
+  meta.Gga.Longitude = place.Longitude + east * DEGREES_PER_METRE;
+  meta.Gga.Altitude = place.OrthometricHeight.value_or(0);
+  meta.Gga.HeightOfGeoid = place.GeoidHeight.value_or(0);
+  meta.ProviderName = "GnssProviderStub";
+  meta.IsTrusted = IsTrusted;
+  std::optional<double> altitude = place.OrthometricHeight;
+  if (altitude) *altitude += place.GeoidHeight.value_or(0) + up;
+  const double latitude = meta.Gga.Latitude, longitude = meta.Gga.Longitude;
+  return {latitude, longitude, altitude, std::move(meta)};
+}
+
+}  // namespace plom

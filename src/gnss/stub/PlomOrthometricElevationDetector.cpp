@@ -1,0 +1,20 @@
+#include "PlomOrthometricElevationDetector.h"
+
+#include "ExecutionContext.h"
+#include "ExpectGiven.h"
+#include "LogManager.h"
+
+namespace plom {
+
+PlomOrthometricElevationDetector::PlomOrthometricElevationDetector(
+    std::shared_ptr<ILandscapeApiFacade> landscapeApiFacade, Component* host, int timeOutSeconds)
+    : _heights(
+          [landscapeApiFacade](const GeoCoordinate& location) {
+            const std::string company = ExecutionContext::Instance().ActiveCompany()->Slug;
+            return AsTask<float>(landscapeApiFacade->GetOrthometricHeightAtPoint(company, location, {}));
+          },
+          host, timeOutSeconds, LogManager::GetLogger<PlomOrthometricElevationDetector>(), "orthometric height") {
+  ExpectGiven(landscapeApiFacade, "landscapeApiFacade");
+}
+
+}  // namespace plom

@@ -1,0 +1,20 @@
+// Asks the backend for the ground's height above mean sea level, as the active company has it.
+#pragma once
+
+#include "HeightDetector.h"
+#include "ILandscapeApiFacade.h"
+
+namespace plom {
+
+class PlomOrthometricElevationDetector {
+ public:
+  PlomOrthometricElevationDetector(std::shared_ptr<ILandscapeApiFacade> landscapeApiFacade, Component* host,
+                                   int timeOutSeconds = HeightDetector::DEFAULT_TIMEOUT_SECONDS);
+
+  Routine DetectHeight(const GeoCoordinate& location) { return _heights.Detect(location); }
+
+ private:
+  HeightDetector _heights;
+};
+
+}  // namespace plom
