@@ -2,15 +2,26 @@
 #pragma once
 
 #include "MainScenePart.h"
+#include "RealityCapturesUploadHistory.h"
+#include "StoredData.h"
 
 namespace plom {
 
 class Recordings : public MainScenePart {
  public:
-  void CreateRealityCaptureMenu() { Missing("reality capture"), TriggerEvent(MainSceneEvent::CloseRealityCaptureMenu); }
-  void CloseRealityCaptureMenu() {}
-  void SetRealityCaptureConfig() {}
-  void UpdateVideosHistory() { Missing("the upload history of recordings"); }
+  void OnFirstFrame() override;
+
+  void CreateRealityCaptureMenu();
+  void CloseRealityCaptureMenu();
+  void SetRealityCaptureConfig();
+  void UpdateVideosHistory();  // of the company that has just been chosen
+
+ private:
+  void HideRealityCaptureAndShowMainMenuIfNeed();
+
+  std::optional<RealityCaptureEntryPoint> _realityCaptureEntryPoint;
+  const std::shared_ptr<StoredBooleanData> _realityCaptureConfig = std::make_shared<StoredBooleanData>(true);
+  Ref<class RealityCaptureMenuController> _realityCaptureMenu;
 };
 
 }  // namespace plom

@@ -223,6 +223,7 @@ void DemoSite::ReadTeam(const FileLine& line) {
   team.ApplicationOptions->StartState = line.Command() == MAP_TEAM ? StartState::Map : StartState::Calibration;
   team.ApplicationOptions->IsLandscapeEnabled = true;
   team.RealityCaptureProvider = RealityCaptureProvider::Quorvprocess;
+  team.UseLidar = true;
 
   const auto buttons = std::make_shared<ButtonsGroupField>();
   buttons->Options = {"Good", "Worn", "Damaged"};

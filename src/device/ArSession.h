@@ -65,6 +65,7 @@ class IArSession {
   virtual glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const = 0;
 
   virtual void SetPlaneDetection(bool enabled) = 0;
+  virtual bool IsMeshingSupported() const { return false; }  // it takes a depth sensor
   virtual void SetMeshing(bool enabled) = 0;
   virtual std::vector<ArPlane> Planes() const = 0;
   virtual std::vector<ArPointCloud> PointClouds() const = 0;

@@ -15,16 +15,16 @@ struct RunnerOptions {
   bool IsFast = false;      // on the virtual clock
   std::filesystem::path Scenario, Script;
   std::filesystem::path Out = "out";
-  std::filesystem::path Data;  // the phone's data folder; empty: the user's own
-  std::string Server;          // the organisation's address; empty: as configured
-  std::string Link;            // the deep link that starts the application
-  std::string Page;            // one of the program's pages, or empty
+  std::filesystem::path Data;         // the phone's data folder; empty: the user's own
+  std::string Server;                 // the organisation's address; empty: as configured
+  std::string Link;                   // the deep link that starts the application
+  std::string Page;                   // one of the program's pages, or empty
   std::vector<std::string> Switches;  // those of the program's own that are set
 };
 
 struct PhoneProgram {
-  std::string Purpose;             // a sentence for --help
-  std::vector<std::string> Pages;  // the command line may name one
+  std::string Purpose;                                        // a sentence for --help
+  std::vector<std::string> Pages;                             // the command line may name one
   std::vector<std::pair<std::string, std::string>> Switches;  // options of its own, such as --calibrated, explained
   std::function<void(const RunnerOptions&)> BuildScene;
   // Gives the phone further sensors, which read their own lines of its scenario.

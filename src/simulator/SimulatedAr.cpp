@@ -17,7 +17,7 @@ constexpr float FIELD_OF_VIEW = 60;   // degrees, along the longer side of the s
 
 SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions,
                          const Scenario& scenario)
-    : _walk(std::move(walk)), _permissions(std::move(permissions)), _surfaces(scenario) {
+    : _walk(std::move(walk)), _permissions(std::move(permissions)), _surfaces(scenario), _scanned(scenario) {
   if (const FileLine* drift = scenario.Line("ar-drift")) {
     _driftMetres = static_cast<float>(drift->Number(0, "metres of drift for each metre"));
     _driftDegrees = static_cast<float>(drift->NumberOr(1, 0, "degrees of drift for each metre"));
@@ -45,7 +45,7 @@ void SimulatedAr::Reset() {
 }
 
 void SimulatedAr::SetMeshing(bool enabled) {
-  if (enabled && !_makesMeshes) _reportedPlaneSize = 0;  // what is known already is reported anew
+  if (enabled && !_makesMeshes) _scanned.Forget();
   _makesMeshes = enabled;
 }
 
@@ -82,8 +82,8 @@ void SimulatedAr::Update() {
     _reportedPlaneSize = size;
     _reportedPlanes = planes.size();
     PlanesChanged.Invoke();
-    if (_makesMeshes) MeshesChanged.Invoke();
   }
+  if (_makesMeshes && _state == ArTrackingState::Tracking && _scanned.LookFrom(truth.Position)) MeshesChanged.Invoke();
 }
 
 glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float farMetres) const {
@@ -124,12 +124,11 @@ std::vector<ArPointCloud> SimulatedAr::PointClouds() const {
 }
 
 std::vector<ArMeshChunk> SimulatedAr::Meshes() const {
-  const auto planes = _makesMeshes ? Planes() : std::vector<ArPlane>();
-  if (planes.empty()) return {};
-  ArMeshChunk chunk{_ground, {}, {0, 2, 1, 0, 3, 2}};
-  for (const glm::vec2& corner : planes.front().Boundary)
-    chunk.Positions.push_back(planes.front().Centre.Position + Vector3(corner.x, 0, corner.y));
-  return {chunk};
+  ArMeshChunk scanned = _makesMeshes ? _scanned.Mesh() : ArMeshChunk();
+  if (scanned.Positions.empty()) return {};
+  const Quaternion toFrame = _pose.Rotation * glm::inverse(_last.Rotation());
+  for (glm::vec3& place : scanned.Positions) place = _pose.Position + toFrame * (place - _last.Position);
+  return {std::move(scanned)};
 }
 
 std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3& direction) const {

@@ -6,6 +6,7 @@
 
 #include "ArSession.h"
 #include "FoundSurfaces.h"
+#include "ScannedGround.h"
 #include "SimulatedWalk.h"
 #include "System.h"
 
@@ -22,6 +23,7 @@ class SimulatedAr : public IArSession {
   Pose CameraPose() const override { return _pose; }
   glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const override;
   void SetPlaneDetection(bool enabled) override { _findsPlanes = enabled; }
+  bool IsMeshingSupported() const override { return true; }
   void SetMeshing(bool enabled) override;
   std::vector<ArPlane> Planes() const override;
   std::vector<ArPointCloud> PointClouds() const override;
@@ -39,6 +41,7 @@ class SimulatedAr : public IArSession {
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IPermissions> _permissions;
   FoundSurfaces _surfaces;
+  ScannedGround _scanned;
   float _driftMetres = 0, _driftDegrees = 0, _driftUp = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;
   bool _isStarted = false, _isLost = false, _findsPlanes = true, _makesMeshes = false;

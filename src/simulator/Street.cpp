@@ -18,7 +18,10 @@ constexpr std::array BRICKS{Colour{0.71f, 0.5f, 0.42f, 1}, Colour{0.8f, 0.74f, 0
 constexpr Colour WINDOW{0.25f, 0.31f, 0.38f, 1};
 constexpr Colour WOOD{0.55f, 0.4f, 0.27f, 1};
 constexpr float KERB_HEIGHT = 0.12f;
+constexpr Colour SOIL{0.45f, 0.34f, 0.25f, 1};
+constexpr Colour PIPE{0.2f, 0.42f, 0.66f, 1};
 constexpr float SITE_REACH = 400;  // metres
+constexpr float ROAD_THICKNESS = 0.2f;
 
 void AddBox(SceneObject& root, const char* name, const Vector3& minimum, const Vector3& size, Colour colour) {
   const auto object = SceneObject::Create(name, &root);
@@ -52,6 +55,43 @@ void AddTable(SceneObject& root, const Vector3& corner, const Vector3& size) {
       AddBox(root, "TableLeg", corner + Vector3(x, 0, z), {LEG, size.y - BOARD, LEG}, WOOD);
 }
 
+struct Patch {
+  Vector2 SouthWest, NorthEast;
+};
+
+// The ground with a hole in it.
+std::vector<Patch> Without(const Patch& hole, const std::vector<Patch>& ground) {
+  std::vector<Patch> rest;
+  for (const Patch& patch : ground) {
+    const Vector2 low = glm::clamp(hole.SouthWest, patch.SouthWest, patch.NorthEast),
+                  high = glm::clamp(hole.NorthEast, patch.SouthWest, patch.NorthEast);
+    for (const Patch& piece :
+         {Patch{patch.SouthWest, {patch.NorthEast.x, low.y}}, Patch{{patch.SouthWest.x, high.y}, patch.NorthEast},
+          Patch{{patch.SouthWest.x, low.y}, {low.x, high.y}}, Patch{{high.x, low.y}, {patch.NorthEast.x, high.y}}})
+      if (piece.SouthWest.x < piece.NorthEast.x && piece.SouthWest.y < piece.NorthEast.y) rest.push_back(piece);
+  }
+  return rest;
+}
+
+// Soil on all sides, and the pipe that was dug for.
+void AddTrench(SceneObject& root, const Vector3& corner, const Vector3& size, const FileLine& line) {
+  constexpr float WALL = 0.05f;  // metres
+  AddBox(root, "Trench", corner - UP * (size.y + WALL), {size.x, WALL, size.z}, SOIL);
+  for (const float x : {-WALL, size.x})
+    AddBox(root, "Trench", corner + Vector3(x, -size.y, 0), {WALL, size.y, size.z}, SOIL);
+  for (const float z : {-WALL, size.z})
+    AddBox(root, "Trench", corner + Vector3(0, -size.y, z), {size.x, size.y, WALL}, SOIL);
+  const auto depth = static_cast<float>(line.NumberOr(5, 0, "the pipe's depth"));
+  const auto diameter = static_cast<float>(line.NumberOr(6, 0, "the pipe's diameter"));
+  if (diameter <= 0) return;
+  AddBox(root, "BarePipe", {}, Vector3(1), PIPE);
+  SceneObject& pipe = *root.Children().back();
+  pipe.Get<MeshRenderer>()->SetSharedMesh(CylinderMesh());
+  pipe.SetPosition(corner + Vector3(size.x / 2, -depth, size.z / 2));
+  pipe.SetRotation(FromEuler({0, 0, 90}));
+  pipe.SetLocalScale({diameter, size.x, diameter});
+}
+
 TexturePtr CodePicture(const std::string& text) {
   const auto matrix = ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(3).encode(text, 0, 0);
   Image image(matrix.width(), matrix.height());
@@ -65,7 +105,18 @@ TexturePtr CodePicture(const std::string& text) {
 void Street::Build(const Scenario& scenario) {
   _root = SceneObject::Create("SimulatedStreet");
   _root->SetLayer(BACKDROP_LAYER);
-  AddBox(*_root, "Road", {-SITE_REACH, -1, -SITE_REACH}, {2 * SITE_REACH, 1, 2 * SITE_REACH}, ASPHALT);
+  std::vector<Patch> ground{{Vector2(-SITE_REACH), Vector2(SITE_REACH)}};
+  for (const FileLine& line : scenario.Lines("trench")) {
+    const Vector3 corner(line.Number(0, "metres east"), 0, line.Number(1, "metres north"));
+    const Vector3 size(line.Number(2, "a width"), line.Number(4, "a depth"), line.Number(3, "a length"));
+    ground = Without({{corner.x, corner.z}, {corner.x + size.x, corner.z + size.z}}, ground);
+    AddTrench(*_root, corner, size, line);
+  }
+  for (const Patch& patch : ground) {
+    const Vector2 size = patch.NorthEast - patch.SouthWest;
+    AddBox(*_root, "Road", {patch.SouthWest.x, -ROAD_THICKNESS, patch.SouthWest.y}, {size.x, ROAD_THICKNESS, size.y},
+           ASPHALT);
+  }
   for (const FileLine& kerb : scenario.Lines("kerb")) {
     const auto number = [&](std::size_t i, const char* meaning) { return static_cast<float>(kerb.Number(i, meaning)); };
     const bool isPavement = kerb.NumberOr(3, 1, "a width") > 1;

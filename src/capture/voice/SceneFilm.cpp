@@ -37,13 +37,9 @@ void SceneFilm::AddFrame() {
   _frames = frames;
   try {
     if (Camera* camera = Camera::Main()) {
-      const Matrix4 cut = CutProjection(camera->ProjectionMatrix(), camera->Aspect(),
-                                        static_cast<float>(_format.Width) / static_cast<float>(_format.Height));
-      const auto projection = std::exchange(camera->Projection, cut);
-      const auto target = std::exchange(camera->TargetTexture, _picture);
+      const auto screen = std::exchange(camera->TargetTexture, _picture);
       camera->DrawNow();
-      camera->TargetTexture = target;
-      camera->Projection = projection;
+      camera->TargetTexture = screen;
     }
     const Image& picture = _picture->Pixels();
     CurrentPhone().VideoRecorder->AddFrame({picture.Width, picture.Height, picture.Rgba}, seconds);
@@ -71,13 +67,6 @@ void SceneFilm::Discard() {
     std::error_code ignored;
     if (!file.empty()) std::filesystem::remove(file, ignored);
   });
-}
-
-Matrix4 CutProjection(Matrix4 projection, float fromAspect, float toAspect) {
-  const int side = toAspect > fromAspect ? 1 : 0;  // of which less is seen
-  const float share = side == 1 ? toAspect / fromAspect : fromAspect / toAspect;
-  for (int column = 0; column < 4; ++column) projection[column][side] *= share;
-  return projection;
 }
 
 }  // namespace plom

@@ -6,12 +6,9 @@
 
 #include "Component.h"
 #include "Media.h"
-#include "Placement.h"
 #include "Texture.h"
 
 namespace plom {
-
-class Camera;
 
 class SceneFilm : public Component {
  public:
@@ -39,8 +36,5 @@ class SceneFilm : public Component {
   std::int64_t _frames = 0;  // that should have been taken by now
   std::string _failure;
 };
-
-// What a camera made for pictures of one shape (width by height) shows of them when they are cut to another.
-Matrix4 CutProjection(Matrix4 projection, float fromAspect, float toAspect);
 
 }  // namespace plom

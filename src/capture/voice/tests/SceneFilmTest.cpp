@@ -1,6 +1,5 @@
 #include "SceneFilm.h"
 
-#include "Camera.h"
 #include "RoomTest.h"
 
 namespace plom {
@@ -42,18 +41,6 @@ TEST_F(SceneFilmTest, LeavesNoFileBehindThatNobodyGets) {
   Rig.RunFrames(2);
   EXPECT_EQ(failure, "The disk is full.");
   EXPECT_EQ(FilesLeft(), 0u);
-}
-
-TEST(CutProjection, ShowsTheMiddleOfTheLargerPicture) {
-  const Matrix4 screen = glm::perspectiveLH_NO(1.0f, 0.5f, 0.1f, 100.0f);
-  const auto corner = [](const Matrix4& projection) {  // of the picture, at a depth of 1 m
-    return Vector2(1 / projection[0][0], 1 / projection[1][1]);
-  };
-  for (const float aspect : {0.25f, 1.0f}) {
-    const Vector2 all = corner(screen), part = corner(CutProjection(screen, 0.5f, aspect));
-    EXPECT_NEAR(part.x / part.y, aspect, 1e-5);
-    EXPECT_NEAR(aspect < 0.5f ? part.y / all.y : part.x / all.x, 1, 1e-5);
-  }
 }
 
 }  // namespace

@@ -1,0 +1,44 @@
+#include "Recordings.h"
+
+#include "GnssManager.h"
+#include "MobileMainSceneManager.h"
+#include "Positions.h"
+#include "RealityCaptureMenuController.h"
+#include "Scene.h"
+#include "Screens.h"
+
+namespace plom {
+
+void Recordings::OnFirstFrame() { _realityCaptureEntryPoint.emplace(SessionProperties()); }
+
+void Recordings::CreateRealityCaptureMenu() {
+  const auto& positions = *Object().Get<Positions>();
+  _realityCaptureMenu = &OpenScreen<RealityCaptureMenuController>(&BuildRealityCaptureMenu, "RealityCaptureMenu");
+  _realityCaptureMenu->Initialize(&SingletonOf<ISceneManager>().GetEllipsoid(),
+                                  _realityCaptureEntryPoint->RealityCapturesUploadHistory,
+                                  Main().CurrentOptions().GnssMode, &SingletonOf<GnssManager>(), positions.Machine(),
+                                  positions.Antenna(), _realityCaptureConfig);
+  _realityCaptureMenu->CloseMenuTrigerred.AddListener(this, &Recordings::HideRealityCaptureAndShowMainMenuIfNeed);
+}
+
+void Recordings::HideRealityCaptureAndShowMainMenuIfNeed() {
+  TriggerEvent(MainSceneEvent::CloseRealityCaptureMenu);
+  if (_realityCaptureMenu->ShouldShowMainMenuBeforeClose) TriggerEvent(MainSceneEvent::ShowMainMenuRequested);
+}
+
+void Recordings::CloseRealityCaptureMenu() {
+  if (_realityCaptureMenu) Destroy(Ref<SceneObject>(&_realityCaptureMenu->Object()));
+}
+
+// Where the next screen begins. Whether scanning is allowed is asked anew at each opening.
+void Recordings::SetRealityCaptureConfig() {
+  _realityCaptureConfig->Data =
+      ExecutionContext::Instance().ActiveCompany()->UseLidar && ARMeshingFacade::IsMeshingSupported();
+}
+
+void Recordings::UpdateVideosHistory() {
+  _realityCaptureEntryPoint->VideoUploaderHost->StopAllUploadings();
+  _realityCaptureEntryPoint->RealityCapturesUploadHistory->RestoreHistoryFromPreviousSession();
+}
+
+}  // namespace plom

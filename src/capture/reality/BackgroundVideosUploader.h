@@ -1,0 +1,50 @@
+// Sends recordings to the organisation, one after the other, while the user goes on working.
+#pragma once
+
+#include <deque>
+#include <stop_token>
+
+#include "Async.h"
+#include "Component.h"
+#include "INotificationManager.h"
+#include "MediaApiClient.h"
+#include "RealityCapture.h"
+#include "RealityCaptureApiClient.h"
+
+namespace plom {
+
+class BackgroundVideosUploader : public Component {
+ public:
+  Event<const CapturePtr&, UploadingState> VideoUploadingStateChanged;
+
+  void AddToQueue(const CapturePtr& capture);
+  void RemoveFromQueue(const CapturePtr& capture);
+  void CancelCurrentUploading();  // what the organisation has registered by then is done all the same
+  void StopAllUploadings();       // those that waited keep their state
+  bool AreAllVideosUploaded() const { return _queue.empty() && !_current; }
+
+  void OnFirstFrame() override;
+  void OnEveryFrame() override;
+
+ private:
+  // One try; a recording that is queued again meanwhile gets another one of its own.
+  struct Upload {
+    CapturePtr Capture;
+    std::stop_source Cancellation;
+  };
+  using Clients = std::pair<MediaApiClient, RealityCaptureApiClient>;
+  static Async<> Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload, Clients clients);
+  static Async<bool> Send(CapturePtr capture, Clients clients, std::stop_token stop);  // false when it was cancelled
+
+  bool IsQueued(const CapturePtr& capture) const { return std::ranges::count(_queue, capture) > 0; }
+  void SetState(const CapturePtr& capture, UploadingState state);
+  void Finish(const Upload& upload, UploadingState outcome);
+
+  const LogPtr _log = LogManager::GetLogger<BackgroundVideosUploader>();
+  std::optional<Clients> _clients;
+  Ref<INotificationManager> _notificationManager;
+  std::deque<CapturePtr> _queue;  // without the one under way
+  std::shared_ptr<Upload> _current;
+};
+
+}  // namespace plom

@@ -1,0 +1,59 @@
+#include "ObjExporter.h"
+
+#include <charconv>
+
+#include "Files.h"
+
+namespace plom {
+namespace {
+
+// "1.5", "1E-05": 7 significant digits, whatever the phone's language.
+void AddNumber(std::string& text, float value) {
+  std::array<char, 32> digits{};
+  const auto end =
+      std::to_chars(digits.data(), digits.data() + digits.size(), value, std::chars_format::general, 7).ptr;
+  std::replace(digits.data(), end, 'e', 'E');
+  text.append(digits.data(), end);
+}
+
+// Mirrored, as the scene is left-handed.
+void AddVector(std::string& text, const char* command, const Vector3& vector) {
+  text += command;
+  for (const float value : {-vector.x, vector.y, vector.z}) {
+    text += ' ';
+    AddNumber(text, value + 0.0f);  // no "-0"
+  }
+  text += '\n';
+}
+
+}  // namespace
+
+std::string ObjExporter::MeshToString(MeshRenderer& mesh, float rotationDegrees) {
+  constexpr float HALF_TURN = 180;
+  SceneObject& object = mesh.Object();
+  object.SetLocalRotation(object.LocalRotation() * FromEuler({0, HALF_TURN + rotationDegrees, 0}));
+  const MeshData& data = mesh.SharedMesh()->Data();
+  std::string text = "g " + object.Name() + "\n";
+  for (const Vector3& position : data.Positions) AddVector(text, "v", object.ToWorld(position));
+  text += '\n';
+  for (const Vector3& normal : data.Normals) AddVector(text, "vn", object.Rotation() * normal);
+  const std::string material = mesh.SharedMaterial() ? mesh.SharedMaterial()->Shader() : "Standard";
+  for (const Submesh& part : data.Submeshes) {
+    text += "\nusemtl " + material + "\nusemap " + material + "\n";
+    for (std::size_t i = 0; i + 2 < part.Indices.size(); i += 3) {
+      text += 'f';
+      for (const std::size_t corner : {i + 1, i, i + 2}) {  // mirrored, too
+        const std::string number = std::to_string(part.Indices[corner] + 1);
+        text += " " + number + "//" + number;
+      }
+      text += '\n';
+    }
+  }
+  return text;
+}
+
+void ObjExporter::MeshToFile(MeshRenderer& mesh, const std::filesystem::path& file, float rotationDegrees) {
+  ReplaceFile(file, MeshToString(mesh, rotationDegrees));
+}
+
+}  // namespace plom

@@ -1,0 +1,98 @@
+#include "RealityCapture.h"
+
+#include <ctime>
+
+#include "ExpectGiven.h"
+
+namespace plom {
+namespace {
+
+struct StoredCapture {
+  plom::Guid Id;
+  plom::UploadingState UploadingState{};
+  RealityCapturePtr RealityCaptureBaseCreateViewModel;
+  std::string CreationTime;  // this one, the size and the name are for whoever looks into the file
+  std::string FilePath;
+  std::uint64_t FileSize = 0;
+  std::string FileName;
+  std::string CompanySlug;
+  std::string TeamSlug;
+  std::optional<std::string> PreviewPath;
+};
+PLOM_DESCRIBE(StoredCapture, Id, UploadingState, RealityCaptureBaseCreateViewModel, CreationTime, FilePath, FileSize,
+              FileName, CompanySlug, TeamSlug, PreviewPath)
+
+}  // namespace
+
+RealityCapture::RealityCapture(std::filesystem::path filePath, RealityCapturePtr registration, std::string companySlug,
+                               std::string teamSlug, std::filesystem::path previewPath)
+    : Id(Guid::New()),
+      Registration(std::move(registration)),
+      FilePath(std::move(filePath)),
+      CompanySlug(std::move(companySlug)),
+      TeamSlug(std::move(teamSlug)),
+      PreviewPath(std::move(previewPath)) {
+  ExpectGiven(FilePath, "filePath");
+  ExpectGiven(CompanySlug, "companySlug");
+  ExpectGiven(TeamSlug, "teamSlug");
+}
+
+bool RealityCapture::IsVideo() const {
+  return dynamic_cast<const RealityCaptureVideoCreateViewModel*>(Registration.get()) != nullptr;
+}
+
+UtcTime RealityCapture::CreationTime() const {
+  std::error_code error;
+  const auto written = std::filesystem::last_write_time(FilePath, error);
+  if (error) return {};
+  return std::chrono::floor<std::chrono::microseconds>(std::chrono::file_clock::to_sys(written));
+}
+
+std::uintmax_t RealityCapture::FileSize() const {
+  std::error_code error;
+  const auto size = std::filesystem::file_size(FilePath, error);
+  return error ? 0 : size;
+}
+
+bool RealityCapture::RemoveFile() {
+  std::error_code ignored;
+  if (FilePath.empty() || !std::filesystem::remove(FilePath, ignored)) return false;
+  FilePath.clear();
+  if (!PreviewPath.empty()) std::filesystem::remove(PreviewPath, ignored);
+  PreviewPath.clear();
+  return true;
+}
+
+std::string LocalIsoTime(UtcTime time) {
+  const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
+  std::tm local{};
+  localtime_r(&seconds, &local);
+  std::string text = IsoTime(AddSeconds(time, static_cast<double>(local.tm_gmtoff)));
+  text.pop_back();  // the Z
+  const long minutes = std::abs(local.tm_gmtoff) / 60;
+  return text + (local.tm_gmtoff < 0 ? "-" : "+") + Format("{0:D2}:{1:D2}", minutes / 60, minutes % 60);
+}
+
+CapturePtr JsonConverter<CapturePtr>::Read(const JsonValue& value) {
+  auto stored = value.As<StoredCapture>();
+  if (!stored.RealityCaptureBaseCreateViewModel) throw JsonError("the recording has no description.");
+  auto capture = std::make_shared<RealityCapture>();
+  capture->Id = stored.Id;
+  capture->UploadingState = stored.UploadingState;
+  capture->Registration = std::move(stored.RealityCaptureBaseCreateViewModel);
+  capture->FilePath = stored.FilePath;
+  capture->CompanySlug = stored.CompanySlug;
+  capture->TeamSlug = stored.TeamSlug;
+  capture->PreviewPath = stored.PreviewPath.value_or("");
+  return capture;
+}
+
+void JsonConverter<CapturePtr>::Write(JsonWriter& writer, const CapturePtr& capture) {
+  const std::string preview = capture->PreviewPath.string();
+  WriteJson(writer, StoredCapture{capture->Id, capture->UploadingState, capture->Registration,
+                                  LocalIsoTime(capture->CreationTime()), capture->FilePath.string(),
+                                  capture->FileSize(), capture->FileName(), capture->CompanySlug, capture->TeamSlug,
+                                  preview.empty() ? std::nullopt : std::optional(preview)});
+}
+
+}  // namespace plom

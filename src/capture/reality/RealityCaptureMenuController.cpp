@@ -1,0 +1,472 @@
+#include "RealityCaptureMenuController.h"
+
+#include "ArSession.h"
+#include "Camera.h"
+#include "Clock.h"
+#include "Constants.h"
+#include "ExpectGiven.h"
+#include "Files.h"
+#include "GnssDataExtensions.h"
+#include "Localisation.h"
+#include "ObjExporter.h"
+#include "Phone.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "Screen.h"
+#include "ScreenPictures.h"
+#include "Screens.h"
+#include "System.h"
+#include "Telemetry.h"
+#include "TimeOfDay.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+constexpr int FILM_WIDTH = 1080, FILM_HEIGHT = 1920;  // pixels, upright
+constexpr VideoFormat FILM{
+    .Width = FILM_WIDTH, .Height = FILM_HEIGHT, .FramesPerSecond = 30, .BitsPerSecond = 5909760, .KeyFrameSeconds = 3};
+constexpr double DEFAULT_HORIZONTAL_ACCURACY = 0.35, DEFAULT_VERTICAL_ACCURACY = 2.0;  // metres
+constexpr std::string_view SAMPLING = "WriteCoordinates";
+
+template <class T>
+void Expect(const T& value, const char* name) {
+  if (!value) throw std::invalid_argument(Format("[RealityCaptureMenuController]: Argument {0} is null", name));
+}
+
+void Tell(NotificationType type, const char* term) {
+  SingletonOf<INotificationManager>().ShowNotification(type, Localise(std::string("RealityCapture/") + term));
+}
+
+std::filesystem::path DataFile(std::string name) {
+  for (const char* letter : {"/", ":"}) name = Replace(name, letter, "-");
+  return CurrentPhone().System->DataFolder() / Replace(name, " ", "_");
+}
+
+std::string GeneralTime() { return FormatTime(CurrentClock().UtcNow(), "MM/dd/yyyy HH:mm:ss"); }
+
+// Why the phone does not know where it is.
+const char* NotTrackingReason(ArTrackingState state) {
+  switch (state) {
+    case ArTrackingState::Tracking: return "None";
+    case ArTrackingState::Initialising: return "Initializing";
+    case ArTrackingState::Unsupported: return "Unsupported";
+    default: return "Unspecified";
+  }
+}
+const char* NameOf(ArTrackingState state) {
+  constexpr std::array NAMES{"None", "Unsupported", "Initialising", "Limited", "Tracking"};
+  return NAMES[static_cast<std::size_t>(state)];
+}
+
+CompanyPtr ActiveCompany() { return ExecutionContext::Instance().ActiveCompany(); }
+
+}  // namespace
+
+void RealityCaptureMenuController::OnCreated() {
+  _film = &Object().Add<SceneFilm>();
+  SceneObject* const origin = FindObject("ArSessionOrigin");
+  _meshing = &(origin ? *origin : Object()).Ensure<ARMeshingFacade>();
+}
+
+void RealityCaptureMenuController::OnEnabled() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
+void RealityCaptureMenuController::OnDisabled() { CurrentPhone().Screen->AllowEveryOrientation(); }
+
+void RealityCaptureMenuController::Initialize(
+    IEllipsoidDataDetector* ellipsoidDataDetector,
+    std::shared_ptr<IRealityCapturesUploadHistory> realityCapturesUploadHistory, GnssMode gnssMode,
+    IGnssManager* gnssManager, std::shared_ptr<const ITimeMachine> timeMachine,
+    std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector,
+    std::shared_ptr<StoredBooleanData> realityCaptureConfig) {
+  ExpectGiven(ellipsoidDataDetector, "ellipsoidDataDetector");
+  Expect(realityCapturesUploadHistory, "realityCapturesUploadHistory");
+  Expect(gnssManager, "gnssManager");
+  Expect(timeMachine, "timeMachine");
+  Expect(antennaOffsetDetector, "antennaOffsetDetector");
+  Expect(realityCaptureConfig, "realityCaptureConfig");
+  _ellipsoid = ellipsoidDataDetector;
+  _history = std::move(realityCapturesUploadHistory);
+  _gnssMode = gnssMode;
+  _gnssManager = gnssManager;
+  _timeMachine = std::move(timeMachine);
+  _antennaOffsetDetector = std::move(antennaOffsetDetector);
+  _config = std::move(realityCaptureConfig);
+
+  History->Initialize(_history, RectTransformFitter(ScreenCanvas, ScreenCanvas->UnitSize(), &RectOf(Object())));
+  HistoryCounter->Initialize(_history);
+  ShowHistoryButton();
+  const CompanyPtr company = ActiveCompany();
+  _isVideoAllowed = company->RealityCaptureProvider != RealityCaptureProvider::Undefined;
+  _isScanAllowed = company->UseLidar && ARMeshingFacade::IsMeshingSupported();
+  ShowModes();
+}
+
+void RealityCaptureMenuController::ShowModes() {
+  VideoPanel->SetActive(_isVideoAllowed && !_config->Data);
+  LidarPanel->SetActive(_isScanAllowed && _config->Data);
+  VideoSwitch->SetActive(_isVideoAllowed);
+  LidarSwitch->SetActive(_isScanAllowed);
+  NothingAllowed->SetActive(!_isVideoAllowed && !_isScanAllowed);
+}
+
+void RealityCaptureMenuController::OnRecordSwitch(bool isScan) {
+  _config->Data = isScan;
+  ShowModes();
+}
+
+void RealityCaptureMenuController::ShowHistoryButton() {
+  HistoryButton->SetActive(_history->RealityCapturesCount() > 0);
+}
+
+void RealityCaptureMenuController::CloseMenu() {
+  ShouldShowMainMenuBeforeClose = false;
+  TriggerEvent(RealityCaptureEvent::CloseMenu);
+}
+
+// ---- the machine ----
+
+RealityCaptureMenuController::RealityCaptureMenuController()
+    : _fsm(this, RealityCaptureState::StartScreen, "RealityCaptureMenuController") {
+  DescribeStates();
+}
+
+void RealityCaptureMenuController::DescribeStates() {
+  using S = RealityCaptureState;
+  using E = RealityCaptureEvent;
+  using M = RealityCaptureMenuController;
+  _fsm.CreateState(S::RecordVideo).Enter([](M& menu) {
+    menu.RecordingScreen->SetActive(true);
+    menu.StartRecording();
+  });
+  _fsm.CreateState(S::ModelCapture)
+      .Enter([](M& menu) {
+        menu.ModelScreen->SetActive(true);
+        menu._meshing->StartProcessing();
+      })
+      .Exit([](M& menu) { menu.ModelScreen->SetActive(false); });
+  _fsm.CreateState(S::StartScreen)
+      .Enter([](M& menu) {
+        menu.StartScreen->SetActive(true);
+        menu.ShowHistoryButton();
+      })
+      .Exit([](M& menu) { menu.StartScreen->SetActive(false); });
+  _fsm.CreateState(S::VideosHistory).Enter([](M& menu) { menu.History->ShowMenu(); }).Exit([](M& menu) {
+    menu.History->HideMenu();
+  });
+  _fsm.CreateState(S::Exit).Enter([](M& menu) { menu.CloseMenuTrigerred.Invoke(); });
+
+  _fsm.AddTransition(S::StartScreen, E::ShowVideosUploadingHistory, S::VideosHistory);
+  _fsm.AddTransition(S::StartScreen, E::StartVideoRecording, S::RecordVideo);
+  _fsm.AddTransition(S::StartScreen, E::StartModelCapturing, S::ModelCapture);
+  _fsm.AddTransition(S::StartScreen, E::CloseMenu, S::Exit);
+  _fsm.AddTransition(S::RecordVideo, E::CloseMenu, S::Exit, std::mem_fn(&M::DiscardRecording));
+  _fsm.AddTransition(S::ModelCapture, E::CloseMenu, S::Exit, [](M& menu) { menu._meshing->StopProcessing(); });
+  for (const auto& [state, stopped] :
+       {std::pair(S::RecordVideo, E::StopVideoRecording), std::pair(S::ModelCapture, E::StopModelCapturing)}) {
+    _fsm.AddTransition(state, stopped, {}, std::mem_fn(&M::ChooseNextScreen));
+    _fsm.AddTransition(state, E::ShowVideosUploadingHistory, S::VideosHistory);
+    _fsm.AddTransition(state, E::ShowStartScreen, S::StartScreen);
+  }
+  _fsm.AddTransition(S::VideosHistory, E::HideVideosUploadingHistory, S::StartScreen);
+  _fsm.AddTransition(S::VideosHistory, E::CloseMenu, S::Exit);
+}
+
+void RealityCaptureMenuController::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
+
+void RealityCaptureMenuController::ChooseNextScreen() {
+  ShowHistoryButton();
+  TriggerEvent(_history->RealityCapturesCount() == 1 ? RealityCaptureEvent::ShowVideosUploadingHistory
+                                                     : RealityCaptureEvent::ShowStartScreen);
+}
+
+// ---- films ----
+
+void RealityCaptureMenuController::StartRecording() {
+  _samples.clear();
+  RecordTimer->RecordingLength = static_cast<int>(MaxVideoLength);
+  RecordTimer->ResetTimer();
+  try {
+    _film->Start(FILM);
+  } catch (...) {
+    _log->LogException(std::current_exception());
+    Tell(NotificationType::Error, "recording_failed");
+    RecordingScreen->SetActive(false);
+    return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
+  }
+  _recordingSince = CurrentClock().FrameSeconds();
+  _isRecording = true;
+  StartTimer(std::string(SAMPLING), 0, 1, [this] { WriteCoordinates(); });
+}
+
+void RealityCaptureMenuController::OnEveryFrame() {
+  if (_isRecording) {
+    const double seconds = CurrentClock().FrameSeconds() - _recordingSince;
+    RecordTimer->SetTimerValue(seconds);
+    RecordTimer->FillCircle(1);
+    if (seconds >= MaxVideoLength) StopVideoRecord();
+  }
+  CheckGnss();
+}
+
+void RealityCaptureMenuController::CheckGnss() {
+  constexpr double PATIENCE_SECONDS = 5;
+  if (_isGnssValid) return;
+  _withoutGnssSeconds += CurrentClock().FrameDelta();
+  if (_withoutGnssSeconds < PATIENCE_SECONDS) return;
+  Tell(NotificationType::Warning, "gnss_disconnection");
+  _isGnssValid = true;
+  _withoutGnssSeconds = 0;
+}
+
+// The film is finished later. It becomes a record even when the screen has gone by then.
+void RealityCaptureMenuController::StopVideoRecord() {
+  if (!std::exchange(_isRecording, false)) return;
+  RecordingScreen->SetActive(false);
+  CancelTimer(SAMPLING);
+  RecordTimer->ResetTimer();
+  const std::filesystem::path preview = DataFile("preview_" + GeneralTime() + ".png");
+  SingletonOf<UserLocationManager>().StartRoutine(SavePreview(preview));  // which outlives the screen
+  const auto registration = std::make_shared<RealityCaptureVideoCreateViewModel>("record_" + GeneralTime(), _samples,
+                                                                                 _gnssMode, FILM_WIDTH, FILM_HEIGHT);
+  const CompanyPtr company = ActiveCompany();
+  _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, registration, company, preview,
+                 log = _log](const std::filesystem::path& file, const std::string& failure) {
+    if (failure.empty()) {
+      const auto capture =
+          std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, preview);
+      history->AddVideoToHistory(capture);
+      if (menu) menu->History->AddVideoToHistory(capture);
+    } else {
+      log->LogError(failure);
+      Tell(NotificationType::Error, "recording_failed");
+    }
+    if (menu)
+      menu->TriggerEvent(failure.empty() ? RealityCaptureEvent::StopVideoRecording
+                                         : RealityCaptureEvent::ShowStartScreen);
+  });
+}
+
+Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
+  RoutineOf<Image> taking = TakeScreenshot();
+  co_yield taking;
+  ReplaceFile(file, EncodePng(std::any_cast<const Image&>(taking.Current())));
+}
+
+void RealityCaptureMenuController::DiscardRecording() {
+  if (!std::exchange(_isRecording, false)) return;  // a film that is being finished stays
+  CancelTimer(SAMPLING);
+  _film->Discard();
+}
+
+// ---- where the phone was ----
+
+void RealityCaptureMenuController::WriteCoordinates() {
+  const RealityCaptureCoordinatesViewModel sample = TakeSample();
+  const ArTrackingState state = CurrentPhone().Ar ? CurrentPhone().Ar->State() : ArTrackingState::None;
+  JsonMap<std::string> event{{"ARSessionState", NameOf(state)}, {"NotTrackingReason", NotTrackingReason(state)}};
+  VisitMembers<RealityCaptureCoordinatesViewModel>([&](std::string_view name, auto member) {
+    event.emplace_back(std::string(name), Format("{0}", sample.*member));
+  });
+  Telemetry::Instance().Send("reality_capture_video_recording", std::move(event));
+  _samples.push_back(sample);
+}
+
+RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
+  const UserLocationManager& user = SingletonOf<UserLocationManager>();
+  const SceneObject& camera = MainCamera();
+  const Vector3 angles = camera.Euler();
+  RealityCaptureCoordinatesViewModel sample;
+  const double seconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingSince : 0;
+  sample.Time = DurationText(std::chrono::milliseconds(std::llround(seconds * 1000)));
+  sample.Yaw = static_cast<std::int32_t>(angles.y);
+  sample.Pitch = static_cast<std::int32_t>(angles.x);
+  sample.Roll = static_cast<std::int32_t>(angles.z);
+  sample.Azimuth = user.GetUserRotation();
+
+  const GnssData fix = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
+  GeoCoordinate place = user.GetUserLocation();
+  if (fix.IsValid()) {
+    place = _antennaOffsetDetector->ApplyOffset(CalculateCoordinateNow(fix, *_timeMachine, camera.Position()),
+                                                sample.Azimuth);
+    sample.Altitude = place.Altitude;
+    sample.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
+    sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
+    sample.Validated = true;
+    _withoutGnssSeconds = 0;
+  } else {
+    sample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(camera.Position(), place.Altitude);
+    sample.HorizontalAccuracy = DEFAULT_HORIZONTAL_ACCURACY;
+    sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
+  }
+  sample.Latitude = place.Latitude;
+  sample.Longitude = place.Longitude;
+  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
+  return sample;
+}
+
+// ---- scans ----
+
+void RealityCaptureMenuController::StopModelCapture() {
+  if (State() != RealityCaptureState::ModelCapture) return;
+  MeshData scanned = _meshing->StopProcessing();
+  if (scanned.Positions.empty()) {  // nothing has been understood yet
+    Tell(NotificationType::Error, "recording_failed");
+    return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
+  }
+  Bounds bounds{scanned.Positions.front(), scanned.Positions.front()};
+  for (const Vector3& position : scanned.Positions) bounds.Include(position);
+  const Vector3 pivot(bounds.Centre().x, bounds.Minimum.y, bounds.Centre().z);
+  for (Vector3& position : scanned.Positions) position -= pivot;
+
+  const std::filesystem::path file = DataFile(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
+  auto& scene = SingletonOf<ISceneManager>();
+  const auto model = SceneObject::Create("Scan");
+  auto& mesh = AddToRoot(*model).Add<MeshRenderer>();
+  mesh.SetSharedMesh(std::make_shared<Mesh>(std::move(scanned)));
+  ObjExporter::MeshToFile(mesh, file, -scene.GetSceneRootRotation());
+  DestroyNow(model);
+
+  _samples.clear();
+  WriteCoordinates();
+  RealityCaptureCoordinatesViewModel& sample = _samples.front();
+  const GeoCoordinate place = SingletonOf<UserLocationManager>().GetLocation(pivot);
+  sample.Latitude = place.Latitude;
+  sample.Longitude = place.Longitude;
+  sample.Altitude = sample.Validated ? scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(pivot, 0)
+                                     : scene.GetLandscapeRelatedRootContainer().ToLocal(pivot).y;
+  AddRecord(std::make_shared<RealityCaptureModelCreateViewModel>(
+                sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround),
+            file, {});
+  TriggerEvent(RealityCaptureEvent::StopModelCapturing);
+}
+
+void RealityCaptureMenuController::AddRecord(const RealityCapturePtr& registration, const std::filesystem::path& file,
+                                             const std::filesystem::path& preview) {
+  const CompanyPtr company = ActiveCompany();
+  const auto capture = std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, preview);
+  _history->AddVideoToHistory(capture);
+  History->AddVideoToHistory(capture);
+}
+
+// ---- how it looks ----
+
+namespace {
+
+constexpr float RECORD_SIZE = 80;  // canvas units
+constexpr std::string_view ICON_HISTORY = "o 12 12 9, 12 17 12 12 16 9.5";
+
+SceneObject& AddPart(SceneObject& screen, const char* name) {
+  SceneObject& part = AddRectangle(screen, name);
+  RectOf(part).Stretch();
+  part.SetActive(false);
+  return part;
+}
+
+// A white ring round a shape, in the middle above the lower edge.
+Button& AddRecordButton(SceneObject& parent, const char* name, Colour colour, bool isRound) {
+  auto& ring = AddImage(parent, name, WHITE);
+  ring.SetSprite(DiscSprite());
+  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RECORD_SIZE), {0, TOUCH_SIZE + 2 * SCREEN_MARGIN});
+  auto& shape = AddImage(ring.Object(), "Shape", colour);
+  shape.SetSprite(isRound ? DiscSprite() : RoundedSprite(6));
+  shape.IsHit = false;
+  RectOf(shape.Object()).Place({0.5f, 0.5f}, Vector2(isRound ? RECORD_SIZE - 10 : RECORD_SIZE / 2.6f));
+  return ring.Object().Add<Button>();
+}
+
+TextGraphic& AddNote(SceneObject& parent, const char* name, const char* term) {
+  SceneObject& plate = AddPlate(parent, name, Ground::Glass).Object();
+  RectOf(plate)
+      .SetAnchors({0, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetOffsetMin({SCREEN_MARGIN, -2 * TOUCH_SIZE - 70})
+      .SetOffsetMax({-SCREEN_MARGIN, -2 * TOUCH_SIZE});
+  auto& text = AddText(plate, "Text", Localise(std::string("RealityCapture/") + term),
+                       FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
+  return text;
+}
+
+void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
+  menu.StartScreen = &start;
+  const auto addPanel = [&](const char* name, Colour colour, auto record) {
+    SceneObject& panel = AddRectangle(start, name);
+    RectOf(panel).Stretch();
+    AddRecordButton(panel, "Record", colour, true).Clicked.AddListener(&menu, record);
+    return Ref<SceneObject>(&panel);
+  };
+  menu.VideoPanel = addPanel("Video", DANGER_COLOUR, &RealityCaptureMenuController::StartVideoRecord);
+  menu.LidarPanel = addPanel("Scan", ACCENT_COLOUR, &RealityCaptureMenuController::StartModelCapture);
+
+  SceneObject& modes = AddRectangle(start, "Modes");
+  RectOf(modes).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_MARGIN, TOUCH_SIZE});
+  RectOf(modes).SetAnchoredPosition({0, SCREEN_MARGIN});
+  auto& row = modes.Add<ListLayout>();
+  row.IsVertical = false;
+  row.ExpandsWidth = true;
+  row.Spacing = SCREEN_SPACING;
+  const auto addSwitch = [&](const char* name, const char* term, bool isScan) {
+    auto& button = AddAction(modes, name, Localise(std::string("RealityCapture/") + term), ButtonRole::Main);
+    button.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
+    button.Clicked.AddListener(&menu, [&menu, isScan] { menu.OnRecordSwitch(isScan); });
+    return Ref<SceneObject>(&button.Object());
+  };
+  menu.VideoSwitch = addSwitch("VideoMode", "video", false);
+  menu.LidarSwitch = addSwitch("ScanMode", "scan", true);
+  menu.NothingAllowed = AddNote(start, "NotAvailable", "not_available").Object().Parent();
+
+  auto& close = AddCloseButton(start, Ground::Glass);
+  close.Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
+  auto& history = AddIconButton(start, "History", ICON_HISTORY, Ground::Glass);
+  RectOf(history.Object()).Place({0, 1}, Vector2(TOUCH_SIZE));
+  history.Clicked.AddListener(&menu, &RealityCaptureMenuController::ShowHistory);
+  menu.HistoryButton = &history.Object();
+  menu.HistoryCounter = &AddVideosInHistoryCounter(history.Object());
+}
+
+void BuildRecording(RealityCaptureMenuController& menu, SceneObject& recording) {
+  menu.RecordingScreen = &recording;
+  SceneObject& plate = AddPlate(recording, "Timer", Ground::Glass).Object();
+  RectOf(plate).Place({0.5f, 1}, {150, TOUCH_SIZE}, {0, -SCREEN_SPACING});
+  auto& timer = recording.Add<RecordTimerController>();
+  auto& circle = AddImage(plate, "Circle", DANGER_COLOUR);
+  circle.SetSprite(DiscSprite());
+  RectOf(circle.Object()).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
+  auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch(ICON_SIZE + SCREEN_MARGIN, 0, 0, 0);
+  timer.TimerCircleImage = &circle;
+  timer.TimerText = &text;
+  menu.RecordTimer = &timer;
+  AddRecordButton(recording, "Stop", DANGER_COLOUR, false)
+      .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopVideoRecord);
+  AddCloseButton(recording, Ground::Glass).Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
+}
+
+void BuildScanning(RealityCaptureMenuController& menu, SceneObject& scanning) {
+  menu.ModelScreen = &scanning;
+  AddNote(scanning, "Hint", "scan_hint");
+  AddRecordButton(scanning, "Stop", ACCENT_COLOUR, false)
+      .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopModelCapture);
+  AddCloseButton(scanning, Ground::Glass).Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
+}
+
+}  // namespace
+
+void BuildRealityCaptureMenu(SceneObject& root) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  auto& menu = root.Add<RealityCaptureMenuController>();
+  menu.ScreenCanvas = root.Get<Canvas>();
+  menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
+  RectOf(menu.AccuracyBubbles->Object())
+      .SetAnchors({0, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetOffsetMin({TOUCH_SIZE, -TOUCH_SIZE})
+      .SetOffsetMax({-TOUCH_SIZE, 0});
+  BuildStart(menu, AddPart(screen, "StartScreen"));
+  BuildRecording(menu, AddPart(screen, "RecordingScreen"));
+  BuildScanning(menu, AddPart(screen, "ModelCaptureScreen"));
+  menu.History = &AddUploadHistoryMenu(screen);
+  menu.History->CloseButton->Clicked.AddListener(&menu, &RealityCaptureMenuController::HideHistory);
+}
+
+}  // namespace plom

@@ -1,0 +1,115 @@
+// Records the site as a film that knows where it was taken, or scans it into a model, and lists what was recorded.
+#pragma once
+
+#include "ARMeshingFacade.h"
+#include "GnssAccuracyBubblesController.h"
+#include "IAntennaOffsetDetector.h"
+#include "IGnssManager.h"
+#include "ISceneManager.h"
+#include "ITimeMachine.h"
+#include "RecordTimerController.h"
+#include "SceneFilm.h"
+#include "StoredData.h"
+#include "TransitionTableFsm.h"
+#include "UploadHistoryMenuController.h"
+
+namespace plom {
+
+enum class RealityCaptureState { RecordVideo, ModelCapture, StartScreen, VideosHistory, Exit };
+PLOM_DESCRIBE_ENUM(RealityCaptureState, RecordVideo, ModelCapture, StartScreen, VideosHistory, Exit)
+
+enum class RealityCaptureEvent {
+  StartVideoRecording,
+  StopVideoRecording,
+  StartModelCapturing,
+  StopModelCapturing,
+  ShowVideosUploadingHistory,
+  HideVideosUploadingHistory,
+  ShowStartScreen,
+  CloseMenu
+};
+PLOM_DESCRIBE_ENUM(RealityCaptureEvent, StartVideoRecording, StopVideoRecording, StartModelCapturing,
+                   StopModelCapturing, ShowVideosUploadingHistory, HideVideosUploadingHistory, ShowStartScreen,
+                   CloseMenu)
+
+class RealityCaptureMenuController : public Component {
+ public:
+  RealityCaptureMenuController();
+
+  Event<> CloseMenuTrigerred;
+  bool ShouldShowMainMenuBeforeClose = false;
+  float MaxVideoLength = 60;  // seconds
+
+  Ref<SceneObject> StartScreen, RecordingScreen, ModelScreen, HistoryButton, VideoPanel, LidarPanel, VideoSwitch,
+      LidarSwitch, NothingAllowed;
+  Ref<RecordTimerController> RecordTimer;
+  Ref<UploadHistoryMenuController> History;
+  Ref<VideosInHistoryCounter> HistoryCounter;
+  Ref<GnssAccuracyBubblesController> AccuracyBubbles;
+  Ref<Canvas> ScreenCanvas;
+
+  // A missing one is an std::invalid_argument. The flag chooses the mode, true for scans; it outlives the screen.
+  void Initialize(IEllipsoidDataDetector* ellipsoidDataDetector,
+                  std::shared_ptr<IRealityCapturesUploadHistory> realityCapturesUploadHistory, GnssMode gnssMode,
+                  IGnssManager* gnssManager, std::shared_ptr<const ITimeMachine> timeMachine,
+                  std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector,
+                  std::shared_ptr<StoredBooleanData> realityCaptureConfig);
+
+  void StartVideoRecord() { TriggerEvent(RealityCaptureEvent::StartVideoRecording); }
+  void StopVideoRecord();
+  void StartModelCapture() { TriggerEvent(RealityCaptureEvent::StartModelCapturing); }
+  void StopModelCapture();
+  void OnRecordSwitch(bool isScan);
+  void CloseMenu();
+  void ShowHistory() { TriggerEvent(RealityCaptureEvent::ShowVideosUploadingHistory); }
+  void HideHistory() { TriggerEvent(RealityCaptureEvent::HideVideosUploadingHistory); }
+  void HideMenu() { CloseMenuTrigerred.Invoke(); }
+
+  RealityCaptureState State() const { return _fsm.GetCurrentState(); }
+
+  void OnCreated() override;
+  void OnEnabled() override;
+  void OnFirstFrame() override;
+  void OnEveryFrame() override;
+  void OnDisabled() override;
+
+ private:
+  using Samples = std::vector<RealityCaptureCoordinatesViewModel>;
+  void TriggerEvent(RealityCaptureEvent event) { _fsm.TriggerEvent(event, false); }
+  void DescribeStates();
+  void ShowModes();
+  void ShowHistoryButton();
+
+  void StartRecording();
+  void DiscardRecording();
+  void WriteCoordinates();
+  RealityCaptureCoordinatesViewModel TakeSample();
+  void CheckGnss();
+  static Routine SavePreview(std::filesystem::path file);
+  void AddRecord(const RealityCapturePtr& registration, const std::filesystem::path& file,
+                 const std::filesystem::path& preview);
+  void ChooseNextScreen();
+
+  const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
+  TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
+  Ref<SceneFilm> _film;
+  Ref<ARMeshingFacade> _meshing;
+  Ref<IEllipsoidDataDetector> _ellipsoid;
+  std::shared_ptr<IRealityCapturesUploadHistory> _history;
+  GnssMode _gnssMode{};
+  Ref<IGnssManager> _gnssManager;
+  std::shared_ptr<const ITimeMachine> _timeMachine;
+  std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
+  std::shared_ptr<StoredBooleanData> _config;
+  bool _isVideoAllowed = false, _isScanAllowed = false;
+
+  bool _isRecording = false;
+  double _recordingSince = 0;  // seconds of the frame's clock
+  Samples _samples;
+  bool _isGnssValid = true;
+  double _withoutGnssSeconds = 0;
+};
+
+void BuildRealityCaptureMenu(SceneObject& root);
+
+}  // namespace plom

@@ -1,0 +1,89 @@
+// The list of recordings that wait on the phone: a panel from below, with a row for each.
+#pragma once
+
+#include "DialogScreenController.h"
+#include "Graphics2d.h"
+#include "RealityCapturesUploadHistory.h"
+#include "ScreenMetrics.h"
+#include "Swipes.h"
+#include "UIAnimator.h"
+
+namespace plom {
+
+class Button;
+
+class RealityCaptureVideoButton : public Component {
+ public:
+  Ref<TextGraphic> CreationDate, Length, Size, Kind, State;
+  Ref<ImageGraphic> PreviewImage;
+  Ref<SceneObject> SendButton, DeleteButton, CancelButton, SeparateLine, VideoPreview, LidarPreview;
+  TexturePtr DefaultVideoPreviewIcon;
+  Event<const CapturePtr&> SendRequested, DeleteRequested, CancelRequested;
+
+  void Initialize(const CapturePtr& model);
+  plom::UploadingState UploadingState() const { return _state; }
+  void SetUploadingState(plom::UploadingState state);
+
+  void SendButtonClick() { SendRequested.Invoke(_model); }
+  void DeleteButtonClick() { DeleteRequested.Invoke(_model); }
+  void CancelUploadButtonClick();
+
+ private:
+  void ShowPreview();
+
+  CapturePtr _model;
+  plom::UploadingState _state = plom::UploadingState::None;
+};
+
+// How many recordings wait for the active company.
+class VideosInHistoryCounter : public Component {
+ public:
+  Ref<TextGraphic> Counter;
+  Ref<SceneObject> Indicator;
+  void Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history);
+
+ private:
+  void ShowCount();
+  std::shared_ptr<IRealityCapturesUploadHistory> _history;
+};
+
+class UploadHistoryMenuController : public Component {
+ public:
+  float MaxMenuHeightInAnchorPoints = 0.75f, MinMenuHeightInAnchorPoints = 0.33f;  // shares of the screen's height
+  static constexpr float HEADER_HEIGHT = 113, UPLOAD_BUTTON_HEIGHT = 48;           // canvas units
+
+  Ref<SceneObject> Screen;
+  Ref<RectTransform> Panel, Container;
+  Ref<Button> CloseButton, SendButton;
+  Ref<TextGraphic> SendText, SendCount;
+  Ref<SceneObject> SendImage;
+  Ref<DialogScreenController> ConfirmationDialog;
+  Ref<SwipeEventHandler> Swipes;
+  Ref<UIAnimator> PanelAnimator;
+
+  void Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history, RectTransformFitter panelFitter);
+  void ShowMenu();
+  void HideMenu();
+  void AddVideoToHistory(const CapturePtr& capture);
+  void SendAllVideosRequested();
+
+ private:
+  void CreateRow(const CapturePtr& capture);
+  void HandleStateChange(const CapturePtr& capture, UploadingState state);
+  void RemoveRow(const CapturePtr& capture);
+  void ShowDialogBeforeRemoving(const CapturePtr& capture);
+  void Swiped(SwipeDirection direction);
+  void UpdateLabels();
+  static Routine Relayout(Ref<UploadHistoryMenuController> menu);
+
+  std::shared_ptr<IRealityCapturesUploadHistory> _history;
+  std::optional<RectTransformFitter> _fitter;
+  std::vector<std::pair<CapturePtr, Ref<RealityCaptureVideoButton>>> _rows;
+  Ref<SceneObject> _placeholder;
+};
+
+// Below a screen's root, over everything else there; hidden at first.
+UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot);
+VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button);
+
+}  // namespace plom

@@ -1,0 +1,165 @@
+#include "Camera.h"
+#include "ObjExporter.h"
+#include "RealityCaptureMenuController.h"
+#include "RecordingRig.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+TEST(ObjExporter, WritesWhatOtherProgramsRead) {
+  TestRig rig;
+  const auto object = SceneObject::Create("Scan");
+  auto& mesh = object->Add<MeshRenderer>();
+  MeshData data;
+  data.Positions = {{1.5f, 0, 0}, {0, 2, 0}, {0, 0, 1e-5f}};
+  data.Indices() = {0, 1, 2};
+  data.RecalculateNormals();
+  mesh.SetSharedMesh(std::make_shared<Mesh>(data));
+  const std::string text = ObjExporter::MeshToString(mesh, -180);
+  EXPECT_TRUE(text.starts_with("g Scan\nv -1.5 0 0\nv 0 2 0\nv 0 0 1E-05\n\nvn ")) << text;
+  EXPECT_NE(text.find("usemap Standard\nf 2//2 1//1 3//3\n"), std::string::npos) << text;
+}
+
+struct Ground : Component, IEllipsoidDataDetector {
+  std::optional<Vector3> FindSurfacePoint(const Vector3&) const override { return {}; }
+  double GetEllipsoidalHeightOfThePoint(const Vector3&, double) const override { return 47.5; }
+  Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& point) const override { return point; }
+};
+struct Root : Component, ISceneRootPose {
+  Vector3 GetSceneRootPosition() const override { return Vector3(0); }
+  Quaternion GetSceneRootGlobalRotation() const override { return {1, 0, 0, 0}; }
+};
+struct Receiver : Component, IGnssManager {
+  GnssStatus GetStatus() const override { return GnssStatus::Disconnected; }
+  GnssData ReadGnss() override { return Fix; }
+  Routine ReadGnssWithTimeout(int) override { return {}; }
+  Routine ReadGnssWithTimeout() override { return {}; }
+  void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
+  GnssDeviceInfo GetConnectedDevice() const override { return {}; }
+  GnssMode GetGnssMode() const override { return {}; }
+  GnssData Fix;
+};
+struct StandingStill : ITimeMachine, IAntennaOffsetDetector {
+  GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& place, UtcTime, const Vector3&) const override {
+    return place;
+  }
+  std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override { return {}; }
+  void UpdateAntennaConfiguration(AntennaPlacement, const Vector3&) override {}
+  GeoCoordinate ApplyOffset(const GeoCoordinate& place, double) const override { return place; }
+  Vector2d ApplyOffsetToTheDevice(const Vector2d& place, double) const override { return place; }
+};
+
+class CaptureScreenTest : public RecordingTest {
+ protected:
+  CaptureScreenTest() {
+    const auto eye = SceneObject::Create("Eye");
+    eye->SetTag("MainCamera");
+    eye->Add<Camera>();
+    SceneObject& scene = Owner->Object();
+    auto& location = scene.Add<UserLocationManager>();
+    location.Init(&scene.Add<Root>());
+    location.UpdateOriginLocation({51.5, -0.12, 46});
+    Gnss = &scene.Add<Receiver>();
+    Entry.emplace(SessionProperties());
+  }
+  void Open(GnssMode mode = GnssMode::Internal) {
+    Menu = &Instantiate(&BuildRealityCaptureMenu, "Menu")->Get<RealityCaptureMenuController>()[0];
+    const auto still = std::make_shared<StandingStill>();
+    Menu->Initialize(&Owner->Object().Ensure<Ground>(), Entry->RealityCapturesUploadHistory, mode, &*Gnss, still, still,
+                     Config);
+    Menu->CloseMenuTrigerred.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Menu->Object())); });
+    EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
+    Rig.RunFrames(5);
+  }
+  bool Reaches(RealityCaptureState state) {
+    return Rig.RunUntil([&] { return Menu->State() == state; }, 5);
+  }
+  void Record(double seconds) {
+    Menu->StartVideoRecord();
+    ASSERT_TRUE(Reaches(RealityCaptureState::RecordVideo));
+    Rig.RunFrames(static_cast<int>(seconds * 30));
+  }
+  std::vector<CapturePtr> Recorded() { return Entry->RealityCapturesUploadHistory->GetHistory(); }
+
+  Ref<Receiver> Gnss;
+  std::optional<RealityCaptureEntryPoint> Entry;
+  const std::shared_ptr<StoredBooleanData> Config = std::make_shared<StoredBooleanData>();
+  Ref<RealityCaptureMenuController> Menu;
+};
+
+TEST_F(CaptureScreenTest, AFilmKnowsWhereItWasTaken) {
+  Open();
+  Record(2.5);
+  Menu->StopVideoRecord();
+  EXPECT_TRUE(Reaches(RealityCaptureState::VideosHistory));  // the first one is shown
+  ASSERT_EQ(Recorded().size(), 1u);
+  const CapturePtr film = Recorded().front();
+  const auto& body = dynamic_cast<const RealityCaptureVideoCreateViewModel&>(*film->Registration);
+  ASSERT_EQ(body.Coordinates.size(), 3u);
+  EXPECT_EQ(body.Coordinates[0].Time, "00:00:00");
+  EXPECT_EQ(body.Coordinates[2].Time.substr(0, 8), "00:00:02");
+  EXPECT_DOUBLE_EQ(body.Coordinates[2].Latitude, 51.5);
+  EXPECT_EQ(body.Coordinates[2].Altitude, 47.5);
+  EXPECT_FALSE(body.Coordinates[2].Validated);
+  EXPECT_EQ(Phone.Films->Format.BitsPerSecond, 5909760);
+  EXPECT_TRUE(std::filesystem::exists(film->FilePath));
+  EXPECT_TRUE(Rig.RunUntil([&] { return std::filesystem::exists(film->PreviewPath); }, 5));
+  EXPECT_TRUE(Phone.Screen->IsLocked);
+  Menu->HideHistory();
+  ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+
+  Menu->MaxVideoLength = 3;
+  Record(4);  // ends by itself
+  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  EXPECT_EQ(Recorded().size(), 2u);
+}
+
+TEST_F(CaptureScreenTest, OnlyARunningFilmIsDiscarded) {
+  Open();
+  Record(1);
+  Menu->CloseMenu();
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Menu; }, 5));
+  Rig.RunFrames(5);
+  EXPECT_TRUE(Recorded().empty());
+  EXPECT_TRUE(std::filesystem::is_empty(Data));
+  EXPECT_FALSE(Phone.Screen->IsLocked);
+
+  Open();
+  Record(1);
+  Menu->StopVideoRecord();
+  DestroyNow(Ref<SceneObject>(&Menu->Object()));  // while the film is being finished
+  Rig.RunFrames(5);
+  EXPECT_EQ(Recorded().size(), 1u);
+
+  Open();
+  Record(1);
+  Phone.Films->Failure = "The disk is full.";
+  Menu->StopVideoRecord();
+  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  EXPECT_EQ(Told->Shown.back(), NotificationType::Error);
+  EXPECT_EQ(Recorded().size(), 1u);
+}
+
+TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
+  Open(GnssMode::ExternalOnly);
+  GnssMetaInfo meta;
+  meta.IsValid = true;
+  meta.HorizontalAccuracy = 0.02;
+  Gnss->Fix = GnssData(51.6, 0.1, 50, meta);
+  Record(1.5);
+  Gnss->Fix = GnssData();
+  Rig.RunFrames(30 * 5);
+  EXPECT_TRUE(Told->Shown.empty());
+  Rig.RunFrames(30 * 2);
+  EXPECT_EQ(Told->Shown.size(), 1u);
+  Menu->StopVideoRecord();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  const auto& body = dynamic_cast<const RealityCaptureVideoCreateViewModel&>(*Recorded().front()->Registration);
+  EXPECT_TRUE(body.Coordinates[0].Validated);
+  EXPECT_EQ(body.Coordinates[0].Latitude, 51.6);
+  EXPECT_FALSE(body.Coordinates.back().Validated);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,154 @@
+#include "RecordingRig.h"
+
+namespace plom {
+namespace {
+
+using ::testing::ElementsAre;
+using enum UploadingState;
+
+class UploadTest : public RecordingTest {
+ protected:
+  UploadTest() { Restart(); }
+  void Restart() {
+    if (Entry) DestroyNow(Ref<SceneObject>(&Entry->VideoUploaderHost->Object()));
+    Entry.emplace(SessionProperties());
+    Rig.RunFrames();
+  }
+  RealityCapturesUploadHistory& History() { return *Entry->RealityCapturesUploadHistory; }
+  void ChooseCompany(const std::string& team) {  // as the main scene does
+    Choose(team);
+    Entry->VideoUploaderHost->StopAllUploadings();
+    History().RestoreHistoryFromPreviousSession();
+  }
+
+  CapturePtr Record(const std::string& name, const std::string& team = "north") {
+    const std::filesystem::path file = Data / name, preview = Data / (name + ".png");
+    ReplaceFile(file, "film " + name);
+    ReplaceFile(preview, "preview");
+    RealityCaptureCoordinatesViewModel sample;
+    sample.Time = "00:00:01";
+    RealityCapturePtr body;
+    if (name.ends_with(".obj"))
+      body = std::make_shared<RealityCaptureModelCreateViewModel>(sample, GnssMode::Internal, AltitudeMode::Absolute);
+    else
+      body = std::make_shared<RealityCaptureVideoCreateViewModel>(name, std::vector{sample}, GnssMode::Internal, 1080,
+                                                                  1920);
+    return std::make_shared<RealityCapture>(file, body, "acme", team, preview);
+  }
+  CapturePtr Add(const std::string& name) {
+    const CapturePtr capture = Record(name);
+    History().AddVideoToHistory(capture);
+    return capture;
+  }
+  // What the organisation has been told of, by the names of the files.
+  std::vector<std::string> Arrived() const {
+    std::vector<std::string> names;
+    for (const DemoServer::Request& request : Server.Requests())
+      if (request.Target.find("reality-captures") != std::string::npos && request.Status == 200) {
+        const JsonDocument body(request.Body);
+        const std::string url = body.Root().Required("FileUrl").AsText();
+        names.push_back(url.substr(url.rfind("%2F") + 3));
+      }
+    return names;
+  }
+  bool Await(const std::function<bool()>& condition) { return Rig.RunUntil(condition, 30); }
+  bool IsIdle() { return Entry->VideoUploaderHost->AreAllVideosUploaded(); }
+
+  std::optional<RealityCaptureEntryPoint> Entry;
+};
+
+TEST_F(UploadTest, WhatIsSentArrivesAndLeavesThePhone) {
+  const CapturePtr film = Add("a.mp4"), scan = Add("b.obj"), kept = Add("c.mp4");
+  EXPECT_TRUE(std::filesystem::exists(Data / "videos_history.json"));
+  for (const CapturePtr& capture : {film, scan, kept, kept}) History().StartVideoUploading(capture);  // taken back
+  ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  EXPECT_THAT(Arrived(), ElementsAre("a.mp4", "b.obj"));
+  std::vector<std::string> uploads;
+  for (const DemoServer::Request& request : Server.Requests())
+    if (request.Target.find("/api/media/") != std::string::npos) uploads.push_back(request.Target + " " + request.Body);
+  ASSERT_EQ(uploads.size(), 2u);
+  EXPECT_NE(uploads[0].find("video/mp4, 10 bytes"), std::string::npos) << uploads[0];
+  EXPECT_NE(uploads[1].find("/api/media/DataSourceFile%20"), std::string::npos) << uploads[1];
+  EXPECT_THAT(History().GetHistory(), ElementsAre(kept));
+  EXPECT_FALSE(std::filesystem::exists(Data / "a.mp4") || std::filesystem::exists(Data / "a.mp4.png"));
+  History().RemoveVideoFromHistory(kept);
+  EXPECT_TRUE(std::filesystem::is_empty(Data));
+}
+
+TEST_F(UploadTest, AFailedOneStaysAndMayBeSentAgain) {
+  const CapturePtr film = Add("a.mp4");
+  for (const char* path : {"/api/media", "reality-captures"}) {
+    Server.Fail({.Path = path, .Status = 500});
+    History().StartVideoUploading(film);
+    ASSERT_TRUE(Await([&] { return film->UploadingState == Failed; })) << path;
+    EXPECT_EQ(Told->Shown.back(), NotificationType::Error);
+    Server.Mend();
+  }
+  EXPECT_TRUE(std::filesystem::exists(film->FilePath));
+  History().StartVideoUploading(film);
+  ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  EXPECT_THAT(Arrived(), ElementsAre("a.mp4"));
+}
+
+TEST_F(UploadTest, ACancelledOneStaysUnlessTheOrganisationHasIt) {
+  const CapturePtr early = Add("a.mp4"), late = Add("b.mp4");
+  Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
+  History().StartVideoUploading(early);
+  ASSERT_TRUE(Await([&] { return early->UploadingState == InProgress; }));
+  History().CancelVideoUploading(early);
+  ASSERT_TRUE(Await([&] { return early->UploadingState == Canceled; }));
+  EXPECT_TRUE(Arrived().empty());
+
+  Server.Fail({.Path = "reality-captures", .DelaySeconds = 2, .Times = 1});
+  const std::size_t before = Server.Requests().size();
+  History().StartVideoUploading(late);
+  ASSERT_TRUE(Await([&] { return Server.Requests().size() > before; }));  // the file is there
+  const auto soon = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
+  ASSERT_TRUE(Await([&] { return std::chrono::steady_clock::now() > soon; }));
+  History().CancelVideoUploading(late);
+  ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  EXPECT_THAT(Arrived(), ElementsAre("b.mp4"));
+  EXPECT_THAT(History().GetHistory(), ElementsAre(early));
+}
+
+// However often a company is chosen in the middle of an upload, its recording arrives once, and others go on.
+TEST_F(UploadTest, EachArrivesOnceWhateverCompanyIsChosen) {
+  for (const char* slow : {"/api/media", "reality-captures"})
+    for (const bool isSwitched : {false, true}) {
+      const CapturePtr film = Add("a.mp4"), next = Add("b.mp4");
+      const std::size_t before = Arrived().size();
+      Server.Fail({.Path = slow, .DelaySeconds = 0.3, .Times = 1});
+      History().StartVideoUploading(film);
+      History().StartVideoUploading(next);
+      ASSERT_TRUE(Await([&] { return film->UploadingState == InProgress; }));
+      Rig.RunFrames(slow == std::string("reality-captures") ? 8 : 1);
+      ChooseCompany(isSwitched ? "south" : "north");
+      ChooseCompany("north");
+      ASSERT_TRUE(Await([&] { return IsIdle(); }));
+      EXPECT_EQ(Arrived().size(), before + 2) << slow << isSwitched;
+      EXPECT_TRUE(std::filesystem::is_empty(Data)) << slow << isSwitched;
+    }
+}
+
+TEST_F(UploadTest, ARestartGoesOnWithWhatWasCutOff) {
+  const std::vector captures{Record("a.mp4"), Record("b.mp4"), Record("c.mp4"), Record("d.mp4", "south")};
+  const std::array states{Queued, None, InProgress, Queued};
+  for (std::size_t i = 0; i < captures.size(); ++i) {
+    captures[i]->UploadingState = states[i];
+    Entry->VideosUploadStorage->AddToStorage(captures[i]);
+  }
+  Restart();
+  ChooseCompany("north");
+  ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  EXPECT_THAT(Arrived(), ElementsAre("c.mp4", "a.mp4"));
+  EXPECT_EQ(History().GetHistory().size(), 1u);
+  EXPECT_EQ(Entry->VideosUploadStorage->GetDataFromStorage().back()->UploadingState, Queued);  // of the other team
+
+  ReplaceFile(Data / "videos_history.json", "[{\"Id\":");
+  Restart();
+  EXPECT_TRUE(Entry->VideosUploadStorage->IsStorageNullOrEmpty());
+  EXPECT_EQ(ReadFile(Data / "videos_history.json.broken"), "[{\"Id\":");
+}
+
+}  // namespace
+}  // namespace plom

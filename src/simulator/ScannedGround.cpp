@@ -1,0 +1,57 @@
+#include "ScannedGround.h"
+
+#include <map>
+
+namespace plom {
+namespace {
+
+constexpr float CELL = 0.1f, REACH = 2.5f;  // metres
+
+}  // namespace
+
+ScannedGround::ScannedGround(const Scenario& scenario) {
+  for (const char* command : {"trench", "table", "house"})
+    for (const FileLine& line : scenario.Lines(command)) {
+      const glm::vec2 corner(line.Number(0, "metres east"), line.Number(1, "metres north"));
+      const auto height = static_cast<float>(line.Number(4, "a height or a depth"));
+      _steps.push_back({corner, corner + glm::vec2(line.Number(2, "a width"), line.Number(3, "a length")),
+                        line.Command() == "trench" ? -height : height});
+    }
+}
+
+float ScannedGround::HeightAt(const glm::vec2& place) const {
+  for (const Step& step : _steps)
+    if (glm::all(glm::greaterThan(place, step.SouthWest)) && glm::all(glm::lessThan(place, step.NorthEast)))
+      return step.Height;
+  return 0;
+}
+
+bool ScannedGround::LookFrom(const glm::vec3& phone) {
+  const std::size_t before = _cells.size();
+  const int reach = static_cast<int>(REACH / CELL), east = static_cast<int>(std::floor(phone.x / CELL)),
+            north = static_cast<int>(std::floor(phone.z / CELL));
+  for (int x = -reach; x <= reach; ++x)
+    for (int z = -reach; z <= reach; ++z)
+      if (x * x + z * z <= reach * reach) _cells.emplace(east + x, north + z);
+  return _cells.size() > before;
+}
+
+ArMeshChunk ScannedGround::Mesh() const {
+  ArMeshChunk mesh;
+  mesh.Id = *Guid::Parse("5ca11ed0-0000-4000-8000-000000000001");
+  std::map<std::pair<int, int>, std::uint32_t> corners;
+  const auto cornerAt = [&](int east, int north) {
+    const auto [corner, isNew] = corners.emplace(std::pair(east, north), mesh.Positions.size());
+    const glm::vec2 place(static_cast<float>(east) * CELL, static_cast<float>(north) * CELL);
+    if (isNew) mesh.Positions.emplace_back(place.x, HeightAt(place), place.y);
+    return corner->second;
+  };
+  for (const auto& [east, north] : _cells) {
+    const std::uint32_t southWest = cornerAt(east, north), northWest = cornerAt(east, north + 1),
+                        northEast = cornerAt(east + 1, north + 1), southEast = cornerAt(east + 1, north);
+    mesh.Indices.insert(mesh.Indices.end(), {southWest, northWest, northEast, southWest, northEast, southEast});
+  }
+  return mesh;
+}
+
+}  // namespace plom
