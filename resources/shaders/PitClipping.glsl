@@ -3,17 +3,15 @@
 //@ fade GlobalTransparency
 //@ depth-write on
 //@ include Placemark
+//@ include Pit
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Shows only what lies inside the round pit.
-uniform vec4 PitViewPosition;
-uniform float PitViewRadius;
-uniform float PitViewHeight;
-uniform float CylinderHeightOffset;  // share of the height that stands above the pit's position
+// Shows only what lies inside the round pit, and of an open pit only what the ground before it does not hide.
 void main() {
-  float top = PitViewPosition.y + PitViewHeight * CylinderHeightOffset;
+  float top = PitTop();
   bool isBeside = distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius;
   if (isBeside || worldPosition.y > top || worldPosition.y < top - PitViewHeight) discard;
+  if (CylinderHeightOffset == 0.0 && !IsSeenThroughOpening()) discard;
   colour = PlacemarkColour();
 }

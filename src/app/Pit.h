@@ -1,23 +1,37 @@
 // The view into the ground through a pit.
 #pragma once
 
+#include "ISceneDisplay.h"
 #include "MainScenePart.h"
 
 namespace plom {
 
 class Pit : public MainScenePart {
  public:
-  void CreatePitView() { Missing("the pit view"), TriggerEvent(MainSceneEvent::DestroyPitViewRequested); }
-  void DestroyPitView() {}
-  void SetCorrectSceneModeForPitView() {}
-  void ReturnSceneModeToConfigured() {}
-  void CreatePitViewConfigurationMenu() { Missing("the pit view"); }
-  void DestroyPitViewConfigurationMenu() {}
-  void CreatePitViewMovementScreen() {}
-  void DestroyPitViewMovementScreen() {}
-  void StartPitHeightCorrection() {}
-  void StopPitHeightCorrection() {}
-  void ShowPitBubble() {}
+  void OnFirstFrame() override;
+
+  void CreatePitView();
+  void DestroyPitView();
+  void SetCorrectSceneModeForPitView();
+  void ReturnSceneModeToConfigured();
+  void CreatePitViewConfigurationMenu();
+  void DestroyPitViewConfigurationMenu();
+  void CreatePitViewMovementScreen();
+  void DestroyPitViewMovementScreen();
+  void StartPitHeightCorrection();
+  void StopPitHeightCorrection();
+  void ShowPitBubble();
+
+ private:
+  void SetPitViewType(PitViewType pitViewType);
+  void CorrectPitViewHeightByVDrift();
+  class InfoBubbleController& InfoBubble() const;
+
+  const LogPtr _log = LogManager::GetLogger("MobileMainSceneManager");
+  Ref<class PitViewTypeConfigurator> _pitViewTypeConfigurator;
+  Ref<class PitViewConfigurationMenuDispatcher> _pitViewConfigurationMenuDispatcher;
+  Ref<class PitViewMovementScreen> _pitViewMovementScreen;
+  std::optional<SceneMode> _modeBefore;  // to return to; none when it was the right one
 };
 
 }  // namespace plom

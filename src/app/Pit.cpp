@@ -1,0 +1,121 @@
+#include "Pit.h"
+
+#include "ILocationCorrectorsOrchestrator.h"
+#include "MobileMainSceneManager.h"
+#include "Panels.h"
+#include "PitViewBubbleController.h"
+#include "PitViewConfigurationMenu.h"
+#include "PitViewMovementScreen.h"
+#include "PitViewTypeConfigurator.h"
+#include "Scene.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view HEIGHT_CORRECTION = "CorrectPitViewHeightByVDrift";
+constexpr float FIRST_DIAMETER = 2, FIRST_DEPTH = 3;  // metres
+
+template <class Screen>
+void Close(Ref<Screen>& screen) {
+  if (screen) Destroy(Ref<SceneObject>(&screen->Object()));
+  screen = nullptr;
+}
+
+}  // namespace
+
+void Pit::OnFirstFrame() {
+  _pitViewTypeConfigurator = &Object().Add<PitViewTypeConfigurator>();
+  InfoBubbleController& bubbles = InfoBubble();
+  const auto bubble = Instantiate(&BuildPitViewBubble, "Bubble", &bubbles.PitViewBubbleAdapter->Object());
+  RectTransform& place = RectOf(*bubble);
+  place.Place({0.5f, 0}, place.SizeDelta(), {0, SCREEN_MARGIN});
+  bubbles.AddPitViewBubble(*bubble->Get<PitViewBubbleController>());
+}
+
+InfoBubbleController& Pit::InfoBubble() const { return Object().Get<Panels>()->InfoBubble(); }
+void Pit::ShowPitBubble() { InfoBubble().SetDefaultState(InfoBubbleState::PitViewInfoBubble); }
+
+void Pit::SetCorrectSceneModeForPitView() {
+  auto& scene = SingletonOf<ISceneManager>();
+  const SceneMode mode = scene.GetCurrentProjectionsMode();
+  _modeBefore.reset();
+  if (mode == SceneMode::SmartProjections) return;
+  _modeBefore = mode;
+  scene.ChangeProjectionMode(SceneMode::SmartProjections);
+}
+
+void Pit::ReturnSceneModeToConfigured() {
+  if (_modeBefore) SingletonOf<ISceneManager>().ChangeProjectionMode(*std::exchange(_modeBefore, std::nullopt));
+}
+
+void Pit::CreatePitView() {
+  _log->LogInfo("FSM ACTION Create pit view.");
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  SetPitViewType(options.PitViewType);
+  PitViewConfiguration& pit = _pitViewTypeConfigurator->Configuration();
+  pit.Diameter = FIRST_DIAMETER;
+  pit.Height = FIRST_DEPTH;
+  _pitViewTypeConfigurator->SetMeasurementSystem(options.MeasurementSystem);
+}
+
+void Pit::SetPitViewType(PitViewType pitViewType) {
+  _pitViewTypeConfigurator->SetPitViewType(pitViewType);
+  Main().Options()->ChangePitViewType(pitViewType);
+  SingletonOf<ISceneManager>().SetRenderMode(
+      pitViewType == PitViewType::Portal ? RenderMode::PortalMode : RenderMode::PitViewClippingMode, true);
+}
+
+void Pit::DestroyPitView() {
+  _log->LogInfo("FSM ACTION Destroy pit view.");
+  StopPitHeightCorrection();
+  SingletonOf<ISceneManager>().SetRenderMode(RenderMode::TransparentMode, true);
+  _pitViewTypeConfigurator->DestroyPitView();
+}
+
+void Pit::CreatePitViewConfigurationMenu() {
+  _log->LogInfo("FSM ACTION Create pit view configuration menu.");
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  auto& menu =
+      OpenScreen<PitViewConfigurationMenuDispatcher>(&BuildPitViewConfigurationMenu, "PitViewConfigurationMenu");
+  _pitViewConfigurationMenuDispatcher = &menu;
+  menu.Initialize(options.PitViewType);
+  menu.SetMeasurementSystem(options.MeasurementSystem);
+  menu.OnConfigurationFinished.AddListener(
+      this, [this] { TriggerEvent(MainSceneEvent::PitViewConfigurationFinished); });
+  menu.OnPitViewMovementRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::PitViewMovementRequested); });
+  menu.PitViewTypeChanged.AddListener(this, &Pit::SetPitViewType);
+}
+
+void Pit::DestroyPitViewConfigurationMenu() {
+  _log->LogInfo("FSM ACTION Destroy pit view configuration menu.");
+  Close(_pitViewConfigurationMenuDispatcher);
+}
+
+void Pit::CreatePitViewMovementScreen() {
+  _log->LogInfo("FSM ACTION Create pit view movement screen.");
+  auto& screen = OpenScreen<PitViewMovementScreen>(&BuildPitViewMovementScreen, "PitViewMovementScreen");
+  _pitViewMovementScreen = &screen;
+  screen.OnPitViewMovementFinished.AddListener(this, [this] { TriggerEvent(MainSceneEvent::PitViewMovementFinished); });
+  screen.OnCloseButtonClicked.AddListener(this, [this] { TriggerEvent(MainSceneEvent::DestroyPitViewRequested); });
+}
+
+void Pit::DestroyPitViewMovementScreen() {
+  _log->LogInfo("FSM ACTION Destroy pit view movement screen.");
+  Close(_pitViewMovementScreen);
+}
+
+// The pit stays on the terrain while the scene is lifted and lowered.
+void Pit::StartPitHeightCorrection() {
+  StartTimer(std::string(HEIGHT_CORRECTION), 0, 0.1, [this] { CorrectPitViewHeightByVDrift(); });
+}
+void Pit::StopPitHeightCorrection() { CancelTimer(HEIGHT_CORRECTION); }
+
+void Pit::CorrectPitViewHeightByVDrift() {
+  const auto* const correctors = FindComponent<ILocationCorrectorsOrchestrator>();
+  if (!correctors || !correctors->IsArHeightCorrectionEnabled()) return;
+  Vector3& position = _pitViewTypeConfigurator->Configuration().Position;
+  position.y = SingletonOf<ISceneManager>().GetLandscape().GetSurfacePoint(position).y;
+}
+
+}  // namespace plom

@@ -1,0 +1,60 @@
+// The pit as it is seen: where its configuration says, turned to the user. Its depth is marked on the walls.
+#pragma once
+
+#include "ApplicationOptions.h"
+#include "PitViewConfiguration.h"
+#include "Renderer.h"
+
+namespace plom {
+
+class DefaultPitViewController : public Component {
+ public:
+  MeasurementSystem CurrentMeasurementSystem = MeasurementSystem::Metric;
+
+  // Which share of the pit's height stands above its position.
+  static void SetCylinderHeightOffset(float share);
+
+  void OnCreated() override;
+  void OnEveryFrame() override;
+
+ protected:
+  virtual void StartKind() {}
+  virtual void UpdateKind() {}
+  const PitViewConfiguration& Configuration() const { return _pit->Configuration; }
+  // One repeat of the grid stands for a metre, or a foot; it counts from the upper edge.
+  void MarkDepth(MeshRenderer& wall, const TexturePtr& grid) const;
+
+ private:
+  void FollowConfiguration();
+  Ref<ScenePit> _pit;
+};
+
+// A round body half above the ground: through its front, marked with dots, one sees its inner wall.
+class CylinderPitViewController : public DefaultPitViewController {
+ public:
+  static constexpr float HEIGHT_OFFSET = 0.5f;
+  Ref<MeshRenderer> BackwardCylinder, ForwardCylinder;
+
+ protected:
+  void StartKind() override;
+  void UpdateKind() override;
+};
+
+// An open pit, of which only the inside is seen.
+class TransparentPitViewController : public DefaultPitViewController {
+ public:
+  static constexpr float HEIGHT_OFFSET = 0;
+  Ref<MeshRenderer> BackwardCylinder;
+
+ protected:
+  void StartKind() override;
+  void UpdateKind() override;
+};
+
+// Tells the shaders where the pit is.
+void PublishPit(const PitViewConfiguration& pit);
+
+// std::out_of_range for a type that there is none of.
+Template PitTemplate(PitViewType type);
+
+}  // namespace plom

@@ -1,0 +1,56 @@
+#include "PitViewBubbleController.h"
+
+#include "Culture.h"
+#include "Screens.h"
+
+namespace plom {
+
+std::string PitSizeText(const PitViewConfiguration& pit, MeasurementSystem system) {
+  constexpr double METRES_PER_FOOT = 0.3048;
+  const bool isImperial = system == MeasurementSystem::Imperial;
+  const auto measure = [&](double metres) {
+    return NumberForUser(isImperial ? metres / METRES_PER_FOOT : metres, 1, 1) + (isImperial ? "'" : "m");
+  };
+  return measure(pit.Diameter) + " x " + measure(pit.Height);
+}
+
+void PitViewBubbleController::OnCreated() {
+  _pit = &SingletonOf<ScenePit>();
+  ShowSize();
+}
+
+void PitViewBubbleController::SetMeasurementSystem(MeasurementSystem system) {
+  _system = system;
+  ShowSize();
+}
+
+void PitViewBubbleController::OnEveryFrame() {
+  const PitViewConfiguration& pit = _pit->Configuration;
+  if (pit.Diameter != _shown.Diameter || pit.Height != _shown.Height) ShowSize();
+}
+
+void PitViewBubbleController::ShowSize() {
+  if (!_pit) return;  // not created yet
+  _shown = _pit->Configuration;
+  PitViewSizeValues->SetText(PitSizeText(_shown, _system));
+}
+
+void BuildPitViewBubble(SceneObject& root) {
+  auto& plate = root.Add<ImageGraphic>();
+  plate.SetTint(GLASS_COLOUR);
+  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
+  auto& row = root.Add<ListLayout>();
+  row.IsVertical = false;
+  row.Inside = {SCREEN_MARGIN, 0, 0, 0};
+  auto& bubble = root.Add<PitViewBubbleController>();
+  auto& size = AddText(root, "Size", "", FormatOf(TextRole::Heading, Ground::Glass));
+  size.Object().Add<LayoutElement>().PreferredSize = {130, TOUCH_SIZE};
+  bubble.PitViewSizeValues = &size;
+  AddIconButton(root, "Configure", ICON_OPTIONS, Ground::Glass)
+      .Clicked.AddListener(&bubble, &PitViewBubbleController::PitViewConfigurationButtonClicked);
+  AddIconButton(root, "ClosePit", ICON_CLOSE, Ground::Glass)
+      .Clicked.AddListener(&bubble, &PitViewBubbleController::CloseButtonClicked);
+  RectOf(root).SetSizeDelta({SCREEN_MARGIN + 130 + 2 * TOUCH_SIZE, TOUCH_SIZE});
+}
+
+}  // namespace plom

@@ -1,0 +1,88 @@
+#include "PitViewMovementScreen.h"
+
+#include "ISceneManager.h"
+#include "Localisation.h"
+#include "PitViewTypeConfigurator.h"
+#include "SceneExtensions.h"
+#include "Screens.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view AIMING = "Aim";
+
+ISurface& Landscape() { return SingletonOf<ISceneManager>().GetLandscape(); }
+
+}  // namespace
+
+void CameraSurfaceTranslationControl::OnCreated() { _landscape = &Landscape(); }
+
+void CameraSurfaceTranslationControl::OnEnabled() {
+  StartTimer(std::string(AIMING), 0.01, 0.1, [this] { Aim(); });
+}
+void CameraSurfaceTranslationControl::OnDisabled() { CancelTimer(AIMING); }
+
+void CameraSurfaceTranslationControl::Aim() {
+  constexpr float SIGHT = 50;  // metres
+  const SceneObject& camera = MainCamera();
+  Vector3 hit;
+  if (!_landscape->RaycastToHighPoly({camera.Position(), camera.Forward()}, SIGHT, hit)) {
+    Position.reset();
+    return;
+  }
+  const Vector3 away = hit - camera.Position();
+  if (std::hypot(away.x, away.z) <= MAX_TRANSLATION_DISTANCE) Position = hit;
+}
+
+void PitViewMovementScreen::OnCreated() {
+  _pit = &SingletonOf<ScenePit>();
+  _landscape = &Landscape();
+  _translationControl = &Object().Ensure<CameraSurfaceTranslationControl>();
+  Gesture->Moved.AddListener(this, &PitViewMovementScreen::PointerMoved);
+}
+
+void PitViewMovementScreen::PointerMoved(const PointerEvent& finger) {
+  if (!IsActiveAndEnabled()) return;
+  if (!_swipeDistance) _swipeDistance = glm::distance(MainCamera().Position(), _pit->Configuration.Position);
+  _placement = PitViewPlacementType::Swipes;
+  const float pixels = finger.Position.y - finger.Previous.y;
+  _swipeDistance = std::clamp(*_swipeDistance + pixels * SwipeSensitivity, 0.0f, MAX_TRANSLATION_DISTANCE);
+}
+
+void PitViewMovementScreen::OnEveryFrame() {
+  Vector3& position = _pit->Configuration.Position;
+  if (_placement == PitViewPlacementType::Cursor || !_swipeDistance) {
+    position = _translationControl->Position.value_or(PitViewTypeConfigurator::NO_PIT.Position);
+    return;
+  }
+  const SceneObject& camera = MainCamera();
+  const Vector3 ahead = FromEuler({0, camera.Euler().y, 0}) * FORWARD;
+  const Vector3 place = camera.Position() + ahead * *_swipeDistance;
+  position = {place.x, _landscape->GetSurfacePoint(place).y, place.z};
+}
+
+void BuildPitViewMovementScreen(SceneObject& root) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
+  auto& area = AddImage(screen, "Area", CLEAR);  // takes the fingers
+  RectOf(area.Object()).Stretch();
+  auto& movement = root.Add<PitViewMovementScreen>();
+  movement.Gesture = &area.Object().Add<PointerGesture>();
+
+  SceneObject& plate = AddPlate(screen, "Panel", Ground::Glass).Object();
+  RectOf(plate)
+      .SetAnchors({0, 0}, {1, 0})
+      .SetPivot({0.5f, 0})
+      .SetOffsetMin({SCREEN_MARGIN, SCREEN_MARGIN})
+      .SetOffsetMax({-SCREEN_MARGIN, SCREEN_MARGIN + 2 * TOUCH_SIZE + 3 * SCREEN_SPACING});
+  auto& list = plate.Add<ListLayout>();
+  list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  list.Spacing = SCREEN_SPACING;
+  auto& hint =
+      AddText(plate, "Hint", Localise("PitView/hint"), FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  hint.Object().Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  AddAction(plate, "Place", Localise("PitView/place"))
+      .Clicked.AddListener(&movement, &PitViewMovementScreen::PlaceButtonClicked);
+  AddCloseButton(screen, Ground::Glass).Clicked.AddListener(&movement, &PitViewMovementScreen::CloseButtonClicked);
+}
+
+}  // namespace plom
