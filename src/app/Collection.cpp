@@ -1,6 +1,7 @@
 #include "Collection.h"
 
 #include "AppSettings.h"
+#include "Corrections.h"
 #include "IPlacemarkSelector.h"
 #include "Localisation.h"
 #include "MobileMainSceneManager.h"
@@ -44,6 +45,8 @@ void Collection::ShowDataCollectionScreen() {
   menu.DataCollectionCloseRequested.AddListener(this,
                                                 [this] { TriggerEvent(MainSceneEvent::CloseDataCollectionRequested); });
   menu.Initialize(*_templates, FindComponent<ILoaderController>(), Main().Options(), FindComponent<IArPlaneDetector>());
+  auto& corrections = SingletonOf<Corrections>();
+  menu.ShowAccuracy(corrections.Wrapper(), corrections.BubbleState());
 }
 
 void Collection::HideDataCollectionScreen() {
