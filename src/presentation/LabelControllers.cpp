@@ -38,6 +38,8 @@ void RelativeToVerticesLabelController::Init(ISceneFrame& scene, VertexRenderer&
   _line = &line;
   _place = place;
   _metresAboveLine = metresAboveLine;
+  if (auto* follower = line.Object().Get<OnSurfaceLine>())
+    follower->UpdateHeightEvent.AddListener(this, [this] { UpdateLabelPosition(); });
   FollowSurface(scene);
 }
 

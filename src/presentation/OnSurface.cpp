@@ -1,5 +1,6 @@
 #include "OnSurface.h"
 
+#include "Clock.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
 #include "SceneExtensions.h"
@@ -15,6 +16,18 @@ void Check(const HeightFrame& frame) {
 
 void CheckInitialised(const HeightFrame& frame, const SceneObject& object) {
   if (!frame.Surface) throw std::logic_error("Start method called prior to initialization " + object.Name());
+}
+
+// Whether this frame has time for so many more vertices.
+bool TakeTime(std::size_t vertices) {
+  constexpr std::size_t VERTICES_A_FRAME = 20000;
+  static double frame = -1;
+  static std::size_t taken = 0;
+  const double now = CurrentClock().FrameSeconds();
+  if (std::exchange(frame, now) != now) taken = 0;
+  if (taken >= VERTICES_A_FRAME) return false;
+  taken += vertices;
+  return true;
 }
 
 }  // namespace
@@ -60,7 +73,7 @@ void OnSurfaceLine::Init(VertexRenderer& renderer, std::vector<float> initialAlt
   _initialAltitudes = std::move(initialAltitudes);
   _surfaceLevels.resize(_initialAltitudes.size());
   _frame = frame;
-  if (frame.SurfaceChanged) frame.SurfaceChanged->AddListener(this, &OnSurfaceLine::UpdateHeight);
+  if (frame.SurfaceChanged) frame.SurfaceChanged->AddListener(this, &OnSurfaceLine::FollowSurface);
 }
 
 void OnSurfaceLine::OnFirstFrame() {
@@ -68,9 +81,20 @@ void OnSurfaceLine::OnFirstFrame() {
   UpdateHeight();
 }
 
+void OnSurfaceLine::OnEveryFrame() {
+  if (_isBehind) FollowSurface();
+  SetEnabled(_isBehind);
+}
+
+void OnSurfaceLine::FollowSurface() {
+  _isBehind = !TakeTime(_initialAltitudes.size());
+  _isBehind ? SetEnabled(true) : UpdateHeight();
+}
+
 void OnSurfaceLine::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& other = static_cast<OnSurfaceLine&>(copy);
+  other.SetEnabled(true);
   other._renderer = map.Find(_renderer);
   other._initialAltitudes = _initialAltitudes;
   other._surfaceLevels = _surfaceLevels;

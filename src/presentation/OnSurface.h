@@ -37,7 +37,8 @@ class OnSurfaceObject : public Component {
   HeightFrame _frame;
 };
 
-// Moves each vertex of a line or area by itself.
+// Moves each vertex of a line or area by itself. When the surface changes under thousands of them, some follow a few
+// frames later.
 class OnSurfaceLine : public Component {
  public:
   Event<> UpdateHeightEvent;
@@ -46,15 +47,18 @@ class OnSurfaceLine : public Component {
   void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightFrame& frame);
   void UpdateHeight();
   void OnFirstFrame() override;
+  void OnEveryFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
+  void FollowSurface();
   // A vertex beside the surface takes the level a little further along the line.
   std::optional<float> FindLevel(std::size_t vertex) const;
 
   Ref<VertexRenderer> _renderer;
   std::vector<float> _initialAltitudes;
   std::vector<std::optional<float>> _surfaceLevels;
+  bool _isBehind = false;
   HeightFrame _frame;
 };
 

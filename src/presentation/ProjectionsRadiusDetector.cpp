@@ -1,5 +1,6 @@
 #include "ProjectionsRadiusDetector.h"
 
+#include "Clock.h"
 #include "ProjectionViewModel.h"
 #include "Rays.h"
 #include "RealsizeProjectionFactory.h"
@@ -44,16 +45,21 @@ void ProjectionsRadiusDetector::OnFirstFrame() {
 }
 
 void ProjectionsRadiusDetector::OnEveryFrame() {
-  const std::vector<Glowing> now = ProjectionsUnderFeet();
+  constexpr double INTERVAL_SECONDS = 0.1;  // between two steps; each look costs a search
+  const double now = CurrentClock().FrameSeconds();
+  if (now < _nextLook) return;
+  _nextLook = now + INTERVAL_SECONDS;
+  const std::vector<Glowing> found = ProjectionsUnderFeet();
   const auto strengthIn = [](const std::vector<Glowing>& all, const Ref<SceneObject>& projection) {
     const auto found = std::ranges::find(all, projection, &Glowing::Projection);
     return found == all.end() ? Glow::None : found->Strength;
   };
   for (const Glowing& before : _glowing)
-    if (before.Projection && strengthIn(now, before.Projection) == Glow::None) ShowGlow(*before.Projection, Glow::None);
-  for (const Glowing& one : now)
+    if (before.Projection && strengthIn(found, before.Projection) == Glow::None)
+      ShowGlow(*before.Projection, Glow::None);
+  for (const Glowing& one : found)
     if (strengthIn(_glowing, one.Projection) != one.Strength) ShowGlow(*one.Projection, one.Strength);
-  _glowing = now;
+  _glowing = found;
 }
 
 std::vector<ProjectionsRadiusDetector::Glowing> ProjectionsRadiusDetector::ProjectionsUnderFeet() const {

@@ -29,6 +29,7 @@ class ProjectionsRadiusDetector : public Component {
   Ref<const ISceneFrame> _scene;
   Ref<const IPlacemarksManager> _placemarksManager;
   std::vector<Glowing> _glowing;
+  double _nextLook = 0;  // on the frames' clock
 };
 
 // Sends the wave out again and again: its reach in metres is a global value of the shaders.
