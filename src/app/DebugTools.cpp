@@ -2,6 +2,7 @@
 
 #include "ArSession.h"
 #include "Camera.h"
+#include "Corrections.h"
 #include "ExecutionContext.h"
 #include "GnssManager.h"
 #include "MobileCalibrationManager.h"
@@ -75,7 +76,7 @@ void DebugTools::ChangeCorrectorsOrchestratorDebugState() {
   _log->LogInfo("FSM ACTION change correctors orchestrator debug state");
   if (auto* calibration = FindComponent<MobileCalibrationManager>(true))
     calibration->UpdateDebugState(_debugMenu->GetCorrectorsDebugState());
-  Missing("the tuning of corrections");
+  Object().Get<Corrections>()->Orchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
 }
 
 void DebugTools::OnEveryFrame() {

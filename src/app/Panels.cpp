@@ -1,6 +1,7 @@
 #include "Panels.h"
 
 #include "CompaniesManager.h"
+#include "Corrections.h"
 #include "DisplayOrientation.h"
 #include "ICursorState.h"
 #include "Maps.h"
@@ -48,6 +49,8 @@ void Panels::AddSlider(Ref<SliderController>& slider, void (*build)(SceneObject&
 
 void Panels::OnFirstFrame() {
   _cursor = &SingletonOf<ICursorState>();
+  const auto& corrections = *Object().Get<Corrections>();
+  _sceneHud->Initialize(corrections.Wrapper(), MeasurementSystem::Metric, corrections.BubbleState());
   ListenToPanels();
   ListenToOptions();
 }
@@ -64,6 +67,8 @@ void Panels::ListenToPanels() {
   raise(_infoBubble->SceneBubbleAdapter->Bubble->AdjustCalibration->OnAdjustCalibrationRequested,
         MainSceneEvent::AdjustCalibrationRequested);
   _infoBubble->OnToolsRequested.AddListener(this, &Panels::ShowToolsMenu);
+  DisplayOrientation::Instance().OrientationChanged.AddListener(
+      this, [this](ScreenOrientation) { CollapseAccuracyBubbleToSimpeView(); });
   SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(this, [this] {
     _transparencySlider->ResetValue();
     _crossSectionSlider->ResetValue();
@@ -75,7 +80,10 @@ void Panels::ListenToOptions() {
   options.OnMeasurementSystemChanged.AddListener(this, [this](MeasurementSystem system) {
     InitInformation();
     _infoBubble->SetMeasurementSystem(system);
+    _sceneHud->SetMeasurementAccuracyBubble(system);
   });
+  options.OnAccuracyGnssInfoEnabledChanged.AddListener(
+      this, [this](bool isEnabled) { _sceneHud->SetAccuracyVisible(isEnabled); });
   options.OnDepthIndicatorsTypeChanged.AddListener(this, [this](DepthIndicatorsType) { InitInformation(); });
   options.OnPlacemarkBubbleStateChanged.AddListener(this, [this](CalloutState state) {
     _infoBubble->SetPlacemarkBubbleState(state);
@@ -96,6 +104,7 @@ void Panels::ApplyOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   _information->UpdateTranslateCursorInfo();
   InitInformation();
+  InitialezeSceneHudAccuracyBubble();
   _infoBubble->Init(_cursor, options.CalloutState);
   _infoBubble->SetMeasurementSystem(options.MeasurementSystem);
   _transparencySlider->ChangeSliderState(options.IsTransparencySliderEnabled);
@@ -114,7 +123,20 @@ void Panels::HideSceneScreenInfoPanel() {
   _sceneHud->Hide();
 }
 
-void Panels::InitialezeSceneHudAccuracyBubble() { Missing("the accuracy in the scene's display"); }
+// A company is chosen before its options are loaded; ApplyOptions comes back to it.
+void Panels::InitialezeSceneHudAccuracyBubble() {
+  if (!Main().Options()->IsOptionsLoaded()) return;
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  _sceneHud->SetAccuracyVisible(options.IsAccuracyGnssInfoEnabled);
+  _sceneHud->SetMeasurementAccuracyBubble(options.MeasurementSystem);
+}
+
+// A lying screen has no room for the details beside the sliders.
+void Panels::CollapseAccuracyBubbleToSimpeView() {
+  const bool isLying = !DisplayOrientation::Instance().IsPortrait();
+  if (isLying && _sceneHud->AccuracyIndicator->IsEnabled() && _crossSectionSlider->Slider->Object().IsActiveSelf())
+    _sceneHud->AccuracyIndicator->ChangeActiveBubble(GnssBubbles::Simple);
+}
 
 void Panels::ShowPlacemarkInformationHUD() {
   _log->LogInfo("FSM ACTION Show placemark information HUD.");

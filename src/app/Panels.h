@@ -48,6 +48,7 @@ class Panels : public MainScenePart {
   void AddSlider(Ref<SliderController>& slider, void (*build)(SceneObject&), const char* name,
                  const std::shared_ptr<class StoredFloatData>& value, float initial);
   void InitInformation();
+  void CollapseAccuracyBubbleToSimpeView();
   void SwitchCrossSection(bool isActive);
   void ShowToolsMenu();
   void CloseToolsMenu();
