@@ -7,11 +7,10 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Shows only what lies inside the round pit, and of an open pit only what the ground before it does not hide.
+// Shows only what lies inside the round pit.
 void main() {
   float top = PitTop();
   bool isBeside = distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius;
   if (isBeside || worldPosition.y > top || worldPosition.y < top - PitViewHeight) discard;
-  if (CylinderHeightOffset == 0.0 && !IsSeenThroughOpening()) discard;
   colour = PlacemarkColour();
 }

@@ -80,9 +80,14 @@ void BuildPitViewMovementScreen(SceneObject& root) {
   auto& hint =
       AddText(plate, "Hint", Localise("PitView/hint"), FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
   hint.Object().Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
-  AddAction(plate, "Place", Localise("PitView/place"))
-      .Clicked.AddListener(&movement, &PitViewMovementScreen::PlaceButtonClicked);
-  AddCloseButton(screen, Ground::Glass).Clicked.AddListener(&movement, &PitViewMovementScreen::CloseButtonClicked);
+  SceneObject& actions = AddRectangle(plate, "Actions");
+  actions.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  auto& place = AddAction(actions, "Place", Localise("PitView/place"));
+  RectOf(place.Object()).Stretch(0, 0, TOUCH_SIZE + SCREEN_SPACING, 0);
+  place.Clicked.AddListener(&movement, &PitViewMovementScreen::PlaceButtonClicked);
+  auto& close = AddIconButton(actions, "Close", ICON_CLOSE, Ground::Glass);
+  RectOf(close.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  close.Clicked.AddListener(&movement, &PitViewMovementScreen::CloseButtonClicked);
 }
 
 }  // namespace plom

@@ -106,6 +106,8 @@ void RealityCaptureMenuController::ShowModes() {
   LidarPanel->SetActive(_isScanAllowed && _config->Data);
   VideoSwitch->SetActive(_isVideoAllowed);
   LidarSwitch->SetActive(_isScanAllowed);
+  VideoSwitch->Get<ImageGraphic>()->SetTint(_config->Data ? GLASS_COLOUR : ACCENT_COLOUR);
+  LidarSwitch->Get<ImageGraphic>()->SetTint(_config->Data ? ACCENT_COLOUR : GLASS_COLOUR);
   NothingAllowed->SetActive(!_isVideoAllowed && !_isScanAllowed);
 }
 
@@ -407,7 +409,6 @@ void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
   row.Spacing = SCREEN_SPACING;
   const auto addSwitch = [&](const char* name, const char* term, bool isScan) {
     auto& button = AddAction(modes, name, Localise(std::string("RealityCapture/") + term), ButtonRole::Main);
-    button.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
     button.Clicked.AddListener(&menu, [&menu, isScan] { menu.OnRecordSwitch(isScan); });
     return Ref<SceneObject>(&button.Object());
   };

@@ -52,9 +52,18 @@ void RealityCaptureVideoButton::ShowPreview() {
     const Image whole = ReadImage(_model->PreviewPath);
     const int side = std::min(whole.Width, whole.Height);
     PreviewImage->SetTexture(std::make_shared<Texture>(Cropped(whole, 0, 0, side, side)));
+    PreviewImage->SetTint(WHITE);
+    _isPreviewMissing = false;
   } catch (const std::exception&) {
     PreviewImage->SetTexture(DefaultVideoPreviewIcon);
+    PreviewImage->SetTint(ACCENT_COLOUR);
+    _isPreviewMissing = true;
   }
+}
+
+// It may be written a little later than the film.
+void RealityCaptureVideoButton::OnEveryFrame() {
+  if (_isPreviewMissing && std::filesystem::exists(_model->PreviewPath)) ShowPreview();
 }
 
 void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
@@ -197,6 +206,7 @@ constexpr std::string_view ICON_SCAN = "12 21 20 16.5 20 7.5 12 3 4 7.5 4 16.5 1
 constexpr std::string_view ICON_SEND = "12 4 12 19, 6 13 12 19 18 13";
 
 void BuildRow(SceneObject& root) {
+  root.Ensure<RectTransform>();
   auto& row = root.Add<RealityCaptureVideoButton>();
   root.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
   auto& line = AddImage(root, "Line", LINE_COLOUR);
@@ -222,6 +232,9 @@ void BuildRow(SceneObject& root) {
   const auto addText = [&](const char* name, TextRole role) { return &AddText(texts, name, "", FormatOf(role)); };
   row.Kind = addText("Kind", TextRole::Heading);
   row.CreationDate = addText("Date", TextRole::Note);
+  TextFormat inOneLine = FormatOf(TextRole::Note);
+  inOneLine.Wrap = false;
+  row.CreationDate->SetFormat(inOneLine);
   SceneObject& figures = AddRectangle(texts, "Figures");
   auto& row2 = figures.Add<ListLayout>();
   row2.IsVertical = false;

@@ -27,11 +27,13 @@ class RealityCaptureVideoButton : public Component {
   void SendButtonClick() { SendRequested.Invoke(_model); }
   void DeleteButtonClick() { DeleteRequested.Invoke(_model); }
   void CancelUploadButtonClick();
+  void OnEveryFrame() override;
 
  private:
   void ShowPreview();
 
   CapturePtr _model;
+  bool _isPreviewMissing = false;
   plom::UploadingState _state = plom::UploadingState::None;
 };
 
