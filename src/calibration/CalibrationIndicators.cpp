@@ -17,12 +17,14 @@ void AccuracyPanelController::SetAccuracy(float value) {
   Value->SetTint(GetAccuracyColor(value));
   Title->SetText(isTold ? ACCURACY_TITLE : "");
   ShowBadges(value <= 1 && value != 0, value >= 1 && value <= 2, value > 2);
+  Object().Get<Graphic>()->SetEnabled(isTold);
 }
 
 void AccuracyPanelController::Reset() {
   Value->SetText("");
   Title->SetText("");
   ShowBadges(false, false, false);
+  Object().Get<Graphic>()->SetEnabled(false);
 }
 
 Colour AccuracyPanelController::GetAccuracyColor(float value) {

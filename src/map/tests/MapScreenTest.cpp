@@ -136,7 +136,9 @@ TEST_F(MapScreenTest, StreetsWithPicturesShowOnlyInTheirMode) {
   Open(true);
   const SceneObject& pictures = *Map->AdditionalDataContainer;
   Click("Toolbar/Bubble/StreetView");
-  ASSERT_TRUE(Rig.RunUntil([&] { return pictures.IsActive() && !pictures.Children().empty(); }, 10));
+  const auto& tiles = *Screen->GetInChildren<TileProvider>(true);
+  ASSERT_TRUE(Rig.RunUntil([&] { return pictures.Children().size() >= tiles.GetLoadedTiles().size(); }, 30));
+  EXPECT_TRUE(pictures.IsActive());
   Rig.Tap({210, 410});
   ASSERT_TRUE(Rig.RunUntil([&] { return Street.has_value(); }, 10));
   EXPECT_LT(GeoCoordinate::Distance(*Street, Middle()), 10);
