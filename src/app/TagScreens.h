@@ -7,6 +7,8 @@ namespace plom {
 
 class TagScreens : public MainScenePart {
  public:
+  void OnCreated() override;
+
   void ShowTagPreview() { Missing("tags"), TriggerEvent(MainSceneEvent::CloseTagPreviewRequested); }
   void HideTagPreview() {}
   void ShowTagCreationMenu() { Missing("tags"), TriggerEvent(MainSceneEvent::CloseTagCreationRequested); }

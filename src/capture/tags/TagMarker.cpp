@@ -7,7 +7,6 @@
 #include "Renderer.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "TagTypeConfig.h"
 #include "TapGesture.h"
 
 namespace plom {
@@ -33,7 +32,9 @@ void MobileTagController::Initialize(const TagPtr& tag, ISurface& landscape) {
 }
 
 void MobileTagController::ChangeTagType(TagType type) {
-  Object().GetInChildren<SpriteRenderer>(true)->Sprite = TagTypeConfig::GetSpriteAccordingToType(type);
+  auto& renderer = *Object().GetInChildren<SpriteRenderer>(true);
+  renderer.Sprite = SingletonOf<ISceneTags>().GetTagImage(type);
+  renderer.PixelsPerMetre = static_cast<float>(renderer.Sprite->Width()) / SIGN_METRES;
 }
 
 void TagIndicatorController::OnFirstFrame() {
@@ -69,7 +70,8 @@ void TagIndicatorController::UpdateMarker() {
         Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneManager>().GetSceneRootContainer());
   _indicator->SetPosition(hit.Point);
   if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
-    bar->UpdateHeight(ground, hit.Point.y, hit.Point.y - ground, std::abs(cursor.HitInfo().DistanceMetres));
+    bar->UpdateHeight(std::min(ground, hit.Point.y), std::max(ground, hit.Point.y), hit.Point.y - ground,
+                      std::abs(cursor.HitInfo().DistanceMetres));
 }
 
 std::optional<double> TagIndicatorController::GetDepth() const {
@@ -95,9 +97,7 @@ void BuildTagMarker(SceneObject& root) {
   root.Add<TagIndicatorController>();
   const auto sprite = SceneObject::Create(SPRITE, &root);
   sprite->SetTag("MobileTag");
-  auto& renderer = sprite->Add<SpriteRenderer>();
-  renderer.PixelsPerMetre =
-      static_cast<float>(TagTypeConfig::GetSpriteAccordingToType(TagType::Comment)->Width()) / SIGN_METRES;
+  sprite->Add<SpriteRenderer>();
   sprite->Add<BoxCollider>().Size = {SIGN_METRES, SIGN_METRES, SIGN_METRES / 10};
   sprite->Add<LinearScale>().FixedCameraDistance = FULL_SIZE_DISTANCE;
   sprite->Add<FacesCamera>();

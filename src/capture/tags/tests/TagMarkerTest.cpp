@@ -1,0 +1,42 @@
+#include "TagMarker.h"
+
+#include "Camera.h"
+#include "Renderer.h"
+#include "RoomTest.h"
+#include "SceneBuilder.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+class TagMarkerTest : public RoomTest {
+ protected:
+  TagMarkerTest() {
+    const auto eye = SceneObject::Create("Eye");
+    eye->SetTag("MainCamera");
+    eye->Add<Camera>();
+    Owner->Object().Add<UserLocationManager>();
+    Scene = &BuildScene();
+    Scene->Tags().Marker = &BuildTagMarker;
+    Tag->Id = Guid::New();
+    Tag->Type = TagType::Warning;
+    Scene->CreateTag(Tag, GeoCoordinate(0.00004, 0), GeoCoordinate(0, 0));  // 4.4 m ahead
+    Marker = Scene->GetTagById(Tag->Id);
+    Rig.RunFrames(3);
+  }
+  Ref<SceneManager> Scene;
+  const TagPtr Tag = std::make_shared<TagViewModel>();
+  Ref<TagPreviewController> Marker;
+};
+
+TEST_F(TagMarkerTest, ATapOnItsSignSelectsIt) {
+  EXPECT_EQ(Marker->Object().GetInChildren<SpriteRenderer>()->Sprite, Scene->GetTagImage(TagType::Warning));
+  std::vector<TagPtr> selected;
+  const auto listening = Scene->OnTagSelected.Subscribe([&](const TagPtr& tag) { selected.push_back(tag); });
+  Marker->Initialize(Tag, Scene->GetLandscape());  // the second time, as after an update
+  Rig.Tap(Vector2(Camera::Main()->WorldToScreen(Marker->Object().Position())));
+  EXPECT_EQ(selected, std::vector<TagPtr>{Tag});
+}
+
+}  // namespace
+}  // namespace plom
