@@ -28,6 +28,12 @@ if(PLOM_CCACHE)
   add_compile_options(-fpch-preprocess)
 endif()
 
+# Links in a fifth of the time.
+find_program(PLOM_MOLD mold)
+if(PLOM_MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
 find_package(PkgConfig REQUIRED)
 find_package(GTest REQUIRED)
 find_package(Threads REQUIRED)
