@@ -1,7 +1,12 @@
 //@ queue 3120
 //@ depth-test off
+//@ include Pit
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Seen through what it measures.
-void main() { colour = tint; }
+// Seen through what it measures; while a pit is open, only in there.
+void main() {
+  bool isBeside = distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius;
+  if (PitViewRadius > 0.0 && (isBeside || !LooksIntoPit())) discard;
+  colour = tint;
+}

@@ -1,16 +1,20 @@
-// Where the pit is that the user looks into.
+// Where the pit is that the user looks into. It reaches from its position down.
 uniform vec4 PitViewPosition;
-uniform float PitViewRadius;
+uniform float PitViewRadius;  // 0: there is none
 uniform float PitViewHeight;
-uniform float CylinderHeightOffset;  // share of the height that stands above the pit's position; 0 for an open pit
+uniform float CylinderHeightOffset;  // 0: only its opening leads into it. Else it is seen through the ground before it,
+                                     // and shows what stands above it, up to this share of its height
 
-float PitTop() { return PitViewPosition.y + PitViewHeight * CylinderHeightOffset; }
-
-// Whether this place is seen from above through the pit's opening.
-bool IsSeenThroughOpening() {
-  float top = PitTop();
-  if (CameraPosition.y <= top || worldPosition.y > top) return false;
+// Whether the sight past this place leads into the pit.
+bool LooksIntoPit() {
   vec3 sight = worldPosition - CameraPosition.xyz;
-  vec2 opening = CameraPosition.xz + sight.xz * (top - CameraPosition.y) / sight.y;
-  return distance(opening, PitViewPosition.xz) <= PitViewRadius;
+  vec2 toPit = PitViewPosition.xz - CameraPosition.xz;
+  float stretch = max(dot(sight.xz, sight.xz), 1e-6);
+  float nearest = dot(toPit, sight.xz) / stretch;  // in lengths of the sight
+  vec2 miss = toPit - nearest * sight.xz;
+  float inside = PitViewRadius * PitViewRadius - dot(miss, miss);
+  float halfWay = sqrt(max(inside, 0.0) / stretch);
+  if (inside <= 0.0 || nearest + halfWay <= 0.0) return false;
+  vec2 heights = CameraPosition.y - PitViewPosition.y + sight.y * vec2(max(nearest - halfWay, 0.0), nearest + halfWay);
+  return heights.y < 0.0 && heights.x > (CylinderHeightOffset == 0.0 ? 0.0 : -PitViewHeight);
 }

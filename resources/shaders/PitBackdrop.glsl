@@ -6,9 +6,9 @@ void main() { PlaceVertex(); }
 //@ fragment
 // As PitWall, but whatever lies beyond is drawn over it.
 void main() {
-  if (CylinderHeightOffset == 0.0 && !IsSeenThroughOpening()) discard;
+  if (!LooksIntoPit()) discard;
   vec4 grid = MainPicture();
-  float depth = clamp((PitTop() - worldPosition.y) / max(PitViewHeight, 0.01), 0.0, 1.0);
+  float depth = clamp((PitViewPosition.y - worldPosition.y) / max(PitViewHeight, 0.01), 0.0, 1.0);
   vec3 earth = tint.rgb * mix(1.0, 0.55, depth);
   colour = vec4(mix(earth, grid.rgb, grid.a), 1.0);
 }

@@ -9,8 +9,9 @@ void main() { PlaceVertex(); }
 //@ fragment
 // Shows only what lies inside the round pit.
 void main() {
-  float top = PitTop();
   bool isBeside = distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius;
-  if (isBeside || worldPosition.y > top || worldPosition.y < top - PitViewHeight) discard;
+  float above = worldPosition.y - PitViewPosition.y;
+  if (isBeside || above > PitViewHeight * CylinderHeightOffset || above < -PitViewHeight) discard;
+  if (CylinderHeightOffset == 0.0 && !LooksIntoPit()) discard;
   colour = PlacemarkColour();
 }

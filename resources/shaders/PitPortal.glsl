@@ -9,6 +9,6 @@ void main() { PlaceVertex(); }
 //@ fragment
 // Shows what is seen through the pit's opening, down to the pit's depth.
 void main() {
-  if (worldPosition.y < PitTop() - PitViewHeight || !IsSeenThroughOpening()) discard;
+  if (worldPosition.y < PitViewPosition.y - PitViewHeight || !LooksIntoPit()) discard;
   colour = PlacemarkColour();
 }

@@ -1,10 +1,11 @@
 //@ queue 3000
 //@ cull off
 //@ default MaxDistance 7.5
+//@ include Pit
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Bands on the ground. Near the user they glow, and a wave runs along them from the user outwards.
+// Bands on the ground, which no pit shows. Near the user they glow, and a wave runs along them from the user outwards.
 uniform float _Emission;           // 0 to 2
 uniform float _AlphaCutoff;
 uniform float _DisplayUserBounds;  // 1 shows the wave
@@ -13,7 +14,7 @@ uniform float MaxDistance;         // metres where it ends
 const float WAVE = 0.25;
 void main() {
   vec4 surface = MainPicture() * tint;
-  if (surface.a <= _AlphaCutoff) discard;
+  if (surface.a <= _AlphaCutoff || LooksIntoPit()) discard;
   if (_DisplayUserBounds > 0.5) {
     float away = distance(worldPosition.xz, CameraPosition.xz);
     float wave = 1.0 - smoothstep(0.0, WAVE, abs(away - UserPositionBounds));

@@ -13,6 +13,7 @@
 #include "Pit.h"
 #include "Positions.h"
 #include "Recordings.h"
+#include "SceneMarkers.h"
 #include "SceneOptions.h"
 #include "SignIn.h"
 #include "TagScreens.h"
@@ -101,8 +102,11 @@ void MobileMainSceneManager::DescribeStates() {
       {&Pit::ReturnSceneModeToConfigured, &Pit::DestroyPitView, &Pit::DestroyPitViewConfigurationMenu,
        &Pit::DestroyPitViewMovementScreen, &Panels::ShowInfoBubble, &Panels::ShowToolsBubble, &Panels::ShowSceneSlider})
       .Parent(State::Scene);
-  state(State::RealityCapture, {&Recordings::CreateRealityCaptureMenu, &Main::DisableScene, &Adjustment::HideCompass},
-        {&Recordings::CloseRealityCaptureMenu, &Main::EnableScene, &Adjustment::ShowCompass});
+  state(
+      State::RealityCapture,
+      {&Recordings::CreateRealityCaptureMenu, &Main::DisableScene, &Adjustment::HideCompass,
+       &SceneMarkers::HideMarkers},
+      {&Recordings::CloseRealityCaptureMenu, &Main::EnableScene, &Adjustment::ShowCompass, &SceneMarkers::ShowMarkers});
 }
 
 void MobileMainSceneManager::DescribeGlobalActions() {

@@ -1,5 +1,6 @@
 #include "Recordings.h"
 
+#include "Corrections.h"
 #include "GnssManager.h"
 #include "MobileMainSceneManager.h"
 #include "Positions.h"
@@ -13,11 +14,15 @@ void Recordings::OnFirstFrame() { _realityCaptureEntryPoint.emplace(SessionPrope
 
 void Recordings::CreateRealityCaptureMenu() {
   const auto& positions = *Object().Get<Positions>();
+  const auto& corrections = *Object().Get<Corrections>();
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
   _realityCaptureMenu = &OpenScreen<RealityCaptureMenuController>(&BuildRealityCaptureMenu, "RealityCaptureMenu");
-  _realityCaptureMenu->Initialize(&SingletonOf<ISceneManager>().GetEllipsoid(),
-                                  _realityCaptureEntryPoint->RealityCapturesUploadHistory,
-                                  Main().CurrentOptions().GnssMode, &SingletonOf<GnssManager>(), positions.Machine(),
-                                  positions.Antenna(), _realityCaptureConfig);
+  GnssAccuracyBubblesController& bubbles = *_realityCaptureMenu->AccuracyBubbles;
+  bubbles.Initialize(corrections.Wrapper(), options.MeasurementSystem, corrections.BubbleState());
+  bubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
+  _realityCaptureMenu->Initialize(
+      &SingletonOf<ISceneManager>().GetEllipsoid(), _realityCaptureEntryPoint->RealityCapturesUploadHistory,
+      options.GnssMode, &SingletonOf<GnssManager>(), positions.Machine(), positions.Antenna(), _realityCaptureConfig);
   _realityCaptureMenu->CloseMenuTrigerred.AddListener(this, &Recordings::HideRealityCaptureAndShowMainMenuIfNeed);
 }
 

@@ -69,6 +69,16 @@ void SceneMarkers::SetGnssMarkerState(bool state) {
     CancelTimer("UpdateGnssMarkerPosition");
 }
 
+void SceneMarkers::HideMarkers() {
+  SetGnssMarkerState(false);
+  _worldDirections->SetActive(false);
+}
+
+void SceneMarkers::ShowMarkers() {
+  SetGnssMarkerState(Main().CurrentOptions().IsGnssLocationEnabled);
+  _worldDirections->SetActive(true);
+}
+
 // Without a valid fix it stands at the company's usual place.
 void SceneMarkers::UpdateGnssMarkerPosition() {
   CompanyPtr company;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,13 @@ struct CameraFrame {
   int Width = 0;
   int Height = 0;
   std::vector<std::uint8_t> Rgba;
+};
+
+// A picture in the same order of bytes that someone else holds.
+struct FrameView {
+  int Width = 0;
+  int Height = 0;
+  std::span<const std::uint8_t> Rgba;
 };
 
 class ICameraImage {
@@ -66,7 +74,7 @@ class IVideoRecorder {
   virtual ~IVideoRecorder() = default;
   // A new MP4 file. Throws a plain sentence when it cannot start.
   virtual void Start(const std::filesystem::path& file, const VideoFormat& format) = 0;
-  virtual void AddFrame(const CameraFrame& frame, double seconds) = 0;
+  virtual void AddFrame(const FrameView& frame, double seconds) = 0;
   virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
   // Finishes the file on another thread, then calls back on the main thread; the text is empty or says what failed.
   virtual void Finish(std::function<void(const std::string& failure)> onDone) = 0;

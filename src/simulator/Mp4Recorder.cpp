@@ -65,7 +65,7 @@ class Mp4Recorder::File {
     Check(avformat_write_header(_container.get(), nullptr), "writing the file");
   }
 
-  void AddFrame(const CameraFrame& frame, double seconds) {
+  void AddFrame(const FrameView& frame, double seconds) {
     _scaler.reset(sws_getCachedContext(_scaler.release(), frame.Width, frame.Height, AV_PIX_FMT_RGBA, _picture->width,
                                        _picture->height, AV_PIX_FMT_YUV420P, SWS_BILINEAR, nullptr, nullptr, nullptr));
     Check(av_frame_make_writable(_picture.get()), "making a picture");
@@ -171,7 +171,7 @@ void Mp4Recorder::Start(const std::filesystem::path& file, const VideoFormat& fo
   _file = std::make_shared<File>(file, format);
 }
 
-void Mp4Recorder::AddFrame(const CameraFrame& frame, double seconds) {
+void Mp4Recorder::AddFrame(const FrameView& frame, double seconds) {
   if (frame.Rgba.size() != static_cast<std::size_t>(frame.Width) * static_cast<std::size_t>(frame.Height) * 4)
     throw std::invalid_argument("A picture for the video has not as many bytes as its size asks for.");
   if (_file && frame.Width > 0) _file->AddFrame(frame, seconds);

@@ -114,7 +114,7 @@ struct TestVideoRecorder : IVideoRecorder {
     Format = format;
     FrameSeconds.clear();
   }
-  void AddFrame(const CameraFrame& frame, double seconds) override {
+  void AddFrame(const FrameView& frame, double seconds) override {
     if (frame.Width != Format.Width || frame.Height != Format.Height) throw std::invalid_argument("Another size.");
     FrameSeconds.push_back(seconds);
   }

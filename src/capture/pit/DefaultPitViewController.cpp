@@ -47,13 +47,14 @@ Vector2 OnCircle(int side) {
   return {std::sin(angle) / 2, std::cos(angle) / 2};
 }
 
-// A wall of radius 0.5 between two heights, with or without a bottom. Its front faces outwards, a bottom's upwards.
-MeshPtr MakeWall(float low, float high, bool hasBottom) {
+// A wall of radius 0.5 from the ground down, with or without a bottom. Its front faces outwards, a bottom's upwards.
+MeshPtr MakeWall(bool hasBottom) {
+  constexpr float LOW = -1;
   MeshData mesh;
   for (int side = 0; side <= SIDES; ++side) {
     const Vector2 place = OnCircle(side);
     const float u = 3 * static_cast<float>(side) / SIDES;  // about as wide as high
-    mesh.Positions.insert(mesh.Positions.end(), {{place.x, low, place.y}, {place.x, high, place.y}});
+    mesh.Positions.insert(mesh.Positions.end(), {{place.x, LOW, place.y}, {place.x, 0, place.y}});
     mesh.Uv0.insert(mesh.Uv0.end(), {{u, 0, 0, 0}, {u, 1, 0, 0}});
     if (side == SIDES) break;
     const auto first = static_cast<std::uint32_t>(2 * side);
@@ -61,11 +62,11 @@ MeshPtr MakeWall(float low, float high, bool hasBottom) {
   }
   if (hasBottom) {  // seen with the back faces, like the wall's inside
     const auto middle = static_cast<std::uint32_t>(mesh.Positions.size());
-    mesh.Positions.emplace_back(0, low, 0);
+    mesh.Positions.emplace_back(0, LOW, 0);
     mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);  // between the lines
     for (int side = 0; side <= SIDES; ++side) {
       const Vector2 place = OnCircle(side);
-      mesh.Positions.emplace_back(place.x, low, place.y);
+      mesh.Positions.emplace_back(place.x, LOW, place.y);
       mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);
       const auto corner = middle + 1 + static_cast<std::uint32_t>(side);
       if (side > 0) mesh.Indices().insert(mesh.Indices().end(), {middle, corner, corner - 1});
@@ -103,23 +104,22 @@ MeshRenderer& AddPart(SceneObject& root, const char* name, MeshPtr mesh, const c
 
 void BuildCylinder(SceneObject& root) {
   auto& pit = root.Add<CylinderPitViewController>();
-  constexpr float HALF = CylinderPitViewController::HEIGHT_OFFSET;
-  pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(-HALF, HALF, true), "PitWall", EARTH);
-  pit.ForwardCylinder = &AddPart(root, "Forward", MakeWall(-HALF, HALF, false), "VertexColour", WHITE.WithAlpha(0.35f));
+  pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(true), "PitWall", EARTH);
+  pit.ForwardCylinder = &AddPart(root, "Forward", MakeWall(false), "VertexColour", WHITE.WithAlpha(0.35f));
   pit.ForwardCylinder->OwnMaterial().SetFloat(SHADER_CULLING_MODE_PROPERTY, 2);
-  for (const float height : {-HALF, HALF}) AddPart(root, "Rim", MakeRim(height), "VertexColour", RIM);
+  for (const float height : {-1.0f, 0.0f}) AddPart(root, "Rim", MakeRim(height), "VertexColour", RIM);
 }
 
 void BuildPit(SceneObject& root) {
   auto& pit = root.Add<TransparentPitViewController>();
-  pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(-1, 0, true), "PitWall", EARTH);
+  pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(true), "PitWall", EARTH);
   AddPart(root, "Rim", MakeRim(0), "VertexColour", RIM);
 }
 
 // Nothing but the opening: what lies behind it is seen as far as the pit is deep, whatever its distance.
 void BuildPortal(SceneObject& root) {
   auto& pit = root.Add<TransparentPitViewController>();
-  pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(-1, 0, true), "PitBackdrop", DEEP);
+  pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(true), "PitBackdrop", DEEP);
   AddPart(root, "Rim", MakeRim(0), "VertexColour", RIM);
 }
 

@@ -11,7 +11,7 @@ class DefaultPitViewController : public Component {
  public:
   MeasurementSystem CurrentMeasurementSystem = MeasurementSystem::Metric;
 
-  // Which share of the pit's height stands above its position.
+  // Up to which share of the pit's height above the ground things are shown in it; 0 is an open pit.
   static void SetCylinderHeightOffset(float share);
 
   void OnCreated() override;
@@ -29,7 +29,8 @@ class DefaultPitViewController : public Component {
   Ref<ScenePit> _pit;
 };
 
-// A round body half above the ground: through its front, marked with dots, one sees its inner wall.
+// A round body in the ground, seen from outside as if the street were glass: through its front, marked with dots, one
+// sees its inner wall.
 class CylinderPitViewController : public DefaultPitViewController {
  public:
   static constexpr float HEIGHT_OFFSET = 0.5f;
@@ -40,7 +41,7 @@ class CylinderPitViewController : public DefaultPitViewController {
   void UpdateKind() override;
 };
 
-// An open pit, of which only the inside is seen.
+// An open pit, of which one sees what its opening leaves.
 class TransparentPitViewController : public DefaultPitViewController {
  public:
   static constexpr float HEIGHT_OFFSET = 0;

@@ -124,7 +124,10 @@ SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfiguration
   auto& group = types.Add<ToggleGroup>();
   for (const PitViewType type : {PitViewType::Cylinder, PitViewType::Pit, PitViewType::Portal}) {
     auto& toggle = AddToggle(types, ToText(type), Localise("PitView/" + ToText(type)));
-    toggle.Object().GetInChildren<TextGraphic>(true)->SetFormat(FormatOf(TextRole::Note, Ground::Glass));
+    auto& caption = *toggle.Object().GetInChildren<TextGraphic>(true);
+    caption.SetFormat(FormatOf(TextRole::Note, Ground::Glass));
+    toggle.Object().Add<LayoutElement>().PreferredSize = {
+        RectOf(caption.Object()).OffsetMin().x + caption.PreferredSize().x + SCREEN_SPACING, ROW_HEIGHT};
     toggle.SetGroup(&group);
     auto& choice = toggle.Object().Add<PitViewTypeToggle>();
     choice.Type = type;

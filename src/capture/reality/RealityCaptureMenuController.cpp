@@ -354,7 +354,7 @@ void RealityCaptureMenuController::AddRecord(const RealityCapturePtr& registrati
 
 namespace {
 
-constexpr float RECORD_SIZE = 80;  // canvas units
+constexpr float RECORD_SIZE = 80, RECORD_PLACE = TOUCH_SIZE + 2 * SCREEN_MARGIN;  // canvas units
 constexpr std::string_view ICON_HISTORY = "o 12 12 9, 12 17 12 12 16 9.5";
 
 SceneObject& AddPart(SceneObject& screen, const char* name) {
@@ -368,12 +368,18 @@ SceneObject& AddPart(SceneObject& screen, const char* name) {
 Button& AddRecordButton(SceneObject& parent, const char* name, Colour colour, bool isRound) {
   auto& ring = AddImage(parent, name, WHITE);
   ring.SetSprite(DiscSprite());
-  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RECORD_SIZE), {0, TOUCH_SIZE + 2 * SCREEN_MARGIN});
+  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RECORD_SIZE), {0, RECORD_PLACE});
   auto& shape = AddImage(ring.Object(), "Shape", colour);
   shape.SetSprite(isRound ? DiscSprite() : RoundedSprite(6));
   shape.IsHit = false;
   RectOf(shape.Object()).Place({0.5f, 0.5f}, Vector2(isRound ? RECORD_SIZE - 10 : RECORD_SIZE / 2.6f));
   return ring.Object().Add<Button>();
+}
+
+void AddLeaveButton(RealityCaptureMenuController& menu, SceneObject& part) {
+  auto& close = AddCloseButton(part, Ground::Glass);
+  RectOf(close.Object()).SetAnchoredPosition({-SCREEN_SPACING, 0});
+  close.Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
 }
 
 TextGraphic& AddNote(SceneObject& parent, const char* name, const char* term) {
@@ -416,10 +422,9 @@ void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
   menu.LidarSwitch = addSwitch("ScanMode", "scan", true);
   menu.NothingAllowed = AddNote(start, "NotAvailable", "not_available").Object().Parent();
 
-  auto& close = AddCloseButton(start, Ground::Glass);
-  close.Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
+  AddLeaveButton(menu, start);
   auto& history = AddIconButton(start, "History", ICON_HISTORY, Ground::Glass);
-  RectOf(history.Object()).Place({0, 1}, Vector2(TOUCH_SIZE));
+  RectOf(history.Object()).Place({0, 1}, Vector2(TOUCH_SIZE), {SCREEN_SPACING, 0});
   history.Clicked.AddListener(&menu, &RealityCaptureMenuController::ShowHistory);
   menu.HistoryButton = &history.Object();
   menu.HistoryCounter = &AddVideosInHistoryCounter(history.Object());
@@ -428,7 +433,7 @@ void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
 void BuildRecording(RealityCaptureMenuController& menu, SceneObject& recording) {
   menu.RecordingScreen = &recording;
   SceneObject& plate = AddPlate(recording, "Timer", Ground::Glass).Object();
-  RectOf(plate).Place({0.5f, 1}, {150, TOUCH_SIZE}, {0, -SCREEN_SPACING});
+  RectOf(plate).Place({0.5f, 0}, {150, TOUCH_SIZE}, {0, RECORD_PLACE + RECORD_SIZE + SCREEN_MARGIN});
   auto& timer = recording.Add<RecordTimerController>();
   auto& circle = AddImage(plate, "Circle", DANGER_COLOUR);
   circle.SetSprite(DiscSprite());
@@ -440,7 +445,7 @@ void BuildRecording(RealityCaptureMenuController& menu, SceneObject& recording) 
   menu.RecordTimer = &timer;
   AddRecordButton(recording, "Stop", DANGER_COLOUR, false)
       .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopVideoRecord);
-  AddCloseButton(recording, Ground::Glass).Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
+  AddLeaveButton(menu, recording);
 }
 
 void BuildScanning(RealityCaptureMenuController& menu, SceneObject& scanning) {
@@ -448,7 +453,7 @@ void BuildScanning(RealityCaptureMenuController& menu, SceneObject& scanning) {
   AddNote(scanning, "Hint", "scan_hint");
   AddRecordButton(scanning, "Stop", ACCENT_COLOUR, false)
       .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopModelCapture);
-  AddCloseButton(scanning, Ground::Glass).Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
+  AddLeaveButton(menu, scanning);
 }
 
 }  // namespace
@@ -458,11 +463,7 @@ void BuildRealityCaptureMenu(SceneObject& root) {
   auto& menu = root.Add<RealityCaptureMenuController>();
   menu.ScreenCanvas = root.Get<Canvas>();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
-  RectOf(menu.AccuracyBubbles->Object())
-      .SetAnchors({0, 1}, {1, 1})
-      .SetPivot({0.5f, 1})
-      .SetOffsetMin({TOUCH_SIZE, -TOUCH_SIZE})
-      .SetOffsetMax({-TOUCH_SIZE, 0});
+  RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, Vector2(0));
   BuildStart(menu, AddPart(screen, "StartScreen"));
   BuildRecording(menu, AddPart(screen, "RecordingScreen"));
   BuildScanning(menu, AddPart(screen, "ModelCaptureScreen"));

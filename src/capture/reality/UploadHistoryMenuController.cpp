@@ -113,6 +113,7 @@ void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUpl
   SendButton->Clicked.AddListener(this, &UploadHistoryMenuController::SendAllVideosRequested);
   Swipes->SwipeEvent.AddListener(this, &UploadHistoryMenuController::Swiped);
   PanelAnimator->Initialize(false);
+  Panel->SetAnchors({0, 0}, {1, MinMenuHeightInAnchorPoints});
   for (const CapturePtr& capture : _history->GetHistory()) CreateRow(capture);
   MinMenuHeightInAnchorPoints *= _fitter->CanvasScalerResolutionProportion() / _fitter->ScreenResolutionProportion();
   UpdateLabels();
@@ -180,12 +181,17 @@ void UploadHistoryMenuController::ShowDialogBeforeRemoving(const CapturePtr& cap
 }
 
 void UploadHistoryMenuController::Swiped(SwipeDirection direction) {
-  if (direction == SwipeDirection::Down) {
-    CloseButton->Clicked.Invoke();
-    Swipes->ResetSwipeStates();
-  } else if (Panel->AnchorMax().y >= MaxMenuHeightInAnchorPoints) {
+  if (direction == SwipeDirection::Down)
+    StartRoutine(SlideClosed(this));
+  else if (Panel->AnchorMax().y >= MaxMenuHeightInAnchorPoints)
     StartRoutine(PanelAnimator->FadeIn(OccupiedArea::FullScreen));
-  }
+}
+
+Routine UploadHistoryMenuController::SlideClosed(Ref<UploadHistoryMenuController> menu) {
+  Routine sliding = menu->PanelAnimator->FadeIn(OccupiedArea::None);
+  co_yield sliding;
+  menu->CloseButton->Clicked.Invoke();
+  menu->Swipes->ResetSwipeStates();
 }
 
 // The panel is as high as its rows, once they have their size.
@@ -274,7 +280,7 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   RectOf(screen).Stretch();
   menu.Screen = &screen;
   SceneObject& panel = AddPlate(screen, "Panel", Ground::Sheet).Object();
-  RectOf(panel).SetAnchors({0, 0}, {1, 0.5f}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
+  RectOf(panel).Stretch();
   menu.Panel = &RectOf(panel);
   menu.Swipes = &panel.Add<SwipeEventHandler>();
   menu.PanelAnimator = &panel.Add<UIAnimator>();

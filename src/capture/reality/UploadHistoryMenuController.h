@@ -76,6 +76,7 @@ class UploadHistoryMenuController : public Component {
   void ShowDialogBeforeRemoving(const CapturePtr& capture);
   void Swiped(SwipeDirection direction);
   void UpdateLabels();
+  static Routine SlideClosed(Ref<UploadHistoryMenuController> menu);
   static Routine Relayout(Ref<UploadHistoryMenuController> menu);
 
   std::shared_ptr<IRealityCapturesUploadHistory> _history;

@@ -1,5 +1,6 @@
 // Shows on the console what the sources of positions on the simulated phone say, and how far that is from the truth.
 #include <cstdio>
+#include <deque>
 #include <filesystem>
 #include <map>
 
@@ -41,6 +42,8 @@ Sources, one after the other (default: the first four): internal bluetooth extra
   --fast            run on a virtual clock, as fast as it goes
   --log             write the log to standard error
   --share PORT      pass every fix on to other monitors, as a relay on this machine does
+  --delay SECONDS   … that much later
+  --cut SECONDS     … and end their connections that often, in the middle of a message
   --relay PORT      where the source "relay" finds such a monitor
   --server URL      the organisation that lets it listen there (plom-demoserver will do)
 )";
@@ -60,6 +63,7 @@ struct Options {
   bool IsFast = false;
   bool HasLog = false;
   std::uint16_t SharePort = 0, RelayPort = 0;
+  double DelaySeconds = 0, CutSeconds = 0;  // 0: never
   std::string Server;
   std::vector<std::string> Sources;
 };
@@ -77,6 +81,11 @@ Options ReadOptions(const std::vector<std::string>& arguments) {
       if (number <= 0 || !std::in_range<std::uint16_t>(number)) throw std::invalid_argument(option + " needs a port.");
       return static_cast<std::uint16_t>(number);
     };
+    const auto seconds = [&] {
+      const double number = ParseDouble(value()).value_or(0);
+      if (!(number > 0)) throw std::invalid_argument(option + " needs a number above 0.");
+      return number;
+    };
     if (option == "--scenario")
       options.Scenario = value();
     else if (option == "--seconds")
@@ -87,6 +96,10 @@ Options ReadOptions(const std::vector<std::string>& arguments) {
       options.HasLog = true;
     else if (option == "--share")
       options.SharePort = port();
+    else if (option == "--delay")
+      options.DelaySeconds = seconds();
+    else if (option == "--cut")
+      options.CutSeconds = seconds();
     else if (option == "--relay")
       options.RelayPort = port();
     else if (option == "--server")
@@ -166,6 +179,41 @@ class EveryProviderFactory : public IGnssProviderFactory {
   std::string _source;
 };
 
+// The other side of a relay, with the troubles that were asked for.
+class Sharing {
+ public:
+  explicit Sharing(const Options& options)
+      : _peer(options.SharePort),
+        _delaySeconds(options.DelaySeconds),
+        _cutSeconds(options.CutSeconds),
+        _nextCut(CurrentClock().MonotonicSeconds() + _cutSeconds) {}
+
+  void Add(const GnssData& fix) {
+    _waiting.emplace_back(CurrentClock().MonotonicSeconds() + _delaySeconds, WriteGnssMessage(fix));
+  }
+  void Update() {
+    const double now = CurrentClock().MonotonicSeconds();
+    while (!_waiting.empty() && _waiting.front().first <= now) {
+      const std::string text = std::move(_waiting.front().second);
+      _waiting.pop_front();
+      if (_cutSeconds <= 0 || now < _nextCut) {
+        _peer.Share(text);
+        continue;
+      }
+      const std::string frame = SerializeMessage(DataContent{text});
+      _peer.SendRaw(frame.substr(0, frame.size() / 2));
+      _peer.Cut();
+      _nextCut = now + _cutSeconds;
+    }
+  }
+
+ private:
+  RelayPeer _peer;
+  const double _delaySeconds, _cutSeconds;
+  double _nextCut;
+  std::deque<std::pair<double, std::string>> _waiting;  // until when
+};
+
 Routine SignIn(std::string server) {
   AppSettings::Instance().MoveToServer(server);
   const SessionPtr session = SessionProperties();
@@ -176,12 +224,18 @@ Routine SignIn(std::string server) {
   session->SetProperty("IdentityData", signingIn.Result());
 }
 
-void AddStub(SceneObject& services, INtpProvider* time, const SimulatedWalk& walk) {
+// It says where it is told to be: where the phone is.
+void MoveStub(GnssProviderStub& stub, const SimulatedWalk& walk) {
+  const GeoCoordinate place = walk.ToGeo(walk.Now().Position);
+  stub.Latitude = place.Latitude;
+  stub.Longitude = place.Longitude;
+  stub.OrthometricAltitude = place.Altitude - *stub.GeoidHeight;
+}
+
+void AddStub(SceneObject& services, INtpProvider* time) {
   auto& stub = services.Add<GnssProviderStub>();
   stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()), time);
   stub.FixMode = GnssProviderStub::Mode::Explicit;
-  stub.Latitude = walk.Site().Latitude;
-  stub.Longitude = walk.Site().Longitude;
   stub.GeoidHeight = 46;
   stub.StubGnssDevices = std::vector<GnssDeviceInfo>{{"stub", "Stub"}};
   stub.StubConnectedGnssDevice = "Stub";
@@ -221,7 +275,7 @@ void Run(const Options& options) {
   services->Add<ExecutionContext>();
   auto& networkTime = services->Add<NtpProvider>();
   auto& manager = services->Add<GnssManager>();
-  AddStub(*services, &networkTime, *phone.Walk);
+  AddStub(*services, &networkTime);
   const auto factory = std::make_shared<EveryProviderFactory>(
       std::make_shared<MainGnssProviderFactory>(
           std::make_shared<FixedUndulation>(), &links,
@@ -231,10 +285,10 @@ void Run(const Options& options) {
   manager.Init(&services->Add<ConsoleNotifications>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
                factory, std::make_shared<SpareGnssProviderFactory>());
   if (!options.Server.empty()) manager.StartRoutine(SignIn(options.Server));
-  std::optional<RelayPeer> peer;
+  std::optional<Sharing> sharing;
   if (options.SharePort != 0) {
-    peer.emplace(options.SharePort);
-    manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { peer->Share(WriteGnssMessage(fix)); });
+    sharing.emplace(options);
+    manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { sharing->Add(fix); });
   }
 
   const double start = CurrentClock().MonotonicSeconds();
@@ -247,7 +301,9 @@ void Run(const Options& options) {
     for (const int until = printed + options.Seconds; printed < until;) {
       const double frameStart = CurrentClock().MonotonicSeconds();
       if (clock) clock->Advance(FRAME_SECONDS);
+      MoveStub(*services->Get<GnssProviderStub>(), *phone.Walk);
       engine.RunFrame();
+      if (sharing) sharing->Update();
       if (CurrentClock().MonotonicSeconds() - start >= printed + 1) {
         Print(source, manager, *phone.Walk);
         ++printed;

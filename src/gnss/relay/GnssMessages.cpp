@@ -1,5 +1,6 @@
 #include "GnssMessages.h"
 
+#include "GeoCoordinate.h"
 #include "Json.h"
 #include "TimeOfDay.h"
 
@@ -77,6 +78,7 @@ std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text) {
   for (const char* name : {"Latitude", "Longitude"}) Expect(fix, name);
   for (const char* name : {"Gga", "Gsa", "Gst", "Vtg", "ProviderName", "RawData"}) Expect(meta, name);
   auto read = fix.As<SharedFix>();
+  GeoCoordinate{read.Latitude, read.Longitude};  // refuses what is no place on earth
   auto message = std::make_unique<GnssDataMessage>();
   message->GnssData = {read.Latitude, read.Longitude, read.Altitude, std::move(read.MetaInfo)};
   return message;

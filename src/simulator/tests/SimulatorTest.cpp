@@ -141,9 +141,9 @@ TEST(Mp4Recorder, WritesAFileThatIsWhole) {
   Mp4Recorder recorder;
   recorder.Start(folder / "a.mp4",
                  {.Width = 64, .Height = 32, .KeyFrameSeconds = 0.5, .SamplesPerSecond = 44100, .Channels = 1});
-  CameraFrame frame{64, 32, std::vector<std::uint8_t>(64 * 32 * 4, 128)};
+  const std::vector<std::uint8_t> grey(64 * 32 * 4, 128);
   for (int i = 0; i < 30; ++i) {
-    recorder.AddFrame(frame, i / 30.0);
+    recorder.AddFrame({64, 32, grey}, i / 30.0);
     recorder.AddSamples(std::vector<float>(1470, 0.1f), i / 30.0);
   }
   std::optional<std::string> failure;

@@ -78,8 +78,9 @@ class CaptureScreenTest : public RecordingTest {
   void Record(double seconds) {
     Menu->StartVideoRecord();
     ASSERT_TRUE(Reaches(RealityCaptureState::RecordVideo));
-    Rig.RunFrames(static_cast<int>(seconds * 30));
+    Pass(seconds);
   }
+  void Pass(double seconds) { Rig.RunFrames(static_cast<int>(seconds * 10), 0.1); }  // few frames: each is filmed
   std::vector<CapturePtr> Recorded() { return Entry->RealityCapturesUploadHistory->GetHistory(); }
 
   Ref<Receiver> Gnss;
@@ -149,9 +150,9 @@ TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
   Gnss->Fix = GnssData(51.6, 0.1, 50, meta);
   Record(1.5);
   Gnss->Fix = GnssData();
-  Rig.RunFrames(30 * 5);
+  Pass(5);
   EXPECT_TRUE(Told->Shown.empty());
-  Rig.RunFrames(30 * 2);
+  Pass(2);
   EXPECT_EQ(Told->Shown.size(), 1u);
   Menu->StopVideoRecord();
   ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));

@@ -72,6 +72,7 @@ TEST(GnssMessages, AreReadAsTheyWereWritten) {
   // Whatever is cut out of it, the rest is refused or a fix of its own; none lands at 0, 0.
   for (const char* member : {"Latitude", "MetaInfo", "Gga", "RawData"})
     EXPECT_NE(FailureOf([&] { ReadGnssMessage(Replace(text, member, "Other")); }), "") << member;
+  EXPECT_NE(FailureOf([&] { ReadGnssMessage(Replace(text, "45.5", "455")); }), "");
   for (std::size_t i = 0; i < text.size(); ++i) EXPECT_NE(FailureOf([&] { ReadGnssMessage(text.substr(0, i)); }), "");
 }
 
