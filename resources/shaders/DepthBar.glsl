@@ -6,7 +6,6 @@ void main() { PlaceVertex(); }
 //@ fragment
 // Seen through what it measures; while a pit is open, only in there.
 void main() {
-  bool isBeside = distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius;
-  if (PitViewRadius > 0.0 && (isBeside || !LooksIntoPit())) discard;
+  if (IsHiddenByGround()) discard;
   colour = tint;
 }

@@ -4,6 +4,7 @@
 //@ around 16
 //@ keyword SILHOUETTE
 //@ default _OutlineWidth 3
+//@ include Pit
 //@ vertex
 // The shape again, moved in all directions: what stands out is the outline. Each thing is outlined by itself; with
 // SILHOUETTE all of them share one outline around the whole.
@@ -18,4 +19,8 @@ void main() {
   gl_Position.xy += vec2(cos(angle), sin(angle)) * reach * 2.0 / ScreenPixels.xy * gl_Position.w;
 }
 //@ fragment
-void main() { colour = tint; }
+const float UNDERGROUND = 0.1;  // metres
+void main() {
+  if (worldPosition.y < PitViewPosition.y - UNDERGROUND && IsHiddenByGround()) discard;
+  colour = tint;
+}

@@ -18,3 +18,9 @@ bool LooksIntoPit() {
   vec2 heights = CameraPosition.y - PitViewPosition.y + sight.y * vec2(max(nearest - halfWay, 0.0), nearest + halfWay);
   return heights.y < 0.0 && heights.x > (CylinderHeightOffset == 0.0 ? 0.0 : -PitViewHeight);
 }
+
+// Whether this place under the ground is hidden, as everything is there that does not lie in the pit.
+bool IsHiddenByGround() {
+  if (PitViewRadius <= 0.0) return false;
+  return distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius || !LooksIntoPit();
+}

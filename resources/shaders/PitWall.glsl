@@ -1,9 +1,10 @@
 //@ queue 2400
+//@ depth-write off
 //@ include Pit
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// The pit's own walls and bottom: earth with a grid over it.
+// The pit's own walls and bottom: earth with a grid over it. What hangs on them is drawn over them.
 void main() {
   if (CylinderHeightOffset == 0.0 && !LooksIntoPit()) discard;
   vec4 grid = MainPicture();

@@ -5,7 +5,8 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Bands on the ground, which no pit shows. Near the user they glow, and a wave runs along them from the user outwards.
+// Bands on the ground, and down the wall of a pit. Near the user they glow, and a wave runs along them from the user
+// outwards.
 uniform float _Emission;           // 0 to 2
 uniform float _AlphaCutoff;
 uniform float _DisplayUserBounds;  // 1 shows the wave
@@ -14,7 +15,8 @@ uniform float MaxDistance;         // metres where it ends
 const float WAVE = 0.25;
 void main() {
   vec4 surface = MainPicture() * tint;
-  if (surface.a <= _AlphaCutoff || LooksIntoPit()) discard;
+  bool isOnPitWall = abs(worldNormal.y) < 0.5 && distance(worldPosition.xz, PitViewPosition.xz) < PitViewRadius;
+  if (surface.a <= _AlphaCutoff || LooksIntoPit() != isOnPitWall) discard;
   if (_DisplayUserBounds > 0.5) {
     float away = distance(worldPosition.xz, CameraPosition.xz);
     float wave = 1.0 - smoothstep(0.0, WAVE, abs(away - UserPositionBounds));

@@ -2,6 +2,8 @@
 
 #include <numbers>
 
+#include "IPitViewBubble.h"
+#include "MeshCollider.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 
@@ -92,6 +94,14 @@ MeshPtr MakeRim(float height) {
   return std::make_shared<Mesh>(std::move(mesh));
 }
 
+// The cursor meets the inside before whatever lies beyond the pit.
+void AddCollider(SceneObject& root, MeshRenderer& wall) {
+  MeshData inwards = wall.SharedMesh()->Data();
+  std::ranges::reverse(inwards.Indices());
+  wall.Object().Add<MeshCollider>().SetMesh(std::make_shared<Mesh>(std::move(inwards)));
+  root.Add<PitViewTarget>();
+}
+
 MeshRenderer& AddPart(SceneObject& root, const char* name, MeshPtr mesh, const char* shader, Colour colour) {
   auto& renderer = SceneObject::Create(name, &root)->Add<MeshRenderer>();
   renderer.SetSharedMesh(std::move(mesh));
@@ -105,6 +115,7 @@ MeshRenderer& AddPart(SceneObject& root, const char* name, MeshPtr mesh, const c
 void BuildCylinder(SceneObject& root) {
   auto& pit = root.Add<CylinderPitViewController>();
   pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(true), "PitWall", EARTH);
+  AddCollider(root, *pit.BackwardCylinder);
   pit.ForwardCylinder = &AddPart(root, "Forward", MakeWall(false), "VertexColour", WHITE.WithAlpha(0.35f));
   pit.ForwardCylinder->OwnMaterial().SetFloat(SHADER_CULLING_MODE_PROPERTY, 2);
   for (const float height : {-1.0f, 0.0f}) AddPart(root, "Rim", MakeRim(height), "VertexColour", RIM);
@@ -113,6 +124,7 @@ void BuildCylinder(SceneObject& root) {
 void BuildPit(SceneObject& root) {
   auto& pit = root.Add<TransparentPitViewController>();
   pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(true), "PitWall", EARTH);
+  AddCollider(root, *pit.BackwardCylinder);
   AddPart(root, "Rim", MakeRim(0), "VertexColour", RIM);
 }
 

@@ -335,7 +335,7 @@ void RealityCaptureMenuController::StopModelCapture() {
   sample.Latitude = place.Latitude;
   sample.Longitude = place.Longitude;
   sample.Altitude = sample.Validated ? scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(pivot, 0)
-                                     : scene.GetLandscapeRelatedRootContainer().ToLocal(pivot).y;
+                                     : pivot.y - scene.GetLandscape().GetSurfacePoint(pivot).y;
   AddRecord(std::make_shared<RealityCaptureModelCreateViewModel>(
                 sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround),
             file, {});

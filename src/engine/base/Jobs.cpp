@@ -4,6 +4,7 @@
 #include <deque>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "Clock.h"
 #include "EngineLog.h"
@@ -30,10 +31,11 @@ class Pool : public std::enable_shared_from_this<Pool> {
 
   void Run(std::function<void()> work) {
     const std::lock_guard lock(_mutex);
+    if (_isStopped) return;
     _queue.push_back({std::move(work), CurrentClock().HoldWhileBusy()});
     if (_queue.size() > _idle && _threads < MAXIMUM_THREADS) {
       ++_threads;
-      std::thread([self = shared_from_this()] { self->Work(); }).detach();
+      _started.emplace_back([self = shared_from_this()] { self->Work(); });
     }
     _changed.notify_one();
   }
@@ -43,7 +45,12 @@ class Pool : public std::enable_shared_from_this<Pool> {
     _isStopped = true;
     _queue.clear();
     _changed.notify_all();
-    _changed.wait_for(lock, std::chrono::duration<double>(limitSeconds), [&] { return _threads == 0; });
+    const auto haveEnded = [&] { return _threads == 0; };
+    const bool isOver = _changed.wait_for(lock, std::chrono::duration<double>(limitSeconds), haveEnded);
+    lock.unlock();
+    // What a thread's libraries keep for it is freed at its very end: the process must not be over before.
+    for (std::thread& thread : _started) isOver ? thread.join() : thread.detach();
+    _started.clear();
   }
 
  private:
@@ -80,6 +87,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   std::mutex _mutex;
   std::condition_variable _changed;
   std::deque<Item> _queue;
+  std::vector<std::thread> _started;
   int _threads = 0;
   std::size_t _idle = 0;
   bool _isStopped = false;
