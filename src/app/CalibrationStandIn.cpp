@@ -38,14 +38,18 @@ Routine CalibrationStandIn::FindUserHeight() {
 }
 
 Routine CalibrationStandIn::Calibrate() {
+  constexpr float COMPASS_START = 0.2f;  // seconds
   const LogPtr log = LogManager::GetLogger<CalibrationStandIn>();
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START);
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CalibrationResult result;
   result.GnssData.Location = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
   const auto reading = AsTask<GnssData>(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
+  auto& compass = SingletonOf<ICompassManager>();
+  compass.GetCurrentCompassTrueHeading();  // switches it on
   co_yield reading.Run();
-  result.GnssData.Azimuth = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  co_yield Seconds{COMPASS_START};
+  result.GnssData.Azimuth = compass.GetCurrentCompassTrueHeading();
   if (!reading.IsFaulted() && reading.Result().IsValid()) {
     const GnssData fix = reading.Result();
     const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_timeMachine, Camera::Main()->Object().Position());

@@ -4,6 +4,7 @@
 #include "Corrections.h"
 #include "IPlacemarkSelector.h"
 #include "Localisation.h"
+#include "Maps.h"
 #include "MobileMainSceneManager.h"
 #include "Scene.h"
 #include "Screens.h"
@@ -11,9 +12,12 @@
 namespace plom {
 namespace {
 
-std::string SelectedId() {
-  const PlacemarkRefPtr selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
-  return selected ? selected->UniquePerCompanyId() : "";
+// Of a placemark or a model's part, or none.
+PlacemarkPtr SelectedRecord() {
+  const auto& selector = SingletonOf<IPlacemarkSelector>();
+  if (const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark()) return placemark->PlacemarkViewModel;
+  const Ref<PlacemarkController> part = selector.GetCurrentBimModel();
+  return part ? part->PlacemarkViewModel : nullptr;
 }
 
 void ShowError(const char* term) {
@@ -27,6 +31,7 @@ void Collection::OnCreated() {
   _templates = &services->Add<TemplatesCacheProvider>();
   _placemarkApiFacade =
       &services->Add<PlacemarkApiFacade>(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  _bimApiClient = std::make_unique<BimApiClient>(AppSettings::Instance().BackendServerUrl, SessionProperties());
 }
 
 // ---- new placemarks ----
@@ -58,26 +63,46 @@ void Collection::HideDataCollectionScreen() {
 
 void Collection::ShowInfoCard() {
   _log->LogInfo("FSM ACTION Show info card.");
-  const PlacemarkRefPtr selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
-  if (!selected) {
-    Missing("the card of a model's part");
-    return CloseInfocard();
-  }
-  const PlacemarkBaseDataViewModel& placemark = *selected->PlacemarkViewModel;
-  auto loading = AsTask(_placemarkApiFacade->GetPlacemark(placemark.CompanySlug,
-                                                          ExecutionContext::Instance().ActiveCompanyTeamSlug(),
-                                                          placemark.DataSourceSlug, placemark.Id));
+  const PlacemarkPtr selected = SelectedRecord();
+  if (!selected) return CloseInfocard();
+  auto loading =
+      AsTask(selected->GeometryType == GeometryType::Mesh ? GetBimElement(selected) : GetPlacemark(selected));
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
-  loading.ContinueWith([this, overlay = HoldOverlay(loader), id = SelectedId()](const auto& task) mutable {
+  loading.ContinueWith([this, overlay = HoldOverlay(loader), selected](const auto& task) mutable {
     overlay = nullptr;
-    PlacemarkLoaded(task, id);
+    PlacemarkLoaded(task, selected);
   });
   RunCoroutine(loading, *this);
 }
 
+RoutineOf<PlacemarkFullPtr> Collection::GetPlacemark(PlacemarkPtr selected) const {
+  return _placemarkApiFacade->GetPlacemark(selected->CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(),
+                                           selected->DataSourceSlug, selected->Id);
+}
+
+RoutineOf<PlacemarkFullPtr> Collection::GetBimElement(PlacemarkPtr selected) const {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const auto loading =
+      AsTask(_bimApiClient->GetElementData(company->Slug, company->TeamSlug, selected->ExternalId, selected->Id));
+  co_yield loading.Run();
+  const PlacemarkFullPtr record = std::make_shared<PlacemarkFullDataViewModel>();
+  record->Id = record->Title = selected->Id;
+  record->ExternalId = selected->ExternalId;
+  record->LayerName = selected->LayerName;
+  record->GeometryType = GeometryType::Mesh;
+  for (const auto& [name, value] : loading.Result().Attributes) record->DescriptionData.push_back({name, value});
+  if (record->DescriptionData.empty()) {
+    record->DescriptionData.push_back({Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_key"),
+                                       Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_value")});
+    if (record->LayerName.empty())
+      record->LayerName = Localise("MobileInfocard/mobile_infocard_bim_noattributes_header");
+  }
+  co_yield record;
+}
+
 // Something else may have been selected since.
-void Collection::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const std::string& selectedId) {
-  if (selectedId != SelectedId()) return;
+void Collection::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
+  if (selected != SelectedRecord()) return;
   if (!loading.IsFaulted() && loading.Result()) return CreateInfocard(loading.Result());
   ShowError("SystemMessages/create_infocard_failed");
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
@@ -88,10 +113,10 @@ void Collection::CreateInfocard(const PlacemarkFullPtr& placemark) {
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
   auto loading = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
-  loading.ContinueWith([this, overlay = HoldOverlay(loader), id = SelectedId(), placemark,
+  loading.ContinueWith([this, overlay = HoldOverlay(loader), selected = SelectedRecord(), placemark,
                         isPermissionsVisible](const auto& task) mutable {
     overlay = nullptr;
-    if (id != SelectedId()) return;
+    if (selected != SelectedRecord()) return;
     if (task.IsFaulted()) {
       ShowError("SystemMessages/loading_infocard_image_failed");
       _log->LogException(task.Exception());
@@ -109,6 +134,7 @@ void Collection::InitializeInfocard(const PlacemarkFullPtr& placemark, const Tex
   card.CloseInfocardRequested.AddListener(this, [this] { CloseInfocard(); });
   card.AdjustmentRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::AdjustmentRequested); });
   card.CanselAdjustPlacemarkRequeseted.AddListener(this, [this] { ShowHighlightedPlacemark(); });
+  card.DeletePlacemarkEvent.AddListener(Object().Get<Maps>(), &Maps::RemovePlacemark);
   card.Initialize(placemark, picture, FindComponent<ILoaderController>(), FindComponent<IArPlaneDetector>(),
                   Main().Options(), isPermissionsVisible);
 }

@@ -1,6 +1,7 @@
 // New placemarks, and the info card of those that stand.
 #pragma once
 
+#include "BimApiClient.h"
 #include "DataCollectionMenuController.h"
 #include "MainScenePart.h"
 #include "MobileInfocardController.h"
@@ -21,7 +22,10 @@ class Collection : public MainScenePart {
   void ShowHighlightedPlacemark() { HighlightLine(&PlacemarkController::ShowHighlightedPlacemark); }
 
  private:
-  void PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const std::string& selectedId);
+  RoutineOf<PlacemarkFullPtr> GetPlacemark(PlacemarkPtr selected) const;
+  // A model's part has attributes only; the rest of its record is made here.
+  RoutineOf<PlacemarkFullPtr> GetBimElement(PlacemarkPtr selected) const;
+  void PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected);
   void CreateInfocard(const PlacemarkFullPtr& placemark);
   void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
   void CloseInfocard();
@@ -30,6 +34,7 @@ class Collection : public MainScenePart {
   const LogPtr _log = LogManager::GetLogger<Collection>();
   Ref<TemplatesCacheProvider> _templates;
   Ref<PlacemarkApiFacade> _placemarkApiFacade;
+  std::unique_ptr<BimApiClient> _bimApiClient;
   Ref<SceneObject> _dataCollectionMenu, _infoCard;
 };
 

@@ -117,6 +117,10 @@ void Maps::StartMapAdjustCalibration() {
   _mapManager->StartAdjustCalibration();
 }
 
+void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) {
+  if (_mapManager) _mapManager->RemovePlacemark(dataSourceId, placemarkId);
+}
+
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
   auto& adjustment = *Object().Get<Adjustment>();
   adjustment.RotationAdjustmentDone(newRotation);

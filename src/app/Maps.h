@@ -18,6 +18,7 @@ class Maps : public MainScenePart {
   void ShowMapToolbar();
   void HideMapToolbar();
   void StartMapAdjustCalibration();
+  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);  // it was deleted
 
   // The scene stands around the chosen place while pictures of it take the place of the camera's.
   void LoadStreetView();

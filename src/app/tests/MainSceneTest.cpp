@@ -10,14 +10,17 @@
 #include "Gestures.h"
 #include "Graphics.h"
 #include "Http.h"
+#include "IPlacemarkSelector.h"
 #include "Localisation.h"
 #include "LogentriesLog.h"
+#include "MobileInfocardController.h"
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
 #include "Scene.h"
 #include "SimulatedPhone.h"
 #include "SimulatedPositioning.h"
 #include "SimulatedTimeServer.h"
+#include "SmallDisplays.h"
 #include "TemporaryFolder.h"
 #include "TestRig.h"
 #include "UserLocationManager.h"
@@ -299,6 +302,33 @@ TEST_F(MainSceneTest, TheOrganisationLearnsWhereTheUserGoes) {
   EXPECT_EQ(reports().size(), count);
   Main->TriggerEvent(Event::GnssInfoRequested);
   EXPECT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Used gnss device 'Internal device'") == 1; }));
+}
+
+TEST_F(MainSceneTest, APartOfAModelHasACard) {
+  Start(Link("demo"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(Rig->RunUntil([] { return FindObject("house") != nullptr; }));
+  const auto house = FindObject("house")->Get<PlacemarkController>();
+  const auto card = [] { return FindComponent<MobileInfocardController>(); };
+  auto& selector = SingletonOf<IPlacemarkSelector>();
+  for (const auto& [id, shown] :
+       {std::pair("house", "Pavilion"), std::pair("chimney", "This part has none on record.")}) {
+    const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*house->PlacemarkViewModel);
+    record->Id = id;
+    house->PlacemarkViewModel = record;
+    selector.SelectBimModel(*house);
+    ASSERT_TRUE(Rig->RunUntil([&] { return card() != nullptr; })) << id;
+    EXPECT_EQ(card()->Preview->PlacemarkId->Text(), id);
+    EXPECT_EQ(card()->Preview->Rows->Content->Object().GetInChildren<InfoRowController>()->Value(), shown);
+    EXPECT_FALSE(card()->Preview->MenuButton->Object().IsActive());
+    card()->Preview->ClosePreview();
+    ASSERT_TRUE(Rig->RunUntil([&] { return card() == nullptr; }));
+    EXPECT_FALSE(selector.GetCurrentBimModel());
+  }
+  Server.Fail({.Path = "/elements/", .Status = 500, .Times = 1});
+  selector.SelectBimModel(*house);
+  EXPECT_TRUE(Rig->RunUntil([&] { return !selector.GetCurrentBimModel(); }));
+  EXPECT_EQ(card(), nullptr);
 }
 
 TEST_F(MainSceneTest, AReceiverKeepsTheSceneInItsPlace) {

@@ -102,6 +102,7 @@ BimDataSourceProgressController::State BimDataSourceProgressController::CurrentS
 }
 
 void BimDataSourceProgressController::Show() {
+  if (!StateText) return;  // the panel was closed in this frame
   struct Look {
     const char* Text;
     Colour Strip;
