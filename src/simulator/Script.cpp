@@ -55,6 +55,24 @@ Vector2 PlaceOnScreen(SceneObject& object) {
   return camera ? Vector2(camera->WorldToScreen(object.Position())) : Vector2(0);
 }
 
+bool IsTouchable(SceneObject& object) {
+  const auto hits = HitsAt(PlaceOnScreen(object));
+  return !hits.empty() && hits.front().Target && hits.front().Target->IsChildOf(object);
+}
+
+// A button that ends what is on the screen, the gentlest first; from the map it leads through the streets' pictures.
+SceneObject* FindWayOut() {
+  for (const std::string_view name :
+       {"Close", "Cancel", "Back", "Done", "Stop", "Skip", "Next", "ClosePit", "SceneButton", "StreetView"})
+    for (Button* button : FindComponents<Button>())
+      if (button->Object().Name() == name && button->IsInteractable() && IsTouchable(button->Object()))
+        return &button->Object();
+  SceneObject* answer = nullptr;  // the last one of a question goes on
+  for (Button* button : FindComponents<Button>())
+    if (button->Object().Name() == "Button" && IsTouchable(button->Object())) answer = &button->Object();
+  return answer;
+}
+
 }  // namespace
 
 struct Script::Command {
@@ -70,11 +88,13 @@ const std::vector<Script::Command>& Script::Commands() {
       {"wait-log", 2, &Script::WaitLog, "wait-log \"text\" SECONDS"},
       {"tap", 1, &Script::Tap, "tap /Path/Of/Object"},
       {"tap-at", 2, &Script::TapAt, "tap-at X Y"},
+      {"leave", 1, &Script::Leave, "leave /Path/Of/Object"},
       {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
       {"flick", 4, &Script::Flick, "flick X1 Y1 X2 Y2"},
       {"pinch", 5, &Script::Pinch, "pinch X Y FROM TO SECONDS"},
       {"turn", 4, &Script::Turn, "turn X Y DEGREES SECONDS"},
       {"type", 1, &Script::Type, "type \"text\""},
+      {"keys", 1, &Script::Keys, "keys \"text\""},
       {"clear", 0, &Script::Clear, "clear"},
       {"rotate", 1, &Script::Set, "rotate portrait | landscape-left | landscape-right | upside-down"},
       {"keyboard", 1, &Script::Set, "keyboard PIXELS | hidden"},
@@ -214,6 +234,30 @@ Routine Script::TapAt(FileLine line) {
   return Touch(place);
 }
 
+Routine Script::Leave(FileLine line) {
+  constexpr double PATIENCE_SECONDS = 60;  // what is on its way to a server may keep a screen for 45 s
+  constexpr double PAUSE_SECONDS = 0.5;
+  const std::string path = line.Text(0, "the path of an object");
+  const double until = CurrentClock().FrameSeconds() + PATIENCE_SECONDS;
+  while (true) {
+    SceneObject* object = FindObject(path);
+    if (object && IsTouchable(*object)) co_return;
+    if (CurrentClock().FrameSeconds() > until) {
+      const auto hits = HitsAt(_phone.Screen->Size() / 2.0f);
+      const bool isCovered = !hits.empty() && hits.front().Target;
+      line.Fail("no way back to " + path + (isCovered ? " from " + hits.front().Target->Path() : "") + ".");
+    }
+    if (SceneObject* button = FindWayOut()) {
+      const Vector2 place = PlaceOnScreen(*button);
+      _phone.Touches->Put(0, TouchPhase::Began, place);
+      co_yield NextFrame{};
+      _phone.Touches->Put(0, TouchPhase::Ended, place);
+    }
+    const double next = CurrentClock().FrameSeconds() + PAUSE_SECONDS;
+    while (CurrentClock().FrameSeconds() < next) co_yield NextFrame{};
+  }
+}
+
 Routine Script::Touch(Vector2 place) {
   _phone.Touches->Put(0, TouchPhase::Began, place);
   co_yield NextFrame{};
@@ -278,6 +322,11 @@ Routine Script::Type(FileLine line) {
   FocusedField(line);
   _phone.Touches->Type({.Text = line.Text(0, "a text")});
   co_yield NextFrame{};
+  co_yield NextFrame{};
+}
+
+Routine Script::Keys(FileLine line) {
+  _phone.Touches->Type({.Text = line.Text(0, "a text")});
   co_yield NextFrame{};
 }
 

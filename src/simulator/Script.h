@@ -4,11 +4,13 @@
 //   wait-log "text" 60             until a line of the log since the last match has the text, or fail after 60 s
 //   tap /Path/Of/Object            where nothing covers it
 //   tap-at X Y
+//   leave /Path/Of/Object          presses what closes, until nothing covers the object
 //   drag X1 Y1 X2 Y2 SECONDS
 //   flick X1 Y1 X2 Y2
 //   pinch X Y FROM TO SECONDS      about a place; from one distance between two fingers to another
 //   turn X Y DEGREES SECONDS       two fingers turn about a place, clockwise
 //   type "text"                    into the field that has the keyboard
+//   keys "text"                    presses these keys, whether or not a field takes them
 //   clear                          empties that field
 //   rotate portrait                portrait | landscape-left | landscape-right | upside-down
 //   keyboard 900                   the soft keyboard's height in pixels, or hidden
@@ -70,6 +72,7 @@ class Script {
   Routine WaitLog(FileLine line);
   Routine Tap(FileLine line);
   Routine TapAt(FileLine line);
+  Routine Leave(FileLine line);
   Routine Touch(Vector2 place);
   Routine Drag(FileLine line);
   Routine Flick(FileLine line);
@@ -78,6 +81,7 @@ class Script {
   // Two fingers on either side of a place; the second one's distance from it is told for each share of the time.
   Routine MoveFingers(Vector2 middle, double seconds, std::function<Vector2(float share)> half);
   Routine Type(FileLine line);
+  Routine Keys(FileLine line);
   Routine Clear(FileLine line);
   Routine Set(FileLine line);
   Routine Screenshot(FileLine line);

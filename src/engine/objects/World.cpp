@@ -20,6 +20,18 @@ void Guarded(Call&& call) {
   }
 }
 
+// What a destroyed component misses is going with it.
+template <class Call>
+void GuardedHook(const bool& isDoomed, Call&& call) {
+  Guarded([&] {
+    try {
+      call();
+    } catch (const MissingReference&) {
+      if (!isDoomed) throw;
+    }
+  });
+}
+
 }  // namespace
 
 World::World() {
@@ -134,6 +146,7 @@ void World::Rest(Component* component) {
 void World::Doom(Component* component) {
   component->_isDoomed = true;
   component->EndReferences();
+  component->EndSubscriptions();
 }
 
 void World::Doom(SceneObject* object) {
@@ -154,7 +167,6 @@ void World::End(Component* component) {
   component->StopAllRoutines();
   component->CancelAllTimers();
   if (component->_creation) Guarded([&] { component->OnDestroyed(); });
-  component->EndSubscriptions();
   _deadComponents.push_back(component);
 }
 
@@ -247,7 +259,7 @@ void World::RunFirstFrameHooks() {
     for (Component* component : components) {
       if (!component->_isRunning || component->_hadFirstFrame) continue;
       component->_hadFirstFrame = true;
-      Guarded([&] { component->OnFirstFrame(); });
+      GuardedHook(component->_isDoomed, [&] { component->OnFirstFrame(); });
     }
   }
 }
@@ -261,13 +273,7 @@ void World::HookList::Run() {
   for (std::size_t i = 0; i < count; ++i) {
     Component* component = Components[i];
     if (!component->_isRunning || !component->_hadFirstFrame) continue;
-    Guarded([&] {
-      try {
-        (component->*Hook)();
-      } catch (const MissingReference&) {
-        if (!component->_isDoomed) throw;  // else what it missed is going with it
-      }
-    });
+    GuardedHook(component->_isDoomed, [&] { (component->*Hook)(); });
   }
 }
 

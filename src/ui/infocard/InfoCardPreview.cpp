@@ -123,7 +123,7 @@ void InfoCardPreview::ClosePreview() { StartRoutine(SlideAway(this)); }
 Routine InfoCardPreview::SlideAway(Ref<InfoCardPreview> preview) {
   const Routine sliding = preview->Animator->FadeIn(OccupiedArea::None);
   co_yield sliding;
-  preview->OnPreviewClosed.Invoke();
+  if (preview) preview->OnPreviewClosed.Invoke();
 }
 
 void InfoCardPreview::ShowDeletionDialogue() {

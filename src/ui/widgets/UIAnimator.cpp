@@ -46,7 +46,7 @@ Routine UIAnimator::Slide(Ref<UIAnimator> animator, float endpoint, bool instant
   const auto left = [&] { return (endpoint - animator->_panel->AnchorMax().y) * sign; };
   if (left() <= 0) co_return;
   const int own = ++animator->_slides;  // ends a slide that is under way
-  while (animator->_slides == own && left() > 0) {
+  while (animator && animator->_slides == own && left() > 0) {  // a panel may go while it slides
     RectTransform& panel = *animator->_panel;
     const float step = animator->FadeInSpeedInAnchorPoints * static_cast<float>(CurrentClock().FrameDelta());
     const float y = instantly || step > left() ? endpoint : panel.AnchorMax().y + step * sign;
@@ -57,7 +57,7 @@ Routine UIAnimator::Slide(Ref<UIAnimator> animator, float endpoint, bool instant
 }
 
 Routine UIAnimator::Lift(Ref<UIAnimator> animator, Ref<RectTransform> target, float endpoint, bool instantly) {
-  while (target->AnchoredPosition().y < endpoint) {
+  while (animator && target && target->AnchoredPosition().y < endpoint) {
     const float next = target->AnchoredPosition().y + animator->FadeOutSpeedInPixels;
     target->SetAnchoredPosition({target->AnchoredPosition().x, instantly ? endpoint : std::min(next, endpoint)});
     target->SetOffsetMin(animator->_offsetMin);
