@@ -116,6 +116,7 @@ TEST_F(ModelsTest, WhatWasOnItsWayDoesNotComeAfterTheSceneWasCleared) {
     Scene->CleanScene();
     Finish(isDone);
     Server.Mend();
+    EXPECT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() == 0; }));  // it counts what it has answered
     Rig.RunFrames(60);
     EXPECT_EQ(Containers(), 0);
     const int asked = Requested("/sources?");
