@@ -468,6 +468,7 @@ void BuildRealityCaptureMenu(SceneObject& root) {
   BuildRecording(menu, AddPart(screen, "RecordingScreen"));
   BuildScanning(menu, AddPart(screen, "ModelCaptureScreen"));
   menu.History = &AddUploadHistoryMenu(screen);
+  menu.History->ConfirmationDialog = &AddConfirmationDialog(root);
   menu.History->CloseButton->Clicked.AddListener(&menu, &RealityCaptureMenuController::HideHistory);
 }
 

@@ -49,6 +49,11 @@ bool RealityCapturePersistentStorage::RemoveFromStorage(const CapturePtr& entry)
   return true;
 }
 
+std::vector<CapturePtr> RealityCapturePersistentStorage::GetDataFromStorage() const {
+  if (_captures.empty()) _log->LogWarning("Storage is null or empty");
+  return _captures;
+}
+
 bool RealityCapturePersistentStorage::SaveStorage() {
   if (_captures.empty()) {
     _log->LogWarning("Can`t save, because storage is null or empty");

@@ -17,7 +17,7 @@ class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
   bool AddToStorage(const CapturePtr& entry) override;
   bool RemoveFromStorage(const CapturePtr& entry) override;
   bool SaveStorage() override;
-  std::vector<CapturePtr> GetDataFromStorage() const override { return _captures; }
+  std::vector<CapturePtr> GetDataFromStorage() const override;
 
  private:
   const LogPtr _log = LogManager::GetLogger("RealityCapture");

@@ -281,6 +281,7 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   menu.Screen = &screen;
   SceneObject& panel = AddPlate(screen, "Panel", Ground::Sheet).Object();
   RectOf(panel).Stretch();
+  panel.Add<Mask>();  // while it slides
   menu.Panel = &RectOf(panel);
   menu.Swipes = &panel.Add<SwipeEventHandler>();
   menu.PanelAnimator = &panel.Add<UIAnimator>();
@@ -296,7 +297,6 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   auto& image = AddIcon(send.Object(), "Image", ICON_SEND, WHITE);
   RectOf(image.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_MARGIN, 0});
   menu.SendImage = &image.Object();
-  menu.ConfirmationDialog = &AddConfirmationDialog(screen);
   screen.SetActive(false);
   return menu;
 }

@@ -85,7 +85,7 @@ class UploadHistoryMenuController : public Component {
   Ref<SceneObject> _placeholder;
 };
 
-// Below a screen's root, over everything else there; hidden at first.
+// Below a screen's root, over everything else there; hidden at first. The screen brings the dialog.
 UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot);
 VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button);
 
