@@ -1,14 +1,72 @@
 #include "TagScreens.h"
 
 #include "DepthIndicators.h"
+#include "IPlacemarkSelector.h"
+#include "MobileMainSceneManager.h"
 #include "SceneManager.h"
+#include "TagCreationController.h"
+#include "TagEditingController.h"
 #include "TagMarker.h"
+#include "TagMenuController.h"
 
 namespace plom {
 
 void TagScreens::OnCreated() {
   TagIndicatorController::DepthIndicator = [](SceneObject& root) { root.Add<MobileDepthIndicatorController>(); };
   SingletonOf<SceneManager>().Tags().Marker = &BuildTagMarker;
+}
+
+void TagScreens::OnFirstFrame() {
+  SingletonOf<SceneManager>().OnTagSelected.AddListener(this, &TagScreens::TagSelected);
+}
+
+void TagScreens::TagSelected(const TagPtr& tag) {
+  if (Main().CurrentState() == MainSceneState::StreetView) return;
+  auto& selector = SingletonOf<IPlacemarkSelector>();
+  if (selector.GetCurrentPlacemark()) selector.DeselectPlacemark();  // which closes its card
+  _selectedTag = tag;
+  TriggerEvent(MainSceneEvent::TagPreviewRequested);
+}
+
+void TagScreens::ShowTagPreview() {
+  HideTagPreview();
+  auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
+  _tagPreviewInstance = &menu.Object();
+  const auto raise = [this](MainSceneEvent event) { return [this, event](auto&&...) { TriggerEvent(event); }; };
+  menu.TagUpdateRequested.AddListener(this, raise(MainSceneEvent::TagUpdateRequested));
+  menu.TagMoveRequested.AddListener(this, raise(MainSceneEvent::TagPlacementRequested));
+  menu.PanelHidden.AddListener(this, raise(MainSceneEvent::CloseTagPreviewRequested));
+  menu.Initialize(_selectedTag);
+}
+
+// It takes the place of one that is still open.
+template <class Controller>
+Controller& TagScreens::OpenTagScreen(void (*build)(SceneObject&), const char* name) {
+  Destroy(_tagCreationMenu);
+  auto& flow = OpenScreen<Controller>(build, name);
+  _tagCreationMenu = &flow.Object();
+  flow.OnCloseRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CloseTagCreationRequested); });
+  return flow;
+}
+
+void TagScreens::ShowTagCreationMenu() {
+  _log->LogInfo("FSM ACTION Show tag creation menu.");
+  OpenTagScreen<TagCreationController>(BuildTagCreation, "TagCreation").Initialize(&SingletonOf<ICursorState>());
+}
+
+void TagScreens::InitializeTagUpdate() {
+  OpenTagScreen<TagEditingController>(BuildTagEditing, "TagEditing")
+      .InitializeEditing(_selectedTag, &SingletonOf<ICursorState>());
+}
+
+void TagScreens::InitializeTagPlacement() {
+  OpenTagScreen<TagEditingController>(BuildTagEditing, "TagEditing")
+      .InitializePlacement(_selectedTag, &SingletonOf<ICursorState>());
+}
+
+void TagScreens::HideTagCreationMenu() {
+  _log->LogInfo("FSM ACTION Hide tag creation menu.");
+  Destroy(_tagCreationMenu);
 }
 
 }  // namespace plom

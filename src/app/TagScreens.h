@@ -1,6 +1,7 @@
 // Tags in the scene, and notes.
 #pragma once
 
+#include "ISceneTags.h"
 #include "MainScenePart.h"
 
 namespace plom {
@@ -8,15 +9,25 @@ namespace plom {
 class TagScreens : public MainScenePart {
  public:
   void OnCreated() override;
+  void OnFirstFrame() override;
 
-  void ShowTagPreview() { Missing("tags"), TriggerEvent(MainSceneEvent::CloseTagPreviewRequested); }
-  void HideTagPreview() {}
-  void ShowTagCreationMenu() { Missing("tags"), TriggerEvent(MainSceneEvent::CloseTagCreationRequested); }
-  void HideTagCreationMenu() {}
-  void InitializeTagUpdate() { ShowTagCreationMenu(); }
-  void InitializeTagPlacement() { ShowTagCreationMenu(); }
+  void ShowTagPreview();
+  void HideTagPreview() { Destroy(_tagPreviewInstance); }
+  void ShowTagCreationMenu();
+  void HideTagCreationMenu();
+  void InitializeTagUpdate();
+  void InitializeTagPlacement();
   void CreateReportingScreen() { Missing("notes"), TriggerEvent(MainSceneEvent::ExitReport); }
   void DestroyReportingScreen() {}
+
+ private:
+  void TagSelected(const TagPtr& tag);
+  template <class Controller>
+  Controller& OpenTagScreen(void (*build)(SceneObject&), const char* name);
+
+  const LogPtr _log = LogManager::GetLogger<TagScreens>();
+  TagPtr _selectedTag;
+  Ref<SceneObject> _tagCreationMenu, _tagPreviewInstance;
 };
 
 }  // namespace plom

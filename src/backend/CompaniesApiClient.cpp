@@ -136,10 +136,10 @@ Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std
   body.Longitude = NumberText(note.Longitude);
   body.Azimuth = note.Azimuth;
   body.DeviceId = note.DeviceId;
-  body.Screenshot = TextOrNull(note.ScreenshotUrl);
-  body.AudioMessage = TextOrNull(note.VoiceRecordingUrl);
-  body.TextMessage = TextOrNull(note.TextMessage);
-  body.VideoRecord = TextOrNull(note.VideoRecord);
+  body.Screenshot = note.ScreenshotUrl;
+  body.AudioMessage = note.VoiceRecordingUrl;
+  body.TextMessage = note.TextMessage;
+  body.VideoRecord = note.VideoRecord;
   return _client.Send({.Method = "POST",
                        .Resource = API_REPORT_CREATE_URL,
                        .Required = {{"companySlug", companySlug}},

@@ -22,9 +22,9 @@ std::string BodyOf(const TagsApiClient::Tag& tag) {
   body.GeoLocation = tag.Location;
   body.CreatorDevice = tag.DeviceId;
   body.Type = tag.Type;
-  body.Comment = TextOrNull(tag.Comment);
-  body.Photo = TextOrNull(tag.PhotoUrl);
-  body.Recording = TextOrNull(tag.RecordingUrl);
+  body.Comment = tag.Comment;
+  body.Photo = tag.PhotoUrl;
+  body.Recording = tag.RecordingUrl;
   return ToJson(body);
 }
 

@@ -4,11 +4,11 @@ namespace plom {
 
 PlacemarkLink::PlacemarkLink(const PlacemarkPtr& placemark) {
   if (!placemark) return;
-  ObjectId = TextOrNull(placemark->Id);
+  ObjectId = placemark->Id;
   ObjectType = placemark->ObjectType;
   LayerId = placemark->FeatureLayerConfigurationId;
-  LayerName = TextOrNull(placemark->LayerName);
-  DataSourceSlug = TextOrNull(placemark->DataSourceSlug);
+  LayerName = placemark->LayerName;
+  DataSourceSlug = placemark->DataSourceSlug;
   DataSourceId = placemark->DataSourceId;
 }
 

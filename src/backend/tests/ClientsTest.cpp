@@ -40,7 +40,7 @@ PlacemarkPtr Valve() {
 constexpr const char* NO_LINK =
     R"("ObjectId":null,"ObjectType":null,"LayerId":null,"LayerName":null,"DataSourceSlug":null,"DataSourceId":null})";
 constexpr const char* VALVE_LINK =
-    R"("ObjectId":"v1","ObjectType":1,"LayerId":"01234567-89ab-cdef-0123-456789abcdef","LayerName":null,)"
+    R"("ObjectId":"v1","ObjectType":1,"LayerId":"01234567-89ab-cdef-0123-456789abcdef","LayerName":"",)"
     R"("DataSourceSlug":"water","DataSourceId":"01234567-89ab-cdef-0123-456789abcdef"})";
 
 class ClientsTest : public BackendTest {};
@@ -101,8 +101,8 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
            "acme", "north",
            {.Latitude = 51.5, .Longitude = -0.125, .Azimuth = 90, .DeviceId = "d", .TextMessage = "leak"}),
        "POST /api/reports?companySlug=acme&teamSlug=north&api-version=14.3",
-       R"({"Latitude":"51.5","Longitude":"-0.125","Azimuth":90,"DeviceId":"d","Screenshot":null,"AudioMessage":null,)"
-       R"("TextMessage":"leak","VideoRecord":null,)" +
+       R"({"Latitude":"51.5","Longitude":"-0.125","Azimuth":90,"DeviceId":"d","Screenshot":"","AudioMessage":"",)"
+       R"("TextMessage":"leak","VideoRecord":"",)" +
            std::string(NO_LINK)},
       {companies.GetGnssDeviceAccuracy("R 10"), "GET /api/gnssdevices/getaccuracy?name=R%2010&api-version=14.3", "",
        false},
@@ -115,12 +115,12 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
                       {.DeviceId = "d", .Location = here, .Type = TagType::Warning, .LinkedObject = Valve()}),
        "POST /api/companies/acme/teams/north/tags?api-version=14.3",
        R"({"GeoLocation":{"Latitude":-33.5,"Longitude":151.25,"Altitude":7,"HasAltitude":true},"CreatorDevice":"d","Type":2,)"
-       R"("Comment":null,"Photo":null,"Recording":null,)" +
+       R"("Comment":"","Photo":"","Recording":"",)" +
            std::string(VALVE_LINK)},
       {tags.UpdateTag("acme", "north", LAYER, {.Comment = "x"}),
        "PUT /api/companies/acme/teams/north/tags/" + LAYER.Text() + "?api-version=14.3",
        R"({"GeoLocation":{"Latitude":0,"Longitude":0,"Altitude":0,"HasAltitude":false},"CreatorDevice":"","Type":0,)"
-       R"("Comment":"x","Photo":null,"Recording":null,)" +
+       R"("Comment":"x","Photo":"","Recording":"",)" +
            std::string(NO_LINK)},
       {tags.RemoveTag("acme", "north", LAYER),
        "DELETE /api/companies/acme/teams/north/tags/" + LAYER.Text() + "?api-version=14.3", ""},

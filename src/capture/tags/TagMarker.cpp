@@ -64,13 +64,13 @@ void TagIndicatorController::UpdateMarker() {
   if (!collider || !(CastRay(*collider, {focus, -UP}, MAX_RAYCAST_DISTANCE, hit) ||
                      CastRay(*collider, {focus, UP}, MAX_RAYCAST_DISTANCE, hit)))
     return;
-  const float ground = SingletonOf<ISceneManager>().GetLandscape().GetSurfacePoint(hit.Point).y;
+  const float height = HeightAboveGround(hit.Point), ground = hit.Point.y - height;
   if (!_indicator)
     _indicator =
         Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneManager>().GetSceneRootContainer());
   _indicator->SetPosition(hit.Point);
   if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
-    bar->UpdateHeight(std::min(ground, hit.Point.y), std::max(ground, hit.Point.y), hit.Point.y - ground,
+    bar->UpdateHeight(std::min(ground, hit.Point.y), std::max(ground, hit.Point.y), height,
                       std::abs(cursor.HitInfo().DistanceMetres));
 }
 
@@ -91,25 +91,35 @@ void LineToSurfaceDrawer::OnEveryFrame() {
   Object().Get<LineRenderer>()->Points = {tag, {tag.x, _surface->GetSurfacePoint(tag).y, tag.z}};
 }
 
-void BuildTagMarker(SceneObject& root) {
-  root.SetTag("MobileTag");
+void BuildTagSign(SceneObject& root) {
   root.Add<MobileTagController>();
-  root.Add<TagIndicatorController>();
   const auto sprite = SceneObject::Create(SPRITE, &root);
-  sprite->SetTag("MobileTag");
-  sprite->Add<SpriteRenderer>();
-  sprite->Add<BoxCollider>().Size = {SIGN_METRES, SIGN_METRES, SIGN_METRES / 10};
+  sprite->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);  // over the marks on the ground
   sprite->Add<LinearScale>().FixedCameraDistance = FULL_SIZE_DISTANCE;
   sprite->Add<FacesCamera>();
+}
+
+void BuildTagMarker(SceneObject& root) {
+  BuildTagSign(root);
+  root.SetTag("MobileTag");
+  root.Add<TagIndicatorController>();
+  SceneObject& sprite = *root.FindChild(SPRITE);
+  sprite.SetTag("MobileTag");
+  sprite.Add<BoxCollider>().Size = {SIGN_METRES, SIGN_METRES, SIGN_METRES / 10};
 }
 
 LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface) {
   const auto line = SceneObject::Create("LineToSurface", &marker);
   auto& renderer = line->Add<LineRenderer>();
   renderer.StartWidth = renderer.EndWidth = 0.02f;
+  renderer.OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);
   auto& drawer = line->Add<LineToSurfaceDrawer>();
   drawer.Initialize(surface, marker);
   return drawer;
+}
+
+float HeightAboveGround(const Vector3& point) {
+  return point.y - SingletonOf<ISceneManager>().GetLandscape().GetSurfacePoint(point).y;
 }
 
 }  // namespace plom

@@ -48,7 +48,11 @@ class LineToSurfaceDrawer : public Component {
 
 // For the scene, which places it.
 void BuildTagMarker(SceneObject& root);
-// Below the marker of a tag that is being placed.
+// Of a tag that is being placed: the sign alone, which no finger and no cursor hits.
+void BuildTagSign(SceneObject& root);
 LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface);
+
+// Metres between a point and the terrain below or, then negative, above it: how the height of a tag is told.
+float HeightAboveGround(const Vector3& point);
 
 }  // namespace plom

@@ -3,6 +3,7 @@
 #include "IPlacemarksManager.h"
 #include "PlacemarkBubble.h"
 #include "Screens.h"
+#include "TagInfoBubble.h"
 
 namespace plom {
 namespace {
@@ -106,12 +107,14 @@ void BuildInfoBubble(SceneObject& root) {
   toolsAdapter.Bubble = &AddSceneToolsBubble(tools);
   SceneObject& placemark = addArea("Placemark");
   AddBubblePlaces(placemark, &BuildPlacemakInfoBubble);
+  SceneObject& tag = addArea("Tag");
+  AddBubblePlaces(tag, &BuildTagInfoBubble);
 
   auto& switcher = root.Add<InfoBubbleSwitcher>();
   auto& controller = root.Add<InfoBubbleController>();
   controller.SceneBubbleAdapter = &toolsAdapter;
   controller.PlacemarkBubbleAdapter = &placemark.Add<PlacemarkInfoBubbleAdapter>();
-  controller.TagBubbleAdapter = &addArea("Tag").Add<PlacemarkInfoBubbleAdapter>();
+  controller.TagBubbleAdapter = &tag.Add<PlacemarkInfoBubbleAdapter>();
   controller.PitViewBubbleAdapter = &addArea("PitView").Add<PitViewBubbleAdapter>();
   controller.Switcher = &switcher;
 }

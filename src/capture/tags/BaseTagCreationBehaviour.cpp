@@ -1,0 +1,295 @@
+#include "BaseTagCreationBehaviour.h"
+
+#include "AppSettings.h"
+#include "CanvasSafeArea.h"
+#include "Clock.h"
+#include "Culture.h"
+#include "ExecutionContext.h"
+#include "INotificationManager.h"
+#include "ISceneManager.h"
+#include "IUserLocationManager.h"
+#include "Localisation.h"
+#include "MediaApiClient.h"
+#include "PermissionScreenController.h"
+#include "TagMarker.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+
+BaseTagCreationBehaviour::BaseTagCreationBehaviour()
+    : _fsm(this, State::PositionTranslation, "BaseTagCreationBehaviour"),
+      _log(LogManager::GetLogger<BaseTagCreationBehaviour>()) {}
+
+void BaseTagCreationBehaviour::OnCreated() {
+  const auto raise = [this](Event event) { return [this, event] { _fsm.TriggerEvent(event); }; };
+  PositionTranslationScreen->NextButton->Clicked.AddListener(this, raise(Event::NextStepRequested));
+  PositionTranslationScreen->CloseButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
+
+  Content->Panel->CloseRequested.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
+  Content->SubmitButton->Clicked.AddListener(this, raise(Event::NextStepRequested));
+  for (const TagToggle& toggle : Toggles)
+    toggle.Toggle->ValueChanged.AddListener(this, [this, type = toggle.TagType](bool isOn) {
+      if (isOn) TypeChanged(type);
+    });
+
+  const ButtonPairController& photo = *Content->PhotoButtonPairController;
+  photo.AddButton->Clicked.AddListener(this, raise(Event::RetakePhotoRequested));
+  photo.PreviewButton->Clicked.AddListener(this, raise(Event::RetakePhotoRequested));
+  photo.RemoveButton->Clicked.AddListener(this, [this] {
+    AskToRemove([this] {
+      _photo.RemoveScreenshot();
+      _photoUrl.clear();
+      Content->ShowPhoto(nullptr);
+    });
+  });
+  MakePhotoButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::MakePhoto);
+  CancelPhotoButton->Clicked.AddListener(this, raise(Event::Canceled));
+
+  const ButtonPairController& voice = *Content->AudioButtonPairController;
+  voice.AddButton->Clicked.AddListener(this, raise(Event::AddVoiceRequested));
+  voice.RemoveButton->Clicked.AddListener(this, [this] {
+    AskToRemove([this] {
+      VoiceRecorder->RemoveVoiceRecord();
+      _recordingUrl.clear();
+      Content->ShowRecord({});
+    });
+  });
+  VoiceRecorder->StopButton->Clicked.AddListener(this, raise(Event::StopAudioRecordRequested));
+  VoiceRecorder->CancelButton->Clicked.AddListener(this, raise(Event::CancelVoiceRecordRequested));
+  VoiceRecorder->CancelationRequested.AddListener(this, raise(Event::Canceled));
+  VoiceRecorder->StopAudioRecording.AddListener(this, [this] {
+    const auto& clip = VoiceRecorder->RecordedAudioClip;
+    Content->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
+    if (_fsm.IsInState(State::RecordingVoice)) _fsm.TriggerEvent(Event::AudioRecordStopped);
+  });
+
+  const ButtonPairController& link = *Content->LinkedPlacemarkPreview->Pair;
+  link.AddButton->Clicked.AddListener(this, raise(Event::LinkTagRequested));
+  link.RemoveButton->Clicked.AddListener(this, [this] { AskToRemove([this] { ShowLink(nullptr); }); });
+  Linker->CancelButton->Clicked.AddListener(this, raise(Event::Canceled));
+  Linker->PlacemarkSelected.AddListener(this, [this](const PlacemarkPtr& placemark) {
+    ShowLink(placemark);
+    _fsm.TriggerEvent(Event::TagLinked);
+  });
+}
+
+void BaseTagCreationBehaviour::OnFirstFrame() {
+  DescribeStates();
+  SetupFsmTransitions();
+  StartRoutine(_fsm.StartFsm());
+}
+
+void BaseTagCreationBehaviour::OnDestroyed() { DestroyNow(_previewInstance); }
+
+void BaseTagCreationBehaviour::DescribeStates() {
+  const auto showIn = [this](State state, const Ref<SceneObject>& screen) {
+    _fsm.CreateState(state)
+        .Enter([screen](BaseTagCreationBehaviour&) { screen->SetActive(true); })
+        .Exit([screen](BaseTagCreationBehaviour&) { screen->SetActive(false); });
+  };
+  showIn(State::PositionTranslation, &PositionTranslationScreen->Object());
+  showIn(State::ContentEditing, &Content->Object());
+  // The sign would stand before what is photographed or aimed at.
+  const auto showWithoutSign = [this](State state, const Ref<SceneObject>& screen) {
+    const auto show = [screen](bool isShown) {
+      return [screen, isShown](BaseTagCreationBehaviour& flow) {
+        flow.PreviewInstance().SetActive(!isShown);
+        screen->SetActive(isShown);
+      };
+    };
+    _fsm.CreateState(state).Enter(show(true)).Exit(show(false));
+  };
+  showWithoutSign(State::CapturingPhoto, CapturingScreen);
+  showWithoutSign(State::LinkingTag, &Linker->Object());
+  _fsm.CreateState(State::RecordingVoice).Exit([](BaseTagCreationBehaviour& flow) {
+    flow.VoiceRecorder->RemoveRecordingView();
+  });
+  _fsm.CreateState(State::Submitting);
+
+  const auto add = [this](State from, Event event, State to, Fsm::Action action = {}) {
+    _fsm.AddTransition(from, event, to, std::move(action));
+  };
+  const State editing = State::ContentEditing;
+  add(editing, Event::RetakePhotoRequested, State::CapturingPhoto);
+  add(State::CapturingPhoto, Event::PhotoMade, editing);
+  add(State::CapturingPhoto, Event::Canceled, editing);
+  add(editing, Event::AddVoiceRequested, State::RecordingVoice,
+      [](BaseTagCreationBehaviour& flow) { flow.VoiceRecorder->CheckVoicePermissions(); });
+  add(State::RecordingVoice, Event::Canceled, editing, &BaseTagCreationBehaviour::ShowPermissionScreen);
+  add(State::RecordingVoice, Event::AudioRecordStopped, editing);
+  add(State::RecordingVoice, Event::StopAudioRecordRequested, editing,
+      [](BaseTagCreationBehaviour& flow) { flow.VoiceRecorder->StopRecording(); });
+  add(State::RecordingVoice, Event::CancelVoiceRecordRequested, editing, [](BaseTagCreationBehaviour& flow) {
+    flow.VoiceRecorder->StopRecording();
+    flow.VoiceRecorder->RemoveVoiceRecord();
+    flow.Content->ShowRecord({});
+  });
+  add(editing, Event::LinkTagRequested, State::LinkingTag);
+  add(State::LinkingTag, Event::TagLinked, editing);
+  add(State::LinkingTag, Event::Canceled, editing);
+}
+
+SceneObject& BaseTagCreationBehaviour::PreviewInstance() {
+  if (!_previewInstance) {
+    _previewInstance = Instantiate(&BuildTagSign, "TagPreview");
+    AddLineToSurface(*_previewInstance, SingletonOf<ISceneManager>().GetLandscape());
+  }
+  return *_previewInstance;
+}
+
+// ---- the content ----
+
+void BaseTagCreationBehaviour::TypeChanged(TagType type) {
+  _type = type;
+  PreviewInstance().Get<MobileTagController>()->ChangeTagType(type);
+}
+
+// A former photo stays until the new one exists.
+void BaseTagCreationBehaviour::MakePhoto() {
+  CapturingScreen->SetActive(false);
+  Task<> taking(_photo.MakeScreenshot());
+  taking.ContinueWith([this](const Task<>& task) {
+    if (task.IsFaulted()) {
+      _log->LogException(task.Exception());
+      return _fsm.TriggerEvent(Event::Canceled);
+    }
+    Content->ShowPhoto(_photo.Screenshot);
+    _fsm.TriggerEvent(Event::PhotoMade);
+  });
+  RunCoroutine(taking, *this);
+}
+
+void BaseTagCreationBehaviour::ShowPermissionScreen() {
+  Content->Object().SetActive(false);
+  auto& screen = OpenScreen<PermissionScreenController>(BuildPermissionScreen, "PermissionScreen");
+  screen.OnPermissionScreenClose.AddListener(this, [this] { Content->Object().SetActive(true); });
+  screen.ShowCloseButton();
+}
+
+void BaseTagCreationBehaviour::ShowLink(const PlacemarkPtr& placemark) {
+  _linkedPlacemark = placemark;
+  placemark ? Content->LinkedPlacemarkPreview->Show(*placemark) : Content->LinkedPlacemarkPreview->Hide();
+}
+
+void BaseTagCreationBehaviour::Ask(const std::string& question, const std::string& answer,
+                                   std::function<void()> action) {
+  Dialog->ShowDialog(question, ButtonsLayout::Horizontal,
+                     {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { Dialog->HideDialog(); }},
+                      {answer, [this, action = std::move(action)] {
+                         Dialog->HideDialog();
+                         action();
+                       }}});
+}
+
+void BaseTagCreationBehaviour::AskToRemove(std::function<void()> remove) {
+  const std::string text = Localise("Labels/tag_content_remove_label");
+  Ask(text + "?", text, std::move(remove));
+}
+
+void BaseTagCreationBehaviour::AskToDiscard() {
+  Ask(Localise("Labels/tag_discard_changes_title_label"), Localise("Labels/tag_discard_changes_button_label"),
+      [this] { Discard(); });
+}
+
+// ---- its way to the organisation ----
+
+GeoCoordinate BaseTagCreationBehaviour::GetTagGeocoordinate(const Vector3& tagPosition) const {
+  const GeoCoordinate place = SingletonOf<UserLocationManager>().GetLocation(tagPosition);
+  return {place.Latitude, place.Longitude, HeightAboveGround(tagPosition)};
+}
+
+TagsApiClient::Tag BaseTagCreationBehaviour::Describe() const {
+  return {.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceName"),
+          .Type = _type,
+          .LinkedObject = _linkedPlacemark,
+          .Comment = Content->TextNoteInputField->Text(),
+          .PhotoUrl = _photoUrl,
+          .RecordingUrl = _recordingUrl};
+}
+
+Routine BaseTagCreationBehaviour::UploadMedia() {
+  const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  if (_photo.HasScreenshot()) {
+    const auto uploading =
+        AsTask(media.UploadFile(Format("CapturedImage{0}_n.jpg", CurrentClock().FrameSeconds()), _photo.ScreenshotData,
+                                IMAGE_MEDIA_TYPE, IMAGE_CONTENT_TYPE));
+    co_yield uploading.Run();
+    _photoUrl = uploading.Result();
+  }
+  if (VoiceRecorder->RecordedAudioClip) {
+    const auto encoding = RunJob([clip = *VoiceRecorder->RecordedAudioClip] { return EncodeWav(clip); });
+    co_yield Operation(encoding);
+    const auto uploading =
+        AsTask(media.UploadFile(VoiceRecorder->ClipName, encoding->Result(), AUDIO_MEDIA_TYPE, AUDIO_CONTENT_TYPE));
+    co_yield uploading.Run();
+    _recordingUrl = uploading.Result();
+  }
+}
+
+void BaseTagCreationBehaviour::CreateTag(const TagPtr& tag) const {
+  SingletonOf<ISceneManager>().CreateTag(tag, tag->GeoLocation.ToGeoCoordinate(),
+                                         SingletonOf<IUserLocationManager>().GetOriginLocation());
+}
+
+void BaseTagCreationBehaviour::Submit(Routine sending, const char* successTerm, std::function<void()> onSent) {
+  constexpr const char* KEEPING = "KeepOverlay";
+  constexpr double RENEWAL_SECONDS = 20;  // the overlay gives up after a while, but a slow upload goes on
+  const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
+  _overlay = HoldOverlay(loader);
+  StartTimer(KEEPING, RENEWAL_SECONDS, RENEWAL_SECONDS, [loader] { HoldOverlay(loader); });
+  Task<> task(std::move(sending));
+  task.ContinueWith([this, success = Localise(successTerm), onSent = std::move(onSent)](const Task<>& ended) {
+    CancelTimer(KEEPING);
+    _overlay = nullptr;
+    auto& notices = SingletonOf<INotificationManager>();
+    if (ended.IsFaulted()) {
+      _log->LogException(ended.Exception());
+      notices.ShowNotification(NotificationType::Error, Localise("SystemMessages/tag_error_message"));
+      return _fsm.TriggerEvent(Event::SubmissionFailed);
+    }
+    notices.ShowNotification(NotificationType::Success, success);
+    onSent();
+  });
+  RunCoroutine(task, *this);
+}
+
+// ---- how it looks ----
+
+namespace {
+
+// The shutter, in the middle above the lower edge, and the way back.
+void AddCapturing(SceneObject& screen, BaseTagCreationBehaviour& flow) {
+  constexpr float SIZE = 80;
+  SceneObject& capturing = AddRectangle(screen, "Capturing");
+  RectOf(capturing).Stretch();
+  capturing.SetActive(false);
+  auto& ring = AddImage(capturing, "MakePhoto", WHITE);
+  ring.SetSprite(DiscSprite());
+  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(SIZE), {0, 2 * SCREEN_MARGIN});
+  RectOf(AddIcon(ring.Object(), "Icon", ICON_CAMERA, TEXT_COLOUR).Object()).SetSizeDelta(Vector2(SIZE / 2));
+  flow.MakePhotoButton = &ring.Object().Add<Button>();
+  flow.CancelPhotoButton = &AddCloseButton(capturing, Ground::Glass);
+  flow.CapturingScreen = &capturing;
+}
+
+}  // namespace
+
+void BuildTagScreen(SceneObject& root, BaseTagCreationBehaviour& flow, std::string placeCaption) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
+  auto& touchArea = AddImage(root, "TouchArea", CLEAR);  // nothing behind it can be chosen meanwhile
+  RectOf(touchArea.Object()).Stretch();
+  touchArea.Object().SetAsFirstSibling();
+
+  flow.PositionTranslationScreen = &AddPositionTranslation(screen, std::move(placeCaption));
+  flow.PositionTranslationScreen->TouchArea = &touchArea.Object().Add<PointerGesture>();
+  flow.Content = &AddContentEditing(screen, Localise("Tags/title"), Localise("Tags/send"));
+  flow.Toggles = AddTagTypes(*flow.Content->List);
+  flow.Toggles.front().Toggle->SetOnSilently(true);
+  AddCapturing(screen, flow);
+  flow.VoiceRecorder = &AddVoiceRecorder(screen);
+  flow.Linker = &AddPlacemarkPicker(root);
+  flow.Dialog = &AddConfirmationDialog(root);
+}
+
+}  // namespace plom

@@ -1,0 +1,106 @@
+// What placing a new tag and changing one have in common: the sign in front of the camera, the sheet with the tag's
+// content, the photo, the voice message and the link, and their way to the organisation. Whatever cannot be sent stays
+// on the screen.
+#pragma once
+
+#include "CameraTranslationControl.h"
+#include "ContentEditing.h"
+#include "DialogScreenController.h"
+#include "ILoaderController.h"
+#include "ISceneTags.h"
+#include "ScreenshotCreator.h"
+#include "TagsApiClient.h"
+#include "TransitionTableFsm.h"
+#include "VoiceRecordController.h"
+
+namespace plom {
+
+enum class TagCreationState { PositionTranslation, ContentEditing, CapturingPhoto, RecordingVoice, Submitting, LinkingTag };
+PLOM_DESCRIBE_ENUM(TagCreationState, PositionTranslation, ContentEditing, CapturingPhoto, RecordingVoice, Submitting,
+                   LinkingTag)
+enum class TagCreationEvent {
+  NextStepRequested,
+  Canceled,
+  PhotoMade,
+  AddVoiceRequested,
+  StopAudioRecordRequested,
+  AudioRecordStopped,
+  RetakePhotoRequested,
+  TagContentPrepared,
+  LinkTagRequested,
+  TagLinked,
+  CancelVoiceRecordRequested,
+  SubmissionFailed
+};
+PLOM_DESCRIBE_ENUM(TagCreationEvent, NextStepRequested, Canceled, PhotoMade, AddVoiceRequested,
+                   StopAudioRecordRequested, AudioRecordStopped, RetakePhotoRequested, TagContentPrepared,
+                   LinkTagRequested, TagLinked, CancelVoiceRecordRequested, SubmissionFailed)
+
+class BaseTagCreationBehaviour : public Component {
+ public:
+  using State = TagCreationState;
+  using Event = TagCreationEvent;
+  static constexpr const char *IMAGE_MEDIA_TYPE = "TagsImage", *IMAGE_CONTENT_TYPE = "image/jpg";
+  static constexpr const char *AUDIO_MEDIA_TYPE = "TagsAudio", *AUDIO_CONTENT_TYPE = "audio/vnd.wave";
+
+  plom::Event<> OnCloseRequested;  // once, when all is done
+
+  // What the template is made of.
+  Ref<CameraTranslationControl> PositionTranslationScreen;
+  Ref<ContentEditingUIContainer> Content;
+  std::vector<TagToggle> Toggles;
+  Ref<SceneObject> CapturingScreen;
+  Ref<Button> MakePhotoButton, CancelPhotoButton;
+  Ref<VoiceRecordController> VoiceRecorder;
+  Ref<LinkerTagController> Linker;
+  Ref<DialogScreenController> Dialog;
+
+  State CurrentState() const { return _fsm.GetCurrentState(); }
+
+  void OnCreated() override;
+  void OnFirstFrame() override;
+  void OnDestroyed() override;
+
+ protected:
+  BaseTagCreationBehaviour();
+
+  virtual void SetupFsmTransitions() = 0;  // the way from placing to sending
+  virtual void Discard() = 0;
+
+  SceneObject& PreviewInstance();  // the sign that is placed; made on first use
+  // Sends the tag and puts it into the scene. A failure leads back to the state from which it was sent.
+  void Submit(Routine sending, const char* successTerm, std::function<void()> onSent);
+  // Uploads what is new, first the photo, and fills in the addresses.
+  Routine UploadMedia();
+  // As the user has made it, but for its place.
+  TagsApiClient::Tag Describe() const;
+  GeoCoordinate GetTagGeocoordinate(const Vector3& tagPosition) const;
+  void CreateTag(const TagPtr& tag) const;
+  void TypeChanged(TagType type);
+  void ShowLink(const PlacemarkPtr& placemark);
+
+  using Fsm = TransitionTableFsm<Event, State, BaseTagCreationBehaviour>;
+  Fsm _fsm;
+  const LogPtr _log;
+  TagType _type = TagType::Comment;
+  PlacemarkPtr _linkedPlacemark;  // or none
+  ScreenshotCreator _photo;
+  // Addresses of what the organisation has already; it stays unless the user removes or replaces it.
+  std::string _photoUrl, _recordingUrl;
+
+ private:
+  void DescribeStates();
+  void MakePhoto();
+  void ShowPermissionScreen();
+  void AskToRemove(std::function<void()> remove);
+  void AskToDiscard();
+  void Ask(const std::string& question, const std::string& answer, std::function<void()> action);
+
+  Ref<SceneObject> _previewInstance;
+  std::shared_ptr<void> _overlay;
+};
+
+// Adds the screen's parts below its root, on which the flow stands already.
+void BuildTagScreen(SceneObject& root, BaseTagCreationBehaviour& flow, std::string placeCaption);
+
+}  // namespace plom

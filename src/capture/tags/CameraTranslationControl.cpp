@@ -1,0 +1,95 @@
+#include "CameraTranslationControl.h"
+
+#include "Clock.h"
+#include "ControlPanel.h"
+#include "Culture.h"
+#include "ISceneManager.h"
+#include "Localisation.h"
+#include "Swipes.h"
+#include "TagMarker.h"
+
+namespace plom {
+namespace {
+
+std::string Metres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
+
+}  // namespace
+
+void CameraTranslationControl::OnCreated() {
+  TouchArea->Moved.AddListener(this, [this](const PointerEvent& finger) {
+    const float centimetres = (finger.Position.y - finger.Previous.y) / CentimetresToPixels(1);
+    SetDistance(_distance + centimetres * SwipeSensitivity);
+  });
+}
+
+void CameraTranslationControl::Initialize(const Ref<SceneObject>& targetObject, float distance) {
+  _target = targetObject;
+  SetDistance(distance);
+  ShowDepth();
+}
+
+void CameraTranslationControl::SetDistance(float metres) {
+  _distance = std::clamp(metres, MIN_DISTANCE, MAX_DISTANCE);
+  DistanceValue->SetText(Metres(_distance));
+}
+
+void CameraTranslationControl::OnEnabled() {
+  constexpr double DELAY = 0.25;  // seconds
+  _followsFrom = CurrentClock().FrameSeconds() + DELAY;
+  _intersections = FindComponent<ISpatialIntersectionDetector>();
+  if (_intersections) _intersections->StartIntersectionVisualization();
+}
+
+void CameraTranslationControl::OnDisabled() {
+  if (_intersections) _intersections->StopIntersectionVisualization();
+}
+
+void CameraTranslationControl::OnEveryFrame() {
+  if (_target && CurrentClock().FrameSeconds() >= _followsFrom) FollowCamera();
+}
+
+// It snaps to a surface that the phone has found close to it.
+void CameraTranslationControl::FollowCamera() {
+  constexpr float SNAPPING_DISTANCE = 0.3f;  // metres
+  const SceneObject& camera = MainCamera();
+  Vector3 point = camera.Position() + camera.Forward() * _distance;
+  const auto hit = _intersections ? _intersections->GetIntersection(camera.Position(), camera.Forward()) : std::nullopt;
+  if (hit && glm::distance(*hit, point) < SNAPPING_DISTANCE) point = *hit;
+  _target->SetPosition(point);
+  ShowDepth();
+}
+
+void CameraTranslationControl::ShowDepth() {
+  const float depth = _target ? HeightAboveGround(_target->Position()) : 0;
+  DepthValue->SetText(Metres(std::abs(depth)));
+  DepthLabel->SetText(Localise(depth < 0 ? "PlacemarkInformation/depth_negative_value" : "PlacemarkInformation/depth_positive_value"));
+}
+
+CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption) {
+  constexpr float VALUES_HEIGHT = 46;
+  SceneObject& object = AddRectangle(screen, "PositionTranslation");
+  RectOf(object).Stretch();
+  object.SetActive(false);  // complete before it is created
+  auto& control = object.Add<CameraTranslationControl>();
+  control.CloseButton = &AddCloseButton(object, Ground::Glass);
+
+  SceneObject& panel = AddControlPanel(object);
+  SceneObject& values = AddRectangle(panel, "Values");
+  RectOf(values).SetSizeDelta({0, VALUES_HEIGHT});
+  const auto addValue = [&](const char* name, float side, Ref<TextGraphic>& label, Ref<TextGraphic>& value) {
+    SceneObject& half = AddRectangle(values, name);
+    RectOf(half).SetAnchors({side / 2, 0}, {(side + 1) / 2, 1}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
+    label = &AddText(half, "Label", "", FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+    RectOf(label->Object()).SetAnchors({0, 0.55f}, {1, 1}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
+    value = &AddText(half, "Value", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+    RectOf(value->Object()).SetAnchors({0, 0}, {1, 0.55f}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
+  };
+  Ref<TextGraphic> distanceLabel;
+  addValue("Distance", 0, distanceLabel, control.DistanceValue);
+  distanceLabel->SetText(Localise("Tags/distance"));
+  addValue("Depth", 1, control.DepthLabel, control.DepthValue);
+  control.NextButton = &AddAction(panel, "Next", std::move(nextCaption));
+  return control;
+}
+
+}  // namespace plom

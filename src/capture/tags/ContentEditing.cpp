@@ -1,0 +1,102 @@
+#include "ContentEditing.h"
+
+#include "ISceneTags.h"
+#include "Localisation.h"
+#include "RecordTimer.h"
+
+namespace plom {
+namespace {
+
+constexpr float COMMENT_HEIGHT = 84;  // grows with its text
+constexpr float COMMENT_MARGIN = 10;
+
+InputField& AddComment(SceneObject& list) {
+  auto& field = AddInputField(list, "Comment", Localise("Tags/comment_hint"));
+  field.IsMultiLine = true;
+  for (const auto& text : {field.TextArea, field.Placeholder}) {
+    TextFormat format = text->Format();
+    format.Wrap = true;
+    format.Alignment = TextAlignment::TopLeft;
+    text->SetFormat(format);
+    RectOf(text->Object()).Stretch(0, COMMENT_MARGIN, 0, COMMENT_MARGIN);
+  }
+  auto& room = field.Object().Add<LayoutElement>();
+  room.PreferredSize = {-1, COMMENT_HEIGHT};
+  field.ValueChanged.AddListener(&field, [&field, &room](const std::string&) {
+    room.PreferredSize.y = std::max(COMMENT_HEIGHT, field.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
+    field.Object().SubtreeChanged();
+  });
+  return field;
+}
+
+}  // namespace
+
+void ContentEditingUIContainer::ShowPhoto(const TexturePtr& photo) {
+  ButtonPairController& pair = *PhotoButtonPairController;
+  pair.SetIsMediaRecorded(photo != nullptr);
+  if (!photo) return;
+  pair.Picture->SetTint(WHITE);
+  pair.Picture->SetTexture(photo);
+}
+
+void ContentEditingUIContainer::ShowRecord(const std::optional<double>& seconds) {
+  AudioButtonPairController->SetIsMediaRecorded(seconds.has_value());
+  if (seconds) AudioButtonPairController->Text->SetText(LengthText(*seconds));
+}
+
+ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string title, std::string submitCaption) {
+  SceneObject& object = AddRectangle(screen, "ContentEditing");
+  RectOf(object).Stretch();
+  auto& container = object.Add<ContentEditingUIContainer>();
+  container.Panel = &AddSheetPanel(object, object, "Panel", std::move(title));
+  SceneObject& sheet = container.Panel->Object();
+  SceneObject& list = AddScrollingList(sheet, "List", true);
+  list.Parent()->Add<ShowsFocusedField>();
+  container.List = &list;
+  container.TextNoteInputField = &AddComment(list);
+  container.PhotoButtonPairController = &AddButtonPair(list, "Photo", ICON_CAMERA, Localise("Tags/add_photo"));
+  container.PhotoButtonPairController->Text->SetText(Localise("Tags/photo"));
+  container.AudioButtonPairController = &AddButtonPair(list, "Voice", ICON_MICROPHONE, Localise("Tags/add_voice"));
+  container.LinkedPlacemarkPreview = &AddLinkedPlacemark(list);
+  container.SubmitButton = &AddAction(AddFooter(sheet), "Submit", std::move(submitCaption));
+  object.SetActive(false);
+  return container;
+}
+
+std::vector<TagToggle> AddTagTypes(SceneObject& list) {
+  constexpr float HEIGHT = 74, PICTURE = 40, CAPTION_HEIGHT = 22;
+  SceneObject& row = AddRectangle(list, "Types");
+  row.SetAsFirstSibling();
+  RectOf(row).SetSizeDelta({0, HEIGHT});
+  auto& layout = row.Add<ListLayout>();
+  layout.IsVertical = false;
+  layout.ExpandsWidth = true;
+  layout.Spacing = SCREEN_SPACING / 2;
+  auto& group = row.Add<ToggleGroup>();
+  std::vector<TagToggle> toggles;
+  for (const auto& [type, name] : EnumEntries<TagType>()) {
+    auto& plate = AddImage(row, std::string(name), CLEAR);
+    RectOf(plate.Object()).SetSizeDelta({TOUCH_SIZE, HEIGHT});
+    auto& mark = AddImage(plate.Object(), "Chosen", SELECTED_COLOUR);
+    mark.SetSprite(RoundedSprite(CORNER_RADIUS));
+    mark.IsHit = false;
+    RectOf(mark.Object()).Stretch();
+    auto& picture = AddImage(plate.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(type));
+    picture.IsHit = false;
+    RectOf(picture.Object()).Place({0.5f, 1}, Vector2(PICTURE), {0, -6});
+    TextFormat format = FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Centre);
+    format.Size = 14;
+    format.Tint = TEXT_COLOUR;
+    format.Wrap = false;
+    auto& caption = AddText(plate.Object(), "Caption", Localise("Tags/" + std::string(name)), format);
+    RectOf(caption.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, CAPTION_HEIGHT});
+    auto& toggle = plate.Object().Add<Toggle>();
+    toggle.Checkmark = &mark;
+    toggle.SetGroup(&group);
+    toggle.SetOnSilently(false);
+    toggles.push_back({type, &toggle});
+  }
+  return toggles;
+}
+
+}  // namespace plom

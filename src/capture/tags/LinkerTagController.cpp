@@ -1,0 +1,121 @@
+#include "LinkerTagController.h"
+
+#include "ControlPanel.h"
+#include "ExpectGiven.h"
+#include "Localisation.h"
+
+namespace plom {
+namespace {
+
+constexpr std::string_view ICON_LINK = "a 8.5 8.5 4.5 90 360, 8.5 13 11 13, a 15.5 15.5 4.5 -90 180, 15.5 11 13 11, 9 9 15 15";
+
+}  // namespace
+
+void LinkerTagController::OnCreated() {
+  SelectButton->Clicked.AddListener(this, &LinkerTagController::OnPlacemarkSelectButtonClick);
+}
+
+void LinkerTagController::Initialize(const Ref<ICursorState>& cursorState) {
+  ExpectGiven(cursorState, "cursorState");
+  _cursorState = cursorState;
+}
+
+PlacemarkPtr LinkerTagController::PlacemarkUnderCursor() const {
+  if (!_cursorState || !_cursorState->IsGazingAtObject()) return nullptr;
+  const PlacemarkController* controller = PlacemarkOf(_cursorState->HitObject().Get());
+  return controller ? controller->PlacemarkViewModel : nullptr;
+}
+
+void LinkerTagController::OnEveryFrame() {
+  if (!_cursorState) return;
+  const Ref<SceneObject> hitObject = _cursorState->HitObject();
+  const bool isGazing = _cursorState->IsGazingAtObject();
+  if (hitObject == _lastHitObject && isGazing == _wasGazing) return;
+  _lastHitObject = hitObject;
+  _wasGazing = isGazing;
+  const bool isOnPlacemark = PlacemarkUnderCursor() != nullptr;
+  isOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
+  HighlightedCursor->SetActive(isOnPlacemark);
+  SelectButton->SetInteractable(isOnPlacemark);
+}
+
+void LinkerTagController::OnPlacemarkSelectButtonClick() {
+  if (const PlacemarkPtr placemark = PlacemarkUnderCursor()) PlacemarkSelected.Invoke(placemark);
+}
+
+LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {
+  constexpr float RING = 44, DOT = 16, BUBBLE_WIDTH = 260;
+  SceneObject& picker = AddRectangle(screenRoot, "PlacemarkPicker");
+  RectOf(picker).Stretch();
+  picker.SetActive(false);  // complete before it is created
+  auto& linker = picker.Add<LinkerTagController>();
+
+  const auto addMark = [&](const char* name, std::string_view icon, float size, Colour colour) {
+    auto& mark = AddIcon(picker, name, icon, colour);
+    RectOf(mark.Object()).Place({0.5f, 0.5f}, Vector2(size));
+    return &mark.Object();
+  };
+  addMark("Cursor", "o 12 12 10", RING, WHITE);
+  linker.HighlightedCursor = addMark("HighlightedCursor", ". 12 12 10", DOT, ACCENT_COLOUR);
+  linker.HighlightedCursor->SetActive(false);
+
+  SceneObject& bubble = AddRectangle(picker, "Bubble");
+  RectOf(bubble).Place({0.5f, 0.5f}, {BUBBLE_WIDTH, TOUCH_SIZE}, {0, RING + TOUCH_SIZE / 2});
+  BuildLinkObjectInfoBubble(bubble);
+  linker.LinkObjectInfoBubble = bubble.Get<plom::LinkObjectInfoBubble>();
+  bubble.SetActive(false);
+
+  SceneObject& panel = AddControlPanel(picker);
+  AddText(panel, "Hint", Localise("Tags/link_hint"), FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  SceneObject& row = AddButtonRow(panel);
+  linker.CancelButton = &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Ground::Glass);
+  linker.SelectButton = &AddAction(row, "Select", Localise("Tags/link"));
+  linker.SelectButton->SetInteractable(false);
+  return linker;
+}
+
+void LinkedPlacemarkPreviewController::Show(const PlacemarkBaseDataViewModel& model) {
+  Symbol->SetSymbol(model.GISSymbol, model.MainColor, model.ObjectType);
+  Show(model.Name, model.Id);
+}
+
+void LinkedPlacemarkPreviewController::Show(const std::string& id) {
+  Symbol->SetSymbol("", "", ObjectType::Unknown);
+  Show("", id);
+}
+
+void LinkedPlacemarkPreviewController::Show(const std::string& name, const std::string& id) {
+  PlacemarkName->SetText(name);
+  PlacemarkName->Object().SetActive(!name.empty());
+  PlacemarkId->SetText(id);
+  PlacemarkId->Object().SetActive(!id.empty());
+  Pair->SetIsMediaRecorded(true);
+}
+
+LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
+  auto& pair = AddButtonPair(list, "Link", ICON_LINK, Localise("Tags/add_link"));
+  auto& preview = pair.Object().Add<LinkedPlacemarkPreviewController>();
+  preview.Pair = &pair;
+
+  SceneObject& symbol = AddRectangle(*pair.ButtonPreview, "Symbol");
+  const RectTransform& picture = RectOf(pair.Picture->Object());
+  RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE), {picture.AnchoredPosition().x + (picture.Size().x - ICON_SIZE) / 2, 0});
+  preview.Symbol = &symbol.Add<SymbolController>();
+  DressSymbol(*preview.Symbol);
+  pair.Picture->Object().SetActive(false);
+
+  SceneObject& lines = AddRectangle(*pair.ButtonPreview, "Lines");
+  const RectTransform& text = RectOf(pair.Text->Object());
+  RectOf(lines).SetOffsetMin(text.OffsetMin()).SetOffsetMax(text.OffsetMax()).SetAnchors({0, 0}, {1, 1});
+  pair.Text->Object().SetActive(false);
+  auto& column = lines.Add<ListLayout>();
+  column.ChildAlignment = TextAlignment::Left;
+  TextFormat format = pair.Text->Format();
+  preview.PlacemarkName = &AddText(lines, "Name", "", format);
+  format.Size = FormatOf(TextRole::Note).Size;
+  format.Tint = HINT_COLOUR;
+  preview.PlacemarkId = &AddText(lines, "Id", "", format);
+  return preview;
+}
+
+}  // namespace plom

@@ -1,0 +1,23 @@
+#include "ScreenshotCreator.h"
+
+#include "ScreenPictures.h"
+
+namespace plom {
+
+// The creator must outlive it.
+Routine ScreenshotCreator::MakeScreenshot() {
+  RoutineOf<Image> taking = TakeScreenshot();
+  co_yield taking;
+  const auto screen = std::make_shared<const Image>(std::any_cast<const Image&>(taking.Current()));
+  const auto encoding = RunJob([screen] { return EncodeJpg(*screen); });
+  co_yield Operation(encoding);
+  ScreenshotData = encoding->Result();
+  Screenshot = std::make_shared<Texture>(*screen);
+}
+
+void ScreenshotCreator::RemoveScreenshot() {
+  ScreenshotData.clear();
+  Screenshot = nullptr;
+}
+
+}  // namespace plom

@@ -1,0 +1,22 @@
+// The photo of a tag or a note: the screen as the user sees it.
+#pragma once
+
+#include <string>
+
+#include "Routine.h"
+#include "Texture.h"
+
+namespace plom {
+
+class ScreenshotCreator {
+ public:
+  std::string ScreenshotData;  // JPG; empty without a photo
+  TexturePtr Screenshot;       // or none
+
+  // At the end of this frame. The photo is there when the routine has ended; until then the former one stays.
+  Routine MakeScreenshot();
+  bool HasScreenshot() const { return !ScreenshotData.empty(); }
+  void RemoveScreenshot();
+};
+
+}  // namespace plom

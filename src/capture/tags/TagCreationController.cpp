@@ -1,0 +1,41 @@
+#include "TagCreationController.h"
+
+#include "AppSettings.h"
+#include "ExecutionContext.h"
+#include "Localisation.h"
+
+namespace plom {
+
+void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
+  constexpr float DISTANCE = 1;  // metres
+  Linker->Initialize(cursorState);
+  TypeChanged(TagType::Comment);
+  PositionTranslationScreen->Initialize(&PreviewInstance(), DISTANCE);
+}
+
+void TagCreationController::SetupFsmTransitions() {
+  _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::ContentEditing,
+                     [this](auto&) { _submittedTagPosition = PreviewInstance().Position(); });
+  _fsm.AddTransition(State::ContentEditing, Event::NextStepRequested, State::Submitting, [this](auto&) {
+    Submit(SubmitTag(), "SystemMessages/tag_creation_success_message", [this] { OnCloseRequested.Invoke(); });
+  });
+  _fsm.AddTransition(State::Submitting, Event::SubmissionFailed, State::ContentEditing);
+}
+
+Routine TagCreationController::SubmitTag() {
+  const Routine uploading = UploadMedia();
+  co_yield uploading;
+  TagsApiClient::Tag tag = Describe();
+  tag.Location = GetTagGeocoordinate(_submittedTagPosition);
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const TagsApiClient tags(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  const auto creating = AsTask(tags.CreateTag(company->Slug, company->TeamSlug, tag));
+  co_yield creating.Run();
+  CreateTag(std::make_shared<TagViewModel>(creating.Result()));
+}
+
+void BuildTagCreation(SceneObject& root) {
+  BuildTagScreen(root, root.Add<TagCreationController>(), Localise("Tags/place"));
+}
+
+}  // namespace plom

@@ -1,0 +1,187 @@
+#include "TagEditingController.h"
+
+#include "AppSettings.h"
+#include "Clock.h"
+#include "ExecutionContext.h"
+#include "IPlacemarksManager.h"
+#include "ISceneManager.h"
+#include "Localisation.h"
+#include "Renderer.h"
+#include "StoredMedia.h"
+#include "TagMarker.h"
+
+namespace plom {
+namespace {
+
+constexpr float GHOST_ALPHA = 0.4f;
+
+ObjectType ObjectTypeOf(const std::string& text) {
+  if (const auto number = ParseInteger(text)) return static_cast<ObjectType>(*number);
+  for (const auto& [type, name] : EnumEntries<ObjectType>())
+    if (EqualsIgnoreCase(name, text)) return type;
+  return ObjectType::Unknown;
+}
+
+// What a tag is linked to: the placemark itself, or what the tag tells of one that is not loaded.
+PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
+  if (tag.ObjectId.empty() || !tag.DataSourceId) return nullptr;
+  if (const auto loaded = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*tag.DataSourceId, tag.ObjectId))
+    return loaded->PlacemarkViewModel;
+  const auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
+  placemark->Id = tag.ObjectId;
+  placemark->ObjectType = ObjectTypeOf(tag.ObjectType);
+  placemark->FeatureLayerConfigurationId = tag.LayerId.value_or(Guid());
+  placemark->LayerName = tag.LayerName;
+  placemark->DataSourceSlug = tag.DataSourceSlug;
+  placemark->DataSourceId = *tag.DataSourceId;
+  return placemark;
+}
+
+}  // namespace
+
+void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
+  Linker->Initialize(cursorState);
+  _tag = tag;
+  _photoUrl = tag->Photo;
+  _recordingUrl = tag->Recording;
+  ShowLink(LinkedPlacemarkOf(*tag));
+  Content->TextNoteInputField->SetTextSilently(tag->Comment);
+  for (const TagToggle& toggle : Toggles) toggle.Toggle->SetOnSilently(toggle.TagType == tag->Type);
+  TypeChanged(tag->Type);
+  _editableTag = SingletonOf<ISceneManager>().GetTagById(tag->Id);
+  if (!_editableTag) return;
+  PreviewInstance().SetPosition(_editableTag->Object().Position());
+  _editableTag->Object().SetActive(false);
+}
+
+void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
+  InitializeCommonComponents(tag, cursorState);
+  const Vector3 place = PreviewInstance().Position();
+  PositionTranslationScreen->Initialize(&PreviewInstance(), glm::distance(MainCamera().Position(), place));
+  _ghostTag = Instantiate(&BuildTagSign, "GhostTag");
+  _ghostTag->SetPosition(place);
+  _ghostTag->Get<MobileTagController>()->ChangeTagType(tag->Type);
+  _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_ALPHA;
+  AddLineToSurface(*_ghostTag, SingletonOf<ISceneManager>().GetLandscape());
+}
+
+void TagEditingController::InitializeEditing(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
+  InitializeCommonComponents(tag, cursorState);
+  if (!tag->Photo.empty()) {
+    Content->PhotoButtonPairController->SetIsMediaRecorded(true);
+    StartRoutine(LoadStoredPhoto());
+  }
+  if (!tag->Recording.empty()) {
+    Content->AudioButtonPairController->SetIsMediaRecorded(true);
+    StartRoutine(LoadStoredRecording());
+  }
+  _fsm.TriggerEvent(Event::TagContentPrepared);
+}
+
+void TagEditingController::SetupFsmTransitions() {
+  const bool isMoved = static_cast<bool>(_ghostTag);
+  _fsm.AddTransition(State::PositionTranslation, Event::TagContentPrepared, State::ContentEditing);
+  _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::Submitting, [this](auto&) {
+    Submit(SubmitPlace(), "SystemMessages/tag_editing_success_message", [this] { Close(_tag); });
+  });
+  _fsm.AddTransition(State::ContentEditing, Event::NextStepRequested, State::Submitting, [this](auto&) {
+    Submit(SubmitContent(), "SystemMessages/tag_editing_success_message", [this] { Close(nullptr); });
+  });
+  _fsm.AddTransition(State::Submitting, Event::SubmissionFailed,
+                     isMoved ? State::PositionTranslation : State::ContentEditing);
+}
+
+// ---- what is stored already ----
+
+// It may have been removed or replaced meanwhile.
+Routine TagEditingController::LoadStoredPhoto() {
+  const auto loading = AsTask(LoadPhoto(_photoUrl));
+  co_yield loading.Run();
+  if (loading.IsFaulted()) {
+    _log->LogException(loading.Exception());
+    co_return;
+  }
+  if (_photoUrl.empty() || _photo.HasScreenshot()) co_return;
+  const StoredPhoto photo = loading.Result();
+  _photo.ScreenshotData = photo.Jpg;
+  _photo.Screenshot = photo.Picture;
+  Content->ShowPhoto(photo.Picture);
+}
+
+Routine TagEditingController::LoadStoredRecording() {
+  const auto loading = AsTask(LoadRecording(_recordingUrl));
+  co_yield loading.Run();
+  if (loading.IsFaulted()) {
+    _log->LogException(loading.Exception());
+    co_return;
+  }
+  if (_recordingUrl.empty() || VoiceRecorder->RecordedAudioClip) co_return;
+  VoiceRecorder->RecordedAudioClip = *loading.Result();
+  VoiceRecorder->ClipName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameSeconds());
+  Content->ShowRecord(VoiceRecorder->RecordedAudioClip->Seconds());
+}
+
+// ---- sending ----
+
+Routine TagEditingController::SubmitContent() {
+  const Routine uploading = UploadMedia();
+  co_yield uploading;
+  const Routine updating = UpdateTag(*_tag);
+  co_yield updating;
+}
+
+Routine TagEditingController::SubmitPlace() {
+  const GeoCoordinate place = GetTagGeocoordinate(PreviewInstance().Position());
+  TagViewModel moved = *_tag;
+  moved.GeoLocation = {place.Latitude, place.Longitude, place.Altitude};
+  const Routine updating = UpdateTag(std::move(moved));
+  co_yield updating;
+}
+
+Routine TagEditingController::UpdateTag(TagViewModel changed) {
+  TagsApiClient::Tag tag = Describe();
+  tag.Location = changed.GeoLocation.ToGeoCoordinate();
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const TagsApiClient tags(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  const Routine updating = tags.UpdateTag(company->Slug, company->TeamSlug, changed.Id, tag);
+  co_yield updating;
+
+  changed.CreatorDevice = tag.DeviceId;
+  changed.LastUpdatedAtUtc = CurrentClock().UtcNow();
+  changed.Type = tag.Type;
+  changed.Comment = tag.Comment;
+  changed.Photo = tag.PhotoUrl;
+  changed.Recording = tag.RecordingUrl;
+  const PlacemarkLink link(tag.LinkedObject);
+  changed.ObjectId = link.ObjectId.value_or("");
+  changed.ObjectType = link.ObjectType ? std::to_string(static_cast<int>(*link.ObjectType)) : "";
+  changed.LayerId = link.LayerId;
+  changed.LayerName = link.LayerName.value_or("");
+  changed.DataSourceSlug = link.DataSourceSlug.value_or("");
+  changed.DataSourceId = link.DataSourceId;
+  _tag = std::make_shared<TagViewModel>(std::move(changed));
+  CreateTag(_tag);  // in the former one's place
+}
+
+// ---- the end ----
+
+void TagEditingController::Discard() { Close(_tag); }
+
+// The notice of closing comes first: the panels of the scene that it brings back would cover the tag's preview.
+void TagEditingController::Close(const TagPtr& offered) {
+  OnDestroyed();
+  OnCloseRequested.Invoke();
+  if (offered) SingletonOf<ISceneManager>().OnTagSelected.Invoke(offered);
+}
+
+void TagEditingController::OnDestroyed() {
+  if (_editableTag) _editableTag->Object().SetActive(true);
+  DestroyNow(_ghostTag);
+  BaseTagCreationBehaviour::OnDestroyed();
+}
+
+void BuildTagEditing(SceneObject& root) {
+  BuildTagScreen(root, root.Add<TagEditingController>(), Localise("Tags/place"));
+}
+
+}  // namespace plom

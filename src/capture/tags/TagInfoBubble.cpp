@@ -1,0 +1,67 @@
+#include "TagInfoBubble.h"
+
+#include "Culture.h"
+#include "ISceneTags.h"
+#include "PlacemarkBubble.h"
+
+namespace plom {
+
+void TagInfoBubble::OnCreated() {
+  AddFading(Object(), [this] { Object().SetActive(false); });
+}
+
+void TagInfoBubble::Show(const ICursorState& hitObject) {
+  const Ref<SceneObject> hit = hitObject.HitObject();
+  _tag = hit ? hit->GetInParents<TagPreviewController>() : nullptr;
+  Object().SetActive(true);
+  if (_tag) Fill(*_tag->TagModel);
+  Visible(true);
+}
+
+void TagInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
+
+void TagInfoBubble::Fill(const TagViewModel& tag) {
+  const std::string date = DatePartsForUser(tag.LastUpdatedAtUtc, "yMMMMd");
+  const bool hasMessage = !tag.Comment.empty(), hasDevice = !tag.CreatorDevice.empty();
+  const auto show = [](TextGraphic& line, const std::string& text) {
+    line.SetText(text);
+    line.Object().SetActive(!text.empty());
+  };
+  show(*Message, tag.Comment);
+  show(*Layer, hasMessage ? "" : hasDevice ? tag.CreatorDevice : date);
+  show(*Id, !hasMessage && hasDevice ? date : "");
+  Image->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag.Type));
+}
+
+void TagInfoBubble::TagInfoBubbleClick() {
+  if (_tag) _tag->TagSelected.Invoke(_tag->TagModel);
+}
+
+void BuildTagInfoBubble(SceneObject& place) {
+  constexpr float PICTURE = 36;
+  auto& bubble = place.Add<TagInfoBubble>();
+  auto& glass = place.Ensure<ImageGraphic>();
+  glass.SetTint(GLASS_COLOUR);
+  glass.SetSprite(RoundedSprite(CORNER_RADIUS));
+  place.Add<Button>().Clicked.AddListener(&bubble, &TagInfoBubble::TagInfoBubbleClick);
+  bubble.Image = &AddImage(place, "Type");
+  bubble.Image->IsHit = false;
+  RectOf(bubble.Image->Object()).Place({0, 0.5f}, Vector2(PICTURE), {SCREEN_SPACING, 0});
+
+  SceneObject& lines = AddRectangle(place, "Lines");
+  RectOf(lines).Stretch(PICTURE + 2 * SCREEN_SPACING, 4, SCREEN_SPACING, 4);
+  auto& list = lines.Add<ListLayout>();
+  list.ChildAlignment = TextAlignment::Left;
+  const auto addLine = [&](const char* name, TextRole role, bool isWrapped) {
+    TextFormat format = FormatOf(role, Ground::Glass);
+    format.Wrap = isWrapped;
+    format.RichText = false;
+    format.Overflow = TextFormat::TextOverflow::Ellipsis;
+    return &AddText(lines, name, "", format);
+  };
+  bubble.Layer = addLine("Layer", TextRole::Heading, false);
+  bubble.Id = addLine("Id", TextRole::Note, false);
+  bubble.Message = addLine("Message", TextRole::Body, false);
+}
+
+}  // namespace plom

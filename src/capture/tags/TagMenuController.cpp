@@ -1,0 +1,193 @@
+#include "TagMenuController.h"
+
+#include "ControlPanel.h"
+#include "Culture.h"
+#include "IPlacemarksManager.h"
+#include "Localisation.h"
+#include "LogManager.h"
+#include "StoredMedia.h"
+#include "Swipes.h"
+#include "Task.h"
+
+namespace plom {
+
+void TagMenuController::Initialize(const TagPtr& tag) {
+  _tag = tag;
+  TypeIcon->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag->Type));
+  CreatorDevice->SetText(tag->CreatorDevice);
+  CreationDate->SetText(DatePartsForUser(tag->LastUpdatedAtUtc, "yMMMMd"));
+  Comment->SetText(FromCodePoints(ToCodePoints(tag->Comment).substr(0, CHARACTERS_LIMIT)));
+  Comment->Object().SetActive(!tag->Comment.empty());
+
+  PhotoPreview->Object().SetActive(!tag->Photo.empty());
+  if (!tag->Photo.empty()) StartRoutine(LoadPhotoOf(tag->Photo));
+  Player->Object().SetActive(!tag->Recording.empty());
+  if (!tag->Recording.empty()) StartRoutine(LoadRecordingOf(tag->Recording));
+
+  LinkedPlacemark->Object().SetActive(!tag->ObjectId.empty());
+  if (tag->ObjectId.empty()) return;
+  const auto placemark = tag->DataSourceId
+                             ? SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*tag->DataSourceId, tag->ObjectId)
+                             : nullptr;
+  placemark ? LinkedPlacemark->Show(*placemark->PlacemarkViewModel) : LinkedPlacemark->Show(tag->ObjectId);
+}
+
+Routine TagMenuController::LoadPhotoOf(std::string url) {
+  const auto loading = AsTask(LoadPhoto(std::move(url)));
+  co_yield loading.Run();
+  if (loading.IsFaulted()) {
+    LogManager::GetLogger<TagMenuController>()->LogException(loading.Exception());
+    PhotoPreview->Object().SetActive(false);
+    co_return;
+  }
+  const TexturePtr picture = loading.Result().Picture;
+  PhotoPreview->SetTint(WHITE);
+  PhotoPreview->SetTexture(picture);
+  FullScreenPhoto->SetTexture(picture);
+}
+
+Routine TagMenuController::LoadRecordingOf(std::string url) {
+  const auto loading = AsTask(LoadRecording(std::move(url)));
+  co_yield loading.Run();
+  if (loading.IsFaulted())
+    LogManager::GetLogger<TagMenuController>()->LogException(loading.Exception());
+  else
+    Player->SetClip(loading.Result());
+}
+
+void TagMenuController::Close() {
+  if (ResolveToggle->IsOn()) SingletonOf<ISceneTags>().RemoveTag(_tag->Id);
+  ResolveToggle->SetOnSilently(false);  // once is enough
+  PanelHidden.Invoke();
+}
+
+void TagMenuController::ShowPhotoPreview() {
+  if (FullScreenPhoto->Picture().Image) FullScreenPhoto->Object().Parent()->SetActive(true);
+}
+
+void TagMenuController::HidePhotoPreview() { FullScreenPhoto->Object().Parent()->SetActive(false); }
+
+// Below the scene on an upright phone, beside it on a lying one.
+void TagMenuController::OnEveryFrame() {
+  constexpr float WIDTH_LYING = 0.5f;  // a share of the screen
+  const Vector2 screen = ScreenSize();
+  const float right = screen.y > screen.x ? 1 : WIDTH_LYING;
+  if (Panel->AnchorMax().x != right) Panel->SetAnchors({0, 0}, {right, 0});
+}
+
+// ---- how it looks ----
+
+namespace {
+
+constexpr float PHOTO_HEIGHT = 150;
+
+void AddHeader(SceneObject& list, TagMenuController& menu) {
+  SceneObject& header = AddRectangle(list, "Header");
+  RectOf(header).SetSizeDelta({0, TOUCH_SIZE});
+  menu.TypeIcon = &AddImage(header, "Type");
+  menu.TypeIcon->IsHit = false;
+  RectOf(menu.TypeIcon->Object()).Place({0, 0.5f}, Vector2(40));
+  const auto addLine = [&](const char* name, TextRole role, float bottom, float top) {
+    TextFormat format = FormatOf(role);
+    format.Wrap = false;
+    format.RichText = false;
+    format.Overflow = TextFormat::TextOverflow::Ellipsis;
+    auto& text = AddText(header, name, "", format);
+    text.IsHit = false;
+    RectOf(text.Object()).SetAnchors({0, bottom}, {1, top}).SetOffsetMin({52, 0}).SetOffsetMax({-TOUCH_SIZE, 0});
+    return &text;
+  };
+  menu.CreatorDevice = addLine("Device", TextRole::Heading, 0.48f, 0.95f);
+  menu.CreationDate = addLine("Date", TextRole::Note, 0.05f, 0.48f);
+}
+
+AudioPlayer& AddPlayer(SceneObject& list) {
+  auto& plate = AddImage(list, "Recording", FIELD_COLOUR);
+  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
+  RectOf(plate.Object()).SetSizeDelta({0, TOUCH_SIZE});
+  auto& player = plate.Object().Add<AudioPlayer>();
+  const auto addButton = [&](const char* name, std::string_view icon, void (AudioPlayer::*action)()) {
+    auto& button = AddIconButton(plate.Object(), name, icon, Ground::Sheet);
+    RectOf(button.Object()).Place({0, 0.5f}, Vector2(TOUCH_SIZE));
+    button.Clicked.AddListener(&player, action);
+    return &button.Object();
+  };
+  player.PlayButton = addButton("Play", ICON_PLAY, &AudioPlayer::StartPlayback);
+  player.StopButton = addButton("Stop", ICON_STOP, &AudioPlayer::StopPlayback);
+  player.StopButton->SetActive(false);
+  constexpr float BAR_HEIGHT = 6, TIME_WIDTH = 60;
+  const auto addBar = [&](const char* name, Colour colour) {
+    auto& bar = AddImage(plate.Object(), name, colour);
+    bar.IsHit = false;
+    RectOf(bar.Object())
+        .SetAnchors({0, 0.5f}, {1, 0.5f})
+        .SetOffsetMin({TOUCH_SIZE, -BAR_HEIGHT / 2})
+        .SetOffsetMax({-TIME_WIDTH - SCREEN_SPACING, BAR_HEIGHT / 2});
+    return &bar;
+  };
+  addBar("Track", LINE_COLOUR);
+  player.TimerProgressBar = addBar("Progress", ACCENT_COLOUR);
+  player.TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal, 0);
+  player.TimerText = &AddText(plate.Object(), "Time", "", FormatOf(TextRole::Body, Ground::Sheet, TextAlignment::Centre));
+  RectOf(player.TimerText->Object()).Place({1, 0.5f}, {TIME_WIDTH, TOUCH_SIZE});
+  return player;
+}
+
+void AddFullScreenPhoto(SceneObject& root, TagMenuController& menu) {
+  auto& shade = AddImage(root, "FullScreenPhoto", BLACK);
+  RectOf(shade.Object()).Stretch();
+  menu.FullScreenPhoto = &AddImage(shade.Object(), "Photo");
+  menu.FullScreenPhoto->SetPreserveAspect(true);
+  RectOf(menu.FullScreenPhoto->Object()).Stretch();
+  shade.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::HidePhotoPreview);
+  shade.Object().SetActive(false);
+}
+
+}  // namespace
+
+void BuildTagMenu(SceneObject& root) {
+  auto& menu = root.Add<TagMenuController>();
+  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  auto& beside = AddImage(root, "Beside", CLEAR);
+  RectOf(beside.Object()).Stretch();
+  beside.Object().SetAsFirstSibling();
+  beside.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
+
+  SceneObject& panel = AddPlate(screen, "Panel", Ground::Sheet).Object();
+  menu.Panel = &RectOf(panel);
+  menu.Panel->SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
+  menu.Panel->SetAnchoredPosition({0, SCREEN_SPACING});
+  SceneObject& list = AddScrollingList(panel, "List");
+  RectOf(*list.Parent()).Stretch();
+  panel.Add<FitsContent>().Content = &RectOf(list);
+
+  AddHeader(list, menu);
+  menu.Comment = &AddText(list, "Comment", "", FormatOf(TextRole::Body));
+  TextFormat format = menu.Comment->Format();
+  format.RichText = false;
+  menu.Comment->SetFormat(format);
+  menu.PhotoPreview = &AddImage(list, "Photo", FIELD_COLOUR);
+  menu.PhotoPreview->SetPreserveAspect(true);
+  menu.PhotoPreview->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
+  menu.PhotoPreview->Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::ShowPhotoPreview);
+  menu.Player = &AddPlayer(list);
+  menu.LinkedPlacemark = &AddLinkedPlacemark(list);
+  menu.LinkedPlacemark->Pair->RemoveButton->Object().SetActive(false);
+  menu.ResolveToggle = &AddToggleRow(list, "Resolve", Localise("Tags/resolve"));
+
+  SceneObject& row = AddButtonRow(list);
+  const auto addButton = [&](const char* name, const char* term, GuidEvent& event) {
+    AddAction(row, name, Localise(term), ButtonRole::Other).Clicked.AddListener(&menu, [&menu, &event] {
+      event.Invoke(menu.Id());
+    });
+  };
+  addButton("Edit", "Tags/edit", menu.TagUpdateRequested);
+  addButton("Move", "Tags/move", menu.TagMoveRequested);
+  AddCloseButton(panel).Clicked.AddListener(&menu, &TagMenuController::Close);
+  panel.Add<SwipeEventHandler>().SwipeEvent.AddListener(&menu, [&menu](SwipeDirection direction) {
+    if (direction == SwipeDirection::Down) menu.Close();
+  });
+  AddFullScreenPhoto(root, menu);
+}
+
+}  // namespace plom

@@ -1,0 +1,301 @@
+#include "Localisation.h"
+#include "MediaApiClient.h"
+#include "PermissionScreenController.h"
+#include "SceneRoom.h"
+#include "StoredMedia.h"
+#include "TagCreationController.h"
+#include "TagEditingController.h"
+#include "TagMarker.h"
+#include "TagMenuController.h"
+#include "TestMicrophone.h"
+
+namespace plom {
+namespace {
+
+using State = TagCreationState;
+
+class TagScreensTest : public SceneRoomTest {
+ protected:
+  TagScreensTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    Scene->Tags().Marker = &BuildTagMarker;
+    Eye->SetPosition({0, 0, 0});
+    Scene->OnTagSelected.AddListener(&*Owner, [this](const TagPtr& tag) { Offered = tag; });
+  }
+
+  TagCreationController& OpenCreation() {
+    auto& flow = OpenScreen<TagCreationController>(BuildTagCreation, "TagCreation");
+    flow.Initialize(&SingletonOf<ICursorState>());
+    return Begin(flow);
+  }
+  TagEditingController& OpenEditing(const TagPtr& tag, bool isMoved) {
+    auto& flow = OpenScreen<TagEditingController>(BuildTagEditing, "TagEditing");
+    const Ref<ICursorState> cursor = &SingletonOf<ICursorState>();
+    isMoved ? flow.InitializePlacement(tag, cursor) : flow.InitializeEditing(tag, cursor);
+    return Begin(flow);
+  }
+  template <class Controller>
+  Controller& Begin(Controller& flow) {
+    Flow = &flow;
+    Offered = nullptr;
+    flow.OnCloseRequested.AddListener(&*Owner, [this] {
+      EXPECT_FALSE(Offered) << "the tag was offered before the scene's panels came back";
+      Destroy(Ref<SceneObject>(&Flow->Object()));
+    });
+    return flow;
+  }
+  void Reach(State state) {
+    ASSERT_TRUE(Rig.RunUntil([&] { return Flow->CurrentState() == state; })) << ToText(state);
+  }
+  bool IsClosed() {
+    const bool isClosed = Rig.RunUntil([&] { return !Flow; });
+    Rig.RunFrames();
+    return isClosed;
+  }
+  void Press(const Ref<Button>& button, State next) {
+    button->Click();
+    Reach(next);
+  }
+  void AnswerDialog(const char* layout = "Horizontal") const {
+    Flow->Dialog->Object().FindChild(layout)->FindChild("Container")->Children().back()->Get<Button>()->Click();
+  }
+
+  // As the organisation has it.
+  TagPtr Recorded(std::string_view comment) {
+    const TagsApiClient client(Server.Url(), SessionProperties());
+    for (const TagViewModel& tag : Run(client.GetTagsInRadius("acme", "north", Site, 100)).Result())
+      if (tag.Comment == comment) return std::make_shared<TagViewModel>(tag);
+    return nullptr;
+  }
+  // With a photo that cannot be fetched and a message of 2 s.
+  TagPtr AddStoredTag() {
+    const MediaApiClient media(Server.Url(), SessionProperties());
+    const SoundClip clip{.Samples = std::vector<float>(88200, 0.5f)};
+    const std::string recording = Run(media.UploadFile("a.wav", EncodeWav(clip), "TagsAudio", "audio/vnd.wave")).Result();
+    const TagsApiClient client(Server.Url(), SessionProperties());
+    const GeoCoordinate place(Site.Latitude + 0.00004, Site.Longitude, 1);  // 4.4 m ahead
+    const auto tag = std::make_shared<TagViewModel>(
+        Run(client.CreateTag("acme", "north",
+                             {.Location = place,
+                              .Type = TagType::Critical,
+                              .LinkedObject = FarPlacemark(),
+                              .Comment = "Leak",
+                              .PhotoUrl = Server.Url() + "/files/missing/photo.jpg",
+                              .RecordingUrl = recording}))
+            .Result());
+    Scene->CreateTag(tag, place, Site);
+    Rig.RunFrames(2);
+    return tag;
+  }
+  static PlacemarkPtr FarPlacemark() {
+    const auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
+    placemark->Id = "far-1";
+    placemark->ObjectType = ObjectType::Line;
+    placemark->LayerName = "Gas";
+    placemark->DataSourceId = *Guid::Parse("01234567-89ab-cdef-0123-456789abcdef");
+    return placemark;
+  }
+
+  const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
+  Ref<BaseTagCreationBehaviour> Flow;
+  TagPtr Offered;
+};
+
+TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
+  OpenCreation();
+  Reach(State::PositionTranslation);
+  Flow->PositionTranslationScreen->SetDistance(3);
+  Rig.RunFrames(20);
+  Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+  Flow->Toggles.at(2).Toggle->SetOn(true);
+  Flow->Content->TextNoteInputField->SetText("Cover rattles");
+  Press(Flow->Content->PhotoButtonPairController->AddButton, State::CapturingPhoto);
+  Press(Flow->MakePhotoButton, State::ContentEditing);
+  Press(Flow->Content->AudioButtonPairController->AddButton, State::RecordingVoice);
+  Rig.RunUntil([&] { return Flow->VoiceRecorder->Timer->Seconds() >= 2; });
+  Press(Flow->VoiceRecorder->StopButton, State::ContentEditing);
+  Press(Flow->Content->LinkedPlacemarkPreview->Pair->AddButton, State::LinkingTag);
+  Flow->Linker->PlacemarkSelected.Invoke(FarPlacemark());
+  Reach(State::ContentEditing);
+
+  for (const char* path : {"/api/media/TagsAudio", "/teams/north/tags"}) {
+    Server.Fail({.Path = path, .Status = 500, .Times = 1});
+    Press(Flow->Content->SubmitButton, State::Submitting);
+    Reach(State::ContentEditing);
+    EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_error_message"));
+  }
+  Flow->Content->SubmitButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_creation_success_message"));
+
+  const TagPtr tag = Recorded("Cover rattles");
+  ASSERT_TRUE(tag);
+  EXPECT_EQ(tag->Type, TagType::Warning);
+  EXPECT_EQ(tag->ObjectId, "far-1");
+  EXPECT_EQ(tag->CreatorDevice, "Model 7");
+  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->Seconds(), 2.1, 0.15);
+  EXPECT_EQ(Run(LoadPhoto(tag->Photo)).Result().Picture->Width(), 400);
+  const Ref<TagPreviewController> marker = Scene->GetTagById(tag->Id);
+  ASSERT_TRUE(marker);
+  EXPECT_LT(glm::distance(marker->Object().Position(), Vector3(0, 0, 3)), 0.05f);
+  EXPECT_NEAR(tag->GeoLocation.Altitude, HeightAboveGround({0, 0, 3}), 0.05);
+  EXPECT_FALSE(FindObject("TagPreview"));
+}
+
+TEST_F(TagScreensTest, ARefusedMicrophoneLeadsBackToTheContent) {
+  OpenCreation();
+  Reach(State::PositionTranslation);
+  Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+  Phone.Permissions->Answer = false;
+  Flow->Content->AudioButtonPairController->AddButton->Click();
+  Ref<PermissionScreenController> told;
+  ASSERT_TRUE(Rig.RunUntil([&] { return static_cast<bool>(told = FindComponent<PermissionScreenController>()); }));
+  EXPECT_FALSE(Flow->Content->Object().IsActiveSelf());
+  told->HidePermissionScreen();
+  EXPECT_TRUE(Flow->Content->Object().IsActiveSelf());
+  EXPECT_FALSE(Flow->Content->AudioButtonPairController->IsMediaRecorded());
+
+  Flow->Content->Panel->CloseRequested.Invoke();
+  AnswerDialog();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_FALSE(FindObject("TagPreview"));
+}
+
+TEST_F(TagScreensTest, AChangeKeepsWhatWasNotTouchedAndShowsOnceItIsAccepted) {
+  const TagPtr tag = AddStoredTag();
+  OpenEditing(tag, false);
+  Reach(State::ContentEditing);
+  Flow->Content->TextNoteInputField->SetText("Leak, getting worse");
+  ASSERT_TRUE(Rig.RunUntil([&] { return Flow->VoiceRecorder->RecordedAudioClip.has_value(); }));
+  EXPECT_EQ(Flow->Content->AudioButtonPairController->Text->Text(), "00:02");
+
+  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+  Press(Flow->Content->SubmitButton, State::Submitting);
+  Reach(State::ContentEditing);
+  EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Leak");
+
+  Flow->Content->SubmitButton->Click();
+  ASSERT_TRUE(IsClosed());
+  const TagPtr changed = Recorded("Leak, getting worse");
+  ASSERT_TRUE(changed);
+  EXPECT_EQ(changed->Photo, tag->Photo);
+  EXPECT_EQ(Run(LoadRecording(changed->Recording)).Result()->Seconds(), 2);
+  EXPECT_EQ(changed->ObjectId, "far-1");
+  EXPECT_EQ(changed->LayerName, "Gas");
+  EXPECT_EQ(changed->Type, TagType::Critical);
+  EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Leak, getting worse");
+  EXPECT_TRUE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
+  EXPECT_FALSE(Offered);
+}
+
+TEST_F(TagScreensTest, RemovedContentIsGoneAfterSaving) {
+  const TagPtr tag = AddStoredTag();
+  OpenEditing(tag, false);
+  Reach(State::ContentEditing);
+  for (const ButtonPairController* pair :
+       {&*Flow->Content->PhotoButtonPairController, &*Flow->Content->AudioButtonPairController,
+        &*Flow->Content->LinkedPlacemarkPreview->Pair}) {
+    EXPECT_TRUE(pair->IsMediaRecorded());
+    pair->RemoveButton->Click();
+    AnswerDialog();
+    EXPECT_FALSE(pair->IsMediaRecorded());
+  }
+  Flow->Content->SubmitButton->Click();
+  ASSERT_TRUE(IsClosed());
+  const TagPtr changed = Recorded("Leak");
+  EXPECT_EQ(changed->Photo + changed->Recording + changed->ObjectId, "");
+}
+
+TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
+  const TagPtr tag = AddStoredTag();
+  const Vector3 before = Scene->GetTagById(tag->Id)->Object().Position();
+  OpenEditing(tag, true);
+  Reach(State::PositionTranslation);
+  EXPECT_FALSE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
+  EXPECT_TRUE(FindObject("GhostTag"));
+  Flow->PositionTranslationScreen->CloseButton->Click();
+  AnswerDialog();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Offered, tag);
+  EXPECT_FALSE(FindObject("GhostTag") || FindObject("TagPreview"));
+  EXPECT_TRUE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
+
+  OpenEditing(tag, true);
+  Reach(State::PositionTranslation);
+  Flow->PositionTranslationScreen->SetDistance(2);
+  Rig.RunFrames(20);
+  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+  Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
+  Reach(State::PositionTranslation);
+  EXPECT_EQ(Scene->GetTagById(tag->Id)->Object().Position(), before);
+  Flow->PositionTranslationScreen->NextButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, 2, 0.05);
+  ASSERT_TRUE(Offered);
+  EXPECT_EQ(Offered->Recording, tag->Recording);
+  EXPECT_NE(Offered->GeoLocation.Latitude, tag->GeoLocation.Latitude);
+}
+
+TEST_F(TagScreensTest, ThePreviewPlaysTheMessageAndResolvesTheTagOnce) {
+  struct Speaker : ISpeaker {
+    double Since = -1;
+    double Length = 0;
+    int Play(const SoundClip& clip, float, bool) override {
+      Since = CurrentClock().MonotonicSeconds();
+      Length = clip.Seconds();
+      return 1;
+    }
+    bool IsPlaying(int) const override { return Since >= 0 && PositionSeconds(1) < Length; }
+    double PositionSeconds(int) const override { return CurrentClock().MonotonicSeconds() - Since; }
+    void Stop(int) override { Since = -1; }
+  };
+  CurrentPhone().Speaker = std::make_shared<Speaker>();
+  const TagPtr tag = AddStoredTag();
+  auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
+  menu.Initialize(tag);
+  menu.Player->StartPlayback();  // nothing has come yet
+  EXPECT_FALSE(menu.Player->IsPlaying());
+  const TextGraphic& time = *menu.Player->TimerText;
+  ASSERT_TRUE(Rig.RunUntil([&] { return time.Text() == "00:02"; }));
+  menu.Player->StartPlayback();
+  EXPECT_TRUE(Rig.RunUntil([&] { return time.Text() == "00:01"; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !menu.Player->IsPlaying(); }, 3));
+  EXPECT_EQ(time.Text(), "00:02");
+
+  menu.ResolveToggle->SetOn(true);
+  menu.Close();
+  menu.Close();
+  EXPECT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
+  EXPECT_EQ(Notices->Texts, std::vector{Localise("SystemMessages/tag_resolved_message")});
+  EXPECT_FALSE(Recorded("Leak"));
+}
+
+TEST_F(TagScreensTest, OnlyAPlacemarkUnderTheCursorCanBeLinked) {
+  struct Cursor : Component, ICursorState {
+    Ref<SceneObject> Hit;
+    RayHit Info;
+    Vector3 GetFocusPoint() const override { return {}; }
+    Ref<SceneObject> HitObject() const override { return Hit; }
+    const RayHit& HitInfo() const override { return Info; }
+    bool IsGazingAtObject() const override { return static_cast<bool>(Hit); }
+  };
+  const Ref<Cursor> cursor = &Owner->Object().Add<Cursor>();
+  const auto screen = SceneObject::Create("Screen");
+  screen->Add<Canvas>();
+  auto& linker = AddPlacemarkPicker(*screen);
+  linker.Initialize(cursor);
+  linker.Object().SetActive(true);
+  std::vector<PlacemarkPtr> selected;
+  linker.PlacemarkSelected.AddListener(&*Owner, [&](const PlacemarkPtr& placemark) { selected.push_back(placemark); });
+  const PlacemarkRefPtr placemark = SingletonOf<IPlacemarksManager>().GetAllPlacemasks().front();
+  for (const Ref<SceneObject>& hit : {Ref<SceneObject>(), Ref(&Owner->Object()), Ref(&placemark->Placemark())}) {
+    cursor->Hit = hit;
+    Rig.RunFrames(2);
+    linker.SelectButton->Click();
+  }
+  EXPECT_EQ(selected, std::vector{placemark->PlacemarkViewModel});
+  EXPECT_TRUE(linker.HighlightedCursor->IsActiveSelf());
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,61 @@
+#include "ButtonPairController.h"
+
+namespace plom {
+namespace {
+
+constexpr float PICTURE_WIDTH = 48;
+
+// An icon at the left and a text beside it, on a plate that can be clicked.
+struct Line {
+  Ref<SceneObject> Object;
+  Ref<plom::Button> Button;
+  Ref<ImageGraphic> Picture;
+  Ref<TextGraphic> Text;
+};
+
+Line AddLine(SceneObject& pair, const char* name, std::string_view icon, std::string text, Colour ground,
+             float roomAtTheRight) {
+  auto& plate = AddImage(pair, name, ground);
+  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
+  RectOf(plate.Object()).Stretch();
+  auto& picture = AddIcon(plate.Object(), "Picture", icon, ACCENT_COLOUR);
+  RectOf(picture.Object())
+      .SetAnchors({0, 0}, {0, 1})
+      .SetPivot({0, 0.5f})
+      .SetSizeDelta({PICTURE_WIDTH, -SCREEN_SPACING})
+      .SetAnchoredPosition({SCREEN_SPACING / 2, 0});
+  TextFormat format = FormatOf(TextRole::Body);
+  format.Wrap = false;
+  format.RichText = false;
+  format.Overflow = TextFormat::TextOverflow::Ellipsis;
+  auto& caption = AddText(plate.Object(), "Text", std::move(text), format);
+  RectOf(caption.Object()).Stretch(PICTURE_WIDTH + 2 * SCREEN_SPACING, 0, roomAtTheRight, 0);
+  return {&plate.Object(), &plate.Object().Add<Button>(), &picture, &caption};
+}
+
+}  // namespace
+
+void ButtonPairController::SetIsMediaRecorded(bool isRecorded) {
+  SetActiveButton(!isRecorded);
+  SetActiveButtonPreview(isRecorded);
+}
+
+ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::string_view icon, std::string caption) {
+  SceneObject& object = AddRectangle(list, std::move(name));
+  RectOf(object).SetSizeDelta({0, TOUCH_SIZE});
+  auto& pair = object.Add<ButtonPairController>();
+  const Line add = AddLine(object, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
+  const Line preview = AddLine(object, "Preview", icon, "", SELECTED_COLOUR, TOUCH_SIZE);
+  pair.Button = add.Object;
+  pair.AddButton = add.Button;
+  pair.ButtonPreview = preview.Object;
+  pair.PreviewButton = preview.Button;
+  pair.Picture = preview.Picture;
+  pair.Text = preview.Text;
+  pair.RemoveButton = &AddIconButton(*preview.Object, "Remove", ICON_CLOSE, Ground::Sheet);
+  RectOf(pair.RemoveButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  pair.SetIsMediaRecorded(false);
+  return pair;
+}
+
+}  // namespace plom

@@ -1,0 +1,37 @@
+#include "ControlPanel.h"
+
+#include "Graphics.h"
+
+namespace plom {
+
+void ControlPanel::OnEveryFrame() {
+  const Vector2 screen = ScreenSize();
+  const bool isUpright = screen.y > screen.x;
+  const Vector2 corner(isUpright ? 0.5f : 1, 0);
+  RectTransform& rect = RectOf(Object());
+  if (rect.Pivot() != corner)
+    rect.SetAnchors(corner, corner).SetPivot(corner).SetAnchoredPosition({isUpright ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
+}
+
+SceneObject& AddControlPanel(SceneObject& screen) {
+  constexpr float WIDTH = 304;
+  SceneObject& panel = AddPlate(screen, "Panel", Ground::Glass).Object();
+  RectOf(panel).SetSizeDelta({WIDTH, 0});
+  auto& list = panel.Add<ListLayout>();
+  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
+  list.Spacing = SCREEN_SPACING;
+  panel.Add<ContentFitter>();
+  panel.Add<ControlPanel>();
+  return panel;
+}
+
+SceneObject& AddButtonRow(SceneObject& panel) {
+  SceneObject& row = AddRectangle(panel, "Buttons");
+  auto& buttons = row.Add<ListLayout>();
+  buttons.IsVertical = false;
+  buttons.ExpandsWidth = true;
+  buttons.Spacing = SCREEN_SPACING;
+  return row;
+}
+
+}  // namespace plom

@@ -1,0 +1,111 @@
+#include "SoundCapturer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "Files.h"
+#include "LogManager.h"
+#include "Phone.h"
+
+namespace plom {
+namespace {
+
+constexpr int SAMPLES_PER_SECOND = 44100;
+constexpr int PCM = 1, SAMPLE_BYTES = 2;
+constexpr float FULL_SCALE = 32767;
+
+// The format stores the lowest byte first.
+void Append(std::string& bytes, std::uint32_t number, int size) {
+  for (int i = 0; i < size; ++i) bytes += static_cast<char>(number >> (8 * i));
+}
+
+std::uint32_t NumberAt(std::string_view bytes, std::size_t place, int size) {
+  std::uint32_t number = 0;
+  for (int i = 0; i < size; ++i)
+    number |= std::uint32_t{static_cast<std::uint8_t>(bytes.at(place + static_cast<std::size_t>(i)))} << (8 * i);
+  return number;
+}
+
+[[noreturn]] void FailToRead() { throw std::runtime_error("The recording is not a sound that can be played."); }
+
+}  // namespace
+
+bool SoundCapturer::StartRecording() {
+  const auto& microphone = CurrentPhone().Microphone;
+  _isRecording =
+      microphone && microphone->IsPresent() && microphone->Start(DEFAULT_AUDIO_LENGTH, SAMPLES_PER_SECOND);
+  if (!_isRecording)
+    LogManager::GetLogger<SoundCapturer>()->LogError("System cannot find any valid device for recording");
+  return _isRecording;
+}
+
+std::optional<SoundClip> SoundCapturer::StopRecordingWithoutSave() {
+  if (!std::exchange(_isRecording, false)) return std::nullopt;
+  IMicrophone& microphone = *CurrentPhone().Microphone;
+  SoundClip clip{.SamplesPerSecond = SAMPLES_PER_SECOND, .Channels = 1, .Samples = microphone.TakeSamples()};
+  microphone.Stop();
+  if (clip.Samples.empty()) return std::nullopt;
+  return clip;
+}
+
+std::optional<std::filesystem::path> SoundCapturer::StopRecording(std::filesystem::path file) {
+  const auto clip = StopRecordingWithoutSave();
+  if (!clip) return std::nullopt;
+  if (file.extension() != ".wav") file += ".wav";
+  ReplaceFile(file, EncodeWav(*clip));
+  return file;
+}
+
+std::string EncodeWav(const SoundClip& clip) {
+  constexpr std::uint32_t HEADER_AFTER_SIZE = 36, FORMAT_BYTES = 16;
+  const auto channels = static_cast<std::uint32_t>(clip.Channels), rate = static_cast<std::uint32_t>(clip.SamplesPerSecond);
+  const auto size = static_cast<std::uint32_t>(clip.Samples.size() * SAMPLE_BYTES);
+  std::string bytes;
+  bytes.reserve(size + HEADER_AFTER_SIZE + 8);
+  bytes += "RIFF";
+  Append(bytes, HEADER_AFTER_SIZE + size, 4);
+  bytes += "WAVEfmt ";
+  Append(bytes, FORMAT_BYTES, 4);
+  Append(bytes, PCM, 2);
+  Append(bytes, channels, 2);
+  Append(bytes, rate, 4);
+  Append(bytes, rate * channels * SAMPLE_BYTES, 4);
+  Append(bytes, channels * SAMPLE_BYTES, 2);
+  Append(bytes, 8 * SAMPLE_BYTES, 2);
+  bytes += "data";
+  Append(bytes, size, 4);
+  for (const float sample : clip.Samples)
+    Append(bytes, static_cast<std::uint32_t>(static_cast<std::int32_t>(std::clamp(sample, -1.0f, 1.0f) * FULL_SCALE)),
+           SAMPLE_BYTES);
+  return bytes;
+}
+
+SoundClip DecodeWav(std::string_view bytes) {
+  constexpr std::size_t CHUNK_HEADER = 8, FIRST_CHUNK = 12;
+  if (!bytes.starts_with("RIFF") || bytes.size() < FIRST_CHUNK || bytes.substr(8, 4) != "WAVE") FailToRead();
+  SoundClip clip{.Channels = 0, .Samples = {}};
+  for (std::size_t place = FIRST_CHUNK; place + CHUNK_HEADER <= bytes.size();) {
+    const std::string_view name = bytes.substr(place, 4);
+    const std::size_t size = NumberAt(bytes, place + 4, 4);
+    const std::string_view chunk = bytes.substr(place + CHUNK_HEADER, size);  // one that was cut off gives what is there
+    if (name == "fmt ") {
+      constexpr std::size_t KIND = 0, CHANNELS = 2, RATE = 4, BITS = 14;
+      if (chunk.size() < BITS + 2 || NumberAt(chunk, KIND, 2) != PCM || NumberAt(chunk, BITS, 2) != 8 * SAMPLE_BYTES)
+        FailToRead();
+      clip.Channels = static_cast<int>(NumberAt(chunk, CHANNELS, 2));
+      clip.SamplesPerSecond = static_cast<int>(NumberAt(chunk, RATE, 4));
+    } else if (name == "data") {
+      if (clip.Channels < 1 || clip.SamplesPerSecond < 1) FailToRead();
+      clip.Samples.resize(chunk.size() / SAMPLE_BYTES);
+      for (std::size_t i = 0; i < clip.Samples.size(); ++i)
+        clip.Samples[i] =
+            static_cast<float>(static_cast<std::int16_t>(NumberAt(chunk, i * SAMPLE_BYTES, SAMPLE_BYTES))) / FULL_SCALE;
+      return clip;
+    }
+    place += CHUNK_HEADER + size + size % 2;
+  }
+  FailToRead();
+}
+
+}  // namespace plom
