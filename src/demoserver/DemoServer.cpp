@@ -38,7 +38,8 @@ bool Fits(const std::vector<std::string>& route, const std::vector<std::string>&
 
 struct DemoServer::State {
   explicit State(const Options& options)
-      : Organisation(options.Site.empty() ? ResourceFolder().parent_path() / "scenarios/demo.site" : options.Site) {
+      : Organisation(options.Site.empty() ? ResourceFolder().parent_path() / "scenarios/demo.site" : options.Site),
+        IsOwnSite(options.Site.empty()) {
     if (!options.Record.empty()) {
       Record.open(options.Record, std::ios::trunc);
       if (!Record) throw std::runtime_error("The record " + options.Record.string() + " cannot be written.");
@@ -125,8 +126,9 @@ struct DemoServer::State {
         if (http.method != route.Method || !Fits(route.Path, path, call.Parts)) continue;
         std::unique_lock lock(Mutex);
         CheckAccess(route, call);
-        if (route.IsDrawn) lock.unlock();
-        return route.Handle(call);
+        if (!route.IsDrawn) return route.Handle(call);
+        lock.unlock();
+        return Draw(route, call);
       }
       throw Refusal{404, "There is nothing at " + http.path + "."};
     } catch (const Refusal& refusal) {
@@ -134,6 +136,20 @@ struct DemoServer::State {
     } catch (const std::exception& error) {
       return {500, ToJson(std::string(error.what()))};
     }
+  }
+
+  // The demo's own site looks the same on every server of the process, so that its tests draw it once.
+  Answer Draw(const Route& route, const Call& call) const {
+    static std::mutex mutex;
+    static std::map<std::string, Answer> drawn;  // by target
+    if (!IsOwnSite) return route.Handle(call);
+    {
+      const std::lock_guard lock(mutex);
+      if (const auto known = drawn.find(call.Http.target); known != drawn.end()) return known->second;
+    }
+    const Answer answer = route.Handle(call);
+    const std::lock_guard lock(mutex);
+    return drawn.emplace(call.Http.target, answer).first->second;
   }
 
   void CheckAccess(const Route& route, Call& call) {
@@ -213,6 +229,7 @@ struct DemoServer::State {
   Answer ListRequests(const Call&) { return Of(Seen); }
 
   DemoOrganisation Organisation;
+  const bool IsOwnSite;
   std::vector<std::unique_ptr<DemoService>> Services;
   httplib::Server Http;
   std::thread Thread;

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int TERRAIN_SIDE = 65;             // heights a side
 constexpr double TERRAIN_TOLERANCE = 0.001;  // metres
-constexpr double EYE_HEIGHT = 1.7;
+constexpr double EYE_HEIGHT = 2.5;  // of a camera on a car
 constexpr double ROAD_HALF = 4;  // metres from the middle of the street
 constexpr double PAVEMENT_HALF = 7.25;
 constexpr double STREET_HALF = 90;  // metres from the site to each end

@@ -173,12 +173,12 @@ void MapManager::ShowMap() {
     case State::Default:
       _isViewTouched = false;
       if (_mapPositionController) GoTo(GetUserGeoCoordinate());
-      FindFirstPlace();
-      return;
-    case State::Adjustment: return TriggerEvent(MapEvent::AdjustmentFinished);
-    case State::StreetView: return TriggerEvent(MapEvent::StreetViewHideRequested);
-    case State::LocationSearch: return TriggerEvent(MapEvent::LocationSearchCanceled);
+      break;
+    case State::Adjustment: TriggerEvent(MapEvent::AdjustmentFinished); break;
+    case State::StreetView: TriggerEvent(MapEvent::StreetViewHideRequested); break;
+    case State::LocationSearch: TriggerEvent(MapEvent::LocationSearchCanceled); break;
   }
+  FindFirstPlace();
 }
 
 void MapManager::InitializeMap(const GeoCoordinate& location) {

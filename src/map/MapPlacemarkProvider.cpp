@@ -33,6 +33,10 @@ bool Holds(const std::vector<Guid>& layers, const Guid& layer) {
   return std::ranges::find(layers, layer) != layers.end();
 }
 
+bool IsShown(const Guid& layer) {
+  return Holds(SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All), layer);
+}
+
 // Each one's own, beside the main thread; a shape that cannot be read has none.
 std::vector<std::vector<MapLine>> LinesOfAll(const std::vector<PlacemarkPtr>& placemarks, const TileId& tile,
                                              const IMapPositionController& map) {
@@ -141,6 +145,7 @@ Routine MapPlacemarkProvider::CreatePlacemarksOf(TileId tileId, Layers layers) {
   co_yield Operation(cutting);
   for (std::size_t i = 0; i < placemarks.size(); ++i) {
     if (i % PLACEMARKS_A_FRAME == 0) co_yield NextFrame{};
+    if (!IsShown(placemarks[i]->SceneLayer)) continue;  // any more
     try {
       Load(tileId, placemarks[i], cutting->Result()[i], *symbols);
     } catch (...) {

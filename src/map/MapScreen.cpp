@@ -1,5 +1,6 @@
 #include "AdjustCalibrationControlController.h"
 #include "CanvasSafeArea.h"
+#include "LoaderController.h"
 #include "Localisation.h"
 #include "MapManager.h"
 #include "Screens.h"
@@ -183,8 +184,19 @@ void AddToolbar(SceneObject& root, MapManager& map) {
   AddBubble(toolbar, map);
 }
 
+// Turns while tiles are on their way.
+void BuildMapLoader(SceneObject& root) {
+  auto& disc = root.Add<ImageGraphic>();
+  disc.SetSprite(DiscSprite());
+  disc.SetTint(GLASS_COLOUR);
+  disc.IsHit = false;
+  RectOf(root).Stretch();
+  AddStrokes(root, "Valve", {Arc({}, 9, 0, 270)}, 3, WHITE).IsHit = false;
+  root.Add<MapLoaderContoller>();
+}
+
 void AddDisplays(SceneObject& root, MapManager& map) {
-  constexpr float EDGE = SCREEN_MARGIN, COMPASS = 44;
+  constexpr float EDGE = SCREEN_MARGIN, COMPASS = 44, LOADER = 32;
   SceneObject& displays = AddRectangle(root, "Displays");
   RectOf(displays).Stretch();
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(displays);
@@ -199,6 +211,15 @@ void AddDisplays(SceneObject& root, MapManager& map) {
       .SetPivot(Vector2(0.5f))
       .SetAnchoredPosition(-Vector2(EDGE + TOUCH_SIZE / 2, EDGE + 1.5f * TOUCH_SIZE + SCREEN_SPACING));
   map.Compass = &compass.Object();
+
+  SceneObject& loading = AddRectangle(displays, "Loading");
+  RectOf(loading)
+      .Place({0, 1}, Vector2(LOADER))
+      .SetPivot(Vector2(0.5f))
+      .SetAnchoredPosition({EDGE + TOUCH_SIZE / 2, -EDGE - TOUCH_SIZE - SCREEN_SPACING - LOADER / 2});
+  auto& loader = loading.Add<LoaderController>();
+  loader.OverlayTemplate = BuildMapLoader;
+  root.GetInChildren<TileProvider>(true)->Loader = &loader;
 }
 
 // ---- the search ----

@@ -10,6 +10,7 @@ constexpr const char* MARKERS = "MapMask/Transformer/Map/Containers/";
 class MapScreenTest : public SiteTest {
  protected:
   void Open(bool isCalibrated) {
+    Server.Fail({.Path = "/tiles/", .Status = 404});  // to draw the map's pictures takes long, and nothing here needs them
     Session->SetProperty("FirstCalibrationMade", isCalibrated);
     if (isCalibrated) Location->UpdateOriginLocation(Site);
     Screen = Instantiate(BuildMapScreen, "Map");
@@ -62,18 +63,26 @@ TEST_F(MapScreenTest, BeforeTheFirstCalibrationTheMapSaysWhereTheUserIs) {
 
 TEST_F(MapScreenTest, ALateFixMovesOnlyAnUntouchedView) {
   const GeoCoordinate fix(Site.Latitude + 0.0002, Site.Longitude);
-  for (const bool isTouched : {false, true}) {
-    SCOPED_TRACE(isTouched);
+  enum class Meanwhile { Nothing, Drag, ClosedInTheSearch };
+  for (const auto meanwhile : {Meanwhile::Nothing, Meanwhile::Drag, Meanwhile::ClosedInTheSearch}) {
+    SCOPED_TRACE(static_cast<int>(meanwhile));
     Gnss->Fix = {};
     Slow->Seconds = 4;
     Open(false);
     EXPECT_FALSE(Screen->GetInChildren<TileProvider>(true)->GetLoadedTiles().empty());
-    if (isTouched) Drag({200, 400}, {260, 340});
+    if (meanwhile == Meanwhile::Drag) Drag({200, 400}, {260, 340});
+    if (meanwhile == Meanwhile::ClosedInTheSearch) {
+      Click("SearchButton");
+      Wait(0.2);
+      Map->HideMap();
+      Rig.RunFrames();
+      Map->ShowMap();
+    }
     const GeoCoordinate before = Middle();
     Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
     Wait(5);
     EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), fix), 0.05);
-    EXPECT_LT(GeoCoordinate::Distance(Middle(), isTouched ? before : fix), 0.5);
+    EXPECT_LT(GeoCoordinate::Distance(Middle(), meanwhile == Meanwhile::Drag ? before : fix), 0.5);
     DestroyNow(Screen);
   }
 }
@@ -161,11 +170,57 @@ TEST_F(MapScreenTest, LayersComeAndGoWithTheirTiles) {
   Wait(0.2);
   EXPECT_EQ(LayersDrawn(), std::set<Guid>{all.front()});
 
+  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});  // before the others stand
+  Wait(0.5);
+  EXPECT_EQ(LayersDrawn(), std::set<Guid>{all.front()});
+
   // The tiles go while the layers are on their way back.
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(5);
   EXPECT_TRUE(LayersDrawn().empty());
+}
+
+TEST_F(MapScreenTest, WhatIsRemovedTakesNothingElseAlong) {
+  Open(true);
+  const auto drawn = [&] { return Screen->GetAllInChildren<PlacemarkController>(true); };
+  ASSERT_TRUE(Rig.RunUntil([&] { return !drawn().empty(); }, 30));
+  Placemarks().RemovePlacemarks(TileId(0, 0, 18));  // while others are being drawn
+  Wait(5);
+  for (const SceneObject* point : Placemarks().PointPlacemarkContainer->Children())
+    EXPECT_FALSE(point->FindChild("Center")) << point->Name() << " has lost its symbol";
+
+  const PlacemarkPtr deleted = drawn().front()->PlacemarkViewModel;
+  const auto withItsId = [&] {
+    return std::ranges::count_if(
+        drawn(), [&](const PlacemarkController* one) { return one->PlacemarkViewModel->Id == deleted->Id; });
+  };
+  const auto parts = withItsId();
+  // Another source has an object of the same number.
+  auto& layers = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  for (PlacemarkController* one : drawn()) {
+    if (one->PlacemarkViewModel->Id != deleted->Id) continue;
+    const auto other = std::make_shared<PlacemarkBaseDataViewModel>(*deleted);
+    other->DataSourceId = Guid::New();
+    other->SceneLayer = *std::ranges::find_if(all, [&](const Guid& layer) { return layer != deleted->SceneLayer; });
+    one->PlacemarkViewModel = other;
+  }
+  const auto showAgain = [&] {
+    std::vector<Guid> without = all;
+    std::erase(without, deleted->SceneLayer);
+    layers.SetActiveLayersForGroup(LayersGroup::All, without);
+    layers.SetActiveLayersForGroup(LayersGroup::All, all);
+    Wait(3);
+  };
+  showAgain();
+  EXPECT_EQ(withItsId(), 2 * parts);
+  Map->RemovePlacemark(deleted->DataSourceId, deleted->Id);
+  Rig.RunFrames();
+  EXPECT_EQ(withItsId(), parts);
+  showAgain();
+  EXPECT_EQ(withItsId(), parts);
 }
 
 TEST_F(MapScreenTest, ATapSelectsAPlacemark) {

@@ -43,6 +43,8 @@ class MapCanvasTest : public OrganisationTest {
                       MapProvider::ArcGis, {}, nullptr);
     Tiles->StartProcess();
   }
+  // Where only their places count: to draw them costs most of a test's time.
+  void WithoutPictures() { Server.Fail({.Path = "/tiles/", .Status = 404}); }
   void Scale(float scale) { Transformer->ScalingTransform->SetLocalScale(Vector3(scale)); }
   std::string Pose() const {
     const Vector3 place = Transformer->TranslationTransform->LocalPosition();
@@ -164,6 +166,7 @@ TEST_F(MapCanvasTest, TilesAreCoarseWhileTheMapMovesAndSharpOnceItRests) {
 }
 
 TEST_F(MapCanvasTest, TheLevelFollowsTheScale) {
+  WithoutPictures();
   Begin(5);
   struct Case {
     float Scale;
@@ -178,6 +181,7 @@ TEST_F(MapCanvasTest, TheLevelFollowsTheScale) {
 }
 
 TEST_F(MapCanvasTest, NoPlaceOfTheViewStaysEmpty) {
+  WithoutPictures();
   for (const float degrees : {0.0f, 40.0f})
     for (const float scale : {6.0f, 1.5f, 0.5f}) {
       Transformer->RotationTransform->SetLocalEuler({0, 0, degrees});
