@@ -87,7 +87,7 @@ class PlacemarksService : public DemoService {
     }
     if (search.IncludeSymbols)
       for (const SceneLayerViewModel& layer : team.Layers)
-        result.Symbols.emplace_back(SourceOf(layer.Id), ToBase64(SymbolPicture(*ParseColour(layer.LayerColor), 64)));
+        result.Symbols.emplace_back(SourceOf(layer.Id), ToBase64(SymbolPicture(*ParseColour(layer.LayerColor), 40)));
     return Of(result);
   }
 

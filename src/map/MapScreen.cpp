@@ -26,12 +26,22 @@ SceneObject& AddMark(SceneObject& pan, SceneObject& scaling, const char* name) {
   return mark;
 }
 
+// Stands out from symbols of any colour.
 void AddUserMarker(SceneObject& mark) {
-  const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
-  auto& heading = AddRectangle(mark, "Heading").Add<MeshGraphic>();
-  heading.SetTriangles({at(-12, 8), at(0, 30), at(12, 8)}, {0, 1, 2});
-  heading.SetTint(MARK_BLUE);
-  heading.IsHit = false;
+  constexpr float HALO = 72;
+  auto& halo = AddImage(mark, "Halo", MARK_BLUE.WithAlpha(0.25f));
+  halo.SetSprite(DiscSprite());
+  halo.IsHit = false;
+  RectOf(halo.Object()).SetSizeDelta(Vector2(HALO));
+  const auto addArrow = [&](const char* name, float halfWidth, float tip, Colour colour) {
+    const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
+    auto& arrow = AddRectangle(mark, name).Add<MeshGraphic>();
+    arrow.SetTriangles({at(-halfWidth, 6), at(0, tip), at(halfWidth, 6)}, {0, 1, 2});
+    arrow.SetTint(colour);
+    arrow.IsHit = false;
+  };
+  addArrow("HeadingBorder", 17, 38, WHITE);
+  addArrow("Heading", 12, 31, MARK_BLUE);
   AddUserDot(mark, "Dot");
 }
 
@@ -212,11 +222,11 @@ void AddDisplays(SceneObject& root, MapManager& map) {
       .SetAnchoredPosition(-Vector2(EDGE + TOUCH_SIZE / 2, EDGE + 1.5f * TOUCH_SIZE + SCREEN_SPACING));
   map.Compass = &compass.Object();
 
-  SceneObject& loading = AddRectangle(displays, "Loading");
+  SceneObject& loading = AddRectangle(displays, "Loading");  // above the scene's button
   RectOf(loading)
-      .Place({0, 1}, Vector2(LOADER))
+      .Place({0, 0}, Vector2(LOADER))
       .SetPivot(Vector2(0.5f))
-      .SetAnchoredPosition({EDGE + TOUCH_SIZE / 2, -EDGE - TOUCH_SIZE - SCREEN_SPACING - LOADER / 2});
+      .SetAnchoredPosition({EDGE + TOUCH_SIZE / 2, EDGE + TOUCH_SIZE + SCREEN_SPACING + LOADER / 2});
   auto& loader = loading.Add<LoaderController>();
   loader.OverlayTemplate = BuildMapLoader;
   root.GetInChildren<TileProvider>(true)->Loader = &loader;
