@@ -24,6 +24,12 @@ GoogleStreetViewCoverageProvider::GoogleStreetViewCoverageProvider(SceneObject* 
   ExpectGiven(_container, "container");
 }
 
+// With all pictures: the map may show other tiles when the mode comes again.
+void GoogleStreetViewCoverageProvider::Hide() {
+  for (SceneObject* picture : _container->Children()) picture->SetActive(false);
+  _container->SetActive(false);
+}
+
 void GoogleStreetViewCoverageProvider::Clear() { DestroyChildren(*_container); }
 
 void GoogleStreetViewCoverageProvider::LoadAdditionalData(const Ref<MapTile>& mapTile) {
@@ -45,13 +51,14 @@ Routine GoogleStreetViewCoverageProvider::Load(GoogleStreetViewCoverageProvider*
   }
   const auto decoding = RunJob([bytes = loading.Result()] { return std::make_shared<Texture>(DecodeImage(bytes)); });
   co_yield Operation(decoding);
-  provider->AddPicture(*tile, decoding->Result());
+  if (tile) provider->AddPicture(*tile, decoding->Result());
 }
 
 void GoogleStreetViewCoverageProvider::AddPicture(const MapTile& tile, TexturePtr picture) {
   auto& image = AddImage(*_container, tile.Object().Name(), WHITE, std::move(picture));
   RectOf(image.Object()).SetSizeDelta(RectOf(tile.Object()).Size());
   image.Object().SetLocalPosition(tile.Object().LocalPosition());
+  image.Object().SetActive(_container->IsActiveSelf());
   image.Object().Add<TapGesture>().Tapped.AddListener(
       this, [this](const PointerEvent& finger, int) { StreetViewLocationSelectedEvent.Invoke(finger.Position); });
 }

@@ -19,7 +19,7 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
   Event<const Vector2& /*pixels*/> StreetViewLocationSelectedEvent;
 
   void Show() { _container->SetActive(true); }
-  void Hide() { _container->SetActive(false); }
+  void Hide();
   void Clear();  // for a new map
   // std::invalid_argument for a tile that is gone.
   void LoadAdditionalData(const Ref<MapTile>& mapTile);

@@ -24,7 +24,11 @@ class DemoServerTest : public ::testing::Test {
     ASSERT_EQ(answer->status, 200);
     _headers.emplace("Authorization", "bearer " + FromJson<IdentityViewModel>(answer->body).AccessToken);
   }
-  httplib::Result Get(const std::string& target) { return httplib::Client(Server.Url()).Get(target, _headers); }
+  httplib::Result Get(const std::string& target) {
+    httplib::Client client(Server.Url());
+    client.set_read_timeout(60);  // to draw a tile takes long on a busy machine
+    return client.Get(target, _headers);
+  }
   httplib::Result Post(const std::string& target, const std::string& body) {
     return httplib::Client(Server.Url()).Post(target, _headers, body, "application/json");
   }

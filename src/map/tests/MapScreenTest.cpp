@@ -156,6 +156,15 @@ TEST_F(MapScreenTest, StreetsWithPicturesShowOnlyInTheirMode) {
   Wait(0.5);
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
   EXPECT_FALSE(pictures.IsActive());
+
+  const std::size_t known = pictures.Children().size();
+  Placemarks().RectTransformer->ScalingTransform->SetLocalScale(Vector3(8));
+  Wait(2);
+  Click("Toolbar/Bubble/StreetView");
+  ASSERT_TRUE(Rig.RunUntil([&] { return pictures.Children().size() > known; }, 30));
+  for (const SceneObject* picture : pictures.Children())
+    EXPECT_EQ(picture->IsActive(), picture->Name().starts_with("19-")) << picture->Name();
+
   Map->LoadMap();
   Rig.RunFrames();
   EXPECT_TRUE(pictures.Children().empty());
