@@ -7,7 +7,9 @@
 #include <numbers>
 
 #include "ISceneManager.h"
+#include "MobileMainSceneManager.h"
 #include "RunningApplication.h"
+#include "Widgets.h"
 
 namespace plom {
 namespace {
@@ -21,12 +23,17 @@ double MillisecondsSince(Clock::time_point start) {
 constexpr int SWITCHING_FRAMES = 400;  // until all placemarks show another mode
 
 // The demo site with a crowd of objects on it.
-std::filesystem::path CrowdedSite(const TemporaryFolder& folder) {
+std::filesystem::path CrowdedSite(const TemporaryFolder& folder, int emptyLayers = 0) {
   const auto path = folder / "crowded.site";
   std::ofstream site(path);
   site << "street " << ResourceFolder().parent_path().string() << "/scenarios/site.scenario\nundulation 45.8\n"
-       << "company acme \"Acme Utilities\"\nlayer water \"Water\" 1E88E5 relative\nteam acme north \"North\" water\n"
-       << "identity demo acme/north\n"
+       << "company acme \"Acme Utilities\"\nlayer water \"Water\" 1E88E5 relative\n";
+  std::string layers;
+  for (int i = 0; i < emptyLayers; ++i) {
+    site << "layer l" << i << " \"Layer " << i << "\" 1E88E5 relative\n";
+    layers += " l" + std::to_string(i);
+  }
+  site << "team acme north \"North\" water" << layers << "\nidentity demo acme/north\n"
        << "pipe water \"Pipe\" 2000 0 0.08 0.2 1.2 -80 -80 80 -80\n"
        << "object water \"Valve\" 2000 0.08 0 Cylinder 0.3 0.3 1 -80 10\n"
        << "manhole water \"Manhole\" 1000 0.16 0 ManholeSymmetric 0.8 1.8 -80 20\n";
@@ -84,6 +91,39 @@ void BuildFiveThousand(benchmark::State& state) {
   }
 }
 BENCHMARK(BuildFiveThousand)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// A menu of 200 layers opens, scrolls, and switches the layer of all 5,000 off and on again.
+void SwitchLayers(benchmark::State& state) {
+  for (auto _ : state) {
+    const TemporaryFolder folder;
+    RunningApplication application(CrowdedSite(folder, 199));
+    if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
+    application.Rig.RunFrames(60);
+    double opening = 0, scrolling = 0, switching = 0;
+    const auto run = [&](double& longest, int frames, const std::function<void(float)>& change = {}) {
+      for (int i = 0; i < frames; ++i) {
+        if (change) change(static_cast<float>(i) / static_cast<float>(frames));
+        longest = std::max(longest, WorkOfFrames(application));
+      }
+    };
+    for (int i = 0; i < 2; ++i) {
+      SingletonOf<MobileMainSceneManager>().TriggerEvent(MainSceneEvent::SceneLayersMenuRequested);
+      run(opening, 10);
+      const std::string panel = "/DynamicObjects/SceneLayersMenu/Screen/Panel/";
+      auto& list = *FindObject(panel + "Layers")->Get<ScrollView>();
+      run(scrolling, 60, [&](float share) { list.SetNormalisedPosition({0, share}); });
+      auto& water = *FindObject(panel + "Layers/Content/Water")->Get<Toggle>();
+      water.SetOn(!water.IsOn());
+      FindObject(panel + "Close")->Get<Button>()->Click();
+      run(switching, 400);
+    }
+    state.SetIterationTime((opening + scrolling + switching) / 1000);
+    state.counters["longest_frame_opening_ms"] = opening;
+    state.counters["longest_frame_scrolling_ms"] = scrolling;
+    state.counters["longest_frame_switching_ms"] = switching;
+  }
+}
+BENCHMARK(SwitchLayers)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 // A shore that crosses the loaded square's edge 5,000 times, and a lake of 8,000 corners.
 void LoadShore(benchmark::State& state) {

@@ -137,7 +137,11 @@ void Adjustment::ShowCompass() {
     AddToRoot(*_compass);
   }
   _compass->SetActive(true);
-  _compass->Get<CompasController>()->SetCompassState(Main().CurrentOptions().IsCompassEnabled);
+  SetCompassState(Main().CurrentOptions().IsCompassEnabled);
+}
+
+void Adjustment::SetCompassState(bool state) {
+  if (_compass) _compass->Get<CompasController>()->SetCompassState(state);
 }
 
 void Adjustment::HideCompass() {

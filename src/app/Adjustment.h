@@ -22,6 +22,7 @@ class Adjustment : public MainScenePart {
   void KeepSceneHeight();
 
   void ShowCompass();
+  void SetCompassState(bool state);  // as the option has it
   void HideCompass();
 
  private:

@@ -57,8 +57,12 @@ void MobileMainSceneManager::ListenToOptions() {
   });
   options.OnAnntenaPositionChanged.AddListener(
       this, [this](const AntennaPositionOffset&) { Object().Get<Positions>()->UpdateAntennaOffsetDetectorSettings(); });
-  options.OnLanguageChanged.AddListener(this,
-                                        [](Language language) { SetLanguage(std::string(LanguageCode(language))); });
+  options.OnIsCompassEnabledChanged.AddListener(
+      this, [this](bool isEnabled) { Object().Get<Adjustment>()->SetCompassState(isEnabled); });
+  options.OnLanguageChanged.AddListener(this, [this](Language language) {
+    SetLanguage(std::string(LanguageCode(language)));
+    Object().Get<Panels>()->Translate();
+  });
   options.OnElevationProviderChanged.AddListener(this,
                                                  [this](ElevationProviderViewModel) { UpdateElevationProvider(); });
   options.OnCustomElevationProviderChanged.AddListener(this,

@@ -1,5 +1,6 @@
 #include "Panels.h"
 
+#include "ARMeshingFacade.h"
 #include "CompaniesManager.h"
 #include "Corrections.h"
 #include "DataCollectionStatusSpectator.h"
@@ -90,7 +91,6 @@ void Panels::ListenToOptions() {
     _infoBubble->SetPlacemarkBubbleState(state);
     _information->UpdateCursoreState(state);
   });
-  options.OnLanguageChanged.AddListener(this, [this](Language) { _information->UpdateTranslateCursorInfo(); });
   options.OnIsTransparencySliderEnabledChanged.AddListener(
       this, [this](bool isEnabled) { _transparencySlider->ChangeSliderState(isEnabled); });
   options.OnCrossSectionActivityChanged.AddListener(this, &Panels::SwitchCrossSection);
@@ -103,13 +103,18 @@ void Panels::InitInformation() {
 
 void Panels::ApplyOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  _information->UpdateTranslateCursorInfo();
+  Translate();
   InitInformation();
   InitialezeSceneHudAccuracyBubble();
   _infoBubble->Init(_cursor, options.CalloutState);
   _infoBubble->SetMeasurementSystem(options.MeasurementSystem);
   _transparencySlider->ChangeSliderState(options.IsTransparencySliderEnabled);
   SwitchCrossSection(options.IsCrossSectionEnabled);
+}
+
+void Panels::CountUploads(const std::shared_ptr<IRealityCapturesUploadHistory>& history) {
+  _uploadHistory = history;
+  _infoBubble->SceneBubbleAdapter->Bubble->Initialize(history);
 }
 
 // ---- displays ----
@@ -171,7 +176,7 @@ void Panels::SwitchCrossSection(bool isActive) {
 void Panels::ShowToolsMenu() {
   DestroyScreen(_toolsMenu);
   _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
-  _toolsMenu->Initialize(false);
+  _toolsMenu->Initialize(_uploadHistory, ARMeshingFacade::IsMeshingSupported());
   auto& dataCollection = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
   dataCollection.DataCollectionButton = _toolsMenu->DataCollectionButton;
   dataCollection.Initialize(&ExecutionContext::Instance(), &*FindComponent<TemplatesCacheProvider>());
@@ -186,13 +191,15 @@ void Panels::ShowToolsMenu() {
   raise(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
   _toolsMenu->CloseMenuRequested.AddListener(this, &Panels::CloseToolsMenu);
   HideSceneSlider();
-  HideInfoBubble();  // it would shine through
+  HideInfoBubble();  // both would shine through
+  HidePlacemarkInformationHUD();
 }
 
 void Panels::CloseToolsMenu() {
   HideToolsMenu();
   ShowSceneSlider();
   ShowInfoBubble();
+  ShowPlacemarkInformationHUD();
 }
 
 void Panels::HideToolsMenu() {

@@ -39,6 +39,8 @@ class Panels : public MainScenePart {
   void HideSceneLayersMenu();
 
   void ApplyOptions();  // after each load
+  void Translate() { _information->UpdateTranslateCursorInfo(); }
+  void CountUploads(const std::shared_ptr<IRealityCapturesUploadHistory>& history);  // on the ways to them; once
   // What the user has changed for this company is written before another one becomes active.
   void CloseForAnotherCompany();
 
@@ -59,6 +61,7 @@ class Panels : public MainScenePart {
 
   const LogPtr _log = LogManager::GetLogger<Panels>();
   Ref<ICursorState> _cursor;
+  std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
   Ref<SceneHUDController> _sceneHud;
   Ref<InfoBubbleController> _infoBubble;
   Ref<PlacemarkInformationHUDController> _information;

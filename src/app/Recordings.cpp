@@ -3,6 +3,7 @@
 #include "Corrections.h"
 #include "GnssManager.h"
 #include "MobileMainSceneManager.h"
+#include "Panels.h"
 #include "Positions.h"
 #include "RealityCaptureMenuController.h"
 #include "Scene.h"
@@ -10,7 +11,10 @@
 
 namespace plom {
 
-void Recordings::OnFirstFrame() { _realityCaptureEntryPoint.emplace(SessionProperties()); }
+void Recordings::OnFirstFrame() {
+  _realityCaptureEntryPoint.emplace(SessionProperties());
+  Object().Get<Panels>()->CountUploads(_realityCaptureEntryPoint->RealityCapturesUploadHistory);
+}
 
 void Recordings::CreateRealityCaptureMenu() {
   const auto& positions = *Object().Get<Positions>();

@@ -83,6 +83,7 @@ ObjectRow ReadRow(const FileLine& line, std::size_t& index, int number) {
 }
 
 constexpr const char* MAP_TEAM = "map-team";
+constexpr const char* OWN_MAP = "own-map";
 
 GeometryPtr ShapeOf(GeometryType type, const std::vector<PointGeometry>& points) {
   if (type == GeometryType::Point) return std::make_shared<PointGeometry>(points.front());
@@ -127,6 +128,8 @@ DemoSite::DemoSite(const std::filesystem::path& description) {
       _undulation = line.Number(0, "metres");
     else if (command == "company")
       ReadCompany(line);
+    else if (command == OWN_MAP || command == "own-terrain")
+      ReadOwnTiles(line);
     else if (command == "layer")
       ReadLayer(line);
     else if (command == "team" || command == MAP_TEAM)
@@ -180,7 +183,21 @@ double DemoSite::EllipsoidalHeight(SitePoint point) const {
 }
 
 void DemoSite::ReadCompany(const FileLine& line) {
-  _companies[line.Text(0, "a company's id")] = {line.Text(1, "its name"), line.Count() > 2 ? line.Text(2, "") : ""};
+  _companies[line.Text(0, "a company's id")] = {
+      line.Text(1, "its name"), line.Count() > 2 ? line.Text(2, "") : "", {}, {}};
+}
+
+DemoSite::Company& DemoSite::CompanyOf(const FileLine& line) {
+  const std::string& slug = line.Text(0, "a company");
+  const auto company = _companies.find(slug);
+  if (company == _companies.end()) line.Fail("there is no company \"" + slug + "\" above this line.");
+  return company->second;
+}
+
+void DemoSite::ReadOwnTiles(const FileLine& line) {
+  Company& company = CompanyOf(line);
+  const std::string& name = line.Text(1, "its name");
+  (line.Command() == OWN_MAP ? company.Maps : company.Terrains).emplace_back(GuidOf("tiles " + name).Text(), name);
 }
 
 void DemoSite::ReadLayer(const FileLine& line) {
@@ -188,8 +205,9 @@ void DemoSite::ReadLayer(const FileLine& line) {
   const std::string& colour = line.Text(2, "a colour");
   if (!ParseColour(colour)) line.Fail("there is no colour \"" + colour + "\".");
   const bool isAbsolute = line.OneOf(3, {"relative", "absolute"}) == "absolute";
+  const bool isOff = line.Count() > 4 && line.OneOf(4, {"off"}) == "off";
   _layers.push_back({id,
-                     {GuidOf("layer " + id), line.Text(1, "its name"), false, "#" + colour},
+                     {GuidOf("layer " + id), line.Text(1, "its name"), isOff, "#" + colour},
                      isAbsolute ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround});
 }
 
@@ -202,14 +220,14 @@ const DemoSite::Layer& DemoSite::LayerOf(const FileLine& line, std::size_t index
 
 void DemoSite::ReadTeam(const FileLine& line) {
   const std::string& slug = line.Text(0, "a company");
-  const auto company = _companies.find(slug);
-  if (company == _companies.end()) line.Fail("there is no company \"" + slug + "\" above this line.");
-
+  const Company& company = CompanyOf(line);
   CompanyViewModel team;
   team.Id = GuidOf("company " + slug);
   team.Slug = slug;
-  team.Name = company->second.Name;
-  team.Disclaimer = company->second.Disclaimer;
+  team.Name = company.Name;
+  team.Disclaimer = company.Disclaimer;
+  team.CustomMapTilesProviders = company.Maps;
+  team.CustomElevationTilesProviders = company.Terrains;
   team.TeamSlug = line.Text(1, "a team's id");
   team.TeamName = line.Text(2, "its name");
   for (std::size_t i = 3; i < line.Count(); ++i) team.Layers.push_back(LayerOf(line, i).Record);

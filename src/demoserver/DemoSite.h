@@ -60,9 +60,11 @@ class DemoSite {
 
   struct Company {
     std::string Name, Disclaimer;
+    JsonMap<std::string> Maps, Terrains;  // its own ones: id to name
   };
   void ReadStreet(const std::filesystem::path& scenario);
   void ReadCompany(const FileLine& line);
+  void ReadOwnTiles(const FileLine& line);
   void ReadLayer(const FileLine& line);
   void ReadTeam(const FileLine& line);
   void ReadIdentity(const FileLine& line);
@@ -72,6 +74,7 @@ class DemoSite {
   void ReadObjects(const FileLine& line);
   void AddTags();
 
+  Company& CompanyOf(const FileLine& line);
   const Layer& LayerOf(const FileLine& line, std::size_t index) const;
   PointGeometry PlaceOf(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
 

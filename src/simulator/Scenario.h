@@ -5,6 +5,7 @@
 //   house -12 8 10 9 6                 east and north of its south-west corner, width, depth, height
 //   table 4 2 1.2 0.8 0.75             the same of a table
 //   trench 9 -3.3 3 1.6 1.6 1.2 0.3    the same, down into the ground; then depth and diameter of the pipe laid bare
+//   daylight 0.2                       how bright the street is, 1 at noon
 //   kerb -30 3 60 0.3                  east and north of its south-west corner, length, width
 //   walk 0 0 0 90                      seconds, east, north, heading; then pitch, if the phone is not held level
 //   ar-drift 0.01 0.1 0.002            metres sideways, degrees, and metres up for each metre walked

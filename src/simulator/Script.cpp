@@ -87,6 +87,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"wait", 1, &Script::Wait, "wait SECONDS"},
       {"wait-log", 2, &Script::WaitLog, "wait-log \"text\" SECONDS"},
       {"tap", 1, &Script::Tap, "tap /Path/Of/Object"},
+      {"scroll-to", 1, &Script::ScrollTo, "scroll-to /Path/Of/Object"},
       {"tap-at", 2, &Script::TapAt, "tap-at X Y"},
       {"leave", 1, &Script::Leave, "leave /Path/Of/Object"},
       {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
@@ -225,6 +226,14 @@ Routine Script::Tap(FileLine line) {
   if (!top->IsChildOf(object) && !object.IsChildOf(*top))
     line.Fail(object.Path() + " is covered by " + top->Path() + ".");
   return Touch(place);
+}
+
+Routine Script::ScrollTo(FileLine line) {
+  SceneObject& object = FindTarget(line);
+  auto* list = object.GetInParents<ScrollView>();
+  if (!list) line.Fail(object.Path() + " stands on no list.");
+  list->ScrollTo(RectOf(object));
+  co_yield NextFrame{};
 }
 
 Routine Script::TapAt(FileLine line) {

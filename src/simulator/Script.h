@@ -3,6 +3,7 @@
 //   wait 2.5                       seconds on the application's clock
 //   wait-log "text" 60             until a line of the log since the last match has the text, or fail after 60 s
 //   tap /Path/Of/Object            where nothing covers it
+//   scroll-to /Path/Of/Object      moves the list that it stands on
 //   tap-at X Y
 //   leave /Path/Of/Object          presses what closes, until nothing covers the object
 //   drag X1 Y1 X2 Y2 SECONDS
@@ -71,6 +72,7 @@ class Script {
   Routine Wait(FileLine line);
   Routine WaitLog(FileLine line);
   Routine Tap(FileLine line);
+  Routine ScrollTo(FileLine line);
   Routine TapAt(FileLine line);
   Routine Leave(FileLine line);
   Routine Touch(Vector2 place);

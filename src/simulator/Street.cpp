@@ -133,12 +133,21 @@ void Street::Build(const Scenario& scenario) {
   for (const FileLine& house : scenario.Lines("house"))
     AddHouse(*_root, corner(house), size(house), BRICKS[count++ % BRICKS.size()]);
   for (const FileLine& table : scenario.Lines("table")) AddTable(*_root, corner(table), size(table));
+  const FileLine* daylight = scenario.Line("daylight");
+  const auto light = static_cast<float>(daylight ? daylight->Number(0, "a brightness") : 1);
+  const auto lit = [light](Colour colour) {
+    return Colour{light * colour.R, light * colour.G, light * colour.B, colour.A};
+  };
+  for (auto* renderer : _root->GetAllInChildren<MeshRenderer>()) {
+    Material& material = *renderer->SharedMaterial();
+    material.SetMainColour(lit(material.MainColour()));
+  }
   const Vector2 slope = _walk->Slope();
   _root->SetRotation(Quaternion(UP, glm::normalize(Vector3(-slope.x, 1, -slope.y))));
   const auto eye = SceneObject::Create("SimulatedLens", _root.Get());
   auto& camera = eye->Add<Camera>();
   camera.LayerMask = 1u << BACKDROP_LAYER;
-  camera.ClearColour = SKY;
+  camera.ClearColour = lit(SKY);
   camera.SetEnabled(false);  // drawn by hand, before the others
   _camera = &camera;
 }

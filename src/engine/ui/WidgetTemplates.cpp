@@ -166,6 +166,7 @@ InputField& AddInputField(SceneObject& parent, std::string name, std::string pla
   RectOf(hint.Object()).Stretch();
   auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);
   caret.IsHit = false;
+  RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // takes room from the line before it is ever seen
   auto& field = image.Object().Add<InputField>();
   field.TextArea = &text;
   field.Placeholder = &hint;

@@ -12,10 +12,20 @@ namespace {
 constexpr const char* CURRENT_GEO_POSITION_DATA = "Screen/Panel/CurrentGeoPostionRow/Data";
 constexpr const char* SCENE_POSITION_DATA = "Screen/Panel/ScenePositionRow/Data";
 constexpr const char* FPS_DATA = "Screen/Panel/FpsRow/Data";
+constexpr const char* DISTANCE_DATA = "Screen/Panel/DriftDistanceRow/Data";
+constexpr const char* ROTATION_DATA = "Screen/Panel/DriftRotationRow/Data";
 constexpr const char* HEIGHT_DATA = "Screen/Panel/UserHeightPanel/Data";
 constexpr const char* TRACKING_STATE_DATA = "Screen/Panel/TrackingState/Data";
 constexpr const char* LAST_UNTRACKING_TIME_DATA = "Screen/Panel/UntrackedTime/Data";
 constexpr Colour DARK{1, 1, 1, 0.25f}, LIT{0.2f, 0.9f, 0.4f, 1};
+
+// As the phone's clock has it.
+std::string TimeOfDay(UtcTime time) {
+  const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
+  std::tm local{};
+  localtime_r(&seconds, &local);
+  return FormatTime(time + std::chrono::seconds(local.tm_gmtoff), "HH:mm:ss.ffffff");
+}
 
 }  // namespace
 
@@ -45,7 +55,9 @@ void DebugInfoPanelController::OnEveryFrame() {
 }
 
 void DebugInfoPanelController::Write(std::string_view path, std::string text) const {
-  Object().FindByPath(path)->Get<TextGraphic>()->SetText(std::move(text));
+  SceneObject& data = *Object().FindByPath(path);
+  data.Get<TextGraphic>()->SetText(std::move(text));
+  data.Parent()->SetActive(true);
 }
 
 void DebugInfoPanelController::DisplayCurrentGeoPosition(const GnssDataViewModel& position) const {
@@ -57,13 +69,16 @@ void DebugInfoPanelController::DisplayScenePosition(const Vector3& position, flo
                                  " YRot:" + number(yawDegrees));
 }
 void DebugInfoPanelController::DisplayFps(float fps) const { Write(FPS_DATA, Format("{0:0.#}", fps)); }
+void DebugInfoPanelController::DisplayDistance(float distance) const { Write(DISTANCE_DATA, Format("{0}", distance)); }
+void DebugInfoPanelController::DisplayRotation(float x, float y, float z) const {
+  Write(ROTATION_DATA, NumberForUser(x, 0, 2) + " | " + NumberForUser(y, 0, 2) + " | " + NumberForUser(z, 0, 2));
+}
 void DebugInfoPanelController::DisplayHeightInfo(float userHeight, float cameraHeight, float verticalDrift) const {
-  Write(HEIGHT_DATA,
-        Format("User {0:0.##}  Camera {1:0.##}  Drift {2:0.##}", userHeight, cameraHeight, verticalDrift));
+  Write(HEIGHT_DATA, Format("User {0:0.##}  Camera {1:0.##}  Drift {2:0.##}", userHeight, cameraHeight, verticalDrift));
 }
 void DebugInfoPanelController::DisplayTrackingState(const std::string& trackingState, bool isTracking) const {
   Write(TRACKING_STATE_DATA, trackingState);
-  if (!isTracking) Write(LAST_UNTRACKING_TIME_DATA, DateForUser(CurrentClock().UtcNow(), true));
+  if (!isTracking) Write(LAST_UNTRACKING_TIME_DATA, TimeOfDay(CurrentClock().UtcNow()));
 }
 
 void BuildDebugInfoPanel(SceneObject& root) {
@@ -84,14 +99,21 @@ void BuildDebugInfoPanel(SceneObject& root) {
     RectOf(AddText(row, "Label", label, format).Object()).Stretch();
     return row;
   };
-  for (const auto& [name, label] : {std::pair("CurrentGeoPostionRow", "Position"), {"ScenePositionRow", "Scene"},
-                                    {"FpsRow", "Frames/s"}, {"UserHeightPanel", "Heights"},
-                                    {"TrackingState", "Tracking"}, {"UntrackedTime", "Lost at"}}) {
+  for (const auto& [name, label] : {std::pair("CurrentGeoPostionRow", "Position"),
+                                    {"ScenePositionRow", "Scene"},
+                                    {"FpsRow", "Frames/s"},
+                                    {"DriftDistanceRow", "Drift"},
+                                    {"DriftRotationRow", "Turned by"},
+                                    {"UserHeightPanel", "Heights"},
+                                    {"TrackingState", "Tracking"},
+                                    {"UntrackedTime", "Lost at"}}) {
     TextFormat data = format;
     data.Tint = WHITE;
-    data.Wrap = false;
-    RectOf(AddText(addRow(name, label), "Data", "", data).Object()).Stretch(LABEL_WIDTH, 0, 0, 0);
+    SceneObject& row = addRow(name, label);
+    RectOf(AddText(row, "Data", "", data).Object()).Stretch(LABEL_WIDTH, 0, 0, 0);
+    row.SetActive(false);  // until there is something to tell
   }
+  RectOf(*panel.FindChild("CurrentGeoPostionRow")).SetSizeDelta({0, 2 * ROW_HEIGHT});
   auto& controller = root.Add<DebugInfoPanelController>();
   SceneObject& lamps = addRow("Corrections", "Corrected");
   float x = LABEL_WIDTH;

@@ -25,6 +25,8 @@ class DebugInfoPanelController : public Component {
   void DisplayCurrentGeoPosition(const GnssDataViewModel& position) const;
   void DisplayScenePosition(const Vector3& position, float yawDegrees) const;
   void DisplayFps(float fps) const;
+  void DisplayDistance(float distance) const;                                               // metres of drift
+  void DisplayRotation(float x, float y, float z) const;                                    // degrees of drift
   void DisplayHeightInfo(float userHeight, float cameraHeight, float verticalDrift) const;  // metres
   void DisplayTrackingState(const std::string& trackingState, bool isTracking) const;
 

@@ -13,7 +13,7 @@ void BuildSlider(SceneObject& root, float side, std::string_view icon) {
   auto& glass = AddPlate(screen, "Slider", Ground::Glass);
   RectOf(glass.Object())
       .Place({side, 0.5f}, {TOUCH_SIZE, LENGTH + ICON_HEIGHT + 2 * SCREEN_MARGIN},
-             {(1 - 2 * side) * SCREEN_SPACING, 0});
+             {(1 - 2 * side) * SCREEN_SPACING, -(TOUCH_SIZE + SCREEN_SPACING) / 2});  // clear of the corner's button
   auto& picture = AddIcon(glass.Object(), "Icon", icon, WHITE);
   RectOf(picture.Object()).Place({0.5f, 0}, Vector2(ICON_SIZE), {0, SCREEN_SPACING});
 

@@ -1,8 +1,13 @@
 #include "SceneToolsBubble.h"
 
 #include "Screens.h"
+#include "UploadHistoryMenuController.h"
 
 namespace plom {
+
+void SceneToolsBubble::Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory) {
+  AddVideosInHistoryCounter(ToolsButton->Object()).Initialize(realityCapturesUploadHistory);
+}
 
 void SceneToolsBubble::ToolsButtonClick() {
   OnToolsRequested.Invoke();

@@ -4,6 +4,7 @@
 #include "AdjustCalibrationControlController.h"
 #include "ButtonStates.h"
 #include "IInfoBubble.h"
+#include "RealityCapturesUploadHistory.h"
 
 namespace plom {
 
@@ -14,6 +15,8 @@ class SceneToolsBubble : public Component, public IInfoBubble {
   Event<> OnSceneLayersMenuRequested, OnToolsRequested;
   Event<> PlacemarkSelectionEvent;
 
+  // Once; the tools' button tells how many recordings wait.
+  void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory);
   void Show(const ICursorState&) override { Visible(true); }
   void Hide() override { Visible(false); }
   void Visible(bool state) override { Object().SetActive(state); }

@@ -2,8 +2,18 @@
 
 #include "Culture.h"
 #include "EngineLog.h"
+#include "ExecutionContext.h"
+#include "Text.h"
 
 namespace plom {
+namespace {
+
+constexpr std::string_view COMPANY_WITH_SECTIONS = "dunhaven";
+constexpr std::array GEOLOGY{"Microseismic 1", "Rock formations 1", "Microseismic 2", "Microseismic 3"};
+
+bool IsNameOf(const std::string& label, const char* layer) { return label == ToUpperForUser(layer); }
+
+}  // namespace
 
 void MapSceneLayerSelectionController::Init(const Ref<ISceneLayersManager>& sceneLayersManager,
                                             LayersGroup layersGroup) {
@@ -23,13 +33,33 @@ void MapSceneLayerSelectionController::PlaceButtons() {
   const std::vector<Guid>& active = options.ActiveSceneLayers(_layersGroup);
   for (const Guid& id : ids) {
     const std::string name = ToUpperForUser(_sceneLayersManager->GetLayerNameById(id));
-    FullInteractableButton& button = Template(*ButtonContainer);
+    FullInteractableButton& button = Template(PlaceOf(name));
     button.OnClick.AddListener(this, [this, id] { ButtonClicked(id); });
     button.SetHighlightingState(std::ranges::count(active, id) > 0);
     button.SetButtonName(name);
     _buttons.emplace_back(id, &button);
   }
   ButtonsInitializationDone.Invoke();
+}
+
+SceneObject& MapSceneLayerSelectionController::PlaceOf(const std::string& label) const {
+  if (!EqualsIgnoreCase(ExecutionContext::Instance().ActiveCompany()->Slug, COMPANY_WITH_SECTIONS))
+    return *ButtonContainer;
+  const auto show = [this](std::string_view part) {
+    SceneObject* object = Object().FindChild(part);
+    if (object) object->SetActive(true);
+    return object;
+  };
+  SceneObject* section = nullptr;
+  show("TextWrapper1");
+  if (IsNameOf(label, "Fracs")) {
+    show("TextWrapper2");
+    section = show("FracSectionContainer");
+  } else if (std::ranges::any_of(GEOLOGY, [&](const char* layer) { return IsNameOf(label, layer); })) {
+    show("TextWrapper3");
+    section = show("GeologySectionContainer");
+  }
+  return section ? *section : *ButtonContainer;
 }
 
 void MapSceneLayerSelectionController::ToggleLayerButton(const Guid& layerId) {

@@ -1,4 +1,5 @@
-// A panel in the scene with a button for each layer of one group.
+// A panel in the scene with a button for each layer of one group. One company has its wells, fracs and rocks apart: in
+// "FracSectionContainer" and "GeologySectionContainer", each below the heading in its "TextWrapper".
 #pragma once
 
 #include <functional>
@@ -26,6 +27,7 @@ class MapSceneLayerSelectionController : public Component {
 
  private:
   void PlaceButtons();
+  SceneObject& PlaceOf(const std::string& label) const;
   Ref<ISceneLayersManager> _sceneLayersManager;
   LayersGroup _layersGroup = LayersGroup::All;
   std::vector<std::pair<Guid, Ref<FullInteractableButton>>> _buttons;

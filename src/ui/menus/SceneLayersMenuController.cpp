@@ -1,5 +1,6 @@
 #include "SceneLayersMenuController.h"
 
+#include "Culture.h"
 #include "ExecutionContext.h"
 #include "Localisation.h"
 #include "SymbolsCache.h"
@@ -32,12 +33,16 @@ void SceneLayersMenuController::OnCreated() {
   _company = ExecutionContext::Instance().ActiveCompany();
   const std::vector<Guid>& active = _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   for (const SceneLayerViewModel& layer : _company->Layers) {
-    auto& button =
-        AddToggleRow(*SceneLayerButtonsContainer, layer.Name, layer.Name).Object().Add<SceneLayerButtonController>();
+    auto& button = AddToggleRow(*SceneLayerButtonsContainer, layer.Name, ToUpperForUser(layer.Name))
+                       .Object()
+                       .Add<SceneLayerButtonController>();
     button.Initialize(layer, std::ranges::count(active, layer.Id) > 0);
     button.LayerStateChangedEvent.AddListener(this, &SceneLayersMenuController::ShowSelectAllLabel);
     _buttons.emplace_back(&button);
   }
+  const float rows = TOUCH_SIZE * static_cast<float>(_buttons.size());  // as much of the scene stays in sight as can be
+  Panel->NeededHeight =
+      TOUCH_SIZE + rows + SCREEN_SPACING + SCREEN_MARGIN + RectOf(*SelectAllButton->Object().Parent()).Size().y;
   SelectAllButton->Clicked.AddListener(this, &SceneLayersMenuController::SelectAll);
   ShowSelectAllLabel();
 }
@@ -67,6 +72,7 @@ void SceneLayersMenuController::UpdateLayersState() {
   for (const auto& button : _buttons) {
     layers.push_back(button->LayerId());
     if (button->IsActive()) active.push_back(button->LayerId());
+    button->KeepState();
   }
   _sceneLayersManager->SetSceneLayerOptions(_company->Id, _company->TeamSlug, std::move(layers), std::move(active),
                                             LayersGroup::All);
@@ -78,6 +84,7 @@ void BuildSceneLayersMenu(SceneObject& root) {
   SceneObject& list = AddScrollingList(panel.Object(), "Layers", true);
   list.Get<ListLayout>()->Spacing = 0;
   auto& menu = root.Add<SceneLayersMenuController>();
+  menu.Panel = &panel;
   menu.SceneLayerButtonsContainer = &list;
   menu.SelectAllButton = &AddAction(AddFooter(panel.Object()), "SelectAll", "", ButtonRole::Other);
   panel.CloseRequested.AddListener(&menu, &SceneLayersMenuController::PanelHiddenHandler);

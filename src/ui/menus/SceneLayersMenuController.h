@@ -15,6 +15,7 @@ class SceneLayerButtonController : public Component {
   void SetState(bool state) const;
   bool IsActive() const { return _toggle->IsOn(); }
   bool InDefaultState() const { return IsActive() == _defaultState; }
+  void KeepState() { _defaultState = IsActive(); }
   const Guid& LayerId() const { return _layerId; }
 
  private:
@@ -28,6 +29,7 @@ class SceneLayersMenuController : public Component {
   Event<> OnMenuHidden;
   Ref<SceneObject> SceneLayerButtonsContainer;
   Ref<Button> SelectAllButton;
+  Ref<SheetPanel> Panel;
 
   void OnCreated() override;
   void PanelHiddenHandler();

@@ -5,13 +5,34 @@
 #include "Localisation.h"
 #include "Rows.h"
 #include "Tiles.h"
+#include "UploadHistoryMenuController.h"
 
 namespace plom {
 
-void ToolsMenuController::Initialize(bool isMeshingSupported) {
+void ToolsMenuController::Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory,
+                                     bool isMeshingSupported) {
+  if (!realityCapturesUploadHistory)
+    throw std::invalid_argument("[ToolsMenuController]: Argument realityCapturesUploadHistory can`t be null");
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const bool hasProvider = company->RealityCaptureProvider != RealityCaptureProvider::Undefined;
   RealityCaptureButton->SetActive(hasProvider || (company->UseLidar && isMeshingSupported));
+  AddVideosInHistoryCounter(*RealityCaptureButton).Initialize(realityCapturesUploadHistory);
+}
+
+void ToolsMenuController::OnEveryFrame() {
+  const Vector2 screen = ScreenSize();
+  const int columns = screen.y > screen.x ? COLUMNS_COUNT_IN_PORTRAIT : COLUMNS_COUNT_IN_LANDSCAPE;
+  const float room = RectOf(*Background->Object().Parent()).Size().x - 4 * SCREEN_SPACING;  // around the card and in it
+  const float cell = std::min(TILE_SIZE.x, (room + SCREEN_SPACING) / static_cast<float>(columns) - SCREEN_SPACING);
+  const auto& tools = Grid->Object().Children();
+  const auto shown = std::ranges::count_if(tools, [](const SceneObject* tool) { return tool->IsActiveSelf(); });
+  const float width =
+      static_cast<float>(std::min<std::ptrdiff_t>(columns, shown)) * (cell + SCREEN_SPACING) + SCREEN_SPACING;
+  if (Background->SizeDelta().x == width && Grid->Columns == columns) return;
+  Grid->Columns = columns;
+  Grid->CellSize.x = cell;
+  Background->SetSizeDelta({width, Background->SizeDelta().y});
+  Grid->Object().SubtreeChanged();
 }
 
 void BuildToolsMenu(SceneObject& root) {
@@ -23,15 +44,12 @@ void BuildToolsMenu(SceneObject& root) {
   beside.Object().Add<Button>().Clicked.AddListener(&menu, close);
 
   SceneObject& card = AddCard(screen, "Panel", Ground::Glass);
-  RectOf(card)
-      .SetAnchors({0, 0}, {1, 0})
-      .SetPivot({0.5f, 0})
-      .SetSizeDelta({-2 * SCREEN_SPACING, 0})
-      .SetAnchoredPosition({0, SCREEN_MARGIN});
+  menu.Background = &RectOf(card).Place({0.5f, 0}, Vector2(0), {0, SCREEN_MARGIN});
   card.Get<ListLayout>()->Inside = {SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE, SCREEN_SPACING};
   AddTitle(card, Localise("Tools/Title"), Ground::Glass);
   AddCloseButton(card, Ground::Glass).Clicked.AddListener(&menu, close);
   SceneObject& tiles = AddTiles(card, "Tools");
+  menu.Grid = tiles.Get<GridLayout>();
   const auto add = [&](const char* name, std::string_view icon, const Event<>& request) -> SceneObject& {
     auto& tile = AddTile(tiles, name, icon, Localise(std::string("Tools/") + name), Ground::Glass);
     tile.Clicked.AddListener(&menu, [&request] { request.Invoke(); });

@@ -12,7 +12,8 @@ constexpr std::array<Vector3, 7> DEFAULT_OFFSETS{{{0, 0, 0.6f},
                                                   {0, 0, 0.1f},
                                                   {0.15f, 0.3f, -0.05f},
                                                   {0.25f, 0.35f, -0.4f}}};
-constexpr float DIAGRAM_UNITS_PER_METRE = 26;
+constexpr std::array<Colour, 3> AXIS_COLOURS{{{0.8f, 0.25f, 0.2f, 1}, {0.2f, 0.6f, 0.3f, 1}, ACCENT_COLOUR}};
+constexpr float AXIS_LENGTH = 140;  // in the diagram
 
 // Between the axes of the options and those of the editor.
 Vector3 ToEditor(const Vector3& stored) { return {-stored.x, -stored.z, stored.y}; }
@@ -25,9 +26,8 @@ std::string LengthText(float metres, MeasurementSystem system) {
 }
 
 AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {
-  constexpr float HEIGHT = 150, AXIS_LENGTH = 140, DOT_SIZE = 14;
+  constexpr float HEIGHT = 150, DOT_SIZE = 14;
   constexpr std::array<float, 3> TURNS{-90, -45, 0};  // degrees: sideways, into the picture, up
-  constexpr std::array<Colour, 3> COLOURS{{{0.8f, 0.25f, 0.2f, 1}, {0.2f, 0.6f, 0.3f, 1}, ACCENT_COLOUR}};
   SceneObject& area = AddRectangle(list, "Diagram");
   RectOf(area).SetSizeDelta({0, HEIGHT});
   auto& diagram = area.Add<AntennaCoordinatesSystemController>();
@@ -36,9 +36,9 @@ AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {
     RectOf(axis).SetSizeDelta({2, AXIS_LENGTH});
     axis.SetLocalEuler({0, 0, TURNS[i]});
     auto& line = axis.Add<ImageGraphic>();
-    line.SetTint(COLOURS[i].WithAlpha(0.5f));
+    line.SetTint(AXIS_COLOURS[i].WithAlpha(0.5f));
     line.IsHit = false;
-    auto& dot = AddImage(axis, "Dot", COLOURS[i]);
+    auto& dot = AddImage(axis, "Dot", AXIS_COLOURS[i]);
     dot.SetSprite(DiscSprite());
     dot.IsHit = false;
     RectOf(dot.Object()).SetSizeDelta(Vector2(DOT_SIZE));
@@ -47,10 +47,64 @@ AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {
   return diagram;
 }
 
+AntennaSliderController& AddAxisSlider(SceneObject& row, Colour colour) {
+  constexpr float THICKNESS = 6, HANDLE_SIZE = 24, ARROW_SIZE = 18, ARROWS_WIDTH = 80;
+  auto& area = AddImage(row, "Slider", CLEAR);
+  RectOf(area.Object()).Stretch(HANDLE_SIZE / 2, 0, HANDLE_SIZE / 2, 18);
+  const auto addBar = [&](const char* name, Colour tint) -> RectTransform& {
+    auto& bar = AddImage(area.Object(), name, tint);
+    bar.SetSprite(RoundedSprite(THICKNESS / 2));
+    bar.IsHit = false;
+    return RectOf(bar.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, THICKNESS});
+  };
+  addBar("Track", LINE_COLOUR);
+  auto& slider = area.Object().Add<AntennaSliderController>();
+  slider.Bar = &addBar("Bar", colour);
+  SceneObject& arrows = AddRectangle(area.Object(), "Arrows");
+  RectOf(arrows).SetSizeDelta({ARROWS_WIDTH, ARROW_SIZE});
+  RectOf(AddIcon(arrows, "Left", ICON_BACK, colour).Object()).Place({0, 0.5f}, Vector2(ARROW_SIZE));
+  RectOf(AddIcon(arrows, "Right", ICON_FORWARD, colour).Object()).Place({1, 0.5f}, Vector2(ARROW_SIZE));
+  slider.Arrows = &arrows;
+  auto& handle = AddImage(area.Object(), "Handle", colour);
+  handle.SetSprite(DiscSprite());
+  handle.IsHit = false;
+  slider.Handle = &RectOf(handle.Object()).SetSizeDelta(Vector2(HANDLE_SIZE));
+  slider.DragArea = &area.Object().Add<PointerGesture>();
+  return slider;
+}
+
 }  // namespace
 
+void AntennaSliderController::OnFirstFrame() {
+  DragArea->Pressed.AddListener(this, [this](const PointerEvent& finger) {
+    _start = finger.Position;
+    _isSideways.reset();
+  });
+  DragArea->Moved.AddListener(this, &AntennaSliderController::PointerUpdated);
+}
+
+void AntennaSliderController::PointerUpdated(const PointerEvent& finger) {
+  const Vector2 way = finger.Position - _start;
+  const Rectangle track = RectOf(Object()).ScreenRectangle();
+  if (!_isSideways && glm::length(way) < track.Size().y / 8) return;  // it may yet turn out to scroll
+  if (!_isSideways) _isSideways = std::abs(way.x) > std::abs(way.y);
+  if (*_isSideways) SetValue(_value + (finger.Position.x - finger.Previous.x) / (track.Size().x / 2));
+}
+
+void AntennaSliderController::SetValue(float share) { SliderValueChandedEvent.Invoke(std::clamp(share, -1.0f, 1.0f)); }
+
+void AntennaSliderController::Show(float share, std::string text) {
+  _value = share;
+  const float place = (1 + share) / 2;
+  Bar->SetAnchors({std::min(place, 0.5f), 0.5f}, {std::max(place, 0.5f), 0.5f});
+  Handle->SetAnchors({place, 0.5f}, {place, 0.5f});
+  Arrows->SetActive(share == 0);
+  ValueText->SetText(std::move(text));
+}
+
 void AntennaCoordinatesSystemController::SetOffset(const Vector3& metres) const {
-  for (int i = 0; i < 3; ++i) Dots[i]->SetAnchoredPosition({0, DIAGRAM_UNITS_PER_METRE * metres[i]});
+  for (int i = 0; i < 3; ++i)
+    Dots[i]->SetAnchoredPosition({0, AXIS_LENGTH / 2 * metres[i] / AntennaPositionController::MAX_OFFSETS[i]});
 }
 
 void AntennaPositionController::Init(const AntennaPositionOffset& offset, MeasurementSystem measurementSystem,
@@ -63,11 +117,15 @@ void AntennaPositionController::Init(const AntennaPositionOffset& offset, Measur
     PositionButtons[i]->Clicked.AddListener(this, [this, i] { UpdateStateButton(static_cast<AntennaPlacement>(i)); });
   Show();
   for (std::size_t axis = 0; axis < AxisSliders.size(); ++axis)
-    AxisSliders[axis]->ValueChanged.AddListener(this, [this, axis](float share) { UpdateAntennaOffset(axis, share); });
+    AxisSliders[axis]->SliderValueChandedEvent.AddListener(
+        this, [this, axis](float share) { UpdateAntennaOffset(axis, share); });
   UpdateItemsActivity(isExternalOnlyGnss);
 }
 
-void AntennaPositionController::UpdateItemsActivity(bool isActive) { SetRowActive(Object(), isActive); }
+void AntennaPositionController::UpdateItemsActivity(bool isActive) {
+  SetRowActive(Object(), isActive);
+  for (const auto& slider : AxisSliders) slider->DragArea->SetEnabled(isActive);
+}
 
 AntennaPositionOffset AntennaPositionController::GetAntennaPositionOffset() const {
   return {ToStored(Offset()), _placement};
@@ -91,13 +149,12 @@ void AntennaPositionController::Show() {
     SceneObject& button = PositionButtons[i]->Object();
     button.Get<ImageGraphic>()->SetTint(isChosen ? ACCENT_COLOUR : FIELD_COLOUR);
     TextFormat format = FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Centre);
+    format.Size = 14;  // one long word must fit
     format.Tint = isChosen ? WHITE : TEXT_COLOUR;
     button.GetInChildren<TextGraphic>(true)->SetFormat(format);
   }
-  for (int axis = 0; axis < 3; ++axis) {
-    AxisSliders[axis]->SetValueSilently(Offset()[axis] / MAX_OFFSETS[axis]);
-    AxisValues[axis]->SetText(LengthText(Offset()[axis], _measurementSystem));
-  }
+  for (int axis = 0; axis < 3; ++axis)
+    AxisSliders[axis]->Show(Offset()[axis] / MAX_OFFSETS[axis], LengthText(Offset()[axis], _measurementSystem));
   CoordinateSystem->SetOffset(Offset());
 }
 
@@ -114,9 +171,11 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
   auto& grid = places.Add<GridLayout>();
   grid.CellSize = {104, TOUCH_SIZE};
   grid.Spacing = Vector2(SCREEN_SPACING);
-  for (std::size_t i = 0; i < PLACES.size(); ++i)
-    editor.PositionButtons[i] =
-        &AddAction(places, PLACES[i], Localise(std::string("OptionsMenu/") + PLACES[i]), ButtonRole::Other);
+  for (std::size_t i = 0; i < PLACES.size(); ++i) {
+    auto& button = AddAction(places, PLACES[i], Localise(std::string("OptionsMenu/") + PLACES[i]), ButtonRole::Other);
+    RectOf(button.Object().GetInChildren<TextGraphic>(true)->Object()).Stretch(2, 0, 2, 0);
+    editor.PositionButtons[i] = &button;
+  }
   editor.CoordinateSystem = &AddDiagram(area);
   for (std::size_t i = 0; i < AXES.size(); ++i) {
     SceneObject& row = AddRectangle(area, AXES[i]);
@@ -125,11 +184,8 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
     RectOf(caption.Object()).Stretch(0, TOUCH_SIZE, VALUE_WIDTH, 0);
     auto& value = AddText(row, "Value", "", FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Right));
     RectOf(value.Object()).Stretch(VALUE_WIDTH, TOUCH_SIZE, 0, 0);
-    auto& slider = AddSlider(row, "Slider");
-    slider.Minimum = -1;
-    RectOf(slider.Object()).Stretch(12, 0, 12, 18);
-    editor.AxisValues[i] = &value;
-    editor.AxisSliders[i] = &slider;
+    editor.AxisSliders[i] = &AddAxisSlider(row, AXIS_COLOURS[i]);
+    editor.AxisSliders[i]->ValueText = &value;
   }
   return editor;
 }

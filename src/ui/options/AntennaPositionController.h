@@ -4,9 +4,31 @@
 #include <array>
 
 #include "ApplicationOptionsManager.h"
+#include "Recognisers.h"
 #include "Rows.h"
 
 namespace plom {
+
+// One axis of the offset. It follows a finger sideways, wherever it begins; one that scrolls the list changes nothing.
+class AntennaSliderController : public Component {
+ public:
+  FloatEvent SliderValueChandedEvent;  // a share of the axis' limit, from -1 to 1
+  Ref<PointerGesture> DragArea;
+  Ref<RectTransform> Bar, Handle;  // the bar grows from the middle
+  Ref<SceneObject> Arrows;         // at 0 they tell which way to drag
+  Ref<TextGraphic> ValueText;
+
+  void Show(float share, std::string text);  // without the event
+  void SetValue(float share);
+
+  void OnFirstFrame() override;
+
+ private:
+  void PointerUpdated(const PointerEvent& finger);
+  float _value = 0;
+  Vector2 _start{0};                // of the drag, in pixels
+  std::optional<bool> _isSideways;  // once it is known
+};
 
 // The offset in a small picture: a dot on each axis.
 class AntennaCoordinatesSystemController : public Component {
@@ -22,8 +44,7 @@ class AntennaPositionController : public Component {
   AntennaPositionOffsetEvent OnAntennaPositionOffsetEvent;
 
   std::array<Ref<Button>, 7> PositionButtons;  // in the order of AntennaPlacement
-  std::array<Ref<Slider>, 3> AxisSliders;      // from -1 to 1
-  std::array<Ref<TextGraphic>, 3> AxisValues;
+  std::array<Ref<AntennaSliderController>, 3> AxisSliders;
   Ref<AntennaCoordinatesSystemController> CoordinateSystem;
 
   void Init(const AntennaPositionOffset& offset, MeasurementSystem measurementSystem, bool isExternalOnlyGnss);  // once

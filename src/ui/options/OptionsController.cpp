@@ -3,6 +3,7 @@
 #include "CanvasSafeArea.h"
 #include "ExecutionContext.h"
 #include "Localisation.h"
+#include "OptionsGnssIndicator.h"
 #include "OptionsHelper.h"
 
 namespace plom {
@@ -111,9 +112,10 @@ void OptionsController::AddProvider(const char* name, DialogType dialog, Choices
 void OptionsController::AddGnssRows() {
   using Options = ApplicationOptions;
   constexpr auto GNSS = OptionRegion::Gnss;
-  AddChoice(GNSS, "PositionMode", DialogType::PositioningModeSelection, &Options::GnssMode,
-            OptionsHelper::GetGnssModes())
-      .OnValueChangeEvent.AddListener(this, [this](int) { OnPositionModeSwitched(); });
+  auto& positionMode = AddChoice(GNSS, "PositionMode", DialogType::PositioningModeSelection, &Options::GnssMode,
+                                 OptionsHelper::GetGnssModes());
+  positionMode.OnValueChangeEvent.AddListener(this, [this](int) { OnPositionModeSwitched(); });
+  AddGnssIndicator(positionMode.Object());
   _integrationType = &AddChoice(GNSS, "IntegrationType", DialogType::IntegrationTypeSelection,
                                 &Options::ExternalGnssProviderDetails, OptionsHelper::GetExternalGnssProviderDetails())
                           .Object();

@@ -13,7 +13,7 @@ enum class OptionRegion { Scene, System, Gnss };
 
 class OptionsController : public Component {
  public:
-  Event<> OnCloseButtonEvent;  // whoever opened the screen destroys it
+  Event<> OnCloseButtonEvent;                  // whoever opened the screen destroys it
   std::array<Ref<SceneObject>, 3> Containers;  // the lists of each region
   std::array<Ref<Button>, 3> Tabs;
   Ref<DialogWindowController> Dialog;

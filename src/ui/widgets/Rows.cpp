@@ -3,13 +3,13 @@
 #include "Canvas.h"
 #include "Phone.h"
 #include "Screen.h"
-#include "Swipes.h"
 
 namespace plom {
 namespace {
 
 constexpr float SWITCH_WIDTH = 46, SWITCH_HEIGHT = 26;
 constexpr float INACTIVE_ALPHA = 0.4f;
+constexpr float LOWEST_SHEET = 0.2f, HIGHEST_SHEET = 0.85f;  // shares of an upright screen
 
 SceneObject& AddSwitchLook(SceneObject& place, const char* name, Colour colour, float side) {
   auto& pill = AddImage(place, name, colour);
@@ -128,7 +128,8 @@ void ShowsFocusedField::OnEveryFrame() {
   const auto& view = *Object().Get<ScrollView>();
   for (const auto* field : Object().GetAllInChildren<InputField>()) {
     if (!field->IsFocused()) continue;
-    const float hidden = view.Viewport->ScreenRectangle().Minimum.y - RectOf(field->Object()).ScreenRectangle().Minimum.y;
+    const float hidden =
+        view.Viewport->ScreenRectangle().Minimum.y - RectOf(field->Object()).ScreenRectangle().Minimum.y;
     if (hidden > 0) {
       const Vector2 place = view.Content->AnchoredPosition();
       view.Content->SetAnchoredPosition({place.x, place.y + hidden / CanvasOf(Object())->ScaleFactor()});
@@ -138,16 +139,26 @@ void ShowsFocusedField::OnEveryFrame() {
 
 void SheetPanel::OnCreated() {
   auto* handle = Object().FindChild("Handle");
-  handle->Ensure<SwipeEventHandler>().SwipeEvent.AddListener(this, [this](SwipeDirection direction) {
-    if (direction == SwipeDirection::Down) CloseRequested.Invoke();
-  });
+  handle->Ensure<SwipeEventHandler>().SwipeEvent.AddListener(this, &SheetPanel::Flicked);
   OnEveryFrame();
 }
 
+float SheetPanel::UprightHeight() const {
+  if (_isWhole) return 1;
+  const float needed = NeededHeight / RectOf(*Object().Parent()).Size().y;
+  return NeededHeight > 0 ? std::clamp(needed, LOWEST_SHEET, HIGHEST_SHEET) : HIGHEST_SHEET;
+}
+
+void SheetPanel::Flicked(SwipeDirection direction) {
+  const bool isLow = UprightHeight() < HIGHEST_SHEET;
+  if (direction == SwipeDirection::Down && !isLow) CloseRequested.Invoke();
+  if (direction == SwipeDirection::Up && !isLow) _isWhole = true;
+}
+
 void SheetPanel::OnEveryFrame() {
-  constexpr float HEIGHT = 0.85f, WIDTH = 0.6f;  // shares of the screen
+  constexpr float WIDTH = 0.6f;  // share of the screen
   const Vector2 screen = ScreenSize();
-  const Vector2 corner = screen.y > screen.x ? Vector2(1, HEIGHT) : Vector2(WIDTH, 1);
+  const Vector2 corner = screen.y > screen.x ? Vector2(1, UprightHeight()) : Vector2(WIDTH, 1);
   RectTransform& rect = RectOf(Object());
   if (rect.AnchorMax() != corner) rect.SetAnchors({0, 0}, corner);
 }

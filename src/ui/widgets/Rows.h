@@ -3,6 +3,7 @@
 
 #include "OptionWithDialog.h"
 #include "Screens.h"
+#include "Swipes.h"
 
 namespace plom {
 
@@ -44,12 +45,19 @@ class ShowsFocusedField : public Component {
 };
 
 // A sheet that leaves the scene in sight: below it on an upright phone, beside it on a lying one. A tap on the scene
-// asks to close it, and so does a flick down on its upper edge.
+// asks to close it, and so does a flick down on its upper edge; a flick up takes the whole screen. One that needs less
+// than there is stays as it is.
 class SheetPanel : public Component {
  public:
   Event<> CloseRequested;
+  float NeededHeight = 0;  // canvas units on an upright phone; 0 takes what there is
   void OnCreated() override;
   void OnEveryFrame() override;
+
+ private:
+  float UprightHeight() const;  // a share of the screen
+  void Flicked(SwipeDirection direction);
+  bool _isWhole = false;
 };
 SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::string name, std::string title);
 

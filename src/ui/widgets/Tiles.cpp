@@ -2,8 +2,6 @@
 
 namespace plom {
 
-constexpr Vector2 TILE_SIZE{104, 84};
-
 SceneObject& AddTiles(SceneObject& parent, std::string name) {
   SceneObject& tiles = AddRectangle(parent, std::move(name));
   auto& grid = tiles.Add<GridLayout>();

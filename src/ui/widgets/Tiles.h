@@ -5,6 +5,8 @@
 
 namespace plom {
 
+inline constexpr Vector2 TILE_SIZE{104, 84};  // canvas units
+
 SceneObject& AddTiles(SceneObject& parent, std::string name);
 Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption, Ground ground);
 

@@ -68,6 +68,47 @@ TEST_F(OptionsTest, NothingCountsBeforeTheScreenCloses) {
   EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
+TEST_F(OptionsTest, EveryRowIsKept) {
+  ApplicationOptionsViewModel options = Options->GetOptions();
+  options.GnssMode = GnssMode::ExternalOnly;  // without it some rows rest
+  Options->UpdateOptions(options);
+  OptionsController& screen = Open();
+  int rows = 0;
+  const auto expectChange = [&](const SceneObject& row, const auto& change) {
+    const std::string before = ToJson(screen.GetActualData());
+    change();
+    EXPECT_NE(ToJson(screen.GetActualData()), before) << row.Name();
+    ++rows;
+  };
+  for (auto* row : screen.Object().GetAllInChildren<OptionWithDialog>(true)) {
+    if (row->Object().Name() == "PositionMode") continue;
+    const std::string name = row->GetActiveFieldName();
+    row->EnableDialog();
+    const auto fields = screen.Dialog->Object().GetAllInChildren<DialogField>(true);
+    const auto other = std::ranges::find_if(fields, [&](const auto* field) {
+      return field->Object().template GetInChildren<TextGraphic>(true)->Text() != name;
+    });
+    if (other == fields.end())
+      screen.Dialog->CloseDialog();  // there is but one provider of terrain
+    else
+      expectChange(row->Object(), [&] { (*other)->OnButtonClickDown(); });
+  }
+  for (auto* row : screen.Object().GetAllInChildren<Toggle>(true))
+    expectChange(row->Object(), [&] { row->SetOn(!row->IsOn()); });
+  EXPECT_EQ(rows, 18);
+  const std::string chosen = ToJson(screen.GetActualData());
+  screen.CloseMenu();
+  ApplicationOptionsManager restarted(
+      std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
+      SessionProperties());
+  Run(restarted.LoadOptions());
+  ApplicationOptionsViewModel kept = restarted.GetOptions();
+  // The company decides these anew.
+  kept.IsFixedHeightEnabled = screen.GetActualData().IsFixedHeightEnabled;
+  kept.IsAutoVerticalDriftAdjustmentEnabled = screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled;
+  EXPECT_EQ(ToJson(kept), chosen);
+}
+
 TEST_F(OptionsTest, AProviderIsToldByItsNumber) {
   const struct {
     int Chosen;
@@ -134,6 +175,27 @@ TEST_F(OptionsTest, TheAntennasPlaceIsStoredInTheScenesAxes) {
   EXPECT_EQ(told.back(), (AntennaPositionOffset{{0, 0.6f, 0}, AntennaPlacement::Pole}));
   antenna.UpdateStateButton(AntennaPlacement::Belt);  // as it was left
   EXPECT_FLOAT_EQ(told.back().Offset.y, 2.5f);
+}
+
+TEST_F(OptionsTest, AnAxisFollowsAFingerSidewaysButNotOneThatScrolls) {
+  ApplicationOptionsViewModel options = Options->GetOptions();
+  options.GnssMode = GnssMode::ExternalOnly;
+  Options->UpdateOptions(options);
+  OptionsController& screen = Open();
+  screen.EnableContainer(OptionRegion::Gnss);
+  Rig.RunFrames(2);
+  const auto& axis = *screen.Object().GetInChildren<AntennaPositionController>()->AxisSliders[0];
+  const auto drag = [&](const Vector2& way) {
+    LayOutNow(screen.Object());
+    axis.Object().GetInParents<ScrollView>()->ScrollTo(RectOf(axis.Object()));
+    const Vector2 start = RectOf(axis.Object()).ScreenRectangle().Centre();
+    Rig.Press(start);
+    for (int i = 1; i <= 10; ++i) Rig.MoveTo(start + way * (static_cast<float>(i) / 10));
+    Rig.Lift(start + way);
+    return screen.GetActualData().AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.x;
+  };
+  EXPECT_EQ(drag({20, -120}), 0);
+  EXPECT_LT(drag({80, 10}), -0.1f);
 }
 
 TEST_F(OptionsTest, TheSurfaceFollowsTheScaleTheTypedNumberAndADoubleTap) {

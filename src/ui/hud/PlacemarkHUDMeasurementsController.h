@@ -1,0 +1,31 @@
+// Puts two texts where places in the scene are seen. What is out of sight leaves its text where it was.
+#pragma once
+
+#include "Graphics2d.h"
+
+namespace plom {
+
+class Camera;
+
+class PlacemarkHUDMeasurementsController : public Component {
+ public:
+  static constexpr Vector3 DefaultDistanceTextPosition{25, 40, 0}, DefaultDepthTextPosition{50, 0, 0};
+  Ref<TextGraphic> DistanceText, DepthText;
+  Ref<RectTransform> SizeTransform;  // as large as the screen, and the texts' frame
+  Vector3 DistanceTextWorldPosition{0}, DepthTextWorldPosition{0};
+
+  void TranslateDistanceText();
+  void TranslateDepthText();
+  const Vector3& DistanceTextPosition() const { return _distanceTextPosition; }
+  const Vector3& DepthTextPosition() const { return _depthTextPosition; }
+
+  void OnFirstFrame() override;
+
+ private:
+  // In the texts' frame, or none out of sight.
+  std::optional<Vector3> PlaceOf(const Vector3& worldPosition, const Vector3& offset) const;
+  Ref<Camera> _mainCamera;
+  Vector3 _distanceTextPosition = DefaultDistanceTextPosition, _depthTextPosition = DefaultDepthTextPosition;
+};
+
+}  // namespace plom

@@ -1,0 +1,41 @@
+#include "OptionsGnssIndicator.h"
+
+#include "Scene.h"
+#include "Screens.h"
+
+namespace plom {
+
+void OptionsGnssIndicator::OnFirstFrame() {
+  _gnssManager = FindComponent<IGnssManager>();
+  if (_gnssManager) StartTimer("UpdateAccuracyData", 0, UPDATE_RATE_SECONDS, [this] { UpdateAccuracyData(); });
+}
+
+void OptionsGnssIndicator::UpdateAccuracyData() {
+  switch (_gnssManager->GetStatus()) {
+    case GnssStatus::Disconnected: return EnableAccuracyIndicator(AccuracyIndicator::Error);
+    case GnssStatus::ConnectedInternal: return EnableAccuracyIndicator(AccuracyIndicator::PlomIndicator);
+    case GnssStatus::ConnectedExternal: return EnableAccuracyIndicator(AccuracyIndicator::Normal);
+  }
+}
+
+void OptionsGnssIndicator::EnableAccuracyIndicator(AccuracyIndicator indicator) {
+  NormalIndicator->SetActive(indicator == AccuracyIndicator::Normal);
+  ErrorIndicator->SetActive(indicator == AccuracyIndicator::Error);
+  PlomIndicator->SetActive(indicator == AccuracyIndicator::PlomIndicator);
+}
+
+OptionsGnssIndicator& AddGnssIndicator(SceneObject& row) {
+  const auto add = [&](const char* name, std::string_view icon, Colour colour) {
+    auto& picture = AddIcon(row, name, icon, colour);
+    RectOf(picture.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-ICON_SIZE, 0});
+    picture.Object().SetActive(false);
+    return Ref<SceneObject>(&picture.Object());
+  };
+  auto& indicator = row.Add<OptionsGnssIndicator>();
+  indicator.NormalIndicator = add("Receiver", ICON_TICK, GOOD_COLOUR);
+  indicator.ErrorIndicator = add("NoPositions", ICON_WARNING, DANGER_COLOUR);
+  indicator.PlomIndicator = add("Phone", "8 2 16 2 16 22 8 22 8 2, 11 4.5 13 4.5", ACCENT_COLOUR);
+  return indicator;
+}
+
+}  // namespace plom
