@@ -181,6 +181,35 @@ TEST_F(MainSceneTest, TheMenuSwitchesTheTeamAndALinkClosesIt) {
   EXPECT_FALSE(menu());
 }
 
+TEST_F(MainSceneTest, ALinkClosesOptionsAndLayersAsTheUserWould) {
+  Start(Link("teams"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(HasPlacemarks());
+  const auto show = [&](Event event, const std::string& path) {
+    Main->TriggerEvent(event);
+    EXPECT_TRUE(Rig->RunUntil([&] { return FindObject(path) != nullptr; })) << path;
+    return FindObject(path);
+  };
+  show(Event::ShowMainMenuRequested, "/DynamicObjects/MainMenu/Screen/Panel/List/Content/Requests/Options")
+      ->Get<Button>()
+      ->Click();
+  const std::string options = "/DynamicObjects/OptionsMenu";
+  FindObject(options + "/Screen/SceneRegionList/Content/Compass")->Get<Toggle>()->SetOn(true);
+  Phone->Links->LinkReceived.Invoke(Link("refused"));
+  EXPECT_TRUE(Main->CurrentOptions().IsCompassEnabled);
+  ASSERT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));
+  EXPECT_FALSE(FindObject(options));
+  Main->TriggerEvent(Event::CanceledAddingNewCompany);
+  ASSERT_TRUE(Reaches(State::Scene));
+
+  const std::string layers = "/DynamicObjects/SceneLayersMenu/Screen/Panel/Layers/Content/";
+  show(Event::SceneLayersMenuRequested, layers + "Water")->Get<Toggle>()->SetOn(false);
+  Phone->Links->LinkReceived.Invoke(Link("teams", "south"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().ActiveCompanyTeamSlug() == "south"; }));
+  EXPECT_FALSE(FindObject("/DynamicObjects/SceneLayersMenu"));
+  EXPECT_TRUE(Rig->RunUntil([&] { return Shows("water"); }));  // it was hidden for the other team
+}
+
 TEST_F(MainSceneTest, AnotherTeamKeepsThePole) {
   Start(Link("teams"));
   ASSERT_TRUE(Reaches(State::Scene));
