@@ -32,7 +32,7 @@ RoutineHandle Component::StartRoutine(Routine routine) {
     _routines.reserve(2 * _routines.size() + 4);
   }
   const bool mayGoOn = _object && _object->IsActive() && !_isDoomed;
-  return World::Current().Routines.Start(std::move(routine), mayGoOn ? &_routines : nullptr);
+  return World::Current().Routines.Start(std::move(routine), _isDoomed, mayGoOn ? &_routines : nullptr);
 }
 
 void Component::StopAllRoutines() {

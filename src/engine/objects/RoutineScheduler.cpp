@@ -22,7 +22,7 @@ void SortByStart(std::vector<std::shared_ptr<StartedRoutine>>& routines) {
 
 // Whether what it waits for has come. A condition that fails does so in the routine.
 bool MayGoOn(StartedRoutine& started) {
-  if (started.IsStopped) return false;
+  if (started.Rests()) return false;
   if (!started.IsOver) return true;
   try {
     if (!started.IsOver()) return false;
@@ -35,12 +35,13 @@ bool MayGoOn(StartedRoutine& started) {
 
 }  // namespace
 
-RoutineHandle RoutineScheduler::Start(Routine routine, std::vector<RoutineHandle>* owned) {
+RoutineHandle RoutineScheduler::Start(Routine routine, const bool& isOwnerGoing, std::vector<RoutineHandle>* owned) {
   RoutineHandle handle;
   if (!routine) return handle;
   if (routine._state->IsStarted) throw std::logic_error("The routine has been started already.");
   const auto started = std::make_shared<StartedRoutine>();
   started->Serial = _nextSerial++;
+  started->IsOwnerGoing = &isOwnerGoing;
   Push(*started, std::move(routine));
   handle._started = started;
   if (owned)
@@ -100,7 +101,7 @@ void RoutineScheduler::Run(const Started& started) {
   std::vector<Started> awake = Advance(started);
   for (std::size_t i = 0; i < awake.size(); ++i) {
     const Started next = awake[i];
-    if (next->IsStopped) continue;
+    if (next->Rests()) continue;
     const auto others = Advance(next);
     awake.insert(awake.end(), others.begin(), others.end());
   }
@@ -189,7 +190,7 @@ void RoutineScheduler::RunEndOfFrame() {
   std::vector<Started> due = std::exchange(_endOfFrame, {});
   SortByStart(due);
   for (const Started& started : due)
-    if (!started->IsStopped) Run(started);
+    if (!started->Rests()) Run(started);
 }
 
 bool RoutineHandle::IsRunning() const {

@@ -145,11 +145,36 @@ struct Mover : Component {
   void OnEveryFrame() override { Target->SetPosition(UP); }
 };
 
+Routine MoveEachFrame(Ref<SceneObject> target) {
+  while (true) {
+    co_yield NextFrame{};
+    target->SetPosition(UP);
+  }
+}
+
+Routine DestroyNextFrame(Ref<SceneObject> target, Event<>* told) {
+  co_yield NextFrame{};
+  Destroy(target);
+  told->Invoke();
+}
+
 TEST(Objects, WhatGoesWithItsTargetDoesNotMissIt) {
   StoryRig rig;
   const auto screen = SceneObject::Create("screen"), panel = SceneObject::Create("panel", &*screen);
-  screen->Add<Mover>().Target = panel;
+  auto& mover = screen->Add<Mover>();
+  mover.Target = panel;
   rig.RunFrames();
+
+  // Nor does what comes later in the frame: its routines, and the news that it hears.
+  const auto page = SceneObject::Create("page");
+  auto& reader = page->Add<Listener>();
+  Event<> news;
+  news.AddListener(&reader, [page] { page->SetPosition(UP); });
+  mover.StartRoutine(DestroyNextFrame(page, &news));
+  reader.StartRoutine(MoveEachFrame(page));
+  rig.RunFrames();
+  EXPECT_EQ(rig.Logged("destroyed or was never set"), 0);
+
   Destroy(panel);
   rig.RunFrames(2);
   EXPECT_EQ(rig.Logged("destroyed or was never set"), 2);
