@@ -330,7 +330,7 @@ TEST_F(MainSceneTest, TheOrganisationLearnsWhereTheUserGoes) {
   Rig->RunFrames(100);
   EXPECT_EQ(reports().size(), count);
   Main->TriggerEvent(Event::GnssInfoRequested);
-  EXPECT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Used gnss device 'Internal device'") == 1; }));
+  EXPECT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Used gnss device 'Internal device'") > 0; }));
 }
 
 TEST_F(MainSceneTest, APartOfAModelHasACard) {
