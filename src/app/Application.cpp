@@ -18,6 +18,7 @@
 #include "Maps.h"
 #include "MobileMainSceneManager.h"
 #include "Models.h"
+#include "Notes.h"
 #include "NotificationManager.h"
 #include "Panels.h"
 #include "Phone.h"
@@ -62,6 +63,7 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<Maps>();
   scene.Add<Collection>();
   scene.Add<TagScreens>();
+  scene.Add<Notes>();
   scene.Add<Recordings>();
   scene.Add<Pit>();
   scene.Add<Models>();

@@ -9,6 +9,7 @@
 #include "Maps.h"
 #include "MobileMainSceneManager.h"
 #include "Models.h"
+#include "Notes.h"
 #include "Panels.h"
 #include "Pit.h"
 #include "Positions.h"
@@ -88,7 +89,7 @@ void MobileMainSceneManager::DescribeStates() {
         Steps{&SignIn::StopAddingNewCompany} + SHOW_SCENE_PANELS)
       .Parent(State::Scene);
   state(State::AddingNewCompanyAtTheCalibration, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
-  state(State::Reporting, {&TagScreens::CreateReportingScreen}, {&TagScreens::DestroyReportingScreen});
+  state(State::Reporting, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
   state(State::StreetView,
         {&Positions::StopGnssPositionUpdateInStreetViewMode, &Maps::OpenStreetViewHUD,
          &Panels::ShowPlacemarkInformationHUD, &Maps::LoadStreetView, &Maps::CreateStreetViewAdjustmentController,

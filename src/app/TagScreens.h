@@ -1,4 +1,4 @@
-// Tags in the scene, and notes.
+// Tags in the scene.
 #pragma once
 
 #include "ISceneTags.h"
@@ -17,8 +17,6 @@ class TagScreens : public MainScenePart {
   void HideTagCreationMenu();
   void InitializeTagUpdate();
   void InitializeTagPlacement();
-  void CreateReportingScreen() { Missing("notes"), TriggerEvent(MainSceneEvent::ExitReport); }
-  void DestroyReportingScreen() {}
 
  private:
   void TagSelected(const TagPtr& tag);
