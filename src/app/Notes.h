@@ -7,8 +7,12 @@ namespace plom {
 
 class Notes : public MainScenePart {
  public:
-  void CreateReportingScreen() { Missing("notes"), TriggerEvent(MainSceneEvent::ExitReport); }
-  void DestroyReportingScreen() {}
+  void CreateReportingScreen();
+  void DestroyReportingScreen();
+
+ private:
+  const LogPtr _log = LogManager::GetLogger("MobileMainSceneManager");
+  Ref<class ReportCreationController> _reportCreationController;
 };
 
 }  // namespace plom

@@ -1,0 +1,104 @@
+// How the screens of a note look.
+#include "CameraControls.h"
+#include "CanvasSafeArea.h"
+#include "Localisation.h"
+#include "ReportCreationController.h"
+
+namespace plom {
+namespace {
+
+using Note = ReportCreationController;
+
+constexpr std::string_view ICON_FILM = "3 6 3 18 15 18 15 6 3 6, 15 11 21 7 21 17 15 13";
+
+SceneObject& AddPart(SceneObject& screen, const char* name) {
+  SceneObject& part = AddRectangle(screen, name);
+  RectOf(part).Stretch();
+  part.SetActive(false);
+  return part;
+}
+
+void AddCamera(Note& note, SceneObject& screen) {
+  note.CapturingScreen = &AddPart(screen, "Camera");
+  auto& photo = AddRecordButton(*note.CapturingScreen, "Photo", WHITE);
+  photo.Clicked.AddListener(&note, &Note::MakePhotoButtonPressed);
+  auto& rim = AddImage(photo.Object(), "Rim", GLASS_COLOUR);  // white on white otherwise
+  rim.SetSprite(DiscSprite());
+  rim.IsHit = false;
+  RectOf(rim.Object()).Stretch(4, 4, 4, 4);
+  rim.Object().SetAsFirstSibling();
+
+  auto& film = AddIconButton(*note.CapturingScreen, "Film", ICON_FILM, Ground::Glass);
+  const RectTransform& shutter = RectOf(photo.Object());
+  RectOf(film.Object())
+      .Place({0.5f, 0}, Vector2(TOUCH_SIZE),
+             {shutter.Size().x / 2 + TOUCH_SIZE, shutter.AnchoredPosition().y + (shutter.Size().y - TOUCH_SIZE) / 2});
+  film.Clicked.AddListener(&note, &Note::RecordVideoButtonPressed);
+  AddCloseButton(*note.CapturingScreen, Ground::Glass).Clicked.AddListener(&note, &Note::CancelButtonPressed);
+}
+
+void AddFilming(Note& note, SceneObject& screen) {
+  note.VideoRecordingScreen = &AddPart(screen, "Filming");
+  note.VideoTimer = &AddRecordTimer(*note.VideoRecordingScreen);
+  AddRecordButton(*note.VideoRecordingScreen, "Stop", DANGER_COLOUR, true)
+      .Clicked.AddListener(&note, &Note::StopVideoRecordingButtonPressed);
+}
+
+// The picture, and the button that takes another one.
+SceneObject& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
+  constexpr float HEIGHT = 200, BUTTON_WIDTH = 130;
+  SceneObject& plate = AddPlate(*note.CommentScreen->List, name, Ground::Glass).Object();
+  RectOf(plate).SetSizeDelta({0, HEIGHT});
+  auto& picture = AddImage(plate, "Picture");
+  picture.SetPreserveAspect(true);
+  picture.IsHit = false;
+  RectOf(picture.Object()).Stretch(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
+  auto& button = AddAction(plate, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Ground::Glass);
+  RectOf(button.Object()).Place({1, 0}, {BUTTON_WIDTH, TOUCH_SIZE}, {-SCREEN_SPACING, SCREEN_SPACING});
+  button.Clicked.AddListener(&note, retake);
+  plate.SetActive(false);
+  plate.SetAsFirstSibling();
+  return plate;
+}
+
+void AddEditing(Note& note, SceneObject& screen) {
+  auto& form = AddContentEditing(screen, Localise("NoteCreation/title"), Localise("NoteCreation/send"));
+  note.CommentScreen = &form;
+  form.PhotoButtonPairController->Object().SetActive(false);  // a note begins with its picture
+  note.PhotoPreviewPanel = &AddPicture(note, "PhotoPreviewPanel", &Note::RetakePhotoRequested);
+  note.VideoPreviewPanel = &AddPicture(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
+  auto& length = AddText(*note.VideoPreviewPanel, "Length", "",
+                         FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  RectOf(length.Object())
+      .Place({1, 0}, {RectOf(*note.VideoPreviewPanel->FindChild("Retake")).Size().x, TOUCH_SIZE},
+             {-SCREEN_SPACING, TOUCH_SIZE + 2 * SCREEN_SPACING});
+  note.VideoDurationText = &length;
+
+  form.Panel->CloseRequested.AddListener(&note, &Note::DismissChangesButtonPressed);
+  form.SubmitButton->Clicked.AddListener(&note, &Note::SubmitButtonPressed);
+  form.AudioButtonPairController->AddButton->Clicked.AddListener(&note, &Note::RecordButtonPressed);
+  form.AudioButtonPairController->RemoveButton->Clicked.AddListener(&note, &Note::RemoveVoiceButtonClicked);
+  ButtonPairController& link = *form.LinkedPlacemarkPreview->Pair;
+  link.AddButton->Clicked.AddListener(&note, &Note::LinkReportButtonClicked);
+  link.RemoveButton->Clicked.AddListener(&note, &Note::RemoveLinkButtonClicked);
+}
+
+}  // namespace
+
+void BuildReportCreation(SceneObject& root) {
+  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
+  auto& note = root.Add<ReportCreationController>();
+  AddCamera(note, screen);
+  AddFilming(note, screen);
+  AddEditing(note, screen);
+  note.RecordScreen = &AddVoiceRecorder(screen);
+  note.RecordScreen->EndsAtMaximum = true;
+  note.RecordScreen->StopButton->Clicked.AddListener(&note, &Note::StopButtonPressed);
+  note.RecordScreen->CancelButton->Clicked.AddListener(&note, &Note::CancelRecordingVoice);
+  note.LinkReportScreen = &AddPlacemarkPicker(root);
+  note.LinkReportScreen->CancelButton->Clicked.AddListener(&note, &Note::CancelButtonPressed);
+  note.Dialog = &AddConfirmationDialog(root);
+}
+
+}  // namespace plom

@@ -1,0 +1,395 @@
+#include "ReportCreationController.h"
+
+#include "AppSettings.h"
+#include "Clock.h"
+#include "Culture.h"
+#include "ExecutionContext.h"
+#include "Files.h"
+#include "INotificationManager.h"
+#include "Localisation.h"
+#include "MediaApiClient.h"
+#include "PermissionScreenController.h"
+#include "Phone.h"
+#include "ScreenPictures.h"
+#include "System.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* IMAGE_MEDIA_TYPE = "ReportsImage";
+constexpr const char* IMAGE_CONTENT_TYPE = "image/jpg";
+constexpr const char* VIDEO_MEDIA_TYPE = "ReportsVideo";
+constexpr const char* VIDEO_CONTENT_TYPE = "video/mp4";
+constexpr const char* AUDIO_MEDIA_TYPE = "NotesAudio";
+constexpr const char* AUDIO_CONTENT_TYPE = "audio/vnd.wave";
+constexpr const char* IMAGE_FILE_NAME = "CapturedImage{0}_n.jpg";  // seconds since the application started
+
+void Tell(NotificationType type, const char* term) {
+  SingletonOf<INotificationManager>().ShowNotification(type, Localise(term));
+}
+
+void LockUpright() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
+void AllowTurning() { CurrentPhone().Screen->AllowEveryOrientation(); }
+
+}  // namespace
+
+ReportCreationController::ReportCreationController()
+    : _fsm(this, ReportState::CapturingPhoto, "NoteCreationController") {
+  DescribeStates();
+  DescribeRows();
+}
+
+void ReportCreationController::DescribeStates() {
+  using enum ReportState;
+  using Note = ReportCreationController;
+  _fsm.CreateState(CapturingPhoto)
+      .Enter([](Note& note) {
+        LockUpright();
+        note.CapturingScreen->SetActive(true);
+      })
+      .Exit([](Note& note) {
+        note.Dialog->HideDialog();
+        note.CapturingScreen->SetActive(false);
+      });
+  _fsm.CreateState(VideoRecording).Enter([](Note& note) { return StartFilm(&note); }).Exit(std::mem_fn(&Note::EndFilm));
+  _fsm.CreateState(ReportEditing)
+      .Enter([](Note& note) {
+        note.EditingScreen().SetActive(true);
+        if (note._isFilmLost) note.RetakeVideoRequested();
+      })
+      .Exit([](Note& note) {
+        note.Dialog->HideDialog();
+        note.EditingScreen().SetActive(false);
+      });
+  _fsm.CreateState(SendingNote).Enter(std::mem_fn(&Note::StartSending)).Exit(std::mem_fn(&Note::EndSending));
+  _fsm.CreateState(RecordingVoice).Exit([](Note& note) { note.RecordScreen->RemoveRecordingView(); });
+  _fsm.CreateState(End).Enter(std::mem_fn(&Note::FinishReporting));
+  _fsm.CreateState(LinkingReport)
+      .Enter([](Note& note) { note.LinkReportScreen->Object().SetActive(true); })
+      .Exit([](Note& note) { note.LinkReportScreen->Object().SetActive(false); });
+}
+
+void ReportCreationController::DescribeRows() {
+  using enum ReportState;
+  using On = ReportEvent;
+  using Note = ReportCreationController;
+  _fsm.AddTransition(CapturingPhoto, On::PhotoMade, ReportEditing, std::mem_fn(&Note::ShowPhoto));
+  _fsm.AddTransition(CapturingPhoto, On::Canceled, End);
+  _fsm.AddTransition(CapturingPhoto, On::RecordVideoRequested, VideoRecording);
+  _fsm.AddTransition(VideoRecording, On::StopVideoRecordRequested, ReportEditing, std::mem_fn(&Note::ShowFilm));
+  _fsm.AddTransition(VideoRecording, On::RetakeVideoRequested, CapturingPhoto, std::mem_fn(&Note::RemoveFilm));
+  _fsm.AddTransition(ReportEditing, On::RetakePhotoRequested, CapturingPhoto, std::mem_fn(&Note::RemovePhoto));
+  _fsm.AddTransition(ReportEditing, On::RetakeVideoRequested, CapturingPhoto, std::mem_fn(&Note::RemoveFilm));
+  _fsm.AddTransition(ReportEditing, On::NoteCreated, SendingNote);
+  _fsm.AddTransition(ReportEditing, On::AddVoiceRequested, RecordingVoice, std::mem_fn(&Note::AskForMicrophone));
+  _fsm.AddTransition(RecordingVoice, On::StopAudioRecordRequested, ReportEditing, std::mem_fn(&Note::KeepVoice));
+  _fsm.AddTransition(RecordingVoice, On::Canceled, ReportEditing, std::mem_fn(&Note::ShowPermissionScreen));
+  _fsm.AddTransition(RecordingVoice, On::CancelVoiceRecordRequested, ReportEditing, std::mem_fn(&Note::RemoveVoice));
+  _fsm.AddTransition(SendingNote, On::SendingDone, End);
+  _fsm.AddTransition(SendingNote, On::SendingFaulted, ReportEditing);
+  _fsm.AddTransition(ReportEditing, On::LinkReportRequested, LinkingReport);
+  _fsm.AddTransition(LinkingReport, On::ReportLinked, ReportEditing);
+  _fsm.AddTransition(LinkingReport, On::Canceled, ReportEditing);
+}
+
+void ReportCreationController::Init(const Ref<ICursorState>& cursorState) {
+  LinkReportScreen->Initialize(cursorState);
+  StartRoutine(_fsm.StartFsm());
+}
+
+void ReportCreationController::OnCreated() {
+  using Note = ReportCreationController;
+  _film = &Object().Add<NoteFilm>();
+  _film->Failed.AddListener(this, &Note::LoseFilm);
+  RecordScreen->StopAudioRecording.AddListener(this, &Note::EndVoice);
+  RecordScreen->CancelationRequested.AddListener(this, [this] { TriggerEvent(ReportEvent::Canceled); });
+  LinkReportScreen->PlacemarkSelected.AddListener(this, &Note::ObjectSelected);
+}
+
+void ReportCreationController::OnFirstFrame() {
+  _userLocation = SingletonOf<UserLocationManager>().GetUserLocation();
+  if (const SceneObject* overlay = FindObject("GlobalLoaderPlaceholder")) _loader = overlay->Get<LoaderController>();
+  if (_loader)
+    _loader->OnLoaderTimout.AddListener(
+        this, [this] { _log->LogInfo("Loader is time out on the Reporting screen."); });
+  _log->LogInfo("Start");
+}
+
+void ReportCreationController::OnEveryFrame() {
+  if (!_film->IsRunning()) return;
+  const double seconds = _film->Seconds();
+  VideoTimer->SetTimerValue(seconds);
+  VideoTimer->FillCircle(1);
+  if (seconds >= AppSettings::Instance().VideoRecordingMaxLength) StopVideoRecordingButtonPressed();
+}
+
+void ReportCreationController::OnPause(bool isPaused) {
+  if (isPaused) StopVideoRecordingButtonPressed();
+}
+
+void ReportCreationController::OnDestroyed() {
+  EndSending();
+  AllowTurning();
+  Destroy(_permissionScreen);
+}
+
+// ---- questions ----
+
+// False once a button has led away from the screen, until the machine follows.
+bool ReportCreationController::IsShowing(ReportState state, const SceneObject& screen) const {
+  return State() == state && screen.IsActiveSelf();
+}
+
+void ReportCreationController::Ask(SceneObject& below, const std::string& question, const std::string& answer,
+                                   std::function<void()> onAnswer) {
+  below.SetActive(false);
+  const auto cancel = [this, &below] {
+    Dialog->HideDialog();
+    below.SetActive(true);
+  };
+  const auto confirm = [this, onAnswer = std::move(onAnswer)] {
+    Dialog->HideDialog();
+    onAnswer();
+  };
+  Dialog->ShowDialog(question, ButtonsLayout::Horizontal,
+                     {{ToUpperForUser(Localise("Labels/cancel_label")), cancel}, {answer, confirm}});
+}
+
+void ReportCreationController::AskWhetherToDiscard(SceneObject& below) {
+  Ask(below, Localise("Labels/tag_discard_changes_title_label"), Localise("Labels/tag_discard_changes_button_label"),
+      [this] { FinishReporting(); });
+}
+
+void ReportCreationController::DismissChangesButtonPressed() {
+  if (IsShowing(ReportState::ReportEditing, EditingScreen())) AskWhetherToDiscard(EditingScreen());
+}
+
+void ReportCreationController::RemoveVoiceButtonClicked() {
+  if (!IsShowing(ReportState::ReportEditing, EditingScreen())) return;
+  Ask(EditingScreen(), "REMOVE VOICE?", "REMOVE", [this] {
+    RemoveVoice();
+    EditingScreen().SetActive(true);
+  });
+}
+
+void ReportCreationController::RemoveLinkButtonClicked() {
+  if (!IsShowing(ReportState::ReportEditing, EditingScreen())) return;
+  Ask(EditingScreen(), "REMOVE LINKED OBJECT?", "REMOVE", [this] {
+    _linkedPlacemark = nullptr;
+    CommentScreen->LinkedPlacemarkPreview->Hide();
+    EditingScreen().SetActive(true);
+  });
+}
+
+// ---- the camera's screen ----
+
+void ReportCreationController::CancelButtonPressed() {
+  if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
+  if (!IsShowing(ReportState::CapturingPhoto, *CapturingScreen)) return;
+  // While a picture is taken anew, the rest of the note waits.
+  const bool holdsSomething =
+      RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
+  if (holdsSomething) return AskWhetherToDiscard(*CapturingScreen);
+  CapturingScreen->SetActive(false);
+  TriggerEvent(ReportEvent::Canceled);
+}
+
+void ReportCreationController::MakePhotoButtonPressed() {
+  if (!IsShowing(ReportState::CapturingPhoto, *CapturingScreen)) return;
+  CapturingScreen->SetActive(false);
+  RunCoroutine(AsTask(TakePhoto(this)).ContinueWith([this](const Task<>& taking) {
+    if (!taking.IsFaulted()) return TriggerEvent(ReportEvent::PhotoMade);
+    _log->LogException(taking.Exception());
+    Tell(NotificationType::Error, "RealityCapture/recording_failed");
+    CapturingScreen->SetActive(true);
+  }),
+               *this);
+}
+
+Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
+  note->_photoHeading = SingletonOf<UserLocationManager>().GetUserRotation();
+  co_yield note->_photo.MakeScreenshot();
+}
+
+void ReportCreationController::ShowPhoto() {
+  AllowTurning();
+  PhotoPreviewPanel->GetInChildren<ImageGraphic>(true)->SetTexture(_photo.Screenshot);
+  VideoPreviewPanel->SetActive(false);
+  PhotoPreviewPanel->SetActive(true);
+}
+
+void ReportCreationController::RemovePhoto() {
+  _photo.RemoveScreenshot();
+  _photoHeading = 0;
+}
+
+// ---- films ----
+
+void ReportCreationController::RecordVideoButtonPressed() {
+  if (!IsShowing(ReportState::CapturingPhoto, *CapturingScreen)) return;
+  CapturingScreen->SetActive(false);
+  TriggerEvent(ReportEvent::RecordVideoRequested);
+}
+
+Routine ReportCreationController::StartFilm(ReportCreationController* note) {
+  note->VideoTimer->RecordingLength = static_cast<int>(AppSettings::Instance().VideoRecordingMaxLength);
+  note->VideoTimer->ResetTimer();
+  try {
+    note->_film->Start();
+  } catch (...) {
+    note->_log->LogException(std::current_exception());
+    note->LoseFilm();
+    note->RetakeVideoRequested();
+    co_return;
+  }
+  RoutineOf<Image> taking = TakeScreenshot();  // before the controls lie over it
+  co_yield taking;
+  note->_filmPreview = std::make_shared<Texture>(std::any_cast<const Image&>(taking.Current()));
+  note->VideoRecordingScreen->SetActive(true);
+}
+
+void ReportCreationController::StopVideoRecordingButtonPressed() {
+  if (!_film->IsRunning()) return;
+  _film->Stop();
+  TriggerEvent(ReportEvent::StopVideoRecordRequested);
+}
+
+void ReportCreationController::EndFilm() {
+  VideoTimer->SetTimerValue(_film->Seconds());
+  VideoDurationText->SetText(
+      Format(ToUpperForUser(Localise("NoteCreation/note_creation_comment_sceen_video_preview_video_duration")),
+             VideoTimer->TimerText->Text()));
+  VideoRecordingScreen->SetActive(false);
+}
+
+void ReportCreationController::ShowFilm() {
+  VideoPreviewPanel->GetInChildren<ImageGraphic>(true)->SetTexture(_filmPreview);
+  PhotoPreviewPanel->SetActive(false);
+  VideoPreviewPanel->SetActive(true);
+}
+
+// The camera's screen comes back as soon as nothing else is under way.
+void ReportCreationController::LoseFilm() {
+  _isFilmLost = true;
+  Tell(NotificationType::Error, "RealityCapture/recording_failed");
+  if (State() == ReportState::ReportEditing) RetakeVideoRequested();
+}
+
+void ReportCreationController::RemoveFilm() {
+  _film->Remove();
+  _isFilmLost = false;
+}
+
+// ---- the voice message ----
+
+void ReportCreationController::AskForMicrophone() {
+  _isVoiceWanted = true;
+  RecordScreen->CheckVoicePermissions();
+}
+
+void ReportCreationController::CancelRecordingVoice() {
+  _isVoiceWanted = false;
+  RecordScreen->StopRecording();
+}
+
+void ReportCreationController::EndVoice() {
+  TriggerEvent(_isVoiceWanted ? ReportEvent::StopAudioRecordRequested : ReportEvent::CancelVoiceRecordRequested);
+}
+
+void ReportCreationController::KeepVoice() {
+  const auto& clip = RecordScreen->RecordedAudioClip;
+  CommentScreen->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
+}
+
+void ReportCreationController::RemoveVoice() {
+  RecordScreen->RemoveVoiceRecord();
+  CommentScreen->ShowRecord(std::nullopt);
+}
+
+void ReportCreationController::ShowPermissionScreen() {
+  RemoveVoice();
+  EditingScreen().SetActive(false);
+  auto& permissions = OpenScreen<PermissionScreenController>(&BuildPermissionScreen, "PermissionScreen");
+  _permissionScreen = &permissions.Object();
+  permissions.ShowCloseButton();
+  permissions.OnPermissionScreenClose.AddListener(this, [this] { EditingScreen().SetActive(true); });
+}
+
+// ---- the link ----
+
+void ReportCreationController::ObjectSelected(const PlacemarkPtr& model) {
+  _linkedPlacemark = model;
+  CommentScreen->LinkedPlacemarkPreview->Show(*model);
+  TriggerEvent(ReportEvent::ReportLinked);
+}
+
+// ---- sending ----
+
+// A film may take longer than the overlay's patience, so the overlay stays until the end.
+void ReportCreationController::StartSending() {
+  _isSending = true;
+  if (_loader) {
+    _loader->WithTimoutNotification = true;
+    _loader->ShowLoader();
+  }
+  RunCoroutine(AsTask(Send(this)).ContinueWith([this](const Task<>& sending) {
+    if (sending.IsFaulted()) {
+      _log->LogException(sending.Exception());
+      if (!_isFilmLost) Tell(NotificationType::Error, "SystemMessages/failed_to_send_report");
+      return TriggerEvent(ReportEvent::SendingFaulted);
+    }
+    Tell(NotificationType::Success, "SystemMessages/successfully_to_send_report");
+    CommentScreen->TextNoteInputField->SetText("");
+    TriggerEvent(ReportEvent::SendingDone);
+  }),
+               *this);
+}
+
+void ReportCreationController::EndSending() {
+  if (!std::exchange(_isSending, false) || !_loader) return;
+  _loader->HideLoader();
+  _loader->WithTimoutNotification = false;
+}
+
+Routine ReportCreationController::Send(ReportCreationController* note) {
+  const std::string server = AppSettings::Instance().BackendServerUrl;
+  const MediaApiClient media(server, SessionProperties());
+  const CompaniesApiClient companies(server, SessionProperties());
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  CompaniesApiClient::Note record{.Latitude = note->_userLocation.Latitude,
+                                  .Longitude = note->_userLocation.Longitude,
+                                  .Azimuth = note->_photoHeading,
+                                  .DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
+                                  .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
+                                  .LinkedObject = note->_linkedPlacemark};
+
+  const Until filmed{[note] { return !note->_film->IsBeingFinished(); }};
+  co_yield filmed;
+  if (note->_isFilmLost) throw std::runtime_error("The film of the note could not be finished.");
+
+  if (note->_photo.HasScreenshot()) {
+    const std::string name = Format(IMAGE_FILE_NAME, CurrentClock().FrameSeconds());
+    const auto photo = media.UploadFile(name, note->_photo.ScreenshotData, IMAGE_MEDIA_TYPE, IMAGE_CONTENT_TYPE);
+    co_yield photo;
+    record.ScreenshotUrl = std::any_cast<std::string>(photo.Current());
+  }
+  if (const std::filesystem::path file = note->_film->File(); !file.empty()) {
+    const auto reading = RunJob([file] { return ReadFile(file); });
+    co_yield Operation(reading);
+    note->_log->LogInfoFormat(" Data bytes length: {0}", reading->Result().size());
+    const auto film =
+        media.UploadFile(file.filename().string(), reading->Result(), VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE);
+    co_yield film;
+    record.VideoRecord = std::any_cast<std::string>(film.Current());
+  }
+  if (const auto& clip = note->RecordScreen->RecordedAudioClip) {
+    const auto voice =
+        media.UploadFile(note->RecordScreen->ClipName, EncodeWav(*clip), AUDIO_MEDIA_TYPE, AUDIO_CONTENT_TYPE);
+    co_yield voice;
+    record.VoiceRecordingUrl = std::any_cast<std::string>(voice.Current());
+  }
+  co_yield companies.CreateNote(company->Slug, company->TeamSlug, record);
+}
+
+}  // namespace plom

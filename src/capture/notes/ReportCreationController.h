@@ -1,0 +1,139 @@
+// A note to the office: a photo or a film of what is wrong, and what the user says, writes and points at about it.
+#pragma once
+
+#include "CompaniesApiClient.h"
+#include "ContentEditing.h"
+#include "DialogScreenController.h"
+#include "LoaderController.h"
+#include "NoteFilm.h"
+#include "RecordTimerController.h"
+#include "ScreenshotCreator.h"
+#include "TransitionTableFsm.h"
+#include "VoiceRecordController.h"
+
+namespace plom {
+
+enum class ReportState {
+  CapturingPhoto,
+  VideoRecording,
+  ReportEditing,
+  SendingNote,
+  RecordingVoice,
+  DismissChanges,
+  End,
+  LinkingReport
+};
+PLOM_DESCRIBE_ENUM(ReportState, CapturingPhoto, VideoRecording, ReportEditing, SendingNote, RecordingVoice,
+                   DismissChanges, End, LinkingReport)
+
+enum class ReportEvent {
+  PhotoMade,
+  RetakePhotoRequested,
+  RetakeVideoRequested,
+  NoteCreated,
+  SendingDone,
+  SendingFaulted,
+  AddVoiceRequested,
+  RecordVideoRequested,
+  StopAudioRecordRequested,
+  StopVideoRecordRequested,
+  CancelVoiceRecordRequested,
+  Canceled,
+  LinkReportRequested,
+  ReportLinked
+};
+PLOM_DESCRIBE_ENUM(ReportEvent, PhotoMade, RetakePhotoRequested, RetakeVideoRequested, NoteCreated, SendingDone,
+                   SendingFaulted, AddVoiceRequested, RecordVideoRequested, StopAudioRecordRequested,
+                   StopVideoRecordRequested, CancelVoiceRecordRequested, Canceled, LinkReportRequested, ReportLinked)
+
+class ReportCreationController : public Component {
+ public:
+  ReportCreationController();
+
+  Event<> ReportingFinished;  // sent or discarded: the screen can go
+
+  // What the template is made of.
+  Ref<SceneObject> CapturingScreen, VideoRecordingScreen, PhotoPreviewPanel, VideoPreviewPanel;
+  Ref<ContentEditingUIContainer> CommentScreen;
+  Ref<LinkerTagController> LinkReportScreen;
+  Ref<VoiceRecordController> RecordScreen;
+  Ref<RecordTimerController> VideoTimer;
+  Ref<TextGraphic> VideoDurationText;
+  Ref<DialogScreenController> Dialog;
+
+  void Init(const Ref<ICursorState>& cursorState);
+
+  void MakePhotoButtonPressed();
+  void RecordVideoButtonPressed();
+  void StopVideoRecordingButtonPressed();
+  void RetakePhotoRequested() { TriggerEvent(ReportEvent::RetakePhotoRequested); }
+  void RetakeVideoRequested() { TriggerEvent(ReportEvent::RetakeVideoRequested); }
+  void RecordButtonPressed() { TriggerEvent(ReportEvent::AddVoiceRequested); }
+  void StopButtonPressed() { RecordScreen->StopRecording(); }
+  void CancelRecordingVoice();
+  void LinkReportButtonClicked() { TriggerEvent(ReportEvent::LinkReportRequested); }
+  void SubmitButtonPressed() { TriggerEvent(ReportEvent::NoteCreated); }
+  void CancelButtonPressed();  // on the camera's screen and on that of the link
+  void DismissChangesButtonPressed();
+  void RemoveVoiceButtonClicked();
+  void RemoveLinkButtonClicked();
+  void ObjectSelected(const PlacemarkPtr& model);
+
+  ReportState State() const { return _fsm.GetCurrentState(); }
+
+  void OnCreated() override;
+  void OnFirstFrame() override;
+  void OnEveryFrame() override;
+  void OnPause(bool isPaused) override;
+  void OnDestroyed() override;
+
+ private:
+  void TriggerEvent(ReportEvent event) { _fsm.TriggerEvent(event, false); }
+  void DescribeStates();
+  void DescribeRows();
+  void FinishReporting() { ReportingFinished.Invoke(); }
+
+  SceneObject& EditingScreen() const { return CommentScreen->Object(); }
+  bool IsShowing(ReportState state, const SceneObject& screen) const;
+  void Ask(SceneObject& below, const std::string& question, const std::string& answer, std::function<void()> onAnswer);
+  void AskWhetherToDiscard(SceneObject& below);
+
+  static Routine TakePhoto(ReportCreationController* note);
+  void ShowPhoto();
+  void RemovePhoto();
+
+  static Routine StartFilm(ReportCreationController* note);
+  void EndFilm();
+  void ShowFilm();
+  void LoseFilm();
+  void RemoveFilm();
+
+  void AskForMicrophone();
+  void EndVoice();
+  void KeepVoice();
+  void RemoveVoice();
+  void ShowPermissionScreen();
+
+  void StartSending();
+  void EndSending();
+  static Routine Send(ReportCreationController* note);
+
+  const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
+  TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
+  Ref<LoaderController> _loader;
+  Ref<SceneObject> _permissionScreen;
+  GeoCoordinate _userLocation;  // when the screen opened
+
+  ScreenshotCreator _photo;
+  double _photoHeading = 0;  // degrees; 0 without a photo
+  Ref<NoteFilm> _film;
+  TexturePtr _filmPreview;
+  bool _isFilmLost = false;
+  bool _isVoiceWanted = false;
+  PlacemarkPtr _linkedPlacemark;
+  bool _isSending = false;
+};
+
+void BuildReportCreation(SceneObject& root);
+
+}  // namespace plom

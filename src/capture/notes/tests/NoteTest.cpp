@@ -1,0 +1,321 @@
+#include "Camera.h"
+#include "INotificationManager.h"
+#include "Localisation.h"
+#include "OrganisationTest.h"
+#include "PermissionScreenController.h"
+#include "ReportCreationController.h"
+#include "TestMicrophone.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using enum ReportState;
+
+struct Toasts : Component, INotificationManager {
+  void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
+  Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
+  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
+  void HideNotification(const Guid&) override {}
+  std::vector<std::string> Texts;
+};
+struct Root : Component, ISceneRootPose {
+  Vector3 GetSceneRootPosition() const override { return Vector3(0); }
+  Quaternion GetSceneRootGlobalRotation() const override { return {1, 0, 0, 0}; }
+};
+struct Cursor : Component, ICursorState {
+  Vector3 GetFocusPoint() const override { return Vector3(0); }
+  Ref<SceneObject> HitObject() const override { return {}; }
+  const RayHit& HitInfo() const override { return _nothing; }
+  bool IsGazingAtObject() const override { return false; }
+  RayHit _nothing;
+};
+// Finishes a film when the test says.
+struct SlowRecorder : TestVideoRecorder {
+  std::function<void()> End;
+  void Finish(std::function<void(const std::string& failure)> onDone) override {
+    End = [this, onDone = std::move(onDone)] { TestVideoRecorder::Finish(onDone); };
+  }
+};
+
+class NoteTest : public OrganisationTest {
+ protected:
+  NoteTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    const auto eye = SceneObject::Create("Eye");
+    eye->SetTag("MainCamera");
+    eye->Add<Camera>();
+    eye->SetEuler({0, 90, 0});
+    SceneObject& scene = Owner->Object();
+    scene.Add<DisplayOrientation>();
+    Told = &scene.Add<Toasts>();
+    auto& location = scene.Add<UserLocationManager>();
+    location.Init(&scene.Add<Root>());
+    location.UpdateOriginLocation({51.5, -0.125, 46});
+    Loader = &SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
+    Open();
+  }
+  void Open() {
+    Note = &OpenScreen<ReportCreationController>(&BuildReportCreation, "Note");
+    Note->ReportingFinished.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
+    Note->Init(&Owner->Object().Ensure<Cursor>());
+    ASSERT_TRUE(Reaches(CapturingPhoto));
+  }
+  bool Reaches(ReportState state, double seconds = 5) {
+    return Rig.RunUntil([&] { return Note && Note->State() == state && IsShown(state); }, seconds);
+  }
+  // The state's screen comes a moment after the state.
+  bool IsShown(ReportState state) const {
+    if (state == CapturingPhoto) return Note->CapturingScreen->IsActive();
+    if (state == VideoRecording) return Note->VideoRecordingScreen->IsActive();
+    return true;
+  }
+  bool IsGone() {
+    return Rig.RunUntil([&] { return !Note; }, 5);
+  }
+  void TakePhoto() {
+    Note->MakePhotoButtonPressed();
+    ASSERT_TRUE(Reaches(ReportEditing));
+  }
+  void Film(double seconds) {
+    Note->RecordVideoButtonPressed();
+    ASSERT_TRUE(Reaches(VideoRecording));
+    Rig.RunFrames(static_cast<int>(seconds * 30));
+  }
+  void Speak(double seconds) {
+    Note->RecordButtonPressed();
+    ASSERT_TRUE(Rig.RunUntil([&] { return Note->RecordScreen->IsRecording(); }, 5));
+    Rig.RunFrames(static_cast<int>(seconds * 30));
+  }
+  void Press(const char* button) {  // of the question
+    for (const SceneObject* slot : Note->Dialog->HorizontalLayout->FindChild("Container")->Children())
+      if (slot->GetInChildren<TextGraphic>()->Text() == button) return slot->Get<Button>()->Click();
+    FAIL() << "There is no button " << button;
+  }
+  std::size_t FilmsLeft() const {
+    std::size_t count = 0;
+    for (const auto& file : std::filesystem::directory_iterator(Phone.System->Folder.Path))
+      count += file.path().extension() == ".mp4";
+    return count;
+  }
+  // What was uploaded or posted as a note, in that order; of a note its body.
+  std::vector<std::string> Arrived() const {
+    std::vector<std::string> arrived;
+    for (const DemoServer::Request& request : Server.Requests()) {
+      if (request.Status != 200) continue;
+      const auto upload = request.Target.find("/api/media/");
+      if (upload == 0) arrived.push_back(request.Target.substr(11, request.Target.find('?') - 11) + " " + request.Body);
+      if (request.Target.find("/api/reports") == 0) arrived.push_back(request.Body);
+    }
+    return arrived;
+  }
+
+  const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
+  Ref<Toasts> Told;
+  Ref<LoaderController> Loader;
+  Ref<ReportCreationController> Note;
+};
+
+TEST_F(NoteTest, APhotoArrivesWithAllThatWasSaidAboutIt) {
+  EXPECT_TRUE(Phone.Screen->IsLocked);
+  TakePhoto();
+  Note->RetakePhotoRequested();
+  ASSERT_TRUE(Reaches(CapturingPhoto));
+  TakePhoto();  // the one that is sent
+  EXPECT_FALSE(Phone.Screen->IsLocked);
+  Note->CommentScreen->TextNoteInputField->SetText("Leak at the joint");
+  Speak(2.5);
+  Note->StopButtonPressed();
+  ASSERT_TRUE(Reaches(ReportEditing));
+  Note->LinkReportButtonClicked();
+  ASSERT_TRUE(Reaches(LinkingReport));
+  const auto valve = std::make_shared<PlacemarkBaseDataViewModel>();
+  valve->Id = "valve-7";
+  valve->DataSourceSlug = "water";
+  Note->ObjectSelected(valve);
+  ASSERT_TRUE(Reaches(ReportEditing));
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(IsGone());
+
+  const std::vector<std::string> arrived = Arrived();
+  ASSERT_EQ(arrived.size(), 3u);
+  EXPECT_THAT(arrived[0], HasSubstr("ReportsImage"));
+  EXPECT_THAT(arrived[0], HasSubstr("_n.jpg"));
+  EXPECT_THAT(arrived[1], HasSubstr("NotesAudio"));
+  EXPECT_THAT(arrived[1], HasSubstr("audio/vnd.wave"));
+  const JsonDocument note(arrived[2]);
+  const auto text = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
+  EXPECT_EQ(text("Latitude"), "51.5");
+  EXPECT_EQ(text("TextMessage"), "Leak at the joint");
+  EXPECT_EQ(text("ObjectId"), "valve-7");
+  EXPECT_EQ(text("VideoRecord"), "");
+  EXPECT_THAT(text("Screenshot"), HasSubstr("/files/"));
+  EXPECT_THAT(text("AudioMessage"), HasSubstr("CapturedSound"));
+  EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 90, 0.01);
+  EXPECT_THAT(Told->Texts, ElementsAre("The note was sent."));
+  EXPECT_FALSE(Loader->IsShown());
+}
+
+TEST_F(NoteTest, AFilmEndsHoweverItIsEnded) {
+  const float longest = std::exchange(AppSettings::Instance().VideoRecordingMaxLength, 1.0f);
+  const std::vector<std::pair<const char*, std::function<void()>>> ends{
+      {"button", [&] { Note->StopVideoRecordingButtonPressed(); }},
+      {"pause", [&] { Note->OnPause(true); }},
+      {"longest", [&] { Rig.RunFrames(30); }}};
+  for (const auto& [name, end] : ends) {
+    const bool isLongest = name == std::string("longest");
+    Film(0.4);
+    end();
+    ASSERT_TRUE(Reaches(ReportEditing)) << name;
+    EXPECT_NEAR(Phone.Films->FrameSeconds.back(), isLongest ? 1 : 0.4, 0.1) << name;
+    EXPECT_EQ(Phone.Films->Format.BitsPerSecond, 5909760);
+    EXPECT_TRUE(Note->VideoPreviewPanel->IsActive());
+    EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isLongest ? "00 : 01" : "00 : 00"));
+    Rig.RunFrames(2);
+    EXPECT_EQ(FilmsLeft(), 1u) << name;
+    Note->RetakeVideoRequested();
+    ASSERT_TRUE(Reaches(CapturingPhoto));
+    EXPECT_EQ(FilmsLeft(), 0u) << name;
+  }
+  AppSettings::Instance().VideoRecordingMaxLength = longest;
+}
+
+TEST_F(NoteTest, SendingWaitsForTheFilmHoweverLongItTakes) {
+  const auto recorder = std::make_shared<SlowRecorder>();
+  CurrentPhone().VideoRecorder = recorder;
+  Film(0.2);
+  Note->StopVideoRecordingButtonPressed();
+  ASSERT_TRUE(Reaches(ReportEditing));
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(Reaches(SendingNote));
+  Rig.RunFrames(30 * (LoaderController::TIMEOUT_SECONDS + 5));
+  EXPECT_TRUE(Loader->IsShown());
+  EXPECT_THAT(Arrived(), IsEmpty());
+  recorder->End();
+  ASSERT_TRUE(IsGone());
+  ASSERT_EQ(Arrived().size(), 2u);
+  EXPECT_THAT(Arrived()[0], HasSubstr("ReportsVideo"));
+  EXPECT_THAT(Arrived()[0], HasSubstr("video/mp4, 4 bytes"));
+  EXPECT_EQ(FilmsLeft(), 0u);
+  EXPECT_FALSE(Loader->IsShown() || Loader->WithTimoutNotification || Phone.Screen->IsLocked);
+}
+
+// Neither the next note gets it, nor does it stay on the phone.
+TEST_F(NoteTest, AFilmThatIsFinishedTooLateGoes) {
+  const auto recorder = std::make_shared<SlowRecorder>();
+  CurrentPhone().VideoRecorder = recorder;
+  for (const bool isDiscarded : {false, true}) {
+    Film(0.2);
+    Note->StopVideoRecordingButtonPressed();
+    ASSERT_TRUE(Reaches(ReportEditing));
+    if (isDiscarded) {
+      Note->DismissChangesButtonPressed();
+      Press("Discard");
+      ASSERT_TRUE(IsGone());
+      Open();
+    } else {
+      Note->RetakeVideoRequested();
+      ASSERT_TRUE(Reaches(CapturingPhoto));
+    }
+    recorder->End();
+    Rig.RunFrames(3);
+    EXPECT_EQ(FilmsLeft(), 0u);
+  }
+  TakePhoto();
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(IsGone());
+  EXPECT_EQ(Arrived().size(), 2u);
+}
+
+TEST_F(NoteTest, AFilmThatFailedIsTakenAnew) {
+  Phone.Films->Failure = "The disk is full.";
+  for (const bool isSentAtOnce : {false, true}) {
+    Told->Texts.clear();
+    Film(0.2);
+    Note->CommentScreen->TextNoteInputField->SetText("Leak");
+    Note->StopVideoRecordingButtonPressed();
+    if (isSentAtOnce) Note->SubmitButtonPressed();
+    ASSERT_TRUE(Reaches(CapturingPhoto));
+    EXPECT_THAT(Told->Texts, ElementsAre(HasSubstr("could not be finished")));
+    EXPECT_EQ(Note->CommentScreen->TextNoteInputField->Text(), "Leak");
+  }
+  Note->CancelButtonPressed();  // there is something to lose
+  Rig.RunFrames(10);
+  EXPECT_EQ(Note->State(), CapturingPhoto);
+  Press("CANCEL");
+  EXPECT_TRUE(Note->CapturingScreen->IsActive());
+}
+
+TEST_F(NoteTest, WhatCouldNotBeSentStays) {
+  Film(0.2);
+  Note->StopVideoRecordingButtonPressed();
+  ASSERT_TRUE(Reaches(ReportEditing));
+  Speak(1);
+  Note->StopButtonPressed();
+  ASSERT_TRUE(Reaches(ReportEditing));
+  Note->CommentScreen->TextNoteInputField->SetText("Leak");
+  for (const char* path : {"ReportsVideo", "NotesAudio", "/api/reports"}) {
+    Told->Texts.clear();
+    Server.Fail({.Path = path, .Status = 500});
+    Note->SubmitButtonPressed();
+    ASSERT_TRUE(Reaches(SendingNote)) << path;
+    ASSERT_TRUE(Reaches(ReportEditing, 30)) << path;
+    EXPECT_EQ(Told->Texts.size(), 1u) << path;
+    EXPECT_FALSE(Loader->IsShown()) << path;
+    Server.Mend();
+  }
+  const std::size_t before = Arrived().size();
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(IsGone());
+  ASSERT_EQ(Arrived().size(), before + 3);
+  EXPECT_THAT(Arrived().back(), HasSubstr("Leak"));
+}
+
+TEST_F(NoteTest, AVoiceMessageIsKeptOnlyWhenItIsWanted) {
+  TakePhoto();
+  const auto isKept = [&] { return Note->CommentScreen->AudioButtonPairController->IsMediaRecorded(); };
+  Speak(1);
+  Note->CancelRecordingVoice();
+  ASSERT_TRUE(Reaches(ReportEditing));
+  EXPECT_FALSE(isKept() || Microphone->IsRecording());
+
+  Phone.Permissions->Granted.clear();
+  Phone.Permissions->Answer = false;
+  Note->RecordButtonPressed();
+  auto* const settings = [&]() -> PermissionScreenController* {
+    Rig.RunUntil([] { return FindComponent<PermissionScreenController>() != nullptr; }, 5);
+    return FindComponent<PermissionScreenController>();
+  }();
+  ASSERT_TRUE(settings);
+  EXPECT_FALSE(Note->CommentScreen->Object().IsActive());
+  settings->HidePermissionScreen();
+  EXPECT_TRUE(Note->CommentScreen->Object().IsActive());
+  Phone.Permissions->Answer = true;
+
+  Speak(1);
+  Note->StopButtonPressed();
+  ASSERT_TRUE(Reaches(ReportEditing));
+  EXPECT_TRUE(isKept());
+  Note->RemoveVoiceButtonClicked();
+  Press("CANCEL");
+  EXPECT_TRUE(isKept() && Note->CommentScreen->Object().IsActive());
+  Note->RemoveVoiceButtonClicked();
+  Press("REMOVE");
+  EXPECT_FALSE(isKept());
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(IsGone());
+  EXPECT_EQ(Arrived().size(), 2u);
+}
+
+TEST_F(NoteTest, CancelOnTheCameraEndsItAtOnce) {
+  Note->CancelButtonPressed();
+  EXPECT_TRUE(IsGone());
+  EXPECT_THAT(Arrived(), IsEmpty());
+  EXPECT_FALSE(Phone.Screen->IsLocked);
+}
+
+}  // namespace
+}  // namespace plom

@@ -1,0 +1,32 @@
+#include "CameraControls.h"
+
+namespace plom {
+
+Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool ends) {
+  constexpr float RING = 80, DISC = 70, SQUARE = 31;
+  auto& ring = AddImage(screen, std::move(name), WHITE);
+  ring.SetSprite(DiscSprite());
+  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RING), {0, TOUCH_SIZE + 2 * SCREEN_MARGIN});
+  auto& shape = AddImage(ring.Object(), "Shape", colour);
+  shape.SetSprite(ends ? RoundedSprite(6) : DiscSprite());
+  shape.IsHit = false;
+  RectOf(shape.Object()).Place({0.5f, 0.5f}, Vector2(ends ? SQUARE : DISC));
+  return ring.Object().Add<Button>();
+}
+
+RecordTimerController& AddRecordTimer(SceneObject& screen) {
+  constexpr float WIDTH = 150;
+  SceneObject& plate = AddPlate(screen, "Timer", Ground::Glass).Object();
+  RectOf(plate).Place({0.5f, 1}, {WIDTH, TOUCH_SIZE}, {0, -SCREEN_SPACING});
+  auto& circle = AddImage(plate, "Circle", DANGER_COLOUR);
+  circle.SetSprite(DiscSprite());
+  RectOf(circle.Object()).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
+  auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch(ICON_SIZE + SCREEN_MARGIN, 0, 0, 0);
+  auto& timer = screen.Add<RecordTimerController>();
+  timer.TimerCircleImage = &circle;
+  timer.TimerText = &text;
+  return timer;
+}
+
+}  // namespace plom
