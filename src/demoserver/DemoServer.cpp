@@ -9,6 +9,7 @@
 
 #include "DemoService.h"
 #include "Graphics.h"
+#include "ThreadsOnDemand.h"
 
 namespace plom {
 
@@ -45,7 +46,7 @@ struct DemoServer::State {
       if (!Record) throw std::runtime_error("The record " + options.Record.string() + " cannot be written.");
     }
     AddRoutes();
-    Http.new_task_queue = [] { return new httplib::ThreadPool(THREADS); };
+    Http.new_task_queue = [] { return new ThreadsOnDemand(THREADS); };
     Http.set_keep_alive_timeout(1);
     Http.set_tcp_nodelay(true);  // or every second answer on a connection takes 40 ms
     const auto handle = [this](const httplib::Request& request, httplib::Response& response) {

@@ -2,7 +2,7 @@
 
 #include <numbers>
 
-#include "ProceduralMeshUtils.h"
+#include "MeshPart.h"
 #include "Rays.h"
 #include "Renderer.h"
 #include "Solids.h"
@@ -52,9 +52,7 @@ MeshData Make(Point3DShape shape) {
     return FilledUnitBox(TurnedSolid(rings, corners));
   };
   const auto shaft = [](std::vector<SolidRing> rings, int corners) { return TurnedSolid(rings, corners); };
-  const auto joined = [](const MeshData& upper, const MeshData& lower) {
-    return ProceduralMeshUtils::Combined({upper, lower});
-  };
+  const auto joined = [](const MeshData& upper, const MeshData& lower) { return Joined({upper, lower}); };
   constexpr float RIM = -0.12f;  // how deep a cover's frame reaches
   switch (shape) {
     case Point3DShape::Cylinder: return turned({{0.5f, 0}, {0.5f, 1}}, ROUND);

@@ -1,7 +1,5 @@
 #include "ProceduralMeshUtils.h"
 
-#include "MeshPart.h"
-
 namespace plom::ProceduralMeshUtils {
 
 Vector3 DirectionOf(const Vector3& vector) {
@@ -35,8 +33,6 @@ NodePairs GetVerticesAlongContourLine(const NodePairs& line) {
   for (std::size_t i = line.size() / 2; i-- > 0;) outline.push_back(line[2 * i + 1]);
   return outline;
 }
-
-MeshData Combined(const std::vector<MeshData>& parts) { return Joined({parts.begin(), parts.end()}); }
 
 Polyline WithoutRepeats(Polyline polyline) {
   polyline.erase(std::unique(polyline.begin(), polyline.end(), NearlyEqual), polyline.end());

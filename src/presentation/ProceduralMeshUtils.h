@@ -19,7 +19,6 @@ std::pair<Vector3, Vector3> PointsToLineVertices(const Vector3& distanceVector, 
 // A band seen from above, or from below when inverted is false.
 MeshData ProcessLineMesh(const NodePairs& vertices, bool invertTriangles);
 NodePairs GetVerticesAlongContourLine(const NodePairs& line);  // once around the band
-MeshData Combined(const std::vector<MeshData>& parts);
 
 Polyline WithoutRepeats(Polyline polyline);  // neighbours at the same place count once
 // Adds points so that neighbours are at most an interval apart; a stretch of whole intervals names its end twice.

@@ -5,6 +5,7 @@
 #include "BarycentricCoordinatesBakery.h"
 #include "EarClipper.h"
 #include "LineUtility.h"
+#include "MeshPart.h"
 #include "ProceduralMeshUtils.h"
 #include "Rays.h"
 
@@ -104,7 +105,7 @@ VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
   return [line = Vertices(), radius = _radius, extrude = _extrude] {
     const NodePairs nodes = NodesOfLine(line, radius);
     if (std::abs(extrude) <= FLATTEST_EXTRUSION)
-      return Combined({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
+      return Joined({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
 
     NodePairs lower = nodes, upper = nodes;
     for (Vector3& node : extrude < 0 ? lower : upper) node.y += extrude;
@@ -112,7 +113,7 @@ VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
     NodePairs wall;
     for (std::size_t i = 0; i <= below.size(); ++i)
       wall.insert(wall.end(), {below[i % below.size()], above[i % above.size()]});
-    return Combined({ProcessLineMesh(lower, false), ProcessLineMesh(upper, true), ProcessLineMesh(wall, true)});
+    return Joined({ProcessLineMesh(lower, false), ProcessLineMesh(upper, true), ProcessLineMesh(wall, true)});
   };
 }
 

@@ -165,7 +165,7 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
   surface.Initialize(size, _materials);
   surface.SetHeights(std::move(heights), data.Columns);
   if (_isElevated) surface.ElevateMesh();
-  surface.ChangeSurfaceGridMode(_gridMode);
+  if (_gridMode != SurfaceGridMode::None) surface.ChangeSurfaceGridMode(_gridMode);
   _loadedTiles.push_back({tile, std::move(data), &surface});
 }
 

@@ -7,11 +7,29 @@
 
 namespace plom {
 
+MaterialPtr MakeGround() {
+  constexpr int SIDE = 64, LINE = 2;  // pixels
+  constexpr Colour GROUND{0.5f, 0.52f, 0.55f, 1};
+  Image image(SIDE, SIDE, GROUND);
+  for (int i = 0; i < SIDE; ++i)
+    for (int line = 0; line < LINE; ++line) {
+      image.Set(i, line, WHITE);
+      image.Set(line, i, WHITE);
+    }
+  auto ground = std::make_shared<Material>("Standard");
+  ground->SetMainColour(CLEAR);
+  ground->SetRenderQueue(QUEUE_TRANSPARENT - 100);
+  ground->SetMainTexture(
+      std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat));
+  return ground;
+}
+
 void Surface::Initialize(float sideMetres, SurfaceMaterials materials, int meshGridSize) {
   Object().SetLayer(LayerByName("Ignore Raycast"));
   _materials = std::move(materials);
   _side = sideMetres;
   _meshGridSize = meshGridSize;
+  _materials.Default->SetTextureScale("_MainTex", Vector2(std::round(sideMetres)));  // a line each metre
   Object().Ensure<MeshRenderer>().SetSharedMaterial(_materials.Default);
   Object().Ensure<MeshCollider>();
   BuildMesh();
@@ -68,12 +86,11 @@ Vector3 Surface::GetSurfacePoint(const Vector3& worldPoint) const {
 }
 
 void Surface::ChangeSurfaceGridMode(SurfaceGridMode mode) {
-  MeshRenderer& renderer = *Object().Get<MeshRenderer>();
-  renderer.SetEnabled(mode != SurfaceGridMode::None);
   if (mode == SurfaceGridMode::Radius) _materials.Default->SetShader("Custom/Radius Clipping");
   if (mode == SurfaceGridMode::Visible) _materials.Default->SetShader("Standard");
-  renderer.SetSharedMaterial(mode == SurfaceGridMode::RadiusWithoutGlobalTransparency ? _materials.RadiusClipping
-                                                                                      : _materials.Default);
+  _materials.Default->SetMainColour(mode == SurfaceGridMode::None ? CLEAR : WHITE);
+  const bool isFading = mode != SurfaceGridMode::RadiusWithoutGlobalTransparency;
+  Object().Get<MeshRenderer>()->SetSharedMaterial(isFading ? _materials.Default : _materials.RadiusClipping);
 }
 
 bool Surface::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const {

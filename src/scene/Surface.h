@@ -7,9 +7,12 @@
 
 namespace plom {
 
+// Grey with white lines once it has a colour; beneath all that lies in the ground.
+MaterialPtr MakeGround();
+
 // Shared by all tiles, so that a change shows on every one.
 struct SurfaceMaterials {
-  MaterialPtr Default = std::make_shared<Material>("Standard");
+  MaterialPtr Default = MakeGround();
   MaterialPtr RadiusClipping = std::make_shared<Material>("Custom/Radius Clipping");
 };
 

@@ -184,6 +184,17 @@ TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   EXPECT_FALSE(Find("Manhole 5"));
 }
 
+TEST_F(SceneTest, APitThatWasOpenedBeforeTheLoadIsOpenAfterwards) {
+  Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
+  ASSERT_TRUE(Load());
+  for (const auto& [title, mode] :
+       {std::pair{"Water main", RenderMode::PitViewClippingMode}, {"Manhole 5", RenderMode::PitViewClippingMode},
+        {"Settling tank 1", RenderMode::TransparentMode}}) {
+    const auto& renderer = *Find(title)->Placemark().GetInChildren<MeshRenderer>(true);
+    EXPECT_EQ(renderer.SharedMaterial()->Shader(), ShaderOf(mode)) << title;
+  }
+}
+
 TEST_F(SceneTest, TheFrameFollowsTheCalibrationAndTheCorrectors) {
   SceneLoadRequest request = AtSite();
   request.AzimuthDegrees = 90;

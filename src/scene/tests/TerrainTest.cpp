@@ -65,6 +65,20 @@ TEST_F(SceneTest, TerrainLiesUnderTheUserAndFollowsHim) {
   EXPECT_NEAR(terrain.GetSurfacePoint({1000, 0, 0}).y, -USER_HEIGHT + 6 - 0.078f, 0.01f);
 }
 
+TEST_F(SceneTest, TerrainIsDrawnOnRequest) {
+  ASSERT_TRUE(Load());
+  const auto& tile = *FindComponent<Surface>()->Object().Get<MeshRenderer>();
+  const auto isSeen = [&] { return tile.IsActiveAndEnabled() && tile.SharedMaterial()->MainColour().A > 0; };
+  using enum SurfaceGridMode;
+  EXPECT_FALSE(isSeen());
+  for (const SurfaceGridMode mode : {Radius, None, Visible, RadiusWithoutGlobalTransparency, None}) {
+    Scene->SetSurfaceGridMode(mode);
+    EXPECT_EQ(isSeen(), mode != None) << ToText(mode);
+  }
+  Scene->GetLandscapeProvider().Materials().Default->SetMainColour({0, 1, 0, 1});  // as who looks for a fault does
+  EXPECT_TRUE(isSeen());
+}
+
 TEST_F(SceneTest, TerrainLiesUnderWhoStartsAtTheEdgeOfATile) {
   const TileId tile = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
   const auto longitude = [](double column) { return column / (1 << LandscapeProvider::ZOOM_LEVEL) * 360 - 180; };
