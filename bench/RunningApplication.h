@@ -33,7 +33,7 @@ struct RunningApplication {
     SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);
     Rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
-    BuildApplication();
+    BuildApplication({.IsCalibrationUnattended = true});
   }
   bool RunUntil(std::string_view log) {
     return Rig.RunUntil([&] { return Rig.Logged(log) > 0; }, 300);

@@ -58,7 +58,7 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<SceneMarkers>();
   scene.Add<DebugTools>();
   scene.Add<Corrections>();
-  scene.Add<Calibrations>(setup.CalibratesItself);
+  scene.Add<Calibrations>(setup.IsCalibrationUnattended);
   scene.Add<Adjustment>();
   scene.Add<Maps>();
   scene.Add<Collection>();

@@ -5,7 +5,8 @@
 namespace plom {
 
 struct ApplicationSetup {
-  bool CalibratesItself = true;  // else the user does it, on the calibration's screens
+  // By the first position and the compass, for scripts and benchmarks; users calibrate on screens of their own.
+  bool IsCalibrationUnattended = false;
 };
 
 void BuildApplication(const ApplicationSetup& setup = {});

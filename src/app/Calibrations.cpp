@@ -1,8 +1,8 @@
 #include "Calibrations.h"
 
 #include "ArSession.h"
-#include "CalibrationStandIn.h"
 #include "Corrections.h"
+#include "DebugTools.h"
 #include "ExecutionContext.h"
 #include "IArPlaneDetector.h"
 #include "INotificationManager.h"
@@ -15,17 +15,18 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Screens.h"
+#include "UnattendedCalibration.h"
 
 namespace plom {
 
 void Calibrations::Start(MainSceneEvent cancelationEvent) {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
   Destroy(_screen);
-  if (!_goesByItself) return ShowScreen(cancelationEvent);
+  if (!_isUnattended) return ShowScreen(cancelationEvent);
   const Positions& positions = *Object().Get<Positions>();
   _screen = SceneObject::Create("Calibration");
   AddToRoot(*_screen);
-  _screen->Add<CalibrationStandIn>(positions.Machine(), positions.Antenna())
+  _screen->Add<UnattendedCalibration>(positions.Machine(), positions.Antenna())
       .OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
   _isHeightMeasured = true;
 }
@@ -40,7 +41,7 @@ void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
   calibration.Init({.TimeMachine = positions.Machine(),
                     .AntennaOffsetDetector = positions.Antenna(),
                     .ApplicationOptionsManager = Main().Options(),
-                    .DebugState = std::make_shared<DebugState>(),
+                    .DebugState = Object().Get<DebugTools>()->CorrectorsDebugState(),
                     .LocationCorrectors = &corrections.Wrapper(),
                     .GnssBubbleStateController = corrections.BubbleState()});
   calibration.OnCalibrationFinished.AddListener(this, &Calibrations::Finished);

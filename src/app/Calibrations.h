@@ -1,5 +1,4 @@
-// How the scene gets its place: by the user, on the calibration's screens, or by the first position and the compass
-// alone.
+// How the scene gets its place: by the user, on the calibration's screens.
 #pragma once
 
 #include "CalibrationResult.h"
@@ -11,8 +10,8 @@ namespace plom {
 
 class Calibrations : public MainScenePart {
  public:
-  // By itself it asks nobody: for scripts that begin in the scene.
-  explicit Calibrations(bool goesByItself) : _goesByItself(goesByItself) {}
+  // Unattended, the first position and the compass do, for scripts that begin in the scene.
+  explicit Calibrations(bool isUnattended) : _isUnattended(isUnattended) {}
 
   void StartCalibration() { Start(MainSceneEvent::SceneCalibrationCancelRequested); }
   void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
@@ -29,7 +28,7 @@ class Calibrations : public MainScenePart {
   void ShowScreen(MainSceneEvent cancelationEvent);
   void Finished(const CalibrationResult& result);
 
-  const bool _goesByItself;
+  const bool _isUnattended;
   const LogPtr _log = LogManager::GetLogger<Calibrations>();
   Ref<SceneObject> _screen;
   bool _isHeightMeasured = false;

@@ -79,6 +79,10 @@ void DebugTools::ChangeCorrectorsOrchestratorDebugState() {
   Object().Get<Corrections>()->Orchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
 }
 
+std::shared_ptr<const DebugState> DebugTools::CorrectorsDebugState() const {
+  return _debugMenu ? _debugMenu->GetCorrectorsDebugState() : std::make_shared<DebugState>();
+}
+
 void DebugTools::OnEveryFrame() {
   if (!_debugInfoPanel->IsShown()) return;
   const SceneObject& camera = Camera::Main()->Object();

@@ -23,6 +23,8 @@ class DebugTools : public MainScenePart {
   void ShowCalibrationDebugInfo();
   void ChangeCorrectorsOrchestratorDebugState();
 
+  // How the corrections are tuned, in the debug menu or as they come.
+  std::shared_ptr<const DebugState> CorrectorsDebugState() const;
   DebugInfoPanelController& InfoPanel() const { return *_debugInfoPanel; }
 
  private:

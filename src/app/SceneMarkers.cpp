@@ -50,6 +50,7 @@ void BuildWorldDirections(SceneObject& root) {
 
 void SceneMarkers::OnCreated() {
   _worldDirections = Instantiate(&BuildWorldDirections, "WorldDirections", SceneObject::Create("StaticObjects").Get());
+  _worldDirections->SetActive(false);  // not known before a calibration
   _gnssMarker = &AddToRoot(*Instantiate(&BuildGnssMarker, "GnssMarker"));
   _gnssMarker->SetActive(false);
 }
@@ -59,7 +60,10 @@ void SceneMarkers::OnFirstFrame() {
   Main().Options()->OnGnssLocationEnableChanged.AddListener(this, &SceneMarkers::SetGnssMarkerState);
 }
 
-void SceneMarkers::TurnWorldDirections(float yawDegrees) const { _worldDirections->SetEuler({0, yawDegrees, 0}); }
+void SceneMarkers::TurnWorldDirections(float yawDegrees) const {
+  _worldDirections->SetEuler({0, yawDegrees, 0});
+  _worldDirections->SetActive(true);
+}
 
 void SceneMarkers::SetGnssMarkerState(bool state) {
   _gnssMarker->SetActive(state);

@@ -243,12 +243,12 @@ void AddControls(SceneObject& root, Manager& manager) {
   SceneObject& object = *SceneObject::Create("Controls", &root);
   SceneObject& screen = AddScreen(object, ScreenLayer::Screen);
   CalibrationMenuController& menu = *manager.Controller;
-  const float edge = SCREEN_MARGIN;
+  const float edge = SCREEN_SPACING;  // the upper row lies as it does over the scene
 
-  OnClick(AddIconAt(screen, "Close", ICON_CLOSE, {0, 1}, {edge, -edge}), manager, &Manager::CloseButtonClicked);
+  OnClick(AddIconAt(screen, "Close", ICON_CLOSE, {0, 1}, {edge, 0}), manager, &Manager::CloseButtonClicked);
   auto& skip = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Ground::Glass);
   skip.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
-  RectOf(skip.Object()).Place({1, 1}, {92, PILL_HEIGHT}, {-edge, -edge - (TOUCH_SIZE - PILL_HEIGHT) / 2});
+  RectOf(skip.Object()).Place({1, 1}, {92, PILL_HEIGHT}, {-edge, -(TOUCH_SIZE - PILL_HEIGHT) / 2});
   OnClick(skip, manager, &Manager::SkipButtonClicked);
   auto& compass = AddImage(screen, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
@@ -257,14 +257,14 @@ void AddControls(SceneObject& root, Manager& manager) {
   RectOf(compass.Object())
       .Place({1, 1}, Vector2(PILL_HEIGHT))
       .SetPivot(Vector2(0.5f))
-      .SetAnchoredPosition(-Vector2(edge + TOUCH_SIZE / 2, edge + 1.5f * TOUCH_SIZE));
+      .SetAnchoredPosition(-Vector2(edge + TOUCH_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_SIZE));
   menu.Compass = &compass.Object();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
-  RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, PILL_HEIGHT}, {0, -edge});
+  RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, PILL_HEIGHT});
 
   auto& hint = AddPlate(screen, "SwipeHint", Ground::Glass);
   hint.IsHit = false;
-  RectOf(hint.Object()).Place({0.5f, 1}, {300, 56}, {0, -edge - TOUCH_SIZE - 7 * SCREEN_SPACING});
+  RectOf(hint.Object()).Place({0.5f, 1}, {300, 56}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});
   auto& text = AddText(hint.Object(), "Text", Localise("Calibration/swipe_to_turn"),
                        FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(SCREEN_SPACING, 0, SCREEN_SPACING, 0);

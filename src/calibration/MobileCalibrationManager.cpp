@@ -121,9 +121,8 @@ MobileCalibrationManager::Event MobileCalibrationManager::GetCalibrationEvent() 
 
 void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   if (isFirstCalibration) {
-    const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
-    Begin(DefaultPlace(), heading);
-    StartRoutine(TakeFirstFix(heading));
+    Begin(DefaultPlace(), SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading());
+    StartRoutine(TakeFirstFix());
   } else {
     Begin(_userLocationManager->GetUserLocation().IgnoreAltitude(),
           static_cast<float>(_userLocationManager->GetUserRotation()));
@@ -131,24 +130,28 @@ void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   TriggerEvent(GetCalibrationEvent());
 }
 
-void MobileCalibrationManager::Begin(const GeoCoordinate& place, float azimuth) {
+void MobileCalibrationManager::TellStart(const GeoCoordinate& place) {
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START, {{"location", ToText(place)}});
   _log->LogInfoFormat("StartCalibration coordinates {0}", place);
+}
+
+void MobileCalibrationManager::Begin(const GeoCoordinate& place, float azimuth) {
+  TellStart(place);
   RenderCalibrationMap(place, azimuth);
   UpdateApproximatePlace(place);
 }
 
-// It counts only while the user has not begun to look for his place himself.
-Routine MobileCalibrationManager::TakeFirstFix(float heading) {
+// It counts only while the user has not begun to look for his place himself. By then the compass is awake, too.
+Routine MobileCalibrationManager::TakeFirstFix() {
   const auto reading = AsTask<GnssData>(_gnssManager->ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
   co_yield reading.Run();
   const GnssData fix = reading.Result();
-  const bool isMapShown = GetCalibrationEvent() != Event::WalkDirectionCalibration;
-  if (!fix.IsValid() || !isMapShown || _isMapTouched) co_return;
+  if (!fix.IsValid()) co_return;
   const GeoCoordinate place = _services.AntennaOffsetDetector->ApplyOffset({fix.Latitude, fix.Longitude},
                                                                            _userLocationManager->GetUserRotation());
-  _log->LogInfoFormat("StartCalibration coordinates {0}", place);
-  Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START, {{"location", ToText(place)}});
+  TellStart(place);
+  if (_isMapTouched || GetCalibrationEvent() == Event::WalkDirectionCalibration) co_return;
+  const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   GoTo(place, heading);
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
     Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, heading});

@@ -92,8 +92,9 @@ class MobileCalibrationManager : public Component, public IMapPlacemarksProvider
   Event GetCalibrationEvent() const;
   void ReadMapOptions();
 
+  void TellStart(const GeoCoordinate& place);
   void Begin(const GeoCoordinate& place, float azimuth);
-  Routine TakeFirstFix(float heading);
+  Routine TakeFirstFix();
   void StickToGps(const GnssData& fix) { GoToGpsCoordinates(fix, false, false); }
   void GoToGpsCoordinates(const GnssData& fix, bool defaultOnFail, bool updateBearing);
   void GoTo(const GeoCoordinate& target, float azimuth);

@@ -15,11 +15,11 @@ int main(int argumentCount, char** arguments) {
     if (!options.Server.empty()) settings.MoveToServer(options.Server);
     settings.NetworkTimeHost = "127.0.0.1";
     settings.NetworkTimePort = timeServer.Port();
-    BuildApplication({.CalibratesItself = std::ranges::count(options.Switches, CALIBRATED) > 0});
+    BuildApplication({.IsCalibrationUnattended = std::ranges::count(options.Switches, CALIBRATED) > 0});
   };
   const int result = RunOnPhone(argumentCount, arguments,
                                 {.Purpose = "The application on a simulated phone, in a window or played by a script.",
-                                 .Switches = {{CALIBRATED, "begin in the scene, placed by the first position and the compass"}},
+                                 .Switches = {{CALIBRATED, "asks for no calibration: the first position and the compass place the scene"}},
                                  .BuildScene = buildScene,
                                  .AddSensors = SimulatedPositioning::AddTo});
   LogentriesLog::StopSending();

@@ -157,6 +157,8 @@ GnssMode GnssManager::GetGnssMode() const { return _areSettingsApplied ? _settin
 
 void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) {
   _requested = {gnssMode, externalGnssProviderDetails};
+  // A connection may be requested already: it begins with the right source.
+  if (_fsm.IsInState(State::Initialization)) return ApplyRequestedMode();
   TriggerEvent(Event::ChangeGnssModeRequested);
 }
 

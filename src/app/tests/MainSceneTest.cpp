@@ -58,7 +58,7 @@ class MainSceneTest : public ::testing::Test {
     SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);
     Rig->TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
-    BuildApplication();
+    BuildApplication({.IsCalibrationUnattended = true});
     Main = &SingletonOf<MobileMainSceneManager>();
   }
   bool Reaches(State state) {

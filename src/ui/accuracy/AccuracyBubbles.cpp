@@ -23,7 +23,7 @@ std::string LengthText(double metres, MeasurementSystem system) {
     throw std::out_of_range("There is no such measurement system: system");
   const bool isMetric = system == MeasurementSystem::Metric;
   const double value = isMetric ? metres : MeterToFeetConverter(metres);
-  const int decimals = std::abs(value) >= 100 ? 0 : std::abs(value) >= 10 ? 1 : 2;
+  const int decimals = value >= 100 ? 0 : std::abs(value) >= 10 ? 1 : 2;
   return NumberForUser(value, decimals, decimals) + (isMetric ? "m" : "'");
 }
 

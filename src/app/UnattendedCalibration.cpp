@@ -1,4 +1,4 @@
-#include "CalibrationStandIn.h"
+#include "UnattendedCalibration.h"
 
 #include "Camera.h"
 #include "Clock.h"
@@ -9,7 +9,9 @@
 #include "IGnssManager.h"
 #include "INotificationManager.h"
 #include "Localisation.h"
+#include "LocationSensors.h"
 #include "LogManager.h"
+#include "Positioning.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Task.h"
@@ -18,13 +20,13 @@
 
 namespace plom {
 
-CalibrationStandIn::CalibrationStandIn(std::shared_ptr<const ITimeMachine> timeMachine,
+UnattendedCalibration::UnattendedCalibration(std::shared_ptr<const ITimeMachine> timeMachine,
                                        std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector)
     : _timeMachine(std::move(timeMachine)), _antennaOffsetDetector(std::move(antennaOffsetDetector)) {}
 
-void CalibrationStandIn::OnFirstFrame() { StartRoutine(Calibrate()); }
+void UnattendedCalibration::OnFirstFrame() { StartRoutine(Calibrate()); }
 
-Routine CalibrationStandIn::FindUserHeight() {
+Routine UnattendedCalibration::FindUserHeight() {
   const auto height = [] {
     return SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(Camera::Main()->Object().Position());
   };
@@ -37,19 +39,28 @@ Routine CalibrationStandIn::FindUserHeight() {
   }
 }
 
-Routine CalibrationStandIn::Calibrate() {
-  constexpr float COMPASS_START = 0.2f;  // seconds
-  const LogPtr log = LogManager::GetLogger<CalibrationStandIn>();
+// A compass that was off tells nothing until the location service runs.
+RoutineOf<float> UnattendedCalibration::ReadHeading() {
+  auto& compass = SingletonOf<ICompassManager>();
+  compass.GetCurrentCompassTrueHeading();
+  const auto& service = CurrentPositioning().LocationService;
+  const double limit = CurrentClock().MonotonicSeconds() + COMPASS_TIMEOUT_SECONDS;
+  const auto isWaking = [&] { return service && service->Status() == LocationServiceStatus::Initializing; };
+  while (isWaking() && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
+  co_yield compass.GetCurrentCompassTrueHeading();
+}
+
+Routine UnattendedCalibration::Calibrate() {
+  const LogPtr log = LogManager::GetLogger<UnattendedCalibration>();
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START);
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CalibrationResult result;
   result.GnssData.Location = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
   const auto reading = AsTask<GnssData>(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
-  auto& compass = SingletonOf<ICompassManager>();
-  compass.GetCurrentCompassTrueHeading();  // switches it on
   co_yield reading.Run();
-  co_yield Seconds{COMPASS_START};
-  result.GnssData.Azimuth = compass.GetCurrentCompassTrueHeading();
+  const auto heading = AsTask(ReadHeading());
+  co_yield heading.Run();
+  result.GnssData.Azimuth = heading.Result();
   if (!reading.IsFaulted() && reading.Result().IsValid()) {
     const GnssData fix = reading.Result();
     const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_timeMachine, Camera::Main()->Object().Position());

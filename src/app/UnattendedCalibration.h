@@ -1,0 +1,34 @@
+// Places the scene by the first valid fix and the compass, and asks nobody: for scripts and benchmarks that begin in the
+// scene. Users get the screens of MobileCalibrationManager.
+#pragma once
+
+#include "CalibrationResult.h"
+#include "Component.h"
+#include "IAntennaOffsetDetector.h"
+#include "ITimeMachine.h"
+
+namespace plom {
+
+class UnattendedCalibration : public Component {
+ public:
+  static constexpr int FIX_TIMEOUT_SECONDS = 7;      // then the company's default place counts
+  static constexpr int GROUND_TIMEOUT_SECONDS = 5;   // then the user's height stays what it was
+  static constexpr int COMPASS_TIMEOUT_SECONDS = 5;  // then the heading is that of a compass that tells nothing
+
+  UnattendedCalibration(std::shared_ptr<const ITimeMachine> timeMachine,
+                     std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector);
+
+  Event<const CalibrationResult&> OnCalibrationFinished;
+
+  void OnFirstFrame() override;
+
+ private:
+  Routine Calibrate();
+  static Routine FindUserHeight();
+  static RoutineOf<float> ReadHeading();
+
+  const std::shared_ptr<const ITimeMachine> _timeMachine;
+  const std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
+};
+
+}  // namespace plom
