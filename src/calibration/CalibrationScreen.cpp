@@ -303,12 +303,15 @@ AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
   return panel;
 }
 
-// Points down, as a stroke with a head.
+// Points down, as a stroke with a head; its dark edge tells it from the way on the ground.
 Graphic& AddArrow(SceneObject& screen) {
   auto& arrow = AddRectangle(screen, "Arrow").Add<MeshGraphic>();
-  const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
-  arrow.SetTriangles({at(-26, -8), at(26, -8), at(0, -44), at(-9, 36), at(9, 36), at(9, -8), at(-9, -8)},
-                     {0, 1, 2, 3, 4, 5, 3, 5, 6});
+  constexpr Colour EDGE{0, 0, 0, 0.7f};
+  const auto at = [](float x, float y, Colour colour = WHITE) { return CanvasVertex{{x, y, 0}, {}, colour}; };
+  arrow.SetTriangles({at(-33, -5, EDGE), at(33, -5, EDGE), at(0, -50, EDGE), at(-12, 39, EDGE), at(12, 39, EDGE),
+                      at(12, -5, EDGE), at(-12, -5, EDGE), at(-26, -8), at(26, -8), at(0, -44), at(-9, 36), at(9, 36),
+                      at(9, -8), at(-9, -8)},
+                     {0, 1, 2, 3, 4, 5, 3, 5, 6, 7, 8, 9, 10, 11, 12, 10, 12, 13});
   arrow.IsHit = false;
   RectOf(arrow.Object()).SetAnchoredPosition({0, -60});
   return arrow;
