@@ -1,10 +1,10 @@
 #include "GnssAccuracyBubblesController.h"
 #include "Localisation.h"
+#include "Screens.h"
 
 namespace plom {
 namespace {
 
-constexpr Colour GLASS{0.08f, 0.1f, 0.13f, 0.78f};
 constexpr Colour QUIET{0.72f, 0.77f, 0.82f, 1};
 constexpr float TEXT_SIZE = 16, ROW_HEIGHT = 24, MARK_SIZE = 22, MARGIN = 10, LABEL_WIDTH = 72;
 
@@ -93,7 +93,7 @@ TextGraphic& AddLine(SceneObject& parent, const char* name, float top, Colour ti
 
 template <class Bubble>
 Bubble& AddBubble(SceneObject& root, const char* name, const Vector2& size) {
-  auto& glass = AddImage(root, name, GLASS);
+  auto& glass = AddImage(root, name, GLASS_COLOUR);
   glass.Object().SetActive(false);
   glass.SetSprite(RoundedSprite(12));
   RectOf(glass.Object()).Place({0.5f, 1}, size);
@@ -145,9 +145,10 @@ GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   AddLostConnection(named, ROW_HEIGHT);
   controller.ReducedDetailedBubble = &named;
 
-  auto& detailed = AddBubble<DetailedAccuracyBubble>(root, "Detailed", {250, ONE_ROW + 5 * ROW_HEIGHT});
+  auto& detailed = AddBubble<DetailedAccuracyBubble>(root, "Detailed", {210, ONE_ROW + 5 * ROW_HEIGHT});
   detailed.DeviceName = &AddLine(AddArea(detailed.Object(), "Device"), "Name", 0);
   SceneObject& details = AddArea(detailed.Object(), "Data");
+  RectOf(details).Stretch(MARGIN, MARGIN, MARGIN, MARGIN);  // below the mark
   detailed.DataContainer = &details;
   float top = ROW_HEIGHT;
   const auto addRow = [&](const char* name, const char* term) {
