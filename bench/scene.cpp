@@ -9,6 +9,7 @@
 #include "ISceneManager.h"
 #include "MobileMainSceneManager.h"
 #include "RunningApplication.h"
+#include "Scene.h"
 #include "Widgets.h"
 
 namespace plom {
