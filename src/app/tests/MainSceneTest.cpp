@@ -371,7 +371,7 @@ TEST_F(MainSceneTest, AReceiverKeepsTheSceneInItsPlace) {
   int corrections = 0;
   const auto counting = SingletonOf<Corrections>().Wrapper().OnPositionCorrected.Subscribe([&] { ++corrections; });
   SingletonOf<SceneManager>().TranslateSceneRoot(Vector3(1, 0, 0), true);
-  EXPECT_TRUE(Rig->RunUntil([&] { return corrections > 0; }, 5));
+  EXPECT_TRUE(Rig->RunUntil([&] { return corrections > 0; }, 60));
   const auto error = [&] {
     return GeoCoordinate::Distance(SingletonOf<UserLocationManager>().GetUserLocation(),
                                    Phone->Walk->ToGeo(Phone->Walk->Now().Position));

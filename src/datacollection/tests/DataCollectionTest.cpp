@@ -147,11 +147,11 @@ TEST_F(DataCollectionTest, TemplatesAreFoundByFolderAndByText) {
     for (const SceneObject* row : Menu->Selection->Content->Children()) rows += row->IsActiveSelf();
     return rows;
   };
-  EXPECT_EQ(shown(), 4);  // a folder for each source
+  EXPECT_EQ(shown(), 5);  // a folder for each source
   auto& header = *Menu->Selection->Header;
   Menu->Selection->Content->FindChild("water")->Get<Button>()->Click();
   const int inFolder = shown();
-  EXPECT_GT(inFolder, 4);
+  EXPECT_GT(inFolder, 5);
   header.ShowSearchInputfield();
   header.SearchInput->SetText("HYDR");
   EXPECT_EQ(shown(), 1);
@@ -160,7 +160,7 @@ TEST_F(DataCollectionTest, TemplatesAreFoundByFolderAndByText) {
   header.HideSearchInputfield();
   EXPECT_EQ(header.Title->Text(), "water");
   header.BackButtonClicked();
-  EXPECT_EQ(shown(), 4);
+  EXPECT_EQ(shown(), 5);
   header.SearchInput->SetText("valve");
   EXPECT_EQ(shown(), 3);  // from two sources
 }
