@@ -79,9 +79,12 @@ void WorldDirectionCalibrationVisualizatorController::CreateHint() {
   _hintMeshText->Object().SetActive(true);
 }
 
+// Faces the user, and is as large to the eye from near as from the start.
 void WorldDirectionCalibrationVisualizatorController::RotationHint() const {
   const Vector3 sight = SkipY(_hintMeshText->Object().Position() - _camera->Object().Position());
-  if (sight != Vector3(0)) _hintMeshText->Object().SetRotation(LookRotation(sight));
+  if (sight == Vector3(0)) return;
+  _hintMeshText->Object().SetRotation(LookRotation(sight));
+  _hintMeshText->Object().SetLocalScale(Vector3(glm::length(sight) / _length));
 }
 
 void WorldDirectionCalibrationVisualizatorController::RotationArrow2D() const {
