@@ -39,6 +39,35 @@ Polyline WithoutRepeats(Polyline polyline) {
   return polyline;
 }
 
+Polyline WithoutStraights(const Polyline& polyline, float tolerance) {
+  if (polyline.size() < 3) return polyline;
+  Polyline kept{polyline.front()};
+  std::vector<std::size_t> ends{polyline.size() - 1};  // of the stretches to come, the next one last
+  for (std::size_t start = 0; !ends.empty();) {
+    const std::size_t end = ends.back();
+    const Vector3 way = polyline[end] - polyline[start];
+    const float length = glm::dot(way, way);
+    std::size_t farthest = start;
+    float distance = tolerance;
+    for (std::size_t i = start + 1; i < end; ++i) {
+      const Vector3 offset = polyline[i] - polyline[start];
+      const float share = length > 0 ? std::clamp(glm::dot(offset, way) / length, 0.0f, 1.0f) : 0;
+      if (const float beside = glm::length(offset - way * share); beside > distance) {
+        farthest = i;
+        distance = beside;
+      }
+    }
+    if (farthest != start) {
+      ends.push_back(farthest);
+      continue;
+    }
+    kept.push_back(polyline[end]);
+    start = end;
+    ends.pop_back();
+  }
+  return kept;
+}
+
 Polyline DetailLineVertices(const Polyline& polyline, float interval) {
   Polyline detailed;
   for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {

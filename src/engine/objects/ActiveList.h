@@ -2,7 +2,7 @@
 // OnDisabled.
 #pragma once
 
-#include <algorithm>
+#include <unordered_map>
 #include <vector>
 
 namespace plom {
@@ -10,18 +10,36 @@ namespace plom {
 template <class T>
 class ActiveList {
  public:
-  static const std::vector<T*>& All() { return Items(); }
+  // In the order in which they came.
+  static const std::vector<T*>& All() {
+    if (!Left().empty()) DropLeft();
+    return Items();
+  }
   static void Enter(T* item) { Items().push_back(item); }
   static void Leave(T* item) {
-    auto& items = Items();
-    const auto place = std::find(items.rbegin(), items.rend(), item);  // the last ones go first
-    if (place != items.rend()) items.erase(std::next(place).base());
+    ++Left()[item];
+    if (2 * Left().size() > Items().size()) DropLeft();
   }
 
  private:
+  // Thousands may leave in one frame, so many are dropped together. Who has come back stands behind its old place.
+  static void DropLeft() {
+    std::erase_if(Items(), [](T* item) {
+      const auto left = Left().find(item);
+      if (left == Left().end() || left->second == 0) return false;
+      --left->second;
+      return true;
+    });
+    Left().clear();
+  }
+
   static std::vector<T*>& Items() {
     static std::vector<T*> items;
     return items;
+  }
+  static std::unordered_map<T*, int>& Left() {  // how often each has left since the last look
+    static std::unordered_map<T*, int> left;
+    return left;
   }
 };
 

@@ -29,6 +29,14 @@ TEST(Polylines, AreMadeDenser) {
               Are({X(0), X(0.5f), {0.7f, 0, 0.3f}}));
 }
 
+TEST(Polylines, LoseWhatLiesOnTheWay) {
+  const Polyline hill{X(0), X(1), {2, 0.001f, 0}, {3, 0.5f, 0}, {4, 1, 0}, {5, 1, 0}, {6, 1, 0}};
+  EXPECT_THAT(WithoutStraights(hill, 0.01f), Are({X(0), {2, 0.001f, 0}, {4, 1, 0}, {6, 1, 0}}));
+  EXPECT_THAT(WithoutStraights({X(0), X(3), X(1)}, 0.01f), Are({X(0), X(3), X(1)}));  // there and back
+  const Polyline ring{X(0), X(1), X(2), {2, 0, 2}, X(0)};
+  EXPECT_THAT(WithoutStraights(ring, 0.01f), Are({X(0), X(2), {2, 0, 2}, X(0)}));
+}
+
 TEST(Polylines, BecomeRibbonsAndRoundedBands) {
   const LineBuildUtils::Points line{{0, 0, 0}, {0, 0, 1}, {0, 0, 4}};  // to the north
   const auto ribbon = LineBuildUtils::CreateLineVertices(line, UP, 0.5f);
