@@ -34,7 +34,9 @@ void AddCamera(Note& note, SceneObject& screen) {
       .Place({0.5f, 0}, Vector2(TOUCH_SIZE),
              {shutter.Size().x / 2 + TOUCH_SIZE, shutter.AnchoredPosition().y + (shutter.Size().y - TOUCH_SIZE) / 2});
   film.Clicked.AddListener(&note, &Note::RecordVideoButtonPressed);
-  AddCloseButton(*note.CapturingScreen, Ground::Glass).Clicked.AddListener(&note, &Note::CancelButtonPressed);
+  auto& close = AddCloseButton(*note.CapturingScreen, Ground::Glass);
+  RectOf(close.Object()).SetAnchoredPosition({-SCREEN_SPACING, 0});
+  close.Clicked.AddListener(&note, &Note::CancelButtonPressed);
 }
 
 void AddFilming(Note& note, SceneObject& screen) {
@@ -45,7 +47,7 @@ void AddFilming(Note& note, SceneObject& screen) {
 }
 
 // The picture, and the button that takes another one.
-SceneObject& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
+ImageGraphic& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
   constexpr float HEIGHT = 200, BUTTON_WIDTH = 130;
   SceneObject& plate = AddPlate(*note.CommentScreen->List, name, Ground::Glass).Object();
   RectOf(plate).SetSizeDelta({0, HEIGHT});
@@ -58,15 +60,17 @@ SceneObject& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
   button.Clicked.AddListener(&note, retake);
   plate.SetActive(false);
   plate.SetAsFirstSibling();
-  return plate;
+  return picture;
 }
 
 void AddEditing(Note& note, SceneObject& screen) {
   auto& form = AddContentEditing(screen, Localise("NoteCreation/title"), Localise("NoteCreation/send"));
   note.CommentScreen = &form;
   form.PhotoButtonPairController->Object().SetActive(false);  // a note begins with its picture
-  note.PhotoPreviewPanel = &AddPicture(note, "PhotoPreviewPanel", &Note::RetakePhotoRequested);
-  note.VideoPreviewPanel = &AddPicture(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
+  note.PhotoPreview = &AddPicture(note, "PhotoPreviewPanel", &Note::RetakePhotoRequested);
+  note.VideoPreview = &AddPicture(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
+  note.PhotoPreviewPanel = note.PhotoPreview->Object().Parent();
+  note.VideoPreviewPanel = note.VideoPreview->Object().Parent();
   auto& length = AddText(*note.VideoPreviewPanel, "Length", "",
                          FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
   RectOf(length.Object())

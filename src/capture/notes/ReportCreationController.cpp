@@ -214,7 +214,7 @@ Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
 
 void ReportCreationController::ShowPhoto() {
   AllowTurning();
-  PhotoPreviewPanel->GetInChildren<ImageGraphic>(true)->SetTexture(_photo.Screenshot);
+  PhotoPreview->SetTexture(_photo.Screenshot);
   VideoPreviewPanel->SetActive(false);
   PhotoPreviewPanel->SetActive(true);
 }
@@ -264,7 +264,7 @@ void ReportCreationController::EndFilm() {
 }
 
 void ReportCreationController::ShowFilm() {
-  VideoPreviewPanel->GetInChildren<ImageGraphic>(true)->SetTexture(_filmPreview);
+  VideoPreview->SetTexture(_filmPreview);
   PhotoPreviewPanel->SetActive(false);
   VideoPreviewPanel->SetActive(true);
 }

@@ -54,6 +54,7 @@ class ReportCreationController : public Component {
 
   // What the template is made of.
   Ref<SceneObject> CapturingScreen, VideoRecordingScreen, PhotoPreviewPanel, VideoPreviewPanel;
+  Ref<ImageGraphic> PhotoPreview, VideoPreview;  // on these panels
   Ref<ContentEditingUIContainer> CommentScreen;
   Ref<LinkerTagController> LinkReportScreen;
   Ref<VoiceRecordController> RecordScreen;

@@ -2,6 +2,7 @@
 
 #include "ArSession.h"
 #include "Camera.h"
+#include "CameraControls.h"
 #include "Clock.h"
 #include "Constants.h"
 #include "ExpectGiven.h"
@@ -354,7 +355,6 @@ void RealityCaptureMenuController::AddRecord(const RealityCapturePtr& registrati
 
 namespace {
 
-constexpr float RECORD_SIZE = 80, RECORD_PLACE = TOUCH_SIZE + 2 * SCREEN_MARGIN;  // canvas units
 constexpr std::string_view ICON_HISTORY = "o 12 12 9, 12 17 12 12 16 9.5";
 
 SceneObject& AddPart(SceneObject& screen, const char* name) {
@@ -362,18 +362,6 @@ SceneObject& AddPart(SceneObject& screen, const char* name) {
   RectOf(part).Stretch();
   part.SetActive(false);
   return part;
-}
-
-// A white ring round a shape, in the middle above the lower edge.
-Button& AddRecordButton(SceneObject& parent, const char* name, Colour colour, bool isRound) {
-  auto& ring = AddImage(parent, name, WHITE);
-  ring.SetSprite(DiscSprite());
-  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RECORD_SIZE), {0, RECORD_PLACE});
-  auto& shape = AddImage(ring.Object(), "Shape", colour);
-  shape.SetSprite(isRound ? DiscSprite() : RoundedSprite(6));
-  shape.IsHit = false;
-  RectOf(shape.Object()).Place({0.5f, 0.5f}, Vector2(isRound ? RECORD_SIZE - 10 : RECORD_SIZE / 2.6f));
-  return ring.Object().Add<Button>();
 }
 
 void AddLeaveButton(RealityCaptureMenuController& menu, SceneObject& part) {
@@ -400,7 +388,7 @@ void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
   const auto addPanel = [&](const char* name, Colour colour, auto record) {
     SceneObject& panel = AddRectangle(start, name);
     RectOf(panel).Stretch();
-    AddRecordButton(panel, "Record", colour, true).Clicked.AddListener(&menu, record);
+    AddRecordButton(panel, "Record", colour).Clicked.AddListener(&menu, record);
     return Ref<SceneObject>(&panel);
   };
   menu.VideoPanel = addPanel("Video", DANGER_COLOUR, &RealityCaptureMenuController::StartVideoRecord);
@@ -432,18 +420,8 @@ void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
 
 void BuildRecording(RealityCaptureMenuController& menu, SceneObject& recording) {
   menu.RecordingScreen = &recording;
-  SceneObject& plate = AddPlate(recording, "Timer", Ground::Glass).Object();
-  RectOf(plate).Place({0.5f, 0}, {150, TOUCH_SIZE}, {0, RECORD_PLACE + RECORD_SIZE + SCREEN_MARGIN});
-  auto& timer = recording.Add<RecordTimerController>();
-  auto& circle = AddImage(plate, "Circle", DANGER_COLOUR);
-  circle.SetSprite(DiscSprite());
-  RectOf(circle.Object()).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
-  auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch(ICON_SIZE + SCREEN_MARGIN, 0, 0, 0);
-  timer.TimerCircleImage = &circle;
-  timer.TimerText = &text;
-  menu.RecordTimer = &timer;
-  AddRecordButton(recording, "Stop", DANGER_COLOUR, false)
+  menu.RecordTimer = &AddRecordTimer(recording);
+  AddRecordButton(recording, "Stop", DANGER_COLOUR, true)
       .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopVideoRecord);
   AddLeaveButton(menu, recording);
 }
@@ -451,7 +429,7 @@ void BuildRecording(RealityCaptureMenuController& menu, SceneObject& recording) 
 void BuildScanning(RealityCaptureMenuController& menu, SceneObject& scanning) {
   menu.ModelScreen = &scanning;
   AddNote(scanning, "Hint", "scan_hint");
-  AddRecordButton(scanning, "Stop", ACCENT_COLOUR, false)
+  AddRecordButton(scanning, "Stop", ACCENT_COLOUR, true)
       .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopModelCapture);
   AddLeaveButton(menu, scanning);
 }

@@ -1,12 +1,15 @@
 #include "CameraControls.h"
 
 namespace plom {
+namespace {
+constexpr float RING = 80, RING_PLACE = TOUCH_SIZE + 2 * SCREEN_MARGIN;  // above the lower edge
+}
 
 Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool ends) {
-  constexpr float RING = 80, DISC = 70, SQUARE = 31;
+  constexpr float DISC = 70, SQUARE = 31;
   auto& ring = AddImage(screen, std::move(name), WHITE);
   ring.SetSprite(DiscSprite());
-  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RING), {0, TOUCH_SIZE + 2 * SCREEN_MARGIN});
+  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RING), {0, RING_PLACE});
   auto& shape = AddImage(ring.Object(), "Shape", colour);
   shape.SetSprite(ends ? RoundedSprite(6) : DiscSprite());
   shape.IsHit = false;
@@ -17,7 +20,7 @@ Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bo
 RecordTimerController& AddRecordTimer(SceneObject& screen) {
   constexpr float WIDTH = 150;
   SceneObject& plate = AddPlate(screen, "Timer", Ground::Glass).Object();
-  RectOf(plate).Place({0.5f, 1}, {WIDTH, TOUCH_SIZE}, {0, -SCREEN_SPACING});
+  RectOf(plate).Place({0.5f, 0}, {WIDTH, TOUCH_SIZE}, {0, RING_PLACE + RING + SCREEN_MARGIN});
   auto& circle = AddImage(plate, "Circle", DANGER_COLOUR);
   circle.SetSprite(DiscSprite());
   RectOf(circle.Object()).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});

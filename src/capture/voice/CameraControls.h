@@ -9,7 +9,7 @@ namespace plom {
 // In the middle above the lower edge: a white ring round a disc, or round a square that ends a recording.
 Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool ends = false);
 
-// At the top: the time, and a circle that closes.
+// Above that button: the time, and a circle that closes.
 RecordTimerController& AddRecordTimer(SceneObject& screen);
 
 }  // namespace plom

@@ -128,8 +128,10 @@ void ShowsFocusedField::OnEveryFrame() {
   const auto& view = *Object().Get<ScrollView>();
   for (const auto* field : Object().GetAllInChildren<InputField>()) {
     if (!field->IsFocused()) continue;
-    const float hidden =
-        view.Viewport->ScreenRectangle().Minimum.y - RectOf(field->Object()).ScreenRectangle().Minimum.y;
+    const Rectangle seen = view.Viewport->ScreenRectangle();
+    Rectangle edited = RectOf(field->Object()).ScreenRectangle();
+    if (edited.Size().y > seen.Size().y && field->Caret) edited = RectOf(field->Caret->Object()).ScreenRectangle();
+    const float hidden = seen.Minimum.y - edited.Minimum.y;
     if (hidden > 0) {
       const Vector2 place = view.Content->AnchoredPosition();
       view.Content->SetAnchoredPosition({place.x, place.y + hidden / CanvasOf(Object())->ScaleFactor()});
