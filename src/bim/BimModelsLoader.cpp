@@ -108,7 +108,9 @@ Routine BimModelsLoader::Load(RequestPtr request, std::function<void()> onComple
   if (!request->Layers.empty()) co_yield LoadBimSources(request);
   if (!request->Layers.empty() && !request->Stop.stop_requested() && !_cachedBimSources.empty()) {
     const auto tracker = std::make_shared<BimDataProgressTracker>(_messengerHub);
-    if (auto* display = FindComponent<IBimLoadProgressManager>()) display->SetupNewProgress(tracker);
+    static Ref<IBimLoadProgressManager> display;  // a search through a crowded scene takes longer than a frame has
+    if (!display) display = FindComponent<IBimLoadProgressManager>();
+    if (display) display->SetupNewProgress(tracker);
     std::vector<RoutineHandle> queries;
     for (const BimSourceViewModel& source : _cachedBimSources)
       queries.push_back(StartRoutine(LoadBimSourceNodes(request, source, tracker)));

@@ -18,10 +18,17 @@ void TellOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task
     notifications.ShowNotification(NotificationType::Info, Localise("SystemMessages/partial_success"));
 }
 
+// Once, as a search through a crowded scene takes longer than a frame has.
+const Ref<NotificationManager>& Notifications() {
+  static Ref<NotificationManager> known;
+  if (!known) known = FindComponent<NotificationManager>();
+  return known;
+}
+
 }  // namespace
 
 PlacemarksRequestNotificationsDecorator::PlacemarksRequestNotificationsDecorator(SearchTask task)
-    : _task(std::move(task)), _notifications(FindComponent<NotificationManager>()) {}
+    : _task(std::move(task)), _notifications(Notifications().Get()) {}
 
 PlacemarksRequestNotificationsDecorator::SearchTask PlacemarksRequestNotificationsDecorator::Decorate(
     std::function<void(const SearchTask&)> continuation) {

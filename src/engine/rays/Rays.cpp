@@ -8,28 +8,54 @@ namespace {
 
 bool IsOn(const Collider& collider, std::uint32_t layerMask) { return layerMask >> collider.Object().Layer() & 1; }
 
+// Leads a ray into the space of one collider after another. Many share the place of the last one, as lines do.
+class Caster {
+ public:
+  explicit Caster(const Ray& ray) : _ray(ray) {}
+
+  bool Meets(const Collider& collider, float maximumMetres, RayHit& hit) {
+    hit = {};
+    const Ref<Collider> target = const_cast<Collider*>(&collider);  // none once it is destroyed
+    if (!target || !collider.IsActiveAndEnabled()) return false;
+    Enter(collider.Object());
+    if (_frame->IsFlat()) return false;
+    const auto local = collider.Hit(_origin, _direction, maximumMetres);
+    if (!local) return false;
+    hit = {target, _ray.At(local->Distance), _frame->NormalToWorld(local->Normal), local->Distance, local->Triangle};
+    return true;
+  }
+
+ private:
+  // The local direction keeps the scale, so distances stay metres of the world. A mirrored object is met in its own
+  // space, where its faces are not turned inside out.
+  void Enter(const SceneObject& object) {
+    const Matrix4& place = object.LocalToWorld();
+    if (_frame && place == _place) return;
+    _place = place;
+    _frame.emplace(object);
+    _origin = _frame->Point(_ray.Origin);
+    _direction = _frame->Direction(_ray.Direction);
+  }
+
+  const Ray& _ray;
+  Matrix4 _place{0};
+  std::optional<LocalFrame> _frame;
+  Vector3 _origin{0}, _direction{0};
+};
+
 }  // namespace
 
 bool CastRay(const Collider& collider, const Ray& ray, float maximumMetres, RayHit& hit) {
-  hit = {};
-  const Ref<Collider> target = const_cast<Collider*>(&collider);  // none once it is destroyed
-  if (!target || !collider.IsActiveAndEnabled()) return false;
-  const LocalFrame frame(collider.Object());
-  if (frame.IsFlat()) return false;
-  // The local direction keeps the scale, so distances stay metres of the world. A mirrored object is met in its own
-  // space, where its faces are not turned inside out.
-  const auto local = collider.Hit(frame.Point(ray.Origin), frame.Direction(ray.Direction), maximumMetres);
-  if (!local) return false;
-  hit = {target, ray.At(local->Distance), frame.NormalToWorld(local->Normal), local->Distance, local->Triangle};
-  return true;
+  return Caster(ray).Meets(collider, maximumMetres, hit);
 }
 
 bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
   hit = {};
   float limit = maximumMetres;
+  Caster caster(ray);
   ColliderTree::OfScene().Along(ray, limit, [&](const Collider& collider) {
     RayHit candidate;
-    if (!IsOn(collider, layerMask) || !CastRay(collider, ray, limit, candidate)) return;
+    if (!IsOn(collider, layerMask) || !caster.Meets(collider, limit, candidate)) return;
     hit = candidate;
     limit = candidate.DistanceMetres;
   });
@@ -38,9 +64,10 @@ bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHi
 
 std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_t layerMask) {
   std::vector<RayHit> hits;
+  Caster caster(ray);
   ColliderTree::OfScene().Along(ray, maximumMetres, [&](const Collider& collider) {
     RayHit hit;
-    if (IsOn(collider, layerMask) && CastRay(collider, ray, maximumMetres, hit)) hits.push_back(hit);
+    if (IsOn(collider, layerMask) && caster.Meets(collider, maximumMetres, hit)) hits.push_back(hit);
   });
   std::sort(hits.begin(), hits.end(),
             [](const RayHit& a, const RayHit& b) { return a.DistanceMetres < b.DistanceMetres; });
