@@ -44,9 +44,15 @@ Routine AzimuthDetector::CorrectDirection(AzimuthDetector* detector) {
   }
 }
 
+// The same fix again would look like a stop on the way: a good walk would tell nothing.
+bool AzimuthDetector::IsNew(const GnssData& fix) {
+  const std::pair place(fix.Latitude, fix.Longitude);
+  return std::exchange(_lastPlace, place) != place;
+}
+
 void AzimuthDetector::DirectionCorrectorDetect() {
   const GnssData fix = _gnssManager->ReadGnss();
-  if (!fix.IsValid()) return;
+  if (!fix.IsValid() || !IsNew(fix)) return;
   const auto state = _debugState;  // a listener may replace it
   _directionCorrector->Update(fix);
   _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
