@@ -31,6 +31,7 @@ std::string WithCapital(const std::string& text) {
 
 void DataCollectionMenuController::OnCreated() {
   CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
+  Selection->Header->CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
   Selection->TemplateSelected.AddListener(this, &DataCollectionMenuController::TemplateSelected);
   Selection->SwipeScreenComponent->SwipeEnded.AddListener(
       this, [this](SwipeDirection direction) { ChangeAlwaysOnDisplayButtonsState(direction == SwipeDirection::Down); });
@@ -66,6 +67,7 @@ void DataCollectionMenuController::Enter(State state) {
   else
     Selection->Disable();
   ShowSurface(state == State::InfocardPreview);
+  ChangeAlwaysOnDisplayButtonsState(true);  // the list of templates may have hidden them
   if (state != State::Exit) return;
   Placement->Dispose();
   DataCollectionCloseRequested.Invoke();

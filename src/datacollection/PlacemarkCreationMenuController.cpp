@@ -46,8 +46,11 @@ void PlacemarkCreationMenuController::OnCreated() {
                                                      &PlacemarkCreationMenuController::ValidateFieldsContentHandler);
   Sheet->SwipeEnded.AddListener(
       this, [this](SwipeDirection direction) { Bubble->Object().SetActive(direction == SwipeDirection::Down); });
-  DisplayOrientation::Instance().OrientationChanged.AddListener(
-      this, [this](ScreenOrientation) { SetScenarioRelatedToPlacementState(); });
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) {
+    Arrange();
+    SetScenarioRelatedToPlacementState();
+  });
+  Arrange();
 
   auto& placement = *PointerPlacementController;
   placement.PositionUpdated.AddListener(this, &PlacemarkCreationMenuController::TemplatePositionChanged);

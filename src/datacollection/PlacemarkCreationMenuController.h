@@ -22,7 +22,8 @@ class PlacemarkCreationMenuController : public Component {
   Ref<plom::AboveKeyboardField> AboveKeyboardField;
   Ref<SwipeUpScreen> Sheet;
   Ref<PreviewHeader> Header, Bubble;
-  Ref<Button> DoneButton, GnssButton;
+  Ref<Button> DoneButton, GnssButton, LowerButton;
+  Ref<RectTransform> Panel;
   Ref<HighlightButtonController> FreeFlowButton;
   Ref<DropDownMenu> Menu;
   Ref<UndoRedoMenu> UndoRedo;
@@ -51,6 +52,7 @@ class PlacemarkCreationMenuController : public Component {
   void ValidateFieldsContentHandler(bool isContentCorrect);
   std::string ScenarioName() const;  // of the sheet while it is down
   void SetScenarioRelatedToPlacementState();
+  void Arrange() const;
   void LowerSheet();
   void TemplatePositionChanged(const Vector3& position);
   void ShowActualLocation();

@@ -1,5 +1,6 @@
 // How the placement screen is built: the scene stays free, what is needed lies along the lower edge, and the form
 // slides up over it.
+#include "DisplayOrientation.h"
 #include "Localisation.h"
 #include "PlacemarkCreationMenuController.h"
 #include "Screens.h"
@@ -35,11 +36,11 @@ SceneObject& AddTouchArea(SceneObject& placement) {
 void AddScenarios(SwipeUpScreen& swipe, const Ref<RectTransform>& sheet) {
   const struct {
     const char* Name;
-    float Height;  // a share of the screen
-  } scenarios[] = {{"Preview_Portrait", 0.7f}, {"Placement_Portrait", 0.7f}, {"Landscape", 1}};
-  for (const auto& [name, height] : scenarios) {
-    const auto slide = [&, height = height](const char* way, float from, float to) {
-      const auto move = [sheet, height](float top) { sheet->SetAnchors({0, top - height}, {1, top}); };
+    float Height, Left;  // shares of the screen
+  } scenarios[] = {{"Preview_Portrait", 0.7f, 0}, {"Placement_Portrait", 0.7f, 0}, {"Landscape", 1, 0.5f}};
+  for (const auto& [name, height, left] : scenarios) {
+    const auto slide = [&, height = height, left = left](const char* way, float from, float to) {
+      const auto move = [sheet, height, left](float top) { sheet->SetAnchors({left, top - height}, {1, top}); };
       return AnimationClip{.Name = std::string(name) + way, .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
     };
     for (const bool isSwiped : {false, true}) {
@@ -47,7 +48,7 @@ void AddScenarios(SwipeUpScreen& swipe, const Ref<RectTransform>& sheet) {
           {{SwipeDirection::Up, slide("Up", 0, height)}, {SwipeDirection::Down, slide("Down", height, 0)}},
           std::string(name) + (isSwiped ? "_Swiped" : ""), isSwiped ? SwipeDirection::Up : SwipeDirection::Down);
       const float top = isSwiped ? height : 0;
-      scenario.DefaultPositionPreset = {.AnchorMin = {0, top - height}, .AnchorMax = {1, top}};
+      scenario.DefaultPositionPreset = {.AnchorMin = {left, top - height}, .AnchorMax = {1, top}};
       swipe.Scenarios.push_back(std::move(scenario));
     }
   }
@@ -72,14 +73,9 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   menu.AboveKeyboardField = &lift;
 
   auto& header = AddPreviewHeader(sheet, false);
-  RectOf(header.Object())
-      .SetAnchors({0, 1}, {1, 1})
-      .SetPivot({0.5f, 1})
-      .SetOffsetMin({0, -TOUCH_SIZE})
-      .SetOffsetMax({-TOUCH_SIZE, 0});
   menu.Header = &header;
   auto& lower = AddIconButton(sheet, "Lower", ICON_DOWN, Ground::Sheet);
-  RectOf(lower.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
+  menu.LowerButton = &lower;
 
   auto& swipe = sheet.Add<SwipeUpScreen>();
   swipe.SwipeableScreen = &RectOf(sheet);
@@ -91,7 +87,7 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
 
 void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   SceneObject& panel = AddPlate(placement, "Panel", Ground::Glass).Object();
-  RectOf(panel).Place({0.5f, 0}, {PANEL_WIDTH, PANEL_HEIGHT}, {0, SCREEN_SPACING});
+  menu.Panel = &RectOf(panel);
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;
@@ -120,10 +116,6 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   menu.DoneButton->Object().Add<LayoutElement>().FlexibleSize = {1, -1};
 
   SceneObject& folded = AddPlate(placement, "Menu", Ground::Glass).Object();
-  RectOf(folded)
-      .SetAnchors({0.5f, 0}, {0.5f, 0})
-      .SetPivot({1, 0})
-      .SetAnchoredPosition({PANEL_WIDTH / 2, PANEL_HEIGHT + 2 * SCREEN_SPACING});
   folded.Add<ListLayout>().IsVertical = false;
   folded.Add<ContentFitter>().FitsWidth = true;
   auto& history = folded.Add<UndoRedoMenu>();
@@ -148,9 +140,7 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
 }
 
 PlacementHints& AddHints(SceneObject& placement) {
-  constexpr Vector2 SIZE{280, TOUCH_SIZE};
   SceneObject& plate = AddPlate(placement, "Hint", Ground::Glass).Object();
-  RectOf(plate).Place({0.5f, 0}, SIZE, {0, PANEL_HEIGHT + TOUCH_SIZE + 4 * SCREEN_SPACING});
   plate.Get<ImageGraphic>()->IsHit = false;
   auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(SCREEN_SPACING, 0, SCREEN_SPACING, 0);
@@ -160,6 +150,31 @@ PlacementHints& AddHints(SceneObject& placement) {
 }
 
 }  // namespace
+
+// On a lying phone all of it stands at the right, so that the scene beside it stays free.
+void PlacemarkCreationMenuController::Arrange() const {
+  constexpr float FOLDED_BOTTOM = PANEL_HEIGHT + 2 * SCREEN_SPACING;
+  constexpr Vector2 PANEL_SIZE{PANEL_WIDTH, PANEL_HEIGHT}, HINT_SIZE{280, TOUCH_SIZE};
+  const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  const float side = isPortrait ? 0.5f : 1;
+  const float right = isPortrait ? PANEL_WIDTH / 2 : -SCREEN_SPACING;
+  Panel->Place({side, 0}, PANEL_SIZE, {isPortrait ? 0 : right, SCREEN_SPACING});
+  RectOf(*Menu->ButtonsContainer)
+      .SetAnchors({side, 0}, {side, 0})
+      .SetPivot({1, 0})
+      .SetAnchoredPosition({right, FOLDED_BOTTOM});
+  RectOf(Hints->Object())
+      .Place({0.5f, 0}, HINT_SIZE,
+             isPortrait ? Vector2(0, FOLDED_BOTTOM + TOUCH_SIZE + 2 * SCREEN_SPACING)
+                        : Vector2(-(PANEL_WIDTH + SCREEN_SPACING) / 2, SCREEN_SPACING));
+  const float room = isPortrait ? 0 : TOUCH_SIZE;  // for the button that closes the screen
+  RectOf(LowerButton->Object()).Place({1, 1}, Vector2(TOUCH_SIZE), {-room, 0});
+  RectOf(Header->Object())
+      .SetAnchors({0, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetOffsetMin({0, -TOUCH_SIZE})
+      .SetOffsetMax({-TOUCH_SIZE - room, 0});
+}
 
 PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, SceneObject& screen) {
   SceneObject& placement = AddRectangle(screen, "Placement");

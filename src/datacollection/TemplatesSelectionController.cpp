@@ -42,6 +42,7 @@ void TemplatesSelectionHeader::Change(State state) {
   SearchInput->Object().SetActive(isSearching);
   HideSearchButton->Object().SetActive(isSearching);
   SearchButton->Object().SetActive(!isSearching);
+  CloseButton->Object().SetActive(_isSwiped && !isSearching);
   Title->Object().SetActive(!isSearching);
   BackButton->Object().SetActive(isFolder);
   Title->SetText(isFolder ? _folderName : Localise("DataCollection/title"));
@@ -52,11 +53,21 @@ void TemplatesSelectionHeader::ChangeToFolderView(const std::string& folderName)
   Change(State::FolderHeader);
 }
 
+void TemplatesSelectionHeader::ShowSearchInputfield() {
+  Change(State::SearchField);
+  SearchInput->Focus();
+}
+
 void TemplatesSelectionHeader::HideSearchInputfield() {
   if (SearchInput->Text().empty())
     Change(_previous);
   else
     SearchInput->SetText("");
+}
+
+void TemplatesSelectionHeader::UpdateMenuSwipeState(SwipeDirection swipeDirection) {
+  _isSwiped = swipeDirection == SwipeDirection::Up;
+  CloseButton->Object().SetActive(_isSwiped && _current != State::SearchField);
 }
 
 void TemplatesSelectionHeader::BackButtonClicked() {
@@ -70,9 +81,18 @@ void TemplatesSelectionController::OnCreated() {
   DisplayOrientation::Instance().OrientationChanged.AddListener(this,
                                                                 [this](ScreenOrientation) { ArrangeForOrientation(); });
   ArrangeForOrientation();
+  SwipeScreenComponent->SwipeEnded.AddListener(this, [this](SwipeDirection direction) {
+    Header->UpdateMenuSwipeState(direction);
+    const auto icon = direction == SwipeDirection::Up ? ICON_DOWN : ICON_UP;
+    SwipeButton->Object().FindChild("Icon")->Get<ImageGraphic>()->SetTexture(IconTexture(icon));
+  });
   Header->CloseFolderRequested.AddListener(this, [this] { _search.SearchByAllTemplates(); });
   Header->SearchInput->ValueChanged.AddListener(this,
                                                 [this](const std::string& text) { _search.UpdateSearchResult(text); });
+  // What is found would lie below the keyboard.
+  Header->SearchInput->Focused.AddListener(this, [this] {
+    if (!SwipeScreenComponent->AlreadySwiped()) SwipeScreenComponent->Swipe();
+  });
 }
 
 void TemplatesSelectionController::ArrangeForOrientation() {
@@ -80,6 +100,7 @@ void TemplatesSelectionController::ArrangeForOrientation() {
   SwipeScreenComponent->SetScenario(isPortrait ? "Template_Portrait" : "Template_Landscape");
   SwipeScreenComponent->Interactable = isPortrait;
   SwipeButton->Object().SetActive(isPortrait);
+  Header->Object().Get<ListLayout>()->Inside.Right = isPortrait ? 0 : TOUCH_SIZE;  // the screen is closed there
 }
 
 void TemplatesSelectionController::Disable() {
@@ -163,19 +184,19 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   SceneObject& bar = AddRectangle(sheet, "Header");
   RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
   auto& header = bar.Add<TemplatesSelectionHeader>();
-  const auto addButton = [&](const char* name, std::string_view icon, float side, float offset) {
-    auto& button = AddIconButton(bar, name, icon, Ground::Sheet);
-    RectOf(button.Object()).Place({side, 0.5f}, Vector2(TOUCH_SIZE), {offset, 0});
-    return &button;
-  };
-  header.BackButton = addButton("Back", ICON_BACK, 0, 0);
-  header.SearchButton = addButton("Search", ICON_SEARCH, 1, -TOUCH_SIZE);
-  header.HideSearchButton = addButton("HideSearch", ICON_CLOSE, 1, -TOUCH_SIZE);
-  selection.SwipeButton = addButton("Swipe", ICON_UP, 1, 0);
+  auto& row = bar.Add<ListLayout>();
+  row.IsVertical = false;
+  row.Inside.Left = SCREEN_SPACING;
+  const auto fill = [](SceneObject& part) { part.Ensure<LayoutElement>().FlexibleSize = {1, -1}; };
+  header.BackButton = &AddIconButton(bar, "Back", ICON_BACK, Ground::Sheet);
   header.Title = &AddText(bar, "Title", "", FormatOf(TextRole::Title));
-  RectOf(header.Title->Object()).Stretch(TOUCH_SIZE, 0, 2 * TOUCH_SIZE, 0);
   header.SearchInput = &AddInputField(bar, "SearchInput", Localise("DataCollection/search"));
-  RectOf(header.SearchInput->Object()).Stretch(SCREEN_MARGIN, 2, 2 * TOUCH_SIZE, 2);
+  fill(header.Title->Object());
+  fill(header.SearchInput->Object());
+  header.HideSearchButton = &AddIconButton(bar, "HideSearch", ICON_CLOSE, Ground::Sheet);
+  header.SearchButton = &AddIconButton(bar, "Search", ICON_SEARCH, Ground::Sheet);
+  selection.SwipeButton = &AddIconButton(bar, "Swipe", ICON_UP, Ground::Sheet);
+  header.CloseButton = &AddIconButton(bar, "Close", ICON_CLOSE, Ground::Sheet);
   selection.Header = &header;
   selection.Content = &AddScrollingList(sheet, "List");
   selection.Content->Get<ListLayout>()->Spacing = 0;

@@ -18,19 +18,22 @@ class TemplatesSelectionHeader : public Component {
   Event<> CloseFolderRequested;
   Ref<TextGraphic> Title;  // that of the screen, or of the open folder
   Ref<Button> BackButton, SearchButton, HideSearchButton;
+  Ref<Button> CloseButton;  // of the whole screen, while the list covers its own
   Ref<InputField> SearchInput;
 
   void ChangeToDefaultView() { Change(State::DefaultHeader); }
   void ChangeToFolderView(const std::string& folderName);
-  void ShowSearchInputfield() { Change(State::SearchField); }
+  void ShowSearchInputfield();
   void HideSearchInputfield();  // empties it first
   void BackButtonClicked();
+  void UpdateMenuSwipeState(SwipeDirection swipeDirection);
   void OnCreated() override;
 
  private:
   void Change(State state);
   State _current = State::DefaultHeader, _previous = State::DefaultHeader;
   std::string _folderName;
+  bool _isSwiped = false;
 };
 
 class TemplatesSelectionController : public Component {

@@ -44,13 +44,19 @@ void InfoCardPreview::OnCreated() {
   Swipes->SwipeEvent.AddListener(
       this, [this](SwipeDirection direction) { direction == SwipeDirection::Down ? ClosePreview() : Expand(); });
   CloseButton->Clicked.AddListener(this, &InfoCardPreview::ClosePreview);
-  MenuButton->Clicked.AddListener(this, [this] { MenuButtons->SetActive(!MenuButtons->IsActiveSelf()); });
+  MenuButton->Clicked.AddListener(this, [this] { ShowMenu(!MenuButtons->IsActiveSelf()); });
   EditButton->Clicked.AddListener(this, [this] {
-    MenuButtons->SetActive(false);
+    ShowMenu(false);
     EditRequested.Invoke();
   });
   DeleteButton->Clicked.AddListener(this, &InfoCardPreview::ShowDeletionDialogue);
   MenuButtons->SetActive(false);
+}
+
+// While it is open the sheet stays where it is.
+void InfoCardPreview::ShowMenu(bool isShown) {
+  MenuButtons->SetActive(isShown);
+  isShown ? Swipes->DisableSwipe() : Swipes->EnableSwipe();
 }
 
 bool InfoCardPreview::HasPermissions(const PlacemarkFullDataViewModel& model) {
@@ -127,7 +133,7 @@ Routine InfoCardPreview::SlideAway(Ref<InfoCardPreview> preview) {
 }
 
 void InfoCardPreview::ShowDeletionDialogue() {
-  MenuButtons->SetActive(false);
+  ShowMenu(false);
   DeleteDialog->ShowDialog(Format("Delete {0}?", PlacemarkLayer->Text()), ButtonsLayout::Horizontal,
                            {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { DeleteDialog->HideDialog(); }},
                             {ToUpperForUser(Localise("InfoCard/delete")), [this] {

@@ -39,6 +39,7 @@ class InfoCardPreview : public Component {
   void OnCreated() override;
 
  private:
+  void ShowMenu(bool isShown);
   void SetWidth();
   void Arrange();
   void Expand();
