@@ -31,6 +31,7 @@ class AzimuthDetector : public Subscriber {
  private:
   static Routine CorrectDirection(AzimuthDetector* detector);
   void DirectionCorrectorDetect();
+  bool IsNew(const GnssData& fix);
   void OnWalkDirectionDetectorDetectedAzimuth(double azimuth, const GnssData& gnssData);
   void OnDirectorCorrectorDetectedAzimuth(double azimuth, const GnssData& gnssData);
 
@@ -41,6 +42,7 @@ class AzimuthDetector : public Subscriber {
   const LogPtr _log;
   std::shared_ptr<const DebugState> _debugState;
   RoutineHandle _correcting;
+  std::pair<double, double> _lastPlace;  // that the direction corrector was given
 };
 
 }  // namespace plom

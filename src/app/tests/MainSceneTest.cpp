@@ -8,6 +8,7 @@
 #include "DemoServer.h"
 #include "Files.h"
 #include "Gestures.h"
+#include "GnssProviderStub.h"
 #include "Graphics.h"
 #include "Http.h"
 #include "IPlacemarkSelector.h"
@@ -16,6 +17,7 @@
 #include "MobileInfocardController.h"
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
+#include "PitViewConfiguration.h"
 #include "Scene.h"
 #include "SimulatedPhone.h"
 #include "SimulatedPositioning.h"
@@ -208,6 +210,45 @@ TEST_F(MainSceneTest, ALinkClosesOptionsAndLayersAsTheUserWould) {
   ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().ActiveCompanyTeamSlug() == "south"; }));
   EXPECT_FALSE(FindObject("/DynamicObjects/SceneLayersMenu"));
   EXPECT_TRUE(Rig->RunUntil([&] { return Shows("water"); }));  // it was hidden for the other team
+}
+
+TEST_F(MainSceneTest, APitStaysOnTheGroundWhileItIsOpen) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  Main->TriggerEvent(Event::PitViewRequested);
+  ASSERT_TRUE(Reaches(State::PitView));
+  Main->TriggerEvent(Event::PitViewMovementFinished);
+  Rig->RunFrames(10);
+  Vector3& place = SingletonOf<ScenePit>().Configuration.Position;
+  const Vector3 aloft(3, 5, 0);
+  place = aloft;
+  Rig->RunFrames(10);
+  EXPECT_NEAR(place.y, -1.5, 0.2);
+  Main->TriggerEvent(Event::DestroyPitViewRequested);
+  ASSERT_TRUE(Reaches(State::Scene));
+  place = aloft;
+  Rig->RunFrames(10);
+  EXPECT_EQ(place, aloft);
+}
+
+TEST_F(MainSceneTest, TheStubOfAReceiverStandsWhereTheCompanyWorksOrAtTheCamera) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  auto& stub = SingletonOf<GnssProviderStub>();
+  stub.StubConnectedGnssDevice = "Stub";
+  GnssData fix;
+  stub.StartListenDeviceAsync(
+      "", [](const auto&, const auto&) {}, [](const ErrorReason&) {}, [&](const GnssData& made) { fix = made; });
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const GeoCoordinate user = SingletonOf<UserLocationManager>().GetUserLocation();
+  for (const auto& [mode, latitude] : {std::pair(GnssProviderStub::Mode::CopmanyDefault, company->DefaultLatitude),
+                                       std::pair(GnssProviderStub::Mode::Near, user.Latitude)}) {
+    stub.FixMode = mode;
+    fix = {};
+    EXPECT_TRUE(Rig->RunUntil([&] { return fix.IsValid(); }, 10));
+    EXPECT_NEAR(fix.Latitude, latitude, 1e-6);
+    EXPECT_NEAR(fix.Altitude.value_or(0), 47.6, 0.3);  // the ground, then the user's height
+  }
 }
 
 TEST_F(MainSceneTest, AnotherTeamKeepsThePole) {
