@@ -1,43 +1,42 @@
 #include "DirectionArrows.h"
 
 #include "ClippableObject.h"
+#include "MeshPart.h"
 #include "ProceduralMeshUtils.h"
 
 namespace plom {
 namespace {
 
+constexpr const char* ARROWS = "Arrows";
+
 // In the plane of x and y, its tip on +y, seen from -z as all flat pictures are.
-MeshPtr ArrowMesh() {
+const MeshData& Arrow() {
   constexpr float HALF_WIDTH = 0.1f, HALF_LENGTH = 0.12f, NOTCH = 0.06f;  // metres
-  static const MeshPtr mesh = [] {
+  static const MeshData arrow = [] {
     MeshData data;
     data.Positions = {
         {0, HALF_LENGTH, 0}, {HALF_WIDTH, -HALF_LENGTH, 0}, {0, -NOTCH, 0}, {-HALF_WIDTH, -HALF_LENGTH, 0}};
     data.Uv0.assign(data.Positions.size(), Vector4(0));
     data.Indices() = {0, 1, 2, 0, 2, 3};
     data.RecalculateNormals();
-    return std::make_shared<Mesh>(std::move(data));
+    return data;
   }();
-  return mesh;
-}
-
-void AddArrow(SceneObject& object, const Vector3& place, const Vector3& way, const DirectionArrowStyle& style) {
-  const auto arrow = SceneObject::Create(DIRECTION_ARROW, &object);
-  arrow->SetLocalPosition(place);
-  arrow->SetLocalRotation(LookRotation(way) * FromEuler({90, 0, style.IsForward ? 0.0f : 180.0f}));
-  arrow->SetLocalScale(style.Scale);
-  auto& renderer = arrow->Add<MeshRenderer>();
-  renderer.SetSharedMesh(ArrowMesh());
-  renderer.SetSharedMaterial(style.Look);
-  if (style.IsOnMap) arrow->Add<ClippableObject>();
+  return arrow;
 }
 
 }  // namespace
 
 void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line, float stepMetres,
-                          const DirectionArrowStyle& style) {
-  for (SceneObject* child : std::vector<SceneObject*>(object.Children()))
-    if (child->Name() == DIRECTION_ARROW) Destroy(Ref<SceneObject>(child));
+                          const DirectionArrowStyle& style,
+                          const std::function<bool(const Vector3& place)>& isLeftOut) {
+  Destroy(Ref<SceneObject>(object.FindChild(ARROWS)));
+  std::vector<MeshPart> arrows;
+  const auto add = [&](const Vector3& place, const Vector3& way) {
+    if (isLeftOut && isLeftOut(place)) return;
+    const Quaternion rotation = LookRotation(way) * FromEuler({90, 0, style.IsForward ? 0.0f : 180.0f});
+    const Matrix4 stand = glm::translate(Matrix4(1), place) * glm::mat4_cast(rotation);
+    arrows.emplace_back(Arrow(), glm::scale(stand, style.Scale));
+  };
 
   float whole = 0;
   for (std::size_t i = 0; i + 1 < line.size(); ++i) whole += glm::distance(line[i], line[i + 1]);
@@ -46,12 +45,16 @@ void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line,
   for (std::size_t i = 0; i + 1 < line.size(); ++i) {
     const float length = glm::distance(line[i], line[i + 1]);
     const Vector3 way = ProceduralMeshUtils::DirectionOf(line[i + 1] - line[i]);
-    for (; next < length; next += stepMetres) {
-      AddArrow(object, line[i] + way * next, way, style);
-      if (isShort) return;
-    }
+    for (; next < length; next += isShort ? whole : stepMetres) add(line[i] + way * next, way);
     next -= length;
   }
+  if (arrows.empty()) return;
+
+  const auto all = SceneObject::Create(ARROWS, &object);
+  auto& renderer = all->Add<MeshRenderer>();
+  renderer.SetSharedMesh(std::make_shared<Mesh>(Joined(arrows)));
+  renderer.SetSharedMaterial(style.Look);
+  if (style.IsOnMap) all->Add<ClippableObject>();
 }
 
 }  // namespace plom

@@ -1,6 +1,8 @@
 // Arrows on a band that tell which way its line runs.
 #pragma once
 
+#include <functional>
+
 #include "Renderer.h"
 
 namespace plom {
@@ -12,10 +14,10 @@ struct DirectionArrowStyle {
   bool IsOnMap = false;  // see ClippableObject
 };
 
-inline constexpr const char* DIRECTION_ARROW = "Arrow";  // their name
-
-// In place of those that the object has: one every so many metres of the line, a shorter one has one in its middle.
+// In place of those that the object has: one every so many metres of the line, a shorter one has one in its middle. All
+// of them are one child. Places that are left out have none.
 void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line, float stepMetres,
-                          const DirectionArrowStyle& style);
+                          const DirectionArrowStyle& style,
+                          const std::function<bool(const Vector3& place)>& isLeftOut = {});
 
 }  // namespace plom

@@ -1,6 +1,5 @@
 #include "PitWatcher.h"
 
-#include "DirectionArrows.h"
 #include "Scene.h"
 
 namespace plom {
@@ -38,12 +37,9 @@ std::optional<PitOpening> PitWatcher::OpeningUnder(const ProjectionRenderer& ban
   return PitOpening{band.Object().ToLocal(_cut.Position), _cut.Diameter / 2, _cut.Height};
 }
 
-void PitWatcher::RemoveArrowsOverPit(const SceneObject& band) const {
-  for (SceneObject* child : band.Children()) {
-    const Vector3 away = child->Position() - _cut.Position;
-    if (child->Name() == DIRECTION_ARROW && std::hypot(away.x, away.z) < _cut.Diameter / 2)
-      Destroy(Ref<SceneObject>(child));
-  }
+bool PitWatcher::IsOverPit(const Vector3& worldPoint) const {
+  const Vector3 away = worldPoint - _cut.Position;
+  return std::hypot(away.x, away.z) < _cut.Diameter / 2;
 }
 
 }  // namespace plom

@@ -12,7 +12,7 @@ class PitWatcher : public Component {
  public:
   // For a band that is being built; none when the pit lies elsewhere.
   std::optional<PitOpening> OpeningUnder(const ProjectionRenderer& band) const;
-  void RemoveArrowsOverPit(const SceneObject& band) const;
+  bool IsOverPit(const Vector3& worldPoint) const;
 
   // Bands near the pit are built anew whenever it opens, moves or closes.
   void OnFirstFrame() override;

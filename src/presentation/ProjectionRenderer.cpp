@@ -71,9 +71,10 @@ void ProjectionRenderer::OnBuilt() {
   if (!ShowDirection) return;
   if (!_arrowLook) _arrowLook = std::make_shared<Material>(Look());
   _arrowLook->SetMainTexture(nullptr);
+  const auto* pit = _isCut ? Object().GetInParents<PitWatcher>() : nullptr;
   PlaceDirectionArrows(Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
-                       {Direction, DirectionScale, _arrowLook, IsMapProjection});
-  if (_isCut) Object().GetInParents<PitWatcher>()->RemoveArrowsOverPit(Object());
+                       {Direction, DirectionScale, _arrowLook, IsMapProjection},
+                       [&](const Vector3& place) { return pit && pit->IsOverPit(Object().ToWorld(place)); });
 }
 
 Material& ProjectionRenderer::Look() const { return *Object().Get<MeshRenderer>()->SharedMaterial(); }

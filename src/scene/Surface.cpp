@@ -19,8 +19,7 @@ MaterialPtr MakeGround() {
   auto ground = std::make_shared<Material>("Standard");
   ground->SetMainColour(CLEAR);
   ground->SetRenderQueue(QUEUE_TRANSPARENT - 100);
-  ground->SetMainTexture(
-      std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat));
+  ground->SetMainTexture(std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat));
   return ground;
 }
 

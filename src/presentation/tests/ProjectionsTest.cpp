@@ -11,10 +11,14 @@ namespace {
 
 class ProjectionsTest : public ::testing::Test {
  protected:
+  static const MeshData& ArrowsOf(const SceneObject& projection) {
+    return projection.FindChild("Arrows")->Get<MeshRenderer>()->SharedMesh()->Data();
+  }
   static std::vector<float> Arrows(const SceneObject& projection) {
+    constexpr std::size_t CORNERS = 4;  // the tip first
     std::vector<float> places;
-    for (const SceneObject* child : projection.Children())
-      if (!child->IsBeingDestroyed()) places.push_back(child->LocalPosition().x);
+    const std::vector<Vector3>& corners = ArrowsOf(projection).Positions;
+    for (std::size_t i = 0; i < corners.size(); i += CORNERS) places.push_back((corners[i].x + corners[i + 1].x) / 2);
     return places;
   }
   TestRig Rig;
@@ -30,9 +34,8 @@ TEST_F(ProjectionsTest, BandsKeepTheirColourAndArrowsWhenBuiltAnew) {
   EXPECT_NEAR(look().TextureScale("_MainTex").y, 30, 1e-3f);
   EXPECT_THAT(Arrows(*projection),
               ::testing::ElementsAre(::testing::FloatNear(1, 1e-4f), ::testing::FloatNear(2, 1e-4f)));
-  const SceneObject& arrow = *projection->Child(0);
-  EXPECT_TRUE(NearlyEqual(arrow.Up(), RIGHT));     // along the line
-  EXPECT_TRUE(NearlyEqual(arrow.Forward(), -UP));  // seen from above
+  EXPECT_GT(ArrowsOf(*projection).Positions.front().x, 1);              // along the line
+  EXPECT_TRUE(NearlyEqual(ArrowsOf(*projection).Normals.front(), UP));  // seen from above
 
   band.SetColour({0, 1, 0, 1});
   band.SetTexture(nullptr);

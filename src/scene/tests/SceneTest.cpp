@@ -187,9 +187,9 @@ TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
 TEST_F(SceneTest, APitThatWasOpenedBeforeTheLoadIsOpenAfterwards) {
   Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
   ASSERT_TRUE(Load());
-  for (const auto& [title, mode] :
-       {std::pair{"Water main", RenderMode::PitViewClippingMode}, {"Manhole 5", RenderMode::PitViewClippingMode},
-        {"Settling tank 1", RenderMode::TransparentMode}}) {
+  for (const auto& [title, mode] : {std::pair{"Water main", RenderMode::PitViewClippingMode},
+                                    {"Manhole 5", RenderMode::PitViewClippingMode},
+                                    {"Settling tank 1", RenderMode::TransparentMode}}) {
     const auto& renderer = *Find(title)->Placemark().GetInChildren<MeshRenderer>(true);
     EXPECT_EQ(renderer.SharedMaterial()->Shader(), ShaderOf(mode)) << title;
   }
