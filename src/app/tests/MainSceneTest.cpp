@@ -217,8 +217,10 @@ TEST_F(MainSceneTest, APitStaysOnTheGroundWhileItIsOpen) {
   ASSERT_TRUE(HasPlacemarks());
   Main->TriggerEvent(Event::PitViewRequested);
   ASSERT_TRUE(Reaches(State::PitView));
+  const auto isMoved = [] { return FindObject("/DynamicObjects/PitViewMovementScreen") != nullptr; };
+  ASSERT_TRUE(Rig->RunUntil(isMoved));
   Main->TriggerEvent(Event::PitViewMovementFinished);
-  Rig->RunFrames(10);
+  ASSERT_TRUE(Rig->RunUntil([&] { return !isMoved(); }));
   Vector3& place = SingletonOf<ScenePit>().Configuration.Position;
   const Vector3 aloft(3, 5, 0);
   place = aloft;

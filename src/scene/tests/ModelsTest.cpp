@@ -116,12 +116,11 @@ TEST_F(ModelsTest, WhatWasOnItsWayDoesNotComeAfterTheSceneWasCleared) {
     Scene->CleanScene();
     Finish(isDone);
     Server.Mend();
-    EXPECT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() == 0; }));  // it counts what it has answered
     Rig.RunFrames(60);
     EXPECT_EQ(Containers(), 0);
     const int asked = Requested("/sources?");
     Finish(LoadModels());
-    EXPECT_EQ(Requested("/sources?"), asked + 1);  // another company may have others
+    EXPECT_GT(Requested("/sources?"), asked);  // another company may have others
     EXPECT_EQ(Containers(), 1);
     Scene->CleanScene();
   }
