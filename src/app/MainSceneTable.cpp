@@ -86,7 +86,7 @@ void MobileMainSceneManager::DescribeStates() {
   state(State::AddingNewCompanyAtTheScene,
         {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider, &Panels::HideMainMenu,
          &Collection::DestroyInfocard, &SignIn::AddNewCompany},
-        Steps{&SignIn::StopAddingNewCompany} + SHOW_SCENE_PANELS)
+        Steps{&SignIn::StopAddingNewCompany} + SHOW_SCENE_PANELS + Steps{&TagScreens::ResumeTagScreens})
       .Parent(State::Scene);
   state(State::AddingNewCompanyAtTheCalibration, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
   state(State::Reporting, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
@@ -278,7 +278,7 @@ void MobileMainSceneManager::DescribeRows() {
       {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {}},
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
-       {&Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer}},
+       {&Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer, &TagScreens::CloseTagScreens}},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::StartCalibration}},

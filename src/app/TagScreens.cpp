@@ -3,6 +3,7 @@
 #include "DepthIndicators.h"
 #include "IPlacemarkSelector.h"
 #include "MobileMainSceneManager.h"
+#include "Panels.h"
 #include "SceneManager.h"
 #include "TagCreationController.h"
 #include "TagEditingController.h"
@@ -67,6 +68,20 @@ void TagScreens::InitializeTagPlacement() {
 void TagScreens::HideTagCreationMenu() {
   _log->LogInfo("FSM ACTION Hide tag creation menu.");
   Destroy(_tagCreationMenu);
+}
+
+void TagScreens::ResumeTagScreens() {
+  if (!_tagCreationMenu && !_tagPreviewInstance) return;
+  auto& panels = *Object().Get<Panels>();
+  panels.HideSceneScreenInfoPanel();
+  panels.HideInfoBubble();
+  panels.HideSceneSlider();
+  panels.HidePlacemarkInformationHUD();
+}
+
+void TagScreens::CloseTagScreens() {
+  if (_tagCreationMenu) TriggerEvent(MainSceneEvent::CloseTagCreationRequested);
+  if (_tagPreviewInstance) TriggerEvent(MainSceneEvent::CloseTagPreviewRequested);
 }
 
 }  // namespace plom

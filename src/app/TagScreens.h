@@ -15,6 +15,9 @@ class TagScreens : public MainScenePart {
   void HideTagPreview() { Destroy(_tagPreviewInstance); }
   void ShowTagCreationMenu();
   void HideTagCreationMenu();
+  // A company was looked at over them: they go on without the scene's panels, or close when another team was opened.
+  void ResumeTagScreens();
+  void CloseTagScreens();
   void InitializeTagUpdate();
   void InitializeTagPlacement();
 

@@ -217,10 +217,10 @@ TEST_F(MainSceneTest, APitStaysOnTheGroundWhileItIsOpen) {
   ASSERT_TRUE(HasPlacemarks());
   Main->TriggerEvent(Event::PitViewRequested);
   ASSERT_TRUE(Reaches(State::PitView));
-  const auto isMoved = [] { return FindObject("/DynamicObjects/PitViewMovementScreen") != nullptr; };
-  ASSERT_TRUE(Rig->RunUntil(isMoved));
+  const auto isMoving = [] { return FindObject("/DynamicObjects/PitViewMovementScreen") != nullptr; };
+  ASSERT_TRUE(Rig->RunUntil(isMoving));
   Main->TriggerEvent(Event::PitViewMovementFinished);
-  ASSERT_TRUE(Rig->RunUntil([&] { return !isMoved(); }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return !isMoving(); }));
   Vector3& place = SingletonOf<ScenePit>().Configuration.Position;
   const Vector3 aloft(3, 5, 0);
   place = aloft;

@@ -210,9 +210,8 @@ TagsApiClient::Tag BaseTagCreationBehaviour::Describe() const {
 Routine BaseTagCreationBehaviour::UploadMedia() {
   const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
   if (_photo.HasScreenshot()) {
-    const auto uploading =
-        AsTask(media.UploadFile(Format("CapturedImage{0}_n.jpg", CurrentClock().FrameSeconds()), _photo.ScreenshotData,
-                                IMAGE_MEDIA_TYPE, IMAGE_CONTENT_TYPE));
+    const auto uploading = AsTask(media.UploadFile(Format("CapturedImage{0}_n.jpg", CurrentClock().FrameSeconds()),
+                                                   _photo.ScreenshotData, IMAGE_MEDIA_TYPE, IMAGE_CONTENT_TYPE));
     co_yield uploading.Run();
     _photoUrl = uploading.Result();
   }

@@ -15,7 +15,14 @@
 
 namespace plom {
 
-enum class TagCreationState { PositionTranslation, ContentEditing, CapturingPhoto, RecordingVoice, Submitting, LinkingTag };
+enum class TagCreationState {
+  PositionTranslation,
+  ContentEditing,
+  CapturingPhoto,
+  RecordingVoice,
+  Submitting,
+  LinkingTag
+};
 PLOM_DESCRIBE_ENUM(TagCreationState, PositionTranslation, ContentEditing, CapturingPhoto, RecordingVoice, Submitting,
                    LinkingTag)
 enum class TagCreationEvent {

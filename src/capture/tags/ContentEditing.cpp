@@ -1,5 +1,6 @@
 #include "ContentEditing.h"
 
+#include "CroppedPicture.h"
 #include "ISceneTags.h"
 #include "Localisation.h"
 #include "RecordTimer.h"
@@ -36,6 +37,7 @@ void ContentEditingUIContainer::ShowPhoto(const TexturePtr& photo) {
   pair.SetIsMediaRecorded(photo != nullptr);
   if (!photo) return;
   pair.Picture->SetTint(WHITE);
+  pair.Picture->Object().Ensure<CroppedPicture>();
   pair.Picture->SetTexture(photo);
 }
 

@@ -22,7 +22,7 @@ class ContentEditingUIContainer : public Component {
   Ref<LinkedPlacemarkPreviewController> LinkedPlacemarkPreview;
   Ref<Button> SubmitButton;
 
-  void ShowPhoto(const TexturePtr& photo);           // none takes it away
+  void ShowPhoto(const TexturePtr& photo);                // none takes it away
   void ShowRecord(const std::optional<double>& seconds);  // the message's length, or none
 };
 

@@ -7,7 +7,8 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view ICON_LINK = "a 8.5 8.5 4.5 90 360, 8.5 13 11 13, a 15.5 15.5 4.5 -90 180, 15.5 11 13 11, 9 9 15 15";
+constexpr std::string_view ICON_LINK =
+    "a 8.5 8.5 4.5 90 360, 8.5 13 11 13, a 15.5 15.5 4.5 -90 180, 15.5 11 13 11, 9 9 15 15";
 
 }  // namespace
 
@@ -99,7 +100,8 @@ LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
 
   SceneObject& symbol = AddRectangle(*pair.ButtonPreview, "Symbol");
   const RectTransform& picture = RectOf(pair.Picture->Object());
-  RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE), {picture.AnchoredPosition().x + (picture.Size().x - ICON_SIZE) / 2, 0});
+  RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE),
+                       {picture.AnchoredPosition().x + (picture.Size().x - ICON_SIZE) / 2, 0});
   preview.Symbol = &symbol.Add<SymbolController>();
   DressSymbol(*preview.Symbol);
   pair.Picture->Object().SetActive(false);

@@ -2,8 +2,9 @@
 
 #include "BoxCollider.h"
 #include "CameraFollowers.h"
+#include "HoverHelper.h"
+#include "ICursorState.h"
 #include "ISceneManager.h"
-#include "PointerTracker.h"
 #include "Renderer.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -37,13 +38,7 @@ void MobileTagController::ChangeTagType(TagType type) {
   renderer.PixelsPerMetre = static_cast<float>(renderer.Sprite->Width()) / SIGN_METRES;
 }
 
-void TagIndicatorController::OnFirstFrame() {
-  auto& pointers = Object().Ensure<PointerTracker>();
-  pointers.Over.AddListener(this, [this](const PointerEvent&) { OnFocusEnter(); });
-  pointers.Out.AddListener(this, [this](const PointerEvent&) { OnFocusExit(); });
-}
-
-void TagIndicatorController::OnFocusEnter() { _isInFocus = true; }
+void TagIndicatorController::OnCreated() { FollowFocus(Object(), *this); }
 
 void TagIndicatorController::OnFocusExit() {
   _isInFocus = false;
@@ -51,27 +46,16 @@ void TagIndicatorController::OnFocusExit() {
 }
 
 void TagIndicatorController::OnEveryFrame() {
-  if (_isInFocus && DepthIndicator) UpdateMarker();
-}
-
-// From where the tag is hit by a plumb line through the cursor's point.
-void TagIndicatorController::UpdateMarker() {
-  constexpr float MAX_RAYCAST_DISTANCE = 200;  // metres
-  const auto* collider = Object().GetInChildren<Collider>();
-  const ICursorState& cursor = SingletonOf<ICursorState>();
-  const Vector3 focus = cursor.GetFocusPoint();
-  RayHit hit;
-  if (!collider || !(CastRay(*collider, {focus, -UP}, MAX_RAYCAST_DISTANCE, hit) ||
-                     CastRay(*collider, {focus, UP}, MAX_RAYCAST_DISTANCE, hit)))
-    return;
-  const float height = HeightAboveGround(hit.Point), ground = hit.Point.y - height;
+  if (!_isInFocus || !DepthIndicator) return;
+  const Vector3 place = Object().Position();
+  const float height = HeightAboveGround(place), ground = place.y - height;
   if (!_indicator)
     _indicator =
         Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneManager>().GetSceneRootContainer());
-  _indicator->SetPosition(hit.Point);
+  _indicator->SetPosition(place);
   if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
-    bar->UpdateHeight(std::min(ground, hit.Point.y), std::max(ground, hit.Point.y), height,
-                      std::abs(cursor.HitInfo().DistanceMetres));
+    bar->UpdateHeight(std::min(ground, place.y), std::max(ground, place.y), height,
+                      std::abs(SingletonOf<ICursorState>().HitInfo().DistanceMetres));
 }
 
 std::optional<double> TagIndicatorController::GetDepth() const {
@@ -85,10 +69,16 @@ void LineToSurfaceDrawer::Initialize(ISurface& surface, SceneObject& tag) {
   _tag = &tag;
 }
 
+// Equally wide on the screen all along.
 void LineToSurfaceDrawer::OnEveryFrame() {
+  constexpr float WIDTH = 0.006f;  // metres for each metre from the eye
   if (!_tag || !_surface) return;
   const Vector3 tag = _tag->Position();
-  Object().Get<LineRenderer>()->Points = {tag, {tag.x, _surface->GetSurfacePoint(tag).y, tag.z}};
+  const Vector3 ground(tag.x, _surface->GetSurfacePoint(tag).y, tag.z), eye = MainCamera().Position();
+  auto& line = *Object().Get<LineRenderer>();
+  line.Points = {tag, ground};
+  line.StartWidth = WIDTH * glm::distance(eye, tag);
+  line.EndWidth = WIDTH * glm::distance(eye, ground);
 }
 
 void BuildTagSign(SceneObject& root) {
@@ -111,7 +101,6 @@ void BuildTagMarker(SceneObject& root) {
 LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface) {
   const auto line = SceneObject::Create("LineToSurface", &marker);
   auto& renderer = line->Add<LineRenderer>();
-  renderer.StartWidth = renderer.EndWidth = 0.02f;
   renderer.OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);
   auto& drawer = line->Add<LineToSurfaceDrawer>();
   drawer.Initialize(surface, marker);

@@ -1,7 +1,6 @@
 // What stands in the scene for a tag: its sign, which is tapped, and how deep below the ground it lies.
 #pragma once
 
-#include "ICursorState.h"
 #include "IDepthIndicator.h"
 #include "Rays.h"
 #include "TagPreviewController.h"
@@ -21,16 +20,14 @@ class TagIndicatorController : public Component, public IIndicatorController {
   inline static Template DepthIndicator = nullptr;
 
   std::optional<double> GetDepth() const override;
-  void OnFocusEnter();
+  void OnFocusEnter() { _isInFocus = true; }
   void OnFocusExit();
 
-  void OnFirstFrame() override;
+  void OnCreated() override;
   void OnEveryFrame() override;
   void OnDisabled() override { OnFocusExit(); }
 
  private:
-  void UpdateMarker();
-
   bool _isInFocus = false;
   Ref<SceneObject> _indicator;
 };

@@ -1,6 +1,7 @@
 #include "TagMenuController.h"
 
 #include "ControlPanel.h"
+#include "CroppedPicture.h"
 #include "Culture.h"
 #include "IPlacemarksManager.h"
 #include "Localisation.h"
@@ -128,7 +129,8 @@ AudioPlayer& AddPlayer(SceneObject& list) {
   addBar("Track", LINE_COLOUR);
   player.TimerProgressBar = addBar("Progress", ACCENT_COLOUR);
   player.TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal, 0);
-  player.TimerText = &AddText(plate.Object(), "Time", "", FormatOf(TextRole::Body, Ground::Sheet, TextAlignment::Centre));
+  player.TimerText =
+      &AddText(plate.Object(), "Time", "", FormatOf(TextRole::Body, Ground::Sheet, TextAlignment::Centre));
   RectOf(player.TimerText->Object()).Place({1, 0.5f}, {TIME_WIDTH, TOUCH_SIZE});
   return player;
 }
@@ -167,7 +169,7 @@ void BuildTagMenu(SceneObject& root) {
   format.RichText = false;
   menu.Comment->SetFormat(format);
   menu.PhotoPreview = &AddImage(list, "Photo", FIELD_COLOUR);
-  menu.PhotoPreview->SetPreserveAspect(true);
+  menu.PhotoPreview->Object().Add<CroppedPicture>();
   menu.PhotoPreview->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
   menu.PhotoPreview->Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::ShowPhotoPreview);
   menu.Player = &AddPlayer(list);

@@ -10,7 +10,9 @@ void ControlPanel::OnEveryFrame() {
   const Vector2 corner(isUpright ? 0.5f : 1, 0);
   RectTransform& rect = RectOf(Object());
   if (rect.Pivot() != corner)
-    rect.SetAnchors(corner, corner).SetPivot(corner).SetAnchoredPosition({isUpright ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
+    rect.SetAnchors(corner, corner)
+        .SetPivot(corner)
+        .SetAnchoredPosition({isUpright ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
 }
 
 SceneObject& AddControlPanel(SceneObject& screen) {

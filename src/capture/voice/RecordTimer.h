@@ -1,8 +1,8 @@
 // The running time of a voice recording as a text.
 #pragma once
 
-#include "TypedEvents.h"
 #include "Component.h"
+#include "TypedEvents.h"
 
 namespace plom {
 
@@ -15,7 +15,7 @@ class RecordTimer : public Component {
   std::string RecordedAudioTime = RESET_TIMER_TEXT;  // the last text of a recording; stays after its end
 
   void StartTimer();
-  void StopTimer();  // the shown text starts anew
+  void StopTimer();        // the shown text starts anew
   double Seconds() const;  // since the start; 0 when stopped
 
  private:

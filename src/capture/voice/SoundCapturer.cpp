@@ -33,8 +33,7 @@ std::uint32_t NumberAt(std::string_view bytes, std::size_t place, int size) {
 
 bool SoundCapturer::StartRecording() {
   const auto& microphone = CurrentPhone().Microphone;
-  _isRecording =
-      microphone && microphone->IsPresent() && microphone->Start(DEFAULT_AUDIO_LENGTH, SAMPLES_PER_SECOND);
+  _isRecording = microphone && microphone->IsPresent() && microphone->Start(DEFAULT_AUDIO_LENGTH, SAMPLES_PER_SECOND);
   if (!_isRecording)
     LogManager::GetLogger<SoundCapturer>()->LogError("System cannot find any valid device for recording");
   return _isRecording;
@@ -59,7 +58,8 @@ std::optional<std::filesystem::path> SoundCapturer::StopRecording(std::filesyste
 
 std::string EncodeWav(const SoundClip& clip) {
   constexpr std::uint32_t HEADER_AFTER_SIZE = 36, FORMAT_BYTES = 16;
-  const auto channels = static_cast<std::uint32_t>(clip.Channels), rate = static_cast<std::uint32_t>(clip.SamplesPerSecond);
+  const auto channels = static_cast<std::uint32_t>(clip.Channels),
+             rate = static_cast<std::uint32_t>(clip.SamplesPerSecond);
   const auto size = static_cast<std::uint32_t>(clip.Samples.size() * SAMPLE_BYTES);
   std::string bytes;
   bytes.reserve(size + HEADER_AFTER_SIZE + 8);
@@ -88,7 +88,8 @@ SoundClip DecodeWav(std::string_view bytes) {
   for (std::size_t place = FIRST_CHUNK; place + CHUNK_HEADER <= bytes.size();) {
     const std::string_view name = bytes.substr(place, 4);
     const std::size_t size = NumberAt(bytes, place + 4, 4);
-    const std::string_view chunk = bytes.substr(place + CHUNK_HEADER, size);  // one that was cut off gives what is there
+    const std::string_view chunk =
+        bytes.substr(place + CHUNK_HEADER, size);  // one that was cut off gives what is there
     if (name == "fmt ") {
       constexpr std::size_t KIND = 0, CHANNELS = 2, RATE = 4, BITS = 14;
       if (chunk.size() < BITS + 2 || NumberAt(chunk, KIND, 2) != PCM || NumberAt(chunk, BITS, 2) != 8 * SAMPLE_BYTES)

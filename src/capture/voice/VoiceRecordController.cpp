@@ -11,13 +11,13 @@
 namespace plom {
 
 void VoiceRecordController::CheckVoicePermissions() {
-  StartRoutine(PermissionsManager().RequestPermission(
-      MobilePermissions::VOICE_RECORD, [voice = Ref(this)](const std::string&, bool isGranted) {
-        if (!voice) return;
-        if (!isGranted) return voice->CancelationRequested.Invoke();
-        voice->CreateRecordingView();
-        voice->StartRecording();
-      }));
+  StartRoutine(PermissionsManager().RequestPermission(MobilePermissions::VOICE_RECORD,
+                                                      [voice = Ref(this)](const std::string&, bool isGranted) {
+                                                        if (!voice) return;
+                                                        if (!isGranted) return voice->CancelationRequested.Invoke();
+                                                        voice->CreateRecordingView();
+                                                        voice->StartRecording();
+                                                      }));
 }
 
 void VoiceRecordController::StartRecording() {

@@ -1,3 +1,4 @@
+#include "DepthIndicators.h"
 #include "Localisation.h"
 #include "MediaApiClient.h"
 #include "PermissionScreenController.h"
@@ -71,18 +72,19 @@ class TagScreensTest : public SceneRoomTest {
   TagPtr AddStoredTag() {
     const MediaApiClient media(Server.Url(), SessionProperties());
     const SoundClip clip{.Samples = std::vector<float>(88200, 0.5f)};
-    const std::string recording = Run(media.UploadFile("a.wav", EncodeWav(clip), "TagsAudio", "audio/vnd.wave")).Result();
+    const std::string recording =
+        Run(media.UploadFile("a.wav", EncodeWav(clip), "TagsAudio", "audio/vnd.wave")).Result();
     const TagsApiClient client(Server.Url(), SessionProperties());
     const GeoCoordinate place(Site.Latitude + 0.00004, Site.Longitude, 1);  // 4.4 m ahead
-    const auto tag = std::make_shared<TagViewModel>(
-        Run(client.CreateTag("acme", "north",
-                             {.Location = place,
-                              .Type = TagType::Critical,
-                              .LinkedObject = FarPlacemark(),
-                              .Comment = "Leak",
-                              .PhotoUrl = Server.Url() + "/files/missing/photo.jpg",
-                              .RecordingUrl = recording}))
-            .Result());
+    const auto tag =
+        std::make_shared<TagViewModel>(Run(client.CreateTag("acme", "north",
+                                                            {.Location = place,
+                                                             .Type = TagType::Critical,
+                                                             .LinkedObject = FarPlacemark(),
+                                                             .Comment = "Leak",
+                                                             .PhotoUrl = Server.Url() + "/files/missing/photo.jpg",
+                                                             .RecordingUrl = recording}))
+                                           .Result());
     Scene->CreateTag(tag, place, Site);
     Rig.RunFrames(2);
     return tag;
@@ -268,6 +270,21 @@ TEST_F(TagScreensTest, ThePreviewPlaysTheMessageAndResolvesTheTagOnce) {
   EXPECT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
   EXPECT_EQ(Notices->Texts, std::vector{Localise("SystemMessages/tag_resolved_message")});
   EXPECT_FALSE(Recorded("Leak"));
+}
+
+TEST_F(TagScreensTest, TellsItsHeightAboveTheGroundWhileTheEyeRestsOnIt) {
+  TagIndicatorController::DepthIndicator = [](SceneObject& root) { root.Add<MobileDepthIndicatorController>(); };
+  const SceneObject& marker = Scene->GetTagById(AddStoredTag()->Id)->Object();
+  const auto& indicator = *marker.Get<TagIndicatorController>();
+  EXPECT_FALSE(indicator.GetDepth());
+  Eye->SetRotation(LookRotation(marker.Position() - Eye->Position()));
+  Rig.RunFrames(3);
+  ASSERT_TRUE(indicator.GetDepth());
+  EXPECT_NEAR(*indicator.GetDepth(), 1, 0.01);
+  Eye->SetEuler({0, 180, 0});
+  Rig.RunFrames(3);
+  EXPECT_FALSE(indicator.GetDepth());
+  TagIndicatorController::DepthIndicator = nullptr;
 }
 
 TEST_F(TagScreensTest, OnlyAPlacemarkUnderTheCursorCanBeLinked) {
