@@ -38,6 +38,7 @@ std::string WalkLines() {
 std::string Options() {
   ApplicationOptionsDto options;
   options.GnssMode = GnssMode::ExternalOnly;
+  options.StartState = StartState::Calibration;
   options.AntennaPositionOffset.emplace().Offset = Vector3(0);
   options.IsAutoVerticalDriftAdjustmentEnabled = options.IsGnssElevationEnabled = options.IsLandscapeEnabled = true;
   return ToJson(options);
