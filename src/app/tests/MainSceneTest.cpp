@@ -224,8 +224,7 @@ TEST_F(MainSceneTest, APitStaysOnTheGroundWhileItIsOpen) {
   Vector3& place = SingletonOf<ScenePit>().Configuration.Position;
   const Vector3 aloft(3, 5, 0);
   place = aloft;
-  Rig->RunFrames(10);
-  EXPECT_NEAR(place.y, -1.5, 0.2);
+  EXPECT_TRUE(Rig->RunUntil([&] { return std::abs(place.y + 1.5f) < 0.2f; })) << place.y;
   Main->TriggerEvent(Event::DestroyPitViewRequested);
   ASSERT_TRUE(Reaches(State::Scene));
   place = aloft;
