@@ -1,6 +1,6 @@
 #include "Pit.h"
 
-#include "ILocationCorrectorsOrchestrator.h"
+#include "Corrections.h"
 #include "MobileMainSceneManager.h"
 #include "Panels.h"
 #include "PitViewBubbleController.h"
@@ -112,8 +112,7 @@ void Pit::StartPitHeightCorrection() {
 void Pit::StopPitHeightCorrection() { CancelTimer(HEIGHT_CORRECTION); }
 
 void Pit::CorrectPitViewHeightByVDrift() {
-  const auto* const correctors = FindComponent<ILocationCorrectorsOrchestrator>();
-  if (!correctors || !correctors->IsArHeightCorrectionEnabled()) return;
+  if (!Object().Get<Corrections>()->Orchestrator().IsArHeightCorrectionEnabled()) return;
   Vector3& position = _pitViewTypeConfigurator->Configuration().Position;
   position.y = SingletonOf<ISceneManager>().GetLandscape().GetSurfacePoint(position).y;
 }
