@@ -42,6 +42,13 @@ void Fill(const Map& map, int placemarks) {
   }
 }
 
+// Of this thread, which others on the machine do not lengthen.
+double CpuMilliseconds() {
+  timespec now{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+  return static_cast<double>(now.tv_sec) * 1e3 + static_cast<double>(now.tv_nsec) / 1e6;
+}
+
 void MoveTurnAndZoom(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(540, 1140);
@@ -51,16 +58,16 @@ void MoveTurnAndZoom(benchmark::State& state) {
   int frame = 0;
   double longest = 0;
   for (auto _ : state) {
-    const auto start = std::chrono::steady_clock::now();
+    const double start = CpuMilliseconds();
     const auto step = static_cast<float>(++frame);
     map.Moving.SetLocalPosition({step, -step, 0});
     map.Turning.SetLocalEuler({0, 0, step});
     map.Scaling.SetLocalScale(Vector3(1 + std::fmod(step, 100.0f) / 100));
     rig.RunFrames(1);
     benchmark::DoNotOptimize(PaintCanvases());
-    longest = std::max(longest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    longest = std::max(longest, CpuMilliseconds() - start);
   }
-  state.counters["longest frame, ms"] = longest * 1000;
+  state.counters["longest frame, ms of CPU"] = longest;
 }
 BENCHMARK(MoveTurnAndZoom)->Arg(1000)->Arg(5000)->Unit(benchmark::kMillisecond);
 

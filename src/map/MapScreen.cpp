@@ -1,5 +1,6 @@
 #include "AdjustCalibrationControlController.h"
 #include "CanvasSafeArea.h"
+#include "DisplayOrientation.h"
 #include "LoaderController.h"
 #include "Localisation.h"
 #include "MapManager.h"
@@ -265,6 +266,19 @@ Button& AddClearing(SceneObject& face, LocationSearchController& search) {
   return clear;
 }
 
+// On a lying phone the keyboard leaves no room below the bar: there the places stand beside it.
+void ArrangeSearch(SceneObject& bar, SceneObject& places) {
+  constexpr float WIDTH = 328, LYING_WIDTH = 300;
+  if (DisplayOrientation::Instance().IsPortrait()) {
+    RectOf(bar).Place({0.5f, 1}, {WIDTH, TOUCH_SIZE}, {0, -SCREEN_MARGIN});
+    RectOf(places).SetAnchors({0, 0}, {1, 0}).SetAnchoredPosition({0, -4});
+  } else {
+    RectOf(bar).Place({0, 1}, {LYING_WIDTH, TOUCH_SIZE},
+                      {SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING, -SCREEN_MARGIN});
+    RectOf(places).SetAnchors({1, 1}, {2, 1}).SetAnchoredPosition({SCREEN_SPACING, 0});
+  }
+}
+
 void AddSearch(SceneObject& root, MapManager& map) {
   auto& button = AddMenuButton(root, "SearchButton", ICON_SEARCH, {1, 1}, {-SCREEN_MARGIN, -SCREEN_MARGIN - 24});
   OnClick(button, map, &MapManager::SearchButtonClicked);
@@ -273,7 +287,6 @@ void AddSearch(SceneObject& root, MapManager& map) {
   RectOf(area).Stretch();
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(area);
   SceneObject& bar = AddRectangle(area, "Bar");
-  RectOf(bar).Place({0.5f, 1}, {328, TOUCH_SIZE}, {0, -SCREEN_MARGIN});
   auto& search = bar.Add<LocationSearchController>();
   SceneObject& typing = AddFace(bar, "Typing");
   search.SearchState = &typing;
@@ -284,7 +297,10 @@ void AddSearch(SceneObject& root, MapManager& map) {
   search.ClearButton = &AddClearing(typing, search).Object();
 
   SceneObject& backdrop = AddPlate(bar, "Places", Ground::Sheet).Object();
-  RectOf(backdrop).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0}).SetAnchoredPosition({0, -4});
+  RectOf(backdrop).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
+  ArrangeSearch(bar, backdrop);
+  DisplayOrientation::Instance().OrientationChanged.AddListener(
+      &search, [&bar, &backdrop](ScreenOrientation) { ArrangeSearch(bar, backdrop); });
   backdrop.Add<ListLayout>().Inside = {4, 4, 4, 4};
   backdrop.Add<ContentFitter>();
   SceneObject& list = AddRectangle(backdrop, "List");
