@@ -19,12 +19,14 @@ void TagScreens::OnCreated() {
 
 void TagScreens::OnFirstFrame() {
   SingletonOf<SceneManager>().OnTagSelected.AddListener(this, &TagScreens::TagSelected);
+  SingletonOf<IPlacemarkSelector>().OnPlacemarkSelected.AddListener(this, [this](const PlacemarkPtr&) {
+    if (_tagPreviewInstance) TriggerEvent(MainSceneEvent::CloseTagPreviewRequested);  // before the card opens
+  });
 }
 
 void TagScreens::TagSelected(const TagPtr& tag) {
   if (Main().CurrentState() == MainSceneState::StreetView) return;
-  auto& selector = SingletonOf<IPlacemarkSelector>();
-  if (selector.GetCurrentPlacemark()) selector.DeselectPlacemark();  // which closes its card
+  SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // which closes its card
   _selectedTag = tag;
   TriggerEvent(MainSceneEvent::TagPreviewRequested);
 }

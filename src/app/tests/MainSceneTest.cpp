@@ -392,13 +392,15 @@ TEST_F(MainSceneTest, APartOfAModelHasACard) {
     EXPECT_EQ(card()->Preview->PlacemarkId->Text(), id);
     EXPECT_EQ(card()->Preview->Rows->Content->Object().GetInChildren<InfoRowController>()->Value(), shown);
     EXPECT_FALSE(card()->Preview->MenuButton->Object().IsActive());
-    card()->Preview->ClosePreview();
-    ASSERT_TRUE(Rig->RunUntil([&] { return card() == nullptr; }));
+    // A tag takes the card's place.
+    SingletonOf<SceneManager>().OnTagSelected.Invoke(std::make_shared<TagViewModel>());
+    ASSERT_TRUE(Rig->RunUntil([&] { return !card() && FindObject("/DynamicObjects/TagMenu"); }));
     EXPECT_FALSE(selector.GetCurrentBimModel());
   }
   Server.Fail({.Path = "/elements/", .Status = 500, .Times = 1});
   selector.SelectBimModel(*house);
   EXPECT_TRUE(Rig->RunUntil([&] { return !selector.GetCurrentBimModel(); }));
+  EXPECT_FALSE(FindObject("/DynamicObjects/TagMenu"));
   EXPECT_EQ(card(), nullptr);
 }
 
