@@ -20,6 +20,8 @@ namespace {
 constexpr std::size_t PLACEMARKS_A_FRAME = 10;
 constexpr std::size_t PLACEMARKS_REMOVED_A_FRAME = 100;  // thousands at once would be felt
 constexpr std::size_t PLACEMARKS_DECORATED_A_FRAME = 15;
+constexpr double SHORTEST_PERIOD_SECONDS = 0.001;  // a timer runs once a frame at the most
+constexpr const char* LEAVING_TIMER = "DestroyLeaving";
 constexpr const char* FAILED_LAYERS_TIMER = "AskAgainForFailedLayers";
 constexpr double SECONDS_AFTER_FAILURE = 10;
 
@@ -202,6 +204,28 @@ void PlacemarksManager::DeletePlacemarks(std::span<const PlacemarkRefPtr> placem
   const std::set<PlacemarkRefPtr> doomed(placemarks.begin(), placemarks.end());
   for (Layer& layer : _loadedPlacemarks)
     std::erase_if(layer.Placemarks, [&](const PlacemarkRefPtr& placemark) { return doomed.contains(placemark); });
+  DestroyBodies(placemarks);
+}
+
+// It stands no longer for those who ask; its bodies go a few a frame, also while the scene is hidden.
+void PlacemarksManager::RemoveLayer(const Guid& id) {
+  const auto layer = std::ranges::find(_loadedPlacemarks, id, &Layer::Id);
+  if (layer == _loadedPlacemarks.end()) return;
+  const PlacemarkRefs placemarks = std::exchange(layer->Placemarks, {});
+  _leaving.insert(_leaving.end(), placemarks.begin(), placemarks.end());
+  DestroyLeaving();
+  if (!_leaving.empty() && !IsTimerRunning(LEAVING_TIMER))
+    StartTimer(LEAVING_TIMER, 0, SHORTEST_PERIOD_SECONDS, [this] { DestroyLeaving(); });
+}
+
+void PlacemarksManager::DestroyLeaving() {
+  const std::size_t count = std::min(_leaving.size(), PLACEMARKS_REMOVED_A_FRAME);
+  DestroyBodies({_leaving.end() - static_cast<std::ptrdiff_t>(count), _leaving.end()});
+  _leaving.resize(_leaving.size() - count);
+  if (_leaving.empty()) CancelTimer(LEAVING_TIMER);
+}
+
+void PlacemarksManager::DestroyBodies(std::span<const PlacemarkRefPtr> placemarks) {
   for (const PlacemarkRefPtr& placemark : placemarks) {
     if (!placemark->PlacemarkContainer) continue;  // gone with an earlier scene
     SceneObject& parent = *placemark->PlacemarkContainer->Parent();
@@ -215,6 +239,7 @@ void PlacemarksManager::DeletePlacemarks(std::span<const PlacemarkRefPtr> placem
 void PlacemarksManager::DestroyAllPlacemarks() {
   _cleanedRenders = _renderNumber;
   DeletePlacemarks(GetAllPlacemasks());
+  DestroyBodies(std::exchange(_leaving, {}));
   _loadedPlacemarks.clear();
   _loadCenter.reset();
 }
@@ -241,7 +266,7 @@ void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersO
                                                  const std::vector<Guid>& removed) {
   for (const Guid& id : removed) {
     _newestRenders.erase(id);
-    if (const Layer* layer = FindLayer(id)) DeletePlacemarks(PlacemarkRefs(layer->Placemarks));
+    RemoveLayer(id);
   }
   if (!added.empty() && _loadCenter) RenderAdded(added, Loader);  // else the first load brings them
 }

@@ -80,6 +80,9 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void RemoveAllParts(const PlacemarkBaseDataViewModel& placemark);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
                                 const std::vector<Guid>& removed);
+  void RemoveLayer(const Guid& id);
+  void DestroyLeaving();
+  static void DestroyBodies(std::span<const PlacemarkRefPtr> placemarks);
   const Layer* FindLayer(const Guid& id) const;
   PlacemarkRefPtr FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
                             const std::string& placemarkId) const;
@@ -93,6 +96,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Ref<IPlacemarkSelector> _placemarkSelector;
   Ref<ICursorState> _cursorState;
   std::vector<Layer> _loadedPlacemarks;
+  PlacemarkRefs _leaving;  // of layers that were switched off
   // Renders may run side by side. They are numbered as they begin.
   int _renderNumber = 0;
   std::optional<GeoCoordinate> _loadCenter;      // of the newest load that has begun, answered or not
