@@ -8,8 +8,4 @@ MobileMainSceneManager& MainScenePart::Main() const { return *Object().Get<Mobil
 
 void MainScenePart::TriggerEvent(MainSceneEvent event) const { Main().TriggerEvent(event); }
 
-void MainScenePart::Missing(const std::string& what) {
-  if (_told.insert(what).second) _log->LogWarning("Not built yet: " + what + ".");
-}
-
 }  // namespace plom
