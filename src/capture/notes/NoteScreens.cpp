@@ -1,6 +1,7 @@
 // How the screens of a note look.
 #include "CameraControls.h"
 #include "CanvasSafeArea.h"
+#include "DisplayOrientation.h"
 #include "Localisation.h"
 #include "ReportCreationController.h"
 
@@ -48,9 +49,13 @@ void AddFilming(Note& note, SceneObject& screen) {
 
 // The picture, and the button that takes another one.
 ImageGraphic& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
-  constexpr float HEIGHT = 200, BUTTON_WIDTH = 130;
+  constexpr float HEIGHT = 200, HEIGHT_LYING = 110, BUTTON_WIDTH = 130;
   SceneObject& plate = AddPlate(*note.CommentScreen->List, name, Ground::Glass).Object();
-  RectOf(plate).SetSizeDelta({0, HEIGHT});
+  const auto fit = [&plate](ScreenOrientation) {  // a lying screen is low
+    RectOf(plate).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? HEIGHT : HEIGHT_LYING});
+  };
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&note, fit);
+  fit({});
   auto& picture = AddImage(plate, "Picture");
   picture.SetPreserveAspect(true);
   picture.IsHit = false;
@@ -92,6 +97,9 @@ void AddEditing(Note& note, SceneObject& screen) {
 void BuildReportCreation(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
+  auto& shield = AddImage(root, "Shield", CLEAR);  // no finger chooses anything in the scene meanwhile
+  RectOf(shield.Object()).Stretch();
+  shield.Object().SetAsFirstSibling();
   auto& note = root.Add<ReportCreationController>();
   AddCamera(note, screen);
   AddFilming(note, screen);
