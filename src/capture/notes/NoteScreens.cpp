@@ -53,6 +53,7 @@ ImageGraphic& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
   SceneObject& plate = AddPlate(*note.CommentScreen->List, name, Ground::Glass).Object();
   const auto fit = [&plate](ScreenOrientation) {  // a lying screen is low
     RectOf(plate).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? HEIGHT : HEIGHT_LYING});
+    RectOf(*plate.Parent()).SetAnchoredPosition(Vector2(0));  // from the top the list finds what is being typed
   };
   DisplayOrientation::Instance().OrientationChanged.AddListener(&note, fit);
   fit({});
