@@ -1,6 +1,8 @@
 // The whole application on the simulated phone and a virtual clock, signed in to a demo organisation.
 #pragma once
 
+#include <ctime>
+
 #include "AppSettings.h"
 #include "Application.h"
 #include "DemoServer.h"
@@ -45,5 +47,17 @@ struct RunningApplication {
   TestRig Rig{20};
   std::unique_ptr<SimulatedPhone> Phone;
 };
+
+// Milliseconds of the main thread's own work, without what it waits for.
+inline double WorkOfFrames(RunningApplication& application, int frames = 1) {
+  const auto now = [] {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+  };
+  const double before = now();
+  application.Rig.RunFrames(frames);
+  return now() - before;
+}
 
 }  // namespace plom

@@ -2,12 +2,10 @@
 // bytes; and the longest frame while it is built.
 #include <benchmark/benchmark.h>
 
-#include <numeric>
-
 #include "DemoBuilding.h"
 #include "MeshConverters.h"
 #include "Renderer.h"
-#include "TestRig.h"
+#include "RunningApplication.h"
 
 namespace {
 
@@ -72,5 +70,33 @@ void BareCopy(benchmark::State& state) {
 BENCHMARK(BareCopy<I3sMeshConverter>)->Unit(benchmark::kMillisecond);
 BENCHMARK(BareCopy<IModelConverter>)->Unit(benchmark::kMillisecond);
 BENCHMARK(BareCopy<GlbModelConverter>)->Unit(benchmark::kMillisecond);
+
+// A user who stands before one of the station's halls, that many metres to the east, until the whole hall stands.
+void LongestFrame(benchmark::State& state) {
+  for (auto _ : state) {
+    const TemporaryFolder folder;
+    folder.Write("hall.scenario", Format("site 51.50070 -0.12460 46.0\nwalk 0 {0} -20 0 8\n", state.range(0)));
+    RunningApplication application({}, folder / "hall.scenario");
+    if (!application.RunUntil("Models begin to load")) return state.SkipWithError("The models do not come.");
+    double longest = 0, all = 0;
+    while (application.Rig.Logged("Models have been loaded") == 0) {
+      const double milliseconds = WorkOfFrames(application);
+      longest = std::max(longest, milliseconds);
+      all += milliseconds;
+    }
+    if (application.Rig.Logged("Unable to load") > 0) return state.SkipWithError("A model could not be loaded.");
+    state.SetIterationTime(all / 1000);
+    state.counters["longest_frame_ms"] = longest;
+  }
+}
+BENCHMARK(LongestFrame)
+    ->ArgName("east")
+    ->Arg(255)  // I3S, an object for each part
+    ->Arg(415)  // I3S in one piece
+    ->Arg(575)  // iModel
+    ->Arg(735)  // GLB
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

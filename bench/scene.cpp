@@ -1,7 +1,6 @@
 // 5,000 placemarks: how long they take to build, and what a frame costs once they stand. Outside drawing.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <numbers>
@@ -39,18 +38,6 @@ std::filesystem::path CrowdedSite(const TemporaryFolder& folder, int emptyLayers
        << "object water \"Valve\" 2000 0.08 0 Cylinder 0.3 0.3 1 -80 10\n"
        << "manhole water \"Manhole\" 1000 0.16 0 ManholeSymmetric 0.8 1.8 -80 20\n";
   return path;
-}
-
-// Milliseconds of the main thread's own work, without what it waits for.
-double WorkOfFrames(RunningApplication& application, int frames = 1) {
-  const auto now = [] {
-    timespec time{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
-  };
-  const double before = now();
-  application.Rig.RunFrames(frames);
-  return now() - before;
 }
 
 void BuildFiveThousand(benchmark::State& state) {

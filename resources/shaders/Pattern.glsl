@@ -12,5 +12,6 @@ void main() {
                : facing.x > facing.z               ? worldPosition.zy
                                                    : worldPosition.xy;
   vec4 pattern = Plain(textureGrad(_PatternTexture, fract(place), dFdx(place), dFdy(place)));
-  colour = vec4(mix(Lit(tint.rgb), pattern.rgb, pattern.a * 0.5), tint.a * Presence());
+  colour = PlacemarkColour();
+  colour.rgb = mix(colour.rgb, pattern.rgb, pattern.a * 0.5);
 }
