@@ -135,8 +135,9 @@ void MobileMainSceneManager::DescribeRows() {
     std::optional<State> To;
     Steps Do;
   };
-  const Steps companyNews{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu, &Recordings::UpdateVideosHistory,
-                          &Collection::LoadTemplatesCacheForCompany, &SignIn::StoreCompanyChangedEvent};
+  const Steps loadItsRecords{&Recordings::UpdateVideosHistory, &Collection::LoadTemplatesCacheForCompany};
+  const Steps companyNews = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadItsRecords +
+                            Steps{&SignIn::StoreCompanyChangedEvent};
   const Steps hideForCard = Steps{&Panels::HideMainMenu} + HIDE_SCENE_PANELS +
                             Steps{&Panels::HideSceneLayersMenu, &Models::HideBimProgressDetails};
 
@@ -278,15 +279,14 @@ void MobileMainSceneManager::DescribeRows() {
       {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {}},
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
-       {&Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer, &TagScreens::CloseTagScreens,
-        &Recordings::UpdateVideosHistory, &Collection::LoadTemplatesCacheForCompany}},
+       Steps{&Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer, &TagScreens::CloseTagScreens} +
+           loadItsRecords},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::StartCalibration}},
       {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
-       {&Main::ReloadOptions, &Calibrations::StartCalibration, &SignIn::ShowDisclaimer, &Recordings::UpdateVideosHistory,
-        &Collection::LoadTemplatesCacheForCompany}},
+       Steps{&Main::ReloadOptions, &Calibrations::StartCalibration, &SignIn::ShowDisclaimer} + loadItsRecords},
       {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
 

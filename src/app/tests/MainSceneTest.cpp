@@ -23,6 +23,7 @@
 #include "SimulatedPositioning.h"
 #include "SimulatedTimeServer.h"
 #include "SmallDisplays.h"
+#include "TemplatesCacheProvider.h"
 #include "TemporaryFolder.h"
 #include "TestRig.h"
 #include "UserLocationManager.h"
@@ -210,6 +211,9 @@ TEST_F(MainSceneTest, ALinkClosesOptionsAndLayersAsTheUserWould) {
   ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().ActiveCompanyTeamSlug() == "south"; }));
   EXPECT_FALSE(FindObject("/DynamicObjects/SceneLayersMenu"));
   EXPECT_TRUE(Rig->RunUntil([&] { return Shows("water"); }));  // it was hidden for the other team
+  const auto& templates = SingletonOf<TemplatesCacheProvider>();
+  EXPECT_TRUE(
+      Rig->RunUntil([&] { return templates.IsTemplatesLoaded(*ExecutionContext::Instance().ActiveCompany()); }));
 }
 
 TEST_F(MainSceneTest, APitStaysOnTheGroundWhileItIsOpen) {
