@@ -1,5 +1,6 @@
 #include "Script.h"
 
+#include <ranges>
 #include <set>
 
 #include "Clock.h"
@@ -60,17 +61,14 @@ bool IsTouchable(SceneObject& object) {
   return !hits.empty() && hits.front().Target && hits.front().Target->IsChildOf(object);
 }
 
-// A button that ends what is on the screen, the gentlest first; from the map it leads through the streets' pictures.
-SceneObject* FindWayOut() {
-  for (const std::string_view name :
-       {"Close", "Cancel", "Back", "Done", "Stop", "Skip", "Next", "ClosePit", "SceneButton", "StreetView"})
-    for (Button* button : FindComponents<Button>())
+// The first of these names that a button has which can be pressed now; of several buttons the last.
+SceneObject* FindButton(const std::vector<std::string>& names) {
+  const auto buttons = FindComponents<Button>();
+  for (const std::string& name : names)
+    for (Button* button : std::views::reverse(buttons))
       if (button->Object().Name() == name && button->IsInteractable() && IsTouchable(button->Object()))
         return &button->Object();
-  SceneObject* answer = nullptr;  // the last one of a question goes on
-  for (Button* button : FindComponents<Button>())
-    if (button->Object().Name() == "Button" && IsTouchable(button->Object())) answer = &button->Object();
-  return answer;
+  return nullptr;
 }
 
 }  // namespace
@@ -89,7 +87,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"tap", 1, &Script::Tap, "tap /Path/Of/Object"},
       {"scroll-to", 1, &Script::ScrollTo, "scroll-to /Path/Of/Object"},
       {"tap-at", 2, &Script::TapAt, "tap-at X Y"},
-      {"leave", 1, &Script::Leave, "leave /Path/Of/Object"},
+      {"leave", 2, &Script::Leave, "leave /Path/Of/Object \"Buttons\""},
       {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
       {"flick", 4, &Script::Flick, "flick X1 Y1 X2 Y2"},
       {"pinch", 5, &Script::Pinch, "pinch X Y FROM TO SECONDS"},
@@ -247,6 +245,7 @@ Routine Script::Leave(FileLine line) {
   constexpr double PATIENCE_SECONDS = 60;  // what is on its way to a server may keep a screen for 45 s
   constexpr double PAUSE_SECONDS = 0.5;
   const std::string path = line.Text(0, "the path of an object");
+  const std::vector<std::string> ways = Split(line.Text(1, "the names of buttons"), ' ');
   const double until = CurrentClock().FrameSeconds() + PATIENCE_SECONDS;
   while (true) {
     SceneObject* object = FindObject(path);
@@ -256,7 +255,7 @@ Routine Script::Leave(FileLine line) {
       const bool isCovered = !hits.empty() && hits.front().Target;
       line.Fail("no way back to " + path + (isCovered ? " from " + hits.front().Target->Path() : "") + ".");
     }
-    if (SceneObject* button = FindWayOut()) {
+    if (SceneObject* button = FindButton(ways)) {
       const Vector2 place = PlaceOnScreen(*button);
       _phone.Touches->Put(0, TouchPhase::Began, place);
       co_yield NextFrame{};

@@ -5,7 +5,7 @@
 //   tap /Path/Of/Object            where nothing covers it
 //   scroll-to /Path/Of/Object      moves the list that it stands on
 //   tap-at X Y
-//   leave /Path/Of/Object          presses what closes, until nothing covers the object
+//   leave /Path/Of/Object "Close"  presses the first of these buttons that there is, until nothing covers the object
 //   drag X1 Y1 X2 Y2 SECONDS
 //   flick X1 Y1 X2 Y2
 //   pinch X Y FROM TO SECONDS      about a place; from one distance between two fingers to another

@@ -9,6 +9,9 @@ namespace {
 
 constexpr int SHORT_SIDE = 540, LONG_SIDE = 1140;  // pixels of the simulated phone
 constexpr const char* THE_SCENE = "/DynamicObjects/InfoBubble/Screen/Scene/SceneTools/Tools";
+// What ends each screen, the gentlest first. The map leads back through the streets' pictures, and the last button of a
+// question goes on.
+constexpr const char* WAYS_BACK = "Close Cancel Back Done Stop Skip Next ClosePit SceneButton StreetView Button";
 
 class Fingers {
  public:
@@ -24,7 +27,7 @@ class Fingers {
     _isLying = false;
     std::cout << "rotate portrait\nnetwork up\nkeyboard hidden\nar tracking\nwait 1\n";
     if (!link.empty()) std::cout << "link \"" << link << "\"\nwait 5\n";
-    std::cout << "leave " << THE_SCENE << "\n";
+    std::cout << "leave " << THE_SCENE << " \"" << WAYS_BACK << "\"\n";
   }
 
  private:
