@@ -120,7 +120,8 @@ bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
 Routine PlacemarksLoadingManager::GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
                                                 std::vector<Guid> layers) {
   const int loadNumber = ++_loadNumber;
-  const bool startsAnew = NeedLoad(location);
+  const std::string team = companySlug + "/" + teamSlug;
+  const bool startsAnew = NeedLoad(location) || team != _loadTeam;
   const GeoCoordinate centre = startsAnew ? location : _loadCenter;
   Placemarks result;
   std::vector<Guid> missing;
@@ -142,10 +143,11 @@ Routine PlacemarksLoadingManager::GetPlacemarks(std::string companySlug, std::st
 
   if (startsAnew && loadNumber > _centreLoadNumber) {
     _centreLoadNumber = loadNumber;
-    if (centre != _loadCenter) _cache.clear();
+    if (centre != _loadCenter || team != _loadTeam) _cache.clear();
     _loadCenter = centre;
+    _loadTeam = team;
   }
-  if (centre == _loadCenter) {
+  if (centre == _loadCenter && team == _loadTeam) {
     std::unordered_map<Guid, Placemarks> byLayer;
     for (const Guid& layer : missing) byLayer[layer];  // also those without any
     for (const PlacemarkPtr& placemark : fetched) byLayer[placemark->SceneLayer].push_back(placemark);

@@ -1,4 +1,4 @@
-// Fetches the placemarks around a place, cuts them to a square about it, and keeps them for the next load nearby.
+// Fetches the placemarks around a place, cuts them to a square about it, and keeps them for the team's next load nearby.
 #pragma once
 
 #include <unordered_set>
@@ -37,6 +37,7 @@ class PlacemarksLoadingManager {
   SessionPtr _session;
   std::unordered_map<Guid, Placemarks> _cache;  // by layer, all fetched around the load centre
   GeoCoordinate _loadCenter;
+  std::string _loadTeam;                         // with its company: others may see less of the same layers
   int _loadNumber = 0;                           // of the newest load
   int _centreLoadNumber = 0;                     // of the load that set the centre
   std::unordered_map<Guid, int> _invalidations;  // the newest load then: answers to it are out of date

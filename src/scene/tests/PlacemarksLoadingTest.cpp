@@ -78,6 +78,17 @@ TEST_F(PlacemarksLoadingTest, RecordsComeAsTheirPartsWithinReach) {
   EXPECT_EQ(load(Site), expected);
 }
 
+TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
+  Add("taps", ObjectType::Point, ThreePoints());
+  PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
+  for (const auto& [company, team, requests] :
+       {std::tuple{"a", "t", 1u}, {"a", "t", 0u}, {"a", "u", 1u}, {"b", "u", 1u}}) {
+    const auto records = Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(company, team, Site, {Layer})).Result();
+    EXPECT_EQ(records.size(), 3u);
+    EXPECT_EQ(Backend.TakeRequests().size(), requests) << company << "/" << team;
+  }
+}
+
 TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainer) {
   Add("taps", ObjectType::Point, ThreePoints());
   AppSettings::Instance().MoveToServer(Backend.Url());
