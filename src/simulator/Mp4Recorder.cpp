@@ -1,174 +1,32 @@
 #include "Mp4Recorder.h"
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libavformat/avformat.h>
-#include <libavutil/opt.h>
-#include <libswscale/swscale.h>
-}
+#include <dlfcn.h>
 
 #include "Jobs.h"
 #include "MainThread.h"
+#include "Mp4File.h"
 
 namespace plom {
 namespace {
 
-void Check(int result, const char* what) {
-  if (result < 0) throw std::runtime_error(std::string("The video cannot be recorded: ") + what + " failed.");
+// The module stays open from the first film on.
+void* FindInModule(const std::filesystem::path& path, const char* name) {
+  void* module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* found = module ? dlsym(module, name) : nullptr;
+  if (!found) throw std::runtime_error(std::string("The video cannot be recorded: ") + dlerror() + ".");
+  return found;
 }
-
-struct Freed {
-  void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-  void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-  void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-  void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
-  void operator()(AVFormatContext* container) const {
-    avio_closep(&container->pb);
-    avformat_free_context(container);
-  }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Freed>;
 
 }  // namespace
 
-class Mp4Recorder::File {
- public:
-  File(const std::filesystem::path& path, const VideoFormat& format) : _keyFrameSeconds(format.KeyFrameSeconds) {
-    av_log_set_level(AV_LOG_ERROR);
-    const int width = format.Width, height = format.Height;
-    if (width % 2 != 0 || height % 2 != 0) throw std::invalid_argument("A video's width and height must be even.");
-    AVFormatContext* container = nullptr;
-    Check(avformat_alloc_output_context2(&container, nullptr, "mp4", path.c_str()), "opening the file");
-    _container.reset(container);
-    const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_H264);
-    if (!codec) codec = avcodec_find_encoder(AV_CODEC_ID_MPEG4);
-    if (!codec) throw std::runtime_error("The video cannot be recorded: there is no encoder.");
-    _video.Codec.reset(avcodec_alloc_context3(codec));
-    _video.Codec->width = width;
-    _video.Codec->height = height;
-    _video.Codec->pix_fmt = AV_PIX_FMT_YUV420P;
-    _video.Codec->time_base = {1, 1000};
-    _video.Codec->framerate = {format.FramesPerSecond, 1};
-    _video.Codec->bit_rate =
-        format.BitsPerSecond > 0 ? format.BitsPerSecond : static_cast<std::int64_t>(width) * height * 4;
-    if (_keyFrameSeconds > 0) _video.Codec->gop_size = static_cast<int>(_keyFrameSeconds * format.FramesPerSecond);
-    av_opt_set(_video.Codec->priv_data, "preset", "veryfast", 0);
-    Open(_video);
-    _picture.reset(av_frame_alloc());
-    _picture->format = AV_PIX_FMT_YUV420P;
-    _picture->width = width;
-    _picture->height = height;
-    Check(av_frame_get_buffer(_picture.get(), 0), "making a picture");
-    if (format.SamplesPerSecond > 0) OpenSound(format.SamplesPerSecond, format.Channels);
-    Check(avio_open(&_container->pb, path.c_str(), AVIO_FLAG_WRITE), "writing the file");
-    Check(avformat_write_header(_container.get(), nullptr), "writing the file");
-  }
-
-  void AddFrame(const FrameView& frame, double seconds) {
-    _scaler.reset(sws_getCachedContext(_scaler.release(), frame.Width, frame.Height, AV_PIX_FMT_RGBA, _picture->width,
-                                       _picture->height, AV_PIX_FMT_YUV420P, SWS_BILINEAR, nullptr, nullptr, nullptr));
-    Check(av_frame_make_writable(_picture.get()), "making a picture");
-    const int row = frame.Width * 4;  // the last row comes first
-    const std::uint8_t* top[]{frame.Rgba.data() + static_cast<std::ptrdiff_t>(row) * (frame.Height - 1)};
-    const int stride[]{-row};
-    sws_scale(_scaler.get(), top, stride, 0, frame.Height, _picture->data, _picture->linesize);
-    _picture->pts = std::max(_lastPicture + 1, static_cast<std::int64_t>(seconds * 1000));
-    _lastPicture = _picture->pts;
-    // Counted in pictures alone, key frames would lie further apart wherever the phone draws more slowly.
-    const bool isKey = _keyFrameSeconds > 0 && seconds >= _nextKeySeconds;
-    _picture->pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
-    if (isKey) _nextKeySeconds = seconds + _keyFrameSeconds;
-    Encode(_video, _picture.get());
-  }
-
-  void AddSamples(const std::vector<float>& samples, double seconds) {
-    if (!_sound.Codec) return;
-    if (_soundPlace < 0) _soundPlace = static_cast<std::int64_t>(seconds * _sound.Codec->sample_rate);
-    _samples.insert(_samples.end(), samples.begin(), samples.end());
-    const std::size_t channels = Channels();
-    const auto block = static_cast<std::size_t>(_sound.Codec->frame_size);
-    while (_samples.size() >= block * channels) WriteSound(block, channels);
-  }
-
-  void Close() {
-    Encode(_video, nullptr);
-    if (_sound.Codec) {
-      const std::size_t channels = Channels();
-      if (_samples.size() >= channels) WriteSound(_samples.size() / channels, channels);
-      Encode(_sound, nullptr);
-    }
-    Check(av_write_trailer(_container.get()), "finishing the file");
-    Check(avio_closep(&_container->pb), "finishing the file");
-  }
-
- private:
-  struct Track {
-    Owned<AVCodecContext> Codec;
-    AVStream* Stream = nullptr;
-  };
-
-  std::size_t Channels() const { return static_cast<std::size_t>(_sound.Codec->ch_layout.nb_channels); }
-
-  void Open(Track& track) {
-    if (_container->oformat->flags & AVFMT_GLOBALHEADER) track.Codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
-    Check(avcodec_open2(track.Codec.get(), track.Codec->codec, nullptr), "starting the encoder");
-    track.Stream = avformat_new_stream(_container.get(), nullptr);
-    track.Stream->time_base = track.Codec->time_base;
-    Check(avcodec_parameters_from_context(track.Stream->codecpar, track.Codec.get()), "starting the encoder");
-  }
-
-  void OpenSound(int samplesPerSecond, int channels) {
-    const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_AAC);
-    if (!codec) throw std::runtime_error("The video cannot be recorded: there is no encoder for sound.");
-    _sound.Codec.reset(avcodec_alloc_context3(codec));
-    _sound.Codec->sample_rate = samplesPerSecond;
-    _sound.Codec->sample_fmt = AV_SAMPLE_FMT_FLTP;
-    av_channel_layout_default(&_sound.Codec->ch_layout, channels);
-    _sound.Codec->time_base = {1, samplesPerSecond};
-    Open(_sound);
-  }
-
-  void WriteSound(std::size_t block, std::size_t channels) {
-    Owned<AVFrame> frame(av_frame_alloc());
-    frame->format = AV_SAMPLE_FMT_FLTP;
-    frame->nb_samples = static_cast<int>(block);
-    frame->sample_rate = _sound.Codec->sample_rate;
-    av_channel_layout_copy(&frame->ch_layout, &_sound.Codec->ch_layout);
-    Check(av_frame_get_buffer(frame.get(), 0), "taking sound");
-    for (std::size_t c = 0; c < channels; ++c)
-      for (std::size_t i = 0; i < block; ++i) reinterpret_cast<float*>(frame->data[c])[i] = _samples[i * channels + c];
-    _samples.erase(_samples.begin(), _samples.begin() + static_cast<std::ptrdiff_t>(block * channels));
-    frame->pts = std::exchange(_soundPlace, _soundPlace + static_cast<std::int64_t>(block));
-    Encode(_sound, frame.get());
-  }
-
-  void Encode(Track& track, const AVFrame* frame) {
-    Check(avcodec_send_frame(track.Codec.get(), frame), "encoding");
-    const Owned<AVPacket> packet(av_packet_alloc());
-    while (avcodec_receive_packet(track.Codec.get(), packet.get()) == 0) {
-      av_packet_rescale_ts(packet.get(), track.Codec->time_base, track.Stream->time_base);
-      packet->stream_index = track.Stream->index;
-      Check(av_interleaved_write_frame(_container.get(), packet.get()), "writing the file");
-    }
-  }
-
-  Owned<AVFormatContext> _container;
-  Track _video, _sound;
-  Owned<AVFrame> _picture;
-  Owned<SwsContext> _scaler;
-  std::vector<float> _samples;
-  std::int64_t _soundPlace = -1;  // in samples of one channel
-  std::int64_t _lastPicture = -1;
-  const double _keyFrameSeconds;
-  double _nextKeySeconds = 0;
-};
-
-Mp4Recorder::Mp4Recorder() = default;
+Mp4Recorder::Mp4Recorder(std::filesystem::path module) : _module(std::move(module)) {
+  if (_module.empty()) _module = std::filesystem::read_symlink("/proc/self/exe").replace_filename(MP4_MODULE);
+}
 Mp4Recorder::~Mp4Recorder() = default;
 
 void Mp4Recorder::Start(const std::filesystem::path& file, const VideoFormat& format) {
-  _file = std::make_shared<File>(file, format);
+  const auto newFile = reinterpret_cast<decltype(&NewMp4File)>(FindInModule(_module, "NewMp4File"));
+  _file.reset(newFile(file, format));
 }
 
 void Mp4Recorder::AddFrame(const FrameView& frame, double seconds) {

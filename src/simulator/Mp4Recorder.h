@@ -7,9 +7,12 @@
 
 namespace plom {
 
+class IMp4File;
+
 class Mp4Recorder : public IVideoRecorder {
  public:
-  Mp4Recorder();
+  // The module that writes the files; without a path, the one beside this program.
+  explicit Mp4Recorder(std::filesystem::path module = {});
   ~Mp4Recorder() override;
 
   void Start(const std::filesystem::path& file, const VideoFormat& format) override;
@@ -18,8 +21,8 @@ class Mp4Recorder : public IVideoRecorder {
   void Finish(std::function<void(const std::string& failure)> onDone) override;
 
  private:
-  class File;
-  std::shared_ptr<File> _file;
+  std::filesystem::path _module;
+  std::shared_ptr<IMp4File> _file;
 };
 
 }  // namespace plom

@@ -153,6 +153,12 @@ TEST(Mp4Recorder, WritesAFileThatIsWhole) {
   const std::string bytes = ReadFile(folder / "a.mp4");
   EXPECT_NE(bytes.find("moov"), std::string::npos);
   EXPECT_THROW(recorder.Start("/nowhere/a.mp4", {.Width = 64, .Height = 32}), std::runtime_error);
+  try {
+    Mp4Recorder(folder / "none.so").Start(folder / "b.mp4", {.Width = 64, .Height = 32});
+    ADD_FAILURE() << "A film began without the module that writes it.";
+  } catch (const std::runtime_error& error) {
+    EXPECT_TRUE(std::string_view(error.what()).starts_with("The video cannot be recorded: ")) << error.what();
+  }
 }
 
 TEST(SimulatedSpeaker, MixesWhatPlaysAtTheSameTime) {
