@@ -146,6 +146,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
             const auto canvases = PaintCanvases();
             const bool isPictured = script && script->WantsPicture() && HasGraphics();
             if (!window.IsShown() && !isPictured && !IsDrawingWanted()) return;  // nobody looks: it is only laid out
+            if (!window.IsShown()) window.FitToScreen();
             phone.Lens->Draw();
             DrawFrame(canvases);
             if (isPictured) script->TakePicture(CaptureScreen());

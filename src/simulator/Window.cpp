@@ -37,6 +37,11 @@ bool OpenDisplay() {
   return false;
 }
 
+SDL_Window* OpenWindow(glm::ivec2 size) {
+  return SDL_CreateWindow("Plom", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, size.x, size.y,
+                          SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE);
+}
+
 ScreenOrientation QuarterTurn(ScreenOrientation from) {
   switch (from) {
     case ScreenOrientation::Portrait: return ScreenOrientation::LandscapeLeft;
@@ -67,15 +72,10 @@ Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::sh
   SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
   SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
   if (_isShown) FitToDesk();
-  const glm::vec2 size = _screen->Size();
-  // Off-screen it is large enough for either orientation; only the part in use is drawn and captured.
-  const int longest = static_cast<int>(std::max(size.x, size.y));
-  const glm::ivec2 glass = _isShown ? glm::ivec2(size) : glm::ivec2(longest);
   for (const int samples : {SMOOTH_SAMPLES, 0}) {  // not every machine smooths edges
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samples > 0);
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samples);
-    _window = SDL_CreateWindow("Plom", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, glass.x, glass.y,
-                               SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE);
+    _window = OpenWindow(_screen->Size());
     _context = _window ? SDL_GL_CreateContext(_window) : nullptr;
     if (_context) break;
     if (_window) SDL_DestroyWindow(_window);
@@ -108,10 +108,19 @@ void Window::FitToDesk() {
 }
 
 void Window::FitToScreen() {
-  if (!_isShown) return;
-  const glm::vec2 size = _screen->Size();
-  SDL_SetWindowSize(_window, static_cast<int>(size.x), static_cast<int>(size.y));
-  SDL_SetWindowPosition(_window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);  // turned, it might leave the desk
+  const glm::ivec2 size = _screen->Size();
+  glm::ivec2 old = size;
+  if (_context) SDL_GetWindowSize(_window, &old.x, &old.y);
+  if (old == size) return;
+  if (_isShown) {
+    SDL_SetWindowSize(_window, size.x, size.y);
+    SDL_SetWindowPosition(_window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);  // turned, it might leave the desk
+    return;
+  }
+  // Off-screen a window keeps its size. One for both orientations would take twice the memory and time to start.
+  SDL_Window* turned = OpenWindow(size);
+  if (!turned || SDL_GL_MakeCurrent(turned, _context) != 0) throw std::runtime_error(SDL_GetError());
+  SDL_DestroyWindow(std::exchange(_window, turned));
 }
 
 void Window::Touch(TouchPhase phase, int x, int y) {
