@@ -1,7 +1,6 @@
 #include "SimulatedTimeServer.h"
 
 #include <netinet/in.h>
-#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -24,13 +23,18 @@ void WriteTime(std::array<unsigned char, PACKET_SIZE>& packet, std::size_t place
   for (std::size_t i = 8; i-- > 0; bits >>= 8) packet[place + i] = static_cast<unsigned char>(bits);
 }
 
-}  // namespace
-
-SimulatedTimeServer::SimulatedTimeServer(std::uint16_t port) : _socket(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+sockaddr_in OnThisMachine(std::uint16_t port) {
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   address.sin_port = htons(port);
+  return address;
+}
+
+}  // namespace
+
+SimulatedTimeServer::SimulatedTimeServer(std::uint16_t port) : _socket(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+  sockaddr_in address = OnThisMachine(port);
   socklen_t size = sizeof address;
   if (_socket < 0 || bind(_socket, reinterpret_cast<sockaddr*>(&address), size) != 0 ||
       getsockname(_socket, reinterpret_cast<sockaddr*>(&address), &size) != 0) {
@@ -43,15 +47,14 @@ SimulatedTimeServer::SimulatedTimeServer(std::uint16_t port) : _socket(socket(AF
 
 SimulatedTimeServer::~SimulatedTimeServer() {
   _thread.request_stop();
+  const sockaddr_in self = OnThisMachine(_port);  // an empty question wakes the thread
+  sendto(_socket, nullptr, 0, 0, reinterpret_cast<const sockaddr*>(&self), sizeof self);
   _thread.join();
   close(_socket);
 }
 
 void SimulatedTimeServer::Serve(std::stop_token stop) const {
-  constexpr int STRETCH_MS = 20;
   while (!stop.stop_requested()) {
-    pollfd waiting{_socket, POLLIN, 0};
-    if (poll(&waiting, 1, STRETCH_MS) <= 0) continue;
     std::array<unsigned char, PACKET_SIZE> question{}, answer{};
     sockaddr_storage client{};
     socklen_t size = sizeof client;
