@@ -1,6 +1,7 @@
 #include "DropDownWindow.h"
 
 #include "Canvas.h"
+#include "DisplayOrientation.h"
 #include "Screens.h"
 #include "TapGesture.h"
 
@@ -20,25 +21,34 @@ Button& AddVariant(SceneObject& content, const std::string& text, bool isSelecte
 
 }  // namespace
 
+void DropDownWindow::OnCreated() {
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { FitScreen(); });
+}
+
 void DropDownWindow::OpenDropDown(const JsonMap<std::string>& variants, const std::string& selectedItemKey) {
   Object().SetActive(true);
   Object().SetAsLastSibling();
   SceneObject& content = List->Content->Object();
   DestroyChildren(content, true);
-  Ref<SceneObject> selected;
+  _selected = nullptr;
   for (const auto& [key, text] : variants) {
     const bool isSelected = EqualsIgnoreCase(key, selectedItemKey);
     auto& row = AddVariant(content, text, isSelected);
-    if (isSelected) selected = &row.Object();
+    if (isSelected) _selected = &row.Object();
     row.Clicked.AddListener(this, [this, key = key] {
       OnValueChanged.Invoke(key);
       CloseDialog();
     });
   }
-  const float wanted = static_cast<float>(variants.size()) * TOUCH_SIZE + 2 * SCREEN_SPACING;
+  FitScreen();
+}
+
+void DropDownWindow::FitScreen() {
+  if (!Object().IsActive()) return;
+  const float wanted = static_cast<float>(List->Content->Object().ChildCount()) * TOUCH_SIZE + 2 * SCREEN_SPACING;
   const float highest = CanvasOf(Object())->UnitSize().y - 2 * TOUCH_SIZE;
   RectOf(*Object().FindChild("Card")).SetSizeDelta({WINDOW_WIDTH, std::min(wanted, highest)});
-  if (selected) StartRoutine(ScrollTo(List, selected));
+  if (_selected) StartRoutine(ScrollTo(List, _selected));
 }
 
 // Once the list knows how long it is.

@@ -18,9 +18,12 @@ class DropDownWindow : public Component {
 
   void OpenDropDown(const JsonMap<std::string>& variants, const std::string& selectedItemKey);
   void CloseDialog();
+  void OnCreated() override;
 
  private:
+  void FitScreen();
   static Routine ScrollTo(Ref<ScrollView> list, Ref<SceneObject> entry);
+  Ref<SceneObject> _selected;  // or none
 };
 
 // Over everything on that screen's canvas; hidden until it is opened.

@@ -1,3 +1,4 @@
+#include "DisplayOrientation.h"
 #include "InfoCardAttributesControlle.h"
 #include "RoomTest.h"
 #include "Screens.h"
@@ -114,6 +115,20 @@ TEST_F(FormTest, WhatIsRequiredMustBeFilledIn) {
   EXPECT_FALSE(Form->IsValidateFieldsContent());
   Input("size").SetText("9");
   EXPECT_TRUE(Form->IsValidateFieldsContent());
+}
+
+TEST_F(FormTest, ALongListOfValuesStaysOnTheScreenWhenThePhoneIsTurned) {
+  Owner->Object().Add<DisplayOrientation>();
+  JsonMap<std::string> years;
+  for (int year = 2000; year < 2020; ++year) years.emplace_back(std::to_string(year), std::to_string(year));
+  Form->DropDownWindow->OpenDropDown(years, "2015");
+  for (const auto orientation : {ScreenOrientation::Portrait, ScreenOrientation::LandscapeLeft}) {
+    Phone.Screen->Turn(orientation);
+    Rig.RunFrames(10);
+    const Rectangle list = RectOf(Form->DropDownWindow->List->Object()).ScreenRectangle();
+    EXPECT_GT(list.Minimum.y, 0);
+    EXPECT_LT(list.Maximum.y, ScreenSize().y);
+  }
 }
 
 TEST_F(FormTest, AnUnknownTypeLeavesNoHalfForm) {
