@@ -2,6 +2,7 @@
 
 #include "Culture.h"
 #include "DataCollectionUtils.h"
+#include "DisplayOrientation.h"
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
 #include "Localisation.h"
@@ -30,6 +31,8 @@ std::string WithCapital(const std::string& text) {
 }  // namespace
 
 void DataCollectionMenuController::OnCreated() {
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { Arrange(); });
+  Arrange();
   CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
   Selection->Header->CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
   Selection->TemplateSelected.AddListener(this, &DataCollectionMenuController::TemplateSelected);
@@ -38,6 +41,12 @@ void DataCollectionMenuController::OnCreated() {
   Placement->PlacemarkCreationRequested.AddListener(this, &DataCollectionMenuController::OnPlacemarkCreationRequested);
   Placement->AboveKeyboardField->FieldReplaced.AddListener(
       this, [this](bool isReplaced) { ChangeAlwaysOnDisplayButtonsState(!isReplaced); });
+}
+
+// On a lying phone the lists and the form stand at the left.
+void DataCollectionMenuController::Arrange() const {
+  const Vector2 corner(DisplayOrientation::Instance().IsPortrait() ? 0 : 0.5f, 1);
+  RectOf(AccuracyBubbles->Object()).SetAnchors(corner, corner);
 }
 
 void DataCollectionMenuController::Initialize(

@@ -37,6 +37,7 @@ class DataCollectionMenuController : public Component {
   void OnDisabled() override { ShowSurface(false); }
 
  private:
+  void Arrange() const;
   void Enter(State state);
   void ShowSurface(bool isShown) const;
   void ChangeAlwaysOnDisplayButtonsState(bool activate) const;

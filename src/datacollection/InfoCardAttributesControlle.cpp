@@ -95,17 +95,17 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, bool isOnGlass) {
   header.ColouredCircle->IsHit = false;
   RectOf(header.ColouredCircle->Object()).Place({0, 0.5f}, Vector2(CIRCLE), {SCREEN_SPACING + SYMBOL + 4, 0});
 
-  const float left = SYMBOL + CIRCLE + 3 * SCREEN_SPACING;
-  const auto addLine = [&](const char* name, TextRole role, float from, float to) {
+  SceneObject& texts = AddRectangle(row, "Texts");
+  RectOf(texts).Stretch(SYMBOL + CIRCLE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
+  texts.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // the name alone stands in the middle
+  const auto addLine = [&](const char* name, TextRole role) {
     TextFormat format = FormatOf(role, ground);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    auto& text = AddText(row, name, "", format);
-    RectOf(text.Object()).SetAnchors({0, from}, {1, to}).SetOffsetMin({left, 0}).SetOffsetMax({-SCREEN_SPACING, 0});
-    return &text;
+    return &AddText(texts, name, "", format);
   };
-  header.TemplateName = addLine("Name", TextRole::Heading, 0.45f, 0.95f);
-  header.Location = addLine("Location", TextRole::Note, 0.05f, 0.45f);
+  header.TemplateName = addLine("Name", TextRole::Heading);
+  header.Location = addLine("Location", TextRole::Note);
   return header;
 }
 

@@ -22,7 +22,7 @@ class PlacemarkCreationMenuController : public Component {
   Ref<plom::AboveKeyboardField> AboveKeyboardField;
   Ref<SwipeUpScreen> Sheet;
   Ref<PreviewHeader> Header, Bubble;
-  Ref<Button> DoneButton, GnssButton, LowerButton;
+  Ref<Button> DoneButton, GnssButton;
   Ref<RectTransform> Panel;
   Ref<HighlightButtonController> FreeFlowButton;
   Ref<DropDownMenu> Menu;

@@ -1,5 +1,5 @@
 // How the placement screen is built: the scene stays free, what is needed lies along the lower edge, and the form
-// slides up over it.
+// slides up over it, or beside it on a lying phone.
 #include "DisplayOrientation.h"
 #include "Localisation.h"
 #include "PlacemarkCreationMenuController.h"
@@ -36,11 +36,11 @@ SceneObject& AddTouchArea(SceneObject& placement) {
 void AddScenarios(SwipeUpScreen& swipe, const Ref<RectTransform>& sheet) {
   const struct {
     const char* Name;
-    float Height, Left;  // shares of the screen
-  } scenarios[] = {{"Preview_Portrait", 0.7f, 0}, {"Placement_Portrait", 0.7f, 0}, {"Landscape", 1, 0.5f}};
-  for (const auto& [name, height, left] : scenarios) {
-    const auto slide = [&, height = height, left = left](const char* way, float from, float to) {
-      const auto move = [sheet, height, left](float top) { sheet->SetAnchors({left, top - height}, {1, top}); };
+    float Height, Width;  // shares of the screen
+  } scenarios[] = {{"Preview_Portrait", 0.7f, 1}, {"Placement_Portrait", 0.7f, 1}, {"Landscape", 1, 0.5f}};
+  for (const auto& [name, height, width] : scenarios) {
+    const auto slide = [&, height = height, width = width](const char* way, float from, float to) {
+      const auto move = [sheet, height, width](float top) { sheet->SetAnchors({0, top - height}, {width, top}); };
       return AnimationClip{.Name = std::string(name) + way, .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
     };
     for (const bool isSwiped : {false, true}) {
@@ -48,7 +48,7 @@ void AddScenarios(SwipeUpScreen& swipe, const Ref<RectTransform>& sheet) {
           {{SwipeDirection::Up, slide("Up", 0, height)}, {SwipeDirection::Down, slide("Down", height, 0)}},
           std::string(name) + (isSwiped ? "_Swiped" : ""), isSwiped ? SwipeDirection::Up : SwipeDirection::Down);
       const float top = isSwiped ? height : 0;
-      scenario.DefaultPositionPreset = {.AnchorMin = {left, top - height}, .AnchorMax = {1, top}};
+      scenario.DefaultPositionPreset = {.AnchorMin = {0, top - height}, .AnchorMax = {width, top}};
       swipe.Scenarios.push_back(std::move(scenario));
     }
   }
@@ -72,10 +72,14 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   menu.Attributes = &attributes;
   menu.AboveKeyboardField = &lift;
 
-  auto& header = AddPreviewHeader(sheet, false);
-  menu.Header = &header;
+  menu.Header = &AddPreviewHeader(sheet, false);
+  RectOf(menu.Header->Object())
+      .SetAnchors({0, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetOffsetMin({0, -TOUCH_SIZE})
+      .SetOffsetMax({-TOUCH_SIZE, 0});
   auto& lower = AddIconButton(sheet, "Lower", ICON_DOWN, Ground::Sheet);
-  menu.LowerButton = &lower;
+  RectOf(lower.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
 
   auto& swipe = sheet.Add<SwipeUpScreen>();
   swipe.SwipeableScreen = &RectOf(sheet);
@@ -91,6 +95,7 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;
+  panel.Add<ContentFitter>();
 
   auto& bubble = AddPreviewHeader(panel, true);
   auto& surface = bubble.Object().Add<ImageGraphic>();  // the whole row can be tapped
@@ -151,7 +156,7 @@ PlacementHints& AddHints(SceneObject& placement) {
 
 }  // namespace
 
-// On a lying phone all of it stands at the right, so that the scene beside it stays free.
+// On a lying phone all of it stands at the right, beside the form.
 void PlacemarkCreationMenuController::Arrange() const {
   constexpr float FOLDED_BOTTOM = PANEL_HEIGHT + 2 * SCREEN_SPACING;
   constexpr Vector2 PANEL_SIZE{PANEL_WIDTH, PANEL_HEIGHT}, HINT_SIZE{280, TOUCH_SIZE};
@@ -167,13 +172,6 @@ void PlacemarkCreationMenuController::Arrange() const {
       .Place({0.5f, 0}, HINT_SIZE,
              isPortrait ? Vector2(0, FOLDED_BOTTOM + TOUCH_SIZE + 2 * SCREEN_SPACING)
                         : Vector2(-(PANEL_WIDTH + SCREEN_SPACING) / 2, SCREEN_SPACING));
-  const float room = isPortrait ? 0 : TOUCH_SIZE;  // for the button that closes the screen
-  RectOf(LowerButton->Object()).Place({1, 1}, Vector2(TOUCH_SIZE), {-room, 0});
-  RectOf(Header->Object())
-      .SetAnchors({0, 1}, {1, 1})
-      .SetPivot({0.5f, 1})
-      .SetOffsetMin({0, -TOUCH_SIZE})
-      .SetOffsetMax({-TOUCH_SIZE - room, 0});
 }
 
 PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, SceneObject& screen) {

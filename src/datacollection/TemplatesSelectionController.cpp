@@ -100,7 +100,6 @@ void TemplatesSelectionController::ArrangeForOrientation() {
   SwipeScreenComponent->SetScenario(isPortrait ? "Template_Portrait" : "Template_Landscape");
   SwipeScreenComponent->Interactable = isPortrait;
   SwipeButton->Object().SetActive(isPortrait);
-  Header->Object().Get<ListLayout>()->Inside.Right = isPortrait ? 0 : TOUCH_SIZE;  // the screen is closed there
 }
 
 void TemplatesSelectionController::Disable() {
@@ -219,7 +218,7 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
                              "Template_Portrait");
   portrait.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {1, LOWERED}};
   AnimationScenario landscape({}, "Template_Landscape");
-  landscape.DefaultPositionPreset = {.AnchorMin = {0.5f, 0}, .AnchorMax = {1, 1}};
+  landscape.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {0.5f, 1}};
   swipe.Scenarios = {std::move(portrait), std::move(landscape)};
   selection.SwipeScreenComponent = &swipe;
   selection.SwipeButton->Clicked.AddListener(&swipe, &SwipeUpScreen::Swipe);
