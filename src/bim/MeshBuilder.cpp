@@ -13,7 +13,12 @@ void MeshBuilder::OnEveryFrame() {
     } catch (...) {
       _current.reset();
       _neighbours.OnNodeFailed(*node, std::current_exception());
+      continue;
     }
+    if (_built.size() < _current->Conversion->Result().size()) continue;
+    _current.reset();
+    // Whatever goes wrong with those who hear of it, the chunk stands.
+    _neighbours.Hub->Publish(BimNodeChunkRenderedMessage{node->CompositeId});
   }
 }
 
@@ -29,30 +34,21 @@ bool MeshBuilder::TakeChunk() {
 int MeshBuilder::BuildNext() {
   const BimNodeViewModel& node = *_current->Node;
   const ConvertedChunk& chunk = _current->Conversion->Result();
-  int cost = 0;
-  if (_built.size() < chunk.size()) {
-    const ConvertedMesh& mesh = chunk[_built.size()];
-    SceneObject& parent =
-        mesh.Parent < 0 ? _neighbours.ContainerOf(node) : *_built[static_cast<std::size_t>(mesh.Parent)];
-    const auto object = SceneObject::Create(mesh.ElementId, &parent);
-    _built.push_back(object);
-    object->SetLocalPosition(mesh.Position);
-    object->SetLocalRotation(mesh.Rotation);
-    object->SetLocalScale(mesh.Scale);
-    if (mesh.Shape) {
-      auto& renderer = object->Add<MeshRenderer>();
-      renderer.SetSharedMesh(mesh.Shape);
-      renderer.SetSharedMaterials(MaterialsFor(mesh));
-      if (node.IsInteractive) _neighbours.InteractionConfigurator.SetupInteraction(*object, mesh.ElementId, node);
-    }
-    cost = _pace.CostOf(node, mesh.Shape ? mesh.Shape->Data().Positions.size() : 0);
-  }
-  if (_built.size() == chunk.size()) {
-    const std::string id = node.CompositeId;
-    _current.reset();
-    _neighbours.Hub->Publish(BimNodeChunkRenderedMessage{id});
-  }
-  return cost;
+  if (chunk.empty()) return 0;
+  const ConvertedMesh& mesh = chunk[_built.size()];
+  SceneObject& parent =
+      mesh.Parent < 0 ? _neighbours.ContainerOf(node) : *_built[static_cast<std::size_t>(mesh.Parent)];
+  const auto object = SceneObject::Create(mesh.ElementId, &parent);
+  _built.push_back(object);
+  object->SetLocalPosition(mesh.Position);
+  object->SetLocalRotation(mesh.Rotation);
+  object->SetLocalScale(mesh.Scale);
+  if (!mesh.Shape) return _pace.CostOf(node, 0);
+  auto& renderer = object->Add<MeshRenderer>();
+  renderer.SetSharedMesh(mesh.Shape);
+  renderer.SetSharedMaterials(MaterialsFor(mesh));
+  if (node.IsInteractive) _neighbours.InteractionConfigurator.SetupInteraction(*object, mesh.ElementId, node);
+  return _pace.CostOf(node, mesh.Shape->Data().Positions.size());
 }
 
 std::vector<MaterialPtr> MeshBuilder::MaterialsFor(const ConvertedMesh& mesh) const {

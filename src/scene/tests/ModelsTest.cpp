@@ -1,6 +1,7 @@
 // Buildings' models in the scene: where they stand, what a tap does, and what happens when they do not come.
 #include "BimModelsLoader.h"
 #include "GpsUtils.h"
+#include "IBimLoadProgressManager.h"
 #include "PlacemarkMobileClicker.h"
 #include "Renderer.h"
 #include "SceneRig.h"
@@ -85,6 +86,24 @@ TEST_F(ModelsTest, WhateverFailsEndsTheLoadAndIsTriedAgain) {
     Rig.RunFrames();
     EXPECT_EQ(Containers(), 0);
   }
+}
+
+TEST_F(ModelsTest, ADisplayThatFailsCostsNoModel) {
+  struct Display : Component, IBimLoadProgressManager {
+    void ShowProgressDetails() override {}
+    void HideProgressDetails() override {}
+    void SetupNewProgress(const BimDataProgressTrackerPtr& load) override {
+      load->OnSourceTrackerAdded.AddListener(this, [this, whole = load.get()](const BimSourceViewModel& source) {
+        whole->GetSourceTracker(source.Slug)->OnRenderProgressChanged.AddListener(this, [] {
+          throw std::runtime_error("nothing to draw on");
+        });
+      });
+    }
+  };
+  SceneObject::Create("Display")->Add<Display>();
+  Finish(LoadModels());
+  EXPECT_EQ(Rig.Logged("nothing to draw on"), 1);
+  EXPECT_NE(House(), nullptr);
 }
 
 TEST_F(ModelsTest, ANodeIsFetchedOnceHoweverManyLoadsAskForIt) {
