@@ -77,7 +77,8 @@ void BimLoadProgressManager::OnComplete() {
 }
 
 void BimLoadProgressManager::ShowProgressDetails() {
-  if (_currentProgressDetails) _currentProgressDetails->Show();
+  if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();  // loading has ended since they were asked for
+  _currentProgressDetails->Show();
 }
 
 void BimLoadProgressManager::HideProgressDetails() {

@@ -72,6 +72,24 @@ TEST_F(BimProgressTest, ABarLeadsToARowForEachSource) {
   EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr);
 }
 
+// Others clear the screen for the details and wait until they are told that it is free again.
+TEST_F(BimProgressTest, DetailsThatAreHiddenGoWithTheLoad) {
+  int closed = 0;
+  Progress->OnHideDetailsRequested.AddListener(Owner.Get(), [&] { ++closed; });
+  for (const bool wereRead : {false, true}) {
+    const auto tracker = Begin();
+    const auto doors = AddSource(*tracker, "doors");
+    tracker->CompleteSetup();
+    if (wereRead) Progress->ShowProgressDetails(), Progress->HideProgressDetails();
+    doors->ForceComplete("doors");
+    Wait();
+    EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr) << wereRead;
+  }
+  EXPECT_EQ(closed, 0);
+  Progress->ShowProgressDetails();  // the tap came just before the end
+  EXPECT_EQ(closed, 1);
+}
+
 TEST_F(BimProgressTest, ANewLoadTakesThePlaceOfAnOldOne) {
   const auto old = Begin();
   const auto doors = AddSource(*old, "doors");
