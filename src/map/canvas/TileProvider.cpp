@@ -13,7 +13,6 @@
 namespace plom {
 namespace {
 
-constexpr Colour BLANK{0.86f, 0.88f, 0.9f, 1};
 constexpr int LEVELS_TO_COARSE = 2;
 
 TileDataType GetCurrentTileDataType(MapProvider provider) {
@@ -30,7 +29,7 @@ TileDataType GetCurrentTileDataType(MapProvider provider) {
 
 void BuildMapTile(SceneObject& root) {
   auto& picture = root.Add<ImageGraphic>();
-  picture.SetTint(BLANK);
+  picture.SetTint(CLEAR);
   picture.IsHit = false;
   root.Add<MapTile>();
 }
@@ -109,33 +108,45 @@ void TileProvider::ChooseZoom() {
   _log->LogInfoFormat("Tile zoom lvl updated. New zoom lvl - \"{0}\".", _currentZoom);
 }
 
+// To the right and upwards on the screen, as the map lies.
+std::pair<Vector2, Vector2> TileProvider::ScreenAxes() const {
+  const float turn = glm::radians(-RectTransformer->RotationTransform->LocalEuler().z);
+  const Vector2 right(std::cos(turn), std::sin(turn));
+  return {right, {-right.y, right.x}};
+}
+
+Vector2d TileProvider::MiddleOfView() const {
+  return MapTile::GetMercatorBounds(_initialTileId).Center +
+         ToVector2d(_mapPositionController->GetCurrentLocalCoordinates());
+}
+
+bool TileProvider::IsInView(const Vector2& halfSize, const TileId& tile) const {
+  const auto [right, up] = ScreenAxes();
+  const PlaneBounds bounds = MapTile::GetMercatorBounds(tile);
+  const Vector2 way = ToVector2(bounds.Center - MiddleOfView());
+  const float halfTile = static_cast<float>(bounds.Size.x / 2) * (std::abs(right.x) + std::abs(right.y));
+  return std::abs(glm::dot(way, right)) <= halfSize.x + halfTile &&
+         std::abs(glm::dot(way, up)) <= halfSize.y + halfTile;
+}
+
 // All that the turned view touches, the middle first.
 std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom) const {
-  const float turn = glm::radians(-RectTransformer->RotationTransform->LocalEuler().z);
-  const Vector2 right(std::cos(turn), std::sin(turn)), up(-right.y, right.x);
+  const auto [right, up] = ScreenAxes();
   const Vector2 reach = glm::abs(right) * halfSize.x + glm::abs(up) * halfSize.y;
-  const Vector2d middle = MapTile::GetMercatorBounds(_initialTileId).Center +
-                          ToVector2d(_mapPositionController->GetCurrentLocalCoordinates());
+  const Vector2d middle = MiddleOfView();
   const double width = MapTile::WidthAt(zoom);
   const int last = (1 << zoom) - 1;
   const auto index = [&](double metres) {
     return std::clamp(static_cast<int>(std::floor((metres + EARTH_SHIFT) / width)), 0, last);
   };
-  const float halfTile = static_cast<float>(width / 2) * (std::abs(right.x) + std::abs(right.y));
-
-  std::vector<std::pair<float, TileId>> tiles;
+  std::vector<TileId> tiles;
   for (int y = index(-middle.y - double(reach.y)); y <= index(-middle.y + double(reach.y)); ++y)
-    for (int x = index(middle.x - double(reach.x)); x <= index(middle.x + double(reach.x)); ++x) {
-      const TileId tile(x, y, zoom);
-      const Vector2 way = ToVector2(MapTile::GetMercatorBounds(tile).Center - middle);
-      if (std::abs(glm::dot(way, right)) <= halfSize.x + halfTile &&
-          std::abs(glm::dot(way, up)) <= halfSize.y + halfTile)
-        tiles.emplace_back(glm::length(way), tile);
-    }
-  std::ranges::stable_sort(tiles, {}, &std::pair<float, TileId>::first);
-  std::vector<TileId> sorted;
-  for (const auto& [distance, tile] : tiles) sorted.push_back(tile);
-  return sorted;
+    for (int x = index(middle.x - double(reach.x)); x <= index(middle.x + double(reach.x)); ++x)
+      if (const TileId tile(x, y, zoom); IsInView(halfSize, tile)) tiles.push_back(tile);
+  std::ranges::stable_sort(tiles, {}, [&](const TileId& tile) {
+    return glm::length(ToVector2(MapTile::GetMercatorBounds(tile).Center - middle));
+  });
+  return tiles;
 }
 
 void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemarks) {
@@ -200,6 +211,7 @@ void TileProvider::Cleanup() {
   const GeoCoordinate middle = _mapPositionController->GetCurrentGeoCoordinates();
   CleanUp(Quality::Sharp, middle);
   CleanUp(Quality::Coarse, middle);
+  RemoveSpareTiles();
   if (!ClearObsoleteZoomLvlPlacemarks) return;
   for (const auto& [id, tile] : _tilesHq) {
     if (id.Zoom() == _currentZoom || !tile.Object) continue;
@@ -213,19 +225,54 @@ void TileProvider::CleanUp(Quality quality, const GeoCoordinate& middle) {
     const auto& [id, tile] = entry;
     if (!tile.Object) return true;
     const bool isNear = id.Center().Equals(middle, CleanRadius * tile.Object->MercatorBounds().Size.x);
-    if (isNear || IsInView(*tile.Object, quality)) return false;
+    if (isNear || IsInUse(id, quality)) return false;
     Destroy(Ref<SceneObject>(&tile.Object->Object()));
     return true;
   });
 }
 
-// Or in that larger area which coarse tiles cover; and of the level that is asked for now.
-bool TileProvider::IsInView(const MapTile& tile, Quality quality) const {
+// A tile's picture takes some 10 MB. Other levels stay on the screen until the sharp tiles show all that they do.
+void TileProvider::RemoveSpareTiles() {
+  struct Spare {
+    double LastSeen;
+    Tiles* Set;
+    Tiles::iterator Place;
+  };
+  const double now = CurrentClock().MonotonicSeconds();
+  const bool isViewComplete = IsViewComplete();
+  std::vector<Spare> spare;
+  for (const Quality quality : {Quality::Coarse, Quality::Sharp}) {
+    Tiles& tiles = SetOf(quality);
+    for (auto place = tiles.begin(); place != tiles.end(); ++place) {
+      Tile& tile = place->second;
+      const bool isSeen = IsInView(MenuResolution / Scale() / 2.0f, place->first);
+      if (isSeen) tile.LastSeen = now;
+      if (!IsInUse(place->first, quality) && (isViewComplete || !isSeen))
+        spare.push_back({tile.LastSeen, &tiles, place});
+    }
+  }
+  std::ranges::stable_sort(spare, std::greater(), &Spare::LastSeen);
+  for (std::size_t i = SpareTiles; i < spare.size(); ++i) {
+    Destroy(Ref<SceneObject>(&spare[i].Place->second.Object->Object()));
+    spare[i].Set->erase(spare[i].Place);
+  }
+}
+
+bool TileProvider::IsViewComplete() const {
+  const ZoomStep* step = StepOf(_currentZoom);
+  const bool needsPlacemarks = _mapPlacemarkCreator && step && step->RenderPlacemarks;
+  return std::ranges::all_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& id) {
+    const auto tile = _tilesHq.find(id);
+    return tile != _tilesHq.end() && tile->second.HasPicture &&
+           (!needsPlacemarks || tile->second.Object->PlacemarkLoaded());
+  });
+}
+
+// What would be asked for now, if it were not there.
+bool TileProvider::IsInUse(const TileId& id, Quality quality) const {
   const bool isCoarse = quality == Quality::Coarse;
-  if (tile.TileId().Zoom() != _currentZoom - (isCoarse ? LEVELS_TO_COARSE : 0)) return false;
-  const float reach = glm::length(MenuResolution) / Scale() / (isCoarse ? 1.0f : 2.0f);
-  const Vector2 way = Vector2(tile.Object().LocalPosition()) - _mapPositionController->GetCurrentLocalCoordinates();
-  return glm::length(way) <= reach + static_cast<float>(tile.MercatorBounds().Size.x);
+  return id.Zoom() == _currentZoom - (isCoarse ? LEVELS_TO_COARSE : 0) &&
+         IsInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), id);
 }
 
 // The downloads end with the provider's routines; their tiles are made anew.

@@ -26,6 +26,7 @@ class TileProvider : public Component {
 
   float UpdateInterval = 0.33f;  // seconds
   int CleanRadius = 3;           // tiles farther away than so many widths go, unless they are in view
+  std::size_t SpareTiles = 12;   // of those nearer so many stay besides the ones in use, the last seen ones
   bool ClearObsoleteZoomLvlPlacemarks = false;
   Ref<SceneObject> TileContainer;    // moves with the map
   Vector2 MenuResolution{400, 800};  // canvas units of the view
@@ -52,6 +53,7 @@ class TileProvider : public Component {
     Ref<MapTile> Object;
     bool HasPicture = false;
     double NextAttempt = 0;  // monotonic seconds
+    double LastSeen = 0;     // likewise
   };
   using Tiles = std::unordered_map<TileId, Tile>;
 
@@ -60,6 +62,9 @@ class TileProvider : public Component {
   const ZoomStep* StepOf(int zoom) const;
   float Scale() const { return RectTransformer->ScalingTransform->LocalScale().x; }
   std::vector<TileId> TilesInView(const Vector2& halfSize, int zoom) const;
+  std::pair<Vector2, Vector2> ScreenAxes() const;
+  Vector2d MiddleOfView() const;
+  bool IsInView(const Vector2& halfSize, const TileId& tile) const;
   Tiles& SetOf(Quality quality) { return quality == Quality::Coarse ? _tilesLq : _tilesHq; }
   void AddTile(const TileId& id, Quality quality, bool loadPlacemarks);
   void CreateTile(const TileId& id, Quality quality, bool loadPlacemarks);
@@ -67,7 +72,9 @@ class TileProvider : public Component {
   SceneObject& GetTileContainer(const std::string& containerName);
   void Cleanup();
   void CleanUp(Quality quality, const GeoCoordinate& middle);
-  bool IsInView(const MapTile& tile, Quality quality) const;
+  void RemoveSpareTiles();
+  bool IsViewComplete() const;
+  bool IsInUse(const TileId& id, Quality quality) const;
 
   const LogPtr _log;
   const GeodataApiClient _geodataApiClient;
@@ -85,7 +92,7 @@ class TileProvider : public Component {
   std::optional<Guid> _customMapProvider;
 };
 
-// A square that waits for its picture.
+// A square that waits for its picture; meanwhile coarser ones show through.
 void BuildMapTile(SceneObject& root);
 
 }  // namespace plom

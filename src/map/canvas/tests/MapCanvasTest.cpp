@@ -196,6 +196,23 @@ TEST_F(MapCanvasTest, NoPlaceOfTheViewStaysEmpty) {
     }
 }
 
+TEST_F(MapCanvasTest, AnotherLevelGoesOnceTheSharpTilesHaveTheirPictures) {
+  Tiles->SpareTiles = 0;
+  Begin(4);
+  Wait(2);
+  const std::size_t before = Pictures("18hq");
+  EXPECT_GT(before, 0u);
+  Server.Fail({.Path = "/tiles/", .Status = 500});
+  Scale(2.9f);
+  Wait(2);
+  EXPECT_EQ(Tiles->CurrentZoom(), 17);
+  EXPECT_EQ(Pictures("18hq"), before);  // there is nothing else to look at
+  Server.Mend();
+  Wait(12);
+  EXPECT_GT(Pictures("17hq"), 0u);
+  EXPECT_EQ(Pictures("18hq"), 0u);
+}
+
 TEST_F(MapCanvasTest, WhatFailedIsAskedForAgainLater) {
   struct Painter : Component, IMapPlacemarksProvider {
     int Asked = 0, Removed = 0;
