@@ -28,6 +28,13 @@ GoogleStreetViewCoverageProvider::GoogleStreetViewCoverageProvider(SceneObject* 
 void GoogleStreetViewCoverageProvider::Hide() {
   for (SceneObject* picture : _container->Children()) picture->SetActive(false);
   _container->SetActive(false);
+  RemoveOrphans();
+}
+
+void GoogleStreetViewCoverageProvider::RemoveOrphans() {
+  std::erase_if(_tiles, [](const auto& tile) { return !tile.second; });
+  for (SceneObject* picture : _container->Children())
+    if (!_tiles.contains(picture->Name())) Destroy(Ref(picture));
 }
 
 void GoogleStreetViewCoverageProvider::Clear() { DestroyChildren(*_container); }
@@ -35,6 +42,7 @@ void GoogleStreetViewCoverageProvider::Clear() { DestroyChildren(*_container); }
 void GoogleStreetViewCoverageProvider::LoadAdditionalData(const Ref<MapTile>& mapTile) {
   ExpectTile(mapTile);
   const std::string& name = mapTile->Object().Name();
+  _tiles[name] = mapTile;
   if (SceneObject* known = _container->FindChild(name)) return known->SetActive(true);
   if (_loading->insert(name).second) mapTile->StartRoutine(Load(this, mapTile));  // ends with the tile
 }
@@ -61,6 +69,7 @@ void GoogleStreetViewCoverageProvider::AddPicture(const MapTile& tile, TexturePt
   image.Object().SetActive(_container->IsActiveSelf());
   image.Object().Add<TapGesture>().Tapped.AddListener(
       this, [this](const PointerEvent& finger, int) { StreetViewLocationSelectedEvent.Invoke(finger.Position); });
+  RemoveOrphans();
 }
 
 void GoogleStreetViewCoverageProvider::UnloadAdditionalData(const Ref<MapTile>& mapTile) {

@@ -1,6 +1,7 @@
 // Shows over the map where pictures of the streets exist. A press there is told.
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "ApiClient.h"
@@ -28,11 +29,13 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
  private:
   static Routine Load(GoogleStreetViewCoverageProvider* provider, Ref<MapTile> tile);
   void AddPicture(const MapTile& tile, TexturePtr picture);
+  void RemoveOrphans();  // whose tile has gone
 
   const ApiClient _apiClient;
   const Ref<SceneObject> _container;
   const LogPtr _log;
   const std::shared_ptr<std::set<std::string>> _loading;  // names of tiles
+  std::map<std::string, Ref<MapTile>> _tiles;             // that have been asked for
 };
 
 }  // namespace plom
