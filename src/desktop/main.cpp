@@ -1,4 +1,6 @@
 // plom: the application on the simulated phone.
+#include <malloc.h>
+
 #include "AppSettings.h"
 #include "Application.h"
 #include "LogentriesLog.h"
@@ -8,6 +10,11 @@
 
 int main(int argumentCount, char** arguments) {
   using namespace plom;
+  // The map's pictures go back to the system when they are freed; kept among smaller things they would leave holes.
+  constexpr int PICTURE_BYTES = 1 << 20;
+  mallopt(M_MMAP_THRESHOLD, PICTURE_BYTES);
+  mallopt(M_TRIM_THRESHOLD, 4 * PICTURE_BYTES);
+
   const std::string CALIBRATED = "--calibrated";
   const SimulatedTimeServer timeServer;
   const auto buildScene = [&](const RunnerOptions& options) {
