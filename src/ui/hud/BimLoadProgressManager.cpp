@@ -1,11 +1,14 @@
 #include "BimLoadProgressManager.h"
 
+#include "Localisation.h"
+
 namespace plom {
 namespace {
 
 constexpr const char* BAR_TIMER = "ShowBimProgressBar";
+constexpr float STRIP_PLACE = 14;  // above the bar's lower edge
 
-// As wide as the other notifications, with a strip that fills up.
+// As wide as the other notifications, with a strip that fills up below its name.
 ImageGraphic& BuildBar(SceneObject& bar, Event<>& clicked) {
   RectOf(bar);
   auto& plate = bar.Add<ImageGraphic>();
@@ -14,7 +17,11 @@ ImageGraphic& BuildBar(SceneObject& bar, Event<>& clicked) {
   bar.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
   auto& button = bar.Add<Button>();
   button.Clicked.AddListener(&button, [&clicked] { clicked.Invoke(); });
-  return AddProgressStrip(bar, "Progress", SCREEN_MARGIN).Fill;
+  auto& name = AddText(bar, "Name", Localise("Models/bim_progress_details"), FormatOf(TextRole::Note, Ground::Glass));
+  RectOf(name.Object()).Stretch(SCREEN_MARGIN, STRIP_PLACE, SCREEN_MARGIN, 0);
+  const auto [background, fill] = AddProgressStrip(bar, "Progress", SCREEN_MARGIN);
+  RectOf(background.Object()).SetAnchoredPosition({0, STRIP_PLACE - TOUCH_SIZE / 2});
+  return fill;
 }
 
 }  // namespace
@@ -54,7 +61,9 @@ void BimLoadProgressManager::CreateDetails() {
   _currentProgressDetails->OnMenuHideRequest.AddListener(this, [this] { OnHideDetailsRequested.Invoke(); });
 }
 
+// The details tell more; on a lying phone the bar would cover their close button.
 void BimLoadProgressManager::ShowBar() {
+  if (_progressImage || (_currentProgressDetails && _currentProgressDetails->IsShown())) return;
   const auto bar = SceneObject::Create("BimProgressBar");
   _progressImage = &BuildBar(*bar, OnShowDetailsRequested);
   _progressImage->SetFill(ImageGraphic::FillMethod::Horizontal, _progress);
@@ -79,12 +88,14 @@ void BimLoadProgressManager::OnComplete() {
 void BimLoadProgressManager::ShowProgressDetails() {
   if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();  // loading has ended since they were asked for
   _currentProgressDetails->Show();
+  HideBar();
 }
 
 void BimLoadProgressManager::HideProgressDetails() {
-  if (!_currentProgressDetails) return;
+  if (!_currentProgressDetails || !_currentProgressDetails->IsShown()) return;
+  _currentProgressDetails->Hide();
   if (_currentTracker)
-    _currentProgressDetails->Hide();
+    ShowBar();
   else
     Destroy(&_currentProgressDetails->Object());
 }

@@ -50,6 +50,8 @@ TEST_F(BimProgressTest, ABarLeadsToARowForEachSource) {
   EXPECT_EQ(Details(), nullptr);
   FindObject("BimProgressBar")->Get<Button>()->Click();
   ASSERT_NE(Details(), nullptr);
+  Wait();
+  EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // it would cover the details of a lying phone
 
   EXPECT_EQ(StateOf("doors"), "Downloading");
   doors->TrackNodeLoadProgress("doors", 0.5f);
@@ -102,6 +104,7 @@ TEST_F(BimProgressTest, ANewLoadTakesThePlaceOfAnOldOne) {
   EXPECT_EQ(FindObject("doors"), nullptr);
   old->CompleteSetup();
   doors->ForceComplete("doors");
+  Progress->HideProgressDetails();
   Wait();
   EXPECT_NE(FindObject("BimProgressBar"), nullptr);  // the new load goes on
 
