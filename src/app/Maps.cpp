@@ -79,6 +79,8 @@ void Maps::ListenToOptions() {
       this, [this](MeasurementSystem system) { _mapManager->AccuracyBubbles->SetMeasurementSystem(system); });
   options.OnGnssLocationEnableChanged.AddListener(
       this, [this](bool isEnabled) { _mapManager->SetGnss2DMarkerState(isEnabled); });
+  options.OnGnssModeChanged.AddListener(
+      this, [this](GnssMode mode, const ExternalGnssProviderDetails&, bool) { _mapManager->SetGnssMode(mode); });
   options.OnMapProviderChanged.AddListener(this, [this](MapProvider) { ReloadWithProviders(); });
   options.OnCustomMapProviderChanged.AddListener(this, [this](std::optional<Guid>) { ReloadWithProviders(); });
 }
