@@ -50,8 +50,7 @@ void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
 }
 
 bool Calibrations::MeasureUserHeight() {
-  const auto* planes = FindComponent<IArPlaneDetector>();
-  const float height = planes ? planes->GetSpatialHeightInPoint(MainCamera().Position()) : 0;
+  const float height = SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(MainCamera().Position());
   if (!IArPlaneDetector::IsSpatialHeightAcceptable(height)) return false;
   SingletonOf<IUserLocationManager>().SetUserHeight(height);
   SingletonOf<INotificationManager>().ShowNotification(NotificationType::Success,

@@ -49,7 +49,7 @@ void Collection::ShowDataCollectionScreen() {
   _dataCollectionMenu = &menu.Object();
   menu.DataCollectionCloseRequested.AddListener(this,
                                                 [this] { TriggerEvent(MainSceneEvent::CloseDataCollectionRequested); });
-  menu.Initialize(*_templates, FindComponent<ILoaderController>(), Main().Options(), FindComponent<IArPlaneDetector>());
+  menu.Initialize(*_templates, &SingletonOf<ILoaderController>(), Main().Options(), &SingletonOf<IArPlaneDetector>());
   auto& corrections = SingletonOf<Corrections>();
   menu.ShowAccuracy(corrections.Wrapper(), corrections.BubbleState());
 }
@@ -67,7 +67,7 @@ void Collection::ShowInfoCard() {
   if (!selected) return CloseInfocard();
   auto loading =
       AsTask(selected->GeometryType == GeometryType::Mesh ? GetBimElement(selected) : GetPlacemark(selected));
-  const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
+  const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
   loading.ContinueWith([this, overlay = HoldOverlay(loader), selected](const auto& task) mutable {
     overlay = nullptr;
     PlacemarkLoaded(task, selected);
@@ -112,7 +112,7 @@ void Collection::CreateInfocard(const PlacemarkFullPtr& placemark) {
   const bool isPermissionsVisible = Main().CurrentState() == MainSceneState::Scene;
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
   auto loading = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
-  const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
+  const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
   loading.ContinueWith([this, overlay = HoldOverlay(loader), selected = SelectedRecord(), placemark,
                         isPermissionsVisible](const auto& task) mutable {
     overlay = nullptr;
@@ -135,7 +135,7 @@ void Collection::InitializeInfocard(const PlacemarkFullPtr& placemark, const Tex
   card.AdjustmentRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::AdjustmentRequested); });
   card.CanselAdjustPlacemarkRequeseted.AddListener(this, [this] { ShowHighlightedPlacemark(); });
   card.DeletePlacemarkEvent.AddListener(Object().Get<Maps>(), &Maps::RemovePlacemark);
-  card.Initialize(placemark, picture, FindComponent<ILoaderController>(), FindComponent<IArPlaneDetector>(),
+  card.Initialize(placemark, picture, &SingletonOf<ILoaderController>(), &SingletonOf<IArPlaneDetector>(),
                   Main().Options(), isPermissionsVisible);
 }
 

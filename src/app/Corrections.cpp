@@ -1,6 +1,6 @@
 #include "Corrections.h"
 
-#include "DebugInfoPanelController.h"
+#include "DebugTools.h"
 #include "MobileMainSceneManager.h"
 #include "NtpProvider.h"
 #include "Positions.h"
@@ -26,13 +26,12 @@ void Corrections::OnFirstFrame() {
       this, [this](bool isEnabled) { _orchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(isEnabled); });
   options.OnIsGnssElevationEnabledChanged.AddListener(
       this, [this](bool isEnabled) { _orchestrator->OnIsGnssElevationEnabledChanged(isEnabled); });
-  if (auto* panel = FindComponent<DebugInfoPanelController>(true)) {
-    _wrapper->OnPositionCorrected.AddListener(panel, &DebugInfoPanelController::UserGeoPositionChangedIndicator);
-    _wrapper->OnDirectionCorrected.AddListener(
-        panel, [panel](double, const GnssData&) { panel->UserRotationChangedIndicator(); });
-    _wrapper->OnArHeightCorrected.AddListener(panel, [panel](float) { panel->UserHeightChangedFromArIndicator(); });
-    _wrapper->OnGnssHeightCorrected.AddListener(panel, &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
-  }
+  DebugInfoPanelController* panel = &Object().Get<DebugTools>()->InfoPanel();
+  _wrapper->OnPositionCorrected.AddListener(panel, &DebugInfoPanelController::UserGeoPositionChangedIndicator);
+  _wrapper->OnDirectionCorrected.AddListener(
+      panel, [panel](double, const GnssData&) { panel->UserRotationChangedIndicator(); });
+  _wrapper->OnArHeightCorrected.AddListener(panel, [panel](float) { panel->UserHeightChangedFromArIndicator(); });
+  _wrapper->OnGnssHeightCorrected.AddListener(panel, &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
   _orchestrator->Start();
 }
 

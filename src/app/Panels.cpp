@@ -179,7 +179,7 @@ void Panels::ShowToolsMenu() {
   _toolsMenu->Initialize(_uploadHistory, ARMeshingFacade::IsMeshingSupported());
   auto& dataCollection = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
   dataCollection.DataCollectionButton = _toolsMenu->DataCollectionButton;
-  dataCollection.Initialize(&ExecutionContext::Instance(), &*FindComponent<TemplatesCacheProvider>());
+  dataCollection.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
   dataCollection.UpdateStatus();
   const auto raise = [this](Event<>& request, MainSceneEvent event) {
     request.AddListener(this, [this, event] { TriggerEvent(event); });
