@@ -133,6 +133,8 @@ void SignIn::AlreadySignedIn() {
 
 void SignIn::SignOut() {
   _log->LogInfo("FSM ACTION Sign out.");
+  // Support's menu would cover the sign-in screen. A super device can sign in again from there.
+  if (_identityManager->GetDeviceRole() == DeviceRole::Device) Object().Get<DebugTools>()->CloseDebugMenu();
   _identityManager->SignOut();
 }
 

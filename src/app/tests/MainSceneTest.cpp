@@ -108,9 +108,11 @@ TEST_F(MainSceneTest, SigningOutTakesTheCompanyWithIt) {
   Start(Link("demo"));
   ASSERT_TRUE(Reaches(State::Scene));
   ASSERT_TRUE(HasPlacemarks());
+  Main->TriggerEvent(Event::DebugMenuRequested);
   Main->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(Reaches(State::Authentication));
   Rig->RunFrames(60);
+  EXPECT_FALSE(FindObject("/DynamicObjects/DebugMenu")->Get<Canvas>()->IsEnabled());
   EXPECT_TRUE(SingletonOf<PlacemarksManager>().GetAllPlacemasks().empty());
   const int searches = Requested("/inradius");
   Rig->RunFrames(150);
