@@ -154,6 +154,11 @@ void Collection::DestroyInfocard() {
   Destroy(_infoCard);
 }
 
+bool Collection::IsPlacemarkInWork() const {
+  using Card = MobileInfocardController;
+  return _infoCard && _infoCard->Get<Card>()->CurrentState() == Card::State::Adjustment;
+}
+
 void Collection::HighlightLine(void (PlacemarkController::*change)()) const {
   const PlacemarkRefPtr selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
   if (!selected || !selected->PlacemarkController) return;

@@ -18,6 +18,7 @@ class Collection : public MainScenePart {
 
   void ShowInfoCard();
   void DestroyInfocard();
+  bool IsPlacemarkInWork() const;  // moved, or its attributes changed
   void HideHighlightedPlacemark() { HighlightLine(&PlacemarkController::HideHighlightedPlacemark); }
   void ShowHighlightedPlacemark() { HighlightLine(&PlacemarkController::ShowHighlightedPlacemark); }
 

@@ -84,9 +84,9 @@ void MobileMainSceneManager::DescribeStates() {
       {&Panels::HideMainMenu, &Collection::DestroyInfocard, &Maps::DestroyMap, &Corrections::PauseLocationCorrections});
   state(State::DataCollection, {&Corrections::ResumeLocationCorrections}, {});
   state(State::AddingNewCompanyAtTheScene,
-        {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider, &Panels::HideMainMenu,
-         &Collection::DestroyInfocard, &SignIn::AddNewCompany},
-        Steps{&SignIn::StopAddingNewCompany} + SHOW_SCENE_PANELS + Steps{&TagScreens::ResumeTagScreens})
+        HIDE_SCENE_PANELS + Steps{&Panels::HideMainMenu, &Panels::HideToolsMenu, &Models::HideBimProgressDetails,
+                                  &TagScreens::HideTagPreview, &Collection::DestroyInfocard, &SignIn::AddNewCompany},
+        Steps{&SignIn::StopAddingNewCompany} + SHOW_SCENE_PANELS)
       .Parent(State::Scene);
   state(State::AddingNewCompanyAtTheCalibration, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
   state(State::Reporting, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
@@ -279,8 +279,7 @@ void MobileMainSceneManager::DescribeRows() {
       {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {}},
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
-       Steps{&Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer, &TagScreens::CloseTagScreens} +
-           loadItsRecords},
+       Steps{&Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer} + loadItsRecords},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::StartCalibration}},

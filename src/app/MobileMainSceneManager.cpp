@@ -3,6 +3,7 @@
 #include "Adjustment.h"
 #include "ApplicationOptionsFileStore.h"
 #include "Calibrations.h"
+#include "Collection.h"
 #include "Constants.h"
 #include "Corrections.h"
 #include "GpsUtils.h"
@@ -15,6 +16,7 @@
 #include "SceneMarkers.h"
 #include "SceneOptions.h"
 #include "System.h"
+#include "TagScreens.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
 
@@ -39,14 +41,24 @@ void MobileMainSceneManager::OnFirstFrame() {
   ListenToOptions();
 
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  selector.OnPlacemarkSelected.AddListener(this,
-                                           [this](const PlacemarkPtr&) { TriggerEvent(Event::InfoCardRequested); });
-  selector.OnPlacemarkDeselected.AddListener(this, [this] { TriggerEvent(Event::CloseInfoCardRequested); });
+  selector.OnPlacemarkSelected.AddListener(this, [this, &selector](const PlacemarkPtr&) {
+    IsLookingAround() ? TriggerEvent(Event::InfoCardRequested) : selector.DeselectPlacemark();
+  });
+  selector.OnPlacemarkDeselected.AddListener(this, [this] {
+    if (IsLookingAround()) TriggerEvent(Event::CloseInfoCardRequested);
+  });
 
   DescribeStates();
   DescribeGlobalActions();
   DescribeRows();
   StartRoutine(_fsm.StartFsm());
+}
+
+bool MobileMainSceneManager::IsLookingAround() const {
+  const State state = CurrentState();
+  if (state == State::Scene)
+    return !Object().Get<TagScreens>()->IsTagInWork() && !Object().Get<Collection>()->IsPlacemarkInWork();
+  return state == State::Map || state == State::PitView || state == State::StreetView;
 }
 
 void MobileMainSceneManager::ListenToOptions() {

@@ -19,6 +19,8 @@ class MobileMainSceneManager : public Component {
   MobileMainSceneManager();
 
   State CurrentState() const { return _fsm.GetCurrentState(); }
+  // Nothing is being made or measured: what a finger meets is to be looked at.
+  bool IsLookingAround() const;
   void TriggerEvent(Event event) { _fsm.TriggerEvent(event); }
   const std::shared_ptr<ApplicationOptionsManager>& Options() const { return _applicationOptionsManager; }
   ApplicationOptionsViewModel CurrentOptions() const { return _applicationOptionsManager->GetOptions(); }

@@ -1,13 +1,16 @@
 #include "Models.h"
 
 #include "BimLoadProgressManager.h"
+#include "MobileMainSceneManager.h"
 
 namespace plom {
 
 void Models::OnCreated() {
   _progress = &Object().Add<BimLoadProgressManager>();
-  _progress->OnShowDetailsRequested.AddListener(this,
-                                                [this] { TriggerEvent(MainSceneEvent::BimProgressDetailsRequested); });
+  _progress->OnShowDetailsRequested.AddListener(this, [this] {
+    if (Main().IsLookingAround() && Main().CurrentState() != MainSceneState::PitView)
+      TriggerEvent(MainSceneEvent::BimProgressDetailsRequested);
+  });
   _progress->OnHideDetailsRequested.AddListener(
       this, [this] { TriggerEvent(MainSceneEvent::CloseBimProgressDetailsRequested); });
 }

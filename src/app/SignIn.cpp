@@ -4,6 +4,7 @@
 #include "Constants.h"
 #include "DebugTools.h"
 #include "Hints.h"
+#include "IPlacemarkSelector.h"
 #include "Localisation.h"
 #include "MobileMainSceneManager.h"
 #include "Panels.h"
@@ -13,6 +14,8 @@
 
 namespace plom {
 namespace {
+
+constexpr const char* OPEN_LINK = "OpenWaitingLink";
 
 // Brings the entry flow the links that reach the application, and the wish of support staff to sign in by device.
 class ExternalSignInRequestAdapter : public IExternalSignInRequestAdapter {
@@ -48,9 +51,25 @@ void SignIn::OnFirstFrame() {
   _localAuthentication = &SingletonOf<LocalAuthentication>();
   _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
   _deepLinkReceiver->SignInTriggered.AddListener(this, [this](const SignInTokenData&) {
-    Object().Get<Panels>()->CloseForAnotherCompany();
-    TriggerEvent(MainSceneEvent::SignInByDeepLinkRequested);
+    StartTimer(OPEN_LINK, 1, 1, [this] { OpenWaitingLink(); });
+    OpenWaitingLink();
   });
+}
+
+// A link leads to another team: whatever the user is at comes first.
+void SignIn::OpenWaitingLink() {
+  if (!CanLeaveForAnotherTeam()) return;
+  CancelTimer(OPEN_LINK);
+  if (!_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // it has served to sign in
+  Object().Get<Panels>()->CloseForAnotherCompany();
+  SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
+  TriggerEvent(MainSceneEvent::SignInByDeepLinkRequested);
+}
+
+bool SignIn::CanLeaveForAnotherTeam() const {
+  using enum MainSceneState;
+  const MainSceneState state = Main().CurrentState();
+  return state == Calibration || ((state == Scene || state == Map) && Main().IsLookingAround());
 }
 
 void SignIn::OnPause(bool isPaused) {
@@ -108,6 +127,10 @@ void SignIn::InitEntryManager(bool permissionsResult) {
 void SignIn::StopAuthorization() {
   _log->LogInfo("FSM ACTION Stop authorization.");
   _authorizing.Stop();
+  EndEntryFlow();
+}
+
+void SignIn::EndEntryFlow() {
   DestroyCompaniesMenu();
   Destroy(Ref<Component>(_entryManager));
   _entryManager = nullptr;
@@ -119,6 +142,11 @@ void SignIn::AddNewCompany() {
   StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected.AddListener(this, [this] {
     TriggerEvent(MainSceneEvent::CompanyAdded);
   });
+}
+
+void SignIn::StopAddingNewCompany() {
+  _log->LogInfo("FSM ACTION Stop adding new company.");
+  EndEntryFlow();
 }
 
 void SignIn::AlreadySignedOut() {

@@ -20,7 +20,7 @@ class SignIn : public MainScenePart {
   void StartAuthorization();
   void StopAuthorization();
   void AddNewCompany();
-  void StopAddingNewCompany() { StopAuthorization(); }
+  void StopAddingNewCompany();
   void AlreadySignedOut();
   void AlreadySignedIn();
   void SignOut();
@@ -38,8 +38,11 @@ class SignIn : public MainScenePart {
   void GoOnIfPermitted();
   void CreatePermissionScreen();
   void HidePermissionScreen();
+  void OpenWaitingLink();
+  bool CanLeaveForAnotherTeam() const;
   void InitEntryManager(bool permissionsResult);
   EntryManager& StartEntryFlow(EntryManager::TaskType task);
+  void EndEntryFlow();
   void CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable);
   void OnAuthResultReceived(AuthenticationStatus status);
 

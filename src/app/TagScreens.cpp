@@ -3,7 +3,6 @@
 #include "DepthIndicators.h"
 #include "IPlacemarkSelector.h"
 #include "MobileMainSceneManager.h"
-#include "Panels.h"
 #include "SceneManager.h"
 #include "TagCreationController.h"
 #include "TagEditingController.h"
@@ -25,7 +24,7 @@ void TagScreens::OnFirstFrame() {
 }
 
 void TagScreens::TagSelected(const TagPtr& tag) {
-  if (Main().CurrentState() == MainSceneState::StreetView) return;
+  if (!Main().IsLookingAround() || Main().CurrentState() == MainSceneState::StreetView) return;
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // which closes its card
   _selectedTag = tag;
   TriggerEvent(MainSceneEvent::TagPreviewRequested);
@@ -48,7 +47,11 @@ Controller& TagScreens::OpenTagScreen(void (*build)(SceneObject&), const char* n
   Destroy(_tagCreationMenu);
   auto& flow = OpenScreen<Controller>(build, name);
   _tagCreationMenu = &flow.Object();
-  flow.OnCloseRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CloseTagCreationRequested); });
+  _isTagDone = false;
+  flow.OnCloseRequested.AddListener(this, [this] {
+    _isTagDone = true;
+    TriggerEvent(MainSceneEvent::CloseTagCreationRequested);
+  });
   return flow;
 }
 
@@ -70,20 +73,6 @@ void TagScreens::InitializeTagPlacement() {
 void TagScreens::HideTagCreationMenu() {
   _log->LogInfo("FSM ACTION Hide tag creation menu.");
   Destroy(_tagCreationMenu);
-}
-
-void TagScreens::ResumeTagScreens() {
-  if (!_tagCreationMenu && !_tagPreviewInstance) return;
-  auto& panels = *Object().Get<Panels>();
-  panels.HideSceneScreenInfoPanel();
-  panels.HideInfoBubble();
-  panels.HideSceneSlider();
-  panels.HidePlacemarkInformationHUD();
-}
-
-void TagScreens::CloseTagScreens() {
-  if (_tagCreationMenu) TriggerEvent(MainSceneEvent::CloseTagCreationRequested);
-  if (_tagPreviewInstance) TriggerEvent(MainSceneEvent::CloseTagPreviewRequested);
 }
 
 }  // namespace plom

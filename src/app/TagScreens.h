@@ -15,9 +15,7 @@ class TagScreens : public MainScenePart {
   void HideTagPreview() { Destroy(_tagPreviewInstance); }
   void ShowTagCreationMenu();
   void HideTagCreationMenu();
-  // A company was looked at over them: they go on without the scene's panels, or close when another team was opened.
-  void ResumeTagScreens();
-  void CloseTagScreens();
+  bool IsTagInWork() const { return _tagCreationMenu && !_isTagDone; }
   void InitializeTagUpdate();
   void InitializeTagPlacement();
 
@@ -29,6 +27,7 @@ class TagScreens : public MainScenePart {
   const LogPtr _log = LogManager::GetLogger<TagScreens>();
   TagPtr _selectedTag;
   Ref<SceneObject> _tagCreationMenu, _tagPreviewInstance;
+  bool _isTagDone = false;  // and its screen about to close
 };
 
 }  // namespace plom

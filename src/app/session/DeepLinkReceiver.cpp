@@ -77,8 +77,8 @@ void DeepLinkReceiver::PlomInternalSchemeHandler(const std::string& deeplink) {
                              GetDeeplinkValueByKey(deeplink, COMPANY_SLUG_KEY),
                              GetDeeplinkValueByKey(deeplink, TEAM_SLUG_KEY),
                              isSharedLink ? SignInTokenType::SharedLink : SignInTokenType::OneTimeToken};
-  SignInTriggered.Invoke(data);
   _signInRequestedOldEvents.push_back(data);
+  SignInTriggered.Invoke(data);
 }
 
 std::vector<SignInTokenData> DeepLinkReceiver::GetLatestSignInTriggeredEvents() {

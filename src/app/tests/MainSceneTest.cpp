@@ -218,6 +218,39 @@ TEST_F(MainSceneTest, ALinkClosesOptionsAndLayersAsTheUserWould) {
       Rig->RunUntil([&] { return templates.IsTemplatesLoaded(*ExecutionContext::Instance().ActiveCompany()); }));
 }
 
+TEST_F(MainSceneTest, WhatTheUserIsAtComesBeforeALinkOrASlipOfTheFinger) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  const struct {
+    Event Begin;
+    const char* Screen;
+    Event End;
+  } cases[]{{Event::TagCreationRequested, "TagCreation", Event::CloseTagCreationRequested},
+            {Event::ReportRequested, "Note", Event::ExitReport},
+            {Event::DataCollectionRequested, "DataCollection", Event::CloseDataCollectionRequested},
+            {Event::OpenAdjustCalibrationRequested, "Adjustment", Event::CloseAdjustCalibrationRequested},
+            {Event::PitViewRequested, "PitViewMovementScreen", Event::DestroyPitViewRequested}};
+  for (const auto& [begin, screen, end] : cases) {
+    SCOPED_TRACE(screen);
+    const auto isOpen = [path = std::string("/DynamicObjects/") + screen] { return FindObject(path) != nullptr; };
+    Main->TriggerEvent(begin);
+    ASSERT_TRUE(Rig->RunUntil(isOpen));
+    if (begin != Event::PitViewRequested) {  // where a pipe can be looked at
+      auto& selector = SingletonOf<IPlacemarkSelector>();
+      selector.SelectPlacemark(SingletonOf<PlacemarksManager>().GetAllPlacemasks().front());
+      EXPECT_FALSE(selector.GetCurrentPlacemark());
+    }
+    Phone->Links->LinkReceived.Invoke(Link("refused"));
+    Rig->RunFrames(60);
+    EXPECT_TRUE(isOpen());
+    Main->TriggerEvent(end);
+    ASSERT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));
+    Main->TriggerEvent(Event::CanceledAddingNewCompany);
+    ASSERT_TRUE(Reaches(State::Scene));
+  }
+  EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+}
+
 TEST_F(MainSceneTest, APitStaysOnTheGroundWhileItIsOpen) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
