@@ -19,11 +19,12 @@ add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-m
 add_compile_definitions(_REENTRANT)  # as some packages ask: the precompiled prelude must agree
 
 # What one clone or build folder has compiled serves all others: nothing in a compile names them.
+# The inode cache spares each compile the reading of the whole prelude.
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 find_program(PLOM_CCACHE ccache)
 if(PLOM_CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER
-      ${CMAKE_COMMAND} -E env CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      ${CMAKE_COMMAND} -E env CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_INODECACHE=1
       ${PLOM_CCACHE})
   add_compile_options(-fpch-preprocess)
 endif()
