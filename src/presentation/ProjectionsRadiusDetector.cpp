@@ -64,15 +64,17 @@ void ProjectionsRadiusDetector::OnEveryFrame() {
 
 std::vector<ProjectionsRadiusDetector::Glowing> ProjectionsRadiusDetector::ProjectionsUnderFeet() const {
   constexpr float HALF_HEIGHT = 0.075f;  // metres
+  const auto halfSize = [](float side) { return Vector3(side / 2, HALF_HEIGHT, side / 2); };
   const Vector3 ground = _scene->GetLandscape().GetSurfacePoint(MainCamera().Position());
+  Matrix4 place(1);
+  place[3] = Vector4(ground, 1);
   std::vector<Glowing> found;
-  for (const auto& [strength, side] :
-       {std::pair{Glow::Near, CLOSEST_DIAMETER_IN_METERS}, std::pair{Glow::Farther, FARTHEST_DIAMETER_IN_METERS}})
-    for (const auto& collider : OverlapBox(ground, {side / 2, HALF_HEIGHT, side / 2}, {1, 0, 0, 0}, ALL_LAYERS)) {
-      const Ref<SceneObject> object = &collider->Object();
-      const bool isKnown = std::ranges::find(found, object, &Glowing::Projection) != found.end();
-      if (!isKnown && object->Get<ProjectionViewModel>()) found.push_back({object, strength});
-    }
+  for (const auto& collider : OverlapBox(ground, halfSize(FARTHEST_DIAMETER_IN_METERS), {1, 0, 0, 0}, ALL_LAYERS)) {
+    const Ref<SceneObject> object = &collider->Object();
+    if (!object->Get<ProjectionViewModel>()) continue;
+    const bool isNear = collider->Overlaps(place, halfSize(CLOSEST_DIAMETER_IN_METERS));
+    found.push_back({object, isNear ? Glow::Near : Glow::Farther});
+  }
   return found;
 }
 

@@ -1,15 +1,18 @@
 #include "MobileCursorState.h"
 
 #include "Constants.h"
+#include "SteadyRay.h"
 
 namespace plom {
 
 void MobileCursorState::OnEveryFrame() {
   const Camera* camera = Camera::Main();
   RayHit hit;
-  const bool isHit = camera &&
-                     CastRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
-                     hit.Target->Object().Tag() != Constants::OCCLUSION_TAG;
+  // In the next frame, the pointer at the centre asks for the same ray.
+  const bool isHit =
+      camera &&
+      CastSteadyRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
+      hit.Target->Object().Tag() != Constants::OCCLUSION_TAG;
   _hitInfo = isHit ? hit : RayHit();
 }
 

@@ -5,8 +5,8 @@
 #include "Graphics.h"
 #include "Phone.h"
 #include "PointerTracker.h"
-#include "Rays.h"
 #include "Screen.h"
+#include "SteadyRay.h"
 
 namespace plom {
 namespace {
@@ -82,7 +82,7 @@ PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
     if (const auto hits = CanvasHits(pixel); !hits.empty()) return hits.front();
   const Camera* camera = Camera::Main();
   RayHit hit;
-  const bool isHit = camera && CastRay(camera->ScreenRay(pixel), camera->FarMetres, ~(1u << IgnoredLayer()), hit);
+  const bool isHit = camera && CastSteadyRay(camera->ScreenRay(pixel), camera->FarMetres, ~(1u << IgnoredLayer()), hit);
   return isHit ? ToPointerHit(hit) : PointerHit();
 }
 

@@ -23,6 +23,7 @@ void ColliderTree::Add(Collider& collider) {
 void ColliderTree::Remove(Collider& collider) {
   const std::size_t place = std::exchange(collider._place, Collider::NOWHERE);
   if (place == Collider::NOWHERE) return;
+  CompareWithWatched(collider, _bounds[place]);
   if (collider.HasPlainFields()) std::erase(_plain, &collider);
   if (collider._change != Collider::NOWHERE) _changed[std::exchange(collider._change, Collider::NOWHERE)] = nullptr;
   if (place < GroupedCount()) {
@@ -41,6 +42,23 @@ void ColliderTree::NoteChange(Collider& collider) {
   if (collider._place == Collider::NOWHERE || collider._change != Collider::NOWHERE) return;
   collider._change = _changed.size();
   _changed.push_back(&collider);
+}
+
+void ColliderTree::Watch(const Ray& ray, std::uint32_t layerMask) {
+  Update();
+  _watched = Watched{BoxRay(ray.Origin, ray.Direction), layerMask, false};
+}
+
+bool ColliderTree::HasWatchedChanged() {
+  Update();
+  return !_watched || _watched->HasChanged;
+}
+
+void ColliderTree::CompareWithWatched(const Collider& collider, const Bounds& bounds) {
+  constexpr float ANYWHERE = std::numeric_limits<float>::max();
+  float entry;
+  if (!_watched || _watched->HasChanged || !(_watched->LayerMask >> collider.Object().Layer() & 1)) return;
+  _watched->HasChanged = _watched->Way.Meets(bounds, ANYWHERE, entry);
 }
 
 void ColliderTree::Update() {
@@ -62,7 +80,9 @@ void ColliderTree::Update() {
 void ColliderTree::Follow(const Collider& collider) {
   collider.HasNewShape();  // it is known from now on
   const std::size_t place = collider._place;
+  CompareWithWatched(collider, _bounds[place]);
   _bounds[place] = collider.WorldBounds();
+  CompareWithWatched(collider, _bounds[place]);
   if (place >= GroupedCount()) return;
   const auto next = std::upper_bound(_groups.begin(), _groups.end(), place,
                                      [](std::size_t wanted, const Group& group) { return wanted < group.First; });

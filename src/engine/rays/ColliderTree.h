@@ -16,6 +16,10 @@ class ColliderTree {
   void Remove(Collider& collider);
   void NoteChange(Collider& collider);  // of its shape or place
 
+  // From now on, notes whether colliders on these layers come, go or change along the ray.
+  void Watch(const Ray& ray, std::uint32_t layerMask);
+  bool HasWatchedChanged();
+
   // Calls visit(collider) for those near the ray. The visits may lower the limit.
   template <class Visit>
   void Along(const Ray& ray, const float& limit, Visit&& visit) {
@@ -58,6 +62,7 @@ class ColliderTree {
   std::size_t GroupedCount() const { return _groups.empty() ? 0 : _groups.back().First + _groups.back().Count; }
   void Update();
   void Follow(const Collider& collider);
+  void CompareWithWatched(const Collider& collider, const Bounds& bounds);
   void Refit(Group& group);
   void TakeIntoTrees();
   void BuildFrom(std::size_t first);
@@ -71,6 +76,12 @@ class ColliderTree {
   std::vector<Collider*> _changed;  // with holes, too
   std::vector<Collider*> _plain;
   std::uint64_t _seenMeshChanges = 0;
+  struct Watched {
+    BoxRay Way;
+    std::uint32_t LayerMask;
+    bool HasChanged;
+  };
+  std::optional<Watched> _watched;
 };
 
 }  // namespace plom

@@ -15,12 +15,12 @@ class Caster {
 
   bool Meets(const Collider& collider, float maximumMetres, RayHit& hit) {
     hit = {};
-    const Ref<Collider> target = const_cast<Collider*>(&collider);  // none once it is destroyed
-    if (!target || !collider.IsActiveAndEnabled()) return false;
     Enter(collider.Object());
     if (_frame->IsFlat()) return false;
     const auto local = collider.Hit(_origin, _direction, maximumMetres);
-    if (!local) return false;
+    if (!local) return false;  // as most of those whose box lies on the way
+    const Ref<Collider> target = const_cast<Collider*>(&collider);  // none once it is destroyed
+    if (!target || !collider.IsActiveAndEnabled()) return false;
     hit = {target, _ray.At(local->Distance), _frame->NormalToWorld(local->Normal), local->Distance, local->Triangle};
     return true;
   }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Renderer.h"
+#include "SteadyRay.h"
 #include "TestRig.h"
 
 namespace plom {
@@ -145,6 +146,34 @@ TEST_F(Rays, PassWhatIsDestroyedOrFlattened) {
   EXPECT_EQ(Hit.Target, &far);
   EXPECT_NEAR(Hit.DistanceMetres, 7.5, 1e-4);
   EXPECT_EQ(OverlapBox({0, 0, 2}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
+}
+
+// It keeps its answer, but never past a change that matters.
+TEST_F(Rays, TheSteadyRayNoticesEachChange) {
+  const Ray ray{{0, 0, 0}, FORWARD};
+  const auto depth = [&](float maximum = 100) {
+    return CastSteadyRay(ray, maximum, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
+  };
+  EXPECT_EQ(depth(), -1);
+  auto& far = Make<BoxCollider>({0, 0, 20});
+  EXPECT_NEAR(depth(), 19.5, 1e-4);
+  EXPECT_EQ(depth(10), -1);
+  EXPECT_FALSE(Hit.Target);
+  EXPECT_NEAR(depth(50), 19.5, 1e-4);
+  auto& near = Make<BoxCollider>({0, 0, 5});
+  EXPECT_NEAR(depth(10), 4.5, 1e-4);
+  near.Size.z = 3;
+  EXPECT_NEAR(depth(10), 3.5, 1e-4);
+  near.Object().SetPosition({0, 0, 8});
+  EXPECT_NEAR(depth(10), 6.5, 1e-4);
+  Destroy(&near.Object());  // it stays until the frame ends
+  EXPECT_NEAR(depth(), 19.5, 1e-4);
+  far.Object().SetActive(false);
+  EXPECT_EQ(depth(), -1);
+  far.Object().SetActive(true);
+  EXPECT_FALSE(CastSteadyRay({{3, 0, 0}, FORWARD}, 100, ALL_LAYERS, Hit));
+  EXPECT_FALSE(CastSteadyRay(ray, 100, ALL_LAYERS & ~(1u << far.Object().Layer()), Hit));
+  EXPECT_NEAR(depth(), 19.5, 1e-4);
 }
 
 // A freed mesh often makes room for the next one at the same address.

@@ -1,0 +1,38 @@
+#include "SteadyRay.h"
+
+#include "ColliderTree.h"
+
+namespace plom {
+namespace {
+
+struct Answer {
+  Ray Way;
+  std::uint32_t LayerMask;
+  float MaximumMetres;
+  bool IsHit;
+  RayHit Hit;
+
+  bool Serves(const Ray& ray, float maximumMetres, std::uint32_t layerMask) const {
+    // What is destroyed stays in the tree until the frame ends.
+    const bool isGone = IsHit && !(Hit.Target && layerMask >> Hit.Target->Object().Layer() & 1);
+    return Way.Origin == ray.Origin && Way.Direction == ray.Direction && LayerMask == layerMask &&
+           MaximumMetres >= maximumMetres && !isGone && !ColliderTree::OfScene().HasWatchedChanged();
+  }
+};
+
+}  // namespace
+
+bool CastSteadyRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
+  constexpr float FAR_METRES = 1000;  // so that who looks farther can share it
+  static std::optional<Answer> last;
+  if (!last || !last->Serves(ray, maximumMetres, layerMask)) {
+    last = {ray, layerMask, std::max(maximumMetres, FAR_METRES), false, {}};
+    last->IsHit = CastRay(ray, last->MaximumMetres, layerMask, last->Hit);
+    ColliderTree::OfScene().Watch(ray, layerMask);
+  }
+  const bool isNear = last->IsHit && last->Hit.DistanceMetres <= maximumMetres;
+  hit = isNear ? last->Hit : RayHit();
+  return isNear;
+}
+
+}  // namespace plom
