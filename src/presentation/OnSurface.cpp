@@ -43,7 +43,12 @@ void OnSurfaceObject::Init(double altitude, const HeightFrame& frame) {
   _initialAltitude = static_cast<float>(altitude);
   _frame = frame;
   SurfaceLevel = frame.LevelWithoutSurface;
-  if (frame.SurfaceChanged) frame.SurfaceChanged->AddListener(this, &OnSurfaceObject::UpdateHeight);
+  if (!frame.SurfaceChanged) return;
+  frame.SurfaceChanged->AddListener(this, [this] {
+    constexpr std::size_t VERTICES_OF_SAME_COST = 3;
+    TakeTime(VERTICES_OF_SAME_COST);  // it moves at once, and lines have less time left
+    UpdateHeight();
+  });
 }
 
 void OnSurfaceObject::OnFirstFrame() {

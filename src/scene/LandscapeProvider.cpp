@@ -197,9 +197,14 @@ void LandscapeProvider::ChangeSurfaceGridMode(SurfaceGridMode mode) {
 }
 
 std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldPoint) const {
-  for (const Tile& tile : _loadedTiles)
-    if (const auto point = tile.Landscape->FindSurfacePoint(worldPoint)) return point;
-  return std::nullopt;
+  if (_loadedTiles.empty()) return std::nullopt;
+  const Matrix4& toWorld = _surfaceContainer->LocalToWorld();  // never scaled
+  const Vector3 place = glm::transpose(glm::mat3(toWorld)) * (worldPoint - Vector3(toWorld[3]));
+  const auto nearest = std::ranges::min_element(_loadedTiles, {}, [&](const Tile& tile) {
+    const Vector3 fromCentre = glm::abs(place - tile.Landscape->Object().LocalPosition());
+    return std::max(fromCentre.x, fromCentre.z);
+  });
+  return nearest->Landscape->FindSurfacePoint(worldPoint);  // no other square can hold it
 }
 
 bool LandscapeProvider::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {

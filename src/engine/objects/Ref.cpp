@@ -7,6 +7,13 @@ namespace {
 
 // A slot's generation rises when its object ends, so that old handles no longer match.
 struct Slots {
+  // Growing with a crowded scene, they would copy megabytes within a frame. Room that is not used costs no memory.
+  Slots() {
+    constexpr std::size_t ROOM = 1 << 22;
+    Generations.reserve(ROOM);
+    Free.reserve(ROOM);
+  }
+
   std::vector<std::uint32_t> Generations;
   std::vector<std::uint32_t> Free;
 };
