@@ -6,6 +6,7 @@
 #include "EarClipper.h"
 #include "LineUtility.h"
 #include "MeshPart.h"
+#include "MeshTree.h"
 #include "ProceduralMeshUtils.h"
 #include "Rays.h"
 
@@ -77,7 +78,7 @@ void VertexRenderer::OnEndOfFrame() {
   } else if (_vertices.size() <= MostVerticesOfAFrame()) {
     Show(std::make_shared<Mesh>(PrepareMesh()()));
   } else {
-    _making = RunJob([make = PrepareMesh()]() -> MeshPtr { return std::make_shared<Mesh>(make()); });
+    _making = RunJob([make = PrepareMesh()]() -> MeshPtr { return MeshTree::WithTree(make()); });
     SetEnabled(true);
   }
 }

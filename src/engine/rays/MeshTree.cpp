@@ -37,6 +37,15 @@ bool TriangleMeetsBox(const std::array<Vector3, 3>& corners, const Vector3& half
   return true;
 }
 
+// Goes with a mesh that has come with its tree.
+struct MeshKeeper {
+  std::shared_ptr<const MeshTree> Tree;
+  void operator()(Mesh* mesh) {
+    Tree.reset();  // it knows the mesh, and they would keep each other
+    delete mesh;
+  }
+};
+
 }  // namespace
 
 MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _version(mesh->Version()) {
@@ -109,7 +118,15 @@ bool MeshTree::Overlaps(const Matrix4& toBox, const Vector3& halfSize) const {
   return _tree.Find([&](const Bounds& node) { return node.Transformed(toBox).Intersects(box); }, touches);
 }
 
+MeshPtr MeshTree::WithTree(MeshData data) {
+  MeshPtr mesh(new Mesh(std::move(data)), MeshKeeper{});
+  std::get_deleter<MeshKeeper>(mesh)->Tree = std::make_shared<MeshTree>(mesh);
+  return mesh;
+}
+
 std::shared_ptr<const MeshTree> MeshTree::Of(const MeshPtr& mesh) {
+  const auto* keeper = std::get_deleter<MeshKeeper>(mesh);
+  if (keeper && keeper->Tree->Shows(mesh)) return keeper->Tree;
   static std::map<std::weak_ptr<Mesh>, std::weak_ptr<const MeshTree>, std::owner_less<>> trees;
   static std::size_t roomBeforeTidying = 256;
   if (trees.size() > roomBeforeTidying) {

@@ -24,6 +24,8 @@ class MeshTree {
 
   // The tree of the mesh as it is now, shared by all who hold it.
   static std::shared_ptr<const MeshTree> Of(const MeshPtr& mesh);
+  // The mesh with its tree made ahead, which spares the first ray the work. On any thread.
+  static MeshPtr WithTree(MeshData data);
 
  private:
   // Triangles that follow each other in the mesh, and so lie together: one each in small meshes.
