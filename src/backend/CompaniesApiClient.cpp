@@ -31,6 +31,8 @@ constexpr const char* API_ATTACHMENTS_FILE =
 constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
     "/api/companies/{companySlug}/teams/{teamSlug}/placemarks/search?api-version={api-version}&searchText={searchText}";
 
+constexpr double TIMEOUT_REPORT = 60;  // seconds, in which the user waits
+
 constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
 constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
 
@@ -144,7 +146,8 @@ Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std
                        .Resource = API_REPORT_CREATE_URL,
                        .Required = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
-                       .Body = ToJson(body)});
+                       .Body = ToJson(body),
+                       .TimeoutSeconds = TIMEOUT_REPORT});
 }
 
 RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {

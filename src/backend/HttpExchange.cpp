@@ -1,5 +1,7 @@
 #include "HttpExchange.h"
 
+#include <atomic>
+
 #include "AppSettings.h"
 #include "EngineLog.h"
 #include "ExpectGiven.h"
@@ -15,6 +17,7 @@ constexpr const char* SESSION_ID_HEADER = "DranokSessionId";
 constexpr const char* IDENTITY_PROPERTY = "IdentityData";
 constexpr std::size_t LONGEST_LOGGED_TEXT = 4096;  // bytes of an answer in each field
 constexpr int UNAUTHORIZED = 401;
+constexpr double LONGEST_SILENCE_SECONDS = 60;  // of an upload, which may take any time while it moves
 
 // "?a=1&key=secret&b=2" without the key.
 std::string WithoutSecrets(std::string_view query) {
@@ -161,11 +164,25 @@ Routine HttpExchange::SendWithRetries(Ptr exchange) {
 Routine HttpExchange::SendOnce(Ptr exchange) {
   exchange->_response = nullptr;
   exchange->SetSessionHeader();
-  const auto call = SendHttp(exchange->_request);
-  const double deadline = CurrentClock().MonotonicSeconds() + AsyncDecorator<HttpResponsePtr>::DEFAULT_TIMEOUT_SECONDS;
-  const Until isOver{[call, deadline] { return call->IsDone() || CurrentClock().MonotonicSeconds() > deadline; }};
+  const double start = CurrentClock().MonotonicSeconds();
+  HttpRequest request = exchange->_request;
+  const bool isUpload = !request.Form.empty();
+  const auto lastMove = std::make_shared<std::atomic<double>>(start);
+  if (isUpload)
+    request.OnUploadProgress = [lastMove, sent = std::uint64_t{0}](std::uint64_t bytes, std::uint64_t) mutable {
+      if (std::exchange(sent, bytes) != bytes) *lastMove = CurrentClock().MonotonicSeconds();
+    };
+  const auto call = SendHttp(std::move(request));
+  const double deadline = start + AsyncDecorator<HttpResponsePtr>::DEFAULT_TIMEOUT_SECONDS;
+  const Until isOver{[=] {
+    const double now = CurrentClock().MonotonicSeconds();
+    return call->IsDone() || now > deadline || (isUpload && now > *lastMove + LONGEST_SILENCE_SECONDS);
+  }};
   co_yield isOver;
-  if (!call->IsDone()) throw RequestFailure(ErrorReason("Async action timeout."), nullptr);
+  if (!call->IsDone()) {
+    call->Cancel();
+    throw RequestFailure(ErrorReason("Async action timeout."), nullptr);
+  }
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpEnd::Answered) exchange->_response = HttpResponsePtr(call, &response);

@@ -13,6 +13,8 @@ constexpr const char* API_TAGS_GET_IN_RADIUS_URL =
 constexpr const char* API_TAG_URL =
     "/api/companies/{companySlug}/teams/{teamSlug}/tags/{tagId}?api-version={api-version}";
 
+constexpr double TIMEOUT_TAG = 60;  // seconds, in which the user waits
+
 std::vector<RequiredArgument> Slugs(const std::string& companySlug, const std::string& teamSlug) {
   return {{"companySlug", companySlug}, {"companySlug", teamSlug}};
 }
@@ -53,7 +55,8 @@ RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug,
                                      .Resource = API_TAG_CREATE_URL,
                                      .Required = Slugs(companySlug, teamSlug),
                                      .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
-                                     .Body = BodyOf(tag)});
+                                     .Body = BodyOf(tag),
+                                     .TimeoutSeconds = TIMEOUT_TAG});
 }
 
 Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
@@ -62,7 +65,8 @@ Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::stri
                        .Resource = API_TAG_URL,
                        .Required = Slugs(companySlug, teamSlug),
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
-                       .Body = BodyOf(tag)});
+                       .Body = BodyOf(tag),
+                       .TimeoutSeconds = TIMEOUT_TAG});
 }
 
 Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const {

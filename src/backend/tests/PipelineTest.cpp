@@ -226,9 +226,12 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
   const auto connecting = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(secure.Build({}), Session));
   const auto asking = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(open.Build({}), Session));
   const auto resting = AsTask(open.Send({}));
-  for (const auto& task : {connecting, asking, resting}) RunCoroutine(task, *Host);
+  const HttpFormPart photo{.Name = "file", .Content = std::make_shared<const std::string>("a photo")};
+  const auto uploading = AsTask(open.Send({.Method = "POST", .Form = {photo}}));
+  const double start = Rig.Clock().MonotonicSeconds();
+  for (const auto& task : {connecting, asking, resting, uploading}) RunCoroutine(task, *Host);
   std::vector<int> connections;
-  for (char first = 0; connections.size() < 3;) {  // until all have begun to speak
+  for (char first = 0; connections.size() < 4;) {  // until all have begun to speak
     connections.push_back(accept(listener, nullptr, nullptr));
     ASSERT_EQ(recv(connections.back(), &first, 1, 0), 1);
   }
@@ -244,7 +247,13 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
   };
   EXPECT_EQ(failureAfter(connecting, 19), "Async coroutine is failed, reason: Connection Timed Out!");
   EXPECT_EQ(failureAfter(asking, 38.5), "Async coroutine is failed, reason: Processing the request Timed Out!");
-  EXPECT_EQ(failureAfter(resting, 1138.5), "Async coroutine is failed, reason: Async action timeout.");
+  for (int i = 0; i < 400 && !uploading.IsCompleted(); ++i) {  // what has moved last is known a moment later
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    Rig.RunFrames(1, 1);
+  }
+  EXPECT_EQ(MessageOf(uploading.Exception()), "Async coroutine is failed, reason: Async action timeout.");
+  EXPECT_EQ(failureAfter(resting, 1199 - (Rig.Clock().MonotonicSeconds() - start)),
+            "Async coroutine is failed, reason: Async action timeout.");
   for (const int connection : connections) close(connection);
   close(listener);
 }
