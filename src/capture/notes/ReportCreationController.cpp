@@ -10,7 +10,7 @@
 #include "MediaApiClient.h"
 #include "PermissionScreenController.h"
 #include "Phone.h"
-#include "ScreenPictures.h"
+#include "ScreenPhoto.h"
 #include "System.h"
 #include "UserLocationManager.h"
 
@@ -243,7 +243,7 @@ Routine ReportCreationController::StartFilm(ReportCreationController* note) {
     note->RetakeVideoRequested();
     co_return;
   }
-  RoutineOf<Image> taking = TakeScreenshot();  // before the controls lie over it
+  RoutineOf<Image> taking = PhotographScreen();  // before the controls lie over it
   co_yield taking;
   note->_filmPreview = std::make_shared<Texture>(std::any_cast<const Image&>(taking.Current()));
   note->VideoRecordingScreen->SetActive(true);

@@ -14,7 +14,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Screen.h"
-#include "ScreenPictures.h"
+#include "ScreenPhoto.h"
 #include "Screens.h"
 #include "System.h"
 #include "Telemetry.h"
@@ -250,7 +250,7 @@ void RealityCaptureMenuController::StopVideoRecord() {
 }
 
 Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
-  RoutineOf<Image> taking = TakeScreenshot();
+  RoutineOf<Image> taking = PhotographScreen();
   co_yield taking;
   ReplaceFile(file, EncodePng(std::any_cast<const Image&>(taking.Current())));
 }

@@ -1,12 +1,12 @@
 #include "ScreenshotCreator.h"
 
-#include "ScreenPictures.h"
+#include "ScreenPhoto.h"
 
 namespace plom {
 
 // The creator must outlive it.
 Routine ScreenshotCreator::MakeScreenshot() {
-  RoutineOf<Image> taking = TakeScreenshot();
+  RoutineOf<Image> taking = PhotographScreen();
   co_yield taking;
   const auto screen = std::make_shared<const Image>(std::any_cast<const Image&>(taking.Current()));
   const auto encoding = RunJob([screen] { return EncodeJpg(*screen); });

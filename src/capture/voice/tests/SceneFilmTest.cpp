@@ -1,6 +1,10 @@
 #include "SceneFilm.h"
 
+#include "Canvas.h"
+#include "NotificationManager.h"
 #include "RoomTest.h"
+#include "ScreenPhoto.h"
+#include "Widgets.h"
 
 namespace plom {
 namespace {
@@ -41,6 +45,18 @@ TEST_F(SceneFilmTest, LeavesNoFileBehindThatNobodyGets) {
   Rig.RunFrames(2);
   EXPECT_EQ(failure, "The disk is full.");
   EXPECT_EQ(FilesLeft(), 0u);
+}
+
+TEST_F(SceneFilmTest, NoToastGetsIntoAPhoto) {
+  const auto toasts = SceneObject::Create("Notifications");
+  const auto& canvas = toasts->Add<Canvas>();
+  BuildNotificationArea(AddRectangle(*toasts, "Area"));
+  const auto photo = AsTask(PhotographScreen());
+  RunCoroutine(photo, *Owner);
+  EXPECT_FALSE(canvas.IsEnabled());
+  EXPECT_TRUE(Rig.RunUntil([&] { return photo.IsCompleted(); }, 1));
+  EXPECT_TRUE(canvas.IsEnabled());
+  EXPECT_EQ(photo.Result().Width, static_cast<int>(ScreenSize().x));
 }
 
 }  // namespace
