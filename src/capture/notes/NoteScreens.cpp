@@ -12,15 +12,8 @@ using Note = ReportCreationController;
 
 constexpr std::string_view ICON_FILM = "3 6 3 18 15 18 15 6 3 6, 15 11 21 7 21 17 15 13";
 
-SceneObject& AddPart(SceneObject& screen, const char* name) {
-  SceneObject& part = AddRectangle(screen, name);
-  RectOf(part).Stretch();
-  part.SetActive(false);
-  return part;
-}
-
 void AddCamera(Note& note, SceneObject& screen) {
-  note.CapturingScreen = &AddPart(screen, "Camera");
+  note.CapturingScreen = &AddCameraScreen(screen, "Camera");
   auto& photo = AddRecordButton(*note.CapturingScreen, "Photo", WHITE);
   photo.Clicked.AddListener(&note, &Note::MakePhotoButtonPressed);
   auto& rim = AddImage(photo.Object(), "Rim", GLASS_COLOUR);  // white on white otherwise
@@ -41,7 +34,7 @@ void AddCamera(Note& note, SceneObject& screen) {
 }
 
 void AddFilming(Note& note, SceneObject& screen) {
-  note.VideoRecordingScreen = &AddPart(screen, "Filming");
+  note.VideoRecordingScreen = &AddCameraScreen(screen, "Filming");
   note.VideoTimer = &AddRecordTimer(*note.VideoRecordingScreen);
   AddRecordButton(*note.VideoRecordingScreen, "Stop", DANGER_COLOUR, true)
       .Clicked.AddListener(&note, &Note::StopVideoRecordingButtonPressed);

@@ -357,13 +357,6 @@ namespace {
 
 constexpr std::string_view ICON_HISTORY = "o 12 12 9, 12 17 12 12 16 9.5";
 
-SceneObject& AddPart(SceneObject& screen, const char* name) {
-  SceneObject& part = AddRectangle(screen, name);
-  RectOf(part).Stretch();
-  part.SetActive(false);
-  return part;
-}
-
 void AddLeaveButton(RealityCaptureMenuController& menu, SceneObject& part) {
   auto& close = AddCloseButton(part, Ground::Glass);
   RectOf(close.Object()).SetAnchoredPosition({-SCREEN_SPACING, 0});
@@ -442,9 +435,9 @@ void BuildRealityCaptureMenu(SceneObject& root) {
   menu.ScreenCanvas = root.Get<Canvas>();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
   RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, Vector2(0));
-  BuildStart(menu, AddPart(screen, "StartScreen"));
-  BuildRecording(menu, AddPart(screen, "RecordingScreen"));
-  BuildScanning(menu, AddPart(screen, "ModelCaptureScreen"));
+  BuildStart(menu, AddCameraScreen(screen, "StartScreen"));
+  BuildRecording(menu, AddCameraScreen(screen, "RecordingScreen"));
+  BuildScanning(menu, AddCameraScreen(screen, "ModelCaptureScreen"));
   menu.History = &AddUploadHistoryMenu(screen);
   menu.History->ConfirmationDialog = &AddConfirmationDialog(root);
   menu.History->CloseButton->Clicked.AddListener(&menu, &RealityCaptureMenuController::HideHistory);

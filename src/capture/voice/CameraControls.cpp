@@ -5,6 +5,13 @@ namespace {
 constexpr float RING = 80, RING_PLACE = TOUCH_SIZE + 2 * SCREEN_MARGIN;  // above the lower edge
 }
 
+SceneObject& AddCameraScreen(SceneObject& screen, std::string name) {
+  SceneObject& part = AddRectangle(screen, std::move(name));
+  RectOf(part).Stretch();
+  part.SetActive(false);
+  return part;
+}
+
 Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool ends) {
   constexpr float DISC = 70, SQUARE = 31;
   auto& ring = AddImage(screen, std::move(name), WHITE);
