@@ -211,6 +211,11 @@ void RealityCaptureMenuController::OnEveryFrame() {
   CheckGnss();
 }
 
+// The phone takes the camera away from an application that is not seen. What was filmed until then is kept.
+void RealityCaptureMenuController::OnPause(bool isPaused) {
+  if (isPaused) StopVideoRecord();
+}
+
 void RealityCaptureMenuController::CheckGnss() {
   constexpr double PATIENCE_SECONDS = 5;
   if (_isGnssValid) return;

@@ -71,6 +71,7 @@ class RealityCaptureMenuController : public Component {
   void OnEnabled() override;
   void OnFirstFrame() override;
   void OnEveryFrame() override;
+  void OnPause(bool isPaused) override;
   void OnDisabled() override;
 
  private:

@@ -114,6 +114,11 @@ TEST_F(CaptureScreenTest, AFilmKnowsWhereItWasTaken) {
   Record(4);  // ends by itself
   EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
   EXPECT_EQ(Recorded().size(), 2u);
+
+  Record(1);
+  Menu->OnPause(true);  // the user leaves the application
+  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  EXPECT_EQ(Recorded().size(), 3u);
 }
 
 TEST_F(CaptureScreenTest, OnlyARunningFilmIsDiscarded) {
