@@ -160,6 +160,7 @@ void UploadHistoryMenuController::RemoveRow(const CapturePtr& capture) {
   DestroyNow(Ref<SceneObject>(&row->second->Object()));
   _rows.erase(row);
   UpdateLabels();
+  StartRoutine(Relayout(this));
 }
 
 void UploadHistoryMenuController::SendAllVideosRequested() {
@@ -173,7 +174,6 @@ void UploadHistoryMenuController::ShowDialogBeforeRemoving(const CapturePtr& cap
     ConfirmationDialog->HideDialog();
     _history->RemoveVideoFromHistory(capture);
     RemoveRow(capture);
-    StartRoutine(Relayout(this));
   };
   ConfirmationDialog->ShowDialog(Term("video_removing_dialog_header") + "?", ButtonsLayout::Horizontal,
                                  {{ToUpperForUser(Term("no")), [this] { ConfirmationDialog->HideDialog(); }},
