@@ -17,7 +17,7 @@ SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::
       Screen(std::make_shared<SimulatedScreen>(scenario)),
       Touches(std::make_shared<SimulatedTouches>()),
       Ar(std::make_shared<SimulatedAr>(Walk, Permissions, scenario)),
-      Lens(std::make_shared<Street>(Walk, Ar)) {}
+      Lens(std::make_shared<Street>(Walk, Ar, Permissions)) {}
 
 void SimulatedPhone::Install(bool hasSpeaker) {
   SetCurrentPhone({.Ar = Ar,

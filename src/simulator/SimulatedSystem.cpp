@@ -30,10 +30,15 @@ void SimulatedPermissions::Request(const std::string& permission, std::function<
 void SimulatedPermissions::OpenSystemSettings() { WriteLog(LogKind::Info, "Phone: system settings opened"); }
 
 void SimulatedPermissions::Answer(const std::string& permission, bool isGranted) {
-  const bool wasRefused = _answers.contains(permission) && !_answers[permission];
+  const bool wasRefused = IsRefused(permission);
   _answers[permission] = isGranted;
   if (isGranted && wasRefused) _granted.insert(permission);  // changed in the system settings
   if (!isGranted) _granted.erase(permission);
+}
+
+bool SimulatedPermissions::IsRefused(const std::string& permission) const {
+  const auto answer = _answers.find(permission);
+  return answer != _answers.end() && !answer->second;
 }
 
 void SimulatedCredential::Confirm(const std::string&, const std::string&, int requestCode,

@@ -18,6 +18,7 @@ class SimulatedPermissions : public IPermissions {
   // The answer to the next questions for it, and at once if it was asked before. Everything is granted until told
   // otherwise.
   void Answer(const std::string& permission, bool isGranted);
+  bool IsRefused(const std::string& permission) const;
 
  private:
   std::set<std::string, std::less<>> _granted;

@@ -154,11 +154,11 @@ void Street::Build(const Scenario& scenario) {
 
 void Street::Draw() {
   if (!_camera || !HasGraphics()) return;
+  if (!MaySee()) return SetCameraBackground(nullptr);
   const Vector2 size = ScreenSize();
-  if (!_camera->TargetTexture || _camera->PixelSize() != size) {
+  if (!_camera->TargetTexture || _camera->PixelSize() != size)
     _camera->TargetTexture = Texture::Target(static_cast<int>(size.x), static_cast<int>(size.y));
-    SetCameraBackground(_camera->TargetTexture);
-  }
+  SetCameraBackground(_camera->TargetTexture);
   const TruePose pose = _walk->Now();
   _camera->Object().SetPosition(_walk->OverOrigin(pose.Position));
   _camera->Object().SetRotation(pose.Rotation());
@@ -167,7 +167,7 @@ void Street::Draw() {
 }
 
 CameraFrame Street::Capture(int maximumWidth) {
-  if (_ar->State() == ArTrackingState::None) return {};
+  if (_ar->State() == ArTrackingState::None || !MaySee()) return {};
   Draw();
   Image image = _camera && _camera->TargetTexture ? _camera->TargetTexture->Pixels() : Image(64, 128, SKY);
   if (image.Width > maximumWidth) image = Resized(image, maximumWidth, image.Height * maximumWidth / image.Width);
