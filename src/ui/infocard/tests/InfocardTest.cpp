@@ -131,7 +131,7 @@ TEST_F(InfocardTest, WhatIsTooFarAwayCannotBeMoved) {
   Open("Hydrant 3");
   Eye->SetPosition(Eye->Position() + Vector3(0, 0, -18.1f));
   Card->OnEditButtonClick();
-  EXPECT_EQ(Notices->Last(), "You are too far from the object to move it. Please go nearer.");
+  EXPECT_EQ(Notices->Last(), "You are too far from the object to move it. Please move closer.");
   EXPECT_EQ(Requested("attributesinfo"), 0);
 }
 
