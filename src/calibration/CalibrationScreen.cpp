@@ -248,7 +248,9 @@ void AddControls(SceneObject& root, Manager& manager) {
   OnClick(AddIconAt(screen, "Close", ICON_CLOSE, {0, 1}, {edge, 0}), manager, &Manager::CloseButtonClicked);
   auto& skip = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Ground::Glass);
   skip.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
-  RectOf(skip.Object()).Place({1, 1}, {92, PILL_HEIGHT}, {-edge, -(TOUCH_SIZE - PILL_HEIGHT) / 2});
+  skip.Object().GetInChildren<TextGraphic>(true)->SetFormat(
+      FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  RectOf(skip.Object()).Place({1, 1}, {104, PILL_HEIGHT}, {-edge, -(TOUCH_SIZE - PILL_HEIGHT) / 2});
   OnClick(skip, manager, &Manager::SkipButtonClicked);
   auto& compass = AddImage(screen, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
