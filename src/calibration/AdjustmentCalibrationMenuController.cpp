@@ -1,5 +1,6 @@
 #include "AdjustmentCalibrationMenuController.h"
 
+#include "Culture.h"
 #include "IArPlaneDetector.h"
 #include "INotificationManager.h"
 #include "ISceneManager.h"
@@ -21,7 +22,7 @@ std::string HeightText(float centimetres, MeasurementSystem system) {
 // With its sign, halves to even.
 std::string DriftText(float metres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric
-             ? Format("{0:+0.0; -0.0; 0}M", std::nearbyint(metres * 10) / 10)
+             ? NumberForUser(std::nearbyint(metres * 10) / 10, "+0.0; -0.0; 0") + "M"
              : Format("{0:+0; -0; 0}\"", std::nearbyint(metres * 100 / CENTIMETRES_AN_INCH));
 }
 
@@ -85,7 +86,7 @@ void AdjustmentCalibrationMenuController::PositionAdjusted(const Vector3& delta)
 }
 
 void AdjustmentCalibrationMenuController::ShowRotation(float degrees) {
-  RotationLabel->SetText(Format("{0:F1}°", degrees));
+  RotationLabel->SetText(NumberForUser(degrees, "F1") + "°");
 }
 
 void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {

@@ -1,6 +1,7 @@
 #include "MapManager.h"
 
 #include "AppSettings.h"
+#include "Culture.h"
 #include "DisplayOrientation.h"
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
@@ -323,7 +324,8 @@ void MapManager::ActivateAdjustmentScreen() {
 }
 
 void MapManager::SliderValueChanged(float newRotation) {
-  _adjustmentCalibration->FindChild("Value")->GetInChildren<TextGraphic>()->SetText(Format("{0:F1}°", newRotation));
+  _adjustmentCalibration->FindChild("Value")->GetInChildren<TextGraphic>()->SetText(NumberForUser(newRotation, "F1") +
+                                                                                    "°");
   CloseButtonFillingTimerController->ResetTimer();
   Transformer().RotationTransform->SetLocalEuler({0, 0, newRotation});
 }

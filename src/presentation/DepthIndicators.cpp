@@ -1,9 +1,9 @@
 #include "DepthIndicators.h"
 
 #include "Camera.h"
+#include "Culture.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
-#include "Text.h"
 #include "UprightText.h"
 
 namespace plom {
@@ -81,8 +81,9 @@ void DepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, 
   const std::array shares{0.5f, 0.6f, 0.4f, 0.7f, 0.3f, 0.8f, 0.2f, 0.9f, 0.1f};
   if (std::ranges::none_of(shares, isReadableAt)) isReadableAt(shares.front());
   if (altitude != 0)
-    _text->Get<TextRenderer>()->SetText(Format("  {0}\n  {1:F}m\n  {2:F}ft", altitude > 0 ? "Altitude:" : "Depth:",
-                                               std::abs(altitude), std::abs(altitude * FEET_IN_A_METRE)));
+    _text->Get<TextRenderer>()->SetText(
+        Format("  {0}\n  {1}m\n  {2}ft", altitude > 0 ? "Altitude:" : "Depth:", NumberForUser(std::abs(altitude), "F"),
+               NumberForUser(std::abs(altitude * FEET_IN_A_METRE), "F")));
   _depth = altitude;
 }
 

@@ -1,12 +1,12 @@
 #include "PlacemarkCalloutController.h"
 
+#include "Culture.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
 #include "OnSurface.h"
 #include "PlacemarkController.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "Text.h"
 #include "UprightText.h"
 
 namespace plom {
@@ -56,7 +56,7 @@ void PlacemarkCalloutController::OnEveryFrame() {
   const double metres = glm::distance(feet, EndPoint());
   _callout->FindChild("DistanceText")
       ->Get<TextRenderer>()
-      ->SetText(Format("Distance: {0:F}m / {1:F}ft", metres, metres * FEET_IN_A_METRE));
+      ->SetText(Format("Distance: {0}m / {1}ft", NumberForUser(metres, "F"), NumberForUser(metres * FEET_IN_A_METRE, "F")));
 }
 
 Vector3 PlacemarkCalloutController::EndPoint() const {

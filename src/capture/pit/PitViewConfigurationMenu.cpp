@@ -1,5 +1,6 @@
 #include "PitViewConfigurationMenu.h"
 
+#include "Culture.h"
 #include "EngineLog.h"
 #include "Localisation.h"
 #include "Screens.h"
@@ -22,7 +23,7 @@ void PitViewTypeToggle::OnCreated() {
 std::string SliderValueText(float metres, MeasurementSystem system) {
   if (system == MeasurementSystem::Imperial) return Format("{0:F0}'", metres / METRES_PER_FOOT);
   if (system != MeasurementSystem::Metric) throw std::out_of_range("There is no such system of measures.");
-  return metres >= 10 ? Format("{0:F0}m", metres) : Format("{0:F1}m", metres);
+  return NumberForUser(metres, metres >= 10 ? "F0" : "F1") + "m";
 }
 
 void SliderValueDisplay::OnCreated() {

@@ -175,7 +175,7 @@ void UploadHistoryMenuController::ShowDialogBeforeRemoving(const CapturePtr& cap
     _history->RemoveVideoFromHistory(capture);
     RemoveRow(capture);
   };
-  ConfirmationDialog->ShowDialog(Term("video_removing_dialog_header") + "?", ButtonsLayout::Horizontal,
+  ConfirmationDialog->ShowDialog(QuestionForUser(Term("video_removing_dialog_header")), ButtonsLayout::Horizontal,
                                  {{ToUpperForUser(Term("no")), [this] { ConfirmationDialog->HideDialog(); }},
                                   {ToUpperForUser(Term("yes")), remove}});
 }

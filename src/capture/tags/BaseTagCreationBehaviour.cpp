@@ -183,7 +183,7 @@ void BaseTagCreationBehaviour::Ask(const std::string& question, const std::strin
 
 void BaseTagCreationBehaviour::AskToRemove(std::function<void()> remove) {
   const std::string text = Localise("Labels/tag_content_remove_label");
-  Ask(text + "?", text, std::move(remove));
+  Ask(QuestionForUser(text), text, std::move(remove));
 }
 
 void BaseTagCreationBehaviour::AskToDiscard() {

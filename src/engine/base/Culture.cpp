@@ -2,6 +2,7 @@
 
 #include <unicode/coll.h>
 #include <unicode/datefmt.h>
+#include <unicode/dcfmtsym.h>
 #include <unicode/decimfmt.h>
 #include <unicode/locid.h>
 #include <unicode/unistr.h>
@@ -13,6 +14,8 @@
 
 namespace plom {
 namespace {
+
+using Symbol = icu::DecimalFormatSymbols;
 
 icu::Locale UserLocale() { return icu::Locale(CurrentLanguage().c_str()); }
 
@@ -41,6 +44,13 @@ std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals
   return ToUtf8(format->format(isNothing ? 0 : value, text));
 }
 
+std::string NumberForUser(const FormatArgument& value, std::string_view pattern) {
+  UErrorCode error = U_ZERO_ERROR;
+  const icu::DecimalFormatSymbols symbols(UserLocale(), error);
+  const std::string text = value.Write(pattern);
+  return U_FAILURE(error) ? text : Replace(text, ".", ToUtf8(symbols.getConstSymbol(Symbol::kDecimalSeparatorSymbol)));
+}
+
 std::string DateForUser(UtcTime time, bool withTimeOfDay) {
   const auto timeStyle = withTimeOfDay ? icu::DateFormat::kShort : icu::DateFormat::kNone;
   const std::unique_ptr<icu::DateFormat> format(
@@ -62,6 +72,13 @@ std::string DatePartsForUser(UtcTime time, const char* parts) {
 
 std::string ToUpperForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toUpper(UserLocale())); }
 std::string ToLowerForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toLower(UserLocale())); }
+
+std::string QuestionForUser(std::string_view text) {
+  const std::string language = CurrentLanguage(), asked(text);
+  if (language == "es") return "¿" + asked + "?";
+  if (language == "fr") return asked + "\u00A0?";
+  return asked + (language == "ja" ? "？" : "?");
+}
 
 int CompareForUser(std::string_view a, std::string_view b) {
   UErrorCode error = U_ZERO_ERROR;

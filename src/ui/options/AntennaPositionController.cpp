@@ -1,5 +1,6 @@
 #include "AntennaPositionController.h"
 
+#include "Culture.h"
 #include "Localisation.h"
 
 namespace plom {
@@ -21,8 +22,8 @@ Vector3 ToStored(const Vector3& edited) { return {-edited.x, edited.z, -edited.y
 
 std::string LengthText(float metres, MeasurementSystem system) {
   constexpr float METRES_PER_FOOT = 0.3048f;
-  return system == MeasurementSystem::Metric ? Format("{0:0.0} CM", metres * 100)
-                                             : Format("{0:0.0} '", metres / METRES_PER_FOOT);
+  return system == MeasurementSystem::Metric ? NumberForUser(metres * 100, "0.0") + " CM"
+                                             : NumberForUser(metres / METRES_PER_FOOT, "0.0") + " '";
 }
 
 AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {

@@ -1,5 +1,6 @@
 #include "SurfaceOffsetController.h"
 
+#include "Culture.h"
 #include "Localisation.h"
 #include "TypedNumber.h"
 
@@ -16,10 +17,8 @@ std::string_view UnitOf(MeasurementSystem system) { return system == Measurement
 std::string SurfaceOffsetController::OffsetText(float metres, MeasurementSystem system) {
   const float number = system == MeasurementSystem::Metric ? metres : metres / METRES_PER_INCH;
   const float size = std::abs(number);
-  const std::string text = size < 0.001f             ? Format("{0:F0}", number)
-                           : size < OFFSET_THRESHOLD ? Format("{0:0.00}", number)
-                                                     : Format("{0:00.0}", number);
-  return text + std::string(UnitOf(system));
+  const char* pattern = size < 0.001f ? "F0" : size < OFFSET_THRESHOLD ? "0.00" : "00.0";
+  return NumberForUser(number, pattern) + std::string(UnitOf(system));
 }
 
 void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager) {

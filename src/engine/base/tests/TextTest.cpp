@@ -52,10 +52,18 @@ TEST(Text, FollowsTheLanguageForTheUserOnly) {
             "Глубина Pit Menu/none");
   EXPECT_EQ(NumberForUser(12.5, 1, 2) + " " + NumberForUser(-0.04, 1, 1) + " " + ToUpperForUser("труба"),
             "12,5 0,0 ТРУБА");
+  EXPECT_EQ(NumberForUser(2.25f, "+0.0#; -0.0; 0") + " " + NumberForUser(0, "+0.0; -0.0; 0"), "+2,25  0");
   EXPECT_LT(CompareForUser("ёж", "жук"), 0);  // not as the code points go
   EXPECT_TRUE(ContainsForUser("Водопровод", "ПРОВОД"));
   EXPECT_TRUE(ContainsForUser("Водопровод", ""));
   EXPECT_EQ(Format("{0}", 12.5) + " " + ToJson(12.5), "12.5 12.5");
+  folder.Write("menu.fr.json", "{}");
+  folder.Write("menu.es.json", "{}");
+  LoadLocalisation(folder.Path);
+  for (const auto& [language, question] : {std::pair("en", "Pit?"), {"fr", "Pit\u00A0?"}, {"es", "¿Pit?"}}) {
+    SetLanguage(language);
+    EXPECT_EQ(QuestionForUser("Pit"), question);
+  }
   SetLanguage("en");
 
   folder.Write("menu.ru.json", "{");
