@@ -11,7 +11,7 @@ void AntennaPoleController::Init(const ElevationPole& pole, bool isExternalOnlyG
   PoleEnableToggle->ValueChanged.AddListener(this, &AntennaPoleController::ModeChanged);
   HeightInputField->EditEnded.AddListener(this, &AntennaPoleController::HeightTyped);
   UpdateItemsActivity(isExternalOnlyGnss);
-  ShowHeight();
+  HeightInputField->SetTextSilently(HeightText());
 }
 
 void AntennaPoleController::ModeChanged(bool isEnabled) {
@@ -21,8 +21,8 @@ void AntennaPoleController::ModeChanged(bool isEnabled) {
 }
 
 void AntennaPoleController::HeightTyped(const std::string& text) {
-  _pole.Height = GetHeight(text) / 100;
-  ShowHeight();
+  if (text != HeightText()) _pole.Height = GetHeight(text) / 100;  // a look at it costs no millimetres
+  HeightInputField->SetTextSilently(HeightText());
   OnElevationPoleChanged.Invoke(_pole);
 }
 
@@ -32,7 +32,7 @@ void AntennaPoleController::UpdateItemsActivity(bool isInteractable) {
   SetRowActive(*HeightInputField->Object().Parent(), isInteractable && _pole.IsEnabled);
 }
 
-void AntennaPoleController::ShowHeight() { HeightInputField->SetTextSilently(Format("{0:F0} cm", _pole.Height * 100)); }
+std::string AntennaPoleController::HeightText() const { return Format("{0:F0} cm", _pole.Height * 100); }
 
 float AntennaPoleController::GetHeight(std::string text) {
   return std::clamp(static_cast<float>(ReadTypedNumber(text, "cm").value_or(0)), 0.0f, MAX_POLE_HEIGTH);

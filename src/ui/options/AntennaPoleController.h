@@ -22,7 +22,7 @@ class AntennaPoleController : public Component {
  private:
   void ModeChanged(bool isEnabled);
   void HeightTyped(const std::string& text);
-  void ShowHeight();
+  std::string HeightText() const;
   ElevationPole _pole;
   bool _isInteractable = false;
 };

@@ -42,8 +42,13 @@ void SurfaceOffsetController::SurfaceOffsetChanged(float metres) {
   StartTimer("save", REST_SECONDS, [this] { Save(); });
 }
 
+// What cannot be written holds nobody on this screen.
 void SurfaceOffsetController::Save() const {
-  _applicationOptionsManager->UpdateOptions(_applicationOptionsManager->GetOptions());
+  try {
+    _applicationOptionsManager->UpdateOptions(_applicationOptionsManager->GetOptions());
+  } catch (...) {
+    _log->LogException(std::current_exception());
+  }
 }
 
 void SurfaceOffsetController::OffsetChangedManually(const std::string& text) {
@@ -109,7 +114,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   RectOf(place.Object()).Place({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - 2 * SCREEN_MARGIN, 0});
   auto& bar = AddImage(place.Object(), "Offset", WARNING_COLOUR);
   bar.IsHit = false;
-  RectOf(bar.Object()).SetPivot({0.5f, 0}).SetSizeDelta({BAR_WIDTH, 0});
+  RectOf(bar.Object()).SetPivot({0.5f, 1}).SetSizeDelta({BAR_WIDTH, 0});  // turned over, it stands
   controller.OffsetBar = &RectOf(bar.Object());
 }
 

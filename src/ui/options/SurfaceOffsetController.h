@@ -4,6 +4,7 @@
 
 #include "AdjustmentCalibrationSliderController.h"
 #include "ApplicationOptionsManager.h"
+#include "LogManager.h"
 #include "Rows.h"
 
 namespace plom {
@@ -16,7 +17,7 @@ class SurfaceOffsetController : public Component {
   Ref<AdjustmentCalibrationSliderController> Slider;
   Ref<InputField> OffsetInputField;
   Ref<SceneObject> DoubleTapResettingTip;
-  Ref<RectTransform> OffsetBar;  // grows from the middle of its place
+  Ref<RectTransform> OffsetBar;  // from the middle of its place, upwards for what lifts
   Ref<TapGesture> TapRecognizer;
 
   void Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager);  // once
@@ -30,6 +31,7 @@ class SurfaceOffsetController : public Component {
   void Show(float metres) const;
   void Save() const;
 
+  const LogPtr _log = LogManager::GetLogger<SurfaceOffsetController>();
   std::shared_ptr<ApplicationOptionsManager> _applicationOptionsManager;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   float _offset = 0;

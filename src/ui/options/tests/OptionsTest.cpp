@@ -160,6 +160,12 @@ TEST_F(OptionsTest, HeightsAreReadWithEitherMark) {
                                               {"2500", 1000},  {"-3", 0},         {"high", 0},         {"1.2.3", 0}};
   for (const auto& [text, centimetres] : cases)
     EXPECT_FLOAT_EQ(AntennaPoleController::GetHeight(text), centimetres) << text;
+  OptionsController& screen = Open();
+  auto& pole = *screen.Object().GetInChildren<AntennaPoleController>(true);
+  pole.HeightInputField->EditEnded.Invoke("185.4");
+  EXPECT_EQ(pole.HeightInputField->Text(), "185 cm");
+  pole.HeightInputField->EditEnded.Invoke("185 cm");  // left as it was
+  EXPECT_FLOAT_EQ(screen.GetActualData().ElevationPole->Height, 1.854f);
 }
 
 TEST_F(OptionsTest, TheAntennasPlaceIsStoredInTheScenesAxes) {
@@ -203,6 +209,9 @@ TEST_F(OptionsTest, TheSurfaceFollowsTheScaleTheTypedNumberAndADoubleTap) {
   screen.Initialize(Options);
   screen.OffsetInputField->EditEnded.Invoke("1,5M");
   EXPECT_FLOAT_EQ(Options->GetOptions().SurfaceOffset, 1.5f);
+  LayOutNow(screen.Object());
+  const auto& bar = *screen.OffsetBar;  // stands on the middle of its place
+  EXPECT_GT(bar.ScreenRectangle().Centre().y, RectOf(*bar.Object().Parent()).ScreenRectangle().Centre().y);
   screen.OffsetInputField->EditEnded.Invoke("nothing");
   EXPECT_EQ(screen.OffsetInputField->Text(), "1.50M");
   LayOutNow(screen.Object());
