@@ -25,7 +25,11 @@ QuickOptions::QuickOptions(std::shared_ptr<BaseApplicationOptionsManager> applic
 void QuickOptions::Write() const {
   if (!_applicationOptionsManager->IsOptionsLoaded())
     return _log->LogWarning("The quick options are not written: there are none before a company is chosen.");
-  _applicationOptionsManager->UpdateOptions(Options);
+  try {
+    _applicationOptionsManager->UpdateOptions(Options);
+  } catch (...) {
+    _log->LogException(std::current_exception());
+  }
 }
 
 ElevationMode QuickOptions::GetCurrentElevationMode() const {

@@ -13,7 +13,7 @@ class QuickOptions {
 
   ApplicationOptionsViewModel Options;
 
-  // Before there are options nothing is written, and the log says so.
+  // What cannot be written is logged and holds nobody in the menu; before there are options that is everything.
   void Write() const;
 
   ElevationMode GetCurrentElevationMode() const;
