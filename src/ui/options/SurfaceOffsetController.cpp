@@ -96,7 +96,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   RectOf(card)
       .SetAnchors({0, 0}, {1, 0})
       .SetPivot({0, 0})
-      .SetSizeDelta({-SCALE_WIDTH - 3 * SCREEN_MARGIN, 0})
+      .SetSizeDelta({-SCALE_WIDTH - 3 * SCREEN_MARGIN - SCREEN_SPACING, 0})
       .SetAnchoredPosition({SCREEN_MARGIN, SCREEN_MARGIN});
   card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
   AddTitle(card, Localise("SurfaceOffset/Title"), Ground::Glass);
@@ -111,7 +111,8 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   auto& place = AddImage(screen, "Bar", GLASS_COLOUR);
   place.SetSprite(RoundedSprite(BAR_WIDTH));
   place.IsHit = false;
-  RectOf(place.Object()).Place({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - 2 * SCREEN_MARGIN, 0});
+  RectOf(place.Object())
+      .Place({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - SCREEN_MARGIN - SCREEN_SPACING / 2, 0});
   auto& bar = AddImage(place.Object(), "Offset", WARNING_COLOUR);
   bar.IsHit = false;
   RectOf(bar.Object()).SetPivot({0.5f, 1}).SetSizeDelta({BAR_WIDTH, 0});  // turned over, it stands
