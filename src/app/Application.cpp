@@ -6,7 +6,6 @@
 #include "ArPlaneDetector.h"
 #include "AudioClipsManager.h"
 #include "Calibrations.h"
-#include "CanvasSafeArea.h"
 #include "Collection.h"
 #include "Corrections.h"
 #include "DebugTools.h"
@@ -33,6 +32,7 @@
 #include "SignIn.h"
 #include "TagScreens.h"
 #include "Telemetry.h"
+#include "ToastPlace.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -40,12 +40,9 @@ namespace {
 
 LoaderController& BuildOverlays() {
   const auto toasts = SceneObject::Create("Notifications");
-  auto& canvas = toasts->Add<Canvas>();
-  canvas.Order = static_cast<int>(ScreenLayer::Notifications);
-  UseScreenUnits(canvas);
-  SceneObject& belowButtons = AddRectangle(*toasts, "BelowButtons");  // of the scene and the map
-  RectOf(belowButtons).Stretch(0, 0, 0, TOUCH_SIZE + CanvasSafeArea::OFFSET_NORMAL_SCREEN);
-  BuildNotificationArea(AddRectangle(belowButtons, "Area"));
+  SceneObject& place = AddRectangle(AddScreen(*toasts, ScreenLayer::Notifications), "Place");
+  place.Add<ToastPlace>();
+  BuildNotificationArea(AddRectangle(place, "Area"));
   return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
 }
 

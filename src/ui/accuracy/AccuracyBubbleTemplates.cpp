@@ -129,14 +129,15 @@ void AddLostConnection(AbstractAccuracyGnssIndicator& bubble, float top) {
 GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   SceneObject& root = AddRectangle(parent, "AccuracyBubbles");
   auto& controller = root.Add<GnssAccuracyBubblesController>();
-  constexpr float ONE_ROW = ROW_HEIGHT + 2 * MARGIN;
+  constexpr float ONE_ROW = ROW_HEIGHT + 2 * MARGIN, WIDTH = GnssAccuracyBubblesController::LARGEST_WIDTH;
 
   auto& simple = AddBubble<SimpleAccuracyBubble>(root, "Simple", {116, ONE_ROW});
   simple.Accuracy = &AddLine(AddArea(simple.Object(), "Accuracy"), "Value", 0);
   controller.SimpleBubble = &simple;
 
   auto& named =
-      AddBubble<SimpleAccuracyBubbleWithDeviceName>(root, "SimpleWithDeviceName", {210, ONE_ROW + 2 * ROW_HEIGHT});
+      AddBubble<SimpleAccuracyBubbleWithDeviceName>(root, "SimpleWithDeviceName",
+                                                             {WIDTH, ONE_ROW + 2 * ROW_HEIGHT});
   named.DeviceName = &AddLine(AddArea(named.Object(), "Device"), "Name", 0);
   SceneObject& data = AddArea(named.Object(), "Data");
   named.DataContainer = &data;
@@ -145,7 +146,7 @@ GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   AddLostConnection(named, ROW_HEIGHT);
   controller.ReducedDetailedBubble = &named;
 
-  auto& detailed = AddBubble<DetailedAccuracyBubble>(root, "Detailed", {210, ONE_ROW + 5 * ROW_HEIGHT});
+  auto& detailed = AddBubble<DetailedAccuracyBubble>(root, "Detailed", {WIDTH, ONE_ROW + 5 * ROW_HEIGHT});
   detailed.DeviceName = &AddLine(AddArea(detailed.Object(), "Device"), "Name", 0);
   SceneObject& details = AddArea(detailed.Object(), "Data");
   RectOf(details).Stretch(MARGIN, MARGIN, MARGIN, MARGIN);  // below the mark
@@ -163,6 +164,10 @@ GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   detailed.Elevation = addRow("Elevation", "Accuracy/height");
   detailed.Accuracy = addRow("Accuracy", "±");
   AddLamps(details, top);
+  auto& source = AddIconButton(details, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Ground::Glass);
+  RectOf(source.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {MARGIN, -MARGIN});
+  source.Clicked.AddListener(&controller, &GnssAccuracyBubblesController::ChangeLocationDataSource);
+  detailed.ChangeSource = &source.Object();
   AddLostConnection(detailed, ROW_HEIGHT);
   controller.ExpandedDetailedBubble = &detailed;
   return controller;

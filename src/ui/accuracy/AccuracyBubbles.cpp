@@ -76,6 +76,7 @@ Routine AbstractAccuracyGnssIndicator::Update(AbstractAccuracyGnssIndicator* bub
 
 void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   ShowDeviceName();
+  if (ChangeSource) ChangeSource->SetActive(_provider->Gnss().GetGnssMode() != GnssMode::ExternalOnly);
   ActivateIndicator(Classify(gnssData));
   SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _system);
 }

@@ -43,6 +43,7 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
   Ref<TextGraphic> DeviceName;      // or none
   Ref<SceneObject> DataContainer;   // with the lamps; hidden without a position, as far as there is one
   Ref<SceneObject> LostConnection;  // shown in its place
+  Ref<SceneObject> ChangeSource;    // between the fix and the user in the scene; or none
 
   void Initialize(std::shared_ptr<const LocationDataProvider> provider);
   void SetLocationProviderMode(LocationProviderMode mode);

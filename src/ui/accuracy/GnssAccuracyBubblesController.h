@@ -19,6 +19,7 @@ class GnssBubbleStateController {
   Event<LocationProviderMode> OnLocationDataSourceChanged;
   LocationProviderMode LocationMode() const { return _mode; }
   void ChangeLocationDataSource();  // to the next mode
+  Ref<SceneObject> OpenBubble;      // the one that was opened last for more than the accuracy, or none
   const std::shared_ptr<const LocationDataProvider>& Data() const { return _data; }
 
  private:
@@ -30,6 +31,7 @@ class GnssBubbleStateController {
 class GnssAccuracyBubblesController : public Component {
  public:
   GnssAccuracyBubblesController();
+  static constexpr float LARGEST_WIDTH = 210;  // canvas units
 
   Ref<AbstractAccuracyGnssIndicator> SimpleBubble, ReducedDetailedBubble, ExpandedDetailedBubble;
   Event<GnssBubbles> IndicatorTypeChanged;

@@ -121,13 +121,15 @@ TEST_F(AccuracyBubblesTest, ATapShowsMoreAndTheSourceIsSharedByAllScreens) {
   After(0);
   EXPECT_EQ(detailed.Latitude->Text() + " " + detailed.Elevation->Text(), "-33.8568000° -0.50m");
 
-  State->ChangeLocationDataSource();
+  Rig.Tap(RectOf(*detailed.ChangeSource).ScreenRectangle().Centre());
+  EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Detailed);  // the bubble itself is not tapped
   After(1);
   EXPECT_EQ(detailed.DeviceName->Text(), "Mock mode");
   EXPECT_EQ(detailed.Latitude->Text() + " " + detailed.Elevation->Text(), "-33.5000000° N/A");  // no scene stands
   Fixes->Mode = GnssMode::ExternalOnly;
   After(1);
   EXPECT_EQ(detailed.Latitude->Text(), "-33.8568000°");
+  EXPECT_FALSE(detailed.ChangeSource->IsActive());  // the receiver alone counts
   tap(Bubbles->ExpandedDetailedBubble);
   EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Simple);
 
