@@ -51,10 +51,8 @@ void ApplySurfaceShading(const PlacemarkRef& placemark, SurfaceShadingType shadi
 }
 
 void ApplyRenderMode(const PlacemarkRef& placemark, RenderMode mode, SurfaceShadingType shading) {
-  if (mode == RenderMode::TransparentMode && placemark.PlacemarkViewModel->ObjectType == ObjectType::Area)
-    ApplySurfaceShading(placemark, shading);
-  else
-    SetShader(placemark, ShaderOf(mode));
+  SetShader(placemark, ShaderOf(mode));
+  if (mode == RenderMode::TransparentMode) ApplySurfaceShading(placemark, shading);
 }
 
 }  // namespace plom

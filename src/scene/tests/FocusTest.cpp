@@ -179,6 +179,19 @@ TEST_F(PitTest, APipeSelectedInThePitIsSeenAfterwards) {
   EXPECT_EQ(Main->Placemark().Get<MeshRenderer>()->SharedMaterial()->Shader(), ShaderOf(RenderMode::TransparentMode));
 }
 
+TEST_F(PitTest, AreasAreSeenAfterwardsWhateverTheirShading) {
+  using enum SurfaceShadingType;
+  const auto& renderer = *Find("Settling tank 1")->Placemark().Get<MeshRenderer>();
+  for (const SurfaceShadingType shading : {EdgeOutlines, Wireframe, Grid, Plain}) {
+    Scene->ChangeSurfaceShadingType(shading);
+    const std::string before = renderer.SharedMaterial()->Shader();
+    Scene->SetRenderMode(RenderMode::PitViewClippingMode, false);
+    EXPECT_EQ(renderer.SharedMaterial()->Shader(), ShaderOf(RenderMode::PitViewClippingMode));
+    Scene->SetRenderMode(RenderMode::TransparentMode, false);
+    EXPECT_EQ(renderer.SharedMaterial()->Shader(), before) << ToText(shading);
+  }
+}
+
 // The mark of a pipe appears while the eye rests on the pipe, and is then as the present mode says.
 TEST_F(FocusTest, MarksGoBackToWhatTheModeSays) {
   const auto& main = *Find("Water main");
