@@ -19,8 +19,7 @@ void main() {
   gl_Position.xy += vec2(cos(angle), sin(angle)) * reach * 2.0 / ScreenPixels.xy * gl_Position.w;
 }
 //@ fragment
-const float UNDERGROUND = 0.1;  // metres
 void main() {
-  if (worldPosition.y < PitViewPosition.y - UNDERGROUND && IsHiddenByGround()) discard;
+  if (IsBuriedOutOfSight()) discard;
   colour = tint;
 }

@@ -24,3 +24,9 @@ bool IsHiddenByGround() {
   if (PitViewRadius <= 0.0) return false;
   return distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius || !LooksIntoPit();
 }
+
+// Whether this place lies well below the ground, where it is hidden.
+bool IsBuriedOutOfSight() {
+  const float UNDERGROUND = 0.1;  // metres
+  return worldPosition.y < PitViewPosition.y - UNDERGROUND && IsHiddenByGround();
+}

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr const char* HIGHLIGHT_SHADER = "Highlight";
+constexpr const char* HIGHLIGHT_SHADER = "Selection";
 
 ILog& Log() {
   static const LogPtr log = LogManager::GetLogger<PlacemarkSelector>();

@@ -81,8 +81,11 @@ TEST_F(Shaders, ShowWhatLiesInThePitOrIsSeenThroughIt) {
   SetGlobalVector("PitViewPosition", Vector4(0));
   SetGlobalFloat("PitViewRadius", 1);
   SetGlobalFloat("PitViewHeight", 3);
-  EXPECT_TRUE(IsShown({0.9f, -2, 0}));
-  EXPECT_FALSE(IsShown({1.1f, -2, 0}));
+  for (const char* shader : {"PitClipping", "Selection"}) {
+    ground.SharedMaterial()->SetShader(shader);
+    EXPECT_TRUE(IsShown({0.9f, -2, 0}));
+    EXPECT_FALSE(IsShown({1.1f, -2, 0}));
+  }
   ground.SharedMaterial()->SetShader("PitPortal");
   EXPECT_TRUE(IsShown({1.1f, -2, 0}));  // past the opening's rim
   EXPECT_FALSE(IsShown({1.3f, -2, 0}));
