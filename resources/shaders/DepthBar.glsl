@@ -1,4 +1,4 @@
-//@ queue 3120
+//@ queue 4000
 //@ depth-test off
 //@ include Pit
 //@ vertex

@@ -1,5 +1,10 @@
 //@ queue 3100
+//@ include Pit
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-void main() { colour = tint; }
+// A plain colour; while a pit is open, it is seen only in there.
+void main() {
+  if (IsHiddenByGround()) discard;
+  colour = tint;
+}

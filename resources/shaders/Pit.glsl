@@ -5,9 +5,9 @@ uniform float PitViewHeight;
 uniform float CylinderHeightOffset;  // 0: only its opening leads into it. Else it is seen through the ground before it,
                                      // and shows what stands above it, up to this share of its height
 
-// Whether the sight past this place leads into the pit.
-bool LooksIntoPit() {
-  vec3 sight = worldPosition - CameraPosition.xyz;
+// Whether the sight past a place leads into the pit.
+bool LooksIntoPit(vec3 place) {
+  vec3 sight = place - CameraPosition.xyz;
   vec2 toPit = PitViewPosition.xz - CameraPosition.xz;
   float stretch = max(dot(sight.xz, sight.xz), 1e-6);
   float nearest = dot(toPit, sight.xz) / stretch;  // in lengths of the sight
@@ -19,11 +19,14 @@ bool LooksIntoPit() {
   return heights.y < 0.0 && heights.x > (CylinderHeightOffset == 0.0 ? 0.0 : -PitViewHeight);
 }
 
-// Whether this place under the ground is hidden, as everything is there that does not lie in the pit.
-bool IsHiddenByGround() {
+bool LooksIntoPit() { return LooksIntoPit(worldPosition); }
+
+// Whether a place under the ground is hidden, as everything is there that does not lie in the pit.
+bool IsHiddenByGround(vec3 place) {
   if (PitViewRadius <= 0.0) return false;
-  return distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius || !LooksIntoPit();
+  return distance(place.xz, PitViewPosition.xz) > PitViewRadius || !LooksIntoPit(place);
 }
+bool IsHiddenByGround() { return IsHiddenByGround(worldPosition); }
 
 // Whether this place lies well below the ground, where it is hidden.
 bool IsBuriedOutOfSight() {

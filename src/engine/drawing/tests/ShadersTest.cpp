@@ -81,7 +81,7 @@ TEST_F(Shaders, ShowWhatLiesInThePitOrIsSeenThroughIt) {
   SetGlobalVector("PitViewPosition", Vector4(0));
   SetGlobalFloat("PitViewRadius", 1);
   SetGlobalFloat("PitViewHeight", 3);
-  for (const char* shader : {"PitClipping", "Selection"}) {
+  for (const char* shader : {"PitClipping", "Selection", "Highlight"}) {
     ground.SharedMaterial()->SetShader(shader);
     EXPECT_TRUE(IsShown({0.9f, -2, 0}));
     EXPECT_FALSE(IsShown({1.1f, -2, 0}));
