@@ -39,6 +39,13 @@ HttpExchange::Summary Summarize(const HttpRequest& request) {
   return {CapitalizedMethod(request.Method), std::string(address), WithoutSecrets(url.substr(address.size()))};
 }
 
+std::string BearerOf(const IdentityViewModel& identity) { return "bearer " + identity.AccessToken; }
+
+bool IsSameSignIn(const IdentityViewModel& a, const IdentityViewModel& b) {
+  return !a.RefreshToken.empty() && a.IdentityId == b.IdentityId && a.CompaniesSlugs == b.CompaniesSlugs &&
+         a.TeamSlugsPerCompany == b.TeamSlugsPerCompany;
+}
+
 std::string PathOf(const std::string& address) {
   const auto host = address.find("://");
   const auto path = address.find('/', host == std::string::npos ? 0 : host + 3);
@@ -253,13 +260,17 @@ IdentityPtr HttpExchange::RequireIdentity() const {
 }
 
 void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
-  SetHeader(AUTHORIZATION_HEADER, "bearer " + identity.AccessToken);
+  SetHeader(AUTHORIZATION_HEADER, BearerOf(identity));
   if (!identity.SharedLinkToken.empty()) SetHeader(SHARED_LINK_TOKEN_HEADER, identity.SharedLinkToken);
 }
 
+// Whoever has signed out meanwhile, or signed in anew, stays so. What another request has renewed gives way.
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
-  _session->SetProperty(IDENTITY_PROPERTY, identity);
-  SetHeader(AUTHORIZATION_HEADER, "bearer " + identity->AccessToken);
+  const auto present = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  const bool wasRefused =
+      std::ranges::count(_request.Headers, BearerOf(*present), &HttpHeaders::value_type::second) > 0;
+  if (wasRefused || IsSameSignIn(*present, *identity)) _session->SetProperty(IDENTITY_PROPERTY, identity);
+  SetHeader(AUTHORIZATION_HEADER, BearerOf(*identity));
 }
 
 void HttpExchange::SetSessionHeader() { SetHeader(SESSION_ID_HEADER, _session->GetProperty<Guid>("SessionId").Text()); }

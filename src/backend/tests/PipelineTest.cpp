@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <future>
 
 #include "BackendRig.h"
 #include "HttpCoroutineFactory.h"
@@ -93,6 +94,36 @@ TEST_F(PipelineTest, KeepsTheIdentityWhenItCannotBeRenewed) {
       EXPECT_ANY_THROW(Send(form));
       EXPECT_EQ(Conversation(), "old refresh");
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "old-token");
+    }
+}
+
+TEST_F(PipelineTest, ALateRenewalReplacesNobodyWhoSignedInMeanwhile) {
+  const struct {
+    IdentityViewModel Meanwhile;
+    const char* Kept;
+  } cases[] = {{{}, ""},  // signed out
+               {{.AccessToken = "colleague", .RefreshToken = "r", .IdentityId = "b"}, "colleague"},
+               {{.AccessToken = "more", .RefreshToken = "r", .CompaniesSlugs = {"acme"}}, "more"},
+               {{.AccessToken = "renewed before", .RefreshToken = "r"}, "new-token"}};
+  for (const Form form : {Form::Rest, Form::Task})
+    for (const auto& [meanwhile, kept] : cases) {
+      SignIn("old-token");
+      std::atomic<bool> isRenewing = false;
+      std::promise<void> hasChanged;
+      Server.Answer([&](const httplib::Request& request) -> ServerAnswer {
+        if (request.path != REFRESH_PATH)
+          return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
+        isRenewing = true;
+        hasChanged.get_future().wait();
+        return {200, NEW_IDENTITY};
+      });
+      PostToMainThreadWhen([&] { return isRenewing.load(); },
+                           [&] {
+                             Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>(meanwhile));
+                             hasChanged.set_value();
+                           });
+      EXPECT_EQ(Send(form), 200);
+      EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, kept);
     }
 }
 

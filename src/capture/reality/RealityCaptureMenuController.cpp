@@ -275,7 +275,7 @@ void RealityCaptureMenuController::WriteCoordinates() {
   VisitMembers<RealityCaptureCoordinatesViewModel>([&](std::string_view name, auto member) {
     event.emplace_back(std::string(name), Format("{0}", sample.*member));
   });
-  Telemetry::Instance().Send("reality_capture_video_recording", std::move(event));
+  Telemetry::Instance().Send(Constants::TelemetryEvents::REALITY_CAPTURE_VIDEO_RECORD, std::move(event));
   _samples.push_back(sample);
 }
 
