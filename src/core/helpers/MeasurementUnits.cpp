@@ -1,5 +1,6 @@
 #include "MeasurementUnits.h"
 
+#include "Culture.h"
 #include "FloatingPoint.h"
 
 namespace plom {
@@ -15,7 +16,7 @@ double FeetToInchesUnitsConverter(double feet) { return (feet - std::trunc(feet)
 std::string MeasurmentUnitsToStringConverter(double unit) { return Format("{0:F0}", unit); }
 
 std::string MeasurmentUnitsToStringConverter(double unit, bool truncate, int digits) {
-  return NumberText((truncate ? RoundToEven(unit, digits) : unit) + 0.0);  // + 0.0 turns a negative zero into zero
+  return NumberForUser(truncate ? RoundToEven(unit, digits) : unit, "G");
 }
 
 std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem system) {

@@ -4,6 +4,8 @@
 #include "CanvasExtensions.h"
 #include "Files.h"
 #include "FloatingPoint.h"
+#include "Graphics.h"
+#include "Localisation.h"
 #include "MeasurementUnits.h"
 #include "PlacemarkMapper.h"
 #include "Renderer.h"
@@ -39,6 +41,10 @@ TEST(Helpers, LengthsReadAsTheUserWantsThem) {
                                              {0.99997 * 0.3048, IMPERIAL, "0'12\""}})
     EXPECT_EQ(MetersToMeasurementUnitsInText(metres, system), text) << metres;
   EXPECT_THROW(MetersToMeasurementUnitsInText(1, MeasurementSystem{7}), std::out_of_range);
+  LoadLocalisation(ResourceFolder() / "Localisation");
+  SetLanguage("de");
+  EXPECT_EQ(MetersToMeasurementUnitsInText(1.234, METRIC), "1,23m");
+  SetLanguage("en");
 }
 
 TEST(Helpers, NumbersTextsAndLists) {
