@@ -54,10 +54,10 @@ MeshPtr RiserMesh() {
   return mesh;
 }
 
-void AddText(SceneObject& parent, const char* name, const std::string& text, float size, float height) {
+void AddText(SceneObject& parent, const char* name, const std::string& text, float size, float metresAboveRiser) {
   const auto line = SceneObject::Create(name, &parent);
-  line->SetLocalPosition(UP * height);
-  auto& renderer = line->Add<UprightText>(height);
+  line->SetLocalPosition(UP * (RISER_HEIGHT + metresAboveRiser));
+  auto& renderer = line->Add<UprightText>(RISER_HEIGHT, metresAboveRiser);
   renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false, .RichText = false});
   renderer.SetText(text);
 }
@@ -67,8 +67,8 @@ Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneO
   const auto look = std::make_shared<Material>("Label");
   look->SetMainColour(HexToColor(placemark.MainColor));
   const auto group = SceneObject::Create("LayoutGroup", &*label);
-  AddText(*group, "Id", placemark.ValidateHeaderText(), TITLE_SIZE, RISER_HEIGHT + LAYER_SIZE * 1.2f);
-  AddText(*group, "Layer", placemark.ValidateLayerHeaderText(), LAYER_SIZE, RISER_HEIGHT);
+  AddText(*group, "Id", placemark.ValidateHeaderText(), TITLE_SIZE, LAYER_SIZE * 1.2f);
+  AddText(*group, "Layer", placemark.ValidateLayerHeaderText(), LAYER_SIZE, 0);
   for (const auto& [name, parent, mesh] :
        {std::tuple{"Riser", &*group, RiserMesh()},
         std::tuple{"Marker", &*label, MarkerMesh(placemark.LabelConfiguration->LabelMarker)}}) {

@@ -18,7 +18,7 @@ constexpr const char* FOCUS_TIMER = "Callout";
 void AddLine(SceneObject& callout, const char* name, const std::string& text, float size, float height) {
   const auto line = SceneObject::Create(name, &callout);
   line->SetLocalPosition(UP * height);
-  auto& renderer = line->Add<UprightText>(height);
+  auto& renderer = line->Add<UprightText>(0, height);
   renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false, .RichText = false});
   renderer.SetText(text);
 }

@@ -1,5 +1,4 @@
-// Text that stands in the scene and turns to the eye, with a dark rim. Far away it grows. What floats can be read
-// from above, too.
+// Text that stands in the scene and turns to the eye, also to one above it, with a dark rim. Far away it grows.
 #pragma once
 
 #include "Text3d.h"
@@ -8,13 +7,13 @@ namespace plom {
 
 class UprightText : public TextRenderer {
  public:
-  // What it belongs to stands so many metres below it, and grows with it; 0: it floats.
-  explicit UprightText(float metresAboveFoot = 0);
+  // Its object lies so many metres above the top of a riser, which grows with it; 0: there is no riser.
+  explicit UprightText(float riserMetres = 0, float metresAboveRiser = 0);
   // Whichever way it is turned.
   Bounds WorldBounds() const override;
 
  private:
-  bool _isFloating;
+  float _metresAboveFoot;
 };
 
 }  // namespace plom
