@@ -91,8 +91,10 @@ std::vector<RelativeToVerticesLabelDto> PlacesAlong(const std::vector<Vector3>& 
   float next = step;  // from the start of the present stretch
   for (std::size_t i = 0; i + 1 < line.size(); ++i) {
     const float length = glm::distance(line[i], line[i + 1]);
-    for (; next <= length && static_cast<int>(places.size()) < most; next += step)
-      places.push_back({i, next / length, glm::mix(line[i], line[i + 1], next / length)});
+    for (; next <= length && static_cast<int>(places.size()) < most; next += step) {
+      const float share = length > 0 ? next / length : 0;
+      places.push_back({i, share, glm::mix(line[i], line[i + 1], share)});
+    }
     next -= length;
   }
   return places;

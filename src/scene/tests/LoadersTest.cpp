@@ -1,3 +1,4 @@
+#include "LabelControllers.h"
 #include "LineLoaders.h"
 #include "SceneRig.h"
 
@@ -103,6 +104,27 @@ TEST_F(SceneTest, WhatItsLoaderRefusesStandsAsABall) {
     ASSERT_TRUE(ball);
     const Colour colour = ball->PlacemarkContainer->GetInChildren<Renderer>(true)->SharedMaterial()->MainColour();
     EXPECT_EQ(colour == (Colour{1, 0, 0, 1}), isMarked);
+  }
+}
+
+// Some records have all of their corners at one place.
+TEST_F(SceneTest, WhatHasNoExtentIsLabelledWhereItLies) {
+  Scene->SetLandscapeMode(true);
+  ASSERT_TRUE(Load());
+  const auto line = std::make_shared<LineGeometry>();
+  const auto polygon = std::make_shared<PolygonGeometry>();
+  line->Points = polygon->Points = std::vector(3, PointGeometry(Site.Latitude, Site.Longitude, -1));
+  for (const GeometryPtr& geometry : {GeometryPtr(line), GeometryPtr(polygon)}) {
+    const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
+    record->Id = "17";
+    record->GeometryType = geometry->GeometryType;
+    record->Geometry = geometry;
+    record->LabelConfiguration = {LabelMarkerViewModel::Pin, true, true};
+    const PlacemarkRefPtr placemark = Placemarks->AddPlacemark(record, Site);
+    Rig.RunFrames(2);
+    const auto labels = placemark->PlacemarkContainer->GetAllInChildren<AbstractLabelController>();
+    ASSERT_FALSE(labels.empty());
+    for (const auto* label : labels) EXPECT_NEAR(label->Object().Position().x, 0, 1e-3f);
   }
 }
 
