@@ -246,6 +246,7 @@ void MobileMainSceneManager::ReloadOptions() {
   loading.ContinueWith([this](const Task<>& task) {
     task.Wait();
     UpdateRelationsAfterOptionsLoaded();
+    InitSurfaceOffsetRelatedData();  // the scene was entered with the former company's
   });
   RunCoroutine(loading, *this);
 }

@@ -308,6 +308,20 @@ TEST_F(MainSceneTest, AnotherTeamKeepsThePole) {
   EXPECT_TRUE(Main->CurrentOptions().IsFixedHeightEnabled);
 }
 
+TEST_F(MainSceneTest, ATeamAddedOverTheSceneStartsWithItsOwnSurfaceOffset) {
+  Start(Link("teams"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(HasPlacemarks());
+  const auto height = [] { return FindObject("/DynamicObjects/SceneOrigin/Ellipsoidal")->LocalPosition().y; };
+  const float before = height();
+  Main->Options()->ChangeSurfaceOffset(0.5f);
+  EXPECT_NEAR(height(), before - 0.5f, 1e-3f);
+  Phone->Links->LinkReceived.Invoke(Link("teams", "south"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return Shows("water") && !Shows("gas"); }));
+  EXPECT_EQ(Main->CurrentOptions().SurfaceOffset, 0);
+  EXPECT_NEAR(height(), before, 0.05f);
+}
+
 TEST_F(MainSceneTest, TheFirstScreenSpeaksTheUsersLanguage) {
   const struct {
     const char* Phone;
