@@ -238,9 +238,12 @@ void MobileCalibrationManager::SkipButtonClicked() {
   TriggerEvent(Event::CalibrationSkiped);
 }
 
-// The antenna is not where the user stands, and he has gone on since the fix was taken.
+// The antenna is not where the user stands, and he has gone on since the fix was taken: only a scene that has the new
+// heading tells whereto.
 void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData& fix) {
   _azimut = azimuth;
+  auto& scene = SingletonOf<ISceneManager>();
+  scene.RotateSceneRoot(static_cast<float>(azimuth) + scene.GetSceneRootRotation() - MainCamera().Euler().y);
   const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_services.TimeMachine, MainCamera().Position());
   _walkedTo = _services.AntennaOffsetDetector->ApplyOffset(antenna.IgnoreAltitude(), azimuth).IgnoreAltitude();
   CalibrationFinished();

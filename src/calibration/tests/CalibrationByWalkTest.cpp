@@ -6,20 +6,25 @@ namespace {
 
 constexpr const char* SITE = "site 51.5007 -0.1246 46\nwalk 0 0 0 60\nwalk 3 0 0 60\n";
 
+// However the scene lay before: at the first calibration that says nothing.
 TEST_F(CalibrationTest, AStraightWalkTellsWhereTheUserIsAndLooks) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.2f, 0.4f, -0.1f});
-  const std::vector<std::pair<const char*, double>> cases{{"0.02", 1.5}, {"0.06", 3}};
-  for (const auto& [receiverMetres, degrees] : cases) {
-    SCOPED_TRACE(receiverMetres);
+  const std::vector<std::pair<double, double>> cases{{0.02, 1.5}, {0.06, 3}};
+  for (const auto& [noise, degrees] : cases) {
+    SCOPED_TRACE(noise);
     Result.reset();
-    Begin(Format("{0}walk 33 25.98 15 60\ngnss \"Rover\" {1} 0.2 10\n", SITE, receiverMetres));
+    Begin(Format("{0}walk 33 25.98 15 60\ngnss \"Rover\" {1} 0.2 10\n", SITE, noise));
+    Scene->RotateSceneRootAround(Vector3(0), UP, 150);
     Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
     ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
-    const TruePose truth = Walk->Now();
+    const TruePose truth = Walk->Now();  // the user has gone on since
+    const Vector3 there =
+        truth.Position - truth.Rotation() * (glm::inverse(Eye->Rotation()) * (Eye->Position() - Result->UserPosition));
     const auto place = GpsUtils::GeodeticToEnu(Result->GnssData.Location.Latitude, Result->GnssData.Location.Longitude,
                                                0, Walk->Site().Latitude, Walk->Site().Longitude, 0);
-    EXPECT_NEAR(place.East, double(truth.Position.x), 0.3);
-    EXPECT_NEAR(place.North, double(truth.Position.z), 0.3);
+    const Vector2d antenna = Antenna->ApplyOffsetToTheDevice({place.East, place.North}, 60);  // which the walk moves
+    EXPECT_NEAR(antenna.x, double(there.x), 2 * noise);
+    EXPECT_NEAR(antenna.y, double(there.z), 2 * noise);
     EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, degrees);
     EXPECT_EQ(Toasts->Texts.back(), "The direction was found.");
     DestroyNow(Screen);
