@@ -9,9 +9,8 @@
 namespace plom {
 namespace {
 
-constexpr double WAIT_FOR_DEVICES_SECONDS = 2;
-
-bool IsPlaceholder(const GnssDeviceInfo& device) { return device.Id == "noAddress" && device.Name == "noName"; }
+constexpr DeviceSearch::LogTexts SEARCH_TEXTS{"Wait for devices timer started", "Wait for devices timer stopped",
+                                              "Device faind. Id {0}, name {1}"};
 
 double ToDegrees(double degreesAndMinutes) {
   constexpr double DEGREES_SHIFT = 100, MINUTES = 60;
@@ -56,34 +55,18 @@ std::string ToString(const nmeaINFO& info, std::string_view separator) {
 }
 
 ExternalAccessoryGnssProvider::ExternalAccessoryGnssProvider(std::shared_ptr<IExternalAccessory> accessory)
-    : _log(LogManager::GetLogger<ExternalAccessoryGnssProvider>()), _accessory(std::move(accessory)) {
+    : _log(LogManager::GetLogger<ExternalAccessoryGnssProvider>()),
+      _accessory(std::move(accessory)),
+      _search(_log, SEARCH_TEXTS) {
   ExpectGiven(_accessory, "accessory");
 }
 
 void ExternalAccessoryGnssProvider::GetGnssDevicesAsync(const std::string& deviceNamePattern,
                                                         GnssDevicesCallback successCallback,
                                                         GnssErrorCallback errorCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
-  const auto addDevice = [this](const std::string& id, const std::string& name) {
-    _log->LogInfoFormat("Device faind. Id {0}, name {1}", id, name);
-    _pairedDevices.push_back({id, name});
-  };
-  const auto fail = [this, errorCallback](const std::string& error) {
-    _log->LogInfoFormat("Get devices failed: {0}", error);
-    _waitForDevices.Stop();
-    errorCallback(ErrorReason(error));
-  };
-  _pairedDevices.clear();
-  _log->LogInfo("Wait for devices timer started");
-  _waitForDevices.Start(WAIT_FOR_DEVICES_SECONDS, [this, successCallback, errorCallback] {
-    _log->LogInfo("Wait for devices timer stopped");
-    if (_pairedDevices.empty() || (_pairedDevices.size() == 1 && IsPlaceholder(_pairedDevices.front())))
-      errorCallback(ErrorReason("No paired devices!"));
-    else
-      successCallback(_pairedDevices);
+  _search.Begin(successCallback, errorCallback, [&](const auto& onDevice, const auto& onError) {
+    _accessory->GetGnssDevicesAsync(deviceNamePattern, onDevice, onError);
   });
-  _accessory->GetGnssDevicesAsync(deviceNamePattern, _gate.PassToMainThread(addDevice), _gate.PassToMainThread(fail));
 }
 
 void ExternalAccessoryGnssProvider::StartListenDeviceAsync(const std::string& deviceId,
@@ -109,7 +92,7 @@ void ExternalAccessoryGnssProvider::StartListenDeviceAsync(const std::string& de
 
 void ExternalAccessoryGnssProvider::StopListenDevice() {
   _log->LogInfo("Stop listening");
-  _waitForDevices.Stop();
+  _search.Stop();
   _gate.Close();
   _accessory->StopListenDevice();
 }

@@ -2,10 +2,7 @@
 #pragma once
 
 #include "Accessory.h"
-#include "CallbackGate.h"
-#include "IGnssProvider.h"
-#include "ILog.h"
-#include "OneShotTimer.h"
+#include "DeviceSearch.h"
 
 namespace plom {
 
@@ -25,9 +22,8 @@ class ExternalAccessoryGnssProvider : public IGnssProvider {
 
   const LogPtr _log;
   const std::shared_ptr<IExternalAccessory> _accessory;
+  DeviceSearch _search;
   CallbackGate _gate;
-  OneShotTimer _waitForDevices;
-  std::vector<GnssDeviceInfo> _pairedDevices;
 };
 
 // Every value under its name, but for the single satellites.

@@ -8,10 +8,9 @@
 namespace plom {
 namespace {
 
-constexpr double WAIT_FOR_DEVICES_SECONDS = 2;
 constexpr double CONNECTION_TIMEOUT_SECONDS = 15;
-
-bool IsPlaceholder(const GnssDeviceInfo& device) { return device.Id == "noAddress" && device.Name == "noName"; }
+constexpr DeviceSearch::LogTexts SEARCH_TEXTS{"Start 'Wait for devices' timer.", "Stop 'Wait for devices' timer.",
+                                              "Device found. Id {0}, name {1}"};
 
 // Weeks start at midnight, so the time of day needs no week.
 std::optional<Duration> TimeOfDay(const std::optional<WeekTime>& time) {
@@ -28,7 +27,8 @@ GnssDirectProvider::GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector>
       _detector(std::move(detector)),
       _host(host),
       _deepLinkTriggeredEvent(deepLinkTriggeredEvent),
-      _nativeProxy(std::move(nativeProxy)) {
+      _nativeProxy(std::move(nativeProxy)),
+      _search(_log, SEARCH_TEXTS) {
   ExpectGiven(_detector, "detector");
   ExpectGiven(host, "host");
   ExpectGiven(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
@@ -39,8 +39,6 @@ GnssDirectProvider::~GnssDirectProvider() { StopListenDevice(); }
 
 void GnssDirectProvider::GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
                                              GnssErrorCallback errorCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
   try {
     const PositionSolution sample = _nativeProxy->TestMapping();
     _log->LogInfoFormat("Position tested successful {0}, {1}", sample.Position.Latitude, sample.Position.Longitude);
@@ -48,30 +46,9 @@ void GnssDirectProvider::GetGnssDevicesAsync(const std::string& deviceNamePatter
     _log->LogException(std::current_exception());
   }
 
-  const auto addDevice = [this](const std::string& id, const std::string& name) {
-    _log->LogInfoFormat("Device found. Id {0}, name {1}", id, name);
-    _pairedDevices.push_back({id, name});
-  };
-  const auto fail = [this, errorCallback](const std::string& error) {
-    _log->LogInfoFormat("Get devices failed: {0}", error);
-    _waitForDevices.Stop();
-    errorCallback(ErrorReason(error));
-  };
-  _pairedDevices.clear();
-  _log->LogInfo("Start 'Wait for devices' timer.");
-  _waitForDevices.Start(WAIT_FOR_DEVICES_SECONDS, [this, successCallback, errorCallback] {
-    _log->LogInfo("Stop 'Wait for devices' timer.");
-    if (_pairedDevices.empty() || (_pairedDevices.size() == 1 && IsPlaceholder(_pairedDevices.front())))
-      errorCallback(ErrorReason("No paired devices!"));
-    else
-      successCallback(_pairedDevices);
+  _search.Begin(successCallback, errorCallback, [&](const auto& onDevice, const auto& onError) {
+    _nativeProxy->GetGnssDevicesAsync(deviceNamePattern, onDevice, onError);
   });
-  try {
-    _nativeProxy->GetGnssDevicesAsync(deviceNamePattern, _gate.PassToMainThread(addDevice),
-                                      _gate.PassToMainThread(fail));
-  } catch (const std::exception& error) {
-    fail(error.what());
-  }
 }
 
 void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, GnssConnectedCallback successCallback,
@@ -113,7 +90,7 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
 
 void GnssDirectProvider::StopListenDevice() {
   _log->LogInfo("Stop listen device called.");
-  _waitForDevices.Stop();
+  _search.Stop();
   _connectionTimeout.Stop();
   _gate.Close();
   _listeningToLinks = nullptr;

@@ -1,12 +1,9 @@
 // Fixes from receivers that the direct plug-in talks to.
 #pragma once
 
-#include "CallbackGate.h"
+#include "DeviceSearch.h"
 #include "IGeoidUndulationDetector.h"
-#include "IGnssProvider.h"
-#include "ILog.h"
 #include "NativeProxy.h"
-#include "OneShotTimer.h"
 #include "TypedEvents.h"
 
 namespace plom {
@@ -37,10 +34,9 @@ class GnssDirectProvider : public IGnssProvider {
   StringEvent* const _deepLinkTriggeredEvent;
   const std::shared_ptr<INativeProxy> _nativeProxy;
   Subscription _listeningToLinks;
+  DeviceSearch _search;
   CallbackGate _gate;
-  OneShotTimer _waitForDevices;
   OneShotTimer _connectionTimeout;
-  std::vector<GnssDeviceInfo> _pairedDevices;
 };
 
 }  // namespace plom
