@@ -37,18 +37,6 @@ struct NoGeoid : IGeoidUndulationDetector {
   Routine DetectUndulation(const GeoCoordinate&) override { return {}; }
 };
 
-struct StillCorrectors : ILocationCorrectorsOrchestrator {
-  void Start() override {}
-  void Stop() override {}
-  void Resume() override {}
-  void Pause() override {}
-  void ChangeState(std::shared_ptr<const DebugState>) override {}
-  void InitHeightCorrectionState(bool, bool) override {}
-  bool IsArHeightCorrectionEnabled() const override { return false; }
-  void OnAutoVerticalDriftAdjustmentEnabledChanged(bool) override {}
-  void OnIsGnssElevationEnabledChanged(bool) override {}
-};
-
 class AccuracyPage : public Component {
  public:
   void OnFirstFrame() override {
@@ -82,7 +70,7 @@ class AccuracyPage : public Component {
     }
   }
 
-  LocationCorrectorsOrchestratorWrapper _corrections{std::make_shared<StillCorrectors>()};
+  LocationCorrectorsOrchestratorWrapper _corrections;
 };
 
 }  // namespace

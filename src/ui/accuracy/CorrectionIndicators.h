@@ -31,9 +31,10 @@ class CorrectionIndicator : public Component, public IAccuracyIndicatorControlle
   bool _isActive = false;
 };
 
-// What all screens listen to. The correctors outlive it.
+// What all screens listen to. The correctors outlive it; without any, its owner raises the events.
 class LocationCorrectorsOrchestratorWrapper {
  public:
+  LocationCorrectorsOrchestratorWrapper() = default;
   explicit LocationCorrectorsOrchestratorWrapper(
       const std::shared_ptr<ILocationCorrectorsOrchestrator>& locationCorrectorsOrchestrator);
   LocationCorrectorsOrchestratorWrapper(const LocationCorrectorsOrchestratorWrapper&) = delete;

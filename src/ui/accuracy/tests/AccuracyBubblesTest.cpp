@@ -1,5 +1,4 @@
 #include "Camera.h"
-#include "CorrectorsStandIn.h"
 #include "GnssAccuracyBubblesController.h"
 #include "RoomTest.h"
 #include "SceneBuilder.h"
@@ -66,8 +65,7 @@ class AccuracyBubblesTest : public RoomTest {
   }
 
   Ref<Gnss> Fixes;
-  const std::shared_ptr<CorrectorsStandIn> Correctors = std::make_shared<CorrectorsStandIn>();
-  LocationCorrectorsOrchestratorWrapper Wrapper{Correctors};
+  LocationCorrectorsOrchestratorWrapper Wrapper;
   std::shared_ptr<GnssBubbleStateController> State;
   Ref<GnssAccuracyBubblesController> Bubbles;
 };

@@ -1,10 +1,21 @@
 #include "CorrectionIndicators.h"
-#include "CorrectorsStandIn.h"
 #include "RoomTest.h"
 #include "Widgets.h"
 
 namespace plom {
 namespace {
+
+struct IdleCorrectors : ILocationCorrectorsOrchestrator {
+  void Start() override {}
+  void Stop() override {}
+  void Resume() override {}
+  void Pause() override {}
+  void ChangeState(std::shared_ptr<const DebugState>) override {}
+  void InitHeightCorrectionState(bool, bool) override {}
+  bool IsArHeightCorrectionEnabled() const override { return false; }
+  void OnAutoVerticalDriftAdjustmentEnabledChanged(bool) override {}
+  void OnIsGnssElevationEnabledChanged(bool) override {}
+};
 
 class CorrectionIndicatorsTest : public RoomTest {
  protected:
@@ -24,7 +35,7 @@ class CorrectionIndicatorsTest : public RoomTest {
     return &lamp;
   }
 
-  const std::shared_ptr<CorrectorsStandIn> Source = std::make_shared<CorrectorsStandIn>();
+  const std::shared_ptr<IdleCorrectors> Source = std::make_shared<IdleCorrectors>();
   LocationCorrectorsOrchestratorWrapper Wrapper{Source};
   Ref<SceneObject> Canvas;
   Ref<CorrectionIndicator> Height;
