@@ -170,7 +170,8 @@ void MobileMainSceneManager::DescribeRows() {
       {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&Calibrations::ValidSkipCalibration, &Adjustment::ShowCompass}},
       {Calibration, Event::MapCalibrationCancelRequested, Map, {&Adjustment::ShowCompass}},
 
-      {Scene, Event::CompanySelected, Scene, Steps{&Main::SynchronizeOptions, &Main::LoadScene} + companyNews},
+      {Scene, Event::CompanySelected, Scene,
+       Steps{&Main::KeepCorrectedPlace, &Main::SynchronizeOptions, &Main::LoadScene} + companyNews},
       {Scene, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
       {Scene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Scene, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
@@ -211,7 +212,8 @@ void MobileMainSceneManager::DescribeRows() {
        HIDE_SCENE_PANELS + Steps{&Panels::ShowSceneMenu, &Panels::HideToolsMenu}},
       {Scene, Event::HideMainMenuRequested, STAYS, Steps{&Panels::HideMainMenu} + SHOW_SCENE_PANELS},
 
-      {Map, Event::CompanySelected, Map, Steps{&Main::CleanScene, &Main::SynchronizeOptions} + companyNews},
+      {Map, Event::CompanySelected, Map,
+       Steps{&Main::KeepCorrectedPlace, &Main::CleanScene, &Main::SynchronizeOptions} + companyNews},
       {Map, Event::DataCollectionRequested, DataCollection,
        {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HidePlacemarkInformationHUD,
         &Collection::ShowDataCollectionScreen}},
@@ -279,7 +281,8 @@ void MobileMainSceneManager::DescribeRows() {
       {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {}},
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
-       Steps{&Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer} + loadItsRecords},
+       Steps{&Main::KeepCorrectedPlace, &Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer} +
+           loadItsRecords},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::StartCalibration}},

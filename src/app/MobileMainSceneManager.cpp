@@ -120,6 +120,7 @@ void MobileMainSceneManager::LoadScene() {
   }
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
+  _userLocationManager->UpdateOriginLocation(start);
   auto& options = *Object().Get<SceneOptions>();
   options.ReleaseHeight();
   options.ApplyDisplayOptions();
@@ -191,13 +192,23 @@ void MobileMainSceneManager::ReloadSceneAtUser() {
 }
 
 void MobileMainSceneManager::ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth) {
+  PlaceNextScene(newLocation, azimuth);
+  _userLocationManager->UpdateOriginLocation(newLocation);
+  LoadScene();
+}
+
+// While a scene is being loaded, its root is not in its place yet.
+void MobileMainSceneManager::KeepCorrectedPlace() {
+  if (!_sceneManager->IsClearScene())
+    PlaceNextScene(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
+}
+
+void MobileMainSceneManager::PlaceNextScene(const GeoCoordinate& userLocation, double azimuth) {
   const SceneObject& camera = Camera::Main()->Object();
-  _startSceneLocation.GnssData.Location = newLocation;
+  _startSceneLocation.GnssData.Location = userLocation;
   _startSceneLocation.GnssData.Azimuth = azimuth;
   _startSceneLocation.UserPosition = camera.Position();
   _startSceneLocation.UserRotation = camera.Euler();
-  _userLocationManager->UpdateOriginLocation(newLocation);
-  LoadScene();
 }
 
 void MobileMainSceneManager::UpdateUserLocation(const GeoCoordinate& newLocation) {

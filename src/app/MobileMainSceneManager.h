@@ -68,6 +68,8 @@ class MobileMainSceneManager : public Component {
   static Routine RequestSceneReload(MobileMainSceneManager* main);
   void ReloadSceneAtCorrectedPlace();
   void ReloadSceneAtUser();
+  void KeepCorrectedPlace();  // for the next load: another company's records lie there, too
+  void PlaceNextScene(const GeoCoordinate& userLocation, double azimuth);
   bool ElevationProviderUpdated();
   void UpdateElevationProvider();
 

@@ -322,6 +322,51 @@ TEST_F(MainSceneTest, ATeamAddedOverTheSceneStartsWithItsOwnSurfaceOffset) {
   EXPECT_NEAR(height(), before, 0.05f);
 }
 
+TEST_F(MainSceneTest, AnotherTeamsRecordsLieWhereTheUserHasCorrectedTheScene) {
+  const auto places = [] {
+    std::map<std::string, Vector3> found;
+    for (const auto& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+      if (placemark->PlacemarkViewModel->IsPoint())
+        found[placemark->PlacemarkViewModel->Id] = placemark->Placemark().Position();
+    return found;
+  };
+  const auto choose = [this] {
+    Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+    const auto menu = [] { return FindObject("/DynamicObjects/CompanyMenu"); };
+    ASSERT_TRUE(Rig->RunUntil(menu));
+    menu()->GetAllInChildren<CompanyButtonController>().back()->Object().Get<Button>()->Click();
+  };
+  const std::vector<std::function<void()>> ways{
+      choose, [this] { Phone->Links->LinkReceived.Invoke(Link("teams", "south")); },
+      [&] {
+        Main->TriggerEvent(Event::OpenMapRequested);
+        ASSERT_TRUE(Reaches(State::Map));
+        choose();
+        ASSERT_TRUE(Rig->RunUntil([] { return SingletonOf<ISceneManager>().IsClearScene(); }));
+        Main->TriggerEvent(Event::SceneRequested);
+      }};
+  for (const auto& changeTeam : ways) {
+    Start(Link("teams"));
+    ASSERT_TRUE(Reaches(State::Scene));
+    ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
+    SingletonOf<ISceneManager>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
+    SingletonOf<ISceneManager>().RotateSceneRoot(4);
+    const auto before = places();
+    changeTeam();
+    ASSERT_TRUE(Rig->RunUntil([&] { return Shows("water") && !Shows("gas"); }));
+    ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
+    int common = 0;
+    float worst = 0;
+    for (const auto& [id, place] : places())
+      if (const auto known = before.find(id); known != before.end()) {
+        ++common;
+        worst = std::max(worst, glm::distance(place, known->second));
+      }
+    EXPECT_GT(common, 50);
+    EXPECT_LT(worst, 0.01f);  // metres
+  }
+}
+
 TEST_F(MainSceneTest, TheFirstScreenSpeaksTheUsersLanguage) {
   const struct {
     const char* Phone;
