@@ -2,7 +2,6 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
-#include "IBimLoadProgressManager.h"
 #include "MeshConverters.h"
 #include "Scene.h"
 #include "Task.h"
@@ -66,6 +65,7 @@ void BimModelsLoader::OnFirstFrame() {
   _sceneManager = &SingletonOf<ISceneManager>();
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
+  _progressDisplay = FindComponent<IBimLoadProgressManager>();  // before thousands of placemarks lengthen the search
   AddMeshBuilders();
 }
 
@@ -108,9 +108,8 @@ Routine BimModelsLoader::Load(RequestPtr request, std::function<void()> onComple
   if (!request->Layers.empty()) co_yield LoadBimSources(request);
   if (!request->Layers.empty() && !request->Stop.stop_requested() && !_cachedBimSources.empty()) {
     const auto tracker = std::make_shared<BimDataProgressTracker>(_messengerHub);
-    static Ref<IBimLoadProgressManager> display;  // a search through a crowded scene takes longer than a frame has
-    if (!display) display = FindComponent<IBimLoadProgressManager>();
-    if (display) display->SetupNewProgress(tracker);
+    if (!_progressDisplay) _progressDisplay = FindComponent<IBimLoadProgressManager>();
+    if (_progressDisplay) _progressDisplay->SetupNewProgress(tracker);
     std::vector<RoutineHandle> queries;
     for (const BimSourceViewModel& source : _cachedBimSources)
       queries.push_back(StartRoutine(LoadBimSourceNodes(request, source, tracker)));

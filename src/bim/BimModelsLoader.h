@@ -2,6 +2,7 @@
 // however many loads ask for it.
 #pragma once
 
+#include "IBimLoadProgressManager.h"
 #include "ISceneLayersManager.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
@@ -70,6 +71,7 @@ class BimModelsLoader : public Component {
   Ref<ISceneManager> _sceneManager;
   Ref<ISceneLayersManager> _sceneLayersManager;
   Ref<IUserLocationManager> _userLocationManager;
+  Ref<IBimLoadProgressManager> _progressDisplay;  // or none
   std::vector<BimSourceViewModel> _cachedBimSources;
   std::map<std::string, Node> _nodes;  // by composite id
   std::stop_source _loads;             // of the present scene

@@ -34,7 +34,7 @@ void MobileTagController::Initialize(const TagPtr& tag, ISurface& landscape) {
 
 void MobileTagController::ChangeTagType(TagType type) {
   auto& renderer = *Object().GetInChildren<SpriteRenderer>(true);
-  renderer.Sprite = SingletonOf<ISceneTags>().GetTagImage(type);
+  renderer.Sprite = SingletonOf<ISceneManager>().GetTagImage(type);
   renderer.PixelsPerMetre = static_cast<float>(renderer.Sprite->Width()) / SIGN_METRES;
 }
 
