@@ -12,7 +12,7 @@ namespace {
 
 using namespace plom;
 
-void FillScene(int count) {
+void FillScene(int count, bool haveOwnMeshes = false) {
   const auto eye = SceneObject::Create("eye");
   eye->Add<Camera>();
   const auto materials = [] {
@@ -27,7 +27,8 @@ void FillScene(int count) {
     const auto object = SceneObject::Create("thing");
     object->SetPosition({i % 71 - 35, i / 71 - 35, 100});
     auto& renderer = object->Add<MeshRenderer>();
-    renderer.SetSharedMesh(i % 2 ? CubeMesh() : QuadMesh());
+    const MeshPtr mesh = i % 2 ? CubeMesh() : QuadMesh();
+    renderer.SetSharedMesh(haveOwnMeshes ? std::make_shared<Mesh>(*mesh) : mesh);
     renderer.SetSharedMaterial(materials[static_cast<std::size_t>(i % 10)]);
   }
 }
@@ -48,16 +49,16 @@ void ListObjects(benchmark::State& state) {
 }
 BENCHMARK(ListObjects)->Arg(500)->Arg(5000)->Unit(benchmark::kMicrosecond);
 
-// The whole frame, the software driver's work included.
+// The whole frame, the software driver's work included. Drawn pipes have meshes of their own.
 void DrawObjects(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(64, 64);
-  FillScene(static_cast<int>(state.range(0)));
+  FillScene(static_cast<int>(state.range(0)), state.range(1));
   for (auto _ : state) DrawFrame({});
   state.counters["calls"] = LastDrawStatistics().DrawCalls;
   ReportPerObject(state);
 }
-BENCHMARK(DrawObjects)->Arg(500)->Arg(5000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(DrawObjects)->ArgNames({"", "ownMeshes"})->ArgsProduct({{500, 5000}, {0, 1}})->Unit(benchmark::kMicrosecond);
 
 void LayOutParagraph(benchmark::State& state) {
   const std::string text = "A longer text that wraps at the end of its line, with Вода и газ and 水道管の文章。";
