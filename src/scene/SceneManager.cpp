@@ -258,7 +258,7 @@ void SceneManager::ChangeSurfaceShadingType(SurfaceShadingType type) {
 void SceneManager::SetRenderMode(RenderMode mode, bool justForUnderground) {
   _renderMode = mode;
   _placemarksManager->SetShaderForPlacemarks(mode, justForUnderground);
-  _tags->SetShader(ShaderOf(mode), justForUnderground);
+  _tags->SetRenderMode(mode, justForUnderground);
 }
 
 void SceneManager::SetSurfaceGridMode(SurfaceGridMode mode) {

@@ -86,7 +86,8 @@ void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const
                  {&root, &_sceneManager->GetLandscape(), &_sceneManager->GetOnSurfaceModeChanged(),
                   -SingletonOf<IUserLocationManager>().GetUserHeight()});
   onSurface.UpdateHeight();
-  ApplyShader(controller);
+  if (const auto* renderer = marker->GetInChildren<Renderer>(true)) _markerShader = renderer->SharedMaterial()->Shader();
+  if (_renderMode != RenderMode::TransparentMode) ApplyRenderMode(controller);
 
   Ref<TagPreviewController>& kept = _loadedTags[tag->Id];
   if (kept) Destroy(Ref<SceneObject>(&kept->Object()));
@@ -123,17 +124,19 @@ void SceneTags::Remove(const Guid& tagId) {
   RemoveFromScene(tagId);
 }
 
-void SceneTags::SetShader(std::string shader, bool justForUnderground) {
-  _shader = std::move(shader);
-  _isShaderJustForUnderground = justForUnderground;
+void SceneTags::SetRenderMode(RenderMode mode, bool justForUnderground) {
+  _renderMode = mode;
+  _isRenderModeJustForUnderground = justForUnderground;
   if (_loadedTags.empty()) WriteLog(LogKind::Info, "No one tag loaded to the scene");
   for (const auto& [id, tag] : _loadedTags)
-    if (tag) ApplyShader(*tag);
+    if (tag) ApplyRenderMode(*tag);
 }
 
-void SceneTags::ApplyShader(TagPreviewController& tag) const {
-  if (_shader.empty() || (_isShaderJustForUnderground && !tag.IsUnderground())) return;
-  if (auto* renderer = tag.Object().GetInChildren<Renderer>(true)) renderer->OwnMaterial().SetShader(_shader);
+void SceneTags::ApplyRenderMode(TagPreviewController& tag) const {
+  if (_isRenderModeJustForUnderground && !tag.IsUnderground()) return;
+  const bool hasPit = _renderMode != RenderMode::TransparentMode;
+  if (auto* renderer = tag.Object().GetInChildren<Renderer>(true))
+    renderer->OwnMaterial().SetShader(hasPit ? ShaderOf(_renderMode) : _markerShader);
 }
 
 }  // namespace plom

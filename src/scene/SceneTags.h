@@ -28,19 +28,20 @@ class SceneTags : public Component {
   void RemoveFromScene(const Guid& tagId);
   void Remove(const Guid& tagId);
 
-  // Those that come later get it, too.
-  void SetShader(std::string shader, bool justForUnderground);
+  // Those that come later follow it, too. Without a pit they look as their template has them.
+  void SetRenderMode(RenderMode mode, bool justForUnderground);
 
  private:
   void Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation);
-  void ApplyShader(TagPreviewController& tag) const;
+  void ApplyRenderMode(TagPreviewController& tag) const;
 
   Ref<ISceneManager> _sceneManager;
   std::map<Guid, Ref<TagPreviewController>> _loadedTags;
   int _loadNumber = 0;
   std::set<Guid> _changed;  // by the user, since the newest load began: its answer does not know of that
-  std::string _shader;      // empty: the marker's own
-  bool _isShaderJustForUnderground = false;
+  std::string _markerShader;  // as the template has it
+  RenderMode _renderMode = RenderMode::TransparentMode;
+  bool _isRenderModeJustForUnderground = false;
   LogPtr _log;
 };
 

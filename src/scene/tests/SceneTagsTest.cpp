@@ -76,6 +76,8 @@ TEST_F(SceneTagsTest, APitChangesOnlyWhatLiesUnderground) {
   EXPECT_EQ(shader(above), own);
   EXPECT_EQ(shader(below), "PitClipping");
   EXPECT_EQ(shader(later), "PitClipping");
+  Scene->SetRenderMode(RenderMode::TransparentMode, true);
+  for (const TagPtr& tag : {above, below, later, Create(-1)}) EXPECT_EQ(shader(tag), own);
 }
 
 TEST_F(SceneTagsTest, RemovingTellsHowItWent) {
