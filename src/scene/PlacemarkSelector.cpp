@@ -21,9 +21,13 @@ void PlacemarkSelector::SelectPlacemark(const PlacemarkRefPtr& placemark) {
   const PlacemarkPtr record = placemark->PlacemarkViewModel;
   Log().LogInfoFormat("Select placemark with id {0}.", record->Id);
   DeselectPlacemark();
-  _selectedPlacemark = placemark;
-  placemark->PlacemarkController->HighlightObject(HexToColor(record->MainColor), HIGHLIGHT_SHADER);
+  FollowPlacemark(placemark);
   OnPlacemarkSelected.Invoke(record);
+}
+
+void PlacemarkSelector::FollowPlacemark(const PlacemarkRefPtr& rebuilt) {
+  _selectedPlacemark = rebuilt;
+  rebuilt->PlacemarkController->HighlightObject(HexToColor(rebuilt->PlacemarkViewModel->MainColor), HIGHLIGHT_SHADER);
 }
 
 void PlacemarkSelector::SelectBimModel(PlacemarkController& placemarkController) {

@@ -13,6 +13,8 @@ class PlacemarkSelector : public Component, public IPlacemarkSelector {
   void SelectPlacemark(const PlacemarkRefPtr& placemark) override;
   void SelectBimModel(PlacemarkController& placemarkController) override;
   void DeselectPlacemark() override;
+  // The selected one was built anew: it stays selected, and nobody is told.
+  void FollowPlacemark(const PlacemarkRefPtr& rebuilt);
 
  private:
   PlacemarkRefPtr _selectedPlacemark;

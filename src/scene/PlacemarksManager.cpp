@@ -55,7 +55,7 @@ void PlacemarksManager::OnFirstFrame() {
   _sceneManager = &SingletonOf<ISceneManager>();
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
-  _placemarkSelector = &SingletonOf<IPlacemarkSelector>();
+  _placemarkSelector = &SingletonOf<PlacemarkSelector>();
   _cursorState = &SingletonOf<ICursorState>();
   _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager, *_userLocationManager);
   _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager, *_userLocationManager);
@@ -83,6 +83,7 @@ Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string
       DeletePlacemarks(some);
       co_yield NextFrame{};
     }
+    KeepSelection();
   }
   StartSceneLayersHandlers(false);
 }
@@ -163,7 +164,9 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& load
       auto& clicker = part->Ensure<PlacemarkMobileClicker>();
       clicker.PlacemarkController = &controller;
       clicker.OnPlacemarkClickRequested.AddListener(
-          this, [this, source = placemark->DataSourceId, id = placemark->Id] { SelectPlacemark(source, id); });
+          this, [this, tapped = Ref<PlacemarkController>(&controller)] {
+            if (tapped) SelectPart(*tapped);
+          });
     }
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
@@ -391,6 +394,25 @@ void PlacemarksManager::SelectPlacemark(const Guid& dataSourceId, const std::str
   else
     _log->LogWarningFormat("Can't select placemark with id {0} for data source {1}, since it doesn't exist.",
                            placemarkId, dataSourceId);
+}
+
+// A record may stand in several parts, far from each other.
+void PlacemarksManager::SelectPart(const PlacemarkController& tapped) const {
+  for (const PlacemarkRefPtr& part : GetAllPlacemasks())
+    if (part->PlacemarkController == &tapped) return _placemarkSelector->SelectPlacemark(part);
+}
+
+// Who walks towards what he has selected still sees which one it is, though all around him was built anew.
+void PlacemarksManager::KeepSelection() const {
+  const PlacemarkRefPtr selected = _placemarkSelector->GetCurrentPlacemark();
+  if (!selected || selected->PlacemarkContainer) return;
+  const PlacemarkBaseDataViewModel& record = *selected->PlacemarkViewModel;
+  for (const PlacemarkRefPtr& placemark : GetAllPlacemasks()) {
+    const PlacemarkBaseDataViewModel& other = *placemark->PlacemarkViewModel;
+    if (other.Id == record.Id && other.DataSourceId == record.DataSourceId && other.Latitude == record.Latitude &&
+        other.Longitude == record.Longitude)
+      return _placemarkSelector->FollowPlacemark(placemark);
+  }
 }
 
 PlacemarksManager::PlacemarkRefs PlacemarksManager::GetAllPlacemasks() const {

@@ -6,11 +6,11 @@
 
 #include "ICursorState.h"
 #include "ILoaderController.h"
-#include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
 #include "PlacemarkLoader.h"
+#include "PlacemarkSelector.h"
 #include "PlacemarksLoadingManager.h"
 
 namespace plom {
@@ -82,6 +82,8 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
                                 const std::vector<Guid>& removed);
   void RemoveLayer(const Guid& id);
   void DestroyLeaving();
+  void SelectPart(const PlacemarkController& tapped) const;
+  void KeepSelection() const;
   static void DestroyBodies(std::span<const PlacemarkRefPtr> placemarks);
   const Layer* FindLayer(const Guid& id) const;
   PlacemarkRefPtr FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
@@ -93,7 +95,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Ref<ISceneManager> _sceneManager;
   Ref<ISceneLayersManager> _sceneLayersManager;
   Ref<IUserLocationManager> _userLocationManager;
-  Ref<IPlacemarkSelector> _placemarkSelector;
+  Ref<PlacemarkSelector> _placemarkSelector;
   Ref<ICursorState> _cursorState;
   std::vector<Layer> _loadedPlacemarks;
   PlacemarkRefs _leaving;  // of layers that were switched off

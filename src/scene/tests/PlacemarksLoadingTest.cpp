@@ -1,5 +1,6 @@
 #include "../../backend/tests/BackendRig.h"
 #include "GpsUtils.h"
+#include "PlacemarkMobileClicker.h"
 #include "SceneRig.h"
 
 namespace plom {
@@ -89,8 +90,8 @@ TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
   }
 }
 
-TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainer) {
-  Add("taps", ObjectType::Point, ThreePoints());
+TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreSelectedOneByOne) {
+  Add("taps", ObjectType::Unknown, ThreePoints());
   AppSettings::Instance().MoveToServer(Backend.Url());
   auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
   Rig.RunFrames();
@@ -100,6 +101,8 @@ TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainer) {
   const Ref<SceneObject> container = taps[0]->PlacemarkContainer->Parent();
   EXPECT_EQ(container->Name(), taps[0]->PlacemarkContainer->Name() + "_Container");
   EXPECT_EQ(container->ChildCount(), 3u);
+  taps[1]->Placemark().Get<PlacemarkMobileClicker>()->OnInputClicked();
+  EXPECT_EQ(SingletonOf<PlacemarkSelector>().GetCurrentPlacemark(), taps[1]);
   manager.DeletePlacemarks(std::span(taps).first(2));
   EXPECT_TRUE(container);
   manager.DeletePlacemark(*taps[2]);

@@ -40,6 +40,10 @@ TEST_F(SceneTest, PlacemarksStandWhereTheRecordsHaveThem) {
 
 TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
   ASSERT_TRUE(Load());
+  auto& selector = SingletonOf<PlacemarkSelector>();
+  selector.SelectPlacemark(Find("Hydrant 4"));
+  int news = 0;
+  const auto listening = selector.OnPlacemarkSelected.Subscribe([&](const PlacemarkPtr&) { ++news; });
   const auto before = Placemarks->GetAllPlacemasks();
   Eye->SetPosition({44, 0, 0});
   Rig.RunFrames(60);
@@ -56,6 +60,9 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 2; }));
   EXPECT_FALSE(Placemarks->NeedLoad(Location->GetUserLocation()));
   EXPECT_FALSE(before.front()->PlacemarkContainer);
+  EXPECT_EQ(selector.GetCurrentPlacemark(), Find("Hydrant 4"));
+  EXPECT_TRUE(Find("Hydrant 4")->IsHighlighted());
+  EXPECT_EQ(news, 0);
   EXPECT_GT(Count(), 250u);
 }
 
