@@ -152,10 +152,11 @@ Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::fi
     Check(line);
     const bool isKill = line.Command() == "app" && line.Text(0, "a value") == "kill";
     if (isKill && &line != &_lines.back()) line.Fail("nothing can follow the end of the process.");
+    _logWaits += line.Command() == "wait-log";
   }
   _listening = ListenToLog([this](const LogEntry& entry) {
     const std::lock_guard lock(_logMutex);
-    _log.push_back(entry.Text);
+    if (_logWaits > 0) _log.push_back(entry.Text);
     if (entry.Kind == LogKind::Error || entry.Kind == LogKind::Exception) _lastError = entry.Text;
   });
   _running = Run(this);
@@ -202,7 +203,9 @@ Routine Script::WaitLog(FileLine line) {
         const std::string entry = std::move(_log.front());
         _log.pop_front();
         // The script's own lines repeat what it waits for.
-        if (!entry.starts_with("Script: ") && entry.find(line.Text(0, "a text")) != std::string::npos) co_return;
+        if (entry.starts_with("Script: ") || entry.find(line.Text(0, "a text")) == std::string::npos) continue;
+        if (--_logWaits == 0) _log.clear();
+        co_return;
       }
     }
     if (CurrentClock().FrameSeconds() > until) {

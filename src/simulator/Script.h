@@ -96,7 +96,8 @@ class Script {
   bool _wantsPicture = false;
   std::optional<Image> _picture;
   std::mutex _logMutex;
-  std::deque<std::string> _log;  // since the last match
+  int _logWaits = 0;             // that are still to come
+  std::deque<std::string> _log;  // since the last match, as long as a command will look for one
   std::string _lastError;
   Subscription _listening;
   Routine _running;
