@@ -131,6 +131,14 @@ ApplicationOptionsDto BaseApplicationOptionsManager::ReadStored() const {
   return ApplicationOptionsMerger::Merge(companySide, *stored);
 }
 
+void BaseApplicationOptionsManager::UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions) {
+  try {
+    UpdateOptions(newOptions);
+  } catch (...) {
+    _log->LogException(std::current_exception());
+  }
+}
+
 void BaseApplicationOptionsManager::SaveOptions(const ApplicationOptionsDto& options) {
   if (IsStoreUnread()) throw std::runtime_error("The options are not saved: those on the phone cannot be read.");
   _store->Save(options);

@@ -30,6 +30,8 @@ class BaseApplicationOptionsManager {
 
   // Applies an edited record member by member, then saves once.
   virtual void UpdateOptions(const ApplicationOptionsViewModel& newOptions) = 0;
+  // For a screen that ends with it: a failure is logged and holds nobody there.
+  void UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions);
   // Announces the custom providers that differ between the company of the last load or switch and the active one.
   virtual void CompanySwitched() = 0;
 

@@ -25,11 +25,7 @@ QuickOptions::QuickOptions(std::shared_ptr<BaseApplicationOptionsManager> applic
 void QuickOptions::Write() const {
   if (!_applicationOptionsManager->IsOptionsLoaded())
     return _log->LogWarning("The quick options are not written: there are none before a company is chosen.");
-  try {
-    _applicationOptionsManager->UpdateOptions(Options);
-  } catch (...) {
-    _log->LogException(std::current_exception());
-  }
+  _applicationOptionsManager->UpdateOptionsOnLeaving(Options);
 }
 
 ElevationMode QuickOptions::GetCurrentElevationMode() const {

@@ -32,14 +32,10 @@ void OptionsController::EnableContainer(OptionRegion region) {
 }
 
 void OptionsController::CloseMenu() {
-  try {
-    if (_applicationOptionsManager->IsOptionsLoaded())
-      _applicationOptionsManager->UpdateOptions(_options);
-    else
-      _log->LogWarning("The options are not written: there are none before a company is chosen.");
-  } catch (...) {
-    _log->LogException(std::current_exception());
-  }
+  if (_applicationOptionsManager->IsOptionsLoaded())
+    _applicationOptionsManager->UpdateOptionsOnLeaving(_options);
+  else
+    _log->LogWarning("The options are not written: there are none before a company is chosen.");
   OnCloseButtonEvent.Invoke();
 }
 

@@ -42,13 +42,8 @@ void SurfaceOffsetController::SurfaceOffsetChanged(float metres) {
   StartTimer("save", REST_SECONDS, [this] { Save(); });
 }
 
-// What cannot be written holds nobody on this screen.
 void SurfaceOffsetController::Save() const {
-  try {
-    _applicationOptionsManager->UpdateOptions(_applicationOptionsManager->GetOptions());
-  } catch (...) {
-    _log->LogException(std::current_exception());
-  }
+  _applicationOptionsManager->UpdateOptionsOnLeaving(_applicationOptionsManager->GetOptions());
 }
 
 void SurfaceOffsetController::OffsetChangedManually(const std::string& text) {

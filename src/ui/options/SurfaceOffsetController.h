@@ -4,7 +4,6 @@
 
 #include "AdjustmentCalibrationSliderController.h"
 #include "ApplicationOptionsManager.h"
-#include "LogManager.h"
 #include "Rows.h"
 
 namespace plom {
@@ -31,7 +30,6 @@ class SurfaceOffsetController : public Component {
   void Show(float metres) const;
   void Save() const;
 
-  const LogPtr _log = LogManager::GetLogger<SurfaceOffsetController>();
   std::shared_ptr<ApplicationOptionsManager> _applicationOptionsManager;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   float _offset = 0;
