@@ -60,4 +60,18 @@ inline double WorkOfFrames(RunningApplication& application, int frames = 1) {
   return now() - before;
 }
 
+// The same of the longest frame and of all, until the log has the text.
+struct FramesWork {
+  double Longest = 0, All = 0;
+};
+inline FramesWork WorkUntil(RunningApplication& application, std::string_view log) {
+  FramesWork work;
+  while (application.Rig.Logged(log) == 0) {
+    const double milliseconds = WorkOfFrames(application);
+    work.Longest = std::max(work.Longest, milliseconds);
+    work.All += milliseconds;
+  }
+  return work;
+}
+
 }  // namespace plom

@@ -78,15 +78,10 @@ void LongestFrame(benchmark::State& state) {
     folder.Write("hall.scenario", Format("site 51.50070 -0.12460 46.0\nwalk 0 {0} -20 0 8\n", state.range(0)));
     RunningApplication application({}, folder / "hall.scenario");
     if (!application.RunUntil("Models begin to load")) return state.SkipWithError("The models do not come.");
-    double longest = 0, all = 0;
-    while (application.Rig.Logged("Models have been loaded") == 0) {
-      const double milliseconds = WorkOfFrames(application);
-      longest = std::max(longest, milliseconds);
-      all += milliseconds;
-    }
+    const FramesWork work = WorkUntil(application, "Models have been loaded");
     if (application.Rig.Logged("Unable to load") > 0) return state.SkipWithError("A model could not be loaded.");
-    state.SetIterationTime(all / 1000);
-    state.counters["longest_frame_ms"] = longest;
+    state.SetIterationTime(work.All / 1000);
+    state.counters["longest_frame_ms"] = work.Longest;
   }
 }
 BENCHMARK(LongestFrame)

@@ -45,15 +45,10 @@ void BuildFiveThousand(benchmark::State& state) {
     const TemporaryFolder folder;
     RunningApplication application(CrowdedSite(folder));
     if (!application.RunUntil("placemarks from server")) return state.SkipWithError("The placemarks did not come.");
-    double longest = 0, all = 0;
-    while (application.Rig.Logged("End load scene") == 0) {
-      const double milliseconds = WorkOfFrames(application);
-      longest = std::max(longest, milliseconds);
-      all += milliseconds;
-    }
-    state.SetIterationTime(all / 1000);
-    state.counters["longest_frame_ms"] = longest;
-    state.counters["us_per_placemark"] = all * 1000 / 5000;
+    const FramesWork building = WorkUntil(application, "End load scene");
+    state.SetIterationTime(building.All / 1000);
+    state.counters["longest_frame_ms"] = building.Longest;
+    state.counters["us_per_placemark"] = building.All * 1000 / 5000;
 
     application.Rig.RunFrames(30);
     constexpr int FRAMES = 300;
@@ -72,10 +67,7 @@ void BuildFiveThousand(benchmark::State& state) {
     TruePose pose = application.Phone->Walk->Now();
     pose.Position += Vector3(50, 0, 0);
     application.Phone->Walk->Place(pose);
-    double longestWalking = 0;
-    while (application.Rig.Logged("Scene preload end") == 0)
-      longestWalking = std::max(longestWalking, WorkOfFrames(application));
-    state.counters["longest_frame_walking_ms"] = longestWalking;
+    state.counters["longest_frame_walking_ms"] = WorkUntil(application, "Scene preload end").Longest;
   }
 }
 BENCHMARK(BuildFiveThousand)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
