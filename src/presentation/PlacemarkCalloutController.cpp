@@ -56,7 +56,8 @@ void PlacemarkCalloutController::OnEveryFrame() {
   const double metres = glm::distance(feet, EndPoint());
   _callout->FindChild("DistanceText")
       ->Get<TextRenderer>()
-      ->SetText(Format("Distance: {0}m / {1}ft", NumberForUser(metres, "F"), NumberForUser(metres * FEET_IN_A_METRE, "F")));
+      ->SetText(
+          Format("Distance: {0}m / {1}ft", NumberForUser(metres, "F"), NumberForUser(metres * FEET_IN_A_METRE, "F")));
 }
 
 Vector3 PlacemarkCalloutController::EndPoint() const {

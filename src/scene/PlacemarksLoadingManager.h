@@ -1,4 +1,4 @@
-// Fetches the placemarks around a place, cuts them to a square about it, and keeps them for the team's next load nearby.
+// Fetches a team's placemarks around a place, cuts them to a square about it, and keeps them for its next load nearby.
 #pragma once
 
 #include <unordered_set>

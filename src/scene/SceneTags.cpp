@@ -86,7 +86,8 @@ void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const
                  {&root, &_sceneManager->GetLandscape(), &_sceneManager->GetOnSurfaceModeChanged(),
                   -SingletonOf<IUserLocationManager>().GetUserHeight()});
   onSurface.UpdateHeight();
-  if (const auto* renderer = marker->GetInChildren<Renderer>(true)) _markerShader = renderer->SharedMaterial()->Shader();
+  if (const auto* renderer = marker->GetInChildren<Renderer>(true))
+    _markerShader = renderer->SharedMaterial()->Shader();
   if (_renderMode != RenderMode::TransparentMode) ApplyRenderMode(controller);
 
   Ref<TagPreviewController>& kept = _loadedTags[tag->Id];

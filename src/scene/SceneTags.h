@@ -38,7 +38,7 @@ class SceneTags : public Component {
   Ref<ISceneManager> _sceneManager;
   std::map<Guid, Ref<TagPreviewController>> _loadedTags;
   int _loadNumber = 0;
-  std::set<Guid> _changed;  // by the user, since the newest load began: its answer does not know of that
+  std::set<Guid> _changed;    // by the user, since the newest load began: its answer does not know of that
   std::string _markerShader;  // as the template has it
   RenderMode _renderMode = RenderMode::TransparentMode;
   bool _isRenderModeJustForUnderground = false;

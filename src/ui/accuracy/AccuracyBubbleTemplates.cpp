@@ -136,8 +136,7 @@ GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   controller.SimpleBubble = &simple;
 
   auto& named =
-      AddBubble<SimpleAccuracyBubbleWithDeviceName>(root, "SimpleWithDeviceName",
-                                                             {WIDTH, ONE_ROW + 2 * ROW_HEIGHT});
+      AddBubble<SimpleAccuracyBubbleWithDeviceName>(root, "SimpleWithDeviceName", {WIDTH, ONE_ROW + 2 * ROW_HEIGHT});
   named.DeviceName = &AddLine(AddArea(named.Object(), "Device"), "Name", 0);
   SceneObject& data = AddArea(named.Object(), "Data");
   named.DataContainer = &data;
