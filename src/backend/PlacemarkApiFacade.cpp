@@ -6,6 +6,9 @@ namespace plom {
 namespace {
 
 constexpr double CACHE_LIFE_SECONDS = 3000;
+constexpr std::size_t MAX_KEPT_PIXELS = 16'000'000;
+
+std::size_t PixelsOf(const Texture& image) { return static_cast<std::size_t>(image.Width()) * image.Height(); }
 
 std::string FormPlacemarkUniqueKey(const std::string& companySlug, const std::string& teamSlug,
                                    const std::string& dataSourceSlug, const std::string& placemarkId) {
@@ -61,7 +64,7 @@ struct PlacemarkApiFacade::State {
   PlacemarkOperationsApi Operations;
   DataCollectionApiClient Creation;
   std::unordered_map<std::string, Cached> Placemarks;
-  std::unordered_map<std::string, TexturePtr> Images;  // by address
+  std::vector<std::pair<std::string, TexturePtr>> Images;  // with their addresses, the last seen ones at the end
 
   // The routines behind the facade's operations.
   using Ptr = std::shared_ptr<State>;
@@ -75,6 +78,22 @@ struct PlacemarkApiFacade::State {
   static Routine Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending);
   static Routine Delete(Ptr state, std::string key, Routine sending);
   static RoutineOf<TexturePtr> LoadImage(Ptr state, std::string url);
+
+  TexturePtr FindImage(const std::string& url) const {
+    const auto known = std::ranges::find(Images, url, &std::pair<std::string, TexturePtr>::first);
+    return known == Images.end() ? nullptr : known->second;
+  }
+  // A photo from a phone takes up to 50 MB: over a day they would fill the memory.
+  void KeepImage(const std::string& url, const TexturePtr& image) {
+    std::erase_if(Images, [&](const auto& known) { return known.first == url; });
+    Images.emplace_back(url, image);
+    std::size_t pixels = 0;
+    for (const auto& kept : Images) pixels += PixelsOf(*kept.second);
+    while (pixels > MAX_KEPT_PIXELS && Images.size() > 1) {
+      pixels -= PixelsOf(*Images.front().second);
+      Images.erase(Images.begin());
+    }
+  }
 };
 
 PlacemarkApiFacade::PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext)
@@ -191,9 +210,9 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::GetPlacemarkImage(const std::string& u
 }
 
 RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::string url) {
-  if (const auto known = state->Images.find(url); known != state->Images.end()) {
-    const TexturePtr image = known->second;
-    co_yield image;
+  if (const TexturePtr known = state->FindImage(url)) {
+    state->KeepImage(url, known);
+    co_yield TexturePtr(known);
     co_return;
   }
   HttpRequest request;
@@ -206,11 +225,10 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::strin
     state->Log->LogError(problem);
     throw std::runtime_error("The placemark's image cannot be loaded. " + problem);
   }
-  const auto decoding = RunJob([call] { return DecodeImage(call->Response().Body); });
+  const auto decoding = RunJob([call] { return Texture::Decode(call->Response().Body); });
   co_yield Operation(decoding);
-  const auto image = std::make_shared<Texture>(decoding->Result());
-  state->Images[url] = image;
-  co_yield TexturePtr(image);
+  state->KeepImage(url, decoding->Result());
+  co_yield TexturePtr(decoding->Result());
 }
 
 }  // namespace plom

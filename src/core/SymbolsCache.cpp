@@ -26,7 +26,7 @@ bool SymbolsCache::TryGetSymbolFromBase64(std::string_view text, TexturePtr& sym
     return false;
   }
   try {
-    symbol = std::make_shared<Texture>(DecodeImage(FromBase64(text)));
+    symbol = Texture::Decode(FromBase64(text));
   } catch (...) {
     Log().LogException(std::current_exception());
   }

@@ -57,7 +57,7 @@ Routine GoogleStreetViewCoverageProvider::Load(GoogleStreetViewCoverageProvider*
     provider->_log->LogException(loading.Exception());
     co_return;
   }
-  const auto decoding = RunJob([bytes = loading.Result()] { return std::make_shared<Texture>(DecodeImage(bytes)); });
+  const auto decoding = RunJob([bytes = loading.Result()] { return Texture::Decode(bytes); });
   co_yield Operation(decoding);
   if (tile) provider->AddPicture(*tile, decoding->Result());
 }

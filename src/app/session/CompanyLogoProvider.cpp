@@ -14,7 +14,7 @@ Routine CompanyLogoProvider::Fetch(CompanyLogoProvider* provider, std::string ke
   if (!provider->_iconsCache.contains(key)) {
     const auto loading = AsTask<std::string>(provider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
     co_yield loading.Run();
-    provider->_iconsCache[key] = std::make_shared<Texture>(DecodeImage(loading.Result()));
+    provider->_iconsCache[key] = Texture::Decode(loading.Result());
   }
   co_yield provider->_iconsCache[key];
 }

@@ -99,5 +99,18 @@ TEST_F(PlacemarkApiFacadeTest, ImagesAreKeptByTheirAddress) {
   EXPECT_NE(FailureOf(load("/c")), "");
 }
 
+TEST_F(PlacemarkApiFacadeTest, OfLargeImagesTheLastSeenOnesAreKept) {
+  Server.Answer(200, EncodePng(Image(2500, 2500)));
+  const auto isAskedFor = [&](const std::string& path) {
+    ResultOf<TexturePtr>(Facade->GetPlacemarkImage(Server.Url() + path));
+    return !Server.TakeRequests().empty();
+  };
+  for (const char* first : {"/a", "/b"}) EXPECT_TRUE(isAskedFor(first));
+  EXPECT_FALSE(isAskedFor("/a"));
+  EXPECT_TRUE(isAskedFor("/c"));
+  EXPECT_FALSE(isAskedFor("/a"));
+  EXPECT_TRUE(isAskedFor("/b"));
+}
+
 }  // namespace
 }  // namespace plom

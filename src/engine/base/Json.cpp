@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";  // some editors begin a file with it
-constexpr std::size_t SMALL_TEXT = 1 << 20;  // bytes up to which a thread keeps its parser for the next one
+constexpr std::size_t SMALL_TEXT = 1 << 15;  // bytes up to which a thread keeps its parser: it takes 14 times as much
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 

@@ -68,7 +68,7 @@ void DeviceTexture::Upload(const Texture& texture) {
 
   GLint largest = 0;
   glGetIntegerv(texture._isCube ? GL_MAX_CUBE_MAP_TEXTURE_SIZE : GL_MAX_TEXTURE_SIZE, &largest);
-  const Image* image = &texture._image;
+  const Image* image = &texture.Picture();
   Image changed;
   if (!texture._isCube && !texture._isTarget && std::max(image->Width, image->Height) > largest) {
     const double share = static_cast<double>(largest) / std::max(image->Width, image->Height);
@@ -96,6 +96,7 @@ void DeviceTexture::Upload(const Texture& texture) {
   const GLint wrap = texture._wrap == Texture::Wrap::Repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
   glTexParameteri(kind, GL_TEXTURE_WRAP_S, wrap);
   glTexParameteri(kind, GL_TEXTURE_WRAP_T, wrap);
+  texture.PictureIsOnDevice();
 }
 
 void DeviceTexture::MakeFramebuffer(const Texture& texture) {

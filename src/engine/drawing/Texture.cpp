@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "DeviceTexture.h"
+#include "Files.h"
 #include "Graphics.h"
 
 namespace plom {
@@ -23,6 +24,12 @@ Texture::Texture(Image image, Filter filter, Wrap wrap)
     : _image(std::move(image)), _filter(filter), _wrap(wrap), _number(NextNumber()) {}
 Texture::~Texture() = default;
 
+TexturePtr Texture::Decode(std::string file, Filter filter, Wrap wrap) {
+  auto texture = std::make_shared<Texture>(DecodeImage(file), filter, wrap);
+  texture->_file = std::move(file);
+  return texture;
+}
+
 TexturePtr Texture::Target(int width, int height) {
   auto target = std::make_shared<Texture>(Image(width, height), Filter::Linear);
   target->_isTarget = true;
@@ -37,13 +44,23 @@ TexturePtr Texture::Cube(int facePixels) {
 
 const Image& Texture::Pixels() const {
   if (_isDrawnTo && HasGraphics()) DeviceTexture::Of(*this).ReadBack(*this);
+  return Picture();
+}
+
+const Image& Texture::Picture() const {
+  if (_image.Rgba.empty() && !_file.empty()) _image = DecodeImage(_file);
   return _image;
+}
+
+void Texture::PictureIsOnDevice() const {
+  if (!_file.empty()) std::vector<std::uint8_t>().swap(_image.Rgba);
 }
 
 void Texture::SetPixels(Image image) {
   if ((_isCube || _isTarget) && (image.Width != _image.Width || image.Height != _image.Height))
     throw std::invalid_argument("A cube or a camera's texture keeps its size.");
   _image = std::move(image);
+  _file.clear();
   _isDrawnTo = false;
   ++_version;
 }
@@ -63,7 +80,7 @@ TexturePtr LoadTexture(const std::string& resourcePath) {
   auto& known = loaded[resourcePath];
   TexturePtr texture = known.lock();
   if (!texture) {
-    texture = std::make_shared<Texture>(ReadImage(ResourceFolder() / resourcePath));
+    texture = Texture::Decode(ReadFile(ResourceFolder() / resourcePath));
     known = texture;
   }
   return texture;

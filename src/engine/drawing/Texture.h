@@ -19,6 +19,8 @@ class Texture {
   enum class Wrap { Clamp, Repeat };
 
   explicit Texture(Image image, Filter filter = Filter::Mipmaps, Wrap wrap = Wrap::Clamp);
+  // From the bytes of a PNG or JPG. Once it is drawn it keeps only these, which take a fraction of the memory.
+  static std::shared_ptr<Texture> Decode(std::string file, Filter filter = Filter::Mipmaps, Wrap wrap = Wrap::Clamp);
   // Something a camera can draw into.
   static std::shared_ptr<Texture> Target(int width, int height);
   // Six pictures around a point; in Pixels() they stand above each other.
@@ -37,7 +39,11 @@ class Texture {
 
  private:
   friend class DeviceTexture;
-  mutable Image _image;
+  const Image& Picture() const;
+  void PictureIsOnDevice() const;
+
+  mutable Image _image;  // without its pixels when they are only on the device
+  std::string _file;     // that it was decoded from, if any
   Filter _filter = Filter::Linear;
   Wrap _wrap = Wrap::Clamp;
   bool _isTarget = false;

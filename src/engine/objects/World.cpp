@@ -238,7 +238,7 @@ void World::RunTimers(double nowSeconds) {
     _timers.pop();
   }
   for (const auto& [time, order, timer] : due) {
-    if (timer->IsCancelled) continue;
+    if (timer->IsCancelled || timer->Owner->_isDoomed) continue;
     const auto callback = std::exchange(timer->Callback, nullptr);  // it may cancel or restart its own timer
     const bool isRepeated = timer->Period > 0;
     if (isRepeated)

@@ -17,7 +17,7 @@ Routine DownloadTileImage(GeodataApiClient client, std::string companySlug, std:
   if (response.Status < 200 || response.Status > 299)
     throw std::runtime_error(std::to_string(response.Status) + " " +
                              (response.Error.empty() ? response.Body : response.Error));
-  const auto decoding = RunJob([call] { return std::make_shared<Texture>(DecodeImage(call->Response().Body)); });
+  const auto decoding = RunJob([call] { return Texture::Decode(call->Response().Body); });
   co_yield Operation(decoding);
   co_yield TexturePtr(decoding->Result());
 }

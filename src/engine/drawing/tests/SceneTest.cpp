@@ -108,6 +108,19 @@ TEST_F(SceneDrawing, ShowsTheCamerasImageOnceThereIsOne) {
   EXPECT_EQ(ToText(Draw().At(160, 120)), NOTHING);
 }
 
+TEST_F(SceneDrawing, APictureFromAFileIsStillThereOnceItIsDrawn) {
+  const TexturePtr picture = Texture::Decode(EncodePng(Image(2, 2, GREEN)));
+  View.ClearMode = Camera::Clear::Background;
+  SetCameraBackground(picture);
+  for (int device = 0; device < 2; ++device) {
+    EXPECT_EQ(Draw().At(160, 120), GREEN);
+    EXPECT_EQ(picture->Pixels().At(1, 1), GREEN);
+    StartGraphics();  // as after a lost context
+  }
+  picture->SetPixels(Image(2, 2, RED));
+  EXPECT_EQ(Draw().At(160, 120), RED);
+}
+
 // A film of another shape than the screen shows the middle of what is seen, and the scene keeps its place in it.
 TEST_F(SceneDrawing, CutsTheCamerasImageForOtherShapes) {
   constexpr int WIDTH = 320, HEIGHT = 240, SQUARE = 40;

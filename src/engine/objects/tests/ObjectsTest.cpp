@@ -536,6 +536,11 @@ TEST(Timers, KeepTheirPace) {
   const int before = repeated;
   rig.RunFrames(10);
   EXPECT_EQ(repeated, before);
+
+  owner.StartTimer("of the destroyed", 0, [&] { ++once; });
+  Destroy(object);
+  rig.RunFrames();
+  EXPECT_EQ(once, 1);
 }
 
 TEST(Animation, MovesAndTells) {
