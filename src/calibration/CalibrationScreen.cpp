@@ -239,6 +239,32 @@ DialogWindowController& AddChoiceDialog(SceneObject& screen) {
   return dialog;
 }
 
+// A sentence, and below it two arrows that show which way the finger goes.
+SceneObject& AddSwipeHint(SceneObject& screen) {
+  constexpr float ARROWS_HEIGHT = 26, ARROW_SIZE = 22, FROM_MIDDLE = 26;
+  auto& hint = AddPlate(screen, "SwipeHint", Ground::Glass);
+  hint.IsHit = false;
+  RectOf(hint.Object())
+      .Place({0.5f, 1}, {300, 56 + ARROWS_HEIGHT}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});
+  auto& text = AddText(hint.Object(), "Text", Localise("Calibration/swipe_to_turn"),
+                       FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch(SCREEN_SPACING, ARROWS_HEIGHT, SCREEN_SPACING, 0);
+
+  SceneObject& arrows = AddRectangle(hint.Object(), "Arrows");
+  RectOf(arrows).Place({0.5f, 0}, {}, {0, ARROWS_HEIGHT / 2 + 4});
+  arrows.SetLocalScale(Vector3(FROM_MIDDLE));
+  const auto addArrow = [&](const char* name, std::string_view drawing) {
+    auto& arrow = AddIcon(arrows, name, drawing, WHITE);
+    RectOf(arrow.Object()).SetSizeDelta(Vector2(ARROW_SIZE / FROM_MIDDLE));
+    return Ref<SceneObject>(&arrow.Object());
+  };
+  auto& movement = arrows.Add<ArrowsMovement>();
+  movement.Left = addArrow("Left", "20 12 4 12, 10 6 4 12 10 18");
+  movement.Right = addArrow("Right", "4 12 20 12, 14 6 20 12 14 18");
+  movement.Movement();
+  return hint.Object();
+}
+
 void AddControls(SceneObject& root, Manager& manager) {
   SceneObject& object = *SceneObject::Create("Controls", &root);
   SceneObject& screen = AddScreen(object, ScreenLayer::Screen);
@@ -264,13 +290,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
   RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, PILL_HEIGHT});
 
-  auto& hint = AddPlate(screen, "SwipeHint", Ground::Glass);
-  hint.IsHit = false;
-  RectOf(hint.Object()).Place({0.5f, 1}, {300, 56}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});
-  auto& text = AddText(hint.Object(), "Text", Localise("Calibration/swipe_to_turn"),
-                       FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch(SCREEN_SPACING, 0, SCREEN_SPACING, 0);
-  menu.MapMaskAdapter->SwipeToRotateLabel = &hint.Object();
+  menu.MapMaskAdapter->SwipeToRotateLabel = &AddSwipeHint(screen);
 
   SceneObject& toolbars = AddRectangle(screen, "Toolbars");
   RectOf(toolbars).Stretch();
