@@ -124,8 +124,10 @@ void MobileMainSceneManager::LoadScene() {
   auto& options = *Object().Get<SceneOptions>();
   options.ReleaseHeight();
   options.ApplyDisplayOptions();
-  Object().Get<SceneMarkers>()->TurnWorldDirections(_startSceneLocation.UserRotation.y -
-                                                    static_cast<float>(_startSceneLocation.GnssData.Azimuth));
+  auto& markers = *Object().Get<SceneMarkers>();
+  markers.TurnWorldDirections(_startSceneLocation.UserRotation.y -
+                              static_cast<float>(_startSceneLocation.GnssData.Azimuth));
+  markers.ShowMarkers();
   _loadingScene.Stop();
   _loadingScene = StartRoutine(
       LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
@@ -156,6 +158,7 @@ void MobileMainSceneManager::CleanScene() {
 void MobileMainSceneManager::LeaveScene() {
   _requestingReload.Stop();
   CleanScene();
+  Object().Get<SceneMarkers>()->HideMarkers();
 }
 
 void MobileMainSceneManager::ShowScene() {

@@ -62,7 +62,6 @@ void SceneMarkers::OnFirstFrame() {
 
 void SceneMarkers::TurnWorldDirections(float yawDegrees) const {
   _worldDirections->SetEuler({0, yawDegrees, 0});
-  _worldDirections->SetActive(true);
 }
 
 void SceneMarkers::SetGnssMarkerState(bool state) {

@@ -13,7 +13,7 @@ class SceneMarkers : public MainScenePart {
   void OnFirstFrame() override;
 
   void SetGnssMarkerState(bool state);
-  // Both, for films of the site; shown again as the options say.
+  // Both: not in films of the site, and not without a scene. Shown again as the options say.
   void HideMarkers();
   void ShowMarkers();
   void TurnWorldDirections(float yawDegrees) const;  // of north, in the phone's own frame

@@ -114,6 +114,7 @@ TEST_F(MainSceneTest, SigningOutTakesTheCompanyWithIt) {
   Rig->RunFrames(60);
   EXPECT_FALSE(FindObject("/DynamicObjects/DebugMenu")->Get<Canvas>()->IsEnabled());
   EXPECT_TRUE(SingletonOf<PlacemarksManager>().GetAllPlacemasks().empty());
+  EXPECT_FALSE(FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
   const int searches = Requested("/inradius");
   Rig->RunFrames(150);
   EXPECT_EQ(Requested("/inradius"), searches);
@@ -122,6 +123,7 @@ TEST_F(MainSceneTest, SigningOutTakesTheCompanyWithIt) {
   ASSERT_TRUE(Reaches(State::Scene));
   EXPECT_EQ(ExecutionContext::Instance().ActiveCompanyTeamSlug(), "south");
   EXPECT_EQ(Rig->Logged("Options already loaded"), 0);
+  EXPECT_TRUE(FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
 }
 
 TEST_F(MainSceneTest, SigningOutStopsWhatIsUnderWay) {
