@@ -176,6 +176,7 @@ void Maps::DestroyStreetView() {
 }
 
 void Maps::OpenStreetViewHUD() {
+  if (_streetViewHUD) return;  // a card that was closed twice
   _log->LogInfo("FSM ACTION Open street view HUD.");
   _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
   _streetViewHUD->CloseRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CloseStreetViewRequested); });

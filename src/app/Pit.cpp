@@ -75,6 +75,7 @@ void Pit::DestroyPitView() {
 
 void Pit::CreatePitViewConfigurationMenu() {
   _log->LogInfo("FSM ACTION Create pit view configuration menu.");
+  Close(_pitViewConfigurationMenuDispatcher);  // asked for twice
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   auto& menu =
       OpenScreen<PitViewConfigurationMenuDispatcher>(&BuildPitViewConfigurationMenu, "PitViewConfigurationMenu");
@@ -94,6 +95,7 @@ void Pit::DestroyPitViewConfigurationMenu() {
 
 void Pit::CreatePitViewMovementScreen() {
   _log->LogInfo("FSM ACTION Create pit view movement screen.");
+  Close(_pitViewMovementScreen);
   auto& screen = OpenScreen<PitViewMovementScreen>(&BuildPitViewMovementScreen, "PitViewMovementScreen");
   _pitViewMovementScreen = &screen;
   screen.OnPitViewMovementFinished.AddListener(this, [this] { TriggerEvent(MainSceneEvent::PitViewMovementFinished); });

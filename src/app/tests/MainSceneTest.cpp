@@ -17,6 +17,7 @@
 #include "MobileInfocardController.h"
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
+#include "MapManager.h"
 #include "PitViewConfiguration.h"
 #include "Scene.h"
 #include "SimulatedPhone.h"
@@ -271,6 +272,29 @@ TEST_F(MainSceneTest, APitStaysOnTheGroundWhileItIsOpen) {
   place = aloft;
   Rig->RunFrames(10);
   EXPECT_EQ(place, aloft);
+}
+
+TEST_F(MainSceneTest, AScreenThatIsAskedForTwiceClosesAtOnce) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  const auto isGone = [](const char* screen) { return [screen] { return !FindObject(screen); }; };
+  Main->TriggerEvent(Event::PitViewRequested);
+  ASSERT_TRUE(Reaches(State::PitView));
+  Main->TriggerEvent(Event::PitViewMovementFinished);
+  for (int i = 0; i < 2; ++i) Main->TriggerEvent(Event::PitViewConfigurationRequested);
+  Main->TriggerEvent(Event::PitViewConfigurationFinished);
+  Rig->RunFrames(10);
+  EXPECT_TRUE(Rig->RunUntil(isGone("/DynamicObjects/PitViewConfigurationMenu")));
+
+  Main->TriggerEvent(Event::OpenMapRequested);
+  ASSERT_TRUE(Reaches(State::Map));
+  FindObject("/DynamicObjects/Map")->Get<MapManager>()->OnStreetViewRequested.Invoke(
+      SingletonOf<UserLocationManager>().GetUserLocation());
+  ASSERT_TRUE(Reaches(State::StreetView));
+  for (int i = 0; i < 2; ++i) Main->TriggerEvent(Event::CloseInfoCardRequested);
+  Main->TriggerEvent(Event::CloseStreetViewRequested);
+  ASSERT_TRUE(Reaches(State::Map));
+  EXPECT_TRUE(Rig->RunUntil(isGone("/DynamicObjects/StreetViewHUD")));
 }
 
 TEST_F(MainSceneTest, TheStubOfAReceiverStandsWhereTheCompanyWorksOrAtTheCamera) {

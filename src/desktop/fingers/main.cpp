@@ -22,10 +22,11 @@ class Fingers {
               << "wait 5\n";
   }
   void Gesture();
-  // Whoever was signed out is signed in again by the link.
+  // Whoever was signed out is signed in again by the link. The phone looks up, where nothing stands that could show its
+  // name in place of the tools.
   void ComeBack(const std::string& link) {
     _isLying = false;
-    std::cout << "rotate portrait\nnetwork up\nkeyboard hidden\nar tracking\nwait 1\n";
+    std::cout << "rotate portrait\nnetwork up\nkeyboard hidden\nar tracking\npose 0 1.5 0 0 -30\nwait 1\n";
     if (!link.empty()) std::cout << "link \"" << link << "\"\nwait 5\n";
     std::cout << "leave " << THE_SCENE << " \"" << WAYS_BACK << "\"\n";
   }
