@@ -50,6 +50,9 @@ Step Raise(MainSceneEvent event) {
 
 const Steps HIDE_SCENE_PANELS{&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider,
                               &Panels::HidePlacemarkInformationHUD};
+// What may have been opened in the same moment in which its state was left.
+const Steps HIDE_MENUS{&Panels::HideMainMenu, &Panels::HideSceneLayersMenu, &Models::HideBimProgressDetails,
+                       &Collection::DestroyInfocard};
 const Steps SHOW_SCENE_PANELS{&Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble, &Panels::ShowSceneSlider,
                               &Panels::ShowPlacemarkInformationHUD};
 
@@ -77,15 +80,14 @@ void MobileMainSceneManager::DescribeStates() {
         {&Adjustment::DestroyAdjustCalibrationScreen});
   state(State::Scene,
         Steps{&Main::InitSurfaceOffsetRelatedData} + SHOW_SCENE_PANELS + Steps{&Corrections::ResumeLocationCorrections},
-        HIDE_SCENE_PANELS + Steps{&Panels::HideMainMenu, &Collection::DestroyInfocard,
-                                  &Corrections::PauseLocationCorrections, &Panels::HideToolsMenu});
-  state(
-      State::Map, {&Maps::LoadMap, &Corrections::ResumeLocationCorrections},
-      {&Panels::HideMainMenu, &Collection::DestroyInfocard, &Maps::DestroyMap, &Corrections::PauseLocationCorrections});
+        HIDE_SCENE_PANELS + HIDE_MENUS +
+            Steps{&TagScreens::HideTagPreview, &Corrections::PauseLocationCorrections, &Panels::HideToolsMenu});
+  state(State::Map, {&Maps::LoadMap, &Corrections::ResumeLocationCorrections},
+        HIDE_MENUS + Steps{&Maps::DestroyMap, &Corrections::PauseLocationCorrections});
   state(State::DataCollection, {&Corrections::ResumeLocationCorrections}, {});
   state(State::AddingNewCompanyAtTheScene,
-        HIDE_SCENE_PANELS + Steps{&Panels::HideMainMenu, &Panels::HideToolsMenu, &Models::HideBimProgressDetails,
-                                  &TagScreens::HideTagPreview, &Collection::DestroyInfocard, &SignIn::AddNewCompany},
+        HIDE_SCENE_PANELS + HIDE_MENUS +
+            Steps{&Panels::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
         Steps{&SignIn::StopAddingNewCompany} + SHOW_SCENE_PANELS)
       .Parent(State::Scene);
   state(State::AddingNewCompanyAtTheCalibration, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});

@@ -297,6 +297,26 @@ TEST_F(MainSceneTest, AScreenThatIsAskedForTwiceClosesAtOnce) {
   EXPECT_TRUE(Rig->RunUntil(isGone("/DynamicObjects/StreetViewHUD")));
 }
 
+TEST_F(MainSceneTest, AMenuThatOpensWhileTheSceneIsLeftGoesWithIt) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  const struct {
+    Event Left;
+    State Next;
+    Event Back;
+  } cases[]{{Event::OpenAdjustCalibrationRequested, State::AdjustCalibration, Event::CloseAdjustCalibrationRequested},
+            {Event::OpenMapRequested, State::Map, Event::SceneRequested}};
+  for (const auto& [left, next, back] : cases) {
+    Main->TriggerEvent(Event::SceneLayersMenuRequested);
+    Main->TriggerEvent(left);
+    ASSERT_TRUE(Reaches(next));
+    Rig->RunFrames();
+    EXPECT_FALSE(FindObject("/DynamicObjects/SceneLayersMenu"));
+    Main->TriggerEvent(back);
+    ASSERT_TRUE(Reaches(State::Scene));
+  }
+}
+
 TEST_F(MainSceneTest, TheStubOfAReceiverStandsWhereTheCompanyWorksOrAtTheCamera) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
