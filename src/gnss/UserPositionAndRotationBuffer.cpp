@@ -1,6 +1,7 @@
 #include "UserPositionAndRotationBuffer.h"
 
 #include "Camera.h"
+#include "Clock.h"
 #include "ExpectGiven.h"
 #include "SceneExtensions.h"
 
@@ -37,8 +38,18 @@ PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
 
 void UserPositionAndRotationBuffer::TakeSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
+  FollowNetworkTime();
   _positionBuffer.push_back(GetCurrentValue());
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();
+}
+
+// Once more is known of how far the phone's clock is off, the samples so far were taken at other times, too.
+void UserPositionAndRotationBuffer::FollowNetworkTime() {
+  const UtcTime phoneTime = CurrentClock().UtcNow();
+  const auto shift = _ntpProvider->ToNetworkTime(phoneTime) - phoneTime;
+  const auto change = shift - std::exchange(_shift, shift);
+  if (change.count() == 0) return;
+  for (PoseSample& sample : _positionBuffer) sample.first += change;
 }
 
 }  // namespace plom

@@ -35,11 +35,13 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
 
  private:
   void TakeSample();
+  void FollowNetworkTime();
 
   const Ref<INtpProvider> _ntpProvider;
   Ref<SceneObject> _mainCamera;
   Ref<Component> _host;  // runs the timer
   std::deque<PoseSample> _positionBuffer;
+  UtcTime::duration _shift{0};  // from the phone's time to network time
 };
 
 }  // namespace plom

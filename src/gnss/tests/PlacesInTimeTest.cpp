@@ -68,7 +68,8 @@ TEST_F(PlacesInTimeTest, AFixIsMovedByTheWaySince) {
 
 struct PhoneTime : Component, INtpProvider {
   UtcTime GetNetworkTime() const override { return ToNetworkTime(CurrentClock().UtcNow()); }
-  UtcTime ToNetworkTime(UtcTime date) const override { return date + std::chrono::seconds(2); }
+  UtcTime ToNetworkTime(UtcTime date) const override { return date + std::chrono::seconds(SecondsBehind); }
+  int SecondsBehind = 2;
 };
 
 TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
@@ -89,10 +90,19 @@ TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
   EXPECT_NEAR(SecondsBetween(oldest.first, newest.first), 14.9, 0.1);
   EXPECT_NEAR(SecondsBetween(Rig.Clock().UtcNow(), newest.first), 2, 0.11);
   EXPECT_NEAR(newest.second.Position.x, 60, 0.5);
+
+  time.SecondsBehind = -1;  // the time server has answered: the past has been three seconds earlier, too
+  Rig.RunFrames(4);
+  const std::deque<PoseSample>& samples = buffer.GetBuffer();
+  EXPECT_TRUE(std::ranges::is_sorted(samples, {}, &PoseSample::first));
+  EXPECT_NEAR(SecondsBetween(samples.front().first, samples.back().first), 14.9, 0.1);
+  time.SecondsBehind = 2;
+  Rig.RunFrames(4);
   buffer.StopBuffering();
   buffer.StopBuffering();
+  const UtcTime last = samples.back().first;
   Rig.RunFrames(10);
-  EXPECT_EQ(buffer.GetBuffer().back().first, newest.first);
+  EXPECT_EQ(samples.back().first, last);
   EXPECT_EQ(EstimateFixTime(Fix(51, 1), time), Rig.Clock().UtcNow() + std::chrono::seconds(2));
 }
 
