@@ -73,6 +73,24 @@ TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
   }
 }
 
+TEST_F(CorrectorsTest, AnAntennaOnAPoleMayBeTurnedBetweenTwoFixes) {
+  Antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
+  PositionCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+  int corrections = 0;
+  const auto counting = corrector.PositionCorrected.Subscribe([&] { ++corrections; });
+  Move(1.5, 0);
+  const GeoCoordinate user = Location->GetUserLocation();
+  const double ahead = glm::radians(Location->GetUserRotation());
+  const Geodetic antenna =
+      GpsUtils::EnuToGeodetic({std::sin(ahead), std::cos(ahead), 0}, user.Latitude, user.Longitude, 0);
+  const GnssData fix = Receiver::FixAt({antenna.Latitude, antenna.Longitude}, CurrentClock().UtcNow());
+  Rig.RunFrames(4);
+  Eye->SetEuler({0, Eye->Euler().y + 90, 0});
+  Rig.RunFrames(8);
+  corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);  // as late as it arrives
+  EXPECT_EQ(corrections, 0);
+}
+
 TEST_F(CorrectorsTest, ACorrectionIsDueByTimeByDistanceOrAtRest) {
   using enum PositionCorrectionMode;
   const struct {
