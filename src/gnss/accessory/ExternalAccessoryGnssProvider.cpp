@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "AccuracyByDop.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
 #include "TimeOfDay.h"
@@ -98,7 +99,7 @@ void ExternalAccessoryGnssProvider::StopListenDevice() {
 }
 
 GnssData ExternalAccessoryGnssProvider::ReadFix(const nmeaINFO& info) const {
-  constexpr double METRES_PER_DOP = 4.7, KILOMETRES_PER_KNOT = 1.852;
+  constexpr double KILOMETRES_PER_KNOT = 1.852;
   try {
     GnssMetaInfo meta;
     meta.Gga = {.FixTime = TimeOfDay(info.utc),
@@ -120,9 +121,7 @@ GnssData ExternalAccessoryGnssProvider::ReadFix(const nmeaINFO& info) const {
     meta.Vtg = {info.direction, info.declination, info.speed / KILOMETRES_PER_KNOT, info.speed};
     meta.IsValid = meta.Gga.Quality != GnssFixQuality::Invalid;
     meta.IsEstimatedAccuracy = !(info.dev_xy > 0);  // no statistics yet: 0 must not read as perfect
-    meta.HorizontalAccuracy = info.dev_xy > 0 ? info.dev_xy
-                              : info.HDOP > 0 ? info.HDOP * METRES_PER_DOP
-                                              : GnssData::PRECISION_LIMIT;
+    meta.HorizontalAccuracy = info.dev_xy > 0 ? info.dev_xy : AccuracyByDop(info.HDOP);
     if (info.dev_elv > 0) meta.VerticalAccuracy = info.dev_elv;
     meta.Hrms = info.dev_xy;
     meta.Vrms = info.dev_elv;
@@ -131,7 +130,9 @@ GnssData ExternalAccessoryGnssProvider::ReadFix(const nmeaINFO& info) const {
     meta.RawData = ToString(info, ",");
     meta.IsTrusted = true;
     const double latitude = meta.Gga.Latitude, longitude = meta.Gga.Longitude;
-    return {latitude, longitude, info.elv + info.geoidal_sep, std::move(meta)};
+    std::optional<double> altitude;
+    if (meta.Gsa.FixMode != GnssFixMode::Fix2D) altitude = info.elv + info.geoidal_sep;
+    return {latitude, longitude, altitude, std::move(meta)};
   } catch (const std::exception& error) {
     _log->LogTraceFormat(
         "Exception is thrown during get gnss data via external accessory gnss provider, exception details {0}.",

@@ -1,5 +1,6 @@
 #include "GnssDirectProvider.h"
 
+#include "AccuracyByDop.h"
 #include "ExpectGiven.h"
 #include "GpsUtils.h"
 #include "LogManager.h"
@@ -17,6 +18,20 @@ std::optional<Duration> TimeOfDay(const std::optional<WeekTime>& time) {
   if (!time) return {};
   constexpr std::int64_t DAY = std::chrono::milliseconds(std::chrono::days(1)).count();
   return std::chrono::milliseconds((time->TimeOfWeekMS % DAY + DAY) % DAY);
+}
+
+// While the receiver sees too few satellites it repeats its last position, or tells the time alone.
+bool HasNewPlace(const PositionSolution& solution) {
+  return solution.SolutionMode != PositionSolutionModeType::Old &&
+         solution.SolutionMode != PositionSolutionModeType::ClockOnly;
+}
+
+// Metres above the ellipsoid. None when the receiver does not know its height, or nobody the geoid's.
+std::optional<double> AltitudeOf(const PositionSolution& solution, double undulation) {
+  const Position3D& position = solution.Position;
+  if (solution.SolutionMode == PositionSolutionModeType::LatLon) return {};
+  if (position.AltitudeIsHAE) return position.Altitude;
+  return undulation == 0 ? std::nullopt : std::optional(position.Altitude + undulation);
 }
 
 }  // namespace
@@ -125,9 +140,10 @@ Routine GnssDirectProvider::ReadSolution(PositionSolution solution, std::string 
   const auto undulation = ResultOf<double>(detection);
 
   GnssMetaInfo meta;
-  meta.IsValid = true;
-  meta.HorizontalAccuracy = solution.CEA.Horizontal;
-  meta.VerticalAccuracy = solution.CEA.Vertical;
+  meta.IsValid = HasNewPlace(solution);
+  meta.HorizontalAccuracy =
+      solution.CEA.Horizontal > 0 ? solution.CEA.Horizontal : AccuracyByDop(solution.DOPInfo.HDOP);
+  if (solution.CEA.Vertical > 0) meta.VerticalAccuracy = solution.CEA.Vertical;
   meta.Gga.FixTime = TimeOfDay(solution.WeekTime);
   meta.Gga.Latitude = latitude;
   meta.Gga.Longitude = longitude;
@@ -142,8 +158,7 @@ Routine GnssDirectProvider::ReadSolution(PositionSolution solution, std::string 
   meta.RawData = std::move(raw);
   meta.IsEstimatedAccuracy = true;
   meta.IsTrusted = true;
-  const double altitude = position.AltitudeIsHAE ? position.Altitude : position.Altitude + undulation;
-  co_yield GnssData(latitude, longitude, altitude, std::move(meta));
+  co_yield GnssData(latitude, longitude, AltitudeOf(solution, undulation), std::move(meta));
 }
 
 }  // namespace plom

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "AccuracyByDop.h"
 #include "Clock.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
@@ -158,7 +159,6 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
 }
 
 GnssData RfcommMobileGnssProvider::BuildFix() const {
-  constexpr double METRES_PER_DOP = 4.7;
   GnssMetaInfo meta;
   meta.Gga = _gga;
   meta.Gsa = _gsa;
@@ -180,17 +180,16 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   if (!meta.IsEstimatedAccuracy) {
     meta.HorizontalAccuracy = *meta.Hrms;
     if (IsKnown(*meta.Vrms)) meta.VerticalAccuracy = meta.Vrms;
-  } else if (IsKnown(_gsa.Hdop)) {
-    meta.HorizontalAccuracy = _gsa.Hdop * METRES_PER_DOP;
-    if (IsKnown(_gsa.Vdop)) meta.VerticalAccuracy = _gsa.Vdop * METRES_PER_DOP;
   } else {
-    meta.HorizontalAccuracy = IsKnown(_gga.Hdop) ? _gga.Hdop * METRES_PER_DOP : GnssData::PRECISION_LIMIT;
+    meta.HorizontalAccuracy = AccuracyByDop(IsKnown(_gsa.Hdop) ? _gsa.Hdop : _gga.Hdop);
+    if (IsKnown(_gsa.Vdop)) meta.VerticalAccuracy = AccuracyByDop(_gsa.Vdop);
   }
   meta.ProviderName = "RfcommMobileGnssProvider";
   meta.RawData = _ggaMessage + " " + _gsaMessage + " " + _gstBuffer.Raw() + " " + _vtgMessage;
   meta.IsTrusted = true;
-  std::optional<double> altitude;  // none in a 2D fix, which must not read as one at sea level
-  if (std::isfinite(_gga.Altitude)) altitude = meta.Gga.Altitude + meta.Gga.HeightOfGeoid;
+  std::optional<double> altitude;  // none in a 2D fix, nor from a receiver that does not know the geoid
+  if (std::isfinite(_gga.Altitude) && std::isfinite(_gga.HeightOfGeoid))
+    altitude = meta.Gga.Altitude + meta.Gga.HeightOfGeoid;
   return {meta.Gga.Latitude, meta.Gga.Longitude, altitude, std::move(meta)};
 }
 

@@ -200,9 +200,11 @@ TEST_F(RfcommTest, AMissingAccuracyIsNotAGoodOne) {
   EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,4530.0,N,07336.0,W,0,00,,50.0,M,-32.0,M,,")}).IsValid());
   EXPECT_FALSE(Send({WithChecksum("GNGGA,,,,,,1,00,,,M,,M,,")}).IsValid());
   EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,,,07336.0,W,1,04,0.7,50.0,M,-32.0,M,,")}).IsValid());
-  const auto& flat = Send({WithChecksum("GNGGA,123521.00,4530.0,N,07336.0,W,1,03,2.1,,M,-32.0,M,,")});
-  EXPECT_TRUE(flat.IsValid());
-  EXPECT_FALSE(flat.Altitude);
+  for (const char* heights : {",M,-32.0,M", "50.0,M,,"}) {  // its own, and the geoid's
+    const GnssData& flat = Send({WithChecksum(Format("GNGGA,123521.00,4530.0,N,07336.0,W,1,03,2.1,{0},,", heights))});
+    EXPECT_TRUE(flat.IsValid());
+    EXPECT_FALSE(flat.Altitude);
+  }
 }
 
 TEST_F(RfcommTest, CutAndJoinedLinesCostOnlyThemselves) {

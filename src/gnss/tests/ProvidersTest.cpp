@@ -179,8 +179,8 @@ struct TestBridge : IGnssDirectBridge {
 
 class DirectTest : public ProvidersTest {
  protected:
-  std::unique_ptr<GnssDirectProvider> Make() {
-    return std::make_unique<GnssDirectProvider>(std::make_shared<FixedUndulation>(-32), &*Owner, &Links,
+  std::unique_ptr<GnssDirectProvider> Make(double undulation = -32) {
+    return std::make_unique<GnssDirectProvider>(std::make_shared<FixedUndulation>(undulation), &*Owner, &Links,
                                                 std::make_shared<NativeProxy>(Bridge));
   }
   const std::shared_ptr<TestBridge> Bridge = std::make_shared<TestBridge>();
@@ -219,6 +219,34 @@ TEST_F(DirectTest, SolutionsBecomeFixes) {
   provider->StopListenDevice();
   send(R"({"mPosition":{"mLatitude":0.7941}})");
   EXPECT_EQ(Fixes.size(), 3u);
+}
+
+// What the receiver does not know must not read as exact, as sea level, or as where the user is now.
+TEST_F(DirectTest, AnIncompleteSolutionClaimsNothing) {
+  const struct {
+    const char* Members;
+    double Undulation;
+    bool IsValid, HasAltitude;
+  } cases[]{{R"("mModeType":4)", -32, true, true},
+            {R"("mModeType":4)", 0, true, false},  // the backend does not answer
+            {R"("mModeType":3)", -32, true, false},
+            {R"("mModeType":1)", -32, false, true},
+            {R"("mModeType":2)", -32, false, true}};
+  for (const auto& [members, undulation, isValid, hasAltitude] : cases) {
+    const auto provider = Make(undulation);
+    Listen(*provider);
+    Bridge->OnItsThread([&, members = members](auto& proxy) {
+      proxy.OnDataReceivedCallback(Format(
+          R"({{{0},"mPosition":{{"mLatitude":0.7941,"mLongitude":-1.2845,"mAltitude":52}},"mDOPInfo":{{"mHDOP":2}}}})",
+          members));
+    });
+    Rig.RunFrames();
+    ASSERT_FALSE(Fixes.empty());
+    EXPECT_EQ(Fixes.back().IsValid(), isValid) << members;
+    EXPECT_EQ(Fixes.back().Altitude.has_value(), hasAltitude) << members << undulation;
+    EXPECT_EQ(Fixes.back().MetaInfo.HorizontalAccuracy, 9.4);
+    EXPECT_FALSE(Fixes.back().MetaInfo.VerticalAccuracy);
+  }
 }
 
 TEST_F(DirectTest, EveryRequestEnds) {
