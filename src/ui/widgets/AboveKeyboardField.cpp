@@ -7,6 +7,7 @@
 #include "Phone.h"
 #include "Screen.h"
 #include "ScreenMetrics.h"
+#include "TouchHandling.h"
 
 namespace plom {
 namespace {
@@ -29,6 +30,7 @@ void MoveByPixels(RectTransform& rectangle, float pixels) {
 void AboveKeyboardField::OnDisabled() {
   StopReplacing();
   HoldOrientation(false);
+  if (_heightBeforeLift) PutBack();
 }
 
 void AboveKeyboardField::PlaceFieldAboveKeyboard(Ref<RectTransform> field) {
@@ -69,6 +71,19 @@ Routine AboveKeyboardField::LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTr
 
 void AboveKeyboardField::ReplaceFieldToDefaultPosition() {
   StopReplacing();
+  if (IsActiveAndEnabled() && PressedFingerCount() > 0)
+    _replacingRoutine = StartRoutine(PutBackAfterTouch(this));
+  else
+    PutBack();
+}
+
+Routine AboveKeyboardField::PutBackAfterTouch(Ref<AboveKeyboardField> screen) {
+  while (PressedFingerCount() > 0) co_yield NextFrame{};
+  screen->_replacingRoutine = {};
+  screen->PutBack();
+}
+
+void AboveKeyboardField::PutBack() {
   HoldOrientation(false);
   const auto height = std::exchange(_heightBeforeLift, std::nullopt);
   if (height && ScreenRect)  // a field is left, too, when its screen is destroyed

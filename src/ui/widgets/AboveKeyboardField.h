@@ -16,6 +16,7 @@ class AboveKeyboardField : public Component {
   Ref<SceneObject> InteractionBlocker;  // covers the screen until the keyboard is there
 
   void PlaceFieldAboveKeyboard(Ref<RectTransform> field);
+  // At once, or when the last finger is lifted: what it has pressed must not slip away from under it.
   void ReplaceFieldToDefaultPosition();
   void StopReplacing();
 
@@ -24,7 +25,9 @@ class AboveKeyboardField : public Component {
  private:
   void Block(bool isBlocked);
   void HoldOrientation(bool isHeld);
+  void PutBack();
   static Routine LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTransform> field);
+  static Routine PutBackAfterTouch(Ref<AboveKeyboardField> screen);
 
   std::optional<float> _heightBeforeLift;  // anchored, so that a turn does not matter; none while not lifted
   RoutineHandle _replacingRoutine;

@@ -2,13 +2,17 @@
 
 #include "Canvas.h"
 #include "Phone.h"
+#include "TouchHandling.h"
 
 namespace plom {
 
 void CanvasSafeArea::OnEveryFrame() {
   const IScreen& screen = *CurrentPhone().Screen;
   PixelRectangle area = screen.SafeArea();
-  if (const float covered = AvoidsKeyboard ? screen.KeyboardHeight() - area.Y : 0; covered > 0) {
+  // A keyboard that hides at a touch leaves everything in its place until the finger is lifted.
+  const float keyboard = AvoidsKeyboard ? screen.KeyboardHeight() : 0;
+  if (keyboard > _keyboard || PressedFingerCount() == 0) _keyboard = keyboard;
+  if (const float covered = _keyboard - area.Y; covered > 0) {
     area.Y += covered;
     area.Height -= covered;
   }

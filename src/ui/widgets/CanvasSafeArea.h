@@ -20,6 +20,7 @@ class CanvasSafeArea : public Component {
   void Apply() const;
   std::optional<PixelRectangle> _lastSafeArea;
   float _lastScale = 0;  // pixels per canvas unit
+  float _keyboard = 0;   // pixels
 };
 
 }  // namespace plom

@@ -105,6 +105,7 @@ void SwipeUpScreen::SetScenario(std::string_view scenarioName) {
 
 void SwipeUpScreen::Choose(const AnimationScenario& scenario) {
   if (_currentScenario && EqualsIgnoreCase(_currentScenario->ScenarioName(), scenario.ScenarioName())) return;
+  if (_underWay) EndMovement();  // it leads to a place of the former scenario
   _currentScenario = &scenario;
   MoveToPreset();
   _isSwiped = scenario.InitialState() == SwipeDirection::Up;
@@ -112,11 +113,15 @@ void SwipeUpScreen::Choose(const AnimationScenario& scenario) {
   SwipeEnded.Invoke(scenario.InitialState());
 }
 
-void SwipeUpScreen::ForcedStop() {
+void SwipeUpScreen::EndMovement() {
   StopAllRoutines();
   _underWay.reset();
   _animationPlayer->Stop();
   ResumeInteraction();  // an interrupted play would leave the blocker on
+}
+
+void SwipeUpScreen::ForcedStop() {
+  EndMovement();
   MoveToPreset();
   _isSwiped = false;
   SwipeStarted.Invoke(SwipeDirection::Down);

@@ -69,6 +69,7 @@ class SwipeUpScreen : public Component {
  private:
   void Flicked(const Vector2& pixels);
   void Choose(const AnimationScenario& scenario);
+  void EndMovement();
   void MoveToPreset();
   static Routine Play(Ref<SwipeUpScreen> screen);
   static Routine EndPlay(Ref<SwipeUpScreen> screen);

@@ -2,6 +2,7 @@
 
 #include "AboveKeyboardField.h"
 #include "ButtonStates.h"
+#include "CanvasSafeArea.h"
 #include "FillingTimerController.h"
 #include "FocusInputField.h"
 #include "GreyOut.h"
@@ -231,6 +232,68 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
   lift.PlaceFieldAboveKeyboard(&field);
   Rig.RunFrames();
   EXPECT_FALSE(Screen->IsLocked);
+}
+
+// The field that was edited lets go as soon as a finger comes down elsewhere.
+TEST_F(Kit, ATapFindsWhatItWasMeantForOnALiftedScreen) {
+  auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
+  auto& lift = screen.Object().Add<AboveKeyboardField>();
+  lift.ScreenRect = &screen;
+  lift.MainCanvasRect = &RectOf(*Root);
+  const auto addField = [&](float top) {
+    auto& field = AddInputField(screen.Object(), "field", "");
+    RectOf(field.Object()).Place({0.5f, 1}, {200, 50}, {0, top});
+    field.Focused.AddListener(&lift, [&] { lift.PlaceFieldAboveKeyboard(&RectOf(field.Object())); });
+    field.EditEnded.AddListener(&lift, [&](const std::string&) { lift.ReplaceFieldToDefaultPosition(); });
+    return &field;
+  };
+  InputField* upper = addField(-620);
+  InputField* lower = addField(-700);
+  auto& button = AddButton(screen.Object(), "button", "");
+  RectOf(button.Object()).Place({0.5f, 1}, {200, 50}, {0, -500});
+  int clicks = 0;
+  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  lower->Focus();
+  Rig.RunFrames(20);
+  ASSERT_GT(screen.AnchoredPosition().y, 200);
+  const auto tap = [&](const Component& widget) {
+    const Vector2 place = Centre(widget);
+    Rig.Press(place);
+    Rig.RunFrames(3);
+    Rig.Lift(place);
+  };
+  tap(*upper);
+  EXPECT_TRUE(upper->IsFocused());
+  Rig.RunFrames(20);
+  EXPECT_GT(Centre(*upper).y, Screen->KeyboardHeight());
+  tap(button);
+  EXPECT_EQ(clicks, 1);
+  Rig.RunFrames(2);
+  EXPECT_EQ(screen.AnchoredPosition().y, 0);
+  EXPECT_FALSE(Screen->IsLocked);
+}
+
+TEST_F(Kit, AButtonAboveTheKeyboardIsClickedBeforeItSinks) {
+  auto& screen = AddRectangle(*Root, "screen");
+  auto& area = Root->Add<CanvasSafeArea>();
+  area.SafeAreaRect = &RectOf(screen).Stretch();
+  area.AvoidsKeyboard = true;
+  auto& field = AddInputField(screen, "field", "");
+  auto& button = AddButton(screen, "button", "");
+  RectOf(button.Object()).Place({0.5f, 0}, {200, 50});
+  int clicks = 0;
+  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  field.Focus();
+  Rig.RunFrames(2);
+  const Vector2 place = Centre(button);
+  EXPECT_GT(place.y, Screen->Height);
+  Rig.Press(place);
+  Rig.RunFrames(3);
+  EXPECT_FALSE(Screen->IsShown);
+  Rig.Lift(place);
+  EXPECT_EQ(clicks, 1);
+  Rig.RunFrames();
+  EXPECT_LT(Centre(button).y, Screen->Height);
 }
 
 TEST_F(Kit, PuttingBackBeforeAnyLiftMovesNothing) {
