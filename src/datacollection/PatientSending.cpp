@@ -1,14 +1,11 @@
 #include "PatientSending.h"
 
 namespace plom {
-namespace {
-constexpr const char* PATIENCE_TIMER = "Patience";
-}
 
 void PatientSending::Send(const Ref<ILoaderController>& loader, const std::function<Routine()>& begin,
                           std::function<void(std::exception_ptr)> onEnded, std::function<void()> onSilence) {
   _overlay = HoldOverlay(loader);
-  _host->StartTimer(PATIENCE_TIMER, PATIENCE_SECONDS, [this, onSilence = std::move(onSilence)] {
+  _host->StartTimer(_name, PATIENCE_SECONDS, [this, onSilence = std::move(onSilence)] {
     _overlay = nullptr;
     onSilence();
   });
@@ -22,7 +19,7 @@ void PatientSending::Send(const Ref<ILoaderController>& loader, const std::funct
 }
 
 void PatientSending::StopWaiting() {
-  _host->CancelTimer(PATIENCE_TIMER);
+  _host->CancelTimer(_name);
   _overlay = nullptr;
 }
 

@@ -11,7 +11,8 @@ class PatientSending {
  public:
   static constexpr double PATIENCE_SECONDS = 45;
 
-  explicit PatientSending(Component& host) : _host(&host) {}
+  // Several on one host need names of their own.
+  explicit PatientSending(Component& host, std::string name = "Sending") : _host(&host), _name(std::move(name)) {}
 
   // Of two sendings at the same time the second only waits for the first one's answer. onEnded is told the failure, or
   // none.
@@ -22,6 +23,7 @@ class PatientSending {
   void StopWaiting();
 
   const Ref<Component> _host;
+  const std::string _name;  // also of the timer
   std::shared_ptr<void> _overlay;
   RoutineHandle _sending;
 };

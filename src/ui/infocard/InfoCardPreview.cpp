@@ -86,12 +86,14 @@ void InfoCardPreview::Init(const PlacemarkFullDataViewModel& model, const Textur
 }
 
 void InfoCardPreview::ShowRows(std::vector<KeyValue> descriptionData) {
+  SceneObject& content = Rows->Content->Object();
+  for (SceneObject* row : std::vector(content.Children()))
+    if (row != &PlacemarkImage->Object()) Destroy(Ref<SceneObject>(row));
   std::erase_if(descriptionData, [](const KeyValue& attribute) { return !attribute.Value; });
   std::ranges::stable_sort(descriptionData,
                            [](const KeyValue& a, const KeyValue& b) { return CompareForUser(a.Key, b.Key) < 0; });
   for (std::size_t i = 0; i < descriptionData.size(); ++i)
-    AddInfoRow(Rows->Content->Object(), descriptionData[i].Key, ShownValue(*descriptionData[i].Value),
-               i + 1 == descriptionData.size());
+    AddInfoRow(content, descriptionData[i].Key, ShownValue(*descriptionData[i].Value), i + 1 == descriptionData.size());
 }
 
 OccupiedArea InfoCardPreview::Stop() const {
@@ -135,7 +137,9 @@ Routine InfoCardPreview::SlideAway(Ref<InfoCardPreview> preview) {
 
 void InfoCardPreview::ShowDeletionDialogue() {
   ShowMenu(false);
-  DeleteDialog->ShowDialog(Format("Delete {0}?", PlacemarkLayer->Text()), ButtonsLayout::Horizontal,
+  const std::string& layer = PlacemarkLayer->Text();
+  DeleteDialog->ShowDialog(Format("Delete {0}?", layer.empty() ? PlacemarkId->Text() : layer),
+                           ButtonsLayout::Horizontal,
                            {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { DeleteDialog->HideDialog(); }},
                             {ToUpperForUser(Localise("InfoCard/delete")), [this] {
                                DeleteDialog->HideDialog();

@@ -28,7 +28,8 @@ class InfoCardPreview : public Component {
 
   // The picture may be none. Only a card that was opened in the scene offers changes, and only to those who may.
   void Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto, bool isSceneRequest);
-  void EnableInfocard();  // slides in the first time
+  void ShowRows(std::vector<KeyValue> descriptionData);  // in place of those that were shown
+  void EnableInfocard();                                 // slides in the first time
   void DisableInfocard() { Object().SetActive(false); }
   void ClosePreview();
 
@@ -43,7 +44,6 @@ class InfoCardPreview : public Component {
   void SetWidth();
   void Arrange();
   void Expand();
-  void ShowRows(std::vector<KeyValue> descriptionData);
   void ShowDeletionDialogue();
   static Routine SlideAway(Ref<InfoCardPreview> preview);
   OccupiedArea Stop() const;

@@ -183,6 +183,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
 void MobileInfocardController::OnAdjustmentCanceled() {
   if (_state != State::Adjustment) return;
   CanselAdjustPlacemarkRequeseted.Invoke();
+  Preview->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
   Enter(State::Infocard);
 }
 
@@ -192,13 +193,17 @@ void MobileInfocardController::OnAdjustmentCanceled() {
 void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
   Placement->Disable();
   CancelButton->Object().SetActive(false);
-  const auto comeBack = [this] {
-    Placement->Enable();
-    CancelButton->Object().SetActive(true);
-  };
-  _sending.Send(
+  _saving.Send(
       _loader, [&] { return UpdatePlacemarkData(dto); },
-      [this, comeBack](const std::exception_ptr& failure) { failure ? comeBack() : Enter(State::Exit); }, comeBack);
+      [this](const std::exception_ptr& failure) { failure ? ComeBack() : Enter(State::Exit); }, [this] { ComeBack(); });
+}
+
+// An answer that was no longer waited for may find the user elsewhere on the card.
+void MobileInfocardController::ComeBack() {
+  if (_state == State::Infocard) Preview->EnableInfocard();
+  if (_state != State::Adjustment) return;
+  Placement->Enable();
+  CancelButton->Object().SetActive(true);
 }
 
 // Each part is tried, and the first failure counts.
@@ -268,9 +273,9 @@ void MobileInfocardController::DeletePlacemark() {
   Preview->DisableInfocard();
   const auto comeBack = [this] {
     Notify(NotificationType::Error, Localise("SystemMessages/placemark_deletion_failed"));
-    Preview->EnableInfocard();
+    ComeBack();
   };
-  _sending.Send(
+  _deleting.Send(
       _loader, [this] { return DeleteOnRecord(); },
       [this, comeBack](const std::exception_ptr& failure) {
         if (failure) {

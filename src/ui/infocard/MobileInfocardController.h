@@ -38,6 +38,7 @@ class MobileInfocardController : public Component {
 
  private:
   void Enter(State state);
+  void ComeBack();
   void ShowSurface(bool isShown) const;
   PlacemarkRefPtr CurrentPlacemark() const;  // or none, when it is not loaded
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
@@ -59,7 +60,7 @@ class MobileInfocardController : public Component {
   Ref<ILoaderController> _loader;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
-  PatientSending _sending{*this};
+  PatientSending _saving{*this, "Saving"}, _deleting{*this, "Deleting"};
 };
 
 // Whether a placed geometry differs from that on record by more than rounding.

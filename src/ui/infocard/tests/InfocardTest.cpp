@@ -114,6 +114,40 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
   EXPECT_NEAR(stands.z, recorded.z, CENTIMETRE);
 }
 
+// A clock that goes on while a server is silent.
+struct RestlessClock : Clock {
+  explicit RestlessClock(Clock& clock) : Inner(clock) {}
+  UtcTime UtcNow() const override { return Inner.UtcNow(); }
+  double MonotonicSeconds() const override { return Inner.MonotonicSeconds(); }
+  bool SleepUntil(double seconds, std::stop_token stop) override { return Inner.SleepUntil(seconds, stop); }
+  std::shared_ptr<void> HoldWhileBusy() override { return nullptr; }
+  Clock& Inner;
+};
+
+TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
+  Open("Hydrant 3");
+  BeginAdjustment();
+  Field("Remarks").SetText("Leaks");
+  Drag({0, 200});
+  Server.Fail({.Path = "/position", .Status = 504, .DelaySeconds = 1, .Times = 1});
+  SetCurrentClock(std::make_shared<RestlessClock>(Rig.Clock()));
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() > 0; }, 1e6));
+  Rig.RunFrames(50, 1);
+  ASSERT_TRUE(Card->Placement->Object().IsActive());
+  Card->CancelButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "The new position could not be saved."; }, 1e6));
+  Rig.RunFrames(2);
+  EXPECT_TRUE(Card->Preview->Object().IsActive());
+  EXPECT_FALSE(Card->Placement->Object().IsActive());
+  EXPECT_FALSE(Card->CancelButton->Object().IsActive());
+
+  std::vector<std::string> remarks;  // what was saved is seen at once
+  for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>())
+    if (row->Key() == "Remarks") remarks.push_back(row->Value());
+  EXPECT_EQ(remarks, std::vector<std::string>{"Leaks"});
+}
+
 TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
   Open("Hydrant 3");
   Server.Fail({.Path = "/deletions", .Status = 403, .Times = 1});
