@@ -48,15 +48,7 @@ void DropDownWindow::FitScreen() {
   const float wanted = static_cast<float>(List->Content->Object().ChildCount()) * TOUCH_SIZE + 2 * SCREEN_SPACING;
   const float highest = CanvasOf(Object())->UnitSize().y - 2 * TOUCH_SIZE;
   RectOf(*Object().FindChild("Card")).SetSizeDelta({WINDOW_WIDTH, std::min(wanted, highest)});
-  if (_selected) StartRoutine(ScrollTo(List, _selected));
-}
-
-// Once the list knows how long it is.
-Routine DropDownWindow::ScrollTo(Ref<ScrollView> list, Ref<SceneObject> entry) {
-  co_yield EndOfFrame{};
-  const auto entries = static_cast<float>(entry->Parent()->ChildCount());
-  const float share = entries > 1 ? static_cast<float>(entry->SiblingIndex()) / (entries - 1) : 0;
-  list->SetNormalisedPosition({0, 1 - share});
+  if (_selected) List->ScrollTo(RectOf(*_selected));
 }
 
 void DropDownWindow::CloseDialog() {

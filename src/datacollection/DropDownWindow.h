@@ -22,7 +22,6 @@ class DropDownWindow : public Component {
 
  private:
   void FitScreen();
-  static Routine ScrollTo(Ref<ScrollView> list, Ref<SceneObject> entry);
   Ref<SceneObject> _selected;  // or none
 };
 

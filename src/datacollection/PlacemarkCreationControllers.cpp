@@ -111,6 +111,7 @@ void LineCreationController::Show(const Line& line) {
 
 void LineCreationController::Edit(Line line) {
   const Line before = _line;
+  _isEdited = true;
   Show(line);
   LineEditionEvent.Invoke({[this, line] { Show(line); }, [this, before] { Show(before); }});
 }
@@ -119,7 +120,7 @@ void LineCreationController::AddPointRequest() {
   Line line = _line;
   const bool isFirst = line.Vertices.empty();
   line.Vertices.insert(line.Vertices.begin() + ++line.Active, VertexAtPointer());
-  isFirst ? Show(line) : Edit(line);  // the first one cannot be undone
+  isFirst && !_isEdited ? Show(line) : Edit(line);  // the very first one cannot be undone
   Notify(NotificationType::Info, isFirst ? "First point was placed" : "Point was added");
 }
 

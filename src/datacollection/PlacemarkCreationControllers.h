@@ -46,6 +46,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const override;
   GeometryDtoPtr CreateGeometry() const override;
 
+  bool HasVertexAt(const Vector2& pixel) const { return _renderer->VertexAt(pixel).has_value(); }
   void AddPointRequest();  // behind the active vertex
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
@@ -72,6 +73,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   const Ref<PointerPlacementController> _pointerPlacementController;
   Ref<TemplateLineRenderer> _renderer;
   Line _line;
+  bool _isEdited = false;  // there is something to undo, or was
 };
 
 }  // namespace plom

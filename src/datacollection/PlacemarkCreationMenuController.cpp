@@ -58,8 +58,10 @@ void PlacemarkCreationMenuController::OnCreated() {
     SetScenarioRelatedToPlacementState();
     Hints->ShowHint(PointerPlacementController->GetControlType(), type);
   });
-  placement.TouchArea->Get<TapGesture>()->Tapped.AddListener(
-      this, [this](const PointerEvent&, int) { TemplatePlacementRequested(); });
+  placement.TouchArea->Get<TapGesture>()->Tapped.AddListener(this, [this](const PointerEvent& finger, int) {
+    const auto* line = dynamic_cast<LineCreationController*>(_creation.get());
+    if (!line || !line->HasVertexAt(finger.Position)) TemplatePlacementRequested();  // else it chooses the vertex
+  });
   placement.TouchArea->Get<PointerGesture>()->Released.AddListener(this,
                                                                    [this](const PointerEvent&) { Hints->Dismiss(); });
 }
@@ -137,7 +139,10 @@ void PlacemarkCreationMenuController::ActivateGnssElevationIfNeed() const {
   Notify(NotificationType::Info, "Gnss elevation was enabled automatically");
 }
 
+// Should the screen come back, the pointer still stands where it was when the user was done.
 void PlacemarkCreationMenuController::Disable() {
+  if (PointerPlacementController->GetControlType() != PlacementControlType::Hand)
+    PointerPlacementController->EndControl();
   LowerSheet();
   AboveKeyboardField->ReplaceFieldToDefaultPosition();
   Object().SetActive(false);

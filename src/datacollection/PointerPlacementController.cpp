@@ -30,17 +30,18 @@ void PointerPlacementController::JumpTo(PlacementStrategyType strategy, const Ve
                                         bool canBeUndone) {
   // The scene is moved while the user walks: steps are remembered in its frame.
   const SceneObject& scene = SingletonOf<ISceneManager>().GetSceneRootContainer();
-  _strategy->Type = strategy;
+  const PlacementStrategyType strategyBefore = std::exchange(_strategy->Type, strategy);
   _strategy->SetPointerPosition(worldPosition);
   const Vector3 after = scene.ToLocal(worldPosition), before = std::exchange(_startPointerLocation, after);
   if (!canBeUndone || NearlyEqual(before, after)) return;
-  const auto go = [this, &scene](const Vector3& place) {
-    return [this, &scene, place] {
+  const auto go = [this, &scene](PlacementStrategyType type, const Vector3& place) {
+    return [this, &scene, type, place] {
+      _strategy->Type = type;
       _strategy->SetPointerPosition(scene.ToWorld(place));
       Report();
     };
   };
-  TemplateEditingCommandEvent.Invoke({go(after), go(before)});
+  TemplateEditingCommandEvent.Invoke({go(strategy, after), go(strategyBefore, before)});
 }
 
 void PointerPlacementController::SetHeight(float worldY) {

@@ -63,12 +63,16 @@ void TemplateLineRenderer::OnEveryFrame() {
   GhostLine->Points = std::move(ghost);
 }
 
-void TemplateLineRenderer::Pressed(const PointerEvent& finger) {
+std::optional<int> TemplateLineRenderer::VertexAt(const Vector2& pixel) const {
   constexpr float FARTHEST = 1000;  // metres
   RayHit hit;
-  if (!CastRay(Camera::Main()->ScreenRay(finger.Position), FARTHEST, LayerMask(MARKER_LAYER), hit)) return;
-  const int id = hit.Target->Object().SiblingIndex();
-  if (id != _activePointId) PointSelectedEvent.Invoke(id);
+  if (!CastRay(Camera::Main()->ScreenRay(pixel), FARTHEST, LayerMask(MARKER_LAYER), hit)) return {};
+  return hit.Target->Object().SiblingIndex();
+}
+
+void TemplateLineRenderer::Pressed(const PointerEvent& finger) {
+  const auto id = VertexAt(finger.Position);
+  if (id && *id != _activePointId) PointSelectedEvent.Invoke(*id);
 }
 
 void BuildTemplateLine(SceneObject& root) {

@@ -14,6 +14,7 @@ class TemplateLineRenderer : public Component {
 
   void Init(Ref<TemplatePointer> pointer, PointerGesture& touches);
   void Show(std::vector<Vector3> points, int activePointId);  // in the line's own frame; -1: none is active
+  std::optional<int> VertexAt(const Vector2& pixel) const;
   void OnEveryFrame() override;
 
  private:

@@ -140,6 +140,16 @@ TEST_F(DataCollectionTest, AnUnknownKindOfAttributeLeadsBackToTheTemplates) {
   EXPECT_EQ(Notices->Last(), "[FieldTypeComparer]: Object with type blob is not supported");
 }
 
+TEST_F(DataCollectionTest, TheListOfTemplatesLeavesTheSceneFreeWhenThePhoneIsTurnedWhileItSlides) {
+  Open();
+  Menu->Selection->SwipeButton->Click();
+  Rig.RunFrames(2);
+  Phone.Screen->Turn(ScreenOrientation::LandscapeLeft);
+  Rig.RunFrames(30);
+  EXPECT_EQ(RectOf(Menu->Selection->Object()).AnchorMax(), Vector2(0.5f, 1));
+  EXPECT_TRUE(Menu->CloseButton->Object().IsActive());
+}
+
 TEST_F(DataCollectionTest, TemplatesAreFoundByFolderAndByText) {
   Open();
   const auto shown = [&] {

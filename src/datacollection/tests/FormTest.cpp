@@ -121,13 +121,15 @@ TEST_F(FormTest, ALongListOfValuesStaysOnTheScreenWhenThePhoneIsTurned) {
   Owner->Object().Add<DisplayOrientation>();
   JsonMap<std::string> years;
   for (int year = 2000; year < 2020; ++year) years.emplace_back(std::to_string(year), std::to_string(year));
-  Form->DropDownWindow->OpenDropDown(years, "2015");
+  Form->DropDownWindow->OpenDropDown(years, "2003");
   for (const auto orientation : {ScreenOrientation::Portrait, ScreenOrientation::LandscapeLeft}) {
     Phone.Screen->Turn(orientation);
     Rig.RunFrames(10);
     const Rectangle list = RectOf(Form->DropDownWindow->List->Object()).ScreenRectangle();
     EXPECT_GT(list.Minimum.y, 0);
     EXPECT_LT(list.Maximum.y, ScreenSize().y);
+    const SceneObject& chosen = *Form->DropDownWindow->List->Content->Object().FindChild("2003");
+    EXPECT_NEAR(chosen.Get<RectTransform>()->ScreenRectangle().Maximum.y, list.Maximum.y, 1);
   }
 }
 

@@ -95,10 +95,48 @@ TEST_F(PlacementTest, TheReceiverPlacesOnlyWhereItIsNow) {
   EXPECT_NEAR(*fixed.GeoCoordinate.AltOrNull, 46, CENTIMETRE);  // the pole's height is known since before
   EXPECT_FALSE(fixed.GeoCoordinateMetaInfo->ManualCorrection);
   EXPECT_NEAR(fixed.GeoCoordinateMetaInfo->PoleHeight, 1.8, CENTIMETRE);
+  Placement->UndoRedo->Commands.Undo();
+  EXPECT_EQ(Point().GeoCoordinate.AltOrNull, 0);  // on the terrain again, as before the fix
+  Placement->UndoRedo->Commands.Redo();
+  EXPECT_NEAR(*Point().GeoCoordinate.AltOrNull, 46, CENTIMETRE);
 
   Rig.RunFrames(1, 4);  // it has fallen silent
   Placement->GnssButton->Click();
   EXPECT_NEAR(Between(PlaceOf(Point()), UserPlace()), 0, CENTIMETRE);
+}
+
+TEST_F(PlacementTest, WhatWasAimedAtWithTheCameraStaysThereUntilItIsSaved) {
+  Begin(ObjectType::Point);
+  Placement->FreeFlowButton->OnClickButtons();
+  Eye->SetEuler({50, 0, 0});
+  Rig.RunFrames(60);
+  const PointDto aimed = Point();
+  EXPECT_GT(Between(PlaceOf(aimed), UserPlace()), 1);
+  Placement->Disable();  // it is sent
+  Eye->SetEuler({50, 90, 0});
+  Rig.RunFrames(5);
+  Placement->Enable();  // the service has refused
+  Rig.RunFrames(60);
+  EXPECT_NEAR(Between(PlaceOf(Point()), PlaceOf(aimed)), 0, CENTIMETRE);
+  Rig.Tap({200, 500});  // it follows the camera again
+  Rig.RunFrames(60);
+  EXPECT_GT(Between(PlaceOf(Point()), PlaceOf(aimed)), 1);
+}
+
+TEST_F(PlacementTest, ALineThatIsBegunAnewCanBeUndoneToItsFirstVertex) {
+  Begin(ObjectType::Line);
+  const auto edit = [&](std::size_t button) {
+    Eye->SetPosition(Eye->Position() + Vector3(0, 0, 1));
+    Rig.RunFrames(30);
+    Placement->LineButtons[button]->Click();
+  };
+  edit(0);
+  edit(2);
+  edit(0);
+  Placement->UndoRedo->Commands.Undo();
+  Placement->UndoRedo->Commands.Redo();
+  edit(0);
+  EXPECT_EQ(Line().size(), 2u);
 }
 
 TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
@@ -164,6 +202,17 @@ TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
     EXPECT_NEAR(*point.GeoCoordinate.AltOrNull, 46, CENTIMETRE);
     EXPECT_FALSE(point.GeoCoordinateMetaInfo->ManualCorrection);
   }
+
+  // A tap on a vertex only chooses it; the pointer stays at the fix.
+  Eye->SetPosition({1, 0, -1});
+  Eye->SetEuler({56, 0, 0});
+  Rig.RunFrames(2);
+  const NewPosition& first = points[0].GeoCoordinate;
+  const Vector3 vertex = DataCollectionUtils::GetPosition({first.Lat, first.Long, *first.AltOrNull}, true);
+  Rig.Tap(Vector2(Camera::Main()->WorldToScreen(vertex)));
+  Rig.RunFrames(30);
+  Placement->LineButtons[1]->Click();
+  EXPECT_NEAR(Between(PlaceOf(Line()[0]), Site), 3, CENTIMETRE);
 }
 
 TEST_F(PlacementTest, WhatStandsInTheGroundKeepsItsDepthWhenItIsMoved) {
