@@ -303,6 +303,14 @@ Polygon CutBySides(const Polygon& clip, Polygon polygon) {
   return polygon;
 }
 
+// An outline that crosses or touches itself, as one round a hole does, may lead the walk astray and out of the box.
+bool DoAddUp(const std::vector<Polygon>& parts, const Polygon& cut, const Polygon& clip) {
+  constexpr double TOLERANCE = 1e-6;  // of the box
+  double missing = std::abs(SignedArea(cut));
+  for (const Polygon& part : parts) missing -= std::abs(SignedArea(part));
+  return std::abs(missing) <= TOLERANCE * std::abs(SignedArea(clip));
+}
+
 }  // namespace
 
 GeoBoundingBox::GeoBoundingBox(const GeoCoordinate& southWest, const GeoCoordinate& northEast)
@@ -389,10 +397,11 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(cons
     return {};
   }
 
+  const Polygon cut = CutBySides(clip, subject);
   std::vector<Coordinates> segments;
-  if (const auto parts = walk.Parts()) {
+  if (const auto parts = walk.Parts(); parts && DoAddUp(*parts, cut, clip)) {
     for (const Polygon& part : *parts) segments.push_back(ToCoordinates(part));
-  } else if (const Polygon cut = CutBySides(clip, subject); cut.size() >= SMALLEST_POLYGON) {
+  } else if (cut.size() >= SMALLEST_POLYGON) {
     segments.push_back(ToCoordinates(cut));
   }
   return segments;

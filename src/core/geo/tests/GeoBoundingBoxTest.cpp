@@ -132,6 +132,10 @@ TEST(GeoBoundingBox, CutsPolygonsOfEitherDirection) {
       EXPECT_NEAR(AreaOf(cut), area, 1e-6) << name;
     }
   }
+  // An outline that crosses itself, as a slip of the pen draws it, stays in the box as well.
+  for (const auto& part : BOX.GetPolygonSegments({{6, -2}, {12, -4}, {-5, 12}, {12, 13}}))
+    for (const GeoCoordinate& vertex : part) EXPECT_TRUE(BOX.Contains(vertex)) << ToText(vertex);
+
   // Two centimetres wide, in the middle of a side: it must not turn into the rest of the box.
   constexpr double SOUTH = 35.000407855, SIDE = 139, CENTIMETRE = 1e-7;
   const auto sliver = GeoBoundingBox({35, SIDE}, {35.001, 139.001})
