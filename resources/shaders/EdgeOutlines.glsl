@@ -12,8 +12,7 @@ const float LINE_PIXELS = 1.2;
 const float RIGHT_ANGLE = 0.97;
 void main() {
   colour = PlacemarkColour();
-  float second = (1.0 - uv.z - uv.w) / 0.9;  // uv.zw hold the corners as 1 0, 0.1 0 and 0 1
-  vec3 corners = vec3(uv.z - 0.1 * second, second, uv.w);
+  vec3 corners = NearnessToCorners();
   vec3 right = dFdx(worldPosition), up = dFdy(worldPosition);
   vec3 rightShare = dFdx(corners), upShare = dFdy(corners);
   // The square of a side is that of its corner's slope, but for a factor that all three have in common.

@@ -83,3 +83,9 @@ vec4 PlacemarkColour() {
 #endif
   return vec4(light, surface.a * presence);
 }
+
+// How near the corners of its triangle are, 1 at each: uv.zw hold them as 1 0, 0.1 0 and 0 1.
+vec3 NearnessToCorners() {
+  float second = (1.0 - uv.z - uv.w) / 0.9;
+  return vec3(uv.z - 0.1 * second, second, uv.w);
+}

@@ -4,11 +4,11 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// uv.zw hold the shares of two corners of the triangle, which fall to 0 at the edge across; the third follows.
+// A line along each edge, where the nearness to the corner across falls to 0.
 const float LINE_PIXELS = 1.5;
 const float FILL = 0.25;
 void main() {
-  vec3 toEdges = vec3(uv.zw, 1.0 - uv.z - uv.w);
+  vec3 toEdges = NearnessToCorners();
   vec3 pixels = toEdges / max(fwidth(toEdges), vec3(0.00001));
   float line = clamp(LINE_PIXELS + 0.5 - min(pixels.x, min(pixels.y, pixels.z)), 0.0, 1.0);
   colour = vec4(tint.rgb, tint.a * mix(FILL, 1.0, line) * Presence());

@@ -113,6 +113,31 @@ TEST_F(Shaders, CutAtPlanesAndRepeatTextures) {
   EXPECT_EQ(ColourAt(Draw(), {1, 0, 0}), "#FFFFFFFF");
 }
 
+// The corners carry what they are marked with wherever triangles are prepared for it.
+TEST_F(Shaders, DrawAllEdgesOfATriangleAlongTheirWholeLength) {
+  const std::array<Vector3, 3> corners{Vector3(-6, 0, -4), {0, 0, 5}, {6, 0, -4}};
+  MeshData triangle;
+  triangle.Positions.assign(corners.begin(), corners.end());
+  triangle.Uv0 = {{0, 0, 1, 0}, {0, 0, 0.1f, 0}, {0, 0, 0, 1}};
+  triangle.Indices() = {0, 1, 2};
+  triangle.RecalculateNormals();
+  auto& drawn = Ground("Wireframe");
+  drawn.Object().SetLocalScale(Vector3(1));
+  drawn.SetSharedMesh(std::make_shared<Mesh>(std::move(triangle)));
+  for (const char* shader : {"Wireframe", "EdgeOutlines"}) {
+    drawn.SharedMaterial()->SetShader(shader);
+    const Image picture = Draw();
+    const Vector3 middle = (corners[0] + corners[1] + corners[2]) / 3.0f;
+    const std::string inside = ColourAt(picture, middle);
+    for (std::size_t i = 0; i < corners.size(); ++i)
+      for (const float share : {0.15f, 0.5f, 0.85f}) {
+        const Vector3 onEdge = glm::mix(corners[i], corners[(i + 1) % corners.size()], share);
+        const Vector3 justInside = onEdge + glm::normalize(middle - onEdge) * 0.05f;
+        EXPECT_NE(ColourAt(picture, justInside), inside) << shader << " edge " << i << " at " << share;
+      }
+  }
+}
+
 TEST_F(Shaders, MissingOnesAreReportedAndReplaced) {
   Shape(CubeMesh(), {0, 0, 5}, "No Such Shader", RED);
   EXPECT_NE(ColourAt(Draw(), {0, 0, 5}), NOTHING);
