@@ -19,10 +19,8 @@ BimSourceProgressTracker::BimSourceProgressTracker(std::string sourceSlug, const
                                                    MessageHub& hub)
     : _sourceSlug(std::move(sourceSlug)) {
   for (const BimNodeViewModel& node : nodes) _nodes[node.CompositeId];
-  hub.Subscribe<BimNodeChunksCountCalculatedMessage>(this, [this](const auto& message) {
-    if (const auto node = _nodes.find(message.NodeId); node != _nodes.end())
-      node->second.TotalChunks = message.ChunksCount;
-  });
+  hub.Subscribe<BimNodeChunksCountCalculatedMessage>(
+      this, [this](const auto& message) { ExpectChunks(message.NodeId, message.ChunksCount); });
   hub.Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) { TrackRendered(message.NodeId); });
   hub.Subscribe<BimNodeEndedMessage>(this, [this](const auto& message) {
     if (!_nodes.contains(message.NodeId)) return;
@@ -36,6 +34,13 @@ void BimSourceProgressTracker::TrackNodeLoadProgress(const std::string& nodeId, 
   node->second.LoadProgress = progress;
   _loadProgress = MeanOf(&NodeProgress::LoadProgress);
   OnLoadProgressChanged.Invoke();
+}
+
+void BimSourceProgressTracker::ExpectChunks(const std::string& nodeId, int count) {
+  const auto node = _nodes.find(nodeId);
+  if (node == _nodes.end()) return;
+  node->second.TotalChunks = count;
+  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // fetched for an earlier load
 }
 
 void BimSourceProgressTracker::TrackRendered(const std::string& nodeId) {

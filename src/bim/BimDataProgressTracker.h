@@ -37,6 +37,7 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
   bool IsRenderCompleted() const { return _renderProgress >= 1; }
 
   void TrackNodeLoadProgress(const std::string& nodeId, float progress);
+  void ExpectChunks(const std::string& nodeId, int count);  // it has been fetched, and so many are still to be rendered
   void ForceComplete(const std::string& nodeId);
   void ReportIssue(const std::string& nodeId);  // it is complete then, too
   void CancelLoad();

@@ -57,7 +57,7 @@ void BimModelsLoader::OnCreated() {
                         {BimNodeType::IModel, std::make_shared<IModelConverter>()},
                         {BimNodeType::GlbModel, std::make_shared<GlbModelConverter>()}};
   _messengerHub->Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) {
-    if (const auto node = _nodes.find(message.NodeId); node != _nodes.end()) --node->second.RemainingChunks;
+    if (const auto node = _nodes.find(message.NodeId); node != _nodes.end()) --*node->second.RemainingChunks;
   });
 }
 
@@ -151,21 +151,26 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
   if (nodes.empty()) co_return;
 
   const auto sourceTracker = tracker->CreateSourceTracker(source, nodes);
-  std::vector<std::string> started;
+  std::vector<std::string> coming;
   for (const BimNodeViewModel& node : nodes) {
-    if (_nodes.contains(node.CompositeId)) {
+    const auto known = _nodes.find(node.CompositeId);
+    if (known != _nodes.end() && known->second.RemainingChunks == 0) {
       sourceTracker->ForceComplete(node.CompositeId);
+      continue;
+    }
+    coming.push_back(node.CompositeId);
+    if (known != _nodes.end()) {  // with an earlier load
+      if (const auto count = known->second.RemainingChunks) sourceTracker->ExpectChunks(node.CompositeId, *count);
       continue;
     }
     if (source.Type == BimSourceType::IModel) RemoveOlderVersions(node, nodes);
     const Node& entry = _nodes[node.CompositeId] = {request, node.LayerGroup};
-    started.push_back(node.CompositeId);
     StartRoutine(LoadBimNodeData(request, std::make_shared<const BimNodeViewModel>(node), sourceTracker,
                                  entry.Stop.get_token()));
   }
-  sourceTracker->OnCancelled.AddListener(this, [this, started](const std::string&) {
-    for (const std::string& id : started)
-      if (const auto node = _nodes.find(id); node != _nodes.end() && node->second.RemainingChunks > 0)
+  sourceTracker->OnCancelled.AddListener(this, [this, coming](const std::string&) {
+    for (const std::string& id : coming)
+      if (const auto node = _nodes.find(id); node != _nodes.end() && node->second.RemainingChunks != 0)
         RemoveNode(id, false);
   });
 }
@@ -227,7 +232,7 @@ void BimModelsLoader::RemoveNode(const std::string& id, bool hasFailed) {
   Node& node = removed.mapped();
   node.Stop.request_stop();
   Destroy(node.Container);
-  if (hasFailed || node.RemainingChunks > 0) _messengerHub->Publish(BimNodeEndedMessage{removed.key(), hasFailed});
+  if (hasFailed || node.RemainingChunks != 0) _messengerHub->Publish(BimNodeEndedMessage{removed.key(), hasFailed});
 }
 
 void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current) {

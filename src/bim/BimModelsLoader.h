@@ -46,8 +46,8 @@ class BimModelsLoader : public Component {
     RequestPtr Load;
     Guid Layer;
     std::stop_source Stop = {};
-    int RemainingChunks = 1;          // 0: it is whole
-    Ref<SceneObject> Container = {};  // from its first mesh on
+    std::optional<int> RemainingChunks = {};  // none: it is being fetched; 0: it is whole
+    Ref<SceneObject> Container = {};          // from its first mesh on
   };
 
   void AddMeshBuilders();

@@ -221,7 +221,8 @@ class GlbReader {
     if (isNew) try {
         const GltfIndex view = EntryOf(_description.Images, index).BufferView;
         if (!view) throw std::runtime_error("A picture of the model lies in another file.");
-        known->second = Texture::Decode(std::string(_file.BytesOf(*view)), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
+        known->second =
+            Texture::Decode(std::string(_file.BytesOf(*view)), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
       } catch (...) {
         WriteException(std::current_exception());
       }

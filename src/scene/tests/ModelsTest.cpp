@@ -125,6 +125,15 @@ TEST_F(ModelsTest, ANodeIsFetchedOnceHoweverManyLoadsAskForIt) {
   EXPECT_EQ(Requested("/sources/models/nodes"), queries + 1);  // however many loads there were before
 }
 
+TEST_F(ModelsTest, ALoadLastsUntilTheNodesOfAnEarlierOneStand) {
+  Server.Fail({.Path = "/resource/", .DelaySeconds = 0.3});
+  const auto first = LoadModels();
+  EXPECT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() > 0; }));
+  Finish(LoadModels());
+  EXPECT_NE(House(), nullptr);
+  EXPECT_TRUE(*first);
+}
+
 TEST_F(ModelsTest, WhatWasOnItsWayDoesNotComeAfterTheSceneWasCleared) {
   for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"}) {
     SCOPED_TRACE(path);
