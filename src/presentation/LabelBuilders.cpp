@@ -152,7 +152,7 @@ void LineLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark,
 
 std::vector<Vector3> AreaLabelBuilder::GetLabelsPlace(std::vector<Vector3> ring) {
   constexpr float SPACING = 20;
-  if (NearlyEqual(ring.front(), ring.back())) ring.pop_back();
+  while (ring.size() > 1 && NearlyEqual(ring.front(), ring.back())) ring.pop_back();
   std::vector<Vector3> path = MovedInwards(ring);
   path.push_back(path.front());
   const float length = LengthOf(path);

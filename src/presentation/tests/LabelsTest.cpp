@@ -21,7 +21,7 @@ TEST(Labels, StandAlongALineButNotAtItsEnds) {
 
 TEST(Labels, StandInsideAnAreaWhicheverWayItsOutlineRuns) {
   std::vector<Vector3> square{{0, 0, 0}, {0, 0, 20}, {20, 0, 20}, {20, 0, 0}, {0, 0, 0}};  // closed
-  for (int i = 0; i < 2; ++i) {
+  for (int i = 0; i < 3; ++i) {
     const std::vector<Vector3> places = AreaLabelBuilder::GetLabelsPlace(square);
     EXPECT_THAT(places.size(), ::testing::AllOf(::testing::Ge(3u), ::testing::Le(4u)));
     for (const Vector3& place : places) {
@@ -29,6 +29,7 @@ TEST(Labels, StandInsideAnAreaWhicheverWayItsOutlineRuns) {
       EXPECT_NEAR(toEdge, std::sqrt(0.5f), 1e-3f);
     }
     std::reverse(square.begin(), square.end());
+    if (i == 1) square.push_back(square.front());  // closed once more, as some records are
   }
 }
 

@@ -16,6 +16,8 @@ class PlacemarkController : public Component {
 
   void HighlightObject(Colour colour, const std::string& highlightEffectShader);
   void UndoHighlightObject();
+  // Whether another object shows the highlight in place of this one.
+  bool HasHighlightedCopy() const { return _highlightedObject && _highlightedObject != &Object(); }
   void HideHighlightedPlacemark();  // nothing without a highlighter, as the next
   void ShowHighlightedPlacemark();
 

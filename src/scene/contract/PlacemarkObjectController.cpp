@@ -1,5 +1,6 @@
 #include "PlacemarkObjectController.h"
 
+#include "PlacemarkController.h"
 #include "PlacemarkInformationHelper.h"
 
 namespace plom {
@@ -9,7 +10,9 @@ constexpr double DELAY_SECONDS = 0.5;  // what the eye only passes over stays as
 
 Routine ShowLater(Ref<SceneObject> object, bool isShown) {
   co_yield Seconds{DELAY_SECONDS};
-  if (object) object->SetActive(isShown);
+  if (!object) co_return;
+  const auto* controller = object->Get<PlacemarkController>();
+  object->SetActive(isShown && !(controller && controller->HasHighlightedCopy()));
 }
 
 }  // namespace

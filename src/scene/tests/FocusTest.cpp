@@ -1,4 +1,5 @@
 #include "DepthIndicators.h"
+#include "HoverHelper.h"
 #include "OutlineFocusIndicator.h"
 #include "PitWatcher.h"
 #include "SceneRig.h"
@@ -90,6 +91,22 @@ TEST_F(FocusTest, NothingStaysOfWhatGoesUnderTheEye) {
         EXPECT_TRUE(placemark->Placemark().IsActive());
       }
     }
+}
+
+// Two things in one place would flicker.
+TEST_F(FocusTest, WhatIsSelectedTakesThePlaceOfItsObjectAlsoUnderTheEye) {
+  Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
+  Wait(15);
+  const PlacemarkRefPtr hydrant = Find("Manhole 5");
+  SingletonOf<PlacemarkSelector>().SelectPlacemark(hydrant);
+  hydrant->PlacemarkProjection->Get<HoverHelper>()->OnFocusEnter();
+  Wait(1);
+  EXPECT_FALSE(hydrant->Placemark().IsActive());
+  EXPECT_TRUE(hydrant->HighlightedPlacemarkController()->Object().IsActive());
+  SingletonOf<PlacemarkSelector>().DeselectPlacemark();
+  LookAway();
+  Wait(1);
+  EXPECT_FALSE(hydrant->Placemark().IsActive());
 }
 
 TEST_F(FocusTest, EachModeShowsWhatItsNameSays) {
