@@ -26,7 +26,7 @@ void BaseTagCreationBehaviour::OnCreated() {
   PositionTranslationScreen->CloseButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
 
   Content->Panel->CloseRequested.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
-  Content->SubmitButton->Clicked.AddListener(this, raise(Event::NextStepRequested));
+  Content->SubmitButton->Clicked.AddListener(this, raise(Event::SubmissionRequested));
   for (const TagToggle& toggle : Toggles)
     toggle.Toggle->ValueChanged.AddListener(this, [this, type = toggle.TagType](bool isOn) {
       if (isOn) TypeChanged(type);

@@ -26,7 +26,8 @@ enum class TagCreationState {
 PLOM_DESCRIBE_ENUM(TagCreationState, PositionTranslation, ContentEditing, CapturingPhoto, RecordingVoice, Submitting,
                    LinkingTag)
 enum class TagCreationEvent {
-  NextStepRequested,
+  NextStepRequested,    // the place is chosen
+  SubmissionRequested,  // its own event: a second tap on the place's button must not send an empty tag
   Canceled,
   PhotoMade,
   AddVoiceRequested,
@@ -39,7 +40,7 @@ enum class TagCreationEvent {
   CancelVoiceRecordRequested,
   SubmissionFailed
 };
-PLOM_DESCRIBE_ENUM(TagCreationEvent, NextStepRequested, Canceled, PhotoMade, AddVoiceRequested,
+PLOM_DESCRIBE_ENUM(TagCreationEvent, NextStepRequested, SubmissionRequested, Canceled, PhotoMade, AddVoiceRequested,
                    StopAudioRecordRequested, AudioRecordStopped, RetakePhotoRequested, TagContentPrepared,
                    LinkTagRequested, TagLinked, CancelVoiceRecordRequested, SubmissionFailed)
 

@@ -16,7 +16,7 @@ void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
 void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::ContentEditing,
                      [this](auto&) { _submittedTagPosition = PreviewInstance().Position(); });
-  _fsm.AddTransition(State::ContentEditing, Event::NextStepRequested, State::Submitting, [this](auto&) {
+  _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
     Submit(SubmitTag(), "SystemMessages/tag_creation_success_message", [this] { OnCloseRequested.Invoke(); });
   });
   _fsm.AddTransition(State::Submitting, Event::SubmissionFailed, State::ContentEditing);

@@ -84,7 +84,7 @@ void TagEditingController::SetupFsmTransitions() {
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::Submitting, [this](auto&) {
     Submit(SubmitPlace(), "SystemMessages/tag_editing_success_message", [this] { Close(_tag); });
   });
-  _fsm.AddTransition(State::ContentEditing, Event::NextStepRequested, State::Submitting, [this](auto&) {
+  _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
     Submit(SubmitContent(), "SystemMessages/tag_editing_success_message", [this] { Close(nullptr); });
   });
   _fsm.AddTransition(State::Submitting, Event::SubmissionFailed,

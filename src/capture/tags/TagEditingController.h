@@ -20,7 +20,6 @@ class TagEditingController : public BaseTagCreationBehaviour {
 
  private:
   void InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState);
-  void ShowStoredContent();
   Routine LoadStoredPhoto();
   Routine LoadStoredRecording();
   Routine SubmitContent();

@@ -144,6 +144,15 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
+TEST_F(TagScreensTest, ASecondTapOnThePlaceSendsNothing) {
+  OpenCreation();
+  Reach(State::PositionTranslation);
+  for (int tap = 0; tap < 2; ++tap) Flow->PositionTranslationScreen->NextButton->Click();
+  Rig.RunFrames(60);
+  ASSERT_TRUE(Flow);
+  EXPECT_EQ(Flow->CurrentState(), State::ContentEditing);
+}
+
 TEST_F(TagScreensTest, ARefusedMicrophoneLeadsBackToTheContent) {
   OpenCreation();
   Reach(State::PositionTranslation);
