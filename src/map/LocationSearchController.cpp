@@ -31,6 +31,7 @@ void LocationSearchController::Show() {
   SearchState->SetActive(true);
   InputField->Unfocus();
   InputField->SetText("");
+  ClearButton->SetActive(false);
   InputField->Focus();  // the keyboard opens
 }
 
@@ -58,6 +59,8 @@ Routine LocationSearchController::Search(std::string input) {
 }
 
 void LocationSearchController::ShowVariants(const std::vector<CandidateViewModel>& candidates) {
+  if (candidates.empty()) return;
+  VariantsContainer->SetActive(true);  // the keyboard may be closed already
   ToggleVariantsPopUpBarState(true);
   const std::size_t count = std::min(candidates.size(), MAX_LOCATION_VARIANTS_COUNT);
   for (std::size_t i = 0; i < count; ++i) {

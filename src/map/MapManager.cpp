@@ -188,6 +188,8 @@ void MapManager::InitializeMap(const GeoCoordinate& location) {
       std::make_shared<plom::MapPositionController>(MapTile::GetMercatorBounds(tile).Center, ZoomLvl, Transformer());
   CentreMap(*_mapPositionController, Transformer(), location);
   UpdateUserPosition();
+  UpdateGnssMarkerPosition();
+  PlacePin();
   _additionalDataLoader->Clear();
   _mapPlacemarkProvider->MapPositionController = _mapPositionController;
   _tileProvider->MenuResolution = Object().Get<Canvas>()->UnitSize();
@@ -316,8 +318,7 @@ void MapManager::ActivateAdjustmentScreen() {
   Transformer().RotationTransform->SetLocalEuler({0, 0, heading});
   _player->SetActive(false);
   _adjustmentCalibration->SetActive(true);
-  _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>()->Initialize(
-      std::remainder(heading, 360.0f));
+  _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>()->Initialize(heading);
   SliderValueChanged(heading);
   MapGesture().Kinds = TRANSFORM_TRANSLATION | TRANSFORM_SCALING;
   Count(*CloseButtonFillingTimerController, true);
@@ -355,8 +356,13 @@ void MapManager::HideSearchBar() {
 void MapManager::LocationSelected(const GeoCoordinate& coordinate) {
   _isViewTouched = true;
   GoTo(coordinate);
+  _pinnedPlace = coordinate;
   _positionPin->SetActive(true);
-  _positionPin->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(coordinate), 0));
+  PlacePin();
+}
+
+void MapManager::PlacePin() {
+  _positionPin->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(_pinnedPlace), 0));
 }
 
 void MapManager::LocationSearchCanceled() {
@@ -376,6 +382,7 @@ void MapManager::LoadStreetViewCoverage() {
 
 void MapManager::UnloadStreetViewCoverage() {
   _log->LogInfo("FSM ACTION Unload street view coverage.");
+  _checkingStreetView.Stop();
   _positionPin->SetActive(false);
   _additionalDataLoader->Hide();
   _bubble->EnableButtons(BubbleState::All);
@@ -384,6 +391,7 @@ void MapManager::UnloadStreetViewCoverage() {
 
 void MapManager::StreetViewLocationSelected(const Vector2& screenCoordinates) {
   const Vector3 place = Transformer().TranslationTransform->ToLocal({screenCoordinates, 0});
+  StreetViewFillingTimerController->ResetTimer();
   _checkingStreetView.Stop();
   _checkingStreetView = StartRoutine(CheckStreetView(_mapPositionController->LocalToGeoCoordinate(Vector2(place))));
 }

@@ -116,6 +116,7 @@ class MapManager : public Component {
   void ShowSearchBar();
   void HideSearchBar();
   void LocationSelected(const GeoCoordinate& coordinate);
+  void PlacePin();
   void LocationSearchCanceled();
   void LoadStreetViewCoverage();
   void UnloadStreetViewCoverage();
@@ -137,6 +138,7 @@ class MapManager : public Component {
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
   GnssMode _gnssMode = GnssMode::Internal;
+  GeoCoordinate _pinnedPlace;  // that was searched
   bool _accuracyVisible = false;
   bool _isViewTouched = false;  // since the map was shown: no late fix moves it then
 };

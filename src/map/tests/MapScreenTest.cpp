@@ -141,6 +141,49 @@ TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
   EXPECT_TRUE(Part("SearchButton").IsActive());
 }
 
+// On a slow network the keyboard is closed long before the places come.
+TEST_F(MapScreenTest, PlacesThatComeLateAreSeen) {
+  Open(true);
+  Click("SearchButton");
+  Wait(0.2);
+  const LocationSearchController& search = *Map->LocationSearchController;
+  search.InputField->SetText("demo");
+  search.InputField->Unfocus();
+  Wait(0.5);
+  ASSERT_FALSE(search.VariantsContainer->Children().empty());
+  EXPECT_TRUE(search.VariantsContainer->IsActive());
+}
+
+TEST_F(MapScreenTest, APinStaysOnItsPlaceWhenTheMapBeginsAnewElsewhere) {
+  Open(true);
+  Click("SearchButton");
+  Wait(0.2);
+  const GeoCoordinate place(Site.Latitude + 0.3, Site.Longitude);
+  Map->LocationSearchController->LocationSelected.Invoke(place);
+  const auto pinned = [this] { return Position().LocalToGeoCoordinate(Vector2(Marker("PositionPin").LocalPosition())); };
+  EXPECT_LT(GeoCoordinate::Distance(pinned(), place), 1);
+  Click("Toolbar/UserPositionButton");
+  Wait(0.2);
+  EXPECT_LT(GeoCoordinate::Distance(Middle(), Site), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(pinned(), place), 1);
+}
+
+TEST_F(MapScreenTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
+  Open(true);
+  Click("Toolbar/Bubble/StreetView");
+  const SceneObject& pictures = *Map->AdditionalDataContainer;
+  ASSERT_TRUE(Rig.RunUntil([&] { return !pictures.Children().empty(); }, 30));
+  Wait(2);
+  Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 1});
+  Rig.Tap({210, 410});
+  Rig.RunFrames(3);
+  Click("Toolbar/Bubble/StreetView");
+  Wait(3);
+  EXPECT_EQ(Requested("/streetview/metadata"), 1);
+  EXPECT_EQ(Map->CurrentState(), MapState::Default);
+  EXPECT_FALSE(Street);
+}
+
 TEST_F(MapScreenTest, StreetsWithPicturesShowOnlyInTheirMode) {
   Open(true);
   const SceneObject& pictures = *Map->AdditionalDataContainer;
