@@ -51,7 +51,9 @@ void PitViewMovementScreen::PointerMoved(const PointerEvent& finger) {
 
 void PitViewMovementScreen::OnEveryFrame() {
   Vector3& position = _pit->Configuration.Position;
-  if (_placement == PitViewPlacementType::Cursor || !_swipeDistance) {
+  const bool followsCursor = _placement == PitViewPlacementType::Cursor || !_swipeDistance;
+  PlaceButton->SetInteractable(!followsCursor || _translationControl->Position);
+  if (followsCursor) {
     position = _translationControl->Position.value_or(PitViewTypeConfigurator::NO_PIT.Position);
     return;
   }
@@ -85,6 +87,7 @@ void BuildPitViewMovementScreen(SceneObject& root) {
   auto& place = AddAction(actions, "Place", Localise("PitView/place"));
   RectOf(place.Object()).Stretch(0, 0, TOUCH_SIZE + SCREEN_SPACING, 0);
   place.Clicked.AddListener(&movement, &PitViewMovementScreen::PlaceButtonClicked);
+  movement.PlaceButton = &place;
   auto& close = AddIconButton(actions, "Close", ICON_CLOSE, Ground::Glass);
   RectOf(close.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   close.Clicked.AddListener(&movement, &PitViewMovementScreen::CloseButtonClicked);

@@ -1,6 +1,7 @@
 // Places the pit: where the camera looks, or further and nearer with a finger.
 #pragma once
 
+#include "Button.h"
 #include "ISurface.h"
 #include "PitViewConfiguration.h"
 #include "PointerGesture.h"
@@ -29,6 +30,7 @@ class PitViewMovementScreen : public Component {
   static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres
   float SwipeSensitivity = 0.005f;                       // metres a pixel
   Ref<PointerGesture> Gesture;
+  Ref<Button> PlaceButton;  // only while the pit has a place
   Event<> OnPitViewMovementFinished, OnCloseButtonClicked;
 
   void PlaceButtonClicked() { OnPitViewMovementFinished.Invoke(); }
