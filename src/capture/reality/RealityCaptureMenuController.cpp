@@ -145,6 +145,7 @@ void RealityCaptureMenuController::DescribeStates() {
       .Enter([](M& menu) {
         menu.ModelScreen->SetActive(true);
         menu._meshing->StartProcessing();
+        menu._isScanning = true;
       })
       .Exit([](M& menu) { menu.ModelScreen->SetActive(false); });
   _fsm.CreateState(S::StartScreen)
@@ -296,18 +297,20 @@ RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
   if (fix.IsValid()) {
     place = _antennaOffsetDetector->ApplyOffset(CalculateCoordinateNow(fix, *_timeMachine, camera.Position()),
                                                 sample.Azimuth);
-    sample.Altitude = place.Altitude;
     sample.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
     sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
     sample.Validated = true;
     _withoutGnssSeconds = 0;
   } else {
-    sample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(camera.Position(), place.Altitude);
     sample.HorizontalAccuracy = DEFAULT_HORIZONTAL_ACCURACY;
     sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
   }
   sample.Latitude = place.Latitude;
   sample.Longitude = place.Longitude;
+  sample.Altitude =
+      fix.IsValid() && fix.Altitude  // a receiver may know its place alone
+          ? place.Altitude
+          : _ellipsoid->GetEllipsoidalHeightOfThePoint(camera.Position(), user.GetUserLocation().Altitude);
   _isGnssValid = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
   return sample;
 }
@@ -315,12 +318,19 @@ RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
 // ---- scans ----
 
 void RealityCaptureMenuController::StopModelCapture() {
-  if (State() != RealityCaptureState::ModelCapture) return;
-  MeshData scanned = _meshing->StopProcessing();
-  if (scanned.Positions.empty()) {  // nothing has been understood yet
+  if (!std::exchange(_isScanning, false)) return;
+  try {
+    AddScan(_meshing->StopProcessing());
+    TriggerEvent(RealityCaptureEvent::StopModelCapturing);
+  } catch (...) {
+    _log->LogException(std::current_exception());
     Tell(NotificationType::Error, "recording_failed");
-    return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
+    TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
+}
+
+void RealityCaptureMenuController::AddScan(MeshData scanned) {
+  if (scanned.Positions.empty()) throw std::runtime_error("The phone has not understood its surroundings yet.");
   Bounds bounds{scanned.Positions.front(), scanned.Positions.front()};
   for (const Vector3& position : scanned.Positions) bounds.Include(position);
   const Vector3 pivot(bounds.Centre().x, bounds.Minimum.y, bounds.Centre().z);
@@ -329,10 +339,10 @@ void RealityCaptureMenuController::StopModelCapture() {
   const std::filesystem::path file = DataFile(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
   auto& scene = SingletonOf<ISceneManager>();
   const auto model = SceneObject::Create("Scan");
+  const std::shared_ptr<void> removing(nullptr, [model](void*) { DestroyNow(model); });
   auto& mesh = AddToRoot(*model).Add<MeshRenderer>();
   mesh.SetSharedMesh(std::make_shared<Mesh>(std::move(scanned)));
   ObjExporter::MeshToFile(mesh, file, -scene.GetSceneRootRotation());
-  DestroyNow(model);
 
   _samples.clear();
   WriteCoordinates();
@@ -345,7 +355,6 @@ void RealityCaptureMenuController::StopModelCapture() {
   AddRecord(std::make_shared<RealityCaptureModelCreateViewModel>(
                 sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround),
             file, {});
-  TriggerEvent(RealityCaptureEvent::StopModelCapturing);
 }
 
 void RealityCaptureMenuController::AddRecord(const RealityCapturePtr& registration, const std::filesystem::path& file,

@@ -87,6 +87,7 @@ class RealityCaptureMenuController : public Component {
   RealityCaptureCoordinatesViewModel TakeSample();
   void CheckGnss();
   static Routine SavePreview(std::filesystem::path file);
+  void AddScan(MeshData scanned);
   void AddRecord(const RealityCapturePtr& registration, const std::filesystem::path& file,
                  const std::filesystem::path& preview);
   void ChooseNextScreen();
@@ -104,7 +105,7 @@ class RealityCaptureMenuController : public Component {
   std::shared_ptr<StoredBooleanData> _config;
   bool _isVideoAllowed = false, _isScanAllowed = false;
 
-  bool _isRecording = false;
+  bool _isRecording = false, _isScanning = false;
   double _recordingSince = 0;  // seconds of the frame's clock
   Samples _samples;
   bool _isGnssValid = true;

@@ -11,6 +11,7 @@ namespace {
 
 constexpr float ROW_HEIGHT = 92, PREVIEW_SIZE = 72;  // canvas units
 constexpr double BYTES_PER_MEGABYTE = 1048576;
+constexpr int PREVIEW_PIXELS = 256;  // enough for the sharpest screens
 
 std::string Term(const char* key) { return Localise(std::string("RealityCapture/") + key); }
 
@@ -42,28 +43,27 @@ void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
   VideoPreview->SetActive(model->IsVideo());
   LidarPreview->SetActive(!model->IsVideo());
-  if (model->IsVideo()) ShowPreview();
+  PreviewImage->SetTexture(DefaultVideoPreviewIcon);
+  PreviewImage->SetTint(ACCENT_COLOUR);
+  _isPreviewExpected = model->IsVideo();
   SetUploadingState(model->UploadingState);
 }
 
-void RealityCaptureVideoButton::ShowPreview() {
-  try {
-    if (_model->PreviewPath.empty()) throw std::runtime_error("There is none.");
-    const Image whole = ReadImage(_model->PreviewPath);
-    const int side = std::min(whole.Width, whole.Height);
-    PreviewImage->SetTexture(std::make_shared<Texture>(Cropped(whole, 0, 0, side, side)));
-    PreviewImage->SetTint(WHITE);
-    _isPreviewMissing = false;
-  } catch (const std::exception&) {
-    PreviewImage->SetTexture(DefaultVideoPreviewIcon);
-    PreviewImage->SetTint(ACCENT_COLOUR);
-    _isPreviewMissing = true;
-  }
-}
-
-// It may be written a little later than the film.
+// It may be written a little later than the film. A day's films have too many pixels for one frame and for the memory.
 void RealityCaptureVideoButton::OnEveryFrame() {
-  if (_isPreviewMissing && std::filesystem::exists(_model->PreviewPath)) ShowPreview();
+  if (_isPreviewExpected && std::filesystem::exists(_model->PreviewPath)) {
+    _isPreviewExpected = false;
+    _preview = RunJob([path = _model->PreviewPath] {
+      const Image whole = ReadImage(path);
+      const int side = std::min(whole.Width, whole.Height), size = std::min(side, PREVIEW_PIXELS);
+      return Resized(Cropped(whole, 0, 0, side, side), size, size);
+    });
+  }
+  if (!_preview || !_preview->IsDone()) return;
+  const auto preview = std::exchange(_preview, nullptr);
+  if (preview->Failure()) return;  // the icon stays
+  PreviewImage->SetTexture(std::make_shared<Texture>(preview->Result()));
+  PreviewImage->SetTint(WHITE);
 }
 
 void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {

@@ -3,6 +3,7 @@
 
 #include "DialogScreenController.h"
 #include "Graphics2d.h"
+#include "Jobs.h"
 #include "RealityCapturesUploadHistory.h"
 #include "ScreenMetrics.h"
 #include "Swipes.h"
@@ -30,10 +31,9 @@ class RealityCaptureVideoButton : public Component {
   void OnEveryFrame() override;
 
  private:
-  void ShowPreview();
-
   CapturePtr _model;
-  bool _isPreviewMissing = false;
+  bool _isPreviewExpected = false;
+  std::shared_ptr<Job<Image>> _preview;  // while it is read
   plom::UploadingState _state = plom::UploadingState::None;
 };
 

@@ -106,6 +106,8 @@ TEST_F(CaptureScreenTest, AFilmKnowsWhereItWasTaken) {
   EXPECT_EQ(Phone.Films->Format.BitsPerSecond, 5909760);
   EXPECT_TRUE(std::filesystem::exists(film->FilePath));
   EXPECT_TRUE(Rig.RunUntil([&] { return std::filesystem::exists(film->PreviewPath); }, 5));
+  const auto& row = *Menu->Object().GetInChildren<RealityCaptureVideoButton>();
+  EXPECT_TRUE(Rig.RunUntil([&] { return row.PreviewImage->Picture().Image->Width() == 256; }, 5));
   EXPECT_TRUE(Phone.Screen->IsLocked);
   Menu->HideHistory();
   ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
@@ -152,8 +154,10 @@ TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
   GnssMetaInfo meta;
   meta.IsValid = true;
   meta.HorizontalAccuracy = 0.02;
+  Gnss->Fix = GnssData(51.6, 0.1, {}, meta);
+  Record(0.5);
   Gnss->Fix = GnssData(51.6, 0.1, 50, meta);
-  Record(1.5);
+  Pass(1);
   Gnss->Fix = GnssData();
   Pass(5);
   EXPECT_TRUE(Told->Shown.empty());
@@ -164,6 +168,8 @@ TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
   const auto& body = dynamic_cast<const RealityCaptureVideoCreateViewModel&>(*Recorded().front()->Registration);
   EXPECT_TRUE(body.Coordinates[0].Validated);
   EXPECT_EQ(body.Coordinates[0].Latitude, 51.6);
+  EXPECT_EQ(body.Coordinates[0].Altitude, 47.5);  // which the receiver does not know
+  EXPECT_EQ(body.Coordinates[1].Altitude, 50);
   EXPECT_FALSE(body.Coordinates.back().Validated);
 }
 

@@ -1,0 +1,76 @@
+#include "Localisation.h"
+#include "RealityCaptureMenuController.h"
+#include "SceneRoom.h"
+#include "TestAr.h"
+
+namespace plom {
+namespace {
+
+struct ScanningAr : TestAr {
+  bool IsScanning = false;
+  void SetMeshing(bool enabled) override { IsScanning = enabled; }
+  bool IsMeshingSupported() const override { return true; }
+  std::vector<ArMeshChunk> Meshes() const override {
+    if (!IsScanning) return {};
+    return {{Guid::New(), {{1, -1, 2}, {1, -1, 4}, {3, -1, 2}}, {0, 1, 2}}};
+  }
+};
+
+struct StandingStill : ITimeMachine, IAntennaOffsetDetector {
+  GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& place, UtcTime, const Vector3&) const override {
+    return place;
+  }
+  std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override { return {}; }
+  void UpdateAntennaConfiguration(AntennaPlacement, const Vector3&) override {}
+  GeoCoordinate ApplyOffset(const GeoCoordinate& place, double) const override { return place; }
+  Vector2d ApplyOffsetToTheDevice(const Vector2d& place, double) const override { return place; }
+};
+
+class ScanTest : public SceneRoomTest {
+ protected:
+  ScanTest() {
+    CurrentPhone().Ar = Ar;
+    SceneObject::Create("ArSessionOrigin");
+    Menu = Instantiate(&BuildRealityCaptureMenu, "Menu")->Get<RealityCaptureMenuController>();
+    const auto still = std::make_shared<StandingStill>();
+    Menu->Initialize(&Scene->GetEllipsoid(), Entry.RealityCapturesUploadHistory, GnssMode::ExternalOnly, &*Receiver,
+                     still, still, std::make_shared<StoredBooleanData>(true));
+    Scan();
+  }
+  void Scan() {
+    ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+    Menu->StartModelCapture();
+    ASSERT_TRUE(Reaches(RealityCaptureState::ModelCapture));
+  }
+  bool Reaches(RealityCaptureState state) {
+    return Rig.RunUntil([&] { return Menu->State() == state; }, 5);
+  }
+  std::vector<CapturePtr> Recorded() const { return Entry.RealityCapturesUploadHistory->GetHistory(); }
+
+  const std::shared_ptr<ScanningAr> Ar = std::make_shared<ScanningAr>();
+  const RealityCaptureEntryPoint Entry{SessionProperties()};
+  Ref<RealityCaptureMenuController> Menu;
+};
+
+TEST_F(ScanTest, BecomesOneModelHoweverOftenTheButtonIsTapped) {
+  for (int tap = 0; tap < 2; ++tap) Menu->StopModelCapture();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  EXPECT_TRUE(Notices->Texts.empty()) << Notices->Last();
+  ASSERT_EQ(Recorded().size(), 1u);
+  const auto& body = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recorded().front()->Registration);
+  EXPECT_EQ(body.Coordinate.Time, "00:00:00");
+  EXPECT_LT(Between(Location->GetLocation({2, -1, 3}), {body.Coordinate.Latitude, body.Coordinate.Longitude}), 0.01);
+  EXPECT_TRUE(ReadFile(Recorded().front()->FilePath).starts_with("g Scan\nv "));
+}
+
+TEST_F(ScanTest, TellsWhenTheModelCannotBeKept) {
+  std::filesystem::remove_all(Phone.System->Folder.Path);
+  Menu->StopModelCapture();
+  EXPECT_EQ(Notices->Last(), Localise("RealityCapture/recording_failed"));
+  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  EXPECT_TRUE(Recorded().empty());
+  EXPECT_FALSE(FindObject("DynamicObjects")->FindChild("Scan"));
+}
+
+}  // namespace
+}  // namespace plom
