@@ -71,13 +71,6 @@ bool CameraControl::PlaceVertically() {
   return height && before && *height != *before && _strategy.IncreaseElevation(*height - *before);
 }
 
-HandControl::MoveAxis HandControl::GetAxisToMove(float deltaX, float deltaY) {
-  constexpr float MOVEMENT_THRESHOLD = 3;  // pixels
-  if (std::abs(deltaX) > MOVEMENT_THRESHOLD) return MoveAxis::X;
-  if (std::abs(deltaY) > MOVEMENT_THRESHOLD) return MoveAxis::Z;
-  return std::abs(deltaX) > std::abs(deltaY) ? MoveAxis::X : MoveAxis::Z;
-}
-
 bool HandControl::Drag(PlacementType type, const Vector2& pixels) {
   if (!_pointer) return false;
   if (type == PlacementType::Movement) return DragHorizontally(pixels);
@@ -88,7 +81,7 @@ bool HandControl::Drag(PlacementType type, const Vector2& pixels) {
 bool HandControl::DragHorizontally(const Vector2& pixels) {
   constexpr float CAMERA_FORWARD_OFFSET = 5;  // metres
   if (_moveAxis == MoveAxis::None) {
-    _moveAxis = GetAxisToMove(pixels.x, pixels.y);
+    _moveAxis = std::abs(pixels.x) > std::abs(pixels.y) ? MoveAxis::X : MoveAxis::Z;
     _xDirection = _pointer->Object().Right();
   }
   const Vector3 now = _pointer->Position();

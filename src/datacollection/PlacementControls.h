@@ -59,16 +59,14 @@ class CameraControl : public IPlacementControl {
 class HandControl : public IPlacementControl {
  public:
   static constexpr float SWIPE_SENSITIVITY = 0.005f;  // metres a pixel
-  enum class MoveAxis { None, X, Z };
 
   HandControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
       : _strategy(strategy), _pointer(std::move(pointer)) {}
   bool Drag(PlacementType type, const Vector2& pixels) override;
   void EndDrag() override;
 
-  static MoveAxis GetAxisToMove(float deltaX, float deltaY);
-
  private:
+  enum class MoveAxis { None, X, Z };
   bool DragHorizontally(const Vector2& pixels);
 
   PlacementStrategy& _strategy;

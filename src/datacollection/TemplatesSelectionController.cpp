@@ -53,6 +53,13 @@ void TemplatesSelectionHeader::ChangeToFolderView(const std::string& folderName)
   Change(State::FolderHeader);
 }
 
+void TemplatesSelectionHeader::LeaveFolder() {
+  if (_current == State::SearchField)
+    _previous = State::DefaultHeader;
+  else
+    Change(State::DefaultHeader);
+}
+
 void TemplatesSelectionHeader::ShowSearchInputfield() {
   Change(State::SearchField);
   SearchInput->Focus();
@@ -71,7 +78,7 @@ void TemplatesSelectionHeader::UpdateMenuSwipeState(SwipeDirection swipeDirectio
 }
 
 void TemplatesSelectionHeader::BackButtonClicked() {
-  ChangeToDefaultView();
+  Change(State::DefaultHeader);
   CloseFolderRequested.Invoke();
 }
 
@@ -166,7 +173,7 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
   header.Location->SetText(entry->DataSourceSlug);
   row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
     if (!isRecent) {
-      Header->ChangeToDefaultView();
+      Header->LeaveFolder();
       _search.SearchByAllTemplates();
     }
     TemplateSelected.Invoke(entry, symbol);

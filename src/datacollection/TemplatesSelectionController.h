@@ -21,8 +21,8 @@ class TemplatesSelectionHeader : public Component {
   Ref<Button> CloseButton;  // of the whole screen, while the list covers its own
   Ref<InputField> SearchInput;
 
-  void ChangeToDefaultView() { Change(State::DefaultHeader); }
   void ChangeToFolderView(const std::string& folderName);
+  void LeaveFolder();  // a search goes on
   void ShowSearchInputfield();
   void HideSearchInputfield();  // empties it first
   void BackButtonClicked();

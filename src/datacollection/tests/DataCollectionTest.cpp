@@ -130,14 +130,21 @@ TEST_F(PatientSendingTest, ALateAnswerCountsAndNothingIsSentTwice) {
 }
 
 TEST_F(DataCollectionTest, AnUnknownKindOfAttributeLeadsBackToTheTemplates) {
-  const TemplatePtr strange = std::make_shared<PlacemarkCreationTemplateViewModel>(*Template("Hydrant"));
-  strange->AttributesInfos->at(0).second.FieldType = "blob";
+  Template("Hydrant")->AttributesInfos->at(0).second.FieldType = "blob";
   Open();
-  Menu->Selection->TemplateSelected.Invoke(strange, nullptr);
+  auto& header = *Menu->Selection->Header;
+  Menu->Selection->Content->FindChild("water")->Get<Button>()->Click();
+  header.ShowSearchInputfield();
+  header.SearchInput->SetText("hydr");
+  Menu->Selection->Content->FindChild("Hydrant")->Get<Button>()->Click();
   Rig.RunFrames(2);
   EXPECT_EQ(Menu->CurrentState(), DataCollectionMenuController::State::TemplateSelection);
   EXPECT_FALSE(Menu->Placement->Object().IsActive());
   EXPECT_EQ(Notices->Last(), "[FieldTypeComparer]: Object with type blob is not supported");
+  EXPECT_TRUE(header.SearchInput->Object().IsActive());  // which still tells why the list is short
+  header.HideSearchInputfield();
+  header.HideSearchInputfield();
+  EXPECT_EQ(header.Title->Text(), Localise("DataCollection/title"));
 }
 
 TEST_F(DataCollectionTest, TheListOfTemplatesLeavesTheSceneFreeWhenThePhoneIsTurnedWhileItSlides) {

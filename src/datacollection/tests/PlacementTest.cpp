@@ -64,7 +64,7 @@ TEST_F(PlacementTest, APointThatIsDraggedStaysOnTheTerrain) {
   Drag({0, 200});
   EXPECT_EQ(Between(PlaceOf(Point()), UserPlace()), 0);  // it waits for the first tap
   Rig.Tap({200, 500});
-  Drag({0, 200});
+  Drag({60, 200});  // a thumb slants; the pointer keeps to one axis
   const PointDto moved = Point();
   EXPECT_NEAR(Between(PlaceOf(moved), UserPlace()), 1, CENTIMETRE);  // 5 mm a pixel
   EXPECT_EQ(moved.GeoCoordinate.AltOrNull, 0);
