@@ -36,6 +36,12 @@ void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr&
   }
 }
 
+// Of a point; 0 is none.
+double HeightOf(const GeometryPtr& geometry) {
+  const auto* point = dynamic_cast<const PointGeometry*>(geometry.get());
+  return point ? point->Altitude.value_or(0) : 0;
+}
+
 }  // namespace
 
 struct PlacemarkApiFacade::State {
@@ -187,7 +193,12 @@ Routine PlacemarkApiFacade::EditPosition(const FeatureLayerAddress& layer, const
 
 Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending) {
   const auto cached = state->Placemarks.find(key);
-  if (cached != state->Placemarks.end()) UpdatePosition(*cached->second.Placemark, geometry);
+  if (cached != state->Placemarks.end()) {
+    PlacemarkFullDataViewModel& placemark = *cached->second.Placemark;
+    const double ownAltitude = placemark.Altitude, before = HeightOf(placemark.Geometry);
+    UpdatePosition(placemark, geometry);
+    if (HeightOf(placemark.Geometry) == before) placemark.Altitude = ownAltitude;  // it has moved on the level only
+  }
   try {
     co_yield sending;
   } catch (...) {

@@ -252,10 +252,12 @@ Routine MobileInfocardController::UpdatePosition(GeometryDtoPtr geometry) {
   const Routine moving = SingletonOf<PlacemarkApiFacade>().EditPosition(Layer(), _placemark->Id, geometry);
   co_yield moving;
   const NewPosition first = PointsOf(geometry).at(0);
+  const double altitude = first.AltOrNull.value_or(0);
+  // Where the geometry has no height, the record has one of its own, which stays.
+  if (altitude != PointsOf(_placemark->Geometry).at(0).Altitude.value_or(0)) _placemark->Altitude = altitude;
   _placemark->Geometry = GeometryOf(geometry);
   _placemark->Latitude = first.Lat;
   _placemark->Longitude = first.Long;
-  _placemark->Altitude = first.AltOrNull.value_or(0);
   ReCreatePlacemark(_placemark);
 }
 

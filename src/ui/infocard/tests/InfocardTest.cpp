@@ -114,6 +114,23 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
   EXPECT_NEAR(stands.z, recorded.z, CENTIMETRE);
 }
 
+TEST_F(InfocardTest, AHeightThatOnlyTheRecordHasStaysWithWhatIsMoved) {
+  Shown = FindPlacemark("Hydrant 3");
+  const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
+  const PlacemarkFullPtr kept =
+      Run(Facade->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result();
+  dynamic_cast<PointGeometry&>(*kept->Geometry).Altitude.reset();
+  kept->Altitude = -1.3;
+  Open("Hydrant 3");
+  BeginAdjustment();
+  Drag({0, 200});
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Notices->Last(), "The new position was saved.");
+  EXPECT_EQ(FindPlacemark("Hydrant 3")->PlacemarkViewModel->Altitude, -1.3);
+  EXPECT_EQ(kept->Altitude, -1.3);
+}
+
 // A clock that goes on while a server is silent.
 struct RestlessClock : Clock {
   explicit RestlessClock(Clock& clock) : Inner(clock) {}
