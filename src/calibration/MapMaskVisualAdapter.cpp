@@ -77,7 +77,8 @@ Routine MapMaskVisualAdapter::RotateAutomatically() {
   SceneObject& map = *Transformer->Get<RectTransformer>()->RotationTransform;
   while (true) {
     const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
-    const bool isNear = _lastCompassTrueHeading && std::abs(heading - *_lastCompassTrueHeading) <= TURN_FROM_DEGREES;
+    const bool isNear = _lastCompassTrueHeading &&
+                        std::abs(std::remainder(heading - *_lastCompassTrueHeading, 360.0f)) <= TURN_FROM_DEGREES;
     if (!_pauseMapRotation && !isNear) {
       const Quaternion from = map.LocalRotation(), to = FromEuler({0, 0, heading});
       for (float seconds = 0; seconds < TURN_SECONDS && !_pauseMapRotation;) {

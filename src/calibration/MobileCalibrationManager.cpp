@@ -1,6 +1,7 @@
 #include "MobileCalibrationManager.h"
 
 #include "AppSettings.h"
+#include "Clock.h"
 #include "CompaniesApiClient.h"
 #include "Constants.h"
 #include "ExecutionContext.h"
@@ -75,7 +76,10 @@ void MobileCalibrationManager::BuildStateMachine() {
   _fsm.CreateState(State::MapPositionCalibration)
       .Enter(menu(&Menu::StartMapPositionCalibration))
       .Exit(menu(&Menu::EndMapPositionCalibration));
-  _fsm.CreateState(State::PlomDirectionCalibration).Enter(menu(&Menu::StartPlomDirectionCalibration));
+  _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
+    manager._turningSince = CurrentClock().MonotonicSeconds();
+    manager.Controller->StartPlomDirectionCalibration();
+  });
   _fsm.CreateState(State::WalkDirectionCalibration)
       .Enter(menu(&Menu::StartWalkDirectionCalibration))
       .Exit(menu(&Menu::StopWalkDirectionCalibration));
@@ -145,10 +149,10 @@ void MobileCalibrationManager::Begin(const GeoCoordinate& place, float azimuth) 
 Routine MobileCalibrationManager::TakeFirstFix() {
   const auto reading = AsTask<GnssData>(_gnssManager->ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
   co_yield reading.Run();
+  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the first step begins with a map that faces north
   const GnssData fix = reading.Result();
   if (!fix.IsValid()) co_return;
-  const GeoCoordinate place = _services.AntennaOffsetDetector->ApplyOffset({fix.Latitude, fix.Longitude},
-                                                                           _userLocationManager->GetUserRotation());
+  const GeoCoordinate place = PlaceOfUser(fix);
   TellStart(place);
   if (_isMapTouched || GetCalibrationEvent() == Event::WalkDirectionCalibration) co_return;
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
@@ -163,6 +167,13 @@ Routine MobileCalibrationManager::TakeFirstFix() {
 GeoCoordinate MobileCalibrationManager::DefaultPlace() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   return {company->DefaultLatitude, company->DefaultLongitude};
+}
+
+// The antenna is not where he stands. Which way he looks, the map that he turns knows better than the scene.
+GeoCoordinate MobileCalibrationManager::PlaceOfUser(const GnssData& fix) const {
+  const double heading =
+      _fsm.IsInState(State::PlomDirectionCalibration) ? MapTurn() : _userLocationManager->GetUserRotation();
+  return _services.AntennaOffsetDetector->ApplyOffset({fix.Latitude, fix.Longitude}, heading);
 }
 
 float MobileCalibrationManager::MapTurn() const {
@@ -199,6 +210,13 @@ void MobileCalibrationManager::ConfirmPositionButtonClicked() {
   TriggerEvent(Event::PositionsConfirmed);
 }
 
+// "Done" comes where the button was that led here: the second tap of a double one must not end it with a map that is
+// still turning.
+void MobileCalibrationManager::DoneButtonClicked() {
+  constexpr double DOUBLE_TAP_SECONDS = 0.4;
+  if (CurrentClock().MonotonicSeconds() >= _turningSince + DOUBLE_TAP_SECONDS) CalibrationFinished();
+}
+
 void MobileCalibrationManager::GpsButtonClicked() {
   _isMapTouched = true;
   GoToGpsCoordinates(_gnssManager->ReadGnss(), true, true);
@@ -213,10 +231,7 @@ void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
 void MobileCalibrationManager::GoToGpsCoordinates(const GnssData& fix, bool defaultOnFail, bool updateBearing) {
   if (_fsm.IsInState(State::Idle) || _fsm.IsInState(State::WalkDirectionCalibration)) return;
   if (!fix.IsValid() && !defaultOnFail) return;
-  const GeoCoordinate target = fix.IsValid()
-                                   ? _services.AntennaOffsetDetector->ApplyOffset(
-                                         {fix.Latitude, fix.Longitude}, _userLocationManager->GetUserRotation())
-                                   : DefaultPlace();
+  const GeoCoordinate target = fix.IsValid() ? PlaceOfUser(fix) : DefaultPlace();
   GoTo(target, updateBearing ? SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading() : 0);
   UpdateApproximatePlace(target);
 }

@@ -69,7 +69,7 @@ class MobileCalibrationManager : public Component, public IMapPlacemarksProvider
 
   // What the user does.
   void ConfirmPositionButtonClicked();
-  void DoneButtonClicked() { CalibrationFinished(); }
+  void DoneButtonClicked();
   void GpsButtonClicked();
   void DefaultCoordinatesButtonClicked();
   void SkipButtonClicked();
@@ -102,6 +102,7 @@ class MobileCalibrationManager : public Component, public IMapPlacemarksProvider
   void UpdateApproximatePlace(const GeoCoordinate& place);
   void RebuildMap();
   GeoCoordinate DefaultPlace() const;
+  GeoCoordinate PlaceOfUser(const GnssData& fix) const;
   float MapTurn() const;  // degrees
 
   void DirectionDetected(double azimuth, const GnssData& fix);
@@ -126,6 +127,7 @@ class MobileCalibrationManager : public Component, public IMapPlacemarksProvider
   MapPositionPtr _mapPositionController;  // of the map now drawn
   GeoCoordinate _currentApproximateCoordinates;
   bool _isMapTouched = false;  // by the user: from then on no fix of the start moves it
+  double _turningSince = 0;    // the clock's monotonic seconds
   double _azimut = 0;          // what the walk has found, as the next
   GeoCoordinate _walkedTo;
   CalibrationResult _calibrationResult;

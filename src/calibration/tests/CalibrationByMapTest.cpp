@@ -15,6 +15,7 @@ TEST_F(CalibrationTest, TheSceneStandsWhereTheMapSays) {
   Open();
   ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
   Wait(0.5);
+  EXPECT_NEAR(MapTurn(), 126, 0.1);  // however soon the first fix has come
   Drag({200, 400}, {260, 340});
   const GeoCoordinate place = MapMiddle();
   EXPECT_GT(GeoCoordinate::Distance(place, Site), 5);
@@ -22,7 +23,10 @@ TEST_F(CalibrationTest, TheSceneStandsWhereTheMapSays) {
   Click(Tool("Next"));
   ASSERT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
   EXPECT_FALSE(Part(Tool("Next")).IsActive());
-  Wait(0.5);
+  Wait(0.2);
+  Click(Tool("Done"));  // which lies in the same place: a double tap
+  Wait(0.3);
+  EXPECT_FALSE(Result);
   EXPECT_NEAR(MapTurn(), 126, 0.1);  // the compass's heading lies upwards
   Drag({200, 200}, {230, 200});
   const float turn = MapTurn();
@@ -113,6 +117,38 @@ TEST_F(CalibrationTest, TheMapFollowsTheCompassUntilItIsTouched) {
   Reach(CalibrationStep::PlomDirectionCalibration);
   Wait(0.5);
   EXPECT_NEAR(MapTurn(), 150, 0.1);
+}
+
+TEST_F(CalibrationTest, AMapTurnedByHandStaysWhileTheCompassWaversAboutNorth) {
+  Compass->Heading = 359;
+  Open(GnssMode::ExternalOnly, DirectionCalibration::Plom);
+  ASSERT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
+  Wait(0.5);
+  Drag({200, 200}, {230, 200});
+  const float turn = MapTurn();
+  EXPECT_GT(std::abs(std::remainder(turn - 359, 360)), 3);
+  Wait(3.5);
+  Compass->Heading = 1;
+  Wait(0.5);
+  EXPECT_NEAR(MapTurn(), turn, 0.1);
+  Compass->Heading = 5;
+  Wait(0.5);
+  EXPECT_NEAR(MapTurn(), 5, 0.1);
+}
+
+// Before the first calibration, the scene does not know which way he looks.
+TEST_F(CalibrationTest, TheAntennaStandsWhereTheMapIsTurnedTo) {
+  Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0, 0, 0.5f});
+  Compass->Heading = 90;
+  Scene->RotateSceneRootAround(Vector3(0), UP, 90);
+  Open(GnssMode::ExternalOnly, DirectionCalibration::Plom);
+  ASSERT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
+  Wait(0.5);
+  Gnss->OnNewGnss.Invoke(Receiver::FixAt(Site, CurrentClock().UtcNow()));
+  Click(Tool("Done"));
+  ASSERT_TRUE(Reach(CalibrationStep::Exit));
+  const GeoCoordinate user = Site + GpsUtils::ConvertMetersToGeodetic(0, -0.5, 0, Site.Latitude);
+  EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, user), 0.05);
 }
 
 TEST_F(CalibrationTest, APinchSpringsBack) {
