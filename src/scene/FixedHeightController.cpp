@@ -22,7 +22,7 @@ void AbstractSceneHeightOffsetter::FixedSceneHeight() {
 }
 
 void RelatedPoleOffsetter::Reset() {
-  if (DistanceToTerrain()) Scene().LiftSceneRoot(_elevationPoleHeight - UserHeight());
+  Scene().LiftSceneRoot(Scene().GetVerticalDrift(UserHeight()));
   Keep(_elevationPoleHeight);
 }
 

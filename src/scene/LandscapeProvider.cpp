@@ -117,6 +117,7 @@ std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
 Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles) {
   _askedAt = CurrentClock().MonotonicSeconds();
   const int loadNumber = _loadNumber;
+  const std::size_t loadedBefore = _loadedTiles.size();
   std::vector<Task<>> loads;
   for (const TileId& tile : tiles) {
     loads.push_back(AsTask(LoadLandscape(tile)));
@@ -126,7 +127,7 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles) {
     while (!load.IsCompleted()) co_yield NextFrame{};
     if (load.IsFaulted()) Log().LogException(load.Exception());
   }
-  if (_isFollowingUser && loadNumber == _loadNumber) TilesAdded.Invoke();
+  if (_isFollowingUser && loadNumber == _loadNumber && _loadedTiles.size() > loadedBefore) TilesAdded.Invoke();
 }
 
 Routine LandscapeProvider::LoadLandscape(TileId tile) {

@@ -163,10 +163,9 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& load
     for (SceneObject* part : {&*parts.Projection, &controller.Object()}) {
       auto& clicker = part->Ensure<PlacemarkMobileClicker>();
       clicker.PlacemarkController = &controller;
-      clicker.OnPlacemarkClickRequested.AddListener(
-          this, [this, tapped = Ref<PlacemarkController>(&controller)] {
-            if (tapped) SelectPart(*tapped);
-          });
+      clicker.OnPlacemarkClickRequested.AddListener(this, [this, tapped = Ref<PlacemarkController>(&controller)] {
+        if (tapped) SelectPart(*tapped);
+      });
     }
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
@@ -265,6 +264,7 @@ void PlacemarksManager::DestroyAllPlacemarks() {
   DestroyBodies(std::exchange(_leaving, {}));
   _loadedPlacemarks.clear();
   _loadCenter.reset();
+  _newestRenders.clear();  // the next company may not have these layers
 }
 
 void PlacemarksManager::StartSceneLayersHandlers(bool updateLayersState) {

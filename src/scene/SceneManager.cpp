@@ -2,6 +2,7 @@
 
 #include "BimModelsLoader.h"
 #include "Camera.h"
+#include "Clock.h"
 #include "Constants.h"
 #include "ExecutionContext.h"
 #include "GpsUtils.h"
@@ -16,8 +17,10 @@ namespace plom {
 namespace {
 
 constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
+constexpr const char* TAGS_TIMER = "LoadTagsAgain";
 constexpr double AUTO_LOAD_SECONDS = 1;
 constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
+constexpr double MOST_SECONDS_FOR_TAGS = 10;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
 }  // namespace
@@ -73,6 +76,7 @@ RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest reque
 
 Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay) {
   CancelTimer(AUTO_LOAD_TIMER);
+  CancelTimer(TAGS_TIMER);
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
   _sceneRoot->SetPosition(Vector3(0));
@@ -110,26 +114,32 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
-  co_yield LoadTags(request.CompanySlug, request.TeamSlug, request.StartLocation);
+  // The scene can be used before its tags and models have come, which may take minutes: until a load has ended, nothing
+  // corrects the user's place.
+  LoadTags(request.CompanySlug, request.TeamSlug, request.StartLocation);
+  const double latest = CurrentClock().MonotonicSeconds() + MOST_SECONDS_FOR_TAGS;
+  while (_loadingTags.IsRunning() && CurrentClock().MonotonicSeconds() < latest) co_yield NextFrame{};
   overlay = nullptr;
-  co_yield LoadBim(request.CompanySlug, request.TeamSlug, request.StartLocation,
-                   layers.ActiveSceneLayers(LayersGroup::All));
+  _bimModelsLoader->LoadModelsAsync(request.CompanySlug, request.TeamSlug, request.StartLocation,
+                                    layers.ActiveSceneLayers(LayersGroup::All));
   _isClearScene = false;
   WatchUser(!rendering.IsFaulted());
   co_yield hasTerrain && !rendering.IsFaulted();
 }
 
-Routine SceneManager::LoadBim(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
-                              std::vector<Guid> activeSceneLayers) {
-  const auto isDone = std::make_shared<bool>(false);
-  _bimModelsLoader->LoadModelsAsync(companySlug, teamSlug, loadCenter, activeSceneLayers, [isDone] { *isDone = true; });
-  while (!*isDone) co_yield NextFrame{};
+void SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
+  CancelTimer(TAGS_TIMER);
+  _loadingTags.Stop();
+  _loadingTags = StartRoutine(AskForTags(std::move(companySlug), std::move(teamSlug), location));
 }
 
-Routine SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
+Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
   const auto loading = AsTask(_tags->Load(companySlug, teamSlug, location, _userLocationManager->GetOriginLocation()));
   co_yield loading.Run();
-  if (loading.IsFaulted()) _log->LogException(loading.Exception());
+  if (!loading.IsFaulted()) co_return;
+  _log->LogException(loading.Exception());
+  StartTimer(TAGS_TIMER, SECONDS_AFTER_FAILED_LOAD,
+             [this, companySlug, teamSlug, location] { LoadTags(companySlug, teamSlug, location); });
 }
 
 RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate) {
@@ -171,6 +181,7 @@ void SceneManager::CleanScene() {
 void SceneManager::StopAndCleanScene() {
   StopAllRoutines();
   CancelTimer(AUTO_LOAD_TIMER);
+  CancelTimer(TAGS_TIMER);
   CleanScene();
 }
 
@@ -214,7 +225,7 @@ Routine SceneManager::Preload() {
       company->Slug, company->TeamSlug, user, _userLocationManager->GetOriginLocation(), layers));
   co_yield rendering.Run();
   if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
-  co_yield LoadTags(company->Slug, company->TeamSlug, user);
+  LoadTags(company->Slug, company->TeamSlug, user);
   _bimModelsLoader->LoadModelsAsync(company->Slug, company->TeamSlug, user, layers);
   WatchUser(!rendering.IsFaulted());
   _log->LogInfo("Scene preload end");

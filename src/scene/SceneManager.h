@@ -117,9 +117,9 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   void CheckAutoLoad();
   Routine LoadWhatIsMissing(bool needsPlacemarks);
   Routine Preload();
-  Routine LoadBim(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
-                  std::vector<Guid> activeSceneLayers);
-  Routine LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location);
+  // Again after a while if it fails, until the next load.
+  void LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location);
+  Routine AskForTags(std::string companySlug, std::string teamSlug, GeoCoordinate location);
 
   std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
   Ref<LandscapeProvider> _landscape;
@@ -130,6 +130,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   Ref<INotificationManager> _notificationManager;
   Ref<SceneObject> _sceneRoot, _ellipsoidalRoot, _ellipsoidalPlacemarksRoot, _ellipsoidalBimRoot, _landscapeRelatedRoot,
       _landscapeRelatedPlacemarksRoot, _tagsRoot, _projectionsRoot, _landscapeRelatedBimRoot;
+  RoutineHandle _loadingTags;
   Event<> _onSurfaceModeChanged;
   SceneMode _projectionsMode = SceneMode::SmartProjections;
   ProjectionType _projectionType = ProjectionType::Dashed;

@@ -114,8 +114,13 @@ void SceneTags::RemoveFromScene(const Guid& tagId) {
 void SceneTags::Remove(const Guid& tagId) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   Task<> removing(Client().RemoveTag(company->Slug, company->TeamSlug, tagId));
-  removing.ContinueWith([this](const Task<>& task) {
-    if (task.IsFaulted()) _log->LogException(task.Exception());
+  removing.ContinueWith([this, tagId](const Task<>& task) {
+    if (task.IsFaulted())
+      _log->LogException(task.Exception());
+    else if (_loadedTags.contains(tagId))
+      RemoveFromScene(tagId);  // a load has asked for tags before the organisation knew
+    else
+      _changed.insert(tagId);
     if (const auto notifications = FindComponent<INotificationManager>())
       notifications->ShowNotification(
           task.IsFaulted() ? NotificationType::Error : NotificationType::Success,

@@ -22,8 +22,8 @@ struct SceneLoadRequest {
 
 class ISceneManager : public ISceneFrame, public ISceneDisplay, public ISceneTags {
  public:
-  // Ends the load in progress, then loads around the start location; tells whether terrain and placemarks came. Run it
-  // on a host of your own.
+  // Ends the load in progress, then loads around the start location; tells whether terrain and placemarks came. Models
+  // follow. Run it on a host of your own.
   virtual RoutineOf<bool> LoadSceneAfterProcessesStop(SceneLoadRequest request) = 0;
   virtual void CleanScene() = 0;
   virtual bool IsClearScene() const = 0;  // until the next load has ended

@@ -33,6 +33,7 @@ TEST_F(FixedHeightTest, TheGroundKeepsItsDistanceOnASlope) {
   Control->SetElevationPole(2);
   Control->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
   EXPECT_NEAR(Height(), 2, 1e-3f);
+  Control->SetElevationPole(1.8f);  // the user changes its height and puts it away
   Control->SetFixedHeightState(FixedHeightState::None);
   EXPECT_NEAR(Height(), USER_HEIGHT + 0.2f, 1e-3f);
   Eye->SetPosition({-20, 1, 10});

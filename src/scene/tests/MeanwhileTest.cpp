@@ -59,6 +59,43 @@ TEST_F(MeanwhileTest, ALayerWhoseSearchFailedIsAskedForAgain) {
   EXPECT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
 }
 
+TEST_F(MeanwhileTest, AnotherCompanyIsNotAskedForTheLayersOfTheFirst) {
+  const std::vector<Guid> all = Active();
+  Show({all[0]});
+  ASSERT_TRUE(Load());
+  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
+  const int before = Requested("/placemarks/inradius");
+  Show(all);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inradius") > before; }));
+  Rig.RunFrames(10);
+
+  const auto other = std::make_shared<CompanyViewModel>(*Company);
+  other->Id = Guid::New();
+  other->Layers.resize(1);
+  Session->SetProperty("ActiveCompany", CompanyPtr(other));
+  Session->SetProperty("ActiveCompanyId", other->Id);
+  ASSERT_TRUE(Load());
+  const int searches = Requested("/placemarks/inradius");
+  Rig.RunFrames(15 * 30);
+  EXPECT_EQ(Requested("/placemarks/inradius"), searches);
+}
+
+struct SilentNetworkTest : SceneTest {
+  SilentNetworkTest() : SceneTest({}, 1) {}
+};
+
+TEST_F(SilentNetworkTest, NobodyWaitsForTagsAndModelsToUseTheScene) {
+  Server.Fail({.Path = "/tags/inradius", .DelaySeconds = 300});
+  Server.Fail({.Path = "/resource/Mesh", .DelaySeconds = 300});
+  ASSERT_TRUE(Load());
+  EXPECT_FALSE(Scene->IsClearScene());
+  Eye->SetPosition({50, 0, 0});
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  Server.Mend();
+  EXPECT_TRUE(Rig.RunUntil([&] { return Scene->GetTagsRootContainer().ChildCount() > 0; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return FindDeepChild(Scene->GetEllipsoidalBimContainer(), "house") != nullptr; }));
+}
+
 TEST_F(MeanwhileTest, EarlierLiftsDoNotCountWithoutTerrain) {
   ASSERT_TRUE(Load());
   Scene->LiftSceneRoot(0.5f);

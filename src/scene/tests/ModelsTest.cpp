@@ -34,8 +34,8 @@ class ModelsTest : public SceneTest {
 TEST_F(ModelsTest, AModelStandsAtItsPlaceAndAnswersToATap) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
+  ASSERT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }));
   SceneObject* house = House();
-  ASSERT_NE(house, nullptr);
   const SceneObject& container = *house->Parent();
   EXPECT_NEAR(container.LocalPosition().x, 12, 0.01f);
   EXPECT_NEAR(container.LocalPosition().z, -14, 0.01f);

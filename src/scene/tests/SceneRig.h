@@ -18,7 +18,8 @@ class SceneTest : public RoomTest {
   static constexpr float USER_HEIGHT = 1.5f;  // metres
 
   // On another site than the demo's, if a description is given.
-  explicit SceneTest(const std::filesystem::path& site = {}) : Server({.Site = site}) {
+  explicit SceneTest(const std::filesystem::path& site = {}, double holdLimitSeconds = 20)
+      : RoomTest(holdLimitSeconds), Server({.Site = site}) {
     AppSettings::Instance().MoveToServer(Server.Url());
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);

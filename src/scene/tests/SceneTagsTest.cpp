@@ -55,6 +55,15 @@ TEST_F(SceneTagsTest, TheNewerObjectOfATagTakesTheEarlierOnesPlace) {
   }
 }
 
+TEST_F(SceneTagsTest, TagsThatFailedComeLater) {
+  Server.Fail({.Path = "/tags/inradius", .Status = 500, .Times = 2});
+  ASSERT_TRUE(Load());
+  EXPECT_EQ(Comments().size(), 0u);
+  Rig.RunFrames(25 * 30);
+  EXPECT_EQ(Comments().size(), 4u);
+  EXPECT_EQ(Requested("/tags/inradius"), 3);
+}
+
 TEST_F(SceneTagsTest, HeightsCountFromTheTerrainInEitherMode) {
   ASSERT_TRUE(Load());
   const TagPtr tag = Create(1.5);
@@ -78,6 +87,18 @@ TEST_F(SceneTagsTest, APitChangesOnlyWhatLiesUnderground) {
   EXPECT_EQ(shader(later), "PitClipping");
   Scene->SetRenderMode(RenderMode::TransparentMode, true);
   for (const TagPtr& tag : {above, below, later, Create(-1)}) EXPECT_EQ(shader(tag), own);
+}
+
+TEST_F(SceneTagsTest, AResolvedTagDoesNotComeBackWithAnAnswerFromBefore) {
+  ASSERT_TRUE(Load());
+  const Guid id = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>()->TagModel->Id;
+  const std::size_t count = Comments().size();
+  Server.Fail({.Path = "/tags/" + ToText(id), .DelaySeconds = 0.5});
+  Scene->RemoveTag(id);
+  Run(Scene->Tags().Load(Company->Slug, Company->TeamSlug, Site, Site));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/tags/" + ToText(id)) == 1; }));
+  Rig.RunFrames(10);
+  EXPECT_EQ(Comments().size(), count - 1);
 }
 
 TEST_F(SceneTagsTest, RemovingTellsHowItWent) {

@@ -112,8 +112,11 @@ TEST_F(SceneTest, WhatANetworkFailureLeftOutComesLater) {
   Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
   EXPECT_FALSE(Load());
   const int searches = Requested("/placemarks/inradius");
+  int changes = 0;
+  const auto listening = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++changes; });
   Rig.RunFrames(20 * 25);
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // these came at once
+  EXPECT_EQ(changes, 0);                                   // nothing has to be placed anew
   Server.Mend();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
