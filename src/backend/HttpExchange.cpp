@@ -17,7 +17,7 @@ constexpr const char* SESSION_ID_HEADER = "DranokSessionId";
 constexpr const char* IDENTITY_PROPERTY = "IdentityData";
 constexpr std::size_t LONGEST_LOGGED_TEXT = 4096;  // bytes of an answer in each field
 constexpr int UNAUTHORIZED = 401;
-constexpr double LONGEST_SILENCE_SECONDS = 60;  // of an upload, which may take any time while it moves
+constexpr double LONGEST_SILENCE_SECONDS = 60;  // of an upload for which the user waits
 
 // "?a=1&key=secret&b=2" without the key.
 std::string WithoutSecrets(std::string_view query) {
@@ -50,6 +50,15 @@ std::string PathOf(const std::string& address) {
   const auto host = address.find("://");
   const auto path = address.find('/', host == std::string::npos ? 0 : host + 3);
   return path == std::string::npos ? "/" : address.substr(path);
+}
+
+// When an upload has moved last: it may take any time while it does.
+std::shared_ptr<const std::atomic<double>> WatchUpload(HttpRequest& request) {
+  const auto lastMove = std::make_shared<std::atomic<double>>(CurrentClock().MonotonicSeconds());
+  request.OnUploadProgress = [lastMove, sent = std::uint64_t{0}](std::uint64_t bytes, std::uint64_t) mutable {
+    if (std::exchange(sent, bytes) != bytes) *lastMove = CurrentClock().MonotonicSeconds();
+  };
+  return lastMove;
 }
 
 std::string ReasonOfMissingAnswer(const HttpResponse& response) {
@@ -173,17 +182,12 @@ Routine HttpExchange::SendOnce(Ptr exchange) {
   exchange->SetSessionHeader();
   const double start = CurrentClock().MonotonicSeconds();
   HttpRequest request = exchange->_request;
-  const bool isUpload = !request.Form.empty();
-  const auto lastMove = std::make_shared<std::atomic<double>>(start);
-  if (isUpload)
-    request.OnUploadProgress = [lastMove, sent = std::uint64_t{0}](std::uint64_t bytes, std::uint64_t) mutable {
-      if (std::exchange(sent, bytes) != bytes) *lastMove = CurrentClock().MonotonicSeconds();
-    };
+  const auto lastMove = request.Form.empty() ? nullptr : WatchUpload(request);
   const auto call = SendHttp(std::move(request));
   const double deadline = start + AsyncDecorator<HttpResponsePtr>::DEFAULT_TIMEOUT_SECONDS;
   const Until isOver{[=] {
     const double now = CurrentClock().MonotonicSeconds();
-    return call->IsDone() || now > deadline || (isUpload && now > *lastMove + LONGEST_SILENCE_SECONDS);
+    return call->IsDone() || now > deadline || (lastMove && now > *lastMove + LONGEST_SILENCE_SECONDS);
   }};
   co_yield isOver;
   if (!call->IsDone()) {
@@ -236,9 +240,22 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
 Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token stop) {
   exchange->_response = nullptr;
   exchange->SetSessionHeader();
-  const auto call = SendHttp(exchange->_request);
+  HttpRequest request = exchange->_request;
+  const auto lastMove = request.Form.empty() ? nullptr : WatchUpload(request);
+  const double longestSilence = lastMove ? std::exchange(request.TimeoutSeconds, 0) : 0;
+  const auto call = SendHttp(std::move(request));
   const std::stop_callback cancelling(stop, [call] { call->Cancel(); });
-  co_await Done(call);
+  const auto isOver = [=] {
+    const bool isSilent = longestSilence > 0 && CurrentClock().MonotonicSeconds() > *lastMove + longestSilence;
+    return call->IsDone() || isSilent;
+  };
+  const When over{isOver, {}};
+  co_await over;
+  if (!call->IsDone()) {
+    call->Cancel();
+    const HttpResponse silence{.End = HttpEnd::TimedOut};
+    throw NoAnswer(ReasonOfMissingAnswer(silence), silence.End);
+  }
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpEnd::Cancelled) throw OperationCancelled();

@@ -242,18 +242,34 @@ class PipelineTimeTest : public PipelineTest {
   PipelineTimeTest() : PipelineTest(0) {}
 };
 
-TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
-  // It takes connections and says nothing.
-  const int listener = socket(AF_INET, SOCK_STREAM, 0);
-  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-  socklen_t size = sizeof address;
-  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-  ASSERT_EQ(listen(listener, 8), 0);
-  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-  const std::string silent = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+// Takes connections and says nothing.
+class SilentServer {
+ public:
+  SilentServer() {
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(_listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(listen(_listener, 8), 0);
+    getsockname(_listener, reinterpret_cast<sockaddr*>(&address), &size);
+    Host = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+  }
+  ~SilentServer() {
+    for (const int connection : _connections) close(connection);
+    close(_listener);
+  }
+  int Accept() { return _connections.emplace_back(accept(_listener, nullptr, nullptr)); }
 
-  const RestClient secure("https://" + silent, Session);  // never gets as far as to ask
-  const RestClient open("http://" + silent, Session);
+  std::string Host;
+
+ private:
+  const int _listener = socket(AF_INET, SOCK_STREAM, 0);
+  std::vector<int> _connections;
+};
+
+TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
+  SilentServer silent;
+  const RestClient secure("https://" + silent.Host, Session);  // never gets as far as to ask
+  const RestClient open("http://" + silent.Host, Session);
   const auto connecting = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(secure.Build({}), Session));
   const auto asking = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(open.Build({}), Session));
   const auto resting = AsTask(open.Send({}));
@@ -261,10 +277,9 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
   const auto uploading = AsTask(open.Send({.Method = "POST", .Form = {photo}}));
   const double start = Rig.Clock().MonotonicSeconds();
   for (const auto& task : {connecting, asking, resting, uploading}) RunCoroutine(task, *Host);
-  std::vector<int> connections;
-  for (char first = 0; connections.size() < 4;) {  // until all have begun to speak
-    connections.push_back(accept(listener, nullptr, nullptr));
-    ASSERT_EQ(recv(connections.back(), &first, 1, 0), 1);
+  for (int i = 0; i < 4; ++i) {  // until all have begun to speak
+    char first = 0;
+    ASSERT_EQ(recv(silent.Accept(), &first, 1, 0), 1);
   }
   const auto failureAfter = [&](const Task<>& task, double seconds) {
     Rig.RunFrames(1, seconds);
@@ -285,8 +300,36 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
   EXPECT_EQ(MessageOf(uploading.Exception()), "Async coroutine is failed, reason: Async action timeout.");
   EXPECT_EQ(failureAfter(resting, 1199 - (Rig.Clock().MonotonicSeconds() - start)),
             "Async coroutine is failed, reason: Async action timeout.");
-  for (const int connection : connections) close(connection);
-  close(listener);
+}
+
+TEST_F(PipelineTimeTest, ALongFilmIsSentForAsLongAsItMoves) {
+  constexpr std::size_t PART = 8 << 20;
+  SilentServer silent;
+  HttpRequest request;
+  request.Method = "POST";
+  request.Url = "http://" + silent.Host;
+  request.Form = {{.Name = "film", .Content = std::make_shared<const std::string>(8 * PART, 'f')}};
+  request.TimeoutSeconds = 180;
+  const auto sending = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session);
+  const int connection = silent.Accept();
+  std::string part(PART, '\0');
+  for (int i = 0; i < 5; ++i) {
+    ASSERT_EQ(recv(connection, part.data(), PART, MSG_WAITALL), static_cast<ssize_t>(PART));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    Rig.RunFrames(1, 60);
+    ASSERT_FALSE(sending.IsDone());
+  }
+  for (int i = 0; i < 400 && !sending.IsDone(); ++i) {  // what has moved last is known a moment later
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    Rig.RunFrames(1, 10);
+  }
+  ASSERT_TRUE(sending.IsDone());
+  try {
+    sending.Result();
+    FAIL();
+  } catch (const NoAnswer& failure) {
+    EXPECT_STREQ(failure.what(), "Processing the request Timed Out!");
+  }
 }
 
 TEST_F(PipelineTest, CancelledTasksEndCancelled) {
