@@ -1,6 +1,7 @@
 #include "TagsApiClient.h"
 
 #include "LogManager.h"
+#include "ReadableRecords.h"
 
 namespace plom {
 namespace {
@@ -30,6 +31,17 @@ std::string BodyOf(const TagsApiClient::Tag& tag) {
   return ToJson(body);
 }
 
+// One that cannot be read costs no other, and what was removed is no tag any more.
+RoutineOf<std::vector<TagViewModel>> ReadTags(Routine sending) {
+  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+  co_yield task.Run();
+  const HttpResponsePtr answer = task.Result();
+  std::vector<TagViewModel> tags;
+  if (!answer->Body.empty()) tags = ReadReadable<TagViewModel>(JsonDocument(answer->Body).Root(), "A tag");
+  std::erase_if(tags, [](const TagViewModel& tag) { return tag.IsDeleted; });
+  co_yield tags;
+}
+
 }  // namespace
 
 TagsApiClient::TagsApiClient(std::string apiDomain, SessionPtr executionContext)
@@ -40,13 +52,13 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
                                                                     const std::string& teamSlug,
                                                                     const GeoCoordinate& location,
                                                                     int radiusInMeters) const {
-  return _client.Read<std::vector<TagViewModel>>({.Resource = API_TAGS_GET_IN_RADIUS_URL,
-                                                  .Required = Slugs(companySlug, teamSlug),
-                                                  .Parameters = {{"companySlug", companySlug},
-                                                                 {"teamSlug", teamSlug},
-                                                                 {"latitude", NumberText(location.Latitude)},
-                                                                 {"longitude", NumberText(location.Longitude)},
-                                                                 {"radiusInMeters", std::to_string(radiusInMeters)}}});
+  return ReadTags(_client.Send({.Resource = API_TAGS_GET_IN_RADIUS_URL,
+                                .Required = Slugs(companySlug, teamSlug),
+                                .Parameters = {{"companySlug", companySlug},
+                                               {"teamSlug", teamSlug},
+                                               {"latitude", NumberText(location.Latitude)},
+                                               {"longitude", NumberText(location.Longitude)},
+                                               {"radiusInMeters", std::to_string(radiusInMeters)}}}));
 }
 
 RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug, const std::string& teamSlug,

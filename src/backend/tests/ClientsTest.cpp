@@ -272,6 +272,16 @@ TEST_F(ClientsTest, SearchesPassByPlacemarksThatCannotBeShown) {
             "Async coroutine is failed, reason: PlacemarkBaseDataList: expected a list, found an object.");
 }
 
+TEST_F(ClientsTest, OneBrokenTagHidesNoOtherAndRemovedOnesAreGone) {
+  Server.Answer(200, R"([{"Comment":"broken","GeoLocation":{"Latitude":null}},
+                         {"Comment":"removed","IsDeleted":true},
+                         {"Comment":"leak","GeoLocation":{"Latitude":1,"Longitude":2}}])");
+  const auto tags =
+      ResultOf<std::vector<TagViewModel>>(TagsApiClient(Server.Url(), Session).GetTagsInRadius("a", "n", {}, 1));
+  ASSERT_EQ(tags.size(), 1u);
+  EXPECT_EQ(tags[0].Comment, "leak");
+}
+
 TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
   const MediaApiClient media(Server.Url(), Session);
   Server.Answer(201, R"("http://files/1?uri=x")");
