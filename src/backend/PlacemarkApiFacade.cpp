@@ -47,25 +47,33 @@ double HeightOf(const GeometryPtr& geometry) {
 struct PlacemarkApiFacade::State {
   struct Cached {
     PlacemarkFullPtr Placemark;
-    double StoredAt;  // on the monotonic clock
+    double StoredAt;       // on the monotonic clock
+    std::string StoredBy;  // the identity whose permissions the record tells
   };
 
   State(const std::string& backendServerUrl, const SessionPtr& session)
-      : Companies(backendServerUrl, session),
+      : Session(session),
+        Companies(backendServerUrl, session),
         Operations(backendServerUrl, session),
         Creation(backendServerUrl, session) {}
 
   void Store(const std::string& key, PlacemarkFullPtr placemark) {
-    Placemarks[key] = {std::move(placemark), CurrentClock().MonotonicSeconds()};
+    Placemarks[key] = {std::move(placemark), CurrentClock().MonotonicSeconds(), SignedInIdentity()};
   }
   PlacemarkFullPtr FindFresh(const std::string& key) const {
     const auto found = Placemarks.find(key);
-    const bool isFresh =
-        found != Placemarks.end() && CurrentClock().MonotonicSeconds() - found->second.StoredAt < CACHE_LIFE_SECONDS;
+    const bool isFresh = found != Placemarks.end() && found->second.StoredBy == SignedInIdentity() &&
+                         CurrentClock().MonotonicSeconds() - found->second.StoredAt < CACHE_LIFE_SECONDS;
     return isFresh ? found->second.Placemark : nullptr;
+  }
+  std::string SignedInIdentity() const {
+    IdentityPtr identity;
+    Session->TryGetProperty("IdentityData", identity);
+    return identity ? identity->IdentityId : "";
   }
 
   const LogPtr Log = LogManager::GetLogger<PlacemarkApiFacade>();
+  const SessionPtr Session;
   CompaniesApiClient Companies;
   PlacemarkOperationsApi Operations;
   DataCollectionApiClient Creation;

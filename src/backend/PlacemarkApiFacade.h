@@ -1,5 +1,5 @@
-// The scene's one way to full placemark records and to their editing. It keeps records for 50 minutes and images for
-// good, and the records in step with what is created, edited and deleted here.
+// The scene's one way to full placemark records and to their editing. It keeps records for 50 minutes and
+// the images seen last, and the records in step with what is created, edited and deleted here.
 #pragma once
 
 #include "CompaniesApiClient.h"

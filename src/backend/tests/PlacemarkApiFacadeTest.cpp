@@ -26,8 +26,14 @@ TEST_F(PlacemarkApiFacadeTest, KeepsRecordsFor50Minutes) {
   EXPECT_EQ(Get("v1"), first);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
   Rig.Clock().Advance(50 * 60);
-  EXPECT_NE(Get("v1"), first);
+  const auto second = Get("v1");
+  EXPECT_NE(second, first);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
+
+  // A colleague on the same phone may do other things with it.
+  const IdentityViewModel colleague{.AccessToken = "a", .RefreshToken = "r", .IdentityId = "colleague"};
+  Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>(colleague));
+  EXPECT_NE(Get("v1"), second);
 }
 
 TEST_F(PlacemarkApiFacadeTest, EachCreationHasARecordOfItsOwn) {
