@@ -56,11 +56,10 @@ void SignIn::OnFirstFrame() {
   });
 }
 
-// A link leads to another team: whatever the user is at comes first.
+// A link leads to another team: whatever the user is at comes first, also what he has just tapped.
 void SignIn::OpenWaitingLink() {
+  if (!_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return CancelTimer(OPEN_LINK);  // it has been used
   if (!CanLeaveForAnotherTeam()) return;
-  CancelTimer(OPEN_LINK);
-  if (!_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // it has served to sign in
   Object().Get<Panels>()->CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(MainSceneEvent::SignInByDeepLinkRequested);

@@ -31,7 +31,7 @@ constexpr const char* API_ATTACHMENTS_FILE =
 constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
     "/api/companies/{companySlug}/teams/{teamSlug}/placemarks/search?api-version={api-version}&searchText={searchText}";
 
-constexpr double TIMEOUT_REPORT = 60;  // seconds, in which the user waits
+constexpr double LONGEST_WAIT = 60;  // seconds, in which the user waits
 
 constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
 constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
@@ -91,13 +91,15 @@ CompaniesApiClient::CompaniesApiClient(std::string apiDomain, SessionPtr executi
       _client(std::move(apiDomain), std::move(executionContext), BackendVersion(*_log)) {}
 
 RoutineOf<std::vector<CompanyPtr>> CompaniesApiClient::GetCompanies() const {
-  return _client.Read<std::vector<CompanyPtr>>({.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}});
+  return _client.Read<std::vector<CompanyPtr>>(
+      {.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}, .TimeoutSeconds = LONGEST_WAIT});
 }
 
 RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, const std::string& team) const {
   return _client.Read<CompanyPtr>({.Resource = API_COMPANY_URL,
                                    .Required = {{"slug", slug}, {"team", team}},
-                                   .Parameters = {{"companySlug", slug}, {"field", "Layers"}, {"teamSlug", team}}});
+                                   .Parameters = {{"companySlug", slug}, {"field", "Layers"}, {"teamSlug", team}},
+                                   .TimeoutSeconds = LONGEST_WAIT});
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadiusDelayed(
@@ -147,7 +149,7 @@ Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std
                        .Required = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
                        .Body = ToJson(body),
-                       .TimeoutSeconds = TIMEOUT_REPORT});
+                       .TimeoutSeconds = LONGEST_WAIT});
 }
 
 RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {

@@ -12,6 +12,8 @@ constexpr const char* SIGN_IN_BY_SHARED_LINK_URL = "api/identity/signinsharedlin
 constexpr const char* SIGN_IN_SUPER_DEVICE_URL = "api/identity/signinsuperdevice";
 constexpr const char* SIGN_IN_SUPER_DEVICE_BY_DEVICE_ID = "api/identity/signinsuperdevicebydeviceid";
 
+constexpr double LONGEST_WAIT = 60;  // seconds, in which the user waits
+
 struct DeviceSignIn {
   std::string Token;
   plom::DeviceType DeviceType{};
@@ -107,6 +109,7 @@ RoutineOf<IdentityPtr> IdentityApiClient::Post(const char* resource, std::string
                                     .Resource = resource,
                                     .Headers = SharedLinkHeader(sharedLinkToken),
                                     .Body = std::move(body),
+                                    .TimeoutSeconds = LONGEST_WAIT,
                                     .IsAuthorized = false,
                                     .HasSecretAnswer = true});
 }

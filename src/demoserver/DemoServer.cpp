@@ -180,6 +180,9 @@ struct DemoServer::State {
 
   void Mend() {
     const std::lock_guard lock(Mutex);
+    EndFaults();
+  }
+  void EndFaults() {
     Faults.clear();
     ++TimesMended;
     Mended.notify_all();
@@ -220,7 +223,7 @@ struct DemoServer::State {
     return {204, ""};
   }
   Answer SwitchMend(const Call&) {
-    Faults.clear();
+    EndFaults();
     return {204, ""};
   }
   Answer SwitchExpire(const Call&) {

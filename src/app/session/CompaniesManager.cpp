@@ -54,11 +54,10 @@ void CompaniesManager::UpdateActiveCompany(const CompanyPtr& company) {
 
 void CompaniesManager::TellAboutLayers(const CompanyViewModel& company) {
   auto& notifications = SingletonOf<NotificationManager>();
+  notifications.HideNotification(std::exchange(_missingLayersNotice, Guid()));
   if (company.Layers.empty())
     _missingLayersNotice = notifications.ShowNotificationPermanent(
         NotificationType::Warning, Localise("SystemMessages/update_active_company_if_layers_count_zero"));
-  else
-    notifications.HideNotification(std::exchange(_missingLayersNotice, Guid()));
 }
 
 Routine CompaniesManager::DeviceCompaniesLoading(const std::vector<std::string>& companySlugs,

@@ -245,6 +245,7 @@ void EntryManager::SignInByWaitingLink() {
 void EntryManager::StartListenDeepLinks() {
   _log->LogInfo("Start listen deep links.");
   _deepLinks = _adapter->OnSignInByTokenRequested([this](const SignInTokenData& data) {
+    _adapter->ClearUnprocessedSignInTriggeredEvents();  // used now, and not again when the sign-in screen comes back
     _signInTokenData = data;
     Trigger(EntryEvent::DeepLinkTriggered);
   });

@@ -252,6 +252,13 @@ TEST_F(MainSceneTest, WhatTheUserIsAtComesBeforeALinkOrASlipOfTheFinger) {
     ASSERT_TRUE(Reaches(State::Scene));
   }
   EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+
+  Main->TriggerEvent(Event::ReportRequested);  // tapped just before the link comes
+  Phone->Links->LinkReceived.Invoke(Link("refused"));
+  ASSERT_TRUE(Reaches(State::Reporting));
+  Rig->RunFrames(60);
+  Main->TriggerEvent(Event::ExitReport);
+  EXPECT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));
 }
 
 TEST_F(MainSceneTest, APitStaysOnTheGroundWhileItIsOpen) {

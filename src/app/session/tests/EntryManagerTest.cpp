@@ -104,6 +104,37 @@ TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
   EXPECT_EQ(Requested("refreshaccesstoken"), before + 1);
 }
 
+TEST_F(SessionTest, AServiceThatHangsIsAskedAgainAfterAMinute) {
+  Run(SingletonOf<IdentityManager>().SignIn("demo", "acme"));
+  const auto comesTo = [this](const std::function<bool()>& condition) {  // nothing holds the clock for the requests
+    return Rig->RunUntil([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      return condition();
+    });
+  };
+  for (const char* silent : {"refreshaccesstoken", "/api/companies/"}) {
+    SCOPED_TRACE(silent);
+    StartApplication(0);
+    Server.Fail({.Path = silent, .DelaySeconds = 600, .Times = 1});
+    Enter();
+    ASSERT_TRUE(comesTo([&] { return Server.DelayedRequests() == 1; }));
+    Rig->RunFrames(1, 61);
+    EXPECT_TRUE(comesTo([&] { return Events == "selected "; }));
+    Server.Mend();
+    ASSERT_TRUE(comesTo([&] { return Server.DelayedRequests() == 0; }));
+  }
+}
+
+TEST_F(SessionTest, ALinkSignsInOnceAlsoWhenTheCompaniesComeLater) {
+  Enter();
+  ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
+  Rig->RunFrames(5);
+  Server.Fail({.Path = "/api/companies/", .Status = 500, .Times = 2});
+  Links->LinkReceived.Invoke(Link("demo"));
+  EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
+  EXPECT_EQ(Requested("signindevice"), 1);
+}
+
 TEST_F(SessionTest, ARefusedCodeIsTriedOnceAndDoesNotHideTheNext) {
   Enter();
   for (const char* code : {"unknown|acme|north", "no sign-in code", "|acme|north"}) {
