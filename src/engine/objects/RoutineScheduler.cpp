@@ -129,17 +129,18 @@ std::vector<RoutineScheduler::Started> RoutineScheduler::Advance(const Started& 
       for (const Started& other : waiting) other->Failure = started->Failure;
       awake.insert(awake.end(), waiting.begin(), waiting.end());
       if (started->Stack.empty() && !waiting.empty()) started->Failure = nullptr;  // they have it
-    } else if (const auto* nested = std::any_cast<Routine>(&routine.Current())) {
-      if (nested->HasEnded()) continue;
+    } else if (const auto* nested = std::any_cast<Routine>(&routine.Current()); !nested) {
+      Wait(started, routine.Current());
+      break;
+    } else if (!nested->HasEnded()) {
       if (nested->_state->IsStarted) {
         nested->_state->Waiting.push_back(started);
         break;
       }
       Push(*started, *nested);
-    } else {
-      Wait(started, routine.Current());
-      break;
     }
+    started->IsStopped = *started->IsOwnerGoing;  // by this very step
+    if (started->IsStopped) break;
   }
   started->IsRunning = false;
   if (started->Failure && (started->Stack.empty() || started->IsStopped))

@@ -246,6 +246,25 @@ Routine StopsAll(Host* host, int* steps) {
   ++*steps;
 }
 
+Routine DestroysItsHost(Ref<SceneObject> object, Steps* steps) {
+  steps->push_back("destroys");
+  Destroy(object);
+  co_yield Inner(steps);
+}
+
+Routine WaitsForTheEnd(Ref<SceneObject> object, Steps* steps) {
+  co_yield DestroysItsHost(object, steps);
+  steps->push_back("goes on");
+}
+
+// Whatever it would touch next is gone.
+TEST_F(RoutineTest, BeginsNothingOnceItHasDestroyedItsHost) {
+  Steps steps;
+  Owner.StartRoutine(WaitsForTheEnd(Object, &steps));
+  Rig.RunFrames(3);
+  EXPECT_EQ(steps, Steps{"destroys"});
+}
+
 TEST_F(RoutineTest, EndsWithItsHost) {
   int steps = 0;
   Owner.StartRoutine(StopsAll(&Owner, &steps));
