@@ -25,17 +25,14 @@ Vector2d EastNorthOf(const GeoCoordinate& place, const GeoCoordinate& origin) {
 
 }  // namespace
 
-WalkDirectionDetector::WalkDirectionDetector(IGnssManager* gnssManager, SceneObject* camera, Component* routineHost,
-                                             std::shared_ptr<const ITimeMachine> timeMachine)
+WalkDirectionDetector::WalkDirectionDetector(IGnssManager* gnssManager, SceneObject* camera, Component* routineHost)
     : _gnssManager(gnssManager),
       _camera(camera),
       _routineHost(routineHost),
-      _timeMachine(std::move(timeMachine)),
       _log(LogManager::GetLogger<WalkDirectionDetector>()) {
   ExpectGiven(_gnssManager, "gnssManager");
   ExpectGiven(_camera, "camera");
   ExpectGiven(_routineHost, "routineHost");
-  ExpectGiven(_timeMachine, "timeMachine");
 }
 
 void WalkDirectionDetector::Start() {
@@ -85,7 +82,8 @@ bool WalkDirectionDetector::TakeSamples(const GnssData& fix) {
   _state.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
   _state.FixMode = fix.MetaInfo.Gsa.FixMode;
 
-  const GeoCoordinate current = CalculateCoordinateNow(fix, *_timeMachine, _camera->Position()).IgnoreAltitude();
+  // As measured: only a scene that has its heading could tell whereto the user has gone on since.
+  const GeoCoordinate current = ToGeoCoordinate(fix).IgnoreAltitude();
   const Vector2d camera = ToVector2d(_camera->Position());
   if (!_state.OriginGeoPosition) _state.OriginGeoPosition = current;
   if (!_state.OriginCameraPosition) _state.OriginCameraPosition = camera;

@@ -4,7 +4,6 @@
 
 #include "Component.h"
 #include "IGnssManager.h"
-#include "ITimeMachine.h"
 #include "LogManager.h"
 #include "SceneObject.h"
 #include "WalkDirectionState.h"
@@ -29,8 +28,7 @@ class IWalkDirectionDetector {
 class WalkDirectionDetector : public IWalkDirectionDetector {
  public:
   // Its routines run on the host. Each argument is an std::invalid_argument when missing.
-  WalkDirectionDetector(IGnssManager* gnssManager, SceneObject* camera, Component* routineHost,
-                        std::shared_ptr<const ITimeMachine> timeMachine);
+  WalkDirectionDetector(IGnssManager* gnssManager, SceneObject* camera, Component* routineHost);
   ~WalkDirectionDetector() override { Stop(); }
 
   void Start() override;
@@ -50,7 +48,6 @@ class WalkDirectionDetector : public IWalkDirectionDetector {
   const Ref<IGnssManager> _gnssManager;
   const Ref<SceneObject> _camera;
   const Ref<Component> _routineHost;
-  const std::shared_ptr<const ITimeMachine> _timeMachine;
   const LogPtr _log;
   inline static double _bearingErrorLimit = WalkDirectionState::BEARING_ERROR_LIMIT;
   WalkDirectionState _state;

@@ -17,8 +17,7 @@ void WorldDirectionCalibrationController::Init(const WalkServices& services) {
   ExpectGiven(services.NotificationManager, "notificationManager");
   _gnssManager = services.GnssManager;
   _notificationManager = services.NotificationManager;
-  const auto walk =
-      std::make_shared<WalkDirectionDetector>(services.GnssManager, &MainCamera(), this, services.TimeMachine);
+  const auto walk = std::make_shared<WalkDirectionDetector>(services.GnssManager, &MainCamera(), this);
   const auto corrector = std::make_shared<DirectionCorrector>(services.NtpProvider, services.TimeMachine,
                                                               services.SceneManager, services.AntennaOffsetDetector);
   _azimuthDetector =

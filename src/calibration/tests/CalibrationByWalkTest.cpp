@@ -9,12 +9,12 @@ constexpr const char* SITE = "site 51.5007 -0.1246 46\nwalk 0 0 0 60\nwalk 3 0 0
 // However the scene lay before: at the first calibration that says nothing.
 TEST_F(CalibrationTest, AStraightWalkTellsWhereTheUserIsAndLooks) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.2f, 0.4f, -0.1f});
-  const std::vector<std::pair<double, double>> cases{{0.02, 1.5}, {0.06, 3}};
-  for (const auto& [noise, degrees] : cases) {
-    SCOPED_TRACE(noise);
+  const std::vector<std::pair<double, double>> cases{{0.02, 0.2}, {0.06, 0.2}, {0.06, 0.8}};  // metres, seconds
+  for (const auto& [noise, delay] : cases) {
+    SCOPED_TRACE(Format("{0} m, {1} s", noise, delay));
     Result.reset();
-    Begin(Format("{0}walk 33 25.98 15 60\ngnss \"Rover\" {1} 0.2 10\n", SITE, noise));
-    Scene->RotateSceneRootAround(Vector3(0), UP, 150);
+    Begin(Format("{0}walk 33 25.98 15 60\ngnss \"Rover\" {1} {2} 10\n", SITE, noise, delay));
+    Scene->RotateSceneRootAround(Vector3(0), UP, 90);
     Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
     ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
     const TruePose truth = Walk->Now();  // the user has gone on since
@@ -25,7 +25,7 @@ TEST_F(CalibrationTest, AStraightWalkTellsWhereTheUserIsAndLooks) {
     const Vector2d antenna = Antenna->ApplyOffsetToTheDevice({place.East, place.North}, 60);  // which the walk moves
     EXPECT_NEAR(antenna.x, double(there.x), 2 * noise);
     EXPECT_NEAR(antenna.y, double(there.z), 2 * noise);
-    EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, degrees);
+    EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
     EXPECT_EQ(Toasts->Texts.back(), "The direction was found.");
     DestroyNow(Screen);
   }
@@ -102,7 +102,7 @@ TEST_F(CalibrationTest, TheArrowLeadsToTheEndOfTheWay) {
 
 TEST_F(CalibrationTest, AWalksStateIsToldOnceAndThenEveryThreeSeconds) {
   Begin(std::string(SITE) + "walk 23 17.32 10 60\ngnss \"Rover\" 0.02 0 10\n");
-  WalkDirectionDetector detector(&*Gnss, &*Eye, &*Owner, Machine);
+  WalkDirectionDetector detector(&*Gnss, &*Eye, &*Owner);
   int detections = 0;
   const auto listening = detector.OnDetected.Subscribe([&](double, const GnssData&) { ++detections; });
   detector.Start();
