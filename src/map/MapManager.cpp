@@ -67,6 +67,7 @@ void MapManager::ListenToControls() {
   MapGesture().TransformStarted.AddListener(this, [this] { _isViewTouched = true; });
   MapGesture().Transformed.AddListener(this, [this] {
     if (CurrentState() == State::Adjustment) CloseButtonFillingTimerController->ResetTimer();
+    if (CurrentState() == State::StreetView) StreetViewFillingTimerController->ResetTimer();
   });
   CloseButtonFillingTimerController->OnTimerEnd.AddListener(this, &MapManager::CloseAdjustCalibrationButtonClicked);
   StreetViewFillingTimerController->OnTimerEnd.AddListener(this,

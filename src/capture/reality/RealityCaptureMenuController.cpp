@@ -258,7 +258,11 @@ void RealityCaptureMenuController::StopVideoRecord() {
 Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
   RoutineOf<Image> taking = PhotographScreen();
   co_yield taking;
-  ReplaceFile(file, EncodePng(std::any_cast<const Image&>(taking.Current())));
+  const auto saving = RunJob([file, picture = std::any_cast<const Image&>(taking.Current())] {
+    ReplaceFile(file, EncodePng(picture));
+  });
+  co_yield Operation(saving);
+  saving->Result();  // which throws what went wrong
 }
 
 void RealityCaptureMenuController::DiscardRecording() {

@@ -184,6 +184,18 @@ TEST_F(MapScreenTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   EXPECT_FALSE(Street);
 }
 
+TEST_F(MapScreenTest, TheStreetsStayWhileTheUserLooksForOne) {
+  Open(true);
+  Click("Toolbar/Bubble/StreetView");
+  for (int i = 0; i < 5; ++i) {
+    Wait(6);
+    Drag({200, 400}, {230, 430});
+  }
+  EXPECT_EQ(Map->CurrentState(), MapState::StreetView);
+  Wait(21);
+  EXPECT_EQ(Map->CurrentState(), MapState::Default);
+}
+
 TEST_F(MapScreenTest, StreetsWithPicturesShowOnlyInTheirMode) {
   Open(true);
   const SceneObject& pictures = *Map->AdditionalDataContainer;
