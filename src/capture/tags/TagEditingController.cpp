@@ -48,10 +48,19 @@ void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const R
   Content->TextNoteInputField->SetTextSilently(tag->Comment);
   for (const TagToggle& toggle : Toggles) toggle.Toggle->SetOnSilently(toggle.TagType == tag->Type);
   TypeChanged(tag->Type);
-  _editableTag = SingletonOf<ISceneManager>().GetTagById(tag->Id);
-  if (!_editableTag) return;
-  PreviewInstance().SetPosition(_editableTag->Object().Position());
-  _editableTag->Object().SetActive(false);
+  HideTag();
+  if (_editableTag) PreviewInstance().SetPosition(_editableTag->Object().Position());
+}
+
+void TagEditingController::HideTag() {
+  _editableTag = SingletonOf<ISceneManager>().GetTagById(_tag->Id);
+  _isTagHidden = static_cast<bool>(_editableTag);
+  if (_editableTag) _editableTag->Object().SetActive(false);
+}
+
+// On the user's way to the tag's new place the scene loads its tags anew.
+void TagEditingController::OnEveryFrame() {
+  if (_isTagHidden && !_editableTag) HideTag();
 }
 
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
@@ -175,6 +184,7 @@ void TagEditingController::Close(const TagPtr& offered) {
 }
 
 void TagEditingController::OnDestroyed() {
+  _isTagHidden = false;
   if (_editableTag) _editableTag->Object().SetActive(true);
   DestroyNow(_ghostTag);
   BaseTagCreationBehaviour::OnDestroyed();

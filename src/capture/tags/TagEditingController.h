@@ -12,6 +12,7 @@ class TagEditingController : public BaseTagCreationBehaviour {
   void InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState);
   void InitializeEditing(const TagPtr& tag, const Ref<ICursorState>& cursorState);
 
+  void OnEveryFrame() override;
   void OnDestroyed() override;
 
  protected:
@@ -20,6 +21,7 @@ class TagEditingController : public BaseTagCreationBehaviour {
 
  private:
   void InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState);
+  void HideTag();
   Routine LoadStoredPhoto();
   Routine LoadStoredRecording();
   Routine SubmitContent();
@@ -28,7 +30,8 @@ class TagEditingController : public BaseTagCreationBehaviour {
   void Close(const TagPtr& offered);
 
   TagPtr _tag;  // as the organisation knows it
-  Ref<TagPreviewController> _editableTag;
+  Ref<TagPreviewController> _editableTag;  // as it stands in the scene
+  bool _isTagHidden = false;
   Ref<SceneObject> _ghostTag;  // where it stands, while it is being moved
 };
 

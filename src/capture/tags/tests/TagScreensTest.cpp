@@ -224,6 +224,9 @@ TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
   Reach(State::PositionTranslation);
   EXPECT_FALSE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
   EXPECT_TRUE(FindObject("GhostTag"));
+  Scene->CreateTag(tag, tag->GeoLocation.ToGeoCoordinate(), Site);  // as when the scene loads its tags again
+  Rig.RunFrames(2);
+  EXPECT_FALSE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
   Flow->PositionTranslationScreen->CloseButton->Click();
   AnswerDialog();
   ASSERT_TRUE(IsClosed());
