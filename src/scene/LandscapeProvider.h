@@ -27,6 +27,8 @@ class LandscapeProvider : public Component, public ISurface {
   Routine InitialLoad(std::string companySlug, GeoCoordinate initialLocation);
   // Asks for missing tiles when the user has come to another one, and from time to time for those that failed.
   void CheckLoadNeeded();
+  // Whether none of the tiles about the user is missing.
+  bool IsWhole() const { return _pendingTiles.empty() && GetTilesInRadius().empty(); }
   Event<> TilesAdded;  // after the first load
 
   // Metres above the ellipsoid of the loaded terrain, or none.

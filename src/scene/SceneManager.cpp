@@ -101,6 +101,7 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   PlaceEllipsoid(measuring.Result());
   MoveSceneRoot(request.AzimuthDegrees, request.InitialUserPosition, request.InitialUserRotationAngles);
   _landscape->CheckLoadNeeded();
+  _hadWholeTerrain = _landscape->IsWhole();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
   // The user may have chosen others since.
@@ -194,7 +195,8 @@ void SceneManager::WatchUser(bool hasPlacemarks) {
 
 void SceneManager::CheckAutoLoad() {
   _landscape->CheckLoadNeeded();  // a tile may have failed alone
-  const bool needsPlacemarks = !_hasPlacemarks || _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
+  const bool needsPlacemarks = !_hasPlacemarks || (!_hadWholeTerrain && _landscape->IsWhole()) ||
+                               _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
   if (!needsPlacemarks && _isGroundHeightKnown) return;
   CancelTimer(AUTO_LOAD_TIMER);
   StartRoutine(LoadWhatIsMissing(needsPlacemarks));
@@ -221,6 +223,7 @@ Routine SceneManager::Preload() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   const GeoCoordinate user = _userLocationManager->GetUserLocation();
+  _hadWholeTerrain = _landscape->IsWhole();
   const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
       company->Slug, company->TeamSlug, user, _userLocationManager->GetOriginLocation(), layers));
   co_yield rendering.Run();

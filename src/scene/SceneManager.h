@@ -142,6 +142,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   bool _isSurfaceFlat = true;
   bool _isClearScene = true;
   bool _hasPlacemarks = false;        // the last load brought them
+  bool _hadWholeTerrain = false;      // then; else some that lies underground passes for standing above it
   bool _isGroundHeightKnown = false;  // else what has an absolute height stands wrong
   float _ellipsoidalHeight = 0;       // local metres of the ellipsoid, before the surface offset
   float _surfaceOffset = 0;

@@ -124,6 +124,15 @@ TEST_F(SceneTest, WhatANetworkFailureLeftOutComesLater) {
   EXPECT_EQ(Rig.Logged("Elevation can't be detected"), 1);
 }
 
+TEST_F(SceneTest, WhatLiesUnderTerrainThatComesLateIsUnderground) {
+  Server.Fail({.Path = "/tiledata/", .Status = 500});
+  EXPECT_FALSE(Load());
+  Server.Mend();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  for (const char* title : {"Gas main", "Gas connection 3", "Water main"})
+    EXPECT_TRUE(Find(title)->IsUnderground()) << title;
+}
+
 TEST_F(SceneTest, TerrainTellsTheHeightThatTheServiceDoesNot) {
   Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
   ASSERT_TRUE(Load());
