@@ -47,6 +47,7 @@ void PointerPlacementController::JumpTo(PlacementStrategyType strategy, const Ve
 void PointerPlacementController::SetHeight(float worldY) {
   const Vector3 now = _pointer->Position();
   _strategy->SetPointerPosition({now.x, worldY, now.z});
+  Report();
 }
 
 void PointerPlacementController::CreatePointerPositionUndoRedoCommand() {

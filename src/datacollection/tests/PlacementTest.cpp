@@ -215,6 +215,27 @@ TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
   EXPECT_NEAR(Between(PlaceOf(Line()[0]), Site), 3, CENTIMETRE);
 }
 
+TEST_F(PlacementTest, AVertexKeepsItsHeightAboveTheEllipsoidWhenItIsMovedToThePhone) {
+  std::vector<PointDto> vertices;
+  for (const double north : {1, 2, 3}) {
+    SetFix(0, north, 45);
+    vertices.emplace_back(NewPosition{Receiver->Fix.Latitude, Receiver->Fix.Longitude, 45}, std::nullopt);
+  }
+  PlacemarkInitializationViewModel model;
+  model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>();
+  model.FullDataViewModel->Geometry = LineDto::ToLineGeometry(vertices);
+  model.FullDataViewModel->AltitudeMode = AltitudeMode::Absolute;
+  const NewPosition& first = vertices[0].GeoCoordinate;
+  model.InitialPointData = {{first.Lat, first.Long, 45}, true, false, {}};
+  Begin(ObjectType::Line, model);
+  Placement->GnssButton->Click();
+  Rig.Tap(Vector2(Camera::Main()->WorldToScreen(DataCollectionUtils::GetPosition({first.Lat, first.Long, 45}, true))));
+  Placement->LineButtons[1]->Click();
+  const NewPosition moved = Line()[0].GeoCoordinate;
+  EXPECT_NEAR(Between({moved.Lat, moved.Long}, UserPlace()), 0, CENTIMETRE);
+  EXPECT_NEAR(*moved.AltOrNull, 45, CENTIMETRE);
+}
+
 TEST_F(PlacementTest, WhatStandsInTheGroundKeepsItsDepthWhenItIsMoved) {
   UseReceiver(2);
   SetFix(2, 0, 48);
