@@ -16,6 +16,7 @@ class NoteFilm : public Component {
   void Remove();
 
   bool IsRunning() const { return _isRunning; }
+  bool IsBroken() const { return _isRunning && !_film->IsRunning(); }  // and waits for nothing but its end
   bool IsBeingFinished() const { return _isBeingFinished; }
   double Seconds() const;  // so far, or of the whole film
   // Empty while there is none, or none yet.

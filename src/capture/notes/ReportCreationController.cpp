@@ -121,7 +121,8 @@ void ReportCreationController::OnEveryFrame() {
   const double seconds = _film->Seconds();
   VideoTimer->SetTimerValue(seconds);
   VideoTimer->FillCircle(1);
-  if (seconds >= AppSettings::Instance().VideoRecordingMaxLength) StopVideoRecordingButtonPressed();
+  if (seconds >= AppSettings::Instance().VideoRecordingMaxLength || _film->IsBroken())
+    StopVideoRecordingButtonPressed();
 }
 
 void ReportCreationController::OnPause(bool isPaused) {

@@ -207,7 +207,7 @@ void RealityCaptureMenuController::OnEveryFrame() {
     const double seconds = CurrentClock().FrameSeconds() - _recordingSince;
     RecordTimer->SetTimerValue(seconds);
     RecordTimer->FillCircle(1);
-    if (seconds >= MaxVideoLength) StopVideoRecord();
+    if (seconds >= MaxVideoLength || !_film->IsRunning()) StopVideoRecord();
   }
   CheckGnss();
 }

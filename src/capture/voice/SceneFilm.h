@@ -14,7 +14,7 @@ class SceneFilm : public Component {
  public:
   // Into a new file of the phone's data folder. Throws a plain sentence when it cannot.
   void Start(const VideoFormat& format);
-  bool IsRunning() const { return _filming.IsRunning(); }
+  bool IsRunning() const { return _filming.IsRunning(); }  // no longer once a frame could not be added
 
   // The file is whole in a later frame, even when this component is gone by then. A failure leaves no file.
   using Finished = std::function<void(const std::filesystem::path& file, const std::string& failure)>;

@@ -242,6 +242,9 @@ TEST_F(NoteTest, AFilmThatFailedIsTakenAnew) {
     EXPECT_THAT(Told->Texts, ElementsAre(HasSubstr("could not be finished")));
     EXPECT_EQ(Note->CommentScreen->TextNoteInputField->Text(), "Leak");
   }
+  Film(0.2);
+  Phone.Films->Format.Width = 1;  // from now on it takes no frame
+  EXPECT_TRUE(Reaches(CapturingPhoto, 0.8)) << "the user films on in vain";
   Note->CancelButtonPressed();  // there is something to lose
   Rig.RunFrames(10);
   EXPECT_EQ(Note->State(), CapturingPhoto);

@@ -147,6 +147,11 @@ TEST_F(CaptureScreenTest, OnlyARunningFilmIsDiscarded) {
   EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
   EXPECT_EQ(Told->Shown.back(), NotificationType::Error);
   EXPECT_EQ(Recorded().size(), 1u);
+
+  Record(1);
+  Phone.Films->Format.Width = 1;  // from now on it takes no frame
+  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen)) << "the user films on in vain";
+  EXPECT_EQ(Recorded().size(), 1u);
 }
 
 TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
