@@ -25,7 +25,9 @@ bool Gesture::Holds(int finger) const {
 void Gesture::Cancel() {
   _fingers.clear();
   if (MayGoOn()) {
+    const GestureState reached = _state;
     SetState(GestureState::Cancelled);
+    _previousState = reached;  // also when a listener has cancelled it once more
     OnCancelled();
   }
   SetState(GestureState::Idle);
@@ -71,7 +73,7 @@ void Gesture::SetState(GestureState state) {
   const bool isNewlyRecognised =
       state == GestureState::Began || (state == GestureState::Ended && _previousState == GestureState::Possible);
   if (isNewlyRecognised && !IsPassive()) CancelRivals();
-  StateChanged.Invoke(state, _previousState);
+  if (_state == state) StateChanged.Invoke(state, _previousState);  // unless who heard of a rival's end has ended it
 }
 
 void Gesture::CancelRivals() {

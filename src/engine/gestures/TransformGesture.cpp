@@ -52,8 +52,9 @@ void TransformGesture::OnMoved() {
   if (ActiveKinds == 0) return;
   if (State() == GestureState::Possible) {
     SetState(GestureState::Began);
-    TransformStarted.Invoke();
     if (!IsRecognised()) return;  // a listener has cancelled it
+    TransformStarted.Invoke();
+    if (!IsRecognised()) return TransformCompleted.Invoke();
   }
   SetState(GestureState::Changed);
   if (IsRecognised()) Transformed.Invoke();
@@ -66,8 +67,9 @@ void TransformGesture::OnReleased(const PointerEvent&) {
   TransformCompleted.Invoke();
 }
 
+// Between Began and Changed it is the raiser of TransformStarted who tells.
 void TransformGesture::OnCancelled() {
-  if (IsRecognised(PreviousState())) TransformCompleted.Invoke();
+  if (PreviousState() == GestureState::Changed) TransformCompleted.Invoke();
 }
 
 void TransformGesture::CopyTo(Component& copy, const CopyMap& map) const {

@@ -72,6 +72,39 @@ TEST_F(Touching, ADragCancelsTheTapBeneathUnlessTheyAreFriends) {
   EXPECT_EQ(taps, 1);
 }
 
+// Whoever hears of a drag's start hears of its end, wherever in between a listener stops it.
+TEST_F(Touching, ADragThatAListenerStopsHasAsManyEndsAsStarts) {
+  for (const int stop : {0, 1, 2, 3}) {
+    auto& tap = Box->Add<TapGesture>();
+    auto& drag = Box->Add<TransformGesture>();
+    tap.MaximumPixels = 1000;
+    int starts = 0, ends = 0;
+    GestureState last = GestureState::Idle;
+    const auto tokens = std::vector{
+        tap.StateChanged.Subscribe([&](GestureState now, GestureState) {
+          if (stop == 0 && now == GestureState::Cancelled) drag.Cancel();
+        }),
+        drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
+          last = now;
+          if ((stop == 1 && now == GestureState::Began) || (stop == 2 && now == GestureState::Changed)) drag.Cancel();
+        }),
+        drag.TransformStarted.Subscribe([&] {
+          ++starts;
+          if (stop == 3) drag.Cancel();
+        }),
+        drag.TransformCompleted.Subscribe([&] { ++ends; }),
+    };
+    Rig.Press(MIDDLE);
+    Rig.MoveTo(MIDDLE + Vector2(0, 20));
+    Rig.Lift(MIDDLE + Vector2(0, 20));
+    EXPECT_EQ(starts, stop < 2 ? 0 : 1) << stop;
+    EXPECT_EQ(ends, starts) << stop;
+    EXPECT_EQ(last, GestureState::Idle) << stop;
+    DestroyNow(Ref<Component>(&tap));
+    DestroyNow(Ref<Component>(&drag));
+  }
+}
+
 TEST_F(Touching, TwoFingersTurnAndScale) {
   auto& transform = Box->Add<TransformGesture>();
   float turned = 0, scaled = 1;
