@@ -280,11 +280,11 @@ void MobileMainSceneManager::DescribeRows() {
 
       {MainSceneState::AdjustCalibration, Event::CloseAdjustCalibrationRequested, Scene, {}},
 
-      {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {}},
+      {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {&Calibrations::ValidSkipCalibration}},
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
        Steps{&Main::KeepCorrectedPlace, &Main::ReloadOptions, &Main::LoadScene, &SignIn::ShowDisclaimer} +
-           loadItsRecords},
+           loadItsRecords + Steps{&Calibrations::ValidSkipCalibration}},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::StartCalibration}},
