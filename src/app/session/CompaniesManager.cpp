@@ -97,4 +97,10 @@ std::vector<CompanyPtr> CompaniesManager::DeviceCompanies() const {
   return companies;
 }
 
+void CompaniesManager::KeepActiveCompany() {
+  CompanyPtr active;
+  if (DeviceCompanies().empty() && _session->TryGetProperty("ActiveCompany", active))
+    _session->SetProperty(DEVICE_COMPANIES_PROPERTY, std::vector{active});
+}
+
 }  // namespace plom

@@ -25,6 +25,8 @@ class CompaniesManager : public Component {
   Routine SuperDeviceCompaniesLoading() const;
 
   std::vector<CompanyPtr> DeviceCompanies() const;
+  // After a loading that found none: the device still works for the active one.
+  void KeepActiveCompany();
 
  private:
   static Routine FetchAndActivate(CompaniesManager* manager, std::string companySlug, std::string teamSlug);

@@ -151,6 +151,7 @@ void EntryManager::DescribeTransitions() {
   add(EntryState::SignIn, DebugSignInTriggered, {}, [](Entry& entry) { entry.SignInByDeviceId(); });
   add(EntryState::SignIn, EntryEvent::SignInCanceled, EntryState::End, [](Entry& entry) {
     entry._log->LogInfo("Notify about sign in canceled.");
+    entry._companiesManager->KeepActiveCompany();
     entry.SignInCanceled.Invoke();
   });
   for (const EntryEvent event : {SignInFailed, SignBySharedLinkFailed}) add(EntryState::SignIn, event, {});

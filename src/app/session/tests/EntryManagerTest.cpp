@@ -125,6 +125,21 @@ TEST_F(SessionTest, AServiceThatHangsIsAskedAgainAfterAMinute) {
   }
 }
 
+TEST_F(SessionTest, WhoGivesUpAddingACompanyCanStillChooseTheActiveOne) {
+  Run(SingletonOf<IdentityManager>().SignIn("demo", "acme"));
+  Run(SingletonOf<CompaniesManager>().UpdateActiveCompany("acme", "north"));
+  Server.Fail({.Path = "/api/companies/", .Status = 500});
+  Enter(EntryManager::TaskType::AddingCompany);
+  ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
+  Links->LinkReceived.Invoke(Link("teams"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return SingletonOf<CompaniesManager>().DeviceCompanies().empty(); }));
+  ASSERT_TRUE(Rig->RunUntil([] { return Shown(Localise("SystemMessages/request_failed_or_time_out")) == 1; }));
+  Rig->RunFrames(10);
+  SingletonOf<SignInMenuController>().CloseButton->Click();
+  ASSERT_TRUE(Rig->RunUntil([&] { return Events == "cancelled "; }));
+  EXPECT_EQ(SingletonOf<CompaniesManager>().DeviceCompanies().size(), 1u);
+}
+
 TEST_F(SessionTest, ALinkSignsInOnceAlsoWhenTheCompaniesComeLater) {
   Enter();
   ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
