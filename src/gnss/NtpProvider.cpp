@@ -17,6 +17,11 @@ constexpr int MAX_POLL_INTERVAL_SECONDS = 60;
 constexpr int REPEAT_AFTER_SECONDS = 8;
 constexpr Duration LARGEST_DIFFERENCE = std::chrono::milliseconds(500);
 
+// Changes only when the phone's clock is set, or has gone on while the phone slept.
+Duration ClockSetting() {
+  return CurrentClock().UtcNow().time_since_epoch() - SecondsToDuration(CurrentClock().MonotonicSeconds());
+}
+
 }  // namespace
 
 NtpProvider::NtpProvider() : _log(LogManager::GetLogger<NtpProvider>()) {}
@@ -37,11 +42,17 @@ void NtpProvider::OnFirstFrame() {
 Routine NtpProvider::Measure() {
   const AppSettings& settings = AppSettings::Instance();
   while (true) {
+    const Duration setting = ClockSetting();
     const auto query = RunJob([host = settings.NetworkTimeHost, port = settings.NetworkTimePort] {
       return QueryClockOffset(host, static_cast<std::uint16_t>(port));
     });
     co_yield query;
-    co_yield Seconds{static_cast<double>(Learn(*query))};
+    const double due = CurrentClock().MonotonicSeconds() + Learn(*query);
+    const Until next{[=] {
+      return CurrentClock().MonotonicSeconds() >= due ||
+             std::chrono::abs(ClockSetting() - setting) >= LARGEST_DIFFERENCE;
+    }};
+    co_yield next;
   }
 }
 

@@ -1,5 +1,5 @@
-// Measures again and again how far the phone's clock is off, and corrects times by the mean. When the clock is set, the
-// mean starts anew.
+// Measures again and again how far the phone's clock is off, and corrects times by the mean. When the clock is set, it
+// measures at once, and the mean starts anew.
 #pragma once
 
 #include "Component.h"

@@ -258,6 +258,29 @@ TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
   EXPECT_EQ(Rig.Logged("Ntp offset is -1.02:03:04.5"), 1);
 }
 
+// The rig's clock, which somebody sets.
+struct SetClock : Clock {
+  SetClock(std::shared_ptr<Clock> clock, double seconds) : Base(std::move(clock)), Seconds(seconds) {}
+  UtcTime UtcNow() const override { return AddSeconds(Base->UtcNow(), Seconds); }
+  double MonotonicSeconds() const override { return Base->MonotonicSeconds(); }
+  bool SleepUntil(double seconds, std::stop_token stop) override { return Base->SleepUntil(seconds, stop); }
+  std::shared_ptr<void> HoldWhileBusy() override { return Base->HoldWhileBusy(); }
+  const std::shared_ptr<Clock> Base;
+  const double Seconds;
+};
+
+TEST_F(ReceiversTest, AClockThatIsSetMisleadsForSecondsOnly) {
+  AppSettings& settings = AppSettings::Instance();
+  settings.NetworkTimeHost = "127.0.0.1";
+  settings.NetworkTimePort = TimeServer.Port();
+  Start("");
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("next delay 32 seconds") == 1; }, 120));
+  TimeServer.SetAhead(-5);
+  SetCurrentClock(std::make_shared<SetClock>(std::shared_ptr<Clock>(&Rig.Clock(), [](Clock*) {}), 5));
+  Rig.RunFrames(30 * 10);
+  EXPECT_NEAR(SecondsBetween(Rig.Clock().UtcNow(), Time->GetNetworkTime()), 0, 0.1);
+}
+
 TEST_F(ReceiversTest, AScenariosMistakesAreNamed) {
   for (const auto& [text, error] : std::vector<std::pair<std::string, std::string>>{
            {"gnss \"A\" fine", "a.scenario:1: expected metres of noise, a number, not \"fine\"."},
