@@ -232,19 +232,22 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
 
   const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool hasPole = fix.IsValid() && _options->GetOptions().ElevationPole.value_or(ElevationPole()).IsEnabled;
-  _creation->Place.SetPoleHeight(hasPole ? _poleHeightDetector->GetPoleHeight()
-                                         : _poleHeightDetector->GetHeightInPoint(MainCamera().Position()));
   const GeoCoordinate location = fix.IsValid() && !hasPole ? LocationOfPhone() : LocationOf(fix);
   const std::optional<double> altitude = location.HasAltitude ? std::optional(location.Altitude) : std::nullopt;
   GnssData read(location.Latitude, location.Longitude, altitude, fix.MetaInfo);
   read.CreationTimeUtc = fix.CreationTimeUtc;
   _creation->Place.SetMetaInfo(read);
+  _creation->Place.SetPoleHeight(hasPole ? _poleHeightDetector->GetPoleHeight()
+                                         : _poleHeightDetector->GetHeightInPoint(MainCamera().Position()));
   const bool isValid = _creation->Place.IsLastReadDataValid();
   if (!isValid) Notify(NotificationType::Warning, "Low GNSS accuracy");
   ShowActualLocation();
 
-  InitialData start{_creation->Place.ActualGeoLocation(), isValid, _model.InitialPointData.IsExternalGnss, {}};
-  start.InitialPosition = DataCollectionUtils::GetInitialPosition(start.InialLocation, isValid);
+  // Without a good fix the last known height counts, where there is one above the ellipsoid.
+  const GeoCoordinate place = _creation->Place.ActualGeoLocation();
+  const bool isAbsolute = isValid || (!_model.KeepsOwnHeights && place.Altitude != 0);
+  InitialData start{place, isAbsolute, _model.InitialPointData.IsExternalGnss, {}};
+  start.InitialPosition = DataCollectionUtils::GetInitialPosition(place, isAbsolute);
   placement.JumpTo(_creation->ChoosePlacementStrategy(start), start.InitialPosition, true);
   // What follows the user by itself stays at the fix until the next tap.
   const PlacementControlType control = _creation->DefaultPlacementControl();

@@ -11,7 +11,7 @@ namespace plom {
 TemplateMetaInfoProvider::TemplateMetaInfoProvider(GnssMode currentGnssMode,
                                                    const std::optional<GnssData>& initialGnssData, double poleHeight,
                                                    const GeoCoordinate& initialLocation)
-    : _gnssMode(currentGnssMode), _poleHeight(poleHeight) {
+    : _gnssMode(currentGnssMode) {
   const bool isZero = std::abs(initialLocation.Altitude) <= DataCollectionUtils::ALTITUDE_TOLERANCE;
   _actualLocation = {initialLocation.Latitude, initialLocation.Longitude, isZero ? 0 : initialLocation.Altitude};
   _isLastReadDataValid = initialGnssData && IsGnssDataValid(*initialGnssData);
@@ -34,16 +34,16 @@ void TemplateMetaInfoProvider::SetMetaInfo(const GnssData& gnssData) {
   if (_isLastReadDataValid) {
     _actualLocation = {gnssData.Latitude, gnssData.Longitude, gnssData.Altitude};
     _metaInfo.GnssCoordinateOrNull = _actualLocation;
-    _metaInfo.PoleHeight = _poleHeight;
     _metaInfo.ManualCorrection = false;
   } else {
+    const double knownAltitude = _actualLocation.AltOrNull.value_or(0);  // the phone tells only the place
     _actualLocation = DataCollectionUtils::GetUserLocation();
+    _actualLocation.AltOrNull = knownAltitude;
   }
   UpdateActualLocationAltitude();
 }
 
 void TemplateMetaInfoProvider::SetPoleHeight(double metres) {
-  _poleHeight = metres;
   if (!_isLastReadDataValid) return;
   _metaInfo.PoleHeight = metres;
   UpdateActualLocationAltitude();

@@ -20,7 +20,7 @@ class TemplateMetaInfoProvider {
   GeoCoordinate ActualGeoLocation() const;
 
   void SetMetaInfo(const GnssData& gnssData);
-  void SetPoleHeight(double metres);                    // of this fix or the next one that can be used
+  void SetPoleHeight(double metres);                    // of that fix, if it could be used
   void WritePositionManually(const Vector3& position);  // in the scene; y is 0 on the terrain
 
  private:
@@ -29,7 +29,6 @@ class TemplateMetaInfoProvider {
 
   const GnssMode _gnssMode;
   bool _isLastReadDataValid = false;
-  double _poleHeight;
   PositionMetaInfo _metaInfo;
   NewPosition _actualLocation;
 };

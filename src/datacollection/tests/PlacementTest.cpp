@@ -102,7 +102,23 @@ TEST_F(PlacementTest, TheReceiverPlacesOnlyWhereItIsNow) {
 
   Rig.RunFrames(1, 4);  // it has fallen silent
   Placement->GnssButton->Click();
+  const PointDto guessed = Point();
+  EXPECT_NEAR(Between(PlaceOf(guessed), UserPlace()), 0, CENTIMETRE);
+  EXPECT_NEAR(*guessed.GeoCoordinate.AltOrNull, 46, CENTIMETRE);
+  EXPECT_NEAR(FindComponent<TemplatePointer>()->Position().y,  // what is seen is what is saved
+              DataCollectionUtils::GetPosition({Site.Latitude, Site.Longitude, 46}, true).y, CENTIMETRE);
+}
+
+TEST_F(PlacementTest, AnObjectAboveTheEllipsoidKeepsItsHeightWhenItIsMovedToThePhone) {
+  PlacemarkInitializationViewModel model;
+  model.InitialPointData = {{Site.Latitude, Site.Longitude, 45}, true, false, {}};
+  Begin(ObjectType::Point, model);
+  Placement->GnssButton->Click();
   EXPECT_NEAR(Between(PlaceOf(Point()), UserPlace()), 0, CENTIMETRE);
+  EXPECT_NEAR(*Point().GeoCoordinate.AltOrNull, 45, CENTIMETRE);
+  Rig.Tap({200, 500});
+  Drag({0, 100});
+  EXPECT_NEAR(*Point().GeoCoordinate.AltOrNull, 45, CENTIMETRE);
 }
 
 TEST_F(PlacementTest, WhatWasAimedAtWithTheCameraStaysThereUntilItIsSaved) {
