@@ -244,8 +244,6 @@ SceneObject& AddSwipeHint(SceneObject& screen) {
   constexpr float ARROWS_HEIGHT = 26, ARROW_SIZE = 22, FROM_MIDDLE = 26;
   auto& hint = AddPlate(screen, "SwipeHint", Ground::Glass);
   hint.IsHit = false;
-  RectOf(hint.Object())
-      .Place({0.5f, 1}, {300, 56 + ARROWS_HEIGHT}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});
   auto& text = AddText(hint.Object(), "Text", Localise("Calibration/swipe_to_turn"),
                        FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(SCREEN_SPACING, ARROWS_HEIGHT, SCREEN_SPACING, 0);

@@ -3,8 +3,20 @@
 #include "Clock.h"
 #include "IGnssManager.h"
 #include "Scene.h"
+#include "Screens.h"
 
 namespace plom {
+namespace {
+
+// Above the map, or beside it on a phone that lies.
+void PlaceHint(SceneObject& hint, bool isPortrait) {
+  if (isPortrait)
+    RectOf(hint).Place({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});
+  else
+    RectOf(hint).Place({0, 0.5f}, {150, 170}, {SCREEN_SPACING, 0});
+}
+
+}  // namespace
 
 MapMaskVisualAdapter::MapMaskVisualAdapter() : _log(LogManager::GetLogger<MapMaskVisualAdapter>()) {}
 
@@ -35,6 +47,7 @@ void MapMaskVisualAdapter::ToPlomDirectionCalibration() {
   ForceStopAllActions();
   MapMaskCanvas->Object().SetActive(true);
   for (const auto& part : {DirectionCircle, DirectionVector, SwipeToRotateLabel}) part->SetActive(true);
+  PlaceHint(*SwipeToRotateLabel, _isPortrait);
   const float y = _isPortrait ? DirectionMapMaskYPositionPortrait : DirectionMapMaskYPositionLandscape;
   ShowMask(Vector2(MaskCanvasSizeOnDirectionCalibration.x), y, DirectionCalibrationMapMask);
   RectOf(*DirectionCircle).SetAnchoredPosition({0, y});
