@@ -3,6 +3,7 @@
 #include "DepthIndicators.h"
 #include "HoverHelper.h"
 #include "ISceneManager.h"
+#include "LineLoaders.h"
 #include "OutlineFocusIndicator.h"
 #include "RealsizeProjectionFactory.h"
 #include "Scene.h"
@@ -17,15 +18,13 @@ const Collider& ColliderOf(SceneObject& placemark) {
   return collider ? *collider : placemark.Add<MeshCollider>();
 }
 
-// Metres from the middle to the edge, where the record knows.
-std::optional<double> HalfWidthOf(const PlacemarkBaseDataViewModel& placemark) {
-  std::optional<double> width;
-  if (const auto* line = dynamic_cast<const PlainLineDataViewModel*>(placemark.ObjectTypeData.get()))
-    width = line->Width;
-  if (const auto* pipe = dynamic_cast<const PipeLineDataViewModel*>(placemark.ObjectTypeData.get()))
-    width = pipe->Diameter;
-  if (width) *width /= 2;
-  return width;
+// Metres from the middle to the edge as it is drawn, where the record knows.
+std::optional<float> HalfWidthOf(const PlacemarkBaseDataViewModel& placemark) {
+  const auto* line = dynamic_cast<const PlainLineDataViewModel*>(placemark.ObjectTypeData.get());
+  if (line && line->Width) return static_cast<float>(std::abs(*line->Width) / 2);
+  const auto* pipe = dynamic_cast<const PipeLineDataViewModel*>(placemark.ObjectTypeData.get());
+  if (pipe && pipe->Diameter) return PipeObjectLoader::CalculateRadius(*pipe);
+  return std::nullopt;
 }
 
 // A manhole's cover is its mark on the ground, and a part of it.
@@ -142,9 +141,9 @@ void LinePlacemarkIndicatorController::ShowRealWidth() {
   const auto* band = Object().Get<ProjectionRenderer>();
   if (!band || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return;
   const Colour colour = band->Look().MainColour();
-  RealsizeProjectionFactory::CreateRealsizeProjection(
-      *band, REAL_WIDTH, static_cast<float>(HalfWidthOf(*PlacemarkVM).value_or(band->DashWidth)), METRES_BELOW,
-      colour.WithAlpha(colour.A / 2));
+  RealsizeProjectionFactory::CreateRealsizeProjection(*band, REAL_WIDTH,
+                                                      HalfWidthOf(*PlacemarkVM).value_or(band->DashWidth), METRES_BELOW,
+                                                      colour.WithAlpha(colour.A / 2));
 }
 
 std::optional<Vector3> PlacemarkIndicatorController::FindPlace() const {

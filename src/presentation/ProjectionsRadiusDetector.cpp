@@ -15,20 +15,23 @@ constexpr float CLOSEST_DIAMETER_IN_METERS = 0.2f, FARTHEST_DIAMETER_IN_METERS =
 constexpr const char* HIGHLIGHT = "HighlightProjection";
 constexpr float METRES_BELOW = 0.01f;
 
-// Under the mark of a point, in its plane, which looks up.
-SceneObject& AddPointHighlight(SceneObject& projection) {
+// Under the mark of a point, in its plane, which looks up. Its shape and colour are those that the mark has by now.
+SceneObject& PointHighlightOf(SceneObject& projection) {
   constexpr float GROWTH = 1.6f;
   const auto& mark = *projection.Get<MeshRenderer>();
-  const auto highlight = SceneObject::Create(HIGHLIGHT, &projection);
-  highlight->SetLocalPosition(FORWARD * METRES_BELOW);
-  highlight->SetLocalScale({GROWTH, GROWTH, 1});
-  auto& renderer = highlight->Add<MeshRenderer>();
+  SceneObject* highlight = projection.FindChild(HIGHLIGHT);
+  if (!highlight) {
+    highlight = SceneObject::Create(HIGHLIGHT, &projection).Get();
+    highlight->SetLocalPosition(FORWARD * METRES_BELOW);
+    highlight->SetLocalScale({GROWTH, GROWTH, 1});
+  }
+  auto& renderer = highlight->Ensure<MeshRenderer>();
   renderer.SetSharedMesh(mark.SharedMesh());
   renderer.SetSharedMaterial(std::make_shared<Material>(*mark.SharedMaterial()));
   return *highlight;
 }
 
-SceneObject& AddLineHighlight(const ProjectionRenderer& band) {
+SceneObject& LineHighlightOf(const ProjectionRenderer& band) {
   constexpr float HALF_WIDTH = 0.1f;
   const Colour colour = band.Look().MainColour().WithAlpha(1);
   return RealsizeProjectionFactory::CreateRealsizeProjection(band, HIGHLIGHT, HALF_WIDTH, METRES_BELOW, colour)
@@ -95,13 +98,17 @@ void ProjectionsRadiusDetector::ShowGlow(SceneObject& projection, Glow glow) con
 
 SceneObject* ProjectionsRadiusDetector::HighlightOf(SceneObject& projection) const {
   const auto* band = projection.Get<ProjectionRenderer>();
-  SceneObject* known = projection.FindChild(HIGHLIGHT);
-  if (known) return band ? &AddLineHighlight(*band) : known;  // the band may have moved with the ground
-  const bool isFlat = projection.Get<MeshRenderer>()->SharedMaterial()->Shader() == "Projection";  // no manhole's cover
-  if (!band) return isFlat ? &AddPointHighlight(projection) : nullptr;
-  const auto& owner = *projection.Get<ProjectionViewModel>();
-  const auto placemark = _placemarksManager->FindPlacemarkRef(owner.PlacemarkDataSourceId, owner.PlacemarkId);
-  return placemark && placemark->PlacemarkViewModel->IsLine() ? &AddLineHighlight(*band) : nullptr;
+  if (!band) {
+    const bool isFlat =
+        projection.Get<MeshRenderer>()->SharedMaterial()->Shader() == "Projection";  // no manhole's cover
+    return isFlat ? &PointHighlightOf(projection) : nullptr;
+  }
+  if (!projection.FindChild(HIGHLIGHT)) {
+    const auto& owner = *projection.Get<ProjectionViewModel>();
+    const auto placemark = _placemarksManager->FindPlacemarkRef(owner.PlacemarkDataSourceId, owner.PlacemarkId);
+    if (!placemark || !placemark->PlacemarkViewModel->IsLine()) return nullptr;
+  }
+  return &LineHighlightOf(*band);
 }
 
 void ProjectionsRadiusDetector::OnDisabled() {

@@ -2,6 +2,7 @@
 #include "HoverHelper.h"
 #include "OutlineFocusIndicator.h"
 #include "PitWatcher.h"
+#include "ProjectionsRadiusDetector.h"
 #include "SceneRig.h"
 
 namespace plom {
@@ -206,6 +207,29 @@ TEST_F(PitTest, AreasAreSeenAfterwardsWhateverTheirShading) {
     EXPECT_EQ(renderer.SharedMaterial()->Shader(), ShaderOf(RenderMode::PitViewClippingMode));
     Scene->SetRenderMode(RenderMode::TransparentMode, false);
     EXPECT_EQ(renderer.SharedMaterial()->Shader(), before) << ToText(shading);
+  }
+}
+
+TEST_F(FocusTest, MarksUnderfootGlowAsTheyLookInThePresentMode) {
+  Scene->Object().Get<ProjectionsRadiusDetector>()->SetEnabled(true);
+  const auto colourOf = [](const SceneObject& mark) {
+    return mark.Get<MeshRenderer>()->SharedMaterial()->MainColour();
+  };
+  for (const char* title : {"Joint 5", "Sewer"}) {
+    const SceneObject& mark = *Find(title)->PlacemarkProjection;
+    for (const SceneMode mode : {SceneMode::SmartProjections, SceneMode::ProjectionsOnly}) {
+      SCOPED_TRACE(Format("{0} {1}", title, mode));
+      Scene->ChangeProjectionMode(mode);
+      Wait(15);
+      Eye->SetPosition(GetObjectBounds(mark).Centre() + UP);
+      Wait(1);
+      const SceneObject* glow = mark.FindChild("HighlightProjection");
+      ASSERT_TRUE(glow && glow->IsActive());
+      EXPECT_EQ(colourOf(*glow), colourOf(mark));
+      LookAway();
+      Wait(1);
+      EXPECT_FALSE(glow->IsActive());
+    }
   }
 }
 
