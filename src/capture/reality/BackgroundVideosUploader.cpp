@@ -38,6 +38,11 @@ Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCapt
                                                WithAddress<RealityCaptureModelCreateViewModel>(body, fileUrl), {});
 }
 
+bool IsSignedIn() {
+  IdentityPtr identity;
+  return SessionProperties()->TryGetProperty("IdentityData", identity) && identity && !identity->AccessToken.empty();
+}
+
 }  // namespace
 
 void BackgroundVideosUploader::OnFirstFrame() {
@@ -83,6 +88,7 @@ void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingStat
 
 void BackgroundVideosUploader::OnEveryFrame() {
   if (_current || _queue.empty()) return;
+  if (!IsSignedIn()) return _queue.clear();  // what waits is queued again when its team is chosen
   _notificationManager->ShowNotification(NotificationType::Info, Localise("RealityCapture/uploading_started"));
   _current = std::make_shared<Upload>(Upload{_queue.front(), {}});
   _queue.pop_front();

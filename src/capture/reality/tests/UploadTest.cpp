@@ -130,6 +130,21 @@ TEST_F(UploadTest, EachArrivesOnceWhateverCompanyIsChosen) {
     }
 }
 
+TEST_F(UploadTest, WhatWaitsWhenTheUserSignsOutGoesOnWithTheNextOne) {
+  const CapturePtr film = Add("a.mp4"), next = Add("b.mp4");
+  Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
+  for (const CapturePtr& capture : {film, next}) History().StartVideoUploading(capture);
+  ASSERT_TRUE(Await([&] { return film->UploadingState == InProgress; }));
+  const auto identity = Session->GetProperty<IdentityPtr>("IdentityData");
+  Session->SetProperty("IdentityData", IdentityPtr(std::make_shared<IdentityViewModel>()));
+  ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  EXPECT_EQ(next->UploadingState, Queued);
+  Session->SetProperty("IdentityData", identity);
+  ChooseCompany("north");
+  ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  EXPECT_THAT(Arrived(), ::testing::Contains("b.mp4"));
+}
+
 TEST_F(UploadTest, ARestartGoesOnWithWhatWasCutOff) {
   const std::vector captures{Record("a.mp4"), Record("b.mp4"), Record("c.mp4"), Record("d.mp4", "south")};
   const std::array states{Queued, None, InProgress, Queued};
