@@ -24,7 +24,8 @@ void PitWatcher::OnEveryFrame() {
   if (now == _cut) return;
   _cut = now;
   for (ProjectionRenderer* band : Object().GetAllInChildren<ProjectionRenderer>(true))
-    if (band->_isCut || MeetsPit(_cut, band->Object().Get<MeshRenderer>()->CachedBounds())) band->Rebuild();
+    if (!band->IsBuilt() || band->_isCut || MeetsPit(_cut, band->Object().Get<MeshRenderer>()->CachedBounds()))
+      band->Rebuild();
 }
 
 std::optional<PitOpening> PitWatcher::OpeningUnder(const ProjectionRenderer& band) const {

@@ -188,6 +188,31 @@ TEST_F(PitTest, BandsMakeRoomForThePitWhateverHappensMeanwhile) {
   EXPECT_FALSE(IsCut(1));
 }
 
+// A band of thousands of corners is made on another thread.
+TEST_F(PitTest, ABandThatIsBeingMadeWhileThePitOpensMakesRoomToo) {
+  const auto line = std::make_shared<LineGeometry>();
+  for (int i = 0; i < 3000; ++i)
+    line->Points.emplace_back(Site.Latitude + (i % 2 ? 1e-5 : 0), Site.Longitude + 1e-7 * i, 0);
+  const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
+  record->Id = "17";
+  record->GeometryType = GeometryType::Line;
+  record->Geometry = line;
+  const PlacemarkRefPtr placemark = Placemarks->AddPlacemark(record, Site);
+  const auto& band = *placemark->PlacemarkProjection->Get<ProjectionRenderer>();
+  Rig.RunFrames();
+  EXPECT_FALSE(band.IsBuilt());
+  const Vector3 ground = Scene->GetLandscape().GetSurfacePoint({10, 0, 0.5f});
+  Pit->Configuration = {ground, 1, 2};
+  Rig.RunFrames();
+  ASSERT_TRUE(Rig.RunUntil([&] { return band.IsBuilt(); }));
+  const auto isCutAt = [&](const Vector3& place) {
+    RayHit hit;
+    return !CastRay(*band.Object().Get<Collider>(), {place + UP, -UP}, 2, hit);
+  };
+  EXPECT_TRUE(Rig.RunUntil([&] { return isCutAt(ground); }));
+  EXPECT_FALSE(isCutAt(ground + RIGHT * 3.0f));
+}
+
 TEST_F(PitTest, APipeSelectedInThePitIsSeenAfterwards) {
   auto& selector = SingletonOf<PlacemarkSelector>();
   Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
