@@ -74,9 +74,9 @@ void MobileInfocardController::Enter(State state) {
     Preview->EnableInfocard();
   else
     Preview->DisableInfocard();
+  if (state != State::Adjustment) Placement->Dispose();
   CancelButton->Object().SetActive(state == State::Adjustment);
   ShowSurface(state == State::Adjustment);
-  if (state != State::Adjustment) Placement->Dispose();
   if (state == State::Exit) CloseInfocardRequested.Invoke();
 }
 
