@@ -4,6 +4,7 @@
 #include "CalibrationIndicators.h"
 #include "Corrections.h"
 #include "ExecutionContext.h"
+#include "GnssDataExtensions.h"
 #include "MobileMainSceneManager.h"
 #include "Positions.h"
 #include "Scene.h"
@@ -25,11 +26,14 @@ void Adjustment::AdjustCalibration() {
     return TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
-  if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() < sufficient)
+  if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() < sufficient) {
+    const Positions& positions = *Object().Get<Positions>();
     Main().UpdateUserLocation(
-        Object().Get<Positions>()->Antenna()->ApplyOffset({fix.Latitude, fix.Longitude}, TheUser().GetUserRotation()));
-  else
+        CalculatePhoneNow(fix, *positions.Machine(), *positions.Antenna(), MainCamera(), TheUser().GetUserRotation())
+            .IgnoreAltitude());
+  } else {
     TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
+  }
   accuracy.ResetAccuracy();
 }
 

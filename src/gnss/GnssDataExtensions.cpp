@@ -19,6 +19,15 @@ GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& t
   return timeMachine.CalculateCoordinateNow(place, FormFixTime(currentDateTime, *fixTime), cameraPosition);
 }
 
+GeoCoordinate CalculatePhoneNow(const GnssData& data, const ITimeMachine& timeMachine,
+                                const IAntennaOffsetDetector& antenna, const SceneObject& camera, double userBearing) {
+  if (const auto& fixTime = data.MetaInfo.Gga.FixTime) {
+    const auto then = timeMachine.GetPositionAndRotationAtTime(FormFixTime(CurrentClock().UtcNow(), *fixTime));
+    if (then) userBearing -= camera.Euler().y - then->Rotation.y;
+  }
+  return antenna.ApplyOffset(CalculateCoordinateNow(data, timeMachine, camera.Position()), userBearing);
+}
+
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider) {
   const auto& fixTime = data.MetaInfo.Gga.FixTime;
   return fixTime ? FormFixTime(CurrentClock().UtcNow(), *fixTime) : ntpProvider.ToNetworkTime(data.CreationTimeUtc);

@@ -2,8 +2,10 @@
 #pragma once
 
 #include "GnssData.h"
+#include "IAntennaOffsetDetector.h"
 #include "INtpProvider.h"
 #include "ITimeMachine.h"
+#include "SceneObject.h"
 
 namespace plom {
 
@@ -14,6 +16,11 @@ GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& t
                                      const Vector3& cameraPosition);
 GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine, UtcTime currentDateTime,
                                      const Vector3& cameraPosition);
+
+// Where the phone is now: the antenna's offset is taken off, turned as its user held it when the fix was taken. The
+// bearing is his now.
+GeoCoordinate CalculatePhoneNow(const GnssData& data, const ITimeMachine& timeMachine,
+                                const IAntennaOffsetDetector& antenna, const SceneObject& camera, double userBearing);
 
 // In network time: the fix's own time, else when its record was made.
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider);

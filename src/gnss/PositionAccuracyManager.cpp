@@ -3,8 +3,10 @@
 #include <array>
 
 #include "ExecutionContext.h"
+#include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "Scene.h"
+#include "SceneExtensions.h"
 
 namespace plom {
 namespace {
@@ -14,6 +16,14 @@ constexpr std::string_view TIMER = "AccuracyProcessing";
 }  // namespace
 
 PositionAccuracyManager::PositionAccuracyManager() : _log(LogManager::GetLogger<PositionAccuracyManager>()) {}
+
+void PositionAccuracyManager::Init(std::shared_ptr<const ITimeMachine> timeMachine,
+                                   std::shared_ptr<const IAntennaOffsetDetector> antenna) {
+  ExpectGiven(timeMachine, "timeMachine");
+  ExpectGiven(antenna, "antenna");
+  _timeMachine = std::move(timeMachine);
+  _antenna = std::move(antenna);
+}
 
 void PositionAccuracyManager::OnFirstFrame() {
   _gnssManager = &SingletonOf<GnssManager>();
@@ -77,6 +87,12 @@ void PositionAccuracyManager::DecideState() {
     SetPositionState(leading);
 }
 
+GeoCoordinate PositionAccuracyManager::FindPhone(const GnssData& fix) const {
+  return _timeMachine
+             ? CalculatePhoneNow(fix, *_timeMachine, *_antenna, MainCamera(), _userLocationManager->GetUserRotation())
+             : ToGeoCoordinate(fix);
+}
+
 AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const CompanyViewModel& company) const {
   using enum AccuracyState;
   const double sufficient = company.SufficientAccuracy, allowed = company.AllowedAccuracyCalculationError;
@@ -90,7 +106,7 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
     return Undetectable;
   }
   // Heights have no say: many a source has none.
-  const GeoCoordinate measured = ToGeoCoordinate(gnssData).IgnoreAltitude();
+  const GeoCoordinate measured = FindPhone(gnssData).IgnoreAltitude();
   const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
   _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", measured,
                        believed);

@@ -6,6 +6,8 @@
 #include "Company.h"
 #include "Component.h"
 #include "GnssManager.h"
+#include "IAntennaOffsetDetector.h"
+#include "ITimeMachine.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -20,6 +22,8 @@ using PositionStateChangedEvent = Event<AccuracyState>;
 class PositionAccuracyManager : public Component {
  public:
   PositionAccuracyManager();
+  // Lead from a fix to where the phone is now. Without them the two count as one place.
+  void Init(std::shared_ptr<const ITimeMachine> timeMachine, std::shared_ptr<const IAntennaOffsetDetector> antenna);
 
   PositionStateChangedEvent OnPositionStateChangedEvent;
 
@@ -35,8 +39,11 @@ class PositionAccuracyManager : public Component {
   void AccuracyProcessing();
   void DecideState();
   AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;
+  GeoCoordinate FindPhone(const GnssData& fix) const;
 
   const LogPtr _log;
+  std::shared_ptr<const ITimeMachine> _timeMachine;
+  std::shared_ptr<const IAntennaOffsetDetector> _antenna;
   Ref<GnssManager> _gnssManager;
   Ref<UserLocationManager> _userLocationManager;
   AccuracyState _currentState = AccuracyState::Undetectable;

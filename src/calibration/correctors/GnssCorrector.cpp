@@ -42,17 +42,10 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
 }
 
 GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {
-  const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_timeMachine, _camera->Position());
-  const GeoCoordinate user = _antennaOffsetDetector->ApplyOffset(antenna, BearingAt(fix));
-  _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}", ToGeoCoordinate(fix),
-                       antenna, user);
+  const GeoCoordinate user =
+      CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, *_camera, _userLocationManager->GetUserRotation());
+  _log->LogTraceFormat("Location from gnss {0}, after time and antenna offset {1}", ToGeoCoordinate(fix), user);
   return user;
-}
-
-// The antenna was where the user held it then; he may have turned since.
-double GnssCorrector::BearingAt(const GnssData& fix) const {
-  const auto then = _timeMachine->GetPositionAndRotationAtTime(EstimateFixTime(fix, *_ntpProvider));
-  return _userLocationManager->GetUserRotation() - (then ? _camera->Euler().y - then->Rotation.y : 0);
 }
 
 void GnssCorrector::LogStart(std::string_view what, const GnssData& fix) const {

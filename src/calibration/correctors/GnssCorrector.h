@@ -41,8 +41,6 @@ class GnssCorrector {
   const LogPtr _log;
 
  private:
-  double BearingAt(const GnssData& fix) const;  // of the user, when it was taken
-
   const std::shared_ptr<ITimeMachine> _timeMachine;
   const std::shared_ptr<IAntennaOffsetDetector> _antennaOffsetDetector;
   const Ref<INtpProvider> _ntpProvider;

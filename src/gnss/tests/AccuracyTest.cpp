@@ -1,3 +1,4 @@
+#include "AntennaOffsetDetector.h"
 #include "Camera.h"
 #include "ManagerRig.h"
 #include "PositionAccuracyManager.h"
@@ -29,12 +30,15 @@ class AccuracyTest : public GnssManagerTest {
 
   // The source reports a place that far north of where the user is, for some seconds.
   void Report(double metresNorth, double accuracy, int seconds) {
+    GnssMetaInfo meta = Fix(0, 0, accuracy).MetaInfo;
+    meta.Gga.FixTime = FixTime;
     for (int i = 0; i < seconds * 30; ++i) {
-      if (From.Send) From.Send(GnssData(51 + metresNorth * 1e-5, 1, {}, Fix(0, 0, accuracy).MetaInfo));
+      if (From.Send) From.Send(GnssData(51 + metresNorth * 1e-5, 1, {}, meta));
       Rig.RunFrames();
     }
   }
 
+  std::optional<Duration> FixTime;
   Ref<PositionAccuracyManager> Accuracy;
   std::vector<AccuracyState> States;
 };
@@ -53,6 +57,22 @@ TEST_F(AccuracyTest, TheStateFollowsWhatClearlyLeads) {
   Report(0.5, 3, 10);  // a fix that is not exact enough says nothing
   EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
   EXPECT_EQ(States, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
+}
+
+// A pole a metre ahead, and a fix that is three metres old.
+TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
+  struct Way : ITimeMachine {
+    GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& then, UtcTime, const Vector3&) const override {
+      return then + GeoCoordinate(3e-5, 0);
+    }
+    std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override { return {}; }
+  };
+  const auto antenna = std::make_shared<AntennaOffsetDetector>();
+  antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
+  Accuracy->Init(std::make_shared<Way>(), antenna);
+  FixTime = Duration(0);
+  Report(-2, 0.02, 12);
+  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
 }
 
 TEST_F(AccuracyTest, AResetStartsAnew) {
