@@ -21,6 +21,7 @@ RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const L
   const GnssData fix = provider->_gnssManager->ReadGnss();
   GnssDataDto sample{fix.Latitude,  fix.Longitude,         fix.MetaInfo.Gga.Altitude, fix.MetaInfo.HorizontalAccuracy,
                      fix.IsValid(), fix.MetaInfo.IsTrusted};
+  if (!fix.Altitude && sample.Altitude == 0) sample.Altitude.reset();  // the receiver sees too few satellites for it
   if (mode == LocationProviderMode::MockMode) {
     const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation().IgnoreAltitude();
     sample.Latitude = user.Latitude;

@@ -118,6 +118,10 @@ TEST_F(AccuracyBubblesTest, ATapShowsMoreAndTheSourceIsSharedByAllScreens) {
   const auto& detailed = static_cast<const DetailedAccuracyBubble&>(*Bubbles->ExpandedDetailedBubble);
   After(0);
   EXPECT_EQ(detailed.Latitude->Text() + " " + detailed.Elevation->Text(), "-33.8568000° -0.50m");
+  Fixes->Fix.Altitude.reset();
+  Fixes->Fix.MetaInfo.Gga.Altitude = 0;
+  After(1);
+  EXPECT_EQ(detailed.Elevation->Text(), "N/A");
 
   Rig.Tap(RectOf(*detailed.ChangeSource).ScreenRectangle().Centre());
   EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Detailed);  // the bubble itself is not tapped
