@@ -84,7 +84,7 @@ Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate in
 
   // At the edge of his tile, the user may stand on the next one: tiles are drawn as squares, which they nearly are.
   const auto ground = FindSurfacePoint(_root->Position());
-  if (ground) _surfaceContainer->Translate(-UP * (ground->y + userHeight));
+  if (ground) _surfaceContainer->Translate(UP * (_root->Parent()->Position().y - userHeight - ground->y));
   _isFollowingUser = true;
   co_yield ground.has_value();
 }

@@ -79,9 +79,8 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   CancelTimer(TAGS_TIMER);
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
-  _sceneRoot->SetPosition(Vector3(0));
-  _sceneRoot->SetEuler(Vector3(0));
-  _landscapeRelatedRoot->SetLocalPosition(Vector3(0));
+  // At once, not when its terrain is there: until then the user's place would be wrong for all who ask or correct it.
+  PlaceSceneRoot(request.AzimuthDegrees, request.InitialUserPosition, request.InitialUserRotationAngles);
   _placemarksManager->ExpectLoad(request.StartLocation);
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
@@ -99,7 +98,6 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
       _notificationManager->ShowNotification(NotificationType::Warning, "Elevation can't be detected");
   }
   PlaceEllipsoid(measuring.Result());
-  MoveSceneRoot(request.AzimuthDegrees, request.InitialUserPosition, request.InitialUserRotationAngles);
   _landscape->CheckLoadNeeded();
   _hadWholeTerrain = _landscape->IsWhole();
 
@@ -292,9 +290,10 @@ void SceneManager::ToggleLandscapeMode() {
 
 // ---- the frame ----
 
-void SceneManager::MoveSceneRoot(float azimuth, const Vector3& initialUserPosition,
-                                 const Vector3& initialUserRotationAngles) {
-  _sceneRoot->Translate(initialUserPosition);
+void SceneManager::PlaceSceneRoot(float azimuth, const Vector3& initialUserPosition,
+                                  const Vector3& initialUserRotationAngles) {
+  _landscapeRelatedRoot->SetLocalPosition(Vector3(0));
+  _sceneRoot->SetPosition(initialUserPosition);
   _sceneRoot->SetEuler({0, initialUserRotationAngles.y - azimuth, 0});
   KeepUserRotation();
 }

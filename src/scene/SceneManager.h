@@ -104,7 +104,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
 
  private:
   Routine LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
-  void MoveSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles);
+  void PlaceSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles);
   void KeepUserRotation();
   Routine LiftWithAnimation(float metres, void (SceneManager::*lift)(float));
   // Metres of the ground above the ellipsoid, by the service, else by the terrain; none when nobody knows.
