@@ -128,6 +128,13 @@ Button& AddMenuButton(SceneObject& parent, const char* name, std::string_view ic
   return button;
 }
 
+// The map outlives the choice of a language.
+void ShowTerm(TextGraphic& text, const char* term) {
+  const auto show = [&text, term] { text.SetText(Localise(term)); };
+  show();
+  LanguageChanged().AddListener(&text, show);
+}
+
 // An icon with a word below it.
 template <class Controller>
 Controller& Dress(Button& button, int place, const char* term) {
@@ -139,7 +146,8 @@ Controller& Dress(Button& button, int place, const char* term) {
   TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
   format.Size = 12;
   format.Tint = WHITE;
-  auto& label = AddText(button.Object(), "Label", Localise(term), format);
+  auto& label = AddText(button.Object(), "Label", "", format);
+  ShowTerm(label, term);
   RectOf(label.Object())
       .SetAnchors({0, 0}, {1, 0})
       .SetPivot({0.5f, 0})
@@ -273,8 +281,7 @@ void ArrangeSearch(SceneObject& bar, SceneObject& places) {
     RectOf(bar).Place({0.5f, 1}, {WIDTH, TOUCH_SIZE}, {0, -SCREEN_MARGIN});
     RectOf(places).SetAnchors({0, 0}, {1, 0}).SetAnchoredPosition({0, -4});
   } else {
-    RectOf(bar).Place({0, 1}, {LYING_WIDTH, TOUCH_SIZE},
-                      {SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING, -SCREEN_MARGIN});
+    RectOf(bar).Place({0, 1}, {LYING_WIDTH, TOUCH_SIZE}, {SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING, -SCREEN_MARGIN});
     RectOf(places).SetAnchors({1, 1}, {2, 1}).SetAnchoredPosition({SCREEN_SPACING, 0});
   }
 }
@@ -290,7 +297,8 @@ void AddSearch(SceneObject& root, MapManager& map) {
   auto& search = bar.Add<LocationSearchController>();
   SceneObject& typing = AddFace(bar, "Typing");
   search.SearchState = &typing;
-  auto& field = AddInputField(typing, "Field", Localise("Map/search"));
+  auto& field = AddInputField(typing, "Field", "");
+  ShowTerm(*field.Placeholder, "Map/search");
   field.Object().Get<ImageGraphic>()->SetTint(CLEAR);
   RectOf(field.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
   search.InputField = &field;

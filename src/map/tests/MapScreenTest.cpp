@@ -10,7 +10,8 @@ constexpr const char* MARKERS = "MapMask/Transformer/Map/Containers/";
 class MapScreenTest : public SiteTest {
  protected:
   void Open(bool isCalibrated) {
-    Server.Fail({.Path = "/tiles/", .Status = 404});  // to draw the map's pictures takes long, and nothing here needs them
+    Server.Fail(
+        {.Path = "/tiles/", .Status = 404});  // to draw the map's pictures takes long, and nothing here needs them
     Session->SetProperty("FirstCalibrationMade", isCalibrated);
     if (isCalibrated) Location->UpdateOriginLocation(Site);
     Screen = Instantiate(BuildMapScreen, "Map");
@@ -194,6 +195,16 @@ TEST_F(MapScreenTest, TheStreetsStayWhileTheUserLooksForOne) {
   EXPECT_EQ(Map->CurrentState(), MapState::StreetView);
   Wait(21);
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
+}
+
+TEST_F(MapScreenTest, SpeaksTheLanguageThatIsChosenLater) {
+  Open(true);
+  const auto& hint = *Screen->GetInChildren<InputField>(true)->Placeholder;
+  const std::string before = hint.Text();
+  SetLanguage("de");
+  EXPECT_EQ(hint.Text(), Localise("Map/search"));
+  EXPECT_NE(hint.Text(), before);
+  SetLanguage("en");
 }
 
 TEST_F(MapScreenTest, StreetsWithPicturesShowOnlyInTheirMode) {
