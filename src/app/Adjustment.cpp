@@ -74,7 +74,6 @@ void Adjustment::CreateAdjustCalibrationScreen() {
   menu.OnAutoHeightButtonDoneEvent.AddListener(this, &Adjustment::AutoHeightAdjustmentDone);
   menu.OnPositionAdjustmentDone.AddListener(this, &Adjustment::PositionAdjustmentDone);
   menu.OnFixVerticalDriftRequested.AddListener(this, &Adjustment::FixElevation);
-  SaveHeightState();
 }
 
 void Adjustment::DestroyAdjustCalibrationScreen() {
@@ -95,9 +94,8 @@ void Adjustment::HeightAdjustmentDone(float deltaHeight) {
 
 // Ahead is where the camera looks along the ground, however far down it looks.
 void Adjustment::PositionAdjustmentDone(const Vector3& deltaPosition) {
-  KeepSceneHeight();
-  const float heading = MainCamera().Euler().y;
-  TheScene().TranslateSceneRoot(FromEuler({0, heading, 0}) * deltaPosition, true);
+  const Vector3 way = FromEuler({0, MainCamera().Euler().y, 0}) * deltaPosition;
+  MoveAlongTerrain([&] { TheScene().TranslateSceneRoot(way, true); });
 }
 
 void Adjustment::AutoHeightAdjustmentDone(float height) {
@@ -112,7 +110,6 @@ Routine Adjustment::LiftScene(float drift, float height) {
   constexpr float TOLD_FROM = 0.05f;  // metres
   co_yield TheScene().LiftSceneRootWithAnimation(drift);
   if (_screen && std::abs(TheScene().GetVerticalDrift(height)) > TOLD_FROM) _screen->AutoHeightAdjustment(height);
-  SaveHeightState();
 }
 
 void Adjustment::FixElevation() {
@@ -120,17 +117,17 @@ void Adjustment::FixElevation() {
   if (drift != 0) TheScene().LiftSceneRoot(drift);
 }
 
-void Adjustment::SaveHeightState() {
-  const Vector3 camera = MainCamera().Position();
-  _userHeight = TheUser().GetUserHeight();
-  _currentDelta = camera.y - TheScene().GetLandscape().GetSurfacePoint(camera).y;
-}
-
-void Adjustment::KeepSceneHeight() {
-  if (!Object().Get<Corrections>()->Orchestrator().IsArHeightCorrectionEnabled()) return;
-  const float before = std::exchange(_userHeight, TheUser().GetUserHeight());
-  _currentDelta += _userHeight - before;
-  TheScene().LiftSceneRoot(TheScene().GetVerticalDrift(_currentDelta));
+void Adjustment::MoveAlongTerrain(const std::function<void()>& moveScene) {
+  const auto findHeight = [] {
+    const Vector3 camera = MainCamera().Position();
+    const auto ground = TheScene().GetLandscape().FindSurfacePoint(camera);
+    return ground ? std::optional(camera.y - ground->y) : std::nullopt;
+  };
+  const auto before = findHeight();
+  moveScene();
+  const auto after = findHeight();
+  if (before && after && Object().Get<Corrections>()->Orchestrator().IsArHeightCorrectionEnabled())
+    TheScene().LiftSceneRoot(*after - *before);
 }
 
 // ---- the compass ----

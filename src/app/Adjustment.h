@@ -19,7 +19,7 @@ class Adjustment : public MainScenePart {
   void HeightAdjustmentDone(float deltaHeight);
   void PositionAdjustmentDone(const Vector3& deltaPosition);
   // Where heights are corrected by themselves, the camera keeps its own above the terrain.
-  void KeepSceneHeight();
+  void MoveAlongTerrain(const std::function<void()>& moveScene);
 
   void ShowCompass();
   void SetCompassState(bool state);  // as the option has it
@@ -29,15 +29,12 @@ class Adjustment : public MainScenePart {
   void AutoHeightAdjustmentDone(float height);
   Routine LiftScene(float drift, float height);
   void FixElevation();
-  void SaveHeightState();
   float ExpectedHeight() const;
   bool IsPoleUsed() const;
 
   const LogPtr _log = LogManager::GetLogger<Adjustment>();
   Ref<class AdjustmentCalibrationMenuController> _screen;
   Ref<SceneObject> _compass;
-  float _userHeight = 0;    // metres, when the heights were last in order
-  float _currentDelta = 0;  // of the camera above the terrain then
 };
 
 }  // namespace plom

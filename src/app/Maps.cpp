@@ -6,11 +6,13 @@
 #include "Calibrations.h"
 #include "Corrections.h"
 #include "ExecutionContext.h"
+#include "GpsUtils.h"
 #include "ILoaderController.h"
 #include "MapManager.h"
 #include "MobileMainSceneManager.h"
 #include "Positions.h"
 #include "Renderer.h"
+#include "SceneExtensions.h"
 #include "Screens.h"
 #include "StreetViewPanorama.h"
 #include "StreetViewScreens.h"
@@ -126,8 +128,7 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
   auto& adjustment = *Object().Get<Adjustment>();
   adjustment.RotationAdjustmentDone(newRotation);
-  TheScene().TranslateSceneRoot(newUserPosition, false);
-  adjustment.KeepSceneHeight();
+  adjustment.MoveAlongTerrain([&] { TheScene().TranslateSceneRoot(newUserPosition, false); });
 }
 
 // ---- the panorama ----
@@ -139,6 +140,7 @@ void Maps::LoadStreetView() {
   const double azimuth = TheUser().GetOriginRotation() + 180;  // of the pictures' front, on the tracking's -z
   _sceneLocation = TheUser().GetUserLocation();
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
+  _cameraBefore = MainCamera().Position();
   FixedLocationControl->SetFixedLocationState(true);
   _showingPictures = StartRoutine(ShowPictures(_streetViewInstance->Get<plom::Renderer>()->SharedMaterial(), azimuth));
 }
@@ -162,12 +164,20 @@ void Maps::SetUserLocation(const GeoCoordinate& newLocation) {
     Main().UpdateUserLocation(newLocation);
 }
 
+// He may have walked on in the street while the panorama stood still around him.
+GeoCoordinate Maps::PlaceInTheStreet() const {
+  const Vector3 way = FromEuler({0, -TheScene().GetSceneRootRotation(), 0}) * (MainCamera().Position() - _cameraBefore);
+  const Geodetic place =
+      GpsUtils::EnuToGeodetic({way.x, way.z, 0}, _sceneLocation.Latitude, _sceneLocation.Longitude, 0);
+  return {place.Latitude, place.Longitude, _sceneLocation.Altitude};
+}
+
 void Maps::DestroyStreetView() {
   _log->LogInfo("FSM ACTION Destroy street view.");
   _showingPictures.Stop();
   FixedLocationControl->SetFixedLocationState(false);
   if (Object().Get<Calibrations>()->IsFirstCalibrationWasDone()) {
-    Main().UpdateUserLocation(_sceneLocation);
+    SetUserLocation(PlaceInTheStreet());
   } else {
     Main().CleanScene();
     TheUser().UpdateOriginLocation(_sceneLocation);

@@ -40,6 +40,7 @@ class Maps : public MainScenePart {
   void ReloadWithProviders();
   void UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation);
   void SetUserLocation(const GeoCoordinate& newLocation);
+  GeoCoordinate PlaceInTheStreet() const;
   Routine ShowPictures(MaterialPtr material, double azimuth) const;
 
   const LogPtr _log = LogManager::GetLogger<Maps>();
@@ -50,6 +51,7 @@ class Maps : public MainScenePart {
   Ref<class StreetViewHeightAdjustmentController> _streetViewAdjustment;
   RoutineHandle _showingPictures;
   GeoCoordinate _streetViewLocation, _sceneLocation;  // the panorama's, and the user's before it opened
+  Vector3 _cameraBefore{0};                           // as it opened
   float _previousUserHeight = 0;                      // metres
 };
 
