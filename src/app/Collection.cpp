@@ -20,6 +20,12 @@ PlacemarkPtr SelectedRecord() {
   return part ? part->PlacemarkViewModel : nullptr;
 }
 
+// The scene may have been built anew since, with another record of the same thing.
+bool IsSelected(const PlacemarkPtr& placemark) {
+  const PlacemarkPtr selected = SelectedRecord();
+  return selected && selected->UniqueId() == placemark->UniqueId();
+}
+
 void ShowError(const char* term) {
   SingletonOf<INotificationManager>().ShowNotification(NotificationType::Error, Localise(term));
 }
@@ -102,7 +108,7 @@ RoutineOf<PlacemarkFullPtr> Collection::GetBimElement(PlacemarkPtr selected) con
 
 // Something else may have been selected since.
 void Collection::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
-  if (selected != SelectedRecord()) return;
+  if (!IsSelected(selected)) return;
   if (!loading.IsFaulted() && loading.Result()) return CreateInfocard(loading.Result());
   ShowError("SystemMessages/create_infocard_failed");
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
@@ -116,7 +122,7 @@ void Collection::CreateInfocard(const PlacemarkFullPtr& placemark) {
   loading.ContinueWith([this, overlay = HoldOverlay(loader), selected = SelectedRecord(), placemark,
                         isPermissionsVisible](const auto& task) mutable {
     overlay = nullptr;
-    if (selected != SelectedRecord()) return;
+    if (!IsSelected(selected)) return;
     if (task.IsFaulted()) {
       ShowError("SystemMessages/loading_infocard_image_failed");
       _log->LogException(task.Exception());

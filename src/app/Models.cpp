@@ -1,6 +1,7 @@
 #include "Models.h"
 
 #include "BimLoadProgressManager.h"
+#include "IPlacemarkSelector.h"
 #include "MobileMainSceneManager.h"
 
 namespace plom {
@@ -8,8 +9,9 @@ namespace plom {
 void Models::OnCreated() {
   _progress = &Object().Add<BimLoadProgressManager>();
   _progress->OnShowDetailsRequested.AddListener(this, [this] {
-    if (Main().IsLookingAround() && Main().CurrentState() != MainSceneState::PitView)
-      TriggerEvent(MainSceneEvent::BimProgressDetailsRequested);
+    if (!Main().IsLookingAround() || Main().CurrentState() == MainSceneState::PitView) return;
+    SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // which closes its card
+    TriggerEvent(MainSceneEvent::BimProgressDetailsRequested);
   });
   _progress->OnHideDetailsRequested.AddListener(
       this, [this] { TriggerEvent(MainSceneEvent::CloseBimProgressDetailsRequested); });
