@@ -75,10 +75,6 @@ bool Calibrations::IsFirstCalibrationWasDone() const {
   return ExecutionContext::Instance().TryGetProperty("FirstCalibrationMade", isDone) && isDone;
 }
 
-void Calibrations::ValidSkipCalibration() {
-  if (!IsFirstCalibrationWasDone()) TriggerEvent(MainSceneEvent::OpenMapRequested);
-}
-
 void Calibrations::CheckCalibration() {
   TriggerEvent(IsFirstCalibrationWasDone() ? MainSceneEvent::SceneRequested : MainSceneEvent::RecalibrationRequested);
 }

@@ -18,8 +18,7 @@ class Calibrations : public MainScenePart {
   void DestroyCalibrationSystem();
 
   bool IsFirstCalibrationWasDone() const;
-  void ValidSkipCalibration();  // without any calibration the map is all there is
-  void CheckCalibration();      // the map was closed: whereto?
+  void CheckCalibration();  // the map was closed: whereto?
   // Above the floor that tracking has found; false while there is none.
   bool MeasureUserHeight();
 

@@ -118,16 +118,14 @@ void MobileMainSceneManager::LoadScene() {
     _log->LogError("Can't load scene since start location isn't set.");
     return ResumeLocationCorrections();  // paused by a request to load it anew
   }
+  ElevationProviderUpdated();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
   _userLocationManager->UpdateOriginLocation(start);
   auto& options = *Object().Get<SceneOptions>();
   options.ReleaseHeight();
   options.ApplyDisplayOptions();
-  auto& markers = *Object().Get<SceneMarkers>();
-  markers.TurnWorldDirections(_startSceneLocation.UserRotation.y -
-                              static_cast<float>(_startSceneLocation.GnssData.Azimuth));
-  markers.ShowMarkers();
+  Object().Get<SceneMarkers>()->ShowMarkers();
   _loadingScene.Stop();
   _loadingScene = StartRoutine(
       LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
@@ -145,9 +143,11 @@ Routine MobileMainSceneManager::LoadAndReport(SceneLoadRequest request) {
   Object().Get<SceneOptions>()->UpdateFixedHeightState();
 }
 
-// In the panorama the user stands where he is not: no position may move the scene there.
+// Elsewhere the user stands where he is not, or moves the scene himself; on return from there they are resumed.
 void MobileMainSceneManager::ResumeLocationCorrections() {
-  if (CurrentState() != State::StreetView) Object().Get<Corrections>()->ResumeLocationCorrections();
+  constexpr std::array CORRECTED{State::Scene, State::Map, State::DataCollection, State::AddingNewCompanyAtTheScene,
+                                 State::PitView};
+  if (std::ranges::count(CORRECTED, CurrentState()) > 0) Object().Get<Corrections>()->ResumeLocationCorrections();
 }
 
 void MobileMainSceneManager::CleanScene() {
@@ -162,10 +162,12 @@ void MobileMainSceneManager::LeaveScene() {
 }
 
 void MobileMainSceneManager::ShowScene() {
-  if (ElevationProviderUpdated() || _sceneManager->IsClearScene()) {
-    LoadScene();
-    Object().Get<Adjustment>()->ShowCompass();
-  }
+  if (!IsFirstCalibrationWasDone()) return TriggerEvent(Event::OpenMapRequested);
+  const bool isEmpty = _sceneManager->IsClearScene() && !_loadingScene.IsRunning();
+  if (!ElevationProviderUpdated() && !isEmpty) return;
+  KeepCorrectedPlace();
+  LoadScene();
+  Object().Get<Adjustment>()->ShowCompass();
 }
 
 void MobileMainSceneManager::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
@@ -200,10 +202,8 @@ void MobileMainSceneManager::ReloadSceneInLocation(const GeoCoordinate& newLocat
   LoadScene();
 }
 
-// While a scene is being loaded, its root is not in its place yet.
 void MobileMainSceneManager::KeepCorrectedPlace() {
-  if (!_sceneManager->IsClearScene())
-    PlaceNextScene(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
+  PlaceNextScene(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
 }
 
 void MobileMainSceneManager::PlaceNextScene(const GeoCoordinate& userLocation, double azimuth) {

@@ -63,12 +63,12 @@ class MobileMainSceneManager : public Component {
   void LeaveScene();  // nothing that is under way brings it back
   void DisableScene() { _sceneManager->DisableScene(); }
   void EnableScene() { _sceneManager->EnableScene(); }
-  void ShowScene();
+  void ShowScene();  // with the records of the active company; without any calibration the map is all there is
   void ResumeLocationCorrections();
   static Routine RequestSceneReload(MobileMainSceneManager* main);
   void ReloadSceneAtCorrectedPlace();
   void ReloadSceneAtUser();
-  void KeepCorrectedPlace();  // for the next load: another company's records lie there, too
+  void KeepCorrectedPlace();  // for the next load: other records and other terrain lie there, too
   void PlaceNextScene(const GeoCoordinate& userLocation, double azimuth);
   bool ElevationProviderUpdated();
   void UpdateElevationProvider();

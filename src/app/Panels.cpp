@@ -197,7 +197,7 @@ void Panels::ShowToolsMenu() {
 
 void Panels::CloseToolsMenu() {
   HideToolsMenu();
-  ShowSceneSlider();
+  if (Main().CurrentState() != MainSceneState::PitView) ShowSceneSlider();
   ShowInfoBubble();
   ShowPlacemarkInformationHUD();
 }

@@ -60,8 +60,10 @@ void SceneMarkers::OnFirstFrame() {
   Main().Options()->OnGnssLocationEnableChanged.AddListener(this, &SceneMarkers::SetGnssMarkerState);
 }
 
-void SceneMarkers::TurnWorldDirections(float yawDegrees) const {
-  _worldDirections->SetEuler({0, yawDegrees, 0});
+// With the scene, whoever turns it.
+void SceneMarkers::OnEveryFrame() {
+  const float yaw = SingletonOf<SceneManager>().GetSceneRootRotation();
+  if (std::exchange(_northDegrees, yaw) != yaw) _worldDirections->SetEuler({0, yaw, 0});
 }
 
 void SceneMarkers::SetGnssMarkerState(bool state) {
@@ -94,8 +96,9 @@ void SceneMarkers::UpdateGnssMarkerPosition() {
   const GeoCoordinate origin = user.GetOriginLocation();
   const auto offset = GpsUtils::GeodeticToEnu(latitude, longitude, 0, origin.Latitude, origin.Longitude, 0);
   const SceneObject& root = SingletonOf<SceneManager>().GetSceneRootContainer();
-  const Vector3 way = root.DirectionToWorld(Vector3(offset.East, 0, offset.North));
-  _gnssMarker->SetPosition(Vector3(root.Position().x, -user.GetUserHeight(), root.Position().z) + way);
+  const Vector3 place = root.Position() + root.DirectionToWorld(Vector3(offset.East, 0, offset.North));
+  const auto ground = SingletonOf<SceneManager>().GetLandscape().FindSurfacePoint(place);
+  _gnssMarker->SetPosition(ground.value_or(place - UP * user.GetUserHeight()));
   _gnssMarker->SetEuler({_gnssMarker->Euler().x, Camera::Main()->Object().Euler().y, 0});
 }
 

@@ -11,17 +11,18 @@ class SceneMarkers : public MainScenePart {
  public:
   void OnCreated() override;
   void OnFirstFrame() override;
+  void OnEveryFrame() override;
 
   void SetGnssMarkerState(bool state);
   // Both: not in films of the site, and not without a scene. Shown again as the options say.
   void HideMarkers();
   void ShowMarkers();
-  void TurnWorldDirections(float yawDegrees) const;  // of north, in the phone's own frame
 
  private:
   void UpdateGnssMarkerPosition();
 
   Ref<SceneObject> _gnssMarker, _worldDirections;
+  float _northDegrees = 0;  // in the phone's own frame
   Ref<GnssManager> _gnssManager;
 };
 
