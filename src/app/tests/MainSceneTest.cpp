@@ -821,7 +821,7 @@ TEST_F(MainSceneTest, AReceiverKeepsTheSceneInItsPlace) {
   ASSERT_TRUE(Reaches(State::AdjustCalibration));
   SingletonOf<SceneManager>().TranslateSceneRoot(Vector3(1, 0, 0), true);
   corrections = 0;
-  Rig->RunFrames(200);
+  Rig->RunFrames(90);  // before the screen closes by itself
   EXPECT_EQ(corrections, 0);
 }
 
