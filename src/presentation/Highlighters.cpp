@@ -1,6 +1,7 @@
 #include "Highlighters.h"
 
 #include "IPlacemarksManager.h"
+#include "LogManager.h"
 #include "OnSurface.h"
 #include "Rays.h"
 #include "Scene.h"
@@ -102,9 +103,12 @@ void PointObjectHighligher::HideHighlightObject() {
 }
 
 void PointWithoutProjectionHighlighter::Paint(SceneObject& copy, Colour colour, const std::string& shader) const {
+  static const LogPtr log = LogManager::GetLogger<PointWithoutProjectionHighlighter>();
+  log->LogInfoFormat("Highlight object {0}", copy.Name());
   const MaterialPtr look = Painted(colour, shader);
   for (MeshRenderer* part : copy.GetAllInChildren<MeshRenderer>(true))
     if (ToLowerInvariant(part->Object().Name()).find("projection") == std::string::npos) PaintAll(*part, look);
+  log->LogInfo("Object highlighted.");
 }
 
 void TextHighlighter::Paint(SceneObject& copy, Colour colour, const std::string&) const {

@@ -42,10 +42,12 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
 }
 
 GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {
-  const GeoCoordinate user =
-      CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, *_camera, _userLocationManager->GetUserRotation());
-  _log->LogTraceFormat("Location from gnss {0}, after time and antenna offset {1}", ToGeoCoordinate(fix), user);
-  return user;
+  return CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, *_camera,
+                           _userLocationManager->GetUserRotation());
+}
+
+GeoCoordinate GnssCorrector::FindAntenna(const GnssData& fix) const {
+  return CalculateCoordinateNow(fix, *_timeMachine, _camera->Position());
 }
 
 void GnssCorrector::LogStart(std::string_view what, const GnssData& fix) const {

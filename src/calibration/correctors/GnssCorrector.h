@@ -32,6 +32,7 @@ class GnssCorrector {
   bool IsUserStay(const GnssData& fix) const;
   // The phone's place now, as the antenna and the way since the fix tell it.
   GeoCoordinate FindUser(const GnssData& fix) const;
+  GeoCoordinate FindAntenna(const GnssData& fix) const;  // its place now
   void LogStart(std::string_view what, const GnssData& fix) const;
   void NoteCorrection();
 

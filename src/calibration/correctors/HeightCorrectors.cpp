@@ -31,6 +31,8 @@ void GnssHeightCorrector::Correct(const GnssData& gnssData, float timing, bool i
   if (std::abs(deltaY) < HEIGHT_ERROR_THRESHOLD_METERS) return _log->LogTrace("Update height skipped due to threshold");
 
   LogStart("Height", gnssData);
+  _log->LogTraceFormat("Height from gnss {0} after time offset {1}, after antenna offset {2}", *gnssData.Altitude,
+                       FindAntenna(gnssData).Altitude, altitude);
   _sceneManager->LiftEllipsoidalRoot(deltaY);
   HeightCorrected.Invoke();
   NoteCorrection();

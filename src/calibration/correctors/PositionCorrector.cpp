@@ -1,5 +1,6 @@
 #include "PositionCorrector.h"
 
+#include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "LogManager.h"
 
@@ -25,6 +26,8 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
 
   BeforeStartCorrection.Invoke();
   LogStart("Position", gnssData);
+  _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}",
+                       ToGeoCoordinate(gnssData), FindAntenna(gnssData), newUserLocation);
   if (error > _sceneManager->GetPlacemarksLoadingRadius())
     ReloadSceneRequested.Invoke(newUserLocation);
   else
@@ -35,13 +38,21 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
 
 // The camera comes to stand as far east and north of the scene's origin as the user does on the Earth.
 void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate) {
+  _log->LogTraceFormat("Start AllignPlacemarksRoot with parameters: currentUserGeoCoordinate = {0}",
+                       currentUserGeoCoordinate);
   const GeoCoordinate origin = _userLocationManager->GetOriginLocation();
   const Enu user = GpsUtils::GeodeticToEnu(currentUserGeoCoordinate.Latitude, currentUserGeoCoordinate.Longitude, 0,
                                            origin.Latitude, origin.Longitude, 0);
   const Vector3 toOrigin = _sceneManager->GetSceneRootGlobalRotation() * Vector3(-user.East, 0, -user.North);
-  _sceneManager->SetSceneRootHorizontalPosition(_camera->Position() + toOrigin);
-  _log->LogTraceFormat("Current user location from source {0}, calculated {1}",
-                       currentUserGeoCoordinate.IgnoreAltitude(), _userLocationManager->GetUserLocation());
+  const Vector3 target = _camera->Position() + toOrigin;
+  _sceneManager->SetSceneRootHorizontalPosition(target);
+
+  constexpr double TOLERANCE_METERS = 0.1;
+  const GeoCoordinate expected = currentUserGeoCoordinate.IgnoreAltitude();
+  const GeoCoordinate calculated = _userLocationManager->GetUserLocation().IgnoreAltitude();
+  _log->LogTraceFormat("Current user location from source {0}, calculated {1}, is equal {2}", expected, calculated,
+                       expected.Equals(calculated, TOLERANCE_METERS));
+  _log->LogTraceFormat("Set root to ({0:F2}, {1:F2})", target.x, target.z);
 }
 
 }  // namespace plom
