@@ -130,7 +130,8 @@ RoutineOf<PlacemarkFullPtr> CompaniesApiClient::GetPlacemark(const std::string& 
                                          .Parameters = {{"companySlug", companySlug},
                                                         {"teamSlug", teamSlug},
                                                         {"dataSourceSlug", dataSourceSlug},
-                                                        {"placemarkId", placemarkId}}});
+                                                        {"placemarkId", placemarkId}},
+                                         .TimeoutSeconds = LONGEST_WAIT});
 }
 
 Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std::string& teamSlug,

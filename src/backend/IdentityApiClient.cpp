@@ -40,25 +40,29 @@ HttpHeaders SharedLinkHeader(const std::string& sharedLinkToken) {
   return {{"x-shared-link-token", sharedLinkToken}};
 }
 
-// Whoever took an identity without a token would be signed out by it.
-IdentityPtr WithToken(IdentityPtr identity) {
+// Whoever took an identity without a token would be signed out by it. Tokens that are not renewed still hold.
+IdentityPtr WithTokens(const IdentityPtr& identity, const std::string& refreshToken, const std::string& sharedLinkToken) {
   if (!identity || identity->AccessToken.empty())
     throw std::runtime_error("The identity service answered no new access token.");
-  return identity;
+  auto whole = std::make_shared<IdentityViewModel>(*identity);
+  if (whole->RefreshToken.empty()) whole->RefreshToken = refreshToken;
+  if (whole->SharedLinkToken.empty()) whole->SharedLinkToken = sharedLinkToken;
+  return whole;
 }
 
-RoutineOf<IdentityPtr> ReadRenewedIdentity(Routine refreshing) {
+RoutineOf<IdentityPtr> ReadRenewedIdentity(Routine refreshing, std::string refreshToken, std::string sharedLinkToken) {
   const auto task = AsTask<IdentityPtr>(std::move(refreshing));
   co_yield task.Run();
-  co_yield WithToken(task.Result());
+  co_yield WithTokens(task.Result(), refreshToken, sharedLinkToken);
 }
 
-Async<IdentityPtr> ReadRenewedIdentity(Async<HttpResponsePtr> refreshing) {
+Async<IdentityPtr> ReadRenewedIdentity(Async<HttpResponsePtr> refreshing, std::string refreshToken,
+                                       std::string sharedLinkToken) {
   const HttpResponsePtr response = co_await refreshing;
   if (!IsSuccessStatus(response->Status))
     throw std::runtime_error(
         Format("Unable to refresh access token. Response: {0} {1}", response->Status, StatusText(response->Status)));
-  co_return WithToken(FromAnswer<IdentityPtr>(response->Body));
+  co_return WithTokens(FromAnswer<IdentityPtr>(response->Body), refreshToken, sharedLinkToken);
 }
 
 }  // namespace
@@ -88,7 +92,8 @@ RoutineOf<IdentityPtr> IdentityApiClient::SignInSuperDeviceByDeviceId(DeviceType
 
 RoutineOf<IdentityPtr> IdentityApiClient::RefreshAccessToken(const std::string& refreshToken,
                                                              const std::string& sharedLinkToken) const {
-  return ReadRenewedIdentity(Post(REFRESH_ACCESS_TOKEN_URL, ToJson(TokenRefresh{refreshToken}), sharedLinkToken));
+  return ReadRenewedIdentity(Post(REFRESH_ACCESS_TOKEN_URL, ToJson(TokenRefresh{refreshToken}), sharedLinkToken),
+                             refreshToken, sharedLinkToken);
 }
 
 Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refreshToken, std::string sharedLinkToken,
@@ -100,7 +105,8 @@ Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refres
                                        .Body = ToJson(TokenRefresh{refreshToken}),
                                        .ContentType = JSON_IN_UTF8});
   return ReadRenewedIdentity(
-      HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_ANSWER));
+      HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_ANSWER),
+      std::move(refreshToken), std::move(sharedLinkToken));
 }
 
 RoutineOf<IdentityPtr> IdentityApiClient::Post(const char* resource, std::string body,

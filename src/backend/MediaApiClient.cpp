@@ -10,12 +10,25 @@ constexpr double TIMEOUT_UPLOAD_VIDEO = 180;  // seconds
 constexpr const char* THUMBNAIL_IMAGE_PARAMETERS = "&width={0}&height={1}";
 constexpr const char* API_FILE_UPLOAD_URL = "/api/media/{type}";
 
+// Without an address what was sent is lost to whoever should have named it.
+std::string FileAddressIn(const std::string& answer) {
+  std::string address = FromAnswer<std::string>(answer);
+  if (address.empty()) throw std::runtime_error("The media service answered no address.");
+  return address;
+}
+
+RoutineOf<std::string> ReadFileAddress(Routine uploading) {
+  const auto task = AsTask<HttpResponsePtr>(std::move(uploading));
+  co_yield task.Run();
+  co_yield FileAddressIn(task.Result()->Body);
+}
+
 Async<std::string> ReadFileAddress(Async<HttpResponsePtr> uploading) {
   const HttpResponsePtr response = co_await uploading;
   if (!IsSuccessStatus(response->Status))
     throw std::runtime_error(
         Format("Unable to reality capture video. Response: {0} {1}", response->Status, StatusText(response->Status)));
-  co_return FromAnswer<std::string>(response->Body);
+  co_return FileAddressIn(response->Body);
 }
 
 }  // namespace
@@ -25,13 +38,14 @@ MediaApiClient::MediaApiClient(std::string apiDomain, SessionPtr executionContex
 
 RoutineOf<std::string> MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes,
                                                   const std::string& type, const std::string& fileContentType) const {
-  return _client.Read<std::string>({.Method = "POST",
-                                    .Resource = API_FILE_UPLOAD_URL,
-                                    .Parameters = {{"type", type}},
-                                    .Form = {{.Name = "file",
-                                              .FileName = fileName,
-                                              .ContentType = fileContentType,
-                                              .Content = std::make_shared<const std::string>(std::move(fileBytes))}}});
+  return ReadFileAddress(
+      _client.Send({.Method = "POST",
+                    .Resource = API_FILE_UPLOAD_URL,
+                    .Parameters = {{"type", type}},
+                    .Form = {{.Name = "file",
+                              .FileName = fileName,
+                              .ContentType = fileContentType,
+                              .Content = std::make_shared<const std::string>(std::move(fileBytes))}}}));
 }
 
 Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string fileName, std::string filePath,

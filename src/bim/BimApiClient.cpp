@@ -23,6 +23,7 @@ constexpr const char* API_GET_NODE_RESOURCE_URL =
 constexpr const char* API_GET_ELEMENT_DATA_URL =
     "/api/bim/{companySlug}/teams/{teamSlug}/nodes/{compositeId}/elements/{elementId}?api-version={api-version}";
 
+constexpr double LONGEST_WAIT = 60;  // seconds, in which the user waits
 constexpr double DOWNLOAD_TIMEOUT_SECONDS = 300;
 constexpr int DOWNLOAD_ATTEMPTS = 2;
 constexpr int OK = 200, REDIRECTION = 300, NOT_FOUND = 404;
@@ -94,10 +95,6 @@ class DownloadProgress : public std::enable_shared_from_this<DownloadProgress> {
   bool _hasEnded = false;
 };
 
-bool IsWorthAnotherTry(const NoAnswer& failure) {
-  return failure.End == HttpEnd::ConnectionTimedOut || failure.End == HttpEnd::ConnectionFailed;
-}
-
 Async<BytesPtr> Download(RestClient client, RestRequest call, std::string compositeId, ProgressTrackerDelegate tracker,
                          std::stop_token stop) {
   HttpRequest request = client.Build(std::move(call));
@@ -113,12 +110,12 @@ Async<BytesPtr> Download(RestClient client, RestRequest call, std::string compos
       progress->Tell(1);
       co_return BytesPtr(response, &response->Body);
     } catch (const NoAnswer& failure) {
-      if (!IsWorthAnotherTry(failure)) throw;
+      if (!IsConnectionLost(failure)) throw;
     }
     --left;
     Log().LogWarningFormat("Retry {0} ({1} left)", request.Url, left);
   }
-  throw std::runtime_error("Connection timed out. Retry attempts exceed.");
+  throw NoAnswer("Connection timed out. Retry attempts exceed.", HttpEnd::ConnectionTimedOut);
 }
 
 RestRequest Call(const char* resource, const RestParameters& parameters) {
@@ -140,6 +137,10 @@ Routine ReadElement(Routine reading, std::string elementId) {
 }
 
 }  // namespace
+
+bool IsConnectionLost(const NoAnswer& failure) {
+  return failure.End == HttpEnd::ConnectionTimedOut || failure.End == HttpEnd::ConnectionFailed;
+}
 
 BimApiClient::BimApiClient(std::string apiDomain, SessionPtr executionContext)
     : _client(std::move(apiDomain), std::move(executionContext),
@@ -198,11 +199,11 @@ RoutineOf<BimElementDataViewModel> BimApiClient::GetElementData(const std::strin
                                                                 const std::string& teamSlug,
                                                                 const std::string& compositeId,
                                                                 const std::string& elementId) const {
-  return ReadElement(_client.Read<BimElementDataViewModel>(Call(API_GET_ELEMENT_DATA_URL, {{"companySlug", companySlug},
-                                                                                           {"teamSlug", teamSlug},
-                                                                                           {"compositeId", compositeId},
-                                                                                           {"elementId", elementId}})),
-                     elementId);
+  RestRequest call = Call(
+      API_GET_ELEMENT_DATA_URL,
+      {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"compositeId", compositeId}, {"elementId", elementId}});
+  call.TimeoutSeconds = LONGEST_WAIT;
+  return ReadElement(_client.Read<BimElementDataViewModel>(std::move(call)), elementId);
 }
 
 }  // namespace plom

@@ -3,7 +3,9 @@
 #include "AppSettings.h"
 #include "ExecutionContext.h"
 #include "MeshConverters.h"
+#include "Phone.h"
 #include "Scene.h"
+#include "System.h"
 #include "Task.h"
 
 namespace plom {
@@ -30,6 +32,19 @@ std::optional<std::pair<Guid, std::string>> NameOf(const std::string& compositeI
 }
 
 bool Contains(const std::vector<Guid>& ids, const Guid& id) { return std::ranges::find(ids, id) != ids.end(); }
+
+constexpr const char* ASKING_AGAIN = "AskAgain";
+constexpr double SECONDS_BEFORE_ASKING_AGAIN = 10;
+
+bool IsConnectionLost(const std::exception_ptr& failure) {
+  try {
+    std::rethrow_exception(failure);
+  } catch (const NoAnswer& missing) {
+    return IsConnectionLost(missing);
+  } catch (...) {
+    return false;
+  }
+}
 
 void LogFailure(ILog& log, const std::string& message, const std::exception_ptr& cause) {
   try {
@@ -130,6 +145,7 @@ Routine BimModelsLoader::LoadBimSources(RequestPtr request) {
     _cachedBimSources = asking.Result();
   } catch (...) {
     LogFailure(*_log, "Unable to load bim sources for company " + request->Description(), std::current_exception());
+    AskAgainAfter(std::current_exception());
   }
 }
 
@@ -147,6 +163,7 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
   } catch (...) {
     LogFailure(*_log, "Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".",
                std::current_exception());
+    AskAgainAfter(std::current_exception());
   }
   if (nodes.empty()) co_return;
 
@@ -223,6 +240,23 @@ void BimModelsLoader::FailNode(const std::string& id, std::exception_ptr failure
   LogFailure(*_log, "Unable to load nodes for company " + node->second.Load->Description() + " Node " + id + ".",
              failure);
   RemoveNode(id, true);
+  AskAgainAfter(failure);
+}
+
+// Who stands before a building while the network is away sees it when there is one again.
+void BimModelsLoader::AskAgainAfter(const std::exception_ptr& failure) {
+  if (IsConnectionLost(failure))
+    StartTimer(ASKING_AGAIN, SECONDS_BEFORE_ASKING_AGAIN, SECONDS_BEFORE_ASKING_AGAIN, [this] { AskAgain(); });
+}
+
+void BimModelsLoader::AskAgain() {
+  if (!CurrentPhone().System->IsNetworkReachable()) return;
+  CancelTimer(ASKING_AGAIN);
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const Request request{company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation(),
+                        _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All),
+                        _loads.get_token()};
+  StartRoutine(Load(std::make_shared<const Request>(request), {}));
 }
 
 // ---- what stands ----
@@ -248,6 +282,7 @@ void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node, const st
 
 void BimModelsLoader::ClearAllModels() {
   StopSceneLayerHandlers();
+  CancelTimer(ASKING_AGAIN);
   _hasLoaded = false;
   _loads.request_stop();
   _loads = {};

@@ -58,6 +58,8 @@ class BimModelsLoader : public Component {
                           std::stop_token stop);
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
   void FailNode(const std::string& id, std::exception_ptr failure);
+  void AskAgainAfter(const std::exception_ptr& failure);
+  void AskAgain();
   void RemoveNode(const std::string& id, bool hasFailed);
   void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,

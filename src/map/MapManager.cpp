@@ -402,13 +402,19 @@ Routine MapManager::CheckStreetView(GeoCoordinate place) {
   const auto asking =
       AsTask<ImageMetadataViewModel>(client.GetStreetViewImageryMetadata(place.Latitude, place.Longitude));
   co_yield asking.Run();
+  StreetViewFillingTimerController->ResetTimer();
+  if (asking.IsFaulted()) {
+    SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning,
+                                                         Localise("SystemMessages/request_failed_or_time_out"));
+    _log->LogException(asking.Exception());
+    co_return;
+  }
   const StatusCodeViewModel status = asking.Result().Status;
   if (status == StatusCodeViewModel::OK) {
     OnStreetViewRequested.Invoke(place);
     co_return;
   }
   _log->LogWarningFormat("Google street view loading status - '{0}'", status);
-  StreetViewFillingTimerController->ResetTimer();
   SingletonOf<INotificationManager>().ShowNotification(
       NotificationType::Warning, Localise("SystemMessages/street_view_location_selected_in_wrong_place"));
 }

@@ -5,6 +5,7 @@
 #include "EngineLog.h"
 #include "ExecutionContext.h"
 #include "GeoBoundingBox.h"
+#include "MapTile.h"
 #include "MobileMapObjectHighlighter.h"
 #include "PlacemarkInformationHelper.h"
 #include "PlacemarksRequestNotificationsDecorator.h"
@@ -88,7 +89,19 @@ void MapPlacemarkProvider::SceneLayersChanged(const Layers& added, const Layers&
   for (auto& [id, tile] : _tiles) {
     DestroyWhere(tile, [&](const PlacemarkDataViewModel& placemark) { return Holds(removed, placemark.SceneLayer); });
     std::erase_if(tile.Drawing, [](const RoutineHandle& routine) { return !routine.IsRunning(); });
-    if (!added.empty()) tile.Drawing.push_back(StartRoutine(CreatePlacemarksOf(id, added)));
+    if (!added.empty()) tile.Drawing.push_back(StartRoutine(CreateSwitchedOn(id, added)));
+  }
+}
+
+// A layer that is chosen where there is no network comes when there is one.
+Routine MapPlacemarkProvider::CreateSwitchedOn(TileId tileId, Layers layers) {
+  while (!layers.empty()) {
+    const auto creating = AsTask(CreatePlacemarksOf(tileId, layers));
+    co_yield creating.Run();
+    if (!creating.IsFaulted()) co_return;
+    _log->LogException(creating.Exception());
+    co_yield Seconds{MapTile::RETRY_SECONDS};
+    std::erase_if(layers, [](const Guid& layer) { return !IsShown(layer); });
   }
 }
 

@@ -58,6 +58,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   bool IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
 
   void SceneLayersChanged(const Layers& added, const Layers& removed);
+  Routine CreateSwitchedOn(TileId tileId, Layers layers);
   template <class Condition>
   void DestroyWhere(Tile& tile, Condition condition);
   void ForgetOtherCompany();

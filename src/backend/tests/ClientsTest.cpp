@@ -305,6 +305,12 @@ TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
   std::filesystem::remove(file);
   EXPECT_THROW(stream().Result(), std::runtime_error);
 
+  Server.Answer(200, R"("")");  // no file that a note could name
+  EXPECT_EQ(FailureOf(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
+            "The media service answered no address.");
+  EXPECT_THROW(Finish(media.UploadFileAsync("t", "n", "p", "b", "m", {})).Result(), std::runtime_error);
+  Server.TakeRequests();
+
   Server.Answer(200, "png");
   EXPECT_EQ(ResultOf<std::string>(media.GetThumbnailImage(Server.Url() + "/logo?id=1", 64)), "png");
   EXPECT_EQ(Server.TakeRequests()[0].target, "/logo?id=1&width=64&height=64");

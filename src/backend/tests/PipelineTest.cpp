@@ -84,6 +84,19 @@ TEST_F(PipelineTest, RenewsARefusedTokenOnce) {
   }
 }
 
+TEST_F(PipelineTest, TokensThatAreNotRenewedStillHold) {
+  for (const Form form : {Form::Rest, Form::Task}) {
+    SignIn("old-token", "link-token");
+    Server.Answer([](const httplib::Request& request) -> ServerAnswer {
+      if (request.path == REFRESH_PATH) return {200, R"({"AccessToken":"new-token"})"};
+      return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
+    });
+    EXPECT_EQ(Send(form), 200);
+    EXPECT_EQ(Send(form), 200);
+    EXPECT_EQ(Conversation(), "old refresh new new");
+  }
+}
+
 TEST_F(PipelineTest, KeepsTheIdentityWhenItCannotBeRenewed) {
   for (const Form form : {Form::Rest, Form::Http, Form::Task})
     for (const ServerAnswer& refreshed :

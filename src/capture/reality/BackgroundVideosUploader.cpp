@@ -14,11 +14,13 @@ struct MediaKind {
 };
 constexpr MediaKind VIDEO{"QuorvProcess", "video/mp4"}, MODEL{"DataSourceFile ", "text/plain"};  // with its blank
 
-// The stored file's own address is the query of the answered one, behind "uri=".
+// The stored file's own address is the query of the answered one, behind "uri=". Registered without it, the recording
+// would leave the phone and be found nowhere.
 std::string FileUrlOf(const std::string& answered) {
-  if (answered.find("://") == std::string::npos) throw std::runtime_error("The media service answered no address.");
-  const auto query = answered.find('?');
-  return query == std::string::npos ? "" : Replace(answered.substr(query), "?uri=", "");
+  const auto query = answered.find("://") == std::string::npos ? std::string::npos : answered.find('?');
+  const std::string url = query == std::string::npos ? "" : Replace(answered.substr(query), "?uri=", "");
+  if (url.empty()) throw std::runtime_error("The media service answered no address.");
+  return url;
 }
 
 template <class Registration>

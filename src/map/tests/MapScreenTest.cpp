@@ -161,7 +161,9 @@ TEST_F(MapScreenTest, APinStaysOnItsPlaceWhenTheMapBeginsAnewElsewhere) {
   Wait(0.2);
   const GeoCoordinate place(Site.Latitude + 0.3, Site.Longitude);
   Map->LocationSearchController->LocationSelected.Invoke(place);
-  const auto pinned = [this] { return Position().LocalToGeoCoordinate(Vector2(Marker("PositionPin").LocalPosition())); };
+  const auto pinned = [this] {
+    return Position().LocalToGeoCoordinate(Vector2(Marker("PositionPin").LocalPosition()));
+  };
   EXPECT_LT(GeoCoordinate::Distance(pinned(), place), 1);
   Click("Toolbar/UserPositionButton");
   Wait(0.2);
@@ -255,6 +257,21 @@ TEST_F(MapScreenTest, LayersComeAndGoWithTheirTiles) {
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(5);
   EXPECT_TRUE(LayersDrawn().empty());
+}
+
+TEST_F(MapScreenTest, ALayerThatIsChosenWithoutANetworkComesWithIt) {
+  auto& layers = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});
+  Open(true);
+  ASSERT_TRUE(Rig.RunUntil([&] { return LayersDrawn() == std::set<Guid>{all.front()}; }, 30));
+  Wait(3);
+  Server.Fail({.Path = "/placemarks/inbbox", .IsCut = true});
+  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  Wait(5);
+  EXPECT_EQ(LayersDrawn(), std::set<Guid>{all.front()});
+  Server.Mend();
+  EXPECT_TRUE(Rig.RunUntil([&] { return LayersDrawn().size() == 4; }, 30));
 }
 
 TEST_F(MapScreenTest, WhatIsRemovedTakesNothingElseAlong) {

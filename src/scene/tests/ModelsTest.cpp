@@ -88,6 +88,22 @@ TEST_F(ModelsTest, WhateverFailsEndsTheLoadAndIsTriedAgain) {
   }
 }
 
+TEST_F(ModelsTest, WhatTheNetworkLeavesOutComesWithIt) {
+  for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"}) {
+    SCOPED_TRACE(path);
+    Server.Fail({.Path = path, .IsCut = true});
+    Finish(LoadModels());
+    Server.Mend();
+    EXPECT_EQ(House(), nullptr);
+    EXPECT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }, 30));
+    const int queries = Requested("/sources/models/nodes");
+    Rig.RunUntil([] { return false; }, 30);
+    EXPECT_EQ(Requested("/sources/models/nodes"), queries);
+    Models->ClearAllModels();
+    Rig.RunFrames();
+  }
+}
+
 TEST_F(ModelsTest, ADisplayThatFailsCostsNoModel) {
   struct Display : Component, IBimLoadProgressManager {
     void ShowProgressDetails() override {}

@@ -1,3 +1,5 @@
+#include <httplib.h>
+
 #include "RecordingRig.h"
 
 namespace plom {
@@ -88,6 +90,26 @@ TEST_F(UploadTest, AFailedOneStaysAndMayBeSentAgain) {
   History().StartVideoUploading(film);
   ASSERT_TRUE(Await([&] { return IsIdle(); }));
   EXPECT_THAT(Arrived(), ElementsAre("a.mp4"));
+}
+
+// Registered without the address of its file, a recording could be found nowhere.
+TEST_F(UploadTest, StaysWhereNobodyTellsWhereItsFileIs) {
+  httplib::Server odd;
+  std::atomic<int> registered = 0;
+  odd.Post("/api/media/.*", [](const auto&, httplib::Response& answer) {
+    answer.set_content(R"("http://files/a.mp4")", "application/json");
+  });
+  odd.Post("/api/companies/.*", [&](const auto&, httplib::Response&) { ++registered; });
+  const std::string url = "http://127.0.0.1:" + std::to_string(odd.bind_to_any_port("127.0.0.1"));
+  std::jthread serving([&] { odd.listen_after_bind(); });
+  const std::shared_ptr<void> stopping(nullptr, [&](void*) { odd.stop(); });
+  AppSettings::Instance().MoveToServer(url);
+  Restart();
+  const CapturePtr film = Add("a.mp4");
+  History().StartVideoUploading(film);
+  ASSERT_TRUE(Await([&] { return film->UploadingState == Failed; }));
+  EXPECT_EQ(registered, 0);
+  EXPECT_TRUE(std::filesystem::exists(film->FilePath));
 }
 
 TEST_F(UploadTest, ACancelledOneStaysUnlessTheOrganisationHasIt) {
