@@ -33,7 +33,7 @@ struct TestLayers : Component, ISceneLayersManager {
 template <class Base>
 class WithOrganisation : public Base {
  protected:
-  WithOrganisation() {
+  explicit WithOrganisation(auto... ofBase) : Base(ofBase...) {
     AppSettings::Instance().MoveToServer(Server.Url());
     const IdentityApiClient identities(Server.Url(), SessionProperties());
     this->Session->SetProperty("IdentityData", this->template Run<IdentityPtr>(identities.SignInSuperDeviceByDeviceId(

@@ -35,7 +35,7 @@ struct SlowReceiver : Receiver {
 
 class SiteTest : public WithOrganisation<WalkTest> {
  protected:
-  SiteTest() {
+  explicit SiteTest(double holdLimitSeconds = 20) : WithOrganisation(holdLimitSeconds) {
     LoadLocalisation(ResourceFolder() / "Localisation");
     SceneObject& host = Owner->Object();
     DestroyNow(Ref<Component>(&*Gnss));

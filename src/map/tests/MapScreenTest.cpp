@@ -1,5 +1,6 @@
 #include "../../calibration/tests/SiteRig.h"
 #include "AdjustmentCalibrationSliderController.h"
+#include "GoogleStreetViewApiClient.h"
 #include "MapManager.h"
 
 namespace plom {
@@ -9,6 +10,7 @@ constexpr const char* MARKERS = "MapMask/Transformer/Map/Containers/";
 
 class MapScreenTest : public SiteTest {
  protected:
+  using SiteTest::SiteTest;
   void Open(bool isCalibrated) {
     Server.Fail(
         {.Path = "/tiles/", .Status = 404});  // to draw the map's pictures takes long, and nothing here needs them
@@ -171,18 +173,26 @@ TEST_F(MapScreenTest, APinStaysOnItsPlaceWhenTheMapBeginsAnewElsewhere) {
   EXPECT_LT(GeoCoordinate::Distance(pinned(), place), 1);
 }
 
-TEST_F(MapScreenTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
+struct SlowNetworkTest : MapScreenTest {
+  SlowNetworkTest() : MapScreenTest(0.3) {}  // time goes on while a slow request is under way
+};
+
+TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   Open(true);
   Click("Toolbar/Bubble/StreetView");
   const SceneObject& pictures = *Map->AdditionalDataContainer;
   ASSERT_TRUE(Rig.RunUntil([&] { return !pictures.Children().empty(); }, 30));
   Wait(2);
-  Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 1});
+  Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 20});
   Rig.Tap({210, 410});
-  Rig.RunFrames(3);
+  ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
   Click("Toolbar/Bubble/StreetView");
-  Wait(3);
-  EXPECT_EQ(Requested("/streetview/metadata"), 1);
+  Wait(0.5);
+  Server.Mend();
+  const GoogleStreetViewApiClient another(AppSettings::Instance().GoogleApiKey,
+                                          SessionProperties());  // whose answer comes later
+  Run<ImageMetadataViewModel>(another.GetStreetViewImageryMetadata(Site.Latitude, Site.Longitude)).Result();
+  Wait(0.1);
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
   EXPECT_FALSE(Street);
 }

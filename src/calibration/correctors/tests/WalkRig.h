@@ -63,7 +63,7 @@ struct Tracking : Component {
 
 class WalkTest : public RoomTest {
  protected:
-  WalkTest() {
+  explicit WalkTest(double holdLimitSeconds = 20) : RoomTest(holdLimitSeconds) {
     Eye = SceneObject::Create("Eye");
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
