@@ -5,6 +5,7 @@
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
+#include "GpsUtils.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 
@@ -12,6 +13,12 @@ namespace plom {
 namespace {
 
 constexpr std::string_view TIMER = "AccuracyProcessing";
+
+// Each way, north and east: a degree of longitude is half as long in the north as at the equator.
+bool IsWithin(const GeoCoordinate& a, const GeoCoordinate& b, double metres) {
+  const Enu way = GpsUtils::GeodeticToEnu(a.Latitude, a.Longitude, 0, b.Latitude, b.Longitude, 0);
+  return std::abs(way.North) < metres && std::abs(way.East) < metres;
+}
 
 }  // namespace
 
@@ -110,11 +117,11 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
   _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", measured,
                        believed);
-  if (measured.Equals(believed, sufficient)) {
+  if (IsWithin(measured, believed, sufficient)) {
     _log->LogTraceFormat("State {0}. Gnss coordinates within sufficient accuracy {1}.", NormalAccuracy, sufficient);
     return NormalAccuracy;
   }
-  if (measured.Equals(believed, allowed)) {
+  if (IsWithin(measured, believed, allowed)) {
     _log->LogTraceFormat("State {0}. Gnss coordinates within allowed calculation error. {1}.", WarningAccuracy,
                          allowed);
     return WarningAccuracy;

@@ -1,5 +1,6 @@
 #include "AntennaOffsetDetector.h"
 #include "Camera.h"
+#include "GpsUtils.h"
 #include "ManagerRig.h"
 #include "PositionAccuracyManager.h"
 
@@ -28,12 +29,13 @@ class AccuracyTest : public GnssManagerTest {
                                                       [this](AccuracyState state) { States.push_back(state); });
   }
 
-  // The source reports a place that far north of where the user is, for some seconds.
-  void Report(double metresNorth, double accuracy, int seconds) {
+  // The source reports a place that far north and east of where the user is, for some seconds.
+  void Report(double metresNorth, double accuracy, int seconds, double metresEast = 0) {
+    const Geodetic place = GpsUtils::EnuToGeodetic({metresEast, metresNorth, 0}, 51, 1, 0);
     GnssMetaInfo meta = Fix(0, 0, accuracy).MetaInfo;
     meta.Gga.FixTime = FixTime;
     for (int i = 0; i < seconds * 30; ++i) {
-      if (From.Send) From.Send(GnssData(51 + metresNorth * 1e-5, 1, {}, meta));
+      if (From.Send) From.Send(GnssData(place.Latitude, place.Longitude, {}, meta));
       Rig.RunFrames();
     }
   }
@@ -57,6 +59,13 @@ TEST_F(AccuracyTest, TheStateFollowsWhatClearlyLeads) {
   Report(0.5, 3, 10);  // a fix that is not exact enough says nothing
   EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
   EXPECT_EQ(States, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
+}
+
+TEST_F(AccuracyTest, MetresCountAlikeInEachDirection) {
+  for (const auto& [north, east] : {std::pair(0.9, 0.0), std::pair(0.0, 0.9), std::pair(0.0, -0.9)}) {
+    Report(north, 0.02, 12, east);
+    EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy) << north << " north, " << east << " east";
+  }
 }
 
 // A pole a metre ahead, and a fix that is three metres old.
