@@ -1,3 +1,4 @@
+#include "Clock.h"
 #include "DepthIndicators.h"
 #include "HoverHelper.h"
 #include "OutlineFocusIndicator.h"
@@ -32,7 +33,12 @@ class FocusTest : public SceneTest {
     const SceneObject* columns = FindObject("ColumnContainer");
     return columns ? columns->ChildCount() : 0;
   }
-  void Wait(double seconds) { Rig.RunFrames(static_cast<int>(seconds * 30)); }
+  // The clock may stand still for some frames: models are still on their way.
+  void Wait(double seconds) {
+    constexpr double HALF_A_FRAME = 1 / 60.0;
+    const double end = CurrentClock().FrameSeconds() + seconds - HALF_A_FRAME;
+    while (CurrentClock().FrameSeconds() < end) Rig.RunFrames();
+  }
 };
 
 TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {
