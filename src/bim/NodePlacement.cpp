@@ -16,8 +16,7 @@ SceneObject& RootFor(const BimNodeViewModel& node, const ISceneManager& scene) {
 }
 
 Vector3 PositionOf(const BimNodeViewModel& node, const GeoCoordinate& origin) {
-  const Enu place = GpsUtils::GeodeticToEnu(node.Origin.Latitude, node.Origin.Longitude, node.Origin.Altitude,
-                                            origin.Latitude, origin.Longitude, 0);
+  const Enu place = GpsUtils::GeodeticToScene(node.Origin, origin.IgnoreAltitude());
   return {place.East, place.Up, place.North};
 }
 
@@ -32,13 +31,12 @@ Ref<SceneObject> CreateNodeContainer(const BimNodeViewModel& node, ISceneManager
 
   const auto container = SceneObject::Create(node.CompositeId, &root);
   container->SetActive(isLayerActive);
-  const Vector3 position = PositionOf(node, location.GetOriginLocation());
-  container->SetLocalPosition(position);
+  container->SetLocalPosition(PositionOf(node, location.GetOriginLocation()));
   if (node.Metadata && node.Metadata->Orientation) {
     const auto [pitch, roll, yaw] = *node.Metadata->Orientation;
     container->SetLocalEuler({pitch, yaw, -roll});
   }
-  container->Add<OnSurfaceObject>().Init(position.y, frame);
+  container->Add<OnSurfaceObject>().Init(node.Origin.Altitude, frame);
   return container;
 }
 

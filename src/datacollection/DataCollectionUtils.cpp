@@ -41,8 +41,7 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
 
 Vector3 DataCollectionUtils::GetLocalPointFromGeodetic(const GeoCoordinate& coordinate,
                                                        const GeoCoordinate& coordinate0) {
-  const Enu offset = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, coordinate.Altitude,
-                                             coordinate0.Latitude, coordinate0.Longitude, coordinate0.Altitude);
+  const Enu offset = GpsUtils::GeodeticToScene(coordinate, coordinate0);
   const bool isFlat = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(coordinate0.Altitude);
   return Vector3(offset.East, isFlat ? 0 : offset.Up, offset.North);
 }
@@ -57,7 +56,7 @@ Vector3 DataCollectionUtils::GetPosition(const GeoCoordinate& coordinate, bool i
 GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) {
   const Vector3 local = SingletonOf<ISceneManager>().GetSceneRootContainer().ToLocal(worldPosition);
   const GeoCoordinate origin = Origin();
-  const Geodetic place = GpsUtils::EnuToGeodetic({local.x, local.z, local.y}, origin.Latitude, origin.Longitude, 0);
+  const Geodetic place = GpsUtils::EnuToGeodetic({local.x, local.z, 0}, origin.Latitude, origin.Longitude, 0);
   return GeoCoordinate(place.Latitude, place.Longitude);
 }
 

@@ -70,8 +70,7 @@ std::string PlacemarkLoader::FormPlacemarkName(const PlacemarkBaseDataViewModel&
 bool PlacemarkLoader::IsZeroAltitude(double metres) { return std::abs(metres) < 0.0001; }
 
 Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin) {
-  const Enu offset = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, coordinate.Altitude,
-                                             origin.Latitude, origin.Longitude, origin.Altitude);
+  const Enu offset = GpsUtils::GeodeticToScene(coordinate, origin);
   const bool isFlat = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(origin.Altitude);
   return Vector3(offset.East, isFlat ? 0 : offset.Up, offset.North);
 }

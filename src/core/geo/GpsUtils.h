@@ -46,6 +46,10 @@ struct GpsUtils {
   }
   static double GetDistance(double latitude1, double longitude1, double latitude2, double longitude2);
 
+  // Where a place lies in a scene that is flat about the origin: things above each other on the Earth stand so there,
+  // too. The Earth itself falls away below the scene's plane, and every height with it.
+  static Enu GeodeticToScene(const GeoCoordinate& place, const GeoCoordinate& origin);
+
   // An offset in degrees, not a position, for one in metres near the given latitude.
   static GeoCoordinate ConvertMetersToGeodetic(double northMetres, double eastMetres, double upMetres,
                                                double placeLatitude);

@@ -77,6 +77,14 @@ TEST_F(PlacementTest, APointThatIsDraggedStaysOnTheTerrain) {
   }
 }
 
+// Far from where the scene began, and high in the mountains.
+TEST_F(PlacementTest, WhatIsPlacedIsSentAsThePlaceItWasShownAt) {
+  const GeoCoordinate place(Site.Latitude + 0.01, Site.Longitude - 0.02, 2000);
+  const Vector3 shown = DataCollectionUtils::GetPosition(place, true);
+  EXPECT_LT(Between(DataCollectionUtils::GetCoordinates(shown), place), CENTIMETRE);
+  EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint(shown, 0), place.Altitude, CENTIMETRE);
+}
+
 TEST_F(PlacementTest, TheReceiverPlacesOnlyWhereItIsNow) {
   UseReceiver(1.8f);
   Begin(ObjectType::Point);

@@ -1,5 +1,6 @@
 #include "LabelControllers.h"
 #include "LineLoaders.h"
+#include "NodePlacement.h"
 #include "SceneRig.h"
 
 namespace plom {
@@ -57,6 +58,39 @@ TEST_F(SceneTest, TheOriginsAltitudeDoesNotMoveWhatIsBuiltLater) {
     Rig.RunFrames(2);
     EXPECT_NEAR(height(later), before, 1e-3f);
   }
+}
+
+// The same place lies at the same spot of the scene, however high it is: for the user, for records and for models.
+TEST_F(SceneTest, HeightsDoNotMoveThingsSideways) {
+  constexpr double ALTITUDE = 2000, CENTIMETRE = 0.01;  // metres
+  const GeoCoordinate place(Site.Latitude + 0.01, Site.Longitude - 0.02);
+  const auto expectThere = [&](const SceneObject& object, const Vector3& point) {
+    const Vector3 world = object.ToWorld(point);
+    EXPECT_LT(GeoCoordinate::Distance(Location->GetLocation(world).IgnoreAltitude(), place), CENTIMETRE);
+    EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint(world, 0), ALTITUDE, CENTIMETRE);
+  };
+  Scene->RotateSceneRoot(35);
+  Scene->TranslateSceneRoot(Vector3(2, 0, 3), true);
+
+  auto record = std::make_shared<PlacemarkBaseDataViewModel>();
+  const auto line = std::make_shared<LineGeometry>();
+  line->Points = {{place.Latitude, place.Longitude, ALTITUDE}, {place.Latitude, place.Longitude + 0.0001, ALTITUDE}};
+  record->Id = "17";
+  record->Geometry = line;
+  record->GeometryType = GeometryType::Line;
+  record->AltitudeMode = AltitudeMode::Absolute;
+  const LoadedPlacemarkParts parts = UnknownLoader(*Scene, *Location).Load(record, Site, true);
+  parts.PlacemarkContainer->SetParent(&Scene->GetEllipsoidalPlacemarksContainer(), Keep::LocalPlacement);
+  Rig.RunFrames(2);
+  const auto& pipe = *parts.PlacemarkContainer->GetInChildren<VertexRenderer>();
+  expectThere(pipe.Object(), pipe.Vertices().front());
+
+  BimNodeViewModel node;
+  node.Origin = {place.Latitude, place.Longitude, ALTITUDE};
+  node.AltitudeMode = AltitudeMode::Absolute;
+  const auto model = CreateNodeContainer(node, *Scene, *Location, true);
+  Rig.RunFrames(2);
+  expectThere(*model, Vector3(0));
 }
 
 // Two kilometres away the Earth has curved by 31 cm, and the surface with it.
