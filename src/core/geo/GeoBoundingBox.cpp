@@ -364,8 +364,11 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const C
       if (i > 0) pieces.back().push_back(borderPoint(point, previous));
       pieces.back().push_back(points[i]);
     } else if (i > 0) {
+      // At a corner it meets two sides at once. The piece runs as the line does, which may stand for a pipe's flow.
       const auto through = crossings(previous, point);
-      if (through.size() == 2) pieces.push_back(ToCoordinates(through));
+      const auto fromStart = [&](const Vector2d& crossing) { return Vector2d::Distance(previous, crossing); };
+      const auto [first, last] = std::ranges::minmax_element(through, {}, fromStart);
+      if (first != last && !first->Equals(*last)) pieces.push_back(ToCoordinates({*first, *last}));
     }
     wasInside = isInside;
   }

@@ -53,7 +53,10 @@ TEST(GeoBoundingBox, CutsLines) {
       {"outside", {{20, 1}, {20, 9}}, {}},
       {"one point", {{5, 5}}, {{{5, 5}}}},
       {"out and back", {{5, 5}, {5, 15}, {6, 15}, {6, 5}}, {{{5, 5}, {5, 10}}, {{6, 10}, {6, 5}}}},
-      {"across, in the order of the sides", {{5, 15}, {5, -5}}, {{{5, 0}, {5, 10}}}},
+      {"across to the west", {{5, 15}, {5, -5}}, {{{5, 10}, {5, 0}}}},
+      {"across to the east", {{5, -5}, {5, 15}}, {{{5, 0}, {5, 10}}}},
+      {"across from corner to corner", {{15, 15}, {-5, -5}}, {{{10, 10}, {0, 0}}}},
+      {"past a corner", {{15, 5}, {5, 15}}, {}},
       {"from a vertex on one side through the opposite one", {{5, 0}, {5, 15}}, {{{5, 0}, {5, 10}}}},
       {"out from a vertex on the side", {{5, 5}, {5, 10}, {5, 15}}, {{{5, 5}, {5, 10}, {5, 10}}}},
   };
