@@ -16,10 +16,15 @@ constexpr double CLIPPING_HALF_SIDE = 119;  // metres
 // Where placemarks stand so close that less of them is shown.
 constexpr std::string_view SMALL_SITE_COMPANY = "tovek";
 
-GeoBoundingBox::Coordinates CoordinatesOf(const std::vector<PointGeometry>& points) {
+// Where only some points have a height, the others get the record's own before anything is cut between them.
+GeoBoundingBox::Coordinates CoordinatesOf(const std::vector<PointGeometry>& points,
+                                          const PlacemarkBaseDataViewModel& record) {
+  const bool hasHeights =
+      std::ranges::any_of(points, [](const PointGeometry& point) { return point.Altitude.value_or(0) != 0; });
   GeoBoundingBox::Coordinates coordinates;
   for (const PointGeometry& point : points)
-    coordinates.emplace_back(point.Latitude, point.Longitude, point.Altitude.value_or(0));
+    coordinates.emplace_back(point.Latitude, point.Longitude,
+                             hasHeights ? record.GetAltitudeOrDefault(point.Altitude) : 0);
   return coordinates;
 }
 
@@ -57,11 +62,11 @@ void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, Groups& groups
     }
   } else if (record->IsLine()) {
     for (const auto& line : record->GetLineGeometry())
-      for (const auto& part : box.GetLineSegments(CoordinatesOf(line->Points)))
+      for (const auto& part : box.GetLineSegments(CoordinatesOf(line->Points, *record)))
         groups.Lines.push_back(WithPart<LineGeometry>(*record, part));
   } else {
     for (const auto& polygon : record->GetPoligonGeometries()) {
-      auto ring = CoordinatesOf(polygon->Points);
+      auto ring = CoordinatesOf(polygon->Points, *record);
       if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
       for (auto part : box.GetPolygonSegments(ring)) {
         std::reverse(part.begin(), part.end());

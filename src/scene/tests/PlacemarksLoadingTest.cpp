@@ -25,8 +25,9 @@ class PlacemarksLoadingTest : public SceneTest {
     for (const Place& place : places) shape->Points.push_back(At(place));
     return shape;
   }
-  void Add(const char* id, ObjectType type, const GeometryPtr& geometry) {
+  void Add(const char* id, ObjectType type, const GeometryPtr& geometry, double altitude = 0) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
+    record->Altitude = altitude;
     record->Id = id;
     record->ObjectType = type;
     record->Geometry = geometry;
@@ -77,6 +78,17 @@ TEST_F(PlacemarksLoadingTest, RecordsComeAsTheirPartsWithinReach) {
   const std::vector<std::string> expected{"taps 2.5",       "taps 0.0",         "taps 0.0",
                                           "loop 0,0 119,0", "loop 119,50 0,50", "yard 9,9 0,9 0,0"};
   EXPECT_EQ(load(Site), expected);
+}
+
+// A point without a height lies at the record's own, also for the stretch that is cut before it.
+TEST_F(PlacemarksLoadingTest, APipeKeepsItsHeightWhereItIsCut) {
+  Add("pipe", ObjectType::Line, Through<LineGeometry>({{0, 0, 46}, {238, 0}}), 44);
+  Add("flat", ObjectType::Line, Through<LineGeometry>({{0, 0}, {238, 0}}), 44);
+  PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
+  const auto parts = Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks("a", "t", Site, {Layer})).Result();
+  ASSERT_EQ(parts.size(), 2u);
+  EXPECT_NEAR(*parts[0]->GetLineGeometry().at(0)->Points.back().Altitude, 45, 0.01);
+  EXPECT_EQ(parts[1]->GetLineGeometry().at(0)->Points.back().Altitude, 0);  // still none of its own
 }
 
 TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
