@@ -71,10 +71,7 @@ void Panels::ListenToPanels() {
   _infoBubble->OnToolsRequested.AddListener(this, &Panels::ShowToolsMenu);
   DisplayOrientation::Instance().OrientationChanged.AddListener(
       this, [this](ScreenOrientation) { CollapseAccuracyBubbleToSimpeView(); });
-  SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(this, [this] {
-    _transparencySlider->ResetValue();
-    _crossSectionSlider->ResetValue();
-  });
+  SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(this, &Panels::ResetSceneSliders);
 }
 
 void Panels::ListenToOptions() {
@@ -93,7 +90,7 @@ void Panels::ListenToOptions() {
   });
   options.OnIsTransparencySliderEnabledChanged.AddListener(
       this, [this](bool isEnabled) { _transparencySlider->ChangeSliderState(isEnabled); });
-  options.OnCrossSectionActivityChanged.AddListener(this, &Panels::SwitchCrossSection);
+  options.OnCrossSectionActivityChanged.AddListener(this, &Panels::ChangeCrossSectionSliderState);
 }
 
 void Panels::InitInformation() {
@@ -109,7 +106,7 @@ void Panels::ApplyOptions() {
   _infoBubble->Init(_cursor, options.CalloutState);
   _infoBubble->SetMeasurementSystem(options.MeasurementSystem);
   _transparencySlider->ChangeSliderState(options.IsTransparencySliderEnabled);
-  SwitchCrossSection(options.IsCrossSectionEnabled);
+  ChangeCrossSectionSliderState(options.IsCrossSectionEnabled);
 }
 
 void Panels::CountUploads(const std::shared_ptr<IRealityCapturesUploadHistory>& history) {
@@ -166,7 +163,12 @@ void Panels::HideSceneSlider() {
   _crossSectionSlider->Object().SetActive(false);
 }
 
-void Panels::SwitchCrossSection(bool isActive) {
+void Panels::ResetSceneSliders() {
+  _transparencySlider->ResetValue();
+  _crossSectionSlider->ResetValue();
+}
+
+void Panels::ChangeCrossSectionSliderState(bool isActive) {
   _crossSectionSlider->ChangeSliderState(isActive);
   if (!isActive) _crossSectionSlider->ResetValue();
 }

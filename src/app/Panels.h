@@ -51,7 +51,8 @@ class Panels : public MainScenePart {
                  const std::shared_ptr<class StoredFloatData>& value, float initial);
   void InitInformation();
   void CollapseAccuracyBubbleToSimpeView();
-  void SwitchCrossSection(bool isActive);
+  void ResetSceneSliders();
+  void ChangeCrossSectionSliderState(bool isActive);
   void ShowToolsMenu();
   void CloseToolsMenu();
   void ShowMainMenu(bool isSceneRequest);

@@ -108,7 +108,7 @@ void PlacemarkCreationMenuController::Build(const TexturePtr& gisSymbolImage,
         this, [this](const UndoRedoCommand& command) { UndoRedo->Commands.RememberCommand(command); });
   } else {
     throw std::invalid_argument(
-        Format("Placemarks of the type {0} cannot be placed.", _model.FullDataViewModel->ObjectType));
+        Format("Unsupported placement control type, {0}", _model.FullDataViewModel->ObjectType));
   }
   const InitialData& start = _model.InitialPointData;
   placement.JumpTo(_creation->ChoosePlacementStrategy(start), start.InitialPosition, false);

@@ -8,7 +8,7 @@
 #include "IGnssManager.h"
 #include "InfoCardAttributesControlle.h"
 #include "PlacemarkCreationControllers.h"
-#include "PlacementHints.h"
+#include "PlacementControlHintsManager.h"
 #include "SwipeUpScreen.h"
 
 namespace plom {
@@ -27,7 +27,7 @@ class PlacemarkCreationMenuController : public Component {
   Ref<HighlightButtonController> FreeFlowButton;
   Ref<DropDownMenu> Menu;
   Ref<UndoRedoMenu> UndoRedo;
-  Ref<PlacementHints> Hints;
+  Ref<PlacementControlHintsManager> Hints;
   std::vector<Ref<Button>> LineButtons;  // add, move, delete a vertex
 
   // Begins a placement on the enabled screen. When it fails, as with an attribute of an unknown type, nothing of it is

@@ -144,12 +144,12 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   menu.Menu = &dropDown;
 }
 
-PlacementHints& AddHints(SceneObject& placement) {
+PlacementControlHintsManager& AddHints(SceneObject& placement) {
   SceneObject& plate = AddPlate(placement, "Hint", Ground::Glass).Object();
   plate.Get<ImageGraphic>()->IsHit = false;
   auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(SCREEN_SPACING, 0, SCREEN_SPACING, 0);
-  auto& hints = plate.Add<PlacementHints>();
+  auto& hints = plate.Add<PlacementControlHintsManager>();
   hints.Text = &text;
   return hints;
 }

@@ -244,7 +244,7 @@ void BaseTagCreationBehaviour::Submit(Routine sending, const char* successTerm, 
     if (ended.IsFaulted()) {
       _log->LogException(ended.Exception());
       notices.ShowNotification(NotificationType::Error, Localise("SystemMessages/tag_error_message"));
-      return _fsm.TriggerEvent(Event::SubmissionFailed);
+      return _fsm.TriggerEvent(Event::Fallback);
     }
     notices.ShowNotification(NotificationType::Success, success);
     onSent();

@@ -38,11 +38,11 @@ enum class TagCreationEvent {
   LinkTagRequested,
   TagLinked,
   CancelVoiceRecordRequested,
-  SubmissionFailed
+  Fallback
 };
 PLOM_DESCRIBE_ENUM(TagCreationEvent, NextStepRequested, SubmissionRequested, Canceled, PhotoMade, AddVoiceRequested,
                    StopAudioRecordRequested, AudioRecordStopped, RetakePhotoRequested, TagContentPrepared,
-                   LinkTagRequested, TagLinked, CancelVoiceRecordRequested, SubmissionFailed)
+                   LinkTagRequested, TagLinked, CancelVoiceRecordRequested, Fallback)
 
 class BaseTagCreationBehaviour : public Component {
  public:

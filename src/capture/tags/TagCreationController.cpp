@@ -19,7 +19,7 @@ void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
     Submit(SubmitTag(), "SystemMessages/tag_creation_success_message", [this] { OnCloseRequested.Invoke(); });
   });
-  _fsm.AddTransition(State::Submitting, Event::SubmissionFailed, State::ContentEditing);
+  _fsm.AddTransition(State::Submitting, Event::Fallback, State::ContentEditing);
 }
 
 Routine TagCreationController::SubmitTag() {

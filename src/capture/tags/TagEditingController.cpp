@@ -96,8 +96,7 @@ void TagEditingController::SetupFsmTransitions() {
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
     Submit(SubmitContent(), "SystemMessages/tag_editing_success_message", [this] { Close(nullptr); });
   });
-  _fsm.AddTransition(State::Submitting, Event::SubmissionFailed,
-                     isMoved ? State::PositionTranslation : State::ContentEditing);
+  _fsm.AddTransition(State::Submitting, Event::Fallback, isMoved ? State::PositionTranslation : State::ContentEditing);
 }
 
 // ---- what is stored already ----

@@ -60,14 +60,14 @@ void MainMenuController::Request(const Event<>& request, const char* logLine, bo
 void MainMenuController::AddQuickOptions() {
   AddSwitch("TopographyButton", "MainMenu/Topography", &ApplicationOptions::IsLandscapeEnabled);
   auto& height = AddChoiceRow(*Content, "FixedHieghtButton", Localise("MainMenu/HeightCorrection"), *Dialog);
-  height.Init(QuickOptions::GetElevationModeNames(), static_cast<int>(_options->GetCurrentElevationMode()),
+  height.Init(MainMenuOptionsController::GetElevationModeNames(), static_cast<int>(_options->GetCurrentElevationMode()),
               DialogType::HeightCorrectionSelection);
   height.OnValueChangeEvent.AddListener(this, [this](int mode) {
     _options->UpdateElevationMode(static_cast<ElevationMode>(mode));
     _options->Write();
   });
   auto& scene = AddChoiceRow(*Content, "ProjectionModeButton", Localise("MainMenu/SceneType"), *Dialog);
-  scene.Init(QuickOptions::GetSceneTypes(), static_cast<int>(_options->Options.SceneType),
+  scene.Init(MainMenuOptionsController::GetSceneTypes(), static_cast<int>(_options->Options.SceneType),
              DialogType::ProjectionModeSelection);
   scene.OnValueChangeEvent.AddListener(this, [this](int mode) {
     _options->Options.SceneType = static_cast<SceneMode>(mode);

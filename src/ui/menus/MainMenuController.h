@@ -3,7 +3,7 @@
 #pragma once
 
 #include "CompanyLogoProvider.h"
-#include "QuickOptions.h"
+#include "MainMenuOptionsController.h"
 #include "Rows.h"
 
 namespace plom {
@@ -30,7 +30,7 @@ class MainMenuController : public Component {
   void Request(const Event<>& request, const char* logLine, bool writesOptions);
 
   const LogPtr _log = LogManager::GetLogger("MainMenuActionController");
-  std::optional<QuickOptions> _options;
+  std::optional<MainMenuOptionsController> _options;
 };
 
 void BuildMainMenu(SceneObject& root);

@@ -134,7 +134,7 @@ TEST_F(MenusTest, TheMainMenuOpensAndAsksWithoutACompany) {
 }
 
 TEST_F(MenusTest, TheElevationModeIsStoredAsTwoFlags) {
-  QuickOptions options(std::make_shared<ApplicationOptionsManager>(
+  MainMenuOptionsController options(std::make_shared<ApplicationOptionsManager>(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties()));
   const std::tuple<ElevationMode, bool, bool> cases[]{{ElevationMode::VerticalDrift, false, true},

@@ -6,10 +6,10 @@
 
 namespace plom {
 
-class QuickOptions {
+class MainMenuOptionsController {
  public:
   // A missing manager is an std::invalid_argument.
-  explicit QuickOptions(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
+  explicit MainMenuOptionsController(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
 
   ApplicationOptionsViewModel Options;
 

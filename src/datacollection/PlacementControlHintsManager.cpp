@@ -1,4 +1,4 @@
-#include "PlacementHints.h"
+#include "PlacementControlHintsManager.h"
 
 #include "Localisation.h"
 
@@ -14,19 +14,19 @@ const char* HintFor(PlacementControlType control, PlacementType placementType) {
 
 }  // namespace
 
-void PlacementHints::Reset() {
+void PlacementControlHintsManager::Reset() {
   _dismissed.clear();
   _current = nullptr;
 }
 
-void PlacementHints::ShowHint(PlacementControlType control, PlacementType placementType) {
+void PlacementControlHintsManager::ShowHint(PlacementControlType control, PlacementType placementType) {
   _current = HintFor(control, placementType);
   const bool isShown = _current && !_dismissed.contains(_current);
   Object().SetActive(isShown);
   if (isShown) Text->SetText(Localise(_current));
 }
 
-void PlacementHints::Dismiss() {
+void PlacementControlHintsManager::Dismiss() {
   if (!Object().IsActiveSelf()) return;
   _dismissed.insert(_current);
   Object().SetActive(false);

@@ -8,7 +8,7 @@
 
 namespace plom {
 
-class PlacementHints : public Component {
+class PlacementControlHintsManager : public Component {
  public:
   Ref<TextGraphic> Text;
 

@@ -1,4 +1,4 @@
-#include "QuickOptions.h"
+#include "MainMenuOptionsController.h"
 
 #include "Culture.h"
 #include "ExpectGiven.h"
@@ -16,35 +16,37 @@ std::pair<std::string, int> Choice(std::string name, T value) {
 
 }  // namespace
 
-QuickOptions::QuickOptions(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager)
-    : _applicationOptionsManager(std::move(applicationOptionsManager)), _log(LogManager::GetLogger<QuickOptions>()) {
+MainMenuOptionsController::MainMenuOptionsController(
+    std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager)
+    : _applicationOptionsManager(std::move(applicationOptionsManager)),
+      _log(LogManager::GetLogger<MainMenuOptionsController>()) {
   ExpectGiven(_applicationOptionsManager, "applicationOptionsManager");
   Options = _applicationOptionsManager->GetOptions();
 }
 
-void QuickOptions::Write() const {
+void MainMenuOptionsController::Write() const {
   if (!_applicationOptionsManager->IsOptionsLoaded())
     return _log->LogWarning("The quick options are not written: there are none before a company is chosen.");
   _applicationOptionsManager->UpdateOptionsOnLeaving(Options);
 }
 
-ElevationMode QuickOptions::GetCurrentElevationMode() const {
+ElevationMode MainMenuOptionsController::GetCurrentElevationMode() const {
   if (Options.IsFixedHeightEnabled) return ElevationMode::FixedHeight;
   return Options.IsAutoVerticalDriftAdjustmentEnabled ? ElevationMode::VerticalDrift : ElevationMode::None;
 }
 
-void QuickOptions::UpdateElevationMode(ElevationMode mode) {
+void MainMenuOptionsController::UpdateElevationMode(ElevationMode mode) {
   Options.IsFixedHeightEnabled = mode == ElevationMode::FixedHeight;
   Options.IsAutoVerticalDriftAdjustmentEnabled = mode == ElevationMode::VerticalDrift;
 }
 
-Choices QuickOptions::GetElevationModeNames() {
+Choices MainMenuOptionsController::GetElevationModeNames() {
   return {Choice(Name("Options/auto_vertical_drift_adjustment"), ElevationMode::VerticalDrift),
           Choice(Name("Options/fixed_height_button"), ElevationMode::FixedHeight),
           Choice(Name("Options/no_correct"), ElevationMode::None)};
 }
 
-Choices QuickOptions::GetSceneTypes() {
+Choices MainMenuOptionsController::GetSceneTypes() {
   return {Choice(Name("SceneType/smart_projection"), SceneMode::SmartProjections),
           Choice(Name("SceneType/infrastructure"), SceneMode::Infrastructure),
           Choice("3D ABOVE - GROUND", SceneMode::Projections), Choice("SURFACE LINE", SceneMode::ProjectionsOnly)};
