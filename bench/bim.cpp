@@ -77,8 +77,8 @@ void LongestFrame(benchmark::State& state) {
     const TemporaryFolder folder;
     folder.Write("hall.scenario", Format("site 51.50070 -0.12460 46.0\nwalk 0 {0} -20 0 8\n", state.range(0)));
     RunningApplication application({}, folder / "hall.scenario");
-    if (!application.RunUntil("Models begin to load")) return state.SkipWithError("The models do not come.");
-    const FramesWork work = WorkUntil(application, "Models have been loaded");
+    if (!application.RunUntil("LOAD START")) return state.SkipWithError("The models do not come.");
+    const FramesWork work = WorkUntil(application, "LOAD FINISHED");
     if (application.Rig.Logged("Unable to load") > 0) return state.SkipWithError("A model could not be loaded.");
     state.SetIterationTime(work.All / 1000);
     state.counters["longest_frame_ms"] = work.Longest;

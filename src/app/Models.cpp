@@ -17,4 +17,14 @@ void Models::OnCreated() {
       this, [this] { TriggerEvent(MainSceneEvent::CloseBimProgressDetailsRequested); });
 }
 
+void Models::ShowBimProgressDetails() {
+  _log->LogInfo("FSM ACTION Show bim progress details.");
+  _progress->ShowProgressDetails();
+}
+
+void Models::HideBimProgressDetails() {
+  _log->LogInfo("FSM ACTION Hide bim progress details.");
+  _progress->HideProgressDetails();
+}
+
 }  // namespace plom

@@ -9,10 +9,11 @@ namespace plom {
 class Models : public MainScenePart {
  public:
   void OnCreated() override;
-  void ShowBimProgressDetails() { _progress->ShowProgressDetails(); }
-  void HideBimProgressDetails() { _progress->HideProgressDetails(); }
+  void ShowBimProgressDetails();
+  void HideBimProgressDetails();
 
  private:
+  const LogPtr _log = LogManager::GetLogger<Models>();
   Ref<IBimLoadProgressManager> _progress;
 };
 

@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "Clock.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
 
@@ -117,7 +118,7 @@ void BimDataProgressTracker::RecalculateProgress() {
   float sum = 0;
   for (const auto& [slug, tracker] : _sourceTrackers) sum += tracker->LoadProgress() + tracker->RenderProgress();
   const float progress = _sourceTrackers.empty() ? 1 : sum / (2 * static_cast<float>(_sourceTrackers.size()));
-  Log().LogTraceFormat("Progress is {0}%", progress * 100);
+  Log().LogTraceFormat("{0:HH:mm:ss:ffff} Progress is {1}%", CurrentClock().UtcNow(), progress * 100);
   _isCompleted = _isSetUp && progress >= 1;
   const bool hasJustCompleted = _isCompleted;  // listeners may change it
   OnProgressChanged.Invoke(progress);

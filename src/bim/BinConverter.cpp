@@ -1,11 +1,17 @@
 #include "BinConverter.h"
 
 #include "BarycentricCoordinatesBakery.h"
+#include "LogManager.h"
 
 namespace plom {
 namespace {
 
 constexpr float FARTHEST_PLACE = 1e6f;  // metres from the node's origin
+
+ILog& Log() {
+  static const LogPtr log = LogManager::GetLogger<BaseBinConverter>();
+  return *log;
+}
 
 ConvertedChunk ConvertUnlessStopped(const BaseBinConverter::Conversion& convert, const std::stop_token& stop) {
   return stop.stop_requested() ? ConvertedChunk() : convert();
@@ -17,6 +23,7 @@ int BaseBinConverter::QueueForConversion(const BimNodePtr& node, const NodeResou
   const std::vector<Conversion> conversions = Plan(*node, resources);
   for (const Conversion& convert : conversions)
     _conversionQueue.push_back({node, stop, RunJob([convert, stop] { return ConvertUnlessStopped(convert, stop); })});
+  if (!conversions.empty()) _conversionQueue.back().IsLast = true;
   return static_cast<int>(conversions.size());
 }
 
@@ -24,7 +31,9 @@ std::optional<BaseBinConverter::Result> BaseBinConverter::TryGetResult() {
   while (!_conversionQueue.empty() && _conversionQueue.front().Conversion->IsDone()) {
     Result next = std::move(_conversionQueue.front());
     _conversionQueue.pop_front();
+    if (next.IsLast) Log().LogTraceFormat("Node {0} removed", next.Node->CompositeId);
     if (!next.Stop.stop_requested()) return next;
+    Log().LogTraceFormat("Node {0} canceled and element skipped", next.Node->CompositeId);
   }
   return std::nullopt;
 }

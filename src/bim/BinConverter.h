@@ -51,6 +51,7 @@ class BaseBinConverter {
     BimNodePtr Node;
     std::stop_token Stop;
     std::shared_ptr<Job<ConvertedChunk>> Conversion;  // has ended
+    bool IsLast = false;                              // of the node
   };
   // The next chunk if it is ready.
   std::optional<Result> TryGetResult();

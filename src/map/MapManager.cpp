@@ -3,6 +3,7 @@
 #include "AppSettings.h"
 #include "Culture.h"
 #include "DisplayOrientation.h"
+#include "EngineLog.h"
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
 #include "GoogleStreetViewApiClient.h"
@@ -184,6 +185,7 @@ void MapManager::ShowMap() {
 }
 
 void MapManager::InitializeMap(const GeoCoordinate& location) {
+  WriteLog(LogKind::Info, "Render calibration map");
   const TileId tile = TileId::CoordinateToTileId(location, ZoomLvl);
   _mapPositionController =
       std::make_shared<plom::MapPositionController>(MapTile::GetMercatorBounds(tile).Center, ZoomLvl, Transformer());

@@ -3,6 +3,7 @@
 #include "Canvas.h"
 #include "Clock.h"
 #include "Culture.h"
+#include "LocalTime.h"
 #include "Screens.h"
 #include "Text.h"
 
@@ -18,14 +19,6 @@ constexpr const char* HEIGHT_DATA = "Screen/Panel/UserHeightPanel/Data";
 constexpr const char* TRACKING_STATE_DATA = "Screen/Panel/TrackingState/Data";
 constexpr const char* LAST_UNTRACKING_TIME_DATA = "Screen/Panel/UntrackedTime/Data";
 constexpr Colour DARK{1, 1, 1, 0.25f}, LIT{0.2f, 0.9f, 0.4f, 1};
-
-// As the phone's clock has it.
-std::string TimeOfDay(UtcTime time) {
-  const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
-  std::tm local{};
-  localtime_r(&seconds, &local);
-  return FormatTime(time + std::chrono::seconds(local.tm_gmtoff), "HH:mm:ss.ffffff");
-}
 
 }  // namespace
 
@@ -78,7 +71,8 @@ void DebugInfoPanelController::DisplayHeightInfo(float userHeight, float cameraH
 }
 void DebugInfoPanelController::DisplayTrackingState(const std::string& trackingState, bool isTracking) const {
   Write(TRACKING_STATE_DATA, trackingState);
-  if (!isTracking) Write(LAST_UNTRACKING_TIME_DATA, TimeOfDay(CurrentClock().UtcNow()));
+  if (!isTracking)
+    Write(LAST_UNTRACKING_TIME_DATA, FormatTime(ToLocalTime(CurrentClock().UtcNow()), "HH:mm:ss.ffffff"));
 }
 
 void BuildDebugInfoPanel(SceneObject& root) {

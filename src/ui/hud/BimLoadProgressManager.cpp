@@ -1,5 +1,8 @@
 #include "BimLoadProgressManager.h"
 
+#include "Clock.h"
+#include "EngineLog.h"
+#include "LocalTime.h"
 #include "Localisation.h"
 
 namespace plom {
@@ -24,6 +27,10 @@ ImageGraphic& BuildBar(SceneObject& bar, Event<>& clicked) {
   return fill;
 }
 
+void LogMoment(std::string_view what) {
+  WriteLog(LogKind::Warning, Format("{0}: {1:HH:mm:ss:ffff}", what, ToLocalTime(CurrentClock().UtcNow())));
+}
+
 }  // namespace
 
 void BimLoadProgressManager::OnCreated() { _log = LogManager::GetLogger<BimLoadProgressManager>(); }
@@ -36,7 +43,7 @@ void BimLoadProgressManager::SetupNewProgress(const BimDataProgressTrackerPtr& p
     _currentTracker->OnSourceTrackerAdded.RemoveListeners(this);
     HideBar();
   }
-  _log->LogInfo("Models begin to load");
+  LogMoment("LOAD START");
   _progress = 0;
   _currentTracker = progressTracker;
   _currentTracker->OnSourceTrackerAdded.AddListener(this, [this](const BimSourceViewModel&) {
@@ -79,7 +86,7 @@ void BimLoadProgressManager::HideBar() {
 }
 
 void BimLoadProgressManager::OnComplete() {
-  _log->LogInfo("Models have been loaded");
+  LogMoment("LOAD FINISHED");
   _currentTracker = nullptr;
   HideBar();
   if (_currentProgressDetails && !_currentProgressDetails->IsShown()) Destroy(&_currentProgressDetails->Object());
