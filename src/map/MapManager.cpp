@@ -71,8 +71,7 @@ void MapManager::ListenToControls() {
     if (CurrentState() == State::StreetView) StreetViewFillingTimerController->ResetTimer();
   });
   CloseButtonFillingTimerController->OnTimerEnd.AddListener(this, &MapManager::CloseAdjustCalibrationButtonClicked);
-  StreetViewFillingTimerController->OnTimerEnd.AddListener(this,
-                                                           [this] { TriggerEvent(MapEvent::StreetViewHideRequested); });
+  StreetViewFillingTimerController->OnTimerEnd.AddListener(this, &MapManager::LeaveStreetView);
   _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>(true)->OnSliderValueChanged.AddListener(
       this, &MapManager::SliderValueChanged);
   LocationSearchController->LocationSelected.AddListener(this, &MapManager::LocationSelected);
@@ -178,7 +177,7 @@ void MapManager::ShowMap() {
       if (_mapPositionController) GoTo(GetUserGeoCoordinate());
       break;
     case State::Adjustment: TriggerEvent(MapEvent::AdjustmentFinished); break;
-    case State::StreetView: TriggerEvent(MapEvent::StreetViewHideRequested); break;
+    case State::StreetView: LeaveStreetView(); break;
     case State::LocationSearch: TriggerEvent(MapEvent::LocationSearchCanceled); break;
   }
   FindFirstPlace();
@@ -303,7 +302,14 @@ void MapManager::SelectPlacemark(SceneObject& placemarkObject) {
 
 void MapManager::StreetViewButtonClicked() {
   if (CurrentState() == State::Adjustment) throw std::out_of_range("The map is being adjusted.");
-  TriggerEvent(CurrentState() == State::StreetView ? MapEvent::StreetViewHideRequested : MapEvent::StreetViewRequested);
+  if (CurrentState() == State::StreetView) return LeaveStreetView();
+  TriggerEvent(MapEvent::StreetViewRequested);
+}
+
+// At once: the machine hears of it a moment later, and an answer until then would still lead into a street.
+void MapManager::LeaveStreetView() {
+  _checkingStreetView.Stop();
+  TriggerEvent(MapEvent::StreetViewHideRequested);
 }
 
 void MapManager::UserPositionButtonClicked() {

@@ -120,6 +120,7 @@ class MapManager : public Component {
   void LocationSearchCanceled();
   void LoadStreetViewCoverage();
   void UnloadStreetViewCoverage();
+  void LeaveStreetView();
   void StreetViewLocationSelected(const Vector2& screenCoordinates);
   Routine CheckStreetView(GeoCoordinate place);
 
