@@ -1,7 +1,6 @@
 // Moving and turning the scene by hand, its height above the ground, and the compass display.
 #pragma once
 
-#include "LogManager.h"
 #include "MainScenePart.h"
 #include "SceneObject.h"
 
@@ -32,7 +31,6 @@ class Adjustment : public MainScenePart {
   float ExpectedHeight() const;
   bool IsPoleUsed() const;
 
-  const LogPtr _log = LogManager::GetLogger<Adjustment>();
   Ref<class AdjustmentCalibrationMenuController> _screen;
   Ref<SceneObject> _compass;
 };

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "CalibrationResult.h"
-#include "LogManager.h"
 #include "MainScenePart.h"
 #include "SceneObject.h"
 
@@ -28,7 +27,6 @@ class Calibrations : public MainScenePart {
   void Finished(const CalibrationResult& result);
 
   const bool _isUnattended;
-  const LogPtr _log = LogManager::GetLogger<Calibrations>();
   Ref<SceneObject> _screen;
   bool _isHeightMeasured = false;
 };

@@ -32,7 +32,6 @@ class Collection : public MainScenePart {
   void CloseInfocard();
   void HighlightLine(void (PlacemarkController::*change)()) const;
 
-  const LogPtr _log = LogManager::GetLogger<Collection>();
   Ref<TemplatesCacheProvider> _templates;
   Ref<PlacemarkApiFacade> _placemarkApiFacade;
   std::unique_ptr<BimApiClient> _bimApiClient;

@@ -31,7 +31,6 @@ class DebugTools : public MainScenePart {
   void LogCurrentGeoPosition() const;
   void LogUserHeight() const;
 
-  const LogPtr _log = LogManager::GetLogger<DebugTools>();
   Ref<DebugMenuController> _debugMenu;  // from its first opening on
   Ref<DebugInfoPanelController> _debugInfoPanel;
   Ref<ConsoleController> _logConsole;

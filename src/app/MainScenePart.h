@@ -14,6 +14,8 @@ class MainScenePart : public Component {
  protected:
   MobileMainSceneManager& Main() const;
   void TriggerEvent(MainSceneEvent event) const;
+
+  const LogPtr _log = LogManager::GetLogger("MobileMainSceneManager");  // one name for all that the scene does
 };
 
 }  // namespace plom

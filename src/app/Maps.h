@@ -3,7 +3,6 @@
 
 #include "FixedLocationControl.h"
 #include "GeoCoordinate.h"
-#include "LogManager.h"
 #include "MainScenePart.h"
 #include "Material.h"
 #include "SceneObject.h"
@@ -43,7 +42,6 @@ class Maps : public MainScenePart {
   GeoCoordinate PlaceInTheStreet() const;
   Routine ShowPictures(MaterialPtr material, double azimuth) const;
 
-  const LogPtr _log = LogManager::GetLogger<Maps>();
   Ref<class MapManager> _mapManager;
   Ref<plom::FixedLocationControl> FixedLocationControl;
   Ref<SceneObject> _streetViewInstance;

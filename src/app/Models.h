@@ -13,7 +13,6 @@ class Models : public MainScenePart {
   void HideBimProgressDetails();
 
  private:
-  const LogPtr _log = LogManager::GetLogger<Models>();
   Ref<IBimLoadProgressManager> _progress;
 };
 

@@ -11,7 +11,6 @@ class Notes : public MainScenePart {
   void DestroyReportingScreen();
 
  private:
-  const LogPtr _log = LogManager::GetLogger("MobileMainSceneManager");
   Ref<class ReportCreationController> _reportCreationController;
 };
 

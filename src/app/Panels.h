@@ -60,7 +60,6 @@ class Panels : public MainScenePart {
   void ShowSurfaceOffsetScreen();
   void ShowScenePanels();
 
-  const LogPtr _log = LogManager::GetLogger<Panels>();
   Ref<ICursorState> _cursor;
   std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
   Ref<SceneHUDController> _sceneHud;

@@ -27,7 +27,6 @@ class Pit : public MainScenePart {
   void CorrectPitViewHeightByVDrift();
   class InfoBubbleController& InfoBubble() const;
 
-  const LogPtr _log = LogManager::GetLogger("MobileMainSceneManager");
   Ref<class PitViewTypeConfigurator> _pitViewTypeConfigurator;
   Ref<class PitViewConfigurationMenuDispatcher> _pitViewConfigurationMenuDispatcher;
   Ref<class PitViewMovementScreen> _pitViewMovementScreen;

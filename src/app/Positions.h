@@ -36,7 +36,6 @@ class Positions : public MainScenePart {
   void LogUserLocation();
   LocationReport DescribeLocation() const;
 
-  const LogPtr _log = LogManager::GetLogger<Positions>();
   Ref<class NtpProvider> _networkTime;
   Ref<GnssManager> _gnssManager;
   Ref<PositionAccuracyManager> _positionAccuracyManager;

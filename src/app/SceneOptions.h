@@ -23,7 +23,6 @@ class SceneOptions : public MainScenePart {
   void VisualizePlanes();
 
  private:
-  const LogPtr _log = LogManager::GetLogger<SceneOptions>();
   Ref<FixedHeightController> _fixedHeight;
 };
 

@@ -46,7 +46,6 @@ class SignIn : public MainScenePart {
   void CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable);
   void OnAuthResultReceived(AuthenticationStatus status);
 
-  const LogPtr _log = LogManager::GetLogger<SignIn>();
   Ref<INotificationManager> _notificationManager;
   Ref<IdentityManager> _identityManager;
   Ref<LocalAuthentication> _localAuthentication;

@@ -24,7 +24,6 @@ class TagScreens : public MainScenePart {
   template <class Controller>
   Controller& OpenTagScreen(void (*build)(SceneObject&), const char* name);
 
-  const LogPtr _log = LogManager::GetLogger<TagScreens>();
   TagPtr _selectedTag;
   Ref<SceneObject> _tagCreationMenu, _tagPreviewInstance;
   bool _isTagDone = false;  // and its screen about to close
