@@ -11,13 +11,24 @@
 namespace plom {
 namespace {
 
-// Metres of a coordinate east and north of a tile's centre.
-Vector3 GetSurfaceShiftXz(const TileId& tile, const GeoCoordinate& location) {
-  const GeoCoordinate& centre = tile.Center();
-  const Enu offset =
-      GpsUtils::GeodeticToEnu(location.Latitude, location.Longitude, 0, centre.Latitude, centre.Longitude, 0);
+// Metres east and north.
+Vector3 GetSurfaceShiftXz(const GeoCoordinate& from, const GeoCoordinate& to) {
+  const Enu offset = GpsUtils::GeodeticToEnu(to.Latitude, to.Longitude, 0, from.Latitude, from.Longitude, 0);
   return Vector3(offset.East, 0, offset.North);
 }
+
+// What a tile covers, which is a square on the map only: metres from west to east, and how many times as long it is
+// from south to north.
+struct Extent {
+  explicit Extent(const TileId& tile) {
+    const GeoCoordinate& centre = tile.Center();
+    Side = 2 * GetSurfaceShiftXz(centre, {centre.Latitude, tile.NorthEast().Longitude}).x;
+    Stretch = (GetSurfaceShiftXz(centre, {tile.NorthEast().Latitude, centre.Longitude}).z -
+               GetSurfaceShiftXz(centre, {tile.SouthWest().Latitude, centre.Longitude}).z) /
+              Side;
+  }
+  float Side, Stretch;
+};
 
 // Columns from one tile to another, the shorter way round the Earth.
 int ColumnsBetween(const TileId& from, const TileId& to) {
@@ -26,8 +37,10 @@ int ColumnsBetween(const TileId& from, const TileId& to) {
   return east > 0 ? east - columns : east + columns;
 }
 
-float HeightIn(const EllipsoidData& data, const Vector3& fromCentre, float side) {
+float HeightIn(const EllipsoidData& data, const TileId& tile, const GeoCoordinate& place) {
+  const auto [side, stretch] = Extent(tile);
   const float half = side / 2;
+  const Vector3 fromCentre = GetSurfaceShiftXz(tile.Center(), place) / Vector3(1, 1, stretch);
   const Vector3 inside = glm::clamp(fromCentre, Vector3(-half), Vector3(half));
   return CustomRayCast::GetHeightAtPoint(inside, {-half, 0, half}, data.Heights, side, data.Columns);
 }
@@ -77,12 +90,12 @@ Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate in
     _initialEllipsoidalHeight = asking.Result();
 
   const float userHeight = _userLocationManager->GetUserHeight();
-  _surfaceContainer->SetLocalPosition(-GetSurfaceShiftXz(_originTile, initialLocation) - UP * userHeight);
+  _surfaceContainer->SetLocalPosition(GetSurfaceShiftXz(initialLocation, _originTile.Center()) - UP * userHeight);
   const std::vector<TileId> origin{_originTile};
   if (!_initialEllipsoidalHeight) co_yield LoadTiles(origin);  // it knows the height
   co_yield LoadTiles(GetTilesInRadius());
 
-  // At the edge of his tile, the user may stand on the next one: tiles are drawn as squares, which they nearly are.
+  // At the edge of his tile, the user may stand on the next one.
   const auto ground = FindSurfacePoint(_root->Position());
   if (ground) _surfaceContainer->Translate(UP * (_root->Parent()->Position().y - userHeight - ground->y));
   _isFollowingUser = true;
@@ -145,11 +158,13 @@ Routine LandscapeProvider::LoadLandscape(TileId tile) {
 }
 
 void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
-  const float size = TileSize(), cell = size / static_cast<float>(data.Columns - 1);
-  if (!_initialEllipsoidalHeight)
-    _initialEllipsoidalHeight = HeightIn(data, GetSurfaceShiftXz(tile, _initialLocation), size);
+  constexpr float OVERLAP = 0.01f;  // metres; rounding leaves no gaps between neighbours
+  const auto [side, stretch] = Extent(tile);
+  const float size = side + OVERLAP, cell = size / static_cast<float>(data.Columns - 1);
+  if (!_initialEllipsoidalHeight) _initialEllipsoidalHeight = HeightIn(data, tile, _initialLocation);
   const auto object = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
-  object->SetLocalPosition(Vector3(ColumnsBetween(_originTile, tile), 0, _originTile.Y() - tile.Y()) * size);
+  object->SetLocalPosition(GetSurfaceShiftXz(_initialLocation, tile.Center()) -
+                           GetSurfaceShiftXz(_initialLocation, _originTile.Center()));
 
   // The scene is flat, the Earth is not: take off how far the ellipsoid has fallen below the scene's plane. Places are
   // counted from the tile's north-west corner.
@@ -162,6 +177,7 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
       const auto drop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(place, {root.x, root.z});
       heights.push_back(data.Heights[heights.size()] - drop.value_or(0) - *_initialEllipsoidalHeight);
     }
+  object->SetLocalScale({1, 1, stretch});
   auto& surface = object->Add<Surface>();
   surface.Initialize(size, _materials);
   surface.SetHeights(std::move(heights), data.Columns);
@@ -179,7 +195,7 @@ const LandscapeProvider::Tile* LandscapeProvider::FindTile(const TileId& tile) c
 std::optional<float> LandscapeProvider::GetEllipsoidalHeight(const GeoCoordinate& coordinate) const {
   const Tile* tile = FindTile(TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL));
   if (!tile) return std::nullopt;
-  return HeightIn(tile->Data, GetSurfaceShiftXz(tile->Id, coordinate), TileSize());
+  return HeightIn(tile->Data, tile->Id, coordinate);
 }
 
 void LandscapeProvider::ElevateMesh() {
@@ -202,10 +218,11 @@ std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldP
   const Matrix4& toWorld = _surfaceContainer->LocalToWorld();  // never scaled
   const Vector3 place = glm::transpose(glm::mat3(toWorld)) * (worldPoint - Vector3(toWorld[3]));
   const auto nearest = std::ranges::min_element(_loadedTiles, {}, [&](const Tile& tile) {
-    const Vector3 fromCentre = glm::abs(place - tile.Landscape->Object().LocalPosition());
+    const SceneObject& ground = tile.Landscape->Object();
+    const Vector3 fromCentre = glm::abs(place - ground.LocalPosition()) / ground.LocalScale();
     return std::max(fromCentre.x, fromCentre.z);
   });
-  return nearest->Landscape->FindSurfacePoint(worldPoint);  // no other square can hold it
+  return nearest->Landscape->FindSurfacePoint(worldPoint);  // no other can hold it
 }
 
 bool LandscapeProvider::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {

@@ -64,7 +64,6 @@ class LandscapeProvider : public Component, public ISurface {
   Routine LoadLandscape(TileId tile);
   void AddTile(const TileId& tile, EllipsoidData data);
   const Tile* FindTile(const TileId& tile) const;
-  float TileSize() const { return static_cast<float>(_originTile.Size()); }
   static ILog& Log();
 
   std::shared_ptr<const ILandscapeApiFacade> _facade;

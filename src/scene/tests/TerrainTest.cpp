@@ -65,6 +65,23 @@ TEST_F(SceneTest, TerrainLiesUnderTheUserAndFollowsHim) {
   EXPECT_NEAR(terrain.GetSurfacePoint({1000, 0, 0}).y, -USER_HEIGHT + 6 - 0.078f, 0.01f);
 }
 
+// On a steep hill, heights that lie some metres beside their place are wrong by decimetres.
+TEST_F(SceneTest, TerrainLiesAtItsPlaceFarFromWhereTheSceneBegan) {
+  LandscapeProvider& terrain = Scene->GetLandscapeProvider();
+  ASSERT_TRUE(Load());
+  const Vector3 away(2000, 0, -3000);
+  Eye->SetPosition(away);
+  terrain.CheckLoadNeeded();
+  ASSERT_TRUE(Rig.RunUntil([&] { return terrain.IsWhole(); }));
+  const TileId tile = TileId::CoordinateToTileId(Location->GetUserLocation(), LandscapeProvider::ZOOM_LEVEL);
+  const SceneObject* ground = FindDeepChild(Scene->GetSceneRootContainer(), Format("Landscape_{0}", tile));
+  ASSERT_TRUE(ground);
+  EXPECT_LT(GeoCoordinate::Distance(Location->GetLocation(ground->Position()).IgnoreAltitude(), tile.Center()), 0.01);
+  for (float x = -150; x < 150; x += 0.7f)  // over the seams, too
+    for (float z = -150; z < 150; z += 7.3f)
+      ASSERT_TRUE(terrain.FindSurfacePoint(away + Vector3(x, 0, z))) << x << " " << z;
+}
+
 TEST_F(SceneTest, TerrainIsDrawnOnRequest) {
   ASSERT_TRUE(Load());
   const auto& tile = *FindComponent<Surface>()->Object().Get<MeshRenderer>();
