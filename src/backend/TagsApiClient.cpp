@@ -85,7 +85,8 @@ Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::stri
   return _client.Send({.Method = "DELETE",
                        .Resource = API_TAG_URL,
                        .Required = Slugs(companySlug, teamSlug),
-                       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}}});
+                       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
+                       .TimeoutSeconds = TIMEOUT_TAG});
 }
 
 }  // namespace plom

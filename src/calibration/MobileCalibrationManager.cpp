@@ -320,7 +320,7 @@ Routine MobileCalibrationManager::CreatePlacemarks(TileId tileId, SceneLayersOpt
   const auto searching = decorator.Decorate();
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the tile goes
   co_yield searching.Run();
-  const PlacemarksSearchResultPtr found = searching.Result();
+  const PlacemarksSearchResultPtr found = PlacemarksRequestNotificationsDecorator::Found(searching);
   _symbolsCache.AddSymbols(found->Symbols);
   _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, found->Count);
   _placemarks[tileId];

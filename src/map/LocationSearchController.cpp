@@ -1,6 +1,7 @@
 #include "LocationSearchController.h"
 
 #include "AppSettings.h"
+#include "EngineLog.h"
 #include "ExecutionContext.h"
 #include "Task.h"
 #include "TouchHandling.h"
@@ -52,10 +53,19 @@ void LocationSearchController::SearchInputChanged(const std::string& input) {
 Routine LocationSearchController::Search(std::string input) {
   constexpr auto FIELDS = BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Id |
                           BasicOutputFields::Name;
-  const auto searching = AsTask<PlaceViewModel>(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
-  co_yield searching.Run();
-  const PlaceViewModel found = searching.Result();
-  if (found.Status == PlacesStatusCodeViewModel::OK) ShowVariants(found.Candidates);
+  constexpr double SECONDS_AFTER_FAILURE = 3;
+  while (true) {
+    const auto searching =
+        AsTask<PlaceViewModel>(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
+    co_yield searching.Run();
+    if (!searching.IsFaulted()) {
+      const PlaceViewModel found = searching.Result();
+      if (found.Status == PlacesStatusCodeViewModel::OK) ShowVariants(found.Candidates);
+      co_return;
+    }
+    WriteException(searching.Exception());
+    co_yield Seconds{SECONDS_AFTER_FAILURE};  // what was typed in a dead spot is found behind it
+  }
 }
 
 void LocationSearchController::ShowVariants(const std::vector<CandidateViewModel>& candidates) {

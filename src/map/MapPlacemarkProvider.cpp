@@ -209,7 +209,7 @@ RoutineOf<PlacemarksSearchResultPtr> MapPlacemarkProvider::Fetch(TileId tileId, 
   const auto searching = decorator.Decorate();
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the map is hidden
   co_yield searching.Run();
-  co_yield searching.Result();
+  co_yield PlacemarksRequestNotificationsDecorator::Found(searching);
 }
 
 // ---- how ----

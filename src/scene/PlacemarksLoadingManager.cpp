@@ -186,7 +186,7 @@ Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string te
   const auto searching = decorator.Decorate();
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the load is stopped
   co_yield searching.Run();
-  const PlacemarksSearchResultPtr found = searching.Result();
+  const PlacemarksSearchResultPtr found = PlacemarksRequestNotificationsDecorator::Found(searching);
   _symbolsCache.AddSymbols(found->Symbols);
   co_yield Placemarks(found->PlacemarkBaseDataList);
 }

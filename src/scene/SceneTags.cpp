@@ -113,14 +113,21 @@ void SceneTags::RemoveFromScene(const Guid& tagId) {
 
 void SceneTags::Remove(const Guid& tagId) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const Ref<TagPreviewController> marker = Find(tagId);
+  const TagPtr tag = marker ? marker->TagModel : nullptr;
   Task<> removing(Client().RemoveTag(company->Slug, company->TeamSlug, tagId));
-  removing.ContinueWith([this, tagId](const Task<>& task) {
-    if (task.IsFaulted())
+  removing.ContinueWith([this, tagId, tag, company](const Task<>& task) {
+    if (task.IsFaulted()) {
       _log->LogException(task.Exception());
-    else if (_loadedTags.contains(tagId))
+      // It is still open, and may be resolved with the next attempt.
+      const bool isMissing = tag && !_loadedTags.contains(tagId);
+      if (isMissing && company == ExecutionContext::Instance().ActiveCompany())
+        Create(tag, tag->GeoLocation.ToGeoCoordinate(), SingletonOf<IUserLocationManager>().GetOriginLocation());
+    } else if (_loadedTags.contains(tagId)) {
       RemoveFromScene(tagId);  // a load has asked for tags before the organisation knew
-    else
+    } else {
       _changed.insert(tagId);
+    }
     if (const auto notifications = FindComponent<INotificationManager>())
       notifications->ShowNotification(
           task.IsFaulted() ? NotificationType::Error : NotificationType::Success,

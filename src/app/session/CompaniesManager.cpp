@@ -7,8 +7,22 @@
 
 namespace plom {
 namespace {
+
 constexpr std::string_view DEVICE_COMPANIES_PROPERTY = "DeviceCompanies";
+constexpr double SECONDS_AFTER_FAILURE = 10;
+
+// No answer came, or the service itself failed.
+bool MayGoWellLater(const std::exception_ptr& failure) {
+  try {
+    std::rethrow_exception(failure);
+  } catch (const RequestFailure& request) {
+    return request.Status() == 0 || request.Status() >= 500;
+  } catch (...) {
+    return false;
+  }
 }
+
+}  // namespace
 
 CompaniesManager::CompaniesManager(const std::string& backendServerUrl, SessionPtr session)
     : _companiesApiClient(backendServerUrl, session),
@@ -61,31 +75,58 @@ void CompaniesManager::TellAboutLayers(const CompanyViewModel& company) {
 }
 
 Routine CompaniesManager::DeviceCompaniesLoading(const std::vector<std::string>& companySlugs,
-                                                 const JsonMap<std::vector<std::string>>& teamSlugsPerCompany) const {
+                                                 const JsonMap<std::vector<std::string>>& teamSlugsPerCompany) {
   return LoadTeams(this, companySlugs, teamSlugsPerCompany);
 }
 
-Routine CompaniesManager::LoadTeams(const CompaniesManager* manager, std::vector<std::string> companySlugs,
+Routine CompaniesManager::LoadTeams(CompaniesManager* manager, std::vector<std::string> companySlugs,
                                     JsonMap<std::vector<std::string>> teamSlugsPerCompany) {
+  manager->_loadingMissing.Stop();
   std::vector<CompanyPtr> companies;
+  std::vector<TeamAddress> missing;
   for (const std::string& companySlug : companySlugs) {
     const auto* teamSlugs = FindIn(teamSlugsPerCompany, companySlug);
     if (!teamSlugs) throw std::runtime_error("The identity names no teams of the company " + companySlug + ".");
     for (const std::string& teamSlug : *teamSlugs) {
       const auto fetching = AsTask<CompanyPtr>(manager->_companiesApiClient.GetCompany(companySlug, teamSlug));
       co_yield fetching.Run();
-      if (fetching.IsFaulted())
+      if (fetching.IsFaulted()) {
         manager->_log->LogErrorFormat("Exception : {0}", MessageOf(fetching.Exception()));
-      else if (CompanyPtr company = fetching.Result())
+        if (MayGoWellLater(fetching.Exception())) missing.emplace_back(companySlug, teamSlug);
+      } else if (CompanyPtr company = fetching.Result()) {
         companies.push_back(std::move(company));
+      }
     }
   }
+  const bool hasSome = !companies.empty();  // else the whole loading is repeated
   manager->_session->SetProperty(DEVICE_COMPANIES_PROPERTY, std::move(companies));
+  if (hasSome && !missing.empty()) manager->_loadingMissing = manager->StartRoutine(LoadMissing(manager, missing));
 }
 
-Routine CompaniesManager::SuperDeviceCompaniesLoading() const { return LoadAll(this); }
+// A team that was left out could not be chosen until the next start.
+Routine CompaniesManager::LoadMissing(CompaniesManager* manager, std::vector<TeamAddress> missing) {
+  while (!missing.empty()) {
+    co_yield Seconds{SECONDS_AFTER_FAILURE};
+    const TeamAddress address = missing.front();
+    const auto fetching = AsTask<CompanyPtr>(manager->_companiesApiClient.GetCompany(address.first, address.second));
+    co_yield fetching.Run();
+    if (fetching.IsFaulted() && MayGoWellLater(fetching.Exception())) continue;
+    missing.erase(missing.begin());
+    const CompanyPtr company = fetching.IsFaulted() ? nullptr : fetching.Result();
+    std::vector<CompanyPtr> companies = manager->DeviceCompanies();
+    const bool isKnown = std::ranges::any_of(companies, [&](const CompanyPtr& known) {
+      return company && known->Id == company->Id && known->TeamSlug == company->TeamSlug;
+    });
+    if (!company || isKnown) continue;  // it may have been chosen by a link meanwhile
+    companies.push_back(company);
+    manager->_session->SetProperty(DEVICE_COMPANIES_PROPERTY, std::move(companies));
+  }
+}
 
-Routine CompaniesManager::LoadAll(const CompaniesManager* manager) {
+Routine CompaniesManager::SuperDeviceCompaniesLoading() { return LoadAll(this); }
+
+Routine CompaniesManager::LoadAll(CompaniesManager* manager) {
+  manager->_loadingMissing.Stop();
   const auto fetching = AsTask<std::vector<CompanyPtr>>(manager->_companiesApiClient.GetCompanies());
   co_yield fetching.Run();
   manager->_session->SetProperty(DEVICE_COMPANIES_PROPERTY, fetching.Result());

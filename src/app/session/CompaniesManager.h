@@ -19,10 +19,11 @@ class CompaniesManager : public Component {
   Routine UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug);
   void UpdateActiveCompany(const CompanyPtr& company);
 
-  // Leaves out, with a log entry, what cannot be fetched. A company without its list of teams fails the loading.
+  // Leaves out, with a log entry, what cannot be fetched; it joins the others once the service is back. A company
+  // without its list of teams fails the loading.
   Routine DeviceCompaniesLoading(const std::vector<std::string>& companySlugs,
-                                 const JsonMap<std::vector<std::string>>& teamSlugsPerCompany) const;
-  Routine SuperDeviceCompaniesLoading() const;
+                                 const JsonMap<std::vector<std::string>>& teamSlugsPerCompany);
+  Routine SuperDeviceCompaniesLoading();
 
   std::vector<CompanyPtr> DeviceCompanies() const;
   // After a loading that found none: the device still works for the active one.
@@ -30,13 +31,16 @@ class CompaniesManager : public Component {
 
  private:
   static Routine FetchAndActivate(CompaniesManager* manager, std::string companySlug, std::string teamSlug);
-  static Routine LoadTeams(const CompaniesManager* manager, std::vector<std::string> companySlugs,
+  using TeamAddress = std::pair<std::string, std::string>;  // the company's slug and the team's
+  static Routine LoadTeams(CompaniesManager* manager, std::vector<std::string> companySlugs,
                            JsonMap<std::vector<std::string>> teamSlugsPerCompany);
-  static Routine LoadAll(const CompaniesManager* manager);
+  static Routine LoadMissing(CompaniesManager* manager, std::vector<TeamAddress> missing);
+  static Routine LoadAll(CompaniesManager* manager);
   void TellAboutLayers(const CompanyViewModel& company);
 
   CompaniesApiClient _companiesApiClient;
   SessionPtr _session;
+  RoutineHandle _loadingMissing;
   Guid _missingLayersNotice;  // empty while none is shown
   LogPtr _log;
 };

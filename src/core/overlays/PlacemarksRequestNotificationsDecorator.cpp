@@ -49,4 +49,11 @@ void PlacemarksRequestNotificationsDecorator::Dispose() {
   if (_notifications && _toast) _notifications->HideNotification(*_toast);
 }
 
+PlacemarksSearchResultPtr PlacemarksRequestNotificationsDecorator::Found(const SearchTask& task) {
+  const PlacemarksSearchResultPtr result = task.Result();
+  if (result->Status == PlacemarksSearchStatus::GisUnavailable && result->PlacemarkBaseDataList.empty())
+    throw std::runtime_error("The GIS is unavailable.");
+  return result;
+}
+
 }  // namespace plom

@@ -22,6 +22,9 @@ class PlacemarksRequestNotificationsDecorator {
   // Hides the toast of a request whose owner goes before it ends.
   void Dispose();
 
+  // What the search has found. Nothing, while the GIS is away, is a failure: something may well lie there.
+  static PlacemarksSearchResultPtr Found(const SearchTask& task);
+
  private:
   SearchTask _task;
   Ref<INotificationManager> _notifications;

@@ -157,6 +157,19 @@ TEST_F(MapScreenTest, PlacesThatComeLateAreSeen) {
   EXPECT_TRUE(search.VariantsContainer->IsActive());
 }
 
+TEST_F(MapScreenTest, WhatIsSearchedInADeadSpotIsFoundBehindIt) {
+  Open(true);
+  Click("SearchButton");
+  Wait(0.2);
+  const LocationSearchController& search = *Map->LocationSearchController;
+  Server.Fail({.Path = "findplacefromtext", .IsCut = true});
+  search.InputField->SetText("demo");
+  Wait(5);
+  EXPECT_TRUE(search.VariantsContainer->Children().empty());
+  Server.Mend();
+  EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
+}
+
 TEST_F(MapScreenTest, APinStaysOnItsPlaceWhenTheMapBeginsAnewElsewhere) {
   Open(true);
   Click("SearchButton");
@@ -195,6 +208,14 @@ TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   Wait(0.1);
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
   EXPECT_FALSE(Street);
+
+  Server.Mend();
+  Server.Fail({.Path = "/streetview/metadata", .Status = 500});
+  Click("Toolbar/Bubble/StreetView");
+  Wait(1);
+  Rig.Tap({210, 410});
+  Wait(1);
+  EXPECT_EQ(Toasts->Texts, std::vector{Localise("SystemMessages/request_failed_or_time_out")});
 }
 
 TEST_F(MapScreenTest, TheStreetsStayWhileTheUserLooksForOne) {

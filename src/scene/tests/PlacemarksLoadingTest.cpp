@@ -91,6 +91,17 @@ TEST_F(PlacemarksLoadingTest, APipeKeepsItsHeightWhereItIsCut) {
   EXPECT_EQ(parts[1]->GetLineGeometry().at(0)->Points.back().Altitude, 0);  // still none of its own
 }
 
+TEST_F(PlacemarksLoadingTest, NothingFromAGisThatIsAwayIsNotTakenForAnEmptyGround) {
+  PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
+  const auto load = [&] { return Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks("a", "t", Site, {Layer})); };
+  PlacemarksSearchResult away;
+  away.Status = PlacemarksSearchStatus::GisUnavailable;
+  Backend.Answer(200, ToJson(away));
+  EXPECT_TRUE(load().IsFaulted());
+  Add("taps", ObjectType::Point, ThreePoints());
+  EXPECT_EQ(load().Result().size(), 3u);
+}
+
 TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
   Add("taps", ObjectType::Point, ThreePoints());
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());

@@ -101,6 +101,26 @@ TEST_F(SceneTagsTest, AResolvedTagDoesNotComeBackWithAnAnswerFromBefore) {
   EXPECT_EQ(Comments().size(), count - 1);
 }
 
+TEST_F(SceneTagsTest, ATagThatCouldNotBeResolvedIsBackInItsPlace) {
+  ASSERT_TRUE(Load());
+  const auto* tag = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();
+  const Guid id = tag->TagModel->Id;
+  const Vector3 place = tag->Object().Position();
+  Server.Fail({.Path = "/tags/" + ToText(id), .Status = 500, .Times = 1});
+  for (const bool isResolved : {false, true}) {
+    Scene->RemoveTag(id);
+    EXPECT_FALSE(Scene->GetTagById(id));
+    const int requests = Requested("/tags/" + ToText(id));
+    ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/tags/" + ToText(id)) > requests; }));
+    Rig.RunFrames(10);
+    const auto now = Scene->GetTagById(id);
+    ASSERT_EQ(!now, isResolved);
+    if (now) {
+      EXPECT_LT(glm::distance(now->Object().Position(), place), 0.01f);
+    }
+  }
+}
+
 TEST_F(SceneTagsTest, RemovingTellsHowItWent) {
   ASSERT_TRUE(Load());
   SceneObject::Create("Toasts")->Add<NotificationManager>();

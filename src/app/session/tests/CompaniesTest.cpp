@@ -28,6 +28,18 @@ TEST_F(SessionTest, ACompanyThatWasMissedCanStillBeActivated) {
   EXPECT_EQ(companies.DeviceCompanies().size(), 6u);
 }
 
+TEST_F(SessionTest, AMissedCompanyJoinsTheOthersUnlessItIsRefused) {
+  auto& companies = SingletonOf<CompaniesManager>();
+  for (const auto& [status, count] : {std::pair(503, 6u), {403, 5u}}) {
+    Server.Fail({.Path = "acme?", .Status = status, .Times = 2});
+    Run(SingletonOf<IdentityManager>().SignIn("companies", "acme"));
+    EXPECT_EQ(companies.DeviceCompanies().size(), 5u);
+    Rig->RunUntil([&] { return companies.DeviceCompanies().size() == 6; }, 40);
+    EXPECT_EQ(companies.DeviceCompanies().size(), count);
+    Server.Mend();
+  }
+}
+
 TEST_F(SessionTest, ActivationUpdatesTheListOrChangesNothing) {
   auto& companies = SingletonOf<CompaniesManager>();
   const CompanyPtr known = MakeCompany("a", "t"), twice = MakeCompany("b", "t");
