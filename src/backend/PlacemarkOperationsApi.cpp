@@ -18,6 +18,8 @@ constexpr const char* DELETE_PLACEMARK_URL =
     "/companies/{companySlug}/teams/{teamSlug}/sources/{dataSourceSlug}/layer/{featureLayerId}/placemarks/{placemarkId}"
     "/deletions?api-version={api-version}";
 
+constexpr double LONGEST_WAIT = 60;  // seconds, in which the user waits: only then can he send it again
+
 }  // namespace
 
 PlacemarkOperationsApi::PlacemarkOperationsApi(std::string apiDomain, SessionPtr executionContext)
@@ -26,8 +28,10 @@ PlacemarkOperationsApi::PlacemarkOperationsApi(std::string apiDomain, SessionPtr
 
 RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkOperationsApi::GetAttributesInfos(
     const FeatureLayerAddress& layer) const {
-  return _client.Read<JsonMap<AttributeInfoViewModel>>(
-      {.Resource = GET_ATTRIBUTES_INFOS_URL, .Required = layer.Required(), .Parameters = layer.Parameters()});
+  return _client.Read<JsonMap<AttributeInfoViewModel>>({.Resource = GET_ATTRIBUTES_INFOS_URL,
+                                                        .Required = layer.Required(),
+                                                        .Parameters = layer.Parameters(),
+                                                        .TimeoutSeconds = LONGEST_WAIT});
 }
 
 Routine PlacemarkOperationsApi::UpdatePlacemarkAttributes(const FeatureLayerAddress& layer,
@@ -56,11 +60,13 @@ Routine PlacemarkOperationsApi::Post(const char* resource, const FeatureLayerAdd
   required.insert(required.end(), alsoRequired.begin(), alsoRequired.end());
   auto parameters = layer.Parameters();
   parameters.emplace_back("placemarkId", placemarkId);
+  const bool isDeletion = body.empty();  // which would be refused if it were sent again after a late success
   return _client.Send({.Method = "POST",
                        .Resource = resource,
                        .Required = std::move(required),
                        .Parameters = std::move(parameters),
-                       .Body = std::move(body)});
+                       .Body = std::move(body),
+                       .TimeoutSeconds = isDeletion ? std::nullopt : std::optional(LONGEST_WAIT)});
 }
 
 }  // namespace plom
