@@ -108,9 +108,9 @@ TEST_F(SceneTagsTest, ATagThatCouldNotBeResolvedIsBackInItsPlace) {
   const Vector3 place = tag->Object().Position();
   Server.Fail({.Path = "/tags/" + ToText(id), .Status = 500, .Times = 1});
   for (const bool isResolved : {false, true}) {
+    const int requests = Requested("/tags/" + ToText(id));
     Scene->RemoveTag(id);
     EXPECT_FALSE(Scene->GetTagById(id));
-    const int requests = Requested("/tags/" + ToText(id));
     ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/tags/" + ToText(id)) > requests; }));
     Rig.RunFrames(10);
     const auto now = Scene->GetTagById(id);
