@@ -48,9 +48,10 @@ Vector3 DataCollectionUtils::GetLocalPointFromGeodetic(const GeoCoordinate& coor
 
 Vector3 DataCollectionUtils::GetPosition(const GeoCoordinate& coordinate, bool isAbsoluteAltitude) {
   const ISceneManager& scene = SingletonOf<ISceneManager>();
-  const SceneObject& root =
-      isAbsoluteAltitude ? scene.GetEllipsoidalRootContainer() : scene.GetLandscapeRelatedRootContainer();
-  return root.ToWorld(GetLocalPointFromGeodetic(coordinate, Origin()));
+  const Vector3 offset = GetLocalPointFromGeodetic(coordinate, Origin());
+  if (isAbsoluteAltitude) return scene.GetEllipsoidalRootContainer().ToWorld(offset);
+  const float userHeight = SingletonOf<IUserLocationManager>().GetUserHeight();
+  return scene.GetLandscapeRelatedRootContainer().ToWorld(offset - UP * userHeight);
 }
 
 GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) {

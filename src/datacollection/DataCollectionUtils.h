@@ -16,6 +16,7 @@ struct DataCollectionUtils {
   static bool IsGnssDataValid(const GnssData& gnssData);  // and exact enough
 
   static Vector3 GetLocalPointFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& coordinate0);
+  // An altitude that is not absolute counts from the ground at the user's feet.
   static Vector3 GetPosition(const GeoCoordinate& coordinate, bool isAbsoluteAltitude);
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera

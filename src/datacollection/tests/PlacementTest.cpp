@@ -85,6 +85,13 @@ TEST_F(PlacementTest, WhatIsPlacedIsSentAsThePlaceItWasShownAt) {
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint(shown, 0), place.Altitude, CENTIMETRE);
 }
 
+TEST_F(PlacementTest, WhereThereIsNoTerrainThePointerStandsOnTheGroundNotAtEyeLevel) {
+  const GeoCoordinate beyond(Site.Latitude + 0.01, Site.Longitude);
+  const Vector3 place = DataCollectionUtils::GetInitialPosition(beyond, true);
+  ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(place));
+  EXPECT_NEAR(place.y, -USER_HEIGHT, CENTIMETRE);
+}
+
 TEST_F(PlacementTest, TheReceiverPlacesOnlyWhereItIsNow) {
   UseReceiver(1.8f);
   Begin(ObjectType::Point);
