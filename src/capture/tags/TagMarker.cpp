@@ -5,6 +5,7 @@
 #include "HoverHelper.h"
 #include "ICursorState.h"
 #include "ISceneManager.h"
+#include "IUserLocationManager.h"
 #include "Renderer.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -107,8 +108,12 @@ LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface) {
   return drawer;
 }
 
+// Where no terrain is known, the ground lies as deep as at the user's feet, as it does for the tags of the scene.
 float HeightAboveGround(const Vector3& point) {
-  return point.y - SingletonOf<ISceneManager>().GetLandscape().GetSurfacePoint(point).y;
+  const auto& scene = SingletonOf<ISceneManager>();
+  if (const auto ground = scene.GetLandscape().FindSurfacePoint(point)) return point.y - ground->y;
+  const float root = scene.GetLandscapeRelatedRootContainer().Position().y;
+  return point.y - root + SingletonOf<IUserLocationManager>().GetUserHeight();
 }
 
 }  // namespace plom

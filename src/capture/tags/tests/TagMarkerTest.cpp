@@ -38,5 +38,13 @@ TEST_F(TagMarkerTest, ATapOnItsSignSelectsIt) {
   EXPECT_EQ(selected, std::vector<TagPtr>{Tag});
 }
 
+// What is sent of a new tag brings it back to where it was placed.
+TEST_F(TagMarkerTest, ItsHeightCountsFromTheGroundAlsoWithoutTerrain) {
+  const Vector3 place = Marker->Object().Position();
+  ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(place));
+  EXPECT_NEAR(HeightAboveGround(place), Tag->GeoLocation.Altitude, 1e-3);
+  EXPECT_NEAR(HeightAboveGround(place - UP), Tag->GeoLocation.Altitude - 1, 1e-3);
+}
+
 }  // namespace
 }  // namespace plom
