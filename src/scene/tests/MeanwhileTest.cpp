@@ -92,8 +92,10 @@ TEST_F(SilentNetworkTest, NobodyWaitsForTagsAndModelsToUseTheScene) {
   Eye->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
   Server.Mend();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Scene->GetTagsRootContainer().ChildCount() > 0; }));
-  EXPECT_TRUE(Rig.RunUntil([&] { return FindDeepChild(Scene->GetEllipsoidalBimContainer(), "house") != nullptr; }));
+  constexpr double HOUR = 3600;  // of the virtual clock, which no longer waits for these answers
+  EXPECT_TRUE(Rig.RunUntil([&] { return Scene->GetTagsRootContainer().ChildCount() > 0; }, HOUR));
+  EXPECT_TRUE(
+      Rig.RunUntil([&] { return FindDeepChild(Scene->GetEllipsoidalBimContainer(), "house") != nullptr; }, HOUR));
 }
 
 TEST_F(MeanwhileTest, EarlierLiftsDoNotCountWithoutTerrain) {
