@@ -54,6 +54,7 @@ class Mp4File : public IMp4File {
         format.BitsPerSecond > 0 ? format.BitsPerSecond : static_cast<std::int64_t>(width) * height * 4;
     if (_keyFrameSeconds > 0) _video.Codec->gop_size = static_cast<int>(_keyFrameSeconds * format.FramesPerSecond);
     av_opt_set(_video.Codec->priv_data, "preset", "veryfast", 0);
+    av_opt_set(_video.Codec->priv_data, "tune", "zerolatency", 0);  // the frames it would hold back take 300 MB
     Open(_video);
     _picture.reset(av_frame_alloc());
     _picture->format = AV_PIX_FMT_YUV420P;
