@@ -31,8 +31,6 @@ constexpr const char* API_ATTACHMENTS_FILE =
 constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
     "/api/companies/{companySlug}/teams/{teamSlug}/placemarks/search?api-version={api-version}&searchText={searchText}";
 
-constexpr double LONGEST_WAIT = 60;  // seconds, in which the user waits
-
 constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
 constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
 
@@ -92,14 +90,14 @@ CompaniesApiClient::CompaniesApiClient(std::string apiDomain, SessionPtr executi
 
 RoutineOf<std::vector<CompanyPtr>> CompaniesApiClient::GetCompanies() const {
   return _client.Read<std::vector<CompanyPtr>>(
-      {.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}, .TimeoutSeconds = LONGEST_WAIT});
+      {.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}, .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, const std::string& team) const {
   return _client.Read<CompanyPtr>({.Resource = API_COMPANY_URL,
                                    .Required = {{"slug", slug}, {"team", team}},
                                    .Parameters = {{"companySlug", slug}, {"field", "Layers"}, {"teamSlug", team}},
-                                   .TimeoutSeconds = LONGEST_WAIT});
+                                   .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadiusDelayed(
@@ -131,7 +129,7 @@ RoutineOf<PlacemarkFullPtr> CompaniesApiClient::GetPlacemark(const std::string& 
                                                         {"teamSlug", teamSlug},
                                                         {"dataSourceSlug", dataSourceSlug},
                                                         {"placemarkId", placemarkId}},
-                                         .TimeoutSeconds = LONGEST_WAIT});
+                                         .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std::string& teamSlug,
@@ -150,7 +148,7 @@ Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std
                        .Required = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
                        .Body = ToJson(body),
-                       .TimeoutSeconds = LONGEST_WAIT});
+                       .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {

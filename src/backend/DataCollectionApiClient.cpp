@@ -11,8 +11,6 @@ constexpr const char* API_CREATE_PLACEMARK_URL =
     "/companies/{companySlug}/teams/{teamSlug}/sources/{dataSourceSlug}/layer/{featureLayerId}/placemarks"
     "?api-version={api-version}";
 
-constexpr double LONGEST_WAIT = 60;  // seconds: nothing can be collected until the templates are known
-
 }  // namespace
 
 RestParameters FeatureLayerAddress::Parameters() const {
@@ -37,7 +35,7 @@ RoutineOf<std::vector<TemplatePtr>> DataCollectionApiClient::GetTemplates(const 
                                                                           const std::string& teamSlug) const {
   return _client.Read<std::vector<TemplatePtr>>({.Resource = API_FEATURELAYER_URL,
                                                  .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
-                                                 .TimeoutSeconds = LONGEST_WAIT});
+                                                 .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 RoutineOf<ValueViewModel<std::string>> DataCollectionApiClient::CreatePlacemark(const FeatureLayerAddress& layer,

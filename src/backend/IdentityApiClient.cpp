@@ -12,8 +12,6 @@ constexpr const char* SIGN_IN_BY_SHARED_LINK_URL = "api/identity/signinsharedlin
 constexpr const char* SIGN_IN_SUPER_DEVICE_URL = "api/identity/signinsuperdevice";
 constexpr const char* SIGN_IN_SUPER_DEVICE_BY_DEVICE_ID = "api/identity/signinsuperdevicebydeviceid";
 
-constexpr double LONGEST_WAIT = 60;  // seconds, in which the user waits
-
 struct DeviceSignIn {
   std::string Token;
   plom::DeviceType DeviceType{};
@@ -41,7 +39,8 @@ HttpHeaders SharedLinkHeader(const std::string& sharedLinkToken) {
 }
 
 // Whoever took an identity without a token would be signed out by it. Tokens that are not renewed still hold.
-IdentityPtr WithTokens(const IdentityPtr& identity, const std::string& refreshToken, const std::string& sharedLinkToken) {
+IdentityPtr WithTokens(const IdentityPtr& identity, const std::string& refreshToken,
+                       const std::string& sharedLinkToken) {
   if (!identity || identity->AccessToken.empty())
     throw std::runtime_error("The identity service answered no new access token.");
   auto whole = std::make_shared<IdentityViewModel>(*identity);
@@ -115,7 +114,7 @@ RoutineOf<IdentityPtr> IdentityApiClient::Post(const char* resource, std::string
                                     .Resource = resource,
                                     .Headers = SharedLinkHeader(sharedLinkToken),
                                     .Body = std::move(body),
-                                    .TimeoutSeconds = LONGEST_WAIT,
+                                    .TimeoutSeconds = LONGEST_USER_WAIT,
                                     .IsAuthorized = false,
                                     .HasSecretAnswer = true});
 }

@@ -18,8 +18,6 @@ constexpr const char* DELETE_PLACEMARK_URL =
     "/companies/{companySlug}/teams/{teamSlug}/sources/{dataSourceSlug}/layer/{featureLayerId}/placemarks/{placemarkId}"
     "/deletions?api-version={api-version}";
 
-constexpr double LONGEST_WAIT = 60;  // seconds, in which the user waits: only then can he send it again
-
 }  // namespace
 
 PlacemarkOperationsApi::PlacemarkOperationsApi(std::string apiDomain, SessionPtr executionContext)
@@ -31,7 +29,7 @@ RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkOperationsApi::GetAttributes
   return _client.Read<JsonMap<AttributeInfoViewModel>>({.Resource = GET_ATTRIBUTES_INFOS_URL,
                                                         .Required = layer.Required(),
                                                         .Parameters = layer.Parameters(),
-                                                        .TimeoutSeconds = LONGEST_WAIT});
+                                                        .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 Routine PlacemarkOperationsApi::UpdatePlacemarkAttributes(const FeatureLayerAddress& layer,
@@ -66,7 +64,7 @@ Routine PlacemarkOperationsApi::Post(const char* resource, const FeatureLayerAdd
                        .Required = std::move(required),
                        .Parameters = std::move(parameters),
                        .Body = std::move(body),
-                       .TimeoutSeconds = isDeletion ? std::nullopt : std::optional(LONGEST_WAIT)});
+                       .TimeoutSeconds = isDeletion ? std::nullopt : std::optional(LONGEST_USER_WAIT)});
 }
 
 }  // namespace plom

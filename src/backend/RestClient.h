@@ -29,6 +29,7 @@ struct RequiredArgument {
   bool IsMissing = false;
 };
 
+inline constexpr double LONGEST_USER_WAIT = 60;  // seconds, of what the user cannot go on without
 inline constexpr const char* JSON_IN_UTF8 = "application/json; charset=UTF-8";
 
 using RestParameters = std::vector<std::pair<std::string, std::string>>;

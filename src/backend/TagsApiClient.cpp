@@ -14,8 +14,6 @@ constexpr const char* API_TAGS_GET_IN_RADIUS_URL =
 constexpr const char* API_TAG_URL =
     "/api/companies/{companySlug}/teams/{teamSlug}/tags/{tagId}?api-version={api-version}";
 
-constexpr double TIMEOUT_TAG = 60;  // seconds, in which the user waits
-
 std::vector<RequiredArgument> Slugs(const std::string& companySlug, const std::string& teamSlug) {
   return {{"companySlug", companySlug}, {"companySlug", teamSlug}};
 }
@@ -68,7 +66,7 @@ RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug,
                                      .Required = Slugs(companySlug, teamSlug),
                                      .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
                                      .Body = BodyOf(tag),
-                                     .TimeoutSeconds = TIMEOUT_TAG});
+                                     .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
@@ -78,7 +76,7 @@ Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::stri
                        .Required = Slugs(companySlug, teamSlug),
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
                        .Body = BodyOf(tag),
-                       .TimeoutSeconds = TIMEOUT_TAG});
+                       .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const {
@@ -86,7 +84,7 @@ Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::stri
                        .Resource = API_TAG_URL,
                        .Required = Slugs(companySlug, teamSlug),
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
-                       .TimeoutSeconds = TIMEOUT_TAG});
+                       .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 }  // namespace plom

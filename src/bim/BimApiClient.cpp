@@ -23,7 +23,6 @@ constexpr const char* API_GET_NODE_RESOURCE_URL =
 constexpr const char* API_GET_ELEMENT_DATA_URL =
     "/api/bim/{companySlug}/teams/{teamSlug}/nodes/{compositeId}/elements/{elementId}?api-version={api-version}";
 
-constexpr double LONGEST_WAIT = 60;  // seconds, in which the user waits
 constexpr double DOWNLOAD_TIMEOUT_SECONDS = 300;
 constexpr int DOWNLOAD_ATTEMPTS = 2;
 constexpr int OK = 200, REDIRECTION = 300, NOT_FOUND = 404;
@@ -202,7 +201,7 @@ RoutineOf<BimElementDataViewModel> BimApiClient::GetElementData(const std::strin
   RestRequest call = Call(
       API_GET_ELEMENT_DATA_URL,
       {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"compositeId", compositeId}, {"elementId", elementId}});
-  call.TimeoutSeconds = LONGEST_WAIT;
+  call.TimeoutSeconds = LONGEST_USER_WAIT;
   return ReadElement(_client.Read<BimElementDataViewModel>(std::move(call)), elementId);
 }
 

@@ -70,6 +70,12 @@ class MainSceneTest : public ::testing::Test {
   bool Reaches(State state) {
     return Rig->RunUntil([&] { return Main->CurrentState() == state; });
   }
+  void ChooseLastTeam() {
+    Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+    const auto menu = [] { return FindObject("/DynamicObjects/CompanyMenu"); };
+    ASSERT_TRUE(Rig->RunUntil(menu));
+    menu()->GetAllInChildren<CompanyButtonController>().back()->Object().Get<Button>()->Click();
+  }
   bool HasPlacemarks() {
     return Rig->RunUntil([&] { return SingletonOf<PlacemarksManager>().GetAllPlacemasks().size() > 200; });
   }
@@ -402,18 +408,12 @@ TEST_F(MainSceneTest, AnotherTeamsRecordsLieWhereTheUserHasCorrectedTheScene) {
         found[placemark->PlacemarkViewModel->Id] = placemark->Placemark().Position();
     return found;
   };
-  const auto choose = [this] {
-    Main->TriggerEvent(Event::SelectCompanyMenuRequested);
-    const auto menu = [] { return FindObject("/DynamicObjects/CompanyMenu"); };
-    ASSERT_TRUE(Rig->RunUntil(menu));
-    menu()->GetAllInChildren<CompanyButtonController>().back()->Object().Get<Button>()->Click();
-  };
   const std::vector<std::function<void()>> ways{
-      choose, [this] { Phone->Links->LinkReceived.Invoke(Link("teams", "south")); },
+      [this] { ChooseLastTeam(); }, [this] { Phone->Links->LinkReceived.Invoke(Link("teams", "south")); },
       [&] {
         Main->TriggerEvent(Event::OpenMapRequested);
         ASSERT_TRUE(Reaches(State::Map));
-        choose();
+        ChooseLastTeam();
         ASSERT_TRUE(Rig->RunUntil([] { return SingletonOf<ISceneManager>().IsClearScene(); }));
         Main->TriggerEvent(Event::SceneRequested);
       }};
@@ -615,12 +615,6 @@ TEST_F(MainSceneTest, ACardOpensThoughTheSceneIsBuiltAnewMeanwhileAndMakesRoomFo
 }
 
 TEST_F(MainSceneTest, WhoeverCancelsFindsTheRecordsOfTheActiveTeam) {
-  const auto choose = [this] {
-    Main->TriggerEvent(Event::SelectCompanyMenuRequested);
-    const auto menu = [] { return FindObject("/DynamicObjects/CompanyMenu"); };
-    ASSERT_TRUE(Rig->RunUntil(menu));
-    menu()->GetAllInChildren<CompanyButtonController>().back()->Object().Get<Button>()->Click();
-  };
   const std::vector<std::function<void()>> ways{
       [&] {  // a link during a calibration
         Main->TriggerEvent(Event::RecalibrationRequested);
@@ -633,7 +627,7 @@ TEST_F(MainSceneTest, WhoeverCancelsFindsTheRecordsOfTheActiveTeam) {
       [&] {  // another team at the map, then a wish for one more
         Main->TriggerEvent(Event::OpenMapRequested);
         ASSERT_TRUE(Reaches(State::Map));
-        choose();
+        ChooseLastTeam();
         ASSERT_TRUE(Rig->RunUntil([] { return SingletonOf<ISceneManager>().IsClearScene(); }));
         Main->TriggerEvent(Event::AddingNewCompanyRequested);
         ASSERT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));

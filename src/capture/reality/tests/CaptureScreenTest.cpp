@@ -2,6 +2,7 @@
 #include "ObjExporter.h"
 #include "RealityCaptureMenuController.h"
 #include "RecordingRig.h"
+#include "StandingStill.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -39,15 +40,6 @@ struct Receiver : Component, IGnssManager {
   GnssDeviceInfo GetConnectedDevice() const override { return {}; }
   GnssMode GetGnssMode() const override { return {}; }
   GnssData Fix;
-};
-struct StandingStill : ITimeMachine, IAntennaOffsetDetector {
-  GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& place, UtcTime, const Vector3&) const override {
-    return place;
-  }
-  std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override { return {}; }
-  void UpdateAntennaConfiguration(AntennaPlacement, const Vector3&) override {}
-  GeoCoordinate ApplyOffset(const GeoCoordinate& place, double) const override { return place; }
-  Vector2d ApplyOffsetToTheDevice(const Vector2d& place, double) const override { return place; }
 };
 
 class CaptureScreenTest : public RecordingTest {

@@ -1,6 +1,7 @@
 #include "Localisation.h"
 #include "RealityCaptureMenuController.h"
 #include "SceneRoom.h"
+#include "StandingStill.h"
 #include "TestAr.h"
 
 namespace plom {
@@ -14,16 +15,6 @@ struct ScanningAr : TestAr {
     if (!IsScanning) return {};
     return {{Guid::New(), {{1, -1, 2}, {1, -1, 4}, {3, -1, 2}}, {0, 1, 2}}};
   }
-};
-
-struct StandingStill : ITimeMachine, IAntennaOffsetDetector {
-  GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& place, UtcTime, const Vector3&) const override {
-    return place;
-  }
-  std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override { return {}; }
-  void UpdateAntennaConfiguration(AntennaPlacement, const Vector3&) override {}
-  GeoCoordinate ApplyOffset(const GeoCoordinate& place, double) const override { return place; }
-  Vector2d ApplyOffsetToTheDevice(const Vector2d& place, double) const override { return place; }
 };
 
 class ScanTest : public SceneRoomTest {
