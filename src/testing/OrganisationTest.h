@@ -66,11 +66,6 @@ class WithOrganisation : public Base {
     return static_cast<int>(std::ranges::count_if(
         requests, [&](const auto& request) { return request.Target.find(text) != std::string::npos; }));
   }
-  // On the application's clock, which stands still while requests are under way.
-  void Wait(double seconds) {
-    const double end = this->Rig.Clock().MonotonicSeconds() + seconds;
-    while (this->Rig.Clock().MonotonicSeconds() < end) this->Rig.RunFrames();
-  }
 
   DemoServer Server;
   Ref<TestLayers> Layers;  // none where a scene brings its own

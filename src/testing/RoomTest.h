@@ -48,6 +48,12 @@ class RoomTest : public ::testing::Test {
     return Finish(Task<T>(std::move(routine)));
   }
 
+  // On the application's clock, which stands still while requests are under way.
+  void Wait(double seconds) {
+    const double end = Rig.Clock().MonotonicSeconds() + seconds;
+    while (Rig.Clock().MonotonicSeconds() < end) Rig.RunFrames();
+  }
+
   // The texts written since the last call.
   std::vector<std::string> Lines() {
     std::vector<std::string> lines;

@@ -33,12 +33,6 @@ class FocusTest : public SceneTest {
     const SceneObject* columns = FindObject("ColumnContainer");
     return columns ? columns->ChildCount() : 0;
   }
-  // The clock may stand still for some frames: models are still on their way.
-  void Wait(double seconds) {
-    constexpr double HALF_A_FRAME = 1 / 60.0;
-    const double end = CurrentClock().FrameSeconds() + seconds - HALF_A_FRAME;
-    while (CurrentClock().FrameSeconds() < end) Rig.RunFrames();
-  }
 };
 
 TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {

@@ -107,7 +107,7 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   OpenCreation();
   Reach(State::PositionTranslation);
   Flow->PositionTranslationScreen->SetDistance(3);
-  Rig.RunFrames(20);
+  Wait(0.7);  // until it stands there
   Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
   Flow->Toggles.at(2).Toggle->SetOn(true);
   Flow->Content->TextNoteInputField->SetText("Cover rattles");
@@ -237,7 +237,7 @@ TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
   OpenEditing(tag, true);
   Reach(State::PositionTranslation);
   Flow->PositionTranslationScreen->SetDistance(2);
-  Rig.RunFrames(20);
+  Wait(0.7);  // until it stands there
   Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
   Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
   Reach(State::PositionTranslation);

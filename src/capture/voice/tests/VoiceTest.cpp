@@ -16,10 +16,6 @@ struct VoiceTest : RoomTest {
     Voice->CancelationRequested.AddListener(&*Owner, [this] { ++Refusals; });
   }
   ~VoiceTest() override { AppSettings::Instance() = AppSettings::CreateInstance(Environment::ActiveForPlatform); }
-  void Wait(double seconds) {
-    const double end = CurrentClock().MonotonicSeconds() + seconds;
-    while (CurrentClock().MonotonicSeconds() < end) Rig.RunFrames();
-  }
   const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
   const Ref<SceneObject> Screen = SceneObject::Create("Screen");
   const Ref<VoiceRecordController> Voice = &AddVoiceRecorder(*Screen);
