@@ -9,6 +9,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "SceneManager.h"
+#include "Truth.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -70,12 +71,11 @@ struct Walk {
     const GeoCoordinate origin = SingletonOf<UserLocationManager>().GetOriginLocation();
     const SimulatedWalk& walk = *Application.Phone->Walk;
     const TruePose truth = walk.Now();
-    const SceneObject& eye = MainCamera();
-    const Quaternion toScene = eye.Rotation() * glm::inverse(truth.Rotation());
+    const TrueSight sight(walk);
     Errors mean{};
     for (const Vector3& way : {Vector3(5, 0, 0), Vector3(-5, 0, 0), Vector3(0, 0, 5), Vector3(0, 0, -5)}) {
       const Vector3 place = Vector3(truth.Position.x, 0, truth.Position.z) + way;
-      const Vector3 seen = eye.Position() + toScene * (walk.OverOrigin(place) - walk.OverOrigin(truth.Position));
+      const Vector3 seen = sight.WorldOf(walk.OverOrigin(place));
       const GeoCoordinate geo = walk.ToGeo(place);
       const Enu offset = GpsUtils::GeodeticToEnu(geo.Latitude, geo.Longitude, 0, origin.Latitude, origin.Longitude, 0);
       const Vector3 stands = scene.GetSceneRootContainer().ToWorld(Vector3(offset.East, 0, offset.North));

@@ -1,11 +1,11 @@
 #include "DemoSite.h"
 
+#include "SiteGround.h"
 #include "Text.h"
 
 namespace plom {
 namespace {
 
-constexpr double FLAT_BEYOND = 1000;  // metres: the slope ends there
 constexpr const char* PLACE = "a place: metres east and north";
 constexpr const char* EACH = "each";
 
@@ -119,7 +119,7 @@ Guid GuidOf(std::string_view text) {
   return *Guid::Parse(digits);
 }
 
-DemoSite::DemoSite(const std::filesystem::path& description) {
+DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make_shared<SiteGround>()) {
   for (const FileLine& line : ReadLines(description)) {
     const std::string& command = line.Command();
     if (command == "street")
@@ -152,11 +152,10 @@ DemoSite::DemoSite(const std::filesystem::path& description) {
 
 void DemoSite::ReadStreet(const std::filesystem::path& scenario) {
   for (const FileLine& line : ReadLines(scenario)) {
+    _ground->Read(line);
     if (line.Command() == "site") {
       _origin = GeoCoordinate(line.Number(0, "a latitude"), line.Number(1, "a longitude"), line.Number(2, "a height"));
       _frame.emplace(_origin.Latitude, _origin.Longitude, _origin.Altitude);
-    } else if (line.Command() == "slope") {
-      _slope = {line.Number(0, "the rise to the east"), line.Number(1, "the rise to the north")};
     } else if (line.Command() == "house") {
       Houses.push_back({{line.Number(0, "metres east"), line.Number(1, "metres north")},
                         line.Number(2, "a width"),
@@ -178,8 +177,7 @@ SitePoint DemoSite::PointOf(double latitude, double longitude) const {
 }
 
 double DemoSite::EllipsoidalHeight(SitePoint point) const {
-  return _origin.Altitude + _slope.East * std::clamp(point.East, -FLAT_BEYOND, FLAT_BEYOND) +
-         _slope.North * std::clamp(point.North, -FLAT_BEYOND, FLAT_BEYOND);
+  return _origin.Altitude + _ground->HeightAt(point.East, point.North);
 }
 
 void DemoSite::ReadCompany(const FileLine& line) {
@@ -384,8 +382,12 @@ void DemoSite::ReadObjects(const FileLine& line) {
     Placemarks.push_back(placemark);
   }
 
-  PlacemarkCreationTemplateViewModel newObject;
   const FullPlacemarkPtr& example = Placemarks.back();
+  const bool isKnown = std::ranges::any_of(Templates, [&](const PlacemarkCreationTemplateViewModel& known) {
+    return known.FeatureLayerConfigurationId == example->FeatureLayerConfigurationId;
+  });
+  if (isKnown) return;
+  PlacemarkCreationTemplateViewModel newObject;
   newObject.CompanyId = example->CompanyId;
   newObject.CompanySlug = example->CompanySlug;
   newObject.DataSourceId = example->DataSourceId;

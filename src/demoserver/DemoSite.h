@@ -16,6 +16,8 @@
 
 namespace plom {
 
+class SiteGround;
+
 // Metres east and north of the site.
 struct SitePoint {
   double East = 0;
@@ -80,7 +82,7 @@ class DemoSite {
 
   GeoCoordinate _origin;
   std::optional<EnuFrame> _frame;
-  SitePoint _slope;
+  std::shared_ptr<SiteGround> _ground;
   double _undulation = 0;
   std::map<std::string, Company> _companies;                   // by id
   std::map<std::string, LabelConfigurationViewModel> _labels;  // by the objects' name

@@ -7,6 +7,7 @@
 #include "Runner.h"
 #include "SimulatedPositioning.h"
 #include "SimulatedTimeServer.h"
+#include "Truth.h"
 
 int main(int argumentCount, char** arguments) {
   using namespace plom;
@@ -24,11 +25,13 @@ int main(int argumentCount, char** arguments) {
     settings.NetworkTimePort = timeServer.Port();
     BuildApplication({.IsCalibrationUnattended = std::ranges::count(options.Switches, CALIBRATED) > 0});
   };
-  const int result = RunOnPhone(argumentCount, arguments,
-                                {.Purpose = "The application on a simulated phone, in a window or played by a script.",
-                                 .Switches = {{CALIBRATED, "asks for no calibration: the first position and the compass place the scene"}},
-                                 .BuildScene = buildScene,
-                                 .AddSensors = SimulatedPositioning::AddTo});
+  const int result = RunOnPhone(
+      argumentCount, arguments,
+      {.Purpose = "The application on a simulated phone, in a window or played by a script.",
+       .Switches = {{CALIBRATED, "asks for no calibration: the first position and the compass place the scene"}},
+       .BuildScene = buildScene,
+       .AddSensors = SimulatedPositioning::AddTo,
+       .Commands = {ExpectTruth(), ExpectDepth()}});
   LogentriesLog::StopSending();
   return result;
 }

@@ -45,7 +45,7 @@ std::string Usage(const char* path, const PhoneProgram& program) {
   if (!program.Pages.empty()) usage += "Pages: " + Join(program.Pages, ", ") + "\n";
   for (const auto& [name, meaning] : program.Switches)
     usage += "  " + name + std::string(std::max(1, 18 - static_cast<int>(name.size())), ' ') + meaning + "\n";
-  return usage + OPTIONS + Script::Usage();
+  return usage + OPTIONS + Script::Usage(program.Commands);
 }
 
 std::filesystem::path UserDataFolder() {
@@ -129,7 +129,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   SimulatedPhone phone(scenario, options.Data, options.Link, !options.IsHeadless);
   if (program.AddSensors) program.AddSensors(phone);
   std::unique_ptr<Script> script;
-  if (!options.Script.empty()) script = std::make_unique<Script>(options.Script, phone, options.Out);
+  if (!options.Script.empty()) script = std::make_unique<Script>(options.Script, phone, options.Out, program.Commands);
   Window window(options.IsHeadless, phone.Screen, phone.Touches, phone.Walk);
   if (!HasGraphics())
     std::fputs("Nothing can be drawn on this machine, so pictures are left out; log.txt says why.\n", stderr);

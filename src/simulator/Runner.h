@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-namespace plom {
+#include "Script.h"
 
-struct SimulatedPhone;
+namespace plom {
 
 struct RunnerOptions {
   bool IsHeadless = false;  // no window
@@ -29,6 +29,7 @@ struct PhoneProgram {
   std::function<void(const RunnerOptions&)> BuildScene;
   // Gives the phone further sensors, which read their own lines of its scenario.
   std::function<void(SimulatedPhone&)> AddSensors;
+  std::vector<ScriptCommand> Commands;  // of its scripts
 };
 
 // Makes the phone and the engine, lets the program build its scene, and runs until it quits or the script ends. The

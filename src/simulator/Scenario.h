@@ -2,6 +2,7 @@
 //
 //   site 51.50070 -0.12460 46.0        latitude, longitude, metres above the ellipsoid
 //   slope 0.006 -0.004                 how much the ground rises for each metre east and north
+//   hill 3 95 70 3.4                   east and north of its top, radius, height; a hollow has a negative one
 //   house -12 8 10 9 6                 east and north of its south-west corner, width, depth, height
 //   table 4 2 1.2 0.8 0.75             the same of a table
 //   trench 9 -3.3 3 1.6 1.6 1.2 0.3    the same, down into the ground; then depth and diameter of the pipe laid bare

@@ -140,16 +140,30 @@ void Script::Check(const FileLine& line) {
     line.Fail(std::string("expected the name of a file that ends in ") + ending + ", without a folder.");
 }
 
-std::string Script::Usage() {
+const ScriptCommand* Script::FindFurther(const FileLine& line) const {
+  for (const ScriptCommand& command : _further) {
+    const std::vector<std::string> words = Split(command.Usage, ' ');
+    if (words.front() != line.Command()) continue;
+    if (line.Count() != words.size() - 1) line.Fail("expected " + command.Usage + ".");
+    for (std::size_t i = 0; i < line.Count(); ++i)
+      if (!words[i + 1].starts_with('"')) line.Number(i, words[i + 1].c_str());
+    return &command;
+  }
+  return nullptr;
+}
+
+std::string Script::Usage(const std::vector<ScriptCommand>& further) {
   std::string usage;
   for (const Command& command : Commands()) usage += std::string("  ") + command.Usage + "\n";
+  for (const ScriptCommand& command : further) usage += "  " + command.Usage + "\n";
   return usage;
 }
 
-Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder)
-    : _phone(phone), _output(std::move(outputFolder)), _lines(ReadLines(path)) {
+Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder,
+               std::vector<ScriptCommand> further)
+    : _phone(phone), _output(std::move(outputFolder)), _further(std::move(further)), _lines(ReadLines(path)) {
   for (const FileLine& line : _lines) {
-    Check(line);
+    if (!FindFurther(line)) Check(line);
     const bool isKill = line.Command() == "app" && line.Text(0, "a value") == "kill";
     if (isKill && &line != &_lines.back()) line.Fail("nothing can follow the end of the process.");
     _logWaits += line.Command() == "wait-log";
@@ -172,7 +186,7 @@ Routine Script::Run(Script* script) {
   for (const FileLine& line : script->_lines) {
     const bool isSecret = line.Command() == "link" || line.Command() == "qr";  // they bring sign-in tokens
     WriteLog(LogKind::Info, "Script: " + (isSecret ? line.Command() : line.Text()));
-    Routine command = (script->*Find(line).Run)(line);
+    Routine command = script->FindFurther(line) ? script->RunFurther(line) : (script->*Find(line).Run)(line);
     while (StepCommand(command, line)) co_yield NextFrame{};
     script->_done = static_cast<std::size_t>(&line - script->_lines.data()) + 1;
   }
@@ -187,6 +201,11 @@ bool Script::StepCommand(Routine& command, const FileLine& line) {
   } catch (const std::exception& error) {
     line.Fail(error.what());
   }
+}
+
+Routine Script::RunFurther(FileLine line) {
+  FindFurther(line)->Run(_phone, line);
+  co_return;
 }
 
 Routine Script::Wait(FileLine line) {

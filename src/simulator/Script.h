@@ -27,6 +27,11 @@
 //   screenshot NAME.png
 //   dump NAME.json                 the scene tree: path, active, placement, pixel rectangle, text
 //
+// A program adds commands of its own, which ask about what it shows. Those of plom:
+//
+//   expect-truth 0.1               all that is drawn within 10 m stands so many metres at most from where it truly is
+//   expect-depth "Gas main" 0.8    what the display tells of the thing under the cursor, to 0.1 m
+//
 // Pixels count from the lower left corner.
 #pragma once
 
@@ -44,13 +49,20 @@
 
 namespace plom {
 
+// One that the program adds.
+struct ScriptCommand {
+  std::string Usage;  // its name and arguments: a "text" in quotes, the others are numbers
+  std::function<void(SimulatedPhone&, const FileLine&)> Run;
+};
+
 class Script {
  public:
   // LineError for anything that cannot be right, before a command has run.
-  Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder);
+  Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder,
+         std::vector<ScriptCommand> further = {});
 
   // Every command with its arguments, one a line.
-  static std::string Usage();
+  static std::string Usage(const std::vector<ScriptCommand>& further);
 
   // Once a frame. False when it has ended; LineError when a command fails.
   bool Step();
@@ -66,9 +78,11 @@ class Script {
   static const std::vector<Command>& Commands();
   static const Command& Find(const FileLine& line);
   static void Check(const FileLine& line);
+  const ScriptCommand* FindFurther(const FileLine& line) const;  // or none
   static Routine Run(Script* script);
   static bool StepCommand(Routine& command, const FileLine& line);
 
+  Routine RunFurther(FileLine line);
   Routine Wait(FileLine line);
   Routine WaitLog(FileLine line);
   Routine Tap(FileLine line);
@@ -91,6 +105,7 @@ class Script {
 
   SimulatedPhone& _phone;
   std::filesystem::path _output;
+  std::vector<ScriptCommand> _further;
   std::vector<FileLine> _lines;
   std::size_t _done = 0;  // commands
   bool _wantsPicture = false;

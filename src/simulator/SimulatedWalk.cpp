@@ -2,6 +2,7 @@
 
 #include "Clock.h"
 #include "GpsUtils.h"
+#include "SiteGround.h"
 
 namespace plom {
 namespace {
@@ -12,7 +13,8 @@ float Turned(float from, float to, float share) { return from + std::remainder(t
 
 }  // namespace
 
-SimulatedWalk::SimulatedWalk(const Scenario& scenario) : _start(CurrentClock().MonotonicSeconds()) {
+SimulatedWalk::SimulatedWalk(const Scenario& scenario)
+    : _ground(std::make_shared<SiteGround>()), _start(CurrentClock().MonotonicSeconds()) {
   if (const FileLine* site = scenario.Line("site")) {
     const double latitude = site->Number(0, "a latitude"), longitude = site->Number(1, "a longitude");
     try {
@@ -21,8 +23,8 @@ SimulatedWalk::SimulatedWalk(const Scenario& scenario) : _start(CurrentClock().M
       site->Fail(error.what());
     }
   }
-  if (const FileLine* slope = scenario.Line("slope"))
-    _slope = {slope->Number(0, "the rise to the east"), slope->Number(1, "the rise to the north")};
+  for (const char* command : SiteGround::COMMANDS)
+    for (const FileLine& line : scenario.Lines(command)) _ground->Read(line);
   for (const FileLine& line : scenario.Lines("walk")) {
     const double seconds = line.Number(0, "seconds from the start");
     if (!_waypoints.empty() && seconds <= _waypoints.back().Seconds)
@@ -52,7 +54,7 @@ double SimulatedWalk::SecondsNow() const { return CurrentClock().MonotonicSecond
 TruePose SimulatedWalk::Now() const { return _placed ? *_placed : At(SecondsNow()); }
 
 Vector3 SimulatedWalk::OverOrigin(const Vector3& position) const {
-  return position + UP * glm::dot(_slope, Vector2(position.x, position.z));
+  return position + UP * static_cast<float>(_ground->HeightAt(position.x, position.z));
 }
 
 GeoCoordinate SimulatedWalk::ToGeo(const Vector3& position) const {

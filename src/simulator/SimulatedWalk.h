@@ -1,6 +1,7 @@
 // Where the phone truly is. All its sensors see this one walk, each with faults of its own.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -9,6 +10,8 @@
 #include "Scenario.h"
 
 namespace plom {
+
+class SiteGround;
 
 struct TruePose {
   Vector3 Position{0, 1.5f, 0};  // of the camera: metres east, above the ground, north of the site's origin
@@ -34,8 +37,7 @@ class SimulatedWalk {
   void Resume() { _placed.reset(); }
 
   const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid
-  // How much the ground rises for each metre east (x) and north (y).
-  const Vector2& Slope() const { return _slope; }
+  const SiteGround& Ground() const { return *_ground; }
   // A camera position with its height above the origin in place of that above the ground.
   Vector3 OverOrigin(const Vector3& position) const;
   // The place on the Earth of a camera position, with its height above the ellipsoid.
@@ -47,7 +49,7 @@ class SimulatedWalk {
     TruePose Pose;
   };
   GeoCoordinate _site{51.5007, -0.1246, 46};
-  Vector2 _slope{0};
+  std::shared_ptr<SiteGround> _ground;
   std::vector<Waypoint> _waypoints;
   std::optional<TruePose> _placed;
   double _start;

@@ -5,6 +5,7 @@
 #include <ZXing/MultiFormatWriter.h>
 
 #include "Graphics.h"
+#include "SiteGround.h"
 
 namespace plom {
 namespace {
@@ -23,16 +24,21 @@ constexpr Colour PIPE{0.2f, 0.42f, 0.66f, 1};
 constexpr float SITE_REACH = 400;  // metres
 constexpr float ROAD_THICKNESS = 0.2f;
 
-void AddBox(SceneObject& root, const char* name, const Vector3& minimum, const Vector3& size, Colour colour) {
+SceneObject& AddPart(SceneObject& root, const char* name, MeshPtr mesh, Colour colour) {
   const auto object = SceneObject::Create(name, &root);
   object->SetLayer(BACKDROP_LAYER);
-  object->SetPosition(minimum + size / 2.0f);
-  object->SetLocalScale(size);
   auto& renderer = object->Add<MeshRenderer>();
-  renderer.SetSharedMesh(CubeMesh());
+  renderer.SetSharedMesh(std::move(mesh));
   auto material = std::make_shared<Material>("Standard");
   material->SetMainColour(colour);
   renderer.SetSharedMaterial(std::move(material));
+  return *object;
+}
+
+void AddBox(SceneObject& root, const char* name, const Vector3& minimum, const Vector3& size, Colour colour) {
+  SceneObject& box = AddPart(root, name, CubeMesh(), colour);
+  box.SetPosition(minimum + size / 2.0f);
+  box.SetLocalScale(size);
 }
 
 // Windows in rows on all four sides, standing out a little.
@@ -59,6 +65,15 @@ struct Patch {
   Vector2 SouthWest, NorthEast;
 };
 
+std::vector<Patch> Overlaps(const Patch& area, const std::vector<Patch>& ground) {
+  std::vector<Patch> overlaps;
+  for (const Patch& patch : ground) {
+    const Patch common{glm::max(area.SouthWest, patch.SouthWest), glm::min(area.NorthEast, patch.NorthEast)};
+    if (common.SouthWest.x < common.NorthEast.x && common.SouthWest.y < common.NorthEast.y) overlaps.push_back(common);
+  }
+  return overlaps;
+}
+
 // The ground with a hole in it.
 std::vector<Patch> Without(const Patch& hole, const std::vector<Patch>& ground) {
   std::vector<Patch> rest;
@@ -71,6 +86,25 @@ std::vector<Patch> Without(const Patch& hole, const std::vector<Patch>& ground) 
       if (piece.SouthWest.x < piece.NorthEast.x && piece.SouthWest.y < piece.NorthEast.y) rest.push_back(piece);
   }
   return rest;
+}
+
+// The ground of a hill, in squares.
+void AddHillside(SceneObject& root, const Patch& patch, const SiteGround& ground) {
+  constexpr float SQUARE = 4;  // metres
+  const Vector2 size = patch.NorthEast - patch.SouthWest;
+  const auto columns = static_cast<std::uint32_t>(std::ceil(size.x / SQUARE)),
+             rows = static_cast<std::uint32_t>(std::ceil(size.y / SQUARE));
+  MeshData mesh;
+  for (std::uint32_t row = 0; row <= rows; ++row)
+    for (std::uint32_t column = 0; column <= columns; ++column) {
+      const Vector2 place = patch.SouthWest + size * Vector2(column, row) / Vector2(columns, rows);
+      mesh.Positions.emplace_back(place.x, ground.HillsAt(place.x, place.y), place.y);
+      if (row == rows || column == columns) continue;
+      const std::uint32_t corner = row * (columns + 1) + column, above = corner + columns + 1;
+      mesh.Indices().insert(mesh.Indices().end(), {corner, above, above + 1, corner, above + 1, corner + 1});
+    }
+  mesh.RecalculateNormals();
+  AddPart(root, "Road", std::make_shared<Mesh>(std::move(mesh)), ASPHALT);
 }
 
 // Soil on all sides, and the pipe that was dug for.
@@ -112,6 +146,12 @@ void Street::Build(const Scenario& scenario) {
     ground = Without({{corner.x, corner.z}, {corner.x + size.x, corner.z + size.z}}, ground);
     AddTrench(*_root, corner, size, line);
   }
+  for (const SiteGround::Hill& hill : _walk->Ground().Hills()) {
+    const Vector2 top(hill.East, hill.North), reach(hill.Radius);
+    const Patch slopes{top - reach, top + reach};
+    for (const Patch& patch : Overlaps(slopes, ground)) AddHillside(*_root, patch, _walk->Ground());
+    ground = Without(slopes, ground);
+  }
   for (const Patch& patch : ground) {
     const Vector2 size = patch.NorthEast - patch.SouthWest;
     AddBox(*_root, "Road", {patch.SouthWest.x, -ROAD_THICKNESS, patch.SouthWest.y}, {size.x, ROAD_THICKNESS, size.y},
@@ -142,7 +182,7 @@ void Street::Build(const Scenario& scenario) {
     Material& material = *renderer->SharedMaterial();
     material.SetMainColour(lit(material.MainColour()));
   }
-  const Vector2 slope = _walk->Slope();
+  const Vector2 slope(_walk->Ground().RiseEast(), _walk->Ground().RiseNorth());
   _root->SetRotation(Quaternion(UP, glm::normalize(Vector3(-slope.x, 1, -slope.y))));
   const auto eye = SceneObject::Create("SimulatedLens", _root.Get());
   auto& camera = eye->Add<Camera>();

@@ -1,0 +1,36 @@
+#include "SiteGround.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace plom {
+
+void SiteGround::Read(const FileLine& line) {
+  if (line.Command() == "slope") {
+    _riseEast = line.Number(0, "the rise to the east");
+    _riseNorth = line.Number(1, "the rise to the north");
+  } else if (line.Command() == "hill") {
+    _hills.push_back({line.Number(0, "metres east"), line.Number(1, "metres north"), line.Number(2, "a radius"),
+                      line.Number(3, "a height")});
+    if (_hills.back().Radius <= 0) line.Fail("expected a radius above 0.");
+  }
+}
+
+double SiteGround::SlopeAt(double east, double north) const {
+  constexpr double FLAT_BEYOND = 1000;  // metres
+  return _riseEast * std::clamp(east, -FLAT_BEYOND, FLAT_BEYOND) +
+         _riseNorth * std::clamp(north, -FLAT_BEYOND, FLAT_BEYOND);
+}
+
+// Level at its top and its foot, steepest halfway.
+double SiteGround::HillsAt(double east, double north) const {
+  double height = 0;
+  for (const Hill& hill : _hills) {
+    const double share = std::hypot(east - hill.East, north - hill.North) / hill.Radius;
+    if (share < 1) height += hill.Height * (1 + std::cos(std::numbers::pi * share)) / 2;
+  }
+  return height;
+}
+
+}  // namespace plom

@@ -1,0 +1,39 @@
+// How high a site's ground lies: the same for the phone that is carried over it and for the organisation's terrain and
+// records. Lines of a scenario:
+//
+//   slope 0.006 -0.004    how much it rises for each metre east and north
+//   hill 3 95 70 3.4      east and north of its top, its radius and height; a hollow has a negative one
+#pragma once
+
+#include <vector>
+
+#include "LineFile.h"
+
+namespace plom {
+
+class SiteGround {
+ public:
+  static constexpr const char* COMMANDS[]{"slope", "hill"};
+
+  struct Hill {
+    double East, North, Radius, Height;
+  };
+
+  // Takes no notice of lines that tell of other things.
+  void Read(const FileLine& line);
+  // Metres above the site's origin, for metres east and north of it.
+  double HeightAt(double east, double north) const { return SlopeAt(east, north) + HillsAt(east, north); }
+  double HillsAt(double east, double north) const;  // above the slope
+
+  double RiseEast() const { return _riseEast; }
+  double RiseNorth() const { return _riseNorth; }
+  const std::vector<Hill>& Hills() const { return _hills; }
+
+ private:
+  double SlopeAt(double east, double north) const;
+
+  double _riseEast = 0, _riseNorth = 0;
+  std::vector<Hill> _hills;
+};
+
+}  // namespace plom

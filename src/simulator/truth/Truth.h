@@ -1,0 +1,46 @@
+// Whether what the scene shows stands where the eye must see it in truth.
+#pragma once
+
+#include <vector>
+
+#include "Script.h"
+
+namespace plom {
+
+// The true street before the eye, in the scene's world coordinates: what the scene shows must stand there.
+class TrueSight {
+ public:
+  explicit TrueSight(const SimulatedWalk& walk);
+
+  // A place of the street: metres east, above the site's origin, and north.
+  Vector3 WorldOf(const Vector3& place) const;
+  // A way in the scene, in metres to the true east, up and north.
+  Vector3 ToStreet(const Vector3& way) const { return glm::inverse(_toWorld) * way; }
+  // How far the scene is turned against the street, clockwise from above.
+  float DegreesOff() const;
+
+ private:
+  Vector3 _eye, _trueEye;
+  Quaternion _toWorld;
+};
+
+struct Misplacement {
+  std::string Name;  // of the record
+  Vector3 Off{0};    // metres from where it must be seen: east, up, north
+
+  float Metres() const { return glm::length(Off); }
+  std::string Text() const;
+};
+
+// How far off all is that is drawn within 10 m of the user. Lines and areas have a place for each metre of their
+// outline, with its height; points one without.
+std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
+
+// expect-truth METRES: fails with the placemark that stands worst, also when there is none.
+ScriptCommand ExpectTruth();
+
+// expect-depth "name" METRES: what the display tells of the thing under the cursor, to 0.1 m. What stands above the
+// ground has a negative depth.
+ScriptCommand ExpectDepth();
+
+}  // namespace plom
