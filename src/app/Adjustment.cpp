@@ -94,7 +94,7 @@ void Adjustment::HeightAdjustmentDone(float deltaHeight) {
 
 // Ahead is where the camera looks along the ground, however far down it looks.
 void Adjustment::PositionAdjustmentDone(const Vector3& deltaPosition) {
-  const Vector3 way = FromEuler({0, MainCamera().Euler().y, 0}) * deltaPosition;
+  const Vector3 way = FromEuler({0, MainCamera().Heading(), 0}) * deltaPosition;
   MoveAlongTerrain([&] { TheScene().TranslateSceneRoot(way, true); });
 }
 

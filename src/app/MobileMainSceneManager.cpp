@@ -95,7 +95,7 @@ void MobileMainSceneManager::Dispatch() {
 void MobileMainSceneManager::BeginAt(const CalibrationResult& result) {
   _startSceneLocation = result;
   _userLocationManager->UpdateOriginLocation(result.GnssData.Location);
-  _userLocationManager->SetOriginRotation(result.GnssData.Azimuth - double(result.UserRotation.y));
+  _userLocationManager->SetOriginRotation(result.GnssData.Azimuth - double(HeadingOf(FromEuler(result.UserRotation))));
 }
 
 bool MobileMainSceneManager::IsFirstCalibrationWasDone() const {

@@ -99,7 +99,7 @@ void SceneMarkers::UpdateGnssMarkerPosition() {
   const Vector3 place = root.Position() + root.DirectionToWorld(Vector3(offset.East, 0, offset.North));
   const auto ground = SingletonOf<SceneManager>().GetLandscape().FindSurfacePoint(place);
   _gnssMarker->SetPosition(ground.value_or(place - UP * user.GetUserHeight()));
-  _gnssMarker->SetEuler({_gnssMarker->Euler().x, Camera::Main()->Object().Euler().y, 0});
+  _gnssMarker->SetEuler({_gnssMarker->Euler().x, Camera::Main()->Object().Heading(), 0});
 }
 
 }  // namespace plom

@@ -258,7 +258,7 @@ void MobileCalibrationManager::SkipButtonClicked() {
 void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData& fix) {
   _azimut = azimuth;
   auto& scene = SingletonOf<ISceneManager>();
-  scene.RotateSceneRoot(static_cast<float>(azimuth) + scene.GetSceneRootRotation() - MainCamera().Euler().y);
+  scene.RotateSceneRoot(static_cast<float>(azimuth) + scene.GetSceneRootRotation() - MainCamera().Heading());
   const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_services.TimeMachine, MainCamera().Position());
   _walkedTo = _services.AntennaOffsetDetector->ApplyOffset(antenna.IgnoreAltitude(), azimuth).IgnoreAltitude();
   CalibrationFinished();
@@ -288,7 +288,7 @@ void MobileCalibrationManager::FinishCalibration() {
   OnCalibrationFinished.Invoke(result);
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END,
                              {{"location", ToText(result.GnssData.Location)},
-                              {"azimuth", Format("{0:##.000}", result.GnssData.Azimuth)},
+                              {"azimuth", Format("{0:0.000}", result.GnssData.Azimuth)},
                               {"userPosition", TextOf(result.UserPosition)},
                               {"userRotation", TextOf(result.UserRotation)},
                               {"gnssModeValue", std::to_string(static_cast<int>(mode))},

@@ -65,7 +65,7 @@ void WalkDirectionDetector::Detect() {
     const auto bearing = DirectionDetectorMath::GetEstimatedDirection(_state.GetRangeElements(_state.LocalPositions));
     const auto cameraBearing =
         DirectionDetectorMath::GetEstimatedDirection({_state.CameraPositions.begin(), _state.CameraPositions.end()});
-    _state.Update(bearing, cameraBearing, _camera->Euler().y, _bearingErrorLimit);
+    _state.Update(bearing, cameraBearing, _camera->Heading(), _bearingErrorLimit);
     if (!_state.IsValid) return;
     if (!wasValid) LogStateInfo();
     OnDetected.Invoke(_state.Azimuth, fix);

@@ -13,13 +13,6 @@ constexpr float EYE_HEIGHT = 1.65f, PATH_WIDTH = 0.35f, HINT_HEIGHT = 1.5f, HINT
 constexpr Colour GOOD{0.4f, 0.8f, 0.2f, 0.85f}, BAD{0.933f, 0.067f, 0.133f, 0.85f};
 constexpr std::array TIMERS{"ValidDirection", "CheckDistance", "RotationArrow2D", "RotationHint"};
 
-// Of a camera that looks at its user's feet, ahead is where its upper edge points.
-Vector3 SightAlongGround(const Camera& camera) {
-  constexpr float STRAIGHT_DOWN = 0.01f;
-  const Vector3 ahead = SkipY(camera.Object().Forward());
-  return glm::normalize(glm::length(ahead) > STRAIGHT_DOWN ? ahead : SkipY(camera.Object().Up()));
-}
-
 }  // namespace
 
 void WorldDirectionCalibrationVisualizatorController::OnCreated() {
@@ -49,7 +42,7 @@ void WorldDirectionCalibrationVisualizatorController::ShowPath() {
 
 void WorldDirectionCalibrationVisualizatorController::BuildLine() {
   _startCameraPosition = _camera->Object().Position();
-  const Vector3 base = _startCameraPosition - UP * EYE_HEIGHT, way = SightAlongGround(*_camera) * _length;
+  const Vector3 base = _startCameraPosition - UP * EYE_HEIGHT, way = _camera->Object().Ahead() * _length;
   _endPath = base + way;
   if (!_straight) {
     _straight = SceneObject::Create("WalkingPath");
@@ -60,7 +53,7 @@ void WorldDirectionCalibrationVisualizatorController::BuildLine() {
     strip.OwnMaterial().SetRenderQueue(QUEUE_TRANSPARENT);
   }
   _straight->SetActive(true);
-  _straight->SetEuler({90, _camera->Object().Euler().y, 90});  // lies on the ground, its x axis along the way
+  _straight->SetEuler({90, _camera->Object().Heading(), 90});  // lies on the ground, its x axis along the way
   _straight->SetPosition(base + way / 2.0f);
   _straight->SetLocalScale({_length, PATH_WIDTH, 1});
   Arrow2d->Object().SetActive(true);
@@ -97,7 +90,7 @@ void WorldDirectionCalibrationVisualizatorController::RotationArrow2D() const {
 }
 
 float WorldDirectionCalibrationVisualizatorController::GetAngleOffset() const {
-  return AngleBetween(SkipY(_endPath - _camera->Object().Position()), SkipY(_camera->Object().Forward()));
+  return AngleBetween(SkipY(_endPath - _camera->Object().Position()), _camera->Object().Ahead());
 }
 
 Colour WorldDirectionCalibrationVisualizatorController::GetDirectionColor() const {

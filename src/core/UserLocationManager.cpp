@@ -29,7 +29,7 @@ GeoCoordinate UserLocationManager::GetLocation(const Vector3& worldPosition) con
 GeoCoordinate UserLocationManager::GetUserLocation() const { return GetLocation(MainCamera().Position()); }
 
 double UserLocationManager::GetUserRotation() const {
-  return std::fmod(_originRotation + FULL_TURN + MainCamera().Euler().y, FULL_TURN);
+  return std::fmod(_originRotation + FULL_TURN + MainCamera().Heading(), FULL_TURN);
 }
 
 void UserLocationManager::SetUserHeight(float metres) {

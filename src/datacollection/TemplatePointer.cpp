@@ -118,7 +118,7 @@ void TemplatePointer::LookAtCamera() {
   if (glm::length(way) > NEAREST)
     Object().SetRotation(LookRotation(way));
   else
-    Object().SetEuler({0, camera.Euler().y, 0});
+    Object().SetEuler({0, camera.Heading(), 0});
   ElevationText->Object().SetRotation(Object().Rotation());
 }
 

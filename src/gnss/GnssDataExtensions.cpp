@@ -23,7 +23,7 @@ GeoCoordinate CalculatePhoneNow(const GnssData& data, const ITimeMachine& timeMa
                                 const IAntennaOffsetDetector& antenna, const SceneObject& camera, double userBearing) {
   if (const auto& fixTime = data.MetaInfo.Gga.FixTime) {
     const auto then = timeMachine.GetPositionAndRotationAtTime(FormFixTime(CurrentClock().UtcNow(), *fixTime));
-    if (then) userBearing -= camera.Euler().y - then->Rotation.y;
+    if (then) userBearing -= camera.Heading() - then->Heading;
   }
   return antenna.ApplyOffset(CalculateCoordinateNow(data, timeMachine, camera.Position()), userBearing);
 }

@@ -12,6 +12,7 @@ namespace plom {
 struct PositionAndRotationValue {
   Vector3 Position{0};  // world
   Vector3 Rotation{0};  // Euler degrees, each in [0, 360)
+  float Heading = 0;    // degrees in the world, clockwise; not the rotation's yaw
 };
 
 // Times are network times.

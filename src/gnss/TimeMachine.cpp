@@ -18,10 +18,11 @@ float LerpAngle(float from, float to, float share) {
 PositionAndRotationValue Between(const PoseSample& before, const PoseSample& after, UtcTime time) {
   const auto share =
       static_cast<float>(std::chrono::duration<double>(time - before.first) / (after.first - before.first));
-  const auto& [position, rotation] = before.second;
+  const auto& [position, rotation, heading] = before.second;
   const Vector3& to = after.second.Rotation;
   return {glm::mix(position, after.second.Position, share),
-          {LerpAngle(rotation.x, to.x, share), LerpAngle(rotation.y, to.y, share), LerpAngle(rotation.z, to.z, share)}};
+          {LerpAngle(rotation.x, to.x, share), LerpAngle(rotation.y, to.y, share), LerpAngle(rotation.z, to.z, share)},
+          LerpAngle(heading, after.second.Heading, share)};
 }
 
 }  // namespace

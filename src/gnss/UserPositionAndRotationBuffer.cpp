@@ -33,7 +33,7 @@ void UserPositionAndRotationBuffer::StopBuffering() {
 }
 
 PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
-  return {_ntpProvider->GetNetworkTime(), {_mainCamera->Position(), _mainCamera->Euler()}};
+  return {_ntpProvider->GetNetworkTime(), {_mainCamera->Position(), _mainCamera->Euler(), _mainCamera->Heading()}};
 }
 
 void UserPositionAndRotationBuffer::TakeSample() {

@@ -228,7 +228,7 @@ void MapManager::PlaceScene(const GeoCoordinate& place) const {
   const SceneObject& camera = MainCamera();
   auto& scene = SingletonOf<ISceneManager>();
   _userLocationManager->UpdateOriginLocation(place);
-  const float yaw = camera.Euler().y - SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  const float yaw = camera.Heading() - SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   scene.RotateSceneRootAround(camera.Position(), UP, yaw - scene.GetSceneRootRotation());
   scene.SetSceneRootHorizontalPosition(camera.Position());
 }

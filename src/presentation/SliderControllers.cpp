@@ -15,7 +15,7 @@ void CrossSectionController::OnEveryFrame() {
   const Camera* camera = Camera::Main();
   if (!camera) return;
   const float share = std::clamp(StorageData->Data(), 0.0f, 1.0f);
-  const Vector3 ahead = FromEuler({0, camera->Object().Euler().y, 0}) * FORWARD;
+  const Vector3 ahead = camera->Object().Ahead();
   SetGlobalVector("CrossSectionPoint",
                   Vector4(camera->Object().Position() + ahead * (share > 0 ? share * FARTHEST : NOWHERE), 0));
   SetGlobalVector("CrossSectionNormal", Vector4(ahead, 0));

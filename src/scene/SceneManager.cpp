@@ -294,7 +294,7 @@ void SceneManager::PlaceSceneRoot(float azimuth, const Vector3& initialUserPosit
                                   const Vector3& initialUserRotationAngles) {
   _landscapeRelatedRoot->SetLocalPosition(Vector3(0));
   _sceneRoot->SetPosition(initialUserPosition);
-  _sceneRoot->SetEuler({0, initialUserRotationAngles.y - azimuth, 0});
+  _sceneRoot->SetEuler({0, HeadingOf(FromEuler(initialUserRotationAngles)) - azimuth, 0});
   KeepUserRotation();
 }
 

@@ -47,8 +47,9 @@ WalkedTrack PairWithCamera(std::vector<GnssPathNode> nodes, const ITimeMachine& 
     const auto pose = timeMachine.GetPositionAndRotationAtTime(node.FixTime);
     if (!pose) continue;
     track.Nodes.push_back(node);
-    track.Scene.push_back(antenna.ApplyOffsetToTheDevice(ToVector2d(pose->Position), pose->Rotation.y));
+    track.Scene.push_back(antenna.ApplyOffsetToTheDevice(ToVector2d(pose->Position), pose->Heading));
     track.Rotations.push_back(pose->Rotation);
+    track.Headings.push_back(pose->Heading);
   }
   stages.ScenePathValuesCreated = stages.PathCountNormalized = Now();
   if (track.Nodes.empty()) return track;
@@ -100,7 +101,7 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
   const UtcTime start = Now();
   if (!IsDue(timing, successTiming, isDistanceThresholdEnabled) || _gnssPath.size() < 2) return;
   const Vector3 position = _camera->Position();
-  if (!MovementDetector::IsDirectionStable(gnssData, _camera->Euler(), *_log, *_ntpProvider, *_timeMachine)) return;
+  if (!MovementDetector::IsDirectionStable(gnssData, _camera->Heading(), *_log, *_ntpProvider, *_timeMachine)) return;
   if (mode == DirectionCorrectionMode::Move &&
       MovementDetector::IsUserStay(gnssData, position, *_log, *_ntpProvider, *_timeMachine))
     return;
@@ -119,7 +120,7 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
   if (best) {
     best->Applied = true;
     TurnScene(static_cast<float>(best->State.Angle));
-    DirectionCorrected.Invoke(_camera->Euler().y - _sceneManager->GetSceneRootRotation(), gnssData);
+    DirectionCorrected.Invoke(_camera->Heading() - _sceneManager->GetSceneRootRotation(), gnssData);
     _log->LogInfoFormat("Direction updated to {0} degrees, accuracy {1} degrees, distance error {2}", best->State.Angle,
                         best->State.AccuracyDegrees, best->State.DistanceError);
   }

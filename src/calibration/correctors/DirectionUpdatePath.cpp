@@ -60,7 +60,7 @@ DirectionUpdateState Measure(const WalkedTrack& track, int first) {
   state.IsMoveWithoutUTurn = IsMoveWithoutUTurn(state.ScenePathAligned);
   state.FractionsOfStops = FractionOfStops(state.LocalGnssPath);
   const double movementYaw = DirectionDetectorMath::GetEstimatedBearing(sceneStart, sceneEnd);
-  state.FractionOfSideMoves = FractionOfSideMoves(static_cast<float>(movementYaw), state.SceneRotations);
+  state.FractionOfSideMoves = FractionOfSideMoves(static_cast<float>(movementYaw), From(track.Headings, first));
   return state;
 }
 
@@ -161,13 +161,13 @@ float FractionOfStops(const std::vector<GnssPathNode>& path) {
   return static_cast<float>(stops) / static_cast<float>(path.size() - 1);
 }
 
-float FractionOfSideMoves(float movementYaw, const std::vector<Vector3>& sightDirections) {
+float FractionOfSideMoves(float movementYaw, const std::vector<float>& headings) {
   constexpr float SIDE_MOVE_INDICATOR_DEGREES = 22.5f, HALF_TURN = 180, FULL_TURN = 360;
-  const auto sideMoves = std::ranges::count_if(sightDirections, [&](const Vector3& sight) {
-    const float angle = std::abs(std::remainder(sight.y - movementYaw, FULL_TURN));
+  const auto sideMoves = std::ranges::count_if(headings, [&](float heading) {
+    const float angle = std::abs(std::remainder(heading - movementYaw, FULL_TURN));
     return angle > SIDE_MOVE_INDICATOR_DEGREES && angle < HALF_TURN - SIDE_MOVE_INDICATOR_DEGREES;
   });
-  return static_cast<float>(sideMoves) / static_cast<float>(sightDirections.size());
+  return static_cast<float>(sideMoves) / static_cast<float>(headings.size());
 }
 
 }  // namespace plom

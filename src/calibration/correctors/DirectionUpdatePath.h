@@ -65,7 +65,8 @@ PLOM_DESCRIBE(DirectionUpdatePath, Distance, Initialized, Applied, IndexOfFirstN
 struct WalkedTrack {
   std::vector<GnssPathNode> Nodes;
   std::vector<Vector2d> Scene;
-  std::vector<Vector3> Rotations;
+  std::vector<Vector3> Rotations;  // of the camera, Euler
+  std::vector<float> Headings;
   std::vector<Vector2d> SceneAligned;
 };
 
@@ -80,7 +81,7 @@ std::optional<double> CalculateDistanceRms(const std::vector<Vector2d>& path);
 // No point lies nearer to the start than the one before.
 bool IsMoveWithoutUTurn(const std::vector<Vector2d>& path);
 float FractionOfStops(const std::vector<GnssPathNode>& path);
-// How often the camera looked to the side of the way; looking back is none.
-float FractionOfSideMoves(float movementYaw, const std::vector<Vector3>& sightDirections);
+// How often the user faced to the side of the way; looking back is none.
+float FractionOfSideMoves(float movementYaw, const std::vector<float>& headings);
 
 }  // namespace plom

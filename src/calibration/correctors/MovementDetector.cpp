@@ -30,12 +30,12 @@ bool MovementDetector::IsUserStay(const GnssData& gnssData, const Vector3& curre
   return before && glm::distance(before->Position, currentPosition) <= STAY_THRESHOLD_METERS;
 }
 
-bool MovementDetector::IsDirectionStable(const GnssData& gnssData, const Vector3& currentDirection, ILog& log,
+bool MovementDetector::IsDirectionStable(const GnssData& gnssData, float currentHeading, ILog& log,
                                          const INtpProvider& ntpProvider, const ITimeMachine& timeMachine) {
   constexpr float FULL_TURN = 360;
   const auto before = GetPositionAndRotationBefore(gnssData, log, ntpProvider, timeMachine);
-  return before && std::abs(std::remainder(currentDirection.y - before->Rotation.y, FULL_TURN)) <=
-                       STABLE_DIRECTION_INDICATOR_DEGREES;
+  return before &&
+         std::abs(std::remainder(currentHeading - before->Heading, FULL_TURN)) <= STABLE_DIRECTION_INDICATOR_DEGREES;
 }
 
 }  // namespace plom

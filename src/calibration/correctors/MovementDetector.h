@@ -20,8 +20,7 @@ struct MovementDetector {
 
   static bool IsUserStay(const GnssData& gnssData, const Vector3& currentPosition, ILog& log,
                          const INtpProvider& ntpProvider, const ITimeMachine& timeMachine);
-  // The direction as Euler degrees.
-  static bool IsDirectionStable(const GnssData& gnssData, const Vector3& currentDirection, ILog& log,
+  static bool IsDirectionStable(const GnssData& gnssData, float currentHeading, ILog& log,
                                 const INtpProvider& ntpProvider, const ITimeMachine& timeMachine);
   static std::optional<PositionAndRotationValue> GetPositionAndRotationBefore(const GnssData& gnssData, ILog& log,
                                                                               const INtpProvider& ntpProvider,

@@ -58,8 +58,7 @@ void PitViewMovementScreen::OnEveryFrame() {
     return;
   }
   const SceneObject& camera = MainCamera();
-  const Vector3 ahead = FromEuler({0, camera.Euler().y, 0}) * FORWARD;
-  const Vector3 place = camera.Position() + ahead * *_swipeDistance;
+  const Vector3 place = camera.Position() + camera.Ahead() * *_swipeDistance;
   position = {place.x, _landscape->GetSurfacePoint(place).y, place.z};
 }
 

@@ -58,6 +58,8 @@ TEST_F(ServicesTest, ScenePositionsBecomeCoordinates) {
   manager.SetOriginRotation(-30);
   eye->SetEuler({20, 10, 0});
   EXPECT_NEAR(manager.GetUserRotation(), 340, 1e-3);
+  eye->SetRotation(FromEuler({0, 10, 0}) * AngleAxis(100, RIGHT));  // he looks at his feet, the phone tilted too far
+  EXPECT_NEAR(manager.GetUserRotation(), 340, 1e-3);
   EXPECT_EQ(manager.GetUserHeight(), 1.2f);
   manager.SetUserHeight(25);
   EXPECT_EQ(manager.GetUserHeight(), 20);

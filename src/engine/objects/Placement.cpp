@@ -15,6 +15,9 @@ float InTurn(float radians) {
   return degrees >= 360 - NEARLY ? 0 : degrees;
 }
 
+// 1 up to the first angle, 0 from the second on.
+float Share(float degrees, float all, float none) { return 1 - glm::smoothstep(all, none, degrees); }
+
 }  // namespace
 
 Quaternion FromEuler(const Vector3& degrees) {
@@ -36,6 +39,19 @@ Vector3 ToEuler(const Quaternion& rotation) {
   const float z =
       std::atan2(std::sin(y) * m[1][2] - std::cos(y) * m[1][0], std::cos(y) * m[0][0] - std::sin(y) * m[0][2]);
   return {InTurn(x), InTurn(y), InTurn(z)};
+}
+
+float HeadingOf(const Quaternion& rotation) {
+  constexpr float AXIS_ALONE = 45, EDGE_ALONE = 70;  // degrees of tilt
+  constexpr float EDGE_LEVEL = 15, EDGE_STEEP = 30;  // degrees against the ground
+  const Vector3 axis = rotation * FORWARD, right = rotation * RIGHT, up = rotation * UP;
+  const float tilt = std::abs(std::atan2(axis.y, up.y)) * 180 / PI;
+  const float slope = std::abs(std::asin(std::clamp(right.y, -1.0f, 1.0f))) * 180 / PI;
+  const float byAxis = std::atan2(axis.x, axis.z), byEdge = std::atan2(-right.z, right.x);
+  // Tilted by more than this, it is held upside down, and its camera looks ahead again.
+  if (tilt > 180 - AXIS_ALONE) return InTurn(byAxis);
+  const float edge = (1 - Share(tilt, AXIS_ALONE, EDGE_ALONE)) * Share(slope, EDGE_LEVEL, EDGE_STEEP);
+  return InTurn(byAxis + edge * std::remainder(byEdge - byAxis, 2 * PI));
 }
 
 Quaternion LookRotation(const Vector3& forward, const Vector3& up) {

@@ -89,6 +89,8 @@ class SceneObject final : public Referable {
   void SetLocalRotation(const Quaternion& rotation);
   Vector3 Euler() const { return ToEuler(Rotation()); }
   void SetEuler(const Vector3& degrees) { SetRotation(FromEuler(degrees)); }
+  float Heading() const { return HeadingOf(Rotation()); }                   // as of a phone
+  Vector3 Ahead() const { return FromEuler({0, Heading(), 0}) * FORWARD; }  // level, along the heading
   Vector3 LocalEuler() const { return ToEuler(_localRotation); }
   void SetLocalEuler(const Vector3& degrees) { SetLocalRotation(FromEuler(degrees)); }
   Vector3 LocalScale() const { return _localScale; }
@@ -100,7 +102,9 @@ class SceneObject final : public Referable {
   const Matrix4& LocalToWorld() const;
   Vector3 ToWorld(const Vector3& localPoint) const;
   Vector3 ToLocal(const Vector3& worldPoint) const;
-  Vector3 DirectionToWorld(const Vector3& localDirection) const { return TurnedToWorld(_localRotation * localDirection); }
+  Vector3 DirectionToWorld(const Vector3& localDirection) const {
+    return TurnedToWorld(_localRotation * localDirection);
+  }
   Vector3 DirectionToLocal(const Vector3& worldDirection) const {
     return glm::conjugate(_localRotation) * TurnedToLocal(worldDirection);
   }

@@ -462,6 +462,26 @@ TEST(Placement, TurnsAsMapsDo) {
   EXPECT_EQ(FindObject("/parent/child"), child.Get());
 }
 
+TEST(Placement, AHeadingDoesNotDependOnHowAPhoneIsTilted) {
+  const auto held = [](float heading, float lean, float tilt) {
+    return FromEuler({0, heading, 0}) * AngleAxis(lean, FORWARD) * AngleAxis(tilt, RIGHT);
+  };
+  const auto off = [&](float heading, float lean, float tilt) {
+    return std::abs(std::remainder(HeadingOf(held(heading, lean, tilt)) - heading, 360.0f));
+  };
+  for (const float heading : {0.0f, 100.0f, 359.0f})
+    for (float tilt = -80; tilt <= 130; tilt += 0.5f) {
+      EXPECT_LT(off(heading, 0, tilt), 0.01f) << tilt;
+      for (const float lean : {-3.0f, 3.0f}) {
+        EXPECT_LT(off(heading, lean, tilt), 4) << tilt;
+        EXPECT_LT(std::abs(off(heading, lean, tilt) - off(heading, lean, tilt + 0.5f)), 0.2f) << tilt;
+      }
+    }
+  // Held sideways, or upside down, only the camera tells: also when it looks down a little.
+  for (const float roll : {-90.0f, -60.0f, 60.0f, 90.0f, 180.0f})
+    for (const float pitch : {-40.0f, 0.0f, 40.0f}) EXPECT_NEAR(HeadingOf(FromEuler({pitch, 30, roll})), 30, 0.01f);
+}
+
 TEST(Placement, ChangesAreSeenBelow) {
   StoryRig rig;
   const auto parent = SceneObject::Create("parent");
