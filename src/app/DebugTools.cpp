@@ -88,9 +88,7 @@ void DebugTools::OnEveryFrame() {
   const SceneObject& camera = Camera::Main()->Object();
   _debugInfoPanel->DisplayScenePosition(camera.Position(), camera.Euler().y);
   const ArTrackingState state = CurrentPhone().Ar->State();
-  constexpr std::array<const char*, 5> NAMES{"None", "Unsupported", "SessionInitializing", "Limited",
-                                             "SessionTracking"};
-  _debugInfoPanel->DisplayTrackingState(NAMES.at(static_cast<std::size_t>(state)), state == ArTrackingState::Tracking);
+  _debugInfoPanel->DisplayTrackingState(ToText(state), state == ArTrackingState::SessionTracking);
   if (IsTimerRunning("figures")) return;
   StartTimer("figures", 0.3, [this] {
     LogCurrentGeoPosition();

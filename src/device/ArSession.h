@@ -9,12 +9,27 @@
 #include <glm/glm.hpp>
 #include <glm/gtc/quaternion.hpp>
 
+#include "Describe.h"
 #include "Event.h"
 #include "Guid.h"
 
 namespace plom {
 
-enum class ArTrackingState { None, Unsupported, Initialising, Limited, Tracking };
+// Both under the names by which support knows them.
+enum class ArTrackingState { None, Unsupported, SessionInitializing, Limited, SessionTracking };
+PLOM_DESCRIBE_ENUM(ArTrackingState, None, Unsupported, SessionInitializing, Limited, SessionTracking)
+
+enum class ArNotTrackingReason {
+  None,
+  Initializing,
+  Relocalizing,
+  InsufficientLight,
+  InsufficientFeatures,
+  ExcessiveMotion,
+  Unsupported
+};
+PLOM_DESCRIBE_ENUM(ArNotTrackingReason, None, Initializing, Relocalizing, InsufficientLight, InsufficientFeatures,
+                   ExcessiveMotion, Unsupported)
 
 struct Pose {
   glm::vec3 Position{0};
@@ -60,6 +75,8 @@ class IArSession {
   // Forgets everything understood so far; the frame starts anew at the phone.
   virtual void Reset() = 0;
   virtual ArTrackingState State() const = 0;
+  // None while it tracks, or was never started.
+  virtual ArNotTrackingReason NotTrackingReason() const = 0;
 
   virtual Pose CameraPose() const = 0;
   virtual glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const = 0;
@@ -73,7 +90,10 @@ class IArSession {
   // Near to far. The direction need not be normalised.
   virtual std::vector<ArHit> CastRay(const glm::vec3& origin, const glm::vec3& direction) const = 0;
 
-  Event<ArTrackingState> StateChanged;
+  Event<ArTrackingState> StateChanged;  // also when the reason alone has changed
+  // After a call or a sleep the phone may go on as if nobody had moved: its frame lies elsewhere now, metres off and
+  // turned by any angle. Not told of a start or a reset, whose caller knows.
+  Event<> FrameBeganAnew;
   Event<> PlanesChanged;
   Event<> MeshesChanged;
 };

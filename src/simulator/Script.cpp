@@ -21,6 +21,12 @@ const std::vector<std::string> ORIENTATIONS{"portrait", "landscape-left", "lands
 const std::vector<std::string> PERMISSIONS{"CAMERA", "ACCESS_FINE_LOCATION", "RECORD_AUDIO", "WRITE_EXTERNAL_STORAGE",
                                            "READ_EXTERNAL_STORAGE"};
 
+const std::vector<std::string> TRACKING{"tracking",          "anew",
+                                        "lost",              "Initializing",
+                                        "Relocalizing",      "InsufficientLight",
+                                        "InsufficientFeatures", "ExcessiveMotion",
+                                        "Unsupported"};
+
 // Names what there is instead, from the last place of the path that exists.
 [[noreturn]] void FailToFind(const FileLine& line, const std::string& path) {
   for (SceneObject* root : RootObjects()) {
@@ -103,7 +109,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"credential", 1, &Script::Set, "credential RESULT"},
       {"network", 1, &Script::Set, "network up | down"},
       {"app", 1, &Script::Set, "app pause | resume | quit | kill"},
-      {"ar", 1, &Script::Set, "ar tracking | lost"},
+      {"ar", 1, &Script::Set, "ar tracking | anew | lost | REASON"},
       {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH"},
       {"walk", 0, &Script::Set, "walk"},
       {"screenshot", 1, &Script::Screenshot, "screenshot NAME.png"},
@@ -129,7 +135,7 @@ void Script::Check(const FileLine& line) {
   if (name == "permission") line.OneOf(0, PERMISSIONS), line.OneOf(1, {"granted", "denied"});
   if (name == "network") line.OneOf(0, {"up", "down"});
   if (name == "app") line.OneOf(0, {"pause", "resume", "quit", "kill"});
-  if (name == "ar") line.OneOf(0, {"tracking", "lost"});
+  if (name == "ar") line.OneOf(0, TRACKING);
   if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
   const bool hasNumbers = name == "wait" || name == "tap-at" || name == "drag" || name == "flick" || name == "pinch" ||
                           name == "turn" || name == "pose" || name == "credential";
@@ -398,7 +404,12 @@ Routine Script::Set(FileLine line) {
       Engine::Current().NotifyPause(value == "pause");
     }
   } else if (what == "ar") {
-    _phone.Ar->SetLost(value == "lost");
+    if (value == "anew") {
+      _phone.Ar->BeginAnew();
+    } else {
+      const auto reason = ParseEnum<ArNotTrackingReason>(value == "lost" ? "InsufficientFeatures" : value);
+      _phone.Ar->Lose(reason.value_or(ArNotTrackingReason::None));
+    }
   } else if (what == "pose") {
     const auto number = [&](std::size_t i) { return static_cast<float>(line.Number(i, "a number")); };
     _phone.Walk->Place({{number(0), number(1), number(2)}, number(3), number(4)});

@@ -21,7 +21,9 @@
 //   credential -1                  the answer of the lock screen; -1 is success
 //   network down                   up | down
 //   app pause                      pause | resume | quit | kill: the process ends at once, as the last command
-//   ar lost                        tracking | lost
+//   ar lost                        tracking | lost, or why: Initializing | Relocalizing | InsufficientLight |
+//                                  InsufficientFeatures | ExcessiveMotion | Unsupported; anew, as after a call or a
+//                                  sleep: it goes on as if nobody had moved since it was lost
 //   pose X Y Z YAW PITCH           places the phone
 //   walk                           resumes the scenario's walk
 //   screenshot NAME.png

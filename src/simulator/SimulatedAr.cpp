@@ -13,6 +13,15 @@ constexpr float GROUND_GROWTH = 2;    // metres a second
 constexpr float LARGEST_GROUND = 12;  // metres to each side
 constexpr float FIELD_OF_VIEW = 60;   // degrees, along the longer side of the screen
 
+ArTrackingState StateFor(ArNotTrackingReason reason) {
+  switch (reason) {
+    case ArNotTrackingReason::None: return ArTrackingState::SessionTracking;
+    case ArNotTrackingReason::Initializing: return ArTrackingState::SessionInitializing;
+    case ArNotTrackingReason::Unsupported: return ArTrackingState::Unsupported;
+    default: return ArTrackingState::Limited;
+  }
+}
+
 }  // namespace
 
 SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions,
@@ -34,14 +43,25 @@ void SimulatedAr::Start() {
 
 void SimulatedAr::Stop() {
   _isStarted = false;
-  SetState(ArTrackingState::None);
+  SetState(ArTrackingState::None, ArNotTrackingReason::None);
 }
 
 void SimulatedAr::Reset() {
   _trackingSince = 0;
   _reportedPlaneSize = 0;
   _pose = {};
-  if (_isStarted) SetState(ArTrackingState::Initialising);
+  if (_isStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
+}
+
+void SimulatedAr::BeginAnew() {
+  _lost = ArNotTrackingReason::None;
+  if (_trackingSince == 0) return;  // it has yet to begin
+  const TruePose truth = _walk->Now();
+  _yaw += _last.HeadingDegrees - truth.HeadingDegrees;
+  _last = truth;
+  _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
+  _reportedPlaneSize = 0;
+  FrameBeganAnew.Invoke();
 }
 
 void SimulatedAr::SetMeshing(bool enabled) {
@@ -49,9 +69,10 @@ void SimulatedAr::SetMeshing(bool enabled) {
   _makesMeshes = enabled;
 }
 
-void SimulatedAr::SetState(ArTrackingState state) {
-  if (state == _state) return;
+void SimulatedAr::SetState(ArTrackingState state, ArNotTrackingReason reason) {
+  if (state == _state && reason == _reason) return;
   _state = state;
+  _reason = reason;
   StateChanged.Invoke(state);
 }
 
@@ -64,10 +85,11 @@ void SimulatedAr::Update() {
     _yaw = -truth.HeadingDegrees;
     _trackingSince = now + SECONDS_TO_TRACK;
   }
-  SetState(_isLost                 ? ArTrackingState::Limited
-           : now >= _trackingSince ? ArTrackingState::Tracking
-                                   : ArTrackingState::Initialising);
-  if (_isLost) return;
+  const bool isLost = _lost != ArNotTrackingReason::None;
+  const ArNotTrackingReason reason =
+      !isLost && now < _trackingSince ? ArNotTrackingReason::Initializing : _lost;
+  SetState(StateFor(reason), reason);
+  if (isLost) return;
   // The frame starts at the phone, turned as it was held then, but level. Each step adds its own errors.
   const Vector3 step = _walk->OverOrigin(truth.Position) - _walk->OverOrigin(_last.Position);
   const float metres = glm::length(step);
@@ -83,7 +105,7 @@ void SimulatedAr::Update() {
     _reportedPlanes = planes.size();
     PlanesChanged.Invoke();
   }
-  if (_makesMeshes && _state == ArTrackingState::Tracking && _scanned.LookFrom(truth.Position)) MeshesChanged.Invoke();
+  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scanned.LookFrom(truth.Position)) MeshesChanged.Invoke();
 }
 
 glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float farMetres) const {
@@ -114,7 +136,7 @@ std::vector<ArPlane> SimulatedAr::Planes() const {
 }
 
 std::vector<ArPointCloud> SimulatedAr::PointClouds() const {
-  if (_state != ArTrackingState::Tracking) return {};
+  if (_state != ArTrackingState::SessionTracking) return {};
   ArPointCloud cloud{_ground, {}};
   constexpr int SIDE = 10;
   for (int i = 0; i < SIDE * SIDE; ++i)

@@ -20,6 +20,7 @@ class SimulatedAr : public IArSession {
   void Stop() override;
   void Reset() override;
   ArTrackingState State() const override { return _state; }
+  ArNotTrackingReason NotTrackingReason() const override { return _reason; }
   Pose CameraPose() const override { return _pose; }
   glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const override;
   void SetPlaneDetection(bool enabled) override { _findsPlanes = enabled; }
@@ -32,10 +33,13 @@ class SimulatedAr : public IArSession {
 
   // Once a frame, from the true walk.
   void Update();
-  void SetLost(bool isLost) { _isLost = isLost; }
+  // With None it finds itself again, where it truly is.
+  void Lose(ArNotTrackingReason reason) { _lost = reason; }
+  // As after a call or a sleep: it goes on as if nobody had moved since it was lost.
+  void BeginAnew();
 
  private:
-  void SetState(ArTrackingState state);
+  void SetState(ArTrackingState state, ArNotTrackingReason reason);
   float GroundHeight() const;  // in the session's frame
 
   std::shared_ptr<SimulatedWalk> _walk;
@@ -44,7 +48,8 @@ class SimulatedAr : public IArSession {
   ScannedGround _scanned;
   float _driftMetres = 0, _driftDegrees = 0, _driftUp = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;
-  bool _isStarted = false, _isLost = false, _findsPlanes = true, _makesMeshes = false;
+  ArNotTrackingReason _reason = ArNotTrackingReason::None, _lost = ArNotTrackingReason::None;
+  bool _isStarted = false, _findsPlanes = true, _makesMeshes = false;
   TruePose _last;
   float _yaw = 0;  // of the frame, as tracking has it; degrees
   double _trackingSince = 0;

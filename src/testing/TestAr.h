@@ -11,11 +11,14 @@ struct TestAr : IArSession {
   std::vector<ArPointCloud> Clouds;
   std::vector<ArHit> Hits;  // of every ray, near to far
   bool FindsPlanes = false;
+  ArTrackingState TrackingState = ArTrackingState::SessionTracking;
+  ArNotTrackingReason Reason = ArNotTrackingReason::None;
 
   void Start() override {}
   void Stop() override {}
   void Reset() override {}
-  ArTrackingState State() const override { return ArTrackingState::Tracking; }
+  ArTrackingState State() const override { return TrackingState; }
+  ArNotTrackingReason NotTrackingReason() const override { return Reason; }
   Pose CameraPose() const override { return Camera; }
   glm::mat4 CameraProjection(float, float, float) const override { return glm::mat4(1); }
   void SetPlaneDetection(bool enabled) override { FindsPlanes = enabled; }

@@ -46,20 +46,6 @@ std::filesystem::path DataFile(std::string name) {
 
 std::string GeneralTime() { return FormatTime(CurrentClock().UtcNow(), "MM/dd/yyyy HH:mm:ss"); }
 
-// Why the phone does not know where it is.
-const char* NotTrackingReason(ArTrackingState state) {
-  switch (state) {
-    case ArTrackingState::Tracking: return "None";
-    case ArTrackingState::Initialising: return "Initializing";
-    case ArTrackingState::Unsupported: return "Unsupported";
-    default: return "Unspecified";
-  }
-}
-const char* NameOf(ArTrackingState state) {
-  constexpr std::array NAMES{"None", "Unsupported", "Initialising", "Limited", "Tracking"};
-  return NAMES[static_cast<std::size_t>(state)];
-}
-
 CompanyPtr ActiveCompany() { return ExecutionContext::Instance().ActiveCompany(); }
 
 }  // namespace
@@ -275,8 +261,8 @@ void RealityCaptureMenuController::DiscardRecording() {
 
 void RealityCaptureMenuController::WriteCoordinates() {
   const RealityCaptureCoordinatesViewModel sample = TakeSample();
-  const ArTrackingState state = CurrentPhone().Ar ? CurrentPhone().Ar->State() : ArTrackingState::None;
-  JsonMap<std::string> event{{"ARSessionState", NameOf(state)}, {"NotTrackingReason", NotTrackingReason(state)}};
+  const IArSession& ar = *CurrentPhone().Ar;
+  JsonMap<std::string> event{{"ARSessionState", ToText(ar.State())}, {"NotTrackingReason", ToText(ar.NotTrackingReason())}};
   VisitMembers<RealityCaptureCoordinatesViewModel>([&](std::string_view name, auto member) {
     event.emplace_back(std::string(name), Format("{0}", sample.*member));
   });

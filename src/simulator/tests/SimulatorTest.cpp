@@ -65,7 +65,7 @@ TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
   const auto token = phone.Ar->PlanesChanged.Subscribe([&] { ++planeChanges; });
   phone.Ar->Start();
   rig.RunFrames(35);
-  EXPECT_EQ(phone.Ar->State(), ArTrackingState::Tracking);
+  EXPECT_EQ(phone.Ar->State(), ArTrackingState::SessionTracking);
   EXPECT_TRUE(phone.Ar->Planes().empty());
   rig.RunFrames(450);
   EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(0, 0, 10)), 1e-3f);  // ahead of where it started
@@ -78,9 +78,40 @@ TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
   phone.Ar->SetMeshing(true);  // late: the ground is known already
   rig.RunFrames();
   EXPECT_EQ(meshChanges, 1);
-  phone.Ar->SetLost(true);
+}
+
+TEST(SimulatedAr, FindsItselfAgainOrGoesOnAsIfNobodyHadMoved) {
+  TestRig rig;
+  const TemporaryFolder folder;
+  SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 0 0 0")), folder.Path, "", false);
+  rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
+  int begun = 0;
+  const auto token = phone.Ar->FrameBeganAnew.Subscribe([&] { ++begun; });
+  phone.Ar->Start();
+  const auto tracks = [&] { return phone.Ar->State() == ArTrackingState::SessionTracking; };
+  ASSERT_TRUE(rig.RunUntil(tracks, 5));
+  phone.Ar->Lose(ArNotTrackingReason::InsufficientLight);
   rig.RunFrames();
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::Limited);
+  EXPECT_EQ(phone.Ar->NotTrackingReason(), ArNotTrackingReason::InsufficientLight);
+
+  phone.Walk->Place({{5, 1.5f, 0}, 90});
+  phone.Ar->Lose(ArNotTrackingReason::None);
+  rig.RunFrames();
+  EXPECT_EQ(phone.Ar->State(), ArTrackingState::SessionTracking);
+  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(5, 0, 0)), 1e-4f);
+  EXPECT_EQ(begun, 0);
+
+  phone.Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  rig.RunFrames();
+  phone.Walk->Place({{5, 1.5f, 9}, 180});
+  phone.Ar->BeginAnew();
+  rig.RunFrames();
+  EXPECT_EQ(begun, 1);
+  EXPECT_EQ(phone.Ar->NotTrackingReason(), ArNotTrackingReason::Initializing);
+  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(5, 0, 0)), 1e-4f);
+  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Rotation * FORWARD, Vector3(1, 0, 0)), 1e-4f);  // as before
+  EXPECT_TRUE(rig.RunUntil(tracks, 5));
 }
 
 TEST(SimulatedAr, FindsATableAndAWallNearby) {

@@ -25,15 +25,6 @@ bool IsTraced() {
   return ExecutionContext::Instance().TryGetProperty(TRACE_LOG, isTraced) && isTraced;
 }
 
-const char* NameOf(ArTrackingState state) {
-  switch (state) {
-    case ArTrackingState::Unsupported: return "Unsupported";
-    case ArTrackingState::Initialising: return "Initializing";
-    case ArTrackingState::Limited: return "InsufficientFeatures";
-    default: return "None";
-  }
-}
-
 }  // namespace
 
 // Position and height share the kinds of their modes.
@@ -50,9 +41,10 @@ void DebugMenuController::Hide() const { Object().Get<Canvas>()->SetEnabled(fals
 
 void DebugMenuController::OnFirstFrame() {
   AddHeading("Tracking");
-  _arSessionTroublesTracker = &AddText(*Content, "ArSession", NameOf(CurrentPhone().Ar->State()), FormatOf(TextRole::Body));
+  const auto reason = [] { return ToText(CurrentPhone().Ar->NotTrackingReason()); };
+  _arSessionTroublesTracker = &AddText(*Content, "ArSession", reason(), FormatOf(TextRole::Body));
   CurrentPhone().Ar->StateChanged.AddListener(
-      this, [this](ArTrackingState state) { _arSessionTroublesTracker->SetText(NameOf(state)); });
+      this, [this, reason](ArTrackingState) { _arSessionTroublesTracker->SetText(reason()); });
   AddActions();
   AddTraceLog();
   AddBearingLimits();

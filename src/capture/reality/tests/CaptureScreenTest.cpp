@@ -3,6 +3,7 @@
 #include "RealityCaptureMenuController.h"
 #include "RecordingRig.h"
 #include "StandingStill.h"
+#include "TestAr.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -48,6 +49,7 @@ class CaptureScreenTest : public RecordingTest {
     const auto eye = SceneObject::Create("Eye");
     eye->SetTag("MainCamera");
     eye->Add<Camera>();
+    CurrentPhone().Ar = std::make_shared<TestAr>();
     SceneObject& scene = Owner->Object();
     auto& location = scene.Add<UserLocationManager>();
     location.Init(&scene.Add<Root>());

@@ -1,32 +1,17 @@
 #include <thread>
 
-#include "ArSession.h"
 #include "ConsoleController.h"
 #include "DebugMenuController.h"
-#include "Phone.h"
 #include "RoomTest.h"
 #include "Screens.h"
+#include "TestAr.h"
 
 namespace plom {
 namespace {
 
-struct TestAr : IArSession {
-  void Start() override {}
-  void Stop() override {}
-  void Reset() override {}
-  ArTrackingState State() const override { return ArTrackingState::Tracking; }
-  Pose CameraPose() const override { return {}; }
-  glm::mat4 CameraProjection(float, float, float) const override { return glm::mat4(1); }
-  void SetPlaneDetection(bool) override {}
-  void SetMeshing(bool) override {}
-  std::vector<ArPlane> Planes() const override { return {}; }
-  std::vector<ArPointCloud> PointClouds() const override { return {}; }
-  std::vector<ArMeshChunk> Meshes() const override { return {}; }
-  std::vector<ArHit> CastRay(const glm::vec3&, const glm::vec3&) const override { return {}; }
-};
-
 struct DebugTest : RoomTest {
-  DebugTest() { CurrentPhone().Ar = std::make_shared<TestAr>(); }
+  DebugTest() { CurrentPhone().Ar = Ar; }
+  const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
 };
 
 TEST_F(DebugTest, CorrectionsAreTunedWhileTheyRun) {
@@ -47,6 +32,16 @@ TEST_F(DebugTest, CorrectionsAreTunedWhileTheyRun) {
   row("Position correction")->Get<Toggle>()->SetOn(true);
   EXPECT_TRUE(row("Position timing")->Get<Button>()->IsInteractable());
   EXPECT_EQ(changes, 3);
+}
+
+TEST_F(DebugTest, TheMenuTellsWhyTrackingIsLost) {
+  auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
+  Rig.RunFrames(1);
+  const auto text = [&] { return menu.Content->FindChild("ArSession")->Get<TextGraphic>()->Text(); };
+  EXPECT_EQ(text(), "None");
+  Ar->Reason = ArNotTrackingReason::ExcessiveMotion;
+  Ar->StateChanged.Invoke(Ar->TrackingState = ArTrackingState::Limited);
+  EXPECT_EQ(text(), "ExcessiveMotion");
 }
 
 TEST_F(DebugTest, TheConsoleShowsTheNewestLinesOfAllThreads) {
