@@ -40,7 +40,8 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
           .Resource = resource,
           .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"slug", companySlug}, {"teamSlug", teamSlug}},
-          .Body = std::move(body)};
+          .Body = std::move(body),
+          .MayBeRepeated = true};
 }
 
 // One record without a shape would end the loading of all.

@@ -62,6 +62,7 @@ HttpRequest RestClient::Build(RestRequest request) const {
   if (!request.Body.empty()) built.Headers.emplace_back("Content-Type", std::move(request.ContentType));
   built.Body = std::move(request.Body);
   built.Form = std::move(request.Form);
+  built.MayBeRepeated = request.MayBeRepeated;
   if (request.TimeoutSeconds) built.TimeoutSeconds = *request.TimeoutSeconds;
   return built;
 }

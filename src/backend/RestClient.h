@@ -44,6 +44,7 @@ struct RestRequest {
   std::string ContentType = "application/json";
   std::vector<HttpFormPart> Form;
   std::optional<double> TimeoutSeconds;  // absent: none but the 1200 s that every routine has
+  bool MayBeRepeated = false;            // as in HttpRequest
   bool IsAuthorized = true;
   bool HasSecretAnswer = false;  // neither log nor error messages quote it
 };

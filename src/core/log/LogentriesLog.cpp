@@ -80,8 +80,9 @@ class Sender {
   static void SendBatch(const std::vector<Outgoing>& batch, const std::stop_token& giveUp) {
     for (const Outgoing& outgoing : batch) {
       const auto status = std::make_shared<std::promise<int>>();
-      const auto call = SendHttp({.Method = "POST", .Url = outgoing.Address, .Body = ToJson(outgoing.Message)},
-                                 [status](const HttpResponse& response) { status->set_value(response.Status); });
+      const auto call =
+          SendHttp({.Method = "POST", .Url = outgoing.Address, .Body = ToJson(outgoing.Message), .MayBeRepeated = true},
+                   [status](const HttpResponse& response) { status->set_value(response.Status); });
       const std::stop_callback cancel(giveUp, [&] { call->Cancel(); });
       if (const int answer = status->get_future().get(); answer < 200 || answer > 299) return;
     }

@@ -139,6 +139,8 @@ class Transfer {
     Set(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
     Set(CURLOPT_HEADERDATA, this);
     Set(CURLOPT_SOCKOPTFUNCTION, &WatchConnection);
+    // The library sends a request again by itself when a connection that was used before ends without an answer.
+    if (!IsHarmless()) Set(CURLOPT_FRESH_CONNECT, 1L);
     if (!CertificateAuthority().empty()) Set(CURLOPT_CAINFO, CertificateAuthority().c_str());
     SetBody();
     SetHeaders();
@@ -180,11 +182,10 @@ class Transfer {
 
   // A server may hang up just as a request comes in on a connection that was idle. One that changes nothing when it is
   // repeated is sent once more.
-  bool MayBeRepeated(CURLcode result) {
+  bool ShallBeRepeated(CURLcode result) {
     const bool gotNothing = result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR;
-    const bool isHarmless = _request.Method == "GET" || _request.Method == "HEAD";
     ReadStatus();
-    return gotNothing && isHarmless && _response.Status == 0 && !std::exchange(_isRepeated, true);
+    return gotNothing && IsHarmless() && _response.Status == 0 && !std::exchange(_isRepeated, true);
   }
 
   void Finish(HttpEnd end, const std::string& error) {
@@ -214,6 +215,8 @@ class Transfer {
   void Set(CURLoption option, Value value) {
     curl_easy_setopt(_easy, option, value);
   }
+
+  bool IsHarmless() const { return _request.MayBeRepeated || _request.Method == "GET" || _request.Method == "HEAD"; }
 
   static bool HasPassed(double limitSeconds, double since) {
     return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > since + limitSeconds;
@@ -397,7 +400,7 @@ class IoThread {
         End(*transfer, HttpEnd::Failed, "The request failed: the answer is too long.");
         continue;
       }
-      if (result != CURLE_OK && transfer->MayBeRepeated(result)) {
+      if (result != CURLE_OK && transfer->ShallBeRepeated(result)) {
         SendAgain(*transfer);
         continue;
       }

@@ -2,7 +2,8 @@
 //
 // Certificates are validated. On a redirect to another host all credentials are dropped; one that asks to send a body
 // there is not followed but is the answer, while forms go on. Nothing here writes a body, a header or a query to the
-// log. A connection whose other side is gone ends within a minute, while slow servers keep their time.
+// log. What may not be repeated is sent once and no more, whatever becomes of its connection. One whose other side is
+// gone ends within a minute, while slow servers keep their time.
 #pragma once
 
 #include <functional>
@@ -32,6 +33,7 @@ struct HttpRequest {
   HttpHeaders Headers;
   std::string Body;
   std::vector<HttpFormPart> Form;     // when not empty, sent as multipart/form-data instead of Body
+  bool MayBeRepeated = false;         // a second one does no harm, as of a search; so it is with each GET and HEAD
   double TimeoutSeconds = 60;         // on the current clock; 0: none
   double ConnectTimeoutSeconds = 20;  // the same until the server can be talked to
   std::size_t MaximumAnswerBytes = std::size_t{512} << 20;  // unpacked; a longer answer is a failure

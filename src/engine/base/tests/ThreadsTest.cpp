@@ -145,25 +145,31 @@ TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
   }
 }
 
-// Sends each caller the same bytes and hangs up; the first ones get nothing.
-class CuttingServer {
+// Serves each connection on a thread of its own, and hangs up when that is done.
+class SocketServer {
  public:
-  explicit CuttingServer(std::string answer, int refusals = 0) : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
+  explicit SocketServer(std::function<void(int peer)> serve) : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
     bind(_listener, reinterpret_cast<sockaddr*>(&address), size);
     listen(_listener, 8);
     getsockname(_listener, reinterpret_cast<sockaddr*>(&address), &size);
     Url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
-    _thread = std::thread([this, answer = std::move(answer), refusals]() mutable {
-      for (int peer; (peer = accept(_listener, nullptr, nullptr)) >= 0; close(peer)) {
-        std::array<char, 4096> request;
-        if (recv(peer, request.data(), request.size(), 0) > 0 && refusals-- <= 0)
-          send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);
+    _thread = std::thread([this, serve = std::move(serve)] {
+      std::vector<std::pair<int, std::thread>> peers;
+      for (int peer; (peer = accept(_listener, nullptr, nullptr)) >= 0;)
+        peers.emplace_back(peer, [serve, peer] {
+          serve(peer);
+          shutdown(peer, SHUT_RDWR);
+        });
+      for (auto& [peer, thread] : peers) {
+        shutdown(peer, SHUT_RDWR);
+        thread.join();
+        close(peer);
       }
     });
   }
-  ~CuttingServer() {
+  ~SocketServer() {
     shutdown(_listener, SHUT_RDWR);
     _thread.join();
     close(_listener);
@@ -174,6 +180,13 @@ class CuttingServer {
   const int _listener;
   std::thread _thread;
 };
+
+bool ReadRequest(int peer) {
+  std::array<char, 4096> request;
+  return recv(peer, request.data(), request.size(), 0) > 0;
+}
+void Answer(int peer, std::string_view answer) { send(peer, answer.data(), answer.size(), MSG_NOSIGNAL); }
+constexpr const char* EMPTY_ANSWER = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
 
 TEST(Http, AnAnswerCountsOnlyWhenItIsWhole) {
   const struct {
@@ -188,7 +201,9 @@ TEST(Http, AnAnswerCountsOnlyWhenItIsWhole) {
                {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpEnd::Failed}};  // longer than wanted
   for (const auto& [answer, end] : cases) {
     SCOPED_TRACE(answer);
-    const CuttingServer server(answer);
+    const SocketServer server([answer = answer](int peer) {
+      if (ReadRequest(peer)) Answer(peer, answer);
+    });
     const auto call = SendHttp({.Url = server.Url, .MaximumAnswerBytes = 5});
     WaitFor(call);
     EXPECT_EQ(call->Response().End, end) << call->Response().Error;
@@ -205,11 +220,38 @@ TEST(Http, AServerThatHungUpIsAskedOnceMore) {
   } cases[] = {
       {"GET", 1, HttpEnd::Answered}, {"GET", 2, HttpEnd::ConnectionFailed}, {"POST", 1, HttpEnd::ConnectionFailed}};
   for (const auto& [method, refusals, end] : cases) {
-    const CuttingServer server("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", refusals);
+    std::atomic<int> refusalsLeft = refusals;
+    const SocketServer server([&](int peer) {
+      if (ReadRequest(peer) && refusalsLeft-- <= 0) Answer(peer, EMPTY_ANSWER);
+    });
     const auto call = SendHttp({.Method = method, .Url = server.Url});
     WaitFor(call);
     EXPECT_EQ(call->Response().End, end) << method << " " << refusals;
   }
+}
+
+TEST(Http, WhatChangesSomethingIsSentOnce) {
+  const struct {
+    const char* Method;
+    bool MayBeRepeated;
+    int Stored;
+  } cases[] = {{"POST", false, 1}, {"PUT", false, 1}, {"DELETE", false, 1}, {"POST", true, 2}, {"GET", false, 2}};
+  for (const auto& [method, mayBeRepeated, stored] : cases) {
+    SCOPED_TRACE(method);
+    std::atomic<int> requests = 0;
+    const SocketServer server([&](int peer) {  // each connection breaks after its second request has come
+      if (!ReadRequest(peer)) return;
+      ++requests;
+      Answer(peer, EMPTY_ANSWER);
+      if (ReadRequest(peer)) ++requests;
+    });
+    WaitFor(SendHttp({.Url = server.Url}));
+    const auto call = SendHttp({.Method = method, .Url = server.Url, .MayBeRepeated = mayBeRepeated});
+    WaitFor(call);
+    EXPECT_EQ(call->Response().End, HttpEnd::Answered);
+    EXPECT_EQ(requests, 1 + stored);
+  }
+  StopHttp();
 }
 
 TEST(Http, ADeadConnectionIsNoticedWithinAMinute) {
