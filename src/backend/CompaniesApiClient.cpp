@@ -34,6 +34,8 @@ constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
 constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
 constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
 
+constexpr double LONGEST_SEARCH_SILENCE = 120;  // seconds
+
 RestRequest SearchRequest(const char* resource, const std::string& companySlug, const std::string& teamSlug,
                           std::string body) {
   return {.Method = "POST",
@@ -41,6 +43,7 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
           .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"slug", companySlug}, {"teamSlug", teamSlug}},
           .Body = std::move(body),
+          .LongestSilenceSeconds = LONGEST_SEARCH_SILENCE,
           .MayBeRepeated = true};
 }
 

@@ -50,7 +50,8 @@ RoutineOf<ValueViewModel<std::string>> DataCollectionApiClient::CreatePlacemark(
        .Resource = API_CREATE_PLACEMARK_URL,
        .Required = std::move(required),
        .Parameters = layer.Parameters(),
-       .Body = ToJson(NewPlacemarkCreateViewModel{geometry, std::move(attributes)})});
+       .Body = ToJson(NewPlacemarkCreateViewModel{geometry, std::move(attributes)}),
+       .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 }  // namespace plom

@@ -22,14 +22,14 @@ GoogleStreetViewApiClient::GoogleStreetViewApiClient(std::string googleApiKey, S
 RoutineOf<std::string> GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width,
                                                                        int height, double heading, double pitch,
                                                                        double fov) const {
-  return _client.ReadBytes({.Resource = IMAGERY_URL,
-                            .Parameters = {{"latitude", NumberText(latitude)},
-                                           {"longitude", NumberText(longitude)},
-                                           {"size", Format("{0}x{1}", width, height)},
-                                           {"heading", NumberText(heading)},
-                                           {"pitch", NumberText(pitch)},
-                                           {"fov", NumberText(fov)}},
-                            .IsAuthorized = false});
+  return _client.ReadPicture({.Resource = IMAGERY_URL,
+                              .Parameters = {{"latitude", NumberText(latitude)},
+                                             {"longitude", NumberText(longitude)},
+                                             {"size", Format("{0}x{1}", width, height)},
+                                             {"heading", NumberText(heading)},
+                                             {"pitch", NumberText(pitch)},
+                                             {"fov", NumberText(fov)}},
+                              .IsAuthorized = false});
 }
 
 RoutineOf<ImageMetadataViewModel> GoogleStreetViewApiClient::GetStreetViewImageryMetadata(double latitude,

@@ -7,6 +7,7 @@
 #include "ExpectGiven.h"
 #include "IdentityApiClient.h"
 #include "LogManager.h"
+#include "RepeatedFailures.h"
 
 namespace plom {
 namespace {
@@ -17,7 +18,6 @@ constexpr const char* SESSION_ID_HEADER = "DranokSessionId";
 constexpr const char* IDENTITY_PROPERTY = "IdentityData";
 constexpr std::size_t LONGEST_LOGGED_TEXT = 4096;  // bytes of an answer in each field
 constexpr int UNAUTHORIZED = 401;
-constexpr double LONGEST_SILENCE_SECONDS = 60;  // of an upload for which the user waits
 
 // "?a=1&key=secret&b=2" without the key.
 std::string WithoutSecrets(std::string_view query) {
@@ -52,13 +52,22 @@ std::string PathOf(const std::string& address) {
   return path == std::string::npos ? "/" : address.substr(path);
 }
 
-// When an upload has moved last: it may take any time while it does.
-std::shared_ptr<const std::atomic<double>> WatchUpload(HttpRequest& request) {
-  const auto lastMove = std::make_shared<std::atomic<double>>(CurrentClock().MonotonicSeconds());
-  request.OnUploadProgress = [lastMove, sent = std::uint64_t{0}](std::uint64_t bytes, std::uint64_t) mutable {
-    if (std::exchange(sent, bytes) != bytes) *lastMove = CurrentClock().MonotonicSeconds();
-  };
-  return lastMove;
+// What has no fixed end goes with whoever waits for it.
+struct CancelledWithItsWaiter {
+  const std::shared_ptr<HttpCall> Call;  // or none
+  ~CancelledWithItsWaiter() {
+    if (Call) Call->Cancel();
+  }
+};
+
+// Of the session.
+RepeatedFailures& FailuresOf(IExecutionContext& session) {
+  std::shared_ptr<RepeatedFailures> failures;
+  if (!session.TryGetProperty("RepeatedFailures", failures)) {
+    failures = std::make_shared<RepeatedFailures>();
+    session.SetProperty("RepeatedFailures", failures);
+  }
+  return *failures;
 }
 
 std::string ReasonOfMissingAnswer(const HttpResponse& response) {
@@ -80,7 +89,12 @@ std::string_view Shortened(std::string_view text) {
 
 }  // namespace
 
-bool IsSecretParameter(std::string_view name) { return EqualsIgnoreCase(name, "key") || EqualsIgnoreCase(name, "sig"); }
+bool IsSecretParameter(std::string_view name) {
+  const std::string lower = ToLowerInvariant(name);
+  for (const char* secret : {"key", "sig", "token", "secret", "credential"})
+    if (lower.find(secret) != std::string::npos) return true;
+  return false;
+}
 
 std::string StatusText(int status) {
   static const std::map<int, const char*> TEXTS{{200, "OK"},
@@ -111,6 +125,18 @@ std::string StatusText(int status) {
 
 bool IsSuccessStatus(int status) { return (status >= 200 && status < 300) || status == 304; }
 
+bool MayHaveCreated(const std::exception_ptr& failure) {
+  try {
+    if (failure) std::rethrow_exception(failure);
+  } catch (const RequestFailure& request) {
+    return request.MayHaveCreated;
+  } catch (const NoAnswer& request) {
+    return request.MayHaveCreated;
+  } catch (...) {
+  }
+  return false;
+}
+
 HttpExchange::HttpExchange(HttpRequest request, SessionPtr session)
     : _request(std::move(request)),
       _session(std::move(session)),
@@ -132,7 +158,7 @@ Async<HttpResponsePtr> HttpExchange::SendAsync(std::stop_token stop) {
 
 Routine HttpExchange::SendLogged(Ptr exchange) {
   const std::string name = exchange->_dialect == Dialect::Rest ? "Rest" : "Http";
-  const LogPtr log = LogManager::GetLogger(name + "CoroutineFactory");
+  const LogPtr log = LogManager::GetLogger("Log" + name + "CoroutineDecorator");
   exchange->Trace(*log, name + " request start.");
   std::exception_ptr failure;
   try {
@@ -180,25 +206,23 @@ Routine HttpExchange::SendWithRetries(Ptr exchange) {
 Routine HttpExchange::SendOnce(Ptr exchange) {
   exchange->_response = nullptr;
   exchange->SetSessionHeader();
-  const double start = CurrentClock().MonotonicSeconds();
-  HttpRequest request = exchange->_request;
-  const auto lastMove = request.Form.empty() ? nullptr : WatchUpload(request);
-  const auto call = SendHttp(std::move(request));
-  const double deadline = start + AsyncDecorator<HttpResponsePtr>::DEFAULT_TIMEOUT_SECONDS;
-  const Until isOver{[=] {
-    const double now = CurrentClock().MonotonicSeconds();
-    return call->IsDone() || now > deadline || (lastMove && now > *lastMove + LONGEST_SILENCE_SECONDS);
-  }};
+  const bool isEndless = exchange->_request.LongestSilenceSeconds > 0;
+  const double deadline = CurrentClock().MonotonicSeconds() + AsyncDecorator<HttpResponsePtr>::DEFAULT_TIMEOUT_SECONDS;
+  const auto call = SendHttp(exchange->_request);
+  const CancelledWithItsWaiter ending{isEndless ? call : nullptr};
+  const Until isOver{[=] { return call->IsDone() || (!isEndless && CurrentClock().MonotonicSeconds() > deadline); }};
   co_yield isOver;
   if (!call->IsDone()) {
     call->Cancel();
-    throw RequestFailure(ErrorReason("Async action timeout."), nullptr);
+    throw RequestFailure(ErrorReason("Async action timeout."), nullptr,
+                         exchange->MayHaveCreated({.MayHaveArrived = true}));
   }
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpEnd::Answered) exchange->_response = HttpResponsePtr(call, &response);
   if (response.End != HttpEnd::Answered || !exchange->IsSuccess(response.Status))
-    throw RequestFailure(ErrorReason(exchange->ReasonOfFailure(response)), exchange->_response);
+    throw RequestFailure(ErrorReason(exchange->ReasonOfFailure(response)), exchange->_response,
+                         exchange->MayHaveCreated(response));
 }
 
 Async<HttpResponsePtr> HttpExchange::SendLoggedAsync(Ptr exchange, std::stop_token stop) {
@@ -240,28 +264,16 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
 Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token stop) {
   exchange->_response = nullptr;
   exchange->SetSessionHeader();
-  HttpRequest request = exchange->_request;
-  const auto lastMove = request.Form.empty() ? nullptr : WatchUpload(request);
-  const double longestSilence = lastMove ? std::exchange(request.TimeoutSeconds, 0) : 0;
-  const auto call = SendHttp(std::move(request));
+  const auto call = SendHttp(exchange->_request);
   const std::stop_callback cancelling(stop, [call] { call->Cancel(); });
-  const auto isOver = [=] {
-    const bool isSilent = longestSilence > 0 && CurrentClock().MonotonicSeconds() > *lastMove + longestSilence;
-    return call->IsDone() || isSilent;
-  };
-  const When over{isOver, {}};
-  co_await over;
-  if (!call->IsDone()) {
-    call->Cancel();
-    const HttpResponse silence{.End = HttpEnd::TimedOut};
-    throw NoAnswer(ReasonOfMissingAnswer(silence), silence.End);
-  }
+  co_await Done(call);
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpEnd::Cancelled) throw OperationCancelled();
+  const bool mayHaveCreated = exchange->MayHaveCreated(response);
   if (response.End == HttpEnd::Failed || response.End == HttpEnd::ConnectionFailed)
-    throw NoAnswer("Request Finished with Error! " + response.Error, response.End);
-  if (response.End != HttpEnd::Answered) throw NoAnswer(ReasonOfMissingAnswer(response), response.End);
+    throw NoAnswer("Request Finished with Error! " + response.Error, response.End, mayHaveCreated);
+  if (response.End != HttpEnd::Answered) throw NoAnswer(ReasonOfMissingAnswer(response), response.End, mayHaveCreated);
   exchange->_response = HttpResponsePtr(call, &response);
   co_return exchange->_response;
 }
@@ -301,6 +313,12 @@ bool HttpExchange::IsSuccess(int status) const {
   return _dialect == Dialect::Http ? IsSuccessStatus(status) : status == 200 || status == 201 || status == 204;
 }
 
+// A file that nothing names is no record, and a token is none either.
+bool HttpExchange::MayHaveCreated(const HttpResponse& response) const {
+  return response.MayHaveArrived && IsAuthorized && _request.Method == "POST" && _request.Form.empty() &&
+         !_request.MayBeRepeated;
+}
+
 std::string HttpExchange::ReasonOfFailure(const HttpResponse& response) const {
   if (response.End != HttpEnd::Answered)
     return _dialect == Dialect::Rest ? response.Error : ReasonOfMissingAnswer(response);
@@ -319,7 +337,11 @@ void HttpExchange::Trace(ILog& log, std::string_view message) const {
 void HttpExchange::LogFailure(const std::exception_ptr& failure) const {
   const bool isRest = _dialect == Dialect::Rest;
   const int status = _response ? _response->Status : 0;
-  const std::string statusText = isRest ? StatusText(status) : _response ? std::to_string(status) : "";
+  const std::string statusText = isRest      ? Replace(StatusText(status), " ", "")
+                                 : _response ? std::to_string(status)
+                                             : "";
+  if (!FailuresOf(*_session).IsNews(Join({_summary.Method, _summary.Address, statusText, MessageOf(failure)}, " ")))
+    return;
   const std::string body = !_response ? "" : HasSecretAnswer ? std::to_string(status) : _response->Body;
   WriteLog(
       LogKind::Error,

@@ -20,21 +20,26 @@ using HttpResponsePtr = std::shared_ptr<const HttpResponse>;
 // The server refused the request, or no answer came.
 class RequestFailure : public AsyncFailure {
  public:
-  RequestFailure(ErrorReason reason, HttpResponsePtr response)
-      : AsyncFailure(std::move(reason)), Response(std::move(response)) {}
+  RequestFailure(ErrorReason reason, HttpResponsePtr response, bool mayHaveCreated = false)
+      : AsyncFailure(std::move(reason)), Response(std::move(response)), MayHaveCreated(mayHaveCreated) {}
   int Status() const { return Response ? Response->Status : 0; }
 
-  HttpResponsePtr Response;  // none when no answer came
+  HttpResponsePtr Response;   // none when no answer came
+  const bool MayHaveCreated;  // without an answer: whether the record may be stored, and another try may double it
 };
 
 // No answer came to a task.
 class NoAnswer : public std::runtime_error {
  public:
-  NoAnswer(const std::string& message, HttpEnd end) : std::runtime_error(message), End(end) {}
+  NoAnswer(const std::string& message, HttpEnd end, bool mayHaveCreated = false)
+      : std::runtime_error(message), End(end), MayHaveCreated(mayHaveCreated) {}
   const HttpEnd End;
+  const bool MayHaveCreated;  // as in RequestFailure
 };
 
-// Keys of public services and signatures of stored files; never logged.
+bool MayHaveCreated(const std::exception_ptr& failure);
+
+// Keys of services, tokens and signatures of stored files; never logged.
 bool IsSecretParameter(std::string_view name);
 std::string StatusText(int status);  // "Not Found"
 bool IsSuccessStatus(int status);    // 200 to 299, or not modified
@@ -80,6 +85,7 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   void SetSessionHeader();
   void SetHeader(std::string_view name, std::string value);
   bool IsSuccess(int status) const;
+  bool MayHaveCreated(const HttpResponse& response) const;
   std::string ReasonOfFailure(const HttpResponse& response) const;
   void Trace(ILog& log, std::string_view message) const;
   void LogFailure(const std::exception_ptr& failure) const;

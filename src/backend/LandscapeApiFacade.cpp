@@ -22,6 +22,7 @@ RoutineOf<EllipsoidData> LoadTile(Routine findingAddress, SessionPtr session, Lo
   co_yield finding.Run();
   HttpRequest request;
   request.Url = finding.Result();  // as received
+  request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
   const auto loading = AsTask<HttpResponsePtr>(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
   co_yield loading.Run();
 

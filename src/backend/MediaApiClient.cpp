@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr double TIMEOUT_UPLOAD_VIDEO = 180;  // seconds
+constexpr double TIMEOUT_UPLOAD_VIDEO = 180;  // seconds in which nothing moves
 constexpr const char* THUMBNAIL_IMAGE_PARAMETERS = "&width={0}&height={1}";
 constexpr const char* API_FILE_UPLOAD_URL = "/api/media/{type}";
 
@@ -38,14 +38,14 @@ MediaApiClient::MediaApiClient(std::string apiDomain, SessionPtr executionContex
 
 RoutineOf<std::string> MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes,
                                                   const std::string& type, const std::string& fileContentType) const {
-  return ReadFileAddress(
-      _client.Send({.Method = "POST",
-                    .Resource = API_FILE_UPLOAD_URL,
-                    .Parameters = {{"type", type}},
-                    .Form = {{.Name = "file",
-                              .FileName = fileName,
-                              .ContentType = fileContentType,
-                              .Content = std::make_shared<const std::string>(std::move(fileBytes))}}}));
+  return ReadFileAddress(_client.Send({.Method = "POST",
+                                       .Resource = API_FILE_UPLOAD_URL,
+                                       .Parameters = {{"type", type}},
+                                       .Form = {{.Name = "file",
+                                                 .FileName = fileName,
+                                                 .ContentType = fileContentType,
+                                                 .Content = std::make_shared<const std::string>(std::move(fileBytes))}},
+                                       .LongestSilenceSeconds = LONGEST_UPLOAD_SILENCE}));
 }
 
 Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string fileName, std::string filePath,
@@ -60,13 +60,15 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string
                                                  .ContentType = mimeType,
                                                  .Content = std::make_shared<const std::string>(std::move(fileBytes)),
                                                  .FilePath = streamedFrom}},
-                                       .TimeoutSeconds = TIMEOUT_UPLOAD_VIDEO});
+                                       .TimeoutSeconds = 0,
+                                       .LongestSilenceSeconds = TIMEOUT_UPLOAD_VIDEO});
   return ReadFileAddress(
       HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.Session(), std::move(stop)));
 }
 
 RoutineOf<std::string> MediaApiClient::GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const {
   HttpRequest request;
+  request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
   request.Url = imageUrl + Format(THUMBNAIL_IMAGE_PARAMETERS, iconSizePixels, iconSizePixels);
   return BytesOf(HttpCoroutineFactory::CreateRestCoroutine(std::move(request), _client.Session()));
 }

@@ -236,6 +236,7 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::strin
   }
   HttpRequest request;
   request.Url = url;
+  request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
   const auto call = SendHttp(std::move(request));
   co_yield Operation(call);
   const HttpResponse& response = call->Response();

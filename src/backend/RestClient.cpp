@@ -63,6 +63,8 @@ HttpRequest RestClient::Build(RestRequest request) const {
   built.Body = std::move(request.Body);
   built.Form = std::move(request.Form);
   built.MayBeRepeated = request.MayBeRepeated;
+  built.LongestSilenceSeconds = request.LongestSilenceSeconds;
+  if (request.MaximumAnswerBytes) built.MaximumAnswerBytes = *request.MaximumAnswerBytes;
   if (request.TimeoutSeconds) built.TimeoutSeconds = *request.TimeoutSeconds;
   return built;
 }

@@ -29,7 +29,10 @@ struct RequiredArgument {
   bool IsMissing = false;
 };
 
-inline constexpr double LONGEST_USER_WAIT = 60;  // seconds, of what the user cannot go on without
+// Seconds.
+inline constexpr double LONGEST_USER_WAIT = 60;  // of what the user cannot go on without
+inline constexpr double LONGEST_UPLOAD_SILENCE =
+    60;  // of a file for which he waits; it may take any time while it moves
 inline constexpr const char* JSON_IN_UTF8 = "application/json; charset=UTF-8";
 
 using RestParameters = std::vector<std::pair<std::string, std::string>>;
@@ -43,8 +46,10 @@ struct RestRequest {
   std::string Body;  // JSON
   std::string ContentType = "application/json";
   std::vector<HttpFormPart> Form;
-  std::optional<double> TimeoutSeconds;  // absent: none but the 1200 s that every routine has
-  bool MayBeRepeated = false;            // as in HttpRequest
+  std::optional<double> TimeoutSeconds;           // absent: none but the 1200 s that every routine has
+  double LongestSilenceSeconds = 0;               // as in HttpRequest; it replaces the 1200 s
+  std::optional<std::size_t> MaximumAnswerBytes;  // absent: as in HttpRequest
+  bool MayBeRepeated = false;                     // as in HttpRequest
   bool IsAuthorized = true;
   bool HasSecretAnswer = false;  // neither log nor error messages quote it
 };
@@ -81,8 +86,11 @@ class RestClient {
     return SendAndRead<T>(*this, std::move(request));
   }
 
-  // The same, with the answer's bytes.
-  RoutineOf<std::string> ReadBytes(RestRequest request) const { return BytesOf(Send(std::move(request))); }
+  // The same, with the bytes of the picture in the answer.
+  RoutineOf<std::string> ReadPicture(RestRequest request) const {
+    request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
+    return BytesOf(Send(std::move(request)));
+  }
 
   // The same request for HttpCoroutineFactory and HttpTaskFactory, with the time-outs of HttpRequest unless it has its
   // own.

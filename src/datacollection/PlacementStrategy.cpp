@@ -21,7 +21,8 @@ float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
 
 Vector3 PlacementStrategy::GetPointerPositionOnSurface(const Vector3& position) const {
   if (const auto ground = _sceneManager->GetLandscape().FindSurfacePoint(position)) return *ground;
-  _log->LogWarningFormat("Surface point for position {0} is not found", ToJson(position));
+  if (_failures.IsNews("no surface"))
+    _log->LogWarningFormat("Surface point for position {0} is not found", ToJson(position));
   const Vector3 camera = MainCamera().Position();
   const float root = _sceneManager->GetLandscapeRelatedRootContainer().Position().y;
   return {camera.x, root - SingletonOf<IUserLocationManager>().GetUserHeight(), camera.z};

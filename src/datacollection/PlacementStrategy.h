@@ -4,6 +4,7 @@
 #include "IArPlaneDetector.h"
 #include "ISceneManager.h"
 #include "LogManager.h"
+#include "RepeatedFailures.h"
 #include "TemplatePointer.h"
 
 namespace plom {
@@ -46,6 +47,7 @@ class PlacementStrategy {
   const Ref<ISceneManager> _sceneManager;
   bool _isUseConstantHeight = true;
   const LogPtr _log = LogManager::GetLogger<PlacementStrategy>();
+  mutable RepeatedFailures _failures;
 };
 
 }  // namespace plom

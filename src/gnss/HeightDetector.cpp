@@ -1,6 +1,7 @@
 #include "HeightDetector.h"
 
 #include "Clock.h"
+#include "ErrorReason.h"
 #include "ExpectGiven.h"
 
 namespace plom {
@@ -31,15 +32,15 @@ bool HeightDetector::MayServe(const GeoCoordinate& location) const {
 void HeightDetector::Ask(const GeoCoordinate& location) {
   const int number = _request ? _request->Number + 1 : 1;
   _request = std::make_shared<Request>(Request{location, _question(location), number});
-  _request->Outcome.ContinueWith(
-      [request = std::weak_ptr(_request), answer = _answer, number, log = _log](const Task<float>& outcome) {
-        if (outcome.IsFaulted()) {
-          log->LogException(outcome.Exception());
-          if (const auto failed = request.lock()) failed->FailedAt = CurrentClock().MonotonicSeconds();
-        } else if (!outcome.IsCanceled() && number > answer->Request) {
-          *answer = {number, outcome.Result()};
-        }
-      });
+  _request->Outcome.ContinueWith([request = std::weak_ptr(_request), answer = _answer, number, log = _log,
+                                  failures = _failures](const Task<float>& outcome) {
+    if (outcome.IsFaulted()) {
+      if (failures->IsNews(MessageOf(outcome.Exception()))) log->LogException(outcome.Exception());
+      if (const auto failed = request.lock()) failed->FailedAt = CurrentClock().MonotonicSeconds();
+    } else if (!outcome.IsCanceled() && number > answer->Request) {
+      *answer = {number, outcome.Result()};
+    }
+  });
   RunCoroutine(_request->Outcome, *_host);
 }
 
@@ -48,7 +49,8 @@ Routine HeightDetector::GetAnswer(std::shared_ptr<const Answer> answer, Task<flo
   const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
   while (answer->Request == 0 && !request.IsCompleted() && CurrentClock().MonotonicSeconds() < deadline)
     co_yield NextFrame{};
-  if (answer->Request == 0) log->LogTraceFormat("Get {0} {1}.", name, request.IsCompleted() ? "failed" : "time out");
+  if (answer->Request == 0)
+    log->LogTraceFormat("Get {0} {1}.", name, request.IsCompleted() ? "failed" : "height time out");
   co_yield answer->Metres;
 }
 

@@ -6,6 +6,7 @@
 
 #include "Component.h"
 #include "GeoCoordinate.h"
+#include "RepeatedFailures.h"
 #include "Task.h"
 
 namespace plom {
@@ -42,6 +43,7 @@ class HeightDetector {
   const int _timeoutSeconds;
   const LogPtr _log;
   const std::string _name;
+  const std::shared_ptr<RepeatedFailures> _failures = std::make_shared<RepeatedFailures>();
   std::shared_ptr<Request> _request;                                   // the last one
   const std::shared_ptr<Answer> _answer = std::make_shared<Answer>();  // shared with whoever waits
 };

@@ -11,7 +11,7 @@ PlomGeoidUndulationDetector::PlomGeoidUndulationDetector(std::shared_ptr<ILandsc
           [landscapeApiFacade](const GeoCoordinate& location) {
             return AsTask<float>(landscapeApiFacade->GetGeoidUndulationAtPoint(location));
           },
-          host, timeOutSeconds, LogManager::GetLogger("GnssManager"), "geoid height") {
+          host, timeOutSeconds, LogManager::GetLogger("GnssManager"), "geoid") {
   ExpectGiven(landscapeApiFacade, "landscapeApiFacade");
 }
 

@@ -7,9 +7,12 @@
 #include <future>
 
 #include "BackendRig.h"
+#include "CompaniesApiClient.h"
+#include "DataCollectionApiClient.h"
 #include "HttpCoroutineFactory.h"
 #include "HttpTaskFactory.h"
 #include "IdentityApiClient.h"
+#include "MediaApiClient.h"
 #include "RestClient.h"
 
 namespace plom {
@@ -194,7 +197,10 @@ TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
   EXPECT_NE(FailureOf(service.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
             "");
   HttpRequest request;
-  request.Url = Server.Url() + "/find?input=x&key=secret-key&Sig=secret-signature";
+  request.Url =
+      Server.Url() +
+      "/find?input=x&key=secret-key&Sig=secret-signature&subscription-key=secret-too&access_token=secret-access&"
+      "X-Credential=secret-credential";
   EXPECT_NE(FailureOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session)), "");
   EXPECT_EQ(Server.TakeRequests().back().get_param_value("key"), "secret-key");
 
@@ -205,8 +211,24 @@ TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
       0);
   EXPECT_GT(Rig.Logged("Message = Http request start., Method = Get, Url = /find, Parameters = ?input=x"), 0);
   EXPECT_GT(
-      Rig.Logged("{ Mesage = Rest request failed., HttpStatusCode = Internal Server Error, ResponseContent = broken"),
-      0);
+      Rig.Logged("{ Mesage = Rest request failed., HttpStatusCode = InternalServerError, ResponseContent = broken"), 0);
+}
+
+TEST_F(PipelineTest, TheSameFailureIsLoggedOnceInTenMinutes) {
+  Server.Answer(500, "broken");
+  const RestClient service(Server.Url(), Session);
+  const auto failAt = [&](double latitude) {
+    EXPECT_NE(FailureOf(service.Send({.Resource = "/height?at={at}", .Parameters = {{"at", NumberText(latitude)}}})),
+              "");
+  };
+  for (int i = 0; i < 5; ++i) failAt(45 + i * 1e-5);
+  EXPECT_EQ(Rig.Logged("Rest request failed."), 1);
+  Server.Answer(404, "none");
+  failAt(45);
+  EXPECT_EQ(Rig.Logged("Rest request failed."), 2);
+  Rig.RunFrames(1, 601);
+  failAt(45);
+  EXPECT_EQ(Rig.Logged("Rest request failed."), 3);
 }
 
 TEST_F(PipelineTest, TheLogQuotesOnlyTheBeginningOfALongAnswer) {
@@ -258,7 +280,9 @@ class PipelineTimeTest : public PipelineTest {
 // Takes connections and says nothing.
 class SilentServer {
  public:
-  SilentServer() {
+  // What it takes without being asked to read, beside what the system adds.
+  explicit SilentServer(int receivedBytes = 1 << 20) {
+    setsockopt(_listener, SOL_SOCKET, SO_RCVBUF, &receivedBytes, sizeof receivedBytes);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
     EXPECT_EQ(bind(_listener, reinterpret_cast<sockaddr*>(&address), size), 0);
@@ -279,70 +303,89 @@ class SilentServer {
   std::vector<int> _connections;
 };
 
+// Until what has moved so far is known: the network's thread looks after the transfers between these two.
+void SettleTransfers() {
+  for (int i = 0; i < 2; ++i) {
+    const auto refused = SendHttp({.Url = "http://127.0.0.1:1"});
+    while (!refused->IsDone()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
 TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
   SilentServer silent;
-  const RestClient secure("https://" + silent.Host, Session);  // never gets as far as to ask
-  const RestClient open("http://" + silent.Host, Session);
-  const auto connecting = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(secure.Build({}), Session));
-  const auto asking = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(open.Build({}), Session));
-  const auto resting = AsTask(open.Send({}));
-  const HttpFormPart photo{.Name = "file", .Content = std::make_shared<const std::string>("a photo")};
-  const auto uploading = AsTask(open.Send({.Method = "POST", .Form = {photo}}));
-  const double start = Rig.Clock().MonotonicSeconds();
-  for (const auto& task : {connecting, asking, resting, uploading}) RunCoroutine(task, *Host);
-  for (int i = 0; i < 4; ++i) {  // until all have begun to speak
+  const std::string secureUrl = "https://" + silent.Host;  // never gets as far as to ask
+  const std::string url = "http://" + silent.Host;
+  const FeatureLayerAddress layer{"acme", "north", "gis", Guid::New()};
+  const auto point = std::make_shared<PointDto>(NewPosition{45.5, -73.6, {}});
+  const struct {
+    const char* What;
+    Task<> Asking;
+    double Seconds;
+    const char* Reason;
+  } cases[] = {
+      {"connecting", AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine({.Url = secureUrl}, Session)), 20,
+       "Connection Timed Out!"},
+      {"asking", AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine({.Url = url}, Session)), 60,
+       "Processing the request Timed Out!"},
+      {"uploading", AsTask(MediaApiClient(url, Session).UploadFile("photo", "a photo", "TagsImage", "image/jpg")), 60,
+       "The request timed out."},
+      {"a new object", AsTask(DataCollectionApiClient(url, Session).CreatePlacemark(layer, "template", {}, point)), 60,
+       "The request timed out."},
+      {"searching", AsTask(CompaniesApiClient(url, Session).GetPlacemarksInRadiusDelayed("acme", "north", {})), 120,
+       "The request timed out."},
+      {"resting", AsTask(RestClient(url, Session).Send({})), 1200, "Async action timeout."}};
+  for (const auto& one : cases) RunCoroutine(one.Asking, *Host);
+  for (std::size_t i = 0; i < std::size(cases); ++i) {  // until all have begun to speak
     char first = 0;
     ASSERT_EQ(recv(silent.Accept(), &first, 1, 0), 1);
   }
-  const auto failureAfter = [&](const Task<>& task, double seconds) {
-    Rig.RunFrames(1, seconds);
-    EXPECT_FALSE(task.IsCompleted());
-    Rig.RunFrames(1, 1.5);
-    for (int i = 0; i < 200 && !task.IsCompleted(); ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  SettleTransfers();
+  double passed = 0;
+  for (const auto& [what, asking, seconds, reason] : cases) {
+    SCOPED_TRACE(what);
+    if (seconds > passed) {
+      Rig.RunFrames(1, seconds - 1 - passed);
+      SettleTransfers();
+      Rig.RunFrames();
+      EXPECT_FALSE(asking.IsCompleted());
+      Rig.RunFrames(1, 1.5);
+      passed = seconds + 0.5 + TestRig::FRAME_SECONDS;
+    }
+    for (int i = 0; i < 1000 && !asking.IsCompleted(); ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
       Rig.RunFrames(1, 0);
     }
-    return MessageOf(task.Exception());
-  };
-  EXPECT_EQ(failureAfter(connecting, 19), "Async coroutine is failed, reason: Connection Timed Out!");
-  EXPECT_EQ(failureAfter(asking, 38.5), "Async coroutine is failed, reason: Processing the request Timed Out!");
-  for (int i = 0; i < 400 && !uploading.IsCompleted(); ++i) {  // what has moved last is known a moment later
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    Rig.RunFrames(1, 1);
+    EXPECT_EQ(MessageOf(asking.Exception()), std::string("Async coroutine is failed, reason: ") + reason);
   }
-  EXPECT_EQ(MessageOf(uploading.Exception()), "Async coroutine is failed, reason: Async action timeout.");
-  EXPECT_EQ(failureAfter(resting, 1199 - (Rig.Clock().MonotonicSeconds() - start)),
-            "Async coroutine is failed, reason: Async action timeout.");
 }
 
+// On a slow line, for which the phone's system would take half of it at once.
 TEST_F(PipelineTimeTest, ALongFilmIsSentForAsLongAsItMoves) {
-  constexpr std::size_t PART = 8 << 20;
-  SilentServer silent;
-  HttpRequest request;
-  request.Method = "POST";
-  request.Url = "http://" + silent.Host;
-  request.Form = {{.Name = "film", .Content = std::make_shared<const std::string>(8 * PART, 'f')}};
-  request.TimeoutSeconds = 180;
-  const auto sending = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session);
-  const int connection = silent.Accept();
+  constexpr std::size_t PART = 64 << 10;
+  constexpr int PARTS = 45;
+  SilentServer slow(PART / 2);
+  const MediaApiClient media("http://" + slow.Host, Session);
+  const std::string film(4 * PARTS * PART, 'f');
+  const auto note = AsTask(media.UploadFile("film", film, "ReportsVideo", "video/mp4"));
+  RunCoroutine(note, *Host);
+  const int ofTheNote = slow.Accept();
+  const auto recording = media.UploadFileAsync("QuorvProcess", "film", "film.mp4", film, "video/mp4", {});
+  const int ofTheRecording = slow.Accept();
   std::string part(PART, '\0');
-  for (int i = 0; i < 5; ++i) {
-    ASSERT_EQ(recv(connection, part.data(), PART, MSG_WAITALL), static_cast<ssize_t>(PART));
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    Rig.RunFrames(1, 60);
-    ASSERT_FALSE(sending.IsDone());
+  for (int i = 0; i < PARTS; ++i) {  // more than twenty minutes
+    for (const int connection : {ofTheNote, ofTheRecording})
+      ASSERT_EQ(recv(connection, part.data(), PART, MSG_WAITALL), static_cast<ssize_t>(PART)) << i;
+    SettleTransfers();
+    Rig.RunFrames(1, 28);
   }
-  for (int i = 0; i < 400 && !sending.IsDone(); ++i) {  // what has moved last is known a moment later
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    Rig.RunFrames(1, 10);
-  }
-  ASSERT_TRUE(sending.IsDone());
-  try {
-    sending.Result();
-    FAIL();
-  } catch (const NoAnswer& failure) {
-    EXPECT_STREQ(failure.what(), "Processing the request Timed Out!");
-  }
+  EXPECT_FALSE(note.IsCompleted());
+  EXPECT_FALSE(recording.IsDone());
+  Rig.RunFrames(1, 181);
+  SettleTransfers();
+  Rig.RunFrames(5, 0);
+  EXPECT_EQ(MessageOf(note.Exception()), "Async coroutine is failed, reason: The request timed out.");
+  ASSERT_TRUE(recording.IsDone());
+  EXPECT_THROW(recording.Result(), NoAnswer);
 }
 
 TEST_F(PipelineTest, CancelledTasksEndCancelled) {

@@ -52,14 +52,18 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
 }
 
 void ArHeightCorrector::Correct() {
-  constexpr float DISTANCE_THRESHOLD_METERS = 2, HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
+  constexpr float DISTANCE_THRESHOLD_METERS = 2, HEIGHT_ERROR_THRESHOLD_METERS = 0.05f,
+                  LOGGED_DIFFERENCE_METERS = 0.01f;
   const Vector3 camera = _camera->Position();
   if (!(glm::distance(camera, _lastVDriftPosition) > DISTANCE_THRESHOLD_METERS)) return;
   const auto ground = _spatialIntersectionDetector->GetIntersection(camera, -UP);
   if (!ground) return;
   const float height = glm::distance(camera, *ground);
   _userLocationManager->SetUserHeight(height);
-  _log->LogInfoFormat("AR height detected, height is {0}", height);
+  if (!(std::abs(height - _loggedHeight) < LOGGED_DIFFERENCE_METERS)) {
+    _loggedHeight = height;
+    _log->LogInfoFormat("AR height detected, height is {0}", height);
+  }
   VerticalDrift(height, HEIGHT_ERROR_THRESHOLD_METERS);
 }
 

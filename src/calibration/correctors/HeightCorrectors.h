@@ -40,6 +40,7 @@ class ArHeightCorrector {
   const Ref<SceneObject> _camera;
   const Ref<Component> _host;  // runs the lift
   const LogPtr _log;
+  float _loggedHeight = std::numeric_limits<float>::quiet_NaN();
   Vector3 _lastVDriftPosition{std::numeric_limits<float>::infinity()};  // of the camera when the last lift began
 };
 

@@ -7,9 +7,10 @@
 namespace plom {
 namespace {
 
-RoutineOf<std::string> LoadFile(std::string url) {
+RoutineOf<std::string> LoadFile(std::string url, std::size_t maximumBytes = HttpRequest().MaximumAnswerBytes) {
   HttpRequest request;
   request.Url = std::move(url);
+  request.MaximumAnswerBytes = maximumBytes;
   const auto call = SendHttp(std::move(request));
   co_yield Operation(call);
   const HttpResponse& response = call->Response();
@@ -21,7 +22,7 @@ RoutineOf<std::string> LoadFile(std::string url) {
 }  // namespace
 
 RoutineOf<StoredPhoto> LoadPhoto(std::string url) {
-  const auto loading = LoadFile(std::move(url));
+  const auto loading = LoadFile(std::move(url), MOST_PICTURE_BYTES);
   co_yield loading;
   const auto decoding = RunJob([bytes = std::any_cast<const std::string&>(loading.Current())] {
     constexpr std::string_view JPG_START = "\xFF\xD8";

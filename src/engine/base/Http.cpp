@@ -27,6 +27,9 @@ constexpr int SILENCE_BEFORE_PROBES = 20;
 constexpr int PROBE_INTERVAL = 10;
 constexpr int PROBES = 3;
 constexpr int LONGEST_UNCONFIRMED_MS = 50000;
+// The system takes no more than this ahead of the line: on a slow one it would take minutes' worth at once, and then
+// nothing would seem to move.
+constexpr int MOST_BYTES_AHEAD = 64 << 10;
 
 int WatchConnection(void*, curl_socket_t socket, curlsocktype) {
   const auto set = [&](int level, int option, int value) { setsockopt(socket, level, option, &value, sizeof value); };
@@ -35,6 +38,9 @@ int WatchConnection(void*, curl_socket_t socket, curlsocktype) {
   set(IPPROTO_TCP, TCP_KEEPIDLE, SILENCE_BEFORE_PROBES);
 #else
   set(IPPROTO_TCP, TCP_KEEPALIVE, SILENCE_BEFORE_PROBES);
+#endif
+#ifdef TCP_NOTSENT_LOWAT
+  set(IPPROTO_TCP, TCP_NOTSENT_LOWAT, MOST_BYTES_AHEAD);
 #endif
   set(IPPROTO_TCP, TCP_KEEPINTVL, PROBE_INTERVAL);
   set(IPPROTO_TCP, TCP_KEEPCNT, PROBES);
@@ -115,7 +121,8 @@ class Transfer {
         _request(std::move(request)),
         _onDone(std::move(onDone)),
         _clockHold(CurrentClock().HoldWhileBusy()),
-        _start(CurrentClock().MonotonicSeconds()) {
+        _start(CurrentClock().MonotonicSeconds()),
+        _lastMove(_start) {
     _request.Url = Replace(_request.Url, " ", "%20");
   }
   ~Transfer() { Clear(); }
@@ -144,7 +151,7 @@ class Transfer {
     if (!CertificateAuthority().empty()) Set(CURLOPT_CAINFO, CertificateAuthority().c_str());
     SetBody();
     SetHeaders();
-    if (_request.OnUploadProgress || _request.OnDownloadProgress) {
+    if (_request.OnDownloadProgress) {
       Set(CURLOPT_NOPROGRESS, 0L);
       Set(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
       Set(CURLOPT_XFERINFODATA, this);
@@ -191,6 +198,7 @@ class Transfer {
   void Finish(HttpEnd end, const std::string& error) {
     _response.End = end;
     if (end != HttpEnd::Answered) {
+      _response.MayHaveArrived = HasLeft();
       _response.Status = 0;
       _response.Error = error;
     }
@@ -201,6 +209,13 @@ class Transfer {
   bool HasAllHeaders() const { return _hasAllHeaders; }
   bool IsAnswerTooLong() const { return _isAnswerTooLong; }
   bool IsOverdue() const { return HasPassed(_request.TimeoutSeconds, _start); }
+  bool IsSilent() {
+    curl_off_t sent = 0, received = 0;
+    curl_easy_getinfo(_easy, CURLINFO_SIZE_UPLOAD_T, &sent);
+    curl_easy_getinfo(_easy, CURLINFO_SIZE_DOWNLOAD_T, &received);
+    if (std::exchange(_moved, sent + received) != sent + received) _lastMove = CurrentClock().MonotonicSeconds();
+    return HasPassed(_request.LongestSilenceSeconds, _lastMove);
+  }
   bool IsConnectionOverdue() const {
     curl_off_t readyAfter = 0;  // microseconds; 0 until the server can be talked to
     curl_easy_getinfo(_easy, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
@@ -214,6 +229,16 @@ class Transfer {
   template <class Value>
   void Set(CURLoption option, Value value) {
     curl_easy_setopt(_easy, option, value);
+  }
+
+  bool HasLeft() const {
+    if (!_easy) return false;
+    long head = 0;
+    curl_off_t sent = 0, whole = 0;
+    curl_easy_getinfo(_easy, CURLINFO_REQUEST_SIZE, &head);
+    curl_easy_getinfo(_easy, CURLINFO_SIZE_UPLOAD_T, &sent);
+    curl_easy_getinfo(_easy, CURLINFO_CONTENT_LENGTH_UPLOAD_T, &whole);
+    return head > 0 && sent >= whole;
   }
 
   bool IsHarmless() const { return _request.MayBeRepeated || _request.Method == "GET" || _request.Method == "HEAD"; }
@@ -308,16 +333,13 @@ class Transfer {
     return size * count;
   }
 
-  static int OnProgress(Transfer* transfer, curl_off_t expected, curl_off_t received, curl_off_t total,
-                        curl_off_t sent) {
-    const auto report = [](const HttpRequest::Progress& progress, curl_off_t bytes, curl_off_t all) {
-      if (progress && all > 0) progress(static_cast<std::uint64_t>(bytes), static_cast<std::uint64_t>(all));
-    };
+  static int OnProgress(Transfer* transfer, curl_off_t expected, curl_off_t received, curl_off_t, curl_off_t) {
     try {
       transfer->ReadStatus();
       const bool isRedirect = transfer->_response.Status / 100 == 3;
-      report(transfer->_request.OnUploadProgress, sent, total);
-      if (!isRedirect) report(transfer->_request.OnDownloadProgress, received, expected);
+      if (!isRedirect && expected > 0)
+        transfer->_request.OnDownloadProgress(static_cast<std::uint64_t>(received),
+                                              static_cast<std::uint64_t>(expected));
     } catch (...) {
       WriteException(std::current_exception());
     }
@@ -328,6 +350,8 @@ class Transfer {
   std::function<void(const HttpResponse&)> _onDone;
   std::shared_ptr<void> _clockHold;
   double _start;
+  double _lastMove;
+  curl_off_t _moved = 0;  // bytes, out and in
   double _connectingSince = 0;
   int _redirects = 0;
   bool _isRepeated = false;
@@ -431,7 +455,7 @@ class IoThread {
       Transfer& transfer = *_transfers[i];
       if (transfer.Owner->IsCancelled())
         End(transfer, HttpEnd::Cancelled, "The request was cancelled.");
-      else if (transfer.IsOverdue())
+      else if (transfer.IsSilent() || transfer.IsOverdue())
         End(transfer, HttpEnd::TimedOut, "The request timed out.");
       else if (transfer.IsConnectionOverdue())
         End(transfer, HttpEnd::ConnectionTimedOut, "The connection timed out.");

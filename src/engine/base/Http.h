@@ -19,6 +19,8 @@ namespace plom {
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
+inline constexpr std::size_t MOST_PICTURE_BYTES = std::size_t{64} << 20;  // of an answer with a picture or terrain
+
 struct HttpFormPart {
   std::string Name;
   std::string FileName;                        // empty: a plain field
@@ -35,14 +37,13 @@ struct HttpRequest {
   std::vector<HttpFormPart> Form;     // when not empty, sent as multipart/form-data instead of Body
   bool MayBeRepeated = false;         // a second one does no harm, as of a search; so it is with each GET and HEAD
   double TimeoutSeconds = 60;         // on the current clock; 0: none
+  double LongestSilenceSeconds = 0;   // the same while nothing moves, neither out nor in
   double ConnectTimeoutSeconds = 20;  // the same until the server can be talked to
   std::size_t MaximumAnswerBytes = std::size_t{512} << 20;  // unpacked; a longer answer is a failure
   std::optional<HttpHeaders> RedirectHeaders;               // sent instead of Headers once a redirect is followed
 
   // Bytes so far and in all, on the I/O thread; an answer that does not tell its length reports nothing.
-  using Progress = std::function<void(std::uint64_t bytes, std::uint64_t totalBytes)>;
-  Progress OnUploadProgress;
-  Progress OnDownloadProgress;
+  std::function<void(std::uint64_t bytes, std::uint64_t totalBytes)> OnDownloadProgress;
 };
 
 // ConnectionFailed: there was no connection, or it broke.
@@ -52,8 +53,9 @@ struct HttpResponse {
   HttpEnd End = HttpEnd::Answered;
   int Status = 0;  // 0: no answer came, Error says why
   HttpHeaders Headers;
-  std::string Body;   // decompressed
-  std::string Error;  // a plain sentence without address or secrets
+  std::string Body;             // decompressed
+  std::string Error;            // a plain sentence without address or secrets
+  bool MayHaveArrived = false;  // without an answer: whether the whole request has left
 
   // The first header of that name in any case, or empty text.
   std::string Header(std::string_view name) const;

@@ -1,5 +1,28 @@
 #include "Image.h"
 
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+// The decoder reads tables that a damaged file does not fill, and unpacks whatever the file asks for.
+constexpr std::size_t SPARE_BYTES = 1 << 20;
+thread_local std::size_t largestBlock = SPARE_BYTES;  // of the picture that is being decoded
+
+void* Allocate(std::size_t size) { return size > largestBlock ? nullptr : std::calloc(1, size); }
+
+void* Reallocate(void* block, std::size_t oldSize, std::size_t size) {
+  if (size > largestBlock) return nullptr;
+  auto* bytes = static_cast<char*>(std::realloc(block, size));
+  if (bytes && size > oldSize) std::memset(bytes + oldSize, 0, size - oldSize);
+  return bytes;
+}
+
+}  // namespace
+
+#define STBI_MALLOC(size) Allocate(size)
+#define STBI_REALLOC_SIZED(block, oldSize, size) Reallocate(block, oldSize, size)
+#define STBI_FREE(block) std::free(block)
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
 #define STBI_ONLY_PNG
@@ -13,8 +36,6 @@
 #include <stb/stb_image.h>
 #include <stb/stb_image_write.h>
 #pragma GCC diagnostic pop
-
-#include <cstring>
 
 #include "Files.h"
 
@@ -74,9 +95,13 @@ Image DecodeImage(std::string_view bytes) {
     throw std::runtime_error("The bytes are no PNG or JPG image.");
   if (static_cast<std::int64_t>(width) * height > LARGEST_PIXEL_COUNT)
     throw std::runtime_error("The image is too large to be shown.");
+  constexpr std::size_t LARGEST_PIXEL = 8;  // bytes
+  const std::size_t pixelBytes = static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * LARGEST_PIXEL;
+  largestBlock = std::max(pixelBytes, 2 * bytes.size()) + SPARE_BYTES;
   stbi_set_flip_vertically_on_load_thread(true);
   const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
       stbi_load_from_memory(data, size, &width, &height, &channels, CHANNELS), stbi_image_free);
+  largestBlock = SPARE_BYTES;
   if (!pixels) throw std::runtime_error("The image is damaged.");
   Image image;
   image.Width = width;

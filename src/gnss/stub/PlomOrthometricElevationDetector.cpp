@@ -13,7 +13,7 @@ PlomOrthometricElevationDetector::PlomOrthometricElevationDetector(
             const std::string company = ExecutionContext::Instance().ActiveCompany()->Slug;
             return AsTask<float>(landscapeApiFacade->GetOrthometricHeightAtPoint(company, location, {}));
           },
-          host, timeOutSeconds, LogManager::GetLogger<PlomOrthometricElevationDetector>(), "orthometric height") {
+          host, timeOutSeconds, LogManager::GetLogger<PlomOrthometricElevationDetector>(), "orthometric") {
   ExpectGiven(landscapeApiFacade, "landscapeApiFacade");
 }
 

@@ -173,6 +173,7 @@ TEST_F(PlacesInTimeTest, TheGeoidIsAskedForOncePerPlaceAndItsLastAnswerHolds) {
     EXPECT_EQ(ask(metres), 2);
     Rig.RunFrames(10);
   }
+  EXPECT_EQ(Rig.Logged("no answer"), 1);
   landscape->Fails = false;
   EXPECT_EQ(ask(180), 2);
   EXPECT_EQ(landscape->Requests, 7);  // a place that failed is left alone for a while

@@ -11,6 +11,7 @@ Routine DownloadTileImage(GeodataApiClient client, std::string companySlug, std:
   co_yield asking.Run();
   HttpRequest request;
   request.Url = asking.Result();
+  request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
   const auto call = SendHttp(std::move(request));
   co_yield Operation(call);
   const HttpResponse& response = call->Response();

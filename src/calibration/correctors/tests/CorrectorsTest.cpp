@@ -141,7 +141,8 @@ TEST_F(CorrectorsTest, TheFloorLiftsTheSceneAndTellsHowThePhoneIsHeld) {
   floor->Height.reset();
   corrector.Correct();
   floor->Height = 0.04f;  // too little to be seen
-  corrector.Correct();
+  for (int i = 0; i < 3; ++i) corrector.Correct();
+  EXPECT_EQ(Rig.Logged("AR height detected, height is 1.46"), 1);
   Rig.RunFrames(20);
   EXPECT_NEAR(Location->GetUserHeight(), 1.46f, 1e-4f);
   EXPECT_EQ(terrain(), 0);

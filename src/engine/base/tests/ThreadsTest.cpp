@@ -279,6 +279,7 @@ TEST(Http, ADeadConnectionIsNoticedWithinAMinute) {
             60);
   EXPECT_GT(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 0);
   EXPECT_LE(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 60000);
+  EXPECT_EQ(option(IPPROTO_TCP, TCP_NOTSENT_LOWAT), 64 << 10);  // else a slow upload seems to stand still
   StopHttp();
 }
 

@@ -25,6 +25,63 @@ TEST(Pictures, DamagedOnesAreRefused) {
   EXPECT_THROW(ReadImage("no such file.png"), std::runtime_error);
 }
 
+// A picture of 64 × 64 pixels that unpacks to 100 MB.
+std::string BombedPng() {
+  std::string bits = "110";  // the last block, with the fixed codes
+  const std::string zero = "00110000", repeatedMost = "11000101", fromTheLastByte = "00000", end = "0000000";
+  bits += zero;
+  for (int bytes = 0; bytes < 100'000'000; bytes += 258) bits += repeatedMost + fromTheLastByte;
+  bits += end;
+  std::string packed("\x78\x01", 2);
+  packed.resize(2 + (bits.size() + 7) / 8 + 4);
+  for (std::size_t i = 0; i < bits.size(); ++i) packed[2 + i / 8] |= static_cast<char>((bits[i] - '0') << i % 8);
+
+  const auto number = [](std::size_t value) {
+    std::string bytes;
+    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift & 0xff);
+    return bytes;
+  };
+  const auto chunk = [&](const std::string& kind, const std::string& content) {
+    return number(content.size()) + kind + content + number(0);
+  };
+  return "\x89PNG\r\n\x1a\n" + chunk("IHDR", number(64) + number(64) + std::string("\x08\x06\0\0\0", 5)) +
+         chunk("IDAT", packed) + chunk("IEND", "");
+}
+
+// Without the segments of one kind, on which the rest relies.
+std::string WithoutSegments(std::string jpg, char kind) {
+  for (std::size_t at = 2; at + 4 < jpg.size() && jpg[at + 1] != '\xDA';) {
+    const std::size_t length =
+        2 + static_cast<unsigned char>(jpg[at + 2]) * 256u + static_cast<unsigned char>(jpg[at + 3]);
+    if (jpg[at + 1] == kind)
+      jpg.erase(at, length);
+    else
+      at += length;
+  }
+  return jpg;
+}
+
+TEST(Pictures, DamagedOnesReadNoForeignMemoryAndTakeLittle) {
+  EXPECT_THROW(DecodeImage(BombedPng()), std::runtime_error);
+  const std::string photo = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
+  for (const char kind : {'\xC4', '\xDB'}) {  // the tables of codes, those of weights
+    const std::string damaged = WithoutSegments(photo, kind);
+    ASSERT_LT(damaged.size(), photo.size());
+    const auto decodeIn = [&](int memory) {  // which holds this in every byte that nobody has written since
+      constexpr std::size_t SIZE = 100'000;
+      auto* block = static_cast<volatile char*>(std::malloc(SIZE));
+      for (std::size_t i = 0; i < SIZE; ++i) block[i] = static_cast<char>(memory);
+      std::free(const_cast<char*>(block));
+      try {
+        return DecodeImage(damaged).Rgba;
+      } catch (const std::runtime_error&) {
+        return std::vector<std::uint8_t>();
+      }
+    };
+    EXPECT_EQ(decodeIn(0x7f), decodeIn(1));
+  }
+}
+
 TEST(Pictures, ShrinkWithoutMixingInInvisibleColours) {
   Image image(2, 1, {1, 0, 0, 1});
   image.Set(1, 0, {0, 0, 1, 0});
