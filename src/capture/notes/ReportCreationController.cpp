@@ -111,8 +111,7 @@ void ReportCreationController::OnFirstFrame() {
   _userLocation = SingletonOf<UserLocationManager>().GetUserLocation();
   if (const SceneObject* overlay = FindObject("GlobalLoaderPlaceholder")) _loader = overlay->Get<LoaderController>();
   if (_loader)
-    _loader->OnLoaderTimout.AddListener(
-        this, [this] { _log->LogInfo("Loader is time out on the Reporting screen."); });
+    _loader->OnLoaderTimout.AddListener(this, [this] { _log->LogInfo("Loader is time out on the Reporting screen."); });
   _log->LogInfo("Start");
 }
 
@@ -222,6 +221,7 @@ void ReportCreationController::ShowPhoto() {
 
 void ReportCreationController::RemovePhoto() {
   _photo.RemoveScreenshot();
+  _photoUrl.clear();
   _photoHeading = 0;
 }
 
@@ -279,6 +279,7 @@ void ReportCreationController::LoseFilm() {
 
 void ReportCreationController::RemoveFilm() {
   _film->Remove();
+  _filmUrl.clear();
   _isFilmLost = false;
 }
 
@@ -300,11 +301,13 @@ void ReportCreationController::EndVoice() {
 
 void ReportCreationController::KeepVoice() {
   const auto& clip = RecordScreen->RecordedAudioClip;
+  _voiceUrl.clear();
   CommentScreen->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
 }
 
 void ReportCreationController::RemoveVoice() {
   RecordScreen->RemoveVoiceRecord();
+  _voiceUrl.clear();
   CommentScreen->ShowRecord(std::nullopt);
 }
 
@@ -334,28 +337,38 @@ void ReportCreationController::StartSending() {
     _loader->WithTimoutNotification = true;
     _loader->ShowLoader();
   }
-  RunCoroutine(AsTask(Send(this)).ContinueWith([this](const Task<>& sending) {
+  Task<> task(Send(this));
+  task.ContinueWith([this](const Task<>& sending) {
     if (sending.IsFaulted()) {
       _log->LogException(sending.Exception());
-      if (!_isFilmLost) Tell(NotificationType::Error, "SystemMessages/failed_to_send_report");
+      if (!_isFilmLost)
+        Tell(NotificationType::Error, MayHaveCreated(sending.Exception()) ? "SystemMessages/may_have_been_stored"
+                                                                          : "SystemMessages/failed_to_send_report");
       return TriggerEvent(ReportEvent::SendingFaulted);
     }
     Tell(NotificationType::Success, "SystemMessages/successfully_to_send_report");
     CommentScreen->TextNoteInputField->SetText("");
     TriggerEvent(ReportEvent::SendingDone);
-  }),
-               *this);
+  });
+  _sending = RunCoroutine(task, *this);
+}
+
+void ReportCreationController::GoBackToTheForm() {
+  _sending.Stop();
+  TriggerEvent(ReportEvent::SendingFaulted);
 }
 
 void ReportCreationController::EndSending() {
   if (!std::exchange(_isSending, false) || !_loader) return;
+  _loader->OfferWayBack({});
   _loader->HideLoader();
   _loader->WithTimoutNotification = false;
 }
 
+// A film may take an hour on a slow line. Once all has arrived there is no way back: nobody could tell whether the note
+// itself is stored.
 Routine ReportCreationController::Send(ReportCreationController* note) {
   const std::string server = AppSettings::Instance().BackendServerUrl;
-  const MediaApiClient media(server, SessionProperties());
   const CompaniesApiClient companies(server, SessionProperties());
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CompaniesApiClient::Note record{.Latitude = note->_userLocation.Latitude,
@@ -365,32 +378,45 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
                                   .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
                                   .LinkedObject = note->_linkedPlacemark};
 
+  if (note->_loader) note->_loader->OfferWayBack([note] { note->GoBackToTheForm(); });
+  co_yield UploadMedia(note);
+  if (note->_loader) note->_loader->OfferWayBack({});
+  record.ScreenshotUrl = note->_photoUrl;
+  record.VideoRecord = note->_filmUrl;
+  record.VoiceRecordingUrl = note->_voiceUrl;
+  co_yield companies.CreateNote(company->Slug, company->TeamSlug, record);
+}
+
+// What has arrived with an earlier try is not sent again.
+Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
+  const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
   const Until filmed{[note] { return !note->_film->IsBeingFinished(); }};
   co_yield filmed;
   if (note->_isFilmLost) throw std::runtime_error("The film of the note could not be finished.");
 
-  if (note->_photo.HasScreenshot()) {
+  if (note->_photo.HasScreenshot() && note->_photoUrl.empty()) {
     const std::string name = Format(IMAGE_FILE_NAME, CurrentClock().FrameSeconds());
     const auto photo = media.UploadFile(name, note->_photo.ScreenshotData, IMAGE_MEDIA_TYPE, IMAGE_CONTENT_TYPE);
     co_yield photo;
-    record.ScreenshotUrl = std::any_cast<std::string>(photo.Current());
+    note->_photoUrl = std::any_cast<std::string>(photo.Current());
   }
-  if (const std::filesystem::path file = note->_film->File(); !file.empty()) {
+  if (const std::filesystem::path file = note->_film->File(); !file.empty() && note->_filmUrl.empty()) {
     const auto reading = RunJob([file] { return ReadFile(file); });
     co_yield Operation(reading);
     note->_log->LogInfoFormat(" Data bytes length: {0}", reading->Result().size());
     const auto film =
         media.UploadFile(file.filename().string(), reading->Result(), VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE);
     co_yield film;
-    record.VideoRecord = std::any_cast<std::string>(film.Current());
+    note->_filmUrl = std::any_cast<std::string>(film.Current());
   }
-  if (const auto& clip = note->RecordScreen->RecordedAudioClip) {
+  if (note->RecordScreen->RecordedAudioClip && note->_voiceUrl.empty()) {
+    const auto encoding = RunJob([clip = *note->RecordScreen->RecordedAudioClip] { return EncodeWav(clip); });
+    co_yield Operation(encoding);
     const auto voice =
-        media.UploadFile(note->RecordScreen->ClipName, EncodeWav(*clip), AUDIO_MEDIA_TYPE, AUDIO_CONTENT_TYPE);
+        media.UploadFile(note->RecordScreen->ClipName, encoding->Result(), AUDIO_MEDIA_TYPE, AUDIO_CONTENT_TYPE);
     co_yield voice;
-    record.VoiceRecordingUrl = std::any_cast<std::string>(voice.Current());
+    note->_voiceUrl = std::any_cast<std::string>(voice.Current());
   }
-  co_yield companies.CreateNote(company->Slug, company->TeamSlug, record);
 }
 
 }  // namespace plom

@@ -117,6 +117,8 @@ class ReportCreationController : public Component {
 
   void StartSending();
   void EndSending();
+  void GoBackToTheForm();
+  static Routine UploadMedia(ReportCreationController* note);
   static Routine Send(ReportCreationController* note);
 
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
@@ -132,6 +134,8 @@ class ReportCreationController : public Component {
   bool _isFilmLost = false;
   bool _isVoiceWanted = false;
   PlacemarkPtr _linkedPlacemark;
+  std::string _photoUrl, _filmUrl, _voiceUrl;  // of what has arrived already
+  RoutineHandle _sending;
   bool _isSending = false;
 };
 

@@ -103,7 +103,7 @@ Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, st
   UploadingState outcome = UploadingState::Failed;
   std::exception_ptr failure;
   try {
-    const auto sending = Send(upload->Capture, std::move(clients), upload->Cancellation.get_token());
+    const auto sending = Send(uploader, upload->Capture, std::move(clients), upload->Cancellation.get_token());
     const bool hasArrived = co_await sending;
     outcome = hasArrived ? UploadingState::Done : UploadingState::Canceled;
   } catch (...) {
@@ -112,19 +112,22 @@ Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, st
   if (upload->Cancellation.stop_requested() && outcome == UploadingState::Failed) outcome = UploadingState::Canceled;
   if (uploader) {
     if (outcome == UploadingState::Failed) uploader->_log->LogException(failure);
-    uploader->Finish(*upload, outcome);
+    uploader->Finish(*upload, outcome, MayHaveCreated(failure));
   }
   co_return Nothing();
 }
 
 // The file can be given up; its registration cannot, as nobody would know whether the organisation has it.
-Async<bool> BackgroundVideosUploader::Send(CapturePtr capture, Clients clients, std::stop_token stop) {
+Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploader, CapturePtr capture, Clients clients,
+                                           std::stop_token stop) {
   if (capture->FileSize() == 0) throw std::runtime_error("The recording's file is missing or empty.");
   const MediaKind& kind = capture->IsVideo() ? VIDEO : MODEL;
   const auto uploading = clients.first.UploadFileAsync(kind.MediaType, capture->FileName(), capture->FilePath.string(),
                                                        "", kind.ContentType, stop);
   const std::string answered = co_await uploading;
   if (stop.stop_requested()) co_return false;
+  capture->IsBeingRegistered = true;
+  if (uploader) uploader->SetState(capture, UploadingState::InProgress);  // which stores it
   const auto registering = Register(*capture, clients.second, FileUrlOf(answered));
   const HttpResponsePtr response = co_await registering;
   if (!IsSuccessStatus(response->Status))
@@ -132,14 +135,17 @@ Async<bool> BackgroundVideosUploader::Send(CapturePtr capture, Clients clients, 
   co_return true;
 }
 
-void BackgroundVideosUploader::Finish(const Upload& upload, UploadingState outcome) {
+void BackgroundVideosUploader::Finish(const Upload& upload, UploadingState outcome, bool mayHaveArrived) {
   const CapturePtr capture = upload.Capture;
+  capture->IsBeingRegistered = false;
   if (outcome == UploadingState::Done)
     _notificationManager->ShowNotification(NotificationType::Success, Localise("RealityCapture/uploading_successed"));
   else if (outcome == UploadingState::Canceled)
     _notificationManager->ShowNotification(NotificationType::Warning, Localise("RealityCapture/uploading_canceled"));
   else
-    _notificationManager->ShowNotification(NotificationType::Error, Localise("RealityCapture/uploading_failed"));
+    _notificationManager->ShowNotification(
+        NotificationType::Error,
+        Localise(mayHaveArrived ? "SystemMessages/may_have_been_stored" : "RealityCapture/uploading_failed"));
   _current = nullptr;
   if (outcome == UploadingState::Done) std::erase(_queue, capture);
   if (!IsQueued(capture)) SetState(capture, outcome);

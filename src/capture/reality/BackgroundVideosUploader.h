@@ -34,11 +34,13 @@ class BackgroundVideosUploader : public Component {
   };
   using Clients = std::pair<MediaApiClient, RealityCaptureApiClient>;
   static Async<> Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload, Clients clients);
-  static Async<bool> Send(CapturePtr capture, Clients clients, std::stop_token stop);  // false when it was cancelled
+  // False when it was cancelled.
+  static Async<bool> Send(Ref<BackgroundVideosUploader> uploader, CapturePtr capture, Clients clients,
+                          std::stop_token stop);
 
   bool IsQueued(const CapturePtr& capture) const { return std::ranges::count(_queue, capture) > 0; }
   void SetState(const CapturePtr& capture, UploadingState state);
-  void Finish(const Upload& upload, UploadingState outcome);
+  void Finish(const Upload& upload, UploadingState outcome, bool mayHaveArrived);
 
   const LogPtr _log = LogManager::GetLogger<BackgroundVideosUploader>();
   std::optional<Clients> _clients;

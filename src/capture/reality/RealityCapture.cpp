@@ -89,10 +89,11 @@ CapturePtr JsonConverter<CapturePtr>::Read(const JsonValue& value) {
 
 void JsonConverter<CapturePtr>::Write(JsonWriter& writer, const CapturePtr& capture) {
   const std::string preview = capture->PreviewPath.string();
-  WriteJson(writer, StoredCapture{capture->Id, capture->UploadingState, capture->Registration,
-                                  LocalIsoTime(capture->CreationTime()), capture->FilePath.string(),
-                                  capture->FileSize(), capture->FileName(), capture->CompanySlug, capture->TeamSlug,
-                                  preview.empty() ? std::nullopt : std::optional(preview)});
+  const UploadingState state = capture->IsBeingRegistered ? UploadingState::Failed : capture->UploadingState;
+  WriteJson(writer,
+            StoredCapture{capture->Id, state, capture->Registration, LocalIsoTime(capture->CreationTime()),
+                          capture->FilePath.string(), capture->FileSize(), capture->FileName(), capture->CompanySlug,
+                          capture->TeamSlug, preview.empty() ? std::nullopt : std::optional(preview)});
 }
 
 }  // namespace plom

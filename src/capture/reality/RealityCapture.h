@@ -24,6 +24,9 @@ struct RealityCapture {
   std::filesystem::path FilePath;  // MP4 or OBJ
   std::string CompanySlug, TeamSlug;
   std::filesystem::path PreviewPath;  // empty: none
+  // Nobody could tell after a restart whether the organisation has it: it is stored as failed, so that the user
+  // decides.
+  bool IsBeingRegistered = false;
 
   bool IsVideo() const;
   std::string FileName() const { return FilePath.filename().string(); }

@@ -3,21 +3,56 @@
 #include "Files.h"
 
 namespace plom {
+namespace {
+
+constexpr const char* SET_ASIDE = ".broken";
+
+bool IsFilmOrPreview(const std::filesystem::path& file) {
+  const std::string name = file.filename().string();
+  return (name.starts_with("film_") && name.ends_with(".mp4")) ||
+         (name.starts_with("preview_") && name.ends_with(".png"));
+}
+
+}  // namespace
 
 RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::filesystem::path& folder,
                                                                  const std::string& storageName) {
   if (!std::filesystem::is_directory(folder))
     throw std::runtime_error("Can't load history, directory " + folder.string() + " doesn't exist.");
   _file = folder / storageName;
-  if (!std::filesystem::exists(_file)) return;
   try {
-    _captures = FromJson<std::vector<CapturePtr>>(ReadFile(_file));
+    if (std::filesystem::exists(_file)) _captures = FromJson<std::vector<CapturePtr>>(ReadFile(_file));
+    FindMovedFiles();
+    RemoveLeftovers();
   } catch (const JsonError& error) {
     _log->LogErrorFormat(
         "Can't load reality captures from storage, content is broken or has incorrect format. It is set aside. {0}",
         error.what());
     std::error_code ignored;  // the broken content is what matters
-    std::filesystem::rename(_file, _file.string() + ".broken", ignored);
+    std::filesystem::rename(_file, _file.string() + SET_ASIDE, ignored);
+  }
+}
+
+// An update of the application may move the phone's data folder.
+void RealityCapturePersistentStorage::FindMovedFiles() {
+  for (const CapturePtr& capture : _captures)
+    for (std::filesystem::path* file : {&capture->FilePath, &capture->PreviewPath}) {
+      const std::filesystem::path here = _file.parent_path() / file->filename();
+      std::error_code ignored;
+      if (!file->empty() && !std::filesystem::exists(*file, ignored) && std::filesystem::exists(here, ignored))
+        *file = here;
+    }
+}
+
+void RealityCapturePersistentStorage::RemoveLeftovers() const {
+  std::error_code ignored;
+  if (std::filesystem::exists(_file.string() + SET_ASIDE, ignored)) return;  // which may name them
+  for (const auto& entry : std::filesystem::directory_iterator(_file.parent_path(), ignored)) {
+    const std::filesystem::path& file = entry.path();
+    const bool isListed = std::ranges::any_of(_captures, [&](const CapturePtr& capture) {
+      return capture->FilePath.filename() == file.filename() || capture->PreviewPath.filename() == file.filename();
+    });
+    if (!isListed && IsFilmOrPreview(file)) std::filesystem::remove(file, ignored);
   }
 }
 

@@ -8,6 +8,7 @@
 #include "INotificationManager.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
+#include "LoaderController.h"
 #include "Localisation.h"
 #include "MediaApiClient.h"
 #include "PermissionScreenController.h"
@@ -15,6 +16,11 @@
 #include "UserLocationManager.h"
 
 namespace plom {
+namespace {
+
+constexpr const char* KEEPING = "KeepOverlay";
+
+}  // namespace
 
 BaseTagCreationBehaviour::BaseTagCreationBehaviour()
     : _fsm(this, State::PositionTranslation, "BaseTagCreationBehaviour"),
@@ -59,6 +65,7 @@ void BaseTagCreationBehaviour::OnCreated() {
   VoiceRecorder->CancelationRequested.AddListener(this, raise(Event::Canceled));
   VoiceRecorder->StopAudioRecording.AddListener(this, [this] {
     const auto& clip = VoiceRecorder->RecordedAudioClip;
+    _recordingUrl.clear();
     Content->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
     if (_fsm.IsInState(State::RecordingVoice)) _fsm.TriggerEvent(Event::AudioRecordStopped);
   });
@@ -153,6 +160,7 @@ void BaseTagCreationBehaviour::MakePhoto() {
       _log->LogException(task.Exception());
       return _fsm.TriggerEvent(Event::Canceled);
     }
+    _photoUrl.clear();
     Content->ShowPhoto(_photo.Screenshot);
     _fsm.TriggerEvent(Event::PhotoMade);
   });
@@ -209,13 +217,18 @@ TagsApiClient::Tag BaseTagCreationBehaviour::Describe() const {
 
 Routine BaseTagCreationBehaviour::UploadMedia() {
   const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  if (_photo.HasScreenshot()) {
+  const Ref<LoaderController> loader = FindComponent<LoaderController>();
+  if (loader)
+    loader->OfferWayBack([flow = Ref(this)] {
+      if (flow) flow->GoBackToTheForm();
+    });
+  if (_photo.HasScreenshot() && _photoUrl.empty()) {
     const auto uploading = AsTask(media.UploadFile(Format("CapturedImage{0}_n.jpg", CurrentClock().FrameSeconds()),
                                                    _photo.ScreenshotData, IMAGE_MEDIA_TYPE, IMAGE_CONTENT_TYPE));
     co_yield uploading.Run();
     _photoUrl = uploading.Result();
   }
-  if (VoiceRecorder->RecordedAudioClip) {
+  if (VoiceRecorder->RecordedAudioClip && _recordingUrl.empty()) {
     const auto encoding = RunJob([clip = *VoiceRecorder->RecordedAudioClip] { return EncodeWav(clip); });
     co_yield Operation(encoding);
     const auto uploading =
@@ -223,6 +236,7 @@ Routine BaseTagCreationBehaviour::UploadMedia() {
     co_yield uploading.Run();
     _recordingUrl = uploading.Result();
   }
+  if (loader) loader->OfferWayBack({});  // nobody could tell whether the tag itself is stored
 }
 
 void BaseTagCreationBehaviour::CreateTag(const TagPtr& tag) const {
@@ -231,25 +245,36 @@ void BaseTagCreationBehaviour::CreateTag(const TagPtr& tag) const {
 }
 
 void BaseTagCreationBehaviour::Submit(Routine sending, const char* successTerm, std::function<void()> onSent) {
-  constexpr const char* KEEPING = "KeepOverlay";
   constexpr double RENEWAL_SECONDS = 20;  // the overlay gives up after a while, but a slow upload goes on
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
   _overlay = HoldOverlay(loader);
   StartTimer(KEEPING, RENEWAL_SECONDS, RENEWAL_SECONDS, [loader] { HoldOverlay(loader); });
   Task<> task(std::move(sending));
   task.ContinueWith([this, success = Localise(successTerm), onSent = std::move(onSent)](const Task<>& ended) {
-    CancelTimer(KEEPING);
-    _overlay = nullptr;
+    StopWaiting();
     auto& notices = SingletonOf<INotificationManager>();
     if (ended.IsFaulted()) {
       _log->LogException(ended.Exception());
-      notices.ShowNotification(NotificationType::Error, Localise("SystemMessages/tag_error_message"));
+      notices.ShowNotification(NotificationType::Error,
+                               Localise(MayHaveCreated(ended.Exception()) ? "SystemMessages/may_have_been_stored"
+                                                                          : "SystemMessages/tag_error_message"));
       return _fsm.TriggerEvent(Event::Fallback);
     }
     notices.ShowNotification(NotificationType::Success, success);
     onSent();
   });
-  RunCoroutine(task, *this);
+  _sending = RunCoroutine(task, *this);
+}
+
+void BaseTagCreationBehaviour::StopWaiting() {
+  CancelTimer(KEEPING);
+  _overlay = nullptr;
+}
+
+void BaseTagCreationBehaviour::GoBackToTheForm() {
+  _sending.Stop();
+  StopWaiting();
+  _fsm.TriggerEvent(Event::Fallback);
 }
 
 // ---- how it looks ----

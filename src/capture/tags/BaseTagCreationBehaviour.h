@@ -78,7 +78,7 @@ class BaseTagCreationBehaviour : public Component {
   SceneObject& PreviewInstance();  // the sign that is placed; made on first use
   // Sends the tag and puts it into the scene. A failure leads back to the state from which it was sent.
   void Submit(Routine sending, const char* successTerm, std::function<void()> onSent);
-  // Uploads what is new, first the photo, and fills in the addresses.
+  // Uploads what is new, first the photo, and fills in the addresses. Meanwhile the loading sign has a way back.
   Routine UploadMedia();
   // As the user has made it, but for its place.
   TagsApiClient::Tag Describe() const;
@@ -100,12 +100,15 @@ class BaseTagCreationBehaviour : public Component {
   void DescribeStates();
   void MakePhoto();
   void ShowPermissionScreen();
+  void StopWaiting();
+  void GoBackToTheForm();
   void AskToRemove(std::function<void()> remove);
   void AskToDiscard();
   void Ask(const std::string& question, const std::string& answer, std::function<void()> action);
 
   Ref<SceneObject> _previewInstance;
   std::shared_ptr<void> _overlay;
+  RoutineHandle _sending;
 };
 
 // Adds the screen's parts below its root, on which the flow stands already.

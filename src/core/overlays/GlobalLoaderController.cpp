@@ -2,13 +2,15 @@
 
 #include "Camera.h"
 #include "Clock.h"
+#include "Culture.h"
+#include "Localisation.h"
 #include "Widgets.h"
 
 namespace plom {
 namespace {
 
 constexpr Colour VEIL{0, 0, 0, 0.35f};
-constexpr float VALVE_SIZE = 96;  // canvas units
+constexpr float VALVE_SIZE = 96, WAY_BACK_WIDTH = 160;  // canvas units
 constexpr Vector2 REFERENCE_SIZE{400, 800};
 
 // A hand wheel: rim, hub and three spokes, white on nothing.
@@ -48,7 +50,7 @@ void GlobalLoaderController::OnEveryFrame() {
 
 void BuildLoaderOverlay(SceneObject& root) {
   static const Image VALVE = DrawValve();
-  root.Add<GlobalLoaderController>();
+  auto& loader = root.Add<GlobalLoaderController>();
   SceneObject& canvasObject = *SceneObject::Create("LoaderCanvas", &root);
   auto& canvas = canvasObject.Add<Canvas>();
   canvas.Kind = CanvasKind::Camera;
@@ -57,6 +59,10 @@ void BuildLoaderOverlay(SceneObject& root) {
   RectOf(AddImage(canvasObject, "Veil", VEIL).Object()).Stretch();
   RectOf(AddImage(canvasObject, "Valve", WHITE, std::make_shared<Texture>(VALVE)).Object())
       .Place({0.5f, 0.5f}, Vector2(VALVE_SIZE));
+  auto& wayBack = AddButton(canvasObject, "WayBack", ToUpperForUser(Localise("Labels/cancel_label")));
+  RectOf(wayBack.Object()).Place({0.5f, 0.5f}, {WAY_BACK_WIDTH, TOUCH_SIZE}, {0, -VALVE_SIZE - TOUCH_SIZE});
+  wayBack.Object().SetActive(false);
+  loader.WayBack = &wayBack;
 }
 
 }  // namespace plom

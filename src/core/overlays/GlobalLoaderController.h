@@ -1,14 +1,14 @@
 // The loading overlay itself: a valve that turns.
 #pragma once
 
-#include "Component.h"
-#include "SceneObject.h"
+#include "Button.h"
 
 namespace plom {
 
 class GlobalLoaderController : public Component {
  public:
   float SpinSpeed = 100;  // degrees a second
+  Ref<Button> WayBack;    // below the valve, hidden at first
 
   void OnFirstFrame() override;
   void OnEveryFrame() override;

@@ -15,7 +15,12 @@ LoaderController::LoaderController()
 void LoaderController::ShowLoader() {
   _timeoutSeconds = CurrentClock().MonotonicSeconds() + TIMEOUT_SECONDS;
   if (_showCount == 0) {
-    if (!_overlay) _overlay = Instantiate(OverlayTemplate, "Loader", &Object());
+    if (!_overlay) {
+      _overlay = Instantiate(OverlayTemplate, "Loader", &Object());
+      _overlay->Get<GlobalLoaderController>()->WayBack->Clicked.AddListener(this, [this] {
+        if (const auto goBack = std::exchange(_goBack, {})) goBack();
+      });
+    }
     StartTimer(std::string(WATCHDOG), PERIOD_TIME, PERIOD_TIME, [this] { Watch(); });
   }
   ++_showCount;
@@ -26,13 +31,24 @@ void LoaderController::HideLoader() {
   if (_showCount == 0) ResetLoaderAfterTimeout();
 }
 
+void LoaderController::OfferWayBack(std::function<void()> goBack) {
+  _goBack = std::move(goBack);
+  if (!_goBack) ShowWayBack();
+}
+
+void LoaderController::ShowWayBack() const {
+  if (_overlay) _overlay->Get<GlobalLoaderController>()->WayBack->Object().SetActive(static_cast<bool>(_goBack));
+}
+
 void LoaderController::ResetLoaderAfterTimeout() {
+  _goBack = {};
   _showCount = 0;
   CancelTimer(WATCHDOG);
   Destroy(_overlay);
 }
 
 void LoaderController::Watch() {
+  ShowWayBack();
   try {
     if (CurrentClock().MonotonicSeconds() <= _timeoutSeconds) return;
     _log->LogWarningFormat("Loader {0} is timed out. {1}", Object().Name(), WithTimoutNotification);

@@ -24,12 +24,18 @@ class LoaderController : public Component, public ILoaderController {
   void HideLoader() override;
   void ResetLoaderAfterTimeout() override;
 
+  // Once the wait has lasted a moment, the overlay has a button that leads back. It goes with the overlay; an empty one
+  // takes it away.
+  void OfferWayBack(std::function<void()> goBack);
+
   bool IsShown() const { return static_cast<bool>(_overlay); }
 
  private:
   void Watch();
+  void ShowWayBack() const;
 
   Ref<SceneObject> _overlay;
+  std::function<void()> _goBack;
   int _showCount = 0;
   double _timeoutSeconds = 0;  // monotonic
   LogPtr _log;

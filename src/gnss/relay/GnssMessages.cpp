@@ -77,8 +77,14 @@ std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text) {
   const JsonValue fix = Expect(root, "GnssData"), meta = Expect(fix, "MetaInfo");
   for (const char* name : {"Latitude", "Longitude"}) Expect(fix, name);
   for (const char* name : {"Gga", "Gsa", "Gst", "Vtg", "ProviderName", "RawData"}) Expect(meta, name);
-  auto read = fix.As<SharedFix>();
+  SharedFix read;
+  read.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;  // unless it tells one
+  ReadJson(fix, read);
   GeoCoordinate{read.Latitude, read.Longitude};  // refuses what is no place on earth
+  if (!(read.MetaInfo.HorizontalAccuracy >= 0)) read.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;
+  for (auto* accuracy :
+       {&read.MetaInfo.VerticalAccuracy, &read.MetaInfo.Hrms, &read.MetaInfo.Vrms, &read.MetaInfo.ThreeDrms})
+    if (*accuracy && !(**accuracy >= 0)) accuracy->reset();
   auto message = std::make_unique<GnssDataMessage>();
   message->GnssData = {read.Latitude, read.Longitude, read.Altitude, std::move(read.MetaInfo)};
   return message;

@@ -9,9 +9,9 @@ constexpr std::size_t LENGTH_BYTES = 4, HEADER_BYTES = 5;
 constexpr std::int32_t LONGEST_FRAME = 65535;
 
 std::string JoinEncoded(const std::vector<std::string>& texts) {
-  std::string joined;
-  for (const std::string& text : texts) joined += (joined.empty() ? "" : ",") + ToBase64(text);
-  return joined;
+  std::vector<std::string> encoded;
+  for (const std::string& text : texts) encoded.push_back(ToBase64(text));
+  return Join(encoded, ",");
 }
 
 std::vector<std::string> SplitEncoded(std::string_view content) {

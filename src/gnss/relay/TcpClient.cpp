@@ -1,6 +1,7 @@
 #include "TcpClient.h"
 
 #include <cerrno>
+#include <condition_variable>
 
 #include "Sockets.h"
 
@@ -21,6 +22,29 @@ SocketError ErrorOf(int systemError) {
   }
 }
 
+// Where one thread waits until the main thread has come so far.
+class Milestone {
+ public:
+  static std::shared_ptr<Milestone> Post() {
+    auto milestone = std::make_shared<Milestone>();
+    PostToMainThread([milestone] {
+      const std::lock_guard lock(milestone->_mutex);
+      milestone->_isReached = true;
+      milestone->_reached.notify_all();
+    });
+    return milestone;
+  }
+  void Await(const std::stop_token& stop) {
+    std::unique_lock lock(_mutex);
+    _reached.wait(lock, stop, [this] { return _isReached; });
+  }
+
+ private:
+  std::mutex _mutex;
+  std::condition_variable_any _reached;
+  bool _isReached = false;
+};
+
 }  // namespace
 
 TcpClient::TcpClient(std::string address, std::uint16_t port, const Listener& listener)
@@ -37,7 +61,9 @@ TcpClient::TcpClient(std::string address, std::uint16_t port, const Listener& li
             connection.Send(outgoing->Take());
             const auto bytes = connection.Receive(MOST_BYTES, LISTENING_SECONDS);
             if (bytes && bytes->empty()) return onLost(SocketError::ConnectionReset);
-            if (bytes) onReceived(*bytes);
+            if (!bytes) continue;
+            onReceived(*bytes);
+            Milestone::Post()->Await(stop);  // else a sender that never pauses would fill the memory
           }
         } catch (const SocketFailure& failure) {
           onLost(ErrorOf(failure.Error));

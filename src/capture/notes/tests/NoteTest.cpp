@@ -43,7 +43,7 @@ struct SlowRecorder : TestVideoRecorder {
 
 class NoteTest : public OrganisationTest {
  protected:
-  NoteTest() {
+  explicit NoteTest(double holdLimitSeconds = 20) : OrganisationTest(holdLimitSeconds) {
     LoadLocalisation(ResourceFolder() / "Localisation");
     const auto eye = SceneObject::Create("Eye");
     eye->SetTag("MainCamera");
@@ -270,11 +270,53 @@ TEST_F(NoteTest, WhatCouldNotBeSentStays) {
     EXPECT_FALSE(Loader->IsShown()) << path;
     Server.Mend();
   }
-  const std::size_t before = Arrived().size();
+  EXPECT_EQ(Arrived().size(), 2u);
+  Speak(1);  // another message; the film is there already
+  Note->StopButtonPressed();
+  ASSERT_TRUE(Reaches(ReportEditing));
   Note->SubmitButtonPressed();
   ASSERT_TRUE(IsGone());
-  ASSERT_EQ(Arrived().size(), before + 3);
-  EXPECT_THAT(Arrived().back(), HasSubstr("Leak"));
+  const auto arrived = Arrived();
+  ASSERT_EQ(arrived.size(), 4u);
+  EXPECT_THAT(arrived[2], HasSubstr("NotesAudio"));
+  EXPECT_THAT(arrived[3], AllOf(HasSubstr("Leak"), HasSubstr("film_"), HasSubstr("CapturedSound")));
+}
+
+struct SlowNoteTest : NoteTest {
+  SlowNoteTest() : NoteTest(0.5) {}
+};
+
+TEST_F(SlowNoteTest, ALongUploadHasAWayBackToTheForm) {
+  TakePhoto();
+  Server.Fail({.Path = "ReportsImage", .DelaySeconds = 600, .Times = 1});
+  Note->SubmitButtonPressed();
+  const auto wayBack = [&] { return Loader->Object().FindByPath("Loader/LoaderCanvas/WayBack"); };
+  ASSERT_TRUE(Rig.RunUntil([&] { return wayBack() && wayBack()->IsActive(); }, 10));
+  wayBack()->Get<Button>()->Click();
+  ASSERT_TRUE(Reaches(ReportEditing));
+  EXPECT_FALSE(Loader->IsShown());
+  EXPECT_THAT(Told->Texts, IsEmpty());
+  Server.Mend();
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(IsGone());
+  EXPECT_THAT(Arrived().back(), HasSubstr("CapturedImage"));
+}
+
+TEST_F(NoteTest, TellsWhenItMayHaveArrivedWithoutAnAnswer) {
+  TakePhoto();
+  Server.Fail({.Path = "/api/reports", .IsCut = true, .Times = 1});
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(Reaches(SendingNote));
+  ASSERT_TRUE(Reaches(ReportEditing, 30));
+  EXPECT_THAT(Told->Texts, ElementsAre(HasSubstr("may have been stored")));
+  Server.Fail({.Path = "ReportsImage", .IsCut = true, .Times = 1});
+  Note->RetakePhotoRequested();
+  ASSERT_TRUE(Reaches(CapturingPhoto));
+  TakePhoto();
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(Reaches(SendingNote));
+  ASSERT_TRUE(Reaches(ReportEditing, 30));
+  EXPECT_THAT(Told->Texts.back(), HasSubstr("could not be sent"));
 }
 
 TEST_F(NoteTest, AVoiceMessageIsKeptOnlyWhenItIsWanted) {

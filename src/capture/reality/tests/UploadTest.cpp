@@ -187,5 +187,49 @@ TEST_F(UploadTest, ARestartGoesOnWithWhatWasCutOff) {
   EXPECT_EQ(ReadFile(Data / "videos_history.json.broken"), "[{\"Id\":");
 }
 
+TEST_F(UploadTest, FilmsAreFoundAfterTheFolderHasMovedAndNothingElseIsLeft) {
+  const CapturePtr film = Record("film_a.mp4");
+  film->FilePath = "/former/data/film_a.mp4";
+  film->PreviewPath = "/former/data/film_a.mp4.png";
+  Entry->VideosUploadStorage->AddToStorage(film);
+  const auto isThere = [&](const char* name) { return std::filesystem::exists(Data / name); };
+  const auto leaveSome = [&] {
+    for (const char* name : {"film_cut-off.mp4", "preview_cut-off.png", "options.json"}) ReplaceFile(Data / name, "x");
+  };
+  ReplaceFile(Data / "videos_history.json.broken", "x");
+  leaveSome();
+  Restart();
+  EXPECT_TRUE(isThere("film_cut-off.mp4") && isThere("preview_cut-off.png"));
+  std::filesystem::remove(Data / "videos_history.json.broken");
+  Restart();
+  EXPECT_FALSE(isThere("film_cut-off.mp4") || isThere("preview_cut-off.png"));
+  EXPECT_TRUE(isThere("options.json") && isThere("film_a.mp4") && isThere("film_a.mp4.png"));
+
+  ChooseCompany("north");
+  History().StartVideoUploading(History().GetHistory().front());
+  ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  EXPECT_THAT(Arrived(), ElementsAre("film_a.mp4"));
+  EXPECT_FALSE(isThere("film_a.mp4") || isThere("film_a.mp4.png"));
+
+  ReplaceFile(Data / "videos_history.json", "[{");
+  leaveSome();
+  Restart();
+  EXPECT_TRUE(isThere("film_cut-off.mp4"));
+}
+
+TEST_F(UploadTest, OneThatMayBeRegisteredIsNotSentAgainByItself) {
+  const CapturePtr film = Add("a.mp4");
+  Server.Fail({.Path = "reality-captures", .DelaySeconds = 600, .Times = 1});
+  History().StartVideoUploading(film);
+  ASSERT_TRUE(Await([&] { return Server.DelayedRequests() == 1; }));
+  Restart();  // the application is ended meanwhile
+  Server.Mend();
+  ChooseCompany("north");
+  Rig.RunFrames(30);
+  EXPECT_TRUE(IsIdle());
+  ASSERT_EQ(History().GetHistory().size(), 1u);
+  EXPECT_EQ(History().GetHistory().front()->UploadingState, Failed);
+}
+
 }  // namespace
 }  // namespace plom

@@ -129,6 +129,8 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   Flow->Content->SubmitButton->Click();
   ASSERT_TRUE(IsClosed());
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_creation_success_message"));
+  EXPECT_EQ(Requested("/api/media/TagsImage"), 1);
+  EXPECT_EQ(Requested("/api/media/TagsAudio"), 2);
 
   const TagPtr tag = Recorded("Cover rattles");
   ASSERT_TRUE(tag);

@@ -2,6 +2,7 @@
 
 #include "AsyncDecorator.h"
 #include "ExecuteOnMainThread.h"
+#include "RetryPause.h"
 #include "RoomTest.h"
 #include "Task.h"
 
@@ -175,6 +176,28 @@ TEST_F(TaskTest, MainThreadQueueRunsInOrderAndGoesOnAfterAFailure) {
   executor.RunOnMainThread->Enqueue([&] { done += "too late"; });
   Rig.RunFrames();
   EXPECT_EQ(done, "acd!!!");
+}
+
+TEST_F(TaskTest, WhatFailsIsTriedAgainEverMoreSeldom) {
+  RetryPause pause(10);
+  const auto wait = [&] {
+    const double start = Rig.Clock().FrameSeconds();
+    const RoutineHandle waiting = Owner.StartRoutine(pause.Wait());
+    EXPECT_TRUE(Rig.RunUntil([&] { return !waiting.IsRunning(); }, 400));
+    return std::lround(Rig.Clock().FrameSeconds() - start);
+  };
+  for (const int seconds : {10, 20, 40, 80, 160, 300, 300}) EXPECT_EQ(wait(), seconds);
+  pause.Reset();
+  for (const int seconds : {10, 20, 40}) EXPECT_EQ(wait(), seconds);
+
+  const RoutineHandle waiting = Owner.StartRoutine(pause.Wait());
+  Phone.System->HasNetwork = false;
+  Rig.RunFrames(1, 200);
+  Rig.RunFrames(1, 200);
+  EXPECT_TRUE(waiting.IsRunning());
+  Phone.System->HasNetwork = true;
+  EXPECT_TRUE(Rig.RunUntil([&] { return !waiting.IsRunning(); }, 3));
+  EXPECT_EQ(wait(), 10);
 }
 
 }  // namespace

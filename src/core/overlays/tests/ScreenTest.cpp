@@ -146,5 +146,33 @@ TEST_F(LoaderTest, GivesUpAfter45SecondsWithoutANewCaller) {
   EXPECT_EQ(Rig.Logged("Exception at the loader."), 1);
 }
 
+TEST_F(LoaderTest, ALongWaitHasAWayBackWhereOneIsOffered) {
+  int ways = 0;
+  const auto button = [&] { return Loader.Object().FindByPath("Loader/LoaderCanvas/WayBack"); };
+  Loader.ShowLoader();
+  Wait(2);
+  EXPECT_FALSE(button()->IsActive());
+  Loader.OfferWayBack([&] {
+    ++ways;
+    Loader.HideLoader();
+  });
+  EXPECT_FALSE(button()->IsActive());
+  Wait(1.5);
+  ASSERT_TRUE(button()->IsActive());
+  Loader.OfferWayBack({});
+  EXPECT_FALSE(button()->IsActive());
+  Loader.OfferWayBack([&] {
+    ++ways;
+    Loader.HideLoader();
+  });
+  Wait(1.5);
+  button()->Get<Button>()->Click();
+  EXPECT_EQ(ways, 1);
+  EXPECT_FALSE(Loader.IsShown());
+  Loader.ShowLoader();
+  Wait(2);
+  EXPECT_FALSE(button()->IsActive());
+}
+
 }  // namespace
 }  // namespace plom

@@ -1,3 +1,4 @@
+#include <atomic>
 #include <thread>
 
 #include "AppSettings.h"
@@ -14,8 +15,11 @@ namespace {
 using ::testing::ElementsAre;
 
 TEST(RelayProtocol, FramesSurviveTheStream) {
-  const std::vector<ProtocolMessage> messages{ConnectProducer{"b", "Van, grey"}, ConnectConsumer{"b", "d", "token"},
-                                              DataContent{std::string("\0{}", 3)}, ConsumerList{},
+  const std::vector<ProtocolMessage> messages{ConnectProducer{"b", "Van, grey"},
+                                              ConnectProducer{"", "Van"},
+                                              ConnectConsumer{"b", "d", "token"},
+                                              DataContent{std::string("\0{}", 3)},
+                                              ConsumerList{},
                                               ConsumerList{{"one", "two"}}};
   std::string stream;
   for (const ProtocolMessage& message : messages) stream += SerializeMessage(message);
@@ -67,6 +71,13 @@ TEST(GnssMessages, AreReadAsTheyWereWritten) {
   EXPECT_EQ(read.MetaInfo.Gsa.SVs, (std::vector{4, 5}));
   const auto antenna = ReadGnssMessage(R"({"MessageType":1,"AntennaPositionOffset":{"Offset":{"x":0,"y":2,"z":0}}})");
   EXPECT_EQ(dynamic_cast<const AntennaPositionOffsetMessage&>(*antenna).AntennaPositionOffset.Offset.y, 2);
+
+  for (const std::string& accuracy : {Replace(text, "HorizontalAccuracy", "Other"), Replace(text, ":0.02", ":-1")}) {
+    ASSERT_NE(accuracy, text);
+    const auto unknown = ReadGnssMessage(accuracy);
+    EXPECT_EQ(dynamic_cast<const GnssDataMessage&>(*unknown).GnssData.MetaInfo.HorizontalAccuracy,
+              GnssData::PRECISION_LIMIT);
+  }
 
   EXPECT_EQ(FailureOf([] { ReadGnssMessage(R"({"MessageType":2})"); }), "Unsupported type of message 2");
   // Whatever is cut out of it, the rest is refused or a fix of its own; none lands at 0, 0.
@@ -139,6 +150,26 @@ TEST_F(BridgeTest, HandsOnWhatTheReceiverSays) {
   EXPECT_EQ(Places.back(), 47.5);  // what came before the broken frame, and nothing after it
   EXPECT_EQ(Places.size(), 3u);
   EXPECT_EQ(Answers.back(), "Connection failed");
+}
+
+TEST_F(BridgeTest, ASenderThatNeverPausesWaitsForTheMainThread) {
+  Listen();
+  ASSERT_TRUE(Await([&] { return !Peer->Joined().empty(); }));
+  constexpr std::size_t MOST = 100 << 20;
+  std::atomic<std::size_t> sent = 0;
+  std::jthread sending([&] {
+    const std::string frame = SerializeMessage(DataContent{std::string(60000, ' ')});
+    while (sent < MOST) {
+      Peer->SendRaw(frame);
+      sent += frame.size();
+    }
+  });
+  for (std::size_t before = 1; before != sent;) {  // until it waits
+    before = sent;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+  EXPECT_LT(sent, MOST / 2);
+  Provider->StopListenDevice();  // its link goes, and the sender with it
 }
 
 TEST_F(BridgeTest, ALostLinkIsReportedAtOnceAndOnce) {
