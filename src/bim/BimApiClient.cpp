@@ -23,7 +23,7 @@ constexpr const char* API_GET_NODE_RESOURCE_URL =
 constexpr const char* API_GET_ELEMENT_DATA_URL =
     "/api/bim/{companySlug}/teams/{teamSlug}/nodes/{compositeId}/elements/{elementId}?api-version={api-version}";
 
-constexpr double DOWNLOAD_TIMEOUT_SECONDS = 300;
+constexpr double LONGEST_DOWNLOAD_SILENCE = 300;  // seconds
 constexpr int DOWNLOAD_ATTEMPTS = 2;
 constexpr int OK = 200, REDIRECTION = 300, NOT_FOUND = 404;
 
@@ -98,6 +98,7 @@ Async<BytesPtr> Download(RestClient client, RestRequest call, std::string compos
                          std::stop_token stop) {
   HttpRequest request = client.Build(std::move(call));
   request.ConnectTimeoutSeconds = 0;
+  request.LongestSilenceSeconds = LONGEST_DOWNLOAD_SILENCE;
   request.RedirectHeaders = HttpHeaders{{"Cache-control", "no-cache"}};  // the store behind it needs no identity
   const auto progress = std::make_shared<DownloadProgress>(std::move(compositeId), std::move(tracker));
   const std::shared_ptr<void> ending(nullptr, [progress](void*) { progress->End(); });
@@ -190,7 +191,7 @@ Async<BytesPtr> BimApiClient::GetNodeResourceAsync(std::string companySlug, std:
                                                       {"teamSlug", teamSlug},
                                                       {"compositeId", compositeId},
                                                       {"resourceType", ToText(resourceType)}});
-  call.TimeoutSeconds = DOWNLOAD_TIMEOUT_SECONDS;
+  call.TimeoutSeconds = 0;
   return Download(_client, std::move(call), std::move(compositeId), std::move(progressTracker), std::move(stop));
 }
 

@@ -5,6 +5,7 @@
 #include "MeshConverters.h"
 #include "Phone.h"
 #include "Scene.h"
+#include "SceneExtensions.h"
 #include "System.h"
 #include "Task.h"
 
@@ -115,6 +116,7 @@ void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std:
                                       std::function<void()> onCompleteCallback) {
   _hasLoaded = true;
   StartSceneLayersHandlers(false);
+  RemoveFarModels();
   const Request request{companySlug, teamSlug, loadCenter, activeSceneLayers, _loads.get_token()};
   StartRoutine(Load(std::make_shared<const Request>(request), std::move(onCompleteCallback)));
 }
@@ -278,6 +280,19 @@ void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node, const st
   for (const auto& [id, standing] : _nodes)
     if (name && NameOf(id) == name && !isCurrent(id)) older.push_back(id);
   for (const std::string& id : older) RemoveNode(id, false);
+}
+
+// The nearest wall counts: a large building may reach to the user from afar.
+void BimModelsLoader::RemoveFarModels() {
+  const Vector3 user = MainCamera().Position();
+  std::vector<std::string> far;
+  for (const auto& [id, node] : _nodes) {
+    if (node.RemainingChunks != 0 || !node.Container) continue;
+    const Bounds bounds = GetObjectBounds(*node.Container);
+    const Vector3 nearest = glm::clamp(user, bounds.Minimum, bounds.Maximum);
+    if (glm::length(Vector2(nearest.x - user.x, nearest.z - user.z)) > KEEPING_RADIUS_IN_METERS) far.push_back(id);
+  }
+  for (const std::string& id : far) RemoveNode(id, false);
 }
 
 void BimModelsLoader::ClearAllModels() {

@@ -15,11 +15,13 @@ class BimModelsLoader : public Component {
  public:
   static constexpr int SCENE_SERVICE_LOADING_RADIUS_IN_METERS = 50;
   static constexpr int LOADING_RADIUS_IN_METERS = 120;  // of all other sources
+  static constexpr float KEEPING_RADIUS_IN_METERS = 300;
 
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  // Calls back when all of them stand, have failed or were cancelled. Failures are logged.
+  // Calls back when all of them stand, have failed or were cancelled. Failures are logged. Buildings that the user has
+  // left far behind go, and come back as any other.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
                        const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
   // What is on its way will not come.
@@ -64,6 +66,7 @@ class BimModelsLoader : public Component {
   void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
                                 const std::vector<Guid>& removed);
+  void RemoveFarModels();
   bool IsLayerActive(const Guid& layer) const;
 
   std::unique_ptr<BimApiClient> _apiClient;

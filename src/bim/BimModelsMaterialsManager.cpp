@@ -11,6 +11,30 @@ const BimModelShadingMode& ModeOf(const std::vector<BimModelShadingMode>& modes,
   return *found;
 }
 
+// A surface that is plain needs nothing of its own.
+void Finish(const SurfaceFinish& finish, Material& material) {
+  if (finish == SurfaceFinish()) return;
+  material.SetFloat("_Metallic", finish.Metallic);
+  material.SetFloat("_Roughness", finish.Roughness);
+  material.SetFloat("_Glossiness", finish.Glossiness);
+  material.SetFloat("_Cutoff", finish.Cutoff);
+  if (finish.IsDoubleSided) material.SetFloat("_CullMode", 0);
+  const auto setMap = [&](const char* name, const TexturePtr& map, const char* keyword) {
+    if (!map) return;
+    material.SetTexture(name, map);
+    material.EnableKeyword(keyword);
+  };
+  setMap("_MetallicGlossMap", finish.MetallicMap, "_METALLICGLOSSMAP");
+  setMap("_SpecGlossMap", finish.GlossMap, "_SPECGLOSSMAP");
+  setMap("_BumpMap", finish.BumpMap, "_NORMALMAP");
+  setMap("_OcclusionMap", finish.OcclusionMap, "_OCCLUSION");
+  setMap("_EmissionMap", finish.GlowMap, "_EMISSION");
+  if (finish.BumpMap) material.SetFloat("_BumpScale", finish.BumpScale);
+  if (finish.Glow == std::array<float, 3>{}) return material.DisableKeyword("_EMISSION");
+  material.SetColour("_EmissionColor", {finish.Glow[0], finish.Glow[1], finish.Glow[2], 1});
+  material.EnableKeyword("_EMISSION");
+}
+
 }  // namespace
 
 // One repeat: a line along two of its sides.
@@ -45,7 +69,8 @@ MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewMode
   const auto cull = node.Metadata ? std::optional(node.Metadata->GetCullType()) : std::nullopt;
   const auto [r, g, b, a] = look.Tint;
   std::weak_ptr<Material>& known =
-      _createdMaterials[{node.ShowFullModel, cull, look.Picture ? look.Picture->Number() : 0, {r, g, b, a}}];
+      _createdMaterials[{node.ShowFullModel, cull, look.Picture ? look.Picture->Number() : 0, {r, g, b, a}, look.Finish,
+                         look.IsGlass}];
   if (MaterialPtr material = known.lock()) return material;
 
   const auto material = std::make_shared<Material>(_materialTemplate);
@@ -53,6 +78,8 @@ MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewMode
   Shade(*material);
   material->SetMainColour(look.Tint);
   if (look.Picture) material->SetMainTexture(look.Picture);
+  Finish(look.Finish, *material);
+  if (look.IsGlass) material->SetRenderQueue(material->RenderQueue() + 1);
   if (node.ShowFullModel) material->EnableKeyword(GLOBAL_OCCLUSION_KEYWORD);
   if (cull) material->SetFloat("_Cull", static_cast<float>(*cull));
   ForgetUnused();

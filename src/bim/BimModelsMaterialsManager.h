@@ -32,6 +32,8 @@ class BimModelsMaterialsManager {
     std::optional<int> Cull;
     std::uint64_t Picture;
     std::array<float, 4> Tint;
+    SurfaceFinish Finish;
+    bool IsGlass;
     auto operator<=>(const Key&) const = default;
   };
   void Shade(Material& material) const;

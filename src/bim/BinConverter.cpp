@@ -43,6 +43,30 @@ void VertexBudget::Spend(std::uint64_t vertices) {
   _left -= vertices;
 }
 
+void SeparateGlass(MeshData& data, std::vector<MeshLook>& looks) {
+  const auto isClear = [&](std::uint32_t corner) { return corner < data.Colours.size() && data.Colours[corner].A < 1; };
+  if (std::ranges::none_of(data.Colours, [](const Colour& colour) { return colour.A < 1; })) return;
+  looks.resize(data.Submeshes.size());
+  for (std::size_t i = 0, count = looks.size(); i < count; ++i) {
+    if (looks[i].IsGlass) continue;
+    std::vector<std::uint32_t> opaque, glass;
+    const std::vector<std::uint32_t>& corners = data.Submeshes[i].Indices;
+    for (std::size_t c = 0; c + 2 < corners.size(); c += 3) {
+      auto& kind = isClear(corners[c]) || isClear(corners[c + 1]) || isClear(corners[c + 2]) ? glass : opaque;
+      kind.insert(kind.end(), &corners[c], &corners[c] + 3);
+    }
+    if (glass.empty()) continue;
+    if (opaque.empty()) {
+      looks[i].IsGlass = true;
+      continue;
+    }
+    data.Submeshes[i].Indices = std::move(opaque);
+    data.Submeshes.push_back({std::move(glass)});
+    looks.push_back(looks[i]);
+    looks.back().IsGlass = true;
+  }
+}
+
 MeshPtr FinishMesh(MeshData data) {
   bool isNear = true;  // what is no number is not
   for (const Vector3& place : data.Positions)

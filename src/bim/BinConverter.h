@@ -10,10 +10,23 @@
 
 namespace plom {
 
+// How a surface takes the light. Its maps lie as its picture does.
+struct SurfaceFinish {
+  float Metallic = 0, Roughness = 1, Glossiness = 0, BumpScale = 1;
+  float Cutoff = 0;  // what is less opaque is cut out; 0: nothing
+  std::array<float, 3> Glow{};
+  bool IsDoubleSided = false;
+  TexturePtr MetallicMap, GlossMap, BumpMap, OcclusionMap, GlowMap;
+
+  auto operator<=>(const SurfaceFinish&) const = default;
+};
+
 // How one submesh looks, besides what the scene wants of all models.
 struct MeshLook {
   Colour Tint = WHITE;
   TexturePtr Picture;
+  SurfaceFinish Finish = {};
+  bool IsGlass = false;  // drawn after all that is opaque: see SeparateGlass
 };
 
 // What gets a scene object of its own.
@@ -71,6 +84,10 @@ class VertexBudget {
  private:
   std::uint64_t _left;
 };
+
+// Gives triangles with a corner that lets light through a submesh and a look of their own, so that whatever stands behind
+// them is drawn before them. No looks stand for a plain one.
+void SeparateGlass(MeshData& data, std::vector<MeshLook>& looks);
 
 // Checks the places of the vertices and marks the edges of the triangles. Texture places may be missing.
 MeshPtr FinishMesh(MeshData data);

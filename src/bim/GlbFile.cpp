@@ -8,6 +8,10 @@ namespace {
 constexpr std::size_t HEADER = 12, CHUNK_HEADER = 8;
 constexpr std::uint32_t MAGIC = 0x46546C67, VERSION = 2, JSON_CHUNK = 0x4E4F534A, BINARY_CHUNK = 0x004E4942;
 
+// Those that are understood, and those of pictures, without which a model stands all the same.
+constexpr std::string_view HARMLESS_EXTENSIONS[] = {"KHR_texture_transform", "KHR_mesh_quantization",
+                                                    "EXT_texture_webp", "KHR_texture_basisu"};
+
 [[noreturn]] void Refuse(const std::string& why) { throw std::runtime_error("The model cannot be read: " + why); }
 
 struct Chunk {
@@ -67,8 +71,7 @@ GlbFile::GlbFile(BytesPtr bytes) : _bytes(std::move(bytes)) {
   if (left.size() >= CHUNK_HEADER)
     if (const Chunk binary = TakeChunk(left); binary.Type == BINARY_CHUNK) _binary = binary.Content;
   for (const std::string& extension : Description.ExtensionsRequired)
-    if (!extension.starts_with("KHR_materials_") && extension != "KHR_texture_transform" &&
-        extension != "KHR_mesh_quantization")
+    if (!extension.starts_with("KHR_materials_") && std::ranges::count(HARMLESS_EXTENSIONS, extension) == 0)
       Refuse("it needs the extension " + extension + ".");
 }
 
@@ -106,15 +109,15 @@ std::vector<std::uint32_t> GlbFile::ReadIndices(std::uint32_t index) const {
   return indices;
 }
 
-std::vector<Vector4> GlbFile::ReadVectors(std::uint32_t index, std::size_t first, std::size_t count,
+std::vector<Vector4> GlbFile::ReadVectors(std::uint32_t index, const std::vector<std::uint32_t>& chosen,
                                           const Vector4& otherwise) const {
   const GltfAccessor& accessor = EntryOf(Description.Accessors, index);
-  if (first + count > accessor.Count) Refuse("some vertices lack what others have.");
+  if (!chosen.empty() && chosen.back() >= accessor.Count) Refuse("some vertices lack what others have.");
   const Entries entries = Find(accessor);
   const NumberType& component = ComponentOf(accessor);
-  std::vector<Vector4> vectors(count, otherwise);
-  for (std::size_t i = 0; i < count; ++i) {
-    const char* entry = entries.Start + (first + i) * entries.Stride;
+  std::vector<Vector4> vectors(chosen.size(), otherwise);
+  for (std::size_t i = 0; i < chosen.size(); ++i) {
+    const char* entry = entries.Start + chosen[i] * entries.Stride;
     for (std::size_t c = 0; c < entries.ComponentCount; ++c)
       vectors[i][static_cast<int>(c)] = component.Read(entry + c * component.Size, accessor.Normalized);
   }

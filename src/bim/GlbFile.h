@@ -61,20 +61,44 @@ struct GltfScene {
 };
 PLOM_DESCRIBE(GltfScene, Nodes)
 
-struct GltfTextureReference {
-  std::uint32_t Index = 0;
+// How a picture lies on the surface: scaled, turned, then moved.
+struct GltfTextureTransform {
+  std::vector<float> Offset, Scale;
+  float Rotation = 0;
+  std::uint32_t TexCoord = 0;
+  auto operator<=>(const GltfTextureTransform&) const = default;
 };
-PLOM_DESCRIBE(GltfTextureReference, Index)
+PLOM_DESCRIBE(GltfTextureTransform, Offset, Scale, Rotation, TexCoord)
+
+struct GltfTextureExtensions {
+  std::optional<GltfTextureTransform> Transform;
+};
+PLOM_DESCRIBE(GltfTextureExtensions, (Transform, "KHR_texture_transform"))
+
+struct GltfTextureReference {
+  std::uint32_t Index = 0, TexCoord = 0;
+  float Scale = 1;  // of a map of normals
+  GltfTextureExtensions Extensions;
+};
+PLOM_DESCRIBE(GltfTextureReference, Index, TexCoord, Scale, Extensions)
 
 // Both ways to tell a surface's colour; of the one, the names are other than of the other.
 struct GltfSurface {
   std::vector<float> Colour;
   std::optional<GltfTextureReference> Picture;
 };
-struct GltfMetallicSurface : GltfSurface {};
-PLOM_DESCRIBE(GltfMetallicSurface, (Colour, "baseColorFactor"), (Picture, "baseColorTexture"))
-struct GltfSpecularSurface : GltfSurface {};
-PLOM_DESCRIBE(GltfSpecularSurface, (Colour, "diffuseFactor"), (Picture, "diffuseTexture"))
+struct GltfMetallicSurface : GltfSurface {
+  float MetallicFactor = 1, RoughnessFactor = 1;
+  std::optional<GltfTextureReference> MetallicRoughnessTexture;
+};
+PLOM_DESCRIBE(GltfMetallicSurface, (Colour, "baseColorFactor"), (Picture, "baseColorTexture"), MetallicFactor,
+              RoughnessFactor, MetallicRoughnessTexture)
+struct GltfSpecularSurface : GltfSurface {
+  float GlossinessFactor = 1;
+  std::optional<GltfTextureReference> SpecularGlossinessTexture;
+};
+PLOM_DESCRIBE(GltfSpecularSurface, (Colour, "diffuseFactor"), (Picture, "diffuseTexture"), GlossinessFactor,
+              SpecularGlossinessTexture)
 
 struct GltfMaterialExtensions {
   std::optional<GltfSpecularSurface> Specular;
@@ -83,9 +107,15 @@ PLOM_DESCRIBE(GltfMaterialExtensions, (Specular, "KHR_materials_pbrSpecularGloss
 
 struct GltfMaterial {
   std::optional<GltfMetallicSurface> PbrMetallicRoughness;
+  std::optional<GltfTextureReference> NormalTexture, OcclusionTexture, EmissiveTexture;
+  std::vector<float> EmissiveFactor;
+  std::string AlphaMode = "OPAQUE";
+  float AlphaCutoff = 0.5f;
+  bool DoubleSided = false;
   GltfMaterialExtensions Extensions;
 };
-PLOM_DESCRIBE(GltfMaterial, PbrMetallicRoughness, Extensions)
+PLOM_DESCRIBE(GltfMaterial, PbrMetallicRoughness, NormalTexture, OcclusionTexture, EmissiveTexture, EmissiveFactor,
+              AlphaMode, AlphaCutoff, DoubleSided, Extensions)
 
 struct GltfTexture {
   GltfIndex Source;
@@ -130,8 +160,8 @@ class GlbFile {
   std::string_view BytesOf(std::uint32_t bufferView) const;
   std::uint32_t CountOf(std::uint32_t accessor) const { return EntryOf(Description.Accessors, accessor).Count; }
   std::vector<std::uint32_t> ReadIndices(std::uint32_t accessor) const;
-  // Of each entry from the first on; what an entry has too few of keeps the value of otherwise.
-  std::vector<Vector4> ReadVectors(std::uint32_t accessor, std::size_t first, std::size_t count,
+  // Of the chosen entries, in rising order; what an entry has too few of keeps the value of otherwise.
+  std::vector<Vector4> ReadVectors(std::uint32_t accessor, const std::vector<std::uint32_t>& chosen,
                                    const Vector4& otherwise) const;
 
  private:

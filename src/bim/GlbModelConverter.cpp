@@ -53,7 +53,8 @@ class GlbReader {
       isRead[index] = true;
       const int place = static_cast<int>(chunk.size());
       const ConvertedMesh& part = chunk.emplace_back(ReadNode(node, index, parent));
-      const float ownScale = scale * glm::length(part.Scale);
+      const Vector3 own = glm::abs(part.Scale);
+      const float ownScale = scale * std::max({own.x, own.y, own.z});
       if (!(ownScale + scale * glm::length(part.Position) < LARGEST_SCALE))
         throw std::runtime_error("A part of the model stands nowhere near it.");
       for (const std::uint32_t child : node.Children) steps.push_back({child, place, depth + 1, ownScale});
@@ -122,15 +123,43 @@ class GlbReader {
     MeshData data;
     data.Submeshes.clear();
     for (const GltfPrimitive& primitive : mesh.Primitives) {
-      AddPrimitive(primitive, data);
-      known->second.Looks.push_back(primitive.Material ? LookOf(*primitive.Material) : MeshLook());
+      const Surface* surface = primitive.Material ? &SurfaceOf(*primitive.Material) : nullptr;
+      AddPrimitive(primitive, surface, data);
+      known->second.Looks.push_back(surface ? surface->Look : MeshLook());
     }
     if (!data.Colours.empty()) data.Colours.resize(data.Positions.size(), WHITE);
+    SeparateGlass(data, known->second.Looks);
     if (!data.Positions.empty()) known->second.Shape = FinishMesh(std::move(data));
     return known->second;
   }
 
-  void AddPrimitive(const GltfPrimitive& primitive, MeshData& mesh) {
+  // Of a material, and how its pictures lie.
+  struct Surface {
+    MeshLook Look;
+    bool IsOpaque = true;  // whatever its colours and pictures tell
+    GltfTextureTransform Transform;
+  };
+
+  // The vertices that a primitive uses, rising; its indices then count among these. Many primitives may share one long
+  // list of vertices.
+  static std::vector<std::uint32_t> TakeVertices(std::vector<std::uint32_t>& indices) {
+    const auto [lowest, highest] = std::ranges::minmax(indices);
+    std::vector<std::uint32_t> used;
+    if (highest - lowest < indices.size()) {
+      used.resize(highest - lowest + 1);
+      std::iota(used.begin(), used.end(), lowest);
+      for (std::uint32_t& index : indices) index -= lowest;
+      return used;
+    }
+    used = indices;
+    std::ranges::sort(used);
+    used.erase(std::unique(used.begin(), used.end()), used.end());
+    for (std::uint32_t& index : indices)
+      index = static_cast<std::uint32_t>(std::ranges::lower_bound(used, index) - used.begin());
+    return used;
+  }
+
+  void AddPrimitive(const GltfPrimitive& primitive, const Surface* surface, MeshData& mesh) {
     const auto& attributes = primitive.Attributes;
     if (!attributes.Position) throw std::runtime_error("A mesh of the model has no vertices.");
     MeshData part;
@@ -141,27 +170,39 @@ class GlbReader {
       return;
     }
 
-    // Several primitives may share one long list of vertices, of which each uses a part.
-    const auto [lowest, highest] = std::ranges::minmax(indices);
-    const std::size_t first = lowest, count = std::size_t{highest} - lowest + 1;
-    _budget.Spend(count);
-    for (std::uint32_t& index : indices) index -= lowest;
-    for (const Vector4& place : _file.ReadVectors(*attributes.Position, first, count, Vector4(0)))
+    const std::vector<std::uint32_t> used = TakeVertices(indices);
+    _budget.Spend(used.size());
+    for (const Vector4& place : _file.ReadVectors(*attributes.Position, used, Vector4(0)))
       part.Positions.push_back(Mirrored(place));
     if (attributes.Normal)
-      for (const Vector4& normal : _file.ReadVectors(*attributes.Normal, first, count, Vector4(0)))
+      for (const Vector4& normal : _file.ReadVectors(*attributes.Normal, used, Vector4(0)))
         part.Normals.push_back(Mirrored(normal));
     else
       part.RecalculateNormals();
-    part.Uv0.resize(count, Vector4(0));
+    part.Uv0.resize(used.size(), Vector4(0));
     if (attributes.TextureCoordinate) {
-      part.Uv0 = _file.ReadVectors(*attributes.TextureCoordinate, first, count, Vector4(0));
+      part.Uv0 = _file.ReadVectors(*attributes.TextureCoordinate, used, Vector4(0));
+      if (surface) Lay(part.Uv0, surface->Transform);
       for (Vector4& place : part.Uv0) place.y = 1 - place.y;
     }
     if (attributes.Colour)
-      for (const Vector4& colour : _file.ReadVectors(*attributes.Colour, first, count, Vector4(1)))
+      for (const Vector4& colour : _file.ReadVectors(*attributes.Colour, used, Vector4(1))) {
         part.Colours.push_back(ToGamma(colour));
+        if (!surface || surface->IsOpaque) part.Colours.back().A = 1;
+      }
     Append(std::move(part), mesh);
+  }
+
+  // In the file's texture places, whose second number grows downwards.
+  static void Lay(std::vector<Vector4>& places, const GltfTextureTransform& transform) {
+    if (transform == GltfTextureTransform()) return;
+    const Vector2 offset = VectorOf<2>(transform.Offset, Vector2(0)), scale = VectorOf<2>(transform.Scale, Vector2(1));
+    const float cosine = std::cos(transform.Rotation), sine = std::sin(transform.Rotation);
+    for (Vector4& place : places) {
+      const Vector2 scaled = scale * Vector2(place);
+      place.x = cosine * scaled.x + sine * scaled.y + offset.x;
+      place.y = -sine * scaled.x + cosine * scaled.y + offset.y;
+    }
   }
 
   static void Append(MeshData part, MeshData& mesh) {
@@ -202,38 +243,111 @@ class GlbReader {
     return submesh;
   }
 
-  MeshLook LookOf(std::uint32_t index) {
+  const Surface& SurfaceOf(std::uint32_t index) {
     const GltfMaterial& material = EntryOf(_description.Materials, index);
-    const GltfSurface* surface = nullptr;
-    if (material.Extensions.Specular) surface = &*material.Extensions.Specular;
-    if (material.PbrMetallicRoughness) surface = &*material.PbrMetallicRoughness;
-    if (!surface) return {};
-    MeshLook look{ToGamma(VectorOf<4>(surface->Colour, Vector4(1)))};
-    if (surface->Picture)
-      if (const GltfIndex image = EntryOf(_description.Textures, surface->Picture->Index).Source)
-        look.Picture = PictureOf(*image);
-    return look;
+    const auto [known, isNew] = _surfaces.try_emplace(index);
+    if (isNew) known->second = Read(material);
+    return known->second;
+  }
+
+  Surface Read(const GltfMaterial& material) {
+    Surface surface;
+    const auto& metallic = material.PbrMetallicRoughness;
+    const auto& specular = material.Extensions.Specular;
+    const GltfSurface* colours = nullptr;
+    if (specular) colours = &*specular;
+    if (metallic) colours = &*metallic;
+    surface.IsOpaque = material.AlphaMode != "BLEND" && material.AlphaMode != "MASK";
+
+    // All pictures of a surface lie on it in the one way that its vertices can tell.
+    std::vector<const std::optional<GltfTextureReference>*> pictures;
+    if (colours) pictures.push_back(&colours->Picture);
+    if (metallic) pictures.push_back(&metallic->MetallicRoughnessTexture);
+    if (specular) pictures.push_back(&specular->SpecularGlossinessTexture);
+    for (const auto* picture : {&material.NormalTexture, &material.OcclusionTexture, &material.EmissiveTexture})
+      pictures.push_back(picture);
+    const auto first = std::ranges::find_if(pictures, [](const auto* picture) { return picture->has_value(); });
+    if (first != pictures.end()) surface.Transform = TransformOf(***first);
+    const auto mapOf = [&](const std::optional<GltfTextureReference>& reference) -> TexturePtr {
+      if (!reference || TransformOf(*reference) != surface.Transform) return nullptr;
+      return PictureOf(*reference, false);
+    };
+
+    MeshLook& look = surface.Look;
+    SurfaceFinish& finish = look.Finish;
+    if (colours) {
+      look.Tint = ToGamma(VectorOf<4>(colours->Colour, Vector4(1)));
+      if (colours->Picture) look.Picture = PictureOf(*colours->Picture, surface.IsOpaque);
+    }
+    if (specular) {
+      finish.Glossiness = specular->GlossinessFactor;
+      finish.GlossMap = mapOf(specular->SpecularGlossinessTexture);
+    }
+    if (metallic) {
+      finish.Metallic = metallic->MetallicFactor;
+      finish.Roughness = metallic->RoughnessFactor;
+      finish.MetallicMap = mapOf(metallic->MetallicRoughnessTexture);
+    }
+    finish.BumpMap = mapOf(material.NormalTexture);
+    if (finish.BumpMap) finish.BumpScale = material.NormalTexture->Scale;
+    finish.OcclusionMap = mapOf(material.OcclusionTexture);
+    finish.GlowMap = mapOf(material.EmissiveTexture);
+    const Vector3 glow = VectorOf<3>(material.EmissiveFactor, Vector3(0));
+    for (int i = 0; i < 3; ++i) finish.Glow[static_cast<std::size_t>(i)] = ToGamma(std::clamp(glow[i], 0.0f, 1.0f));
+    finish.IsDoubleSided = material.DoubleSided;
+    if (surface.IsOpaque) look.Tint.A = 1;
+    if (material.AlphaMode == "MASK") finish.Cutoff = material.AlphaCutoff;
+    look.IsGlass = material.AlphaMode == "BLEND";
+    return surface;
+  }
+
+  static GltfTextureTransform TransformOf(const GltfTextureReference& reference) {
+    GltfTextureTransform transform = reference.Extensions.Transform.value_or(GltfTextureTransform());
+    if (reference.TexCoord != 0 || transform.TexCoord != 0)
+      WriteLog(LogKind::Error, "Multiple UV sets are not supported!");
+    transform.TexCoord = 0;
+    return transform;
   }
 
   // Without a picture that cannot be had, the model stands all the same.
-  TexturePtr PictureOf(std::uint32_t index) {
-    const auto [known, isNew] = _pictures.try_emplace(index);
+  TexturePtr PictureOf(const GltfTextureReference& reference, bool isOpaque) {
+    const auto missing = [](const char* what, std::uint32_t index) {
+      WriteLog(LogKind::Error, Format("{0} #{1} not found", what, index));
+      return nullptr;
+    };
+    if (reference.Index >= _description.Textures.size()) return missing("Texture", reference.Index);
+    const GltfIndex image = _description.Textures[reference.Index].Source;
+    if (!image) return nullptr;  // it comes in a format that nobody here reads
+    if (*image >= _description.Images.size()) return missing("Image", *image);
+    const auto [known, isNew] = _pictures.try_emplace({*image, isOpaque});
     if (isNew) try {
-        const GltfIndex view = EntryOf(_description.Images, index).BufferView;
-        if (!view) throw std::runtime_error("A picture of the model lies in another file.");
-        known->second =
-            Texture::Decode(std::string(_file.BytesOf(*view)), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
+        known->second = Read(_description.Images[*image], isOpaque);
       } catch (...) {
         WriteException(std::current_exception());
       }
     return known->second;
   }
 
+  TexturePtr Read(const GltfImage& image, bool isOpaque) const {
+    if (!image.BufferView) throw std::runtime_error("A picture of the model lies in another file.");
+    auto picture =
+        Texture::Decode(std::string(_file.BytesOf(*image.BufferView)), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
+    constexpr std::size_t CHANNELS = 4, ALPHA = 3;
+    const std::vector<std::uint8_t>& stored = picture->Pixels().Rgba;
+    bool isSolid = true;
+    for (std::size_t i = ALPHA; i < stored.size(); i += CHANNELS) isSolid &= stored[i] == 255;
+    if (isSolid || !isOpaque) return picture;
+    Image solid = picture->Pixels();
+    for (std::size_t i = ALPHA; i < solid.Rgba.size(); i += CHANNELS) solid.Rgba[i] = 255;
+    return std::make_shared<Texture>(std::move(solid), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
+  }
+
   const GlbFile _file;
   const GltfDescription& _description;
   VertexBudget _budget;
   std::map<std::uint32_t, ReadMesh> _meshes;
-  std::map<std::uint32_t, TexturePtr> _pictures;
+  std::map<std::uint32_t, Surface> _surfaces;
+  std::map<std::pair<std::uint32_t, bool>, TexturePtr> _pictures;  // by image, and whether it has lost its alpha
 };
 
 }  // namespace

@@ -117,6 +117,7 @@ ConvertedChunk Convert(const I3sFile& file, std::size_t first, std::size_t count
     SplitByRegion(file, first, *texture, data, mesh.Looks);
   else if (texture)
     mesh.Looks.push_back({WHITE, texture->Whole()});
+  SeparateGlass(data, mesh.Looks);
   mesh.Shape = FinishMesh(std::move(data));
   return {std::move(mesh)};
 }

@@ -24,7 +24,7 @@ class IModelConverter : public BaseBinConverter {
 };
 
 // Binary glTF 2.0: always one chunk, whose meshes are the nodes of the file. A file that refers to other files, or
-// needs an extension that changes the shape, is refused; such pictures are left out.
+// needs an extension that changes the shape, is refused; pictures that cannot be had are left out.
 class GlbModelConverter : public BaseBinConverter {
  public:
   std::vector<Conversion> Plan(const BimNodeViewModel& node, const NodeResources& resources) const override;

@@ -289,13 +289,13 @@ std::string DemoBuilding::Glb() const {
       images +=
           Format(R"({0}{{"bufferView":{1},"mimeType":"image/png"}})", comma, addView(EncodePng(PictureOf(finish))));
       textures += Format(R"({0}{{"source":{1}}})", comma, surface);
-      materials += Format(R"({0}{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{1}}}}}}})", comma, surface);
+      materials += Format(R"({0}{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{1}}},"metallicFactor":0}}}})", comma, surface);
       continue;
     }
     const auto linear = [](float gamma) { return std::pow(gamma, 2.2f); };
     const Colour colour = ColourOf(finish);
     materials +=
-        Format(R"({0}{{"pbrMetallicRoughness":{{"baseColorFactor":[{1},{2},{3},{4}]}},"alphaMode":"{5}"}})", comma,
+        Format(R"({0}{{"pbrMetallicRoughness":{{"baseColorFactor":[{1},{2},{3},{4}],"metallicFactor":0}},"alphaMode":"{5}"}})", comma,
                linear(colour.R), linear(colour.G), linear(colour.B), colour.A, colour.A < 1 ? "BLEND" : "OPAQUE");
   }
   std::vector<std::string> roots;

@@ -169,7 +169,7 @@ std::string HouseModel(double width, double height, double depth) {
   std::string scene = Format(
       R"({{"asset":{{"version":"2.0"}},"scene":0,"scenes":[{{"nodes":[0]}}],"nodes":[{{"mesh":0,"name":"house"}}],)"
       R"("meshes":[{{"primitives":[{{"attributes":{{"POSITION":0,"NORMAL":1}},"indices":2,"material":0}}]}}],)"
-      R"("materials":[{{"pbrMetallicRoughness":{{"baseColorFactor":[0.8,0.7,0.6,1]}}}}],)"
+      R"("materials":[{{"pbrMetallicRoughness":{{"baseColorFactor":[0.8,0.7,0.6,1],"metallicFactor":0}}}}],)"
       R"("accessors":[{{"bufferView":0,"componentType":5126,"count":{0},"type":"VEC3","min":[{3},0,{4}],"max":[{5},{6},{7}]}},)"
       R"({{"bufferView":1,"componentType":5126,"count":{0},"type":"VEC3"}},)"
       R"({{"bufferView":2,"componentType":5123,"count":{1},"type":"SCALAR"}}],)"

@@ -1,6 +1,7 @@
 // What becomes of the bytes of nodes, and of bytes that are not what they should be.
 #include <gtest/gtest.h>
 
+#include "BimModelsMaterialsManager.h"
 #include "DemoBuilding.h"
 #include "EngineLog.h"
 #include "MeshConverters.h"
@@ -242,6 +243,126 @@ TEST(Formats, WhatIsNotAsItShouldBeIsRefused) {
     EXPECT_THROW(Convert(node, bytes), std::runtime_error) << what;
   }
   EXPECT_NO_THROW(Convert(NodeOf(GlbModel), SmallGlb(Described())));
+}
+
+// A triangle with texture places and colours, whose material and pictures a case tells.
+std::string Painted(const std::string& material, const std::string& more = "", float alpha = 1) {
+  std::string binary;
+  for (const Vector3& corner : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, corner);
+  for (const Vector2& place : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binary, place);
+  for (int i = 0; i < 3; ++i) Append(binary, Vector4(1, 1, 1, alpha));
+  Image picture(2, 2, WHITE);
+  picture.Set(0, 0, {1, 0, 0, 0.25f});
+  const std::string png = EncodePng(picture);
+  return SmallGlb(R"({"nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0,"TEXCOORD_0":1,)"
+                  R"("COLOR_0":2},"material":0}]}],"materials":[)" + material +
+                      R"(],"textures":[{"source":0},{"extensions":{"EXT_texture_webp":{"source":0}}},{"source":9}],)"
+                      R"("images":[{"bufferView":3}],"accessors":[)"
+                      R"({"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"},)"
+                      R"({"bufferView":1,"componentType":5126,"count":3,"type":"VEC2"},)"
+                      R"({"bufferView":2,"componentType":5126,"count":3,"type":"VEC4"}],"bufferViews":[)"
+                      R"({"buffer":0,"byteLength":36},{"buffer":0,"byteOffset":36,"byteLength":24},)"
+                      R"({"buffer":0,"byteOffset":60,"byteLength":48},{"buffer":0,"byteOffset":108,"byteLength":)" +
+                      std::to_string(png.size()) + R"(}],"buffers":[{}])" + more + "}",
+                  binary + png);
+}
+
+ConvertedMesh OnlyMesh(const std::string& glb) { return Convert(NodeOf(BimNodeType::GlbModel), glb).at(0).at(0); }
+
+TEST(Formats, AModelStandsWithoutThePicturesThatCannotBeHad) {
+  SetConsoleLog(false);
+  for (const char* texture : {"1", "2", "7"}) {  // in a format that is not read, without its image, not there at all
+    const std::string material = Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}}}}}})", texture);
+    const auto mesh = OnlyMesh(Painted(material, R"(,"extensionsRequired":["EXT_texture_webp","KHR_texture_basisu"])"));
+    EXPECT_NE(mesh.Shape, nullptr);
+    EXPECT_EQ(mesh.Looks.at(0).Picture, nullptr) << texture;
+  }
+  SetConsoleLog(true);
+}
+
+TEST(Formats, PicturesLieOnASurfaceAsTheFileLaysThem) {
+  const struct {
+    const char* Transform;
+    Vector2 Second, Third;  // of the corners at (1, 0) and (0, 0.5) in the file
+  } cases[] = {{R"("scale":[4,2])", {4, 1}, {0, 0}},
+               {R"("offset":[0.5,0.25])", {1.5f, 0.75f}, {0.5f, 0.25f}},
+               {R"("rotation":1.5707963)", {0, 2}, {0.5f, 1}}};
+  for (const auto& [transform, second, third] : cases) {
+    const auto mesh =
+        OnlyMesh(Painted(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{)"
+                                R"("KHR_texture_transform":{{{0}}}}}}}}}}})",
+                                transform)));
+    const auto& places = mesh.Shape->Data().Uv0;
+    EXPECT_LT(glm::distance(Vector2(places[1]), second), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(Vector2(places[2]), third), 1e-5f) << transform;
+  }
+}
+
+TEST(Formats, OnlyWhatIsMeantToBeClearIsClear) {
+  const std::string surface = R"({"pbrMetallicRoughness":{"baseColorFactor":[1,1,1,0.5],"baseColorTexture":{"index":0}})";
+  const auto wall = OnlyMesh(Painted(surface + "}", "", 0.5f));
+  EXPECT_EQ(wall.Looks.at(0).Tint.A, 1);
+  EXPECT_EQ(wall.Looks[0].Picture->Pixels().At(0, 0).A, 1);
+  EXPECT_TRUE(wall.Shape->IsOpaque());
+  EXPECT_FALSE(wall.Looks[0].IsGlass);
+
+  const auto pane = OnlyMesh(Painted(surface + R"(,"alphaMode":"BLEND"})", "", 0.5f));
+  EXPECT_EQ(pane.Looks.at(0).Tint.A, 0.5f);
+  EXPECT_LT(pane.Looks[0].Picture->Pixels().At(0, 0).A, 0.3f);
+  EXPECT_TRUE(pane.Looks[0].IsGlass);
+
+  // A model in one piece, of which one triangle is glass: that one is drawn after the others.
+  MeshData data;
+  data.Positions.resize(6);
+  data.Colours = {WHITE, {1, 1, 1, 0.3f}, WHITE, WHITE, WHITE, WHITE};
+  data.Indices() = {0, 1, 2, 3, 4, 5};
+  std::vector<MeshLook> looks;
+  SeparateGlass(data, looks);
+  ASSERT_EQ(looks.size(), 2u);
+  EXPECT_EQ(data.Submeshes[0].Indices, (std::vector<std::uint32_t>{3, 4, 5}));
+  EXPECT_FALSE(looks[0].IsGlass);
+  EXPECT_TRUE(looks[1].IsGlass);
+  EXPECT_GT(BimModelsMaterialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes())
+                .GetMaterialForModel({}, looks[1])
+                ->RenderQueue(),
+            Material("Custom/TransparentSetting").RenderQueue());
+}
+
+TEST(Formats, ASurfaceTakesTheLightAsTheFileTells) {
+  const auto mesh = OnlyMesh(Painted(
+      R"({"pbrMetallicRoughness":{"metallicFactor":0.5,"roughnessFactor":0.25,"metallicRoughnessTexture":{"index":0}},)"
+      R"("normalTexture":{"index":0,"scale":2},"emissiveFactor":[1,0,0],"alphaMode":"MASK","alphaCutoff":0.4,)"
+      R"("doubleSided":true})"));
+  BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
+  const MaterialPtr material = materials.GetMaterialForModel({}, mesh.Looks.at(0));
+  for (const auto& [name, value] :
+       {std::pair("_Metallic", 0.5f), {"_Roughness", 0.25f}, {"_BumpScale", 2.0f}, {"_Cutoff", 0.4f}, {"_CullMode", 0}})
+    EXPECT_TRUE(material->HasProperty(name) && material->GetFloat(name) == value) << name;
+  for (const char* keyword : {"_METALLICGLOSSMAP", "_NORMALMAP", "_EMISSION"})
+    EXPECT_TRUE(material->IsKeywordEnabled(keyword)) << keyword;
+  EXPECT_FALSE(material->IsKeywordEnabled("_OCCLUSION"));
+  EXPECT_EQ(material->GetColour("_EmissionColor"), (Colour{1, 0, 0, 1}));
+}
+
+TEST(Formats, DeepNestingAndSharedVerticesCostNothing) {
+  std::string chain;
+  for (int i = 1; i <= 40; ++i) chain += R"({"translation":[0,0.1,0],"children":[)" + std::to_string(i) + "]},";
+  EXPECT_EQ(Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(Described(chain + R"({"mesh":0})"))).at(0).size(), 41u);
+
+  // 48 materials, each on two triangles at the far ends of one list of 4,000 vertices.
+  constexpr std::uint32_t VERTICES = 4000, USES = 48;
+  std::string binary, primitives;
+  for (std::uint32_t i = 0; i < VERTICES; ++i) Append(binary, Vector3(static_cast<float>(i % 7), 0, 0));
+  for (const std::uint32_t corner : {0u, 1u, 2u, VERTICES - 3, VERTICES - 2, VERTICES - 1}) Append(binary, corner);
+  for (std::uint32_t i = 0; i < USES; ++i)
+    primitives += (i > 0 ? "," : "") + std::string(R"({"attributes":{"POSITION":0},"indices":1})");
+  const auto mesh = OnlyMesh(SmallGlb(
+      R"({"nodes":[{"mesh":0}],"meshes":[{"primitives":[)" + primitives +
+          R"(]}],"accessors":[{"bufferView":0,"componentType":5126,"count":4000,"type":"VEC3"},)"
+          R"({"bufferView":1,"componentType":5125,"count":6,"type":"SCALAR"}],"bufferViews":[)"
+          R"({"buffer":0,"byteLength":48000},{"buffer":0,"byteOffset":48000,"byteLength":24}],"buffers":[{}]})",
+      binary));
+  EXPECT_EQ(mesh.Shape->Data().Positions.size(), 6 * USES);
 }
 
 TEST(Formats, PicturesOfOtherFilesAreLeftOut) {

@@ -1,5 +1,7 @@
 #include "Graphics.h"
 
+#include <span>
+
 #include "ActiveList.h"
 #include "GraphicsDevice.h"
 
@@ -16,6 +18,26 @@ std::filesystem::path& Folder() {
 CanvasDrawings& WorldCanvases() {
   static CanvasDrawings canvases;
   return canvases;
+}
+
+// Whether a plain opaque quad lies over the whole screen, as below a map or a full sheet.
+bool CoversScreen(const CanvasDrawing& canvas) {
+  constexpr float ROUNDING = 0.5f;  // pixels
+  for (const CanvasBatch& batch : canvas.Batches) {
+    const bool isPlain = batch.Kind == CanvasShader::Image && !batch.Picture && !batch.Custom;
+    if (!isPlain || batch.MaskDepth > 0 || batch.ClipPixels) continue;
+    for (std::size_t i = 0; i + 3 < batch.Vertices.size(); i += 4) {
+      const std::span corners(&batch.Vertices[i], 4);  // clockwise from the lower left
+      const Vector3 &low = corners[0].Position, &high = corners[2].Position;
+      const bool isUpright = corners[1].Position.x == low.x && corners[1].Position.y == high.y &&
+                             corners[3].Position.x == high.x && corners[3].Position.y == low.y;
+      const bool isWide = std::max(low.x, low.y) <= ROUNDING && high.x >= screen.x - ROUNDING &&
+                          high.y >= screen.y - ROUNDING;
+      if (isUpright && isWide && std::ranges::all_of(corners, [](const auto& corner) { return corner.Tint.A >= 1; }))
+        return true;
+    }
+  }
+  return false;
 }
 
 }  // namespace
@@ -47,7 +69,9 @@ void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases
 
   std::vector<Camera*> cameras = ActiveList<Camera>::All();
   std::stable_sort(cameras.begin(), cameras.end(), byOrder);
-  for (const Camera* camera : cameras) device->DrawCamera(*camera, inWorld);
+  const bool isCovered = std::ranges::any_of(over, [](const auto& canvas) { return CoversScreen(*canvas); });
+  for (const Camera* camera : cameras)
+    if (!isCovered || camera->TargetTexture) device->DrawCamera(*camera, inWorld);
   device->DrawOverlays(over);
   device->EndFrame();
   WorldCanvases() = std::move(inWorld);

@@ -141,6 +141,19 @@ TEST_F(ModelsTest, ANodeIsFetchedOnceHoweverManyLoadsAskForIt) {
   EXPECT_EQ(Requested("/sources/models/nodes"), queries + 1);  // however many loads there were before
 }
 
+TEST_F(ModelsTest, ABuildingThatTheUserHasLeftFarBehindGoesAndComesBack) {
+  Finish(LoadModels());
+  const auto walkTo = [&](float east) {
+    Eye->SetPosition({east, 1.5f, 0});
+    Finish(LoadModels());
+    return House() != nullptr;
+  };
+  EXPECT_TRUE(walkTo(290));
+  EXPECT_FALSE(walkTo(400) && Requested("/resource/Mesh") == 1);
+  EXPECT_TRUE(walkTo(0));
+  EXPECT_GE(Requested("/resource/Mesh"), 2);
+}
+
 TEST_F(ModelsTest, ALoadLastsUntilTheNodesOfAnEarlierOneStand) {
   Server.Fail({.Path = "/resource/", .DelaySeconds = 0.3});
   const auto first = LoadModels();

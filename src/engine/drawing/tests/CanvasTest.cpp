@@ -68,6 +68,20 @@ TEST_F(CanvasDrawingTest, StandsInTheWorldBehindWhatIsNearer) {
   EXPECT_EQ(ColourAt(image, {1.5f, 1.5f, 0}), ToText(RED));
 }
 
+TEST_F(CanvasDrawingTest, HidesTheSceneFromCamerasThatNobodySees) {
+  Shape(CubeMesh(), {0, 0, 3}, "Highlight", GREEN);
+  const Vector2 size = ScreenSize();
+  const auto objectsUnder = [&](const CanvasBatch& cover) {
+    DrawCanvas({cover});
+    return LastDrawStatistics().Objects;
+  };
+  EXPECT_EQ(objectsUnder(Rectangle({0, 0}, size, RED)), 0);
+  EXPECT_EQ(objectsUnder(Rectangle({0, 0}, size, RED.WithAlpha(0.9f))), 1);
+  EXPECT_EQ(objectsUnder(Rectangle({0, 0}, size - Vector2(2, 0), RED)), 1);
+  View.TargetTexture = Texture::Target(64, 64);  // as of a film
+  EXPECT_EQ(objectsUnder(Rectangle({0, 0}, size, RED)), 1);
+}
+
 TEST_F(CanvasDrawingTest, TakesShadersOfTheScene) {
   CanvasBatch batch = Rectangle({0, 0}, {100, 100}, WHITE);
   batch.Custom = std::make_shared<Material>("VertexColour");
