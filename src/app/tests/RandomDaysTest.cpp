@@ -1,0 +1,104 @@
+// Days of random steps, after each of which all must stand where it truly does. The environment says otherwise:
+//
+//   PLOM_DAYS=2000      how many days (20)
+//   PLOM_FIRST_DAY=7    the seed of the first (1); a day's seed repeats it
+//   PLOM_ALL_STEPS=1    also those that are known to fail
+//   PLOM_STEPS="walks on, opens the map"    only these
+#include <gtest/gtest.h>
+
+#include <iostream>
+
+#include "RandomDay.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+constexpr int STEPS_A_DAY = 25;
+
+struct PlannedStep {
+  const RandomStep* Step;
+  std::uint64_t Seed;
+};
+using Plan = std::vector<PlannedStep>;
+
+struct Failure {
+  std::size_t Steps = 0;  // that were done by then
+  std::string Text;       // empty: the day went well
+};
+
+std::string Setting(const char* name, const char* otherwise) {
+  const char* value = std::getenv(name);
+  return value ? value : otherwise;
+}
+
+std::vector<const RandomStep*> ChosenSteps() {
+  const bool hasAll = !Setting("PLOM_ALL_STEPS", "").empty();
+  const std::string names = Setting("PLOM_STEPS", "");
+  std::vector<const RandomStep*> chosen;
+  for (const RandomStep& step : RandomSteps()) {
+    const bool isNamed = names.find(step.Name) != std::string::npos;
+    if (names.empty() ? hasAll || !step.Fault : isNamed) chosen.push_back(&step);
+  }
+  return chosen;
+}
+
+Plan PlanDay(std::uint64_t seed, const std::vector<const RandomStep*>& steps) {
+  Dice dice(seed);
+  Plan plan;
+  for (std::uint64_t i = 0; i < STEPS_A_DAY; ++i) plan.push_back({dice.OneOf(steps), seed * 1000 + i});
+  return plan;
+}
+
+Failure Live(const Plan& plan) {
+  RandomDay day;
+  Failure failure;
+  try {
+    day.Begin();
+    failure.Text = day.FindFault();
+    for (const auto& [step, seed] : plan) {
+      if (!failure.Text.empty()) break;
+      ++failure.Steps;
+      Dice dice(seed);
+      step->Do(day, dice);
+      day.Wait(1);
+      failure.Text = day.FindFault();
+    }
+  } catch (const std::exception& error) {
+    failure.Text = error.what();
+  }
+  return failure;
+}
+
+// Leaves out one step after the other, as long as the day still fails.
+std::string Reduce(Plan plan, Failure failure) {
+  plan.resize(failure.Steps);
+  for (std::size_t i = plan.size(); i-- > 0;) {
+    Plan shorter = plan;
+    shorter.erase(shorter.begin() + static_cast<std::ptrdiff_t>(i));
+    const Failure again = Live(shorter);
+    if (again.Text.empty()) continue;
+    shorter.resize(again.Steps);
+    i = std::min(i, shorter.size());
+    plan = shorter;
+    failure = again;
+  }
+  std::string text;
+  for (const auto& [step, seed] : plan) text += std::string("\n  the user ") + step->Name;
+  return text + "\n  then " + failure.Text;
+}
+
+TEST(RandomDays, EverythingStaysWhereItTrulyIs) {
+  const int days = std::stoi(Setting("PLOM_DAYS", "20"));
+  const std::uint64_t first = std::stoull(Setting("PLOM_FIRST_DAY", "1"));
+  const std::vector<const RandomStep*> steps = ChosenSteps();
+  ASSERT_FALSE(steps.empty());
+  for (std::uint64_t seed = first; seed < first + static_cast<std::uint64_t>(days); ++seed) {
+    const Plan plan = PlanDay(seed, steps);
+    const Failure failure = Live(plan);
+    if (!failure.Text.empty()) ADD_FAILURE() << "Day " << seed << ":" << Reduce(plan, failure);
+  }
+}
+
+}  // namespace
+}  // namespace plom
