@@ -3,6 +3,7 @@
 #include "Clock.h"
 #include "Culture.h"
 #include "IUserLocationManager.h"
+#include "Localisation.h"
 #include "Renderer.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -15,7 +16,7 @@ void AccuracyPanelController::SetAccuracy(float value) {
   // Halves to even, as all numbers of this panel.
   Value->SetText(isTold ? NumberForUser(std::nearbyint(value * 10) / 10, 0, 1) + "º" : "");
   Value->SetTint(GetAccuracyColor(value));
-  Title->SetText(isTold ? ACCURACY_TITLE : "");
+  Title->SetText(isTold ? Localise("Calibration/accuracy") : "");
   ShowBadges(value <= 1 && value != 0, value >= 1 && value <= 2, value > 2);
   Object().Get<Graphic>()->SetEnabled(isTold);
 }

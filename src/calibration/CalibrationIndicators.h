@@ -9,7 +9,6 @@ namespace plom {
 // How exactly the walk tells the heading: degrees in a colour, with one of three badges.
 class AccuracyPanelController : public Component {
  public:
-  static constexpr const char* ACCURACY_TITLE = "ACCURACY";
   Ref<SceneObject> AcceptableAccuracy, PoorAccuracy, GoodAccuracy;
   Ref<TextGraphic> Title, Value;
 

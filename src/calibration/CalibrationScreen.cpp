@@ -239,16 +239,21 @@ DialogWindowController& AddChoiceDialog(SceneObject& screen) {
   return dialog;
 }
 
-// A sentence, and below it two arrows that show which way the finger goes.
+// A sentence over the map that lets fingers through.
+SceneObject& AddHint(SceneObject& screen, const char* name, const char* term, float roomBelow = 0) {
+  auto& hint = AddPlate(screen, name, Ground::Glass);
+  hint.IsHit = false;
+  auto& text =
+      AddText(hint.Object(), "Text", Localise(term), FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  RectOf(text.Object()).Stretch(SCREEN_SPACING, roomBelow, SCREEN_SPACING, 0);
+  return hint.Object();
+}
+
+// Two arrows below it show which way the finger goes.
 SceneObject& AddSwipeHint(SceneObject& screen) {
   constexpr float ARROWS_HEIGHT = 26, ARROW_SIZE = 22, FROM_MIDDLE = 26;
-  auto& hint = AddPlate(screen, "SwipeHint", Ground::Glass);
-  hint.IsHit = false;
-  auto& text = AddText(hint.Object(), "Text", Localise("Calibration/swipe_to_turn"),
-                       FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch(SCREEN_SPACING, ARROWS_HEIGHT, SCREEN_SPACING, 0);
-
-  SceneObject& arrows = AddRectangle(hint.Object(), "Arrows");
+  SceneObject& hint = AddHint(screen, "SwipeHint", "Calibration/swipe_to_turn", ARROWS_HEIGHT);
+  SceneObject& arrows = AddRectangle(hint, "Arrows");
   RectOf(arrows).Place({0.5f, 0}, {}, {0, ARROWS_HEIGHT / 2 + 4});
   arrows.SetLocalScale(Vector3(FROM_MIDDLE));
   const auto addArrow = [&](const char* name, std::string_view drawing) {
@@ -260,7 +265,7 @@ SceneObject& AddSwipeHint(SceneObject& screen) {
   movement.Left = addArrow("Left", "20 12 4 12, 10 6 4 12 10 18");
   movement.Right = addArrow("Right", "4 12 20 12, 14 6 20 12 14 18");
   movement.Movement();
-  return hint.Object();
+  return hint;
 }
 
 void AddControls(SceneObject& root, Manager& manager) {
@@ -289,6 +294,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, PILL_HEIGHT});
 
   menu.MapMaskAdapter->SwipeToRotateLabel = &AddSwipeHint(screen);
+  menu.MapMaskAdapter->PositionHint = &AddHint(screen, "PositionHint", "Calibration/place_hint");
 
   SceneObject& toolbars = AddRectangle(screen, "Toolbars");
   RectOf(toolbars).Stretch();

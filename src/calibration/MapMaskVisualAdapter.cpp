@@ -39,6 +39,8 @@ void MapMaskVisualAdapter::ToPositionCalibration() {
   ForceStopAllActions();
   MapMaskCanvas->Object().SetActive(true);
   for (const auto& part : {DirectionCircle, DirectionVector, SwipeToRotateLabel}) part->SetActive(false);
+  PositionHint->SetActive(true);
+  PlaceHint(*PositionHint, _isPortrait);
   const Vector2& size = MaskCanvasSizeOnPositionCalibration;
   ShowMask(_isPortrait ? size : Vector2(size.y, size.x), 0, PositionCalibrationMapMask);
 }
@@ -47,6 +49,7 @@ void MapMaskVisualAdapter::ToPlomDirectionCalibration() {
   ForceStopAllActions();
   MapMaskCanvas->Object().SetActive(true);
   for (const auto& part : {DirectionCircle, DirectionVector, SwipeToRotateLabel}) part->SetActive(true);
+  PositionHint->SetActive(false);
   PlaceHint(*SwipeToRotateLabel, _isPortrait);
   const float y = _isPortrait ? DirectionMapMaskYPositionPortrait : DirectionMapMaskYPositionLandscape;
   ShowMask(Vector2(MaskCanvasSizeOnDirectionCalibration.x), y, DirectionCalibrationMapMask);
@@ -63,7 +66,7 @@ void MapMaskVisualAdapter::ToPlomDirectionCalibration() {
 
 void MapMaskVisualAdapter::ToWalkDirectionCalibration() {
   ForceStopAllActions();
-  SwipeToRotateLabel->SetActive(false);
+  for (const auto& hint : {PositionHint, SwipeToRotateLabel}) hint->SetActive(false);
   MapMaskCanvas->Object().SetActive(false);
 }
 

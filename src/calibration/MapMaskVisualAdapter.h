@@ -26,6 +26,7 @@ class MapMaskVisualAdapter : public Component {
   Ref<Canvas> MapMaskCanvas;
   Ref<SceneObject> Transformer;  // is the mask, and has the map's gesture
   Ref<SceneObject> DirectionCircle, DirectionVector, SwipeToRotateLabel;
+  Ref<SceneObject> PositionHint;  // says what to do in the first step
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);

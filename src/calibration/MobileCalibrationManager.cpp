@@ -8,6 +8,8 @@
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
+#include "INotificationManager.h"
+#include "Localisation.h"
 #include "MapMarkers.h"
 #include "PlacemarksRequestNotificationsDecorator.h"
 #include "Scene.h"
@@ -250,6 +252,9 @@ void MobileCalibrationManager::SkipButtonClicked() {
   _calibrationResult = {.GnssData = {.Location = DefaultPlace()},
                         .UserPosition = camera.LocalPosition(),
                         .UserRotation = camera.LocalEuler()};
+  if (_gnssMode == GnssMode::Internal)  // no receiver will put the scene right
+    SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning,
+                                                         Localise("SystemMessages/calibration_skipped"));
   TriggerEvent(Event::CalibrationSkiped);
 }
 

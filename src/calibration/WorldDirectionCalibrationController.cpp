@@ -44,7 +44,7 @@ bool WorldDirectionCalibrationController::IsStartDetection() const {
 
 void WorldDirectionCalibrationController::StartDetection() {
   if (!_isDetectionWasTried && !IsStartDetection()) {
-    _notificationManager->ShowNotification(NotificationType::Warning, "Please wait");
+    _notificationManager->ShowNotification(NotificationType::Warning, Localise("Calibration/wait_for_receiver"));
     DetectionDirectionStateEvent.Invoke(false);
   }
   _gnssConnectionRoutine = StartRoutine(WaitForReceiver());

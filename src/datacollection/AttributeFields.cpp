@@ -3,6 +3,7 @@
 #include "Clock.h"
 #include "Constants.h"
 #include "LocalDate.h"
+#include "Localisation.h"
 #include "LogManager.h"
 #include "Screens.h"
 #include "SmallDisplays.h"
@@ -19,8 +20,8 @@ void VisibleAttributeField::Initialize(const AttributeFieldViewModel& attributeF
   _model = attributeField;
   if (!_model.Name.empty()) Label->SetText(Replace(_model.Name, "_", " "));
   const auto range = Range();
-  InvalidValueTitle->SetText(range ? "The value is not in range " + range->first + " - " + range->second
-                                   : "Invalid value");
+  InvalidValueTitle->SetText(range ? Format(Localise("Placement/not_in_range"), range->first, range->second)
+                                   : Localise("Placement/invalid_value"));
   ShowInitialValue();
   ShowContentStateOnUI(IsContentValid());
 }

@@ -1,6 +1,7 @@
 #include "PlacemarkCreationControllers.h"
 
 #include "DataCollectionUtils.h"
+#include "Localisation.h"
 #include "Scene.h"
 #include "VectorExtensions.h"
 
@@ -11,7 +12,7 @@ TemplateMetaInfoProvider PlaceOf(GnssMode mode, const PlacemarkInitializationVie
   return {mode, model.ReadGnssData, model.InitialPoleHeight, model.InitialPointData.InialLocation};
 }
 
-void Notify(NotificationType type, const char* text) {
+void Notify(NotificationType type, const std::string& text) {
   SingletonOf<INotificationManager>().ShowNotification(type, text);
 }
 
@@ -21,7 +22,7 @@ PointCreationController::PointCreationController(GnssMode currentGnssMode,
                                                  const PlacemarkInitializationViewModel& initializationModel)
     : IPlacemarkCreationController(PlaceOf(currentGnssMode, initializationModel)) {
   if (initializationModel.KeepsOwnHeights) _ownHeight = initializationModel.InitialPointData.InialLocation.Altitude;
-  if (!Place.IsLastReadDataValid()) Notify(NotificationType::Warning, "Low GNSS accuracy");
+  if (!Place.IsLastReadDataValid()) Notify(NotificationType::Warning, Localise("Placement/low_accuracy"));
 }
 
 PlacementStrategyType PointCreationController::ChoosePlacementStrategy(const InitialData& initialData) const {
@@ -121,7 +122,7 @@ void LineCreationController::AddPointRequest() {
   const bool isFirst = line.Vertices.empty();
   line.Vertices.insert(line.Vertices.begin() + ++line.Active, VertexAtPointer());
   isFirst && !_isEdited ? Show(line) : Edit(line);  // the very first one cannot be undone
-  Notify(NotificationType::Info, isFirst ? "First point was placed" : "Point was added");
+  Notify(NotificationType::Info, Localise(isFirst ? "Placement/first_point" : "Placement/point_added"));
 }
 
 void LineCreationController::MoveSelectedPointRequested() {
@@ -129,7 +130,7 @@ void LineCreationController::MoveSelectedPointRequested() {
   Line line = _line;
   line.Vertices[static_cast<std::size_t>(line.Active)] = VertexAtPointer();
   Edit(line);
-  Notify(NotificationType::Info, "Point was updated");
+  Notify(NotificationType::Info, Localise("Placement/point_updated"));
 }
 
 void LineCreationController::DeleteSelectedPointRequested() {
@@ -152,7 +153,7 @@ void LineCreationController::Select(int vertex) {
 
 GeometryDtoPtr LineCreationController::CreateGeometry() const {
   if (_line.Vertices.size() < 2) {
-    Notify(NotificationType::Error, "An insufficient amount of points");
+    Notify(NotificationType::Error, Localise("Placement/too_few_points"));
     return nullptr;
   }
   std::vector<PointDto> points;

@@ -3,15 +3,15 @@
 #include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
 #include "IUserLocationManager.h"
+#include "Localisation.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 
 namespace plom {
 namespace {
 
-constexpr const char* INVALID_VALUE = "Please enter valid value";
 
-void Notify(NotificationType type, const char* text) {
+void Notify(NotificationType type, const std::string& text) {
   SingletonOf<INotificationManager>().ShowNotification(type, text);
 }
 
@@ -136,7 +136,7 @@ void PlacemarkCreationMenuController::ActivateGnssElevationIfNeed() const {
   if (options.GnssMode != GnssMode::ExternalOnly || options.IsGnssElevationEnabled) return;
   options.IsGnssElevationEnabled = true;
   _options->UpdateOptions(options);
-  Notify(NotificationType::Info, "Gnss elevation was enabled automatically");
+  Notify(NotificationType::Info, Localise("Placement/heights_from_receiver"));
 }
 
 // Should the screen come back, the pointer still stands where it was when the user was done.
@@ -184,7 +184,7 @@ void PlacemarkCreationMenuController::ShowTemplateData(const TexturePtr& gisSymb
 }
 
 void PlacemarkCreationMenuController::ValidateFieldsContentHandler(bool isContentCorrect) {
-  if (!isContentCorrect) Notify(NotificationType::Error, INVALID_VALUE);
+  if (!isContentCorrect) Notify(NotificationType::Error, Localise("Placement/enter_valid_value"));
   DoneButton->SetInteractable(isContentCorrect);
 }
 
@@ -240,7 +240,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   _creation->Place.SetPoleHeight(hasPole ? _poleHeightDetector->GetPoleHeight()
                                          : _poleHeightDetector->GetHeightInPoint(MainCamera().Position()));
   const bool isValid = _creation->Place.IsLastReadDataValid();
-  if (!isValid) Notify(NotificationType::Warning, "Low GNSS accuracy");
+  if (!isValid) Notify(NotificationType::Warning, Localise("Placement/low_accuracy"));
   ShowActualLocation();
 
   // Without a good fix the last known height counts, where there is one above the ellipsoid.

@@ -187,6 +187,7 @@ Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string te
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the load is stopped
   co_yield searching.Run();
   const PlacemarksSearchResultPtr found = PlacemarksRequestNotificationsDecorator::Found(searching);
+  _isLastAnswerWhole = found->Status == PlacemarksSearchStatus::Success;
   _symbolsCache.AddSymbols(found->Symbols);
   co_yield Placemarks(found->PlacemarkBaseDataList);
 }

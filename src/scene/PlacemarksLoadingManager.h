@@ -23,6 +23,8 @@ class PlacemarksLoadingManager {
   Routine GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
                         std::vector<Guid> layers);
   void InvalidateCacheForLayer(const Guid& layer);
+  // Whether the last answer held the records of all sources.
+  bool IsLastAnswerWhole() const { return _isLastAnswerWhole; }
 
   // Whether a record came as several geometries, which share a container.
   bool WasMultiGeometry(const std::string& uniqueId) const { return _multiGeometryIds.contains(uniqueId); }
@@ -43,6 +45,7 @@ class PlacemarksLoadingManager {
   std::unordered_map<Guid, int> _invalidations;  // the newest load then: answers to it are out of date
   std::unordered_set<std::string> _multiGeometryIds;
   SymbolsCache _symbolsCache;
+  bool _isLastAnswerWhole = true;
 };
 
 }  // namespace plom

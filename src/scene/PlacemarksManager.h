@@ -36,6 +36,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void DestroyAllPlacemarks();
 
   bool NeedLoad(const GeoCoordinate& location) const { return _placemarksLoadingManager->NeedLoad(location); }
+  bool IsLastAnswerWhole() const { return _placemarksLoadingManager->IsLastAnswerWhole(); }
   int GetPlacemarksLoadingRadius() const { return _placemarksLoadingManager->GetRequestRadiusMeters(); }
 
   // Follows the choice of layers; updated, it first brings the scene in line with it.

@@ -6,6 +6,7 @@
 #include "Constants.h"
 #include "ExecutionContext.h"
 #include "GpsUtils.h"
+#include "Localisation.h"
 #include "LogManager.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -95,7 +96,7 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   if (!measuring.Result()) {
     _log->LogWarning("Elevation can't be detected, 0 will be used");
     if (_notificationManager)
-      _notificationManager->ShowNotification(NotificationType::Warning, "Elevation can't be detected");
+      _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/elevation_unknown"));
   }
   PlaceEllipsoid(measuring.Result());
   _landscape->CheckLoadNeeded();
@@ -123,7 +124,7 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
                                     layers.ActiveSceneLayers(LayersGroup::All));
   _isClearScene = false;
   WatchUser(!rendering.IsFaulted());
-  co_yield hasTerrain && !rendering.IsFaulted();
+  co_yield hasTerrain && !rendering.IsFaulted() && _placemarksManager->IsLastAnswerWhole();
 }
 
 void SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {

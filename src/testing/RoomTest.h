@@ -28,8 +28,7 @@ std::string FailureOf(Function function) {
 
 class RoomTest : public ::testing::Test {
  protected:
-  // Requests and jobs hold the clock for so long, unless a test of time-outs passes 0.
-  explicit RoomTest(double holdLimitSeconds = 20) : Rig(holdLimitSeconds) {
+  explicit RoomTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : Rig(holdLimitSeconds) {
     static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
     (void)hasLog;
     Phone.Install();
@@ -48,11 +47,7 @@ class RoomTest : public ::testing::Test {
     return Finish(Task<T>(std::move(routine)));
   }
 
-  // On the application's clock, which stands still while requests are under way.
-  void Wait(double seconds) {
-    const double end = Rig.Clock().MonotonicSeconds() + seconds;
-    while (Rig.Clock().MonotonicSeconds() < end) Rig.RunFrames();
-  }
+  void Wait(double seconds) { Rig.Wait(seconds); }
 
   // The texts written since the last call.
   std::vector<std::string> Lines() {

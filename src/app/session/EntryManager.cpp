@@ -206,7 +206,7 @@ Routine EntryManager::WaitForNetwork() {
   if (isReachable()) co_return;
   auto& notifications = SingletonOf<NotificationManager>();
   const Guid notice = notifications.ShowNotificationPermanent(NotificationType::Warning,
-                                                              std::string(Constants::INTERNET_CONNECTION_LOST_MESSAGE));
+                                                              Localise("SystemMessages/no_internet"));
   while (!isReachable()) co_yield Seconds{Constants::WAITING_INTERNET_CONNECTION_DELAY};
   notifications.HideNotification(notice);
 }

@@ -261,7 +261,7 @@ TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {
   }
   ASSERT_TRUE(
       Rig.RunUntil([&] { return std::ranges::all_of(tasks, [](const auto& task) { return task.IsCompleted(); }); }));
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   for (int i = 0; i < CALLS; ++i) {
     EXPECT_EQ(ends[i], 1);
     if (i % 5 < 2)

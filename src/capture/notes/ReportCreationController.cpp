@@ -153,7 +153,7 @@ void ReportCreationController::Ask(SceneObject& below, const std::string& questi
     onAnswer();
   };
   Dialog->ShowDialog(question, ButtonsLayout::Horizontal,
-                     {{ToUpperForUser(Localise("Labels/cancel_label")), cancel}, {answer, confirm}});
+                     {{ToUpperForUser(Localise("Labels/cancel_label")), cancel}, {ToUpperForUser(answer), confirm}});
 }
 
 void ReportCreationController::AskWhetherToDiscard(SceneObject& below) {
@@ -167,7 +167,7 @@ void ReportCreationController::DismissChangesButtonPressed() {
 
 void ReportCreationController::RemoveVoiceButtonClicked() {
   if (!IsShowing(ReportState::ReportEditing, EditingScreen())) return;
-  Ask(EditingScreen(), "REMOVE VOICE?", "REMOVE", [this] {
+  Ask(EditingScreen(), Localise("NoteCreation/remove_voice"), Localise("NoteCreation/remove"), [this] {
     RemoveVoice();
     EditingScreen().SetActive(true);
   });
@@ -175,7 +175,7 @@ void ReportCreationController::RemoveVoiceButtonClicked() {
 
 void ReportCreationController::RemoveLinkButtonClicked() {
   if (!IsShowing(ReportState::ReportEditing, EditingScreen())) return;
-  Ask(EditingScreen(), "REMOVE LINKED OBJECT?", "REMOVE", [this] {
+  Ask(EditingScreen(), Localise("NoteCreation/remove_link"), Localise("NoteCreation/remove"), [this] {
     _linkedPlacemark = nullptr;
     CommentScreen->LinkedPlacemarkPreview->Hide();
     EditingScreen().SetActive(true);

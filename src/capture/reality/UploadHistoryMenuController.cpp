@@ -25,11 +25,6 @@ std::string LengthOf(const RealityCapture& capture) {
       dynamic_cast<const RealityCaptureModelCreateViewModel&>(*capture.Registration).Coordinate.Time);
 }
 
-std::string LocalTimeText(UtcTime time) {
-  const std::string local = LocalIsoTime(time);
-  return FormatTime(*ParseIsoTime(local.substr(0, local.size() - 6)), "MM/dd/yyyy HH:mm:ss");
-}
-
 }  // namespace
 
 // ---- one row ----
@@ -37,7 +32,7 @@ std::string LocalTimeText(UtcTime time) {
 void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
   _model = model;
-  CreationDate->SetText(LocalTimeText(model->CreationTime()));
+  CreationDate->SetText(DateForUser(model->CreationTime(), true));
   Length->SetText(LengthOf(*model));
   Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
   Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));

@@ -183,7 +183,7 @@ void BaseTagCreationBehaviour::Ask(const std::string& question, const std::strin
                                    std::function<void()> action) {
   Dialog->ShowDialog(question, ButtonsLayout::Horizontal,
                      {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { Dialog->HideDialog(); }},
-                      {answer, [this, action = std::move(action)] {
+                      {ToUpperForUser(answer), [this, action = std::move(action)] {
                          Dialog->HideDialog();
                          action();
                        }}});

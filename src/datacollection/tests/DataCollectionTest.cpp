@@ -116,7 +116,7 @@ TEST_F(PatientSendingTest, ALateAnswerCountsAndNothingIsSentTwice) {
         [&](const std::exception_ptr& failure) { answers += !failure; }, [&] { ++silences; });
   };
   send();
-  Rig.RunFrames(44, 1);
+  Rig.Wait(44, 1);
   EXPECT_EQ(std::tuple(overlay.Busy, silences), std::tuple(1, 0));
   Rig.RunFrames(2, 1);
   EXPECT_EQ(std::tuple(overlay.Busy, silences), std::tuple(0, 1));
@@ -125,7 +125,7 @@ TEST_F(PatientSendingTest, ALateAnswerCountsAndNothingIsSentTwice) {
   isAnswered = true;
   Rig.RunFrames(3);
   EXPECT_EQ(std::tuple(overlay.Busy, requests, answers), std::tuple(0, 1, 1));
-  Rig.RunFrames(60, 1);
+  Rig.Wait(60, 1);
   EXPECT_EQ(silences, 1);
 }
 
@@ -152,7 +152,7 @@ TEST_F(DataCollectionTest, TheListOfTemplatesLeavesTheSceneFreeWhenThePhoneIsTur
   Menu->Selection->SwipeButton->Click();
   Rig.RunFrames(2);
   Phone.Screen->Turn(ScreenOrientation::LandscapeLeft);
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   EXPECT_EQ(RectOf(Menu->Selection->Object()).AnchorMax(), Vector2(0.5f, 1));
   EXPECT_TRUE(Menu->CloseButton->Object().IsActive());
 }

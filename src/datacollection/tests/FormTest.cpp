@@ -124,7 +124,7 @@ TEST_F(FormTest, ALongListOfValuesStaysOnTheScreenWhenThePhoneIsTurned) {
   Form->DropDownWindow->OpenDropDown(years, "2003");
   for (const auto orientation : {ScreenOrientation::Portrait, ScreenOrientation::LandscapeLeft}) {
     Phone.Screen->Turn(orientation);
-    Rig.RunFrames(10);
+    Rig.Wait(0.4);
     const Rectangle list = RectOf(Form->DropDownWindow->List->Object()).ScreenRectangle();
     EXPECT_GT(list.Minimum.y, 0);
     EXPECT_LT(list.Maximum.y, ScreenSize().y);

@@ -103,7 +103,7 @@ TEST_F(PlacementTest, TheReceiverPlacesOnlyWhereItIsNow) {
 
   SetFix(3, 4, 47.8);
   Placement->GnssButton->Click();
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   const GeoCoordinate antenna(Receiver->Fix.Latitude, Receiver->Fix.Longitude);
   const PointDto fixed = Point();
   EXPECT_NEAR(Between(PlaceOf(fixed), antenna), 0, CENTIMETRE / 10);
@@ -140,17 +140,17 @@ TEST_F(PlacementTest, WhatWasAimedAtWithTheCameraStaysThereUntilItIsSaved) {
   Begin(ObjectType::Point);
   Placement->FreeFlowButton->OnClickButtons();
   Eye->SetEuler({50, 0, 0});
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   const PointDto aimed = Point();
   EXPECT_GT(Between(PlaceOf(aimed), UserPlace()), 1);
   Placement->Disable();  // it is sent
   Eye->SetEuler({50, 90, 0});
   Rig.RunFrames(5);
   Placement->Enable();  // the service has refused
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_NEAR(Between(PlaceOf(Point()), PlaceOf(aimed)), 0, CENTIMETRE);
   Rig.Tap({200, 500});  // it follows the camera again
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_GT(Between(PlaceOf(Point()), PlaceOf(aimed)), 1);
 }
 
@@ -158,7 +158,7 @@ TEST_F(PlacementTest, ALineThatIsBegunAnewCanBeUndoneToItsFirstVertex) {
   Begin(ObjectType::Line);
   const auto edit = [&](std::size_t button) {
     Eye->SetPosition(Eye->Position() + Vector3(0, 0, 1));
-    Rig.RunFrames(30);
+    Rig.Wait(1);
     Placement->LineButtons[button]->Click();
   };
   edit(0);
@@ -181,7 +181,7 @@ TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
   EXPECT_EQ(Notices->Last(), "An insufficient amount of points");
   for (int i = 0; i < 4; ++i) {  // the pointer follows the user
     Eye->SetPosition({0, 0, static_cast<float>(i)});
-    Rig.RunFrames(30);
+    Rig.Wait(1);
     add->Click();
   }
   const auto lengths = [&] {
@@ -195,7 +195,7 @@ TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
   remove->Click();
   EXPECT_EQ(lengths(), "1 1 ");
   Eye->SetPosition({0, 0, 5});
-  Rig.RunFrames(90);
+  Rig.Wait(3);
   move->Click();
   EXPECT_EQ(lengths(), "1 4 ");
   auto& history = Placement->UndoRedo->Commands;
@@ -218,7 +218,7 @@ TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
   for (int i = 1; i <= 3; ++i) {
     SetFix(i, 0, 48);
     Placement->GnssButton->Click();
-    Rig.RunFrames(30);  // it does not walk back to the phone
+    Rig.Wait(1);  // it does not walk back to the phone
     Placement->LineButtons[0]->Click();
   }
   const std::vector<PointDto> points = Line();
@@ -241,7 +241,7 @@ TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
   const NewPosition& first = points[0].GeoCoordinate;
   const Vector3 vertex = DataCollectionUtils::GetPosition({first.Lat, first.Long, *first.AltOrNull}, true);
   Rig.Tap(Vector2(Camera::Main()->WorldToScreen(vertex)));
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   Placement->LineButtons[1]->Click();
   EXPECT_NEAR(Between(PlaceOf(Line()[0]), Site), 3, CENTIMETRE);
 }

@@ -21,7 +21,7 @@ class FakeTouches : public ITouches {
 
 class TouchRig : public TestRig {
  public:
-  explicit TouchRig(double holdLimitSeconds = 2) : TestRig(holdLimitSeconds) {
+  explicit TouchRig(double holdLimitSeconds = HOLD_LIMIT_SECONDS) : TestRig(holdLimitSeconds) {
     SetCurrentPhone({.Touches = _touches});
     TheEngine().SetFrameHandlers({.HandleInput = HandleTouches});
     SetScreenSize(400, 800);

@@ -13,8 +13,10 @@ class TestRig {
  public:
   static constexpr double FRAME_SECONDS = 1.0 / 30;
 
-  // Requests and jobs hold the clock, unless a test of time-outs passes 0.
-  explicit TestRig(double holdLimitSeconds = 2)
+  // Requests and jobs hold the clock for so long, unless a test of time-outs passes 0.
+  static constexpr double HOLD_LIMIT_SECONDS = 20;
+
+  explicit TestRig(double holdLimitSeconds = HOLD_LIMIT_SECONDS)
       : _clock(std::make_shared<VirtualClock>(*ParseIsoTime("2024-05-01T10:00:00Z"), holdLimitSeconds)) {
     SetCurrentClock(_clock);
     SetConsoleLog(false);
@@ -30,11 +32,18 @@ class TestRig {
     SetCurrentClock(nullptr);
   }
 
+  // For up to five frames, or where an answer must still be under way. Whoever means time waits for it.
   void RunFrames(int count = 1, double seconds = FRAME_SECONDS) {
     for (int i = 0; i < count; ++i) {
       _clock->Advance(seconds);
       _engine->RunFrame();
     }
+  }
+
+  // Until the clock, which stands still while requests and jobs are under way, has gone on that far.
+  void Wait(double seconds, double frameSeconds = FRAME_SECONDS) {
+    const double end = _clock->MonotonicSeconds() + seconds - frameSeconds / 2;
+    while (_clock->MonotonicSeconds() < end) RunFrames(1, frameSeconds);
   }
 
   // Until the condition holds; false when the clock has gone on that long without it.

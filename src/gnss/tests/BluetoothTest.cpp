@@ -129,9 +129,9 @@ TEST_F(RfcommTest, ListsWhatIsFoundInTwoSeconds) {
   Plugin->Initialized();
   Plugin->Found("1", "one");
   Plugin->Found("2", "two");
-  Rig.RunFrames(55);
+  Rig.Wait(1.9);
   EXPECT_TRUE(Answers.empty());
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_THAT(Answers, ElementsAre("2 devices"));
 
   List();
@@ -139,19 +139,19 @@ TEST_F(RfcommTest, ListsWhatIsFoundInTwoSeconds) {
   List();
   Plugin->Initialized();
   Plugin->Found("noAddress", "noName");
-  Rig.RunFrames(90);
+  Rig.Wait(3);
   EXPECT_THAT(Answers, ElementsAre("2 devices", "no adapter", "No paired devices!"));
 }
 
 TEST_F(RfcommTest, AnUnansweredConnectionTimesOut) {
   Listen();
-  Rig.RunFrames(30 * 14);
+  Rig.Wait(14);
   EXPECT_TRUE(Answers.empty());
-  Rig.RunFrames(45);
+  Rig.Wait(1.5);
   EXPECT_THAT(Answers, ElementsAre("Connection failed by timeout"));
   Listen();
   Plugin->Connected("Rover", "1");
-  Rig.RunFrames(30 * 20);
+  Rig.Wait(20);
   EXPECT_EQ(Answers.back(), "Rover at 1");
 }
 
@@ -166,7 +166,7 @@ TEST_F(RfcommTest, MakesAFixOfEachGga) {
   EXPECT_FALSE(first.MetaInfo.IsEstimatedAccuracy);
   EXPECT_EQ(first.MetaInfo.RawData, GGA + " " + GSA + " " + GST + " ");
 
-  Rig.RunFrames(11, 1);  // the statistics are too old now
+  Rig.Wait(11, 1);  // the statistics are too old now
   const GnssData later = Send({GGA});
   EXPECT_NEAR(later.MetaInfo.HorizontalAccuracy, 3.76, 1e-9);
   EXPECT_NEAR(*later.MetaInfo.VerticalAccuracy, 5.64, 1e-9);
@@ -234,7 +234,7 @@ TEST_F(RfcommTest, IsSilentOnceStopped) {  // even when the plug-in fails to let
   Provider.reset();
   sentence(GGA);
   connected("late", "1");
-  Rig.RunFrames(30 * 16);
+  Rig.Wait(16);
   EXPECT_TRUE(Fixes.empty() && Answers.empty());
 }
 

@@ -6,7 +6,7 @@ namespace {
 
 TEST_F(GnssManagerTest, ConnectsOnTheFirstReadingAndHandsOutTheNewestFix) {
   ChooseCompany({.DefaultLatitude = 45.5, .DefaultLongitude = -73.6});
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   EXPECT_EQ(From.Created, 0);
   for (int i = 0; i < 5; ++i) {  // asks once, however often it is read
     const GnssData none = Manager->ReadGnss();
@@ -95,7 +95,7 @@ TEST_F(GnssManagerTest, AGoodLinkSurvivesThePhonesSleep) {
     Rig.TheEngine().NotifyPause(true);
     Rig.Clock().Advance(60);
     Rig.TheEngine().NotifyPause(false);
-    Rig.RunFrames(30);  // before the receiver is heard again
+    Rig.Wait(1);  // before the receiver is heard again
   };
   sleep();  // while its data are awaited
   From.FailsAt = Step::None;

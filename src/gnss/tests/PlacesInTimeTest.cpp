@@ -101,7 +101,7 @@ TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
   buffer.StopBuffering();
   buffer.StopBuffering();
   const UtcTime last = samples.back().first;
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_EQ(samples.back().first, last);
   EXPECT_EQ(EstimateFixTime(Fix(51, 1), time), Rig.Clock().UtcNow() + std::chrono::seconds(2));
 }
@@ -158,28 +158,28 @@ TEST_F(PlacesInTimeTest, TheGeoidIsAskedForOncePerPlaceAndItsLastAnswerHolds) {
   };
   landscape->Delay = 3;  // nobody waits longer than a second, yet the answer is not lost
   EXPECT_EQ(ask(0), 0);
-  Rig.RunFrames(70);
+  Rig.Wait(2.4);
   EXPECT_EQ(ask(5), 1);
 
   const double start = Rig.Clock().MonotonicSeconds();
   EXPECT_EQ(ask(20), 1);
   EXPECT_LT(Rig.Clock().MonotonicSeconds(), start + 0.1);
-  Rig.RunFrames(100);
+  Rig.Wait(3.4);
   EXPECT_EQ(ask(20), 2);
 
   landscape->Fails = true;  // the network is gone
   landscape->Delay = 0.1;
   for (int metres = 100; metres < 200; metres += 20) {
     EXPECT_EQ(ask(metres), 2);
-    Rig.RunFrames(10);
+    Rig.Wait(0.4);
   }
   EXPECT_EQ(Rig.Logged("no answer"), 1);
   landscape->Fails = false;
   EXPECT_EQ(ask(180), 2);
   EXPECT_EQ(landscape->Requests, 7);  // a place that failed is left alone for a while
-  Rig.RunFrames(10, 1);
+  Rig.Wait(10, 1);
   ask(180);
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_EQ(ask(180), 8);
 }
 

@@ -71,11 +71,11 @@ TEST_F(ProvidersTest, TheLocationServiceIsPolled) {
   EXPECT_EQ(same.MetaInfo.Gga.Altitude, 150);
 
   Fixes.clear();
-  Rig.RunFrames(150, 1.0 / 15);  // ten a second, however slow the frames
+  Rig.Wait(10, 1.0 / 15);  // ten a second, however slow the frames
   EXPECT_NEAR(static_cast<double>(Fixes.size()), 100, 2);
   provider.StopListenDevice();
   Fixes.clear();
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_TRUE(Fixes.empty());
   EXPECT_EQ(service->State, LocationServiceStatus::Stopped);
 }
@@ -252,7 +252,7 @@ TEST_F(DirectTest, AnIncompleteSolutionClaimsNothing) {
 TEST_F(DirectTest, EveryRequestEnds) {
   const auto provider = Make();
   Listen(*provider);
-  Rig.RunFrames(30 * 16);
+  Rig.Wait(16);
   EXPECT_THAT(Errors, ElementsAre("No paired devices!", "Connection failed by timeout"));
   Errors.clear();
   Bridge->IsBroken = true;

@@ -22,7 +22,7 @@ struct SceneLoadRequest {
 
 class ISceneManager : public ISceneFrame, public ISceneDisplay, public ISceneTags {
  public:
-  // Ends the load in progress, then loads around the start location; tells whether terrain and placemarks came. Models
+  // Ends the load in progress, then loads around the start location; tells whether terrain and all placemarks came. Models
   // follow. Run it on a host of your own.
   virtual RoutineOf<bool> LoadSceneAfterProcessesStop(SceneLoadRequest request) = 0;
   virtual void CleanScene() = 0;

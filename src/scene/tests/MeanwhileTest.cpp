@@ -27,7 +27,7 @@ TEST_F(MeanwhileTest, HidingTheSceneDuringItsFirstLoadCostsNothing) {
   Scene->EnableScene();
   ASSERT_TRUE(Rig.RunUntil([&] { return loading.IsCompleted(); }));
   EXPECT_TRUE(loading.Result());
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_GT(Count(), 250u);
 }
 
@@ -39,7 +39,7 @@ TEST_F(MeanwhileTest, ALayerSwitchedOnDuringAReloadStandsRoundTheNewPlace) {
   ASSERT_TRUE(RunUntilLogged("Scene preload start"));
   Show(all);
   ASSERT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
-  Rig.RunFrames(90);
+  Rig.Wait(3);
   const PlacemarkRefPtr sewer = Find("Sewer");
   ASSERT_TRUE(sewer);
   float west = 0;
@@ -54,7 +54,7 @@ TEST_F(MeanwhileTest, ALayerWhoseSearchFailedIsAskedForAgain) {
   EXPECT_FALSE(Find("Sewer"));
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 2});
   Show(all);
-  Rig.RunFrames(15 * 30);
+  Rig.Wait(15);
   EXPECT_FALSE(Find("Sewer"));
   EXPECT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
 }
@@ -67,7 +67,7 @@ TEST_F(MeanwhileTest, AnotherCompanyIsNotAskedForTheLayersOfTheFirst) {
   const int before = Requested("/placemarks/inradius");
   Show(all);
   ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inradius") > before; }));
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
 
   const auto other = std::make_shared<CompanyViewModel>(*Company);
   other->Id = Guid::New();
@@ -76,7 +76,7 @@ TEST_F(MeanwhileTest, AnotherCompanyIsNotAskedForTheLayersOfTheFirst) {
   Session->SetProperty("ActiveCompanyId", other->Id);
   ASSERT_TRUE(Load());
   const int searches = Requested("/placemarks/inradius");
-  Rig.RunFrames(15 * 30);
+  Rig.Wait(15);
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);
 }
 
@@ -140,7 +140,7 @@ TEST_F(IslandTest, TheSceneGoesOnAcrossTheAntimeridian) {
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 9), 0, 1e-3);
 
   const int searches = Requested("/placemarks/inradius");
-  Rig.RunFrames(30 * 30);
+  Rig.Wait(30);
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // 0 is a height
 }
 

@@ -97,7 +97,7 @@ TEST_F(ModelsTest, WhatTheNetworkLeavesOutComesWithIt) {
     EXPECT_EQ(House(), nullptr);
     EXPECT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }, 30));
     const int queries = Requested("/sources/models/nodes");
-    Rig.RunUntil([] { return false; }, 30);
+    Wait(30);
     EXPECT_EQ(Requested("/sources/models/nodes"), queries);
     Models->ClearAllModels();
     Rig.RunFrames();
@@ -137,7 +137,7 @@ TEST_F(ModelsTest, ANodeIsFetchedOnceHoweverManyLoadsAskForIt) {
   choice.SetActiveLayersForGroup(LayersGroup::All, {layers.begin() + 1, layers.end()});
   choice.SetActiveLayersForGroup(LayersGroup::All, layers);
   EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/sources/models/nodes") > queries; }));
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   EXPECT_EQ(Requested("/sources/models/nodes"), queries + 1);  // however many loads there were before
 }
 
@@ -173,7 +173,7 @@ TEST_F(ModelsTest, WhatWasOnItsWayDoesNotComeAfterTheSceneWasCleared) {
     Scene->CleanScene();
     Finish(isDone);
     Server.Mend();
-    Rig.RunFrames(60);
+    Rig.Wait(2);
     EXPECT_EQ(Containers(), 0);
     const int asked = Requested("/sources?");
     Finish(LoadModels());

@@ -18,7 +18,7 @@ class SceneTest : public RoomTest {
   static constexpr float USER_HEIGHT = 1.5f;  // metres
 
   // On another site than the demo's, if a description is given.
-  explicit SceneTest(const std::filesystem::path& site = {}, double holdLimitSeconds = 20)
+  explicit SceneTest(const std::filesystem::path& site = {}, double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS)
       : RoomTest(holdLimitSeconds), Server({.Site = site}) {
     AppSettings::Instance().MoveToServer(Server.Url());
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();

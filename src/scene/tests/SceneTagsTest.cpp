@@ -50,7 +50,7 @@ TEST_F(SceneTagsTest, TheNewerObjectOfATagTakesTheEarlierOnesPlace) {
              }}};
   for (const auto& [name, happens] : cases) {
     happens();
-    Rig.RunFrames(90);
+    Rig.Wait(3);
     EXPECT_EQ(Comments(), loaded) << name;
   }
 }
@@ -59,7 +59,7 @@ TEST_F(SceneTagsTest, TagsThatFailedComeLater) {
   Server.Fail({.Path = "/tags/inradius", .Status = 500, .Times = 2});
   ASSERT_TRUE(Load());
   EXPECT_EQ(Comments().size(), 0u);
-  Rig.RunFrames(25 * 30);
+  Rig.Wait(25);
   EXPECT_EQ(Comments().size(), 4u);
   EXPECT_EQ(Requested("/tags/inradius"), 3);
 }
@@ -97,7 +97,7 @@ TEST_F(SceneTagsTest, AResolvedTagDoesNotComeBackWithAnAnswerFromBefore) {
   Scene->RemoveTag(id);
   Run(Scene->Tags().Load(Company->Slug, Company->TeamSlug, Site, Site));
   ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/tags/" + ToText(id)) == 1; }));
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_EQ(Comments().size(), count - 1);
 }
 
@@ -112,7 +112,7 @@ TEST_F(SceneTagsTest, ATagThatCouldNotBeResolvedIsBackInItsPlace) {
     Scene->RemoveTag(id);
     EXPECT_FALSE(Scene->GetTagById(id));
     ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/tags/" + ToText(id)) > requests; }));
-    Rig.RunFrames(10);
+    Rig.Wait(0.4);
     const auto now = Scene->GetTagById(id);
     ASSERT_EQ(!now, isResolved);
     if (now) {

@@ -46,7 +46,7 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
   const auto listening = selector.OnPlacemarkSelected.Subscribe([&](const PlacemarkPtr&) { ++news; });
   const auto before = Placemarks->GetAllPlacemasks();
   Eye->SetPosition({44, 0, 0});
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
 
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
@@ -54,7 +54,7 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
   EXPECT_TRUE(Placemarks->NeedLoad(Location->GetUserLocation()));
-  Rig.RunFrames(9 * 30);
+  Rig.Wait(9);
   EXPECT_EQ(Rig.Logged("Scene preload start"), 1);  // not at once again
 
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 2; }));
@@ -78,14 +78,14 @@ TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
   EXPECT_TRUE(first.IsCompleted());
   EXPECT_FALSE(first.Result());
   const std::size_t count = Count();
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_EQ(Count(), count);  // nothing of the first one comes behind
   EXPECT_EQ(static_cast<std::size_t>(Scene->GetLandscapeRelatedPlacemarksContainer().ChildCount()) +
                 Scene->GetEllipsoidalPlacemarksContainer().ChildCount(),
             count);
 
   Scene->StopAndCleanScene();
-  Rig.RunFrames(90);
+  Rig.Wait(3);
   EXPECT_EQ(Count(), 0u);
   EXPECT_TRUE(Scene->IsClearScene());
 }
@@ -127,14 +127,14 @@ TEST_F(SceneTest, LayersComeAndGo) {
   const std::size_t count = Count();
   const int searches = Requested("/placemarks/inradius");
   layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_LT(Count(), count / 2);
   EXPECT_TRUE(Find("Water main"));
   EXPECT_FALSE(Find("Sewer"));
   Placemarks->StartSceneLayersHandlers(false);  // twice is as good as once
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   EXPECT_TRUE(Rig.RunUntil([&] { return Count() == count; }));
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   EXPECT_EQ(Count(), count);
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // they were kept
 
@@ -160,7 +160,7 @@ TEST_F(SceneTest, ALayerThatIsSwitchedWhileItIsBuiltStandsOnce) {
   Rig.RunFrames(2);
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   ASSERT_TRUE(Rig.RunUntil([&] { return again.IsCompleted(); }));
-  Rig.RunFrames(90);
+  Rig.Wait(3);
   EXPECT_EQ(Count(), count);
 }
 

@@ -56,7 +56,7 @@ TEST_F(SceneTest, TerrainLiesUnderTheUserAndFollowsHim) {
   terrain.CheckLoadNeeded();
   terrain.CheckLoadNeeded();
   EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/tiledata/") == 12; }));
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_EQ(Requested("/tiledata/"), 12);
 
   Eye->SetPosition({1000, 0, 0});  // where the Earth has fallen 8 cm below the scene's plane
@@ -131,7 +131,7 @@ TEST_F(SceneTest, WhatANetworkFailureLeftOutComesLater) {
   const int searches = Requested("/placemarks/inradius");
   int changes = 0;
   const auto listening = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++changes; });
-  Rig.RunFrames(20 * 25);
+  Rig.Wait(16.7);
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // these came at once
   EXPECT_EQ(changes, 0);                                   // nothing has to be placed anew
   Server.Mend();

@@ -64,10 +64,10 @@ TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
   int planeChanges = 0;
   const auto token = phone.Ar->PlanesChanged.Subscribe([&] { ++planeChanges; });
   phone.Ar->Start();
-  rig.RunFrames(35);
+  rig.Wait(1.2);
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::SessionTracking);
   EXPECT_TRUE(phone.Ar->Planes().empty());
-  rig.RunFrames(450);
+  rig.Wait(15);
   EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(0, 0, 10)), 1e-3f);  // ahead of where it started
   EXPECT_GT(planeChanges, 3);
   const auto hits = phone.Ar->CastRay({0, 0, 10}, {0, -1, 1});
@@ -121,7 +121,7 @@ TEST(SimulatedAr, FindsATableAndAWallNearby) {
                        folder.Path, "", false);
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
   phone.Ar->Start();
-  rig.RunFrames(120);
+  rig.Wait(4);
   ASSERT_EQ(phone.Ar->Planes().size(), 3u);
   const auto heights = phone.Ar->CastRay({}, {0, -1, 0});
   ASSERT_EQ(heights.size(), 2u);
@@ -145,7 +145,7 @@ TEST(SimulatedAr, DriftsWithEachStepAndFindsTheGroundWhereItIs) {
         "", false);
     rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
     phone.Ar->Start();
-    rig.RunFrames(1200);
+    rig.Wait(40);
     const Vector3 camera = phone.Ar->CameraPose().Position;
     EXPECT_LT(glm::distance(camera, end), 0.3f) << drift;
     ASSERT_EQ(phone.Ar->CastRay(camera, -UP).size(), 1u);

@@ -2,6 +2,7 @@
 
 #include "Culture.h"
 #include "ExpectGiven.h"
+#include "Localisation.h"
 #include "LogManager.h"
 #include "MeasurementUnits.h"
 #include "Task.h"
@@ -84,8 +85,8 @@ void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
 void AbstractAccuracyGnssIndicator::ShowDeviceName() {
   if (!DeviceName || !_provider) return;
   const std::string name = _provider->Gnss().GetConnectedDevice().Name;
-  DeviceName->SetText(GetLocationMode() == LocationProviderMode::MockMode ? "Mock mode"
-                      : EqualsIgnoreCase(name, "internal device")         ? "Internal"
+  DeviceName->SetText(GetLocationMode() == LocationProviderMode::MockMode ? Localise("Accuracy/mock_mode")
+                      : EqualsIgnoreCase(name, "internal device")         ? Localise("Accuracy/internal")
                                                                           : name);
 }
 

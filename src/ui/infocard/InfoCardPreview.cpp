@@ -138,7 +138,7 @@ Routine InfoCardPreview::SlideAway(Ref<InfoCardPreview> preview) {
 void InfoCardPreview::ShowDeletionDialogue() {
   ShowMenu(false);
   const std::string& layer = PlacemarkLayer->Text();
-  DeleteDialog->ShowDialog(Format("Delete {0}?", layer.empty() ? PlacemarkId->Text() : layer),
+  DeleteDialog->ShowDialog(Format(Localise("InfoCard/delete_question"), layer.empty() ? PlacemarkId->Text() : layer),
                            ButtonsLayout::Horizontal,
                            {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { DeleteDialog->HideDialog(); }},
                             {ToUpperForUser(Localise("InfoCard/delete")), [this] {

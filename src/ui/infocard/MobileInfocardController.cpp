@@ -146,7 +146,7 @@ void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfo
   } catch (...) {
     _log->LogException(std::current_exception());
     Placement->Dispose();
-    Notify(NotificationType::Error, "Attributes for placemark weren't been loaded");
+    Notify(NotificationType::Error, Localise("InfoCard/attributes_failed"));
   }
 }
 

@@ -49,7 +49,7 @@ Choices MainMenuOptionsController::GetElevationModeNames() {
 Choices MainMenuOptionsController::GetSceneTypes() {
   return {Choice(Name("SceneType/smart_projection"), SceneMode::SmartProjections),
           Choice(Name("SceneType/infrastructure"), SceneMode::Infrastructure),
-          Choice("3D ABOVE - GROUND", SceneMode::Projections), Choice("SURFACE LINE", SceneMode::ProjectionsOnly)};
+          Choice(Localise("SceneType/above_ground"), SceneMode::Projections), Choice(Localise("SceneType/surface_line"), SceneMode::ProjectionsOnly)};
 }
 
 }  // namespace plom

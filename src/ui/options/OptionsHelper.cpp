@@ -13,6 +13,13 @@ Choices Named(std::initializer_list<std::string> names) {
   return choices;
 }
 
+Choices Listed(std::initializer_list<const char*> keys) {
+  Choices choices;
+  for (const char* key : keys)
+    choices.emplace_back(Localise(std::string("Choices/") + key), static_cast<int>(choices.size()));
+  return choices;
+}
+
 std::string Upper(std::string_view term) { return ToUpperForUser(Localise(term)); }
 
 }  // namespace
@@ -38,12 +45,12 @@ Choices OptionsHelper::GetExternalGnssProviderDetails() {
   return Named({Localise("OptionsGnssMode/bluetooth"), Localise("OptionsGnssMode/mock_integration"),
                 Localise("OptionsGnssMode/gnss_direct")});
 }
-Choices OptionsHelper::GetDirectionCalibrations() { return Named({"WALK", "PLOM"}); }
-Choices OptionsHelper::GetProjectionLineTypeNames() { return Named({"DASHED", "SOLID"}); }
-Choices OptionsHelper::GetSurfaceShadingTypeNames() { return Named({"NONE", "WIREFRAME", "GRID", "EDGE OUTLINES"}); }
-Choices OptionsHelper::GetDepthIndicatorsTypeNames() { return Named({"SURFACE OFFSET", "DEPTH ATTRIBUTE", "NONE"}); }
+Choices OptionsHelper::GetDirectionCalibrations() { return Listed({"walk", "map"}); }
+Choices OptionsHelper::GetProjectionLineTypeNames() { return Listed({"dashed", "solid"}); }
+Choices OptionsHelper::GetSurfaceShadingTypeNames() { return Listed({"none", "wireframe", "grid", "edge_outlines"}); }
+Choices OptionsHelper::GetDepthIndicatorsTypeNames() { return Listed({"surface_offset", "depth_attribute", "none"}); }
 Choices OptionsHelper::GetCallouts() {
-  return Named({"NONE", "ACTION BAR OVERLAY", "TOP", "CENTER", "BOTTOM", "ABOVE ACTION BAR"});
+  return Listed({"none", "action_bar_overlay", "top", "center", "bottom", "above_action_bar"});
 }
 
 }  // namespace plom

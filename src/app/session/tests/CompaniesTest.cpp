@@ -63,7 +63,7 @@ TEST_F(SessionTest, ATeamWithoutLayersIsToldOnceUntilThereAreSome) {
     companies.UpdateActiveCompany(MakeCompany("a", "t", layers));
     Rig->RunFrames(2);
     EXPECT_EQ(Shown(notice), shown);
-    Rig->RunFrames(30 * 6);
+    Rig->Wait(6);
     SingletonOf<NotificationManager>().ShowNotification(NotificationType::Info, "Something else");
   }
 }

@@ -134,7 +134,7 @@ TEST_F(SessionTest, WhoGivesUpAddingACompanyCanStillChooseTheActiveOne) {
   Links->LinkReceived.Invoke(Link("teams"));
   ASSERT_TRUE(Rig->RunUntil([&] { return SingletonOf<CompaniesManager>().DeviceCompanies().empty(); }));
   ASSERT_TRUE(Rig->RunUntil([] { return Shown(Localise("SystemMessages/request_failed_or_time_out")) == 1; }));
-  Rig->RunFrames(10);
+  Rig->Wait(0.4);
   SingletonOf<SignInMenuController>().CloseButton->Click();
   ASSERT_TRUE(Rig->RunUntil([&] { return Events == "cancelled "; }));
   EXPECT_EQ(SingletonOf<CompaniesManager>().DeviceCompanies().size(), 1u);
@@ -157,7 +157,7 @@ TEST_F(SessionTest, ARefusedCodeIsTriedOnceAndDoesNotHideTheNext) {
     Rig->ClearLog();
     Lens->Show(code);
     ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("QR code successfully scanned.") == 1; }));
-    Rig->RunFrames(30 * 20);
+    Rig->Wait(20);
     EXPECT_EQ(Rig->Logged("QR code successfully scanned."), 1);
   }
   EXPECT_EQ(Requested("signindevice"), 1);
@@ -188,11 +188,11 @@ TEST_F(SessionTest, WithoutNetworkOneNoticeWaitsUnlessACompanyIsAdded) {
   System->HasNetwork = false;
   constexpr const char* NOTICE = "Internet connection unavailable";
   SceneObject& signingIn = Enter().Object();
-  Rig->RunFrames(30 * 10);
+  Rig->Wait(10);
   EXPECT_EQ(Shown(NOTICE), 1);
   EXPECT_FALSE(IsSignInShown());
   System->HasNetwork = true;
-  Rig->RunFrames(40);
+  Rig->Wait(1.4);
   EXPECT_EQ(Shown(NOTICE), 0);
   EXPECT_TRUE(IsSignInShown());
   DestroyNow(Ref<SceneObject>(&signingIn));

@@ -87,7 +87,7 @@ TEST_F(SessionTest, AScanEndsWhenItIsCancelled) {
   auto& detector = SingletonOf<QrCodeDetector>();
   auto scanning = AsTask<std::string>(detector.ScanQrCodeWithRetry());
   RunCoroutine(scanning, detector);
-  Rig->RunFrames(30 * 25);  // beyond the first attempt
+  Rig->Wait(25);  // beyond the first attempt
   EXPECT_EQ(Rig->Logged("Retry QR code scanning."), 1);
   EXPECT_TRUE(FindObject("QrCodeFrame"));
   detector.CancelQrCodeScanning();
@@ -145,7 +145,7 @@ TEST_F(SessionTest, ThePermissionScreenFollowsTheOrientation) {
   EXPECT_TRUE(screen.PortraitView->IsActive());
   EXPECT_FALSE(screen.PortraitCloseButton->Object().IsActive());
   Screen->Now = ScreenOrientation::LandscapeLeft;
-  Rig->RunFrames(10);
+  Rig->Wait(0.4);
   EXPECT_FALSE(screen.PortraitView->IsActive());
   EXPECT_TRUE(screen.LandscapeView->IsActive());
   EXPECT_EQ(screen.LandscapePermissionsEnableText->Text().find("\n\n"), std::string::npos);

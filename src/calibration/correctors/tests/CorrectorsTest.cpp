@@ -86,7 +86,7 @@ TEST_F(CorrectorsTest, AnAntennaOnAPoleMayBeTurnedBetweenTwoFixes) {
   const GnssData fix = Receiver::FixAt({antenna.Latitude, antenna.Longitude}, CurrentClock().UtcNow());
   Rig.RunFrames(4);
   Eye->SetEuler({0, Eye->Euler().y + 90, 0});
-  Rig.RunFrames(8);
+  Rig.Wait(0.3);
   corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);  // as late as it arrives
   EXPECT_EQ(corrections, 0);
 }
@@ -143,7 +143,7 @@ TEST_F(CorrectorsTest, TheFloorLiftsTheSceneAndTellsHowThePhoneIsHeld) {
   floor->Height = 0.04f;  // too little to be seen
   for (int i = 0; i < 3; ++i) corrector.Correct();
   EXPECT_EQ(Rig.Logged("AR height detected, height is 1.46"), 1);
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   EXPECT_NEAR(Location->GetUserHeight(), 1.46f, 1e-4f);
   EXPECT_EQ(terrain(), 0);
 
@@ -158,7 +158,7 @@ TEST_F(CorrectorsTest, TheFloorLiftsTheSceneAndTellsHowThePhoneIsHeld) {
   EXPECT_NEAR(Location->GetUserHeight(), 1.2f, 1e-4f);
   Eye->Translate(RIGHT * 2.1f);
   corrector.Correct();  // in the middle of the first lift
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   EXPECT_NEAR(terrain(), 0.5f, 1e-4f);
   ASSERT_EQ(heights.size(), 1u);
   EXPECT_NEAR(heights[0], 1, 1e-4f);
@@ -189,7 +189,7 @@ TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
     prepare(*correctors, *state);
     Begin("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 20 26 0 90\nar-drift 0.3 0 0.1\ngnss \"Rover\" 0.01 0.2 10\n");
     Scene->RotateSceneRootAround(Eye->Position(), UP, 8);
-    Rig.RunFrames(180);
+    Rig.Wait(6);
     counts.HasMeasuredFloor = Location->GetUserHeight() != 1;
     return counts;
   };

@@ -63,7 +63,7 @@ struct Tracking : Component {
 
 class WalkTest : public RoomTest {
  protected:
-  explicit WalkTest(double holdLimitSeconds = 20) : RoomTest(holdLimitSeconds) {
+  explicit WalkTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : RoomTest(holdLimitSeconds) {
     Eye = SceneObject::Create("Eye");
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();

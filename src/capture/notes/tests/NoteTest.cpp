@@ -83,12 +83,12 @@ class NoteTest : public OrganisationTest {
   void Film(double seconds) {
     Note->RecordVideoButtonPressed();
     ASSERT_TRUE(Reaches(VideoRecording));
-    Rig.RunFrames(static_cast<int>(seconds * 30));
+    Wait(seconds);
   }
   void Speak(double seconds) {
     Note->RecordButtonPressed();
     ASSERT_TRUE(Rig.RunUntil([&] { return Note->RecordScreen->IsRecording(); }, 5));
-    Rig.RunFrames(static_cast<int>(seconds * 30));
+    Wait(seconds);
   }
   void Press(const char* button) {  // of the question
     for (const SceneObject* slot : Note->Dialog->HorizontalLayout->FindChild("Container")->Children())
@@ -164,7 +164,7 @@ TEST_F(NoteTest, AFilmEndsHoweverItIsEnded) {
   const std::vector<std::pair<const char*, std::function<void()>>> ends{
       {"button", [&] { Note->StopVideoRecordingButtonPressed(); }},
       {"pause", [&] { Note->OnPause(true); }},
-      {"longest", [&] { Rig.RunFrames(30); }}};
+      {"longest", [&] { Rig.Wait(1); }}};
   for (const auto& [name, end] : ends) {
     const bool isLongest = name == std::string("longest");
     Film(0.4);
@@ -191,7 +191,7 @@ TEST_F(NoteTest, SendingWaitsForTheFilmHoweverLongItTakes) {
   ASSERT_TRUE(Reaches(ReportEditing));
   Note->SubmitButtonPressed();
   ASSERT_TRUE(Reaches(SendingNote));
-  Rig.RunFrames(30 * (LoaderController::TIMEOUT_SECONDS + 5));
+  Wait(LoaderController::TIMEOUT_SECONDS + 5);
   EXPECT_TRUE(Loader->IsShown());
   EXPECT_THAT(Arrived(), IsEmpty());
   recorder->End();
@@ -246,7 +246,7 @@ TEST_F(NoteTest, AFilmThatFailedIsTakenAnew) {
   Phone.Films->Format.Width = 1;  // from now on it takes no frame
   EXPECT_TRUE(Reaches(CapturingPhoto, 0.8)) << "the user films on in vain";
   Note->CancelButtonPressed();  // there is something to lose
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_EQ(Note->State(), CapturingPhoto);
   Press("CANCEL");
   EXPECT_TRUE(Note->CapturingScreen->IsActive());

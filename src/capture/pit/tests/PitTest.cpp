@@ -78,7 +78,7 @@ TEST_F(PitTest, TheMenuChangesThePitInEitherOrientation) {
   toggle(PitViewType::Portal).SetOn(true);
 
   Phone.Screen->Turn(ScreenOrientation::LandscapeLeft);
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_EQ(shown().DepthSlider->Value(), 5);
   EXPECT_TRUE(toggle(PitViewType::Portal).IsOn());
   shown().DiameterSlider->SetValue(4);

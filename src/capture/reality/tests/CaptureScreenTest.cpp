@@ -74,7 +74,7 @@ class CaptureScreenTest : public RecordingTest {
     ASSERT_TRUE(Reaches(RealityCaptureState::RecordVideo));
     Pass(seconds);
   }
-  void Pass(double seconds) { Rig.RunFrames(static_cast<int>(seconds * 10), 0.1); }  // few frames: each is filmed
+  void Pass(double seconds) { Rig.Wait(seconds, 0.1); }  // few frames: each is filmed
   std::vector<CapturePtr> Recorded() { return Entry->RealityCapturesUploadHistory->GetHistory(); }
 
   Ref<Receiver> Gnss;

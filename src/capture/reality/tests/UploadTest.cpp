@@ -225,7 +225,7 @@ TEST_F(UploadTest, OneThatMayBeRegisteredIsNotSentAgainByItself) {
   Restart();  // the application is ended meanwhile
   Server.Mend();
   ChooseCompany("north");
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   EXPECT_TRUE(IsIdle());
   ASSERT_EQ(History().GetHistory().size(), 1u);
   EXPECT_EQ(History().GetHistory().front()->UploadingState, Failed);

@@ -150,7 +150,7 @@ TEST_F(TagScreensTest, ASecondTapOnThePlaceSendsNothing) {
   OpenCreation();
   Reach(State::PositionTranslation);
   for (int tap = 0; tap < 2; ++tap) Flow->PositionTranslationScreen->NextButton->Click();
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   ASSERT_TRUE(Flow);
   EXPECT_EQ(Flow->CurrentState(), State::ContentEditing);
 }

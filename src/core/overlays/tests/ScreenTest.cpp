@@ -37,9 +37,9 @@ TEST_F(ScreenTest, ShortToastsGoAfterFiveSecondsAndAreNotRepeated) {
   Toasts->ShowNotification(NotificationType::Warning, "low");
   Toasts->ShowNotification(NotificationType::Info, "low");
   EXPECT_EQ(Shown(), (Texts{"low", "low"}));
-  Rig.RunUntil([] { return false; }, 4.8);
+  Wait(4.8);
   EXPECT_EQ(Shown().size(), 2u);
-  Rig.RunUntil([] { return false; }, 0.5);
+  Wait(0.5);
   EXPECT_EQ(Shown(), Texts());
   Toasts->ShowNotification(NotificationType::Warning, "low");
   EXPECT_EQ(Shown(), Texts{"low"});
@@ -49,7 +49,7 @@ TEST_F(ScreenTest, ShortToastsGoAfterFiveSecondsAndAreNotRepeated) {
 TEST_F(ScreenTest, PermanentToastsStayUntilTheyAreHidden) {
   const Guid first = Toasts->ShowNotificationPermanent(NotificationType::Info, "busy");
   EXPECT_EQ(Toasts->ShowNotificationPermanent(NotificationType::Info, "busy"), first);
-  Rig.RunUntil([] { return false; }, 60);
+  Wait(60);
   EXPECT_EQ(Shown(), Texts{"busy"});
 
   Toasts->ShowNotification(NotificationType::Info, "short");  // forgets what is older than 5 s
@@ -95,15 +95,12 @@ TEST_F(ScreenTest, SearchTellsHowItEnded) {
     Rig.RunUntil([&] { return hasContinued; }, 2);
     EXPECT_EQ(Shown(), expected);
     decorator.Dispose();
-    Rig.RunUntil([] { return false; }, 6);
+    Wait(6);
   }
 }
 
 class LoaderTest : public ScreenTest {
  protected:
-  void Wait(double seconds) {
-    Rig.RunUntil([] { return false; }, seconds);
-  }
   LoaderController& Loader = SceneObject::Create("Map")->Add<LoaderController>();
 };
 

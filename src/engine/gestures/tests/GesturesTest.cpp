@@ -33,7 +33,7 @@ TEST_F(Touching, TapsCountAndReachTheParent) {
   });
   Rig.Tap(MIDDLE);
   Rig.Tap(MIDDLE);
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   Rig.Tap(MIDDLE);
   Rig.Tap({10, 10});  // beside it
   Rig.Press(MIDDLE);
@@ -134,9 +134,9 @@ TEST_F(Touching, LongPressesAndFlicks) {
       std::vector{Box->Add<LongPressGesture>().LongPressed.Subscribe([&](const PointerEvent&) { ++held; }),
                   flick.Flicked.Subscribe([&](const Vector2& way, double) { flicked = way; })};
   Rig.Press(MIDDLE);
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   EXPECT_EQ(held, 0);
-  Rig.RunFrames(12);
+  Rig.Wait(0.4);
   EXPECT_EQ(held, 1);
   Rig.Lift(MIDDLE);
   Rig.Press(MIDDLE);
@@ -204,7 +204,7 @@ TEST_F(Touching, AGestureMayBeSwitchedOffByItsOwnEvents) {
   Rig.Lift(MIDDLE + Vector2(0, 60));
   EXPECT_EQ(completed, 1);
   Rig.Press(MIDDLE);
-  Rig.RunFrames(40);
+  Rig.Wait(1.4);
   EXPECT_FALSE(hold.IsEnabled());
   Rig.Lift(MIDDLE);
 }

@@ -544,17 +544,17 @@ TEST(Timers, KeepTheirPace) {
   owner.StartTimer("once", 0.5, [&] { ++once; });
   owner.StartTimer("once", 0.7, [&] { ++once; });
   object->SetActive(false);  // timers go on
-  rig.RunFrames(60, 1.0 / 30);
+  rig.Wait(2);
   EXPECT_NEAR(repeated, 19, 1);
   EXPECT_EQ(once, 1);
   repeated = 0;
   rig.RunFrames(1, 60);  // a pause
   EXPECT_EQ(repeated, 1);
-  rig.RunFrames(30);
+  rig.Wait(1);
   EXPECT_NEAR(repeated, 11, 1);
   owner.CancelTimer("repeated");
   const int before = repeated;
-  rig.RunFrames(10);
+  rig.Wait(0.4);
   EXPECT_EQ(repeated, before);
 
   owner.StartTimer("of the destroyed", 0, [&] { ++once; });
@@ -574,15 +574,15 @@ TEST(Animation, MovesAndTells) {
                     .Events = {{0.9, [&] { ++events; }}}});
   animator.AddClip({.Name = "hide", .Tracks = {{[&](float value) { alpha = value; }, {{0, 1}, {0.5, 0}}}}});
   animator.Play("show");
-  rig.RunFrames(15);
+  rig.Wait(0.5);
   EXPECT_NEAR(alpha, 0.5, 0.05);
   animator.Play("hide");  // the pending event goes with the replaced clip
-  rig.RunFrames(60);
+  rig.Wait(2);
   EXPECT_EQ(alpha, 0);
   EXPECT_EQ(events, 0);
   EXPECT_FALSE(animator.IsPlaying());
   animator.Play("show");
-  rig.RunFrames(60);
+  rig.Wait(2);
   EXPECT_EQ(events, 1);
   EXPECT_EQ(alpha, 1);
 
@@ -596,7 +596,7 @@ TEST(Animation, MovesAndTells) {
   animator.Play("slide");
   rig.RunFrames(3);
   EXPECT_EQ(events, 4);  // one that plays its own clip anew ends the frame's turn
-  rig.RunFrames(60);
+  rig.Wait(2);
   EXPECT_TRUE(NearlyEqual(object->LocalPosition(), {2, 0, 0}));
   EXPECT_NEAR(object->LocalEuler().y, 90, 1e-3);
 }

@@ -263,20 +263,20 @@ TEST_F(Ui, ListsScrollAndSpareTheirButtons) {
   Rig.Lift(middle + Vector2(0, 100));
   EXPECT_EQ(clicks, 0);
   EXPECT_NEAR(scroll.NormalisedPosition().y, 1 - 100 / 800.0f, 0.06);
-  Rig.RunFrames(200);
+  Rig.Wait(6.7);
   EXPECT_LT(scroll.NormalisedPosition().y, 1 - 110 / 800.0f);  // went on by itself
   scroll.SetNormalisedPosition({0, 0});
   scroll.Content->SetAnchoredPosition(scroll.Content->AnchoredPosition() + Vector2(0, 70));
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_NEAR(scroll.NormalisedPosition().y, 0, 1e-3);  // springs back
   Rig.Tap(middle);
   EXPECT_EQ(clicks, 1);
   Rig.Press(middle);
   Rig.MoveTo(middle - Vector2(0, 90));
-  Rig.RunFrames(30);  // the finger rests before it leaves
+  Rig.Wait(1);  // the finger rests before it leaves
   const float rested = scroll.NormalisedPosition().y;
   Rig.Lift(middle - Vector2(0, 90));
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   EXPECT_NEAR(scroll.NormalisedPosition().y, rested, 1e-3);
 }
 
@@ -366,7 +366,7 @@ TEST_F(Ui, ButtonsShowTheirStateByFadingColours) {
   button.PressedColour = red;
   button.DisabledColour = off;
   const auto settled = [&] {
-    Rig.RunFrames(10);
+    Rig.Wait(0.4);
     return image->ShownTint();
   };
   EXPECT_EQ(settled(), WHITE);

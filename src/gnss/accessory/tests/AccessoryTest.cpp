@@ -34,7 +34,7 @@ TEST_F(AccessoryTest, ListsWhatIsAttached) {
     Provider->GetGnssDevicesAsync(
         "", [&](const auto& devices) { Answers.push_back(devices.front().Id); },
         [&](const ErrorReason& reason) { Answers.push_back(reason.ErrorMessage); });
-    Rig.RunFrames(65);
+    Rig.Wait(2.2);
   }
   EXPECT_THAT(Answers, ::testing::ElementsAre("No paired devices!", "No paired devices!", "7"));
 }

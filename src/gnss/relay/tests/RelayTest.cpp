@@ -175,18 +175,18 @@ TEST_F(BridgeTest, ASenderThatNeverPausesWaitsForTheMainThread) {
 TEST_F(BridgeTest, ALostLinkIsReportedAtOnceAndOnce) {
   Listen();
   ASSERT_TRUE(Await([&] { return Answers.size() == 1; }));
-  Rig.RunFrames(30 * 20);  // the time for the connection passes
+  Rig.Wait(20);  // the time for the connection passes
   ASSERT_EQ(Answers.size(), 1u);
   Peer->Cut();
   ASSERT_TRUE(Await([&] { return Answers.size() == 2; }));
-  Rig.RunFrames(30 * 20);
+  Rig.Wait(20);
   EXPECT_THAT(Answers, ElementsAre("Van van", "Connection failed"));
 
   Listen();
   ASSERT_TRUE(Await([&] { return Answers.size() == 3; }));
   Provider->StopListenDevice();  // by the owner's own wish
   Peer->Cut();
-  Rig.RunFrames(30 * 20);
+  Rig.Wait(20);
   EXPECT_EQ(Answers.size(), 3u);
 }
 
@@ -195,7 +195,7 @@ TEST_F(BridgeTest, ARefusalIsHeardWhenTheTimeIsOver) {
   Listen();
   ASSERT_TRUE(Await([&] { return Rig.Logged("Consumer disconnected") == 1; }));
   EXPECT_TRUE(Answers.empty());
-  Rig.RunFrames(30 * 8);
+  Rig.Wait(8);
   EXPECT_THAT(Answers, ElementsAre("Connection failed"));
 }
 

@@ -33,7 +33,7 @@ TEST_F(RoomTest, TheStubMakesUpFixes) {
   stub.OrthometricAltitude = 30, stub.GeoidHeight = -32;
   stub.GnssHertz = 5;
   listen();
-  Rig.RunFrames(61);
+  Rig.Wait(2.1);
   EXPECT_EQ(fixes.size(), 9u);  // each waits for the next frame
   EXPECT_EQ(fixes.back().Latitude, 45.5);
   EXPECT_EQ(fixes.back().Altitude, -2);
@@ -42,15 +42,15 @@ TEST_F(RoomTest, TheStubMakesUpFixes) {
 
   stub.UsesAccuracyError = true;
   stub.AccuracyErrorLatInMeters = 5;
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   EXPECT_NE(fixes.back().Latitude, 45.5);
   EXPECT_NEAR(fixes.back().Latitude, 45.5, 0.00005);
   stub.FixMode = GnssProviderStub::Mode::Invalid;
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   EXPECT_FALSE(fixes.back().IsValid());
   stub.StopListenDevice();
   const std::size_t count = fixes.size();
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_EQ(fixes.size(), count);
 }
 

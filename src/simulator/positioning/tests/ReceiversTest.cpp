@@ -115,7 +115,7 @@ TEST_F(ReceiversTest, AllFourSourcesFollowTheOneWalk) {
     }
   }
   Manager->GetCurrentCompassTrueHeading();  // starts the service that the first source has stopped
-  Rig.RunFrames(70);
+  Rig.Wait(2.4);
   EXPECT_NEAR(Manager->GetCurrentCompassTrueHeading(), Phone->Walk->Now().HeadingDegrees, 1e-3);
 }
 
@@ -125,7 +125,7 @@ TEST_F(ReceiversTest, TenFixesASecondAreKeptUpWithAtFifteenFrames) {
   for (const auto& [details, seen] : {std::pair(ExternalGnssProviderDetails::Bluetooth, 590u),
                                       std::pair(ExternalGnssProviderDetails::GnssDirect, 300u)}) {
     Manager->ChangeGnssMode(GnssMode::ExternalOnly, details);
-    Rig.RunFrames(15 * 15, 1.0 / 15);
+    Rig.Wait(15, 1.0 / 15);
     ASSERT_TRUE(ReadsWithin(15));
     std::set<double> places;
     double oldest = 0;
@@ -157,7 +157,7 @@ TEST_F(ReceiversTest, AnHoursWalkSurvivesEveryDropOut) {
   int validSeconds = 0;
   double longestGap = 0, lastValid = 0;
   for (int second = 1; second <= 3600; ++second) {
-    Rig.RunFrames(30);
+    Rig.Wait(1);
     const GnssData fix = Manager->ReadGnss();
     if (!fix.IsValid()) continue;
     ++validSeconds;
@@ -277,7 +277,7 @@ TEST_F(ReceiversTest, AClockThatIsSetMisleadsForSecondsOnly) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("next delay 32 seconds") == 1; }, 120));
   TimeServer.SetAhead(-5);
   SetCurrentClock(std::make_shared<SetClock>(std::shared_ptr<Clock>(&Rig.Clock(), [](Clock*) {}), 5));
-  Rig.RunFrames(30 * 10);
+  Rig.Wait(10);
   EXPECT_NEAR(SecondsBetween(Rig.Clock().UtcNow(), Time->GetNetworkTime()), 0, 0.1);
 }
 

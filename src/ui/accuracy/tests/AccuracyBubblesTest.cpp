@@ -60,7 +60,7 @@ class AccuracyBubblesTest : public RoomTest {
     return shown;
   }
   std::string After(double seconds) {
-    Rig.RunFrames(static_cast<int>(seconds / Rig.FRAME_SECONDS) + 4);
+    Wait(seconds + 0.15);
     return Shown();
   }
 

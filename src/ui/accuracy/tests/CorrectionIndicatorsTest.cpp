@@ -46,10 +46,10 @@ TEST_F(CorrectionIndicatorsTest, TheHeightsLampShinesForASecondInTheColourOfItsF
   int corrections = 0;
   const auto listening = Wrapper.OnCorrection.Subscribe([&] { ++corrections; });
   Source->OnArHeightCorrected.Invoke(1.5f);
-  Rig.RunFrames(15);
+  Rig.Wait(0.5);
   Source->OnGnssHeightCorrected.Invoke();
   EXPECT_EQ(Height->Indicator->Tint(), controller.ArHeightIndicationColor);
-  Rig.RunFrames(18);
+  Rig.Wait(0.6);
   EXPECT_EQ(Height->Indicator->Tint(), Height->DefaultColor);
   Source->OnGnssHeightCorrected.Invoke();
   EXPECT_EQ(Height->Indicator->Tint(), controller.GnssHeightIndicationColor);

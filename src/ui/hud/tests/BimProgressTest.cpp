@@ -32,7 +32,6 @@ class BimProgressTest : public RoomTest {
   static std::string StateOf(const std::string& slug) {
     return FindObject(slug)->Get<BimDataSourceProgressController>()->StateText->Text();
   }
-  void Wait() { Rig.RunFrames(20); }
 
   const std::shared_ptr<MessageHub> Hub = std::make_shared<MessageHub>();
   Ref<BimLoadProgressManager> Progress;
@@ -40,17 +39,17 @@ class BimProgressTest : public RoomTest {
 
 TEST_F(BimProgressTest, ABarLeadsToARowForEachSource) {
   const auto tracker = Begin();
-  Wait();
+  Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // nothing to load yet
   const auto doors = AddSource(*tracker, "doors"), walls = AddSource(*tracker, "walls"),
              roof = AddSource(*tracker, "roof");
   tracker->CompleteSetup();
-  Wait();
+  Wait(0.7);
   ASSERT_NE(FindObject("BimProgressBar"), nullptr);
   EXPECT_EQ(Details(), nullptr);
   FindObject("BimProgressBar")->Get<Button>()->Click();
   ASSERT_NE(Details(), nullptr);
-  Wait();
+  Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // it would cover the details of a lying phone
 
   EXPECT_EQ(StateOf("doors"), "Downloading");
@@ -66,11 +65,11 @@ TEST_F(BimProgressTest, ABarLeadsToARowForEachSource) {
   EXPECT_EQ(StateOf("roof"), "Cancelled");
 
   EXPECT_TRUE(tracker->IsCompleted());
-  Wait();
+  Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);
   ASSERT_NE(Details(), nullptr);  // the user still reads it
   Details()->OnMenuHideRequest.Invoke();
-  Wait();
+  Wait(0.7);
   EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr);
 }
 
@@ -84,7 +83,7 @@ TEST_F(BimProgressTest, DetailsThatAreHiddenGoWithTheLoad) {
     tracker->CompleteSetup();
     if (wereRead) Progress->ShowProgressDetails(), Progress->HideProgressDetails();
     doors->ForceComplete("doors");
-    Wait();
+    Wait(0.7);
     EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr) << wereRead;
   }
   EXPECT_EQ(closed, 0);
@@ -98,14 +97,14 @@ TEST_F(BimProgressTest, ANewLoadTakesThePlaceOfAnOldOne) {
   Progress->ShowProgressDetails();
   const auto next = Begin();
   AddSource(*next, "walls");
-  Wait();
+  Wait(0.7);
   EXPECT_TRUE(Details() && Details()->IsShown());
   EXPECT_EQ(FindComponents<BimProgressDetailsController>(true).size(), 1u);
   EXPECT_EQ(FindObject("doors"), nullptr);
   old->CompleteSetup();
   doors->ForceComplete("doors");
   Progress->HideProgressDetails();
-  Wait();
+  Wait(0.7);
   EXPECT_NE(FindObject("BimProgressBar"), nullptr);  // the new load goes on
 
   next->CancelLoad();
@@ -113,7 +112,7 @@ TEST_F(BimProgressTest, ANewLoadTakesThePlaceOfAnOldOne) {
   const auto known = AddSource(*quick, "known");
   known->ForceComplete("known");
   quick->CompleteSetup();
-  Wait();
+  Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);
 }
 

@@ -67,7 +67,7 @@ class InfoBubbleTest : public RoomTest {
   }
   void LookAt(const Ref<SceneObject>& target, double seconds = 0.7) {
     Cursor->Target = target;
-    Rig.RunFrames(static_cast<int>(seconds / TestRig::FRAME_SECONDS));
+    Wait(seconds);
   }
   // The bubbles in sight, by the names of their objects, with their texts.
   std::string Shown() const {

@@ -28,7 +28,7 @@ class InfocardTest : public SceneRoomTest {
     Card->CloseInfocardRequested.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Card->Object())); });
     Card->Initialize(Run(Facade->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result(),
                      nullptr, nullptr, nullptr, Options, isSceneRequest);
-    Rig.RunFrames(40);
+    Rig.Wait(1.4);
   }
   PlacemarkFullPtr Recorded() {
     const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
@@ -150,7 +150,7 @@ TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
   SetCurrentClock(std::make_shared<RestlessClock>(Rig.Clock()));
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() > 0; }, 1e6));
-  Rig.RunFrames(50, 1);
+  Rig.Wait(50, 1);
   ASSERT_TRUE(Card->Placement->Object().IsActive());
   Card->CancelButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "The new position could not be saved."; }, 1e6));

@@ -39,7 +39,7 @@ TEST_F(InteractableButtonsTest, ClicksComeThroughTheColliderAndShowForAMoment) {
   Rig.Tap({200, 400});
   EXPECT_EQ(clicks, 1);
   EXPECT_EQ(colour(), button.PressedColor);
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   EXPECT_NE(colour(), button.PressedColor);
 
   button.SetHighlightingState(true);
@@ -64,7 +64,7 @@ TEST_F(InteractableButtonsTest, OneStepOfScrollingAtATime) {
   scroll.ScrollToDirection(3);
   scroll.ScrollToDirection(1);
   scroll.OnTouchUpdated({9, 9, 9});
-  Rig.RunFrames(30);
+  Rig.Wait(1);
   EXPECT_EQ(places.back(), Vector3(0.3f, 0, 0));
   EXPECT_EQ(finished, 1);
   scroll.OnTouchUpdated({1, 5, 2});

@@ -96,7 +96,7 @@ TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
   EXPECT_FALSE(blocker->IsActive());  // down already
   flick(310);
   EXPECT_TRUE(blocker->IsActive());
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   EXPECT_TRUE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
   flick(-310);
@@ -104,7 +104,7 @@ TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
   EXPECT_FALSE(blocker->IsActive());
   screen.Object().SetActive(true);
   EXPECT_TRUE(blocker->IsActive());
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   EXPECT_FALSE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
   for (int frames = 0; frames < 18; ++frames) {  // hidden in any frame of its way, the last ones included
@@ -115,7 +115,7 @@ TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
     screen.Swipe();
     EXPECT_FALSE(blocker->IsActive());  // nothing that is hidden blocks
     screen.Object().SetActive(true);
-    Rig.RunFrames(20);
+    Rig.Wait(0.7);
     EXPECT_NE(screen.AlreadySwiped(), wasUp) << frames;
     EXPECT_FALSE(blocker->IsActive());
   }
@@ -123,7 +123,7 @@ TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
     const auto closing = screen.SwipeEnded.Subscribe(
         [&](SwipeDirection way) { way == SwipeDirection::Up ? screen.ForcedStop() : void(); });
     flick(310);
-    Rig.RunFrames(20);
+    Rig.Wait(0.7);
     EXPECT_FALSE(screen.AlreadySwiped());
   }
   flick(310);
@@ -167,18 +167,18 @@ TEST_F(Kit, PanelsSlideToTheirStops) {
   animator.Initialize(true);
   EXPECT_EQ(rect.Size().y, 0);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_EQ(rect.Size().y, 400);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::FullScreen));
   Rig.RunFrames(5);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));  // below it: changes nothing
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_EQ(rect.Size().y, 800);
   animator.FadeInInstantly(OccupiedArea::None);
   animator.FadeInInstantly(OccupiedArea::FullScreen);
   EXPECT_EQ(rect.Size().y, 800);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::None));
-  Rig.RunFrames(60);
+  Rig.Wait(2);
   EXPECT_EQ(rect.Size().y, 0);
 }
 
@@ -204,7 +204,7 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
     lift.PlaceFieldAboveKeyboard(&field);
     EXPECT_TRUE(Screen->IsLocked);
     EXPECT_TRUE(lift.InteractionBlocker->IsActive());
-    Rig.RunFrames(80);
+    Rig.Wait(2.7);
     EXPECT_FALSE(lift.InteractionBlocker->IsActive()) << name;  // the screen reacts again
     EXPECT_NEAR(screen.AnchoredPosition().y, lifted, 0.5) << name;
     lift.ReplaceFieldToDefaultPosition();
@@ -216,7 +216,7 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
   Screen->Height = Screen->Rise = 300;
   Screen->IsShown = true;
   lift.PlaceFieldAboveKeyboard(&field);
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   Screen->Turn(ScreenOrientation::LandscapeLeft);  // as held, and let go with the field
   lift.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
@@ -226,7 +226,7 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
   lift.ReplaceFieldToDefaultPosition();  // before it was lifted
   EXPECT_EQ(screen.AnchoredPosition().y, 40);
   lift.PlaceFieldAboveKeyboard(&field);
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   Destroy(Ref<SceneObject>(&screen.Object()));
   lift.ReplaceFieldToDefaultPosition();  // as its field does on the way out
   lift.PlaceFieldAboveKeyboard(&field);
@@ -254,7 +254,7 @@ TEST_F(Kit, ATapFindsWhatItWasMeantForOnALiftedScreen) {
   int clicks = 0;
   button.Clicked.AddListener(&button, [&] { ++clicks; });
   lower->Focus();
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   ASSERT_GT(screen.AnchoredPosition().y, 200);
   const auto tap = [&](const Component& widget) {
     const Vector2 place = Centre(widget);
@@ -264,7 +264,7 @@ TEST_F(Kit, ATapFindsWhatItWasMeantForOnALiftedScreen) {
   };
   tap(*upper);
   EXPECT_TRUE(upper->IsFocused());
-  Rig.RunFrames(20);
+  Rig.Wait(0.7);
   EXPECT_GT(Centre(*upper).y, Screen->KeyboardHeight());
   tap(button);
   EXPECT_EQ(clicks, 1);
@@ -422,22 +422,22 @@ TEST_F(Kit, ThingsDimFillLightAndGo) {
   timer.ResetTimer();
   int fired = 0;
   timer.OnTimerEnd.AddListener(&timer, [&] { ++fired; });
-  Rig.RunFrames(85);
+  Rig.Wait(2.9);
   EXPECT_EQ(circle.FillAmount(), 0);
-  Rig.RunFrames(80);
+  Rig.Wait(2.7);
   EXPECT_NEAR(circle.FillAmount(), 0.5, 0.02);
   timer.OnTimerEnd.AddListener(&timer,
                                [&circle] { Destroy(Ref<SceneObject>(&circle.Object())); });  // closes its screen
-  Rig.RunFrames(80);
+  Rig.Wait(2.7);
   EXPECT_EQ(fired, 1);
   EXPECT_EQ(Rig.Logged("has been destroyed"), 0);
 
   auto& disclaimer = InstantiateWith([](SceneObject& object) { object.Add<DisclaimerController>(); }, "disclaimer")
                          ->Get<DisclaimerController>()[0];
   const Ref<SceneObject> overlay = &disclaimer.Object();
-  Rig.RunFrames(145);
+  Rig.Wait(4.9);
   EXPECT_TRUE(overlay);
-  Rig.RunFrames(10);
+  Rig.Wait(0.4);
   EXPECT_FALSE(overlay);
 }
 
@@ -510,9 +510,9 @@ TEST_F(Kit, NothingTheUserDoesLocksTheScreen) {
     }
   }
   Rig.Tap({1, 1});
-  Rig.RunFrames(100);
+  Rig.Wait(3.4);
   for (InputField* field : fields) field->Unfocus();
-  Rig.RunFrames(100);
+  Rig.Wait(3.4);
   EXPECT_FALSE(blocker.Object().IsActive());
   EXPECT_FALSE(Screen->IsLocked);
   auto& button = AddButton(*Root, "after all", "");
