@@ -9,6 +9,7 @@ namespace plom {
 namespace {
 
 constexpr double BLINK_SECONDS = 0.5;
+constexpr float CHOSEN_ALPHA = 0.35f;
 constexpr char32_t HIDDEN_LETTER = U'•';
 
 Ref<InputField> focused;  // takes the keys
@@ -42,6 +43,7 @@ void InputField::Focus() {
   if (const Ref<InputField> before = std::exchange(focused, this)) before->Unfocus();
   if (!(focused == this)) return;  // a listener to that has chosen another field
   _isFocused = true;
+  _isAllChosen = IsTypedOver;
   _caretSince = CurrentClock().FrameSeconds();
   if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(Accepts));
   Show();
@@ -68,8 +70,10 @@ void InputField::OnDisabled() {
 void InputField::OnReleased(const PointerEvent& finger) {
   Selectable::OnReleased(finger);
   if (State() != GestureState::Ended) return;  // no click
+  const bool wasFocused = _isFocused;
   Focus();
-  if (!TextArea) return;
+  if (!TextArea || (IsTypedOver && !wasFocused)) return;
+  _isAllChosen = false;
   // The caret goes to the nearest gap between letters.
   auto& rect = RectOf(TextArea->Object());
   const Vector2 point = Vector2(TextArea->Object().ToLocal(finger.Hit.WorldPoint)) - rect.LocalRectangle().Minimum;
@@ -98,7 +102,7 @@ void InputField::OnEveryFrame() {
   }
   if (TextArea && RectOf(TextArea->Object()).Size() != _caretArea) PlaceCaret();
   const double sinceKey = CurrentClock().FrameSeconds() - _caretSince;
-  if (Caret) Caret->SetEnabled(std::fmod(sinceKey, 2 * BLINK_SECONDS) < BLINK_SECONDS);
+  if (Caret) Caret->SetEnabled(_isAllChosen || std::fmod(sinceKey, 2 * BLINK_SECONDS) < BLINK_SECONDS);
 }
 
 void InputField::Apply(const KeyInput& key) {
@@ -111,6 +115,11 @@ void InputField::Apply(const KeyInput& key) {
     if (!isFull && MayInsert(letter, letters)) letters.insert(at(_caret++), letter);
   };
   using Key = KeyInput::Key;
+  const bool changesText = key.Special == Key::None || key.Special == Key::Backspace || key.Special == Key::Delete;
+  if (std::exchange(_isAllChosen, false) && changesText) {
+    letters.clear();
+    _caret = 0;
+  }
   switch (key.Special) {
     case Key::Backspace:
       if (_caret > 0) letters.erase(at(--_caret));
@@ -169,11 +178,13 @@ void InputField::PlaceCaret() {
   const Vector2 place = carets[std::min(_caret, carets.size() - 1)];
   ScrollTo(place, carets.back());
   const float size = TextArea->Format().Size;
+  const float chosen = _isAllChosen ? carets.back().x - carets.front().x : 0;  // the caret lies over what is chosen
+  Caret->SetTint(Caret->Tint().WithAlpha(chosen > 0 ? CHOSEN_ALPHA : 1));
   RectOf(Caret->Object())
       .SetAnchors({0, 0}, {0, 0})
       .SetPivot({0.5f, 0.2f})
-      .SetSizeDelta({std::max(1.5f, size / 12), size * 1.2f})
-      .SetAnchoredPosition(place);
+      .SetSizeDelta({std::max({1.5f, size / 12, chosen}), size * 1.2f})
+      .SetAnchoredPosition(chosen > 0 ? (carets.front() + carets.back()) / 2.0f : place);
 }
 
 // A line that is longer than the window it is seen through moves along with its caret.
@@ -199,6 +210,7 @@ void InputField::CopyTo(Component& copy, const CopyMap& map) const {
   field.Accepts = Accepts;
   field.MaximumCharacters = MaximumCharacters;
   field.IsMultiLine = IsMultiLine;
+  field.IsTypedOver = IsTypedOver;
   field._text = _text;
 }
 

@@ -22,6 +22,9 @@ class InputField : public Selectable {
   Kind Accepts = Kind::Text;
   int MaximumCharacters = 0;  // 0: any
   bool IsMultiLine = false;   // the text area should wrap, then
+  // For a short value with its unit: all of it is chosen at first, and goes with the first key. A second tap places the
+  // caret.
+  bool IsTypedOver = false;
 
   const std::string& Text() const { return _text; }
   void SetText(std::string text);
@@ -48,6 +51,7 @@ class InputField : public Selectable {
   std::string _text;
   std::size_t _caret = 0;  // letters before it
   bool _isFocused = false;
+  bool _isAllChosen = false;
   double _caretSince = 0;
   Vector2 _caretArea{0};  // the text area's size when the caret was placed
 };

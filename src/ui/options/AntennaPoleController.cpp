@@ -21,7 +21,8 @@ void AntennaPoleController::ModeChanged(bool isEnabled) {
 }
 
 void AntennaPoleController::HeightTyped(const std::string& text) {
-  if (text != HeightText()) _pole.Height = GetHeight(text) / 100;  // a look at it costs no millimetres
+  // A look at it costs no millimetres.
+  if (const auto height = GetHeight(text); height && text != HeightText()) _pole.Height = *height / 100;
   HeightInputField->SetTextSilently(HeightText());
   OnElevationPoleChanged.Invoke(_pole);
 }
@@ -34,8 +35,10 @@ void AntennaPoleController::UpdateItemsActivity(bool isInteractable) {
 
 std::string AntennaPoleController::HeightText() const { return Format("{0:F0} cm", _pole.Height * 100); }
 
-float AntennaPoleController::GetHeight(std::string text) {
-  return std::clamp(static_cast<float>(ReadTypedNumber(text, "cm").value_or(0)), 0.0f, MAX_POLE_HEIGTH);
+std::optional<float> AntennaPoleController::GetHeight(std::string text) {
+  const auto height = ReadTypedNumber(std::move(text), "cm");
+  if (!height) return {};
+  return std::clamp(static_cast<float>(*height), 0.0f, MAX_POLE_HEIGTH);
 }
 
 AntennaPoleController& AddPoleEditor(SceneObject& list) {
@@ -46,6 +49,7 @@ AntennaPoleController& AddPoleEditor(SceneObject& list) {
   auto& caption = AddText(row, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));
   RectOf(caption.Object()).Stretch(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
   auto& field = AddInputField(row, "Height", "0 cm");
+  field.IsTypedOver = true;
   RectOf(field.Object()).Place({1, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
   auto& editor = row.Add<AntennaPoleController>();
   editor.PoleEnableToggle = &toggle;

@@ -16,8 +16,8 @@ class AntennaPoleController : public Component {
   void Init(const ElevationPole& pole, bool isExternalOnlyGnss);  // once
   void UpdateItemsActivity(bool isInteractable);
   const ElevationPole& GetPole() const { return _pole; }
-  // "." and "," both count; 0 for what is no number.
-  static float GetHeight(std::string text);
+  // In centimetres; "." and "," both count. None for what is no number.
+  static std::optional<float> GetHeight(std::string text);
 
  private:
   void ModeChanged(bool isEnabled);

@@ -1,5 +1,6 @@
 #include "SurfaceOffsetController.h"
 
+#include "CanvasSafeArea.h"
 #include "Culture.h"
 #include "Localisation.h"
 #include "TypedNumber.h"
@@ -9,6 +10,9 @@ namespace {
 
 constexpr float LARGEST_OFFSET = 20, UNITS_PER_METRE = 100, BAR_LENGTH = 200;
 constexpr float METRES_PER_INCH = 0.0254f, SAME = 1e-4f;
+
+// The offset is what the scene sinks by, while scale and bar go up with it. And back.
+float LiftOf(float offset) { return 0 - offset; }
 
 std::string_view UnitOf(MeasurementSystem system) { return system == MeasurementSystem::Metric ? "M" : "\""; }
 
@@ -26,9 +30,9 @@ void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManag
   const ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
   _measurementSystem = options.MeasurementSystem;
   _offset = options.SurfaceOffset;
-  Slider->Initialize(_offset);
+  Slider->Initialize(LiftOf(_offset));
   Show(_offset);
-  Slider->OnSliderValueChanged.AddListener(this, &SurfaceOffsetController::SurfaceOffsetChanged);
+  Slider->OnSliderValueChanged.AddListener(this, [this](float lift) { SurfaceOffsetChanged(LiftOf(lift)); });
   OffsetInputField->EditEnded.AddListener(this, &SurfaceOffsetController::OffsetChangedManually);
   TapRecognizer->Tapped.AddListener(this, [this](const PointerEvent&, int) { ResetOffset(); });
 }
@@ -48,9 +52,9 @@ void SurfaceOffsetController::Save() const {
 
 void SurfaceOffsetController::OffsetChangedManually(const std::string& text) {
   const auto number = ReadTypedNumber(text, UnitOf(_measurementSystem));
-  if (!number) return Show(_offset);
+  if (!number || text == OffsetText(_offset, _measurementSystem)) return Show(_offset);
   const double metres = _measurementSystem == MeasurementSystem::Metric ? *number : *number * METRES_PER_INCH;
-  Slider->SetSliderValue(static_cast<float>(metres));
+  Slider->SetSliderValue(LiftOf(static_cast<float>(metres)));
 }
 
 void SurfaceOffsetController::ResetOffset() {
@@ -64,7 +68,7 @@ void SurfaceOffsetController::Show(float metres) const {
   OffsetInputField->SetTextSilently(OffsetText(metres, _measurementSystem));
   const float length = BAR_LENGTH / 2 / LARGEST_OFFSET * std::abs(metres);
   OffsetBar->SetSizeDelta({OffsetBar->SizeDelta().x, length});
-  OffsetBar->Object().SetLocalEuler({0, 0, metres > 0 ? 180.0f : 0.0f});
+  OffsetBar->Object().SetLocalEuler({0, 0, LiftOf(metres) > 0 ? 180.0f : 0.0f});
 }
 
 void SurfaceOffsetController::Close() {
@@ -76,6 +80,7 @@ void SurfaceOffsetController::Close() {
 void BuildSurfaceOffsetScreen(SceneObject& root) {
   constexpr float SCALE_WIDTH = 80, FIELD_WIDTH = 130, BAR_WIDTH = 8;
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
   auto& taps = AddImage(screen, "Taps", CLEAR);
   RectOf(taps.Object()).Stretch();
   auto& controller = root.Add<SurfaceOffsetController>();
@@ -99,6 +104,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   SceneObject& row = AddRectangle(card, "Value");
   RectOf(row).SetSizeDelta({0, TOUCH_SIZE});
   controller.OffsetInputField = &AddInputField(row, "Offset", "0M");
+  controller.OffsetInputField->IsTypedOver = true;
   RectOf(controller.OffsetInputField->Object()).Place({0, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
   controller.DoubleTapResettingTip =
       &AddText(card, "Tip", Localise("SurfaceOffset/Tip"), FormatOf(TextRole::Note, Ground::Glass)).Object();

@@ -156,15 +156,19 @@ TEST_F(OptionsTest, TheReceiversRowsFollowThePositioningMode) {
 }
 
 TEST_F(OptionsTest, HeightsAreReadWithEitherMark) {
-  const std::pair<const char*, float> cases[]{{"185 cm", 185}, {"185.4", 185.4f}, {"185,4CM", 185.4f}, {" 12 ", 12},
-                                              {"2500", 1000},  {"-3", 0},         {"high", 0},         {"1.2.3", 0}};
+  const std::pair<const char*, std::optional<float>> cases[]{
+      {"185 cm", 185}, {"185.4", 185.4f}, {"185,4CM", 185.4f}, {" 12 ", 12}, {"2500", 1000},
+      {"-3", 0},       {"high", {}},      {"1.2.3", {}},       {"", {}}};
   for (const auto& [text, centimetres] : cases)
-    EXPECT_FLOAT_EQ(AntennaPoleController::GetHeight(text), centimetres) << text;
+    EXPECT_EQ(AntennaPoleController::GetHeight(text), centimetres) << text;
   OptionsController& screen = Open();
   auto& pole = *screen.Object().GetInChildren<AntennaPoleController>(true);
   pole.HeightInputField->EditEnded.Invoke("185.4");
   EXPECT_EQ(pole.HeightInputField->Text(), "185 cm");
-  pole.HeightInputField->EditEnded.Invoke("185 cm");  // left as it was
+  for (const char* text : {"185 cm", "high", ""}) {  // left as it was; no number
+    pole.HeightInputField->EditEnded.Invoke(text);
+    EXPECT_EQ(pole.HeightInputField->Text(), "185 cm");
+  }
   EXPECT_FLOAT_EQ(screen.GetActualData().ElevationPole->Height, 1.854f);
 }
 
@@ -210,11 +214,19 @@ TEST_F(OptionsTest, TheSurfaceFollowsTheScaleTheTypedNumberAndADoubleTap) {
   screen.OffsetInputField->EditEnded.Invoke("1,5M");
   EXPECT_FLOAT_EQ(Options->GetOptions().SurfaceOffset, 1.5f);
   LayOutNow(screen.Object());
-  const auto& bar = *screen.OffsetBar;  // stands on the middle of its place
-  EXPECT_GT(bar.ScreenRectangle().Centre().y, RectOf(*bar.Object().Parent()).ScreenRectangle().Centre().y);
+  const auto& bar = *screen.OffsetBar;  // the scene sinks by the offset: from the middle of its place downwards
+  EXPECT_LT(bar.ScreenRectangle().Centre().y, RectOf(*bar.Object().Parent()).ScreenRectangle().Centre().y);
   screen.OffsetInputField->EditEnded.Invoke("nothing");
   EXPECT_EQ(screen.OffsetInputField->Text(), "1.50M");
-  LayOutNow(screen.Object());
+  const Vector2 scale = RectOf(screen.Slider->Object()).ScreenRectangle().Centre();
+  Rig.Press(scale);
+  Rig.MoveTo(scale + Vector2(0, 10.4f));  // what goes up under the finger goes up in the scene
+  Rig.Lift(scale + Vector2(0, 10.4f));
+  const float dragged = Options->GetOptions().SurfaceOffset;
+  EXPECT_LT(dragged, 1.5f);
+  screen.OffsetInputField->Focus();
+  screen.OffsetInputField->Unfocus();
+  EXPECT_EQ(Options->GetOptions().SurfaceOffset, dragged);  // not rounded to what is shown
   for (int i = 0; i < 2; ++i) Rig.Tap({100, 600});
   EXPECT_EQ(Options->GetOptions().SurfaceOffset, 0);
   const std::tuple<float, MeasurementSystem, const char*> cases[]{{0, MeasurementSystem::Metric, "0M"},
