@@ -83,7 +83,7 @@ void BuildWidgetsPage(SceneObject& root) {
   auto& list = *panel.Get<ListLayout>();
   list.Inside = {20, 20, 12, 12};
   list.Spacing = 12;
-  AddText(panel, "Title", "<b>Widgets</b>", {.Size = 26, .Tint = TEXT_COLOUR});
+  AddText(panel, "Title", "Widgets", {.Size = 26, .Style = FontStyle::Bold, .Tint = TEXT_COLOUR});
   AddText(panel, "Texts",
           "Русский текст, 日本語の文章。 A longer text that wraps at the end of its line and goes on below.",
           {.Size = 17, .Tint = HINT_COLOUR});

@@ -59,7 +59,7 @@ FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboard
   SceneObject& area = AddRectangle(image.Object(), "Area");
   area.Add<ListLayout>();
   TextFormat format{
-      .Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false, .RichText = false};
+      .Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false};
   auto& text = AddText(area, "Text", "", format);
   auto& caret = AddImage(text.Object(), "Caret", WHITE);
   caret.IsHit = false;

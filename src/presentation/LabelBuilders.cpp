@@ -58,7 +58,7 @@ void AddText(SceneObject& parent, const char* name, const std::string& text, flo
   const auto line = SceneObject::Create(name, &parent);
   line->SetLocalPosition(UP * (RISER_HEIGHT + metresAboveRiser));
   auto& renderer = line->Add<UprightText>(RISER_HEIGHT, metresAboveRiser);
-  renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false, .RichText = false});
+  renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false});
   renderer.SetText(text);
 }
 

@@ -19,7 +19,7 @@ void AddLine(SceneObject& callout, const char* name, const std::string& text, fl
   const auto line = SceneObject::Create(name, &callout);
   line->SetLocalPosition(UP * height);
   auto& renderer = line->Add<UprightText>(0, height);
-  renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false, .RichText = false});
+  renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false});
   renderer.SetText(text);
 }
 

@@ -59,7 +59,6 @@ CompanyButtonController& AddCompanyButton(SceneObject& list) {
                     .Alignment = TextAlignment::Left,
                     .Tint = colour,
                     .Wrap = false,
-                    .RichText = false,
                     .Overflow = TextFormat::TextOverflow::Ellipsis});
   };
 

@@ -55,7 +55,6 @@ void BuildTagInfoBubble(SceneObject& place) {
   const auto addLine = [&](const char* name, TextRole role, bool isWrapped) {
     TextFormat format = FormatOf(role, Ground::Glass);
     format.Wrap = isWrapped;
-    format.RichText = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     return &AddText(lines, name, "", format);
   };

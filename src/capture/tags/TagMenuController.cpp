@@ -91,7 +91,6 @@ void AddHeader(SceneObject& list, TagMenuController& menu) {
   const auto addLine = [&](const char* name, TextRole role, float bottom, float top) {
     TextFormat format = FormatOf(role);
     format.Wrap = false;
-    format.RichText = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     auto& text = AddText(header, name, "", format);
     text.IsHit = false;
@@ -165,9 +164,6 @@ void BuildTagMenu(SceneObject& root) {
 
   AddHeader(list, menu);
   menu.Comment = &AddText(list, "Comment", "", FormatOf(TextRole::Body));
-  TextFormat format = menu.Comment->Format();
-  format.RichText = false;
-  menu.Comment->SetFormat(format);
   menu.PhotoPreview = &AddImage(list, "Photo", FIELD_COLOUR);
   menu.PhotoPreview->Object().Add<CroppedPicture>();
   menu.PhotoPreview->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};

@@ -26,7 +26,6 @@ Line AddLine(SceneObject& pair, const char* name, std::string_view icon, std::st
       .SetAnchoredPosition({SCREEN_SPACING / 2, 0});
   TextFormat format = FormatOf(TextRole::Body);
   format.Wrap = false;
-  format.RichText = false;
   format.Overflow = TextFormat::TextOverflow::Ellipsis;
   auto& caption = AddText(plate.Object(), "Text", std::move(text), format);
   RectOf(caption.Object()).Stretch(PICTURE_WIDTH + 2 * SCREEN_SPACING, 0, roomAtTheRight, 0);

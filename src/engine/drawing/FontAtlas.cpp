@@ -17,10 +17,16 @@ namespace {
 
 constexpr int GROWTH = 512;           // rows
 constexpr int LARGEST_HEIGHT = 8192;  // some 4,000 letters
-constexpr char32_t MISSING = 0xFFFD;
-constexpr std::array FONT_FILES{"Roboto-Regular.ttf", "Roboto-Bold.ttf", "Roboto-Italic.ttf", "Roboto-BoldItalic.ttf",
-                                "DroidSansFallbackFull.ttf"};
-constexpr int FALLBACK = 4;
+constexpr char32_t MISSING = U'□';
+constexpr std::array FONT_FILES{"Roboto-Regular.ttf",    "Roboto-Bold.ttf",           "Roboto-Italic.ttf",
+                                "Roboto-BoldItalic.ttf", "DroidSansFallbackFull.ttf", "Symbola.ttf"};
+constexpr int EASTERN = 4, SYMBOLS = 5;
+
+// What only joins or varies symbols, as the colours of skin do.
+bool IsUnseen(char32_t codePoint) {
+  const auto isWithin = [=](char32_t first, char32_t last) { return codePoint >= first && codePoint <= last; };
+  return isWithin(0x200B, 0x200D) || isWithin(0xFE00, 0xFE0F) || isWithin(0x1F3FB, 0x1F3FF);
+}
 
 // Collects an outline as straight pieces.
 class Flattener {
@@ -131,8 +137,9 @@ float FontAtlas::KerningBetween(const Letter& left, const Letter& right) const {
 
 Letter FontAtlas::Draw(char32_t codePoint, FontStyle style) {
   Letter letter;
-  for (const auto& [point, font] : {std::pair(codePoint, static_cast<int>(style)), std::pair(codePoint, FALLBACK),
-                                    std::pair(MISSING, static_cast<int>(style))}) {
+  if (IsUnseen(codePoint)) return letter;
+  for (const auto& [point, font] : {std::pair(codePoint, static_cast<int>(style)), std::pair(codePoint, EASTERN),
+                                    std::pair(codePoint, SYMBOLS), std::pair(MISSING, SYMBOLS)}) {
     letter.Font = font;
     letter.Glyph = FT_Get_Char_Index(_fonts->Faces[static_cast<std::size_t>(font)], point);
     if (letter.Glyph != 0) break;

@@ -19,7 +19,7 @@ struct TextFormat {
   TextAlignment Alignment = TextAlignment::TopLeft;
   Colour Tint = WHITE;
   bool Wrap = true;
-  bool RichText = true;  // <b>, <i>, <color=#RRGGBB>, <size=N>
+  bool RichText = false;  // <b>, <i>, <color=#RRGGBB>, <size=N>: only for texts of our own
   float LineSpacing = 1;
   enum class TextOverflow { Overflow, Truncate, Ellipsis } Overflow = TextOverflow::Overflow;
 };

@@ -81,7 +81,6 @@ TextGraphic& AddLine(SceneObject& parent, const char* name, float top, Colour ti
                         .Alignment = TextAlignment::Left,
                         .Tint = tint,
                         .Wrap = false,
-                        .RichText = false,
                         .Overflow = TextFormat::TextOverflow::Ellipsis});
   RectOf(text.Object())
       .SetAnchors({0, 1}, {1, 1})

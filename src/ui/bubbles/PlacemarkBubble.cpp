@@ -41,7 +41,6 @@ void Dress(PlacemarkBubble& bubble) {
   const auto addLine = [&](const char* name, TextRole role) {
     TextFormat format = FormatOf(role, Ground::Glass);
     format.Wrap = false;
-    format.RichText = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     auto& text = AddText(lines, name, "", format);
     RectOf(text.Object()).SetSizeDelta({0, PlacemakInfoBubble::LINE_HEIGHT});

@@ -51,7 +51,6 @@ void BuildConsole(SceneObject& root) {
   TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::BottomLeft);
   format.Size = 11;
   format.Tint = WHITE;
-  format.RichText = false;
   auto& text = AddText(glass.Object(), "Lines", "", format);
   RectOf(text.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, 0);
   root.Add<ConsoleController>().Text = &text;

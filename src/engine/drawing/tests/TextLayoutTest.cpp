@@ -55,13 +55,25 @@ TEST(TextLayout, CutsWhatHasNoRoom) {
 }
 
 TEST(TextLayout, ReadsTagsAndLeavesOtherBracketsAlone) {
-  const TextLayout layout = LayOutText("<b>x</b><color=#ff0000>y</color><size=40>z</size> 2<3>", {.Size = 10}, {});
+  const TextLayout layout = LayOutText("<b>x</b><color=#ff0000>y</color><size=40>z</size> 2<3>",
+                                       {.Size = 10, .RichText = true}, {});
   ASSERT_EQ(layout.Glyphs.size(), 7u);
   EXPECT_EQ(layout.Glyphs[1].Tint, (Colour{1, 0, 0, 1}));
   EXPECT_EQ(layout.Glyphs[3].Tint, WHITE);
   const auto heightOf = [&](int i) { return layout.Glyphs[i].Maximum.y - layout.Glyphs[i].Minimum.y; };
   EXPECT_NEAR(heightOf(2), heightOf(0) * 4, heightOf(0));
-  EXPECT_EQ(LayOutText("<b>x", {.RichText = false}, {}).Glyphs.size(), 4u);
+  EXPECT_EQ(LayOutText("<b>x", {}, {}).Glyphs.size(), 4u);  // a record's text is shown letter by letter
+}
+
+TEST(TextLayout, ShowsSymbolsOfEveryKeyboard) {
+  constexpr char32_t UNKNOWN = 0xF8000;
+  const auto letter = [](char32_t point) { return FontAtlas::Instance().Get(point, FontStyle::Regular); };
+  EXPECT_TRUE(letter(UNKNOWN).HasPicture());
+  for (const char32_t symbol : {U'👍', U'🚧', U'⚠', U'❤'}) {
+    EXPECT_TRUE(letter(symbol).HasPicture());
+    EXPECT_NE(letter(symbol).Glyph, letter(UNKNOWN).Glyph);
+  }
+  EXPECT_EQ(LayOutText("👍🏽 ❤\xEF\xB8\x8F", {}, {}).Glyphs.size(), 2u);  // a brown hand, a red heart
 }
 
 TEST(TextLayout, KnowsTheCaretsPlaces) {
