@@ -7,6 +7,7 @@ namespace plom {
 namespace {
 constexpr double METRES_IN_A_FOOT = 0.3048;
 constexpr double FEET_IN_AN_INCH = 0.08333;  // short of 1/12: a hair below a whole foot reads as 12 inches
+constexpr double WHOLE_FOOT_WITHIN = 0.00002;  // what single precision leaves of one
 constexpr double WHOLE_METRES_ABOVE = 20;
 constexpr double WHOLE_FEET_ABOVE = 50;
 }  // namespace
@@ -25,7 +26,8 @@ std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem syst
     return MeasurmentUnitsToStringConverter(meters, true, 2) + "m";
   }
   if (system != MeasurementSystem::Imperial) throw std::out_of_range("There is no such measurement system.");
-  const double feet = MeterToFeetConverter(meters);
+  double feet = MeterToFeetConverter(meters);
+  if (std::abs(feet - std::round(feet)) < WHOLE_FOOT_WITHIN) feet = std::round(feet);
   if (std::abs(feet) > WHOLE_FEET_ABOVE) return MeasurmentUnitsToStringConverter(feet) + "'";
   const double whole = std::trunc(feet), inches = std::trunc(FeetToInchesUnitsConverter(feet));
   const char* sign = whole < 0 || inches < 0 ? "-" : "";  // the whole feet alone lose it below one foot

@@ -38,7 +38,9 @@ TEST(Helpers, LengthsReadAsTheUserWantsThem) {
                                              {-0.15, IMPERIAL, "-0'5\""},
                                              {15.24, IMPERIAL, "50'0\""},
                                              {15.3, IMPERIAL, "50'"},
-                                             {0.99997 * 0.3048, IMPERIAL, "0'12\""}})
+                                             {0.99997 * 0.3048, IMPERIAL, "0'12\""},
+                                             {0.9144f, IMPERIAL, "3'0\""},
+                                             {-2.1336f, IMPERIAL, "-7'0\""}})
     EXPECT_EQ(MetersToMeasurementUnitsInText(metres, system), text) << metres;
   EXPECT_THROW(MetersToMeasurementUnitsInText(1, MeasurementSystem{7}), std::out_of_range);
   LoadLocalisation(ResourceFolder() / "Localisation");
