@@ -111,6 +111,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   Move(transformer, scaling, rotation, pan);
   transformer.MinScale = 2;  // farther out there is nothing that a calibration needs
   transformer.MaxScale = 20;
+  transformer.TurnsAboutMiddle = true;
   tiles.RectTransformer = &transformer;
   auto& turning = window.Add<WorldDirectionCalibrationMapTransformer>();
   Move(turning, scaling, rotation, step);

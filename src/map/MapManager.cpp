@@ -330,6 +330,7 @@ void MapManager::ActivateAdjustmentScreen() {
   _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>()->Initialize(heading);
   SliderValueChanged(heading);
   MapGesture().Kinds = TRANSFORM_TRANSLATION | TRANSFORM_SCALING;
+  Transformer().TurnsAboutMiddle = true;
   Count(*CloseButtonFillingTimerController, true);
 }
 
@@ -345,6 +346,7 @@ void MapManager::DisableAdjustmentScreen() {
   _player->SetActive(true);
   _adjustmentCalibration->SetActive(false);
   MapGesture().Kinds = TRANSFORM_TRANSLATION | TRANSFORM_ROTATION | TRANSFORM_SCALING;
+  Transformer().TurnsAboutMiddle = false;
   Count(*CloseButtonFillingTimerController, false);
   const float turned = MapTurn() - static_cast<float>(_userLocationManager->GetUserRotation());
   OnUserPositionChanged.Invoke(_mapPositionController->GetCurrentGeoCoordinates(), turned);

@@ -58,9 +58,21 @@ void MapTransformer::BeginManual() {
   _parts = 0;
 }
 
-Vector3 MapTransformer::MovedBy(const TransformGesture& gesture) const {
+float MapTransformer::UnitsPerPixel() const {
   const Canvas* canvas = CanvasOf(Object());
-  return Vector3(gesture.DeltaPixels / (canvas ? canvas->ScaleFactor() : 1), 0);
+  return canvas ? 1 / canvas->ScaleFactor() : 1;
+}
+
+Vector3 MapTransformer::MovedBy(const TransformGesture& gesture) const {
+  return Vector3(gesture.DeltaPixels * UnitsPerPixel(), 0);
+}
+
+Vector3 MapTransformer::FromMiddle(const Vector2& pixel) const {
+  return Vector3((pixel - Vector2(ScalingTransform->Position())) * UnitsPerPixel(), 0);
+}
+
+float MapTransformer::ScaleOf(const Pose& pose) const {
+  return IsAllowed(pose.Scale) ? pose.Scale.x : ScalingTransform->LocalScale().x;
 }
 
 void MapTransformer::FollowFingers() {
@@ -78,7 +90,7 @@ void MapTransformer::Apply(int parts) {
 }
 
 void MapTransformer::SetScale(const Vector3& scale) {
-  if (scale.x > MinScale && scale.x < MaxScale) ScalingTransform->SetLocalScale(scale);
+  if (IsAllowed(scale)) ScalingTransform->SetLocalScale(scale);
 }
 
 void MapTransformer::BeginAutomatic() {
@@ -112,8 +124,7 @@ bool MapTransformer::GlideTo(const Pose& target, float share) {
   bool isMoving = false;
   if (_parts & SCALE) {
     SetScale(glm::mix(ScalingTransform->LocalScale(), target.Scale, share));
-    const bool canGoOn = target.Scale.x > MinScale && target.Scale.x < MaxScale;
-    isMoving |= canGoOn && glm::distance(target.Scale, ScalingTransform->LocalScale()) > ScaleThreshold;
+    isMoving |= IsAllowed(target.Scale) && glm::distance(target.Scale, ScalingTransform->LocalScale()) > ScaleThreshold;
   }
   if (_parts & ROTATION) {
     RotationTransform->SetLocalRotation(glm::slerp(RotationTransform->LocalRotation(), target.Rotation, share));

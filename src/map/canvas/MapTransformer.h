@@ -37,6 +37,8 @@ class MapTransformer : public Component {
   // Moves the target by what the gesture has done since its last event; says which parts of it.
   virtual int Follow(const TransformGesture& gesture, Pose& target) const = 0;
   Vector3 MovedBy(const TransformGesture& gesture) const;  // canvas units
+  Vector3 FromMiddle(const Vector2& pixel) const;          // canvas units from where the map is zoomed and turned
+  float ScaleOf(const Pose& pose) const;                   // what the limits leave of it
 
  private:
   void GestureChanged(GestureState now, GestureState before);
@@ -49,6 +51,8 @@ class MapTransformer : public Component {
   Pose Current() const;
   void Apply(int parts);
   void SetScale(const Vector3& scale);
+  bool IsAllowed(const Vector3& scale) const { return scale.x > MinScale && scale.x < MaxScale; }
+  float UnitsPerPixel() const;
 
   TransformerState _state = TransformerState::Idle;
   Ref<TransformGesture> _gesture;

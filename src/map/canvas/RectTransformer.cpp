@@ -1,10 +1,14 @@
 #include "RectTransformer.h"
 
-#include "SceneExtensions.h"
-
 namespace plom {
 
+// Where on the map a point of the view lies, which is given from the view's middle.
+Vector3 RectTransformer::OnMap(const Pose& pose, const Vector3& point) const {
+  return glm::inverse(pose.Rotation) * point / ScaleOf(pose) - pose.Position;
+}
+
 int RectTransformer::Follow(const TransformGesture& gesture, Pose& target) const {
+  const Pose before = target;
   int parts = 0;
   if (gesture.ActiveKinds & TRANSFORM_SCALING) {
     target.Scale *= gesture.DeltaScale;
@@ -14,9 +18,13 @@ int RectTransformer::Follow(const TransformGesture& gesture, Pose& target) const
     target.Rotation = AngleAxis(gesture.DeltaRotationDegrees, FORWARD) * target.Rotation;
     parts |= ROTATION;
   }
+  if (parts != 0 && !TurnsAboutMiddle) {
+    const Vector3 fingers = FromMiddle(gesture.PreviousCentrePixels);
+    target.Position += OnMap(target, fingers) - OnMap(before, fingers);
+    parts |= POSITION;
+  }
   if (gesture.ActiveKinds & TRANSFORM_TRANSLATION) {
-    const Vector3 moved = UpdatePositionToRotatedAxis(*RotationTransform, MovedBy(gesture) * Sensitive);
-    target.Position += moved / ScalingTransform->LocalScale().x;
+    target.Position += glm::inverse(target.Rotation) * MovedBy(gesture) * Sensitive / ScaleOf(target);
     parts |= POSITION;
   }
   return parts;

@@ -1,4 +1,4 @@
-// The map under the user's fingers: a drag moves it, two fingers turn and zoom it about the middle of the view.
+// The map under the user's fingers: what lies under them stays there when they drag, turn and zoom it.
 #pragma once
 
 #include "MapTransformer.h"
@@ -6,8 +6,14 @@
 namespace plom {
 
 class RectTransformer : public MapTransformer {
+ public:
+  bool TurnsAboutMiddle = false;  // where the middle is a place that the user has chosen
+
  protected:
   int Follow(const TransformGesture& gesture, Pose& target) const override;
+
+ private:
+  Vector3 OnMap(const Pose& pose, const Vector3& point) const;
 };
 
 // Keeps its object upright however the map is turned.

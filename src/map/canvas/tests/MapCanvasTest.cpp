@@ -121,6 +121,36 @@ TEST_F(MapCanvasTest, FingersMoveTurnAndZoomTheMap) {
   }
 }
 
+TEST_F(MapCanvasTest, WhatLiesUnderTwoFingersStaysThere) {
+  const auto onMap = [this](const Vector2& pixel) {
+    return Vector2(Transformer->TranslationTransform->ToLocal({pixel, 0}));
+  };
+  const auto put = [this](TouchPhase phase, const Vector2& first, const Vector2& second) {
+    Rig.Put(phase, first, 0);
+    Rig.Put(phase, second, 1);
+    Rig.Frame();
+  };
+  Scale(2);
+  const Vector2 house = onMap({60, 600}), tree = onMap({120, 600});
+  put(TouchPhase::Began, {60, 600}, {120, 600});
+  put(TouchPhase::Moved, {50, 620}, {130, 600});
+  put(TouchPhase::Moved, {80, 500}, {180, 650});
+  EXPECT_LT(glm::distance(onMap({80, 500}), house), 0.01f);
+  EXPECT_LT(glm::distance(onMap({180, 650}), tree), 0.01f);
+  // Further than the map goes, the fingers slide over it; their middle does not.
+  const Vector2 between = onMap({130, 575});
+  put(TouchPhase::Moved, {10, 395}, {390, 785});
+  EXPECT_LT(glm::distance(onMap({200, 590}), between), 0.01f);
+  put(TouchPhase::Ended, {10, 395}, {390, 785});
+
+  Transformer->TurnsAboutMiddle = true;
+  const Vector2 user = onMap({200, 400});
+  put(TouchPhase::Began, {100, 100}, {100, 300});
+  put(TouchPhase::Moved, {100, 150}, {100, 250});
+  put(TouchPhase::Ended, {100, 150}, {100, 250});
+  EXPECT_LT(glm::distance(onMap({200, 400}), user), 0.01f);
+}
+
 TEST_F(MapCanvasTest, ASmoothMapGlidesToItsPlace) {
   Transformer->EnableSmoothing = true;
   const auto drag = [this] {
