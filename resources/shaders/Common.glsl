@@ -35,6 +35,12 @@ void PlaceVertex() {
   tint = Tint * VertexTint;
   gl_Position = ViewProjection * world;
 }
+
+// Of a label: it goes before it is too near to be read, when a single letter would cover what lies behind.
+float NearFade() {
+  vec3 ahead = normalize(vec3(ViewProjection[0][3], ViewProjection[1][3], ViewProjection[2][3]));
+  return smoothstep(0.5, 1.0, dot(worldPosition - CameraPosition.xyz, ahead));
+}
 #endif
 
 #ifdef FRAGMENT

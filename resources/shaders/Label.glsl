@@ -13,6 +13,7 @@ void main() {
   worldNormal = -vec3(ahead.x, 0.0, ahead.y);
   uv = Uv0;
   tint = Tint * VertexTint;
+  tint.a *= NearFade();
   gl_Position = ViewProjection * vec4(worldPosition, 1.0);
 }
 //@ fragment

@@ -17,6 +17,7 @@ void main() {
   worldNormal = -ahead;
   uv = Uv0;
   tint = Tint * VertexTint;
+  if (_Riser > 0.0) tint.a *= NearFade();
   gl_Position = ViewProjection * vec4(worldPosition, 1.0);
 }
 //@ fragment

@@ -41,6 +41,11 @@ float OutlineFocusIndicator::CalculateOutlineWidth(float metres) {
 }
 
 void OutlineFocusIndicator::OnFocusIn() {
+  _isInFocus = true;
+  Show();
+}
+
+void OutlineFocusIndicator::Show() {
   constexpr double INTERVAL_SECONDS = 0.5;
   if (!_canHighlight || _outline) return;
   _outline = &Object().Add<OutlineRenderer>();
@@ -51,13 +56,19 @@ void OutlineFocusIndicator::OnFocusIn() {
 }
 
 void OutlineFocusIndicator::UnFocus() {
+  _isInFocus = false;
+  Hide();
+}
+
+void OutlineFocusIndicator::Hide() {
   CancelTimer(WIDTH_TIMER);
   DestroyNow(Ref<Component>(std::exchange(_outline, nullptr)));
 }
 
 void OutlineFocusIndicator::SetHighlightActive(bool isActive) {
-  if (!isActive) UnFocus();
   _canHighlight = isActive;
+  if (!isActive) Hide();
+  if (_isInFocus) Show();
 }
 
 void OutlineFocusIndicator::CopyTo(Component& copy, const CopyMap& map) const {

@@ -42,9 +42,13 @@ class OutlineFocusIndicator : public Component, public IFocusIndicator {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
+  void Show();
+  void Hide();
+
   Ref<ICursorState> _cursor;
   Ref<OutlineRenderer> _outline;  // while it is shown
   bool _canHighlight = false;
+  bool _isInFocus = false;
 };
 
 }  // namespace plom

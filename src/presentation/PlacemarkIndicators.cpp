@@ -125,21 +125,25 @@ void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {
-  constexpr double DELAY_SECONDS = 1;
+  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // the option may change meanwhile
   AbstractPlacemarkIndicatorController::OnFocusEnter();
-  if (IsProjection) StartTimer(REAL_WIDTH, DELAY_SECONDS, [this] { ShowRealWidth(); });
+  if (IsProjection) StartTimer(REAL_WIDTH, DELAY_SECONDS, INTERVAL_SECONDS, [this] { UpdateRealWidth(); });
 }
 
 void LinePlacemarkIndicatorController::OnFocusExit() {
   AbstractPlacemarkIndicatorController::OnFocusExit();
   CancelTimer(REAL_WIDTH);
+  HideRealWidth();
+}
+
+void LinePlacemarkIndicatorController::HideRealWidth() const {
   if (SceneObject* strip = Object().FindChild(REAL_WIDTH)) strip->SetActive(false);
 }
 
-void LinePlacemarkIndicatorController::ShowRealWidth() {
+void LinePlacemarkIndicatorController::UpdateRealWidth() const {
   constexpr float METRES_BELOW = 0.02f;
   const auto* band = Object().Get<ProjectionRenderer>();
-  if (!band || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return;
+  if (!band || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return HideRealWidth();
   const Colour colour = band->Look().MainColour();
   RealsizeProjectionFactory::CreateRealsizeProjection(*band, REAL_WIDTH,
                                                       HalfWidthOf(*PlacemarkVM).value_or(band->DashWidth), METRES_BELOW,

@@ -56,7 +56,8 @@ class LinePlacemarkIndicatorController : public AbstractPlacemarkIndicatorContro
   std::optional<Vector3> FindPlace() const override { return PlaceUnderCursor(); }
 
  private:
-  void ShowRealWidth();
+  void UpdateRealWidth() const;
+  void HideRealWidth() const;
 };
 
 class AreaPlacemarkIndicatorController : public AbstractPlacemarkIndicatorController {

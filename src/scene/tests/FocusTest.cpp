@@ -65,6 +65,24 @@ TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {
   }
 }
 
+TEST_F(FocusTest, OptionsCountAtOnceForWhatIsUnderTheEye) {
+  const PlacemarkRefPtr main = Find("Water main");
+  LookAt(main->Placemark(), 1.2f);
+  Rig.RunFrames();
+  for (const bool isOn : {false, true}) {
+    Scene->ChangeOutlinesVisiblity(isOn);
+    EXPECT_EQ(IsOutlined(), isOn);
+  }
+  main->PlacemarkProjection->Get<HoverHelper>()->OnFocusEnter();
+  Wait(1.2);
+  for (const bool isOn : {true, false}) {
+    Scene->ChangeProjectionAutosize(isOn);
+    Wait(0.3);
+    const SceneObject* width = main->PlacemarkProjection->FindChild("RealsizeProjection");
+    EXPECT_EQ(width && width->IsActive(), isOn);
+  }
+}
+
 TEST_F(FocusTest, NothingStaysOfWhatGoesUnderTheEye) {
   const std::pair<const char*, std::function<void(const PlacemarkRefPtr&)>> cases[]{
       {"hidden", [&](const PlacemarkRefPtr&) { Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly); }},
