@@ -1,6 +1,7 @@
 #include "TouchHandling.h"
 
 #include "Camera.h"
+#include "Clock.h"
 #include "EngineLog.h"
 #include "Graphics.h"
 #include "Phone.h"
@@ -14,9 +15,18 @@ namespace {
 struct Finger {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
+  Vector2 Start{0};
+  std::vector<Ref<SceneObject>> Widgets;  // that lay under it when it came
+};
+
+struct Tap {
+  double At = -1e9;
+  Vector2 Place{0};
+  std::vector<Ref<SceneObject>> Widgets;
 };
 
 struct TouchState {
+  Tap LastTap;
   std::vector<Finger> Fingers;
   std::vector<Ref<Component>> Surfaces;
   std::vector<Ref<PointerTracker>> Trackers;  // with a pointer over them
@@ -95,6 +105,22 @@ void Move(Finger& finger, const Touch& touch) {
   ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Move(finger.Event); });
 }
 
+bool IsSamePlace(const Vector2& a, const Vector2& b) {
+  constexpr float PIXELS = 30;
+  return glm::distance(a, b) <= PIXELS;
+}
+
+// A nervous finger taps twice, and the second time it meets what the first tap has opened.
+bool IsMeantForWhatWasThere(const PointerEvent& touch) {
+  constexpr double NERVOUS_SECONDS = 0.3;
+  Tap& last = State().LastTap;
+  const double now = CurrentClock().FrameSeconds();
+  if (now - last.At > NERVOUS_SECONDS || !IsSamePlace(touch.Position, last.Place)) return false;
+  const bool isNew = touch.Hit.IsCanvas && std::ranges::find(last.Widgets, touch.Hit.Target) == last.Widgets.end();
+  if (isNew) last.At = now;
+  return isNew;
+}
+
 // The finger still counts while its recognisers are told.
 void End(const Touch& touch) {
   auto& fingers = State().Fingers;
@@ -103,6 +129,8 @@ void End(const Touch& touch) {
   if (place == fingers.end()) return;
   Move(*place, touch);
   const Finger finger = *place;
+  if (touch.Phase == TouchPhase::Ended && IsSamePlace(touch.Position, finger.Start))
+    State().LastTap = {CurrentClock().FrameSeconds(), finger.Start, finger.Widgets};
   for (const bool isFirst : {true, false})
     ForEach(finger.Gestures, [&](Gesture& gesture) {
       if (gesture.IsReleasedFirst() == isFirst) gesture.Release(finger.Event, touch.Phase == TouchPhase::Cancelled);
@@ -112,7 +140,9 @@ void End(const Touch& touch) {
 
 void Begin(const Touch& touch) {
   End({touch.Finger, TouchPhase::Cancelled, touch.Position, touch.Position});  // in case its last end was lost
-  Finger finger{ToEvent(touch), {}};
+  Finger finger{.Event = ToEvent(touch), .Start = touch.Position};
+  if (IsMeantForWhatWasThere(finger.Event)) return;
+  for (const PointerHit& hit : CanvasHits(touch.Position)) finger.Widgets.push_back(hit.Target);
   finger.Gestures = GesturesAbove(finger.Event.Hit.Target.Get());
   State().Fingers.push_back(finger);
   ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Take(finger.Event); });
@@ -175,6 +205,8 @@ void HandleTouches() {
   UpdateTrackers();
   State().Finished.Invoke();
 }
+
+void ForgetLastTap() { State().LastTap = {}; }
 
 Event<>& TouchFrameFinished() { return State().Finished; }
 

@@ -12,6 +12,9 @@ namespace plom {
 // Called by the frame loop between routines and first-frame hooks; reads CurrentPhone().Touches.
 void HandleTouches();
 
+// For another phone: the last tap changes what the next one does.
+void ForgetLastTap();
+
 // Raised once at the end of each frame's touch handling.
 Event<>& TouchFrameFinished();
 

@@ -23,6 +23,7 @@ class TouchRig : public TestRig {
  public:
   explicit TouchRig(double holdLimitSeconds = HOLD_LIMIT_SECONDS) : TestRig(holdLimitSeconds) {
     SetCurrentPhone({.Touches = _touches});
+    ForgetLastTap();
     TheEngine().SetFrameHandlers({.HandleInput = HandleTouches});
     SetScreenSize(400, 800);
   }
