@@ -22,12 +22,6 @@ FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model) {
           model.FeatureLayerConfigurationId};
 }
 
-std::string WithCapital(const std::string& text) {
-  std::u32string letters = ToCodePoints(ToLowerForUser(text));
-  if (letters.empty()) return text;
-  return ToUpperForUser(FromCodePoints(letters.substr(0, 1))) + FromCodePoints(letters.substr(1));
-}
-
 }  // namespace
 
 void DataCollectionMenuController::OnCreated() {
@@ -158,7 +152,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
-  Dialog->ShowDialog(WithCapital(Localise("Labels/tag_discard_changes_title_label")), ButtonsLayout::Horizontal,
+  Dialog->ShowDialog(Localise("Labels/tag_discard_changes_title_label"), ButtonsLayout::Horizontal,
                      {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { Dialog->HideDialog(); }},
                       {ToUpperForUser(Localise("Labels/tag_discard_changes_button_label")), [this] {
                          Dialog->HideDialog();

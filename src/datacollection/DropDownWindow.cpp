@@ -2,7 +2,7 @@
 
 #include "Canvas.h"
 #include "DisplayOrientation.h"
-#include "Screens.h"
+#include "Rows.h"
 #include "TapGesture.h"
 
 namespace plom {
@@ -13,9 +13,10 @@ constexpr float WINDOW_WIDTH = 304;
 Button& AddVariant(SceneObject& content, const std::string& text, bool isSelected) {
   auto& row = AddButton(content, text, text);
   row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
-  TextFormat format = FormatOf(TextRole::Body);
-  if (isSelected) format.Tint = *ParseColour(DropDownWindow::ACTIVE_FIELD_COLOR);
-  row.Object().GetInChildren<TextGraphic>(true)->SetFormat(format);
+  auto* caption = row.Object().GetInChildren<TextGraphic>(true);
+  caption->SetFormat(FormatOf(TextRole::Body));
+  RectOf(caption->Object()).Stretch(TICK_ROOM, 4, 4, 4);
+  if (isSelected) MarkAsChosen(row.Object());
   return row;
 }
 
@@ -45,7 +46,8 @@ void DropDownWindow::OpenDropDown(const JsonMap<std::string>& variants, const st
 
 void DropDownWindow::FitScreen() {
   if (!Object().IsActive()) return;
-  const float wanted = static_cast<float>(List->Content->Object().ChildCount()) * TOUCH_SIZE + 2 * SCREEN_SPACING;
+  LayOutNow(Object());
+  const float wanted = List->Content->Size().y + 2 * SCREEN_SPACING;
   const float highest = CanvasOf(Object())->UnitSize().y - 2 * TOUCH_SIZE;
   RectOf(*Object().FindChild("Card")).SetSizeDelta({WINDOW_WIDTH, std::min(wanted, highest)});
   if (_selected) List->ScrollTo(RectOf(*_selected));

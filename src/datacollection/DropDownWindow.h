@@ -10,8 +10,6 @@ namespace plom {
 
 class DropDownWindow : public Component {
  public:
-  static constexpr const char* ACTIVE_FIELD_COLOR = "#00AAFFFF";
-
   StringEvent OnValueChanged;  // the key
   Event<> OnCloseRequested;    // after a choice, too
   Ref<ScrollView> List;

@@ -145,12 +145,14 @@ void GridLayout::PlaceChildren() const {
   const Vector2 size = Object().Get<RectTransform>()->Size();
   const int columns = ColumnsFor(size.x);
   const auto children = PlacedChildren(Object());
+  Vector2 cell = CellSize;
+  if (SharesWidth) cell.x = (size.x - Inside.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;
   const int used = std::min(columns, static_cast<int>(children.size()));
-  const float taken = static_cast<float>(used) * (CellSize.x + Spacing.x) - Spacing.x;
+  const float taken = static_cast<float>(used) * (cell.x + Spacing.x) - Spacing.x;
   const float start = Inside.Left + (size.x - Inside.Total().x - taken) * AlignmentShare(ChildAlignment).x;
   for (int i = 0; i < static_cast<int>(children.size()); ++i)
     PlaceChild(*children[static_cast<std::size_t>(i)],
-               Vector2(start, Inside.Top) + Vector2(i % columns, i / columns) * (CellSize + Spacing), CellSize);
+               Vector2(start, Inside.Top) + Vector2(i % columns, i / columns) * (cell + Spacing), cell);
 }
 
 void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
@@ -161,6 +163,17 @@ void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
   grid.CellSize = CellSize;
   grid.Spacing = Spacing;
   grid.Columns = Columns;
+  grid.SharesWidth = SharesWidth;
+}
+
+Vector2 TextRowLayout::PreferredSize() const {
+  const float besides = -RectOf(Text->Object()).SizeDelta().y;
+  return {-1, std::max(RectOf(Object()).WishedSize().y, Text->PreferredSize().y + besides)};
+}
+
+void TextRowLayout::CopyTo(Component& copy, const CopyMap& map) const {
+  Layout::CopyTo(copy, map);
+  static_cast<TextRowLayout&>(copy).Text = map.Find(Text);
 }
 
 void ContentFitter::CopyTo(Component& copy, const CopyMap& map) const {

@@ -8,6 +8,8 @@
 
 namespace plom {
 
+class TextGraphic;
+
 struct Padding {
   float Left = 0, Right = 0, Top = 0, Bottom = 0;
   Vector2 Total() const { return {Left + Right, Top + Bottom}; }
@@ -47,7 +49,8 @@ class GridLayout : public Layout {
  public:
   Vector2 CellSize{100};
   Vector2 Spacing{0};
-  int Columns = 0;  // 0: as many as fit
+  int Columns = 0;           // 0: as many as fit
+  bool SharesWidth = false;  // cells grow until their row is full
 
   Vector2 PreferredSize() const override;
   void PlaceChildren() const override;
@@ -55,6 +58,16 @@ class GridLayout : public Layout {
 
  private:
   int ColumnsFor(float width) const;
+};
+
+// Of a row whose text is anchored to its edges: as high as the text needs there, and no lower than the row was made.
+class TextRowLayout : public Layout {
+ public:
+  Ref<TextGraphic> Text;
+
+  Vector2 PreferredSize() const override;
+  void PlaceChildren() const override {}
+  void CopyTo(Component& copy, const CopyMap& map) const override;
 };
 
 // Makes its rectangle as large as its content wants.

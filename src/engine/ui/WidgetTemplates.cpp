@@ -73,7 +73,8 @@ Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
   RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
   auto& text = AddText(image.Object(), "Text", std::move(caption),
                        {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
-  RectOf(text.Object()).Stretch(MARGIN / 2, 0, MARGIN / 2, 0);
+  RectOf(text.Object()).Stretch(MARGIN / 2, MARGIN / 2, MARGIN / 2, MARGIN / 2);
+  image.Object().Add<TextRowLayout>().Text = &text;
   return image.Object().Add<Button>();
 }
 
@@ -156,8 +157,7 @@ InputField& AddInputField(SceneObject& parent, std::string name, std::string pla
   TextFormat format{.Size = WIDGET_TEXT_SIZE,
                     .Alignment = TextAlignment::Left,
                     .Tint = TEXT_COLOUR,
-                    .Wrap = false,
-                    .RichText = false};
+                    .Wrap = false};
   auto& text = AddText(window, "Text", "", format);
   RectOf(text.Object()).Stretch();
   format.Tint = HINT_COLOUR;

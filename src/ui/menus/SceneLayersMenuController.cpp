@@ -1,5 +1,6 @@
 #include "SceneLayersMenuController.h"
 
+#include "Canvas.h"
 #include "Culture.h"
 #include "ExecutionContext.h"
 #include "Localisation.h"
@@ -23,7 +24,7 @@ void SceneLayerButtonController::Initialize(const SceneLayerViewModel& sceneLaye
   swatch.IsHit = false;
   RectOf(swatch.Object()).Place({0, 0.5f}, Vector2(SWATCH_SIZE));
   RectTransform& caption = RectOf(*Object().FindChild("Caption"));
-  caption.SetOffsetMin({SWATCH_SIZE + SCREEN_SPACING, 0});
+  caption.SetOffsetMin({SWATCH_SIZE + SCREEN_SPACING, caption.OffsetMin().y});
 }
 
 void SceneLayerButtonController::SetState(bool state) const { _toggle->SetOn(state); }
@@ -40,11 +41,16 @@ void SceneLayersMenuController::OnCreated() {
     button.LayerStateChangedEvent.AddListener(this, &SceneLayersMenuController::ShowSelectAllLabel);
     _buttons.emplace_back(&button);
   }
-  const float rows = TOUCH_SIZE * static_cast<float>(_buttons.size());  // as much of the scene stays in sight as can be
-  Panel->NeededHeight =
-      TOUCH_SIZE + rows + SCREEN_SPACING + SCREEN_MARGIN + RectOf(*SelectAllButton->Object().Parent()).Size().y;
+  LayOutNow(Object());
+  OnEveryFrame();
   SelectAllButton->Clicked.AddListener(this, &SceneLayersMenuController::SelectAll);
   ShowSelectAllLabel();
+}
+
+// As much of the scene stays in sight as can be.
+void SceneLayersMenuController::OnEveryFrame() {
+  Panel->NeededHeight = TOUCH_SIZE + RectOf(*SceneLayerButtonsContainer).Size().y +
+                        RectOf(*SelectAllButton->Object().Parent()).Size().y;
 }
 
 bool SceneLayersMenuController::IsAllSelected() const {

@@ -33,6 +33,7 @@ class SceneLayersMenuController : public Component {
 
   void OnCreated() override;
   void PanelHiddenHandler();
+  void OnEveryFrame() override;
   void UpdateLayersState();  // also by whoever destroys the menu while it is open
 
  private:

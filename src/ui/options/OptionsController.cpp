@@ -2,6 +2,7 @@
 
 #include "CanvasSafeArea.h"
 #include "ExecutionContext.h"
+#include "Graphics.h"
 #include "Localisation.h"
 #include "OptionsGnssIndicator.h"
 #include "OptionsHelper.h"
@@ -29,6 +30,18 @@ void OptionsController::EnableContainer(OptionRegion region) {
     format.Tint = isChosen ? WHITE : TEXT_COLOUR;
     tab.GetInChildren<TextGraphic>(true)->SetFormat(format);
   }
+}
+
+// A lying phone has the tabs beside the title, as it has no room to spare above the rows.
+void OptionsController::OnEveryFrame() {
+  constexpr float TITLE_WIDTH = 180;
+  const bool isLying = ScreenSize().x > ScreenSize().y;
+  if (std::exchange(_isLying, isLying) == isLying) return;
+  const float top = isLying ? 0 : TOUCH_SIZE;
+  RectOf(*Tabs.front()->Object().Parent())
+      .SetOffsetMin({isLying ? TITLE_WIDTH : SCREEN_MARGIN, -top - TOUCH_SIZE})
+      .SetOffsetMax({isLying ? -TOUCH_SIZE - SCREEN_SPACING : -SCREEN_MARGIN, -top});
+  for (const auto& list : Containers) RectOf(*list->Parent()).Stretch(0, 0, 0, top + TOUCH_SIZE + SCREEN_SPACING);
 }
 
 void OptionsController::CloseMenu() {
@@ -162,8 +175,7 @@ void BuildOptionsMenu(SceneObject& root) {
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
   AddTitle(screen, Localise("OptionsMenu/Title"));
   SceneObject& tabs = AddRectangle(screen, "Tabs");
-  RectOf(tabs).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * SCREEN_MARGIN, TOUCH_SIZE});
-  RectOf(tabs).SetAnchoredPosition({0, -TOUCH_SIZE});
+  RectOf(tabs).SetAnchors({0, 1}, {1, 1});
   auto& row = tabs.Add<ListLayout>();
   row.IsVertical = false;
   row.ExpandsWidth = true;
@@ -172,7 +184,6 @@ void BuildOptionsMenu(SceneObject& root) {
   for (std::size_t i = 0; i < REGIONS.size(); ++i) {
     options.Tabs[i] = &AddAction(tabs, REGIONS[i], Localise(std::string("OptionsMenu/") + REGIONS[i]));
     SceneObject& list = AddScrollingList(screen, std::string(REGIONS[i]) + "List");
-    RectOf(*list.Parent()).Stretch(0, 0, 0, 2 * TOUCH_SIZE + SCREEN_SPACING);
     list.Parent()->Add<ShowsFocusedField>();
     list.Get<ListLayout>()->Spacing = 0;
     options.Containers[i] = &list;

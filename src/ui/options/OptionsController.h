@@ -23,6 +23,7 @@ class OptionsController : public Component {
   const ApplicationOptionsViewModel& GetActualData() const { return _options; }
   void EnableContainer(OptionRegion region);
   void CloseMenu();  // writes what was changed; the screen closes even when that fails
+  void OnEveryFrame() override;
 
  private:
   SceneObject& List(OptionRegion region) const { return *Containers[static_cast<std::size_t>(region)]; }
@@ -48,6 +49,7 @@ class OptionsController : public Component {
   Ref<Toggle> _gnssElevation;
   Ref<AntennaPoleController> _pole;
   Ref<AntennaPositionController> _antenna;
+  std::optional<bool> _isLying;  // as it is arranged
 };
 
 void BuildOptionsMenu(SceneObject& root);

@@ -1,6 +1,7 @@
 #include "DialogWindowController.h"
 
 #include "Layouts.h"
+#include "Rows.h"
 #include "SceneExtensions.h"
 
 namespace plom {
@@ -19,26 +20,27 @@ void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, Dia
   DestroyChildren(*Content, true);  // an open dialog is filled anew
   Object().SetActive(true);
   _data = {std::move(fieldsName), activeValue, dialogType, true};
+  Ref<SceneObject> active;
   for (std::size_t i = 0; i < _data.DialogFields.size(); ++i) {
     const auto& [name, value] = _data.DialogFields[i];
     DialogField& row = Row(*Content);
     row.OnValueChangeEvent.AddListener(this, &DialogWindowController::FieldValueChanged);
     row.Init(name, value);
     if (value == activeValue) {
-      auto* text = row.Object().GetInChildren<TextGraphic>(true);
-      TextFormat format = text->Format();
-      format.Tint = *ParseColour(ACTIVE_FIELD_COLOR);
-      text->SetFormat(format);
+      MarkAsChosen(row.Object());
+      active = &row.Object();
     }
     if (UseSeparator && Separator && i + 1 < _data.DialogFields.size()) Separator(*Content).SetLocalScale(Vector3(1));
   }
   if (ContentSizeValidator) StartRoutine(ContentSizeValidator->ShowCloseWhenContentOversizeScreen());
-  StartRoutine(ComeToFront(&Object()));
+  StartRoutine(ComeToFront(&Object(), active));
 }
 
-Routine DialogWindowController::ComeToFront(Ref<SceneObject> dialog) {
+Routine DialogWindowController::ComeToFront(Ref<SceneObject> dialog, Ref<SceneObject> active) {
   co_yield EndOfFrame{};
   dialog->SetAsLastSibling();
+  auto* list = active ? active->GetInParents<ScrollView>() : nullptr;
+  if (list) list->ScrollTo(RectOf(*active));
 }
 
 void DialogWindowController::FieldValueChanged(int value) {

@@ -22,7 +22,6 @@ class DialogField : public Component {
 
 class DialogWindowController : public Component {
  public:
-  static constexpr const char* ACTIVE_FIELD_COLOR = "#00AAFFFF";
   using RowTemplate = std::function<DialogField&(SceneObject& content)>;
   using SeparatorTemplate = std::function<SceneObject&(SceneObject& content)>;
 
@@ -41,7 +40,7 @@ class DialogWindowController : public Component {
 
  private:
   void FieldValueChanged(int value);
-  static Routine ComeToFront(Ref<SceneObject> dialog);
+  static Routine ComeToFront(Ref<SceneObject> dialog, Ref<SceneObject> active);
 
   DialogDataDto _data;
 };

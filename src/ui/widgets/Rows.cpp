@@ -23,6 +23,8 @@ SceneObject& AddSwitchLook(SceneObject& place, const char* name, Colour colour, 
   return pill.Object();
 }
 
+constexpr float ROW_MARGIN = 4;  // above and below its text
+
 // A row with room at its right, a line below it, and its caption.
 SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, float roomAtTheRight) {
   auto& row = AddImage(list, std::move(name), SHEET_COLOUR);
@@ -31,12 +33,15 @@ SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, fl
   line.IsHit = false;
   RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   auto& text = AddText(row.Object(), "Caption", std::move(caption), FormatOf(TextRole::Body));
-  RectOf(text.Object()).Stretch(0, 0, roomAtTheRight, 0);
+  RectOf(text.Object()).Stretch(0, ROW_MARGIN, roomAtTheRight, ROW_MARGIN);
+  row.Object().Add<TextRowLayout>().Text = &text;
   return row.Object();
 }
 
 DialogField& AddDialogRow(SceneObject& content) {
-  return AddAction(content, "Choice", "", ButtonRole::Other).Object().Add<DialogField>();
+  SceneObject& row = AddAction(content, "Choice", "", ButtonRole::Other).Object();
+  RectOf(row.GetInChildren<TextGraphic>(true)->Object()).Stretch(TICK_ROOM, ROW_MARGIN, TICK_ROOM, ROW_MARGIN);
+  return row.Add<DialogField>();
 }
 
 }  // namespace
@@ -68,13 +73,17 @@ Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption) {
 OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string caption,
                                DialogWindowController& dialog) {
   SceneObject& row = AddRow(list, std::move(name), std::move(caption), ICON_SIZE);
-  RectOf(*row.FindChild("Caption")).Stretch(0, TOUCH_SIZE / 2 - 3, ICON_SIZE, 4);
+  constexpr float STATE_HEIGHT = TOUCH_SIZE / 2 - 3;
+  RectOf(*row.FindChild("Caption")).Stretch(0, STATE_HEIGHT, ICON_SIZE, ROW_MARGIN);
   TextFormat format = FormatOf(TextRole::Note);
   format.Tint = ACCENT_COLOUR;
   format.Wrap = false;
   format.Overflow = TextFormat::TextOverflow::Ellipsis;
   auto& state = AddText(row, "StateName", "", format);
-  RectOf(state.Object()).Stretch(0, 4, ICON_SIZE, TOUCH_SIZE / 2 + 3);
+  RectOf(state.Object())
+      .SetAnchors({0, 0}, {1, 0})
+      .SetOffsetMin({0, ROW_MARGIN})
+      .SetOffsetMax({-ICON_SIZE, STATE_HEIGHT});
   RectOf(AddIcon(row, "More", ICON_FORWARD, HINT_COLOUR).Object()).Place({1, 0.5f}, Vector2(ICON_SIZE));
   row.Add<Button>().DisabledColour = WHITE;
   row.SetActive(false);  // complete before it is created
@@ -83,6 +92,16 @@ OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string 
   option.StateName = &state;
   row.SetActive(true);
   return option;
+}
+
+void MarkAsChosen(SceneObject& row) {
+  auto* text = row.GetInChildren<TextGraphic>(true);
+  TextFormat format = text->Format();
+  format.Tint = ACCENT_COLOUR;
+  format.Style = FontStyle::Bold;
+  text->SetFormat(format);
+  auto& tick = AddIcon(row, "Tick", ICON_TICK, ACCENT_COLOUR);
+  RectOf(tick.Object()).Place({0, 0.5f}, Vector2(TICK_ROOM - 2 * ROW_MARGIN), {ROW_MARGIN, 0});
 }
 
 void SetRowActive(SceneObject& row, bool isActive) {

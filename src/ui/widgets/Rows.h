@@ -22,6 +22,10 @@ Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption);
 // The choice stands below the caption; a tap opens the dialog.
 OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string caption,
                                DialogWindowController& dialog);
+// Tells the chosen entry of a list: by a tick at its left, too, which can be seen in the sun. The text leaves TICK_ROOM
+// for it at both sides.
+inline constexpr float TICK_ROOM = 32;
+void MarkAsChosen(SceneObject& row);
 // Greys a row, or whatever else, and takes no taps for it.
 void SetRowActive(SceneObject& row, bool isActive);
 

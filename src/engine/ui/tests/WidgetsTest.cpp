@@ -137,6 +137,28 @@ TEST_F(Ui, PressesTheTopmostWidgetOnly) {
   EXPECT_EQ(beneath, 1);
 }
 
+TEST_F(Ui, TheSecondTapOfANervousFingerPressesNothingNew) {
+  std::string pressed;
+  const auto add = [&](const char* name, const Vector2& place) -> Button& {
+    auto& button = AddButton(*Root, name, name);
+    RectOf(button.Object()).SetAnchoredPosition(place);
+    button.Clicked.AddListener(&button, [&pressed, name] { pressed += name; });
+    return button;
+  };
+  auto& open = add("o", {0, 0});
+  auto &choice = add("c", {0, 0}), &elsewhere = add("e", {0, 200});
+  for (auto* button : {&choice, &elsewhere}) button->Object().SetActive(false);
+  open.Clicked.AddListener(&open, [&] {
+    for (auto* button : {&choice, &elsewhere}) button->Object().SetActive(true);
+  });
+  for (int i = 0; i < 3; ++i) Rig.Tap(Centre(open));
+  EXPECT_EQ(pressed, "o");
+  Rig.Tap(Centre(elsewhere));
+  EXPECT_EQ(pressed, "oe");
+  for (int i = 0; i < 2; ++i) Rig.Tap(Centre(choice));  // which has been there for a tap
+  EXPECT_EQ(pressed, "oecc");
+}
+
 TEST_F(Ui, TheCanvasShownLastIsOnTop) {
   std::string pressed;
   const auto addCanvas = [&](const char* name) {
@@ -448,6 +470,24 @@ TEST_F(Ui, FieldsTakeWhatFits) {
   other.SetInteractable(false);
   Rig.RunFrames();
   EXPECT_FALSE(other.IsFocused());
+}
+
+TEST_F(Ui, AValueWithItsUnitIsTypedOver) {
+  auto& field = AddInputField(*Root, "field", "hint");
+  field.IsTypedOver = true;
+  const auto typed = [&](int taps, KeyInput key) {
+    field.Unfocus();
+    field.SetText("160 cm");
+    for (int i = 0; i < taps; ++i) Rig.Tap(Centre(field) - Vector2(60, 0));
+    Rig.Type(std::move(key));
+    Rig.Frame();
+    return field.Text();
+  };
+  EXPECT_EQ(typed(1, {.Text = "185"}), "185");
+  EXPECT_EQ(typed(1, {.Special = KeyInput::Key::Backspace}), "");
+  EXPECT_EQ(typed(1, {.Special = KeyInput::Key::Right}), "160 cm");
+  const std::string corrected = typed(2, {.Text = "5"});
+  EXPECT_EQ(corrected.size(), 7u) << corrected;
 }
 
 TEST_F(Ui, LongLinesFollowTheirCaret) {
