@@ -25,6 +25,7 @@ void Positions::OnCreated() {
   const auto object = SceneObject::Create("Positioning");
   _networkTime = &object->Add<NtpProvider>();
   _gnssManager = &object->Add<GnssManager>();
+  _gnssManager->WaitForGnssMode();  // the options tell it
   _positionAccuracyManager = &object->Add<PositionAccuracyManager>();
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
   _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_networkTime.Get());

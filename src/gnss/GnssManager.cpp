@@ -157,6 +157,7 @@ GnssMode GnssManager::GetGnssMode() const { return _areSettingsApplied ? _settin
 
 void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) {
   _requested = {gnssMode, externalGnssProviderDetails};
+  _waitsForMode = false;
   // A connection may be requested already: it begins with the right source.
   if (_fsm.IsInState(State::Initialization)) return ApplyRequestedMode();
   TriggerEvent(Event::ChangeGnssModeRequested);
@@ -179,7 +180,7 @@ GnssData GnssManager::ReadGnss() {
 }
 
 void GnssManager::RequestConnecting() {
-  if (!_fsm.IsInState(State::Initialization) || std::exchange(_isConnectingRequested, true)) return;
+  if (_waitsForMode || !_fsm.IsInState(State::Initialization) || std::exchange(_isConnectingRequested, true)) return;
   TriggerEvent(Event::ConnectingRequested);
 }
 

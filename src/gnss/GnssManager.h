@@ -58,6 +58,8 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   // Before the first frame. Each is an std::invalid_argument when missing.
   void Init(INotificationManager* notificationManager, std::shared_ptr<IGnssDeviceSelectionStrategy> selectionStrategy,
             std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
+  // Until the next ChangeGnssMode nothing is connected, whoever asks: it would be a source that nobody has chosen.
+  void WaitForGnssMode() { _waitsForMode = true; }
   // Seconds. A change of the mode sets them back to 7.
   void ConfigureTimings(int reconnectionTimeout, int dataValidation, int checkingReconnection, int waitValidData);
 
@@ -133,6 +135,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
 
   const LogPtr _log;
   TransitionTableFsm<Event, State, GnssManager> _fsm;
+  bool _waitsForMode = false;
   bool _isConnectingRequested = false;
 
   Ref<INotificationManager> _notificationManager;

@@ -27,6 +27,17 @@ TEST_F(GnssManagerTest, ConnectsOnTheFirstReadingAndHandsOutTheNewestFix) {
   EXPECT_EQ(Rig.Logged("can't handle event"), 0);
 }
 
+TEST_F(GnssManagerTest, NothingConnectsBeforeTheUsersChoiceIsKnown) {
+  Manager->WaitForGnssMode();
+  Manager->ReadGnss();
+  Rig.RunFrames(5);
+  EXPECT_EQ(From.Created, 0);
+  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+  ASSERT_TRUE(Connect());
+  EXPECT_EQ(From.Created, 1);
+  EXPECT_EQ(From.Mode, GnssMode::ExternalOnly);
+}
+
 TEST_F(GnssManagerTest, TheInternalReceiverConnectsWithoutANotification) {
   From.DeviceName = "Internal device";
   ASSERT_TRUE(Connect());
