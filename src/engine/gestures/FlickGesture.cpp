@@ -4,9 +4,10 @@
 
 namespace plom {
 
+// The place before the stretch stays, too: the stretch begins between two frames.
 void FlickGesture::Add(const Vector2& pixels) {
   const double now = CurrentClock().FrameSeconds();
-  std::erase_if(_way, [&](const Place& place) { return place.Seconds < now - MaximumSeconds; });
+  while (_way.size() > 1 && _way[1].Seconds <= now - MaximumSeconds) _way.erase(_way.begin());
   _way.push_back({now, pixels});
 }
 
@@ -20,9 +21,16 @@ void FlickGesture::OnTick() { Add(Fingers().front().Position); }
 
 void FlickGesture::OnReleased(const PointerEvent& finger) {
   if (State() != GestureState::Possible) return;
-  Add(finger.Position);
-  const Vector2 way = finger.Position - _way.front().Pixels;
-  const double seconds = _way.back().Seconds - _way.front().Seconds;
+  // A quick finger's way counts whole. Of a longer one the frame in which it is lifted is no part: for how much of it
+  // the finger still moved depends on the frame rate.
+  constexpr double ROUNDING = 1e-6;
+  if (CurrentClock().FrameSeconds() - _way.front().Seconds <= MaximumSeconds + ROUNDING) Add(finger.Position);
+  const Place& end = _way.back();
+  const Place& first = _way.front();
+  const Place& second = _way[std::min<std::size_t>(1, _way.size() - 1)];
+  const double start = std::max(end.Seconds - MaximumSeconds, first.Seconds), seconds = end.Seconds - start;
+  const double share = start > first.Seconds ? (start - first.Seconds) / (second.Seconds - first.Seconds) : 0;
+  const Vector2 way = end.Pixels - glm::mix(first.Pixels, second.Pixels, static_cast<float>(share));
   const bool isHorizontal = std::abs(way.x) > std::abs(way.y);
   const bool fits = Allowed == Direction::Any || (Allowed == Direction::Horizontal) == isHorizontal;
   if (glm::length(way) < MinimumPixels || !fits) return;

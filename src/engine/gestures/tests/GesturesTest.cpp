@@ -150,12 +150,35 @@ TEST_F(Touching, LongPressesAndFlicks) {
   EXPECT_EQ(flicked, Vector2(0));
 }
 
+TEST_F(Touching, AFlicksLengthDoesNotDependOnTheFrameRate) {
+  constexpr double PIXELS_A_SECOND = 800, SECONDS = 0.4;
+  Vector2 flicked(0);
+  const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2& way, double) { flicked = way; });
+  for (const double frame : {1.0 / 30, 0.045, 0.07, 0.1}) {
+    const auto next = [&] {
+      Rig.Clock().Advance(frame - TestRig::FRAME_SECONDS);
+      Rig.Frame();
+    };
+    flicked = Vector2(0);
+    Rig.Put(TouchPhase::Began, MIDDLE);
+    next();
+    for (double passed = frame; passed < SECONDS; passed += frame) {
+      Rig.Put(TouchPhase::Moved, MIDDLE + Vector2(0, PIXELS_A_SECOND * passed));
+      next();
+    }
+    Rig.Put(TouchPhase::Ended, MIDDLE + Vector2(0, PIXELS_A_SECOND * SECONDS));
+    next();
+    EXPECT_NEAR(flicked.y, 80, 1) << frame;
+  }
+}
+
 TEST_F(Touching, AFlickIsNoTap) {
   int taps = 0, flicks = 0;
   auto& tap = Box->Add<TapGesture>();
   tap.MaximumPixels = 1000;
-  const auto tokens = std::vector{tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; }),
-                                  Parent->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; })};
+  const auto tokens =
+      std::vector{tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; }),
+                  Parent->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; })};
   Rig.Press(MIDDLE);
   Rig.Lift(MIDDLE + Vector2(0, 70));
   EXPECT_EQ(flicks, 1);
