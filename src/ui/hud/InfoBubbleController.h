@@ -41,7 +41,10 @@ class InfoBubbleController : public Component {
  private:
   bool IsNeedToUpdate() const;
   InfoBubbleState CurrentBubbleState() const;
-  void SwitchBubble(InfoBubbleState state) { Switcher->SwitchBubble(_cursorState, state, _currentCalloutState); }
+  void SwitchBubble(InfoBubbleState state) {
+    const bool isInPit = _defaultState == InfoBubbleState::PitViewInfoBubble;
+    Switcher->SwitchBubble(_cursorState, state, _currentCalloutState, isInPit);
+  }
 
   Ref<ICursorState> _cursorState;
   CalloutState _currentCalloutState = CalloutState::None;

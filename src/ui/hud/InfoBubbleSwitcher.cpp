@@ -10,19 +10,22 @@ void InfoBubbleSwitcher::Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& pla
   _pitView = &pitViewBubble;
 }
 
-InfoBubbleSwitcher::Bubbles InfoBubbleSwitcher::BubblesFor(InfoBubbleState gazedObject,
-                                                           CalloutState calloutState) const {
+InfoBubbleSwitcher::Bubbles InfoBubbleSwitcher::BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState,
+                                                           bool isInPit) const {
   if (gazedObject == InfoBubbleState::PitViewInfoBubble) return {_pitView};
-  if (gazedObject == InfoBubbleState::SceneToolsBubble || calloutState == CalloutState::None) return {_scene};
+  const auto& bar = isInPit ? _pitView : _scene;
+  if (gazedObject == InfoBubbleState::SceneToolsBubble || calloutState == CalloutState::None) return {bar};
   const auto& told = gazedObject == InfoBubbleState::TagInfoBubble ? _tag : _placemark;
   if (calloutState == CalloutState::ActionBarOverlay) return {told};  // in the place of the tools
-  return {_scene, told};
+  return {bar, told};
 }
 
 void InfoBubbleSwitcher::SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject,
-                                      CalloutState calloutState) {
+                                      CalloutState calloutState, bool isInPit) {
+  // Nothing may take the place of the bar that closes the pit.
+  if (isInPit && calloutState == CalloutState::ActionBarOverlay) calloutState = CalloutState::BubbleTop;
   _cursorState = cursorState;
-  _next.Shown = BubblesFor(gazedObject, calloutState);
+  _next.Shown = BubblesFor(gazedObject, calloutState, isInPit);
   _next.Callout = calloutState;
   StartTimer("switch", DELAY_EXECUTE_COMMAND, [this] { Execute(); });
 }

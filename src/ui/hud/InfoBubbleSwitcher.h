@@ -16,12 +16,13 @@ class InfoBubbleSwitcher : public Component {
 
   void Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble, IIBubbleAdapter& tagBubble,
             IIBubbleAdapter& pitViewBubble);
-  // Of several requests within the delay the last one counts.
-  void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState);
+  // Of several requests within the delay the last one counts. While a pit is open, its bar stands where the tools do.
+  void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState,
+                    bool isInPit);
 
  private:
   using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // shown together, in this order
-  Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState) const;
+  Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState, bool isInPit) const;
   void Execute();
 
   struct Request {

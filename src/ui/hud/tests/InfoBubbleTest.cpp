@@ -108,6 +108,27 @@ TEST_F(InfoBubbleTest, TheBubbleFollowsTheCursorAndTheOption) {
   EXPECT_EQ((LookAt(nullptr), Shown()), "SceneTools ");
 }
 
+TEST_F(InfoBubbleTest, TheBarThatClosesThePitStaysInReach) {
+  struct PitBar : Component, IPitViewBubble {
+    void SetMeasurementSystem(MeasurementSystem) override {}
+    void Show(const ICursorState&) override {}
+    void Hide() override {}
+    void Visible(bool) override {}
+  };
+  const auto bar = SceneObject::Create("PitBar", &Bubbles->PitViewBubbleAdapter->Object());
+  Bubbles->AddPitViewBubble(bar->Add<PitBar>());
+  Bubbles->SetDefaultState(InfoBubbleState::PitViewInfoBubble);
+  const auto pipe = AddPlacemark("Water", "pipe");
+  for (const CalloutState option : {CalloutState::BubbleBottom, CalloutState::ActionBarOverlay, CalloutState::None}) {
+    Cursor->Target = pipe;
+    Bubbles->SetPlacemarkBubbleState(option);
+    LookAt(pipe);
+    EXPECT_TRUE(bar->IsActive());
+    EXPECT_EQ(Shown().find("SceneTools"), std::string::npos) << Shown();
+    EXPECT_EQ(Shown().find("ActionBarOverlay"), std::string::npos) << Shown();
+  }
+}
+
 TEST_F(InfoBubbleTest, ATapSelectsWhatItTellsAboutThoughTheCursorMoves) {
   const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
   LookAt(model);
