@@ -184,7 +184,11 @@ void Panels::ShowToolsMenu() {
   dataCollection.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
   dataCollection.UpdateStatus();
   const auto raise = [this](Event<>& request, MainSceneEvent event) {
-    request.AddListener(this, [this, event] { TriggerEvent(event); });
+    request.AddListener(this, [this, event] {
+      if (!_toolsMenu) return;  // another finger was first
+      HideToolsMenu();
+      TriggerEvent(event);
+    });
   };
   raise(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
   raise(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
@@ -198,6 +202,7 @@ void Panels::ShowToolsMenu() {
 }
 
 void Panels::CloseToolsMenu() {
+  if (!_toolsMenu) return;
   HideToolsMenu();
   if (Main().CurrentState() != MainSceneState::PitView) ShowSceneSlider();
   ShowInfoBubble();

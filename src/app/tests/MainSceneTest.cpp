@@ -589,6 +589,21 @@ TEST_F(MainSceneTest, FromAPitEveryToolOfTheSceneCanBeReached) {
   }
 }
 
+TEST_F(MainSceneTest, TwoFingersChooseOneTool) {
+  Start(Link("demo"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  const auto tools = [] { return FindObject("/DynamicObjects/InfoBubble/Screen/Scene/SceneTools/Tools"); };
+  ASSERT_TRUE(Rig->RunUntil(tools));
+  tools()->Get<Button>()->Click();
+  Rig->RunFrames();
+  const SceneObject& tiles = *FindObject("/DynamicObjects/ToolsMenu/Screen/Panel/Tools");
+  for (const char* tool : {"Tags", "PitView"}) tiles.FindChild(tool)->Get<Button>()->Click();
+  EXPECT_TRUE(Rig->RunUntil([] { return FindObject("/DynamicObjects/TagCreation") != nullptr; }));
+  Rig->RunFrames(5);
+  EXPECT_EQ(Main->CurrentState(), State::Scene);
+  EXPECT_FALSE(FindObject("/DynamicObjects/PitViewMovementScreen"));
+}
+
 TEST_F(MainSceneTest, ACardOpensThoughTheSceneIsBuiltAnewMeanwhileAndMakesRoomForTheModelsDetails) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
