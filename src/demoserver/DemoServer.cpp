@@ -9,6 +9,7 @@
 
 #include "DemoService.h"
 #include "Graphics.h"
+#include "RoughConnections.h"
 #include "ThreadsOnDemand.h"
 
 namespace plom {
@@ -92,6 +93,7 @@ struct DemoServer::State {
                                      [this, handler](const Call& call) { return (this->*handler)(call); }, false});
     };
     add("POST", "/demo/fail", &State::SwitchFault);
+    add("POST", "/demo/speed", &State::SwitchSpeed);
     add("POST", "/demo/mend", &State::SwitchMend);
     add("POST", "/demo/expire-tokens", &State::SwitchExpire);
     add("GET", "/demo/requests", &State::ListRequests);
@@ -106,6 +108,7 @@ struct DemoServer::State {
     if (fault.IsGarbled)
       for (std::size_t i = answer.Body.size() / 3; i < answer.Body.size(); i += 7) answer.Body[i] = '\x01';
     Remember(http, fault.IsCut ? 0 : answer.Status);
+    if (fault.IsAnswerLost) RoughConnection::Current()->Break();
     if (fault.IsCut) {
       const auto half = std::make_shared<std::string>(answer.Body.substr(0, answer.Body.size() / 2));
       response.set_content_provider(answer.Body.size() + 1000, answer.Type.c_str(),
@@ -184,6 +187,7 @@ struct DemoServer::State {
   }
   void EndFaults() {
     Faults.clear();
+    Http.Line.SetBytesPerSecond(0);
     ++TimesMended;
     Mended.notify_all();
   }
@@ -219,7 +223,14 @@ struct DemoServer::State {
       return ParseDouble(call.Query(name)).value_or(otherwise);
     };
     Faults.push_back({call.Query("path"), static_cast<int>(number("status", 0)), number("delay", 0),
-                      number("cut", 0) != 0, number("garble", 0) != 0, static_cast<int>(number("times", -1))});
+                      number("cut", 0) != 0, number("garble", 0) != 0, number("lost", 0) != 0,
+                      static_cast<int>(number("times", -1))});
+    return {204, ""};
+  }
+  Answer SwitchSpeed(const Call& call) {
+    const auto bytes = ParseDouble(call.Query("bytes"));
+    if (!bytes || *bytes < 0) throw Refusal{400, "bytes is a number, 0 or more."};
+    Http.Line.SetBytesPerSecond(*bytes);
     return {204, ""};
   }
   Answer SwitchMend(const Call&) {
@@ -235,7 +246,7 @@ struct DemoServer::State {
   DemoOrganisation Organisation;
   const bool IsOwnSite;
   std::vector<std::unique_ptr<DemoService>> Services;
-  httplib::Server Http;
+  RoughHttpServer Http;
   std::thread Thread;
   int Port = 0;
 
@@ -257,6 +268,8 @@ void DemoServer::Fail(Fault fault) {
   const std::lock_guard lock(_state->Mutex);
   _state->Faults.push_back(std::move(fault));
 }
+
+void DemoServer::SetBytesPerSecond(double bytes) { _state->Http.Line.SetBytesPerSecond(bytes); }
 
 void DemoServer::Mend() { _state->Mend(); }
 

@@ -3,10 +3,12 @@
 //   DemoServer server;                       // a free port
 //   AppSettings::Instance().MoveToServer(server.Url());
 //   server.Fail({.Path = "/placemarks/", .Status = 500, .Times = 2});
+//   server.Fail({.Path = "/tags", .IsAnswerLost = true, .Times = 1});   // stored, but the phone does not learn it
+//   server.SetBytesPerSecond(20000);                                    // of real time, up and down together
 //
 // What is posted is kept and shows in later answers. The same switches are paths of the server, for programs that run
-// beside it: POST /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1, /demo/expire-tokens, /demo/mend, and
-// GET /demo/requests.
+// beside it: POST /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1, /demo/speed?bytes=…,
+// /demo/expire-tokens, /demo/mend, and GET /demo/requests. A script says: demo "fail?path=/tags&lost=1&times=1".
 #pragma once
 
 #include <filesystem>
@@ -23,7 +25,7 @@ class DemoServer {
     std::string Target;  // path and query as they came
     std::vector<std::pair<std::string, std::string>> Headers;
     std::string Body;  // of an upload: the names, types and sizes of its files
-    int Status = 0;    // of the answer; 0 when it was cut
+    int Status = 0;    // of the answer, also of a lost one; 0 when it was cut
   };
 
   // What goes wrong with requests whose target contains the path.
@@ -31,9 +33,10 @@ class DemoServer {
     std::string Path;
     int Status = 0;  // answered instead; 0 leaves the answer
     double DelaySeconds = 0;
-    bool IsCut = false;      // the connection ends in the middle of the answer
-    bool IsGarbled = false;  // the answer's bytes are damaged
-    int Times = -1;          // how often; -1: until it is mended
+    bool IsCut = false;         // the connection ends in the middle of the answer
+    bool IsGarbled = false;     // the answer's bytes are damaged
+    bool IsAnswerLost = false;  // the connection ends when the request has taken effect, before the answer
+    int Times = -1;             // how often; -1: until it is mended
   };
 
   struct Options {
@@ -50,8 +53,9 @@ class DemoServer {
   std::string Url() const;  // without "/" at the end
 
   void Fail(Fault fault);
-  void Mend();          // ends all faults, delays under way included
-  void ExpireTokens();  // access tokens are refused until they are renewed
+  void SetBytesPerSecond(double bytes);  // 0: as fast as this machine is
+  void Mend();                           // ends all faults, delays under way and a slow line included
+  void ExpireTokens();                   // access tokens are refused until they are renewed
   std::vector<Request> Requests() const;
   int DelayedRequests() const;  // whose fault's delay is under way
 

@@ -15,7 +15,9 @@ constexpr const char* USAGE =
     "  --site FILE    what the organisation has (default: scenarios/demo.site)\n"
     "It prints its address and runs until it is interrupted. Meanwhile it can be told to go wrong:\n"
     "  curl -d '' 'ADDRESS/demo/fail?path=/placemarks/&status=500&times=2'\n"
-    "                 requests whose address contains the path; also delay=SECONDS, cut=1, garble=1\n"
+    "                 requests whose address contains the path; also delay=SECONDS, cut=1, garble=1,\n"
+    "                 lost=1 (it takes effect, but the connection ends before the answer)\n"
+    "  curl -d '' 'ADDRESS/demo/speed?bytes=20000'   a second, up and down together; 0: as fast as it goes\n"
     "  curl -d '' ADDRESS/demo/expire-tokens\n"
     "  curl -d '' ADDRESS/demo/mend\n"
     "  curl ADDRESS/demo/requests\n";

@@ -132,6 +132,8 @@ TEST_F(DemoServerTest, GoesWrongAsItIsTold) {
 
   Server.Fail({.Path = "/api/companies", .IsCut = true, .Times = 1});
   EXPECT_FALSE(Get(companies));
+  Server.Fail({.Path = "/api/companies", .IsAnswerLost = true, .Times = 1});
+  EXPECT_FALSE(Get(companies));
   EXPECT_EQ(Post("/demo/fail?path=/api/companies&garble=1", "")->status, 204);
   EXPECT_THROW(JsonDocument(Get(companies)->body), JsonError);
   Server.Mend();
@@ -142,8 +144,15 @@ TEST_F(DemoServerTest, GoesWrongAsItIsTold) {
   std::vector<int> statuses;
   for (const DemoServer::Request& request : Server.Requests())
     if (request.Target == companies) statuses.push_back(request.Status);
-  EXPECT_EQ(statuses, (std::vector{503, 503, 200, 0, 200, 200, 401}));
+  EXPECT_EQ(statuses, (std::vector{503, 503, 200, 0, 200, 200, 200, 401}));
   EXPECT_NE(ReadFile(Record).find(R"("Status":401)"), std::string::npos);
+}
+
+TEST_F(DemoServerTest, CarriesBytesAsSlowlyAsItIsTold) {
+  Server.SetBytesPerSecond(100000);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(Post("/nowhere", std::string(20000, 'x'))->status, 404);
+  EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(150));
 }
 
 }  // namespace
