@@ -91,4 +91,12 @@ void BuildApplication(const ApplicationSetup& setup) {
   BuildMainScene(*SceneObject::Create("MainScene"), setup);
 }
 
+Vector3 AntennaOffset() {
+  const auto* main = FindComponent<MobileMainSceneManager>();
+  const bool isKnown = main && main->Options() && main->Options()->IsOptionsLoaded();
+  return (isKnown ? main->CurrentOptions().AntennaPositionOffset : std::nullopt)
+      .value_or(AntennaPositionOffset{})
+      .Offset;
+}
+
 }  // namespace plom

@@ -2,6 +2,8 @@
 // there.
 #pragma once
 
+#include "Placement.h"
+
 namespace plom {
 
 struct ApplicationSetup {
@@ -10,5 +12,9 @@ struct ApplicationSetup {
 };
 
 void BuildApplication(const ApplicationSetup& setup = {});
+
+// Where the user says that the antenna is, in metres from the phone: x right, y up, z ahead. Receivers on the desk are
+// there.
+Vector3 AntennaOffset();
 
 }  // namespace plom

@@ -30,7 +30,7 @@ int main(int argumentCount, char** arguments) {
       {.Purpose = "The application on a simulated phone, in a window or played by a script.",
        .Switches = {{CALIBRATED, "asks for no calibration: the first position and the compass place the scene"}},
        .BuildScene = buildScene,
-       .AddSensors = SimulatedPositioning::AddTo,
+       .AddSensors = [](SimulatedPhone& phone) { SimulatedPositioning::AddTo(phone, &AntennaOffset); },
        .Commands = {ExpectTruth(), ExpectDepth()}});
   LogentriesLog::StopSending();
   return result;

@@ -1,6 +1,7 @@
 #include "FoundSurfaces.h"
 
 #include "Placement.h"
+#include "SiteGround.h"
 
 namespace plom {
 namespace {
@@ -12,16 +13,17 @@ Vector2 Extent(const ArPlane& plane) { return plane.Boundary.front(); }
 }  // namespace
 
 FoundSurfaces::FoundSurfaces(const Scenario& scenario) {
-  for (const char* command : {"house", "table"})
+  for (const char* command : {"house", "table", "trench"})
     for (const FileLine& line : scenario.Lines(command)) {
       const auto number = [&](std::size_t i, const char* meaning) {
         return static_cast<float>(line.Number(i, meaning));
       };
       const Vector3 corner(number(0, "metres east"), 0, number(1, "metres north"));
-      const Vector3 size(number(2, "a width"), number(4, "a height"), number(3, "a depth"));
+      const Vector3 size(number(2, "a width"), number(4, "a height or a depth"), number(3, "a depth"));
       const Vector3 middle = corner + size / 2.0f;
-      if (line.Command() == "table") {
-        Add(ArPlaneAlignment::HorizontalUp, {middle.x, size.y, middle.z}, 0, {size.x, size.z});
+      if (line.Command() != "house") {
+        const float height = line.Command() == "table" ? size.y : -size.y;
+        Add(ArPlaneAlignment::HorizontalUp, {middle.x, height, middle.z}, 0, {size.x, size.z});
         continue;
       }
       Add(ArPlaneAlignment::Vertical, {middle.x, middle.y, corner.z + size.z}, 0, {size.x, size.y});
@@ -49,6 +51,31 @@ std::vector<ArPlane> FoundSurfaces::Near(const glm::vec3& phone) const {
     if (inside.y > 0 && glm::length(Vector3(beside, inside.y)) < REACH) near.push_back(surface);
   }
   return near;
+}
+
+std::vector<ArPlane> FoundSurfaces::GroundNear(const glm::vec3& phone, float reachMetres, const SiteGround& ground) {
+  constexpr float SIDE = 2, FIRST_EDGE = 0.3f;  // metres; on whole ones people would stand on two patches
+  const auto place = [](float metres) { return static_cast<int>(std::floor((metres - FIRST_EDGE) / SIDE)); };
+  const auto middleOf = [](int place) { return (static_cast<float>(place) + 0.5f) * SIDE + FIRST_EDGE; };
+  std::vector<ArPlane> patches;
+  for (int east = place(phone.x - reachMetres); east <= place(phone.x + reachMetres); ++east)
+    for (int north = place(phone.z - reachMetres); north <= place(phone.z + reachMetres); ++north) {
+      const Vector3 middle(middleOf(east), 0, middleOf(north));
+      if (glm::distance(Vector2(middle.x, middle.z), Vector2(phone.x, phone.z)) > reachMetres) continue;
+      const auto rise = [&](const Vector3& way) {
+        const Vector3 from = middle - way, to = middle + way;
+        return static_cast<float>(ground.HeightAt(to.x, to.z) - ground.HeightAt(from.x, from.z)) / SIDE;
+      };
+      const Vector3 normal = glm::normalize(Vector3(-rise(RIGHT), 1, -rise(FORWARD)));
+      const float half = SIDE / 2 / normal.y;  // so that they meet, seen from above
+      const auto [known, isNew] = _patches.emplace(std::pair(east, north), Guid());
+      if (isNew) known->second = Guid::New();
+      patches.push_back({known->second,
+                         ArPlaneAlignment::HorizontalUp,
+                         {middle, Quaternion(UP, normal)},
+                         {{half, half}, {half, -half}, {-half, -half}, {-half, half}}});
+    }
+  return patches;
 }
 
 std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection) {

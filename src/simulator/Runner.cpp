@@ -1,7 +1,9 @@
 #include "Runner.h"
 
+#include <cmath>
 #include <cstdio>
 #include <map>
+#include <random>
 #include <thread>
 
 #include "Clock.h"
@@ -24,18 +26,19 @@
 namespace plom {
 namespace {
 
-constexpr double FRAME_SECONDS = 1.0 / 30;
 constexpr double LONGEST_HOLD_SECONDS = 20;  // real time that a request may take before the virtual clock goes on
 constexpr const char* OPTIONS = R"(  --scenario FILE   the site, the walk and the sensors (default: an empty site)
   --script FILE     commands to play
   --headless        draw off-screen
   --fast            run on a virtual clock, as fast as it goes
   --out DIR         where pictures, dumps and log.txt go (default: out)
+  --rate N          frames a second (default: 30)
+  --uneven SEED     frames of 8 to 100 ms, the same for the same seed
   --data DIR        the phone's data folder (default: your own)
   --server URL      the organisation's address
   --link URL        the deep link that starts the application
 In the window, the left mouse button is a finger (with Ctrl a second one mirrors it), the right one looks around,
-W A S D walk, R turns the phone.
+W A S D walk, Q E lean the phone, R turns it.
 Commands of a script, one a line:
 )";
 
@@ -60,6 +63,12 @@ void MakeFolder(const std::filesystem::path& folder) {
   if (error) throw std::runtime_error("Cannot make the folder " + folder.string() + ": " + error.message() + ".");
 }
 
+double ReadNumber(const std::string& option, const std::string& text, double least, double most) {
+  const auto number = ParseDouble(text);
+  if (number && *number >= least && *number <= most) return *number;
+  throw std::invalid_argument(Format("{0} needs a number from {1} to {2}, not \"{3}\".", option, least, most, text));
+}
+
 RunnerOptions ReadOptions(int count, char** arguments, const PhoneProgram& program) {
   const std::vector<std::string>& pages = program.Pages;
   RunnerOptions options;
@@ -78,6 +87,10 @@ RunnerOptions ReadOptions(int count, char** arguments, const PhoneProgram& progr
       options.IsHeadless = true;
     else if (option == "--fast")
       options.IsFast = true;
+    else if (option == "--rate")
+      options.FramesPerSecond = ReadNumber(option, value(), 1, 1000);
+    else if (option == "--uneven")
+      options.UnevenSeed = static_cast<unsigned>(ReadNumber(option, value(), 0, 1e9));
     else if (const auto path = paths.find(option); path != paths.end())
       *path->second = value();
     else if (const auto text = texts.find(option); text != texts.end())
@@ -93,6 +106,26 @@ RunnerOptions ReadOptions(int count, char** arguments, const PhoneProgram& progr
   if (options.Data.empty()) options.Data = UserDataFolder();
   return options;
 }
+
+// How long each frame takes.
+class FrameTimes {
+ public:
+  explicit FrameTimes(const RunnerOptions& options) : _even(1 / options.FramesPerSecond), _seed(options.UnevenSeed) {
+    if (_seed) _random.seed(*_seed);
+  }
+  // A phone that is at work has many short frames and a few long ones.
+  double Next() {
+    constexpr double SHORTEST = 0.008, LONGEST = 0.1;  // seconds
+    if (!_seed) return _even;
+    const double share = static_cast<double>(_random()) / static_cast<double>(std::mt19937_64::max());
+    return SHORTEST * std::pow(LONGEST / SHORTEST, share);
+  }
+
+ private:
+  double _even;
+  std::optional<unsigned> _seed;
+  std::mt19937_64 _random;
+};
 
 // Every entry of the log as a person reads it. A terminal shows only what went wrong.
 class LogFile {
@@ -129,7 +162,8 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   SimulatedPhone phone(scenario, options.Data, options.Link, !options.IsHeadless);
   if (program.AddSensors) program.AddSensors(phone);
   std::unique_ptr<Script> script;
-  if (!options.Script.empty()) script = std::make_unique<Script>(options.Script, phone, options.Out, program.Commands);
+  if (!options.Script.empty())
+    script = std::make_unique<Script>(options.Script, phone, options.Out, program.Commands, options.Server);
   Window window(options.IsHeadless, phone.Screen, phone.Touches, phone.Walk);
   if (!HasGraphics())
     std::fputs("Nothing can be drawn on this machine, so pictures are left out; log.txt says why.\n", stderr);
@@ -157,19 +191,20 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   program.BuildScene(options);
   onReady();
 
+  FrameTimes times(options);
   bool isRunning = true;
   while (isRunning && !phone.System->HasQuit()) {
-    const double start = CurrentClock().MonotonicSeconds();
+    const double start = CurrentClock().MonotonicSeconds(), seconds = times.Next();
     // Work under way holds the clock, and frames wait with it: else a slower machine would fit more of them into the
     // same time, and a script would find another picture there.
-    while (clock && clock->Advance(FRAME_SECONDS) == 0) {
+    while (clock && clock->Advance(seconds) == 0) {
     }
     isRunning = window.HandleEvents() && (!script || script->Step());
     const glm::vec2 size = phone.Screen->Size();
     engine.RunFrame();
     window.Show();  // no sooner: photos are taken at the end of the frame
     if (phone.Screen->Size() != size) window.FitToScreen();
-    if (!clock) CurrentClock().SleepUntil(start + FRAME_SECONDS);
+    if (!clock) CurrentClock().SleepUntil(start + seconds);
   }
   engine.NotifyQuit();
   engine.RunFrame();  // what was said at the end still goes out

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -15,11 +16,13 @@ struct RunnerOptions {
   bool IsFast = false;      // on the virtual clock
   std::filesystem::path Scenario, Script;
   std::filesystem::path Out = "out";
-  std::filesystem::path Data;         // the phone's data folder; empty: the user's own
-  std::string Server;                 // the organisation's address; empty: as configured
-  std::string Link;                   // the deep link that starts the application
-  std::string Page;                   // one of the program's pages, or empty
-  std::vector<std::string> Switches;  // those of the program's own that are set
+  std::filesystem::path Data;  // the phone's data folder; empty: the user's own
+  std::string Server;          // the organisation's address; empty: as configured
+  std::string Link;            // the deep link that starts the application
+  std::string Page;            // one of the program's pages, or empty
+  double FramesPerSecond = 30;
+  std::optional<unsigned> UnevenSeed;  // of frames of 8 to 100 ms, in place of even ones
+  std::vector<std::string> Switches;   // those of the program's own that are set
 };
 
 struct PhoneProgram {

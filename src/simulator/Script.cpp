@@ -7,6 +7,7 @@
 #include "Engine.h"
 #include "Files.h"
 #include "Gestures.h"
+#include "Http.h"
 #include "Scene.h"
 #include "SceneDump.h"
 #include "Text.h"
@@ -21,10 +22,14 @@ const std::vector<std::string> ORIENTATIONS{"portrait", "landscape-left", "lands
 const std::vector<std::string> PERMISSIONS{"CAMERA", "ACCESS_FINE_LOCATION", "RECORD_AUDIO", "WRITE_EXTERNAL_STORAGE",
                                            "READ_EXTERNAL_STORAGE"};
 
-const std::vector<std::string> TRACKING{"tracking",          "anew",
-                                        "lost",              "Initializing",
-                                        "Relocalizing",      "InsufficientLight",
-                                        "InsufficientFeatures", "ExcessiveMotion",
+const std::vector<std::string> TRACKING{"tracking",
+                                        "anew",
+                                        "lost",
+                                        "Initializing",
+                                        "Relocalizing",
+                                        "InsufficientLight",
+                                        "InsufficientFeatures",
+                                        "ExcessiveMotion",
                                         "Unsupported"};
 
 // Names what there is instead, from the last place of the path that exists.
@@ -84,6 +89,7 @@ struct Script::Command {
   std::size_t Arguments;
   Routine (Script::*Run)(FileLine);
   const char* Usage;
+  std::size_t Optional = 0;  // further arguments that may be left out
 };
 
 const std::vector<Script::Command>& Script::Commands() {
@@ -93,6 +99,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"tap", 1, &Script::Tap, "tap /Path/Of/Object"},
       {"scroll-to", 1, &Script::ScrollTo, "scroll-to /Path/Of/Object"},
       {"tap-at", 2, &Script::TapAt, "tap-at X Y"},
+      {"tap-both", 4, &Script::TapBoth, "tap-both X1 Y1 X2 Y2"},
       {"leave", 2, &Script::Leave, "leave /Path/Of/Object \"Buttons\""},
       {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
       {"flick", 4, &Script::Flick, "flick X1 Y1 X2 Y2"},
@@ -108,9 +115,10 @@ const std::vector<Script::Command>& Script::Commands() {
       {"permission", 2, &Script::Set, "permission NAME granted | denied"},
       {"credential", 1, &Script::Set, "credential RESULT"},
       {"network", 1, &Script::Set, "network up | down"},
+      {"demo", 1, &Script::Demo, "demo \"fail?path=…&status=…\" | \"speed?bytes=…\" | expire-tokens | mend"},
       {"app", 1, &Script::Set, "app pause | resume | quit | kill"},
       {"ar", 1, &Script::Set, "ar tracking | anew | lost | REASON"},
-      {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH"},
+      {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH ROLL", 1},
       {"walk", 0, &Script::Set, "walk"},
       {"screenshot", 1, &Script::Screenshot, "screenshot NAME.png"},
       {"dump", 1, &Script::Dump, "dump NAME.json"},
@@ -123,7 +131,8 @@ const Script::Command& Script::Find(const FileLine& line) {
   const auto command =
       std::find_if(commands.begin(), commands.end(), [&](const Command& c) { return line.Command() == c.Name; });
   if (command == commands.end()) line.Fail("there is no command \"" + line.Command() + "\"; --help lists them.");
-  if (line.Count() != command->Arguments) line.Fail(std::string("expected ") + command->Usage + ".");
+  if (line.Count() < command->Arguments || line.Count() > command->Arguments + command->Optional)
+    line.Fail(std::string("expected ") + command->Usage + ".");
   return *command;
 }
 
@@ -137,8 +146,9 @@ void Script::Check(const FileLine& line) {
   if (name == "app") line.OneOf(0, {"pause", "resume", "quit", "kill"});
   if (name == "ar") line.OneOf(0, TRACKING);
   if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
-  const bool hasNumbers = name == "wait" || name == "tap-at" || name == "drag" || name == "flick" || name == "pinch" ||
-                          name == "turn" || name == "pose" || name == "credential";
+  const bool hasNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "drag" ||
+                          name == "flick" || name == "pinch" || name == "turn" || name == "pose" ||
+                          name == "credential";
   const std::vector<std::string> meanings = Split(command.Usage, ' ');  // behind the name
   for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, meanings[i + 1].c_str());
   const char* ending = name == "screenshot" ? ".png" : name == "dump" ? ".json" : nullptr;
@@ -166,8 +176,12 @@ std::string Script::Usage(const std::vector<ScriptCommand>& further) {
 }
 
 Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder,
-               std::vector<ScriptCommand> further)
-    : _phone(phone), _output(std::move(outputFolder)), _further(std::move(further)), _lines(ReadLines(path)) {
+               std::vector<ScriptCommand> further, std::string server)
+    : _phone(phone),
+      _output(std::move(outputFolder)),
+      _further(std::move(further)),
+      _server(std::move(server)),
+      _lines(ReadLines(path)) {
   for (const FileLine& line : _lines) {
     if (!FindFurther(line)) Check(line);
     const bool isKill = line.Command() == "app" && line.Text(0, "a value") == "kill";
@@ -267,6 +281,18 @@ Routine Script::TapAt(FileLine line) {
   if (place.x < 0 || place.y < 0 || place.x > size.x || place.y > size.y)
     line.Fail(Format("the screen has {0} x {1} pixels.", size.x, size.y));
   return Touch(place);
+}
+
+Routine Script::TapBoth(FileLine line) {
+  const Vector2 first(line.Number(0, "X1"), line.Number(1, "Y1")), second(line.Number(2, "X2"), line.Number(3, "Y2"));
+  static constexpr std::array PHASES{TouchPhase::Began, TouchPhase::Ended};
+  for (const TouchPhase phase : PHASES) {
+    _phone.Touches->Put(0, phase, first);
+    _phone.Touches->Put(1, phase, second);
+    co_yield NextFrame{};
+  }
+  ++_done;
+  co_yield NextFrame{};
 }
 
 Routine Script::Leave(FileLine line) {
@@ -375,6 +401,14 @@ Routine Script::Clear(FileLine line) {
   co_yield NextFrame{};
 }
 
+Routine Script::Demo(FileLine line) {
+  if (_server.empty()) line.Fail("there is no demo server: start the program with --server URL.");
+  const auto call = SendHttp({.Method = "POST", .Url = _server + "/demo/" + line.Text(0, "a switch")});
+  while (!call->IsDone()) co_yield NextFrame{};
+  const HttpResponse& response = call->Response();
+  if (response.Status / 100 != 2) line.Fail("the server refused: " + response.Error + response.Body);
+}
+
 Routine Script::Set(FileLine line) {
   const std::string& what = line.Command();
   const std::string value = line.Count() > 0 ? line.Text(0, "a value") : "";
@@ -412,7 +446,8 @@ Routine Script::Set(FileLine line) {
     }
   } else if (what == "pose") {
     const auto number = [&](std::size_t i) { return static_cast<float>(line.Number(i, "a number")); };
-    _phone.Walk->Place({{number(0), number(1), number(2)}, number(3), number(4)});
+    const auto roll = static_cast<float>(line.NumberOr(5, 0, "a number"));
+    _phone.Walk->Place({{number(0), number(1), number(2)}, number(3), number(4), roll});
   } else if (what == "walk") {
     _phone.Walk->Resume();
   }

@@ -5,6 +5,7 @@
 //   tap /Path/Of/Object            where nothing covers it
 //   scroll-to /Path/Of/Object      moves the list that it stands on
 //   tap-at X Y
+//   tap-both X1 Y1 X2 Y2           two fingers at once
 //   leave /Path/Of/Object "Close"  presses the first of these buttons that there is, until nothing covers the object
 //   drag X1 Y1 X2 Y2 SECONDS
 //   flick X1 Y1 X2 Y2
@@ -20,11 +21,12 @@
 //   permission CAMERA denied       granted | denied: the answer to the next request
 //   credential -1                  the answer of the lock screen; -1 is success
 //   network down                   up | down
+//   demo "fail?path=/tags&lost=1"  switches a fault of the demo server, see DemoServer.h; the network must be up
 //   app pause                      pause | resume | quit | kill: the process ends at once, as the last command
 //   ar lost                        tracking | lost, or why: Initializing | Relocalizing | InsufficientLight |
 //                                  InsufficientFeatures | ExcessiveMotion | Unsupported; anew, as after a call or a
 //                                  sleep: it goes on as if nobody had moved since it was lost
-//   pose X Y Z YAW PITCH           places the phone
+//   pose X Y Z YAW PITCH ROLL      places the phone: metres, then degrees; it may go without the last
 //   walk                           resumes the scenario's walk
 //   screenshot NAME.png
 //   dump NAME.json                 the scene tree: path, active, placement, pixel rectangle, text
@@ -60,8 +62,9 @@ struct ScriptCommand {
 class Script {
  public:
   // LineError for anything that cannot be right, before a command has run.
+  // The organisation's address is for its faults.
   Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder,
-         std::vector<ScriptCommand> further = {});
+         std::vector<ScriptCommand> further = {}, std::string server = {});
 
   // Every command with its arguments, one a line.
   static std::string Usage(const std::vector<ScriptCommand>& further);
@@ -90,6 +93,7 @@ class Script {
   Routine Tap(FileLine line);
   Routine ScrollTo(FileLine line);
   Routine TapAt(FileLine line);
+  Routine TapBoth(FileLine line);
   Routine Leave(FileLine line);
   Routine Touch(Vector2 place);
   Routine Drag(FileLine line);
@@ -101,6 +105,7 @@ class Script {
   Routine Type(FileLine line);
   Routine Keys(FileLine line);
   Routine Clear(FileLine line);
+  Routine Demo(FileLine line);
   Routine Set(FileLine line);
   Routine Screenshot(FileLine line);
   Routine Dump(FileLine line);
@@ -108,6 +113,7 @@ class Script {
   SimulatedPhone& _phone;
   std::filesystem::path _output;
   std::vector<ScriptCommand> _further;
+  std::string _server;
   std::vector<FileLine> _lines;
   std::size_t _done = 0;  // commands
   bool _wantsPicture = false;

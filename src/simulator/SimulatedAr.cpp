@@ -9,9 +9,9 @@ namespace {
 
 constexpr double SECONDS_TO_TRACK = 1;
 constexpr double SECONDS_TO_GROUND = 1.5;
-constexpr float GROUND_GROWTH = 2;    // metres a second
-constexpr float LARGEST_GROUND = 12;  // metres to each side
-constexpr float FIELD_OF_VIEW = 60;   // degrees, along the longer side of the screen
+constexpr float GROUND_GROWTH = 2;                           // metres a second
+constexpr float SMALLEST_GROUND = 1.5f, LARGEST_GROUND = 6;  // metres to each side
+constexpr float FIELD_OF_VIEW = 60;                          // degrees, along the longer side of the screen
 
 ArTrackingState StateFor(ArNotTrackingReason reason) {
   switch (reason) {
@@ -48,7 +48,7 @@ void SimulatedAr::Stop() {
 
 void SimulatedAr::Reset() {
   _trackingSince = 0;
-  _reportedPlaneSize = 0;
+  _reportedPlanes.clear();
   _pose = {};
   if (_isStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
 }
@@ -60,7 +60,7 @@ void SimulatedAr::BeginAnew() {
   _yaw += _last.HeadingDegrees - truth.HeadingDegrees;
   _last = truth;
   _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
-  _reportedPlaneSize = 0;
+  _reportedPlanes.clear();
   FrameBeganAnew.Invoke();
 }
 
@@ -86,8 +86,7 @@ void SimulatedAr::Update() {
     _trackingSince = now + SECONDS_TO_TRACK;
   }
   const bool isLost = _lost != ArNotTrackingReason::None;
-  const ArNotTrackingReason reason =
-      !isLost && now < _trackingSince ? ArNotTrackingReason::Initializing : _lost;
+  const ArNotTrackingReason reason = !isLost && now < _trackingSince ? ArNotTrackingReason::Initializing : _lost;
   SetState(StateFor(reason), reason);
   if (isLost) return;
   // The frame starts at the phone, turned as it was held then, but level. Each step adds its own errors.
@@ -98,14 +97,14 @@ void SimulatedAr::Update() {
   const Quaternion toFrame = FromEuler({0, _yaw, 0});
   _pose.Position += toFrame * step + Vector3(_driftMetres, _driftUp, 0) * metres;
   _pose.Rotation = toFrame * truth.Rotation();
-  const std::vector<ArPlane> planes = Planes();
-  const int size = static_cast<int>(planes.empty() ? 0 : planes.front().Boundary.front().x);
-  if (size != _reportedPlaneSize || planes.size() != _reportedPlanes) {
-    _reportedPlaneSize = size;
-    _reportedPlanes = planes.size();
+  std::vector<Guid> found;
+  for (const ArPlane& plane : Planes()) found.push_back(plane.Id);
+  if (found != _reportedPlanes) {
+    _reportedPlanes = std::move(found);
     PlanesChanged.Invoke();
   }
-  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scanned.LookFrom(truth.Position)) MeshesChanged.Invoke();
+  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scanned.LookFrom(truth.Position))
+    MeshesChanged.Invoke();
 }
 
 glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float farMetres) const {
@@ -120,17 +119,14 @@ float SimulatedAr::GroundHeight() const { return _pose.Position.y - _last.Positi
 std::vector<ArPlane> SimulatedAr::Planes() const {
   const double found = CurrentClock().FrameSeconds() - _trackingSince - SECONDS_TO_GROUND;
   if (!_findsPlanes || _trackingSince == 0 || found < 0) return {};
-  const float reach = std::min(1 + GROUND_GROWTH * static_cast<float>(found), LARGEST_GROUND);
-  ArPlane ground;
-  ground.Id = _ground;
-  ground.Centre.Position = {_pose.Position.x, GroundHeight(), _pose.Position.z};
-  ground.Boundary = {{reach, reach}, {reach, -reach}, {-reach, -reach}, {-reach, reach}};
-  std::vector<ArPlane> planes{ground};
+  const float reach = std::min(SMALLEST_GROUND + GROUND_GROWTH * static_cast<float>(found), LARGEST_GROUND);
+  std::vector<ArPlane> planes = _surfaces.GroundNear(_last.Position, reach, _walk->Ground());
+  std::ranges::move(_surfaces.Near(_last.Position), std::back_inserter(planes));
   const Quaternion toFrame = _pose.Rotation * glm::inverse(_last.Rotation());
-  for (ArPlane& surface : _surfaces.Near(_last.Position)) {
-    surface.Centre.Position = _pose.Position + toFrame * (surface.Centre.Position - _last.Position);
-    surface.Centre.Rotation = toFrame * surface.Centre.Rotation;
-    planes.push_back(std::move(surface));
+  const Vector3 phone = _walk->OverOrigin(_last.Position);
+  for (ArPlane& plane : planes) {
+    plane.Centre.Position = _pose.Position + toFrame * (_walk->OverOrigin(plane.Centre.Position) - phone);
+    plane.Centre.Rotation = toFrame * plane.Centre.Rotation;
   }
   return planes;
 }
@@ -157,7 +153,7 @@ std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3
   std::vector<ArHit> hits;
   for (const ArPlane& plane : Planes())
     if (const auto hit = CastRayAt(plane, origin, glm::normalize(direction)))
-      if (plane.Id == _ground || hit->Kind == ArHitKind::PlaneWithinBoundary) hits.push_back(*hit);
+      if (hit->Kind == ArHitKind::PlaneWithinBoundary) hits.push_back(*hit);
   std::ranges::sort(hits, {}, &ArHit::DistanceMetres);
   return hits;
 }

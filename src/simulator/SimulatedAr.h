@@ -44,7 +44,7 @@ class SimulatedAr : public IArSession {
 
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IPermissions> _permissions;
-  FoundSurfaces _surfaces;
+  mutable FoundSurfaces _surfaces;  // remembers what it has found
   ScannedGround _scanned;
   float _driftMetres = 0, _driftDegrees = 0, _driftUp = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;
@@ -53,8 +53,7 @@ class SimulatedAr : public IArSession {
   TruePose _last;
   float _yaw = 0;  // of the frame, as tracking has it; degrees
   double _trackingSince = 0;
-  int _reportedPlaneSize = 0;
-  std::size_t _reportedPlanes = 0;
+  std::vector<Guid> _reportedPlanes;
   Pose _pose;
   Guid _ground = Guid::New();
 };

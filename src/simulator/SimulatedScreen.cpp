@@ -62,6 +62,7 @@ void SimulatedScreen::Hold(ScreenOrientation orientation) {
 }
 
 void SimulatedScreen::SetUprightSize(glm::vec2 pixels) {
+  _density *= pixels.x / _upright.x;
   _upright = pixels;
   Apply();
 }

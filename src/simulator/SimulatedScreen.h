@@ -30,7 +30,7 @@ class SimulatedScreen : public IScreen {
 
   void Hold(ScreenOrientation orientation);
   void SetKeyboardHeight(float pixels) { _keyboardHeight = pixels; }
-  // The upright size, when a window has been resized.
+  // The upright size, when a window has been resized: the same phone, drawn larger or smaller.
   void SetUprightSize(glm::vec2 pixels);
 
  private:

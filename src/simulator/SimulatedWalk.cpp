@@ -1,5 +1,7 @@
 #include "SimulatedWalk.h"
 
+#include <numbers>
+
 #include "Clock.h"
 #include "GpsUtils.h"
 #include "SiteGround.h"
@@ -8,6 +10,14 @@ namespace plom {
 namespace {
 
 constexpr float HOLDING_HEIGHT = 1.5f;  // metres above the ground
+
+constexpr double REMEMBERED_SECONDS = 10;  // no sensor is later
+
+// Swings about 0 between -1 and 1, so many times a second, never quite alike.
+float Swing(double seconds, double perSecond) {
+  const double angle = 2 * std::numbers::pi * perSecond * seconds;
+  return static_cast<float>(0.6 * std::sin(angle) + 0.4 * std::sin(1.618 * angle + 1));
+}
 
 float Turned(float from, float to, float share) { return from + std::remainder(to - from, 360.0f) * share; }
 
@@ -30,10 +40,15 @@ SimulatedWalk::SimulatedWalk(const Scenario& scenario)
     if (!_waypoints.empty() && seconds <= _waypoints.back().Seconds)
       line.Fail("expected a later time than in the line before.");
     const Vector3 position(line.Number(1, "metres east"), HOLDING_HEIGHT, line.Number(2, "metres north"));
-    _waypoints.push_back({seconds,
-                          {position, static_cast<float>(line.Number(3, "a heading")),
-                           static_cast<float>(line.NumberOr(4, 0, "a pitch"))}});
+    _waypoints.push_back(
+        {seconds,
+         {position, static_cast<float>(line.Number(3, "a heading")), static_cast<float>(line.NumberOr(4, 0, "a pitch")),
+          static_cast<float>(line.NumberOr(5, 0, "a roll"))}});
   }
+  if (const FileLine* hand = scenario.Line("hand"))
+    _hand = {static_cast<float>(hand->Number(0, "degrees that it leans")),
+             static_cast<float>(hand->NumberOr(1, 0, "degrees that it trembles")),
+             hand->NumberOr(2, 0, "seconds between looks at the feet")};
   if (_waypoints.empty()) _waypoints.push_back({0, {}});
 }
 
@@ -46,12 +61,43 @@ TruePose SimulatedWalk::At(double seconds) const {
   const auto share = static_cast<float>((seconds - last.Seconds) / (next->Seconds - last.Seconds));
   return {glm::mix(last.Pose.Position, next->Pose.Position, share),
           Turned(last.Pose.HeadingDegrees, next->Pose.HeadingDegrees, share),
-          glm::mix(last.Pose.PitchDegrees, next->Pose.PitchDegrees, share)};
+          glm::mix(last.Pose.PitchDegrees, next->Pose.PitchDegrees, share),
+          glm::mix(last.Pose.RollDegrees, next->Pose.RollDegrees, share)};
 }
 
 double SimulatedWalk::SecondsNow() const { return CurrentClock().MonotonicSeconds() - _start; }
 
-TruePose SimulatedWalk::Now() const { return _placed ? *_placed : At(SecondsNow()); }
+void SimulatedWalk::Remember(const std::optional<TruePose>& placed) {
+  const double now = SecondsNow();
+  while (_changes.size() > 1 && _changes[1].Seconds < now - REMEMBERED_SECONDS) _changes.pop_front();
+  _changes.push_back({now, placed});
+}
+
+TruePose SimulatedWalk::HeldAt(double seconds) const {
+  const auto last =
+      std::find_if(_changes.rbegin(), _changes.rend(), [&](const Change& change) { return change.Seconds <= seconds; });
+  return last != _changes.rend() && last->Placed ? *last->Placed : At(seconds);
+}
+
+TruePose SimulatedWalk::InHand(TruePose pose, double seconds) const {
+  constexpr double LEANS_A_SECOND = 0.13, TREMBLES_A_SECOND = 7.3;
+  constexpr float FEET_DEGREES = 100;
+  constexpr double LOOK_SECONDS = 4;  // down, there, and up again
+  pose.RollDegrees += _hand.LeanDegrees * Swing(seconds, LEANS_A_SECOND);
+  pose.RollDegrees += _hand.TrembleDegrees * Swing(seconds, TREMBLES_A_SECOND);
+  pose.HeadingDegrees += _hand.TrembleDegrees * Swing(seconds + 1, TREMBLES_A_SECOND);
+  pose.PitchDegrees += _hand.TrembleDegrees * Swing(seconds + 2, TREMBLES_A_SECOND);
+  if (_hand.SecondsToFeet <= 0) return pose;
+  const double untilNext = _hand.SecondsToFeet - std::fmod(std::max(seconds, 0.0), _hand.SecondsToFeet);
+  const double way = std::clamp(2 - std::abs(untilNext - LOOK_SECONDS / 2), 0.0, 1.0);  // 0 up, 1 down
+  pose.PitchDegrees = glm::mix(pose.PitchDegrees, FEET_DEGREES, static_cast<float>(way * way * (3 - 2 * way)));
+  return pose;
+}
+
+TruePose SimulatedWalk::Ago(double seconds) const {
+  const double then = SecondsNow() - seconds;
+  return InHand(HeldAt(then), then);
+}
 
 Vector3 SimulatedWalk::OverOrigin(const Vector3& position) const {
   return position + UP * static_cast<float>(_ground->HeightAt(position.x, position.z));

@@ -1,6 +1,7 @@
 // Where the phone truly is. All its sensors see this one walk, each with faults of its own.
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -16,9 +17,10 @@ class SiteGround;
 struct TruePose {
   Vector3 Position{0, 1.5f, 0};  // of the camera: metres east, above the ground, north of the site's origin
   float HeadingDegrees = 0;      // clockwise from north
-  float PitchDegrees = 0;        // positive looks down
+  float PitchDegrees = 0;  // positive looks down; beyond 90 the phone is over the user's feet, its top towards him
+  float RollDegrees = 0;   // positive lifts its right edge
 
-  Quaternion Rotation() const { return FromEuler({PitchDegrees, HeadingDegrees, 0}); }
+  Quaternion Rotation() const { return FromEuler({PitchDegrees, HeadingDegrees, RollDegrees}); }
 };
 
 class SimulatedWalk {
@@ -27,14 +29,16 @@ class SimulatedWalk {
 
   // At a time of the walk, in seconds from its start; it stands still before and after.
   TruePose At(double seconds) const;
-  // On the current clock, or where it was placed.
-  TruePose Now() const;
-  TruePose Ago(double seconds) const { return _placed ? *_placed : At(SecondsNow() - seconds); }
+  // On the current clock, or where it was placed; with what the hand that holds it does.
+  TruePose Now() const { return Ago(0); }
+  TruePose Ago(double seconds) const;
+  // The same as an ideal hand would hold it: to place it anew from there.
+  TruePose Held() const { return HeldAt(SecondsNow()); }
   double SecondsNow() const;
 
   // Takes the phone off the walk, and back on it.
-  void Place(const TruePose& pose) { _placed = pose; }
-  void Resume() { _placed.reset(); }
+  void Place(const TruePose& pose) { Remember(pose); }
+  void Resume() { Remember(std::nullopt); }
 
   const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid
   const SiteGround& Ground() const { return *_ground; }
@@ -48,10 +52,23 @@ class SimulatedWalk {
     double Seconds;
     TruePose Pose;
   };
+  struct Change {
+    double Seconds;
+    std::optional<TruePose> Placed;  // none: on the walk
+  };
+  struct Hand {
+    float LeanDegrees = 0, TrembleDegrees = 0;
+    double SecondsToFeet = 0;  // between two looks at them; 0: never
+  };
+  void Remember(const std::optional<TruePose>& placed);
+  TruePose HeldAt(double seconds) const;
+  TruePose InHand(TruePose pose, double seconds) const;
+
   GeoCoordinate _site{51.5007, -0.1246, 46};
   std::shared_ptr<SiteGround> _ground;
   std::vector<Waypoint> _waypoints;
-  std::optional<TruePose> _placed;
+  std::deque<Change> _changes;  // oldest first; sensors that are late still tell of where it was
+  Hand _hand;
   double _start;
 };
 

@@ -9,9 +9,11 @@
 namespace plom {
 namespace {
 
-constexpr float WALKING_SPEED = 1.4f;  // metres a second
-constexpr float LOOKING_SPEED = 0.2f;  // degrees for each pixel
-constexpr int SMOOTH_SAMPLES = 4;      // for each pixel, at the edges of triangles
+constexpr float WALKING_SPEED = 1.4f;                                         // metres a second
+constexpr float LOOKING_SPEED = 0.2f;                                         // degrees for each pixel
+constexpr float LEANING_SPEED = 30;                                           // degrees a second
+constexpr float HIGHEST_PITCH = -80, LOWEST_PITCH = 130, FARTHEST_ROLL = 90;  // degrees
+constexpr int SMOOTH_SAMPLES = 4;  // for each pixel, at the edges of triangles
 
 KeyInput::Key SpecialKey(SDL_Keycode key) {
   using Key = KeyInput::Key;
@@ -149,10 +151,10 @@ bool Window::HandleEvents() {
       case SDL_MOUSEMOTION:
         if (_isTouching) Touch(TouchPhase::Moved, event.motion.x, event.motion.y);
         if (event.motion.state & SDL_BUTTON_RMASK) {
-          TruePose pose = _walk->Now();
+          TruePose pose = _walk->Held();
           pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * LOOKING_SPEED;
-          pose.PitchDegrees =
-              std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * LOOKING_SPEED, -85.0f, 85.0f);
+          pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * LOOKING_SPEED,
+                                         HIGHEST_PITCH, LOWEST_PITCH);
           _walk->Place(pose);
         }
         break;
@@ -187,10 +189,14 @@ void Window::Walk() {
   if (_screen->IsKeyboardShown()) return;
   const Uint8* keys = SDL_GetKeyboardState(nullptr);
   const Vector3 way(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0, keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
-  if (way == Vector3(0)) return;
-  TruePose pose = _walk->Now();
-  pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(way) * WALKING_SPEED *
-                   static_cast<float>(CurrentClock().FrameDelta());
+  const int lean = keys[SDL_SCANCODE_Q] - keys[SDL_SCANCODE_E];
+  if (way == Vector3(0) && lean == 0) return;
+  TruePose pose = _walk->Held();
+  const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
+  if (way != Vector3(0))
+    pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(way) * WALKING_SPEED * seconds;
+  pose.RollDegrees =
+      std::clamp(pose.RollDegrees + static_cast<float>(lean) * LEANING_SPEED * seconds, -FARTHEST_ROLL, FARTHEST_ROLL);
   _walk->Place(pose);
 }
 

@@ -19,7 +19,7 @@ class Window {
 
   bool IsShown() const { return _isShown; }
   // Mouse and keyboard: the left button touches (with Ctrl a second finger mirrors it), the right one looks around, W A
-  // S D walk, R turns the phone. False when the window was closed.
+  // S D walk, Q E lean the phone, R turns it. False when the window was closed.
   bool HandleEvents();
   void FitToScreen();
   void Show();

@@ -55,8 +55,13 @@ class Fingers {
 void Fingers::Gesture() {
   const int kind = Below(100);
   const std::string place = Place();
-  if (kind < 66)
-    std::cout << "drag " << place << " " << place << " 0\n";  // a tap, also where a screen refuses to turn
+  const std::string tap = "drag " + place + " " + place + " 0\n";  // also where a screen refuses to turn
+  if (kind < 58)
+    std::cout << tap;
+  else if (kind < 62)
+    std::cout << tap << tap;
+  else if (kind < 66)
+    std::cout << "tap-both " << place << " " << Place() << "\n";
   else if (kind < 76)
     std::cout << "drag " << place << " " << Place() << " " << Seconds(6) << "\n";
   else if (kind < 82)
@@ -83,14 +88,19 @@ void Fingers::Turn() {
 }
 
 void Fingers::Disturb() {
-  constexpr const char* DISTURBANCES[]{"app pause\nwait 1\napp resume", "network down", "network up",
-                                       "network up",                    "ar lost",      "ar tracking",
+  constexpr const char* DISTURBANCES[]{"app pause\nwait 1\napp resume",
+                                       "network down",
+                                       "network up",
+                                       "network up",
+                                       "ar lost",
+                                       "ar tracking",
                                        "ar tracking"};
   const int disturbance = Below(8);
   if (disturbance < 7)
     std::cout << DISTURBANCES[disturbance] << "\n";
   else
-    std::cout << "pose " << Below(40) - 20 << " 1.5 " << Below(40) - 20 << " " << Below(360) << " " << Below(80) << "\n";
+    std::cout << "pose " << Below(40) - 20 << " 1.5 " << Below(40) - 20 << " " << Below(360) << " " << Below(80)
+              << "\n";
 }
 
 }  // namespace

@@ -25,6 +25,11 @@ double NoiseAt(std::uint64_t seed, std::int64_t step) {
   return sum;
 }
 
+// At one place always the same one, so that the noise there stands still.
+double MomentOf(const TruePose& pose) {
+  return 1000 + 17 * std::round(pose.Position.x) + 31 * std::round(pose.Position.z);
+}
+
 }  // namespace
 
 double SmoothNoise(std::uint64_t seed, double seconds) {
@@ -36,8 +41,11 @@ double SmoothNoise(std::uint64_t seed, double seconds) {
 }
 
 SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
-                         Traits traits)
-    : _walk(std::move(walk)), _traits(traits), _seed(std::hash<std::string_view>()(command)) {
+                         Traits traits, Antenna antenna)
+    : _walk(std::move(walk)),
+      _traits(traits),
+      _antenna(std::move(antenna)),
+      _seed(std::hash<std::string_view>()(command)) {
   static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct", "accessory"};
   for (const FileLine& line : scenario.Lines("silence")) {
     if (line.OneOf(0, SENSORS) != command) continue;
@@ -49,10 +57,17 @@ SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenar
 
 SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t first) {
   constexpr double USUAL_DELAY = 0.2, USUAL_BEAT = 5;
-  const Traits traits{line.Number(first, "metres of noise"), line.NumberOr(first + 1, USUAL_DELAY, "seconds of delay"),
-                      line.NumberOr(first + 2, USUAL_BEAT, "positions a second")};
+  Traits traits{line.Number(first, "metres of noise"), line.NumberOr(first + 1, USUAL_DELAY, "seconds of delay"),
+                line.NumberOr(first + 2, USUAL_BEAT, "positions a second")};
   if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.PerSecond <= 0)
     line.Fail("noise and delay cannot be negative, and there must be some positions a second.");
+  for (std::size_t i = first + 3; i < line.Count(); ++i) {
+    const bool isHolding = line.OneOf(i, {"no-heights", "holds"}) == "holds";
+    traits.HoldsAtRest |= isHolding;
+    traits.HasHeights &= isHolding;
+  }
+  if (!traits.HasHeights && line.Command() != "gnss")
+    line.Fail("only receivers of the kind gnss can be without heights.");
   return traits;
 }
 
@@ -91,15 +106,23 @@ std::vector<Measurement> SensorModel::TakeNew() {
   return measurements;
 }
 
+bool SensorModel::IsHeld(const TruePose& pose, double ago) const {
+  constexpr float AT_REST = 0.05f;  // metres a second
+  return _traits.HoldsAtRest && glm::distance(_walk->Ago(ago + 1).Position, pose.Position) < AT_REST;
+}
+
 Measurement SensorModel::Measure(std::int64_t count) const {
   constexpr double VERTICAL_SHARE = 1.5;
   const double seconds = static_cast<double>(count) / _traits.PerSecond;
   const double ago = _walk->SecondsNow() - seconds;
-  Vector3 position = _walk->Ago(ago).Position;
-  const double perAxis = _traits.NoiseMetres / std::numbers::sqrt2;
-  position.x += static_cast<float>(perAxis * SmoothNoise(_seed, seconds));
-  position.z += static_cast<float>(perAxis * SmoothNoise(_seed + 1, seconds));
-  position.y += static_cast<float>(_traits.NoiseMetres * VERTICAL_SHARE * SmoothNoise(_seed + 2, seconds));
+  const TruePose pose = _walk->Ago(ago);
+  Vector3 position = pose.Position;
+  if (_antenna) position += FromEuler({0, pose.HeadingDegrees, 0}) * _antenna();
+  const double perAxis = _traits.NoiseMetres / std::numbers::sqrt2,
+               moment = IsHeld(pose, ago) ? MomentOf(pose) : seconds;
+  position.x += static_cast<float>(perAxis * SmoothNoise(_seed, moment));
+  position.z += static_cast<float>(perAxis * SmoothNoise(_seed + 1, moment));
+  position.y += static_cast<float>(_traits.NoiseMetres * VERTICAL_SHARE * SmoothNoise(_seed + 2, moment));
   return {_walk->ToGeo(position), AddSeconds(CurrentClock().UtcNow(), -ago)};
 }
 

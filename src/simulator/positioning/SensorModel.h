@@ -1,6 +1,7 @@
 // What a receiver makes of the one true walk: its noise, delay, beat and silences.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,7 +13,7 @@
 namespace plom {
 
 struct Measurement {
-  GeoCoordinate Place;  // with metres above the ellipsoid
+  GeoCoordinate Place;  // with metres above the ellipsoid, unless the receiver tells none
   UtcTime Time;
 };
 
@@ -22,14 +23,19 @@ class SensorModel {
     double NoiseMetres = 4;
     double DelaySeconds = 0.5;
     double PerSecond = 1;
+    bool HasHeights = true;
+    bool HoldsAtRest = false;  // the place of one that does not move stands still
   };
+  // Where it sits: metres from the phone, x right, y up, z ahead.
+  using Antenna = std::function<Vector3()>;
 
   // The scenario's silences for the command that describes the sensor.
   SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
-              Traits traits);
+              Traits traits, Antenna antenna = {});
   // Noise, delay and beat from a line, starting with the given argument.
   static Traits ReadTraits(const FileLine& line, std::size_t first);
 
+  bool HasHeights() const { return _traits.HasHeights; }
   double NoiseMetres() const { return _traits.NoiseMetres; }
   bool IsOff() const;  // it cannot even be connected to
 
@@ -46,10 +52,12 @@ class SensorModel {
   };
   std::int64_t LastArrived() const;  // counted from the walk's start; negative before the first
   const Silence* SilenceAt(double seconds) const;
+  bool IsHeld(const TruePose& pose, double ago) const;
   Measurement Measure(std::int64_t count) const;
 
   const std::shared_ptr<const SimulatedWalk> _walk;
   const Traits _traits;
+  const Antenna _antenna;
   const std::uint64_t _seed;
   std::vector<Silence> _silences;
   std::int64_t _taken = -1;

@@ -6,18 +6,19 @@ namespace plom {
 namespace {
 
 std::vector<SimulatedReceiver> ReadReceivers(const Scenario& scenario, const std::shared_ptr<const SimulatedWalk>& walk,
-                                             const char* command) {
+                                             const SensorModel::Antenna& antenna, const char* command) {
   std::vector<SimulatedReceiver> receivers;
   for (const FileLine& line : scenario.Lines(command))
-    receivers.push_back(
-        {line.Text(0, "the receiver's name"), SensorModel(walk, scenario, command, SensorModel::ReadTraits(line, 1))});
+    receivers.push_back({line.Text(0, "the receiver's name"),
+                         SensorModel(walk, scenario, command, SensorModel::ReadTraits(line, 1), antenna)});
   return receivers;
 }
 
 }  // namespace
 
 SimulatedPositioning::SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
-                                           std::shared_ptr<IPermissions> permissions) {
+                                           std::shared_ptr<IPermissions> permissions,
+                                           const SensorModel::Antenna& antenna) {
   const FileLine* location = scenario.Line("location");
   const auto traits = location ? SensorModel::ReadTraits(*location, 0) : SensorModel::Traits();
   _locationService = std::make_shared<SimulatedLocationService>(SensorModel(walk, scenario, "location", traits),
@@ -26,11 +27,11 @@ SimulatedPositioning::SimulatedPositioning(const Scenario& scenario, std::shared
   _compass =
       std::make_shared<SimulatedCompass>(walk, _locationService, compass ? compass->Number(0, "degrees of noise") : 0,
                                          compass ? compass->NumberOr(1, 0, "degrees of error") : 0);
-  auto fed = ReadReceivers(scenario, walk, "extras");
+  auto fed = ReadReceivers(scenario, walk, antenna, "extras");
   if (!fed.empty()) _locationManager = std::make_shared<SimulatedLocationManager>(fed.back().Model, fed.back().Name);
-  _bluetooth = std::make_shared<SimulatedBluetooth>(ReadReceivers(scenario, walk, "gnss"));
-  _directBridge = std::make_shared<SimulatedDirectBridge>(ReadReceivers(scenario, walk, "direct"));
-  _accessory = std::make_shared<SimulatedAccessory>(ReadReceivers(scenario, walk, "accessory"));
+  _bluetooth = std::make_shared<SimulatedBluetooth>(ReadReceivers(scenario, walk, antenna, "gnss"));
+  _directBridge = std::make_shared<SimulatedDirectBridge>(ReadReceivers(scenario, walk, antenna, "direct"));
+  _accessory = std::make_shared<SimulatedAccessory>(ReadReceivers(scenario, walk, antenna, "accessory"));
 }
 
 void SimulatedPositioning::Install() const {
@@ -48,8 +49,8 @@ void SimulatedPositioning::Update() {
   _accessory->Update();
 }
 
-void SimulatedPositioning::AddTo(SimulatedPhone& phone) {
-  const auto positioning = std::make_shared<SimulatedPositioning>(phone.Site, phone.Walk, phone.Permissions);
+void SimulatedPositioning::AddTo(SimulatedPhone& phone, const SensorModel::Antenna& antenna) {
+  const auto positioning = std::make_shared<SimulatedPositioning>(phone.Site, phone.Walk, phone.Permissions, antenna);
   positioning->Install();
   phone.Sensors.push_back([positioning] { positioning->Update(); });
 }

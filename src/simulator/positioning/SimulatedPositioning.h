@@ -5,6 +5,7 @@
 //   extras "Model R2" 0.02 0.2 5  … of one whose companion application feeds the phone's location manager
 //   direct "Rover D1" 0.02 0.3 5  … of one that the direct plug-in talks to
 //   accessory "Rover A1" 0.02 0.2 5   … of one that is attached to the phone
+//   gnss "Rover 8" 0.02 0.15 10 no-heights   … that tells no heights; or holds: its place stands still while it does
 //   compass 3 -2                  degrees of noise, and of a lasting error
 //   silence gnss 60 75            from second to second of the walk it sends nothing
 //   silence gnss 90 120 off       … loses its link, and cannot be connected to
@@ -18,15 +19,14 @@ namespace plom {
 
 class SimulatedPositioning {
  public:
-  // LineError for a mistake in the scenario.
+  // LineError for a mistake in the scenario. Receivers outside the phone sit where the antenna is.
   SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
-                       std::shared_ptr<IPermissions> permissions);
+                       std::shared_ptr<IPermissions> permissions, const SensorModel::Antenna& antenna = {});
 
   void Install() const;  // becomes what the application sees
   void Update();         // once a frame, before anything else
 
-  // Both for a phone that is run by RunOnPhone.
-  static void AddTo(SimulatedPhone& phone);
+  static void AddTo(SimulatedPhone& phone, const SensorModel::Antenna& antenna = {});
 
  private:
   std::shared_ptr<SimulatedLocationService> _locationService;

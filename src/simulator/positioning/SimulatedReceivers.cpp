@@ -31,14 +31,17 @@ std::string Angle(double degrees, std::size_t degreeDigits, const char* sides) {
   return whole + minutes + "," + sides[degrees < 0 ? 1 : 0];
 }
 
-std::vector<std::string> Sentences(const Measurement& fix, double noise) {
+std::vector<std::string> Sentences(const Measurement& fix, const SensorModel& model) {
+  const double noise = model.NoiseMetres();
+  const std::string height =
+      model.HasHeights() ? Format("{0:F4},M,{1:F1},M", fix.Place.Altitude - GEOID_HEIGHT, GEOID_HEIGHT) : ",M,,M";
   const std::string time = FormatTime(fix.Time, "HHmmss.fff");
   const double perAxis = noise / std::numbers::sqrt2;
   return {
       Sentence(Format("GNGST,{0},{1:F3},{2:F3},{2:F3},0.0,{2:F3},{2:F3},{3:F3}", time, noise, perAxis, noise * 1.5)),
       Sentence("GNGSA,A,3,02,05,07,13,15,20,29,30,,,,,1.3,0.7,1.1"), Sentence("GNVTG,,T,,M,0.0,N,0.0,K,D"),
-      Sentence(Format("GNGGA,{0},{1},{2},4,17,0.7,{3:F4},M,{4:F1},M,1.0,0001", time, Angle(fix.Place.Latitude, 2, "NS"),
-                      Angle(fix.Place.Longitude, 3, "EW"), fix.Place.Altitude - GEOID_HEIGHT, GEOID_HEIGHT))};
+      Sentence(Format("GNGGA,{0},{1},{2},4,17,0.7,{3},1.0,0001", time, Angle(fix.Place.Latitude, 2, "NS"),
+                      Angle(fix.Place.Longitude, 3, "EW"), height))};
 }
 
 std::string Solution(const Measurement& fix, double noise) {
@@ -135,8 +138,7 @@ void SimulatedBluetooth::Update() {
   }
   if (!_connected) return;
   for (const Measurement& fix : _connected->Model.TakeNew())
-    for (const std::string& sentence : Sentences(fix, _connected->Model.NoiseMetres()))
-      Send("NMEABluetoothData~" + sentence);
+    for (const std::string& sentence : Sentences(fix, _connected->Model)) Send("NMEABluetoothData~" + sentence);
 }
 
 void SimulatedBluetooth::Send(const std::string& text) {

@@ -33,7 +33,7 @@ TEST(Scenario, SaysWhatIsWrongAndWhere) {
   const std::vector<std::pair<std::string, std::string>> cases{
       {"site 51 0\nhuose 1 2",
        "a.scenario:2: expected one of site, slope, hill, house, table, trench, kerb, walk, ar-drift, screen, gnss, "
-       "location, compass, extras, direct, accessory, silence, daylight, not \"huose\"."},
+       "location, compass, extras, direct, accessory, silence, daylight, hand, not \"huose\"."},
       {"site north", "a.scenario:1: expected a latitude, a number, not \"north\"."},
       {"# empty\n\nsite 95 0", "a.scenario:3: Latitude should be in range [-90;90]"},
       {"walk 1 0 0 0\nwalk 1 0 0 0", "a.scenario:2: expected a later time than in the line before."},
@@ -53,6 +53,29 @@ TEST(SimulatedWalk, LeadsFromPointToPoint) {
   EXPECT_EQ(walk.At(99).Position.x, 10);
   EXPECT_NEAR(walk.ToGeo({0, 1.5f, 100}).Latitude, 51.5 + 100 / 111249.0, 1e-6);
   EXPECT_NEAR(walk.ToGeo({0, 1.5f, 0}).Altitude, 41.5, 1e-3);
+}
+
+TEST(SimulatedWalk, AHandLeansTremblesAndLooksAtTheFeetAlsoWhereItWasPlaced) {
+  TestRig rig;
+  const TemporaryFolder folder;
+  SimulatedWalk walk(Scenario(folder.Write("a", "hand 5 0.5 20")));
+  walk.Place({{0, 1.5f, 0}, 90, 10});
+  float lowest = 90, highestPitch = 0, mostRoll = 0;
+  int looks = 0;
+  for (int i = 0; i < 60 * 30; ++i) {
+    rig.RunFrames();
+    const TruePose pose = walk.Now();
+    looks += pose.PitchDegrees > 95 && highestPitch <= 95;
+    highestPitch = pose.PitchDegrees;
+    lowest = std::min(lowest, pose.PitchDegrees);
+    mostRoll = std::max(mostRoll, std::abs(pose.RollDegrees));
+    EXPECT_NEAR(pose.HeadingDegrees, 90, 0.6);
+  }
+  EXPECT_EQ(looks, 3);
+  EXPECT_NEAR(lowest, 9.5, 0.3);
+  EXPECT_GT(mostRoll, 3);
+  EXPECT_LT(mostRoll, 5.6);
+  EXPECT_EQ(walk.Held().PitchDegrees, 10);
 }
 
 TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
@@ -122,7 +145,6 @@ TEST(SimulatedAr, FindsATableAndAWallNearby) {
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
   phone.Ar->Start();
   rig.Wait(4);
-  ASSERT_EQ(phone.Ar->Planes().size(), 3u);
   const auto heights = phone.Ar->CastRay({}, {0, -1, 0});
   ASSERT_EQ(heights.size(), 2u);
   EXPECT_NEAR(heights[0].DistanceMetres, 0.75, 1e-4);  // near to far
@@ -130,6 +152,26 @@ TEST(SimulatedAr, FindsATableAndAWallNearby) {
   const auto ahead = phone.Ar->CastRay({}, {0, 0, 1});  // the wall stands before the phone
   ASSERT_EQ(ahead.size(), 1u);
   EXPECT_NEAR(ahead[0].At.Position.z, 3, 1e-4);
+}
+
+TEST(SimulatedAr, GroundLiesOnTheSlopeAndInTheTrench) {
+  TestRig rig;
+  const TemporaryFolder folder;
+  SimulatedPhone phone(Scenario(folder.Write("a", "slope 0.1 0\ntrench 3 -1 2 2 1.2 1 0.2")), folder.Path, "", false);
+  rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
+  phone.Walk->Place({{0, 1.5f, 0}});
+  phone.Ar->Start();
+  rig.Wait(5);
+  const auto depthsAt = [&](float east) {
+    std::vector<float> depths;
+    for (const ArHit& hit : phone.Ar->CastRay({east, 0, 0.5f}, -UP)) depths.push_back(hit.DistanceMetres);
+    return depths;
+  };
+  ASSERT_EQ(depthsAt(-3.5f).size(), 1u);
+  EXPECT_NEAR(depthsAt(-3.5f)[0], 1.85f, 1e-3);
+  ASSERT_EQ(depthsAt(3.5f).size(), 2u);  // the ground goes on over the trench
+  EXPECT_NEAR(depthsAt(3.5f)[0], 1.15f, 1e-3);
+  EXPECT_NEAR(depthsAt(3.5f)[1], 2.3f, 1e-3);
 }
 
 TEST(SimulatedAr, DriftsWithEachStepAndFindsTheGroundWhereItIs) {

@@ -46,7 +46,7 @@ class ReceiversTest : public ::testing::Test {
     (void)hasLog;
     Phone = std::make_unique<SimulatedPhone>(Scenario(Files.Write("a.scenario", scenario)), Files.Path, "", false);
     Phone->Install(false);
-    SimulatedPositioning::AddTo(*Phone);
+    SimulatedPositioning::AddTo(*Phone, [this] { return Antenna; });
     Phone->Permissions->Request("ACCESS_FINE_LOCATION", [](bool) {});
     Rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }});
     const auto object = SceneObject::Create("Gnss");
@@ -74,6 +74,7 @@ class ReceiversTest : public ::testing::Test {
   TestRig Rig;
   std::unique_ptr<SimulatedPhone> Phone;
   StringEvent Links;
+  Vector3 Antenna{0};
   Ref<GnssManager> Manager;
   Ref<NtpProvider> Time;
 };
@@ -117,6 +118,33 @@ TEST_F(ReceiversTest, AllFourSourcesFollowTheOneWalk) {
   Manager->GetCurrentCompassTrueHeading();  // starts the service that the first source has stopped
   Rig.Wait(2.4);
   EXPECT_NEAR(Manager->GetCurrentCompassTrueHeading(), Phone->Walk->Now().HeadingDegrees, 1e-3);
+}
+
+TEST_F(ReceiversTest, AReceiverSitsWhereTheAntennaIsAlsoWhereThePhoneWasBefore) {
+  Antenna = {0, 0.3f, -1};
+  Start("site 51.5 0 46\ngnss \"Rover 7\" 0 1 10\n");
+  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+  Phone->Walk->Place({{100, 1.5f, 0}, 90});
+  ASSERT_TRUE(ReadsWithin(15));
+  Phone->Walk->Place({{200, 1.5f, 0}, 90});
+  for (const float east : {99.0f, 199.0f}) {
+    Rig.Wait(0.5);
+    EXPECT_LT(GeoCoordinate::Distance(ToGeoCoordinate(Manager->ReadGnss()), Phone->Walk->ToGeo({east, 1.8f, 0})), 0.01)
+        << east;
+    Rig.Wait(1);
+  }
+}
+
+TEST_F(ReceiversTest, OneHoldsItsPlaceAndTellsNoHeights) {
+  Start("walk 0 0 0 0\nwalk 40 0 0 0\nwalk 60 20 0 0\ngnss \"Rover 7\" 1 0.1 10 no-heights holds\n");
+  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+  ASSERT_TRUE(ReadsWithin(15));
+  const GnssData first = Manager->ReadGnss();
+  EXPECT_FALSE(first.Altitude);
+  Rig.Wait(10);
+  EXPECT_EQ(Manager->ReadGnss().Latitude, first.Latitude);
+  Rig.Wait(30);
+  EXPECT_NE(Manager->ReadGnss().Latitude, first.Latitude);
 }
 
 TEST_F(ReceiversTest, TenFixesASecondAreKeptUpWithAtFifteenFrames) {
