@@ -75,11 +75,18 @@ Vector3 LandscapeProvider::SurfaceContainerPosition() const {
   return _surfaceContainer ? _surfaceContainer->Position() : _root->Position();
 }
 
+float LandscapeProvider::FlatLevel() const {
+  return _surfaceContainer ? _surfaceContainer->Position().y
+                           : _root->Position().y - _userLocationManager->GetUserHeight();
+}
+
 Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate initialLocation) {
   Reset();
   _companySlug = std::move(companySlug);
   _initialLocation = initialLocation;
   _originTile = _currentTile = TileId::CoordinateToTileId(initialLocation, ZOOM_LEVEL);
+  const float userHeight = _userLocationManager->GetUserHeight();
+  _surfaceContainer->SetLocalPosition(GetSurfaceShiftXz(initialLocation, _originTile.Center()) - UP * userHeight);
   const auto asking =
       AsTask<float>(_facade->GetEllipsoidalHeightAtPoint(_companySlug, initialLocation, CustomElevationProvider));
   co_yield asking.Run();
@@ -89,8 +96,6 @@ Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate in
   else
     _initialEllipsoidalHeight = asking.Result();
 
-  const float userHeight = _userLocationManager->GetUserHeight();
-  _surfaceContainer->SetLocalPosition(GetSurfaceShiftXz(initialLocation, _originTile.Center()) - UP * userHeight);
   const std::vector<TileId> origin{_originTile};
   if (!_initialEllipsoidalHeight) co_yield LoadTiles(origin);  // it knows the height
   co_yield LoadTiles(GetTilesInRadius());
@@ -213,8 +218,8 @@ void LandscapeProvider::ChangeSurfaceGridMode(SurfaceGridMode mode) {
   for (const Tile& tile : _loadedTiles) tile.Landscape->ChangeSurfaceGridMode(mode);
 }
 
-std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldPoint) const {
-  if (_loadedTiles.empty()) return std::nullopt;
+const Surface* LandscapeProvider::FindNearest(const Vector3& worldPoint) const {
+  if (_loadedTiles.empty()) return nullptr;
   const Matrix4& toWorld = _surfaceContainer->LocalToWorld();  // never scaled
   const Vector3 place = glm::transpose(glm::mat3(toWorld)) * (worldPoint - Vector3(toWorld[3]));
   const auto nearest = std::ranges::min_element(_loadedTiles, {}, [&](const Tile& tile) {
@@ -222,7 +227,17 @@ std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldP
     const Vector3 fromCentre = glm::abs(place - ground.LocalPosition()) / ground.LocalScale();
     return std::max(fromCentre.x, fromCentre.z);
   });
-  return nearest->Landscape->FindSurfacePoint(worldPoint);  // no other can hold it
+  return nearest->Landscape.Get();
+}
+
+std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldPoint) const {
+  const Surface* surface = FindNearest(worldPoint);
+  return surface ? surface->FindSurfacePoint(worldPoint) : std::nullopt;
+}
+
+std::optional<float> LandscapeProvider::FindRelief(const Vector3& worldPoint) const {
+  const Surface* surface = FindNearest(worldPoint);
+  return surface ? surface->FindRelief(worldPoint) : std::nullopt;
 }
 
 bool LandscapeProvider::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {

@@ -33,7 +33,10 @@ class LandscapeProvider : public Component, public ISurface {
 
   // Metres above the ellipsoid of the loaded terrain, or none.
   std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
+  // Metres of the true ground above the surface's container, shown or not; none without terrain there.
+  std::optional<float> FindRelief(const Vector3& worldPoint) const;
   Vector3 SurfaceContainerPosition() const;
+  float FlatLevel() const;  // of the ground in the world, while it is shown flat or has not come
 
   const SurfaceMaterials& Materials() const { return _materials; }
 
@@ -63,6 +66,7 @@ class LandscapeProvider : public Component, public ISurface {
   Routine LoadTiles(std::vector<TileId> tiles);
   Routine LoadLandscape(TileId tile);
   void AddTile(const TileId& tile, EllipsoidData data);
+  const Surface* FindNearest(const Vector3& worldPoint) const;  // no other can hold the point
   const Tile* FindTile(const TileId& tile) const;
   static ILog& Log();
 

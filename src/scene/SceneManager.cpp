@@ -280,11 +280,26 @@ void SceneManager::SetSurfaceGridMode(SurfaceGridMode mode) {
 }
 
 void SceneManager::SetLandscapeMode(bool showRelief) {
-  if (showRelief == _isSurfaceFlat) ToggleLandscapeMode();
+  _isReliefChosen = showRelief;
+  ShowReliefAsAsked();
 }
 
-void SceneManager::ToggleLandscapeMode() {
-  _isSurfaceFlat = !_isSurfaceFlat;
+std::shared_ptr<void> SceneManager::HoldRelief() {
+  std::shared_ptr<void> hold = _reliefHold.lock();
+  if (!hold) {
+    hold = std::shared_ptr<void>(nullptr, [scene = Ref<SceneManager>(this)](void*) {
+      if (scene) scene->ShowReliefAsAsked();
+    });
+    _reliefHold = hold;
+    ShowReliefAsAsked();
+  }
+  return hold;
+}
+
+void SceneManager::ShowReliefAsAsked() {
+  const bool isFlat = !_isReliefChosen && _reliefHold.expired();
+  if (isFlat == _isSurfaceFlat) return;
+  _isSurfaceFlat = isFlat;
   _isSurfaceFlat ? _landscape->FlattenMesh() : _landscape->ElevateMesh();
   _onSurfaceModeChanged.Invoke();
 }
@@ -385,6 +400,24 @@ void SceneManager::OnGnssModeChanged(GnssMode mode) {
 void SceneManager::OnIsGnssElevationEnabledChanged(bool isEnabled) {
   _isGnssHeightEnabled = isEnabled;
   SetEllipsoidalHeight(_ellipsoidalHeight);
+}
+
+// ---- the ground ----
+
+float SceneManager::HeightAboveShownGround(const Vector3& point) const {
+  const auto ground = _landscape->FindSurfacePoint(point);
+  return point.y - (ground ? ground->y : _landscape->FlatLevel());
+}
+
+float SceneManager::HeightAboveTrueGround(const Vector3& point) const {
+  return point.y - _landscape->FlatLevel() - _landscape->FindRelief(point).value_or(0);
+}
+
+Vector3 SceneManager::PointOf(const GeoCoordinate& coordinate) const {
+  const GeoCoordinate origin = _userLocationManager->GetOriginLocation().IgnoreAltitude();
+  const Enu offset = GpsUtils::GeodeticToScene(coordinate, origin);
+  const Vector3 point = _ellipsoidalRoot->ToWorld(Vector3(offset.East, offset.Up, offset.North));
+  return coordinate.HasAltitude ? point : point - UP * HeightAboveShownGround(point);
 }
 
 // ---- the ellipsoid ----

@@ -39,6 +39,10 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   IEllipsoidDataDetector& GetEllipsoid() const override { return const_cast<SceneManager&>(*this); }
   Event<>& GetOnSurfaceModeChanged() override { return _onSurfaceModeChanged; }
   Vector3 GetSurfaceContainerPosition() const override { return _landscape->SurfaceContainerPosition(); }
+  float HeightAboveShownGround(const Vector3& point) const override;
+  float HeightAboveTrueGround(const Vector3& point) const override;
+  Vector3 PointOf(const GeoCoordinate& coordinate) const override;
+  std::shared_ptr<void> HoldRelief() override;
 
   SceneObject& GetSceneRootContainer() const override { return *_sceneRoot; }
   SceneObject& GetLandscapeRelatedRootContainer() const override { return *_landscapeRelatedRoot; }
@@ -84,7 +88,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   void SetRenderMode(RenderMode mode, bool justForUnderground) override;
   bool IsSurfaceFlat() const override { return _isSurfaceFlat; }
   void SetLandscapeMode(bool showRelief) override;
-  void ToggleLandscapeMode() override;
+  void ToggleLandscapeMode() override { SetLandscapeMode(!_isReliefChosen); }
   SurfaceGridMode GetCurrentSurfaceGridMode() const override { return _surfaceGridMode; }
   void SetSurfaceGridMode(SurfaceGridMode mode) override;
   MeasurementSystem GetMeasurementUnits() const override { return _measurementSystem; }
@@ -104,6 +108,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
 
  private:
   Routine LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
+  void ShowReliefAsAsked();
   void PlaceSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles);
   void KeepUserRotation();
   Routine LiftWithAnimation(float metres, void (SceneManager::*lift)(float));
@@ -140,6 +145,8 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   RenderMode _renderMode = RenderMode::TransparentMode;
   SurfaceGridMode _surfaceGridMode = SurfaceGridMode::None;
   bool _isSurfaceFlat = true;
+  bool _isReliefChosen = false;
+  std::weak_ptr<void> _reliefHold;
   bool _isClearScene = true;
   bool _hasPlacemarks = false;        // the last load brought them
   bool _hadWholeTerrain = false;      // then; else some that lies underground passes for standing above it

@@ -72,12 +72,16 @@ void Surface::FlattenMesh() {
   BuildMesh();
 }
 
-std::optional<Vector3> Surface::FindSurfacePoint(const Vector3& worldPoint) const {
+std::optional<float> Surface::FindRelief(const Vector3& worldPoint) const {
   const Vector3 local = Object().ToLocal(worldPoint);
   if (std::abs(local.x) > _side / 2 || std::abs(local.z) > _side / 2) return std::nullopt;
-  const float height =
-      _isElevated ? CustomRayCast::GetHeightAtPoint(local, StartVertice(), _heights, _side, _gridSize) : 0;
-  return Vector3(worldPoint.x, Object().ToWorld({0, height, 0}).y, worldPoint.z);
+  return _heights.empty() ? 0 : CustomRayCast::GetHeightAtPoint(local, StartVertice(), _heights, _side, _gridSize);
+}
+
+std::optional<Vector3> Surface::FindSurfacePoint(const Vector3& worldPoint) const {
+  const std::optional<float> relief = FindRelief(worldPoint);
+  if (!relief) return std::nullopt;
+  return Vector3(worldPoint.x, Object().Position().y + (_isElevated ? *relief : 0), worldPoint.z);
 }
 
 Vector3 Surface::GetSurfacePoint(const Vector3& worldPoint) const {

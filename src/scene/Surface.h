@@ -28,6 +28,8 @@ class Surface : public Component, public ISurface {
   void FlattenMesh() override;
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
   Vector3 GetSurfacePoint(const Vector3& worldPoint) const override;
+  // Metres of the ground above the object, shown or not; none beside the tile.
+  std::optional<float> FindRelief(const Vector3& worldPoint) const;
   void ChangeSurfaceGridMode(SurfaceGridMode mode) override;
   bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const override;
   bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const override;

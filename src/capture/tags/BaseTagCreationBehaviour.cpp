@@ -203,7 +203,7 @@ void BaseTagCreationBehaviour::AskToDiscard() {
 
 GeoCoordinate BaseTagCreationBehaviour::GetTagGeocoordinate(const Vector3& tagPosition) const {
   const GeoCoordinate place = SingletonOf<UserLocationManager>().GetLocation(tagPosition);
-  return {place.Latitude, place.Longitude, HeightAboveGround(tagPosition)};
+  return {place.Latitude, place.Longitude, SingletonOf<ISceneFrame>().HeightAboveTrueGround(tagPosition)};
 }
 
 TagsApiClient::Tag BaseTagCreationBehaviour::Describe() const {

@@ -60,7 +60,7 @@ void CameraTranslationControl::FollowCamera() {
 }
 
 void CameraTranslationControl::ShowDepth() {
-  const float depth = _target ? HeightAboveGround(_target->Position()) : 0;
+  const float depth = _target ? SingletonOf<ISceneFrame>().HeightAboveTrueGround(_target->Position()) : 0;
   DepthValue->SetText(Metres(std::abs(depth)));
   DepthLabel->SetText(
       Localise(depth < 0 ? "PlacemarkInformation/depth_negative_value" : "PlacemarkInformation/depth_positive_value"));

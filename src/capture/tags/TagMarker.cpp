@@ -49,7 +49,7 @@ void TagIndicatorController::OnFocusExit() {
 void TagIndicatorController::OnEveryFrame() {
   if (!_isInFocus || !DepthIndicator) return;
   const Vector3 place = Object().Position();
-  const float height = HeightAboveGround(place), ground = place.y - height;
+  const float height = SingletonOf<ISceneManager>().HeightAboveShownGround(place), ground = place.y - height;
   if (!_indicator)
     _indicator =
         Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneManager>().GetSceneRootContainer());
@@ -106,14 +106,6 @@ LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface) {
   auto& drawer = line->Add<LineToSurfaceDrawer>();
   drawer.Initialize(surface, marker);
   return drawer;
-}
-
-// Where no terrain is known, the ground lies as deep as at the user's feet, as it does for the tags of the scene.
-float HeightAboveGround(const Vector3& point) {
-  const auto& scene = SingletonOf<ISceneManager>();
-  if (const auto ground = scene.GetLandscape().FindSurfacePoint(point)) return point.y - ground->y;
-  const float root = scene.GetLandscapeRelatedRootContainer().Position().y;
-  return point.y - root + SingletonOf<IUserLocationManager>().GetUserHeight();
 }
 
 }  // namespace plom

@@ -49,7 +49,4 @@ void BuildTagMarker(SceneObject& root);
 void BuildTagSign(SceneObject& root);
 LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface);
 
-// Metres between a point and the terrain below or, then negative, above it: how the height of a tag is told.
-float HeightAboveGround(const Vector3& point);
-
 }  // namespace plom

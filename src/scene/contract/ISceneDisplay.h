@@ -41,7 +41,7 @@ class ISceneDisplay {
   virtual void SetRenderMode(RenderMode mode, bool justForUnderground) = 0;
 
   virtual bool IsSurfaceFlat() const = 0;
-  virtual void SetLandscapeMode(bool showRelief) = 0;
+  virtual void SetLandscapeMode(bool showRelief) = 0;  // the user's choice
   virtual void ToggleLandscapeMode() = 0;
   virtual SurfaceGridMode GetCurrentSurfaceGridMode() const = 0;
   virtual void SetSurfaceGridMode(SurfaceGridMode mode) = 0;

@@ -5,6 +5,8 @@
 //     LandscapeRelated           heights above the terrain: Placemarks, Tags, Projections, BimModels, SurfaceContainer
 #pragma once
 
+#include <memory>
+
 #include "ApplicationOptions.h"
 #include "GeoCoordinate.h"
 #include "ISceneRootPose.h"
@@ -23,6 +25,18 @@ class ISceneFrame : public ISceneRootPose {
   // Whatever lies on the terrain takes its height anew: the relief was switched, or a tile has come.
   virtual Event<>& GetOnSurfaceModeChanged() = 0;
   virtual Vector3 GetSurfaceContainerPosition() const = 0;
+
+  // How high a point is above the ground, in metres. Without terrain the ground is level, and lies at the user's feet.
+  // As the ground is shown: for what lies on it or is aimed at.
+  virtual float HeightAboveShownGround(const Vector3& point) const = 0;
+  // The ground that will be dug up, even while it is shown flat: for what is stored, and for what has an absolute
+  // height.
+  virtual float HeightAboveTrueGround(const Vector3& point) const = 0;
+  // Where a coordinate lies: at its altitude above the ellipsoid, without one on the ground as it is shown.
+  virtual Vector3 PointOf(const GeoCoordinate& coordinate) const = 0;
+  // The relief is shown for as long as anybody keeps what this returns, as while something is placed or a pit is open.
+  // Then the user's choice counts again.
+  [[nodiscard]] virtual std::shared_ptr<void> HoldRelief() = 0;
 
   // The roots.
   virtual SceneObject& GetSceneRootContainer() const = 0;

@@ -42,8 +42,8 @@ TEST_F(TagMarkerTest, ATapOnItsSignSelectsIt) {
 TEST_F(TagMarkerTest, ItsHeightCountsFromTheGroundAlsoWithoutTerrain) {
   const Vector3 place = Marker->Object().Position();
   ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(place));
-  EXPECT_NEAR(HeightAboveGround(place), Tag->GeoLocation.Altitude, 1e-3);
-  EXPECT_NEAR(HeightAboveGround(place - UP), Tag->GeoLocation.Altitude - 1, 1e-3);
+  EXPECT_NEAR(Scene->HeightAboveTrueGround(place), Tag->GeoLocation.Altitude, 1e-3);
+  EXPECT_NEAR(Scene->HeightAboveTrueGround(place - UP), Tag->GeoLocation.Altitude - 1, 1e-3);
 }
 
 }  // namespace

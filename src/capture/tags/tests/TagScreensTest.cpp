@@ -142,7 +142,7 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   const Ref<TagPreviewController> marker = Scene->GetTagById(tag->Id);
   ASSERT_TRUE(marker);
   EXPECT_LT(glm::distance(marker->Object().Position(), Vector3(0, 0, 3)), 0.05f);
-  EXPECT_NEAR(tag->GeoLocation.Altitude, HeightAboveGround({0, 0, 3}), 0.05);
+  EXPECT_NEAR(tag->GeoLocation.Altitude, Scene->HeightAboveTrueGround({0, 0, 3}), 0.05);
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
