@@ -41,15 +41,12 @@ void Adjustment::AdjustCalibration() {
 
 bool Adjustment::IsPoleUsed() const {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  return options.IsFixedHeightEnabled && options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole &&
-         options.ElevationPole->IsEnabled;
+  return options.IsFixedHeightEnabled && options.HeightOnPole();
 }
 
 // Metres of the camera above the ground: as the user has set them, or as the pole has it.
 float Adjustment::ExpectedHeight() const {
-  if (!IsPoleUsed()) return TheUser().GetUserHeight();
-  const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  return options.ElevationPole->Height - options.AntennaPositionOffset.value_or(AntennaPositionOffset{}).Offset.y;
+  return IsPoleUsed() ? *Main().CurrentOptions().HeightOnPole() : TheUser().GetUserHeight();
 }
 
 void Adjustment::CreateAdjustCalibrationScreen() {
@@ -100,10 +97,9 @@ void Adjustment::PositionAdjustmentDone(const Vector3& deltaPosition) {
 
 void Adjustment::AutoHeightAdjustmentDone(float height) {
   constexpr float TOLERANCE = 0.0001f;  // metres
-  const float drift = TheScene().GetVerticalDrift(height);
-  if (std::abs(drift) <= TOLERANCE) return;
+  const float drift = TheScene().MeasureGround(height);
   TheUser().SetUserHeight(height);
-  StartRoutine(LiftScene(drift, height));
+  if (std::abs(drift) > TOLERANCE) StartRoutine(LiftScene(drift, height));
 }
 
 Routine Adjustment::LiftScene(float drift, float height) {
@@ -113,21 +109,13 @@ Routine Adjustment::LiftScene(float drift, float height) {
 }
 
 void Adjustment::FixElevation() {
-  const float drift = TheScene().GetVerticalDrift(TheUser().GetUserHeight());
-  if (drift != 0) TheScene().LiftSceneRoot(drift);
+  if (const float drift = TheScene().MeasureGround(TheUser().GetUserHeight()); drift != 0)
+    TheScene().LiftSceneRoot(drift);
 }
 
 void Adjustment::MoveAlongTerrain(const std::function<void()>& moveScene) {
-  const auto findHeight = [] {
-    const Vector3 camera = MainCamera().Position();
-    const auto ground = TheScene().GetLandscape().FindSurfacePoint(camera);
-    return ground ? std::optional(camera.y - ground->y) : std::nullopt;
-  };
-  const auto before = findHeight();
-  moveScene();
-  const auto after = findHeight();
-  if (before && after && Object().Get<Corrections>()->Orchestrator().IsArHeightCorrectionEnabled())
-    TheScene().LiftSceneRoot(*after - *before);
+  const bool isHeightCorrected = Object().Get<Corrections>()->Orchestrator().IsArHeightCorrectionEnabled();
+  isHeightCorrected ? TheScene().MoveAlongGround(moveScene) : moveScene();
 }
 
 // ---- the compass ----

@@ -33,6 +33,7 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
 
 void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
   CurrentPhone().Ar->SetPlaneDetection(true);
+  const float heightBefore = SingletonOf<IUserLocationManager>().GetUserHeight();
   _isHeightMeasured = MeasureUserHeight();
   auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
   _screen = &calibration.Object();
@@ -45,7 +46,10 @@ void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
                     .LocationCorrectors = &corrections.Wrapper(),
                     .GnssBubbleStateController = corrections.BubbleState()});
   calibration.OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
-  calibration.OnCalibrationCanceled.AddListener(this, [this, cancelationEvent] { TriggerEvent(cancelationEvent); });
+  calibration.OnCalibrationCanceled.AddListener(this, [this, cancelationEvent, heightBefore] {
+    SingletonOf<IUserLocationManager>().SetUserHeight(heightBefore);
+    TriggerEvent(cancelationEvent);
+  });
   calibration.StartCalibration(!IsFirstCalibrationWasDone());
 }
 

@@ -1,5 +1,6 @@
 #include "Corrections.h"
 
+#include "Clock.h"
 #include "DebugTools.h"
 #include "MobileMainSceneManager.h"
 #include "NtpProvider.h"
@@ -24,8 +25,11 @@ void Corrections::OnFirstFrame() {
   ApplicationOptionsManager& options = *Main().Options();
   options.OnIsAutoVerticalDriftAdjustmentEnabledChanged.AddListener(
       this, [this](bool isEnabled) { _orchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(isEnabled); });
-  options.OnIsGnssElevationEnabledChanged.AddListener(
-      this, [this](bool isEnabled) { _orchestrator->OnIsGnssElevationEnabledChanged(isEnabled); });
+  options.OnIsGnssElevationEnabledChanged.AddListener(this, [this](bool isEnabled) {
+    _orchestrator->OnIsGnssElevationEnabledChanged(isEnabled);
+    ChooseHeights();
+  });
+  StartTimer("ChooseHeights", 1, 1, [this] { ChooseHeights(); });
   DebugInfoPanelController* panel = &Object().Get<DebugTools>()->InfoPanel();
   _wrapper->OnPositionCorrected.AddListener(panel, &DebugInfoPanelController::UserGeoPositionChangedIndicator);
   _wrapper->OnDirectionCorrected.AddListener(
@@ -33,6 +37,16 @@ void Corrections::OnFirstFrame() {
   _wrapper->OnArHeightCorrected.AddListener(panel, [panel](float) { panel->UserHeightChangedFromArIndicator(); });
   _wrapper->OnGnssHeightCorrected.AddListener(panel, &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
   _orchestrator->Start();
+}
+
+void Corrections::ChooseHeights() {
+  constexpr double LONGEST_SILENCE = 10;  // seconds
+  if (!Main().Options()->IsOptionsLoaded()) return;
+  const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
+  if (fix.IsValid() && fix.Altitude) _lastReceiverHeight = fix.CreationTimeUtc;
+  const bool hasHeights = SecondsBetween(_lastReceiverHeight, CurrentClock().UtcNow()) < LONGEST_SILENCE;
+  SingletonOf<SceneManager>().OnIsGnssElevationEnabledChanged(Main().CurrentOptions().IsGnssElevationEnabled &&
+                                                              hasHeights);
 }
 
 void Corrections::InitHeightCorrectionState() {

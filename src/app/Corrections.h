@@ -18,6 +18,8 @@ class Corrections : public MainScenePart {
   const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _bubbleState; }
 
   void InitHeightCorrectionState();  // from the options
+  // What has an absolute height follows the receiver's heights only while it tells any.
+  void ChooseHeights();
   void ResumeLocationCorrections() { _orchestrator->Resume(); }
   void PauseLocationCorrections() { _orchestrator->Pause(); }
 
@@ -25,6 +27,7 @@ class Corrections : public MainScenePart {
   std::shared_ptr<LocationCorrectorsOrchestrator> _orchestrator;
   std::unique_ptr<LocationCorrectorsOrchestratorWrapper> _wrapper;
   std::shared_ptr<GnssBubbleStateController> _bubbleState;
+  UtcTime _lastReceiverHeight{};
 };
 
 }  // namespace plom

@@ -108,7 +108,7 @@ void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   _log->LogWarningFormat("Update surface offset to {0}", options.SurfaceOffset);
   _sceneManager->UpdateSurfaceOffset(options.SurfaceOffset);
-  _sceneManager->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled);
+  Object().Get<Corrections>()->ChooseHeights();
   _sceneManager->OnGnssModeChanged(options.GnssMode);
 }
 
@@ -293,9 +293,7 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
 
 // The height above the ground is that of the receiver's pole.
 void MobileMainSceneManager::ChangeFixedHeightMode() {
-  const ApplicationOptionsViewModel options = CurrentOptions();
-  const bool isHeightFixed =
-      options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole && options.ElevationPole->IsEnabled;
+  const bool isHeightFixed = CurrentOptions().HeightOnPole().has_value();
   _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);
   _applicationOptionsManager->ChangeIsAutoVerticalDriftAdjustmentEnabled(!isHeightFixed);
 }

@@ -27,7 +27,6 @@ void SceneOptions::OnFirstFrame() {
   pass(options.OnLandscapeModeChanged, &ISceneManager::SetLandscapeMode);
   pass(options.OnOutlinesVisibilityChanged, &ISceneManager::ChangeOutlinesVisiblity);
   pass(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
-  pass(options.OnIsGnssElevationEnabledChanged, &ISceneManager::OnIsGnssElevationEnabledChanged);
 
   options.OnProjectionGlowChanged.AddListener(
       this, [](bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
@@ -59,17 +58,13 @@ void SceneOptions::ApplyDisplayOptions() {
 FixedHeightState SceneOptions::GetFixedHeightState() const {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   if (!options.IsFixedHeightEnabled || SingletonOf<ISceneManager>().IsClearScene()) return FixedHeightState::None;
-  const bool hasPole =
-      options.GnssMode == GnssMode::ExternalOnly && options.ElevationPole && options.ElevationPole->IsEnabled;
-  return hasPole ? FixedHeightState::RelatedPoleHeight : FixedHeightState::RelatedUserHeight;
+  return options.HeightOnPole() ? FixedHeightState::RelatedPoleHeight : FixedHeightState::RelatedUserHeight;
 }
 
 void SceneOptions::ReleaseHeight() { _fixedHeight->SetFixedHeightState(FixedHeightState::None); }
 
 void SceneOptions::UpdateFixedHeightState() {
-  const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const float antennaAboveDevice = options.AntennaPositionOffset.value_or(AntennaPositionOffset{}).Offset.y;
-  _fixedHeight->SetElevationPole(options.ElevationPole.value_or(ElevationPole{}).Height - antennaAboveDevice);
+  _fixedHeight->SetElevationPole(Main().CurrentOptions().HeightOnPole().value_or(0));
   _fixedHeight->SetFixedHeightState(GetFixedHeightState());
 }
 

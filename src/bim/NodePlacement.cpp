@@ -27,7 +27,7 @@ Ref<SceneObject> CreateNodeContainer(const BimNodeViewModel& node, ISceneManager
   SceneObject& root = RootFor(node, scene);
   HeightFrame frame{&root, &scene.GetEllipsoid()};
   if (node.AltitudeMode != AltitudeMode::Absolute)
-    frame = {&root, &scene.GetLandscape(), &scene.GetOnSurfaceModeChanged(), -location.GetUserHeight()};
+    frame = {&root, &scene.GetLandscape(), &scene.GetOnSurfaceModeChanged(), scene.GetFlatGround()};
 
   const auto container = SceneObject::Create(node.CompositeId, &root);
   container->SetActive(isLayerActive);

@@ -8,8 +8,7 @@ namespace plom {
 // A polygon with a height, and its outline on the ground.
 class AreaLoader : public PlacemarkLoader {
  public:
-  AreaLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
-      : PlacemarkLoader(ObjectType::Area, sceneManager, userLocationManager) {}
+  explicit AreaLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Area, sceneManager) {}
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
 
  protected:
@@ -20,8 +19,7 @@ class AreaLoader : public PlacemarkLoader {
 // A ball on the ground, whatever the record is.
 class DefaultLoader : public PlacemarkLoader {
  public:
-  DefaultLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
-      : PlacemarkLoader(ObjectType::Unknown, sceneManager, userLocationManager) {}
+  explicit DefaultLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Unknown, sceneManager) {}
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel&) const override { return false; }
 
  protected:

@@ -9,6 +9,20 @@
 #include "VertexRenderer.h"
 
 namespace plom {
+namespace {
+
+// So that it follows the ground over a crest and through a dip.
+std::vector<Vector3> WithShortStretches(const std::vector<Vector3>& line) {
+  constexpr float LONGEST = 10;  // metres
+  std::vector<Vector3> detailed{line.front()};
+  for (std::size_t i = 1; i < line.size(); ++i) {
+    const float parts = std::max(std::ceil(glm::distance(line[i - 1], line[i]) / LONGEST), 1.0f);
+    for (float part = 1; part <= parts; ++part) detailed.push_back(glm::mix(line[i - 1], line[i], part / parts));
+  }
+  return detailed;
+}
+
+}  // namespace
 
 void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
   ValidateGeometryType(placemark, {GeometryType::MultiGeometry, GeometryType::Line});
@@ -68,7 +82,14 @@ LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, V
   object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
   std::vector<float> altitudes = AltitudesOf(*placemark);
   const bool isUnderground = IsLineUnderground(vertices, altitudes, isAbsolute);
-  renderer.SetVertices(vertices);
+  std::vector<Vector3> course = vertices;
+  if (!isAbsolute) {
+    for (std::size_t i = 0; i < course.size(); ++i) course[i].y = altitudes[i];
+    course = WithShortStretches(course);
+    altitudes.clear();
+    for (const Vector3& vertex : course) altitudes.push_back(vertex.y);
+  }
+  renderer.SetVertices(std::move(course));
   object.Add<OnSurfaceLine>().Init(renderer, std::move(altitudes), FrameFor(isAbsolute));
 
   constexpr float PROJECTION_OFFSET = 0.06f;  // metres above the ground

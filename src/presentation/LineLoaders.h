@@ -8,8 +8,7 @@ namespace plom {
 // What both kinds of lines share.
 class BaseLineLoader : public PlacemarkLoader {
  public:
-  BaseLineLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
-      : PlacemarkLoader(ObjectType::Line, sceneManager, userLocationManager) {}
+  explicit BaseLineLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Line, sceneManager) {}
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
 
  protected:
@@ -42,8 +41,7 @@ class LineObjectLoader : public BaseLineLoader {
 // A pipe; hands plain lines on to the other.
 class PipeObjectLoader : public BaseLineLoader {
  public:
-  PipeObjectLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
-      : BaseLineLoader(sceneManager, userLocationManager), _lineLoader(sceneManager, userLocationManager) {}
+  explicit PipeObjectLoader(ISceneManager& sceneManager) : BaseLineLoader(sceneManager), _lineLoader(sceneManager) {}
   static float CalculateRadius(const PipeLineDataViewModel& pipe);  // metres
 
  protected:
@@ -56,10 +54,8 @@ class PipeObjectLoader : public BaseLineLoader {
 // By geometry: a thin pipe, an area or a ball.
 class UnknownLoader : public PlacemarkLoader {
  public:
-  UnknownLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
-      : PlacemarkLoader(ObjectType::Unknown, sceneManager, userLocationManager),
-        _lineLoader(sceneManager, userLocationManager),
-        _areaLoader(sceneManager, userLocationManager) {}
+  explicit UnknownLoader(ISceneManager& sceneManager)
+      : PlacemarkLoader(ObjectType::Unknown, sceneManager), _lineLoader(sceneManager), _areaLoader(sceneManager) {}
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
 
  protected:

@@ -80,14 +80,15 @@ void AbstractPlacemarkIndicatorController::OnFocusExit() {
 void AbstractPlacemarkIndicatorController::OnEveryFrame() {
   const std::optional<Vector3> place = Placemark ? FindPlace() : std::nullopt;
   if (!place) return;
-  const float ground = SingletonOf<ISceneManager>().GetLandscape().GetSurfacePoint(*place).y;
+  const float height = SingletonOf<ISceneManager>().HeightAboveGround(*place, *SceneRootContainer);
+  const float ground = place->y - height;
   if (!_bar) {
     _bar = SceneObject::Create("DepthIndicator", SceneRootContainer.Get());
     _bar->Add<MobileDepthIndicatorController>();
   }
   _bar->SetPosition(*place);
-  _bar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(place->y, ground), std::max(place->y, ground),
-                                                       place->y - ground, CursorState->HitInfo().DistanceMetres);
+  _bar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(place->y, ground), std::max(place->y, ground), height,
+                                                       CursorState->HitInfo().DistanceMetres);
 }
 
 void AbstractPlacemarkIndicatorController::OnDisabled() { Destroy(std::exchange(_bar, nullptr)); }

@@ -28,9 +28,8 @@ std::string KindOf(const ObjectTypeDataViewModel* data) {
 
 }  // namespace
 
-PlacemarkLoader::PlacemarkLoader(ObjectType objectType, ISceneManager& sceneManager,
-                                 const IUserLocationManager& userLocationManager)
-    : _objectType(objectType), _sceneManager(&sceneManager), _userLocationManager(&userLocationManager) {}
+PlacemarkLoader::PlacemarkLoader(ObjectType objectType, ISceneManager& sceneManager)
+    : _objectType(objectType), _sceneManager(&sceneManager) {}
 
 ILog& PlacemarkLoader::Log() {
   static const LogPtr log = LogManager::GetLogger<PlacemarkLoader>();
@@ -75,10 +74,6 @@ Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& co
   return Vector3(offset.East, isFlat ? 0 : offset.Up, offset.North);
 }
 
-bool PlacemarkLoader::IsPointUnderground(const Vector3& worldPoint, const ISceneManager& sceneManager) {
-  return worldPoint.y < sceneManager.GetLandscape().GetSurfacePoint(worldPoint).y;
-}
-
 bool PlacemarkLoader::IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark) {
   const auto* point = dynamic_cast<const PointGeometry*>(placemark.Geometry.get());
   return point && placemark.AltitudeMode == AltitudeMode::Absolute && !IsZeroAltitude(point->Altitude.value_or(0));
@@ -95,7 +90,7 @@ bool PlacemarkLoader::IsUnderground(const Vector3& point, bool isAbsoluteElevati
     const float aboveGround = point.y + UserHeight();
     return aboveGround < 0 && !IsZeroAltitude(aboveGround);
   }
-  return IsPointUnderground(Scene().GetEllipsoidalRootContainer().ToWorld(point), Scene());
+  return Scene().HeightAboveTrueGround(Scene().GetEllipsoidalRootContainer().ToWorld(point)) < 0;
 }
 
 PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObject& container,

@@ -3,7 +3,6 @@
 
 #include "ILog.h"
 #include "ISceneManager.h"
-#include "IUserLocationManager.h"
 #include "OnSurface.h"
 #include "PlacemarkRef.h"
 
@@ -18,7 +17,7 @@ struct LoadedPlacemarkParts {
 
 class PlacemarkLoader {
  public:
-  PlacemarkLoader(ObjectType objectType, ISceneManager& sceneManager, const IUserLocationManager& userLocationManager);
+  PlacemarkLoader(ObjectType objectType, ISceneManager& sceneManager);
   virtual ~PlacemarkLoader() = default;
 
   // The start coordinates are the scene's geographic origin; their altitude does not count, as heights are measured
@@ -32,7 +31,6 @@ class PlacemarkLoader {
   static std::string FormProjectionName(const std::string& placemarkName) { return placemarkName + "_Projection"; }
   static Vector3 GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin);
   static bool IsZeroAltitude(double metres);
-  static bool IsPointUnderground(const Vector3& worldPoint, const ISceneManager& sceneManager);
 
  protected:
   virtual LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) = 0;
@@ -65,13 +63,12 @@ class PlacemarkLoader {
   static Ref<SceneObject> CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
                                               const Vector3& place, double altitude, const HeightFrame& frame);
   ISceneManager& Scene() const { return *_sceneManager; }
-  float UserHeight() const { return _userLocationManager->GetUserHeight(); }
+  float UserHeight() const { return -Scene().GetFlatGround(); }  // when the scene began
   static ILog& Log();
 
  private:
   ObjectType _objectType;
   Ref<ISceneManager> _sceneManager;
-  Ref<const IUserLocationManager> _userLocationManager;
 };
 
 // Materials of placed objects, one for each colour.

@@ -153,12 +153,11 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
   return {container, projection};
 }
 
-ThreeDimensionalObjectLoader::ThreeDimensionalObjectLoader(ISceneManager& sceneManager,
-                                                           const IUserLocationManager& userLocationManager)
-    : PlacemarkLoader(ObjectType::Point, sceneManager, userLocationManager) {
-  _3dObjectLoaders[PointSubtype::Object] = std::make_unique<ObjectPointLoader>(sceneManager, userLocationManager);
-  _3dObjectLoaders[PointSubtype::Manhole] = std::make_unique<OnGround3DObjectLoader>(sceneManager, userLocationManager);
-  _3dObjectLoaders[PointSubtype::Custom] = std::make_unique<LateralObjectLoader>(sceneManager, userLocationManager);
+ThreeDimensionalObjectLoader::ThreeDimensionalObjectLoader(ISceneManager& sceneManager)
+    : PlacemarkLoader(ObjectType::Point, sceneManager) {
+  _3dObjectLoaders[PointSubtype::Object] = std::make_unique<ObjectPointLoader>(sceneManager);
+  _3dObjectLoaders[PointSubtype::Manhole] = std::make_unique<OnGround3DObjectLoader>(sceneManager);
+  _3dObjectLoaders[PointSubtype::Custom] = std::make_unique<LateralObjectLoader>(sceneManager);
 }
 
 PlacemarkLoader& ThreeDimensionalObjectLoader::LoaderOf(const PlacemarkBaseDataViewModel& placemark) const {

@@ -8,8 +8,7 @@ namespace plom {
 // A shape of its own size, or a manhole of one of the newer kinds.
 class ObjectPointLoader : public PlacemarkLoader {
  public:
-  ObjectPointLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
-      : PlacemarkLoader(ObjectType::Point, sceneManager, userLocationManager) {}
+  explicit ObjectPointLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override {
     return IsAbsolutePoint(placemark);
   }
@@ -22,8 +21,7 @@ class ObjectPointLoader : public PlacemarkLoader {
 // Manholes of the older kinds: body, cover and lower part, always above the terrain.
 class OnGround3DObjectLoader : public PlacemarkLoader {
  public:
-  OnGround3DObjectLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
-      : PlacemarkLoader(ObjectType::Point, sceneManager, userLocationManager) {}
+  explicit OnGround3DObjectLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel&) const override { return false; }
 
  protected:
@@ -37,8 +35,7 @@ class LateralObjectLoader : public PlacemarkLoader {
   static constexpr float DEFAULT_DEPTH = -2;  // metres
   static constexpr float LENGTH = 3.6f;
 
-  LateralObjectLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
-      : PlacemarkLoader(ObjectType::Point, sceneManager, userLocationManager) {}
+  explicit LateralObjectLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override {
     return IsAbsolutePoint(placemark);
   }
@@ -52,7 +49,7 @@ class LateralObjectLoader : public PlacemarkLoader {
 // Chooses one of the above by the point's subtype. A point without data becomes a small pyramid.
 class ThreeDimensionalObjectLoader : public PlacemarkLoader {
  public:
-  ThreeDimensionalObjectLoader(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager);
+  explicit ThreeDimensionalObjectLoader(ISceneManager& sceneManager);
   bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
 
  protected:

@@ -50,8 +50,8 @@ void TubeTooltipController::ShowTooltip() {
 void TubeTooltipController::AddColumn(const Vector3& placeOnPipe) {
   constexpr float WIDTH = 0.015f, TEXT_SIZE = 0.11f;  // metres
   const auto& scene = SingletonOf<ISceneManager>();
-  const float ground = scene.GetLandscape().GetSurfacePoint(placeOnPipe).y;
-  const double depth = RoundToEven(placeOnPipe.y - ground, 2);
+  const float height = scene.HeightAboveGround(placeOnPipe, *_placemarkObject), ground = placeOnPipe.y - height;
+  const double depth = RoundToEven(height, 2);
   const auto column = SceneObject::Create(std::to_string(_columnContainer->ChildCount()), _columnContainer.Get());
   column->SetPosition({placeOnPipe.x, ground + static_cast<float>(depth) / 2, placeOnPipe.z});
 

@@ -4,26 +4,12 @@
 
 namespace plom {
 
-std::optional<float> AbstractSceneHeightOffsetter::DistanceToTerrain() const {
-  const Vector3 camera = MainCamera().Position();
-  const auto ground = Scene().GetLandscape().FindSurfacePoint(camera);
-  return ground ? std::optional(camera.y - ground->y) : std::nullopt;
-}
-
-void AbstractSceneHeightOffsetter::Keep(std::optional<float> distance) {
-  _currentDelta = distance;
-  _userHeight = UserHeight();
-}
-
 void AbstractSceneHeightOffsetter::FixedSceneHeight() {
-  if (!_currentDelta) return Keep(DistanceToTerrain());
-  Keep(*_currentDelta + UserHeight() - _userHeight);
-  if (const float drift = Scene().GetVerticalDrift(*_currentDelta); drift != 0) Scene().LiftSceneRoot(drift);
+  if (const float drift = Scene().MeasureGround(Distance()); drift != 0) Scene().LiftSceneRoot(drift);
 }
 
-void RelatedPoleOffsetter::Reset() {
-  Scene().LiftSceneRoot(Scene().GetVerticalDrift(UserHeight()));
-  Keep(_elevationPoleHeight);
+void RelatedUserHeightOffsetter::Reset() {
+  _aboveUserHeight = Scene().HeightAboveTrueGround(MainCamera().Position()) - UserHeight();
 }
 
 void FixedHeightController::OnCreated() {
@@ -34,7 +20,6 @@ void FixedHeightController::OnCreated() {
 }
 
 void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
-  if (_currentOffsetter) _currentOffsetter->Reset();
   switch (state) {
     case FixedHeightState::None: _currentOffsetter = nullptr; break;
     case FixedHeightState::RelatedPoleHeight: _currentOffsetter = _relatedPoleOffsetter.get(); break;

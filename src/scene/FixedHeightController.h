@@ -11,44 +11,44 @@ namespace plom {
 
 enum class FixedHeightState { None, RelatedPoleHeight, RelatedUserHeight };
 
-// Brings the terrain under the camera to a distance, which follows the setting of the user's height.
+// Brings the ground under the camera to a distance.
 class AbstractSceneHeightOffsetter {
  public:
   AbstractSceneHeightOffsetter(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
       : _sceneManager(&sceneManager), _userLocationManager(&userLocationManager) {}
   virtual ~AbstractSceneHeightOffsetter() = default;
 
-  virtual void Reset() = 0;  // when it begins, and when it ends
+  virtual void Reset() {}  // when it begins
   void FixedSceneHeight();
 
  protected:
-  // None without terrain under the camera.
-  std::optional<float> DistanceToTerrain() const;
+  virtual float Distance() const = 0;  // metres
   float UserHeight() const { return _userLocationManager->GetUserHeight(); }
-  void Keep(std::optional<float> distance);
   ISceneManager& Scene() const { return *_sceneManager; }
 
  private:
   Ref<ISceneManager> _sceneManager;
   Ref<const IUserLocationManager> _userLocationManager;
-  std::optional<float> _currentDelta;  // metres to keep; none until there is terrain to measure
-  float _userHeight = 0;
 };
 
+// The one that it finds; it follows the setting of the user's height.
 class RelatedUserHeightOffsetter : public AbstractSceneHeightOffsetter {
  public:
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
-  void Reset() override { Keep(DistanceToTerrain()); }
+  void Reset() override;
+
+ private:
+  float Distance() const override { return UserHeight() + _aboveUserHeight; }
+  float _aboveUserHeight = 0;
 };
 
 class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
  public:
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
   void SetElevationPoleHeight(float metres) { _elevationPoleHeight = metres; }
-  // Afterwards the ground lies the user's height below the camera.
-  void Reset() override;
 
  private:
+  float Distance() const override { return _elevationPoleHeight; }
   float _elevationPoleHeight = 0;
 };
 

@@ -66,13 +66,8 @@ void LandscapeProvider::Reset() {
   ++_loadNumber;
   _loadedTiles.clear();
   _pendingTiles.clear();
-  _initialEllipsoidalHeight.reset();
   Destroy(_surfaceContainer);
   _surfaceContainer = SceneObject::Create(std::string(Constants::SURFACE_CONTAINER), &*_root);
-}
-
-Vector3 LandscapeProvider::SurfaceContainerPosition() const {
-  return _surfaceContainer ? _surfaceContainer->Position() : _root->Position();
 }
 
 float LandscapeProvider::FlatLevel() const {
@@ -87,24 +82,9 @@ Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate in
   _originTile = _currentTile = TileId::CoordinateToTileId(initialLocation, ZOOM_LEVEL);
   const float userHeight = _userLocationManager->GetUserHeight();
   _surfaceContainer->SetLocalPosition(GetSurfaceShiftXz(initialLocation, _originTile.Center()) - UP * userHeight);
-  const auto asking =
-      AsTask<float>(_facade->GetEllipsoidalHeightAtPoint(_companySlug, initialLocation, CustomElevationProvider));
-  co_yield asking.Run();
-  if (asking.IsFaulted())
-    Log().LogErrorFormat("Get ellipsoidal height at point request failed with message: {0}",
-                         MessageOf(asking.Exception()));
-  else
-    _initialEllipsoidalHeight = asking.Result();
-
-  const std::vector<TileId> origin{_originTile};
-  if (!_initialEllipsoidalHeight) co_yield LoadTiles(origin);  // it knows the height
   co_yield LoadTiles(GetTilesInRadius());
-
-  // At the edge of his tile, the user may stand on the next one.
-  const auto ground = FindSurfacePoint(_root->Position());
-  if (ground) _surfaceContainer->Translate(UP * (_root->Parent()->Position().y - userHeight - ground->y));
   _isFollowingUser = true;
-  co_yield ground.has_value();
+  co_yield FindTile(_originTile) != nullptr;
 }
 
 void LandscapeProvider::CheckLoadNeeded() {
@@ -118,6 +98,8 @@ void LandscapeProvider::CheckLoadNeeded() {
 }
 
 std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
+  if (_isFollowingUser && !FindTile(_originTile))
+    return _pendingTiles.empty() ? std::vector{_originTile} : std::vector<TileId>();
   std::vector<TileId> tiles;
   for (int x = _currentTile.X() - LOAD_RADIUS; x <= _currentTile.X() + LOAD_RADIUS; ++x)
     for (int y = _currentTile.Y() - LOAD_RADIUS; y <= _currentTile.Y() + LOAD_RADIUS; ++y) {
@@ -145,7 +127,10 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles) {
     while (!load.IsCompleted()) co_yield NextFrame{};
     if (load.IsFaulted()) Log().LogException(load.Exception());
   }
-  if (_isFollowingUser && loadNumber == _loadNumber && _loadedTiles.size() > loadedBefore) TilesAdded.Invoke();
+  if (!_isFollowingUser || loadNumber != _loadNumber || _loadedTiles.size() == loadedBefore) co_return;
+  TilesAdded.Invoke();
+  const std::vector<TileId> missing = GetTilesInRadius();
+  if (loadedBefore == 0 && !missing.empty()) co_yield LoadTiles(missing);  // they had to wait for the first one
 }
 
 Routine LandscapeProvider::LoadLandscape(TileId tile) {
@@ -154,19 +139,21 @@ Routine LandscapeProvider::LoadLandscape(TileId tile) {
   const auto loading = AsTask<EllipsoidData>(
       _facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(tile)));
   co_yield loading.Run();
-  if (loadNumber != _loadNumber) co_return;
-  _pendingTiles.erase(ToText(tile));
   if (loading.IsFaulted())
     Log().LogErrorFormat("Get tile data request failed with message: {0}", MessageOf(loading.Exception()));
-  else
-    AddTile(tile, loading.Result());
+  const bool isOrigin = tile == _originTile;
+  while (loadNumber == _loadNumber && !isOrigin && _pendingTiles.contains(ToText(_originTile))) co_yield NextFrame{};
+  if (loadNumber != _loadNumber) co_return;
+  _pendingTiles.erase(ToText(tile));
+  // Without the origin's tile, nobody knows how high another one lies in the scene.
+  if (!loading.IsFaulted() && (isOrigin || FindTile(_originTile))) AddTile(tile, loading.Result());
 }
 
 void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
   constexpr float OVERLAP = 0.01f;  // metres; rounding leaves no gaps between neighbours
   const auto [side, stretch] = Extent(tile);
   const float size = side + OVERLAP, cell = size / static_cast<float>(data.Columns - 1);
-  if (!_initialEllipsoidalHeight) _initialEllipsoidalHeight = HeightIn(data, tile, _initialLocation);
+  if (tile == _originTile) _initialEllipsoidalHeight = HeightIn(data, tile, _initialLocation);
   const auto object = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
   object->SetLocalPosition(GetSurfaceShiftXz(_initialLocation, tile.Center()) -
                            GetSurfaceShiftXz(_initialLocation, _originTile.Center()));
@@ -180,7 +167,7 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
     for (int column = 0; column < data.Columns; ++column) {
       const glm::vec2 place(cell * static_cast<float>(column), -cell * static_cast<float>(row));
       const auto drop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(place, {root.x, root.z});
-      heights.push_back(data.Heights[heights.size()] - drop.value_or(0) - *_initialEllipsoidalHeight);
+      heights.push_back(data.Heights[heights.size()] - drop.value_or(0) - _initialEllipsoidalHeight);
     }
   object->SetLocalScale({1, 1, stretch});
   auto& surface = object->Add<Surface>();

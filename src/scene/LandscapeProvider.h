@@ -35,7 +35,7 @@ class LandscapeProvider : public Component, public ISurface {
   std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
   // Metres of the true ground above the surface's container, shown or not; none without terrain there.
   std::optional<float> FindRelief(const Vector3& worldPoint) const;
-  Vector3 SurfaceContainerPosition() const;
+  bool HasTerrain() const { return !_loadedTiles.empty(); }
   float FlatLevel() const;  // of the ground in the world, while it is shown flat or has not come
 
   const SurfaceMaterials& Materials() const { return _materials; }
@@ -48,7 +48,7 @@ class LandscapeProvider : public Component, public ISurface {
   void FlattenMesh() override;
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
   Vector3 GetSurfacePoint(const Vector3& worldPoint) const override {
-    return FindSurfacePoint(worldPoint).value_or(worldPoint);
+    return FindSurfacePoint(worldPoint).value_or(Vector3(worldPoint.x, FlatLevel(), worldPoint.z));
   }
   void ChangeSurfaceGridMode(SurfaceGridMode mode) override;
   bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const override;
@@ -80,7 +80,7 @@ class LandscapeProvider : public Component, public ISurface {
   int _loadNumber = 0;  // raised with each new terrain: late tiles of an older one are dropped
   TileId _currentTile, _originTile;
   GeoCoordinate _initialLocation;
-  std::optional<float> _initialEllipsoidalHeight;  // of the ground there: from the service, else from the first tile
+  float _initialEllipsoidalHeight = 0;  // of the ground there, by its own tile: no other can be placed before it
   bool _isFollowingUser = false;
   bool _isElevated = false;
   SurfaceGridMode _gridMode = SurfaceGridMode::None;

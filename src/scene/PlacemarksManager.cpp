@@ -57,11 +57,11 @@ void PlacemarksManager::OnFirstFrame() {
   _userLocationManager = &SingletonOf<IUserLocationManager>();
   _placemarkSelector = &SingletonOf<PlacemarkSelector>();
   _cursorState = &SingletonOf<ICursorState>();
-  _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager, *_userLocationManager);
-  _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager, *_userLocationManager);
-  _loaders[ObjectType::Area] = std::make_unique<AreaLoader>(*_sceneManager, *_userLocationManager);
-  _defaultLoader = std::make_unique<DefaultLoader>(*_sceneManager, *_userLocationManager);
-  _loaders[ObjectType::Line] = std::make_unique<PipeObjectLoader>(*_sceneManager, *_userLocationManager);
+  _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager);
+  _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager);
+  _loaders[ObjectType::Area] = std::make_unique<AreaLoader>(*_sceneManager);
+  _defaultLoader = std::make_unique<DefaultLoader>(*_sceneManager);
+  _loaders[ObjectType::Line] = std::make_unique<PipeObjectLoader>(*_sceneManager);
 }
 
 Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,

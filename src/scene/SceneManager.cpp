@@ -51,7 +51,10 @@ void SceneManager::OnCreated() {
   _tags->Initialize(*this);
   _landscape = &Object().Add<LandscapeProvider>();
   _landscape->Initialize(_landscapeApiFacade, *_userLocationManager, *_landscapeRelatedRoot, *_ellipsoidalRoot);
-  _landscape->TilesAdded.AddListener(this, [this] { _onSurfaceModeChanged.Invoke(); });
+  _landscape->TilesAdded.AddListener(this, [this] {
+    FollowGround();
+    _onSurfaceModeChanged.Invoke();
+  });
 }
 
 void SceneManager::OnFirstFrame() {
@@ -157,8 +160,7 @@ void SceneManager::PlaceEllipsoid(std::optional<float> knownHeight) {
   _isGroundHeightKnown = knownHeight.has_value();
   const float groundHeight = knownHeight.value_or(0);
   const Vector3 origin = GetSceneRootPosition();
-  const Vector3 ground =
-      _landscape->FindSurfacePoint(origin).value_or(origin - UP * _userLocationManager->GetUserHeight());
+  const Vector3 ground(origin.x, StartLevel(), origin.z);
   SetEllipsoidalHeight(ground.y - origin.y - groundHeight);
   _log->LogInfoFormat(
       "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height "
@@ -301,6 +303,7 @@ void SceneManager::ShowReliefAsAsked() {
   if (isFlat == _isSurfaceFlat) return;
   _isSurfaceFlat = isFlat;
   _isSurfaceFlat ? _landscape->FlattenMesh() : _landscape->ElevateMesh();
+  FollowGround();
   _onSurfaceModeChanged.Invoke();
 }
 
@@ -309,6 +312,7 @@ void SceneManager::ShowReliefAsAsked() {
 void SceneManager::PlaceSceneRoot(float azimuth, const Vector3& initialUserPosition,
                                   const Vector3& initialUserRotationAngles) {
   _landscapeRelatedRoot->SetLocalPosition(Vector3(0));
+  _groundLift = {};
   _sceneRoot->SetPosition(initialUserPosition);
   _sceneRoot->SetEuler({0, HeadingOf(FromEuler(initialUserRotationAngles)) - azimuth, 0});
   KeepUserRotation();
@@ -335,16 +339,11 @@ void SceneManager::TranslateSceneRoot(const GeoCoordinate& coordinate, bool comp
   const Enu way =
       GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, user.Latitude, user.Longitude, 0);
   const Vector3 offset = SkipY(_sceneRoot->Rotation() * Vector3(-way.East, 0, -way.North));
-  _sceneRoot->Translate(offset);
-  if (!compensateLandscapeDifference) return;
+  if (!compensateLandscapeDifference) return _sceneRoot->Translate(offset);
 
+  MoveAlongGround([&] { _sceneRoot->Translate(offset); });
   _landscape->CheckLoadNeeded();
-  const Vector3 camera = MainCamera().Position();
-  const auto now = _landscape->FindSurfacePoint(camera), before = _landscape->FindSurfacePoint(camera + offset);
-  if (now && before)
-    LiftSceneRoot(before->y - now->y);
-  else
-    _log->LogWarning("Surface is not loaded yet");
+  if (!TerrainAtUser().Rise) _log->LogWarning("Surface is not loaded yet");
 }
 
 void SceneManager::TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) {
@@ -382,11 +381,6 @@ Routine SceneManager::LiftEllipsoidalRootWithAnimation(float metres) {
   return LiftWithAnimation(metres, &SceneManager::LiftEllipsoidalRoot);
 }
 
-float SceneManager::GetVerticalDrift(float expectedHeightMetres) const {
-  const Vector3 feet = MainCamera().Position() - UP * expectedHeightMetres;
-  return feet.y - _landscape->GetSurfacePoint(feet).y;
-}
-
 void SceneManager::UpdateSurfaceOffset(float metres) {
   _surfaceOffset = metres;
   SetEllipsoidalHeight(_ellipsoidalHeight);
@@ -398,19 +392,19 @@ void SceneManager::OnGnssModeChanged(GnssMode mode) {
 }
 
 void SceneManager::OnIsGnssElevationEnabledChanged(bool isEnabled) {
-  _isGnssHeightEnabled = isEnabled;
+  if (std::exchange(_isGnssHeightEnabled, isEnabled) == isEnabled) return;
   SetEllipsoidalHeight(_ellipsoidalHeight);
 }
 
 // ---- the ground ----
 
 float SceneManager::HeightAboveShownGround(const Vector3& point) const {
-  const auto ground = _landscape->FindSurfacePoint(point);
-  return point.y - (ground ? ground->y : _landscape->FlatLevel());
+  return point.y - _landscape->GetSurfacePoint(point).y;
 }
 
 float SceneManager::HeightAboveTrueGround(const Vector3& point) const {
-  return point.y - _landscape->FlatLevel() - _landscape->FindRelief(point).value_or(0);
+  const auto rise = _landscape->FindRelief(point);
+  return point.y - (rise ? StartLevel() + *rise : _landscape->FlatLevel());
 }
 
 Vector3 SceneManager::PointOf(const GeoCoordinate& coordinate) const {
@@ -418,6 +412,29 @@ Vector3 SceneManager::PointOf(const GeoCoordinate& coordinate) const {
   const Enu offset = GpsUtils::GeodeticToScene(coordinate, origin);
   const Vector3 point = _ellipsoidalRoot->ToWorld(Vector3(offset.East, offset.Up, offset.North));
   return coordinate.HasAltitude ? point : point - UP * HeightAboveShownGround(point);
+}
+
+GroundLift::Terrain SceneManager::TerrainAtUser() const {
+  if (!_landscape->HasTerrain()) return {};
+  return {_landscape->FindRelief(MainCamera().Position()), !_isSurfaceFlat};
+}
+
+void SceneManager::FollowGround() {
+  const float before = _groundLift.Climbed();
+  _groundLift.Follow(TerrainAtUser());
+  _landscapeRelatedRoot->Translate(UP * (_groundLift.Climbed() - before));
+}
+
+float SceneManager::MeasureGround(float metresBelowCamera) {
+  const float ground = MainCamera().Position().y - metresBelowCamera, before = _groundLift.Climbed();
+  const float drift = _groundLift.Measure(ground - StartLevel(), TerrainAtUser());
+  if (const float climb = _groundLift.Climbed() - before; climb != 0) _landscapeRelatedRoot->Translate(UP * climb);
+  return drift;
+}
+
+float SceneManager::GetVerticalDrift(float expectedHeightMetres) const {
+  const Vector3 camera = MainCamera().Position();
+  return _landscape->FindRelief(camera) ? HeightAboveTrueGround(camera) - expectedHeightMetres : 0;
 }
 
 // ---- the ellipsoid ----

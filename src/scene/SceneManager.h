@@ -1,6 +1,7 @@
 // Owns the scene's frame on the Earth and loads what stands in it, again as the user walks on.
 #pragma once
 
+#include "GroundLift.h"
 #include "ILandscapeApiFacade.h"
 #include "ILoaderController.h"
 #include "INotificationManager.h"
@@ -38,7 +39,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   ISurface& GetLandscape() const override { return *_landscape; }
   IEllipsoidDataDetector& GetEllipsoid() const override { return const_cast<SceneManager&>(*this); }
   Event<>& GetOnSurfaceModeChanged() override { return _onSurfaceModeChanged; }
-  Vector3 GetSurfaceContainerPosition() const override { return _landscape->SurfaceContainerPosition(); }
+  float GetFlatGround() const override { return _landscape->FlatLevel() - _landscapeRelatedRoot->Position().y; }
   float HeightAboveShownGround(const Vector3& point) const override;
   float HeightAboveTrueGround(const Vector3& point) const override;
   Vector3 PointOf(const GeoCoordinate& coordinate) const override;
@@ -67,6 +68,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   void LiftEllipsoidalRoot(float metres) override;
   Routine LiftEllipsoidalRootWithAnimation(float metres) override;
 
+  float MeasureGround(float metresBelowCamera) override;
   float GetVerticalDrift(float expectedHeightMetres) const override;
   void UpdateSurfaceOffset(float metres) override;
   void OnGnssModeChanged(GnssMode mode) override;
@@ -109,6 +111,10 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
  private:
   Routine LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
   void ShowReliefAsAsked();
+  // What the terrain knows at the camera, and how high the true ground lies in the world where the scene began.
+  GroundLift::Terrain TerrainAtUser() const;
+  float StartLevel() const { return _landscape->FlatLevel() - _groundLift.Climbed(); }
+  void FollowGround();
   void PlaceSceneRoot(float azimuth, const Vector3& initialUserPosition, const Vector3& initialUserRotationAngles);
   void KeepUserRotation();
   Routine LiftWithAnimation(float metres, void (SceneManager::*lift)(float));
@@ -151,7 +157,8 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   bool _hasPlacemarks = false;        // the last load brought them
   bool _hadWholeTerrain = false;      // then; else some that lies underground passes for standing above it
   bool _isGroundHeightKnown = false;  // else what has an absolute height stands wrong
-  float _ellipsoidalHeight = 0;       // local metres of the ellipsoid, before the surface offset
+  GroundLift _groundLift;
+  float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
   float _surfaceOffset = 0;
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;

@@ -82,9 +82,8 @@ void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const
   controller.TagSelected.AddListener(this,
                                      [this](const TagPtr& selected) { _sceneManager->OnTagSelected.Invoke(selected); });
   auto& onSurface = marker->Add<OnSurfaceObject>();
-  onSurface.Init(tagLocation.Altitude,
-                 {&root, &_sceneManager->GetLandscape(), &_sceneManager->GetOnSurfaceModeChanged(),
-                  -SingletonOf<IUserLocationManager>().GetUserHeight()});
+  onSurface.Init(tagLocation.Altitude, {&root, &_sceneManager->GetLandscape(),
+                                        &_sceneManager->GetOnSurfaceModeChanged(), _sceneManager->GetFlatGround()});
   onSurface.UpdateHeight();
   if (const auto* renderer = marker->GetInChildren<Renderer>(true))
     _markerShader = renderer->SharedMaterial()->Shader();

@@ -12,6 +12,11 @@ bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const
   return glm::dot(difference, difference) < SAME_OFFSET_SQUARED && AntennaPlacement == other.AntennaPlacement;
 }
 
+std::optional<float> ApplicationOptions::HeightOnPole() const {
+  if (GnssMode != GnssMode::ExternalOnly || !ElevationPole || !ElevationPole->IsEnabled) return std::nullopt;
+  return ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
+}
+
 bool ApplicationOptions::operator==(const ApplicationOptions& other) const {
   bool isEqual = std::abs(SurfaceOffset - other.SurfaceOffset) < SAME_SURFACE_OFFSET;
   VisitMembers<ApplicationOptions>([&](std::string_view, auto member) {

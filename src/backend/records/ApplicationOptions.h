@@ -122,6 +122,8 @@ struct ApplicationOptions {
   bool ShowOutlines = false;
   bool IsCrossSectionEnabled = false;
 
+  // Metres of the phone above the ground while the receiver stands there on its pole; none without a pole.
+  std::optional<float> HeightOnPole() const;
   // The surface offset within 10 × 2^-24, everything else exactly.
   bool operator==(const ApplicationOptions& other) const;
 };

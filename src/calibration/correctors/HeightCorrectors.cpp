@@ -1,7 +1,9 @@
 #include "HeightCorrectors.h"
 
+#include "ArSession.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
+#include "Phone.h"
 #include "SceneExtensions.h"
 #include "Task.h"
 
@@ -49,30 +51,50 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
   ExpectGiven(_spatialIntersectionDetector, "spatialIntersectionDetector");
   ExpectGiven(_userLocationManager, "userLocationManager");
   ExpectGiven(_sceneManager, "sceneManager");
+  if (const auto& tracking = CurrentPhone().Ar)
+    _hearingOfNewFrames = tracking->FrameBeganAnew.Subscribe([this] { MeasureAnew(); });
 }
 
 void ArHeightCorrector::Correct() {
-  constexpr float DISTANCE_THRESHOLD_METERS = 2, HEIGHT_ERROR_THRESHOLD_METERS = 0.05f,
-                  LOGGED_DIFFERENCE_METERS = 0.01f;
+  constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f, LOGGED_DIFFERENCE_METERS = 0.01f;
+  if (!IsDue()) return;
   const Vector3 camera = _camera->Position();
-  if (!(glm::distance(camera, _lastVDriftPosition) > DISTANCE_THRESHOLD_METERS)) return;
   const auto ground = _spatialIntersectionDetector->GetIntersection(camera, -UP);
-  if (!ground) return;
+  if (!ground || !IsGroundToStandOn({camera, *ground})) return;
   const float height = glm::distance(camera, *ground);
   _userLocationManager->SetUserHeight(height);
   if (!(std::abs(height - _loggedHeight) < LOGGED_DIFFERENCE_METERS)) {
     _loggedHeight = height;
     _log->LogInfoFormat("AR height detected, height is {0}", height);
   }
-  VerticalDrift(height, HEIGHT_ERROR_THRESHOLD_METERS);
+  const float drift = _sceneManager->MeasureGround(height);
+  if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) Lift(drift, height);
 }
 
-void ArHeightCorrector::VerticalDrift(float height, float tolerance) {
-  const float deltaY = _sceneManager->GetVerticalDrift(height);
-  if (!(std::abs(deltaY) > tolerance)) return;
-  _lastVDriftPosition = _camera->Position();
+// After a lift he has to go on, unless the scene itself was moved.
+bool ArHeightCorrector::IsDue() const {
+  constexpr float DISTANCE_THRESHOLD_METERS = 2, SCENE_MOVED_METERS = 0.5f;
+  return !_lastLift || glm::distance(_camera->Position(), _lastLift->Camera) > DISTANCE_THRESHOLD_METERS ||
+         glm::distance(_sceneManager->GetSceneRootPosition(), _lastLift->SceneRoot) > SCENE_MOVED_METERS;
+}
+
+bool ArHeightCorrector::IsGroundToStandOn(const Sight& sight) {
+  constexpr float HIGHEST_STEP = 0.5f, ON_STAIRS = 0.2f, WAY_OF_DOUBT = 5;  // metres
+  const float step = _lastSight ? sight.Ground.y - _lastSight->Ground.y : 0;
+  const float climbed = _lastSight ? sight.Camera.y - _lastSight->Camera.y : 0;
+  if (std::abs(step) > HIGHEST_STEP && std::abs(step - climbed) > ON_STAIRS) {
+    if (!_doubtedFrom) _doubtedFrom = sight.Camera;
+    if (glm::distance(sight.Camera, *_doubtedFrom) < WAY_OF_DOUBT) return false;  // else the last one was the mistake
+  }
+  _doubtedFrom.reset();
+  _lastSight = sight;
+  return true;
+}
+
+void ArHeightCorrector::Lift(float drift, float height) {
+  _lastLift = {_camera->Position(), _sceneManager->GetSceneRootPosition()};
   _host->StopAllRoutines();  // a new lift counts from where the last one has come to
-  Task<> lifting(_sceneManager->LiftSceneRootWithAnimation(deltaY));
+  Task<> lifting(_sceneManager->LiftSceneRootWithAnimation(drift));
   lifting.ContinueWith([this, height](const Task<>& task) {
     task.Wait();
     HeightCorrected.Invoke(height);

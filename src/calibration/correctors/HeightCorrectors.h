@@ -30,18 +30,35 @@ class ArHeightCorrector {
   Event<float /*userHeightMetres*/> HeightCorrected;  // once the scene has arrived
 
   void Correct();
+  // With the next correction, however near the last one was and whatever it saw.
+  void MeasureAnew() {
+    _lastLift.reset();
+    _lastSight.reset();
+  }
 
  private:
-  void VerticalDrift(float height, float tolerance);
+  struct Sight {
+    Vector3 Camera, Ground;
+  };
+  bool IsDue() const;
+  // Not the bottom of a trench that the phone is held over, nor a table.
+  bool IsGroundToStandOn(const Sight& sight);
+  void Lift(float drift, float height);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
   const Ref<IUserLocationManager> _userLocationManager;
   const Ref<ISceneManager> _sceneManager;
   const Ref<SceneObject> _camera;
   const Ref<Component> _host;  // runs the lift
+  Subscription _hearingOfNewFrames;
   const LogPtr _log;
   float _loggedHeight = std::numeric_limits<float>::quiet_NaN();
-  Vector3 _lastVDriftPosition{std::numeric_limits<float>::infinity()};  // of the camera when the last lift began
+  struct Places {
+    Vector3 Camera, SceneRoot;
+  };
+  std::optional<Places> _lastLift;      // when it began
+  std::optional<Sight> _lastSight;      // that counted
+  std::optional<Vector3> _doubtedFrom;  // the camera when the ground first seemed to be elsewhere
 };
 
 }  // namespace plom

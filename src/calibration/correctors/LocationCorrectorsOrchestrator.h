@@ -27,6 +27,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   bool IsArHeightCorrectionEnabled() const override { return _isAutoVerticalDriftAdjustmentEnabled; }
   void OnAutoVerticalDriftAdjustmentEnabledChanged(bool isEnabled) override {
     _isAutoVerticalDriftAdjustmentEnabled = isEnabled;
+    _arHeightCorrector->MeasureAnew();  // a pole may have told the height until now
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override { _isGnssElevationEnabled = isEnabled; }
 

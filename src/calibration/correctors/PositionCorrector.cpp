@@ -45,7 +45,7 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
                                            origin.Latitude, origin.Longitude, 0);
   const Vector3 toOrigin = _sceneManager->GetSceneRootGlobalRotation() * Vector3(-user.East, 0, -user.North);
   const Vector3 target = _camera->Position() + toOrigin;
-  _sceneManager->SetSceneRootHorizontalPosition(target);
+  _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(target); });
 
   constexpr double TOLERANCE_METERS = 0.1;
   const GeoCoordinate expected = currentUserGeoCoordinate.IgnoreAltitude();

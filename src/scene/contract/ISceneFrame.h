@@ -5,6 +5,7 @@
 //     LandscapeRelated           heights above the terrain: Placemarks, Tags, Projections, BimModels, SurfaceContainer
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "ApplicationOptions.h"
@@ -24,7 +25,8 @@ class ISceneFrame : public ISceneRootPose {
   virtual IEllipsoidDataDetector& GetEllipsoid() const = 0;
   // Whatever lies on the terrain takes its height anew: the relief was switched, or a tile has come.
   virtual Event<>& GetOnSurfaceModeChanged() = 0;
-  virtual Vector3 GetSurfaceContainerPosition() const = 0;
+  // Metres of the flat ground above the root of what is relative to it.
+  virtual float GetFlatGround() const = 0;
 
   // How high a point is above the ground, in metres. Without terrain the ground is level, and lies at the user's feet.
   // As the ground is shown: for what lies on it or is aimed at.
@@ -32,6 +34,11 @@ class ISceneFrame : public ISceneRootPose {
   // The ground that will be dug up, even while it is shown flat: for what is stored, and for what has an absolute
   // height.
   virtual float HeightAboveTrueGround(const Vector3& point) const = 0;
+  // The one of the two that fits an object: what hangs below the ellipsoid's root has an absolute height.
+  float HeightAboveGround(const Vector3& point, const SceneObject& object) const {
+    return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTrueGround(point)
+                                                           : HeightAboveShownGround(point);
+  }
   // Where a coordinate lies: at its altitude above the ellipsoid, without one on the ground as it is shown.
   virtual Vector3 PointOf(const GeoCoordinate& coordinate) const = 0;
   // The relief is shown for as long as anybody keeps what this returns, as while something is placed or a pit is open.
@@ -54,16 +61,21 @@ class ISceneFrame : public ISceneRootPose {
   virtual void SetSceneRootHorizontalPosition(const Vector3& position) = 0;
   virtual void RotateSceneRoot(float deltaDegrees) = 0;  // about the camera, against the clock
   virtual void RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) = 0;
-  // Puts the user at the coordinate; compensated, he stands as high above the terrain as before.
+  // Puts the user at the coordinate; compensated, he stands as high above the ground as before.
   virtual void TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) = 0;
   // Keeps the height. Without relatedToCamera the offset is given in the camera's axes.
   virtual void TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) = 0;
+  // The same for any level move.
+  void MoveAlongGround(const std::function<void()>& move);
   virtual void LiftSceneRoot(float metres) = 0;
   virtual Routine LiftSceneRootWithAnimation(float metres) = 0;  // within a quarter of a second
   virtual void LiftEllipsoidalRoot(float metres) = 0;
   virtual Routine LiftEllipsoidalRootWithAnimation(float metres) = 0;
 
-  // How much higher above the terrain the camera is than expected.
+  // The ground was measured so far below the camera. It comes there by what the user has climbed; what is left is the
+  // drift, which is for the caller to lift the scene by.
+  virtual float MeasureGround(float metresBelowCamera) = 0;
+  // The drift alone: how much higher above the true ground the camera is than expected; 0 without terrain.
   virtual float GetVerticalDrift(float expectedHeightMetres) const = 0;
   virtual void UpdateSurfaceOffset(float metres) = 0;  // lowers what is placed by ellipsoidal height
   virtual void OnGnssModeChanged(GnssMode mode) = 0;

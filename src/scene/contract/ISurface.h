@@ -24,8 +24,8 @@ class ISurface : public ISurfacePointDetector {
  public:
   virtual void ElevateMesh() = 0;  // shows the relief
   virtual void FlattenMesh() = 0;
-  // The same as FindSurfacePoint, with a point that means none: the given one from the whole terrain, the out-of-bounds
-  // point from a single tile.
+  // The same as FindSurfacePoint where the surface reaches. Elsewhere the whole terrain answers with the flat ground, a
+  // single tile with the out-of-bounds point.
   virtual Vector3 GetSurfacePoint(const Vector3& worldPoint) const = 0;
   virtual void ChangeSurfaceGridMode(SurfaceGridMode mode) = 0;
 

@@ -35,9 +35,9 @@ TEST_F(FixedHeightTest, TheGroundKeepsItsDistanceOnASlope) {
   EXPECT_NEAR(Height(), 2, 1e-3f);
   Control->SetElevationPole(1.8f);  // the user changes its height and puts it away
   Control->SetFixedHeightState(FixedHeightState::None);
-  EXPECT_NEAR(Height(), USER_HEIGHT + 0.2f, 1e-3f);
+  EXPECT_NEAR(Height(), 2, 1e-3f);  // nothing moves
   Eye->SetPosition({-20, 1, 10});
-  EXPECT_NEAR(Height(), USER_HEIGHT + 1.2f, 1e-3f);  // moves freely again
+  EXPECT_NEAR(Height(), 3, 1e-3f);  // moves freely again
 }
 
 TEST_F(FixedHeightTest, SwitchedOnBeforeThereIsTerrainItWaitsForIt) {

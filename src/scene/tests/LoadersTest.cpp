@@ -79,7 +79,7 @@ TEST_F(SceneTest, HeightsDoNotMoveThingsSideways) {
   record->Geometry = line;
   record->GeometryType = GeometryType::Line;
   record->AltitudeMode = AltitudeMode::Absolute;
-  const LoadedPlacemarkParts parts = UnknownLoader(*Scene, *Location).Load(record, Site, true);
+  const LoadedPlacemarkParts parts = UnknownLoader(*Scene).Load(record, Site, true);
   parts.PlacemarkContainer->SetParent(&Scene->GetEllipsoidalPlacemarksContainer(), Keep::LocalPlacement);
   Rig.RunFrames(2);
   const auto& pipe = *parts.PlacemarkContainer->GetInChildren<VertexRenderer>();
@@ -109,7 +109,7 @@ TEST_F(SceneTest, LinesAndAreasKeepTheirHeightFarAway) {
   const auto line = std::make_shared<LineGeometry>();
   const auto polygon = std::make_shared<PolygonGeometry>();
   line->Points = polygon->Points = corners;
-  UnknownLoader loader(*Scene, *Location);
+  UnknownLoader loader(*Scene);
   const auto area = placemark(polygon, nullptr);
   for (const PlacemarkPtr& record : {placemark(line, nullptr), area, area}) {  // the last one is loaded again
     const LoadedPlacemarkParts parts = loader.Load(record, Site, true);
@@ -171,7 +171,7 @@ TEST_F(SceneTest, AreasThatCannotBeBuiltSayWhy) {
   polygon->Points.resize(2);
   record.Geometry = polygon;
   try {
-    AreaLoader(*Scene, *Location).Load(std::make_shared<PlacemarkBaseDataViewModel>(record), Site);
+    AreaLoader(*Scene).Load(std::make_shared<PlacemarkBaseDataViewModel>(record), Site);
     ADD_FAILURE();
   } catch (const std::invalid_argument& error) {
     EXPECT_STREQ(error.what(),
@@ -181,7 +181,7 @@ TEST_F(SceneTest, AreasThatCannotBeBuiltSayWhy) {
 }
 
 TEST_F(SceneTest, PipesThatCannotBeBuiltSayWhy) {
-  PipeObjectLoader loader(*Scene, *Location);
+  PipeObjectLoader loader(*Scene);
   const auto line = [&](int points) {
     auto geometry = std::make_shared<LineGeometry>();
     geometry->Points.resize(static_cast<std::size_t>(points), PointGeometry(Site.Latitude, Site.Longitude));

@@ -17,8 +17,8 @@ struct Floor : Component, ISpatialIntersectionDetector {
 };
 struct FlatScene : SceneManager {
   using SceneManager::SceneManager;
-  float GetVerticalDrift(float expectedHeight) const override {
-    return MainCamera().Position().y - expectedHeight - GetLandscapeRelatedRootContainer().Position().y;
+  float MeasureGround(float metresBelowCamera) override {
+    return MainCamera().Position().y - metresBelowCamera - GetLandscapeRelatedRootContainer().Position().y;
   }
 };
 
@@ -162,6 +162,33 @@ TEST_F(CorrectorsTest, TheFloorLiftsTheSceneAndTellsHowThePhoneIsHeld) {
   EXPECT_NEAR(terrain(), 0.5f, 1e-4f);
   ASSERT_EQ(heights.size(), 1u);
   EXPECT_NEAR(heights[0], 1, 1e-4f);
+}
+
+TEST_F(CorrectorsTest, ATrenchOrATableUnderThePhoneIsNotTheGround) {
+  const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
+  const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
+  ArHeightCorrector corrector(&*floor, &*Location, &*scene);
+  const struct {
+    const char* What;
+    float Phone, Floor, Terrain;  // metres above the street, every 2.1 m
+  } steps[]{{"on the street", 1.5f, 0, 0},
+            {"over a trench", 1.5f, -1.2f, 0},
+            {"still", 1.5f, -1.2f, 0},
+            {"past it", 1.5f, 0.1f, 0.1f},
+            {"over a table", 1.4f, 0.75f, 0.1f},
+            {"up some stairs", 2.3f, 0.9f, 0.9f},
+            {"down a step of a kind", 2.3f, 0.3f, 0.9f},
+            {"for longer", 2.3f, 0.3f, 0.9f},
+            {"and longer", 2.3f, 0.3f, 0.9f},
+            {"so that the stairs were the mistake", 2.3f, 0.3f, 0.3f}};
+  for (const auto& step : steps) {
+    SCOPED_TRACE(step.What);
+    Eye->SetPosition({Eye->Position().x + 2.1f, step.Phone, Eye->Position().z});
+    floor->Height = step.Floor;
+    corrector.Correct();
+    Rig.RunFrames(20);
+    EXPECT_NEAR(scene->GetLandscapeRelatedRootContainer().Position().y, step.Terrain, 1e-4f);
+  }
 }
 
 // What each corrector does within six seconds of a walk through a scene that is turned and drifts.
