@@ -1,7 +1,9 @@
 #include "BaseApplicationOptionsManager.h"
 
+#include "ApplicationOptionsManager.h"
 #include "ApplicationOptionsMerger.h"
 #include "ExpectGiven.h"
+#include "Localisation.h"
 #include "LogManager.h"
 
 namespace plom {
@@ -14,14 +16,24 @@ std::string CompanyKey(const Guid& companyId, const std::string& teamSlug) {
   return Format("{0}_{1}", companyId, teamSlug);
 }
 
+// A company that sends none has the built-in ones.
 const ApplicationOptionsViewModel& OptionsOf(const CompanyViewModel& company) {
-  if (!company.ApplicationOptions) throw std::runtime_error(Format("Company ID {0}, havn't options", company.Id));
-  return *company.ApplicationOptions;
+  static const ApplicationOptionsViewModel BUILT_IN(BuiltInOptions());
+  return company.ApplicationOptions ? *company.ApplicationOptions : BUILT_IN;
+}
+
+// In which the application speaks.
+Language PresentLanguage() {
+  for (const auto& entry : EnumEntries<Language>())
+    if (LanguageCode(entry.Value) == CurrentLanguage()) return entry.Value;
+  return BuiltInOptions().Language;
 }
 
 // What the active company prescribes, with the custom providers of every company of the device.
 ApplicationOptionsDto CompanySide(const CompanyViewModel& active, const Companies& companies) {
   auto options = ApplicationOptionsDto::MapFromViewModel(OptionsOf(active));
+  // A company that has set no language of its own leaves the phone's.
+  if (options.Language == BuiltInOptions().Language) options.Language = PresentLanguage();
   for (const CompanyPtr& company : companies) {
     const std::string key = CompanyKey(company->Id, company->TeamSlug);
     if (FindIn(options.CustomMapProviders, key))
@@ -95,7 +107,10 @@ Routine BaseApplicationOptionsManager::ReloadOptions() {
 void BaseApplicationOptionsManager::Load() {
   const CompanyPtr active = ActiveCompany(*_executionContext);
   if (_options) throw std::logic_error("Options already loaded");
-  ApplicationOptionsDto options = CompanySide(*active, DeviceCompanies(*_executionContext));
+  const Companies companies = DeviceCompanies(*_executionContext);
+  for (const CompanyPtr& company : companies)
+    if (!company->ApplicationOptions) _log->LogErrorFormat("Company ID {0}, havn't options", company->Id);
+  ApplicationOptionsDto options = CompanySide(*active, companies);
   bool isStoreRead = true;
   try {
     options = ReadStored();
@@ -124,9 +139,9 @@ ApplicationOptionsDto BaseApplicationOptionsManager::ReadStored() const {
   for (const CompanyPtr& company : companies) {
     const std::string key = CompanyKey(company->Id, company->TeamSlug);
     DropStaleProvider(stored->CustomMapProviders, key, company->CustomMapTilesProviders,
-                      company->ApplicationOptions->CustomMapProvider);
+                      OptionsOf(*company).CustomMapProvider);
     DropStaleProvider(stored->CustomElevationProviders, key, company->CustomElevationTilesProviders,
-                      company->ApplicationOptions->CustomElevationProvider);
+                      OptionsOf(*company).CustomElevationProvider);
   }
   return ApplicationOptionsMerger::Merge(companySide, *stored);
 }

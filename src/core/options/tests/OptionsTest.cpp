@@ -1,6 +1,8 @@
 #include "ApplicationOptionsFileStore.h"
 #include "ApplicationOptionsManager.h"
 #include "Files.h"
+#include "Graphics.h"
+#include "Localisation.h"
 #include "RoomTest.h"
 #include "Task.h"
 
@@ -32,6 +34,11 @@ class OptionsTest : public RoomTest {
   }
   void Load() {
     const auto task = AsTask(Manager.LoadOptions());
+    RunCoroutine(task, Owner);
+    task.Wait();
+  }
+  void Reload() {
+    const auto task = AsTask(Manager.ReloadOptions());
     RunCoroutine(task, Owner);
     task.Wait();
   }
@@ -159,10 +166,38 @@ TEST_F(OptionsTest, OneBadChangeCostsNoOther) {
   EXPECT_EQ(stored.ElevationPole, ElevationPole());
 }
 
-TEST_F(OptionsTest, CompanyWithoutOptionsOrComingTwiceFailsTheLoad) {
+TEST_F(OptionsTest, ACompanyWithoutOptionsHasTheBuiltInOnesAndCostsTheOthersNothing) {
+  First.ApplicationOptions->IsLocalAuthenticationEnabled = true;
   Second.ApplicationOptions.reset();
-  Activate(First);
-  EXPECT_EQ(FailureOf([&] { Load(); }), "Company ID " + Second.Id.Text() + ", havn't options");
+  for (const auto& [active, isLockPrescribed] : {std::pair(&First, true), {&Second, false}, {&First, true}}) {
+    Activate(*active);
+    Reload();
+    EXPECT_EQ(Manager.GetOptions().IsLocalAuthenticationEnabled, isLockPrescribed);
+  }
+}
+
+TEST_F(OptionsTest, ThePhonesLanguageStaysUntilSomebodyHasChosenAnother) {
+  LoadLocalisation(ResourceFolder() / "Localisation");
+  SetLanguage("de");
+  const struct {
+    Language Company;
+    const char* Stored;
+    Language Expected;
+  } cases[]{{Language::English, "", Language::German},  // the built-in value: nobody has chosen it
+            {Language::French, "", Language::French},
+            {Language::French, R"({"Language": 7})", Language::Russian}};
+  for (const auto& [company, stored, expected] : cases) {
+    First.ApplicationOptions->Language = company;
+    ReplaceFile(File, stored);
+    Activate(First);
+    Reload();
+    EXPECT_EQ(Manager.GetOptions().Language, expected);
+    EXPECT_EQ(Stored().Language, expected);
+  }
+  SetLanguage("en");
+}
+
+TEST_F(OptionsTest, CompanyComingTwiceFailsTheLoad) {
   Second = First;
   Activate(First);
   EXPECT_NE(FailureOf([&] { Load(); }), "");
