@@ -90,7 +90,8 @@ enum class MainSceneEvent {
   SurfaceHighlightRequested,
   CalibrationInfoRequested,
   UserLocationRequested,
-  LocationCorrectionDebugStateChanged
+  LocationCorrectionDebugStateChanged,
+  IdentityRefused
 };
 PLOM_DESCRIBE_ENUM(MainSceneEvent, Authenticated, AuthenticationCanceled, CompanySelected, OptionsLoaded, Calibrated,
                    AddingNewCompanyRequested, CanceledAddingNewCompany, CompanyAdded, OpenMapRequested,
@@ -110,6 +111,6 @@ PLOM_DESCRIBE_ENUM(MainSceneEvent, Authenticated, AuthenticationCanceled, Compan
                    CloseDebugMenuRequested, GnssInfoRequested, VisualizePlanesRequested,
                    ExternalWithPrecissionGnssModeEnabled, ExternalWithPrecissionGnssModeDisabled,
                    SurfaceHighlightRequested, CalibrationInfoRequested, UserLocationRequested,
-                   LocationCorrectionDebugStateChanged)
+                   LocationCorrectionDebugStateChanged, IdentityRefused)
 
 }  // namespace plom

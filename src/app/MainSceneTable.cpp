@@ -169,6 +169,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Calibration, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheCalibration, {}},
       {Calibration, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
+      {Calibration, Event::IdentityRefused, Authentication, {&Main::LeaveScene, &SignIn::DestroyCompaniesMenu}},
       {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&Main::ShowScene, &Adjustment::ShowCompass}},
       {Calibration, Event::MapCalibrationCancelRequested, Map, {&Adjustment::ShowCompass}},
 
@@ -179,6 +180,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
       {Scene, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
       {Scene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
+      {Scene, Event::IdentityRefused, Authentication, {&Main::LeaveScene, &SignIn::DestroyCompaniesMenu}},
       {Scene, Event::RecalibrationRequested, Calibration, {&Calibrations::StartCalibration, &Adjustment::HideCompass}},
       {Scene, Event::OpenMapRequested, Map, {&Panels::HideToolsMenu}},
       {Scene, Event::ReportRequested, Reporting, {&Panels::HideToolsMenu}},
@@ -235,6 +237,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Map, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
       {Map, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
       {Map, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
+      {Map, Event::IdentityRefused, Authentication, {&Main::LeaveScene, &SignIn::DestroyCompaniesMenu}},
       {Map, Event::RecalibrationRequested, Calibration,
        {&Panels::HidePlacemarkInformationHUD, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble,
         &Calibrations::StartCalibrationFromMap, &Adjustment::HideCompass}},

@@ -54,21 +54,29 @@ void SignIn::OnFirstFrame() {
     StartTimer(OPEN_LINK, 1, 1, [this] { OpenWaitingLink(); });
     OpenWaitingLink();
   });
+  StartTimer("LeaveIfRefused", 1, 1, [this] { LeaveIfRefused(); });
 }
 
-// A link leads to another team: whatever the user is at comes first, also what he has just tapped.
 void SignIn::OpenWaitingLink() {
   if (!_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return CancelTimer(OPEN_LINK);  // it has been used
-  if (!CanLeaveForAnotherTeam()) return;
-  Object().Get<Panels>()->CloseForAnotherCompany();
-  SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
-  TriggerEvent(MainSceneEvent::SignInByDeepLinkRequested);
+  LeaveForAnotherTeam(MainSceneEvent::SignInByDeepLinkRequested);
 }
 
-bool SignIn::CanLeaveForAnotherTeam() const {
+// Whoever was taken off the organisation's list has to sign in anew: every request of his is refused.
+void SignIn::LeaveIfRefused() {
+  IdentityPtr refused;
+  ExecutionContext::Instance().TryGetProperty("RefusedIdentity", refused);
+  if (refused && refused == _identityManager->Identity()) LeaveForAnotherTeam(MainSceneEvent::IdentityRefused);
+}
+
+// Whatever the user is at comes first, also what he has just tapped.
+void SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
   using enum MainSceneState;
   const MainSceneState state = Main().CurrentState();
-  return state == Calibration || ((state == Scene || state == Map) && Main().IsLookingAround());
+  if (state != Calibration && !((state == Scene || state == Map) && Main().IsLookingAround())) return;
+  Object().Get<Panels>()->CloseForAnotherCompany();
+  SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
+  TriggerEvent(event);
 }
 
 void SignIn::OnPause(bool isPaused) {
@@ -112,15 +120,16 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
                           std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver, Object().Get<DebugTools>()),
                           task);
   _entryManager->CompanyMenuRequested.AddListener(this, &SignIn::CreateCompanySelectionMenu);
+  _entryManager->CloseCompaniesMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
   _entryManager->SignInCanceled.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CanceledAddingNewCompany); });
   return *_entryManager;
 }
 
 void SignIn::InitEntryManager(bool permissionsResult) {
   if (!permissionsResult) return;
-  EntryManager& entry = StartEntryFlow(EntryManager::TaskType::SignIn);
-  entry.CompanySelected.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CompanySelected); });
-  entry.CloseCompaniesMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
+  StartEntryFlow(EntryManager::TaskType::SignIn).CompanySelected.AddListener(this, [this] {
+    TriggerEvent(MainSceneEvent::CompanySelected);
+  });
 }
 
 void SignIn::StopAuthorization() {
@@ -131,6 +140,7 @@ void SignIn::StopAuthorization() {
 
 void SignIn::EndEntryFlow() {
   DestroyCompaniesMenu();
+  if (_entryManager) _entryManager->End();
   Destroy(Ref<Component>(_entryManager));
   _entryManager = nullptr;
 }
@@ -176,6 +186,9 @@ void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable
   _companySelectionMenu->CompanyAddingRequested.AddListener(
       this, [this] { TriggerEvent(MainSceneEvent::AddingNewCompanyRequested); });
   _companySelectionMenu->CloseMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
+  _companySelectionMenu->CloseButton->Clicked.AddListener(this, [this] {
+    if (_entryManager) _entryManager->GiveUp();
+  });
 }
 
 void SignIn::DestroyCompaniesMenu() {

@@ -39,7 +39,8 @@ class SignIn : public MainScenePart {
   void CreatePermissionScreen();
   void HidePermissionScreen();
   void OpenWaitingLink();
-  bool CanLeaveForAnotherTeam() const;
+  void LeaveIfRefused();
+  void LeaveForAnotherTeam(MainSceneEvent event);
   void InitEntryManager(bool permissionsResult);
   EntryManager& StartEntryFlow(EntryManager::TaskType task);
   void EndEntryFlow();

@@ -7,6 +7,7 @@
 #include "ExpectGiven.h"
 #include "IdentityApiClient.h"
 #include "LogManager.h"
+#include "Refusal.h"
 #include "RepeatedFailures.h"
 
 namespace plom {
@@ -16,6 +17,7 @@ constexpr const char* AUTHORIZATION_HEADER = "Authorization";
 constexpr const char* SHARED_LINK_TOKEN_HEADER = "x-shared-link-token";
 constexpr const char* SESSION_ID_HEADER = "DranokSessionId";
 constexpr const char* IDENTITY_PROPERTY = "IdentityData";
+constexpr const char* REFUSED_IDENTITY_PROPERTY = "RefusedIdentity";
 constexpr std::size_t LONGEST_LOGGED_TEXT = 4096;  // bytes of an answer in each field
 constexpr int UNAUTHORIZED = 401;
 
@@ -44,6 +46,12 @@ std::string BearerOf(const IdentityViewModel& identity) { return "bearer " + ide
 bool IsSameSignIn(const IdentityViewModel& a, const IdentityViewModel& b) {
   return !a.RefreshToken.empty() && a.IdentityId == b.IdentityId && a.CompaniesSlugs == b.CompaniesSlugs &&
          a.TeamSlugsPerCompany == b.TeamSlugsPerCompany;
+}
+
+// The session then has it under "RefusedIdentity", unless it has another identity by now.
+void NoteRefusal(IExecutionContext& session, const IdentityPtr& identity, const std::exception_ptr& failure) {
+  if (IsRefused(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
+    session.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
 }
 
 std::string PathOf(const std::string& address) {
@@ -188,6 +196,7 @@ Routine HttpExchange::SendAuthorized(Ptr exchange) {
   const auto refreshing =
       AsTask<IdentityPtr>(identityClient.RefreshAccessToken(identity->RefreshToken, identity->SharedLinkToken));
   co_yield refreshing.Run();
+  if (refreshing.IsFaulted()) NoteRefusal(*exchange->_session, identity, refreshing.Exception());
   exchange->StoreRenewedIdentity(refreshing.Result());
   co_yield SendWithRetries(exchange);
 }
@@ -255,9 +264,14 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
   if (response->Status != UNAUTHORIZED) co_return response;
 
   const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
-  const IdentityPtr renewed =
-      co_await identityClient.RefreshAccessTokenAsync(identity->RefreshToken, identity->SharedLinkToken, stop);
-  exchange->StoreRenewedIdentity(renewed);
+  try {
+    const IdentityPtr renewed =
+        co_await identityClient.RefreshAccessTokenAsync(identity->RefreshToken, identity->SharedLinkToken, stop);
+    exchange->StoreRenewedIdentity(renewed);
+  } catch (...) {
+    NoteRefusal(*exchange->_session, identity, std::current_exception());
+    throw;
+  }
   co_return co_await SendOnceAsync(exchange, stop);
 }
 

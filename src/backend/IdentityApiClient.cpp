@@ -2,6 +2,7 @@
 
 #include "AppSettings.h"
 #include "HttpTaskFactory.h"
+#include "Refusal.h"
 
 namespace plom {
 namespace {
@@ -59,8 +60,9 @@ Async<IdentityPtr> ReadRenewedIdentity(Async<HttpResponsePtr> refreshing, std::s
                                        std::string sharedLinkToken) {
   const HttpResponsePtr response = co_await refreshing;
   if (!IsSuccessStatus(response->Status))
-    throw std::runtime_error(
-        Format("Unable to refresh access token. Response: {0} {1}", response->Status, StatusText(response->Status)));
+    throw UnexpectedStatus(
+        Format("Unable to refresh access token. Response: {0} {1}", response->Status, StatusText(response->Status)),
+        response->Status);
   co_return WithTokens(FromAnswer<IdentityPtr>(response->Body), refreshToken, sharedLinkToken);
 }
 

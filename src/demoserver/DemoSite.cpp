@@ -83,6 +83,7 @@ ObjectRow ReadRow(const FileLine& line, std::size_t& index, int number) {
 }
 
 constexpr const char* MAP_TEAM = "map-team";
+constexpr const char* LOCKED_TEAM = "locked-team";
 constexpr const char* OWN_MAP = "own-map";
 
 GeometryPtr ShapeOf(GeometryType type, const std::vector<PointGeometry>& points) {
@@ -132,7 +133,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
       ReadOwnTiles(line);
     else if (command == "layer")
       ReadLayer(line);
-    else if (command == "team" || command == MAP_TEAM)
+    else if (command == "team" || command == MAP_TEAM || command == LOCKED_TEAM)
       ReadTeam(line);
     else if (command == "identity")
       ReadIdentity(line);
@@ -237,6 +238,7 @@ void DemoSite::ReadTeam(const FileLine& line) {
   team.SufficientAccuracy = 0.1;
   team.AllowedAccuracyCalculationError = 0.05;
   team.ApplicationOptions->StartState = line.Command() == MAP_TEAM ? StartState::Map : StartState::Calibration;
+  team.ApplicationOptions->IsLocalAuthenticationEnabled = line.Command() == LOCKED_TEAM;
   team.ApplicationOptions->IsLandscapeEnabled = true;
   team.RealityCaptureProvider = RealityCaptureProvider::Quorvprocess;
   team.UseLidar = true;

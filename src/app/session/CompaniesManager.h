@@ -4,6 +4,7 @@
 #include "CompaniesApiClient.h"
 #include "Component.h"
 #include "ILog.h"
+#include "SignInSession.h"
 
 namespace plom {
 
@@ -11,36 +12,49 @@ namespace plom {
 // "ActiveCompany", "ActiveCompanyId", "ActiveTeamSlug" and "ActiveTeamName".
 class CompaniesManager : public Component {
  public:
-  CompaniesManager(const std::string& backendServerUrl, SessionPtr session);
+  CompaniesManager(const std::string& backendServerUrl, std::shared_ptr<SignInSession> session);
 
   Event<> OnActiveCompanyUpdated;
+  Event<> OnDeviceCompaniesUpdated;  // some came later than the others
 
+  // A team may prescribe the phone's own lock. At the start the application asks for it once the options are there;
+  // later, whoever refuses it stays where he is.
+  enum class Lock { AskedForLater, AskedForNow };
+  class LockRefused : public std::runtime_error {
+    using std::runtime_error::runtime_error;
+  };
   // Fetches the entry anew and makes it active. When that fails, nothing has changed.
-  Routine UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug);
+  Routine UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug, Lock lock);
   void UpdateActiveCompany(const CompanyPtr& company);
 
-  // Leaves out, with a log entry, what cannot be fetched; it joins the others once the service is back. A company
-  // without its list of teams fails the loading.
+  // Ends when every team has been asked for, or after a minute if some have come by then. The others join them as they
+  // come: each is asked for until the service refuses it. A company without its list of teams fails the loading.
   Routine DeviceCompaniesLoading(const std::vector<std::string>& companySlugs,
                                  const JsonMap<std::vector<std::string>>& teamSlugsPerCompany);
   Routine SuperDeviceCompaniesLoading();
+  // What is still missing is asked for no more, or again.
+  void StopLoading();
+  void ResumeLoading();
 
   std::vector<CompanyPtr> DeviceCompanies() const;
-  // After a loading that found none: the device still works for the active one.
-  void KeepActiveCompany();
 
  private:
-  static Routine FetchAndActivate(CompaniesManager* manager, std::string companySlug, std::string teamSlug);
-  using TeamAddress = std::pair<std::string, std::string>;  // the company's slug and the team's
+  struct Teams;  // that an identity names
+  using TeamsPtr = std::shared_ptr<Teams>;
+
+  static Routine FetchAndActivate(CompaniesManager* manager, std::string companySlug, std::string teamSlug, Lock lock);
   static Routine LoadTeams(CompaniesManager* manager, std::vector<std::string> companySlugs,
                            JsonMap<std::vector<std::string>> teamSlugsPerCompany);
-  static Routine LoadMissing(CompaniesManager* manager, std::vector<TeamAddress> missing);
+  static Routine AskForTeams(CompaniesManager* manager, TeamsPtr teams);
   static Routine LoadAll(CompaniesManager* manager);
+  void Ask(const TeamsPtr& teams);
+  void Offer(const Teams& teams, std::vector<CompanyPtr> present);
+  void SetDeviceCompanies(const std::vector<CompanyPtr>& companies);
   void TellAboutLayers(const CompanyViewModel& company);
 
   CompaniesApiClient _companiesApiClient;
-  SessionPtr _session;
-  RoutineHandle _loadingMissing;
+  std::shared_ptr<SignInSession> _session;
+  std::vector<RoutineHandle> _asking;
   Guid _missingLayersNotice;  // empty while none is shown
   LogPtr _log;
 };

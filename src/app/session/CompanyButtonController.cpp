@@ -4,10 +4,6 @@
 #include "Task.h"
 
 namespace plom {
-namespace {
-constexpr std::string_view DEFAULT_TEAM_SLUG = "default";
-}
-
 void CompanyButtonController::OnCreated() {
   Object().Get<Button>()->Clicked.AddListener(this, [this] { CompanySelected.Invoke(_company); });
 }

@@ -9,8 +9,9 @@ namespace plom {
 
 class CompanyButtonController : public Component {
  public:
-  static constexpr int ICON_SIZE = 128;    // pixels
-  static constexpr float NAMES_LEFT = 76;  // canvas units from the row's edge
+  static constexpr std::string_view DEFAULT_TEAM_SLUG = "default";  // its name is that of the company
+  static constexpr int ICON_SIZE = 128;                             // pixels
+  static constexpr float NAMES_LEFT = 76;                           // canvas units from the row's edge
 
   Ref<TextGraphic> CompanyName, TeamName;
   Ref<ImageGraphic> CompanyIcon;

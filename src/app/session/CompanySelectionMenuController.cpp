@@ -7,6 +7,20 @@
 #include "Scene.h"
 
 namespace plom {
+namespace {
+
+void ShowFailure(const std::exception_ptr& failure) {
+  WriteException(failure);
+  try {
+    std::rethrow_exception(failure);
+  } catch (const CompaniesManager::LockRefused&) {  // the user knows
+  } catch (...) {
+    SingletonOf<NotificationManager>().ShowNotification(NotificationType::Warning,
+                                                        Localise("SystemMessages/request_failed_or_time_out"));
+  }
+}
+
+}  // namespace
 
 void CompanySelectionMenuController::OnCreated() {
   CloseButton->Clicked.AddListener(this, [this] { CloseMenuRequested.Invoke(); });
@@ -18,32 +32,42 @@ void CompanySelectionMenuController::OnCreated() {
 
 void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosable,
                                           const Ref<CompanyLogoProvider>& companyLogoProvider) {
-  const auto buttons = AddCompanyButtons(companyLogoProvider);
-  if (CompaniesSearch) CompaniesSearch->Initialize(buttons);
+  _companyLogoProvider = companyLogoProvider;
+  auto& companies = SingletonOf<CompaniesManager>();
+  if (companies.DeviceCompanies().empty()) throw std::runtime_error("No companies for the current session");
+  companies.OnDeviceCompaniesUpdated.AddListener(this, &CompanySelectionMenuController::ShowCompanies);
+  ShowCompanies();
   CloseButton->Object().SetActive(isClosable);
+  _lock = isClosable ? CompaniesManager::Lock::AskedForNow : CompaniesManager::Lock::AskedForLater;
   const bool canAdd = allowsToAddCompany && SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::Device;
   AddCompanyButton->Object().SetActive(canAdd);
-  AddCompanyButton->Object().SetAsLastSibling();
 }
 
-std::vector<Ref<CompanyButtonController>> CompanySelectionMenuController::AddCompanyButtons(
-    const Ref<CompanyLogoProvider>& companyLogoProvider) {
-  const std::vector<CompanyPtr> companies = SingletonOf<CompaniesManager>().DeviceCompanies();
-  if (companies.empty()) throw std::runtime_error("No companies for the current session");
+// Those that come later take their place among the others.
+void CompanySelectionMenuController::ShowCompanies() {
   std::vector<Ref<CompanyButtonController>> buttons;
-  for (const CompanyPtr& company : companies) {
-    auto& button = plom::AddCompanyButton(*Container);
-    button.Object().SetName(company->Slug + "-" + company->TeamSlug);
-    button.CompanySelected.AddListener(this, &CompanySelectionMenuController::Select);
-    auto initializing = AsTask(button.InitializeButton(company, companyLogoProvider));
-    initializing.ContinueWith([](const Task<>& task) {
-      if (task.IsFaulted())
-        WriteLog(LogKind::Error, Format("Failed initialize button, with error {0}", MessageOf(task.Exception())));
-    });
-    RunCoroutine(initializing, *this);
-    buttons.push_back(&button);
+  for (const CompanyPtr& company : SingletonOf<CompaniesManager>().DeviceCompanies()) {
+    const std::string name = company->Slug + "-" + company->TeamSlug;
+    SceneObject* known = Container->FindChild(name);
+    SceneObject& row = known ? *known : AddRow(company, name);
+    row.SetSiblingIndex(static_cast<int>(buttons.size()));
+    buttons.push_back(row.Get<CompanyButtonController>());
   }
-  return buttons;
+  AddCompanyButton->Object().SetAsLastSibling();
+  if (CompaniesSearch) CompaniesSearch->Initialize(buttons);
+}
+
+SceneObject& CompanySelectionMenuController::AddRow(const CompanyPtr& company, const std::string& name) {
+  auto& button = plom::AddCompanyButton(*Container);
+  button.Object().SetName(name);
+  button.CompanySelected.AddListener(this, &CompanySelectionMenuController::Select);
+  auto initializing = AsTask(button.InitializeButton(company, _companyLogoProvider));
+  initializing.ContinueWith([](const Task<>& task) {
+    if (task.IsFaulted())
+      WriteLog(LogKind::Error, Format("Failed initialize button, with error {0}", MessageOf(task.Exception())));
+  });
+  RunCoroutine(initializing, *this);
+  return button.Object();
 }
 
 // The work ends with the menu: whoever closes it meanwhile keeps the company that was active.
@@ -51,14 +75,10 @@ void CompanySelectionMenuController::Select(const CompanyPtr& company) {
   if (_selection.IsRunning()) return;
   auto& shade = Container->Ensure<CanvasGroup>();
   shade.Interactable = false;
-  auto updating = AsTask(SingletonOf<CompaniesManager>().UpdateActiveCompany(company->Slug, company->TeamSlug));
+  auto updating = AsTask(SingletonOf<CompaniesManager>().UpdateActiveCompany(company->Slug, company->TeamSlug, _lock));
   updating.ContinueWith([this, &shade](const Task<>& task) {
     shade.Interactable = true;
-    if (task.IsFaulted()) {
-      WriteException(task.Exception());
-      return SingletonOf<NotificationManager>().ShowNotification(NotificationType::Warning,
-                                                                 Localise("SystemMessages/request_failed_or_time_out"));
-    }
+    if (task.IsFaulted()) return ShowFailure(task.Exception());
     CompanySelected.Invoke();
     CloseMenuRequested.Invoke();
   });

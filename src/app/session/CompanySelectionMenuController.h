@@ -1,6 +1,7 @@
 // The menu in which the user chooses a company and team.
 #pragma once
 
+#include "CompaniesManager.h"
 #include "SearchController.h"
 
 namespace plom {
@@ -21,10 +22,13 @@ class CompanySelectionMenuController : public Component {
   void OnCreated() override;
 
  private:
-  std::vector<Ref<CompanyButtonController>> AddCompanyButtons(const Ref<CompanyLogoProvider>& companyLogoProvider);
+  void ShowCompanies();
+  SceneObject& AddRow(const CompanyPtr& company, const std::string& name);
   void Select(const CompanyPtr& company);
 
-  RoutineHandle _selection;  // one at a time
+  Ref<CompanyLogoProvider> _companyLogoProvider;
+  CompaniesManager::Lock _lock{};  // what can be closed lies over a team that is open
+  RoutineHandle _selection;        // one at a time
 };
 
 }  // namespace plom

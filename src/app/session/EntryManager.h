@@ -5,6 +5,8 @@
 //   entry.CompanySelected.AddListener(this, …);  // and the other three events
 //
 // It starts by itself in its first frame; its owner destroys it when the pass is over.
+//
+// Each try to get in is a routine of its own, from the token to the company: a newer one ends it, wherever it is.
 #pragma once
 
 #include "IExternalSignInRequestAdapter.h"
@@ -15,58 +17,50 @@
 
 namespace plom {
 
-enum class EntryEvent;
-
 class EntryManager : public Component {
  public:
-  // Adding a company skips the stored token, and its sign-in screen can be closed.
+  // Adding a company skips the stored token, and the user can give it up: then he is who he was before.
   enum class TaskType { SignIn, AddingCompany };
 
   EntryManager();
-  ~EntryManager() override;
 
   Event<> CompanySelected;                 // there is an active company
-  Event<> SignInCanceled;                  // the user has closed the sign-in screen
+  Event<> SignInCanceled;                  // the user has given up
   Event<bool, bool> CompanyMenuRequested;  // allows adding a company, closable
   Event<> CloseCompaniesMenuRequested;
 
   // Right after adding the component. A missing detector or adapter is an std::invalid_argument.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                 TaskType task);
+  void GiveUp();  // by the cross of the sign-in screen or of the company menu
+  void End();     // the owner wants no more of it; a company that has not been chosen yet will not be
+
   void OnFirstFrame() override;
   void OnDestroyed() override;
 
  private:
-  class Machine;
-  void DescribeStates();
-  void DescribeTransitions();
-  void Trigger(EntryEvent event);
-  void Warn(const std::string& text) const;
-
-  static Routine RefreshStoredToken(EntryManager* entry);
+  static Routine Start(EntryManager* entry);
   static Routine WaitForNetwork();
-  static Routine RefreshWhenServiceIsBack(EntryManager* entry);
 
-  void SignInByWaitingLink();
-  void StartListenDeepLinks();
-  void StopListenDeepLinks();
-  void EnterSignIn();
-  void ExitSignIn();
-  void ShowSignInMenu();
-  static Routine ReadQrCodes(EntryManager* entry);
-
-  void SignInByTokenType();
-  void SignInByOneTimeToken();
-  void SignInBySharedLink();
+  void ListenToLinks();
+  void SignInByToken(const SignInTokenData& token);
   void SignInByDeviceId();
-  void RunSignIn(const std::string& token, Routine request, EntryEvent done, std::function<void()> onFailure);
-  void WaitForService();
-  void ShowWorking(bool isWorking);
+  void Try(const SignInTokenData& token, RoutineOf<IdentityPtr> request, const char* refusal);
+  static Routine SignIn(EntryManager* entry, SignInTokenData token, RoutineOf<IdentityPtr> request,
+                        const char* refusal);
 
-  void StartCompanySelection();
-  void StopCompanySelection();
-  void UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug);
-  void RequestCompanyMenu();
+  enum class Identity { New, Known };
+  static Routine EnterWithPatience(EntryManager* entry, Identity identity);
+  static RoutineOf<bool> OpenCompany(EntryManager* entry);
+  std::optional<std::pair<std::string, std::string>> TeamToOpen() const;
+  void OnCompanyActivated();
+  static void TellWhereTheUserIs();
+
+  void ShowSignInScreen();
+  void HideSignInScreen();
+  static Routine ReadQrCodes(EntryManager* entry);
+  void ShowWorking(bool isWorking);
+  void Warn(const std::string& text) const;
 
   TaskType _task = TaskType::SignIn;
   Ref<QrCodeDetector> _qrCodeDetector;
@@ -74,18 +68,17 @@ class EntryManager : public Component {
   Ref<IdentityManager> _identityManager;
   Ref<CompaniesManager> _companiesManager;
   LogPtr _log;
-  std::unique_ptr<Machine> _machine;
 
-  IdentityPtr _identity;             // of the last refresh or sign-in
-  SignInTokenData _signInTokenData;  // the last that came
-  std::string _tokenInUse;           // of the sign-in under way; empty for one by device id
+  RoutineHandle _trying;
+  std::optional<std::string> _tokenInUse;      // none after it was refused
+  std::optional<SignInTokenData> _signedInBy;  // in this pass; without a token by the stored one or the device's id
   const std::shared_ptr<std::set<std::string>> _passedOverCodes = std::make_shared<std::set<std::string>>();
-  bool _isServiceAwaited = false;  // to refresh the stored token
+  bool _isOver = false;
 
   Ref<SceneObject> _signInMenu;
   Ref<LoaderController> _loader;
-  Subscription _deepLinks, _debugSignIn;
-  RoutineHandle _qrReading, _refreshing, _signingIn;
+  Subscription _links, _debugSignIn;
+  RoutineHandle _qrReading;
 };
 
 }  // namespace plom

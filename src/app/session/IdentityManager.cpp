@@ -18,60 +18,77 @@ IdentityPtr IdentityOf(const Task<IdentityPtr>& request) {
 
 }  // namespace
 
-IdentityManager::IdentityManager(const std::string& identityServerUrl, SessionPtr session,
+IdentityManager::IdentityManager(const std::string& identityServerUrl, std::shared_ptr<SignInSession> session,
                                  EncryptedXmlSerializer storage, Ref<CompaniesManager> companies)
     : _identityApiClient(identityServerUrl, session),
       _session(std::move(session)),
       _storage(std::move(storage)),
       _companiesManager(std::move(companies)) {}
 
-Routine IdentityManager::SignIn(const std::string& signInToken, const std::string& companySlug) const {
+void IdentityManager::OnCreated() {
+  _companiesManager->OnActiveCompanyUpdated.AddListener(this, &IdentityManager::SaveRefreshToken);
+}
+
+RoutineOf<IdentityPtr> IdentityManager::SignIn(const std::string& signInToken, const std::string& companySlug) {
   return SignInBy(this,
                   _identityApiClient.SignInDeviceCoroutine(signInToken, IsSignInTokenForSuperdevice(companySlug),
                                                            GetDeviceType(), Text("DeviceId"), Text("DeviceName")),
                   Remember::Yes);
 }
 
-Routine IdentityManager::SignInBySharedLink(const std::string& sharedLinkData) const {
+RoutineOf<IdentityPtr> IdentityManager::SignInBySharedLink(const std::string& sharedLinkData) {
   return SignInBy(
       this,
       _identityApiClient.SignInBySharedLink(sharedLinkData, GetDeviceType(), Text("DeviceId"), Text("DeviceName")),
       Remember::No);
 }
 
-Routine IdentityManager::SignInByDeviceId() const {
+RoutineOf<IdentityPtr> IdentityManager::SignInByDeviceId() {
   return SignInBy(this,
                   _identityApiClient.SignInSuperDeviceByDeviceId(GetDeviceType(), Text("DeviceId"), Text("DeviceName")),
                   Remember::Yes);
 }
 
 // Nothing is stored: the token that was used stays the device's.
-Routine IdentityManager::AccessTokenRefresh(const std::string& refreshToken) const {
+RoutineOf<IdentityPtr> IdentityManager::AccessTokenRefresh(const std::string& refreshToken) {
   return Refresh(this, _identityApiClient.RefreshAccessToken(refreshToken, {}));
 }
 
-Routine IdentityManager::Refresh(const IdentityManager* manager, Routine request) {
+RoutineOf<IdentityPtr> IdentityManager::Refresh(IdentityManager* manager, Routine request) {
   const auto refreshing = AsTask<IdentityPtr>(std::move(request));
   co_yield refreshing.Run();
   const IdentityPtr identity = IdentityOf(refreshing);
   manager->_session->SetProperty(IDENTITY_PROPERTY, identity);
-  co_yield manager->LoadDeviceCompanies();
   co_yield identity;
 }
 
-Routine IdentityManager::SignInBy(const IdentityManager* manager, Routine request, Remember remember) {
+RoutineOf<IdentityPtr> IdentityManager::SignInBy(IdentityManager* manager, Routine request, Remember remember) {
   const auto signingIn = AsTask<IdentityPtr>(std::move(request));
   co_yield signingIn.Run();
   const IdentityPtr identity = IdentityOf(signingIn);
   WriteLog(LogKind::Info, "Sign in process successfully finished.");
   manager->_session->SetProperty(IDENTITY_PROPERTY, identity);
-  if (remember == Remember::Yes) manager->SaveRefreshToken(identity->RefreshToken);
-  co_yield manager->LoadDeviceCompanies();
+  manager->_refreshTokenToSave = remember == Remember::Yes ? identity->RefreshToken : "";
+  if (!manager->_session->IsOnTrial()) manager->SaveRefreshToken();
   co_yield identity;
 }
 
+void IdentityManager::BeginTrial() {
+  _companiesManager->StopLoading();
+  _session->BeginTrial();
+}
+
+void IdentityManager::EndTrial() {
+  if (!_session->IsOnTrial()) return;
+  _session->Forget();
+  _refreshTokenToSave.clear();
+  _companiesManager->ResumeLoading();
+}
+
 // Whoever has signed in stays so for this run, even if the phone cannot keep the token.
-void IdentityManager::SaveRefreshToken(const std::string& refreshToken) const {
+void IdentityManager::SaveRefreshToken() {
+  const std::string refreshToken = std::exchange(_refreshTokenToSave, {});
+  if (refreshToken.empty()) return;
   try {
     _storage.Save(RefreshTokenKey(), refreshToken);
   } catch (const std::exception& error) {
@@ -85,13 +102,16 @@ std::string IdentityManager::GetDeviceRefreshToken() const {
   return _storage.Load(RefreshTokenKey()).value_or("");
 }
 
-void IdentityManager::SignOut() const {
+void IdentityManager::SignOut() {
+  _companiesManager->StopLoading();
   _session->SetProperty(IDENTITY_PROPERTY, IdentityPtr(std::make_shared<IdentityViewModel>()));
   _storage.Remove(RefreshTokenKey());
 }
 
+IdentityPtr IdentityManager::Identity() const { return _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY); }
+
 DeviceRole IdentityManager::GetDeviceRole() const {
-  const auto identity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  const IdentityPtr identity = Identity();
   const auto isSuper = [](const std::string& role) { return EqualsIgnoreCase(role, SUPER_DEVICE_ROLE_NAME); };
   return std::any_of(identity->Roles.begin(), identity->Roles.end(), isSuper) ? DeviceRole::SuperDevice
                                                                               : DeviceRole::Device;
@@ -99,7 +119,7 @@ DeviceRole IdentityManager::GetDeviceRole() const {
 
 Routine IdentityManager::LoadDeviceCompanies() const {
   if (GetDeviceRole() == DeviceRole::SuperDevice) return _companiesManager->SuperDeviceCompaniesLoading();
-  const auto identity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  const IdentityPtr identity = Identity();
   return _companiesManager->DeviceCompaniesLoading(identity->CompaniesSlugs, identity->TeamSlugsPerCompany);
 }
 

@@ -13,36 +13,45 @@ PLOM_DESCRIBE_ENUM(DeviceRole, Device, SuperDevice)
 // The identity stands in the session under "IdentityData" from the first sign-in on; signing out leaves an empty one.
 class IdentityManager : public Component {
  public:
-  IdentityManager(const std::string& identityServerUrl, SessionPtr session, EncryptedXmlSerializer storage,
-                  Ref<CompaniesManager> companies);
+  IdentityManager(const std::string& identityServerUrl, std::shared_ptr<SignInSession> session,
+                  EncryptedXmlSerializer storage, Ref<CompaniesManager> companies);
 
-  // Each yields the new IdentityPtr, after the device's companies have been loaded.
-  Routine SignIn(const std::string& signInToken, const std::string& companySlug) const;
-  Routine SignInBySharedLink(const std::string& sharedLinkData) const;  // not remembered after a restart
-  Routine SignInByDeviceId() const;
-  Routine AccessTokenRefresh(const std::string& refreshToken) const;
+  // Each yields the new identity. LoadDeviceCompanies follows.
+  RoutineOf<IdentityPtr> SignIn(const std::string& signInToken, const std::string& companySlug);
+  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData);  // not remembered after a restart
+  RoutineOf<IdentityPtr> SignInByDeviceId();
+  RoutineOf<IdentityPtr> AccessTokenRefresh(const std::string& refreshToken);
+
+  // Whoever signs in from now on does so for good only when a company has been chosen. Until then the application and
+  // the phone keep the identity and companies of before, and EndTrial brings them back here.
+  void BeginTrial();
+  void EndTrial();
 
   std::string GetDeviceRefreshToken() const;  // empty for none
-  void SignOut() const;
+  void SignOut();
 
-  DeviceRole GetDeviceRole() const;  // std::invalid_argument before the first sign-in
+  IdentityPtr Identity() const;      // std::invalid_argument before the first sign-in
+  DeviceRole GetDeviceRole() const;  // the same
   Routine LoadDeviceCompanies() const;
 
   static bool IsSignInTokenForSuperdevice(std::string_view companySlug);
 
+  void OnCreated() override;
+
  private:
   enum class Remember { No, Yes };
-  static Routine SignInBy(const IdentityManager* manager, Routine request, Remember remember);
-  static Routine Refresh(const IdentityManager* manager, Routine request);
-  void SaveRefreshToken(const std::string& refreshToken) const;
+  static RoutineOf<IdentityPtr> SignInBy(IdentityManager* manager, Routine request, Remember remember);
+  static RoutineOf<IdentityPtr> Refresh(IdentityManager* manager, Routine request);
+  void SaveRefreshToken();
   std::string RefreshTokenKey() const;
   DeviceType GetDeviceType() const { return _session->GetProperty<DeviceType>("DeviceType"); }
   std::string Text(std::string_view property) const { return _session->GetProperty<std::string>(property); }
 
   IdentityApiClient _identityApiClient;
-  SessionPtr _session;
+  std::shared_ptr<SignInSession> _session;
   EncryptedXmlSerializer _storage;
   Ref<CompaniesManager> _companiesManager;
+  std::string _refreshTokenToSave;  // once its sign-in holds for good; empty for none
 };
 
 }  // namespace plom

@@ -34,8 +34,26 @@ bool LocalAuthentication::CallAuthenticationWithBiometrics() {
 // The phone only tells success; whatever else happened there, the user did not get through.
 void LocalAuthentication::OnActionResult(int resultCode) {
   _log->LogInfo("onActionResult  receive action result");
+  if (resultCode == RESULT_OK) _hasBeenOpened = true;
   AuthenticationResult.Invoke(resultCode == RESULT_OK ? AuthenticationStatus::Succeeded
                                                       : AuthenticationStatus::Canceled);
+}
+
+RoutineOf<bool> LocalAuthentication::OpenLock() { return AskForLock(this); }
+
+RoutineOf<bool> LocalAuthentication::AskForLock(LocalAuthentication* authentication) {
+  if (!authentication->_hasBeenOpened) {
+    const auto isAnswered = std::make_shared<bool>(false);
+    const Subscription answer =
+        authentication->AuthenticationResult.Subscribe([=](AuthenticationStatus) { *isAnswered = true; });
+    const Until isOver{[=] { return *isAnswered; }};
+    if (!authentication->CallAuthenticationWithBiometrics()) {
+      co_yield true;
+      co_return;
+    }
+    co_yield isOver;
+  }
+  co_yield bool(authentication->_hasBeenOpened);
 }
 
 void LocalAuthentication::QuitAuthentication() { CurrentPhone().System->Quit(); }

@@ -4,6 +4,7 @@
 #include "Component.h"
 #include "Describe.h"
 #include "ILog.h"
+#include "Routine.h"
 
 namespace plom {
 
@@ -18,11 +19,15 @@ class LocalAuthentication : public Component {
 
   // False when the phone has no lock; otherwise the result follows as an event.
   bool CallAuthenticationWithBiometrics();
+  // Yields whether the lock is open: it has been opened since the application was started, or is now, or there is none.
+  RoutineOf<bool> OpenLock();
   void QuitAuthentication();  // ends the application
 
  private:
   void OnActionResult(int resultCode);
+  static RoutineOf<bool> AskForLock(LocalAuthentication* authentication);
 
+  bool _hasBeenOpened = false;
   LogPtr _log;
 };
 

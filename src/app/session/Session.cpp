@@ -14,7 +14,7 @@ namespace plom {
 
 void BuildSession(SceneObject& root) {
   const AppSettings& settings = AppSettings::Instance();
-  const SessionPtr session = SessionProperties();
+  const auto session = std::make_shared<SignInSession>(SessionProperties());
   const Phone& phone = CurrentPhone();
 
   auto& companies = root.Add<CompaniesManager>(settings.BackendServerUrl, session);

@@ -18,32 +18,69 @@ CompanyPtr MakeCompany(const std::string& slug, const std::string& team, int lay
 TEST_F(SessionTest, ACompanyThatWasMissedCanStillBeActivated) {
   auto& companies = SingletonOf<CompaniesManager>();
   Server.Fail({.Path = "acme?", .Status = 500, .Times = 1});
-  Run(SingletonOf<IdentityManager>().SignIn("companies", "acme"));
+  SignInAs("companies");
   ASSERT_EQ(companies.DeviceCompanies().size(), 5u);
   EXPECT_EQ(companies.DeviceCompanies().front()->Slug, "borough");
-  EXPECT_TRUE(Run(companies.UpdateActiveCompany("nobody", "north")).IsFaulted());
+  EXPECT_TRUE(Run(companies.UpdateActiveCompany("nobody", "north", Lock::AskedForLater)).IsFaulted());
   EXPECT_EQ(ActiveTeam(), "");
-  Run(companies.UpdateActiveCompany("acme", "north"));
+  Run(companies.UpdateActiveCompany("acme", "north", Lock::AskedForLater));
   EXPECT_EQ(ActiveTeam(), "acme/north");
   EXPECT_EQ(companies.DeviceCompanies().size(), 6u);
 }
 
-TEST_F(SessionTest, AMissedCompanyJoinsTheOthersUnlessItIsRefused) {
+TEST_F(SessionTest, AMissedCompanyTakesItsPlaceAmongTheOthersUnlessItIsRefused) {
   auto& companies = SingletonOf<CompaniesManager>();
-  for (const auto& [status, count] : {std::pair(503, 6u), {403, 5u}}) {
-    Server.Fail({.Path = "acme?", .Status = status, .Times = 2});
-    Run(SingletonOf<IdentityManager>().SignIn("companies", "acme"));
-    EXPECT_EQ(companies.DeviceCompanies().size(), 5u);
-    Rig->RunUntil([&] { return companies.DeviceCompanies().size() == 6; }, 40);
-    EXPECT_EQ(companies.DeviceCompanies().size(), count);
+  const auto slugs = [&] {
+    std::string all;
+    for (const CompanyPtr& company : companies.DeviceCompanies()) all += company->Slug + " ";
+    return all;
+  };
+  constexpr const char* OTHERS = "acme canal delta eastside ferry ";
+  constexpr const char* ALL = "acme borough canal delta eastside ferry ";
+  const struct {
+    DemoServer::Fault Fault;
+    const char* Expected;
+  } cases[]{{{.Status = 503}, ALL},     {{.Status = 429}, ALL},
+            {{.Status = 204}, ALL},  // an answer without a company
+            {{.Status = 200}, ALL},  // or with something else
+            {{.IsGarbled = true}, ALL}, {{.Status = 403}, OTHERS}};
+  for (const auto& [fault, expected] : cases) {
+    SCOPED_TRACE(fault.Status);
+    DemoServer::Fault atBorough = fault;
+    atBorough.Path = "borough?";
+    atBorough.Times = 2;
+    Server.Fail(atBorough);
+    SignInAs("companies");
+    EXPECT_EQ(slugs(), OTHERS);
+    Rig->RunUntil([&] { return slugs() == ALL; }, 40);
+    EXPECT_EQ(slugs(), expected);
     Server.Mend();
   }
 }
 
+TEST_F(SessionTest, ATeamThatAlwaysFailsKeepsNobodyAway) {
+  for (const char* team : {"acme?", "borough?", "canal?", "delta?", "eastside?"})
+    Server.Fail({.Path = team, .Status = 500});
+  Server.Fail({.Path = "ferry?", .Status = 500, .Times = 2});
+  SignInAs("companies");
+  EXPECT_TRUE(Rig->RunUntil([] { return SingletonOf<CompaniesManager>().DeviceCompanies().size() == 1; }));
+  SingletonOf<IdentityManager>().SignOut();
+  const int before = Requested("/api/companies/");
+  Rig->Wait(60);
+  EXPECT_EQ(Requested("/api/companies/"), before);
+}
+
+TEST_F(SessionTest, ATeamThatIsNamedTwiceIsOfferedOnceAndOpens) {
+  SignInAs("twice");
+  EXPECT_EQ(SingletonOf<CompaniesManager>().DeviceCompanies().size(), 2u);
+  Run(SingletonOf<CompaniesManager>().UpdateActiveCompany("acme", "north", Lock::AskedForLater));
+  EXPECT_EQ(ActiveTeam(), "acme/north");
+}
+
 TEST_F(SessionTest, ActivationUpdatesTheListOrChangesNothing) {
   auto& companies = SingletonOf<CompaniesManager>();
-  const CompanyPtr known = MakeCompany("a", "t"), twice = MakeCompany("b", "t");
-  Session->SetProperty("DeviceCompanies", std::vector{known, twice, twice});
+  const CompanyPtr known = MakeCompany("a", "t");
+  Session->SetProperty("DeviceCompanies", std::vector{known});
   auto fetched = std::make_shared<CompanyViewModel>(*known);
   fetched->ApplicationOptions->IsLocalAuthenticationEnabled = true;
   companies.UpdateActiveCompany(fetched);
@@ -51,7 +88,7 @@ TEST_F(SessionTest, ActivationUpdatesTheListOrChangesNothing) {
 
   int updates = 0;
   const auto token = companies.OnActiveCompanyUpdated.Subscribe([&] { ++updates; });
-  EXPECT_THROW(companies.UpdateActiveCompany(twice), std::runtime_error);
+  EXPECT_THROW(companies.UpdateActiveCompany(MakeCompany("", "t")), std::runtime_error);  // a damaged answer
   EXPECT_EQ(ActiveTeam(), "a/t");
   EXPECT_EQ(updates, 0);
 }
@@ -83,7 +120,7 @@ TEST_F(SessionTest, RolesAreReadInAnyCaseAndMayBeMissing) {
 class CompanyMenuTest : public SessionTest {
  protected:
   CompanySelectionMenuController& Open(const char* identity, bool allowsToAdd = true) {
-    Run(SingletonOf<IdentityManager>().SignIn(identity, "acme"));
+    SignInAs(identity);
     auto menu = CompanySelectionMenuFactory::CreateMenu(allowsToAdd, true, &SingletonOf<CompanyLogoProvider>());
     Events.clear();
     menu->CompanySelected.AddListener(menu.Get(), [this] { Events += "selected "; });

@@ -70,7 +70,7 @@ TEST_F(SessionTest, ASignInLastsForTheRunWhenItsTokenCannotBeKept) {
 }
 
 TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
-  Run(SingletonOf<IdentityManager>().SignIn("demo", "acme"));
+  SignInAs("demo");
   StartApplication();
   Server.Fail({.Path = "refreshaccesstoken", .Status = 500, .Times = 2});
   Enter();
@@ -105,39 +105,119 @@ TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
 }
 
 TEST_F(SessionTest, AServiceThatHangsIsAskedAgainAfterAMinute) {
-  Run(SingletonOf<IdentityManager>().SignIn("demo", "acme"));
-  const auto comesTo = [this](const std::function<bool()>& condition) {  // nothing holds the clock for the requests
-    return Rig->RunUntil([&] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      return condition();
-    });
-  };
+  SignInAs("demo");
   for (const char* silent : {"refreshaccesstoken", "/api/companies/"}) {
     SCOPED_TRACE(silent);
     StartApplication(0);
     Server.Fail({.Path = silent, .DelaySeconds = 600, .Times = 1});
     Enter();
-    ASSERT_TRUE(comesTo([&] { return Server.DelayedRequests() == 1; }));
+    ASSERT_TRUE(ComesTo([&] { return Server.DelayedRequests() == 1; }));
     Rig->RunFrames(1, 61);
-    EXPECT_TRUE(comesTo([&] { return Events == "selected "; }));
+    EXPECT_TRUE(ComesTo([&] { return Events == "selected "; }));
     Server.Mend();
-    ASSERT_TRUE(comesTo([&] { return Server.DelayedRequests() == 0; }));
+    ASSERT_TRUE(ComesTo([&] { return Server.DelayedRequests() == 0; }));
   }
 }
 
-TEST_F(SessionTest, WhoGivesUpAddingACompanyCanStillChooseTheActiveOne) {
-  Run(SingletonOf<IdentityManager>().SignIn("demo", "acme"));
-  Run(SingletonOf<CompaniesManager>().UpdateActiveCompany("acme", "north"));
-  Server.Fail({.Path = "/api/companies/", .Status = 500});
+TEST_F(SessionTest, ASlowServiceHoldsNobodyLongerThanAMinute) {
+  StartApplication(0);
+  Server.Fail({.Path = "borough?", .DelaySeconds = 600, .Times = 1});
+  Server.Fail({.Path = "canal?", .DelaySeconds = 600, .Times = 1});
+  Enter();
+  Links->LinkReceived.Invoke(Link("companies", "acme", "unknown"));
+  ASSERT_TRUE(ComesTo([&] { return Requested("/api/companies/") == 4 && Server.DelayedRequests() == 2; }));
+  ComesTo([frames = 0]() mutable { return ++frames > 50; });  // and the answers are here
+  Rig->RunFrames(1, 50);
+  EXPECT_TRUE(FindObject("/SignInLoader")->GetInChildren<Canvas>());
+  EXPECT_EQ(Events, "");
+  Rig->RunFrames(1, 11);
+  ASSERT_TRUE(ComesTo([&] { return Events == "menu "; }));
+  const auto& companies = SingletonOf<CompaniesManager>();
+  EXPECT_EQ(companies.DeviceCompanies().size(), 4u);
+  Server.Mend();
+  ASSERT_TRUE(ComesTo([&] { return companies.DeviceCompanies().size() == 6; }));
+  EXPECT_EQ(companies.DeviceCompanies()[1]->Slug, "borough");
+}
+
+TEST_F(SessionTest, WhoGivesUpAddingACompanyIsWhoHeWasAlsoAfterARestart) {
+  const std::string otherTeam = Link("companies", "acme", "unknown");
+  const struct {
+    const char* Name;
+    std::function<void()> Add;
+    bool IsEnded;  // in place of giving up
+  } cases[]{
+      {"while the companies are missing",
+       [&] {
+         Server.Fail({.Path = "/api/companies/", .Status = 500});
+         Links->LinkReceived.Invoke(Link("companies", "acme", "north"));
+         ASSERT_TRUE(Rig->RunUntil([] { return Shown(Localise("SystemMessages/request_failed_or_time_out")) == 1; }));
+       },
+       false},
+      {"at the company menu",
+       [&] {
+         Links->LinkReceived.Invoke(otherTeam);
+         ASSERT_TRUE(Rig->RunUntil([&] { return Events == "menu "; }));
+       },
+       false},
+      {"ended at the company menu",
+       [&] {
+         Links->LinkReceived.Invoke(otherTeam);
+         ASSERT_TRUE(Rig->RunUntil([&] { return Events == "menu "; }));
+       },
+       true}};
+  SignInAs("demo");
+  for (const auto& [name, add, isEnded] : cases) {
+    SCOPED_TRACE(name);
+    StartApplication();
+    Enter();
+    ASSERT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));
+    const auto identity = Session->GetProperty<IdentityPtr>("IdentityData");
+    EntryManager& entry = Enter(EntryManager::TaskType::AddingCompany);
+    ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
+    add();
+    EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData"), identity);  // the scene goes on with it
+    if (!isEnded) entry.GiveUp();
+    Server.Mend();
+    if (isEnded) continue;
+    EXPECT_TRUE(Events.ends_with("cancelled "));
+    EXPECT_EQ(SingletonOf<IdentityManager>().Identity(), identity);
+    EXPECT_EQ(SingletonOf<CompaniesManager>().DeviceCompanies().size(), 1u);
+  }
+  StartApplication();
+  Enter();
+  ASSERT_TRUE(Rig->RunUntil([&] { return !Events.empty(); }));
+  EXPECT_EQ(Events, "selected ");
+  EXPECT_EQ(ActiveTeam(), "acme/north");
+}
+
+TEST_F(SessionTest, AnAddedCompanyStaysAfterARestart) {
+  SignInAs("demo");
+  Run(SingletonOf<CompaniesManager>().UpdateActiveCompany("acme", "north", Lock::AskedForLater));
   Enter(EntryManager::TaskType::AddingCompany);
   ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
-  Links->LinkReceived.Invoke(Link("teams"));
-  ASSERT_TRUE(Rig->RunUntil([&] { return SingletonOf<CompaniesManager>().DeviceCompanies().empty(); }));
-  ASSERT_TRUE(Rig->RunUntil([] { return Shown(Localise("SystemMessages/request_failed_or_time_out")) == 1; }));
-  Rig->Wait(0.4);
-  SingletonOf<SignInMenuController>().CloseButton->Click();
-  ASSERT_TRUE(Rig->RunUntil([&] { return Events == "cancelled "; }));
-  EXPECT_EQ(SingletonOf<CompaniesManager>().DeviceCompanies().size(), 1u);
+  Links->LinkReceived.Invoke(Link("field"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));
+  EXPECT_EQ(Shown("You now work for Acme Utilities, Field."), 1);
+  StartApplication();
+  Enter();
+  ASSERT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));
+  EXPECT_EQ(ActiveTeam(), "acme/field");
+}
+
+TEST_F(SessionTest, EachLinkHasItsOwnAnswer) {
+  for (int frames = 0; frames < 6; ++frames) {  // from one to the next
+    SCOPED_TRACE(frames);
+    StartApplication();
+    Enter();
+    ASSERT_TRUE(Rig->RunUntil(IsSignInShown));
+    Links->LinkReceived.Invoke(Link("unknown"));
+    Rig->RunFrames(frames);
+    Links->LinkReceived.Invoke(Link("teams", "acme", "south"));
+    ASSERT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));
+    EXPECT_EQ(ActiveTeam(), "acme/south");
+    EXPECT_LE(Shown(BAD_TOKEN), 1);
+    SingletonOf<IdentityManager>().SignOut();
+  }
 }
 
 TEST_F(SessionTest, ALinkSignsInOnceAlsoWhenTheCompaniesComeLater) {
@@ -229,7 +309,7 @@ TEST_F(SessionTest, TheTokenOrTheUserChoosesAmongSeveralTeams) {
 }
 
 TEST_F(SessionTest, WaitingLinksAreUsedAfterTheStoredToken) {
-  Run(SingletonOf<IdentityManager>().SignIn("demo", "acme"));
+  SignInAs("demo");
   StartApplication();
   Links->LinkReceived.Invoke(Link("old"));
   Links->LinkReceived.Invoke(Link("teams", "acme", "south"));

@@ -118,6 +118,8 @@ class LinkAdapter : public IExternalSignInRequestAdapter {
 
 class SessionTest : public ::testing::Test {
  protected:
+  using Lock = CompaniesManager::Lock;
+
   SessionTest() {
     static const bool isStarted = [] {
       LoadLocalisation(ResourceFolder() / "Localisation");
@@ -165,6 +167,19 @@ class SessionTest : public ::testing::Test {
     RunCoroutine(task, SingletonOf<CompaniesManager>());
     EXPECT_TRUE(Rig->RunUntil([&] { return task.IsCompleted(); }));
     return task;
+  }
+
+  void SignInAs(const std::string& token) {
+    Run(SingletonOf<IdentityManager>().SignIn(token, "acme"));
+    Run(SingletonOf<IdentityManager>().LoadDeviceCompanies());
+  }
+
+  // When nothing holds the clock for the requests, as a service hangs.
+  bool ComesTo(const std::function<bool()>& condition) {
+    return Rig->RunUntil([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      return condition();
+    });
   }
 
   std::string ActiveTeam() const {
