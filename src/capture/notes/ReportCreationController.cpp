@@ -108,7 +108,6 @@ void ReportCreationController::OnCreated() {
 }
 
 void ReportCreationController::OnFirstFrame() {
-  _userLocation = SingletonOf<UserLocationManager>().GetUserLocation();
   if (const SceneObject* overlay = FindObject("GlobalLoaderPlaceholder")) _loader = overlay->Get<LoaderController>();
   if (_loader)
     _loader->OnLoaderTimout.AddListener(this, [this] { _log->LogInfo("Loader is time out on the Reporting screen."); });
@@ -207,8 +206,14 @@ void ReportCreationController::MakePhotoButtonPressed() {
                *this);
 }
 
+void ReportCreationController::KeepViewpoint() {
+  const auto& location = SingletonOf<UserLocationManager>();
+  _viewpoint = location.GetUserLocation();
+  _heading = location.GetUserRotation();
+}
+
 Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
-  note->_photoHeading = SingletonOf<UserLocationManager>().GetUserRotation();
+  note->KeepViewpoint();
   co_yield note->_photo.MakeScreenshot();
 }
 
@@ -222,7 +227,6 @@ void ReportCreationController::ShowPhoto() {
 void ReportCreationController::RemovePhoto() {
   _photo.RemoveScreenshot();
   _photoUrl.clear();
-  _photoHeading = 0;
 }
 
 // ---- films ----
@@ -238,6 +242,7 @@ Routine ReportCreationController::StartFilm(ReportCreationController* note) {
   note->VideoTimer->ResetTimer();
   try {
     note->_film->Start();
+    note->KeepViewpoint();
   } catch (...) {
     note->_log->LogException(std::current_exception());
     note->LoseFilm();
@@ -371,9 +376,9 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
   const std::string server = AppSettings::Instance().BackendServerUrl;
   const CompaniesApiClient companies(server, SessionProperties());
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  CompaniesApiClient::Note record{.Latitude = note->_userLocation.Latitude,
-                                  .Longitude = note->_userLocation.Longitude,
-                                  .Azimuth = note->_photoHeading,
+  CompaniesApiClient::Note record{.Latitude = note->_viewpoint.Latitude,
+                                  .Longitude = note->_viewpoint.Longitude,
+                                  .Azimuth = note->_heading,
                                   .DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
                                   .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
                                   .LinkedObject = note->_linkedPlacemark};

@@ -99,6 +99,7 @@ class ReportCreationController : public Component {
   void Ask(SceneObject& below, const std::string& question, const std::string& answer, std::function<void()> onAnswer);
   void AskWhetherToDiscard(SceneObject& below);
 
+  void KeepViewpoint();
   static Routine TakePhoto(ReportCreationController* note);
   void ShowPhoto();
   void RemovePhoto();
@@ -125,10 +126,11 @@ class ReportCreationController : public Component {
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<LoaderController> _loader;
   Ref<SceneObject> _permissionScreen;
-  GeoCoordinate _userLocation;  // when the screen opened
+  // Where the user stood and looked when the photo was taken or the film began.
+  GeoCoordinate _viewpoint;
+  double _heading = 0;  // degrees
 
   ScreenshotCreator _photo;
-  double _photoHeading = 0;  // degrees; 0 without a photo
   Ref<NoteFilm> _film;
   TexturePtr _filmPreview;
   bool _isFilmLost = false;

@@ -159,6 +159,33 @@ TEST_F(NoteTest, APhotoArrivesWithAllThatWasSaidAboutIt) {
   EXPECT_FALSE(Loader->IsShown());
 }
 
+TEST_F(NoteTest, ANoteTellsWhereItsPictureWasTakenAndWhichWayItLooks) {
+  SceneObject& eye = Camera::Main()->Object();
+  const auto walkAndTurn = [&](float north, float heading) {
+    eye.SetPosition({0, 0, north});
+    eye.SetEuler({0, heading, 0});
+    Rig.RunFrames(2);
+  };
+  for (const bool isFilm : {false, true}) {
+    if (!Note) Open();
+    walkAndTurn(12, 30);
+    if (isFilm) {
+      Film(0.4);
+      walkAndTurn(15, 60);
+      Note->StopVideoRecordingButtonPressed();
+      ASSERT_TRUE(Reaches(ReportEditing));
+    } else {
+      TakePhoto();
+    }
+    walkAndTurn(0, 200);
+    Note->SubmitButtonPressed();
+    ASSERT_TRUE(IsGone());
+    const JsonDocument note(Arrived().back());
+    EXPECT_NEAR((ParseDouble(note.Root().Required("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1) << isFilm;
+    EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01) << isFilm;
+  }
+}
+
 TEST_F(NoteTest, AFilmEndsHoweverItIsEnded) {
   const float longest = std::exchange(AppSettings::Instance().VideoRecordingMaxLength, 1.0f);
   const std::vector<std::pair<const char*, std::function<void()>>> ends{
