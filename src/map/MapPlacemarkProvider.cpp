@@ -5,6 +5,7 @@
 #include "EngineLog.h"
 #include "ExecutionContext.h"
 #include "GeoBoundingBox.h"
+#include "IPlacemarksManager.h"
 #include "MapTile.h"
 #include "MobileMapObjectHighlighter.h"
 #include "PlacemarkInformationHelper.h"
@@ -52,6 +53,16 @@ std::vector<std::vector<MapLine>> LinesOfAll(const std::vector<PlacemarkPtr>& pl
   return lines;
 }
 
+// Those of the first that are not among the second as they were.
+std::vector<PlacemarkPtr> OutOfDate(const std::vector<PlacemarkPtr>& drawn, const std::vector<PlacemarkPtr>& fetched) {
+  std::unordered_set<std::string> records;
+  if (!drawn.empty())
+    for (const PlacemarkPtr& placemark : fetched) records.insert(ToJson(*placemark));
+  std::vector<PlacemarkPtr> outOfDate = drawn;
+  std::erase_if(outOfDate, [&](const PlacemarkPtr& placemark) { return records.contains(ToJson(*placemark)); });
+  return outOfDate;
+}
+
 }  // namespace
 
 MapPlacemarkProvider::MapPlacemarkProvider() : _log(LogManager::GetLogger<MapPlacemarkProvider>()) {}
@@ -59,6 +70,10 @@ MapPlacemarkProvider::MapPlacemarkProvider() : _log(LogManager::GetLogger<MapPla
 // ---- when ----
 
 void MapPlacemarkProvider::OnEnabled() {
+  if (auto* placemarks = FindComponent<IPlacemarksManager>()) {
+    placemarks->LayerChanged.RemoveListeners(this);
+    placemarks->LayerChanged.AddListener(this, &MapPlacemarkProvider::ForgetLayer);
+  }
   auto& layers = SingletonOf<ISceneLayersManager>();
   layers.OnActiveSceneLayersChanged.AddListener(
       this, [this](LayersGroup, const SceneLayersOptions&, const Layers& added, const Layers& removed) {
@@ -87,7 +102,7 @@ void MapPlacemarkProvider::ForgetOtherCompany() {
 
 void MapPlacemarkProvider::SceneLayersChanged(const Layers& added, const Layers& removed) {
   for (auto& [id, tile] : _tiles) {
-    DestroyWhere(tile, [&](const PlacemarkDataViewModel& placemark) { return Holds(removed, placemark.SceneLayer); });
+    DestroyWhere(tile, [&](const PlacemarkPtr& placemark) { return Holds(removed, placemark->SceneLayer); });
     std::erase_if(tile.Drawing, [](const RoutineHandle& routine) { return !routine.IsRunning(); });
     if (!added.empty()) tile.Drawing.push_back(StartRoutine(CreateSwitchedOn(id, added)));
   }
@@ -113,7 +128,7 @@ Routine MapPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayersOptions
 template <class Condition>
 void MapPlacemarkProvider::DestroyWhere(Tile& tile, Condition condition) {
   std::erase_if(tile.Drawn, [&](const Ref<PlacemarkController>& controller) {
-    if (!controller || !condition(*controller->PlacemarkViewModel)) return !controller;
+    if (!controller || !condition(controller->PlacemarkViewModel)) return !controller;
     Destroy(Ref<SceneObject>(&controller->Object()));
     return true;
   });
@@ -130,32 +145,43 @@ void MapPlacemarkProvider::RemovePlacemarks(const TileId& tileId) {
 }
 
 void MapPlacemarkProvider::RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) {
-  const auto isMeant = [&](const PlacemarkDataViewModel& placemark) {
-    return placemark.DataSourceId == dataSourceId && placemark.Id == placemarkId;
+  const auto isMeant = [&](const PlacemarkPtr& placemark) {
+    return placemark->DataSourceId == dataSourceId && placemark->Id == placemarkId;
   };
   for (auto& [id, tile] : _tiles) DestroyWhere(tile, isMeant);
   for (auto& [id, layers] : _placemarksCache)
-    for (auto& [layer, placemarks] : layers)
-      std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) { return isMeant(*placemark); });
+    for (auto& [layer, placemarks] : layers) std::erase_if(placemarks, isMeant);
+}
+
+// Its objects stay on the map until the layer has been fetched anew, which is when it is next shown.
+void MapPlacemarkProvider::ForgetLayer(const Guid& layer) {
+  ++_forgottenLayers;
+  for (auto& [id, layers] : _placemarksCache) layers.erase(layer);
 }
 
 // ---- what ----
 
 Routine MapPlacemarkProvider::CreatePlacemarksOf(TileId tileId, Layers layers) {
   Placemarks known = TakeKnown(tileId, layers);
+  const int forgottenLayers = _forgottenLayers;
   const auto fetching = AsTask(Fetch(tileId, layers));
   co_yield fetching.Run();
   const PlacemarksSearchResultPtr found = fetching.Result();
   Placemarks placemarks = found->PlacemarkBaseDataList;
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) { return !Holds(layers, placemark->SceneLayer); });
   _log->LogInfoFormat("Placemarks loaded for 2D map tile \"{0}\". Count - {1}", tileId, placemarks.size());
-  Keep(tileId, layers, placemarks);
+  if (forgottenLayers == _forgottenLayers) Keep(tileId, layers, placemarks);
   const SymbolsPtr symbols = _symbols;
   symbols->Images.AddSymbols(found->Symbols);
+  const auto comparing = RunJob([drawn = DrawnOf(tileId, layers), placemarks] { return OutOfDate(drawn, placemarks); });
+  co_yield Operation(comparing);
+  const std::unordered_set<PlacemarkPtr> outOfDate(comparing->Result().begin(), comparing->Result().end());
   placemarks.insert(placemarks.end(), known.begin(), known.end());
   const auto cutting =
       RunJob([placemarks, tileId, map = MapPositionController] { return LinesOfAll(placemarks, tileId, *map); });
   co_yield Operation(cutting);
+  if (const auto tile = _tiles.find(tileId); tile != _tiles.end() && !outOfDate.empty())
+    DestroyWhere(tile->second, [&](const PlacemarkPtr& placemark) { return outOfDate.contains(placemark); });
   for (std::size_t i = 0; i < placemarks.size(); ++i) {
     if (i % PLACEMARKS_A_FRAME == 0) co_yield NextFrame{};
     if (!IsShown(placemarks[i]->SceneLayer)) continue;  // any more
@@ -179,6 +205,15 @@ MapPlacemarkProvider::Placemarks MapPlacemarkProvider::TakeKnown(const TileId& t
     return true;
   });
   return known;
+}
+
+MapPlacemarkProvider::Placemarks MapPlacemarkProvider::DrawnOf(const TileId& tile, const Layers& layers) const {
+  Placemarks placemarks;
+  if (const auto known = _tiles.find(tile); known != _tiles.end())
+    for (const auto& drawn : known->second.Drawn)
+      if (drawn && Holds(layers, drawn->PlacemarkViewModel->SceneLayer))
+        placemarks.push_back(drawn->PlacemarkViewModel);
+  return placemarks;
 }
 
 void MapPlacemarkProvider::Keep(const TileId& tile, const Layers& layers, const Placemarks& fetched) {

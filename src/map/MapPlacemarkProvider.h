@@ -47,6 +47,8 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   RoutineOf<PlacemarksSearchResultPtr> Fetch(TileId tileId, Layers layers);
   Placemarks TakeKnown(const TileId& tile, Layers& layers) const;
   void Keep(const TileId& tile, const Layers& layers, const Placemarks& fetched);
+  void ForgetLayer(const Guid& layer);
+  Placemarks DrawnOf(const TileId& tile, const Layers& layers) const;
 
   void Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines, Symbols& symbols);
   void AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const Symbols& symbols);
@@ -66,6 +68,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
   std::unordered_map<TileId, std::map<Guid, Placemarks>> _placemarksCache;  // by layer; an empty one has nothing there
+  int _forgottenLayers = 0;                                                 // so far
   SymbolsPtr _symbols = std::make_shared<Symbols>();
   std::string _currentCompanyUniqueId;
 };

@@ -22,8 +22,7 @@ void PaintAll(Renderer& renderer, const MaterialPtr& look) {
 }
 
 PlacemarkRefPtr FindPlacemark(const PlacemarkController& controller) {
-  for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks())
-    if (placemark->PlacemarkController == &controller) return placemark;
+  if (const auto placemark = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(controller)) return placemark;
   throw std::invalid_argument("Can't find placemark ref with id " + controller.PlacemarkViewModel->Id);
 }
 

@@ -69,6 +69,7 @@ Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string
   const int renderNumber = ++_renderNumber;
   _loadCenter = loadCenter;
   for (const Guid& layer : activeSceneLayers) _newestRenders[layer] = renderNumber;
+  StartSceneLayersHandlers(false);  // what is chosen while it is on its way counts, too
   const auto fetching = AsTask<std::vector<PlacemarkPtr>>(
       _placemarksLoadingManager->GetPlacemarks(companySlug, teamSlug, loadCenter, activeSceneLayers));
   co_yield fetching.Run();
@@ -85,7 +86,6 @@ Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string
     }
     KeepSelection();
   }
-  StartSceneLayersHandlers(false);
 }
 
 Routine PlacemarksManager::LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location,
@@ -164,7 +164,8 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& load
       auto& clicker = part->Ensure<PlacemarkMobileClicker>();
       clicker.PlacemarkController = &controller;
       clicker.OnPlacemarkClickRequested.AddListener(this, [this, tapped = Ref<PlacemarkController>(&controller)] {
-        if (tapped) SelectPart(*tapped);
+        if (const PlacemarkRefPtr part = tapped ? FindPlacemarkRef(*tapped) : nullptr)
+          _placemarkSelector->SelectPlacemark(part);
       });
     }
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
@@ -220,6 +221,7 @@ void PlacemarksManager::RemoveAllParts(const PlacemarkBaseDataViewModel& placema
   DeletePlacemarks(parts);
   _changes[placemark.UniqueId()] = _renderNumber;
   _placemarksLoadingManager->InvalidateCacheForLayer(placemark.SceneLayer);
+  LayerChanged.Invoke(placemark.SceneLayer);
 }
 
 void PlacemarksManager::DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks) {
@@ -381,6 +383,13 @@ PlacemarkRefPtr PlacemarksManager::FindPlacemarkRef(const Guid& dataSourceId, co
   return FindAmong({}, dataSourceId, placemarkId);  // which says so
 }
 
+PlacemarkRefPtr PlacemarksManager::FindPlacemarkRef(const PlacemarkController& thing) const {
+  for (const Layer& layer : _loadedPlacemarks)
+    for (const PlacemarkRefPtr& part : layer.Placemarks)
+      if (part->PlacemarkController == &thing || part->HighlightedPlacemarkController() == &thing) return part;
+  return nullptr;
+}
+
 PlacemarkRefPtr PlacemarksManager::FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
                                              const std::string& placemarkId) const {
   if (const PlacemarkRefPtr found = Find(placemarks, dataSourceId, placemarkId)) return found;
@@ -394,12 +403,6 @@ void PlacemarksManager::SelectPlacemark(const Guid& dataSourceId, const std::str
   else
     _log->LogWarningFormat("Can't select placemark with id {0} for data source {1}, since it doesn't exist.",
                            placemarkId, dataSourceId);
-}
-
-// A record may stand in several parts, far from each other.
-void PlacemarksManager::SelectPart(const PlacemarkController& tapped) const {
-  for (const PlacemarkRefPtr& part : GetAllPlacemasks())
-    if (part->PlacemarkController == &tapped) return _placemarkSelector->SelectPlacemark(part);
 }
 
 // Who walks towards what he has selected still sees which one it is, though all around him was built anew.

@@ -46,6 +46,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   PlacemarkRefPtr FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
                                    const std::string& placemarkId) const override;
   PlacemarkRefPtr FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const override;
+  PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& thing) const override;
   void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const override;
   PlacemarkRefs GetAllPlacemasks() const override;
   TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const override;
@@ -83,7 +84,6 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
                                 const std::vector<Guid>& removed);
   void RemoveLayer(const Guid& id);
   void DestroyLeaving();
-  void SelectPart(const PlacemarkController& tapped) const;
   void KeepSelection() const;
   static void DestroyBodies(std::span<const PlacemarkRefPtr> placemarks);
   const Layer* FindLayer(const Guid& id) const;

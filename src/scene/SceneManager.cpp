@@ -24,6 +24,13 @@ constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
 constexpr double MOST_SECONDS_FOR_TAGS = 10;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
+// The user may have chosen others since the load began.
+std::vector<Guid> LayersNow(const SceneLoadRequest& request) {
+  const SceneLayersOptions chosen = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
+  const bool isSameTeam = chosen.IsForTeam(request.Layers.CompanyId(), request.Layers.TeamSlug());
+  return (isSameTeam ? chosen : request.Layers).ActiveSceneLayers(LayersGroup::All);
+}
+
 }  // namespace
 
 SceneManager::SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade)
@@ -106,13 +113,8 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   _hadWholeTerrain = _landscape->IsWhole();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
-  // The user may have chosen others since.
-  const SceneLayersOptions chosen = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
-  const SceneLayersOptions& layers =
-      chosen.IsForTeam(request.Layers.CompanyId(), request.Layers.TeamSlug()) ? chosen : request.Layers;
-  const auto rendering =
-      AsTask(_placemarksManager->RenderPlacemarks(request.CompanySlug, request.TeamSlug, request.StartLocation,
-                                                  request.StartLocation, layers.ActiveSceneLayers(LayersGroup::All)));
+  const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
+      request.CompanySlug, request.TeamSlug, request.StartLocation, request.StartLocation, LayersNow(request)));
   co_yield rendering.Run();
   if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
@@ -123,8 +125,7 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   const double latest = CurrentClock().MonotonicSeconds() + MOST_SECONDS_FOR_TAGS;
   while (_loadingTags.IsRunning() && CurrentClock().MonotonicSeconds() < latest) co_yield NextFrame{};
   overlay = nullptr;
-  _bimModelsLoader->LoadModelsAsync(request.CompanySlug, request.TeamSlug, request.StartLocation,
-                                    layers.ActiveSceneLayers(LayersGroup::All));
+  _bimModelsLoader->LoadModelsAsync(request.CompanySlug, request.TeamSlug, request.StartLocation, LayersNow(request));
   _isClearScene = false;
   WatchUser(!rendering.IsFaulted());
   co_yield hasTerrain && !rendering.IsFaulted() && _placemarksManager->IsLastAnswerWhole();

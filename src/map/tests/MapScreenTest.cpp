@@ -2,6 +2,7 @@
 #include "AdjustmentCalibrationSliderController.h"
 #include "GoogleStreetViewApiClient.h"
 #include "MapManager.h"
+#include "PlacemarkOperationsApi.h"
 
 namespace plom {
 namespace {
@@ -303,6 +304,33 @@ TEST_F(MapScreenTest, ALayerThatIsChosenWithoutANetworkComesWithIt) {
   EXPECT_EQ(LayersDrawn(), std::set<Guid>{all.front()});
   Server.Mend();
   EXPECT_TRUE(Rig.RunUntil([&] { return LayersDrawn().size() == 4; }, 30));
+}
+
+TEST_F(MapScreenTest, WhatWasChangedHereIsFetchedAnewWhenItsLayerIsNextShown) {
+  Open(true);
+  const auto drawn = [&](std::string_view title) {
+    for (PlacemarkController* one : Screen->GetAllInChildren<PlacemarkController>(true))
+      if (one->PlacemarkViewModel->Title == title) return Ref<PlacemarkController>(one);
+    return Ref<PlacemarkController>();
+  };
+  ASSERT_TRUE(Rig.RunUntil([&] { return drawn("Hydrant 3") && drawn("Hydrant 4"); }, 30));
+  Wait(3);
+  Map->HideMap();
+  Rig.RunFrames();
+  const Ref<PlacemarkController> hydrant = drawn("Hydrant 3"), neighbour = drawn("Hydrant 4");
+  const PlacemarkPtr record = hydrant->PlacemarkViewModel;
+  const NewPosition place{record->Latitude + 0.0001, record->Longitude, 0};
+  Run(PlacemarkOperationsApi(Server.Url(), SessionProperties())
+          .EditPosition({"acme", "north", record->DataSourceSlug, record->FeatureLayerConfigurationId}, record->Id,
+                        std::make_shared<PointDto>(place, std::nullopt)))
+      .Result();
+  SingletonOf<IPlacemarksManager>().AddPlacemark(std::make_shared<PlacemarkBaseDataViewModel>(*record), Site);
+  EXPECT_TRUE(hydrant);
+  Map->ShowMap();
+  Wait(3);
+  EXPECT_NEAR(drawn("Hydrant 3")->PlacemarkViewModel->Latitude, record->Latitude + 0.0001, 1e-7);
+  EXPECT_FALSE(hydrant);
+  EXPECT_TRUE(neighbour);  // it was not touched
 }
 
 TEST_F(MapScreenTest, WhatIsRemovedTakesNothingElseAlong) {

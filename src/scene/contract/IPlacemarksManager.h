@@ -12,6 +12,8 @@ class IPlacemarksManager {
   using PlacemarkRefs = std::vector<PlacemarkRefPtr>;
 
   virtual ~IPlacemarksManager() = default;
+  // A record of this layer was added, changed or deleted here: what was fetched of it is out of date.
+  Event<const Guid&> LayerChanged;
 
   // Takes the place of all parts of the same record. None when it cannot be built.
   virtual PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) = 0;
@@ -21,6 +23,8 @@ class IPlacemarksManager {
   virtual PlacemarkRefPtr FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
                                            const std::string& placemarkId) const = 0;
   virtual PlacemarkRefPtr FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const = 0;
+  // Of several parts of a record the one that the thing in the scene belongs to, highlighted or not; or none.
+  virtual PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& thing) const = 0;
   virtual void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const = 0;
   virtual PlacemarkRefs GetAllPlacemasks() const = 0;                                // layer by layer
   virtual TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const = 0;  // or none

@@ -31,6 +31,19 @@ TEST_F(MeanwhileTest, HidingTheSceneDuringItsFirstLoadCostsNothing) {
   EXPECT_GT(Count(), 250u);
 }
 
+TEST_F(MeanwhileTest, LayersChosenDuringTheFirstLoadCount) {
+  const std::vector<Guid> all = Active();
+  Show({all[0]});
+  const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  RunCoroutine(loading, *Owner);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inradius") > 0; }));
+  Show({all.begin() + 1, all.end()});
+  ASSERT_TRUE(Rig.RunUntil([&] { return loading.IsCompleted(); }));
+  Wait(2);
+  EXPECT_FALSE(Find("Water main"));
+  EXPECT_TRUE(Find("Sewer"));
+}
+
 TEST_F(MeanwhileTest, ALayerSwitchedOnDuringAReloadStandsRoundTheNewPlace) {
   ASSERT_TRUE(Load());
   const std::vector<Guid> all = Active();

@@ -169,6 +169,8 @@ TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   const PlacemarkRefPtr main = Find("Water main");
   const auto longer = std::make_shared<PlacemarkBaseDataViewModel>(*main->PlacemarkViewModel);
   const std::size_t count = Count();
+  std::vector<Guid> changed;
+  Placemarks->LayerChanged.AddListener(&*Owner, [&](const Guid& layer) { changed.push_back(layer); });
   Placemarks->AddPlacemark(longer, Site);
   EXPECT_EQ(Count(), count);
   EXPECT_FALSE(main->PlacemarkContainer);
@@ -180,6 +182,7 @@ TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   EXPECT_EQ(Count(), count - 1);
   selector.DeselectPlacemark();
   EXPECT_EQ(Placemarks->FindPlacemarkRef(longer->DataSourceId, longer->Id), nullptr);
+  EXPECT_EQ(changed, std::vector(2, longer->SceneLayer));
 
   // The same while its layer is being built anew from an older answer.
   Eye->SetPosition({50, 0, 0});

@@ -87,10 +87,9 @@ void InfoBubbleController::OnPlacemarkSelectRequested() {
   PlacemarkController* controller =
       _cursorState->IsGazingAtObject() ? PlacemarkOf(_cursorState->HitObject().Get()) : nullptr;
   if (!controller || !controller->PlacemarkViewModel) return;
-  const auto& placemark = *controller->PlacemarkViewModel;
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  if (placemark.GeometryType == GeometryType::Mesh) return selector.SelectBimModel(*controller);
-  if (const auto found = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(placemark.DataSourceId, placemark.Id))
+  if (controller->PlacemarkViewModel->GeometryType == GeometryType::Mesh) return selector.SelectBimModel(*controller);
+  if (const auto found = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*controller))
     selector.SelectPlacemark(found);
 }
 

@@ -1,6 +1,5 @@
 #include "IDepthIndicator.h"
 #include "IPlacemarkControllerProvider.h"
-#include "IPlacemarksManager.h"
 #include "InfoBubbleController.h"
 #include "Localisation.h"
 #include "PlacemarkBubble.h"
@@ -9,6 +8,7 @@
 #include "PositionAccuracyManager.h"
 #include "RoomTest.h"
 #include "Screens.h"
+#include "TestPlacemarks.h"
 
 namespace plom {
 namespace {
@@ -31,7 +31,7 @@ struct TestSelector : Component, IPlacemarkSelector {
   std::string Selected;
   PlacemarkRefPtr GetCurrentPlacemark() const override { return nullptr; }
   Ref<PlacemarkController> GetCurrentBimModel() const override { return nullptr; }
-  void SelectPlacemark(const PlacemarkRefPtr& placemark) override { Selected += placemark->PlacemarkViewModel->Id; }
+  void SelectPlacemark(const PlacemarkRefPtr& placemark) override { Selected += placemark->Placemark().Name(); }
   void SelectBimModel(PlacemarkController& controller) override {
     Selected += "model " + controller.PlacemarkViewModel->Id;
   }
@@ -140,6 +140,20 @@ TEST_F(InfoBubbleTest, ATapSelectsWhatItTellsAboutThoughTheCursorMoves) {
   for (int i = 0; i < 13; ++i) Rig.MoveTo(middle);
   Rig.Lift(middle);
   EXPECT_EQ(Selector->Selected, "model 8");
+}
+
+TEST_F(InfoBubbleTest, OfARecordInTwoPartsTheBubbleSelectsTheOneUnderTheCursor) {
+  auto& placemarks = SceneObject::Create("Placemarks")->Add<TestPlacemarks>();
+  const auto far = AddPlacemark("Water", "far part"), near = AddPlacemark("Water", "near part");
+  for (const auto& part : {far, near}) {
+    auto& record = *part->Get<PlacemarkController>()->PlacemarkViewModel;
+    record.Id = "main";
+    record.GeometryType = GeometryType::Line;
+    placemarks.Standing.push_back(std::make_shared<PlacemarkRef>(part, part, false, nullptr));
+  }
+  LookAt(near);
+  Bubbles->OnPlacemarkSelectRequested();
+  EXPECT_EQ(Selector->Selected, "near part");
 }
 
 TEST_F(InfoBubbleTest, TheToolsAreAskedForOnceAndHiddenBubblesRest) {

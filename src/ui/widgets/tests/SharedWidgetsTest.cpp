@@ -1,9 +1,9 @@
 #include "AdjustmentCalibrationSliderController.h"
 #include "DialogScreenController.h"
-#include "IPlacemarksManager.h"
 #include "RoomTest.h"
 #include "Screens.h"
 #include "SymbolController.h"
+#include "TestPlacemarks.h"
 
 namespace plom {
 namespace {
@@ -56,13 +56,7 @@ TEST_F(SharedWidgetsTest, AQuestionRunsTheActionOfTheButtonThatIsTapped) {
 }
 
 TEST_F(SharedWidgetsTest, ASymbolIsTheRecordsOwnOrOneOfItsKind) {
-  struct Placemarks : Component, IPlacemarksManager {
-    PlacemarkRefPtr AddPlacemark(const PlacemarkPtr&, const GeoCoordinate&) override { return nullptr; }
-    void DeletePlacemark(const PlacemarkRef&) override {}
-    PlacemarkRefPtr FindPlacemarkRef(const Guid&, const Guid&, const std::string&) const override { return nullptr; }
-    PlacemarkRefPtr FindPlacemarkRef(const Guid&, const std::string&) const override { return nullptr; }
-    void SelectPlacemark(const Guid&, const std::string&) const override {}
-    PlacemarkRefs GetAllPlacemasks() const override { return {}; }
+  struct Placemarks : TestPlacemarks {
     TexturePtr GetPlacemarkGisSymbol(const std::string& key) const override {
       return key == "valve" ? DiscSprite().Image : nullptr;
     }
