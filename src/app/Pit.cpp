@@ -51,6 +51,7 @@ void Pit::ReturnSceneModeToConfigured() {
 
 void Pit::CreatePitView() {
   _log->LogInfo("FSM ACTION Create pit view.");
+  _relief = SingletonOf<ISceneManager>().HoldRelief();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   SetPitViewType(options.PitViewType);
   PitViewConfiguration& pit = _pitViewTypeConfigurator->Configuration();
@@ -71,6 +72,7 @@ void Pit::DestroyPitView() {
   StopPitHeightCorrection();
   SingletonOf<ISceneManager>().SetRenderMode(RenderMode::TransparentMode, true);
   _pitViewTypeConfigurator->DestroyPitView();
+  _relief = nullptr;
 }
 
 void Pit::CreatePitViewConfigurationMenu() {
@@ -82,8 +84,8 @@ void Pit::CreatePitViewConfigurationMenu() {
   _pitViewConfigurationMenuDispatcher = &menu;
   menu.Initialize(options.PitViewType);
   menu.SetMeasurementSystem(options.MeasurementSystem);
-  menu.OnConfigurationFinished.AddListener(
-      this, [this] { TriggerEvent(MainSceneEvent::PitViewConfigurationFinished); });
+  menu.OnConfigurationFinished.AddListener(this,
+                                           [this] { TriggerEvent(MainSceneEvent::PitViewConfigurationFinished); });
   menu.OnPitViewMovementRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::PitViewMovementRequested); });
   menu.PitViewTypeChanged.AddListener(this, &Pit::SetPitViewType);
 }

@@ -30,6 +30,7 @@ class Pit : public MainScenePart {
   Ref<class PitViewTypeConfigurator> _pitViewTypeConfigurator;
   Ref<class PitViewConfigurationMenuDispatcher> _pitViewConfigurationMenuDispatcher;
   Ref<class PitViewMovementScreen> _pitViewMovementScreen;
+  std::shared_ptr<void> _relief;         // while there is a pit
   std::optional<SceneMode> _modeBefore;  // to return to; none when it was the right one
 };
 

@@ -27,4 +27,22 @@ float GetHeightAtPoint(const Vector3& point, const Vector3& start, const std::ve
   return std::lerp(north, std::lerp(value(row, column - 1), value(row, column), alongColumn), alongRow);
 }
 
+std::optional<Vector3> FindGround(const Ray& ray, float maximumMetres,
+                                  const std::function<std::optional<float>(const Vector3&)>& heightAboveGround) {
+  constexpr float STEP = 0.5f, EXACT = 0.0005f;  // metres
+  const auto isAbove = [&](float distance) { return heightAboveGround(ray.At(distance)).value_or(0) > 0; };
+  const auto isBelow = [&](float distance) { return heightAboveGround(ray.At(distance)).value_or(1) <= 0; };
+  float above = 0;
+  for (float below = STEP; above < maximumMetres; above = below, below += STEP) {
+    if (!isAbove(above) || !isBelow(below)) continue;
+    while (below - above > EXACT) {
+      const float middle = (above + below) / 2;
+      (isAbove(middle) ? above : below) = middle;
+    }
+    const Vector3 hit = ray.At(below);
+    return below > maximumMetres ? std::nullopt : std::optional(hit - UP * *heightAboveGround(hit));
+  }
+  return {};
+}
+
 }  // namespace plom::CustomRayCast

@@ -228,9 +228,13 @@ std::optional<float> LandscapeProvider::FindRelief(const Vector3& worldPoint) co
 }
 
 bool LandscapeProvider::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {
-  hit = Vector3(0);
-  return std::any_of(_loadedTiles.begin(), _loadedTiles.end(),
-                     [&](const Tile& tile) { return tile.Landscape->RaycastToHighPoly(ray, maximumMetres, hit); });
+  // Where no tile has come, the ground is level.
+  const auto found = CustomRayCast::FindGround(ray, maximumMetres, [&](const Vector3& point) {
+    const auto ground = FindSurfacePoint(point);
+    return point.y - (ground ? ground->y : FlatLevel());
+  });
+  hit = found.value_or(Vector3(0));
+  return found.has_value();
 }
 
 bool LandscapeProvider::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const {

@@ -101,10 +101,12 @@ bool Surface::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit)
 }
 
 bool Surface::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {
-  RayHit coarse;
-  const auto exact = RaycastToLowPoly(ray, maximumMetres, coarse) ? FindSurfacePoint(coarse.Point) : std::nullopt;
-  hit = exact.value_or(Vector3(0));
-  return exact.has_value();
+  const auto found = CustomRayCast::FindGround(ray, maximumMetres, [&](const Vector3& point) {
+    const auto ground = FindSurfacePoint(point);
+    return ground ? std::optional(point.y - ground->y) : std::nullopt;
+  });
+  hit = found.value_or(Vector3(0));
+  return found.has_value();
 }
 
 }  // namespace plom

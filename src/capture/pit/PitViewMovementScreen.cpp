@@ -11,11 +11,9 @@ namespace {
 
 constexpr std::string_view AIMING = "Aim";
 
-ISurface& Landscape() { return SingletonOf<ISceneManager>().GetLandscape(); }
-
 }  // namespace
 
-void CameraSurfaceTranslationControl::OnCreated() { _landscape = &Landscape(); }
+void CameraSurfaceTranslationControl::OnCreated() { _landscape = &SingletonOf<ISceneManager>().GetLandscape(); }
 
 void CameraSurfaceTranslationControl::OnEnabled() {
   StartTimer(std::string(AIMING), 0.01, 0.1, [this] { Aim(); });
@@ -36,7 +34,6 @@ void CameraSurfaceTranslationControl::Aim() {
 
 void PitViewMovementScreen::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
-  _landscape = &Landscape();
   _translationControl = &Object().Ensure<CameraSurfaceTranslationControl>();
   Gesture->Moved.AddListener(this, &PitViewMovementScreen::PointerMoved);
 }
@@ -59,7 +56,7 @@ void PitViewMovementScreen::OnEveryFrame() {
   }
   const SceneObject& camera = MainCamera();
   const Vector3 place = camera.Position() + camera.Ahead() * *_swipeDistance;
-  position = {place.x, _landscape->GetSurfacePoint(place).y, place.z};
+  position = place - UP * SingletonOf<ISceneManager>().HeightAboveShownGround(place);
 }
 
 void BuildPitViewMovementScreen(SceneObject& root) {

@@ -44,7 +44,6 @@ class PitViewMovementScreen : public Component {
   void PointerMoved(const PointerEvent& finger);
 
   Ref<ScenePit> _pit;
-  Ref<ISurface> _landscape;
   Ref<CameraSurfaceTranslationControl> _translationControl;
   std::optional<float> _swipeDistance;  // metres from the camera
   PitViewPlacementType _placement = PitViewPlacementType::Cursor;

@@ -244,9 +244,8 @@ void RealityCaptureMenuController::StopVideoRecord() {
 Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
   RoutineOf<Image> taking = PhotographScreen();
   co_yield taking;
-  const auto saving = RunJob([file, picture = std::any_cast<const Image&>(taking.Current())] {
-    ReplaceFile(file, EncodePng(picture));
-  });
+  const auto saving = RunJob(
+      [file, picture = std::any_cast<const Image&>(taking.Current())] { ReplaceFile(file, EncodePng(picture)); });
   co_yield Operation(saving);
   saving->Result();  // which throws what went wrong
 }
@@ -262,7 +261,8 @@ void RealityCaptureMenuController::DiscardRecording() {
 void RealityCaptureMenuController::WriteCoordinates() {
   const RealityCaptureCoordinatesViewModel sample = TakeSample();
   const IArSession& ar = *CurrentPhone().Ar;
-  JsonMap<std::string> event{{"ARSessionState", ToText(ar.State())}, {"NotTrackingReason", ToText(ar.NotTrackingReason())}};
+  JsonMap<std::string> event{{"ARSessionState", ToText(ar.State())},
+                             {"NotTrackingReason", ToText(ar.NotTrackingReason())}};
   VisitMembers<RealityCaptureCoordinatesViewModel>([&](std::string_view name, auto member) {
     event.emplace_back(std::string(name), Format("{0}", sample.*member));
   });
@@ -340,8 +340,8 @@ void RealityCaptureMenuController::AddScan(MeshData scanned) {
   const GeoCoordinate place = SingletonOf<UserLocationManager>().GetLocation(pivot);
   sample.Latitude = place.Latitude;
   sample.Longitude = place.Longitude;
-  sample.Altitude = sample.Validated ? scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(pivot, 0)
-                                     : pivot.y - scene.GetLandscape().GetSurfacePoint(pivot).y;
+  sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)  // the fix's own
+                                     : scene.HeightAboveTrueGround(pivot);
   AddRecord(std::make_shared<RealityCaptureModelCreateViewModel>(
                 sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround),
             file, {});

@@ -91,6 +91,7 @@ class BaseTagCreationBehaviour : public Component {
   Fsm _fsm;
   const LogPtr _log;
   TagType _type = TagType::Comment;
+  std::shared_ptr<void> _relief;  // shown while a tag is placed
   PlacemarkPtr _linkedPlacemark;  // or none
   ScreenshotCreator _photo;
   // Addresses of what the organisation has already; it stays unless the user removes or replaces it.

@@ -2,12 +2,14 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
+#include "ISceneManager.h"
 #include "Localisation.h"
 
 namespace plom {
 
 void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
   constexpr float DISTANCE = 1;  // metres
+  _relief = SingletonOf<ISceneManager>().HoldRelief();
   Linker->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   PositionTranslationScreen->Initialize(&PreviewInstance(), DISTANCE);
@@ -15,7 +17,7 @@ void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
 
 void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::ContentEditing,
-                     [this](auto&) { _submittedTagPosition = PreviewInstance().Position(); });
+                     [this](auto&) { _place = GetTagGeocoordinate(PreviewInstance().Position()); });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
     Submit(SubmitTag(), "SystemMessages/tag_creation_success_message", [this] { OnCloseRequested.Invoke(); });
   });
@@ -26,7 +28,7 @@ Routine TagCreationController::SubmitTag() {
   const Routine uploading = UploadMedia();
   co_yield uploading;
   TagsApiClient::Tag tag = Describe();
-  tag.Location = GetTagGeocoordinate(_submittedTagPosition);
+  tag.Location = _place;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient tags(AppSettings::Instance().BackendServerUrl, SessionProperties());
   const auto creating = AsTask(tags.CreateTag(company->Slug, company->TeamSlug, tag));

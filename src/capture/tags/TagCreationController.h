@@ -16,7 +16,7 @@ class TagCreationController : public BaseTagCreationBehaviour {
  private:
   Routine SubmitTag();
 
-  Vector3 _submittedTagPosition{0};
+  GeoCoordinate _place;  // taken when it is chosen: the scene may be moved while the user types
 };
 
 void BuildTagCreation(SceneObject& root);

@@ -64,6 +64,7 @@ void TagEditingController::OnEveryFrame() {
 }
 
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
+  _relief = SingletonOf<ISceneManager>().HoldRelief();
   InitializeCommonComponents(tag, cursorState);
   const Vector3 place = PreviewInstance().Position();
   PositionTranslationScreen->Initialize(&PreviewInstance(), glm::distance(MainCamera().Position(), place));

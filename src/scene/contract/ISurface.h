@@ -29,7 +29,7 @@ class ISurface : public ISurfacePointDetector {
   virtual Vector3 GetSurfacePoint(const Vector3& worldPoint) const = 0;
   virtual void ChangeSurfaceGridMode(SurfaceGridMode mode) = 0;
 
-  // On the drawn mesh; the first also puts the point at the exact height of the data.
+  // The first follows the exact heights, the second the drawn mesh.
   virtual bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const = 0;
   virtual bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const = 0;
 };

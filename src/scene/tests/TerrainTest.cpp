@@ -41,6 +41,22 @@ TEST(SurfaceTile, AnswersWithinItsSides) {
   EXPECT_FALSE(CastRay({{10, 20, 0}, -UP}, 100, ALL_LAYERS & ~LayerMask("Ignore Raycast"), other));
 }
 
+// The drawn mesh is coarser than the data.
+TEST(SurfaceTile, WhoLooksAtASlopeSeesWhereItReallyIs) {
+  TestRig rig;
+  auto& surface = SceneObject::Create("Tile")->Add<Surface>();
+  surface.Initialize(160, {});
+  constexpr int COLUMNS = 33;  // 5 m apart
+  std::vector<float> heights(COLUMNS * COLUMNS);
+  for (int row = 0; row < COLUMNS; ++row) heights[static_cast<std::size_t>(row * COLUMNS + 18)] = 1;  // a ridge at 10 m
+  surface.SetHeights(std::move(heights), COLUMNS);
+  surface.ElevateMesh();
+  Vector3 hit;
+  ASSERT_TRUE(surface.RaycastToHighPoly({{0, 1.5f, 0}, glm::normalize(Vector3(10, -1, 0))}, 50, hit));
+  EXPECT_LT(glm::distance(hit, {8.333f, 0.667f, 0}), 0.002f);
+  EXPECT_FALSE(surface.RaycastToHighPoly({{0, 1.5f, 0}, glm::normalize(Vector3(10, 0.1f, 0))}, 50, hit));
+}
+
 TEST_F(SceneTest, TerrainLiesUnderTheUserAndFollowsHim) {
   LandscapeProvider& terrain = Scene->GetLandscapeProvider();
   ASSERT_TRUE(Load());

@@ -54,6 +54,15 @@ TEST_F(ScanTest, BecomesOneModelHoweverOftenTheButtonIsTapped) {
   EXPECT_TRUE(ReadFile(Recorded().front()->FilePath).starts_with("g Scan\nv "));
 }
 
+TEST_F(ScanTest, HasTheHeightOfTheFixHoweverTheSceneStands) {
+  SetFix(0, 0, 50);
+  Scene->LiftEllipsoidalRoot(0.5f);  // the receiver's heights were switched off
+  Menu->StopModelCapture();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  const auto& body = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recorded().front()->Registration);
+  EXPECT_NEAR(body.Coordinate.Altitude, 50 - 1, 0.01);  // it lies a metre below the phone
+}
+
 TEST_F(ScanTest, TellsWhenTheModelCannotBeKept) {
   std::filesystem::remove_all(Phone.System->Folder.Path);
   Menu->StopModelCapture();

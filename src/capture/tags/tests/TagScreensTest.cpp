@@ -146,6 +146,28 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
+TEST_F(TagScreensTest, ANewTagStaysWhereItWasPlacedThoughTheSceneIsMovedWhileItsUserTypes) {
+  ASSERT_TRUE(Scene->IsSurfaceFlat());
+  OpenCreation();
+  EXPECT_FALSE(Scene->IsSurfaceFlat());
+  Reach(State::PositionTranslation);
+  Flow->PositionTranslationScreen->SetDistance(3);
+  Wait(0.7);
+  const GeoCoordinate place = Location->GetLocation({0, 0, 3}).IgnoreAltitude();
+  const float height = Scene->HeightAboveTrueGround({0, 0, 3});
+  Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+  Scene->LiftSceneRoot(1);
+  Scene->TranslateSceneRoot(Vector3(5, 0, 0), false);
+  Flow->Content->TextNoteInputField->SetText("Here");
+  Flow->Content->SubmitButton->Click();
+  ASSERT_TRUE(IsClosed());
+  const TagPtr tag = Recorded("Here");
+  ASSERT_TRUE(tag);
+  EXPECT_LT(GeoCoordinate::Distance(place, {tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}), 0.05);
+  EXPECT_NEAR(tag->GeoLocation.Altitude, height, 0.05);
+  EXPECT_TRUE(Scene->IsSurfaceFlat());
+}
+
 TEST_F(TagScreensTest, ASecondTapOnThePlaceSendsNothing) {
   OpenCreation();
   Reach(State::PositionTranslation);
