@@ -3,6 +3,7 @@
 #include "Culture.h"
 #include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
+#include "GnssDataExtensions.h"
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
 #include "Localisation.h"
@@ -119,21 +120,18 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   const ElevationPole pole = options.ElevationPole.value_or(ElevationPole());
   const PoleHeightDetector detector(_arPlaneDetector, pole,
                                     options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y);
-  const Vector3 camera = MainCamera().Position();
-  const bool isOnPole = fix.IsValid() && pole.IsEnabled;
-  const float poleHeight = isOnPole ? detector.GetPoleHeight() : detector.GetHeightInPoint(camera);
+  const float poleHeight =
+      fix.IsValid() ? detector.GetPoleHeight() : detector.GetHeightInPoint(MainCamera().Position());
 
+  // Without a pole the scene knows the place more steadily. The height is the fix's own: the scene follows it later.
   const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
-  InitialData start{{user.Latitude, user.Longitude, 0}, isExact, isExact, {}};
-  if (isExact && isOnPole) {
-    start.InialLocation = {fix.Latitude, fix.Longitude};
-    if (fix.Altitude) start.InialLocation = {fix.Latitude, fix.Longitude, *fix.Altitude - poleHeight};
-  } else if (isExact) {
-    const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneManager>().GetEllipsoid();
-    start.InialLocation = {user.Latitude, user.Longitude,
-                           ellipsoid.GetEllipsoidalHeightOfThePoint(camera, 0) - poleHeight};
+  InitialData start{{user.Latitude, user.Longitude, 0}, isExact, isExact, DataCollectionUtils::GetUserPosition()};
+  if (isExact) {
+    const GeoCoordinate place = pole.IsEnabled ? ToGeoCoordinate(fix) : user;
+    start.InialLocation = {place.Latitude, place.Longitude};
+    if (fix.Altitude) start.InialLocation = {place.Latitude, place.Longitude, *fix.Altitude - poleHeight};
+    start.InitialPosition = SingletonOf<ISceneManager>().PointOf(start.InialLocation);
   }
-  start.InitialPosition = DataCollectionUtils::GetInitialPosition(start.InialLocation, isExact);
 
   // The placement works on a record of its own; the template stays as it is.
   const auto record = std::make_shared<PlacemarkFullDataViewModel>(*model.Template);

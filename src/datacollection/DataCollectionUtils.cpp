@@ -12,16 +12,13 @@
 namespace plom {
 namespace {
 
-bool IsZeroAltitude(double metres) { return std::abs(metres) < DataCollectionUtils::ALTITUDE_TOLERANCE; }
-
 // Heights in the scene are measured from its roots, whatever altitude its origin was given with.
 GeoCoordinate Origin() { return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude(); }
 
 double GroundHeightAt(const PointGeometry& point) {
   const ISceneManager& scene = SingletonOf<ISceneManager>();
-  const Vector3 place = DataCollectionUtils::GetPosition({point.Latitude, point.Longitude}, false);
-  const auto ground = scene.GetLandscape().FindSurfacePoint(place);
-  return scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(ground.value_or(place), 0);
+  const Vector3 place = scene.PointOf({point.Latitude, point.Longitude});
+  return scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(place, 0) - scene.HeightAboveTrueGround(place);
 }
 
 }  // namespace
@@ -39,21 +36,6 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
   return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < limit.value_or(DEFAULT_MIN_ACCURACY);
 }
 
-Vector3 DataCollectionUtils::GetLocalPointFromGeodetic(const GeoCoordinate& coordinate,
-                                                       const GeoCoordinate& coordinate0) {
-  const Enu offset = GpsUtils::GeodeticToScene(coordinate, coordinate0);
-  const bool isFlat = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(coordinate0.Altitude);
-  return Vector3(offset.East, isFlat ? 0 : offset.Up, offset.North);
-}
-
-Vector3 DataCollectionUtils::GetPosition(const GeoCoordinate& coordinate, bool isAbsoluteAltitude) {
-  const ISceneManager& scene = SingletonOf<ISceneManager>();
-  const Vector3 offset = GetLocalPointFromGeodetic(coordinate, Origin());
-  if (isAbsoluteAltitude) return scene.GetEllipsoidalRootContainer().ToWorld(offset);
-  const float userHeight = SingletonOf<IUserLocationManager>().GetUserHeight();
-  return scene.GetLandscapeRelatedRootContainer().ToWorld(offset - UP * userHeight);
-}
-
 GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) {
   const Vector3 local = SingletonOf<ISceneManager>().GetSceneRootContainer().ToLocal(worldPosition);
   const GeoCoordinate origin = Origin();
@@ -63,20 +45,7 @@ GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) 
 
 Vector3 DataCollectionUtils::GetUserPosition() {
   const Vector3 camera = MainCamera().Position();
-  const float root = SingletonOf<ISceneManager>().GetLandscapeRelatedRootContainer().Position().y;
-  return {camera.x, root - SingletonOf<IUserLocationManager>().GetUserHeight(), camera.z};
-}
-
-NewPosition DataCollectionUtils::GetUserLocation() {
-  const GeoCoordinate place = GetCoordinates(GetUserPosition());
-  return {place.Latitude, place.Longitude, 0};
-}
-
-Vector3 DataCollectionUtils::GetInitialPosition(const GeoCoordinate& location, bool isGnssDataValid) {
-  if (!isGnssDataValid) return GetUserPosition();
-  if (location.HasAltitude) return GetPosition(location, true);
-  const Vector3 place = GetPosition(location, false);
-  return SingletonOf<ISceneManager>().GetLandscape().FindSurfacePoint(place).value_or(place);
+  return camera - UP * SingletonOf<ISceneManager>().HeightAboveShownGround(camera);
 }
 
 std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(

@@ -15,13 +15,8 @@ struct DataCollectionUtils {
   static GnssData ReadGnss(IGnssManager& gnssManager);
   static bool IsGnssDataValid(const GnssData& gnssData);  // and exact enough
 
-  static Vector3 GetLocalPointFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& coordinate0);
-  // An altitude that is not absolute counts from the ground at the user's feet.
-  static Vector3 GetPosition(const GeoCoordinate& coordinate, bool isAbsoluteAltitude);
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera
-  static NewPosition GetUserLocation();
-  static Vector3 GetInitialPosition(const GeoCoordinate& location, bool isGnssDataValid);
 
   // Attributes and their descriptions belong together by their order; entries beyond the shorter list are not shown.
   static std::vector<AttributeFieldViewModel> GetAttributeFields(

@@ -8,7 +8,9 @@
 namespace plom {
 
 void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullDataViewModel& templteFullViewModel,
-                                                         const JsonMap<AttributeInfoViewModel>& attributesInfos) {
+                                                         const JsonMap<AttributeInfoViewModel>& attributesInfos,
+                                                         bool isOnRecord) {
+  _isOnRecord = isOnRecord;
   const AttributeFieldFactory factory(attributesInfos, *FieldsContainer, *DropDownWindow, *DatePicker);
   try {
     for (const AttributeFieldViewModel& model :
@@ -36,7 +38,11 @@ void InfoCardAttributesControlle::ListenTo(IAttributeField& field) {
 }
 
 bool InfoCardAttributesControlle::IsValidateFieldsContent() const {
-  return std::ranges::all_of(_fields, [](const auto& field) { return field->IsContentValid(); });
+  for (std::size_t i = 0; i < _fields.size(); ++i) {
+    const bool isUntouched = _isOnRecord && _fields[i]->GetAttributeData() == _opening[i];
+    if (!isUntouched && !_fields[i]->IsContentValid()) return false;
+  }
+  return true;
 }
 
 std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetAttributes() const {
@@ -51,6 +57,13 @@ std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetChangedAttributes
     return std::ranges::find(_opening, attribute) != _opening.end();
   });
   return changed;
+}
+
+void InfoCardAttributesControlle::KeepAsOpened(const std::vector<AttributeFieldDto>& saved) {
+  for (const AttributeFieldDto& attribute : saved)
+    if (const auto known = std::ranges::find(_opening, attribute.Alias, &AttributeFieldDto::Alias);
+        known != _opening.end())
+      *known = attribute;
 }
 
 void InfoCardAttributesControlle::Dispose() {

@@ -15,12 +15,13 @@ class InfoCardAttributesControlle : public Component {
   Ref<plom::AboveKeyboardField> AboveKeyboardField;
 
   // One field for each attribute, in their order. An unknown type is an std::invalid_argument, and nothing is shown.
+  // What is on record and untouched is valid, whatever it is.
   void ShowTemplateDataFields(const PlacemarkFullDataViewModel& templteFullViewModel,
-                              const JsonMap<AttributeInfoViewModel>& attributesInfos);
+                              const JsonMap<AttributeInfoViewModel>& attributesInfos, bool isOnRecord);
   bool IsValidateFieldsContent() const;
-  std::vector<AttributeFieldDto> GetAttributes() const;         // also those that are not shown
-  std::vector<AttributeFieldDto> GetChangedAttributes() const;  // since the form was opened, or kept so
-  void KeepAsOpened() { _opening = GetAttributes(); }
+  std::vector<AttributeFieldDto> GetAttributes() const;            // also those that are not shown
+  std::vector<AttributeFieldDto> GetChangedAttributes() const;     // since the form was opened, or kept so
+  void KeepAsOpened(const std::vector<AttributeFieldDto>& saved);  // while others may have been changed since
   void Dispose();
 
  private:
@@ -28,7 +29,8 @@ class InfoCardAttributesControlle : public Component {
   void ValidateFieldsContent() { ValidateFieldsContentEvent.Invoke(IsValidateFieldsContent()); }
 
   std::vector<Ref<IAttributeField>> _fields;
-  std::vector<AttributeFieldDto> _opening;  // what the fields gave then
+  std::vector<AttributeFieldDto> _opening;  // what the fields gave then, in their order
+  bool _isOnRecord = false;
 };
 
 class PreviewHeader : public Component {

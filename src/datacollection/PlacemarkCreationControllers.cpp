@@ -79,11 +79,9 @@ void LineCreationController::AddTemplateVertices(const PlacemarkFullDataViewMode
 }
 
 Vector3 LineCreationController::WorldPositionOf(const GeoCoordinate& coordinate) const {
-  Vector3 position = DataCollectionUtils::GetPosition(coordinate, _isAbsolute);
-  if (_isAbsolute) return position;
-  if (const auto ground = SingletonOf<ISceneManager>().GetLandscape().FindSurfacePoint(position))
-    position.y = ground->y + static_cast<float>(coordinate.Altitude);
-  return position;
+  const ISceneManager& scene = SingletonOf<ISceneManager>();
+  if (_isAbsolute) return scene.PointOf(coordinate);
+  return scene.PointOf({coordinate.Latitude, coordinate.Longitude}) + UP * static_cast<float>(coordinate.Altitude);
 }
 
 PlacementStrategyType LineCreationController::ChoosePlacementStrategy(const InitialData&) const {
@@ -145,10 +143,10 @@ void LineCreationController::Select(int vertex) {
   Line line = _line;
   line.Active = vertex;
   Show(line);
-  // A vertex that is moved keeps its height, unless the receiver tells it.
-  if (!_isAbsolute || _isExternal) return;
+  // A vertex that is moved keeps its height above the ground, unless it comes to a fix.
+  if (!_isAbsolute || IsAtFix()) return;
   const Vector3 position = _renderer->Object().ToWorld(line.Vertices[static_cast<std::size_t>(vertex)].Position);
-  _pointerPlacementController->SetHeight(position.y);
+  _pointerPlacementController->SetHeightAboveGround(SingletonOf<ISceneManager>().HeightAboveTrueGround(position));
 }
 
 GeometryDtoPtr LineCreationController::CreateGeometry() const {

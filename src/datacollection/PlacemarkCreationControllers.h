@@ -66,6 +66,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   void Show(const Line& line);
   void Select(int vertex);
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
+  bool IsAtFix() const { return Place.IsLastReadDataValid() && !Place.MetaInfo().ManualCorrection; }
 
   const bool _keepsOwnHeights;
   const bool _isAbsolute, _isExternal;

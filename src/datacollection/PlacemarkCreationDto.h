@@ -30,10 +30,14 @@ struct PlacemarkInitializationViewModel {
   std::optional<GnssData> ReadGnssData;
   float InitialPoleHeight = 0;   // metres
   bool KeepsOwnHeights = false;  // an object that stands already moves along the terrain
+  bool IsOnRecord = false;       // else a new one, whose attributes come from a template
 
   void ExpectWhole() const;  // std::invalid_argument names what is missing
   PlacemarkPtr ToBaseModel() const;
 };
+
+// There are points and lines to be placed, no areas or models.
+inline bool CanBePlaced(ObjectType type) { return type == ObjectType::Point || type == ObjectType::Line; }
 
 // One attribute as its field in a form begins.
 struct AttributeFieldViewModel {

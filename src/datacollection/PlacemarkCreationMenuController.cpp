@@ -15,15 +15,6 @@ void Notify(NotificationType type, const std::string& text) {
   SingletonOf<INotificationManager>().ShowNotification(type, text);
 }
 
-// Without a pole the receiver is where the phone is, and the scene knows that place more steadily.
-GeoCoordinate LocationOfPhone() {
-  const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
-  const Vector3 camera = MainCamera().Position();
-  return {user.Latitude, user.Longitude,
-          SingletonOf<ISceneManager>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(camera, 0)};
-}
-GeoCoordinate LocationOf(const GnssData& fix) { return {fix.Latitude, fix.Longitude, fix.Altitude}; }
-
 }  // namespace
 
 void PlacemarkCreationMenuController::OnCreated() {
@@ -67,6 +58,11 @@ void PlacemarkCreationMenuController::OnCreated() {
 }
 
 // ---- a placement's beginning and end ----
+
+void PlacemarkCreationMenuController::Enable() {
+  _relief = SingletonOf<ISceneManager>().HoldRelief();
+  Object().SetActive(true);
+}
 
 void PlacemarkCreationMenuController::Initialize(
     PlacemarkInitializationViewModel initializationModel, const TexturePtr& gisSymbolImage,
@@ -155,6 +151,7 @@ void PlacemarkCreationMenuController::LowerSheet() {
 
 void PlacemarkCreationMenuController::Dispose() {
   Release();
+  _relief = nullptr;
   Object().SetActive(false);
 }
 
@@ -179,7 +176,7 @@ void PlacemarkCreationMenuController::ShowTemplateData(const TexturePtr& gisSymb
   for (const auto& header : {Header, Bubble})
     header->WriteInfoIntoHeader(_model.InitialPointData.InialLocation, placemark.MainColor, _model.HeaderText,
                                 gisSymbolImage);
-  Attributes->ShowTemplateDataFields(placemark, _model.AttributesInfos);
+  Attributes->ShowTemplateDataFields(placemark, _model.AttributesInfos, _model.IsOnRecord);
   ValidateFieldsContentHandler(Attributes->IsValidateFieldsContent());
 }
 
@@ -230,25 +227,22 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   auto& placement = *PointerPlacementController;
   placement.EndControl();
 
-  const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  const bool hasPole = fix.IsValid() && _options->GetOptions().ElevationPole.value_or(ElevationPole()).IsEnabled;
-  const GeoCoordinate location = fix.IsValid() && !hasPole ? LocationOfPhone() : LocationOf(fix);
-  const std::optional<double> altitude = location.HasAltitude ? std::optional(location.Altitude) : std::nullopt;
-  GnssData read(location.Latitude, location.Longitude, altitude, fix.MetaInfo);
-  read.CreationTimeUtc = fix.CreationTimeUtc;
-  _creation->Place.SetMetaInfo(read);
-  _creation->Place.SetPoleHeight(hasPole ? _poleHeightDetector->GetPoleHeight()
-                                         : _poleHeightDetector->GetHeightInPoint(MainCamera().Position()));
-  const bool isValid = _creation->Place.IsLastReadDataValid();
-  if (!isValid) Notify(NotificationType::Warning, Localise("Placement/low_accuracy"));
+  GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  if (!_options->GetOptions().ElevationPole.value_or(ElevationPole()).IsEnabled) {
+    // The receiver is where the phone is, and the scene knows that place more steadily.
+    const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
+    fix.Latitude = user.Latitude;
+    fix.Longitude = user.Longitude;
+  }
+  _creation->Place.SetMetaInfo(fix);
+  if (_creation->Place.IsLastReadDataValid()) {
+    _creation->Place.SetPoleHeight(_poleHeightDetector->GetPoleHeight());
+    JumpToFix();
+  } else {
+    Notify(NotificationType::Warning, Localise("Placement/low_accuracy"));
+    JumpSideways(DataCollectionUtils::GetUserPosition());
+  }
   ShowActualLocation();
-
-  // Without a good fix the last known height counts, where there is one above the ellipsoid.
-  const GeoCoordinate place = _creation->Place.ActualGeoLocation();
-  const bool isAbsolute = isValid || (!_model.KeepsOwnHeights && place.Altitude != 0);
-  InitialData start{place, isAbsolute, _model.InitialPointData.IsExternalGnss, {}};
-  start.InitialPosition = DataCollectionUtils::GetInitialPosition(place, isAbsolute);
-  placement.JumpTo(_creation->ChoosePlacementStrategy(start), start.InitialPosition, true);
   // What follows the user by itself stays at the fix until the next tap.
   const PlacementControlType control = _creation->DefaultPlacementControl();
   placement.UpdatePlacementControl(
@@ -257,10 +251,29 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   UndoRedo->SetInteractability(true);
 }
 
+void PlacemarkCreationMenuController::JumpSideways(const Vector3& worldPlace) {
+  PointerPlacementController->JumpSideways(worldPlace);
+  _creation->Place.WritePosition(PointerPlacementController->ReportedPosition());
+}
+
+void PlacemarkCreationMenuController::JumpToFix() {
+  const GeoCoordinate place = _creation->Place.ActualGeoLocation();
+  if (!place.HasAltitude) return JumpSideways(SingletonOf<ISceneManager>().PointOf(place));
+  const PlacementStrategyType type =
+      _creation->ChoosePlacementStrategy({place, true, _model.InitialPointData.IsExternalGnss, {}});
+  const bool isOnTerrain = type < PlacementStrategyType::EllipsoidalFree;
+  const Vector3 position = SingletonOf<ISceneManager>().PointOf(isOnTerrain ? place.IgnoreAltitude() : place);
+  PointerPlacementController->JumpTo(type, position, true);
+}
+
 void PlacemarkCreationMenuController::DoneButtonClicked() {
-  if (!_creation) return;
-  if (GeometryDtoPtr geometry = _creation->CreateGeometry())
-    PlacemarkCreationRequested.Invoke({Attributes->GetAttributes(), std::move(geometry)});
+  if (const auto content = Content()) PlacemarkCreationRequested.Invoke(*content);
+}
+
+std::optional<PlacemarkCreationDto> PlacemarkCreationMenuController::Content() const {
+  GeometryDtoPtr geometry = _creation ? _creation->CreateGeometry() : nullptr;
+  if (!geometry) return {};
+  return PlacemarkCreationDto{Attributes->GetAttributes(), std::move(geometry)};
 }
 
 }  // namespace plom

@@ -35,11 +35,14 @@ class PlacemarkCreationMenuController : public Component {
   void Initialize(PlacemarkInitializationViewModel initializationModel, const TexturePtr& gisSymbolImage,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   const Ref<IArPlaneDetector>& arPlaneDetector);
-  void Enable() { Object().SetActive(true); }  // as it was
+  // As it was. From now on until it is disposed of, the relief is shown.
+  void Enable();
   void Disable();
   void Dispose();
 
   const PlacemarkInitializationViewModel& Model() const { return _model; }
+  std::optional<PlacemarkCreationDto> Content()
+      const;  // as the user has made it by now; none while a line has no length
 
   void OnCreated() override;
   void OnDestroyed() override { Release(); }
@@ -59,6 +62,8 @@ class PlacemarkCreationMenuController : public Component {
   void ChangePlacementControl(PlacementControlType type);
   void TemplatePlacementRequested();
   void GPSLocationRequested();
+  void JumpSideways(const Vector3& worldPlace);
+  void JumpToFix();
   void DoneButtonClicked();
   void ShowPlacemarkInfoRequest();
 
@@ -68,6 +73,7 @@ class PlacemarkCreationMenuController : public Component {
   std::unique_ptr<IPlacemarkCreationController> _creation;
   Ref<TemplatePointer> _pointer;
   Ref<SceneObject> _arrowPointer;
+  std::shared_ptr<void> _relief;
 };
 
 // Everything of that screen in the clear part of a canvas; hidden until it is enabled.

@@ -1,6 +1,5 @@
 #include "PlacementStrategy.h"
 
-#include "IUserLocationManager.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "VectorExtensions.h"
@@ -16,31 +15,34 @@ float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
   constexpr float PROBE_HEIGHT = 10;  // metres
   const float above =
       _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint({position.x, PROBE_HEIGHT, position.z}) : 0;
-  return above == 0 ? GetPointerPositionOnSurface(position).y : PROBE_HEIGHT - above;
+  return above == 0 ? position.y - _sceneManager->HeightAboveShownGround(position) : PROBE_HEIGHT - above;
 }
 
-Vector3 PlacementStrategy::GetPointerPositionOnSurface(const Vector3& position) const {
-  if (const auto ground = _sceneManager->GetLandscape().FindSurfacePoint(position)) return *ground;
-  if (_failures.IsNews("no surface"))
-    _log->LogWarningFormat("Surface point for position {0} is not found", ToJson(position));
-  const Vector3 camera = MainCamera().Position();
-  const float root = _sceneManager->GetLandscapeRelatedRootContainer().Position().y;
-  return {camera.x, root - SingletonOf<IUserLocationManager>().GetUserHeight(), camera.z};
+// Who begins far away, as on the last vertex of a long main, or has walked on takes the pointer along.
+std::optional<Vector3> PlacementStrategy::WithinReach(const Vector3& position) const {
+  const Vector3 camera = SkipY(MainCamera().Position()), way = SkipY(position) - camera;
+  const float distance = glm::length(way);
+  if (distance <= MAX_DISTANCE) return position;
+  if (glm::distance(SkipY(_pointer->Position()), camera) <= MAX_DISTANCE) return {};
+  return camera + way * (MAX_DISTANCE / distance);
+}
+
+Vector3 PlacementStrategy::PositionAt(const Vector3& place) const {
+  const Vector3 now = _pointer->Position(), level(place.x, now.y, place.z);
+  if (Type == PlacementStrategyType::LandscapePlane) return level;
+  if (!IsEllipsoidal()) return {place.x, GetPointerHeight(place), place.z};
+  return level + UP * (_sceneManager->HeightAboveTrueGround(now) - _sceneManager->HeightAboveTrueGround(level));
 }
 
 bool PlacementStrategy::SetHorizontalPosition(const Vector3& position) {
-  if (!_pointer || glm::distance(SkipY(position), SkipY(MainCamera().Position())) > MAX_DISTANCE) return false;
-  const bool keepsHeight = Type == PlacementStrategyType::LandscapePlane ||
-                           Type == PlacementStrategyType::EllipsoidalPlane ||
-                           (Type == PlacementStrategyType::EllipsoidalFree && _isUseConstantHeight);
-  Move({position.x, keepsHeight ? _pointer->Position().y : GetPointerHeight(position), position.z});
-  return true;
+  const auto reached = _pointer ? WithinReach(position) : std::nullopt;
+  if (reached) Move(PositionAt(*reached));
+  return reached.has_value();
 }
 
 bool PlacementStrategy::IncreaseElevation(float deltaY) {
   if (!_pointer || !IsEllipsoidal()) return false;
   Move(_pointer->Position() + UP * deltaY);
-  _isUseConstantHeight = std::abs(_pointer->GetPointerHeight()) > CONSTRAINT_HEIGHT;
   return true;
 }
 
@@ -51,7 +53,6 @@ void PlacementStrategy::SetPointerPosition(const Vector3& worldPosition) {
   _pointer->Object().SetParent(&container);
   _pointer->EnableYAxisGO(Type == PlacementStrategyType::EllipsoidalFree);
   Move(worldPosition);
-  _isUseConstantHeight = std::abs(_pointer->GetPointerHeight()) > CONSTRAINT_HEIGHT;
 }
 
 void PlacementStrategy::Move(const Vector3& position) {

@@ -3,8 +3,6 @@
 
 #include "IArPlaneDetector.h"
 #include "ISceneManager.h"
-#include "LogManager.h"
-#include "RepeatedFailures.h"
 #include "TemplatePointer.h"
 
 namespace plom {
@@ -12,7 +10,7 @@ namespace plom {
 enum class PlacementStrategyType {
   LandscapePlane,   // on one level, which counts as the terrain
   LandscapeDTM,     // on the terrain
-  EllipsoidalFree,  // at any height, and along the ground while it is near that
+  EllipsoidalFree,  // at any height, which the user may change
   EllipsoidalPlane  // at any height
 };
 PLOM_DESCRIBE_ENUM(PlacementStrategyType, LandscapePlane, LandscapeDTM, EllipsoidalFree, EllipsoidalPlane)
@@ -20,18 +18,20 @@ PLOM_DESCRIBE_ENUM(PlacementStrategyType, LandscapePlane, LandscapeDTM, Ellipsoi
 // Positions are world positions.
 class PlacementStrategy {
  public:
-  static constexpr float MAX_DISTANCE = 20;          // metres on the level from the camera
-  static constexpr float CONSTRAINT_HEIGHT = 0.05f;  // metres from the ground
+  static constexpr float MAX_DISTANCE = 20;  // metres on the level from the camera
 
   PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector);
 
   PlacementStrategyType Type = PlacementStrategyType::LandscapeDTM;
   bool IsEllipsoidal() const { return Type >= PlacementStrategyType::EllipsoidalFree; }
 
-  // Each does nothing once the pointer is gone. The first tells whether it has moved; a place too far away is refused.
+  // Each does nothing once the pointer is gone, and tells whether it has moved. No step leads out of the user's reach;
+  // a pointer that is farther away comes to its edge with the first one. What has an absolute height keeps that above
+  // the ground that will be dug up.
   bool SetHorizontalPosition(const Vector3& position);
   bool IncreaseElevation(float deltaY);
   void SetPointerPosition(const Vector3& worldPosition);
+  Vector3 PositionAt(const Vector3& place) const;  // where a step to that place ends, near or far
   // What the pointer's place counts as: on the terrain y is 0.
   Vector3 ReportedPosition() const;
 
@@ -39,15 +39,12 @@ class PlacementStrategy {
   float GetPointerHeight(const Vector3& position) const;
 
  private:
-  Vector3 GetPointerPositionOnSurface(const Vector3& position) const;
+  std::optional<Vector3> WithinReach(const Vector3& position) const;
   void Move(const Vector3& position);
 
   const Ref<TemplatePointer> _pointer;
   const Ref<IArPlaneDetector> _arPlaneDetector;  // or none
   const Ref<ISceneManager> _sceneManager;
-  bool _isUseConstantHeight = true;
-  const LogPtr _log = LogManager::GetLogger<PlacementStrategy>();
-  mutable RepeatedFailures _failures;
 };
 
 }  // namespace plom

@@ -44,9 +44,13 @@ void PointerPlacementController::JumpTo(PlacementStrategyType strategy, const Ve
   TemplateEditingCommandEvent.Invoke({go(strategy, after), go(strategyBefore, before)});
 }
 
-void PointerPlacementController::SetHeight(float worldY) {
+void PointerPlacementController::JumpSideways(const Vector3& worldPlace) {
+  JumpTo(_strategy->Type, _strategy->PositionAt(worldPlace), true);
+}
+
+void PointerPlacementController::SetHeightAboveGround(float metres) {
   const Vector3 now = _pointer->Position();
-  _strategy->SetPointerPosition({now.x, worldY, now.z});
+  _strategy->SetPointerPosition(now + UP * (metres - SingletonOf<ISceneManager>().HeightAboveTrueGround(now)));
   Report();
 }
 

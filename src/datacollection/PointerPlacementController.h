@@ -19,7 +19,8 @@ class PointerPlacementController : public Component {
   void Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector, PlacementControlType control);
   // Puts the pointer somewhere without the user having moved it. Undoing leads back to where the last step ended.
   void JumpTo(PlacementStrategyType strategy, const Vector3& worldPosition, bool canBeUndone);
-  void SetHeight(float worldY);
+  void JumpSideways(const Vector3& worldPlace);  // as far as that is; it keeps its height above the ground
+  void SetHeightAboveGround(float metres);
 
   // Ends the present control, which may report a last time.
   void EndControl();
@@ -27,6 +28,7 @@ class PointerPlacementController : public Component {
   PlacementControlType GetControlType() const { return _controlType; }
   PlacementType GetPlacementType() const { return _placementType; }
   bool IsEllipsoidal() const { return _strategy && _strategy->IsEllipsoidal(); }
+  Vector3 ReportedPosition() const { return _strategy->ReportedPosition(); }
   void SwitchPlacementType(PlacementType type);
   void Dispose();
 
@@ -39,7 +41,7 @@ class PointerPlacementController : public Component {
   void DragEnded();
   void CreatePointerPositionUndoRedoCommand();
   void ShowDistance() const;
-  void Report() { PositionUpdated.Invoke(_strategy->ReportedPosition()); }
+  void Report() { PositionUpdated.Invoke(ReportedPosition()); }
 
   Ref<TemplatePointer> _pointer;
   std::unique_ptr<PlacementStrategy> _strategy;

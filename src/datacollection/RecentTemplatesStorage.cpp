@@ -33,11 +33,11 @@ void WriteIndented(std::string& text, const JsonNode& node, const std::string& i
   }
 }
 
+}  // namespace
+
 bool AreEquals(const PlacemarkCreationTemplateViewModel& a, const PlacemarkCreationTemplateViewModel& b) {
   return a.DataSourceSlug == b.DataSourceSlug && a.FeatureLayerName == b.FeatureLayerName;
 }
-
-}  // namespace
 
 RecentTemplatesStorage::RecentTemplatesStorage(const std::filesystem::path& path, const std::string& storageName,
                                                ExecutionContext& executionContext)

@@ -10,6 +10,9 @@
 
 namespace plom {
 
+// Whether both stand for the same layer.
+bool AreEquals(const PlacemarkCreationTemplateViewModel& a, const PlacemarkCreationTemplateViewModel& b);
+
 class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
  public:
   static constexpr std::size_t TEMPLATES_PER_COMPANY = 10;

@@ -32,15 +32,13 @@ GeoCoordinate TemplateMetaInfoProvider::ActualGeoLocation() const {
 
 void TemplateMetaInfoProvider::SetMetaInfo(const GnssData& gnssData) {
   _isLastReadDataValid = IsGnssDataValid(gnssData);
-  if (_isLastReadDataValid) {
-    _actualLocation = {gnssData.Latitude, gnssData.Longitude, gnssData.Altitude};
-    _metaInfo.GnssCoordinateOrNull = _actualLocation;
-    _metaInfo.ManualCorrection = false;
-  } else {
-    const double knownAltitude = _actualLocation.AltOrNull.value_or(0);  // the phone tells only the place
-    _actualLocation = DataCollectionUtils::GetUserLocation();
-    _actualLocation.AltOrNull = knownAltitude;
+  if (!_isLastReadDataValid) {
+    _metaInfo = {};
+    return;
   }
+  _actualLocation = {gnssData.Latitude, gnssData.Longitude, gnssData.Altitude};
+  _metaInfo.GnssCoordinateOrNull = _actualLocation;
+  _metaInfo.ManualCorrection = false;
   UpdateActualLocationAltitude();
 }
 
@@ -55,12 +53,16 @@ void TemplateMetaInfoProvider::UpdateActualLocationAltitude() {
   if (fix && fix->AltOrNull) _actualLocation.AltOrNull = *fix->AltOrNull - _metaInfo.PoleHeight;
 }
 
-void TemplateMetaInfoProvider::WritePositionManually(const Vector3& position) {
+void TemplateMetaInfoProvider::WritePosition(const Vector3& position) {
   const GeoCoordinate place = DataCollectionUtils::GetCoordinates(position);
   const bool isOnTerrain = std::abs(position.y) < DataCollectionUtils::ALTITUDE_TOLERANCE;
   const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneManager>().GetEllipsoid();
   _actualLocation = {place.Latitude, place.Longitude,
                      isOnTerrain ? 0 : ellipsoid.GetEllipsoidalHeightOfThePoint(position, 0)};
+}
+
+void TemplateMetaInfoProvider::WritePositionManually(const Vector3& position) {
+  WritePosition(position);
   _metaInfo.ManualCorrection = true;
 }
 

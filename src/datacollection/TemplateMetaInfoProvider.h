@@ -19,9 +19,11 @@ class TemplateMetaInfoProvider {
   const NewPosition& ActualLocation() const { return _actualLocation; }  // altitude 0 on the terrain
   GeoCoordinate ActualGeoLocation() const;
 
-  void SetMetaInfo(const GnssData& gnssData);
-  void SetPoleHeight(double metres);                    // of that fix, if it could be used
-  void WritePositionManually(const Vector3& position);  // in the scene; y is 0 on the terrain
+  void SetMetaInfo(const GnssData& gnssData);  // one that cannot be used only makes the last one forgotten
+  void SetPoleHeight(double metres);           // of that fix, if it could be used
+  // In the scene; y is 0 on the terrain.
+  void WritePosition(const Vector3& position);
+  void WritePositionManually(const Vector3& position);
 
  private:
   bool IsGnssDataValid(const GnssData& gnssData) const;

@@ -1,8 +1,10 @@
 #include "TemplatesSelectionController.h"
 
 #include "DisplayOrientation.h"
+#include "INotificationManager.h"
 #include "InfoCardAttributesControlle.h"
 #include "Localisation.h"
+#include "RecentTemplatesStorage.h"
 #include "Screens.h"
 
 namespace plom {
@@ -23,6 +25,19 @@ Button& AddListRow(SceneObject& content, const std::string& name) {
 Ref<SceneObject> AddHeading(SceneObject& content, const char* term) {
   auto& heading = AddText(content, "Heading", Localise(term), FormatOf(TextRole::Note));
   return &heading.Object();
+}
+
+// Attributes may have been added, removed or described anew since the template was used.
+TemplatePtr WithValuesOf(const TemplatePtr& used, const PlacemarkCreationTemplateViewModel& current) {
+  const auto entry = std::make_shared<PlacemarkCreationTemplateViewModel>(current);
+  entry->Template = std::make_shared<PlacemarkFullDataViewModel>(*current.Template);
+  for (auto& [key, value] : entry->Template->DynamicProperties)
+    if (const auto* known = FindIn(used->Template->DynamicProperties, key)) value = *known;
+  for (KeyValue& shown : entry->Template->DescriptionData) {
+    const auto known = std::ranges::find(used->Template->DescriptionData, shown.Key, &KeyValue::Key);
+    if (known != used->Template->DescriptionData.end()) shown.Value = known->Value;
+  }
+  return entry;
 }
 
 }  // namespace
@@ -141,6 +156,11 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
     return std::ranges::find(templates, entry->DataSourceId, &PlacemarkCreationTemplateViewModel::DataSourceId) ==
            templates.end();
   });
+  for (TemplatePtr& entry : recent)
+    if (const auto current =
+            std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); });
+        current != templates.end())
+      entry = WithValuesOf(entry, **current);
   if (!recent.empty()) {
     _search.Recent.push_back(AddHeading(*Content, "DataCollection/recent"));
     for (const TemplatePtr& entry : recent) _search.Recent.push_back(AddTemplate(entry, true).Row);
@@ -172,6 +192,9 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
   header.WriteInfoIntoHeader({}, entry->Template->MainColor, entry->FeatureLayerName, symbol);
   header.Location->SetText(entry->DataSourceSlug);
   row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
+    if (!CanBePlaced(entry->Template->ObjectType))
+      return SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning,
+                                                                  Localise("DataCollection/cannot_be_placed"));
     if (!isRecent) {
       Header->LeaveFolder();
       _search.SearchByAllTemplates();

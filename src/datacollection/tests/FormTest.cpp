@@ -80,7 +80,7 @@ TEST_F(FormTest, OnlyWhatTheUserHasChangedDiffersFromTheRecord) {
   Add("material", "string", "1", coded);
   Add("number", "double", "1.5", {.IsNullable = true});
   Add("secret", "guid", std::nullopt);
-  Form->ShowTemplateDataFields(Record, Infos);
+  Form->ShowTemplateDataFields(Record, Infos, true);
   EXPECT_EQ(Changes(), "");
   EXPECT_EQ(Form->GetAttributes().back().DynamicPropertyValue, "00000000-0000-0000-0000-000000000000");
 
@@ -100,20 +100,36 @@ TEST_F(FormTest, OnlyWhatTheUserHasChangedDiffersFromTheRecord) {
   EXPECT_EQ(Form->FieldsContainer->FindChild("date")->FindByPath("Value/Text")->Get<TextGraphic>()->Text(),
             "2021-03-05");
   EXPECT_EQ(told, std::vector<bool>(4, true));
-  Form->KeepAsOpened();
+  const std::vector<AttributeFieldDto> saved = Form->GetChangedAttributes();
+  Input("number").SetText("3");  // while that was on its way
+  Form->KeepAsOpened(saved);
+  EXPECT_EQ(Changes(), "The number=3/3");
+  Form->KeepAsOpened(Form->GetChangedAttributes());
   EXPECT_EQ(Changes(), "");
 }
 
 TEST_F(FormTest, WhatIsRequiredMustBeFilledIn) {
   Add("serial", "string", "");
   Add("size", "int32", "", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
-  Form->ShowTemplateDataFields(Record, Infos);
+  Form->ShowTemplateDataFields(Record, Infos, false);
   EXPECT_FALSE(Form->IsValidateFieldsContent());
   EXPECT_EQ(Input("size").Placeholder->Text(), "0 - 10");
   Input("serial").SetText("A1");
   Input("size").SetText("10");
   EXPECT_FALSE(Form->IsValidateFieldsContent());
   Input("size").SetText("9");
+  EXPECT_TRUE(Form->IsValidateFieldsContent());
+}
+
+// As a value on the limit of its range, or an empty one that has become required.
+TEST_F(FormTest, WhatIsOnRecordHoldsNothingBackUntilItIsTouched) {
+  Add("serial", "string", "");
+  Add("size", "int32", "10", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
+  Form->ShowTemplateDataFields(Record, Infos, true);
+  EXPECT_TRUE(Form->IsValidateFieldsContent());
+  Input("size").SetText("11");
+  EXPECT_FALSE(Form->IsValidateFieldsContent());
+  Input("size").SetText("10");
   EXPECT_TRUE(Form->IsValidateFieldsContent());
 }
 
@@ -136,7 +152,7 @@ TEST_F(FormTest, ALongListOfValuesStaysOnTheScreenWhenThePhoneIsTurned) {
 TEST_F(FormTest, AnUnknownTypeLeavesNoHalfForm) {
   Add("known", "string", "");
   Add("strange", "blob", "");
-  EXPECT_EQ(FailureOf([&] { Form->ShowTemplateDataFields(Record, Infos); }),
+  EXPECT_EQ(FailureOf([&] { Form->ShowTemplateDataFields(Record, Infos, false); }),
             "[FieldTypeComparer]: Object with type blob is not supported");
   Rig.RunFrames();
   EXPECT_EQ(Form->FieldsContainer->ChildCount(), 0u);

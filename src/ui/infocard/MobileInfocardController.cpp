@@ -29,6 +29,10 @@ std::vector<NewPosition> PointsOf(const GeometryDtoPtr& geometry) {
   return points;
 }
 
+void TellThatItIsTooFar() {
+  Notify(NotificationType::Warning, Localise("SystemMessages/placemark_adjust_placing_on_far_distance"));
+}
+
 GeometryPtr GeometryOf(const GeometryDtoPtr& geometry) {
   if (const auto* line = dynamic_cast<const LineDto*>(geometry.get())) return LineDto::ToLineGeometry(line->Points);
   const NewPosition place = PointsOf(geometry).at(0);
@@ -112,7 +116,7 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
   float nearest = MAX_INTERACTION_DISTANCE + 1;
   if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
     for (const PointGeometry& point : line->Points) {
-      const Vector3 vertex = DataCollectionUtils::GetPosition({point.Latitude, point.Longitude}, false);
+      const Vector3 vertex = SingletonOf<ISceneManager>().PointOf({point.Latitude, point.Longitude});
       nearest = std::min(nearest, glm::distance(camera, SkipY(vertex)));
     }
   return nearest;
@@ -120,11 +124,10 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
 
 void MobileInfocardController::OnEditButtonClick() {
   const PlacemarkRefPtr placemark = CurrentPlacemark();
-  if (!placemark) return _log->LogError("Selected placemark has unsupported type");
+  if (!placemark) return TellThatItIsTooFar();
   const float distance = GetDistanceToPlacemark(*placemark);
   _log->LogWarningFormat("Distance to placemark {0}", distance);
-  if (distance > MAX_INTERACTION_DISTANCE)
-    return Notify(NotificationType::Warning, Localise("SystemMessages/placemark_adjust_placing_on_far_distance"));
+  if (distance > MAX_INTERACTION_DISTANCE) return TellThatItIsTooFar();
   auto loading = AsTask(SingletonOf<PlacemarkApiFacade>().GetAttributesInfos(Layer()));
   loading.ContinueWith([this, overlay = HoldOverlay(_loader)](const auto& task) mutable {
     overlay = nullptr;
@@ -137,7 +140,9 @@ void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfo
   try {
     const JsonMap<AttributeInfoViewModel> infos = loading.Result();
     const PlacemarkRefPtr placemark = CurrentPlacemark();
-    if (!placemark || _state != State::Infocard) return;
+    if (_state != State::Infocard) return;
+    if (!placemark) return TellThatItIsTooFar();
+    ++_formNumber;
     Placement->Enable();
     Placement->Initialize(CreateInitializationModel(*placemark, infos), GisSymbolOf(*_placemark), _options,
                           _arPlaneDetector);
@@ -161,8 +166,8 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   const bool isLine = points.size() > 1;
   const double altitude = isLine ? _placemark->GetAltitudeOrDefault(last.Altitude) : last.Altitude.value_or(0);
   InitialData start{{last.Latitude, last.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
-  start.InitialPosition = DataCollectionUtils::GetInitialPosition(
-      isAbsolute ? start.InialLocation : GeoCoordinate(last.Latitude, last.Longitude), true);
+  start.InitialPosition = SingletonOf<ISceneManager>().PointOf(
+      isAbsolute ? start.InialLocation : GeoCoordinate(last.Latitude, last.Longitude));
 
   const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_placemark);
   record->Geometry = CopyOf(_placemark->Geometry);
@@ -175,7 +180,8 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
                                          .CompanySlug = _placemark->CompanySlug,
                                          .DataSourceSlug = _placemark->DataSourceSlug,
                                          .InitialPointData = start,
-                                         .KeepsOwnHeights = !isAbsolute};
+                                         .KeepsOwnHeights = !isAbsolute,
+                                         .IsOnRecord = true};
   if (isExternal) model.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   return model;
 }
@@ -193,9 +199,22 @@ void MobileInfocardController::OnAdjustmentCanceled() {
 void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
   Placement->Disable();
   CancelButton->Object().SetActive(false);
+  const Form form{_formNumber, dto};
   _saving.Send(
-      _loader, [&] { return UpdatePlacemarkData(dto); },
-      [this](const std::exception_ptr& failure) { failure ? ComeBack() : Enter(State::Exit); }, [this] { ComeBack(); });
+      _loader, [&] { return UpdatePlacemarkData(form); },
+      [this, form](const std::exception_ptr& failure) { SavingEnded(form, failure); }, [this] { ComeBack(); });
+}
+
+// The user may have gone on since: typed more, left the form, opened it again.
+void MobileInfocardController::SavingEnded(const Form& sent, const std::exception_ptr& failure) {
+  if (_state != State::Adjustment) return failure ? ComeBack() : Preview->ShowRows(_placemark->DescriptionData);
+  const auto now = Placement->Content();
+  const bool isAsSent = sent.Number == _formNumber && now && now->Attributes == sent.Content.Attributes &&
+                        !IsLocationChanged(GeometryOf(sent.Content.Geometry), now->Geometry);
+  const bool isWaiting = !Placement->Object().IsActive();  // for its turn to be sent
+  if (isAsSent && !failure) return Enter(State::Exit);
+  if (!isAsSent && isWaiting && now) return UpdatePlacemarkDataIfChanged(*now);
+  ComeBack();
 }
 
 // An answer that was no longer waited for may find the user elsewhere on the card.
@@ -207,19 +226,20 @@ void MobileInfocardController::ComeBack() {
 }
 
 // Each part is tried, and the first failure counts.
-Routine MobileInfocardController::UpdatePlacemarkData(PlacemarkCreationDto dto) {
+Routine MobileInfocardController::UpdatePlacemarkData(Form form) {
   std::exception_ptr failure;
   const std::vector<AttributeFieldDto> changed = Placement->Attributes->GetChangedAttributes();
+  const bool isMoved = IsLocationChanged(Placement->Model().FullDataViewModel->Geometry, form.Content.Geometry);
   if (!changed.empty()) {
-    const Task<> updating(UpdateAttributes(changed));
+    const Task<> updating(UpdateAttributes(changed, form.Number));
     co_yield updating.Run();
     failure = updating.Exception();
     const char* term = failure ? "SystemMessages/placemark_attributes_update_failed"
                                : "SystemMessages/placemark_attributes_update_success";
     Notify(failure ? NotificationType::Error : NotificationType::Success, Localise(term));
   }
-  if (IsLocationChanged(_placemark->Geometry, dto.Geometry)) {
-    const Task<> updating(UpdatePosition(dto.Geometry));
+  if (isMoved) {
+    const Task<> updating(UpdatePosition(form.Content.Geometry, form.Number));
     co_yield updating.Run();
     const bool hasFailed = updating.IsFaulted();
     const char* term = hasFailed ? "SystemMessages/placemark_position_update_failed"
@@ -230,7 +250,7 @@ Routine MobileInfocardController::UpdatePlacemarkData(PlacemarkCreationDto dto) 
   if (failure) std::rethrow_exception(failure);
 }
 
-Routine MobileInfocardController::UpdateAttributes(std::vector<AttributeFieldDto> changed) {
+Routine MobileInfocardController::UpdateAttributes(std::vector<AttributeFieldDto> changed, int formNumber) {
   std::vector<KeyValue> descriptions = _placemark->DescriptionData, changes;
   AttributeValues values = _placemark->DynamicProperties;
   for (const AttributeFieldDto& attribute : changed) {
@@ -245,10 +265,10 @@ Routine MobileInfocardController::UpdateAttributes(std::vector<AttributeFieldDto
   co_yield updating;
   _placemark->DescriptionData = std::move(descriptions);
   _placemark->DynamicProperties = std::move(values);
-  Placement->Attributes->KeepAsOpened();
+  if (formNumber == _formNumber) Placement->Attributes->KeepAsOpened(changed);
 }
 
-Routine MobileInfocardController::UpdatePosition(GeometryDtoPtr geometry) {
+Routine MobileInfocardController::UpdatePosition(GeometryDtoPtr geometry, int formNumber) {
   const Routine moving = SingletonOf<PlacemarkApiFacade>().EditPosition(Layer(), _placemark->Id, geometry);
   co_yield moving;
   const NewPosition first = PointsOf(geometry).at(0);
@@ -258,6 +278,7 @@ Routine MobileInfocardController::UpdatePosition(GeometryDtoPtr geometry) {
   _placemark->Geometry = GeometryOf(geometry);
   _placemark->Latitude = first.Lat;
   _placemark->Longitude = first.Long;
+  if (formNumber == _formNumber) Placement->Model().FullDataViewModel->Geometry = CopyOf(_placemark->Geometry);
   ReCreatePlacemark(_placemark);
 }
 

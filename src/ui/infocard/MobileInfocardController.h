@@ -37,6 +37,12 @@ class MobileInfocardController : public Component {
   void OnDisabled() override { ShowSurface(false); }
 
  private:
+  // What the user wants to be saved. The number tells the forms apart that he has opened.
+  struct Form {
+    int Number = 0;
+    PlacemarkCreationDto Content;
+  };
+
   void Enter(State state);
   void ComeBack();
   void ShowSurface(bool isShown) const;
@@ -48,9 +54,10 @@ class MobileInfocardController : public Component {
   PlacemarkInitializationViewModel CreateInitializationModel(
       const PlacemarkRef& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos) const;
   void UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto);
-  Routine UpdatePlacemarkData(PlacemarkCreationDto dto);
-  Routine UpdateAttributes(std::vector<AttributeFieldDto> changed);
-  Routine UpdatePosition(GeometryDtoPtr geometry);
+  void SavingEnded(const Form& sent, const std::exception_ptr& failure);
+  Routine UpdatePlacemarkData(Form form);
+  Routine UpdateAttributes(std::vector<AttributeFieldDto> changed, int formNumber);
+  Routine UpdatePosition(GeometryDtoPtr geometry, int formNumber);
   void ReCreatePlacemark(const PlacemarkFullPtr& record) const;
   Routine DeleteOnRecord();
 
@@ -60,6 +67,7 @@ class MobileInfocardController : public Component {
   Ref<ILoaderController> _loader;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
+  int _formNumber = 0;  // of the newest
   PatientSending _saving{*this, "Saving"}, _deleting{*this, "Deleting"};
 };
 

@@ -109,7 +109,7 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
   EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 1, CENTIMETRE);
   EXPECT_EQ(after->Altitude, before->Altitude);
   const Vector3 stands = FindPlacemark("Hydrant 3")->Placemark().Position();
-  const Vector3 recorded = DataCollectionUtils::GetPosition({after->Latitude, after->Longitude}, false);
+  const Vector3 recorded = Scene->PointOf({after->Latitude, after->Longitude});
   EXPECT_NEAR(stands.x, recorded.x, CENTIMETRE);
   EXPECT_NEAR(stands.z, recorded.z, CENTIMETRE);
 }
@@ -137,8 +137,9 @@ struct RestlessClock : Clock {
   UtcTime UtcNow() const override { return Inner.UtcNow(); }
   double MonotonicSeconds() const override { return Inner.MonotonicSeconds(); }
   bool SleepUntil(double seconds, std::stop_token stop) override { return Inner.SleepUntil(seconds, stop); }
-  std::shared_ptr<void> HoldWhileBusy() override { return nullptr; }
+  std::shared_ptr<void> HoldWhileBusy() override { return IsPatient ? Inner.HoldWhileBusy() : nullptr; }
   Clock& Inner;
+  bool IsPatient = false;  // with what begins from now on
 };
 
 TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
@@ -165,6 +166,30 @@ TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
   EXPECT_EQ(remarks, std::vector<std::string>{"Leaks"});
 }
 
+TEST_F(InfocardTest, ALateAnswerTakesNothingAlongThatWasTypedSince) {
+  Open("Hydrant 3");
+  BeginAdjustment();
+  Field("Remarks").SetText("Leaks");
+  Server.Fail({.Path = "/attributes?", .DelaySeconds = 600, .Times = 1});
+  const auto clock = std::make_shared<RestlessClock>(Rig.Clock());
+  SetCurrentClock(clock);
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() > 0; }, 1e6));
+  Rig.RunFrames(50, 1);
+  clock->IsPatient = true;
+  Card->CancelButton->Click();
+  BeginAdjustment();
+  Field("Remarks").SetText("Dry");
+  Server.Mend();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "The attributes were saved."; }, 1e6));
+  Rig.RunFrames(5);
+  ASSERT_TRUE(Card);
+  EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Adjustment);
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(*FindIn(Recorded()->DynamicProperties, "Remarks"), "Dry");
+}
+
 TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
   Open("Hydrant 3");
   Server.Fail({.Path = "/deletions", .Status = 403, .Times = 1});
@@ -181,6 +206,10 @@ TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
 TEST_F(InfocardTest, WhatIsTooFarAwayCannotBeMoved) {
   Open("Hydrant 3");
   Eye->SetPosition(Eye->Position() + Vector3(0, 0, -18.1f));
+  Card->OnEditButtonClick();
+  EXPECT_EQ(Notices->Last(), "You are too far from the object to move it. Please move closer.");
+  Notices->Texts.clear();
+  SingletonOf<IPlacemarksManager>().DeletePlacemark(*Shown);  // the scene has been loaded anew round another place
   Card->OnEditButtonClick();
   EXPECT_EQ(Notices->Last(), "You are too far from the object to move it. Please move closer.");
   EXPECT_EQ(Requested("attributesinfo"), 0);
