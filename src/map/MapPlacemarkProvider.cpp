@@ -1,5 +1,7 @@
 #include "MapPlacemarkProvider.h"
 
+#include <unordered_set>
+
 #include "AppSettings.h"
 #include "CompaniesApiClient.h"
 #include "EngineLog.h"

@@ -320,10 +320,10 @@ TEST_F(MapScreenTest, WhatWasChangedHereIsFetchedAnewWhenItsLayerIsNextShown) {
   const Ref<PlacemarkController> hydrant = drawn("Hydrant 3"), neighbour = drawn("Hydrant 4");
   const PlacemarkPtr record = hydrant->PlacemarkViewModel;
   const NewPosition place{record->Latitude + 0.0001, record->Longitude, 0};
-  Run(PlacemarkOperationsApi(Server.Url(), SessionProperties())
-          .EditPosition({"acme", "north", record->DataSourceSlug, record->FeatureLayerConfigurationId}, record->Id,
-                        std::make_shared<PointDto>(place, std::nullopt)))
-      .Result();
+  EXPECT_FALSE(Run(PlacemarkOperationsApi(Server.Url(), SessionProperties())
+                       .EditPosition({"acme", "north", record->DataSourceSlug, record->FeatureLayerConfigurationId},
+                                     record->Id, std::make_shared<PointDto>(place, std::nullopt)))
+                   .IsFaulted());
   SingletonOf<IPlacemarksManager>().AddPlacemark(std::make_shared<PlacemarkBaseDataViewModel>(*record), Site);
   EXPECT_TRUE(hydrant);
   Map->ShowMap();
