@@ -17,9 +17,10 @@ void LoaderController::ShowLoader() {
   if (_showCount == 0) {
     if (!_overlay) {
       _overlay = Instantiate(OverlayTemplate, "Loader", &Object());
-      _overlay->Get<GlobalLoaderController>()->WayBack->Clicked.AddListener(this, [this] {
-        if (const auto goBack = std::exchange(_goBack, {})) goBack();
-      });
+      if (const auto* sign = _overlay->Get<GlobalLoaderController>())
+        sign->WayBack->Clicked.AddListener(this, [this] {
+          if (const auto goBack = std::exchange(_goBack, {})) goBack();
+        });
     }
     StartTimer(std::string(WATCHDOG), PERIOD_TIME, PERIOD_TIME, [this] { Watch(); });
   }
@@ -37,7 +38,9 @@ void LoaderController::OfferWayBack(std::function<void()> goBack) {
 }
 
 void LoaderController::ShowWayBack() const {
-  if (_overlay) _overlay->Get<GlobalLoaderController>()->WayBack->Object().SetActive(static_cast<bool>(_goBack));
+  if (!_overlay) return;
+  if (const auto* sign = _overlay->Get<GlobalLoaderController>())  // small signs have none
+    sign->WayBack->Object().SetActive(static_cast<bool>(_goBack));
 }
 
 void LoaderController::ResetLoaderAfterTimeout() {

@@ -240,7 +240,7 @@ TEST_F(NoteTest, AFilmThatIsFinishedTooLateGoes) {
     ASSERT_TRUE(Reaches(ReportEditing));
     if (isDiscarded) {
       Note->DismissChangesButtonPressed();
-      Press("Discard");
+      Press("DISCARD");
       ASSERT_TRUE(IsGone());
       Open();
     } else {
@@ -266,7 +266,7 @@ TEST_F(NoteTest, AFilmThatFailedIsTakenAnew) {
     Note->StopVideoRecordingButtonPressed();
     if (isSentAtOnce) Note->SubmitButtonPressed();
     ASSERT_TRUE(Reaches(CapturingPhoto));
-    EXPECT_THAT(Told->Texts, ElementsAre(HasSubstr("could not be finished")));
+    EXPECT_THAT(Told->Texts, ElementsAre(HasSubstr("recording failed")));
     EXPECT_EQ(Note->CommentScreen->TextNoteInputField->Text(), "Leak");
   }
   Film(0.2);

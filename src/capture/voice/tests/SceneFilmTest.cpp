@@ -19,7 +19,7 @@ struct SceneFilmTest : RoomTest {
 
 TEST_F(SceneFilmTest, IsWholeEvenWhenItsScreenHasGone) {
   Film->Start(Format);
-  Rig.Wait(1.1);
+  Rig.Wait(1);
   EXPECT_NEAR(static_cast<double>(Phone.Films->FrameSeconds.size()), 15, 1);  // of 30 that the screen has shown
   std::filesystem::path file;
   Film->Finish([&](const std::filesystem::path& path, const std::string& failure) {

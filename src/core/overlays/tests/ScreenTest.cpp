@@ -85,8 +85,8 @@ TEST_F(ScreenTest, SearchTellsHowItEnded) {
   };
   for (const auto& [status, expected] :
        {Case{PlacemarksSearchStatus::Success, {}},
-        {PlacemarksSearchStatus::PartialSuccess, {"Some of the GIS data could not be loaded."}},
-        {PlacemarksSearchStatus::GisUnavailable, {"The GIS is not available at the moment."}},
+        {PlacemarksSearchStatus::PartialSuccess, {"Incomplete: pipes and cables may be missing."}},
+        {PlacemarksSearchStatus::GisUnavailable, {"Records unavailable: pipes and cables may be missing."}},
         {std::nullopt, {"The request failed or took too long. Please try again."}}}) {
     bool hasContinued = false;
     PlacemarksRequestNotificationsDecorator decorator(AsTask<PlacemarksSearchResultPtr>(Search(status)));

@@ -1,5 +1,7 @@
 #include "Camera.h"
 #include "GnssAccuracyBubblesController.h"
+#include "Graphics.h"
+#include "Localisation.h"
 #include "RoomTest.h"
 #include "SceneBuilder.h"
 #include "UserLocationManager.h"
@@ -31,6 +33,7 @@ struct Geoid : IGeoidUndulationDetector {
 class AccuracyBubblesTest : public RoomTest {
  protected:
   AccuracyBubblesTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
     Fixes = &Owner->Object().Add<Gnss>();
     Fixes->Fix.MetaInfo.IsValid = Fixes->Fix.MetaInfo.IsTrusted = true;
     Fixes->Fix.MetaInfo.HorizontalAccuracy = 0.02;

@@ -56,7 +56,7 @@ TEST_F(BimProgressTest, ABarLeadsToARowForEachSource) {
   doors->TrackNodeLoadProgress("doors", 0.5f);
   EXPECT_EQ(FindObject("doors")->Get<BimDataSourceProgressController>()->ProgressImage->FillAmount(), 0.5f);
   doors->TrackNodeLoadProgress("doors", 1);
-  EXPECT_EQ(StateOf("doors"), "Building");
+  EXPECT_EQ(StateOf("doors"), "Preparing");
   doors->ForceComplete("doors");
   EXPECT_EQ(StateOf("doors"), "Done");
   walls->ReportIssue("walls");
