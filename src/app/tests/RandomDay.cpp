@@ -21,9 +21,6 @@ constexpr float MOST_LEVEL = 0.3f;    // metres
 constexpr float MOST_HEIGHT = 0.13f;  // metres
 constexpr float MOST_DEGREES = 1.5f;
 
-// Between the corners of its record, a line that follows the ground runs straight.
-constexpr const char* NOT_MENDED = "Storm drain";
-
 constexpr const char* SENSORS = R"(
 location 0.02 0 5
 compass 0
@@ -85,8 +82,7 @@ void RandomDay::Begin() {
 std::string RandomDay::FindFault() const {
   const float turned = TrueSight(*_phone->Walk).DegreesOff();
   if (std::abs(turned) > MOST_DEGREES) return Format("the scene is turned by {0:F1} degrees", turned);
-  std::vector<Misplacement> found = CompareWithTruth(*_phone->Walk);
-  std::erase_if(found, [](const Misplacement& one) { return one.Name.starts_with(NOT_MENDED); });
+  const std::vector<Misplacement> found = CompareWithTruth(*_phone->Walk);
   if (found.empty()) return "nothing stands within 10 m of the user";
   const auto excess = [](const Misplacement& one) {
     return std::max(std::hypot(one.Off.x, one.Off.z) / MOST_LEVEL, std::abs(one.Off.y) / MOST_HEIGHT);

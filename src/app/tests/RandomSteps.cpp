@@ -198,8 +198,7 @@ const std::vector<RandomStep>& RandomSteps() {
       {"walks with the lens covered", LoseTracking, NOT_TRIED},
       {"walks without a network", LoseNetwork, NOT_TRIED},
       // Options.
-      {"switches the relief", [](RandomDay& day, Dice&) { Switch(day, &Options::IsLandscapeEnabled); },
-       "uphill, the level ground takes with it what has absolute heights, or stays behind"},
+      {"switches the relief", [](RandomDay& day, Dice&) { Switch(day, &Options::IsLandscapeEnabled); }},
       {"switches the correction of heights",
        [](RandomDay& day, Dice&) { Switch(day, &Options::IsAutoVerticalDriftAdjustmentEnabled); }},
       {"switches the receiver's heights", [](RandomDay& day, Dice&) { Switch(day, &Options::IsGnssElevationEnabled); }},

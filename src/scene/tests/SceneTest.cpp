@@ -166,7 +166,7 @@ TEST_F(SceneTest, ALayerThatIsSwitchedWhileItIsBuiltStandsOnce) {
 
 TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   ASSERT_TRUE(Load());
-  const PlacemarkRefPtr main = Find("Water main");
+  const PlacemarkRefPtr main = Find("Sewer");
   const auto longer = std::make_shared<PlacemarkBaseDataViewModel>(*main->PlacemarkViewModel);
   const std::size_t count = Count();
   std::vector<Guid> changed;
@@ -174,7 +174,7 @@ TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   Placemarks->AddPlacemark(longer, Site);
   EXPECT_EQ(Count(), count);
   EXPECT_FALSE(main->PlacemarkContainer);
-  const PlacemarkRefPtr now = Find("Water main");
+  const PlacemarkRefPtr now = Find("Sewer");
   auto& selector = SingletonOf<PlacemarkSelector>();
   selector.SelectPlacemark(now);
   EXPECT_EQ(selector.GetCurrentPlacemark(), now);
@@ -188,10 +188,10 @@ TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   Eye->SetPosition({50, 0, 0});
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") == 1; }));
-  const PlacemarkRefPtr manhole = Find("Manhole 5");
-  Placemarks->DeletePlacemark(*manhole);
+  const PlacemarkRefPtr chamber = Find("Valve chamber 2");
+  Placemarks->DeletePlacemark(*chamber);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
-  EXPECT_FALSE(Find("Manhole 5"));
+  EXPECT_FALSE(Find("Valve chamber 2"));
 }
 
 TEST_F(SceneTest, APitThatWasOpenedBeforeTheLoadIsOpenAfterwards) {

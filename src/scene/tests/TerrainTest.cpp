@@ -65,7 +65,7 @@ TEST_F(SceneTest, TerrainLiesUnderTheUserAndFollowsHim) {
   EXPECT_NEAR(terrain.GetSurfacePoint({}).y, -USER_HEIGHT, 1e-3f);
   // The demo site rises by 6 mm a metre to the east and falls by 4 to the north.
   EXPECT_NEAR(terrain.GetSurfacePoint({50, 0, 0}).y, -USER_HEIGHT + 0.3f, 0.02f);
-  EXPECT_NEAR(terrain.GetSurfacePoint({0, 0, 50}).y, -USER_HEIGHT - 0.2f, 0.02f);
+  EXPECT_NEAR(terrain.GetSurfacePoint({0, 0, -50}).y, -USER_HEIGHT + 0.2f, 0.02f);
   EXPECT_EQ(terrain.GetSurfacePoint({5000, 7, 0}), Vector3(5000, -USER_HEIGHT, 0));  // the flat ground, where none is
 
   Eye->SetPosition({200, 0, 0});  // one tile on
