@@ -228,11 +228,8 @@ std::optional<float> LandscapeProvider::FindRelief(const Vector3& worldPoint) co
 }
 
 bool LandscapeProvider::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {
-  // Where no tile has come, the ground is level.
-  const auto found = CustomRayCast::FindGround(ray, maximumMetres, [&](const Vector3& point) {
-    const auto ground = FindSurfacePoint(point);
-    return point.y - (ground ? ground->y : FlatLevel());
-  });
+  const auto found = CustomRayCast::FindGround(
+      ray, maximumMetres, [&](const Vector3& point) { return point.y - GetSurfacePoint(point).y; });
   hit = found.value_or(Vector3(0));
   return found.has_value();
 }

@@ -94,7 +94,7 @@ TEST_F(DataCollectionTest, NothingIsLostWhenTheServiceRefuses) {
   Menu->Placement->DoneButton->Click();
   EXPECT_FALSE(Menu->Placement->Object().IsActive());
   ASSERT_TRUE(Rig.RunUntil([&] { return Menu->Placement->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), "The object could not be created.");
+  EXPECT_EQ(Notices->Last(), "The object could not be created. Nothing is lost: please try again.");
   EXPECT_EQ(Field("Serial").Text(), "H 18");
 
   Menu->Placement->DoneButton->Click();

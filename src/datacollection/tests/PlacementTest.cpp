@@ -1,4 +1,5 @@
 #include "DataCollectionUtils.h"
+#include "Localisation.h"
 #include "PlacemarkCreationMenuController.h"
 #include "SceneRoom.h"
 #include "Screens.h"
@@ -11,6 +12,7 @@ constexpr double CENTIMETRE = 0.01;
 class PlacementTest : public SceneRoomTest {
  protected:
   PlacementTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
     const auto root = SceneObject::Create("Screen");
     SceneObject& screen = AddScreen(*root, ScreenLayer::Screen);
     Placement = &AddPlacementScreen(*root, screen);
