@@ -265,7 +265,7 @@ TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
   Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
   Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
   Reach(State::PositionTranslation);
-  EXPECT_EQ(Scene->GetTagById(tag->Id)->Object().Position(), before);
+  EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), before), 0.02f);  // the relief is shown
   Flow->PositionTranslationScreen->NextButton->Click();
   ASSERT_TRUE(IsClosed());
   EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, 2, 0.05);

@@ -52,6 +52,11 @@ class InfocardTest : public SceneRoomTest {
     Rig.MoveTo(from + way);
     Rig.Lift(from + way);
   }
+  // While the server takes its time, and none passes for the phone.
+  bool Answers(const std::function<bool()>& condition) {
+    for (int frame = 0; frame < 500'000 && !condition(); ++frame) Rig.RunFrames(1, 0);
+    return condition();
+  }
   bool IsClosed() {
     return Rig.RunUntil([&] { return !Card; }, 40);
   }
@@ -150,7 +155,7 @@ TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
   Server.Fail({.Path = "/position", .Status = 504, .DelaySeconds = 1, .Times = 1});
   SetCurrentClock(std::make_shared<RestlessClock>(Rig.Clock()));
   Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() > 0; }, 1e6));
+  ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
   Rig.Wait(50, 1);
   ASSERT_TRUE(Card->Placement->Object().IsActive());
   Card->CancelButton->Click();
@@ -174,14 +179,15 @@ TEST_F(InfocardTest, ALateAnswerTakesNothingAlongThatWasTypedSince) {
   const auto clock = std::make_shared<RestlessClock>(Rig.Clock());
   SetCurrentClock(clock);
   Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() > 0; }, 1e6));
+  ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
   Rig.RunFrames(50, 1);
   clock->IsPatient = true;
   Card->CancelButton->Click();
   BeginAdjustment();
   Field("Remarks").SetText("Dry");
   Server.Mend();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "The attributes were saved."; }, 1e6));
+  ASSERT_TRUE(
+      Answers([&] { return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success"); }));
   Rig.RunFrames(5);
   ASSERT_TRUE(Card);
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Adjustment);
@@ -207,11 +213,11 @@ TEST_F(InfocardTest, WhatIsTooFarAwayCannotBeMoved) {
   Open("Hydrant 3");
   Eye->SetPosition(Eye->Position() + Vector3(0, 0, -18.1f));
   Card->OnEditButtonClick();
-  EXPECT_EQ(Notices->Last(), "You are too far from the object to move it. Please move closer.");
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_adjust_placing_on_far_distance"));
   Notices->Texts.clear();
   SingletonOf<IPlacemarksManager>().DeletePlacemark(*Shown);  // the scene has been loaded anew round another place
   Card->OnEditButtonClick();
-  EXPECT_EQ(Notices->Last(), "You are too far from the object to move it. Please move closer.");
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_adjust_placing_on_far_distance"));
   EXPECT_EQ(Requested("attributesinfo"), 0);
 }
 
