@@ -86,6 +86,14 @@ RoutineOf<PlacemarksSearchResultPtr> ReadOnPool(Routine sending, LogPtr log, con
   co_yield result;
 }
 
+RoutineOf<PlacemarksSearchResultPtr> ReadAtOnce(Routine sending, LogPtr log, const char* logFormat) {
+  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+  co_yield task.Run();
+  const PlacemarksSearchResultPtr result = ReadSearchResult(task.Result()->Body, *log);
+  log->LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
+  co_yield result;
+}
+
 }  // namespace
 
 CompaniesApiClient::CompaniesApiClient(std::string apiDomain, SessionPtr executionContext)
@@ -107,6 +115,19 @@ RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, co
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadiusDelayed(
     const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInRadiusRequest& search) const {
   return ReadOnPool(_client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))),
+                    _log, RADIUS_SEARCH_DONE);
+}
+
+RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadius(
+    const std::string& companySlug, const std::string& teamSlug, PlacemarkSearchInRadiusRequest search,
+    const std::vector<std::string>& layers) const {
+  search.Layers.emplace();
+  for (const std::string& text : layers) {
+    const auto layer = Guid::Parse(text);
+    if (!layer) throw std::invalid_argument("\"" + text + "\" is no layer's id.");
+    search.Layers->push_back(*layer);
+  }
+  return ReadAtOnce(_client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))),
                     _log, RADIUS_SEARCH_DONE);
 }
 

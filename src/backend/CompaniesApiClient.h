@@ -20,6 +20,12 @@ class CompaniesApiClient {
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadiusDelayed(const std::string& companySlug,
                                                                     const std::string& teamSlug,
                                                                     const PlacemarkSearchInRadiusRequest& search) const;
+  // The same, with the answer read at once, and the layers by their texts; one that is no id is an
+  // std::invalid_argument.
+  RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadius(const std::string& companySlug,
+                                                             const std::string& teamSlug,
+                                                             PlacemarkSearchInRadiusRequest search,
+                                                             const std::vector<std::string>& layers) const;
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInBBoxDelayed(
       const std::string& companySlug, const std::string& teamSlug,
       PlacemarkSearchInBboxRequest search) const;  // without DisplayAtCalibration

@@ -98,6 +98,13 @@ Routine ListPlacemarks(SessionPtr session, CompanyPtr company) {
   for (const PlacemarkPtr& placemark : found->PlacemarkBaseDataList) ++counts[placemark->ValidateLayerHeaderText()];
   Say("{0} placemarks within {1} m:", found->Count, RADIUS);
   for (const auto& [layer, count] : counts) Say("  {0} {1}", count, layer);
+
+  if (company->Layers.empty()) co_return;
+  const SceneLayerViewModel& layer = company->Layers.front();
+  const auto searchingLayer = AsTask<PlacemarksSearchResultPtr>(
+      client.GetPlacemarksInRadius(company->Slug, company->TeamSlug, search, {layer.Id.Text()}));
+  co_yield searchingLayer.Run();
+  Say("Of them {0} in the layer {1}.", searchingLayer.Result()->Count, layer.Name);
 }
 
 Routine PrintTerrain(SessionPtr session, CompanyPtr company) {

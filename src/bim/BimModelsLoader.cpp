@@ -3,10 +3,8 @@
 #include "AppSettings.h"
 #include "ExecutionContext.h"
 #include "MeshConverters.h"
-#include "Phone.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "System.h"
 #include "Task.h"
 
 namespace plom {
@@ -33,9 +31,6 @@ std::optional<std::pair<Guid, std::string>> NameOf(const std::string& compositeI
 }
 
 bool Contains(const std::vector<Guid>& ids, const Guid& id) { return std::ranges::find(ids, id) != ids.end(); }
-
-constexpr const char* ASKING_AGAIN = "AskAgain";
-constexpr double SECONDS_BEFORE_ASKING_AGAIN = 10;
 
 bool IsConnectionLost(const std::exception_ptr& failure) {
   try {
@@ -219,6 +214,7 @@ Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, Bi
   }
   try {
     resources.Mesh = mesh.Result();
+    _pause.Reset();
     ConvertNode(node, resources, stop);
   } catch (...) {
     FailNode(node->CompositeId, std::current_exception());
@@ -247,13 +243,11 @@ void BimModelsLoader::FailNode(const std::string& id, std::exception_ptr failure
 
 // Who stands before a building while the network is away sees it when there is one again.
 void BimModelsLoader::AskAgainAfter(const std::exception_ptr& failure) {
-  if (IsConnectionLost(failure))
-    StartTimer(ASKING_AGAIN, SECONDS_BEFORE_ASKING_AGAIN, SECONDS_BEFORE_ASKING_AGAIN, [this] { AskAgain(); });
+  if (IsConnectionLost(failure) && !_askingAgain.IsRunning()) _askingAgain = StartRoutine(AskAgain());
 }
 
-void BimModelsLoader::AskAgain() {
-  if (!CurrentPhone().System->IsNetworkReachable()) return;
-  CancelTimer(ASKING_AGAIN);
+Routine BimModelsLoader::AskAgain() {
+  co_yield _pause.Wait();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Request request{company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation(),
                         _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All),
@@ -297,7 +291,8 @@ void BimModelsLoader::RemoveFarModels() {
 
 void BimModelsLoader::ClearAllModels() {
   StopSceneLayerHandlers();
-  CancelTimer(ASKING_AGAIN);
+  _askingAgain.Stop();
+  _pause.Reset();
   _hasLoaded = false;
   _loads.request_stop();
   _loads = {};

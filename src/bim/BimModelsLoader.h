@@ -8,6 +8,7 @@
 #include "IUserLocationManager.h"
 #include "LogManager.h"
 #include "MeshBuilder.h"
+#include "RetryPause.h"
 
 namespace plom {
 
@@ -61,7 +62,7 @@ class BimModelsLoader : public Component {
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
   void FailNode(const std::string& id, std::exception_ptr failure);
   void AskAgainAfter(const std::exception_ptr& failure);
-  void AskAgain();
+  Routine AskAgain();
   void RemoveNode(const std::string& id, bool hasFailed);
   void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
@@ -81,6 +82,8 @@ class BimModelsLoader : public Component {
   std::map<std::string, Node> _nodes;  // by composite id
   std::stop_source _loads;             // of the present scene
   bool _hasLoaded = false;
+  RetryPause _pause{10};
+  RoutineHandle _askingAgain;
   LogPtr _log;
 };
 

@@ -14,6 +14,8 @@
 namespace plom {
 namespace {
 
+constexpr const char* PERHAPS_CREATED = "SystemMessages/may_have_been_stored";
+
 void Notify(NotificationType type, const std::string& text) {
   SingletonOf<INotificationManager>().ShowNotification(type, text);
 }
@@ -168,11 +170,11 @@ void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkC
   _log->LogInfo("FSM ACTION Create placemark");
   _sending.Send(
       _loader, [&] { return SendPlacemarkCreationRequest(templateDto, Placement->Model()); },
-      [this](const std::exception_ptr& failure) { CreationEnded(failure); }, [this] { ComeBack(); });
+      [this](const std::exception_ptr& failure) { CreationEnded(failure); }, [this] { ComeBack(PERHAPS_CREATED); });
 }
 
-void DataCollectionMenuController::ComeBack() {
-  Notify(NotificationType::Error, Localise("SystemMessages/placemark_dont_creation_successfully"));
+void DataCollectionMenuController::ComeBack(const char* reason) {
+  Notify(NotificationType::Error, Localise(reason));
   ChangeAlwaysOnDisplayButtonsState(true);
   Placement->Enable();
 }
@@ -204,7 +206,7 @@ Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCrea
 void DataCollectionMenuController::CreationEnded(const std::exception_ptr& failure) {
   if (failure) {
     _log->LogException(failure);
-    return ComeBack();
+    return ComeBack(MayHaveCreated(failure) ? PERHAPS_CREATED : "SystemMessages/placemark_dont_creation_successfully");
   }
   Notify(NotificationType::Success, Localise("SystemMessages/placemark_creation_successfully"));
   Enter(State::Exit);

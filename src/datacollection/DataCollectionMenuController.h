@@ -46,7 +46,7 @@ class DataCollectionMenuController : public Component {
   void OnCloseButtonClicked();
 
   void OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto);
-  void ComeBack();
+  void ComeBack(const char* reason);
   Routine SendPlacemarkCreationRequest(PlacemarkCreationDto templateDto, PlacemarkInitializationViewModel model);
   void CreationEnded(const std::exception_ptr& failure);
 

@@ -3,10 +3,25 @@
 #include "AppSettings.h"
 #include "EngineLog.h"
 #include "ExecutionContext.h"
+#include "RetryPause.h"
 #include "Task.h"
 #include "TouchHandling.h"
 
 namespace plom {
+
+namespace {
+
+bool IsConnectionLost(const std::exception_ptr& failure) {
+  try {
+    std::rethrow_exception(failure);
+  } catch (const RequestFailure& request) {
+    return !request.Response;
+  } catch (...) {
+    return false;
+  }
+}
+
+}  // namespace
 
 void LocationVariant::SetCandidate(CandidateViewModel candidate) {
   _candidate = std::move(candidate);
@@ -53,7 +68,7 @@ void LocationSearchController::SearchInputChanged(const std::string& input) {
 Routine LocationSearchController::Search(std::string input) {
   constexpr auto FIELDS = BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Id |
                           BasicOutputFields::Name;
-  constexpr double SECONDS_AFTER_FAILURE = 3;
+  RetryPause pause(3);
   while (true) {
     const auto searching =
         AsTask<PlaceViewModel>(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
@@ -64,7 +79,8 @@ Routine LocationSearchController::Search(std::string input) {
       co_return;
     }
     WriteException(searching.Exception());
-    co_yield Seconds{SECONDS_AFTER_FAILURE};  // what was typed in a dead spot is found behind it
+    if (!IsConnectionLost(searching.Exception())) co_return;
+    co_yield pause.Wait();  // what was typed in a dead spot is found behind it
   }
 }
 

@@ -87,6 +87,10 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
       {companies.GetPlacemarksInRadiusDelayed("acme", "north", {.Latitude = 51.5, .RadiusInMeters = 100}),
        "POST /api/companies/acme/teams/north/placemarks/inradius?api-version=14.3",
        R"({"Latitude":51.5,"Longitude":0,"RadiusInMeters":100,"TypeFilter":null,"Layers":null,"Size":0,"IncludeSymbols":false})"},
+      {companies.GetPlacemarksInRadius("acme", "north", {.Latitude = 51.5, .RadiusInMeters = 100}, {LAYER.Text()}),
+       "POST /api/companies/acme/teams/north/placemarks/inradius?api-version=14.3",
+       R"({"Latitude":51.5,"Longitude":0,"RadiusInMeters":100,"TypeFilter":null,"Layers":[")" + LAYER.Text() +
+           R"("],"Size":0,"IncludeSymbols":false})"},
       {companies.GetPlacemarksInBBoxDelayed("acme", "north", box),
        "POST /api/companies/acme/teams/north/placemarks/inbbox?api-version=14.3",
        R"({"MinLatitude":0,"MinLongitude":0,"MaxLatitude":0,"MaxLongitude":0,"TypeFilter":null,"Layers":null,"Size":0,)"

@@ -96,6 +96,10 @@ TEST_F(DataCollectionTest, NothingIsLostWhenTheServiceRefuses) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Menu->Placement->Object().IsActive(); }));
   EXPECT_EQ(Notices->Last(), "The object could not be created. Nothing is lost: please try again.");
   EXPECT_EQ(Field("Serial").Text(), "H 18");
+  Server.Fail({.Path = "/layer/", .IsCut = true, .Times = 1});
+  Menu->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Menu->Placement->Object().IsActive(); }));
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
 
   Menu->Placement->DoneButton->Click();
   EXPECT_TRUE(IsClosed());

@@ -163,6 +163,11 @@ TEST_F(MapScreenTest, WhatIsSearchedInADeadSpotIsFoundBehindIt) {
   Click("SearchButton");
   Wait(0.2);
   const LocationSearchController& search = *Map->LocationSearchController;
+  Server.Fail({.Path = "findplacefromtext", .Status = 403});
+  search.InputField->SetText("refused");
+  Wait(10);
+  EXPECT_EQ(Requested("findplacefromtext"), 1);
+  Server.Mend();
   Server.Fail({.Path = "findplacefromtext", .IsCut = true});
   search.InputField->SetText("demo");
   Wait(5);

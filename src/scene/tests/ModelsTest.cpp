@@ -104,6 +104,15 @@ TEST_F(ModelsTest, WhatTheNetworkLeavesOutComesWithIt) {
   }
 }
 
+TEST_F(ModelsTest, AModelThatNeverComesIsAskedForEverMoreSeldom) {
+  Server.Fail({.Path = "/resource/Mesh", .IsCut = true});
+  Finish(LoadModels());
+  const int before = Requested("/sources/models/nodes");
+  Rig.RunFrames(600, 1);
+  EXPECT_GE(Requested("/sources/models/nodes"), before + 3);
+  EXPECT_LE(Requested("/sources/models/nodes"), before + 6);
+}
+
 TEST_F(ModelsTest, ADisplayThatFailsCostsNoModel) {
   struct Display : Component, IBimLoadProgressManager {
     void ShowProgressDetails() override {}
