@@ -43,7 +43,7 @@ struct SlowRecorder : TestVideoRecorder {
 
 class NoteTest : public OrganisationTest {
  protected:
-  explicit NoteTest(double holdLimitSeconds = 20) : OrganisationTest(holdLimitSeconds) {
+  explicit NoteTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : OrganisationTest(holdLimitSeconds) {
     LoadLocalisation(ResourceFolder() / "Localisation");
     const auto eye = SceneObject::Create("Eye");
     eye->SetTag("MainCamera");
@@ -331,7 +331,7 @@ TEST_F(SlowNoteTest, ALongUploadHasAWayBackToTheForm) {
 
 TEST_F(NoteTest, TellsWhenItMayHaveArrivedWithoutAnAnswer) {
   TakePhoto();
-  Server.Fail({.Path = "/api/reports", .IsCut = true, .Times = 1});
+  Server.Fail({.Path = "/api/reports", .IsAnswerLost = true, .Times = 1});
   Note->SubmitButtonPressed();
   ASSERT_TRUE(Reaches(SendingNote));
   ASSERT_TRUE(Reaches(ReportEditing, 30));
