@@ -94,9 +94,10 @@ void Fingers::Disturb() {
                                        "network up",
                                        "ar lost",
                                        "ar tracking",
-                                       "ar tracking"};
-  const int disturbance = Below(8);
-  if (disturbance < 7)
+                                       "ar tracking",
+                                       "ar lost\nwait 1\nar anew"};
+  const int disturbance = Below(9);
+  if (disturbance < 8)
     std::cout << DISTURBANCES[disturbance] << "\n";
   else
     std::cout << "pose " << Below(40) - 20 << " 1.5 " << Below(40) - 20 << " " << Below(360) << " " << Below(80)
