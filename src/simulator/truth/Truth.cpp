@@ -38,19 +38,22 @@ class Comparison {
 
   void Add(const PlacemarkRef& placemark, std::vector<Misplacement>& found) const {
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-    const SceneObject& body = placemark.Placemark();
-    const auto* drawn = body.Get<VertexRenderer>();
+    const bool isMark = !placemark.Placemark().IsActive();  // on the ground, in place of a hidden body
+    const SceneObject& shown = isMark ? *placemark.PlacemarkProjection : placemark.Placemark();
+    if (!shown.IsActive()) return;
+    const bool isAbsolute = placemark.IsAbsoluteElevation && !isMark;
+    const auto* drawn = shown.Get<VertexRenderer>();
     const auto look = [&](const Vector3& place, const Vector3& stands, bool hasHeight) {
       if (glm::distance(Vector2(place.x, place.z), Vector2(_user.x, _user.z)) > REACH) return;
       Vector3 off = _sight.ToStreet(stands - _sight.WorldOf(place));
       if (!hasHeight) off.y = 0;
-      found.push_back({record.ValidateHeaderText() + " (" + record.Id + ")", off});
+      found.push_back({record.ValidateHeaderText() + " (" + record.Id + ")", off, isAbsolute});
     };
-    if (!drawn) return look(PlaceOf({record.Latitude, record.Longitude}, false), body.Position(), false);
+    if (!drawn) return look(PlaceOf({record.Latitude, record.Longitude}, false), shown.Position(), false);
     std::vector<Vector3> line;
-    for (const Vector3& vertex : drawn->Vertices()) line.push_back(body.ToWorld(vertex));
+    for (const Vector3& vertex : drawn->Vertices()) line.push_back(shown.ToWorld(vertex));
     if (!line.empty())
-      for (const Vector3& place : Outline(record, placemark.IsAbsoluteElevation))
+      for (const Vector3& place : Outline(record, isAbsolute, isMark))
         look(place, NearestOn(line, _sight.WorldOf(place)), true);
   }
 
@@ -70,7 +73,7 @@ class Comparison {
     return _isFlat ? place + UP * _walk.OverOrigin(feet).y : _walk.OverOrigin(place);
   }
 
-  std::vector<Vector3> Outline(const PlacemarkBaseDataViewModel& record, bool isAbsolute) const {
+  std::vector<Vector3> Outline(const PlacemarkBaseDataViewModel& record, bool isAbsolute, bool isOnGround) const {
     std::vector<PointGeometry> corners;
     if (const auto* line = dynamic_cast<const LineGeometry*>(record.Geometry.get())) corners = line->Points;
     if (const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get())) {
@@ -82,7 +85,8 @@ class Comparison {
       const PointGeometry &from = corners[i - 1], &to = corners[i];
       const double metres = GpsUtils::GetDistance(from.Latitude, from.Longitude, to.Latitude, to.Longitude);
       const int steps = std::max(1, static_cast<int>(std::ceil(metres / STEP)));
-      const double start = record.GetAltitudeOrDefault(from.Altitude), end = record.GetAltitudeOrDefault(to.Altitude);
+      const double start = isOnGround ? 0 : record.GetAltitudeOrDefault(from.Altitude),
+                   end = isOnGround ? 0 : record.GetAltitudeOrDefault(to.Altitude);
       for (int step = i == 1 ? 0 : 1; step <= steps; ++step) {
         const double share = static_cast<double>(step) / steps;
         places.push_back(PlaceOf({std::lerp(from.Latitude, to.Latitude, share),

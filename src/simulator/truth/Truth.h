@@ -25,8 +25,9 @@ class TrueSight {
 };
 
 struct Misplacement {
-  std::string Name;  // of the record
-  Vector3 Off{0};    // metres from where it must be seen: east, up, north
+  std::string Name;               // of the record
+  Vector3 Off{0};                 // metres from where it must be seen: east, up, north
+  bool IsAboveEllipsoid = false;  // its height is not measured from the ground
 
   float Metres() const { return glm::length(Off); }
   std::string Text() const;
