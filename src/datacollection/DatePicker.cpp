@@ -1,5 +1,6 @@
 #include "DatePicker.h"
 
+#include "Canvas.h"
 #include "Culture.h"
 #include "DropDownWindow.h"
 #include "Screens.h"
@@ -22,6 +23,15 @@ void DatePicker::Open(Date date) {
   Object().SetActive(true);
   Object().SetAsLastSibling();
   Show();
+}
+
+// A lying phone may be too low for the whole card.
+void DatePicker::OnEveryFrame() {
+  const float height = std::min(CARD_HEIGHT, CanvasOf(Object())->UnitSize().y - 2 * SCREEN_SPACING);
+  RectTransform& card = RectOf(*Days->Parent());
+  if (card.SizeDelta().y == height) return;
+  Days->Get<GridLayout>()->CellSize.y = (height - TOUCH_SIZE - 2 * SCREEN_SPACING) / (WEEKS + 1);
+  card.SetSizeDelta({CARD_WIDTH, height});
 }
 
 void DatePicker::Turn(months by) {

@@ -20,6 +20,7 @@ class DatePicker : public Component {
   void Open(Date date);
   void Turn(std::chrono::months by);  // the leaves
   void Cancel();
+  void OnEveryFrame() override;
 
  private:
   void Show();

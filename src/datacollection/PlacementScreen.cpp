@@ -1,5 +1,6 @@
 // How the placement screen is built: the scene stays free, what is needed lies along the lower edge, and the form
 // slides up over it, or beside it on a lying phone.
+#include "Canvas.h"
 #include "DisplayOrientation.h"
 #include "Localisation.h"
 #include "PlacemarkCreationMenuController.h"
@@ -159,11 +160,12 @@ PlacementControlHintsManager& AddHints(SceneObject& placement) {
 // On a lying phone all of it stands at the right, beside the form.
 void PlacemarkCreationMenuController::Arrange() const {
   constexpr float FOLDED_BOTTOM = PANEL_HEIGHT + 2 * SCREEN_SPACING;
-  constexpr Vector2 PANEL_SIZE{PANEL_WIDTH, PANEL_HEIGHT}, HINT_SIZE{280, TOUCH_SIZE};
+  constexpr Vector2 HINT_SIZE{280, TOUCH_SIZE};
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  const float width = std::min(PANEL_WIDTH, CanvasOf(Object())->UnitSize().x - 2 * SCREEN_SPACING);
   const float side = isPortrait ? 0.5f : 1;
-  const float right = isPortrait ? PANEL_WIDTH / 2 : -SCREEN_SPACING;
-  Panel->Place({side, 0}, PANEL_SIZE, {isPortrait ? 0 : right, SCREEN_SPACING});
+  const float right = isPortrait ? width / 2 : -SCREEN_SPACING;
+  Panel->Place({side, 0}, {width, PANEL_HEIGHT}, {isPortrait ? 0 : right, SCREEN_SPACING});
   RectOf(*Menu->ButtonsContainer)
       .SetAnchors({side, 0}, {side, 0})
       .SetPivot({1, 0})
@@ -171,7 +173,7 @@ void PlacemarkCreationMenuController::Arrange() const {
   RectOf(Hints->Object())
       .Place({0.5f, 0}, HINT_SIZE,
              isPortrait ? Vector2(0, FOLDED_BOTTOM + TOUCH_SIZE + 2 * SCREEN_SPACING)
-                        : Vector2(-(PANEL_WIDTH + SCREEN_SPACING) / 2, SCREEN_SPACING));
+                        : Vector2(-(width + SCREEN_SPACING) / 2, SCREEN_SPACING));
 }
 
 PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, SceneObject& screen) {

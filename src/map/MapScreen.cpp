@@ -274,16 +274,25 @@ Button& AddClearing(SceneObject& face, LocationSearchController& search) {
   return clear;
 }
 
-// On a lying phone the keyboard leaves no room below the bar: there the places stand beside it.
-void ArrangeSearch(SceneObject& bar, SceneObject& places) {
-  constexpr float WIDTH = 328, LYING_WIDTH = 300;
-  if (DisplayOrientation::Instance().IsPortrait()) {
-    RectOf(bar).Place({0.5f, 1}, {WIDTH, TOUCH_SIZE}, {0, -SCREEN_MARGIN});
-    RectOf(places).SetAnchors({0, 0}, {1, 0}).SetAnchoredPosition({0, -4});
+// On a lying phone the keyboard leaves room for one row below the bar: there the places stand beside each other, and
+// the accuracy beside the bar.
+void ArrangeSearch(SceneObject& bar, SceneObject& places, const MapManager& map) {
+  constexpr float LEFT = SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING, LYING_WIDTH = 300, PLACES_WIDTH = 520;
+  const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  if (isPortrait) {
+    RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1});
+    RectOf(bar).SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN - TOUCH_SIZE}).SetOffsetMax(Vector2(-SCREEN_MARGIN));
+    RectOf(places).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
   } else {
-    RectOf(bar).Place({0, 1}, {LYING_WIDTH, TOUCH_SIZE}, {SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING, -SCREEN_MARGIN});
-    RectOf(places).SetAnchors({1, 1}, {2, 1}).SetAnchoredPosition({SCREEN_SPACING, 0});
+    RectOf(bar).Place({0, 1}, {LYING_WIDTH, TOUCH_SIZE}, {LEFT, -SCREEN_SPACING});
+    RectOf(places).SetAnchors({0, 0}, {0, 0}).SetPivot({0, 1}).SetSizeDelta({PLACES_WIDTH, 0});
   }
+  RectOf(places).SetAnchoredPosition({0, -4});
+  auto& list = *places.FindChild("List")->Get<ListLayout>();
+  list.IsVertical = isPortrait;
+  list.ExpandsWidth = !isPortrait;
+  const Vector2 corner(isPortrait ? 0.5f : 0.72f, 1);
+  RectOf(map.AccuracyBubbles->Object()).SetAnchors(corner, corner);
 }
 
 void AddSearch(SceneObject& root, MapManager& map) {
@@ -305,14 +314,13 @@ void AddSearch(SceneObject& root, MapManager& map) {
   search.ClearButton = &AddClearing(typing, search).Object();
 
   SceneObject& backdrop = AddPlate(bar, "Places", Ground::Sheet).Object();
-  RectOf(backdrop).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
-  ArrangeSearch(bar, backdrop);
-  DisplayOrientation::Instance().OrientationChanged.AddListener(
-      &search, [&bar, &backdrop](ScreenOrientation) { ArrangeSearch(bar, backdrop); });
   backdrop.Add<ListLayout>().Inside = {4, 4, 4, 4};
   backdrop.Add<ContentFitter>();
   SceneObject& list = AddRectangle(backdrop, "List");
   list.Add<ListLayout>();
+  ArrangeSearch(bar, backdrop, map);
+  DisplayOrientation::Instance().OrientationChanged.AddListener(
+      &search, [&bar, &backdrop, &map](ScreenOrientation) { ArrangeSearch(bar, backdrop, map); });
   search.VariantBackground = &backdrop;
   search.VariantsContainer = &list;
   search.LocationVariantTemplate = AddVariant<false>;

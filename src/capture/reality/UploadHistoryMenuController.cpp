@@ -235,13 +235,14 @@ void BuildRow(SceneObject& root) {
   row.CreationDate = addText("Date", TextRole::Note);
   TextFormat inOneLine = FormatOf(TextRole::Note);
   inOneLine.Wrap = false;
+  inOneLine.Size = 13;  // also on a narrow phone
   row.CreationDate->SetFormat(inOneLine);
   SceneObject& figures = AddRectangle(texts, "Figures");
   auto& row2 = figures.Add<ListLayout>();
   row2.IsVertical = false;
   row2.Spacing = SCREEN_SPACING;
-  row.Length = &AddText(figures, "Length", "", FormatOf(TextRole::Note));
-  row.Size = &AddText(figures, "Size", "", FormatOf(TextRole::Note));
+  row.Length = &AddText(figures, "Length", "", inOneLine);
+  row.Size = &AddText(figures, "Size", "", inOneLine);
   row.State = addText("State", TextRole::Note);
 
   const auto addButton = [&](const char* name, std::string_view icon, float fromRight, auto click) {

@@ -1,6 +1,7 @@
 #include "BimProgressDetailsController.h"
 
 #include "Clock.h"
+#include "Graphics.h"
 #include "Localisation.h"
 
 namespace plom {
@@ -157,11 +158,14 @@ void BimProgressDetailsController::AddProgressSectionForSource(const BimSourceVi
 
 // As high as its rows, within what leaves the scene in sight.
 void BimProgressDetailsController::SetMenuHeight() {
+  constexpr float LYING_SHARE = 0.6f;
   const float screen = RectOf(*Root->Object().Parent()).Size().y;
   const float wanted = TOUCH_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +
                        (ROW_HEIGHT + SCREEN_SPACING) * static_cast<float>(Content->ChildCount());
   const float height = std::clamp(wanted, COEF_MIN_SIZE * screen, COEF_MAX_SIZE * screen);
-  Root->SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, height}).SetAnchoredPosition({0, 0});
+  const bool isLying = ScreenSize().x > ScreenSize().y;  // toasts take the right part then
+  Root->SetAnchors({0, 0}, {isLying ? LYING_SHARE : 1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, height});
+  Root->SetAnchoredPosition({0, 0});
 }
 
 }  // namespace plom

@@ -5,20 +5,28 @@
 namespace plom {
 namespace {
 
-constexpr float LENGTH = 190, TRACK_WIDTH = 8, HANDLE_SIZE = 26, ICON_HEIGHT = 36;
+constexpr float LONGEST = 190, TRACK_WIDTH = 8, HANDLE_SIZE = 26, ICON_HEIGHT = 36;
+
+// What a lying phone leaves below the corner's button.
+float LengthOn(const Canvas& canvas) {
+  constexpr float BESIDES = 181;
+  const Vector2 size = canvas.UnitSize();
+  return std::min(LONGEST, std::min(size.x, size.y) - BESIDES);
+}
 
 // Along the left (0) or right (1) edge; a finger may drag anywhere on its glass.
 void BuildSlider(SceneObject& root, float side, std::string_view icon) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
+  const float length = LengthOn(*root.Get<Canvas>());
   auto& glass = AddPlate(screen, "Slider", Ground::Glass);
   RectOf(glass.Object())
-      .Place({side, 0.5f}, {TOUCH_SIZE, LENGTH + ICON_HEIGHT + 2 * SCREEN_MARGIN},
+      .Place({side, 0.5f}, {TOUCH_SIZE, length + ICON_HEIGHT + 2 * SCREEN_MARGIN},
              {(1 - 2 * side) * SCREEN_SPACING, -(TOUCH_SIZE + SCREEN_SPACING) / 2});  // clear of the corner's button
   auto& picture = AddIcon(glass.Object(), "Icon", icon, WHITE);
   RectOf(picture.Object()).Place({0.5f, 0}, Vector2(ICON_SIZE), {0, SCREEN_SPACING});
 
   SceneObject& track = AddRectangle(glass.Object(), "Track");
-  RectOf(track).SetAnchors({0.5f, 0}, {0.5f, 0}).SetPivot({0.5f, 0}).SetSizeDelta({TRACK_WIDTH, LENGTH});
+  RectOf(track).SetAnchors({0.5f, 0}, {0.5f, 0}).SetPivot({0.5f, 0}).SetSizeDelta({TRACK_WIDTH, length});
   RectOf(track).SetAnchoredPosition({0, ICON_HEIGHT + SCREEN_MARGIN});
   const auto addBar = [](SceneObject& area, const char* name, Colour colour) {
     auto& bar = AddImage(area, name, colour);
@@ -50,7 +58,7 @@ void BuildSlider(SceneObject& root, float side, std::string_view icon) {
   auto& controller = root.Add<SliderController>();
   controller.Slider = &slider;
   controller.DragArea = &dragArea;
-  controller.Sensitivity = 1 / (LENGTH * root.Get<Canvas>()->ScaleFactor());
+  controller.Sensitivity = 1 / (length * root.Get<Canvas>()->ScaleFactor());
 }
 
 }  // namespace

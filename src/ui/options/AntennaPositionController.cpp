@@ -148,10 +148,11 @@ void AntennaPositionController::Show() {
   for (std::size_t i = 0; i < PositionButtons.size(); ++i) {
     const bool isChosen = i == static_cast<std::size_t>(_placement);
     SceneObject& button = PositionButtons[i]->Object();
-    button.Get<ImageGraphic>()->SetTint(isChosen ? ACCENT_COLOUR : FIELD_COLOUR);
+    button.Get<ImageGraphic>()->SetTint(isChosen ? SELECTED_COLOUR : FIELD_COLOUR);
+    button.FindChild("Tick")->SetActive(isChosen);
     TextFormat format = FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Centre);
     format.Size = 14;  // one long word must fit
-    format.Tint = isChosen ? WHITE : TEXT_COLOUR;
+    format.Tint = TEXT_COLOUR;
     button.GetInChildren<TextGraphic>(true)->SetFormat(format);
   }
   for (int axis = 0; axis < 3; ++axis)
@@ -176,6 +177,7 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
   for (std::size_t i = 0; i < PLACES.size(); ++i) {
     auto& button = AddAction(places, PLACES[i], Localise(std::string("OptionsMenu/") + PLACES[i]), ButtonRole::Other);
     RectOf(button.Object().GetInChildren<TextGraphic>(true)->Object()).Stretch(2, 0, 2, 0);
+    RectOf(AddIcon(button.Object(), "Tick", ICON_TICK, ACCENT_COLOUR).Object()).Place({1, 1}, Vector2(16), {-2, -2});
     editor.PositionButtons[i] = &button;
   }
   editor.CoordinateSystem = &AddDiagram(area);

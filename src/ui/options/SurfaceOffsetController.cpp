@@ -99,7 +99,9 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
       .SetSizeDelta({-SCALE_WIDTH - 3 * SCREEN_MARGIN - SCREEN_SPACING, 0})
       .SetAnchoredPosition({SCREEN_MARGIN, SCREEN_MARGIN});
   card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
-  AddTitle(card, Localise("SurfaceOffset/Title"), Ground::Glass);
+  TextFormat title = FormatOf(TextRole::Heading, Ground::Glass);
+  title.Size = 16;  // beside the scale there is little room for one long word
+  AddTitle(card, Localise("SurfaceOffset/Title"), Ground::Glass).SetFormat(title);
   AddCloseButton(card, Ground::Glass).Clicked.AddListener(&controller, &SurfaceOffsetController::Close);
   SceneObject& row = AddRectangle(card, "Value");
   RectOf(row).SetSizeDelta({0, TOUCH_SIZE});

@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr float SWITCH_WIDTH = 46, SWITCH_HEIGHT = 26;
-constexpr float INACTIVE_ALPHA = 0.4f;
+constexpr float INACTIVE_ALPHA = 0.65f;  // still to be read, also in the sun
 constexpr float LOWEST_SHEET = 0.2f, HIGHEST_SHEET = 0.85f;  // shares of an upright screen
 
 SceneObject& AddSwitchLook(SceneObject& place, const char* name, Colour colour, float side) {
@@ -142,8 +142,21 @@ SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Ground grou
   return content;
 }
 
+// Above the keyboard of a lying phone there is no room for buttons, too.
+void ShowsFocusedField::MakeRoom(bool isTyping) const {
+  constexpr float CROWDED = 4 * TOUCH_SIZE;
+  SceneObject& sheet = *Object().Parent();
+  SceneObject* footer = sheet.FindChild("Footer");
+  const bool hasRoom = !isTyping || RectOf(sheet).Size().y > CROWDED;
+  if (!footer || footer->IsActiveSelf() == hasRoom) return;
+  footer->SetActive(hasRoom);
+  RectOf(Object()).SetOffsetMin({0, hasRoom ? RectOf(*footer).Size().y : 0});
+}
+
 void ShowsFocusedField::OnEveryFrame() {
-  if (!CurrentPhone().Screen->IsKeyboardShown()) return;
+  const bool isTyping = CurrentPhone().Screen->IsKeyboardShown();
+  MakeRoom(isTyping);
+  if (!isTyping) return;
   const auto& view = *Object().Get<ScrollView>();
   for (const auto* field : Object().GetAllInChildren<InputField>()) {
     if (!field->IsFocused()) continue;

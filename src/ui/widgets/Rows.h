@@ -46,6 +46,9 @@ SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Ground grou
 class ShowsFocusedField : public Component {
  public:
   void OnEveryFrame() override;
+
+ private:
+  void MakeRoom(bool isTyping) const;
 };
 
 // A sheet that leaves the scene in sight: below it on an upright phone, beside it on a lying one. A tap on the scene

@@ -20,7 +20,7 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
   auto& picture = AddIcon(plate.Object(), "Icon", icon, isSheet ? ACCENT_COLOUR : WHITE);
   RectOf(picture.Object()).Place({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
   TextFormat format = FormatOf(TextRole::Note, ground, TextAlignment::Centre);
-  format.Size = 14;
+  format.Size = 13;  // one long word must fit
   format.Tint = isSheet ? TEXT_COLOUR : WHITE;
   auto& text = AddText(plate.Object(), "Caption", std::move(caption), format);
   RectOf(text.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});

@@ -40,6 +40,27 @@ TEST_F(Ui, LaysOutByTheFormulas) {
   EXPECT_EQ(child.ScreenRectangle().Size(), Vector2(200, 160));
 }
 
+TEST_F(Ui, RowsAreAsHighAsTheirTextAndCellsShareTheWidth) {
+  SceneObject& list = AddRectangle(*Root, "list");
+  RectOf(list).SetSizeDelta({150, 700});
+  list.Add<ListLayout>();
+  auto& brief = AddButton(list, "brief", "Gas");
+  auto& full = AddButton(list, "full", "Abandoned low-pressure distribution mains of the former municipal gasworks");
+  const float lowest = RectOf(brief.Object()).Size().y;
+  SceneObject& grid = AddRectangle(*Root, "grid");
+  RectOf(grid).SetSizeDelta({330, 100});
+  auto& cells = grid.Add<GridLayout>();
+  cells.Spacing = Vector2(10);
+  cells.SharesWidth = true;
+  SceneObject& last = (AddRectangle(grid, "a"), AddRectangle(grid, "b"), AddRectangle(grid, "c"));
+  LayOutNow(*Root);
+  EXPECT_EQ(RectOf(brief.Object()).Size().y, lowest);
+  const auto* text = full.Object().GetInChildren<TextGraphic>();
+  EXPECT_GE(RectOf(text->Object()).Size().y, text->PreferredSize().y);
+  EXPECT_GT(text->PreferredSize().y, 2 * lowest);
+  EXPECT_FLOAT_EQ(RectOf(last).ScreenRectangle().Maximum.x, RectOf(grid).ScreenRectangle().Maximum.x);
+}
+
 // As maps place their tiles and markers.
 TEST_F(Ui, FollowsThePositionOfItsObject) {
   auto& area = RectOf(AddRectangle(*Root, "area")).Place({0, 0}, {200, 100}, {100, 100});

@@ -131,6 +131,7 @@ TEST_F(MapCanvasTest, WhatLiesUnderTwoFingersStaysThere) {
     Rig.Frame();
   };
   Scale(2);
+  Rig.RunFrames();
   const Vector2 house = onMap({60, 600}), tree = onMap({120, 600});
   put(TouchPhase::Began, {60, 600}, {120, 600});
   put(TouchPhase::Moved, {50, 620}, {130, 600});

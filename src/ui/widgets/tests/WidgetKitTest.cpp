@@ -354,7 +354,7 @@ TEST_F(Kit, DialogsReportEachChoiceOnce) {
   EXPECT_FALSE(dialog.GetActualData().IsDialogEnabled);
 
   const auto choose = [&] {
-    Rig.RunFrames();
+    Rig.Wait(0.4);  // no nervous finger
     Rig.Tap(Centre(*dialog.Content->GetInChildren<DialogField>()));
   };
   {
