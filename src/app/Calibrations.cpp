@@ -65,6 +65,7 @@ bool Calibrations::MeasureUserHeight() {
 void Calibrations::Finished(const CalibrationResult& result) {
   if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
+  Object().Get<Positions>()->Accuracy().TrustScene();
   Main().BeginAt(result);
   TriggerEvent(MainSceneEvent::Calibrated);
 }

@@ -1,9 +1,14 @@
 #include "Corrections.h"
 
+#include "ArSession.h"
+#include "Calibrations.h"
 #include "Clock.h"
 #include "DebugTools.h"
+#include "INotificationManager.h"
+#include "Localisation.h"
 #include "MobileMainSceneManager.h"
 #include "NtpProvider.h"
+#include "Phone.h"
 #include "Positions.h"
 #include "Scene.h"
 #include "UserLocationManager.h"
@@ -36,6 +41,9 @@ void Corrections::OnFirstFrame() {
       panel, [panel](double, const GnssData&) { panel->UserRotationChangedIndicator(); });
   _wrapper->OnArHeightCorrected.AddListener(panel, [panel](float) { panel->UserHeightChangedFromArIndicator(); });
   _wrapper->OnGnssHeightCorrected.AddListener(panel, &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
+  _wrapper->OnDirectionCorrected.AddListener(
+      this, [this](double, const GnssData&) { Object().Get<Positions>()->Accuracy().TrustScene(); });
+  CurrentPhone().Ar->FrameBeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);
   _orchestrator->Start();
 }
 
@@ -47,6 +55,29 @@ void Corrections::ChooseHeights() {
   const bool hasHeights = SecondsBetween(_lastReceiverHeight, CurrentClock().UtcNow()) < LONGEST_SILENCE;
   SingletonOf<SceneManager>().OnIsGnssElevationEnabledChanged(Main().CurrentOptions().IsGnssElevationEnabled &&
                                                               hasHeights);
+}
+
+// The scene has stayed where it was in the tracking's frame, and that lies elsewhere now. A receiver moves it back with
+// its next fix, and turns it once he has walked some metres.
+void Corrections::TrackingBeganAnew() {
+  Positions& positions = *Object().Get<Positions>();
+  positions.ForgetWay();
+  _orchestrator->BeginAnew();
+  if (!Object().Get<Calibrations>()->IsFirstCalibrationWasDone()) return;
+  _log->LogWarning("Tracking has begun anew: the scene may stand anywhere.");
+  positions.Accuracy().DoubtScene();
+  SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning,
+                                                       Localise("SystemMessages/tracking_began_anew"));
+  _turning.Stop();
+  if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly) _turning = StartRoutine(TurnToCompass());
+}
+
+Routine Corrections::TurnToCompass() {
+  const Until tracks{[] { return CurrentPhone().Ar->State() == ArTrackingState::SessionTracking; }};
+  co_yield tracks;
+  const double heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  SingletonOf<SceneManager>().RotateSceneRoot(
+      static_cast<float>(heading - SingletonOf<UserLocationManager>().GetUserRotation()));
 }
 
 void Corrections::InitHeightCorrectionState() {

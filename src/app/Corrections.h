@@ -24,6 +24,10 @@ class Corrections : public MainScenePart {
   void PauseLocationCorrections() { _orchestrator->Pause(); }
 
  private:
+  void TrackingBeganAnew();
+  Routine TurnToCompass();
+
+  RoutineHandle _turning;
   std::shared_ptr<LocationCorrectorsOrchestrator> _orchestrator;
   std::unique_ptr<LocationCorrectorsOrchestratorWrapper> _wrapper;
   std::shared_ptr<GnssBubbleStateController> _bubbleState;

@@ -48,10 +48,11 @@ void Maps::CreateMap() {
   _mapManager = &OpenScreen<MapManager>(BuildMapScreen, "Map");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const Corrections& corrections = *Object().Get<Corrections>();
+  const Positions& positions = *Object().Get<Positions>();
   _mapManager->AccuracyBubbles->Initialize(corrections.Wrapper(), options.MeasurementSystem, corrections.BubbleState());
   _mapManager->SetAccuracyVisible(options.IsAccuracyGnssInfoEnabled);
   _mapManager->SetGnss2DMarkerState(options.IsGnssLocationEnabled);
-  _mapManager->SetAntennaOffsetDetector(Object().Get<Positions>()->Antenna());
+  _mapManager->SetAntennaOffsetDetector(positions.Antenna(), positions.Machine());
   ListenToMap();
   ListenToOptions();
 }

@@ -283,7 +283,6 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   _sceneManager->SetMeasurementUnits(options.MeasurementSystem);
   Positions& positions = *Object().Get<Positions>();
   positions.GnssModeChanged();
-  positions.UpdateAntennaOffsetDetectorSettings();
   Object().Get<Panels>()->ApplyOptions();
   Object().Get<SceneMarkers>()->SetGnssMarkerState(options.IsGnssLocationEnabled);
   Object().Get<Corrections>()->InitHeightCorrectionState();

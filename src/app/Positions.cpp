@@ -6,6 +6,7 @@
 #include "DeepLinkReceiver.h"
 #include "FirstActiveGnssDeviceSelectionStrategy.h"
 #include "GnssBridgeMessagesDispatcher.h"
+#include "GnssDataExtensions.h"
 #include "GnssProviderStub.h"
 #include "LandscapeApiFacade.h"
 #include "LocationSensors.h"
@@ -42,6 +43,7 @@ void Positions::OnFirstFrame() {
                          _undulationDetector, &SingletonOf<DeepLinkReceiver>().GnssDirectMessageReceived,
                          Main().Options(), _networkTime.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
                      std::make_shared<SpareGnssProviderFactory>());
+  _gnssManager->SetNetworkTime(_networkTime.Get());
   _gnssManager->Object().Add<GnssProviderStub>().Init(Main().Options(), _networkTime.Get());
   _userPositionAndRotationBuffer->StartBuffering();
   StartLocationLog();
@@ -53,12 +55,15 @@ void Positions::GnssModeChanged() {
                    ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
                    : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
   _gnssManager->ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails);
+  UpdateAntennaOffsetDetectorSettings();
 }
 
 void Positions::UpdateAntennaOffsetDetectorSettings() {
   _log->LogInfo("FSM ACTION update antenna offset detector settings");
-  const auto antenna = Main().CurrentOptions().AntennaPositionOffset.value_or(AntennaPositionOffset{});
-  _antennaOffsetDetector->UpdateAntennaConfiguration(antenna.AntennaPlacement, antenna.Offset);
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  const auto antenna = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
+  const bool isInPhone = options.GnssMode == GnssMode::Internal;
+  _antennaOffsetDetector->UpdateAntennaConfiguration(antenna.AntennaPlacement, isInPhone ? Vector3(0) : antenna.Offset);
 }
 
 void Positions::ResumeAccuracyDetection() {
@@ -133,8 +138,8 @@ LocationReport Positions::DescribeLocation() const {
                         .Device = _gnssManager->GetConnectedDevice(),
                         .GnssMode = options.GnssMode,
                         .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
-  const GeoCoordinate antenna(report.Fix.Latitude, report.Fix.Longitude, report.Fix.Altitude);
-  report.FixAtTheUser = _antennaOffsetDetector->ApplyOffset(antenna, report.Heading);
+  report.FixAtTheUser =
+      CalculatePhoneNow(report.Fix, *_timeMachine, *_antennaOffsetDetector, Camera::Main()->Object(), report.Heading);
   return report;
 }
 

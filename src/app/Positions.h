@@ -23,6 +23,8 @@ class Positions : public MainScenePart {
   void GnssModeChanged();
   void UpdateAntennaOffsetDetectorSettings();
 
+  void ForgetWay() { _userPositionAndRotationBuffer->Forget(); }
+  PositionAccuracyManager& Accuracy() const { return *_positionAccuracyManager; }
   void ResumeAccuracyDetection();
   void PauseAccuracyDetection();
   void StopGnssPositionUpdateInStreetViewMode();

@@ -21,7 +21,7 @@
 namespace plom {
 
 UnattendedCalibration::UnattendedCalibration(std::shared_ptr<const ITimeMachine> timeMachine,
-                                       std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector)
+                                             std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector)
     : _timeMachine(std::move(timeMachine)), _antennaOffsetDetector(std::move(antennaOffsetDetector)) {}
 
 void UnattendedCalibration::OnFirstFrame() { StartRoutine(Calibrate()); }
@@ -63,9 +63,9 @@ Routine UnattendedCalibration::Calibrate() {
   result.GnssData.Azimuth = heading.Result();
   if (!reading.IsFaulted() && reading.Result().IsValid()) {
     const GnssData fix = reading.Result();
-    const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_timeMachine, Camera::Main()->Object().Position());
-    const GeoCoordinate user = _antennaOffsetDetector->ApplyOffset(antenna, result.GnssData.Azimuth);
-    result.GnssData.Location = GeoCoordinate(user.Latitude, user.Longitude);
+    result.GnssData.Location = CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, Camera::Main()->Object(),
+                                                 result.GnssData.Azimuth)
+                                   .IgnoreAltitude();
     result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
     log->LogWarning("There is no valid position: the company's default place is used.");

@@ -126,6 +126,7 @@ MobileCalibrationManager::Event MobileCalibrationManager::GetCalibrationEvent() 
 }
 
 void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
+  _isFirstCalibration = isFirstCalibration;
   if (isFirstCalibration) {
     Begin(DefaultPlace(), SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading());
     StartRoutine(TakeFirstFix());
@@ -171,11 +172,16 @@ GeoCoordinate MobileCalibrationManager::DefaultPlace() const {
   return {company->DefaultLatitude, company->DefaultLongitude};
 }
 
-// The antenna is not where he stands. Which way he looks, the map that he turns knows better than the scene.
+GeoCoordinate MobileCalibrationManager::PlaceOfUser(const GnssData& fix, double heading) const {
+  return CalculatePhoneNow(fix, *_services.TimeMachine, *_services.AntennaOffsetDetector, MainCamera(), heading)
+      .IgnoreAltitude();
+}
+
+// Which way he looks, the map that he turns knows better than the scene, which knows nothing before the first time.
 GeoCoordinate MobileCalibrationManager::PlaceOfUser(const GnssData& fix) const {
-  const double heading =
-      _fsm.IsInState(State::PlomDirectionCalibration) ? MapTurn() : _userLocationManager->GetUserRotation();
-  return _services.AntennaOffsetDetector->ApplyOffset({fix.Latitude, fix.Longitude}, heading);
+  if (_fsm.IsInState(State::PlomDirectionCalibration)) return PlaceOfUser(fix, MapTurn());
+  return PlaceOfUser(fix, _isFirstCalibration ? double(SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading())
+                                              : _userLocationManager->GetUserRotation());
 }
 
 float MobileCalibrationManager::MapTurn() const {
@@ -219,9 +225,11 @@ void MobileCalibrationManager::DoneButtonClicked() {
   if (CurrentClock().MonotonicSeconds() >= _turningSince + DOUBLE_TAP_SECONDS) CalibrationFinished();
 }
 
+// Without a fix it leads nowhere yet: the first one still does.
 void MobileCalibrationManager::GpsButtonClicked() {
-  _isMapTouched = true;
-  GoToGpsCoordinates(_gnssManager->ReadGnss(), true, true);
+  const GnssData fix = _gnssManager->ReadGnss();
+  _isMapTouched = _isMapTouched || fix.IsValid();
+  GoToGpsCoordinates(fix, true, true);
 }
 
 void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
@@ -258,14 +266,9 @@ void MobileCalibrationManager::SkipButtonClicked() {
   TriggerEvent(Event::CalibrationSkiped);
 }
 
-// The antenna is not where the user stands, and he has gone on since the fix was taken: only a scene that has the new
-// heading tells whereto.
 void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData& fix) {
   _azimut = azimuth;
-  auto& scene = SingletonOf<ISceneManager>();
-  scene.RotateSceneRoot(static_cast<float>(azimuth) + scene.GetSceneRootRotation() - MainCamera().Heading());
-  const GeoCoordinate antenna = CalculateCoordinateNow(fix, *_services.TimeMachine, MainCamera().Position());
-  _walkedTo = _services.AntennaOffsetDetector->ApplyOffset(antenna.IgnoreAltitude(), azimuth).IgnoreAltitude();
+  _walkedTo = PlaceOfUser(fix, azimuth);
   CalibrationFinished();
 }
 

@@ -103,6 +103,7 @@ class MobileCalibrationManager : public Component, public IMapPlacemarksProvider
   void RebuildMap();
   GeoCoordinate DefaultPlace() const;
   GeoCoordinate PlaceOfUser(const GnssData& fix) const;
+  GeoCoordinate PlaceOfUser(const GnssData& fix, double heading) const;
   float MapTurn() const;  // degrees
 
   void DirectionDetected(double azimuth, const GnssData& fix);
@@ -126,6 +127,7 @@ class MobileCalibrationManager : public Component, public IMapPlacemarksProvider
   std::optional<Guid> _customMapProvider;
   MapPositionPtr _mapPositionController;  // of the map now drawn
   GeoCoordinate _currentApproximateCoordinates;
+  bool _isFirstCalibration = true;
   bool _isMapTouched = false;  // by the user: from then on no fix of the start moves it
   double _turningSince = 0;    // the clock's monotonic seconds
   double _azimut = 0;          // what the walk has found, as the next

@@ -1,6 +1,7 @@
 #include "GnssDataExtensions.h"
 
 #include "Clock.h"
+#include "GpsUtils.h"
 
 namespace plom {
 
@@ -21,16 +22,28 @@ GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& t
 
 GeoCoordinate CalculatePhoneNow(const GnssData& data, const ITimeMachine& timeMachine,
                                 const IAntennaOffsetDetector& antenna, const SceneObject& camera, double userBearing) {
-  if (const auto& fixTime = data.MetaInfo.Gga.FixTime) {
-    const auto then = timeMachine.GetPositionAndRotationAtTime(FormFixTime(CurrentClock().UtcNow(), *fixTime));
-    if (then) userBearing -= camera.Heading() - then->Heading;
-  }
-  return antenna.ApplyOffset(CalculateCoordinateNow(data, timeMachine, camera.Position()), userBearing);
+  const GeoCoordinate place = ToGeoCoordinate(data);
+  const auto& fixTime = data.MetaInfo.Gga.FixTime;
+  const auto then =
+      fixTime ? timeMachine.GetPositionAndRotationAtTime(FormFixTime(CurrentClock().UtcNow(), *fixTime)) : std::nullopt;
+  if (!then) return antenna.ApplyOffset(place, userBearing);
+  const double north = camera.Heading() - userBearing;
+  const Vector3 way = FromEuler({0, -north, 0}) * (camera.Position() - then->Position);
+  return antenna.ApplyOffset(place, then->Heading - north) +
+         GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, place.Latitude);
 }
 
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider) {
   const auto& fixTime = data.MetaInfo.Gga.FixTime;
   return fixTime ? FormFixTime(CurrentClock().UtcNow(), *fixTime) : ntpProvider.ToNetworkTime(data.CreationTimeUtc);
+}
+
+void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider) {
+  constexpr double FARTHEST_AHEAD = 1;  // seconds
+  auto& fixTime = data.MetaInfo.Gga.FixTime;
+  const UtcTime arrival = ntpProvider.ToNetworkTime(data.CreationTimeUtc);
+  if (fixTime && SecondsBetween(arrival, FormFixTime(arrival, *fixTime)) > FARTHEST_AHEAD)
+    fixTime = arrival - std::chrono::floor<std::chrono::days>(arrival);
 }
 
 UtcTime FormFixTime(UtcTime currentDateTime, Duration fixTime) {

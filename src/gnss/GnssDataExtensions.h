@@ -17,13 +17,16 @@ GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& t
 GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine, UtcTime currentDateTime,
                                      const Vector3& cameraPosition);
 
-// Where the phone is now: the antenna's offset is taken off, turned as its user held it when the fix was taken. The
-// bearing is his now.
+// The one way from a fix to where the phone is now: the antenna's offset is taken off, turned as its user held it when
+// the fix was taken, and the way since is added. The bearing is his now, and tells where north lies: the scene need not
+// know it yet.
 GeoCoordinate CalculatePhoneNow(const GnssData& data, const ITimeMachine& timeMachine,
                                 const IAntennaOffsetDetector& antenna, const SceneObject& camera, double userBearing);
 
 // In network time: the fix's own time, else when its record was made.
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider);
+// What is dated more than a second ahead was taken when it arrived.
+void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider);
 // A time of day on the day that brings it nearest to now.
 UtcTime FormFixTime(UtcTime currentDateTime, Duration fixTime);
 

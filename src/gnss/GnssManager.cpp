@@ -3,6 +3,7 @@
 #include "Clock.h"
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
+#include "GnssDataExtensions.h"
 #include "GnssProviderContractValidator.h"
 #include "Localisation.h"
 #include "LocationSensors.h"
@@ -302,9 +303,13 @@ void GnssManager::ConnectToDevice() {
   }
 }
 
-void GnssManager::ReceiveData(const GnssData& data) {
+void GnssManager::ReceiveData(GnssData data) {
   _log->LogTraceFormat("Latitude: {0} Longtitude: {1}", data.Latitude, data.Longitude);
   if (data.IsValid()) {
+    if (_networkTime) {
+      _networkTime->HearFix(data);
+      CorrectFixTime(data, *_networkTime);
+    }
     _currentGnssData = data;
     if (_validDataBuffer.UpdateData(data)) TriggerEvent(Event::ValidDataReceived, IsConnected());
   } else if (_invalidDataBuffer.UpdateData(data)) {

@@ -6,6 +6,7 @@
 #include "Component.h"
 #include "IGnssManager.h"
 #include "INotificationManager.h"
+#include "INtpProvider.h"
 #include "TransitionTableFsm.h"
 
 namespace plom {
@@ -60,6 +61,8 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
             std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
   // Until the next ChangeGnssMode nothing is connected, whoever asks: it would be a source that nobody has chosen.
   void WaitForGnssMode() { _waitsForMode = true; }
+  // Corrects the times of fixes, and learns from them.
+  void SetNetworkTime(INtpProvider* networkTime) { _networkTime = networkTime; }
   // Seconds. A change of the mode sets them back to 7.
   void ConfigureTimings(int reconnectionTimeout, int dataValidation, int checkingReconnection, int waitValidData);
 
@@ -128,7 +131,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
 
   bool HasProvider(const std::shared_ptr<IGnssProviderFactory>& factory) const;
   void DropProvider();
-  void ReceiveData(const GnssData& data);
+  void ReceiveData(GnssData data);
   void RequestConnecting();
 
   static Routine WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
@@ -139,6 +142,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   bool _isConnectingRequested = false;
 
   Ref<INotificationManager> _notificationManager;
+  Ref<INtpProvider> _networkTime;
   std::shared_ptr<IGnssDeviceSelectionStrategy> _deviceSelectionStrategy;
   std::shared_ptr<IGnssProviderFactory> _mainFactory;
   std::shared_ptr<IGnssProviderFactory> _spareFactory;

@@ -6,6 +6,7 @@
 #include "AppSettings.h"
 #include "Clock.h"
 #include "ErrorReason.h"
+#include "GnssDataExtensions.h"
 #include "LogManager.h"
 #include "Task.h"
 #include "TimeOfDay.h"
@@ -79,6 +80,17 @@ int NtpProvider::Learn(const Job<Duration>& query) {
     _log->LogWarningFormat("Ntp call exception with message {0}, next delay {1} seconds", error.what(), delay);
   }
   return delay;
+}
+
+// All fixes of a minute are older than any receiver makes them: then it is the clock.
+void NtpProvider::HearFix(const GnssData& fix) {
+  constexpr double USUAL_AGE = 0.2, LARGEST_AGE = 3, KEPT_FOR = 60;  // seconds
+  if (!fix.MetaInfo.Gga.FixTime || _calculatedShiftsNumber > 0) return;
+  const UtcTime arrival = fix.CreationTimeUtc;
+  _ages.emplace_back(arrival, SecondsBetween(FormFixTime(arrival, *fix.MetaInfo.Gga.FixTime), arrival));
+  while (std::abs(SecondsBetween(_ages.front().first, arrival)) > KEPT_FOR) _ages.pop_front();
+  const double age = std::ranges::min_element(_ages, {}, &std::pair<UtcTime, double>::second)->second;
+  _averageTimeShift = std::chrono::milliseconds(age > LARGEST_AGE ? std::llround((USUAL_AGE - age) * 1000) : 0);
 }
 
 void NtpProvider::AddToMean(Duration offset) {

@@ -1,6 +1,8 @@
 // Measures again and again how far the phone's clock is off, and corrects times by the mean. When the clock is set, it
-// measures at once, and the mean starts anew.
+// measures at once, and the mean starts anew. While no server has ever answered, fixes tell of a clock that is ahead.
 #pragma once
+
+#include <deque>
 
 #include "Component.h"
 #include "ILog.h"
@@ -18,6 +20,8 @@ class NtpProvider : public Component, public INtpProvider {
   UtcTime GetNetworkTime() const override;
   UtcTime ToNetworkTime(UtcTime date) const override { return date + _averageTimeShift; }
 
+  void HearFix(const GnssData& fix) override;
+
   void OnFirstFrame() override;
 
  private:
@@ -29,7 +33,8 @@ class NtpProvider : public Component, public INtpProvider {
   const LogPtr _log;
   std::chrono::milliseconds _averageTimeShift{0};
   int _calculatedShiftsNumber = 0;
-  std::optional<Duration> _doubtful;  // the last offset, when it was far from the mean
+  std::deque<std::pair<UtcTime, double>> _ages;  // seconds, of the last minute's fixes, with their arrival
+  std::optional<Duration> _doubtful;             // the last offset, when it was far from the mean
 };
 
 }  // namespace plom

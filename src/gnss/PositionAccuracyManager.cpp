@@ -51,6 +51,11 @@ void PositionAccuracyManager::ResetAccuracy() {
   SetPositionState(AccuracyState::Undetectable);
 }
 
+void PositionAccuracyManager::DoubtScene() {
+  _isSceneDoubtful = true;
+  ResetAccuracy();
+}
+
 void PositionAccuracyManager::SetPositionState(AccuracyState newAccuracyState) {
   _log->LogInfoFormat("Change state to {0}", newAccuracyState);
   _currentState = newAccuracyState;
@@ -117,6 +122,10 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
   _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", measured,
                        believed);
+  if (_isSceneDoubtful && IsWithin(measured, believed, allowed)) {
+    _log->LogTraceFormat("State {0}. Which way the scene is turned is not known.", Undetectable);
+    return Undetectable;
+  }
   if (IsWithin(measured, believed, sufficient)) {
     _log->LogTraceFormat("State {0}. Gnss coordinates within sufficient accuracy {1}.", NormalAccuracy, sufficient);
     return NormalAccuracy;

@@ -33,6 +33,12 @@ class PositionAccuracyManager : public Component {
   void StopAccuracyDetection();
   void SetPositionState(AccuracyState newAccuracyState);
 
+  // Since tracking began anew the scene may be turned by any angle, which no single fix tells: until it is trusted
+  // again, it is never told to be exact.
+  void DoubtScene();
+  void TrustScene() { _isSceneDoubtful = false; }
+  bool IsSceneDoubtful() const { return _isSceneDoubtful; }
+
   void OnFirstFrame() override;
 
  private:
@@ -48,6 +54,7 @@ class PositionAccuracyManager : public Component {
   Ref<UserLocationManager> _userLocationManager;
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;
+  bool _isSceneDoubtful = false;
 };
 
 }  // namespace plom

@@ -32,6 +32,7 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   void StopBuffering() override;
   const std::deque<PoseSample>& GetBuffer() const override { return _positionBuffer; }
   PoseSample GetCurrentValue() const override;
+  void Forget() { _positionBuffer.clear(); }  // tracking has begun anew, elsewhere
 
  private:
   void TakeSample();

@@ -6,6 +6,7 @@
 #include "EngineLog.h"
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
+#include "GnssDataExtensions.h"
 #include "GoogleStreetViewApiClient.h"
 #include "INotificationManager.h"
 #include "Localisation.h"
@@ -146,24 +147,24 @@ GeoCoordinate MapManager::DefaultPlace() const {
   return {company->DefaultLatitude, company->DefaultLongitude};
 }
 
-// The phone's, led from the antenna's.
 GeoCoordinate MapManager::PlaceOf(const GnssData& fix) const {
   if (!fix.IsValid()) return DefaultPlace();
-  const GeoCoordinate antenna(fix.Latitude, fix.Longitude);
-  return _antennaOffsetDetector ? _antennaOffsetDetector->ApplyOffset(antenna, _userLocationManager->GetUserRotation())
-                                : antenna;
+  if (!_timeMachine) return {fix.Latitude, fix.Longitude};
+  return CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, MainCamera(),
+                           _userLocationManager->GetUserRotation())
+      .IgnoreAltitude();
 }
 
 GeoCoordinate MapManager::GetUserGeoCoordinate() const {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  if (_gnssMode == GnssMode::ExternalOnly && fix.IsValid()) return {fix.Latitude, fix.Longitude};
+  if (_gnssMode == GnssMode::ExternalOnly && fix.IsValid()) return PlaceOf(fix);
   return IsCalibrated() ? _userLocationManager->GetUserLocation() : PlaceOf(fix);
 }
 
 void MapManager::LoadMap() {
   Object().SetActive(true);
   _isViewTouched = false;
-  if (!IsCalibrated()) PlaceScene(GetUserGeoCoordinate());
+  if (!IsCalibrated()) PlaceScene(SingletonOf<IGnssManager>().ReadGnss());
   InitializeMap(GetUserGeoCoordinate());
   StartUpdates();
   FindFirstPlace();
@@ -216,20 +217,19 @@ Routine MapManager::ReadFirstFix() {
   const auto reading = AsTask<GnssData>(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
   co_yield reading.Run();
   if (IsCalibrated()) co_return;
-  const GeoCoordinate place = PlaceOf(reading.Result());
-  PlaceScene(place);
+  PlaceScene(reading.Result());
   UpdateUserPosition();
-  if (!_isViewTouched) GoTo(place);
+  if (!_isViewTouched) GoTo(_userLocationManager->GetUserLocation());
 }
 
 // The scene's root takes the camera's place and the compass's heading, else the way since the start would count as a
 // mistake of the place.
-void MapManager::PlaceScene(const GeoCoordinate& place) const {
+void MapManager::PlaceScene(const GnssData& fix) const {
   const SceneObject& camera = MainCamera();
   auto& scene = SingletonOf<ISceneManager>();
-  _userLocationManager->UpdateOriginLocation(place);
   const float yaw = camera.Heading() - SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   scene.RotateSceneRootAround(camera.Position(), UP, yaw - scene.GetSceneRootRotation());
+  _userLocationManager->UpdateOriginLocation(PlaceOf(fix));  // which needs the heading
   scene.SetSceneRootHorizontalPosition(camera.Position());
 }
 
@@ -285,8 +285,11 @@ void MapManager::SetAccuracyVisible(bool state) {
   AccuracyBubbles->SetAccuracyBubblesVisible(state);
 }
 
-void MapManager::SetAntennaOffsetDetector(std::shared_ptr<const IAntennaOffsetDetector> detector) {
+void MapManager::SetAntennaOffsetDetector(std::shared_ptr<const IAntennaOffsetDetector> detector,
+                                          std::shared_ptr<const ITimeMachine> timeMachine) {
   ExpectGiven(detector, "detector");
+  ExpectGiven(timeMachine, "timeMachine");
+  _timeMachine = std::move(timeMachine);
   _antennaOffsetDetector = std::move(detector);
 }
 
@@ -329,6 +332,7 @@ void MapManager::ActivateAdjustmentScreen() {
   _adjustmentCalibration->SetActive(true);
   _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>()->Initialize(heading);
   SliderValueChanged(heading);
+  _adjustedFrom = {_mapPositionController->GetCurrentGeoCoordinates(), MapTurn()};
   MapGesture().Kinds = TRANSFORM_TRANSLATION | TRANSFORM_SCALING;
   Transformer().TurnsAboutMiddle = true;
   Count(*CloseButtonFillingTimerController, true);
@@ -348,8 +352,18 @@ void MapManager::DisableAdjustmentScreen() {
   MapGesture().Kinds = TRANSFORM_TRANSLATION | TRANSFORM_ROTATION | TRANSFORM_SCALING;
   Transformer().TurnsAboutMiddle = false;
   Count(*CloseButtonFillingTimerController, false);
-  const float turned = MapTurn() - static_cast<float>(_userLocationManager->GetUserRotation());
-  OnUserPositionChanged.Invoke(_mapPositionController->GetCurrentGeoCoordinates(), turned);
+  TellAdjustment();
+}
+
+// He may have walked on and turned meanwhile: only what the map was moved and turned by counts.
+void MapManager::TellAdjustment() const {
+  const auto& [from, turnBefore] = _adjustedFrom;
+  const GeoCoordinate to = _mapPositionController->GetCurrentGeoCoordinates();
+  const float turned = std::remainder(MapTurn() - turnBefore, 360.0f);
+  if (to.Latitude == from.Latitude && to.Longitude == from.Longitude && turned == 0) return;
+  const GeoCoordinate user = _userLocationManager->GetUserLocation();
+  OnUserPositionChanged.Invoke(
+      {user.Latitude + to.Latitude - from.Latitude, user.Longitude + to.Longitude - from.Longitude}, turned);
 }
 
 // ---- the search ----

@@ -10,6 +10,7 @@
 #include "IAntennaOffsetDetector.h"
 #include "IPlacemarkSelector.h"
 #include "ISceneManager.h"
+#include "ITimeMachine.h"
 #include "IUserLocationManager.h"
 #include "LocationSearchController.h"
 #include "MapBubble.h"
@@ -69,7 +70,9 @@ class MapManager : public Component {
   void SetCustomMapProvider(std::optional<Guid> mapProvider) { _customMapProvider = mapProvider; }
   void SetGnssMode(GnssMode gnssMode) { _gnssMode = gnssMode; }
   void SetAccuracyVisible(bool state);
-  void SetAntennaOffsetDetector(std::shared_ptr<const IAntennaOffsetDetector> detector);
+  // Lead from a fix to the phone. Without them antenna and phone are one.
+  void SetAntennaOffsetDetector(std::shared_ptr<const IAntennaOffsetDetector> detector,
+                                std::shared_ptr<const ITimeMachine> timeMachine);
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);
   State CurrentState() const { return _fsm.GetCurrentState(); }
 
@@ -104,7 +107,7 @@ class MapManager : public Component {
   void GoTo(const GeoCoordinate& place);
   void FindFirstPlace();
   Routine ReadFirstFix();
-  void PlaceScene(const GeoCoordinate& place) const;
+  void PlaceScene(const GnssData& fix) const;
   void StartUpdates();
   void UpdateUserPosition();
   void UpdateGnssMarkerPosition();
@@ -113,6 +116,7 @@ class MapManager : public Component {
   void ActivateAdjustmentScreen();
   void DisableAdjustmentScreen();
   void SliderValueChanged(float newRotation);
+  void TellAdjustment() const;
   void ShowSearchBar();
   void HideSearchBar();
   void LocationSelected(const GeoCoordinate& coordinate);
@@ -135,7 +139,9 @@ class MapManager : public Component {
   Ref<Graphic> _userPositionIcon;
   Ref<MapBubbleController> _bubble;
   std::unique_ptr<GoogleStreetViewCoverageProvider> _additionalDataLoader;
-  std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;  // none: antenna and phone are one
+  std::pair<GeoCoordinate, float> _adjustedFrom;  // where the map's middle was, and how it was turned
+  std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
+  std::shared_ptr<const ITimeMachine> _timeMachine;  // both or none
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
   GnssMode _gnssMode = GnssMode::Internal;

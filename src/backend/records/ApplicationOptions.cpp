@@ -1,11 +1,18 @@
 #include "ApplicationOptions.h"
 
+#include <algorithm>
+
 namespace plom {
 namespace {
 constexpr float SAME_OFFSET_SQUARED = 1e-10f;
 constexpr float SAME_SURFACE_OFFSET = 10.0f / (1 << 24);
 constexpr const char* NO_BRIDGE = "None";
 }  // namespace
+
+bool IsKnown(ExternalGnssProviderDetails details) {
+  return std::ranges::any_of(EnumEntries<ExternalGnssProviderDetails>(),
+                             [&](const auto& entry) { return entry.Value == details; });
+}
 
 bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const {
   const glm::vec3 difference = Offset - other.Offset;

@@ -24,6 +24,8 @@ PLOM_DESCRIBE_ENUM(GnssMode, Internal, ExternalWithPrecissionDetection, External
 
 enum class ExternalGnssProviderDetails { Bluetooth, MockIntegration, GnssDirect };
 PLOM_DESCRIBE_ENUM(ExternalGnssProviderDetails, Bluetooth, MockIntegration, GnssDirect)
+// Another version may know further ones.
+bool IsKnown(ExternalGnssProviderDetails details);
 
 enum class PitViewType { Cylinder, Pit, Portal };
 PLOM_DESCRIBE_ENUM(PitViewType, Cylinder, Pit, Portal)

@@ -67,14 +67,24 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
     return;
   }
   const GnssData fix = _gnssManager->ReadGnss();
-  if (!fix.IsValid() || (std::abs(_previousLatitude - fix.Latitude) < GEOCOORDINATE_TOLERANCE &&
-                         std::abs(_previousLongitude - fix.Longitude) < GEOCOORDINATE_TOLERANCE))
-    return;
-  _previousLatitude = fix.Latitude;
-  _previousLongitude = fix.Longitude;
-  _directionCorrector->Update(fix);
-  CorrectWithGnssData(fix, true);
-  if (IsSecondOver()) CorrectWithGnssData(fix, false);
+  if (!fix.IsValid() || fix.CreationTimeUtc == _outdatedFix) return;
+  if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
+      std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE) {
+    _previousLatitude = fix.Latitude;
+    _previousLongitude = fix.Longitude;
+    _isFixWaiting = true;
+    _directionCorrector->Update(fix);
+    CorrectWithGnssData(fix, true);
+  }
+  if (!_isFixWaiting || !IsSecondOver()) return;
+  _isFixWaiting = false;
+  CorrectWithGnssData(fix, false);
+}
+
+void LocationCorrectorsOrchestrator::BeginAnew() {
+  _outdatedFix = _gnssManager->ReadGnss().CreationTimeUtc;
+  _previousLatitude = _previousLongitude = 0;
+  _isFixWaiting = false;
 }
 
 bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {

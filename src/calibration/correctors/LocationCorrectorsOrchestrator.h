@@ -31,6 +31,9 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override { _isGnssElevationEnabled = isEnabled; }
 
+  // After tracking began anew the next fix counts, even where the last one was; that one no longer does.
+  void BeginAnew();
+
  private:
   void UpdateLocation();
   bool HasExternalReceiver() const;
@@ -48,6 +51,8 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   Ref<Component> _host;  // runs the timer
   bool _isPaused = true;
   double _previousLatitude = 0, _previousLongitude = 0;           // of the last fix handed to the correctors
+  bool _isFixWaiting = false;                                     // it came since the last second's corrections
+  UtcTime _outdatedFix;                                           // when its record was made
   double _lastPeriod = -std::numeric_limits<double>::infinity();  // monotonic seconds
   std::shared_ptr<const DebugState> _debugState = std::make_shared<DebugState>();
   bool _isAutoVerticalDriftAdjustmentEnabled = false;

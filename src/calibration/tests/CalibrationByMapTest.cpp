@@ -43,19 +43,39 @@ TEST_F(CalibrationTest, TheSceneStandsWhereTheMapSays) {
 // Whoever has begun to look for his place is not led away from it.
 TEST_F(CalibrationTest, ALateFixMovesOnlyAnUntouchedMap) {
   const GeoCoordinate fix(Site.Latitude + 0.0002, Site.Longitude);
-  const std::vector<std::pair<const char*, bool>> cases{{"waits", true}, {"drags", false}, {"confirms", false}};
+  const std::vector<std::pair<const char*, bool>> cases{
+      {"waits", true}, {"asks where he is", true}, {"drags", false}, {"confirms", false}};
   for (const auto& [user, isMoved] : cases) {
     SCOPED_TRACE(user);
     Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
     Slow->Seconds = 3;
     Open();
     ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+    if (std::string_view(user) == "asks where he is") {  // which nobody knows yet
+      const GnssData late = std::exchange(Gnss->Fix, {});
+      Manager->GpsButtonClicked();
+      Gnss->Fix = late;
+    }
     if (std::string_view(user) == "drags") Drag({200, 400}, {215, 400});
     if (std::string_view(user) == "confirms") Click(Tool("Next"));
     Wait(0.5);
     const GeoCoordinate before = MapMiddle();
     Wait(4);
     EXPECT_LT(GeoCoordinate::Distance(MapMiddle(), isMoved ? fix : before), 0.5);
+    DestroyNow(Screen);
+  }
+}
+
+// The map is turned with the phone held flat, as one holds a map, even tilted past the vertical.
+TEST_F(CalibrationTest, TheSceneIsTurnedAlikeHoweverThePhoneIsHeld) {
+  for (const float tilt : {10.0f, 88.0f, 100.0f}) {
+    Eye->SetRotation(FromEuler({0, 40, 0}) * AngleAxis(2, FORWARD) * AngleAxis(tilt, RIGHT));
+    Open(GnssMode::ExternalOnly, DirectionCalibration::Plom);
+    ASSERT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
+    Wait(0.5);
+    Click(Tool("Done"));
+    ASSERT_TRUE(Reach(CalibrationStep::Exit));
+    EXPECT_NEAR(HeadingOf(FromEuler(Result->UserRotation)), 40, 1) << tilt;
     DestroyNow(Screen);
   }
 }

@@ -285,8 +285,7 @@ RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
   const GnssData fix = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
   GeoCoordinate place = user.GetUserLocation();
   if (fix.IsValid()) {
-    place = _antennaOffsetDetector->ApplyOffset(CalculateCoordinateNow(fix, *_timeMachine, camera.Position()),
-                                                sample.Azimuth);
+    place = CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, camera, sample.Azimuth);
     sample.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
     sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
     sample.Validated = true;

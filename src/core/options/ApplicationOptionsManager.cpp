@@ -53,6 +53,7 @@ void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::
 
 void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details,
                                                bool isGnssElevationEnabled) {
+  if (!IsKnown(details)) gnssMode = Loaded().GnssMode;  // it holds again where that kind of receiver is known
   const bool isOtherMode = Change(&ApplicationOptions::GnssMode, gnssMode);
   const bool isOtherLink = Change(&ApplicationOptions::ExternalGnssProviderDetails, details);
   const bool isOtherElevation = Change(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);

@@ -1,3 +1,5 @@
+#include <GeographicLib/Geodesic.hpp>
+
 #include "AudioClipsManager.h"
 #include "Camera.h"
 #include "RoomTest.h"
@@ -63,6 +65,28 @@ TEST_F(ServicesTest, ScenePositionsBecomeCoordinates) {
   EXPECT_EQ(manager.GetUserHeight(), 1.2f);
   manager.SetUserHeight(25);
   EXPECT_EQ(manager.GetUserHeight(), 20);
+}
+
+// What tracking measures of a straight walk is the way over the ground, wherever on the globe that is.
+TEST_F(ServicesTest, AWalkLeadsWhereGeodesySays) {
+  const GeographicLib::Geodesic& earth = GeographicLib::Geodesic::WGS84();
+  SceneObject& root = *SceneObject::Create("Root");
+  const auto eye = SceneObject::Create("Eye");
+  eye->SetTag("MainCamera");
+  eye->Add<Camera>();
+  auto& manager = SceneObject::Create("Location")->Add<UserLocationManager>();
+  manager.Init(&root.Add<FakeRoot>());
+  for (const double latitude : {0.0, 70.0})
+    for (const double bearing : {0.0, 45.0, 90.0, 200.0})
+      for (const auto& [metres, tolerance] : {std::pair(10.0, 0.01), {4000.0, 0.05}}) {
+        manager.UpdateOriginLocation({latitude, 25});
+        eye->SetPosition(FromEuler({0, static_cast<float>(bearing), 0}) * FORWARD * static_cast<float>(metres));
+        const GeoCoordinate place = manager.GetUserLocation();
+        double trueLatitude, trueLongitude, error;
+        earth.Direct(latitude, 25, bearing, metres, trueLatitude, trueLongitude);
+        earth.Inverse(trueLatitude, trueLongitude, place.Latitude, place.Longitude, error);
+        EXPECT_LT(error, tolerance) << latitude << "° north, " << metres << " m to " << bearing << "°";
+      }
 }
 
 struct Publisher : IEventPublisher {

@@ -13,11 +13,20 @@ constexpr double CONNECTION_TIMEOUT_SECONDS = 15;
 constexpr DeviceSearch::LogTexts SEARCH_TEXTS{"Start 'Wait for devices' timer.", "Stop 'Wait for devices' timer.",
                                               "Device found. Id {0}, name {1}"};
 
-// Weeks start at midnight, so the time of day needs no week.
-std::optional<Duration> TimeOfDay(const std::optional<WeekTime>& time) {
+// Weeks start at midnight, so the time of day needs no week. Some receivers count as the satellites do, which know no
+// leap seconds, others in UTC: what is nearer to the true time tells.
+std::optional<Duration> TimeOfDay(const std::optional<WeekTime>& time, UtcTime now) {
+  using std::chrono::milliseconds;
   if (!time) return {};
-  constexpr std::int64_t DAY = std::chrono::milliseconds(std::chrono::days(1)).count();
-  return std::chrono::milliseconds((time->TimeOfWeekMS % DAY + DAY) % DAY);
+  constexpr milliseconds DAY = std::chrono::days(1);
+  const milliseconds today = std::chrono::floor<milliseconds>(now - std::chrono::floor<std::chrono::days>(now));
+  const auto inDay = [&](milliseconds moment) { return (moment % DAY + DAY) % DAY; };
+  const auto distance = [&](milliseconds moment) {
+    const milliseconds later = inDay(moment - today);
+    return std::min(later, DAY - later);
+  };
+  const milliseconds asTold(time->TimeOfWeekMS), inUtc = asTold - std::chrono::seconds(time->UTCOffsetSecs);
+  return inDay(distance(inUtc) < distance(asTold) ? inUtc : asTold);
 }
 
 // While the receiver sees too few satellites it repeats its last position, or tells the time alone.
@@ -37,17 +46,20 @@ std::optional<double> AltitudeOf(const PositionSolution& solution, double undula
 }  // namespace
 
 GnssDirectProvider::GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> detector, Component* host,
-                                       StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy)
+                                       StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy,
+                                       INtpProvider* networkTime)
     : _log(LogManager::GetLogger<GnssDirectProvider>()),
       _detector(std::move(detector)),
       _host(host),
       _deepLinkTriggeredEvent(deepLinkTriggeredEvent),
       _nativeProxy(std::move(nativeProxy)),
+      _networkTime(networkTime),
       _search(_log, SEARCH_TEXTS) {
   ExpectGiven(_detector, "detector");
   ExpectGiven(host, "host");
   ExpectGiven(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
   ExpectGiven(_nativeProxy, "nativeProxy");
+  ExpectGiven(networkTime, "networkTime");
 }
 
 GnssDirectProvider::~GnssDirectProvider() { StopListenDevice(); }
@@ -89,7 +101,8 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
   };
   const auto read = [this, deliver = GnssDataCallback(_gate.Pass(dataReceivedCallback))](
                         const PositionSolution& solution, const std::string& raw) {
-    if (_host) _host->StartRoutine(Deliver(solution, raw, _detector, _log, deliver));
+    const auto fixTime = TimeOfDay(solution.WeekTime, _networkTime->GetNetworkTime());
+    if (_host) _host->StartRoutine(Deliver(solution, raw, _detector, fixTime, _log, deliver));
   };
   _connectionTimeout.Start(CONNECTION_TIMEOUT_SECONDS, [this, errorCallback] {
     _log->LogInfo("Connection failed by timeout");
@@ -117,11 +130,11 @@ void GnssDirectProvider::StopListenDevice() {
 }
 
 Routine GnssDirectProvider::Deliver(PositionSolution solution, std::string raw,
-                                    std::shared_ptr<IGeoidUndulationDetector> detector, LogPtr log,
-                                    GnssDataCallback callback) {
+                                    std::shared_ptr<IGeoidUndulationDetector> detector, std::optional<Duration> fixTime,
+                                    LogPtr log, GnssDataCallback callback) {
   GnssData fix;
   try {
-    Routine reading = ReadSolution(std::move(solution), std::move(raw), std::move(detector));
+    Routine reading = ReadSolution(std::move(solution), std::move(raw), std::move(detector), fixTime);
     while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
     fix = ResultOf<GnssData>(reading);
   } catch (const std::exception& error) {
@@ -131,7 +144,8 @@ Routine GnssDirectProvider::Deliver(PositionSolution solution, std::string raw,
 }
 
 Routine GnssDirectProvider::ReadSolution(PositionSolution solution, std::string raw,
-                                         std::shared_ptr<IGeoidUndulationDetector> detector) {
+                                         std::shared_ptr<IGeoidUndulationDetector> detector,
+                                         std::optional<Duration> fixTime) {
   const Position3D& position = solution.Position;
   const double latitude = GpsUtils::ConvertToDegrees(position.Latitude);
   const double longitude = GpsUtils::ConvertToDegrees(position.Longitude);
@@ -144,7 +158,7 @@ Routine GnssDirectProvider::ReadSolution(PositionSolution solution, std::string 
   meta.HorizontalAccuracy =
       solution.CEA.Horizontal > 0 ? solution.CEA.Horizontal : AccuracyByDop(solution.DOPInfo.HDOP);
   if (solution.CEA.Vertical > 0) meta.VerticalAccuracy = solution.CEA.Vertical;
-  meta.Gga.FixTime = TimeOfDay(solution.WeekTime);
+  meta.Gga.FixTime = fixTime;
   meta.Gga.Latitude = latitude;
   meta.Gga.Longitude = longitude;
   meta.Gga.NumberOfSatellites = static_cast<int>(solution.Satellites.size());

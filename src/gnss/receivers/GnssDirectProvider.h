@@ -3,6 +3,7 @@
 
 #include "DeviceSearch.h"
 #include "IGeoidUndulationDetector.h"
+#include "INtpProvider.h"
 #include "NativeProxy.h"
 #include "TypedEvents.h"
 
@@ -12,7 +13,8 @@ class GnssDirectProvider : public IGnssProvider {
  public:
   // The event brings the plug-in's deep links while a device is listened to.
   GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> detector, Component* host,
-                     StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy);
+                     StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy,
+                     INtpProvider* networkTime);
   ~GnssDirectProvider() override;
 
   void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
@@ -23,16 +25,17 @@ class GnssDirectProvider : public IGnssProvider {
 
  private:
   static Routine ReadSolution(PositionSolution solution, std::string raw,
-                              std::shared_ptr<IGeoidUndulationDetector> detector);
+                              std::shared_ptr<IGeoidUndulationDetector> detector, std::optional<Duration> fixTime);
   // Hands the fix on, or an invalid one when the solution cannot be read.
   static Routine Deliver(PositionSolution solution, std::string raw, std::shared_ptr<IGeoidUndulationDetector> detector,
-                         LogPtr log, GnssDataCallback callback);
+                         std::optional<Duration> fixTime, LogPtr log, GnssDataCallback callback);
 
   const LogPtr _log;
   const std::shared_ptr<IGeoidUndulationDetector> _detector;
   const Ref<Component> _host;
   StringEvent* const _deepLinkTriggeredEvent;
   const std::shared_ptr<INativeProxy> _nativeProxy;
+  const Ref<INtpProvider> _networkTime;
   Subscription _listeningToLinks;
   DeviceSearch _search;
   CallbackGate _gate;

@@ -23,7 +23,9 @@ MainGnssProviderFactory::MainGnssProviderFactory(
     std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector, StringEvent* deepLinkTriggeredEvent,
     std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager, INtpProvider* ntpProvider,
     std::shared_ptr<IMessageDispatcher> gnssBridgeMessagesDispatcher)
-    : _geoidUndulationDetector(std::move(geoidUndulationDetector)), _deepLinkTriggeredEvent(deepLinkTriggeredEvent) {
+    : _geoidUndulationDetector(std::move(geoidUndulationDetector)),
+      _deepLinkTriggeredEvent(deepLinkTriggeredEvent),
+      _ntpProvider(ntpProvider) {
   ExpectGiven(_geoidUndulationDetector, "geoidUndulationDetector");
   ExpectGiven(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
   ExpectGiven(applicationOptionsManager, "applicationOptionsManager");
@@ -33,9 +35,7 @@ MainGnssProviderFactory::MainGnssProviderFactory(
 }
 
 bool MainGnssProviderFactory::HasProvider(GnssMode gnssMode, ExternalGnssProviderDetails providerDetails) const {
-  const auto known = EnumEntries<ExternalGnssProviderDetails>();
-  return !IsExternal(gnssMode) ||
-         std::any_of(known.begin(), known.end(), [&](const auto& entry) { return entry.Value == providerDetails; });
+  return !IsExternal(gnssMode) || IsKnown(providerDetails);
 }
 
 std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssMode gnssMode,
@@ -56,8 +56,8 @@ std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssM
     case ExternalGnssProviderDetails::MockIntegration:
       return std::make_unique<AndroidLocationGnssProvider>(phone.LocationManager, _geoidUndulationDetector, host);
     case ExternalGnssProviderDetails::GnssDirect:
-      return std::make_unique<GnssDirectProvider>(_geoidUndulationDetector, host, _deepLinkTriggeredEvent,
-                                                  _nativeProxy);
+      return std::make_unique<GnssDirectProvider>(_geoidUndulationDetector, host, _deepLinkTriggeredEvent, _nativeProxy,
+                                                  _ntpProvider.Get());
   }
   throw std::runtime_error("No set provider");
 }

@@ -14,8 +14,8 @@ namespace plom {
 // Starts the direct plug-in, once; without one only that choice fails. Everything handed over outlives the factory.
 class MainGnssProviderFactory : public IGnssProviderFactory {
  public:
-  // The event brings the links of the direct plug-in. The last three belong to receivers that are shared over the
-  // relay.
+  // The event brings the links of the direct plug-in. The options and the dispatcher belong to
+  // receivers that are shared over the relay.
   MainGnssProviderFactory(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                           StringEvent* deepLinkTriggeredEvent,
                           std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager,
@@ -28,6 +28,7 @@ class MainGnssProviderFactory : public IGnssProviderFactory {
  private:
   const std::shared_ptr<IGeoidUndulationDetector> _geoidUndulationDetector;
   StringEvent* const _deepLinkTriggeredEvent;
+  const Ref<INtpProvider> _ntpProvider;
   std::shared_ptr<INativeProxy> _nativeProxy;
 };
 

@@ -61,6 +61,17 @@ TEST_F(AccuracyTest, TheStateFollowsWhatClearlyLeads) {
   EXPECT_EQ(States, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
 }
 
+TEST_F(AccuracyTest, ADoubtfulSceneIsNeverExact) {
+  Accuracy->DoubtScene();
+  Report(0.5, 0.02, 12);
+  EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+  Report(20, 0.02, 12);
+  EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
+  Accuracy->TrustScene();
+  Report(0.5, 0.02, 12);
+  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+}
+
 TEST_F(AccuracyTest, MetresCountAlikeInEachDirection) {
   for (const auto& [north, east] : {std::pair(0.9, 0.0), std::pair(0.0, 0.9), std::pair(0.0, -0.9)}) {
     Report(north, 0.02, 12, east);
@@ -72,9 +83,11 @@ TEST_F(AccuracyTest, MetresCountAlikeInEachDirection) {
 TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
   struct Way : ITimeMachine {
     GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& then, UtcTime, const Vector3&) const override {
-      return then + GeoCoordinate(3e-5, 0);
+      return then;
     }
-    std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override { return {}; }
+    std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override {
+      return PositionAndRotationValue{.Position = {0, 0, -3}};
+    }
   };
   const auto antenna = std::make_shared<AntennaOffsetDetector>();
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});

@@ -38,6 +38,20 @@ TEST_F(GnssManagerTest, NothingConnectsBeforeTheUsersChoiceIsKnown) {
   EXPECT_EQ(From.Mode, GnssMode::ExternalOnly);
 }
 
+// Nobody measures in the future.
+TEST_F(GnssManagerTest, AFixDatedAheadWasTakenWhenItArrived) {
+  Manager->SetNetworkTime(&Owner->Object().Add<PhoneTime>());
+  ASSERT_TRUE(Connect());
+  for (const auto& [ahead, taken] : {std::pair(18.0, 0.0), {1.2, 0.0}, {0.8, 0.8}, {-2.0, -2.0}}) {
+    const UtcTime now = Rig.Clock().UtcNow();
+    const auto today = std::chrono::floor<std::chrono::days>(now);
+    GnssData fix = Fix(51, 1);
+    fix.MetaInfo.Gga.FixTime = AddSeconds(now, ahead) - today;
+    From.Send(fix);
+    EXPECT_NEAR(SecondsBetween(now, today + *Manager->ReadGnss().MetaInfo.Gga.FixTime), taken, 0.01) << ahead;
+  }
+}
+
 TEST_F(GnssManagerTest, TheInternalReceiverConnectsWithoutANotification) {
   From.DeviceName = "Internal device";
   ASSERT_TRUE(Connect());

@@ -4,10 +4,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "Clock.h"
 #include "ExecutionContext.h"
 #include "IGeoidUndulationDetector.h"
 #include "IGnssProvider.h"
 #include "INotificationManager.h"
+#include "INtpProvider.h"
 #include "LogManager.h"
 #include "Phone.h"
 #include "Scene.h"
@@ -34,6 +36,12 @@ class TestSystem : public ISystem {
 };
 
 struct Host : Component {};
+
+struct PhoneTime : Component, INtpProvider {
+  UtcTime GetNetworkTime() const override { return ToNetworkTime(CurrentClock().UtcNow()); }
+  UtcTime ToNetworkTime(UtcTime date) const override { return date + std::chrono::seconds(SecondsBehind); }
+  int SecondsBehind = 0;
+};
 
 class GnssTest : public ::testing::Test {
  protected:

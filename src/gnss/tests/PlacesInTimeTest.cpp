@@ -2,6 +2,8 @@
 #include "Camera.h"
 #include "GnssDataExtensions.h"
 #include "GnssRig.h"
+#include "GpsUtils.h"
+#include "NtpProvider.h"
 #include "PlomGeoidUndulationDetector.h"
 #include "TimeMachine.h"
 
@@ -66,18 +68,13 @@ TEST_F(PlacesInTimeTest, AFixIsMovedByTheWaySince) {
   EXPECT_EQ(machine.CalculateCoordinateNow(then, after(-1), {1, 0, 0}), then);
 }
 
-struct PhoneTime : Component, INtpProvider {
-  UtcTime GetNetworkTime() const override { return ToNetworkTime(CurrentClock().UtcNow()); }
-  UtcTime ToNetworkTime(UtcTime date) const override { return date + std::chrono::seconds(SecondsBehind); }
-  int SecondsBehind = 2;
-};
-
 TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
   SceneObject::Create("DynamicObjects");
   const auto eye = SceneObject::Create("Eye");
   eye->SetTag("MainCamera");
   eye->Add<Camera>();
   auto& time = eye->Add<PhoneTime>();
+  time.SecondsBehind = 2;
   UserPositionAndRotationBuffer buffer(&time);
   buffer.StartBuffering();
   EXPECT_TRUE(buffer.GetBuffer().empty());
@@ -106,6 +103,26 @@ TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
   EXPECT_EQ(EstimateFixTime(Fix(51, 1), time), Rig.Clock().UtcNow() + std::chrono::seconds(2));
 }
 
+// How old the fixes of a second seem to be, by a clock that no server has set right: the least is what counts.
+TEST_F(PlacesInTimeTest, FixesTellOfAClockThatIsAhead) {
+  const struct {
+    std::vector<double> Ages;
+    double SecondsAhead;
+  } cases[]{{{5.2, 5.4, 9}, 5}, {{5.2, 2.9, 5.4}, 0}, {{0.2}, 0}, {{-18}, 0}};
+  for (const auto& [ages, ahead] : cases) {
+    NtpProvider& time = SceneObject::Create("Time")->Add<NtpProvider>();
+    const UtcTime arrival = Rig.Clock().UtcNow();
+    GnssData fix = Fix(51, 1);
+    for (const double age : ages) {
+      const UtcTime taken = AddSeconds(arrival, -age);
+      fix.CreationTimeUtc = arrival;
+      fix.MetaInfo.Gga.FixTime = taken - std::chrono::floor<std::chrono::days>(taken);
+      time.HearFix(fix);
+    }
+    EXPECT_NEAR(SecondsBetween(time.ToNetworkTime(arrival), arrival), ahead, 0.01) << ages.front();
+  }
+}
+
 TEST_F(PlacesInTimeTest, TheAntennasPlaceIsTakenOff) {
   AntennaOffsetDetector detector;
   const GeoCoordinate antenna(51.5, -0.12, 10);
@@ -119,6 +136,31 @@ TEST_F(PlacesInTimeTest, TheAntennasPlaceIsTakenOff) {
   EXPECT_FALSE(facingEast.HasAltitude);
   const Vector2d point = detector.ApplyOffsetToTheDevice({5, 6, 7}, 0);
   EXPECT_EQ(std::tuple(point.x, point.y, point.Altitude), std::tuple(5, 7, 9));
+}
+
+// Since the fix he has gone 3 m to the east and turned from north to east, his receiver a metre ahead of him. The scene
+// does not know yet where north is.
+TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
+  const auto eye = SceneObject::Create("Eye");
+  AntennaOffsetDetector antenna;
+  antenna.UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
+  const auto samples = std::make_shared<Samples>();
+  const TimeMachine machine(samples, &*SceneRoot);
+  SceneRoot->Yaw = 200;
+  const UtcTime now = CurrentClock().UtcNow(), then = now - std::chrono::seconds(1);
+  GnssData fix = Fix(51.5, -0.12);
+  fix.MetaInfo.Gga.FixTime = then - std::chrono::floor<std::chrono::days>(then);
+  for (const float north : {0.0f, 70.0f}) {  // where it lies in the world
+    const Vector3 east = FromEuler({0, north, 0}) * RIGHT;
+    samples->Kept = {{then, {Vector3(0), {0, north, 0}, north}}};
+    eye->SetPosition(east * 3.0f);
+    eye->SetEuler({0, north + 90, 0});
+    samples->Now = {now, {eye->Position(), eye->Euler(), eye->Heading()}};
+    const GeoCoordinate phone = CalculatePhoneNow(fix, machine, antenna, *eye, 90);
+    const Enu way = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
+    EXPECT_NEAR(way.East, 3, 0.01) << north;
+    EXPECT_NEAR(way.North, -1, 0.01) << north;
+  }
 }
 
 struct Landscape : ILandscapeApiFacade {

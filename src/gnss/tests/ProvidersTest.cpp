@@ -181,7 +181,8 @@ class DirectTest : public ProvidersTest {
  protected:
   std::unique_ptr<GnssDirectProvider> Make(double undulation = -32) {
     return std::make_unique<GnssDirectProvider>(std::make_shared<FixedUndulation>(undulation), &*Owner, &Links,
-                                                std::make_shared<NativeProxy>(Bridge));
+                                                std::make_shared<NativeProxy>(Bridge),
+                                                &Owner->Object().Ensure<PhoneTime>());
   }
   const std::shared_ptr<TestBridge> Bridge = std::make_shared<TestBridge>();
   StringEvent Links;
@@ -219,6 +220,23 @@ TEST_F(DirectTest, SolutionsBecomeFixes) {
   provider->StopListenDevice();
   send(R"({"mPosition":{"mLatitude":0.7941}})");
   EXPECT_EQ(Fixes.size(), 3u);
+}
+
+// Some tell the satellites' time, which is ahead by the leap seconds, others have taken them off.
+TEST_F(DirectTest, EitherWayToCountTheWeekLeadsToTheSameMoment) {
+  const auto provider = Make();
+  Listen(*provider);
+  const auto today = Rig.Clock().UtcNow() - std::chrono::floor<std::chrono::days>(Rig.Clock().UtcNow());
+  const auto taken = std::chrono::floor<std::chrono::milliseconds>(today);
+  for (const int ahead : {18000, 0}) {
+    Bridge->OnItsThread([&](auto& proxy) {
+      proxy.OnDataReceivedCallback(
+          Format(R"({{"mWeekTime":{{"mTimeOfWeekMS":{0},"mUtcOffsetSecs":18}},"mPosition":{{"mLatitude":0.7941}}}})",
+                 taken.count() + ahead));
+    });
+    Rig.RunFrames();
+    EXPECT_EQ(Fixes.back().MetaInfo.Gga.FixTime, taken) << ahead;
+  }
 }
 
 // What the receiver does not know must not read as exact, as sea level, or as where the user is now.

@@ -110,6 +110,31 @@ TEST_F(MapScreenTest, TheSceneIsMovedAndTurnedByTheMap) {
   EXPECT_TRUE(Part("Toolbar").IsActive());
 }
 
+// He walks 10 m on and turns by 40° meanwhile: that is no mistake of the scene.
+TEST_F(MapScreenTest, AWalkDuringAnAdjustmentAdjustsNothing) {
+  for (const float turned : {0.0f, 15.0f}) {
+    SCOPED_TRACE(turned);
+    Open(true);
+    const auto heading = static_cast<float>(Location->GetUserRotation());
+    Map->StartAdjustCalibration();
+    Wait(0.2);
+    if (turned != 0)
+      Part("MapMask/Adjustment")
+          .GetInChildren<AdjustmentCalibrationSliderController>()
+          ->SetSliderValue(heading + turned);
+    Eye->Translate({6, 0, 8});
+    Eye->SetEuler({0, Eye->Euler().y + 40, 0});
+    Click("MapMask/Adjustment/Done");
+    Wait(0.2);
+    ASSERT_EQ(Moves.size(), turned == 0 ? 0u : 1u);
+    if (turned != 0) {
+      EXPECT_LT(GeoCoordinate::Distance(Moves[0].first, Location->GetUserLocation()), 0.01);
+      EXPECT_NEAR(Moves[0].second, turned, 0.01);
+    }
+    DestroyNow(Screen);
+  }
+}
+
 TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
   Open(true);
   Click("SearchButton");

@@ -48,8 +48,11 @@ std::string Solution(const Measurement& fix, double noise) {
   const auto sinceSunday =
       fix.Time - std::chrono::floor<std::chrono::days>(fix.Time) +
       std::chrono::days(std::chrono::weekday(std::chrono::floor<std::chrono::days>(fix.Time)).c_encoding());
-  const std::string time = std::to_string(std::chrono::round<std::chrono::milliseconds>(sinceSunday).count());
-  return "{\"mWeekTime\":{\"mWeek\":250,\"mTimeOfWeekMS\":" + time + ",\"mUtcOffsetSecs\":18},\"mModeType\":4," +
+  constexpr std::chrono::seconds LEAP_SECONDS(18);  // which the satellites' clocks do not know
+  const std::string time =
+      std::to_string(std::chrono::round<std::chrono::milliseconds>(sinceSunday + LEAP_SECONDS).count());
+  return "{\"mWeekTime\":{\"mWeek\":250,\"mTimeOfWeekMS\":" + time +
+         ",\"mUtcOffsetSecs\":" + std::to_string(LEAP_SECONDS.count()) + "},\"mModeType\":4," +
          "\"mPosition\":{\"mLatitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Place.Latitude)) +
          ",\"mLongitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Place.Longitude)) +
          ",\"mAltitude\":" + NumberText(fix.Place.Altitude) + ",\"mAltitudeIsHAE\":true}," +

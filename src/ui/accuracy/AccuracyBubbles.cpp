@@ -5,6 +5,8 @@
 #include "Localisation.h"
 #include "LogManager.h"
 #include "MeasurementUnits.h"
+#include "PositionAccuracyManager.h"
+#include "Scene.h"
 #include "Task.h"
 
 namespace plom {
@@ -80,6 +82,11 @@ void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   if (ChangeSource) ChangeSource->SetActive(_provider->Gnss().GetGnssMode() != GnssMode::ExternalOnly);
   ActivateIndicator(Classify(gnssData));
   SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _system);
+  // However exact the fix is, the scene is not.
+  const auto* scene = FindComponent<PositionAccuracyManager>();
+  if (!gnssData.IsValid || !scene || !scene->IsSceneDoubtful()) return;
+  ActivateIndicator(AccuracyIndicator::Validation);
+  Accuracy->SetText(NOT_VALID_DATA_TEXT);
 }
 
 void AbstractAccuracyGnssIndicator::ShowDeviceName() {

@@ -252,5 +252,33 @@ TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
   EXPECT_FALSE(chosen.HasMeasuredFloor);
 }
 
+// A receiver that holds its place at rest tells it once, whenever in a second that is.
+TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
+  const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
+                                                                &Owner->Object().Ensure<Floor>());
+  correctors->Start();
+  correctors->Resume();
+  const auto correctsAfterReceiving = [&](double metres) {
+    Gnss->Fix = FixOff(metres);
+    const GeoCoordinate place = ToGeoCoordinate(Gnss->Fix).IgnoreAltitude();
+    Move(3, 0);
+    return GeoCoordinate::Distance(Location->GetUserLocation().IgnoreAltitude(), place) < 0.02;
+  };
+  Gnss->Status = GnssStatus::Disconnected;
+  Move(3.3, 0);
+  Gnss->Status = GnssStatus::ConnectedExternal;
+  EXPECT_TRUE(correctsAfterReceiving(10));
+
+  // Tracking begins anew, as if he had not moved: the same place is news then.
+  const GnssData fix = Gnss->Fix;
+  Eye->Translate({5, 0, 0});
+  Move(2, 0);
+  EXPECT_GT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 4);
+  correctors->BeginAnew();
+  Gnss->Fix = Receiver::FixAt(ToGeoCoordinate(fix), CurrentClock().UtcNow());
+  Move(3, 0);
+  EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 0.02);
+}
+
 }  // namespace
 }  // namespace plom

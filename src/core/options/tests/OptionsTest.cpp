@@ -102,6 +102,26 @@ TEST_F(OptionsTest, StoredChoicesAreMergedUnderTheCompanysRules) {
   EXPECT_EQ(merged.CustomElevationProviders, (Providers{{KeyOf(First), std::nullopt}, {KeyOf(Second), std::nullopt}}));
 }
 
+// As a later version may have chosen it.
+TEST_F(OptionsTest, WithAnUnknownKindOfReceiverThePhonesOwnServes) {
+  ApplicationOptionsDto stored;
+  stored.GnssMode = GnssMode::ExternalOnly;
+  stored.ExternalGnssProviderDetails = static_cast<ExternalGnssProviderDetails>(7);
+  ReplaceFile(File, ToJson(stored));
+  Activate(First);
+  Load();
+  ApplicationOptionsViewModel options = Manager.GetOptions();
+  EXPECT_EQ(options.GnssMode, GnssMode::Internal);
+  options.IsCompassEnabled = !options.IsCompassEnabled;
+  Manager.UpdateOptions(options);
+  EXPECT_EQ(Stored().GnssMode, GnssMode::ExternalOnly);
+  EXPECT_EQ(Stored().ExternalGnssProviderDetails, stored.ExternalGnssProviderDetails);
+  options.GnssMode = GnssMode::ExternalOnly;
+  options.ExternalGnssProviderDetails = ExternalGnssProviderDetails::GnssDirect;
+  Manager.UpdateOptions(options);
+  EXPECT_EQ(Manager.GetOptions().GnssMode, GnssMode::ExternalOnly);
+}
+
 TEST_F(OptionsTest, BrokenFileIsKeptAsideAndReplaced) {
   ReplaceFile(File, "{\"Language\": ");
   Activate(First);

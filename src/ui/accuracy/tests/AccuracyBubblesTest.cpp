@@ -2,6 +2,7 @@
 #include "GnssAccuracyBubblesController.h"
 #include "Graphics.h"
 #include "Localisation.h"
+#include "PositionAccuracyManager.h"
 #include "RoomTest.h"
 #include "SceneBuilder.h"
 #include "UserLocationManager.h"
@@ -102,6 +103,14 @@ TEST_F(AccuracyBubblesTest, TellsHowGoodThePositionIs) {
   EXPECT_EQ(After(1), "InternalDeviceConnectedIndicator 0.02m");
   Fixes->Status = GnssStatus::Disconnected;
   EXPECT_EQ(After(1), "LostConnectionIndicator ...");
+}
+
+TEST_F(AccuracyBubblesTest, NoFixMakesADoubtfulSceneExact) {
+  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
+  accuracy.DoubtScene();
+  EXPECT_EQ(After(1), "ValidationDataIndicator ...");
+  accuracy.TrustScene();
+  EXPECT_EQ(After(1), "NormalIndicator 0.02m");
 }
 
 TEST_F(AccuracyBubblesTest, AFailureShowsNoOldPositionAndEndsWithItsCause) {
