@@ -1,5 +1,7 @@
 #include "PlacemarksLoadingManager.h"
 
+#include <numbers>
+
 #include "EngineLog.h"
 #include "GeoBoundingBox.h"
 #include "GpsUtils.h"
@@ -44,13 +46,9 @@ struct Prepared {
   std::vector<std::string> MultiGeometryIds;
 };
 
-struct Groups {
-  PlacemarksLoadingManager::Placemarks Others, Points, Lines, Areas;
-};
-
-void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, Groups& groups) {
+void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, PlacemarksLoadingManager::Placemarks& parts) {
   if (record->IsPoint()) {
-    if (record->GeometryType != GeometryType::MultiGeometry) return groups.Points.push_back(record);
+    if (record->GeometryType != GeometryType::MultiGeometry) return parts.push_back(record);
     for (const auto& point : record->GetPointGeometry()) {
       const auto single = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
       single->GeometryType = GeometryType::Point;
@@ -58,22 +56,56 @@ void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, Groups& groups
       single->Latitude = point->Latitude;
       single->Longitude = point->Longitude;
       single->Altitude = point->Altitude.value_or(0);
-      groups.Points.push_back(single);
+      parts.push_back(single);
     }
   } else if (record->IsLine()) {
     for (const auto& line : record->GetLineGeometry())
       for (const auto& part : box.GetLineSegments(CoordinatesOf(line->Points, *record)))
-        groups.Lines.push_back(WithPart<LineGeometry>(*record, part));
+        parts.push_back(WithPart<LineGeometry>(*record, part));
   } else {
     for (const auto& polygon : record->GetPoligonGeometries()) {
       auto ring = CoordinatesOf(polygon->Points, *record);
       if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
       for (auto part : box.GetPolygonSegments(ring)) {
         std::reverse(part.begin(), part.end());
-        groups.Areas.push_back(WithPart<PolygonGeometry>(*record, part));
+        parts.push_back(WithPart<PolygonGeometry>(*record, part));
       }
     }
   }
+}
+
+// Metres from the place to the nearest stretch, as exact as an order needs.
+double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate& place) {
+  constexpr double METRES_A_DEGREE = 111320;
+  const double shrunk = METRES_A_DEGREE * std::cos(place.Latitude * std::numbers::pi / 180);
+  const auto offset = [&](double latitude, double longitude) {
+    return glm::dvec2((longitude - place.Longitude) * shrunk, (latitude - place.Latitude) * METRES_A_DEGREE);
+  };
+  const auto* line = dynamic_cast<const LineGeometry*>(record.Geometry.get());
+  const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
+  const std::vector<PointGeometry>* corners = line ? &line->Points : area ? &area->Points : nullptr;
+  if (!corners || corners->empty()) return glm::length(offset(record.Latitude, record.Longitude));
+  glm::dvec2 from = offset(corners->back().Latitude, corners->back().Longitude);  // of an area, whose outline closes
+  if (line) from = offset(corners->front().Latitude, corners->front().Longitude);
+  double nearest = glm::length(from);
+  for (const PointGeometry& corner : *corners) {
+    const glm::dvec2 to = offset(corner.Latitude, corner.Longitude), way = to - from;
+    const double square = glm::dot(way, way);
+    const double share = square > 0 ? std::clamp(-glm::dot(from, way) / square, 0.0, 1.0) : 0;
+    nearest = std::min(nearest, glm::length(from + way * share));
+    from = to;
+  }
+  return nearest;
+}
+
+void SortByDistance(PlacemarksLoadingManager::Placemarks& records, const GeoCoordinate& place) {
+  std::vector<std::pair<double, PlacemarkPtr>> sorted;
+  for (PlacemarkPtr& record : records) {
+    const double distance = DistanceTo(*record, place);
+    sorted.emplace_back(distance, std::move(record));
+  }
+  std::ranges::stable_sort(sorted, {}, &std::pair<double, PlacemarkPtr>::first);
+  std::ranges::transform(sorted, records.begin(), [](auto& entry) { return std::move(entry.second); });
 }
 
 ILog& Log() {
@@ -85,7 +117,7 @@ ILog& Log() {
 Prepared Prepare(const PlacemarksLoadingManager::Placemarks& records, const GeoCoordinate& location) {
   const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(location, CLIPPING_HALF_SIDE);
   Prepared prepared;
-  Groups groups;
+  PlacemarksLoadingManager::Placemarks& parts = prepared.Records;
   for (const PlacemarkPtr& record : records) {
     try {
       if (record->IsShapeless()) {
@@ -93,16 +125,15 @@ Prepared Prepare(const PlacemarksLoadingManager::Placemarks& records, const GeoC
       } else if (record->IsPoint() || record->IsLine() || record->IsArea()) {
         if (record->GeometryType == GeometryType::MultiGeometry)
           prepared.MultiGeometryIds.push_back(record->UniqueId());
-        Split(record, box, groups);
+        Split(record, box, parts);
       } else {
-        groups.Others.push_back(record);
+        parts.push_back(record);
       }
     } catch (...) {
       Log().LogException(std::current_exception());
     }
   }
-  for (const auto* group : {&groups.Others, &groups.Points, &groups.Lines, &groups.Areas})
-    prepared.Records.insert(prepared.Records.end(), group->begin(), group->end());
+  SortByDistance(parts, location);
   return prepared;
 }
 

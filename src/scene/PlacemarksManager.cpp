@@ -33,6 +33,25 @@ std::size_t WorkOf(const PlacemarkBaseDataViewModel& placemark) {
   return 1 + (line ? line->Points.size() : area ? area->Points.size() : 0) / CORNERS_OF_ONE;
 }
 
+// On any thread: which of the records say the same as one that stands, and which of those that stand are meant.
+struct Unchanged {
+  std::vector<bool> IsStanding;  // for each new record
+  std::vector<bool> IsKept;      // for each old one
+};
+Unchanged Compare(const std::vector<PlacemarkPtr>& standing, const std::vector<PlacemarkPtr>& records) {
+  std::unordered_multimap<std::string, std::size_t> known;
+  for (std::size_t i = 0; i < standing.size(); ++i)
+    if (standing[i]) known.emplace(ToJson(*standing[i]), i);
+  Unchanged result{std::vector<bool>(records.size()), std::vector<bool>(standing.size())};
+  for (std::size_t i = 0; i < records.size(); ++i) {
+    const auto same = known.find(ToJson(*records[i]));
+    if (same == known.end()) continue;
+    result.IsStanding[i] = result.IsKept[same->second] = true;
+    known.erase(same);
+  }
+  return result;
+}
+
 PlacemarkRefPtr Find(const std::vector<PlacemarkRefPtr>& placemarks, const Guid& dataSourceId,
                      const std::string& placemarkId) {
   const auto found = std::ranges::find_if(placemarks, [&](const PlacemarkRefPtr& placemark) {
@@ -75,10 +94,22 @@ Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string
   co_yield fetching.Run();
   if (fetching.IsFaulted())
     for (const Guid& layer : activeSceneLayers) _failedRenders[layer] = renderNumber;
-  const std::vector<PlacemarkPtr> placemarks = fetching.Result();
+  std::vector<PlacemarkPtr> placemarks = fetching.Result();
   if (renderNumber > _cleanedRenders) {
     PlacemarkRefs old = StandingBefore(renderNumber, activeSceneLayers);
-    co_yield LoadPlacemarks(placemarks, originLocation, renderNumber);
+    // What stands as its record says is kept, so that a walker finds the pipes there when he comes.
+    std::vector<PlacemarkPtr> standing;
+    for (const PlacemarkRefPtr& one : old) standing.push_back(StandsRightly(*one) ? one->PlacemarkViewModel : nullptr);
+    const auto comparing = RunJob([standing, placemarks] { return Compare(standing, placemarks); });
+    co_yield Operation(comparing);
+    const Unchanged& unchanged = comparing->Result();
+    const auto without = [](auto& list, const std::vector<bool>& left) {
+      std::size_t i = 0;
+      std::erase_if(list, [&](const auto&) { return left[i++]; });
+    };
+    without(placemarks, unchanged.IsStanding);
+    without(old, unchanged.IsKept);
+    if (renderNumber > _cleanedRenders) co_yield LoadPlacemarks(placemarks, originLocation, renderNumber);
     std::erase_if(old, [&](const auto& one) { return !IsNewest(one->PlacemarkViewModel->SceneLayer, renderNumber); });
     for (const auto& some : Batch(old, PLACEMARKS_REMOVED_A_FRAME)) {
       DeletePlacemarks(some);
@@ -114,6 +145,21 @@ PlacemarksManager::PlacemarkRefs PlacemarksManager::StandingBefore(int renderNum
         return changed == _changes.end() || changed->second < renderNumber;
       });
   return standing;
+}
+
+// Whether the ground below it is what it was when it was built.
+bool PlacemarksManager::StandsRightly(const PlacemarkRef& placemark) const {
+  constexpr float NEARLY = 0.01f;  // metres
+  if (!placemark.PlacemarkContainer) return false;
+  const std::optional<float> ground = GroundBelow(placemark), built = placemark.GroundWhenBuilt;
+  return ground.has_value() == built.has_value() && (!ground || std::abs(*ground - *built) < NEARLY);
+}
+
+// Above the root, so that moves of the whole scene do not count.
+std::optional<float> PlacemarksManager::GroundBelow(const PlacemarkRef& placemark) const {
+  const auto ground = _sceneManager->GetLandscape().FindSurfacePoint(placemark.Placemark().Position());
+  if (!ground) return {};
+  return ground->y - _sceneManager->GetLandscapeRelatedRootContainer().Position().y;
 }
 
 bool PlacemarksManager::IsNewest(const Guid& layer, int renderNumber) const {
@@ -169,6 +215,7 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& load
       });
     }
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
+    built->GroundWhenBuilt = GroundBelow(*built);
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
     ApplyDisplay(*built);
     return built;

@@ -25,8 +25,9 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
 
   // A load round the place has begun: layers that are switched on meanwhile are searched there.
   void ExpectLoad(const GeoCoordinate& loadCenter) { _loadCenter = loadCenter; }
-  // Builds the layers' placemarks around the centre; the origin is the scene's. They take the place of those of the
-  // same layers once they stand. A scene that is cleaned meanwhile gets none.
+  // Builds the layers' placemarks around the centre, the nearest first; the origin is the scene's. Those of the same
+  // layers go once the new ones stand, but for what stands as its record says. A scene that is cleaned meanwhile gets
+  // none.
   Routine RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
                            GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers);
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
@@ -67,6 +68,8 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Routine LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location, int renderNumber);
   // What stands of the layers, but for what the user has changed since the render began.
   PlacemarkRefs StandingBefore(int renderNumber, const std::vector<Guid>& layers) const;
+  bool StandsRightly(const PlacemarkRef& placemark) const;
+  std::optional<float> GroundBelow(const PlacemarkRef& placemark) const;
   void RenderAdded(const std::vector<Guid>& layers, const Ref<ILoaderController>& overlay);
   void AskAgainForFailedLayers();
   Routine ApplyProjectionModeToAll();

@@ -23,6 +23,7 @@ class PlacemarkRef {
   const Ref<SceneObject> PlacemarkRoot;
   const bool IsAbsoluteElevation;
   const Ref<plom::PlacemarkInformationHelper> PlacemarkInformationHelper;
+  std::optional<float> GroundWhenBuilt;  // metres above the root of what lies on the terrain; none without terrain
 
   SceneObject& Placemark() const { return PlacemarkController->Object(); }
   bool IsUnderground() const { return PlacemarkInformationHelper->IsUnderground; }

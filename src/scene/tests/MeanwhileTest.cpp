@@ -31,6 +31,32 @@ TEST_F(MeanwhileTest, HidingTheSceneDuringItsFirstLoadCostsNothing) {
   EXPECT_GT(Count(), 250u);
 }
 
+TEST_F(MeanwhileTest, WhatStandsAsItsRecordSaysIsKeptWhenTheUserWalksOn) {
+  ASSERT_TRUE(Load());
+  const auto standing = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
+  Eye->SetPosition({50, 0, 0});
+  ASSERT_TRUE(RunUntilLogged("Scene preload end"));
+  const auto kept = std::ranges::count_if(standing, [](const auto& one) { return bool(one->PlacemarkContainer); });
+  EXPECT_GT(kept, static_cast<std::ptrdiff_t>(standing.size() / 2));
+  std::set<std::string> places;  // and nothing stands twice
+  for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+    EXPECT_TRUE(places.insert(ToJson(*one->PlacemarkViewModel)).second) << one->PlacemarkViewModel->Title;
+}
+
+TEST_F(MeanwhileTest, TheNearestStandsFirstWhateverItsKind) {
+  const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  RunCoroutine(loading, *Owner);
+  std::size_t lines = 0;
+  ASSERT_TRUE(Rig.RunUntil([&] {
+    const auto standing = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
+    lines = static_cast<std::size_t>(
+        std::ranges::count_if(standing, [](const auto& one) { return one->PlacemarkViewModel->IsLine(); }));
+    return standing.size() > 20;
+  }));
+  EXPECT_GT(lines, 2u);  // the mains at the user's feet
+  Rig.RunUntil([&] { return loading.IsCompleted(); });
+}
+
 TEST_F(MeanwhileTest, LayersChosenDuringTheFirstLoadCount) {
   const std::vector<Guid> all = Active();
   Show({all[0]});

@@ -75,8 +75,8 @@ TEST_F(PlacemarksLoadingTest, RecordsComeAsTheirPartsWithinReach) {
     }
     return parts;
   };
-  const std::vector<std::string> expected{"taps 2.5",       "taps 0.0",         "taps 0.0",
-                                          "loop 0,0 119,0", "loop 119,50 0,50", "yard 9,9 0,9 0,0"};
+  const std::vector<std::string> expected{"yard 9,9 0,9 0,0", "loop 0,0 119,0", "taps 2.5",  // the nearest first
+                                          "taps 0.0",         "taps 0.0",       "loop 119,50 0,50"};
   EXPECT_EQ(load(Site), expected);
 }
 
