@@ -196,6 +196,7 @@ void SceneManager::WatchUser(bool hasPlacemarks) {
 }
 
 void SceneManager::CheckAutoLoad() {
+  FollowGround();  // also where nobody measures it
   _landscape->CheckLoadNeeded();  // a tile may have failed alone
   const bool needsPlacemarks = !_hasPlacemarks || (!_hadWholeTerrain && _landscape->IsWhole()) ||
                                _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
@@ -423,7 +424,7 @@ GroundLift::Terrain SceneManager::TerrainAtUser() const {
 void SceneManager::FollowGround() {
   const float before = _groundLift.Climbed();
   _groundLift.Follow(TerrainAtUser());
-  _landscapeRelatedRoot->Translate(UP * (_groundLift.Climbed() - before));
+  if (const float climb = _groundLift.Climbed() - before; climb != 0) _landscapeRelatedRoot->Translate(UP * climb);
 }
 
 float SceneManager::MeasureGround(float metresBelowCamera) {

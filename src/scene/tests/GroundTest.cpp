@@ -93,6 +93,9 @@ TEST_F(SlopeTest, PipesKeepTheirDepthOnAWalkWhicheverGroundIsShown) {
     ExpectAllDeep();
     EXPECT_NEAR(Scene->HeightAboveGround(Eye->Position() - UP * (USER_HEIGHT + 1), Find("Gas main")->Placemark()), -1,
                 0.03f);
+    Eye->Translate({5, 0.5f, 0});
+    Rig.Wait(1.1);
+    ExpectAllDeep();
     Scene->ToggleLandscapeMode();  // before anybody measures again
     Rig.RunFrames(5);
     ExpectAllDeep();
