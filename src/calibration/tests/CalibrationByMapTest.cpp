@@ -66,6 +66,15 @@ TEST_F(CalibrationTest, ALateFixMovesOnlyAnUntouchedMap) {
   }
 }
 
+TEST_F(CalibrationTest, NorthIsReportedAsANumber) {
+  Open(GnssMode::ExternalOnly, DirectionCalibration::Plom);
+  ASSERT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
+  Wait(0.5);
+  Click(Tool("Done"));
+  ASSERT_TRUE(Reach(CalibrationStep::Exit));
+  EXPECT_EQ(Rig.Logged(R"("azimuth":"0.000")"), 1);
+}
+
 // The map is turned with the phone held flat, as one holds a map, even tilted past the vertical.
 TEST_F(CalibrationTest, TheSceneIsTurnedAlikeHoweverThePhoneIsHeld) {
   for (const float tilt : {10.0f, 88.0f, 100.0f}) {

@@ -280,12 +280,13 @@ RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
   sample.Yaw = static_cast<std::int32_t>(angles.y);
   sample.Pitch = static_cast<std::int32_t>(angles.x);
   sample.Roll = static_cast<std::int32_t>(angles.z);
-  sample.Azimuth = user.GetUserRotation();
+  constexpr double FULL_TURN = 360;  // of the camera's axis, as the three angles are
+  sample.Azimuth = std::fmod(user.GetOriginRotation() + FULL_TURN + double(angles.y), FULL_TURN);
 
   const GnssData fix = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
   GeoCoordinate place = user.GetUserLocation();
   if (fix.IsValid()) {
-    place = CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, camera, sample.Azimuth);
+    place = CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, camera, user.GetUserRotation());
     sample.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
     sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
     sample.Validated = true;

@@ -184,7 +184,7 @@ TEST_F(CaptureScreenTest, AFilmLiesWhereThePhoneIs) {
   const auto antenna = std::make_shared<AntennaOffsetDetector>();
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
   Open(GnssMode::ExternalOnly, std::make_shared<Turned>(), antenna);
-  Camera::Main()->Object().SetEuler({0, 90, 0});
+  Camera::Main()->Object().SetRotation(FromEuler({0, 90, 0}) * AngleAxis(100, RIGHT));  // he looks at his feet
   GnssMetaInfo meta;
   meta.IsValid = true;
   meta.Gga.FixTime = Duration(0);
@@ -195,6 +195,8 @@ TEST_F(CaptureScreenTest, AFilmLiesWhereThePhoneIs) {
   const auto& body = dynamic_cast<const RealityCaptureVideoCreateViewModel&>(*Recorded().front()->Registration);
   const GeoCoordinate place(body.Coordinates[0].Latitude, body.Coordinates[0].Longitude);
   EXPECT_LT(GeoCoordinate::Distance(place, {51.6 - 1 / 111270.0, 0.1}), 0.02);
+  EXPECT_NEAR(body.Coordinates[0].Azimuth, 270,
+              0.1);  // of the camera: with pitch and roll it tells how that was turned
 }
 
 }  // namespace
