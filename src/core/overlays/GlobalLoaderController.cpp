@@ -9,8 +9,9 @@
 namespace plom {
 namespace {
 
+constexpr int ORDER = 100;
 constexpr Colour VEIL{0, 0, 0, 0.35f};
-constexpr float VALVE_SIZE = 96, WAY_BACK_WIDTH = 160;  // canvas units
+constexpr float VALVE_SIZE = 96, WAY_BACK_WIDTH = 160, WAY_BACK_MARGIN = 24;  // canvas units
 constexpr Vector2 REFERENCE_SIZE{400, 800};
 
 // A hand wheel: rim, hub and three spokes, white on nothing.
@@ -54,13 +55,19 @@ void BuildLoaderOverlay(SceneObject& root) {
   SceneObject& canvasObject = *SceneObject::Create("LoaderCanvas", &root);
   auto& canvas = canvasObject.Add<Canvas>();
   canvas.Kind = CanvasKind::Camera;
-  canvas.Order = 100;
+  canvas.Order = ORDER;
   canvas.SetScaler(REFERENCE_SIZE, 0);
   RectOf(AddImage(canvasObject, "Veil", VEIL).Object()).Stretch();
   RectOf(AddImage(canvasObject, "Valve", WHITE, std::make_shared<Texture>(VALVE)).Object())
       .Place({0.5f, 0.5f}, Vector2(VALVE_SIZE));
-  auto& wayBack = AddButton(canvasObject, "WayBack", ToUpperForUser(Localise("Labels/cancel_label")));
-  RectOf(wayBack.Object()).Place({0.5f, 0.5f}, {WAY_BACK_WIDTH, TOUCH_SIZE}, {0, -VALVE_SIZE - TOUCH_SIZE});
+
+  // A screen's own shield covers what a camera draws. Upright and lying it is of one size, below the valve.
+  SceneObject& above = *SceneObject::Create("WayBackCanvas", &root);
+  auto& screen = above.Add<Canvas>();
+  screen.Order = ORDER;
+  screen.SetScaler(REFERENCE_SIZE, 0.5f);
+  auto& wayBack = AddButton(above, "WayBack", ToUpperForUser(Localise("Labels/cancel_label")));
+  RectOf(wayBack.Object()).Place({0.5f, 0}, {WAY_BACK_WIDTH, TOUCH_SIZE}, {0, WAY_BACK_MARGIN});
   wayBack.Object().SetActive(false);
   loader.WayBack = &wayBack;
 }

@@ -317,7 +317,7 @@ TEST_F(SlowNoteTest, ALongUploadHasAWayBackToTheForm) {
   TakePhoto();
   Server.Fail({.Path = "ReportsImage", .DelaySeconds = 600, .Times = 1});
   Note->SubmitButtonPressed();
-  const auto wayBack = [&] { return Loader->Object().FindByPath("Loader/LoaderCanvas/WayBack"); };
+  const auto wayBack = [&] { return Loader->Object().FindByPath("Loader/WayBackCanvas/WayBack"); };
   ASSERT_TRUE(Rig.RunUntil([&] { return wayBack() && wayBack()->IsActive(); }, 10));
   wayBack()->Get<Button>()->Click();
   ASSERT_TRUE(Reaches(ReportEditing));

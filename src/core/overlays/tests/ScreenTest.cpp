@@ -145,7 +145,7 @@ TEST_F(LoaderTest, GivesUpAfter45SecondsWithoutANewCaller) {
 
 TEST_F(LoaderTest, ALongWaitHasAWayBackWhereOneIsOffered) {
   int ways = 0;
-  const auto button = [&] { return Loader.Object().FindByPath("Loader/LoaderCanvas/WayBack"); };
+  const auto button = [&] { return Loader.Object().FindByPath("Loader/WayBackCanvas/WayBack"); };
   Loader.ShowLoader();
   Wait(2);
   EXPECT_FALSE(button()->IsActive());
