@@ -61,6 +61,10 @@ Routine UnattendedCalibration::Calibrate() {
   const auto heading = AsTask(ReadHeading());
   co_yield heading.Run();
   result.GnssData.Azimuth = heading.Result();
+  // The place of this moment: the user may walk on while his height is measured.
+  const SceneObject& camera = Camera::Main()->Object();
+  result.UserPosition = camera.Position();
+  result.UserRotation = camera.Euler();
   if (!reading.IsFaulted() && reading.Result().IsValid()) {
     const GnssData fix = reading.Result();
     result.GnssData.Location = CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, Camera::Main()->Object(),
@@ -71,9 +75,6 @@ Routine UnattendedCalibration::Calibrate() {
     log->LogWarning("There is no valid position: the company's default place is used.");
   }
   co_yield FindUserHeight();
-  const SceneObject& camera = Camera::Main()->Object();
-  result.UserPosition = camera.Position();
-  result.UserRotation = camera.Euler();
   log->LogInfoFormat("Calibrated by {0}.", result.GnssData);
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END);
   OnCalibrationFinished.Invoke(result);

@@ -5,6 +5,7 @@
 #include "Gestures.h"
 #include "Graphics.h"
 #include "Http.h"
+#include "IPlacemarksManager.h"
 #include "Localisation.h"
 #include "LogentriesLog.h"
 #include "Scene.h"
@@ -99,6 +100,21 @@ void RandomDay::RunFrame() {
   while (_rig.Clock().Advance(FRAME_SECONDS) == 0) {
   }
   _rig.TheEngine().RunFrame();
+}
+
+void RandomDay::ExpectNewRecord(const Vector3& place) const {
+  PlacemarkPtr newest;
+  for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks()) {
+    const PlacemarkPtr& record = placemark->PlacemarkViewModel;
+    const bool isNew = record->Id.find("-new-") != std::string::npos;
+    if (isNew && (!newest || ParseInteger(record->Id.substr(record->Id.rfind('-') + 1)) >
+                                 ParseInteger(newest->Id.substr(newest->Id.rfind('-') + 1))))
+      newest = record;
+  }
+  if (!newest) throw std::runtime_error("the new object does not stand in the scene");
+  const Vector3 off = RecordedPlace(*_phone->Walk, *newest) - _phone->Walk->OverOrigin(Vector3(place.x, 0, place.z));
+  if (std::hypot(off.x, off.z) > MOST_LEVEL || std::abs(off.y) > MOST_HEIGHT)
+    throw std::runtime_error("on record, " + Misplacement{newest->Title, off}.Text());
 }
 
 void RandomDay::Wait(double seconds) {

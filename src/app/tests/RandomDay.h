@@ -39,6 +39,9 @@ class RandomDay {
   // What is wrong with the scene now; empty: nothing.
   std::string FindFault() const;
 
+  // Throws unless the newest record of the organisation is at that place of the street, on the ground.
+  void ExpectNewRecord(const Vector3& place) const;
+
   // What the user does. Whatever doesn't come about is a std::runtime_error.
   void Wait(double seconds);
   void WaitFor(const char* what, const std::function<bool()>& condition);

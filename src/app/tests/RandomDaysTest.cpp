@@ -4,11 +4,13 @@
 //   PLOM_FIRST_DAY=7    the seed of the first (1); a day's seed repeats it
 //   PLOM_ALL_STEPS=1    also those that are known to fail
 //   PLOM_STEPS="walks on, opens the map"    only these
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <iostream>
 
 #include "RandomDay.h"
+#include "Scene.h"
 #include "Text.h"
 
 namespace plom {
@@ -98,6 +100,18 @@ TEST(RandomDays, EverythingStaysWhereItTrulyIs) {
     const Failure failure = Live(plan);
     if (!failure.Text.empty()) ADD_FAILURE() << "Day " << seed << ":" << Reduce(plan, failure);
   }
+}
+
+TEST(RandomDays, TellWhatStandsWrong) {
+  RandomDay day;
+  day.Begin();
+  ASSERT_EQ(day.FindFault(), "");
+  auto& scene = SingletonOf<ISceneManager>();
+  scene.RotateSceneRoot(5);
+  EXPECT_EQ(day.FindFault(), "the scene is turned by -5.0 degrees");
+  scene.RotateSceneRoot(-5);
+  scene.LiftSceneRoot(-0.3f);
+  EXPECT_THAT(day.FindFault(), ::testing::ContainsRegex("[a-z]+-[0-9]+\\) stands 0.3[0-9] m off: .*, -0.30 m up"));
 }
 
 }  // namespace

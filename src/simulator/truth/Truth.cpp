@@ -31,6 +31,15 @@ Vector3 NearestOn(const std::vector<Vector3>& line, const Vector3& place) {
   return nearest;
 }
 
+// Metres east and north of the site's origin; and above it, or above the ground, as the altitude is given.
+Vector3 StreetPlace(const SimulatedWalk& walk, const GeoCoordinate& point, bool isAbsolute) {
+  const GeoCoordinate& site = walk.Site();
+  const Enu offset =
+      GpsUtils::GeodeticToEnu(point.Latitude, point.Longitude, isAbsolute ? point.Altitude : site.Altitude,
+                              site.Latitude, site.Longitude, site.Altitude);
+  return Vector3(offset.East, isAbsolute ? offset.Up : point.Altitude, offset.North);
+}
+
 class Comparison {
  public:
   explicit Comparison(const SimulatedWalk& walk)
@@ -58,14 +67,9 @@ class Comparison {
   }
 
  private:
-  // Metres east and north; and above the site's origin, for an altitude above the ellipsoid or the ground.
   Vector3 PlaceOf(const GeoCoordinate& point, bool isAbsolute) const {
-    const GeoCoordinate& site = _walk.Site();
-    const Enu offset =
-        GpsUtils::GeodeticToEnu(point.Latitude, point.Longitude, isAbsolute ? point.Altitude : site.Altitude,
-                                site.Latitude, site.Longitude, site.Altitude);
-    if (isAbsolute) return Vector3(offset.East, offset.Up, offset.North);
-    return OnGround(Vector3(offset.East, point.Altitude, offset.North));
+    const Vector3 place = StreetPlace(_walk, point, isAbsolute);
+    return isAbsolute ? place : OnGround(place);
   }
   // The scene shows a level ground where its relief is hidden: that at the user's feet.
   Vector3 OnGround(const Vector3& place) const {
@@ -122,6 +126,12 @@ float TrueSight::DegreesOff() const {
 std::string Misplacement::Text() const {
   return Format("{0} stands {1:F2} m off: {2:F2} m east, {3:F2} m north, {4:F2} m up", Name, Metres(), Off.x, Off.z,
                 Off.y);
+}
+
+Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point) {
+  const bool isAbsolute = point.AltitudeMode == AltitudeMode::Absolute;
+  const Vector3 place = StreetPlace(walk, {point.Latitude, point.Longitude, point.Altitude}, isAbsolute);
+  return isAbsolute ? place : walk.OverOrigin(place);
 }
 
 std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk) {

@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "PlacemarkData.h"
 #include "Script.h"
 
 namespace plom {
@@ -36,6 +37,9 @@ struct Misplacement {
 // How far off all is that is drawn within 10 m of the user. Lines and areas have a place for each metre of their
 // outline, with its height; points one without.
 std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
+
+// Where a point is on record: metres east, above the site's origin, and north.
+Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point);
 
 // expect-truth METRES: fails with the placemark that stands worst, also when there is none.
 ScriptCommand ExpectTruth();
