@@ -1,3 +1,4 @@
+#include "DisplayOrientation.h"
 #include "Localisation.h"
 #include "MapMarkers.h"
 #include "MobileCalibrationManager.h"
@@ -269,6 +270,17 @@ SceneObject& AddSwipeHint(SceneObject& screen) {
   return hint;
 }
 
+// On a lying phone what tells of the accuracy leaves the middle to the way ahead.
+void LeaveTheWayInSight(SceneObject& display) {
+  RectTransform& place = RectOf(display);
+  const auto arrange = [&place] {
+    const Vector2 anchor(DisplayOrientation::Instance().IsPortrait() ? 0.5f : 0.27f, 1);
+    place.SetAnchors(anchor, anchor);
+  };
+  arrange();
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&place, [arrange](ScreenOrientation) { arrange(); });
+}
+
 void AddControls(SceneObject& root, Manager& manager) {
   SceneObject& object = *SceneObject::Create("Controls", &root);
   SceneObject& screen = AddScreen(object, ScreenLayer::Screen);
@@ -293,6 +305,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   menu.Compass = &compass.Object();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
   RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, PILL_HEIGHT});
+  LeaveTheWayInSight(menu.AccuracyBubbles->Object());
 
   menu.MapMaskAdapter->SwipeToRotateLabel = &AddSwipeHint(screen);
   menu.MapMaskAdapter->PositionHint = &AddHint(screen, "PositionHint", "Calibration/place_hint");
@@ -311,6 +324,7 @@ void AddControls(SceneObject& root, Manager& manager) {
 AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
   SceneObject& plate = AddPlate(screen, "Accuracy", Ground::Glass).Object();
   RectOf(plate).Place({0.5f, 1}, {150, 72}, {0, -SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING});
+  LeaveTheWayInSight(plate);
   auto& panel = plate.Add<AccuracyPanelController>();
   auto& title = AddText(plate, "Title", "", FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
   RectOf(title.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 26});

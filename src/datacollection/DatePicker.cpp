@@ -73,7 +73,9 @@ DatePicker& AddDatePicker(SceneObject& screenRoot) {
   auto& picker = shade.Object().Add<DatePicker>();
   shade.Clicked.AddListener(&picker, &DatePicker::Cancel);
 
-  picker.Title = &AddText(card, "Title", "", FormatOf(TextRole::Heading, Ground::Sheet, TextAlignment::Centre));
+  TextFormat month = FormatOf(TextRole::Heading, Ground::Sheet, TextAlignment::Centre);
+  month.Size = 14;  // between the arrows
+  picker.Title = &AddText(card, "Title", "", month);
   RectOf(picker.Title->Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
   const auto addTurn = [&](const char* name, std::string_view icon, float side, float offset, months by) {
     auto& button = AddIconButton(card, name, icon, Ground::Sheet);

@@ -1,4 +1,5 @@
 #include "AdjustCalibrationControlController.h"
+#include "Canvas.h"
 #include "CanvasSafeArea.h"
 #include "DisplayOrientation.h"
 #include "LoaderController.h"
@@ -10,7 +11,14 @@ namespace plom {
 namespace {
 
 constexpr float TOUCH_AREA = 6000;  // map units: more than the screen shows at any scale
-constexpr float BUBBLE_BUTTON_WIDTH = 64, PIN_HEIGHT = 34;
+constexpr float PIN_HEIGHT = 34;
+
+// Three of them stand between the buttons in the lower corners.
+float BubbleButtonWidth(const SceneObject& toolbar) {
+  constexpr float WIDEST = 64, CORNERS = 2 * (SCREEN_MARGIN + TOUCH_SIZE + 4);
+  const Vector2 size = CanvasOf(toolbar)->UnitSize();
+  return std::min(WIDEST, (std::min(size.x, size.y) - CORNERS) / 3);
+}
 constexpr std::string_view ICON_TARGET = "o 12 12 6, . 12 12 2, 12 21 12 18, 12 6 12 3, 3 12 6 12, 18 12 21 12";
 constexpr std::string_view ICON_STREET = "4 3 10 21, 20 3 14 21, 12 4 12 8, 12 11 12 14, 12 17 12 19";
 
@@ -138,14 +146,15 @@ void ShowTerm(TextGraphic& text, const char* term) {
 // An icon with a word below it.
 template <class Controller>
 Controller& Dress(Button& button, int place, const char* term) {
-  RectOf(button.Object())
-      .Place({0, 0}, {BUBBLE_BUTTON_WIDTH, TOUCH_SIZE}, {static_cast<float>(place) * BUBBLE_BUTTON_WIDTH, 0});
+  const float width = BubbleButtonWidth(button.Object());
+  RectOf(button.Object()).Place({0, 0}, {width, TOUCH_SIZE}, {static_cast<float>(place) * width, 0});
   button.Object().Get<ImageGraphic>()->SetTint(CLEAR);
   auto& icon = *button.Object().FindChild("Icon")->Get<Graphic>();
   RectOf(icon.Object()).SetAnchoredPosition({0, 8});
   TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
   format.Size = 12;
   format.Tint = WHITE;
+  format.Wrap = false;
   auto& label = AddText(button.Object(), "Label", "", format);
   ShowTerm(label, term);
   RectOf(label.Object())
@@ -161,7 +170,7 @@ Controller& Dress(Button& button, int place, const char* term) {
 
 void AddBubble(SceneObject& toolbar, MapManager& map) {
   SceneObject& bubble = AddPlate(toolbar, "Bubble", Ground::Glass).Object();
-  RectOf(bubble).Place({0.5f, 0}, {3 * BUBBLE_BUTTON_WIDTH, TOUCH_SIZE}, {0, SCREEN_MARGIN});
+  RectOf(bubble).Place({0.5f, 0}, {3 * BubbleButtonWidth(toolbar), TOUCH_SIZE}, {0, SCREEN_MARGIN});
   auto& controller = bubble.Add<MapBubbleController>();
   auto& street = AddIconButton(bubble, "StreetView", ICON_STREET, Ground::Glass);
   auto& streetView = Dress<StreetViewButton>(street, 0, "Map/street_view");

@@ -123,12 +123,16 @@ SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfiguration
   row.IsVertical = false;
   row.ExpandsWidth = true;
   auto& group = types.Add<ToggleGroup>();
+  constexpr float CAPTION_LEFT = 32;
   for (const PitViewType type : {PitViewType::Cylinder, PitViewType::Pit, PitViewType::Portal}) {
     auto& toggle = AddToggle(types, ToText(type), Localise("PitView/" + ToText(type)));
     auto& caption = *toggle.Object().GetInChildren<TextGraphic>(true);
-    caption.SetFormat(FormatOf(TextRole::Note, Ground::Glass));
+    TextFormat format = FormatOf(TextRole::Note, Ground::Glass);
+    format.Size = 13;  // three words in a row, also on a narrow phone
+    caption.SetFormat(format);
+    RectOf(caption.Object()).Stretch(CAPTION_LEFT, 0, 0, 0);
     toggle.Object().Add<LayoutElement>().PreferredSize = {
-        RectOf(caption.Object()).OffsetMin().x + caption.PreferredSize().x + SCREEN_SPACING, ROW_HEIGHT};
+        CAPTION_LEFT + caption.PreferredSize().x + 4, ROW_HEIGHT};
     toggle.SetGroup(&group);
     auto& choice = toggle.Object().Add<PitViewTypeToggle>();
     choice.Type = type;

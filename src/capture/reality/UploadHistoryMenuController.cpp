@@ -3,13 +3,14 @@
 #include "Button.h"
 #include "Culture.h"
 #include "ExpectGiven.h"
+#include "LocalTime.h"
 #include "Localisation.h"
 #include "Screens.h"
 
 namespace plom {
 namespace {
 
-constexpr float ROW_HEIGHT = 92, PREVIEW_SIZE = 72;  // canvas units
+constexpr float ROW_HEIGHT = 92, PREVIEW_SIZE = 60;  // canvas units
 constexpr double BYTES_PER_MEGABYTE = 1048576;
 constexpr int PREVIEW_PIXELS = 256;  // enough for the sharpest screens
 
@@ -32,7 +33,7 @@ std::string LengthOf(const RealityCapture& capture) {
 void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
   _model = model;
-  CreationDate->SetText(DateForUser(model->CreationTime(), true));
+  CreationDate->SetText(DatePartsForUser(ToLocalTime(model->CreationTime()), "yyMdjm"));
   Length->SetText(LengthOf(*model));
   Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
   Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
