@@ -7,6 +7,7 @@
 #include "Component.h"
 #include "IArPlaneDetector.h"
 #include "ILog.h"
+#include "LoggedHeight.h"
 #include "Material.h"
 #include "SceneObject.h"
 
@@ -45,6 +46,7 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
   bool _showsVertical = true;
   MaterialPtr _material;
   LogPtr _log;
+  mutable LoggedHeight _loggedHeight;
 };
 
 // Both detectors for the session whose frame begins at the origin.

@@ -56,17 +56,14 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
 }
 
 void ArHeightCorrector::Correct() {
-  constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f, LOGGED_DIFFERENCE_METERS = 0.01f;
+  constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
   if (!IsDue()) return;
   const Vector3 camera = _camera->Position();
   const auto ground = _spatialIntersectionDetector->GetIntersection(camera, -UP);
   if (!ground || !IsGroundToStandOn({camera, *ground})) return;
   const float height = glm::distance(camera, *ground);
   _userLocationManager->SetUserHeight(height);
-  if (!(std::abs(height - _loggedHeight) < LOGGED_DIFFERENCE_METERS)) {
-    _loggedHeight = height;
-    _log->LogInfoFormat("AR height detected, height is {0}", height);
-  }
+  if (_loggedHeight.IsNews(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
   const float drift = _sceneManager->MeasureGround(height);
   if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) Lift(drift, height);
 }

@@ -3,6 +3,7 @@
 
 #include "GnssCorrector.h"
 #include "IArPlaneDetector.h"
+#include "LoggedHeight.h"
 
 namespace plom {
 
@@ -52,7 +53,7 @@ class ArHeightCorrector {
   const Ref<Component> _host;  // runs the lift
   Subscription _hearingOfNewFrames;
   const LogPtr _log;
-  float _loggedHeight = std::numeric_limits<float>::quiet_NaN();
+  LoggedHeight _loggedHeight;
   struct Places {
     Vector3 Camera, SceneRoot;
   };
