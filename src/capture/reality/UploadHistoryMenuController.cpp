@@ -33,7 +33,7 @@ std::string LengthOf(const RealityCapture& capture) {
 void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
   _model = model;
-  CreationDate->SetText(DatePartsForUser(ToLocalTime(model->CreationTime()), "yyMdjm"));
+  CreationDate->SetText(DatePartsForUser(ToLocalTime(model->CreationTime()), "MMMdjm"));
   Length->SetText(LengthOf(*model));
   Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
   Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
