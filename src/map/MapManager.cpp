@@ -268,6 +268,7 @@ void MapManager::UpdateColorUserPositionButton() {
 
 void MapManager::ShowMapControls() {
   Compass->SetActive(true);
+  if (CurrentState() == State::Adjustment) return;  // the others come with its end
   _toolbar->SetActive(true);
   if (CurrentState() == State::LocationSearch)
     LocationSearchController->Object().SetActive(true);

@@ -97,6 +97,7 @@ TEST_F(MapScreenTest, TheSceneIsMovedAndTurnedByTheMap) {
   const auto heading = static_cast<float>(Location->GetUserRotation());
   Map->StartAdjustCalibration();
   Wait(0.2);
+  Map->ShowMapControls();  // as when a menu closes that another finger has opened with the same press
   EXPECT_FALSE(Part("Toolbar").IsActive());
   Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(heading + 15);
   Drag({200, 400}, {230, 430});
