@@ -2,6 +2,7 @@
 
 #include "AppSettings.h"
 #include "Application.h"
+#include "Files.h"
 #include "Gestures.h"
 #include "Graphics.h"
 #include "Http.h"
@@ -26,6 +27,7 @@ constexpr float MOST_DEGREES = 1.5f;
 constexpr const char* SENSORS = R"(
 location 0.02 0 5
 compass 0
+trench 2 68 1 2 1.2
 gnss "Rover 7" 0.01 0.1 10
 extras "Model R2" 0.01 0.1 5
 direct "Rover D1" 0.01 0.1 5
@@ -102,19 +104,36 @@ void RandomDay::RunFrame() {
   _rig.TheEngine().RunFrame();
 }
 
-void RandomDay::ExpectNewRecord(const Vector3& place) const {
-  PlacemarkPtr newest;
+void RandomDay::KeepLog(const std::filesystem::path& file) const {
+  std::string text;
+  for (const LogEntry& entry : _rig.Log()) text += FormatTime(entry.Time, "HH:mm:ss.fff ") + entry.Text + "\n";
+  ReplaceFile(file, text);
+}
+
+std::string RandomDay::NewestRecord() const {
+  std::string newest;
+  std::int64_t highest = 0;
+  for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks()) {
+    const std::string& id = placemark->PlacemarkViewModel->Id;
+    const auto number = ParseInteger(id.substr(id.rfind('-') + 1)).value_or(0);
+    if (id.find("-new-") == std::string::npos || number <= highest) continue;
+    newest = id;
+    highest = number;
+  }
+  return newest;
+}
+
+void RandomDay::ExpectRecord(const std::string& id, const Vector3& place) const {
   for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks()) {
     const PlacemarkPtr& record = placemark->PlacemarkViewModel;
-    const bool isNew = record->Id.find("-new-") != std::string::npos;
-    if (isNew && (!newest || ParseInteger(record->Id.substr(record->Id.rfind('-') + 1)) >
-                                 ParseInteger(newest->Id.substr(newest->Id.rfind('-') + 1))))
-      newest = record;
+    if (record->Id != id) continue;
+    const Vector3 ground = _phone->Walk->OverOrigin(Vector3(place.x, 0, place.z));
+    const Vector3 off = RecordedPlace(*_phone->Walk, *record) - ground;
+    if (std::hypot(off.x, off.z) > MOST_LEVEL || std::abs(off.y) > MOST_HEIGHT)
+      throw std::runtime_error("on record, " + Misplacement{record->Title, off}.Text());
+    return;
   }
-  if (!newest) throw std::runtime_error("the new object does not stand in the scene");
-  const Vector3 off = RecordedPlace(*_phone->Walk, *newest) - _phone->Walk->OverOrigin(Vector3(place.x, 0, place.z));
-  if (std::hypot(off.x, off.z) > MOST_LEVEL || std::abs(off.y) > MOST_HEIGHT)
-    throw std::runtime_error("on record, " + Misplacement{newest->Title, off}.Text());
+  throw std::runtime_error("\"" + id + "\" does not stand in the scene");
 }
 
 void RandomDay::Wait(double seconds) {

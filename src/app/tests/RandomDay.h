@@ -39,8 +39,10 @@ class RandomDay {
   // What is wrong with the scene now; empty: nothing.
   std::string FindFault() const;
 
-  // Throws unless the newest record of the organisation is at that place of the street, on the ground.
-  void ExpectNewRecord(const Vector3& place) const;
+  void KeepLog(const std::filesystem::path& file) const;
+  std::string NewestRecord() const;  // its id
+  // Throws unless it is at that place of the street, on the ground.
+  void ExpectRecord(const std::string& id, const Vector3& place) const;
 
   // What the user does. Whatever doesn't come about is a std::runtime_error.
   void Wait(double seconds);

@@ -4,6 +4,7 @@
 //   PLOM_FIRST_DAY=7    the seed of the first (1); a day's seed repeats it
 //   PLOM_ALL_STEPS=1    also those that are known to fail
 //   PLOM_STEPS="walks on, opens the map"    only these
+//   PLOM_LOG=day.txt    where the log of the last day that failed goes, with its steps
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -62,6 +63,7 @@ Failure Live(const Plan& plan) {
       if (!failure.Text.empty()) break;
       ++failure.Steps;
       Dice dice(seed);
+      WriteLog(LogKind::Info, std::string("The user ") + step->Name);
       step->Do(day, dice);
       day.Wait(1);
       failure.Text = day.FindFault();
@@ -69,6 +71,8 @@ Failure Live(const Plan& plan) {
   } catch (const std::exception& error) {
     failure.Text = error.what();
   }
+  const std::string log = Setting("PLOM_LOG", "");
+  if (!log.empty() && !failure.Text.empty()) day.KeepLog(log);
   return failure;
 }
 
