@@ -269,12 +269,11 @@ void MobileMainSceneManager::SynchronizeOptions() {
   _log->LogInfo("FSM ACTION Synchronize options after company selection");
   _applicationOptionsManager->CompanySwitched();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  if (!company->ApplicationOptions) return;
+  const auto prescribed = company->ApplicationOptions.value_or(ApplicationOptionsViewModel(BuiltInOptions()));
   // What the company prescribes holds from now on; the user's own choices stay.
   ChangeFixedHeightMode();
-  _applicationOptionsManager->ChangeLocalAuthneticationEnabled(
-      company->ApplicationOptions->IsLocalAuthenticationEnabled);
-  _applicationOptionsManager->ChangeSurfaceOffset(company->ApplicationOptions->SurfaceOffset);
+  _applicationOptionsManager->ChangeLocalAuthneticationEnabled(prescribed.IsLocalAuthenticationEnabled);
+  _applicationOptionsManager->ChangeSurfaceOffset(prescribed.SurfaceOffset);
 }
 
 void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {

@@ -115,6 +115,7 @@ void SignIn::HidePermissionScreen() {
 }
 
 EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
+  DestroyCompaniesMenu();  // of the team before: a link may come while the user chooses
   _entryManager = &Object().Add<EntryManager>();
   _entryManager->InitData(&SingletonOf<QrCodeDetector>(),
                           std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver, Object().Get<DebugTools>()),
@@ -147,7 +148,6 @@ void SignIn::EndEntryFlow() {
 
 void SignIn::AddNewCompany() {
   _log->LogInfo("FSM ACTION Add new company.");
-  DestroyCompaniesMenu();  // a link may come while the user chooses
   StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected.AddListener(this, [this] {
     TriggerEvent(MainSceneEvent::CompanyAdded);
   });

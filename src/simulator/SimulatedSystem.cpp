@@ -18,10 +18,12 @@ extern char** environ;
 namespace plom {
 
 void SimulatedPermissions::Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) {
-  PostToMainThread([this, permission, onAnswer = std::move(onAnswer)] {
-    const auto answer = _answers.find(permission);
-    const bool isGranted = answer == _answers.end() || answer->second;
-    if (isGranted) _granted.insert(permission);
+  PostToMainThread([weak = weak_from_this(), permission, onAnswer = std::move(onAnswer)] {
+    const auto phone = weak.lock();
+    if (!phone) return;  // switched off before the answer
+    const auto answer = phone->_answers.find(permission);
+    const bool isGranted = answer == phone->_answers.end() || answer->second;
+    if (isGranted) phone->_granted.insert(permission);
     WriteLog(LogKind::Info, "Phone: permission " + permission + (isGranted ? " granted" : " denied"));
     onAnswer(isGranted);
   });

@@ -9,7 +9,7 @@
 
 namespace plom {
 
-class SimulatedPermissions : public IPermissions {
+class SimulatedPermissions : public IPermissions, public std::enable_shared_from_this<SimulatedPermissions> {
  public:
   bool IsGranted(std::string_view permission) const override { return _granted.contains(permission); }
   void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) override;

@@ -70,7 +70,7 @@ void EntryManager::OnDestroyed() {
 }
 
 void EntryManager::GiveUp() {
-  if (_isOver) return;
+  if (_isOver || _task == TaskType::SignIn) return;
   End();
   _log->LogInfo("Notify about sign in canceled.");
   SignInCanceled.Invoke();
@@ -90,7 +90,7 @@ void EntryManager::OnCompanyActivated() {
   if (_isOver) return;
   End();
   _log->LogInfo("Notify about selected company.");
-  if (_task == TaskType::AddingCompany || _signedInBy->IsValid()) TellWhereTheUserIs();
+  if (_task == TaskType::AddingCompany || (_signedInBy && _signedInBy->IsValid())) TellWhereTheUserIs();
   CompanySelected.Invoke();
 }
 
@@ -204,6 +204,7 @@ Routine EntryManager::EnterWithPatience(EntryManager* entry, Identity identity) 
         identity = Identity::New;
       } else if (IsRefused(refreshing.Exception())) {
         entry->_log->LogInfo("Can't refresh access token, sign in is required.");
+        manager.Forget();
         entry->_signedInBy.reset();
       }
     }

@@ -103,9 +103,13 @@ std::string IdentityManager::GetDeviceRefreshToken() const {
 }
 
 void IdentityManager::SignOut() {
+  Forget();
+  _storage.Remove(RefreshTokenKey());
+}
+
+void IdentityManager::Forget() {
   _companiesManager->StopLoading();
   _session->SetProperty(IDENTITY_PROPERTY, IdentityPtr(std::make_shared<IdentityViewModel>()));
-  _storage.Remove(RefreshTokenKey());
 }
 
 IdentityPtr IdentityManager::Identity() const { return _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY); }

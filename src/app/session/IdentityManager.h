@@ -29,6 +29,7 @@ class IdentityManager : public Component {
 
   std::string GetDeviceRefreshToken() const;  // empty for none
   void SignOut();
+  void Forget();  // for this run only: the next start tries the stored token again
 
   IdentityPtr Identity() const;      // std::invalid_argument before the first sign-in
   DeviceRole GetDeviceRole() const;  // the same

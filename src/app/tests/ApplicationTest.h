@@ -1,0 +1,91 @@
+// The whole application on the simulated phone, against the demo organisation.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "AppSettings.h"
+#include "Application.h"
+#include "CompanyButtonController.h"
+#include "DemoServer.h"
+#include "Gestures.h"
+#include "Graphics.h"
+#include "Http.h"
+#include "Localisation.h"
+#include "LogentriesLog.h"
+#include "MobileMainSceneManager.h"
+#include "PlacemarksManager.h"
+#include "Scene.h"
+#include "SimulatedPhone.h"
+#include "SimulatedPositioning.h"
+#include "SimulatedTimeServer.h"
+#include "TemporaryFolder.h"
+#include "TestRig.h"
+
+namespace plom {
+
+class ApplicationTest : public ::testing::Test {
+ protected:
+  using State = MainSceneState;
+  using Event = MainSceneEvent;
+
+  ApplicationTest() {
+    LoadLocalisation(ResourceFolder() / "Localisation");
+    SetScreenSize(540, 1140);
+    AppSettings::Instance().MoveToServer(Server.Url());
+    AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
+    AppSettings::Instance().NetworkTimePort = TimeServer.Port();
+  }
+  ~ApplicationTest() override {
+    Rig.reset();
+    LogentriesLog::StopSending();
+    StopHttp();
+  }
+
+  static std::string Link(const std::string& token, const std::string& team = "north") {
+    return "dranokplom://open?action=signin&token=" + token + "&company-slug=acme&team-slug=" + team;
+  }
+  // Each request holds the clock for so long.
+  void Start(const std::string& link = {}, double holdLimitSeconds = 20) {
+    Rig.reset();
+    Rig = std::make_unique<TestRig>(holdLimitSeconds);
+    Phone = std::make_unique<SimulatedPhone>(Scenario(ResourceFolder().parent_path() / "scenarios/site.scenario"),
+                                             Folder.Path, link, false);
+    SimulatedPositioning::AddTo(*Phone);
+    Phone->Install(false);
+    Rig->TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
+    BuildApplication({.IsCalibrationUnattended = true});
+    Main = &SingletonOf<MobileMainSceneManager>();
+  }
+  bool Reaches(State state) {
+    return Rig->RunUntil([&] { return Main->CurrentState() == state; });
+  }
+  void ChooseLastTeam() {
+    Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+    const auto menu = [] { return FindObject("/DynamicObjects/CompanyMenu"); };
+    ASSERT_TRUE(Rig->RunUntil(menu));
+    menu()->GetAllInChildren<CompanyButtonController>().back()->Object().Get<Button>()->Click();
+  }
+  bool HasPlacemarks() {
+    return Rig->RunUntil([&] { return SingletonOf<PlacemarksManager>().GetAllPlacemasks().size() > 200; });
+  }
+  static bool Shows(std::string_view layer) {
+    return std::ranges::any_of(SingletonOf<PlacemarksManager>().GetAllPlacemasks(), [&](const auto& placemark) {
+      return placemark->PlacemarkViewModel->Id.starts_with(layer);
+    });
+  }
+  int Requested(std::string_view path) const {
+    const auto requests = Server.Requests();
+    return static_cast<int>(std::ranges::count_if(
+        requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
+  }
+
+  DemoServer Server;
+  SimulatedTimeServer TimeServer;
+  const TemporaryFolder Folder;
+  std::unique_ptr<SimulatedPhone> Phone;
+  std::unique_ptr<TestRig> Rig;
+  Ref<MobileMainSceneManager> Main;
+  CompanyPtr Company;
+};
+
+}  // namespace plom

@@ -1,0 +1,314 @@
+#include <ranges>
+
+#include "ApplicationTest.h"
+#include "CompaniesManager.h"
+#include "DeepLinkReceiver.h"
+#include "ExecutionContext.h"
+#include "IdentityManager.h"
+#include "NotificationManager.h"
+#include "RandomDay.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* SIGN_IN = "/DynamicObjects/SignInMenu";
+constexpr const char* COMPANY_MENU = "/DynamicObjects/CompanyMenu";
+
+class SignInTest : public ApplicationTest {
+ protected:
+  // A phone that has never been used.
+  void Wipe() {
+    Rig.reset();
+    std::filesystem::remove_all(Folder.Path);
+    std::filesystem::create_directory(Folder.Path);
+  }
+  void Open(const std::string& link) { Phone->Links->LinkReceived.Invoke(link); }
+  static SceneObject* Find(const char* screen) { return FindObject(screen); }
+  // The cross of a screen; false when there is none.
+  static bool Close(const char* screen) {
+    SceneObject* found = Find(screen);
+    if (!found) return false;
+    for (auto* button : found->GetAllInChildren<Button>())
+      if (button->Object().Name() == "Close" && button->Object().IsActive()) {
+        button->Click();
+        return true;
+      }
+    return false;
+  }
+  static std::string ActiveTeam() {
+    CompanyPtr company;
+    ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
+    return company ? company->Slug + "/" + company->TeamSlug : "";
+  }
+  static int Shown(std::string_view text) {
+    const auto texts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
+    return static_cast<int>(std::ranges::count_if(texts, [&](auto* toast) { return toast->Text() == text; }));
+  }
+  bool IsAtWork() const {
+    const State state = Main->CurrentState();
+    return (state == State::Scene || state == State::Map) && !Find(COMPANY_MENU);
+  }
+
+  // Whether the present identity may work for that team.
+  static bool Opens(const std::string& team) {
+    const IdentityPtr identity = SingletonOf<IdentityManager>().Identity();
+    const std::vector<std::string> slugs = Split(team, '/');
+    const auto* teams = FindIn(identity->TeamSlugsPerCompany, slugs.front());
+    return teams && std::ranges::count(*teams, slugs.back()) > 0;
+  }
+  // Status of a search for records a kilometre on.
+  int SearchAgain() {
+    const int before = Requested("/inradius");
+    GeoCoordinate place = SingletonOf<UserLocationManager>().GetUserLocation();
+    place.Latitude += 0.01;
+    Main->ReloadSceneInLocation(place, 0);
+    EXPECT_TRUE(Rig->RunUntil([&] { return Requested("/inradius") > before; }));
+    for (const auto& request : Server.Requests() | std::views::reverse)
+      if (request.Target.find("/inradius") != std::string::npos) return request.Status;
+    return 0;
+  }
+};
+
+TEST_F(SignInTest, WhoClosesWhatALinkHasOpenedIsWhereHeWas) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  const struct {
+    const char* Screen;
+    std::string Link;
+    const char* Broken;
+  } cases[]{{SIGN_IN, Link("field"), "/api/companies/acme?"},          // closed while it works
+            {COMPANY_MENU, Link("companies", "unknown"), "/logos/"}};  // a dead spot
+  for (const auto& [screen, link, broken] : cases) {
+    SCOPED_TRACE(screen);
+    Server.Fail({.Path = broken, .Status = 503});
+    const int before = Requested(broken);
+    Open(link);
+    ASSERT_TRUE(Rig->RunUntil([&] { return Find(screen) && Requested(broken) > before; }));
+    ASSERT_TRUE(Close(screen));
+    ASSERT_TRUE(Reaches(State::Scene));
+    Server.Mend();
+    EXPECT_FALSE(Find(screen));
+    EXPECT_EQ(ActiveTeam(), "acme/north");
+    EXPECT_EQ(SearchAgain(), 200);
+  }
+  Start();
+  ASSERT_TRUE(Reaches(State::Scene));
+  EXPECT_EQ(ActiveTeam(), "acme/north");
+}
+
+TEST_F(SignInTest, EndedAtAnyStepOfSigningInTheNextStartLeadsIn) {
+  for (const bool isAdding : {false, true})
+    for (std::size_t step = 1; step <= 6; ++step) {
+      SCOPED_TRACE(Format("{0} {1}", isAdding, static_cast<int>(step)));
+      Wipe();
+      if (isAdding) {
+        Start(Link("demo"));
+        ASSERT_TRUE(HasPlacemarks());
+      }
+      const std::size_t before = Server.Requests().size();
+      isAdding ? Open(Link("field")) : Start(Link("field"));
+      Rig->RunUntil([&] { return Server.Requests().size() >= before + step; }, 10);
+      Start();
+      ASSERT_TRUE(Rig->RunUntil([&] { return IsAtWork() || Find(SIGN_IN); }));
+      if (!isAdding && Find(SIGN_IN)) Open(Link("field"));  // its token had not come yet
+      ASSERT_TRUE(Rig->RunUntil([&] { return IsAtWork(); }));
+      EXPECT_TRUE(Opens(ActiveTeam()));
+    }
+}
+
+TEST_F(SignInTest, WhoWasTakenOffTheListSignsInAnewOnceNoFormIsOpen) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  Main->TriggerEvent(Event::ReportRequested);
+  ASSERT_TRUE(Reaches(State::Reporting));
+  Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
+  Server.ExpireTokens();
+  const auto asking = AsTask(SingletonOf<IdentityManager>().LoadDeviceCompanies());
+  RunCoroutine(asking, SingletonOf<CompaniesManager>());
+  Rig->Wait(5);
+  EXPECT_EQ(Main->CurrentState(), State::Reporting);
+  Main->TriggerEvent(Event::ExitReport);
+  ASSERT_TRUE(Reaches(State::Authentication));
+  ASSERT_TRUE(Rig->RunUntil([] { return Find(SIGN_IN) != nullptr; }));
+  Rig->Wait(5);
+  const int before = Requested("/api/");
+  Rig->Wait(120);
+  EXPECT_EQ(Requested("/api/"), before);  // nothing asks any more
+
+  Server.Mend();  // he is on the list again
+  Start();
+  ASSERT_TRUE(Reaches(State::Scene));
+}
+
+TEST_F(SignInTest, AfterSigningOutNothingAsksAnyMore) {
+  Start(Link("companies"));
+  ASSERT_TRUE(HasPlacemarks());
+  Server.Fail({.Path = "borough", .Status = 500});
+  Main->TriggerEvent(Event::SignOutRequested);
+  ASSERT_TRUE(Reaches(State::Authentication));
+  Rig->Wait(20);
+  const int requests = Requested("/api/");
+  const int failures = Rig->Logged("request failed");
+  Rig->Wait(120);
+  EXPECT_EQ(Requested("/api/"), requests);
+  EXPECT_EQ(Rig->Logged("request failed"), failures);
+}
+
+TEST_F(SignInTest, ATeamsLockIsAskedForWhereverItIsOpenedButOnlyOnce) {
+  Start(Link("keeper"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  const struct {
+    int Answer;  // -1: opened
+    const char* Expected;
+  } cases[]{{0, "acme/north"}, {-1, "acme/vault"}};
+  for (const auto& [answer, expected] : cases) {
+    Phone->Credential->Answer(answer);
+    ChooseLastTeam();
+    Rig->Wait(5);
+    EXPECT_EQ(ActiveTeam(), expected);
+    Close(COMPANY_MENU);
+    Rig->RunFrames(5);
+  }
+}
+
+// A day of links, dead spots, slow and refusing services and restarts, drawn from a seed. Whatever happens, the user
+// ends where he or his last link wanted to be, and every screen leads on.
+class RoughDayTest : public SignInTest {
+ protected:
+  void Live(std::uint64_t seed) {
+    _dice = Dice(seed);
+    Wipe();
+    _home = "";
+    _wanted.clear();
+    Restart(_dice.Toss());
+    for (int i = 0; i < 40 && !HasFailure(); ++i) {
+      SomethingHappens();
+      Any(3) ? Rig->RunFrames(Any(8)) : Rig->Wait(Any(90));
+    }
+    Server.Mend();
+    Phone->System->SetNetwork(true);
+    FindTheWay();
+    EXPECT_TRUE(Opens(ActiveTeam()));
+    Open(Link("teams", "south"));
+    _wanted.insert("acme/south");
+    ASSERT_TRUE(Rig->RunUntil([&] { return ActiveTeam() == "acme/south" && IsAtWork(); }));
+
+    Restart(false);
+    ASSERT_TRUE(Rig->RunUntil([] { return Find(COMPANY_MENU) || Find(SIGN_IN); }));
+    EXPECT_FALSE(Find(SIGN_IN));
+    EXPECT_TRUE(Opens("acme/south"));
+  }
+
+ private:
+  int Any(int count) { return static_cast<int>(_dice.Between(0, count)); }
+  bool IsAdding() const {
+    return Main->CurrentState() == State::AddingNewCompanyAtTheScene ||
+           Main->CurrentState() == State::AddingNewCompanyAtTheCalibration;
+  }
+
+  void Restart(bool byLink) {
+    constexpr double HOLD_SECONDS = 0.1;      // services may hang
+    if (Main && IsAdding()) _wanted.clear();  // he had not decided for it yet
+    Start(byLink ? RandomLink() : "", HOLD_SECONDS);
+    SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(Main.Get(), [this] {
+      const std::string team = ActiveTeam();
+      EXPECT_TRUE(team == _home || _wanted.contains(team)) << "in " << team << " and not in " << _home;
+      _home = team;
+      _wanted.clear();
+    });
+  }
+
+  std::string RandomLink() {
+    const struct Choice {
+      const char *Token, *Team, *Leads;
+    } link = _dice.OneOf<Choice>({{"demo", "north", "acme/north"},
+                                  {"field", "field", "acme/field"},
+                                  {"teams", "south", "acme/south"},
+                                  {"teams", "unknown", ""},
+                                  {"unknown", "north", ""}});
+    _wanted.insert(link.Leads);
+    return Link(link.Token, link.Team);
+  }
+
+  void SomethingHappens() {
+    switch (Any(11)) {
+      case 0:
+      case 1: return Open(RandomLink());
+      case 2: return Phone->System->SetNetwork(_dice.Toss());
+      case 3: return Server.Fail(RandomFault());
+      case 4: return Server.Mend();
+      case 5: return Server.ExpireTokens();
+      case 6: return Restart(Any(3) == 0);
+      case 7: return GiveUp();
+      case 8: return TapATeam();
+      case 9:
+        if (Main->CurrentState() == State::Scene && Any(4) == 0) Main->TriggerEvent(Event::SignOutRequested);
+        return;
+      default:
+        if (Main->CurrentState() == State::Scene) Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+    }
+  }
+
+  DemoServer::Fault RandomFault() {
+    DemoServer::Fault fault{
+        .Path = _dice.OneOf<std::string>({"signindevice", "refreshaccesstoken", "/api/companies/", "/"}),
+        .Times = 1 + Any(5)};
+    const int kind = Any(8);
+    if (kind == 0) fault.DelaySeconds = 600;
+    if (kind == 1) fault.IsCut = true;
+    if (kind == 2) fault.IsGarbled = true;
+    if (kind == 3) fault.IsAnswerLost = true;
+    if (kind > 3) fault.Status = _dice.OneOf<int>({403, 429, 500, 503});
+    return fault;
+  }
+
+  void GiveUp() {
+    const bool isLinkUsed = !SingletonOf<DeepLinkReceiver>().HasUnprocessedSignInTriggeredEvents();
+    if ((Close(SIGN_IN) || Close(COMPANY_MENU)) && IsAdding() && isLinkUsed) _wanted.clear();
+  }
+
+  void TapATeam() {
+    SceneObject* menu = Find(COMPANY_MENU);
+    if (!menu) return;
+    const std::vector<CompanyButtonController*> rows = menu->GetAllInChildren<CompanyButtonController>();
+    SceneObject& row = _dice.OneOf(rows)->Object();
+    _wanted.insert(Replace(row.Name(), "-", "/"));
+    row.Get<Button>()->Click();
+  }
+
+  void FindTheWay() {
+    const auto isAsked = [&] { return IsAtWork() || Find(COMPANY_MENU) || Find(SIGN_IN); };
+    for (int i = 0; i < 10 && !IsAtWork(); ++i) {
+      ASSERT_TRUE(Rig->RunUntil(isAsked, 180));
+      if (Find(COMPANY_MENU)) {
+        TapATeam();
+      } else if (Find(SIGN_IN) && !Close(SIGN_IN)) {
+        _wanted.insert("acme/north");
+        Open(Link("demo"));
+      }
+      Rig->Wait(10);
+    }
+    ASSERT_TRUE(IsAtWork());
+  }
+
+  Dice _dice{0};
+  std::string _home;              // company/team
+  std::set<std::string> _wanted;  // where links lead and what was tapped since he came there
+};
+
+// PLOM_DAYS says how many, PLOM_FIRST_DAY the first one's seed.
+TEST_F(RoughDayTest, EveryoneEndsWhereHeWantedToBe) {
+  const auto number = [](const char* name, int otherwise) {
+    const char* text = std::getenv(name);
+    return text ? std::atoi(text) : otherwise;
+  };
+  const int first = number("PLOM_FIRST_DAY", 1);
+  for (int day = first; day < first + number("PLOM_DAYS", 5) && !HasFailure(); ++day) {
+    SCOPED_TRACE("day " + std::to_string(day));
+    Live(static_cast<std::uint64_t>(day));
+  }
+}
+
+}  // namespace
+}  // namespace plom
