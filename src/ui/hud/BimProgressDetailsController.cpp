@@ -153,19 +153,19 @@ void BimProgressDetailsController::Init(BimDataProgressTracker& tracker) {
 void BimProgressDetailsController::AddProgressSectionForSource(const BimSourceViewModel& source,
                                                                BimSourceProgressTrackerPtr tracker) {
   Instantiate(&BuildRow, source.Slug, &*Content)->Get<BimDataSourceProgressController>()->Init(source, tracker);
-  SetMenuHeight();
+  Arrange();
 }
 
 // As high as its rows, within what leaves the scene in sight.
-void BimProgressDetailsController::SetMenuHeight() {
+void BimProgressDetailsController::Arrange() {
   constexpr float LYING_SHARE = 0.6f;
   const float screen = RectOf(*Root->Object().Parent()).Size().y;
   const float wanted = TOUCH_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +
                        (ROW_HEIGHT + SCREEN_SPACING) * static_cast<float>(Content->ChildCount());
   const float height = std::clamp(wanted, COEF_MIN_SIZE * screen, COEF_MAX_SIZE * screen);
-  const bool isLying = ScreenSize().x > ScreenSize().y;  // toasts take the right part then
-  Root->SetAnchors({0, 0}, {isLying ? LYING_SHARE : 1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, height});
-  Root->SetAnchoredPosition({0, 0});
+  const Vector2 corner(ScreenSize().x > ScreenSize().y ? LYING_SHARE : 1, 0);  // toasts take the right part then
+  if (Root->AnchorMax() == corner && Root->SizeDelta().y == height) return;
+  Root->SetAnchors({0, 0}, corner).SetPivot({0.5f, 0}).SetSizeDelta({0, height}).SetAnchoredPosition({0, 0});
 }
 
 }  // namespace plom

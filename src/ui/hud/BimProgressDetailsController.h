@@ -54,11 +54,12 @@ class BimProgressDetailsController : public Component {
   void Show() { Object().SetActive(true); }
   void Hide() { Object().SetActive(false); }
   bool IsShown() const { return Object().IsActiveSelf(); }
-  void OnEnabled() override { SetMenuHeight(); }
+  void OnEnabled() override { Arrange(); }
+  void OnEveryFrame() override { Arrange(); }
 
  private:
   void AddProgressSectionForSource(const BimSourceViewModel& source, BimSourceProgressTrackerPtr tracker);
-  void SetMenuHeight();
+  void Arrange();
 };
 
 void BuildBimProgressDetails(SceneObject& root);

@@ -8,7 +8,7 @@
 #include "GreyOut.h"
 #include "Hints.h"
 #include "InstantiatableOrientationController.h"
-#include "OptionWithDialog.h"
+#include "Rows.h"
 #include "RoomTest.h"
 #include "SceneSliders.h"
 #include "SmallDisplays.h"
@@ -294,6 +294,38 @@ TEST_F(Kit, AButtonAboveTheKeyboardIsClickedBeforeItSinks) {
   EXPECT_EQ(clicks, 1);
   Rig.RunFrames();
   EXPECT_LT(Centre(button).y, Screen->Height);
+}
+
+TEST_F(Kit, OnALyingPhoneTheButtonsGiveWayToWhatIsTyped) {
+  SceneObject& sheet = AddRectangle(*Root, "sheet");
+  RectOf(sheet).SetSizeDelta({300, 140});
+  SceneObject& list = AddScrollingList(sheet, "List", true);
+  list.Parent()->Add<ShowsFocusedField>();
+  auto& field = AddInputField(list, "field", "");
+  const SceneObject& footer = AddFooter(sheet);
+  const auto room = [&] { return RectOf(*list.Parent()).Size().y; };
+  const float before = room();
+  field.Focus();
+  Rig.RunFrames(2);
+  EXPECT_FALSE(footer.IsActive());
+  EXPECT_GT(room(), before + TOUCH_SIZE);
+  field.Unfocus();
+  Rig.RunFrames(2);
+  EXPECT_TRUE(footer.IsActive());
+  EXPECT_EQ(room(), before);
+}
+
+TEST_F(Kit, AChoiceOpensWithItsActiveEntryInSight) {
+  SetScreenSize(800, 320);
+  auto& dialog = AddChoiceDialog(*Root);
+  Choices choices;
+  for (int i = 0; i < 9; ++i) choices.emplace_back("Language " + std::to_string(i), i);
+  dialog.OpenDialog(choices, 7, DialogType::LanguageSelection);
+  Rig.RunFrames(3);
+  SceneObject* active = dialog.Content->Child(7);
+  EXPECT_TRUE(active->FindChild("Tick"));
+  const Rectangle seen = RectOf(*dialog.Content->Parent()).ScreenRectangle();
+  EXPECT_TRUE(seen.Contains(RectOf(*active).ScreenRectangle().Centre()));
 }
 
 TEST_F(Kit, PuttingBackBeforeAnyLiftMovesNothing) {
