@@ -39,7 +39,8 @@ void DebugTools::OpenDebugMenu() {
   raise(_debugMenu->UserLocationRequested, MainSceneEvent::UserLocationRequested);
   raise(_debugMenu->CorrectorsDebugStateChanged, MainSceneEvent::LocationCorrectionDebugStateChanged);
   _debugMenu->SignInRequested.AddListener(this, [this] { SignInRequested.Invoke(); });
-  _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [](float degrees) {
+  _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [this](float degrees) {
+    _log->LogInfoFormat("FSM ACTION Set bearing accuracy limit to {0} degrees.", degrees);
     if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true))
       walk->SetCurrentBearingAccuracyLimitDegrees(degrees);
   });

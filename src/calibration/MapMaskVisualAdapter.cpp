@@ -60,7 +60,7 @@ void MapMaskVisualAdapter::ToPlomDirectionCalibration() {
   });
   Transformer->Get<TransformGesture>()->StateChanged.AddListener(this,
                                                                  &MapMaskVisualAdapter::UpdateRotationListeningState);
-  _log->LogInfo("MapMaskVisualAdapter: Start automatic rotation of the calibration map");
+  _log->LogInfo("Start automatic rotation of the calibration map");
   _automaticRotation = StartRoutine(RotateAutomatically());
 }
 
@@ -81,8 +81,7 @@ void MapMaskVisualAdapter::ForceStopAllActions() {
   if (Transformer)
     Transformer->Get<TransformGesture>()->StateChanged.RemoveListener(
         this, &MapMaskVisualAdapter::UpdateRotationListeningState);
-  if (_automaticRotation.IsRunning())
-    _log->LogInfo("MapMaskVisualAdapter: Automatic rotation of the calibration map has been stopped");
+  if (_automaticRotation.IsRunning()) _log->LogInfo("Automatic rotation of the calibration map has been stopped");
   _automaticRotation.Stop();
   _rotationDelay.Stop();
   _pauseMapRotation = false;

@@ -68,7 +68,7 @@ void AttributeField::OnCreated() {
 void AttributeField::ShowInitialValue() {
   const std::string value = Model().GuaranteedInitialValue();
   Input->SetTextSilently(value);
-  if (!ToLowerInvariant(value).starts_with(Constants::HTTP_PREFIX)) return;
+  if (!Hyperlink::Opens(value)) return;
   auto& open = AddIconButton(Input->Object(), "Open", ICON_FORWARD, Ground::Sheet);
   RectOf(open.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   Input->Object().Add<Hyperlink>();

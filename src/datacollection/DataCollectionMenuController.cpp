@@ -67,6 +67,7 @@ void DataCollectionMenuController::ShowAccuracy(LocationCorrectorsOrchestratorWr
 }
 
 void DataCollectionMenuController::Enter(State state) {
+  if (state != _state) _log->LogInfoFormat("FSM. Transit to state {0}.", state);
   _state = state;
   if (state == State::TemplateSelection)
     Selection->Enable();

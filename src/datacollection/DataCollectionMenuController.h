@@ -60,6 +60,8 @@ class DataCollectionMenuController : public Component {
   PatientSending _sending{*this};
 };
 
+PLOM_DESCRIBE_ENUM(DataCollectionMenuController::State, TemplateSelection, InfocardPreview, Exit)
+
 void BuildDataCollectionMenu(SceneObject& root);
 
 }  // namespace plom

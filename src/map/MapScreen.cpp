@@ -1,4 +1,5 @@
 #include "AdjustCalibrationControlController.h"
+#include "BorderLayout.h"
 #include "Canvas.h"
 #include "CanvasSafeArea.h"
 #include "DisplayOrientation.h"
@@ -271,8 +272,13 @@ LocationVariant& AddVariant(SceneObject& list) {
 }
 
 SceneObject& AddFace(SceneObject& bar, const char* name) {
+  constexpr float FRAME = 1;
   SceneObject& face = AddPlate(bar, name, Ground::Sheet).Object();
   RectOf(face).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  auto& inside = AddPlate(face, "Border", Ground::Sheet);
+  inside.IsHit = false;
+  RectOf(inside.Object()).Stretch(FRAME, FRAME, FRAME, FRAME);
+  face.Add<BorderLayout>();
   return face;
 }
 

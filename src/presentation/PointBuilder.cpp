@@ -7,6 +7,7 @@
 #include "Rays.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
+#include "SymbolsCache.h"
 #include "Text.h"
 
 namespace plom {
@@ -18,6 +19,11 @@ void Finish(SceneObject& part, SceneObject& container, const char* name, const M
   part.SetParent(&container, Keep::LocalPlacement);
   part.SetLocalScale(scale);
   part.Get<MeshRenderer>()->SetSharedMaterial(material);
+}
+
+// Records come from outside: their names must not lead out of the folder.
+bool IsPlainName(const std::string& fileName) {
+  return fileName.find_first_of("/\\") == std::string::npos && !fileName.starts_with('.');
 }
 
 // Vertices ("v X Y Z") and clockwise faces ("f A B C …") of a text file.
@@ -152,10 +158,15 @@ ManholeParts ObsoleteManholeBuilder::Build(const ManholePointDataViewModel& data
   return parts;
 }
 
+TexturePtr MeshLibraryProvider::GetMeshSpriteTemplate(const std::string& fileName) {
+  const auto path = ResourceFolder() / "MeshLibrary" / "Images" / (fileName + ".png");
+  const TexturePtr picture = IsPlainName(fileName) && std::filesystem::exists(path) ? LoadPNG(path) : nullptr;
+  return picture ? picture : DefaultMeshSprite;
+}
+
 Ref<SceneObject> MeshLibraryProvider::CreateMesh(const std::string& fileName) {
-  const bool isPlainName = fileName.find_first_of("/\\") == std::string::npos && !fileName.starts_with('.');
   const auto path = ResourceFolder() / "MeshLibrary" / "Meshes" / (fileName + ".obj");
-  if (!isPlainName || !std::filesystem::exists(path))
+  if (!IsPlainName(fileName) || !std::filesystem::exists(path))
     throw std::invalid_argument("File with name '" + fileName + "' does not exist.");
   static std::map<std::string, MeshPtr> meshes;
   MeshPtr& mesh = meshes[fileName];

@@ -63,8 +63,7 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   }
   object->Add<OnSurfaceObject>().Init(altitude, frame);
 
-  const Bounds bounds = GetObjectBounds(*container);
-  const bool isUnderground = IsUnderground(isManhole ? bounds.Minimum : bounds.Maximum, isAbsolute);
+  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Maximum, isAbsolute);
   ConfigureInformationHelper(*container, *object, *projection, *placemark, isUnderground);
   AddLabel(*placemark, *container, *object, altitude, frame);
   return {container, projection};

@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "MeshPart.h"
+#include "PlacemarkLoader.h"
 #include "Rays.h"
 #include "Renderer.h"
 #include "Solids.h"
@@ -118,8 +119,7 @@ bool HasSquareProjection(Point3DShape manhole) {
     case Point3DShape::ManholeSquareType1:
     case Point3DShape::ManholeSquareType2:
     case Point3DShape::ManholeSquareType3:
-    case Point3DShape::ManholeSquareType4:
-    case Point3DShape::ManholeBoxType1: return true;
+    case Point3DShape::ManholeSquareType4: return true;
     default: return false;
   }
 }
@@ -150,6 +150,17 @@ MeshPtr PointsConfig::ShapeMesh(Point3DShape shape) {
 
 Ref<SceneObject> PointsConfig::CreateBoundingBox(Point3DShape shape) {
   return CreateShape("BoundingBox", ShapeMesh(shape));
+}
+
+Ref<SceneObject> PointsConfig::CreatePrimitive(Point3DShape shape, const Vector3& position, const Vector3& scale,
+                                               Colour colour) {
+  auto object = CreateBoundingBox(shape);
+  const MaterialPtr material = NewPlacemarkMaterial("white");
+  material->SetMainColour(colour);
+  object->Get<MeshRenderer>()->SetSharedMaterial(material);
+  object->SetLocalScale(scale);
+  object->SetPosition(position);
+  return object;
 }
 
 bool PointsConfig::IsManhole(Point3DShape shape) {

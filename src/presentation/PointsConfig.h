@@ -20,8 +20,16 @@ struct PointsConfig {
   static MeshPtr ShapeMesh(Point3DShape shape);
   // An object that is drawn and hit as that shape.
   static Ref<SceneObject> CreateBoundingBox(Point3DShape shape);
+  // The same in a colour, at a place in the world.
+  static Ref<SceneObject> CreatePrimitive(Point3DShape shape, const Vector3& position, const Vector3& scale,
+                                          Colour colour);
+  static Ref<SceneObject> CreatePrimitive(Point3DShape shape, const Vector3& position, float height, float width,
+                                          Colour colour) {
+    return CreatePrimitive(shape, position, {width, height, width}, colour);
+  }
 
   static bool IsManhole(Point3DShape shape);
+  static constexpr double MetersToManholeHeight(double meters) { return meters / DEFAULT_MANHOLE_HEIGHT; }  // a scale
   // What continues a manhole's shaft by 1.5 m. std::invalid_argument for other shapes.
   static Ref<SceneObject> CreateManholeLowerPart(Point3DShape shape);
   // A lid of 1 × 1 × 1, its upper side on y = 0.

@@ -8,11 +8,12 @@ void CompanyButtonController::OnCreated() {
   Object().Get<Button>()->Clicked.AddListener(this, [this] { CompanySelected.Invoke(_company); });
 }
 
-Routine CompanyButtonController::InitializeButton(CompanyPtr company, Ref<CompanyLogoProvider> logoProvider) {
+Routine CompanyButtonController::InitializeButton(CompanyPtr company, Ref<CompanyLogoProvider> logoProvider,
+                                                  int logoSizePixels) {
   ExpectGiven(company, "companyViewModel");
   _company = std::move(company);
   ShowNames();
-  return ShowLogo(this, std::move(logoProvider));
+  return ShowLogo(this, std::move(logoProvider), logoSizePixels);
 }
 
 void CompanyButtonController::ShowNames() const {
@@ -24,10 +25,11 @@ void CompanyButtonController::ShowNames() const {
   show(*CompanyName, !_company->IsBrandedTeam, _company->Name);
 }
 
-Routine CompanyButtonController::ShowLogo(CompanyButtonController* button, Ref<CompanyLogoProvider> logoProvider) {
+Routine CompanyButtonController::ShowLogo(CompanyButtonController* button, Ref<CompanyLogoProvider> logoProvider,
+                                          int sizePixels) {
   const CompanyViewModel& company = *button->_company;
   const auto loading =
-      AsTask<TexturePtr>(logoProvider->GetCompanyLogo(company.Slug, company.TeamSlug, company.TeamLogoUrl, ICON_SIZE));
+      AsTask<TexturePtr>(logoProvider->GetCompanyLogo(company.Slug, company.TeamSlug, company.TeamLogoUrl, sizePixels));
   co_yield loading.Run();
   button->CompanyIcon->SetTexture(loading.Result());
   button->CompanyIcon->SetTint(WHITE);

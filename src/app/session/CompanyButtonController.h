@@ -19,13 +19,13 @@ class CompanyButtonController : public Component {
   Event<const CompanyPtr&> CompanySelected;
 
   // The texts are there at once, the logo when it has been fetched; without one the button still works.
-  Routine InitializeButton(CompanyPtr company, Ref<CompanyLogoProvider> logoProvider);
+  Routine InitializeButton(CompanyPtr company, Ref<CompanyLogoProvider> logoProvider, int logoSizePixels = ICON_SIZE);
 
   void OnCreated() override;
 
  private:
   void ShowNames() const;
-  static Routine ShowLogo(CompanyButtonController* button, Ref<CompanyLogoProvider> logoProvider);
+  static Routine ShowLogo(CompanyButtonController* button, Ref<CompanyLogoProvider> logoProvider, int sizePixels);
 
   CompanyPtr _company;
 };

@@ -8,6 +8,10 @@ namespace plom {
 
 // Serial links over Bluetooth. The plug-in answers with texts whose parts are separated by "~", each sent to the scene
 // object named "BluetoothLEReceiver", on the main thread.
+//
+// On Android it is one Java object, which its class hands out by the static getInstance(). Its calls, in the order
+// of those below: androidBluetoothInitialize(asCentral, asPeripheral), androidBluetoothDeInitialize(),
+// androidBluetoothPairedDevices(), connectToDevice(address), disconnectDevice(), androidBluetoothLog(text).
 class IBluetoothSerial {
  public:
   virtual ~IBluetoothSerial() = default;
@@ -26,7 +30,10 @@ class IBluetoothMessageReceiver {
   virtual void OnBluetoothMessage(const std::string& message) = 0;
 };
 
-// Takes the answers of the direct plug-in, on the plug-in's own threads.
+// Takes the answers of the direct plug-in, on the plug-in's own threads. On Android it stands behind an object that
+// implements com.plomplugins.gnssdirectprovider.GnssDirectProviderJavaProxy, whose calls begin with a small letter:
+// onGnssDevicesSuccess, onGnssDevicesError, onStartListenDeviceSuccess, onStartListenDeviceError,
+// onDataReceivedCallback.
 class IGnssDirectProviderProxy {
  public:
   virtual ~IGnssDirectProviderProxy() = default;
@@ -38,7 +45,9 @@ class IGnssDirectProviderProxy {
 };
 
 // High-precision receivers that hand over finished positions. Its calls return at once and throw when the plug-in
-// fails.
+// fails. On Android they are static calls of com.plomplugins.gnssdirectprovider.GnssDirectBridge: initialize(proxy,
+// applicationContext), testMapping(), getGnssDevicesAsync(deviceNamePattern), startListenDeviceAsync(deviceId),
+// stopListenDevice().
 class IGnssDirectBridge {
  public:
   virtual ~IGnssDirectBridge() = default;

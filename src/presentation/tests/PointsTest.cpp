@@ -100,6 +100,21 @@ TEST_F(PointsTest, ManholesReachAsFarAsTheyShould) {
   EXPECT_THROW(ObsoleteManholeBuilder::Build(cone, Look, 1, 1), std::out_of_range);
 }
 
+TEST_F(PointsTest, APictureOutsideTheLibraryIsNone) {
+  MeshLibraryProvider::DefaultMeshSprite = std::make_shared<Texture>(Image(1, 1, WHITE));
+  for (const char* name : {"unknown", "../../Configuration/x", ""})
+    EXPECT_EQ(MeshLibraryProvider::GetMeshSpriteTemplate(name), MeshLibraryProvider::DefaultMeshSprite) << name;
+  MeshLibraryProvider::DefaultMeshSprite = nullptr;
+}
+
+TEST_F(PointsTest, AManholesMarkShowsItsCover) {
+  const auto mark = [](Point3DShape shape) {
+    return PointsConfig::GetManholeProjection(shape)->Data().Positions.size();
+  };
+  EXPECT_EQ(mark(Point3DShape::ManholeSquareType3), 8u);  // four corners, outside and inside
+  EXPECT_GT(mark(Point3DShape::ManholeBoxType1), 8u);     // a box below a round cover
+}
+
 TEST_F(PointsTest, LateralsTakeTheirDirectionFromTheRecord) {
   const struct {
     const char* Name;

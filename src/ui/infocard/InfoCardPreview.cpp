@@ -22,7 +22,7 @@ void AddInfoRow(SceneObject& content, const std::string& key, const std::string&
   auto& row = surface.Object().Add<InfoRowController>();
   row.KeyText = &AddText(surface.Object(), "Key", "", FormatOf(TextRole::Note));
   SceneObject* parent = &surface.Object();
-  const bool isLink = ToLowerInvariant(value).starts_with(Constants::HTTP_PREFIX);
+  const bool isLink = Hyperlink::Opens(value);
   if (isLink) {
     parent = &AddImage(surface.Object(), "Link", CLEAR).Object();
     parent->Add<ListLayout>();

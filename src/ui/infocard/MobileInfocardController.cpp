@@ -73,6 +73,7 @@ void MobileInfocardController::Initialize(
 }
 
 void MobileInfocardController::Enter(State state) {
+  if (state != _state) _log->LogInfoFormat("FSM. Transit to state {0}.", state);
   _state = state;
   if (state == State::Infocard)
     Preview->EnableInfocard();
@@ -105,6 +106,16 @@ FeatureLayerAddress MobileInfocardController::Layer() const {
 // The scene may have been loaded anew since the card was opened, and something else may be selected by now.
 PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
   return SingletonOf<IPlacemarksManager>().FindPlacemarkRef(_placemark->DataSourceId, _placemark->Id);
+}
+
+Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position) const {
+  const PlacemarkRefPtr placemark = CurrentPlacemark();
+  const auto& scene = SingletonOf<ISceneManager>();
+  const ISurfacePointDetector& ground = placemark && placemark->IsAbsoluteElevation
+                                            ? static_cast<const ISurfacePointDetector&>(scene.GetEllipsoid())
+                                            : scene.GetLandscape();
+  const auto below = ground.FindSurfacePoint(position);
+  return below ? position + UP * below->y : position;
 }
 
 // ---- an adjustment begins ----

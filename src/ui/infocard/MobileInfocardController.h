@@ -32,6 +32,8 @@ class MobileInfocardController : public Component {
   void OnEditButtonClick();
   void OnAdjustmentCanceled();
   void DeletePlacemark();
+  // Lifts a place by the height of the ground that the placemark's own heights count from.
+  Vector3 GetPointRelatedSurface(const Vector3& position) const;
 
   void OnCreated() override;
   void OnDisabled() override { ShowSurface(false); }
@@ -70,6 +72,8 @@ class MobileInfocardController : public Component {
   int _formNumber = 0;  // of the newest
   PatientSending _saving{*this, "Saving"}, _deleting{*this, "Deleting"};
 };
+
+PLOM_DESCRIBE_ENUM(MobileInfocardController::State, Infocard, Adjustment, Exit)
 
 // Whether a placed geometry differs from that on record by more than rounding.
 bool IsLocationChanged(const GeometryPtr& recorded, const GeometryDtoPtr& placed);

@@ -16,6 +16,7 @@ void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManage
 }
 
 void MainMenuController::AddCompany(const Ref<CompanyLogoProvider>& logoProvider) {
+  constexpr int LOGO_SIZE = 1024;  // pixels
   CompanyPtr company;
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   if (!company) return;
@@ -23,7 +24,7 @@ void MainMenuController::AddCompany(const Ref<CompanyLogoProvider>& logoProvider
   button.Object().SetName("CompanyButton");
   button.CompanySelected.AddListener(
       this, [this](const CompanyPtr&) { Request(OnCompanySelectionMenuRequested, "CompanySelect clicked", true); });
-  auto showing = AsTask(button.InitializeButton(company, logoProvider));
+  auto showing = AsTask(button.InitializeButton(company, logoProvider, LOGO_SIZE));
   showing.ContinueWith([log = _log](const Task<>& task) {
     if (task.IsFaulted()) log->LogException(task.Exception());  // the names are there without a logo
   });

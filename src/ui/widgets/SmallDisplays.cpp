@@ -29,6 +29,11 @@ Routine InfoRowController::Resize(Ref<InfoRowController> row) {
   value.SetAnchoredPosition({width, value.AnchoredPosition().y});
 }
 
+bool Hyperlink::Opens(std::string_view text) {
+  const std::string lower = ToLowerInvariant(text);
+  return lower.starts_with("http://") || lower.starts_with("https://");
+}
+
 void Hyperlink::OnFirstFrame() {
   _text = Object().GetInChildren<TextGraphic>();
   Object().GetInChildren<Button>()->Clicked.AddListener(this, &Hyperlink::OnClick);
@@ -38,11 +43,11 @@ void Hyperlink::OnFirstFrame() {
 }
 
 void Hyperlink::OnClick() {
-  const std::string lower = ToLowerInvariant(_text->Text());
-  if (lower.starts_with("http://") || lower.starts_with("https://"))
-    CurrentPhone().System->OpenBrowser(Replace(_text->Text(), " ", "%20"));
+  const std::string& text = _text->Text();
+  if (Opens(text))
+    CurrentPhone().System->OpenBrowser(Replace(text, " ", "%20"));
   else
-    WriteLog(LogKind::Warning, Format("Text {0} is not a hyperlink", lower));
+    WriteLog(LogKind::Warning, Format("Text {0} is not a hyperlink", ToLowerInvariant(text)));
 }
 
 void DarkenedScreen::OnFirstFrame() { Object().Get<ImageGraphic>()->SetTint(DarknessColor); }

@@ -26,6 +26,7 @@ class InfoRowController : public Component {
 // A text that opens itself in the browser when it is a web address.
 class Hyperlink : public Component {
  public:
+  static bool Opens(std::string_view text);
   void OnFirstFrame() override;
   void OnClick();
 
