@@ -163,7 +163,7 @@ void LoseTracking(RandomDay& day, Dice& dice) {
   day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientLight);
   Walk(day, dice, 6);
   day.Phone().Ar->Lose(ArNotTrackingReason::None);
-  day.Wait(2);
+  day.Wait(10);  // until the receiver has set right what was corrected meanwhile
 }
 
 void UseReceiver(RandomDay& day, GnssMode mode, ExternalGnssProviderDetails kind) {
