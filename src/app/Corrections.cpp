@@ -28,8 +28,9 @@ void Corrections::OnFirstFrame() {
   _orchestrator->OnReloadSceneRequested.AddListener(
       this, [this](const GeoCoordinate& user) { Main().UpdateSceneLocation(user); });
   ApplicationOptionsManager& options = *Main().Options();
-  options.OnIsAutoVerticalDriftAdjustmentEnabledChanged.AddListener(
-      this, [this](bool isEnabled) { _orchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(isEnabled); });
+  for (auto* changed : {&options.OnIsAutoVerticalDriftAdjustmentEnabledChanged, &options.OnIsFixedHeightEnabledChanged})
+    changed->AddListener(
+        this, [this](bool) { _orchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(IsGroundMeasured()); });
   options.OnIsGnssElevationEnabledChanged.AddListener(this, [this](bool isEnabled) {
     _orchestrator->OnIsGnssElevationEnabledChanged(isEnabled);
     ChooseHeights();
@@ -80,10 +81,13 @@ Routine Corrections::TurnToCompass() {
       static_cast<float>(heading - SingletonOf<UserLocationManager>().GetUserRotation()));
 }
 
-void Corrections::InitHeightCorrectionState() {
+bool Corrections::IsGroundMeasured() const {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  _orchestrator->InitHeightCorrectionState(options.IsAutoVerticalDriftAdjustmentEnabled,
-                                           options.IsGnssElevationEnabled);
+  return options.IsAutoVerticalDriftAdjustmentEnabled && !options.IsFixedHeightEnabled;
+}
+
+void Corrections::InitHeightCorrectionState() {
+  _orchestrator->InitHeightCorrectionState(IsGroundMeasured(), Main().CurrentOptions().IsGnssElevationEnabled);
 }
 
 }  // namespace plom

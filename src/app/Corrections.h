@@ -24,6 +24,7 @@ class Corrections : public MainScenePart {
   void PauseLocationCorrections() { _orchestrator->Pause(); }
 
  private:
+  bool IsGroundMeasured() const;  // by tracking; not while the height is fixed, as on a pole
   void TrackingBeganAnew();
   Routine TurnToCompass();
 

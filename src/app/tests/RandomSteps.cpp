@@ -136,12 +136,13 @@ void UsePole(RandomDay& day, Dice& dice) {
   Walk(day, dice, 10);
   day.Choose([&](ApplicationOptionsViewModel& options) {
     options.GnssMode = before.GnssMode;
-    options.IsFixedHeightEnabled = before.IsFixedHeightEnabled;
+    options.IsFixedHeightEnabled = false;
     options.ElevationPole = before.ElevationPole;
   });
   pose = day.Pose();
   pose.Position.y = hand.Position.y;
   day.Hold(pose);
+  day.Choose([&](ApplicationOptionsViewModel& options) { options.IsFixedHeightEnabled = before.IsFixedHeightEnabled; });
 }
 
 void Calibrate(RandomDay& day, Dice& dice) {
@@ -267,13 +268,12 @@ const std::vector<RandomStep>& RandomSteps() {
       {"switches the relief", [](RandomDay& day, Dice&) { Switch(day, &Options::IsLandscapeEnabled); }},
       {"switches the correction of heights",
        [](RandomDay& day, Dice&) { Switch(day, &Options::IsAutoVerticalDriftAdjustmentEnabled); },
-       "switched off, the hidden relief stays behind whoever climbs, and a panorama leaves 0.2 m"},
+       "switched off, a panorama leaves 0.2 m"},
       {"switches the receiver's heights", [](RandomDay& day, Dice&) { Switch(day, &Options::IsGnssElevationEnabled); }},
-      {"switches the fixed height", [](RandomDay& day, Dice&) { Switch(day, &Options::IsFixedHeightEnabled); },
-       "bent down, he is measured; risen, the ground keeps to that height until he has walked 2 m"},
+      {"switches the fixed height", [](RandomDay& day, Dice&) { Switch(day, &Options::IsFixedHeightEnabled); }},
       {"tries a surface offset", TryOffset},
       {"changes what is shown of things", ChangeLook},
-      {"uses a pole", UsePole, "after it, all lies too deep"},
+      {"uses a pole", UsePole},
       // Receivers.
       {"uses the phone's own positions",
        [](RandomDay& day, Dice&) { UseReceiver(day, GnssMode::Internal, Receiver::Bluetooth); }},

@@ -1,9 +1,7 @@
 #include "HeightCorrectors.h"
 
-#include "ArSession.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
-#include "Phone.h"
 #include "SceneExtensions.h"
 #include "Task.h"
 
@@ -51,8 +49,6 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
   ExpectGiven(_spatialIntersectionDetector, "spatialIntersectionDetector");
   ExpectGiven(_userLocationManager, "userLocationManager");
   ExpectGiven(_sceneManager, "sceneManager");
-  if (const auto& tracking = CurrentPhone().Ar)
-    _hearingOfNewFrames = tracking->FrameBeganAnew.Subscribe([this] { MeasureAnew(); });
 }
 
 void ArHeightCorrector::Correct() {

@@ -51,7 +51,6 @@ class ArHeightCorrector {
   const Ref<ISceneManager> _sceneManager;
   const Ref<SceneObject> _camera;
   const Ref<Component> _host;  // runs the lift
-  Subscription _hearingOfNewFrames;
   const LogPtr _log;
   LoggedHeight _loggedHeight;
   struct Places {

@@ -85,6 +85,7 @@ void LocationCorrectorsOrchestrator::BeginAnew() {
   _outdatedFix = _gnssManager->ReadGnss().CreationTimeUtc;
   _previousLatitude = _previousLongitude = 0;
   _isFixWaiting = false;
+  _arHeightCorrector->MeasureAnew();
 }
 
 bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {

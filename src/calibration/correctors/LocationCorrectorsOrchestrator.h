@@ -31,7 +31,8 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override { _isGnssElevationEnabled = isEnabled; }
 
-  // After tracking began anew the next fix counts, even where the last one was; that one no longer does.
+  // After tracking began anew the next fix counts, even where the last one was; that one no longer does. So does the
+  // next look at the ground.
   void BeginAnew();
 
  private:
