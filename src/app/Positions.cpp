@@ -44,6 +44,9 @@ void Positions::OnFirstFrame() {
                          Main().Options(), _networkTime.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
                      std::make_shared<SpareGnssProviderFactory>());
   _gnssManager->SetNetworkTime(_networkTime.Get());
+  _gnssManager->OnStatusChanged.AddListener(this, [this](GnssStatus) {
+    if (Main().Options()->IsOptionsLoaded()) UpdateAntennaOffsetDetectorSettings();
+  });
   _gnssManager->Object().Add<GnssProviderStub>().Init(Main().Options(), _networkTime.Get());
   _userPositionAndRotationBuffer->StartBuffering();
   StartLocationLog();
@@ -58,11 +61,14 @@ void Positions::GnssModeChanged() {
   UpdateAntennaOffsetDetectorSettings();
 }
 
+// The former source is heard for some seconds after another one was chosen.
 void Positions::UpdateAntennaOffsetDetectorSettings() {
   _log->LogInfo("FSM ACTION update antenna offset detector settings");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const auto antenna = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
-  const bool isInPhone = options.GnssMode == GnssMode::Internal;
+  const GnssStatus status = _gnssManager->GetStatus();
+  const bool isInPhone = status == GnssStatus::Disconnected ? options.GnssMode == GnssMode::Internal
+                                                            : status == GnssStatus::ConnectedInternal;
   _antennaOffsetDetector->UpdateAntennaConfiguration(antenna.AntennaPlacement, isInPhone ? Vector3(0) : antenna.Offset);
 }
 

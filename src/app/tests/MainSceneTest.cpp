@@ -639,9 +639,16 @@ TEST_F(MainSceneTest, TheSceneFollowsTheOptions) {
   const GeoCoordinate fix(51.5, -0.12);
   options.AntennaPositionOffset = AntennaPositionOffset{{0, 0, 0.5f}, AntennaPlacement::Shoulder};
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::Internal}) {  // the phone's own is in the phone
+    const auto& gnss = SingletonOf<GnssManager>();
+    const auto hasAntenna = [&] { return Main->Object().Get<Positions>()->Antenna()->ApplyOffset(fix, 0) != fix; };
+    const auto isExternal = [&] { return gnss.GetStatus() == GnssStatus::ConnectedExternal; };
+    const auto isInternal = [&] { return gnss.GetStatus() == GnssStatus::ConnectedInternal; };
+    const bool hadAntenna = hasAntenna();
     options.GnssMode = mode;
     Main->Options()->UpdateOptions(options);
-    EXPECT_EQ(Main->Object().Get<Positions>()->Antenna()->ApplyOffset(fix, 0) == fix, mode == GnssMode::Internal);
+    EXPECT_EQ(hasAntenna(), hadAntenna);  // the former source is still heard
+    EXPECT_TRUE(mode == GnssMode::Internal ? Rig->RunUntil(isInternal) : Rig->RunUntil(isExternal));
+    EXPECT_EQ(hasAntenna(), mode != GnssMode::Internal);
   }
 
   const auto height = [&](float east) {

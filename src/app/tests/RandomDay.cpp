@@ -62,7 +62,7 @@ RandomDay::RandomDay() {
   _phone = std::make_unique<SimulatedPhone>(
       Scenario(_folder.Write("day.scenario", Site() + SENSORS)), _folder.Path,
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=north", false);
-  SimulatedPositioning::AddTo(*_phone);
+  SimulatedPositioning::AddTo(*_phone, &AntennaOffset);
   _phone->Install(false);
   _rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { _phone->Update(); }, .HandleInput = HandleTouches});
   BuildApplication({.IsCalibrationUnattended = true});
