@@ -27,7 +27,7 @@ constexpr float MOST_DEGREES = 1.5f;
 constexpr const char* SENSORS = R"(
 location 0.02 0 5
 compass 0
-trench 2 68 1 2 1.2
+trench 7 68 1 2 1.2
 gnss "Rover 7" 0.01 0.1 10
 extras "Model R2" 0.01 0.1 5
 direct "Rover D1" 0.01 0.1 5

@@ -262,8 +262,8 @@ const std::vector<RandomStep>& RandomSteps() {
       {"bends down and rises again", BendDown},
       {"stands over an open trench",
        [](RandomDay& day, Dice& dice) {
-         day.WalkTo(3, 75);
-         day.WalkTo(2.5, 69);
+         day.WalkTo(5, 69);
+         day.WalkTo(7.5, 69);
          day.Wait(dice.Between(0, 5));
        }},
       {"stands still", [](RandomDay& day, Dice& dice) { day.Wait(dice.Between(1, 20)); }},
@@ -296,7 +296,7 @@ const std::vector<RandomStep>& RandomSteps() {
        [](RandomDay& day, Dice& dice) {
          Visit(day, dice, Event::OpenMapRequested, State::Map, Event::SceneRequested);
        }},
-      {"looks into a panorama", LookIntoPanorama},
+      {"looks into a panorama", LookIntoPanorama, "on return the ground stands up to 0.2 m too high until he walks on"},
       {"opens a pit", OpenPit},
       {"opens the adjustment and leaves it untouched",
        [](RandomDay& day, Dice& dice) {
