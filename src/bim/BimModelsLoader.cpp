@@ -109,11 +109,23 @@ void BimModelsLoader::AddMeshBuilders() {
 void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug,
                                       const GeoCoordinate& loadCenter, const std::vector<Guid>& activeSceneLayers,
                                       std::function<void()> onCompleteCallback) {
+  BeginLoad({companySlug, teamSlug, loadCenter, activeSceneLayers, _loads.get_token()}, std::move(onCompleteCallback));
+}
+
+void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug,
+                                      const GeoCoordinate& minPoint, const GeoCoordinate& maxPoint,
+                                      const std::vector<Guid>& activeSceneLayers,
+                                      std::function<void()> onCompleteCallback) {
+  BeginLoad(
+      {companySlug, teamSlug, minPoint, activeSceneLayers, _loads.get_token(), GeoBoundingBox(minPoint, maxPoint)},
+      std::move(onCompleteCallback));
+}
+
+void BimModelsLoader::BeginLoad(const Request& request, std::function<void()> onComplete) {
   _hasLoaded = true;
   StartSceneLayersHandlers(false);
   RemoveFarModels();
-  const Request request{companySlug, teamSlug, loadCenter, activeSceneLayers, _loads.get_token()};
-  StartRoutine(Load(std::make_shared<const Request>(request), std::move(onCompleteCallback)));
+  StartRoutine(Load(std::make_shared<const Request>(request), std::move(onComplete)));
 }
 
 Routine BimModelsLoader::Load(RequestPtr request, std::function<void()> onComplete) {
@@ -150,8 +162,11 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
                                             BimDataProgressTrackerPtr tracker) {
   const int radius =
       source.Type == BimSourceType::SceneService ? SCENE_SERVICE_LOADING_RADIUS_IN_METERS : LOADING_RADIUS_IN_METERS;
-  const auto asking = _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
-                                                          request->LoadCenter, radius, request->Layers, request->Stop);
+  const auto asking =
+      request->Box ? _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
+                                                         *request->Box, request->Layers, true, request->Stop)
+                   : _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
+                                                         request->LoadCenter, radius, request->Layers, request->Stop);
   co_yield asking;
   if (request->Stop.stop_requested()) co_return;
   std::vector<BimNodeViewModel> nodes;

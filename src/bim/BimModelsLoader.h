@@ -2,6 +2,7 @@
 // however many loads ask for it.
 #pragma once
 
+#include "GeoBoundingBox.h"
 #include "IBimLoadProgressManager.h"
 #include "ISceneLayersManager.h"
 #include "ISceneManager.h"
@@ -25,6 +26,10 @@ class BimModelsLoader : public Component {
   // left far behind go, and come back as any other.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
                        const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
+  // The same within a box, given by its south-west and north-east corners.
+  void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& minPoint,
+                       const GeoCoordinate& maxPoint, const std::vector<Guid>& activeSceneLayers,
+                       std::function<void()> onCompleteCallback = {});
   // What is on its way will not come.
   void ClearAllModels();
 
@@ -39,6 +44,7 @@ class BimModelsLoader : public Component {
     GeoCoordinate LoadCenter;
     std::vector<Guid> Layers;
     std::stop_token Stop;
+    std::optional<GeoBoundingBox> Box = {};  // in place of a radius round the centre
 
     std::string Description() const;
   };
@@ -54,6 +60,7 @@ class BimModelsLoader : public Component {
   };
 
   void AddMeshBuilders();
+  void BeginLoad(const Request& request, std::function<void()> onComplete);
   Routine Load(RequestPtr request, std::function<void()> onComplete);
   Routine LoadBimSources(RequestPtr request);
   Routine LoadBimSourceNodes(RequestPtr request, BimSourceViewModel source, BimDataProgressTrackerPtr tracker);

@@ -28,7 +28,7 @@ void AzimuthDetector::Start() {
 }
 
 void AzimuthDetector::Stop() {
-  _correcting.Stop();
+  StopDirectionCorrector();
   _walkDirectionDetector->Stop();
 }
 

@@ -19,6 +19,7 @@ class AzimuthDetector : public Subscriber {
 
   void Start();
   void Stop();
+  void StopDirectionCorrector() { _correcting.Stop(); }  // the walk goes on
   void UpdateDebugState(std::shared_ptr<const DebugState> debugState) { _debugState = std::move(debugState); }
 
   JsonMap<std::string> GetWalkDirectionShortStateInfo() const { return _walkDirectionDetector->GetShortStateInfo(); }

@@ -1,8 +1,8 @@
 #include "ArPlaneDetector.h"
 
-#include "ArSession.h"
 #include "LogManager.h"
 #include "Renderer.h"
+#include "SceneExtensions.h"
 #include "SpatialIntersectionDetector.h"
 
 namespace plom {
@@ -102,6 +102,14 @@ float ArPlaneDetector::GetSpatialHeightInPoint(const Vector3& point) const {
   const float height = glm::distance(point, *below);
   if (_loggedHeight.IsNews(height)) _log->LogInfoFormat("Autodetected height: {0}", height);
   return height;
+}
+
+std::optional<ArPlane> ArPlaneDetector::GetClosestToUserTrackedPlane() const {
+  const std::vector<ArPlane> planes = _session->Planes();
+  const Vector3 user = MainCamera().Position();
+  const auto nearest = std::ranges::min_element(
+      planes, {}, [&](const ArPlane& plane) { return glm::distance(user, Object().ToWorld(plane.Centre.Position)); });
+  return nearest == planes.end() ? std::nullopt : std::optional(*nearest);
 }
 
 void BuildArPlanes(SceneObject& sessionOrigin, std::shared_ptr<IArSession> session) {

@@ -4,6 +4,7 @@
 
 #include <unordered_map>
 
+#include "ArSession.h"
 #include "Component.h"
 #include "IArPlaneDetector.h"
 #include "ILog.h"
@@ -12,9 +13,6 @@
 #include "SceneObject.h"
 
 namespace plom {
-
-class IArSession;
-struct ArPlane;
 
 class ArPlaneDetector : public Component, public IArPlaneDetector {
  public:
@@ -27,6 +25,8 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
   void DisableVerticalPlanesVisualization() override { ShowVertical(false); }
   void EnableVerticalPlanesVisualization() override { ShowVertical(true); }
   float GetSpatialHeightInPoint(const Vector3& point) const override;
+  // By their centres; none while none is tracked.
+  std::optional<ArPlane> GetClosestToUserTrackedPlane() const;
 
   void OnCreated() override;
 

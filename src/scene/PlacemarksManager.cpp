@@ -471,6 +471,32 @@ PlacemarksManager::PlacemarkRefs PlacemarksManager::GetAllPlacemasks() const {
   return all;
 }
 
+Ref<PlacemarkController> PlacemarksManager::FindPlacemark(const Guid& sceneLayerId, const Guid& dataSourceId,
+                                                          const std::string& placemarkId) const {
+  const PlacemarkRefPtr found = FindPlacemarkRef(sceneLayerId, dataSourceId, placemarkId);
+  return found ? found->PlacemarkController : nullptr;
+}
+
+std::vector<Ref<SceneObject>> PlacemarksManager::GetPointPlacemarks() const {
+  std::vector<Ref<SceneObject>> points;
+  for (const PlacemarkRefPtr& placemark : GetAllPlacemasks())
+    if (placemark->PlacemarkViewModel->IsPoint()) points.emplace_back(&placemark->Placemark());
+  return points;
+}
+
+std::vector<Ref<SceneObject>> PlacemarksManager::GetPointPlacemarksProjections() const {
+  std::vector<Ref<SceneObject>> marks;
+  for (const PlacemarkRefPtr& placemark : GetAllPlacemasks())
+    if (placemark->PlacemarkViewModel->IsPoint()) marks.push_back(placemark->PlacemarkProjection);
+  return marks;
+}
+
+TexturePtr PlacemarksManager::GetObjectIcon(ObjectType objectType) const {
+  if (const auto icon = Icons.find(objectType); icon != Icons.end()) return icon->second;
+  _log->LogWarningFormat("Can't get icon for object type {0}.", objectType);
+  return DefaultIcon;
+}
+
 TexturePtr PlacemarksManager::GetPlacemarkGisSymbol(const std::string& gisSymbol) const {
   return _placemarksLoadingManager->IsSymbolExists(gisSymbol) ? _placemarksLoadingManager->GetPlacemarkSymbol(gisSymbol)
                                                               : nullptr;

@@ -19,6 +19,8 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
  public:
   Ref<ILoaderController> Loader;  // shown while layers change; may be none
   bool MarksStandIns = false;     // shows in red what could not be built as its record says
+  std::map<ObjectType, TexturePtr> Icons;
+  TexturePtr DefaultIcon;  // of the other kinds
 
   void OnCreated() override;
   void OnFirstFrame() override;
@@ -50,6 +52,13 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& thing) const override;
   void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const override;
   PlacemarkRefs GetAllPlacemasks() const override;
+  // What stands for that record, or none.
+  Ref<PlacemarkController> FindPlacemark(const Guid& sceneLayerId, const Guid& dataSourceId,
+                                         const std::string& placemarkId) const;
+  // Of all points: their objects, and their marks on the ground.
+  std::vector<Ref<SceneObject>> GetPointPlacemarks() const;
+  std::vector<Ref<SceneObject>> GetPointPlacemarksProjections() const;
+  TexturePtr GetObjectIcon(ObjectType objectType) const;
   TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const override;
 
   // Bring what stands in line with the scene's present choice; what is built later follows it from the start.

@@ -45,6 +45,17 @@ TEST_F(ArPlanesTest, HeightsCountFromTheLowestPlaneBelow) {
   EXPECT_EQ(FailureOf([] { ArPlaneDetector(nullptr); }), "[ARPlaneDetector]: ARPlaneManager can`t be null");
 }
 
+TEST_F(ArPlanesTest, TheNearestPlaneIsThatOfTheUser) {
+  const auto eye = SceneObject::Create("Eye");
+  eye->SetTag("MainCamera");
+  eye->Add<Camera>();
+  EXPECT_FALSE(Planes().GetClosestToUserTrackedPlane());
+  const Guid far = Find(ArPlaneAlignment::HorizontalUp), near = Find(ArPlaneAlignment::HorizontalUp, {-9, 0, 0});
+  EXPECT_EQ(Planes().GetClosestToUserTrackedPlane()->Id, near);
+  eye->SetPosition({10, 1, 0});
+  EXPECT_EQ(Planes().GetClosestToUserTrackedPlane()->Id, far);
+}
+
 TEST_F(ArPlanesTest, PlanesAreDrawnOnRequestAndWallsByThemselves) {
   Find(ArPlaneAlignment::HorizontalUp);
   const Guid wall = Find(ArPlaneAlignment::Vertical);

@@ -62,6 +62,16 @@ TEST_F(ModelsTest, AModelStandsAtItsPlaceAndAnswersToATap) {
   EXPECT_TRUE(house->IsActive());
 }
 
+TEST_F(ModelsTest, ABoxIsAskedForByItsCorners) {
+  ASSERT_TRUE(Load());
+  const auto isDone = std::make_shared<bool>(false);
+  Models->LoadModelsAsync(Company->Slug, Company->TeamSlug, {Site.Latitude - 0.001, Site.Longitude - 0.001},
+                          {Site.Latitude + 0.001, Site.Longitude + 0.001}, ActiveLayers(),
+                          [isDone] { *isDone = true; });
+  Finish(isDone);
+  EXPECT_GT(Requested(Format("/nodes/inbbox?api-version=14.3&minLatitude={0}", Site.Latitude - 0.001)), 0);
+}
+
 TEST_F(ModelsTest, WhateverFailsEndsTheLoadAndIsTriedAgain) {
   const struct {
     DemoServer::Fault Fault;

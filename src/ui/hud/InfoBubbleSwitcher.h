@@ -14,6 +14,11 @@ class InfoBubbleSwitcher : public Component {
  public:
   static constexpr double DELAY_EXECUTE_COMMAND = 0.35;  // seconds
 
+  // Whether a callout option leaves nothing but the scene's own tools.
+  static bool IsSceneBubbleOnly(InfoBubbleState gazedObject, CalloutState calloutState) {
+    return calloutState == CalloutState::None && gazedObject != InfoBubbleState::PitViewInfoBubble;
+  }
+
   void Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble, IIBubbleAdapter& tagBubble,
             IIBubbleAdapter& pitViewBubble);
   // Of several requests within the delay the last one counts. While a pit is open, its bar stands where the tools do.

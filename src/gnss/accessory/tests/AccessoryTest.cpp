@@ -1,3 +1,4 @@
+#include "ExternalAccessoryGnssInterface.h"
 #include "ExternalAccessoryGnssProvider.h"
 #include "RoomTest.h"
 
@@ -37,6 +38,26 @@ TEST_F(AccessoryTest, ListsWhatIsAttached) {
     Rig.Wait(2.2);
   }
   EXPECT_THAT(Answers, ::testing::ElementsAre("No paired devices!", "No paired devices!", "7"));
+}
+
+TEST_F(AccessoryTest, TheOlderLibraryTellsAllAtOnce) {
+  using Interface = ExternalAccessoryGnssInterface;
+  const auto list = [&] {
+    Interface::GetGnssDevicesAsync(
+        "",
+        [&](const auto& devices) {
+          for (const GnssDeviceInfo& device : devices) Answers.push_back(device.Id + device.Name);
+        },
+        [&](const ErrorReason& reason) { Answers.push_back(reason.ErrorMessage); });
+  };
+  list();
+  Interface::NativeListing = [](const std::string&, const auto& onDevices, const auto&) {
+    const Interface::NativeDevice devices[]{{"1", "Rover"}, {"2", "Base"}};
+    onDevices(devices, 2);
+  };
+  list();
+  Interface::NativeListing = nullptr;
+  EXPECT_THAT(Answers, ::testing::ElementsAre("This phone has no library for attached receivers.", "1Rover", "2Base"));
 }
 
 TEST_F(AccessoryTest, RecordsBecomeFixes) {

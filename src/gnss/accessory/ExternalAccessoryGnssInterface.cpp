@@ -1,0 +1,30 @@
+#include "ExternalAccessoryGnssInterface.h"
+
+#include "ExpectGiven.h"
+#include "LogManager.h"
+
+namespace plom {
+
+void ExternalAccessoryGnssInterface::GetGnssDevicesAsync(const std::string& deviceNamePattern,
+                                                         GnssDevicesCallback successCallback,
+                                                         GnssErrorCallback errorCallback) {
+  ExpectGiven(successCallback, "successCallback");
+  ExpectGiven(errorCallback, "errorCallback");
+  const LogPtr log = LogManager::GetLogger<ExternalAccessoryGnssInterface>();
+  const auto onDevices = [log, successCallback](const NativeDevice* found, int count) {
+    std::vector<GnssDeviceInfo> devices;
+    for (int i = 0; i < count; ++i) {
+      devices.push_back({found[i].Id, found[i].Name});
+      log->LogInfoFormat("Device found. Id {0}, name {1}", devices.back().Id, devices.back().Name);
+    }
+    successCallback(devices);
+  };
+  const auto onError = [log, errorCallback](const char* error) {
+    log->LogInfoFormat("Getting devices error callback message - {0}", error);
+    errorCallback(ErrorReason(error));
+  };
+  if (!NativeListing) return onError("This phone has no library for attached receivers.");
+  NativeListing(deviceNamePattern, onDevices, onError);
+}
+
+}  // namespace plom
