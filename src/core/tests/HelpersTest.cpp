@@ -7,7 +7,6 @@
 #include "Graphics.h"
 #include "Localisation.h"
 #include "MeasurementUnits.h"
-#include "PlacemarkMapper.h"
 #include "Renderer.h"
 #include "RoomTest.h"
 #include "SceneExtensions.h"
@@ -156,21 +155,6 @@ TEST_F(SceneHelpers, RectanglesKeepTheirOtherSides) {
   SetBottom(rectangle, 20);
   EXPECT_EQ(rectangle.OffsetMin(), Vector2(10, 20));
   EXPECT_EQ(rectangle.OffsetMax(), Vector2(-30, -40));
-}
-
-TEST_F(SceneHelpers, FullPlacemarkGivesItsWorkingRecord) {
-  PlacemarkFullDataViewModel full;
-  full.Id = "7";
-  full.Title = "Valve";
-  full.Geometry = std::make_shared<PointGeometry>();
-  full.IsAltitudeFieldValue = true;
-  full.HasLayerAttachments = true;
-  const PlacemarkPtr base = MapPlacemarkFullDataToBaseDataViewModel(&full);
-  EXPECT_EQ(base->Id + base->Title, "7Valve");
-  EXPECT_EQ(base->Geometry, full.Geometry);
-  EXPECT_FALSE(base->IsAltitudeFieldValue || base->HasLayerAttachments);
-  EXPECT_EQ(MapPlacemarkFullDataToBaseDataViewModel(nullptr)->Id, "");
-  EXPECT_EQ(Rig.Logged("placemarkFullData"), 1);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include "InfoBubbleController.h"
 #include "Localisation.h"
 #include "PlacemarkBubble.h"
-#include "PlacemarkHUDMeasurementsController.h"
 #include "PlacemarkInformationHUDController.h"
 #include "PositionAccuracyManager.h"
 #include "RoomTest.h"
@@ -196,23 +195,6 @@ TEST_F(InfoBubbleTest, DistanceAndDepthStandBesideTheCursor) {
   EXPECT_EQ((LookAt(pipe, 0.1), texts()), "5m Height 0.4m ");
   EXPECT_TRUE(hud.InfoAbove->Object().IsActive() && !hud.InfoUnder->Object().IsActive());
   EXPECT_EQ((LookAt(nullptr, 0.1), texts()), "");
-}
-
-TEST_F(InfoBubbleTest, MeasuresStandWhereTheirPlacesAreSeen) {
-  const auto canvas = SceneObject::Create("Canvas");
-  canvas->Add<Canvas>();
-  auto& measures = canvas->Add<PlacemarkHUDMeasurementsController>();
-  measures.SizeTransform = &RectOf(*canvas);
-  measures.DepthText = &AddText(*canvas, "Depth", "", {});
-  Rig.RunFrames(1);
-  measures.DepthTextWorldPosition = {0, 0, 10};
-  measures.TranslateDepthText();
-  EXPECT_EQ(measures.DepthTextPosition(), Vector3(25, 0, 0));
-  EXPECT_EQ(measures.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
-  measures.DepthTextWorldPosition = {0, 0, -10};  // behind
-  measures.TranslateDepthText();
-  EXPECT_EQ(measures.DepthTextPosition(), PlacemarkHUDMeasurementsController::DefaultDepthTextPosition);
-  EXPECT_EQ(measures.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
 }
 
 }  // namespace

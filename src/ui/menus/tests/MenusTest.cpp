@@ -1,8 +1,6 @@
 #include "ApplicationOptionsFileStore.h"
 #include "Localisation.h"
 #include "MainMenuController.h"
-#include "MapSceneLayerSelectionController.h"
-#include "MenusBehaviourOrchestrator.h"
 #include "RoomTest.h"
 #include "SceneLayersMenuController.h"
 
@@ -11,10 +9,9 @@ namespace {
 
 struct TestLayers : Component, ISceneLayersManager {
   SceneLayersOptions Options{Guid::New(), "default"};
-  std::map<Guid, std::string> Names;
   int Changes = 0;
   const SceneLayersOptions& GetSceneLayersOptions() override { return Options; }
-  std::string GetLayerNameById(const Guid& id) const override { return Names.at(id); }
+  std::string GetLayerNameById(const Guid&) const override { return {}; }
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> active) override {
     Options.SetGroup(group, Options.SceneLayers(group), std::move(active));
   }
@@ -63,57 +60,6 @@ TEST_F(MenusTest, LayersCountOnceTheMenuCloses) {
   EXPECT_EQ(Layers->Options.ActiveSceneLayers(LayersGroup::All), std::vector{Company->Layers[2].Id});
   menu.UpdateLayersState();  // by whoever destroys the menu
   EXPECT_EQ(Layers->Changes, 1);
-}
-
-TEST_F(MenusTest, ThePanelInTheSceneKeepsSomeLayersApart) {
-  const auto company = std::make_shared<CompanyViewModel>();
-  company->Slug = "Dunhaven";
-  Session->SetProperty("ActiveCompany", CompanyPtr(company));
-  std::vector<Guid> ids;
-  for (const char* name : {"Pads", "Fracs", "Rock formations 1"}) {
-    ids.push_back(Guid::New());
-    Layers->Names[ids.back()] = name;
-  }
-  Layers->Options.SetGroup(LayersGroup::Cube3D, ids, {ids[1]});
-  const auto root = SceneObject::Create("Panel");
-  for (const char* part : {"Others", "FracSectionContainer", "GeologySectionContainer", "TextWrapper2"})
-    SceneObject::Create(part, root.Get())->SetActive(false);
-  auto& panel = root->Add<MapSceneLayerSelectionController>();
-  panel.ButtonContainer = root->FindChild("Others");
-  panel.Template = [](SceneObject& parent) -> FullInteractableButton& {
-    return SceneObject::Create("Button", &parent)->Add<FullInteractableButton>();
-  };
-  panel.Init(Layers, LayersGroup::Cube3D);
-  Rig.RunFrames(1);
-  std::string places;
-  for (const auto* button : root->GetAllInChildren<FullInteractableButton>(true))
-    places += button->Object().Parent()->Name() + " ";
-  EXPECT_EQ(places, "Others FracSectionContainer GeologySectionContainer ");
-  EXPECT_TRUE(root->FindChild("TextWrapper2")->IsActive());
-
-  panel.ToggleLayerButton(ids[0]);
-  panel.ToggleLayerButton(ids[1]);
-  panel.Done();
-  EXPECT_EQ(Layers->Options.ActiveSceneLayers(LayersGroup::Cube3D), std::vector{ids[0]});
-}
-
-TEST_F(MenusTest, OneMenuAtATime) {
-  auto& menus = SceneObject::Create("Menus")->Add<MenusBehaviourOrchestrator>();
-  menus.Templates = {{MenuType::Settings, [](SceneObject& root) { root.Add<TestLayers>(); }},
-                     {MenuType::Report, [](SceneObject&) {}},
-                     {MenuType::Help, nullptr}};
-  menus.ShowMenu(MenuType::Settings);
-  EXPECT_TRUE(menus.GetComponentFromActiveMenu<TestLayers>());
-  for (const MenuType refused : {MenuType::Help, MenuType::None, MenuType::CompaniesSelection}) {
-    menus.ShowMenu(refused);
-    EXPECT_EQ(menus.CurrentlyActiveMenu(), MenuType::Settings) << ToText(refused);
-  }
-  menus.ShowMenu(MenuType::Report);
-  EXPECT_FALSE(FindObject("/DynamicObjects/Settings"));
-  menus.CloseMenuIfActive(MenuType::Settings);
-  EXPECT_EQ(menus.CurrentlyActiveMenu(), MenuType::Report);
-  menus.CloseMenuIfActive(MenuType::Report);
-  EXPECT_EQ(menus.CurrentlyActiveMenu(), MenuType::None);
 }
 
 TEST_F(MenusTest, TheMainMenuOpensAndAsksWithoutACompany) {

@@ -13,7 +13,6 @@
 #include "SceneSliders.h"
 #include "SmallDisplays.h"
 #include "SwipeUpScreen.h"
-#include "SwipeablePanel.h"
 #include "SwitchableOrientationController.h"
 #include "UIAnimator.h"
 #include "Widgets.h"
@@ -132,33 +131,6 @@ TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
   EXPECT_FALSE(screen.AlreadySwiped());
   screen.SetScenario("nothing");
   EXPECT_EQ(Rig.Logged("No one scenario with name nothing is not found"), 1);  // loggers are silent without a factory
-}
-
-TEST_F(Kit, PanelsAreShownByCallAndHiddenByFlick) {
-  auto& object = AddRectangle(*Root, "panel");
-  RectOf(object).Stretch();
-  auto& content = AddImage(object, "content").Object();
-  auto& panel = object.Add<SwipeablePanel>();
-  panel.Content = &content;
-  panel.ContentHeightInPixels = 200;
-  panel.ShowButtonTemplate = [](SceneObject& parent) -> Button& { return AddButton(parent, "", ""); };
-  panel.IsShown = false;
-  int hidden = 0;
-  panel.PanelHidden.AddListener(&panel, [&] { ++hidden; });
-  Rig.RunFrames();
-  EXPECT_FALSE(object.IsActive());
-  EXPECT_EQ(RectOf(content).ScreenRectangle().Minimum.y, 0);
-  EXPECT_EQ(RectOf(content).Size().y, 216);  // with the button
-  panel.SwitchState(true);
-  const auto flick = [&](float way) {
-    Rig.Press({200, 100});
-    Rig.Lift({200, 100 + way});
-  };
-  flick(90);
-  EXPECT_TRUE(object.IsActive());
-  flick(-90);
-  EXPECT_FALSE(object.IsActive());
-  EXPECT_EQ(hidden, 2);
 }
 
 TEST_F(Kit, PanelsSlideToTheirStops) {
@@ -434,6 +406,7 @@ TEST_F(Kit, OnlyWebAddressesAreLinks) {
     button.Object().GetInChildren<TextGraphic>()->SetText(text);
     link.OnClick();
     EXPECT_EQ(system->Opened, opened) << text;
+    EXPECT_EQ(Hyperlink::Opens(text), !opened.empty()) << text;
   }
 }
 

@@ -1,6 +1,6 @@
+#include "../../calibration/correctors/tests/WalkRig.h"
 #include "OrganisationTest.h"
 #include "StartLocationDetectors.h"
-#include "WalkRig.h"
 
 namespace plom {
 namespace {

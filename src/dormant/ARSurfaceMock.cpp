@@ -1,0 +1,59 @@
+#include "ARSurfaceMock.h"
+
+#include "EngineLog.h"
+#include "Rays.h"
+#include "Renderer.h"
+#include "SceneExtensions.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* LAYER = "ARSurfaceMock";
+constexpr float REACH = 500;  // metres
+
+}  // namespace
+
+void ARSurfaceMock::OnCreated() {
+  _container = SceneObject::Create("Container", &Object());
+  for (int x = -GRID_SIZE; x < GRID_SIZE; ++x)
+    for (int z = -GRID_SIZE; z < GRID_SIZE; ++z) {
+      if (x % 2 && z % 2) continue;
+      const auto quad = SceneObject::Create("Quad", &*_container);
+      quad->SetPosition({x, 0, z});
+      quad->SetLayer(LayerByName(LAYER));
+      quad->Add<MeshRenderer>().SetSharedMesh(PlaneMesh());
+      quad->Add<MeshCollider>();
+    }
+  Hide();
+}
+
+std::optional<Vector3> ARSurfaceMock::GetIntersection(const Vector3& origin, const Vector3& direction) const {
+  RayHit hit;
+  if (!CastRay({origin, direction}, REACH, LayerMask(LAYER), hit)) return {};
+  return hit.Point;
+}
+
+void ARSurfaceMock::OnEveryFrame() {
+  if (std::exchange(ResetHeightRequest, false)) LayOntoTerrain();
+  if (std::exchange(IsHeightRequest, false)) MeasureHeight();
+}
+
+void ARSurfaceMock::LayOntoTerrain() const {
+  if (!SceneManager) return;
+  for (SceneObject* quad : _container->Children())
+    quad->SetPosition(SceneManager->GetLandscape().GetSurfacePoint(quad->Position()));
+}
+
+void ARSurfaceMock::MeasureHeight() {
+  const auto below = GetIntersection(MainCamera().Position(), -UP);
+  if (!below) return;
+  WriteLog(LogKind::Warning, Format("({0:F1}, {1:F1}, {2:F1})", below->x, below->y, below->z));
+  if (!IsShowIntersection) return;
+  Destroy(_intersection);
+  _intersection = SceneObject::Create("Intersection", &Object());
+  _intersection->SetPosition(*below);
+  _intersection->SetLocalScale(Vector3(0.1f));
+  _intersection->Add<MeshRenderer>().SetSharedMesh(SphereMesh());
+}
+
+}  // namespace plom

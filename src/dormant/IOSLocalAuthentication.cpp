@@ -1,0 +1,50 @@
+#include "IOSLocalAuthentication.h"
+
+namespace plom {
+namespace {
+
+constexpr auto CANCELED = AuthenticationStatus::Canceled, SUCCEEDED = AuthenticationStatus::Succeeded,
+               FAILED = AuthenticationStatus::Failed;
+
+struct Meaning {
+  LAErrorCode Error;
+  bool IsError;  // or a warning
+  const char* Text;
+  bool HasDescription;
+  std::optional<AuthenticationStatus> Status;  // none: the passcode may still help
+};
+
+constexpr Meaning MEANINGS[]{
+    {LAErrorCode::authenticationFailed, true, "The user failed to provide valid credentials.", true, FAILED},
+    {LAErrorCode::userCancel, false, "The user tapped the cancel button in the authentication dialog.", false,
+     CANCELED},
+    {LAErrorCode::userFallback,
+     true,
+     "The user tapped the fallback button in the authentication dialog, but no fallback is available for the "
+     "authentication policy.",
+     true,
+     {}},
+    {LAErrorCode::systemCancel, false, "The system canceled authentication.", true, CANCELED},
+    {LAErrorCode::passcodeNotSet, false, "A passcode isn’t set on the device.", false, SUCCEEDED},
+    {LAErrorCode::biometryNotAvailable, true, "Biometry is not available on the device.", true, {}},
+    {LAErrorCode::biometryNotEnrolled, false, "The user has no enrolled biometric identities.", false, {}},
+    {LAErrorCode::biometryLockout, false, "Biometry is locked because there were too many failed attempts.", false, {}},
+    {LAErrorCode::appCancel, true, "The app canceled authentication.", true, FAILED},
+    {LAErrorCode::invalidContext, true, "The context was previously invalidated.", true, FAILED},
+    {LAErrorCode::notInteractive, true, "Displaying the required authentication user interface is forbidden.", true,
+     FAILED}};
+
+}  // namespace
+
+std::optional<AuthenticationStatus> StatusAfter(LAErrorCode error, LAPolicy policy, const std::string& description,
+                                                ILog& log) {
+  for (const Meaning& meaning : MEANINGS) {
+    if (meaning.Error != error) continue;
+    const std::string text = meaning.Text + (meaning.HasDescription ? " DESCRIPTION: " + description : "");
+    meaning.IsError ? log.LogError(text) : log.LogWarning(text);
+    if (meaning.Status || policy == LAPolicy::deviceOwnerAuthenticationWithBiometrics) return meaning.Status;
+  }
+  return CANCELED;  // whoever waits for an answer gets one
+}
+
+}  // namespace plom

@@ -1,0 +1,34 @@
+// Values between those of a grid, and where its cells' corners stand in a list, row by row.
+#pragma once
+
+namespace plom {
+
+namespace Interpolate {
+
+inline float Interpolate1D(float p, float q, float factor) { return p + (q - p) * factor; }
+
+// Between p and q, and between r and s, by x; then between those two by y.
+inline float Interpolate2D(float p, float q, float r, float s, float x, float y) {
+  return Interpolate1D(Interpolate1D(p, q, x), Interpolate1D(r, s, x), y);
+}
+
+}  // namespace Interpolate
+
+namespace GridCells {
+
+struct Plane {
+  int TopLeft = 0, TopRight = 0, BottomLeft = 0, BottomRight = 0;
+  bool operator==(const Plane&) const = default;
+};
+
+inline float GetValue(float start, int index, float cellSize) { return start + static_cast<float>(index) * cellSize; }
+
+// Column and row count from 1.
+inline Plane GetPlane(int gridSize, int column, int row) {
+  const int topRight = column + gridSize * (row - 1);
+  return {topRight - 1, topRight, topRight + gridSize - 1, topRight + gridSize};
+}
+
+}  // namespace GridCells
+
+}  // namespace plom

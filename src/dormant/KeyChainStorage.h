@@ -1,0 +1,51 @@
+// Keeps small secret values across restarts on phones whose system has a keychain of its own.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "EngineLog.h"
+#include "ExpectGiven.h"
+#include "Json.h"
+
+namespace plom {
+
+// Texts by key, which the system encrypts.
+class IKeychain {
+ public:
+  virtual ~IKeychain() = default;
+  virtual void Set(const std::string& key, const std::string& value) = 0;
+  virtual std::string Get(const std::string& key) const = 0;  // empty when there is none
+  virtual void Delete(const std::string& key) = 0;
+};
+
+class KeyChainStorage {
+ public:
+  explicit KeyChainStorage(std::shared_ptr<IKeychain> keychain) : _keychain(std::move(keychain)) {
+    ExpectGiven(_keychain, "keychain");
+  }
+
+  template <class T>
+  void Save(const std::string& key, const T& data) const {
+    _keychain->Set(key, ToJson(data));
+  }
+  // None when nothing is stored, and when what is stored is of another type: the log tells why.
+  template <class T>
+  std::optional<T> Load(const std::string& key) const {
+    const std::string json = _keychain->Get(key);
+    if (json.empty()) return {};
+    try {
+      return FromJson<T>(json);
+    } catch (...) {
+      WriteException(std::current_exception());
+      return {};
+    }
+  }
+  void Remove(const std::string& key) const { _keychain->Delete(key); }
+
+ private:
+  std::shared_ptr<IKeychain> _keychain;
+};
+
+}  // namespace plom

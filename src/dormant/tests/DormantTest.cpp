@@ -1,0 +1,236 @@
+// What sleeps still works: whoever wakes a part finds it as it was left.
+#include "ARSurfaceMock.h"
+#include "AbstractRenderer.h"
+#include "ElevationComponentsContainer.h"
+#include "ElevationDataTilesCache.h"
+#include "IOSLocalAuthentication.h"
+#include "ISceneLayersManager.h"
+#include "Interpolate.h"
+#include "KeyChainStorage.h"
+#include "MapSceneLayerSelectionController.h"
+#include "MenusBehaviourOrchestrator.h"
+#include "PlacemarkHUDMeasurementsController.h"
+#include "PlacemarkMapper.h"
+#include "RoomTest.h"
+#include "SurfacePositionLoader.h"
+#include "SwipeablePanel.h"
+#include "TemplateMarkers.h"
+#include "Widgets.h"
+
+namespace plom {
+namespace {
+
+struct NamedLayers : Component, ISceneLayersManager {
+  SceneLayersOptions Options{Guid::New(), "default"};
+  std::map<Guid, std::string> Names;
+  const SceneLayersOptions& GetSceneLayersOptions() override { return Options; }
+  std::string GetLayerNameById(const Guid& id) const override { return Names.at(id); }
+  void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> active) override {
+    Options.SetGroup(group, Options.SceneLayers(group), std::move(active));
+  }
+  void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid> layers, std::vector<Guid> active,
+                            LayersGroup group) override {
+    Options.SetGroup(group, std::move(layers), std::move(active));
+  }
+};
+
+class DormantTest : public RoomTest {
+ protected:
+  static SceneObject& AddCamera() {
+    const auto eye = SceneObject::Create("Eye");
+    eye->SetTag("MainCamera");
+    eye->Add<Camera>();
+    return *eye;
+  }
+};
+
+TEST_F(DormantTest, TheChequeredFloorIsMetFromAbove) {
+  auto& floor = SceneObject::Create("Floor")->Add<ARSurfaceMock>();
+  const auto below = [&](float x, float z) { return floor.GetIntersection({x, 1.5f, z}, -UP).has_value(); };
+  EXPECT_FALSE(below(0, 0));  // hidden
+  floor.Show();
+  EXPECT_TRUE(below(0.2f, 0.1f) && below(-24, 3.1f) && below(23.2f, 2));
+  EXPECT_FALSE(below(-23, 3) || below(26, 0));
+  AddCamera().SetPosition({2.2f, 1.5f, 2.1f});
+  floor.IsHeightRequest = true;
+  Rig.RunFrames(2);
+  EXPECT_EQ(Rig.Logged("(2.2, 0.0, 2.1)"), 1);
+}
+
+TEST_F(DormantTest, CornersAndValuesOfAGrid) {
+  EXPECT_EQ(Interpolate::Interpolate2D(0, 4, 10, 14, 0.25f, 0.5f), 6);
+  EXPECT_EQ(GridCells::GetPlane(3, 1, 1), (GridCells::Plane{0, 1, 3, 4}));
+  EXPECT_EQ(GridCells::GetPlane(3, 2, 2), (GridCells::Plane{4, 5, 7, 8}));
+  ElevationDataTilesCache tiles;
+  tiles.Add("17-1-2", {.Columns = 3});
+  tiles.Add("17-1-2", {.Columns = 5});  // the first one stays
+  EXPECT_EQ(tiles.GetElevationTileData("17-1-2").Columns, 3);
+}
+
+TEST_F(DormantTest, WhoeverWaitsForTheLockGetsAnAnswer) {
+  const LogPtr log = LogManager::GetLogger("Lock");
+  constexpr auto FINGER = LAPolicy::deviceOwnerAuthenticationWithBiometrics, CODE = LAPolicy::deviceOwnerAuthentication;
+  const struct {
+    int Error;
+    LAPolicy Policy;
+    std::optional<AuthenticationStatus> Status;
+  } cases[]{{-1, FINGER, AuthenticationStatus::Failed},
+            {-2, FINGER, AuthenticationStatus::Canceled},
+            {-3, FINGER, {}},
+            {-5, CODE, AuthenticationStatus::Succeeded},
+            {-8, FINGER, {}},
+            {-8, CODE, AuthenticationStatus::Canceled},
+            {-77, FINGER, AuthenticationStatus::Canceled}};
+  for (const auto& [error, policy, status] : cases)
+    EXPECT_EQ(StatusAfter(static_cast<LAErrorCode>(error), policy, "why", *log), status) << error;
+  EXPECT_EQ(Rig.Logged("The user failed to provide valid credentials. DESCRIPTION: why"), 1);
+}
+
+TEST_F(DormantTest, AKeychainKeepsValuesOfAnyType) {
+  struct TestKeychain : IKeychain {
+    std::map<std::string, std::string> Values;
+    void Set(const std::string& key, const std::string& value) override { Values[key] = value; }
+    std::string Get(const std::string& key) const override { return Values.contains(key) ? Values.at(key) : ""; }
+    void Delete(const std::string& key) override { Values.erase(key); }
+  };
+  const KeyChainStorage storage(std::make_shared<TestKeychain>());
+  storage.Save("token", std::string("\"<é&"));
+  storage.Save("size", 7);
+  EXPECT_EQ(storage.Load<std::string>("token"), "\"<é&");
+  EXPECT_EQ(storage.Load<int>("size"), 7);
+  EXPECT_EQ(storage.Load<int>("token"), std::nullopt);
+  storage.Remove("token");
+  EXPECT_EQ(storage.Load<std::string>("token"), std::nullopt);
+}
+
+TEST_F(DormantTest, AnObjectSinksToTheGeoid) {
+  struct Detector : IGeoidUndulationDetector {
+    static Routine Answer() {
+      co_yield NextFrame{};
+      co_yield -32.5;
+    }
+    Routine DetectUndulation(const GeoCoordinate&) override { return Answer(); }
+  };
+  const auto object = SceneObject::Create("Mark");
+  object->SetLocalPosition({1, 2, 3});
+  object->Add<SurfacePositionLoader>().Init(std::make_shared<Detector>(), {45.5, -73.6});
+  Rig.RunFrames(4);
+  EXPECT_EQ(object->LocalPosition(), Vector3(1, 34.5f, 3));
+}
+
+TEST_F(DormantTest, PanelsAreShownByCallAndHiddenByFlick) {
+  const auto canvas = SceneObject::Create("Canvas");
+  canvas->Add<Canvas>();
+  auto& object = AddRectangle(*canvas, "panel");
+  RectOf(object).Stretch();
+  auto& content = AddImage(object, "content").Object();
+  auto& panel = object.Add<SwipeablePanel>();
+  panel.Content = &content;
+  panel.ContentHeightInPixels = 200;
+  panel.ShowButtonTemplate = [](SceneObject& parent) -> Button& { return AddButton(parent, "", ""); };
+  panel.IsShown = false;
+  int hidden = 0;
+  panel.PanelHidden.AddListener(&panel, [&] { ++hidden; });
+  Rig.RunFrames();
+  EXPECT_FALSE(object.IsActive());
+  EXPECT_EQ(RectOf(content).ScreenRectangle().Minimum.y, 0);
+  EXPECT_EQ(RectOf(content).Size().y, 216);  // with the button
+  panel.SwitchState(true);
+  const auto flick = [&](float way) {
+    Rig.Press({200, 100});
+    Rig.Lift({200, 100 + way});
+  };
+  flick(90);
+  EXPECT_TRUE(object.IsActive());
+  flick(-90);
+  EXPECT_FALSE(object.IsActive());
+  EXPECT_EQ(hidden, 2);
+}
+
+TEST_F(DormantTest, ThePanelInTheSceneKeepsSomeLayersApart) {
+  const Ref<NamedLayers> shown = &SceneObject::Create("Layers")->Add<NamedLayers>();
+  const auto company = std::make_shared<CompanyViewModel>();
+  company->Slug = "Dunhaven";
+  Session->SetProperty("ActiveCompany", CompanyPtr(company));
+  std::vector<Guid> ids;
+  for (const char* name : {"Pads", "Fracs", "Rock formations 1"}) {
+    ids.push_back(Guid::New());
+    shown->Names[ids.back()] = name;
+  }
+  shown->Options.SetGroup(LayersGroup::Cube3D, ids, {ids[1]});
+  const auto root = SceneObject::Create("Panel");
+  for (const char* part : {"Others", "FracSectionContainer", "GeologySectionContainer", "TextWrapper2"})
+    SceneObject::Create(part, root.Get())->SetActive(false);
+  auto& panel = root->Add<MapSceneLayerSelectionController>();
+  panel.ButtonContainer = root->FindChild("Others");
+  panel.Template = [](SceneObject& parent) -> FullInteractableButton& {
+    return SceneObject::Create("Button", &parent)->Add<FullInteractableButton>();
+  };
+  panel.Init(shown, LayersGroup::Cube3D);
+  Rig.RunFrames(1);
+  std::string places;
+  for (const auto* button : root->GetAllInChildren<FullInteractableButton>(true))
+    places += button->Object().Parent()->Name() + " ";
+  EXPECT_EQ(places, "Others FracSectionContainer GeologySectionContainer ");
+  EXPECT_TRUE(root->FindChild("TextWrapper2")->IsActive());
+
+  panel.ToggleLayerButton(ids[0]);
+  panel.ToggleLayerButton(ids[1]);
+  panel.Done();
+  EXPECT_EQ(shown->Options.ActiveSceneLayers(LayersGroup::Cube3D), std::vector{ids[0]});
+}
+
+TEST_F(DormantTest, OneMenuAtATime) {
+  auto& menus = SceneObject::Create("Menus")->Add<MenusBehaviourOrchestrator>();
+  menus.Templates = {{MenuType::Settings, [](SceneObject& root) { root.Add<NamedLayers>(); }},
+                     {MenuType::Report, [](SceneObject&) {}},
+                     {MenuType::Help, nullptr}};
+  menus.ShowMenu(MenuType::Settings);
+  EXPECT_TRUE(menus.GetComponentFromActiveMenu<NamedLayers>());
+  for (const MenuType refused : {MenuType::Help, MenuType::None, MenuType::CompaniesSelection}) {
+    menus.ShowMenu(refused);
+    EXPECT_EQ(menus.CurrentlyActiveMenu(), MenuType::Settings) << ToText(refused);
+  }
+  menus.ShowMenu(MenuType::Report);
+  EXPECT_FALSE(FindObject("/DynamicObjects/Settings"));
+  menus.CloseMenuIfActive(MenuType::Settings);
+  EXPECT_EQ(menus.CurrentlyActiveMenu(), MenuType::Report);
+  menus.CloseMenuIfActive(MenuType::Report);
+  EXPECT_EQ(menus.CurrentlyActiveMenu(), MenuType::None);
+}
+
+TEST_F(DormantTest, MeasuresStandWhereTheirPlacesAreSeen) {
+  AddCamera();
+  const auto canvas = SceneObject::Create("Canvas");
+  canvas->Add<Canvas>();
+  auto& measures = canvas->Add<PlacemarkHUDMeasurementsController>();
+  measures.SizeTransform = &RectOf(*canvas);
+  measures.DepthText = &AddText(*canvas, "Depth", "", {});
+  Rig.RunFrames(1);
+  measures.DepthTextWorldPosition = {0, 0, 10};
+  measures.TranslateDepthText();
+  EXPECT_EQ(measures.DepthTextPosition(), Vector3(25, 0, 0));
+  EXPECT_EQ(measures.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
+  measures.DepthTextWorldPosition = {0, 0, -10};  // behind
+  measures.TranslateDepthText();
+  EXPECT_EQ(measures.DepthTextPosition(), PlacemarkHUDMeasurementsController::DefaultDepthTextPosition);
+  EXPECT_EQ(measures.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
+}
+
+TEST_F(DormantTest, FullPlacemarkGivesItsWorkingRecord) {
+  PlacemarkFullDataViewModel full;
+  full.Id = "7";
+  full.Title = "Valve";
+  full.Geometry = std::make_shared<PointGeometry>();
+  full.IsAltitudeFieldValue = true;
+  full.HasLayerAttachments = true;
+  const PlacemarkPtr base = MapPlacemarkFullDataToBaseDataViewModel(&full);
+  EXPECT_EQ(base->Id + base->Title, "7Valve");
+  EXPECT_EQ(base->Geometry, full.Geometry);
+  EXPECT_FALSE(base->IsAltitudeFieldValue || base->HasLayerAttachments);
+  EXPECT_EQ(MapPlacemarkFullDataToBaseDataViewModel(nullptr)->Id, "");
+  EXPECT_EQ(Rig.Logged("placemarkFullData"), 1);
+}
+
+}  // namespace
+}  // namespace plom
