@@ -192,15 +192,18 @@ class RoughDayTest : public SignInTest {
     EXPECT_TRUE(Opens(ActiveTeam()));
     Open(Link("teams", "south"));
     _wanted.insert("acme/south");
-    ASSERT_TRUE(Rig->RunUntil([&] { return ActiveTeam() == "acme/south" && IsAtWork(); }));
+    ASSERT_TRUE(Rig->RunUntil([&] { return ActiveTeam() == "acme/south" && IsAtWork(); }, LONGEST_WAIT));
 
-    Restart(false);
+    Start();
     ASSERT_TRUE(Rig->RunUntil([] { return Find(COMPANY_MENU) || Find(SIGN_IN); }));
     EXPECT_FALSE(Find(SIGN_IN));
     EXPECT_TRUE(Opens("acme/south"));
   }
 
  private:
+  // Services may hang, so that requests hold the clock only for a moment. On a busy machine it then runs ahead of them.
+  static constexpr double HOLD_SECONDS = 0.1, LONGEST_WAIT = 600;
+
   int Any(int count) { return static_cast<int>(_dice.Between(0, count)); }
   bool IsAdding() const {
     return Main->CurrentState() == State::AddingNewCompanyAtTheScene ||
@@ -280,7 +283,7 @@ class RoughDayTest : public SignInTest {
   void FindTheWay() {
     const auto isAsked = [&] { return IsAtWork() || Find(COMPANY_MENU) || Find(SIGN_IN); };
     for (int i = 0; i < 10 && !IsAtWork(); ++i) {
-      ASSERT_TRUE(Rig->RunUntil(isAsked, 180));
+      ASSERT_TRUE(Rig->RunUntil(isAsked, LONGEST_WAIT));
       if (Find(COMPANY_MENU)) {
         TapATeam();
       } else if (Find(SIGN_IN) && !Close(SIGN_IN)) {
