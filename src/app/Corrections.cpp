@@ -11,6 +11,8 @@
 #include "Phone.h"
 #include "Positions.h"
 #include "Scene.h"
+#include "Task.h"
+#include "UnattendedCalibration.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -76,9 +78,10 @@ void Corrections::TrackingBeganAnew() {
 Routine Corrections::TurnToCompass() {
   const Until tracks{[] { return CurrentPhone().Ar->State() == ArTrackingState::SessionTracking; }};
   co_yield tracks;
-  const double heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  const auto reading = AsTask(UnattendedCalibration::ReadHeading());
+  co_yield reading.Run();
   SingletonOf<SceneManager>().RotateSceneRoot(
-      static_cast<float>(heading - SingletonOf<UserLocationManager>().GetUserRotation()));
+      static_cast<float>(reading.Result() - SingletonOf<UserLocationManager>().GetUserRotation()));
 }
 
 bool Corrections::IsGroundMeasured() const {

@@ -22,10 +22,12 @@ class UnattendedCalibration : public Component {
 
   void OnFirstFrame() override;
 
+  // Of the compass, once it is awake.
+  static RoutineOf<float> ReadHeading();
+
  private:
   Routine Calibrate();
   static Routine FindUserHeight();
-  static RoutineOf<float> ReadHeading();
 
   const std::shared_ptr<const ITimeMachine> _timeMachine;
   const std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
