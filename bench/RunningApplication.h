@@ -49,15 +49,19 @@ struct RunningApplication {
 };
 
 // Milliseconds of the main thread's own work, without what it waits for.
-inline double WorkOfFrames(RunningApplication& application, int frames = 1) {
+template <class Work>
+double WorkOf(Work&& work) {
   const auto now = [] {
     timespec time{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
   };
   const double before = now();
-  application.Rig.RunFrames(frames);
+  work();
   return now() - before;
+}
+inline double WorkOfFrames(RunningApplication& application, int frames = 1) {
+  return WorkOf([&] { application.Rig.RunFrames(frames); });
 }
 
 // The same of the longest frame and of all, until the log has the text.

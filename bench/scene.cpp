@@ -1,14 +1,20 @@
-// 5,000 placemarks: how long they take to build, and what a frame costs once they stand. Outside drawing.
+// 5,000 placemarks: how long they take to build, and what a frame costs once they stand. Outside drawing,
+// but for the frames under a map.
 #include <benchmark/benchmark.h>
 
 #include <filesystem>
 #include <fstream>
 #include <numbers>
 
+#include "Canvas.h"
 #include "ISceneManager.h"
 #include "MobileMainSceneManager.h"
+#include "OffscreenContext.h"
+#include "PlacemarksManager.h"
 #include "RunningApplication.h"
 #include "Scene.h"
+#include "SceneExtensions.h"
+#include "VertexRenderer.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -71,6 +77,80 @@ void BuildFiveThousand(benchmark::State& state) {
   }
 }
 BENCHMARK(BuildFiveThousand)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// Whether a pipe stands within 12 m of the walker.
+bool IsPipeNear() {
+  constexpr float NEAR_BY = 12;
+  const Vector3 eye = MainCamera().Position();
+  return std::ranges::any_of(SingletonOf<PlacemarksManager>().GetAllPlacemasks(), [&](const PlacemarkRefPtr& one) {
+    const SceneObject& body = one->Placemark();
+    const auto* pipe = body.Get<AbstractLineRenderer>();
+    return pipe && pipe->IsBuilt() && std::ranges::any_of(pipe->Vertices(), [&](const Vector3& vertex) {
+             const Vector3 away = body.ToWorld(vertex) - eye;
+             return std::hypot(away.x, away.z) <= NEAR_BY;
+           });
+  });
+}
+
+// 200 m along a dense street, 10,000 placemarks about the walker all the time, at 15 frames a second.
+void WalkDenseStreet(benchmark::State& state) {
+  constexpr double FRAME_SECONDS = 1.0 / 15, WALK_STARTS = 100, WALK_ENDS = 254;  // as dense-street.scenario says
+  for (auto _ : state) {
+    const auto scenarios = ResourceFolder().parent_path() / "scenarios";
+    RunningApplication application(scenarios / "dense-street.site", scenarios / "dense-street.scenario",
+                                   R"({"GnssMode": 2, "StartState": 1})");
+    if (!application.RunUntil("Start load scene")) return state.SkipWithError("The scene does not load.");
+    const SimulatedWalk& walk = *application.Phone->Walk;
+    double firstPipe = 0, missing = 0, longest = 0, lately = 0, work = 0;
+    std::size_t fewest = SIZE_MAX;
+    while (walk.SecondsNow() < WALK_ENDS) {
+      const double frame = WorkOf([&] { application.Rig.RunFrames(1, FRAME_SECONDS); });
+      const bool isNear = IsPipeNear();
+      if (firstPipe == 0 && isNear) firstPipe = walk.SecondsNow();
+      if (walk.SecondsNow() < WALK_STARTS) continue;
+      work += frame;
+      lately = isNear ? 0 : lately + FRAME_SECONDS;
+      missing += isNear ? 0 : FRAME_SECONDS;
+      longest = std::max(longest, lately);
+      fewest = std::min(fewest, SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
+    }
+    state.SetIterationTime(work / 1000);
+    state.counters["first_pipe_s"] = firstPipe;
+    state.counters["without_pipe_s"] = missing;
+    state.counters["longest_without_pipe_s"] = longest;
+    state.counters["fewest_standing"] = static_cast<double>(fewest);
+  }
+}
+BENCHMARK(WalkDenseStreet)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// Frames with 5,000 placemarks, drawing included: in the scene, and while the map lies over it.
+void DrawUnderMap(benchmark::State& state) {
+  for (auto _ : state) {
+    const TemporaryFolder folder;
+    RunningApplication application(CrowdedSite(folder));
+    const OffscreenContext context(540, 1140);
+    if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
+    const auto drawnFrame = [&] {
+      constexpr int FRAMES = 100;
+      const auto draw = [&] {
+        for (int i = 0; i < FRAMES; ++i) {
+          application.Rig.RunFrames();
+          DrawFrame(PaintCanvases());
+        }
+      };
+      draw();  // what is new has been handed over then
+      return WorkOf(draw) / FRAMES;
+    };
+    const double scene = drawnFrame();
+    SingletonOf<MobileMainSceneManager>().TriggerEvent(MainSceneEvent::OpenMapRequested);
+    if (!application.RunUntil("Transit to state Map")) return state.SkipWithError("The map does not open.");
+    const double map = drawnFrame();
+    state.SetIterationTime((scene + map) / 1000);
+    state.counters["scene_frame_ms"] = scene;
+    state.counters["map_frame_ms"] = map;
+  }
+}
+BENCHMARK(DrawUnderMap)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 // A menu of 200 layers opens, scrolls, and switches the layer of all 5,000 off and on again.
 void SwitchLayers(benchmark::State& state) {
