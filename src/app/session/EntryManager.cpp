@@ -160,10 +160,10 @@ void EntryManager::SignInByDeviceId() {
   Try({}, _identityManager->SignInByDeviceId(), nullptr);
 }
 
-// A token that is in use already changes nothing: it would be refused the second time.
+// What is in use already changes nothing: it would be refused the second time.
 void EntryManager::Try(const SignInTokenData& token, RoutineOf<IdentityPtr> request, const char* refusal) {
-  if (_tokenInUse == token.Data) return;
-  _tokenInUse = token.Data;
+  if (_inUse == token) return;
+  _inUse = token;
   _trying.Stop();
   CloseCompaniesMenuRequested.Invoke();
   if (_task == TaskType::AddingCompany) ShowSignInScreen();  // whose cross leads back
@@ -182,7 +182,7 @@ Routine EntryManager::SignIn(EntryManager* entry, SignInTokenData token, Routine
     co_return;
   }
   entry->_log->LogException(signingIn.Exception());
-  entry->_tokenInUse.reset();
+  entry->_inUse.reset();
   if (!IsRefused(signingIn.Exception())) entry->_passedOverCodes->clear();
   if (refusal) entry->Warn(refusal);
   // Whoever was signed in already stays so.

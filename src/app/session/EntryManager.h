@@ -70,7 +70,7 @@ class EntryManager : public Component {
   LogPtr _log;
 
   RoutineHandle _trying;
-  std::optional<std::string> _tokenInUse;      // none after it was refused
+  std::optional<SignInTokenData> _inUse;       // none after it was refused
   std::optional<SignInTokenData> _signedInBy;  // in this pass; without a token by the stored one or the device's id
   const std::shared_ptr<std::set<std::string>> _passedOverCodes = std::make_shared<std::set<std::string>>();
   bool _isOver = false;

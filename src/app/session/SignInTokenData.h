@@ -16,6 +16,7 @@ struct SignInTokenData {
   std::string TeamSlug;
   SignInTokenType Type = SignInTokenType::OneTimeToken;
 
+  bool operator==(const SignInTokenData&) const = default;
   bool IsValid() const { return !Data.empty() && !CompanySlug.empty() && !TeamSlug.empty(); }
 };
 
