@@ -36,6 +36,9 @@ TEST_F(SceneTest, PlacemarksStandWhereTheRecordsHaveThem) {
   EXPECT_NEAR(place.z, -4.9f, 0.02f);
   EXPECT_NEAR(place.y, ground(place), 0.02f);
   EXPECT_FALSE(hydrant->IsUnderground());
+  const PlacemarkRefPtr shaft = Find("Inspection shaft 9");
+  ASSERT_TRUE(shaft);
+  EXPECT_FALSE(shaft->IsUnderground());  // its lid lies in the street
 }
 
 TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
