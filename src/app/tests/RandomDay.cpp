@@ -28,7 +28,7 @@ constexpr const char* SENSORS = R"(
 location 0.02 0 5
 compass 0
 trench 7 68 1 2 1.2
-gnss "Rover 7" 0.01 0.1 10
+gnss "Rover 7" 0.01 0.1 10 holds
 extras "Model R2" 0.01 0.1 5
 direct "Rover D1" 0.01 0.1 5
 walk 0 3 27 0 15

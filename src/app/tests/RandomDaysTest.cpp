@@ -106,6 +106,21 @@ TEST(RandomDays, EverythingStaysWhereItTrulyIs) {
   }
 }
 
+// While tracking is lost, the receiver moves the scene past a camera that stands still. It holds its place at rest, and
+// so has nothing new to tell once tracking is back.
+TEST(RandomDays, AWalkWithTheLensCoveredIsSetRightThoughTheUserStandsStill) {
+  RandomDay day;
+  day.Begin();
+  ASSERT_EQ(day.FindFault(), "");
+  const TruePose start = day.Pose();
+  day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientLight);
+  day.WalkTo(start.Position.x, start.Position.z + 4);
+  day.Wait(3);
+  day.Phone().Ar->Lose(ArNotTrackingReason::None);
+  day.Wait(5);
+  EXPECT_EQ(day.FindFault(), "");
+}
+
 TEST(RandomDays, TellWhatStandsWrong) {
   RandomDay day;
   day.Begin();

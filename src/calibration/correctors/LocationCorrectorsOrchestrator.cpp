@@ -81,10 +81,14 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   CorrectWithGnssData(fix, false);
 }
 
-void LocationCorrectorsOrchestrator::BeginAnew() {
+void LocationCorrectorsOrchestrator::AwaitNextFix() {
   _outdatedFix = _gnssManager->ReadGnss().CreationTimeUtc;
   _previousLatitude = _previousLongitude = 0;
   _isFixWaiting = false;
+}
+
+void LocationCorrectorsOrchestrator::BeginAnew() {
+  AwaitNextFix();
   _arHeightCorrector->MeasureAnew();
 }
 

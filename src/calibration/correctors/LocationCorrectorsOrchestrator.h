@@ -31,8 +31,10 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override { _isGnssElevationEnabled = isEnabled; }
 
-  // After tracking began anew the next fix counts, even where the last one was; that one no longer does. So does the
-  // next look at the ground.
+  // After the camera was elsewhere all of a sudden: the next fix counts, even where the last one was; that one no
+  // longer does.
+  void AwaitNextFix();
+  // After tracking began anew the next look at the ground counts, too.
   void BeginAnew();
 
  private:
