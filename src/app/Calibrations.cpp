@@ -28,7 +28,7 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
   AddToRoot(*_screen);
   _screen->Add<UnattendedCalibration>(positions.Machine(), positions.Antenna())
       .OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
-  _isHeightMeasured = true;
+  _isHeightMeasured = false;
 }
 
 void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
@@ -54,7 +54,7 @@ void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
 }
 
 bool Calibrations::MeasureUserHeight() {
-  const float height = SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(MainCamera().Position());
+  const float height = Object().Get<Corrections>()->MeasureHeight().value_or(0);
   if (!IArPlaneDetector::IsSpatialHeightAcceptable(height)) return false;
   SingletonOf<IUserLocationManager>().SetUserHeight(height);
   SingletonOf<INotificationManager>().ShowNotification(NotificationType::Success,

@@ -20,6 +20,8 @@ class Corrections : public MainScenePart {
   void InitHeightCorrectionState();  // from the options
   // What has an absolute height follows the receiver's heights only while it tells any.
   void ChooseHeights();
+  // Metres of the phone above the ground, if tracking sees any.
+  std::optional<float> MeasureHeight() const { return _orchestrator->MeasureHeight(); }
   void ResumeLocationCorrections() { _orchestrator->Resume(); }
   void PauseLocationCorrections() { _orchestrator->Pause(); }
 

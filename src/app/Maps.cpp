@@ -178,7 +178,13 @@ void Maps::DestroyStreetView() {
   _showingPictures.Stop();
   FixedLocationControl->SetFixedLocationState(false);
   if (Object().Get<Calibrations>()->IsFirstCalibrationWasDone()) {
-    SetUserLocation(PlaceInTheStreet());
+    const GeoCoordinate place = PlaceInTheStreet();
+    const auto groundAt = [](const GeoCoordinate& there) {
+      const Vector3 point = TheScene().PointOf(there);
+      return point.y - TheScene().HeightAboveTrueGround(point);
+    };
+    TheScene().LiftSceneRoot(groundAt(place) - groundAt(_sceneLocation));  // what he has climbed meanwhile
+    SetUserLocation(place);
   } else {
     Main().CleanScene();
     TheUser().UpdateOriginLocation(_sceneLocation);

@@ -7,8 +7,6 @@
 #include "GnssDataExtensions.h"
 #include "IArPlaneDetector.h"
 #include "IGnssManager.h"
-#include "INotificationManager.h"
-#include "Localisation.h"
 #include "LocationSensors.h"
 #include "LogManager.h"
 #include "Positioning.h"
@@ -16,7 +14,6 @@
 #include "SceneExtensions.h"
 #include "Task.h"
 #include "Telemetry.h"
-#include "UserLocationManager.h"
 
 namespace plom {
 
@@ -26,17 +23,12 @@ UnattendedCalibration::UnattendedCalibration(std::shared_ptr<const ITimeMachine>
 
 void UnattendedCalibration::OnFirstFrame() { StartRoutine(Calibrate()); }
 
-Routine UnattendedCalibration::FindUserHeight() {
+Routine UnattendedCalibration::WaitForGround() {
   const auto height = [] {
     return SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(Camera::Main()->Object().Position());
   };
   const double limit = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
   while (height() == 0 && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
-  if (IArPlaneDetector::IsSpatialHeightAcceptable(height())) {
-    SingletonOf<UserLocationManager>().SetUserHeight(height());
-    SingletonOf<INotificationManager>().ShowNotification(NotificationType::Success,
-                                                         Localise("SystemMessages/autodetect_height_success"));
-  }
 }
 
 // A compass that was off tells nothing until the location service runs.
@@ -74,7 +66,7 @@ Routine UnattendedCalibration::Calibrate() {
   } else {
     log->LogWarning("There is no valid position: the company's default place is used.");
   }
-  co_yield FindUserHeight();
+  co_yield WaitForGround();
   log->LogInfoFormat("Calibrated by {0}.", result.GnssData);
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END);
   OnCalibrationFinished.Invoke(result);

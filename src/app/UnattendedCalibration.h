@@ -27,7 +27,7 @@ class UnattendedCalibration : public Component {
 
  private:
   Routine Calibrate();
-  static Routine FindUserHeight();
+  static Routine WaitForGround();
 
   const std::shared_ptr<const ITimeMachine> _timeMachine;
   const std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;

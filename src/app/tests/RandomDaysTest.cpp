@@ -10,9 +10,12 @@
 
 #include <iostream>
 
+#include "MapManager.h"
 #include "RandomDay.h"
 #include "Scene.h"
+#include "SceneExtensions.h"
 #include "Text.h"
+#include "UserLocationManager.h"
 
 namespace plom {
 namespace {
@@ -118,6 +121,43 @@ TEST(RandomDays, AWalkWithTheLensCoveredIsSetRightThoughTheUserStandsStill) {
   day.Wait(3);
   day.Phone().Ar->Lose(ArNotTrackingReason::None);
   day.Wait(5);
+  EXPECT_EQ(day.FindFault(), "");
+}
+
+// While the correction of heights is off, nothing mends what a load has taken for the ground.
+TEST(RandomDays, WhoeverMeasuresOverATrenchKnowsTheStreet) {
+  RandomDay day;
+  day.Begin();
+  const auto correctHeights = [&](bool isEnabled) {
+    day.Choose([&](ApplicationOptionsViewModel& options) { options.IsAutoVerticalDriftAdjustmentEnabled = isEnabled; });
+    day.Wait(3);
+  };
+  correctHeights(false);
+  day.WalkTo(5, 69);
+  day.WalkTo(7.5, 69);
+  TruePose pose = day.Pose();
+  pose.Position.y = 1.2f;  // from higher up, the trench would be too deep to be taken for the ground
+  day.Hold(pose);
+  const int loads = day.Loads();
+  day.Main().TriggerEvent(MainSceneEvent::RecalibrationRequested);
+  day.WaitFor("the calibration", [&] { return day.Loads() > loads && day.HasScene(); });
+  day.Wait(1);
+  EXPECT_EQ(day.FindFault(), "");
+  correctHeights(true);
+  EXPECT_EQ(day.FindFault(), "");
+}
+
+TEST(RandomDays, WhoWalksDownTheStreetInAPanoramaFindsItWhereItIs) {
+  RandomDay day;
+  day.Begin();
+  day.Choose([](ApplicationOptionsViewModel& options) { options.IsAutoVerticalDriftAdjustmentEnabled = false; });
+  day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  FindComponent<MapManager>()->OnStreetViewRequested.Invoke(SingletonOf<UserLocationManager>().GetUserLocation());
+  day.WaitFor("the panorama", [&] { return day.Main().CurrentState() == MainSceneState::StreetView; });
+  day.WalkTo(day.Pose().Position.x, day.Pose().Position.z + 10);
+  day.Raise(MainSceneEvent::CloseStreetViewRequested, MainSceneState::Map);
+  day.Raise(MainSceneEvent::SceneRequested, MainSceneState::Scene);
+  day.Wait(1);
   EXPECT_EQ(day.FindFault(), "");
 }
 

@@ -275,7 +275,7 @@ const std::vector<RandomStep>& RandomSteps() {
       {"switches the relief", [](RandomDay& day, Dice&) { Switch(day, &Options::IsLandscapeEnabled); }},
       {"switches the correction of heights",
        [](RandomDay& day, Dice&) { Switch(day, &Options::IsAutoVerticalDriftAdjustmentEnabled); },
-       "switched off, a panorama leaves 0.2 m"},
+       "switched off, walking with the lens covered leaves 0.13 m"},
       {"switches the receiver's heights", [](RandomDay& day, Dice&) { Switch(day, &Options::IsGnssElevationEnabled); }},
       {"switches the fixed height", [](RandomDay& day, Dice&) { Switch(day, &Options::IsFixedHeightEnabled); }},
       {"tries a surface offset", TryOffset},
@@ -296,7 +296,7 @@ const std::vector<RandomStep>& RandomSteps() {
        [](RandomDay& day, Dice& dice) {
          Visit(day, dice, Event::OpenMapRequested, State::Map, Event::SceneRequested);
        }},
-      {"looks into a panorama", LookIntoPanorama, "on return the ground stands up to 0.2 m too high until he walks on"},
+      {"looks into a panorama", LookIntoPanorama},
       {"opens a pit", OpenPit},
       {"opens the adjustment and leaves it untouched",
        [](RandomDay& day, Dice& dice) {

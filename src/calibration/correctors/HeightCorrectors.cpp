@@ -53,15 +53,26 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
 
 void ArHeightCorrector::Correct() {
   constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
-  if (!IsDue()) return;
-  const Vector3 camera = _camera->Position();
-  const auto ground = _spatialIntersectionDetector->GetIntersection(camera, -UP);
-  if (!ground || !IsGroundToStandOn({camera, *ground})) return;
-  const float height = glm::distance(camera, *ground);
+  const auto sight = Look();
+  if (!sight || !IsGroundToStandOn(*sight) || !IsDue()) return;
+  const float height = sight->Height();
   _userLocationManager->SetUserHeight(height);
   if (_loggedHeight.IsNews(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
   const float drift = _sceneManager->MeasureGround(height);
   if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) Lift(drift, height);
+}
+
+std::optional<float> ArHeightCorrector::MeasureHeight() {
+  const auto sight = Look();
+  if (!sight) return std::nullopt;
+  IsGroundToStandOn(*sight);  // else the last one was
+  return Sight{sight->Camera, _lastSight->Ground}.Height();
+}
+
+std::optional<ArHeightCorrector::Sight> ArHeightCorrector::Look() const {
+  const Vector3 camera = _camera->Position();
+  const auto ground = _spatialIntersectionDetector->GetIntersection(camera, -UP);
+  return ground ? std::optional(Sight{camera, *ground}) : std::nullopt;
 }
 
 // After a lift he has to go on, unless the scene itself was moved.

@@ -31,19 +31,27 @@ class ArHeightCorrector {
   Event<float /*userHeightMetres*/> HeightCorrected;  // once the scene has arrived
 
   void Correct();
-  // With the next correction, however near the last one was and whatever it saw.
-  void MeasureAnew() {
-    _lastLift.reset();
+  // Metres of the phone above the ground, also while it is held over a trench; none where nothing is seen below it. Has
+  // to be asked now and then while nothing is corrected, too, to know the ground from the trench.
+  std::optional<float> MeasureHeight();
+  // With the next correction, however near the last one was.
+  void MeasureAnew() { _lastLift.reset(); }
+  // What was seen lies elsewhere now.
+  void BeginAnew() {
+    MeasureAnew();
     _lastSight.reset();
+    _doubtedFrom.reset();
   }
 
  private:
   struct Sight {
     Vector3 Camera, Ground;
+    float Height() const { return Camera.y - Ground.y; }
   };
   bool IsDue() const;
   // Not the bottom of a trench that the phone is held over, nor a table.
   bool IsGroundToStandOn(const Sight& sight);
+  std::optional<Sight> Look() const;
   void Lift(float drift, float height);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;

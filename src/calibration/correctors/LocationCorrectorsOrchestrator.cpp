@@ -89,7 +89,7 @@ void LocationCorrectorsOrchestrator::AwaitNextFix() {
 
 void LocationCorrectorsOrchestrator::BeginAnew() {
   AwaitNextFix();
-  _arHeightCorrector->MeasureAnew();
+  _arHeightCorrector->BeginAnew();
 }
 
 bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
@@ -123,7 +123,10 @@ void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bo
 }
 
 void LocationCorrectorsOrchestrator::CorrectArHeight() {
-  if (_isAutoVerticalDriftAdjustmentEnabled) _arHeightCorrector->Correct();
+  if (_isAutoVerticalDriftAdjustmentEnabled)
+    _arHeightCorrector->Correct();
+  else
+    _arHeightCorrector->MeasureHeight();
 }
 
 std::shared_ptr<LocationCorrectorsOrchestrator> CorrectorsOrchestratorFactory::Create(

@@ -36,6 +36,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   void AwaitNextFix();
   // After tracking began anew the next look at the ground counts, too.
   void BeginAnew();
+  std::optional<float> MeasureHeight() { return _arHeightCorrector->MeasureHeight(); }
 
  private:
   void UpdateLocation();
