@@ -59,6 +59,7 @@ void Adjustment::CreateAdjustCalibrationScreen() {
   menu.Initialize({.HeightValue = ExpectedHeight() * 100,
                    .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
                    .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedHeight()); },
+                   .MeasureHeight = [this] { return Object().Get<Corrections>()->MeasureHeight(); },
                    .MeasurementSystem = options.MeasurementSystem,
                    .IsFixedHeightEnabled = options.IsFixedHeightEnabled,
                    .IsAutomaticVerticalDriftAdjustmentEnabled = options.IsAutoVerticalDriftAdjustmentEnabled});

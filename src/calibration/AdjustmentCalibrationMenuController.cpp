@@ -101,8 +101,7 @@ void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight)
 
 void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
-  const auto* planes = FindComponent<IArPlaneDetector>();
-  float height = planes ? planes->GetSpatialHeightInPoint(MainCamera().Position()) : 0;
+  float height = _start.MeasureHeight ? _start.MeasureHeight().value_or(0) : 0;
   const bool isMeasured = IArPlaneDetector::IsSpatialHeightAcceptable(height);
   SingletonOf<INotificationManager>().ShowNotification(
       isMeasured ? NotificationType::Success : NotificationType::Error,

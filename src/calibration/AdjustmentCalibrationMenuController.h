@@ -17,9 +17,10 @@ using PositionAdjustmentDoneEvent = Vector3Event;
 class AdjustmentCalibrationMenuController : public Component {
  public:
   struct Start {
-    float HeightValue = 0;                         // centimetres of the camera above the ground
-    float DirectionValue = 0;                      // degrees
-    std::function<float()> VerticalDriftResolver;  // metres
+    float HeightValue = 0;                                // centimetres of the camera above the ground
+    float DirectionValue = 0;                             // degrees
+    std::function<float()> VerticalDriftResolver;         // metres
+    std::function<std::optional<float>()> MeasureHeight;  // metres above the ground; none where it is not seen
     plom::MeasurementSystem MeasurementSystem = plom::MeasurementSystem::Metric;
     bool IsFixedHeightEnabled = false;
     bool IsAutomaticVerticalDriftAdjustmentEnabled = false;

@@ -10,6 +10,7 @@
 
 #include <iostream>
 
+#include "AdjustmentCalibrationMenuController.h"
 #include "MapManager.h"
 #include "RandomDay.h"
 #include "Scene.h"
@@ -138,6 +139,11 @@ TEST(RandomDays, WhoeverMeasuresOverATrenchKnowsTheStreet) {
   TruePose pose = day.Pose();
   pose.Position.y = 1.2f;  // from higher up, the trench would be too deep to be taken for the ground
   day.Hold(pose);
+  day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+  FindComponent<AdjustmentCalibrationMenuController>()->AutoHeightAdjustButtonObject->Click();
+  day.Wait(1);
+  EXPECT_EQ(day.FindFault(), "");
+  day.Raise(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
   const int loads = day.Loads();
   day.Main().TriggerEvent(MainSceneEvent::RecalibrationRequested);
   day.WaitFor("the calibration", [&] { return day.Loads() > loads && day.HasScene(); });

@@ -120,7 +120,7 @@ void OpenPit(RandomDay& day, Dice& dice) {
   day.Raise(MainSceneEvent::DestroyPitViewRequested, MainSceneState::Scene);
 }
 
-// The receiver stands on a pole, the phone is held beside it at that height.
+// The receiver stands on a pole, the phone is held on it, the antenna as far above as the options say.
 void UsePole(RandomDay& day, Dice& dice) {
   const ApplicationOptionsViewModel before = day.Main().CurrentOptions();
   const TruePose hand = day.Pose();
@@ -130,7 +130,8 @@ void UsePole(RandomDay& day, Dice& dice) {
   day.Choose([&](ApplicationOptionsViewModel& options) {
     options.GnssMode = GnssMode::ExternalOnly;  // others have no pole
     options.IsFixedHeightEnabled = true;
-    options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = pose.Position.y};
+    const float antenna = options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y;
+    options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = pose.Position.y + antenna};
   });
   day.Wait(2);
   Walk(day, dice, 10);

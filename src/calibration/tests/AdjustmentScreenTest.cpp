@@ -1,19 +1,8 @@
 #include "AdjustmentCalibrationMenuController.h"
 #include "CalibrationRig.h"
-#include "IArPlaneDetector.h"
 
 namespace plom {
 namespace {
-
-struct TestFloor : Component, IArPlaneDetector {
-  float Height = 0;
-  void HidePlanes() override {}
-  void VizualizePlanes() override {}
-  bool IsPlanesVisible() const override { return false; }
-  void DisableVerticalPlanesVisualization() override {}
-  void EnableVerticalPlanesVisualization() override {}
-  float GetSpatialHeightInPoint(const Vector3&) const override { return Height; }
-};
 
 class AdjustmentScreenTest : public CalibrationTest {
  protected:
@@ -23,6 +12,7 @@ class AdjustmentScreenTest : public CalibrationTest {
     Menu->Initialize({.HeightValue = 170,
                       .DirectionValue = -40,
                       .VerticalDriftResolver = [this] { return Drift; },
+                      .MeasureHeight = [this] { return Measured; },
                       .MeasurementSystem = system});
     const auto note = [this](const char* what) {
       return [this, what](float change) { Told.push_back(Format("{0} {1:F1}", what, change)); };
@@ -37,23 +27,23 @@ class AdjustmentScreenTest : public CalibrationTest {
 
   Ref<AdjustmentCalibrationMenuController> Menu;
   float Drift = 0;
+  std::optional<float> Measured;
   std::vector<std::string> Told;
   Vector3 Moved{0};
 };
 
 TEST_F(AdjustmentScreenTest, TellsByHowMuchAValueChanges) {
-  auto& floor = Owner->Object().Add<TestFloor>();
   OpenMenu();
   EXPECT_TRUE(Told.empty());
   EXPECT_EQ(Menu->HeightLabel->Text(), "170CM");
   EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");
   Menu->HeightSliderController->SetSliderValue(180);
   Menu->DirectionSliderController->SetSliderValue(-42.5f);
-  floor.Height = 1.5f;
+  Measured = 1.5f;
   Menu->OnAutoHeightAdjustButtonClicked();
   EXPECT_EQ(Menu->HeightLabel->Text(), "150CM");
   Menu->HeightSliderController->SetSliderValue(151);
-  floor.Height = 0;  // there is no floor any more: the height stays as it was set
+  Measured.reset();  // no ground is seen any more: the height stays as it was set
   Location->SetUserHeight(1.6f);
   Menu->OnAutoHeightAdjustButtonClicked();
   EXPECT_EQ(Told,
