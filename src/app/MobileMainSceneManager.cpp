@@ -134,7 +134,7 @@ void MobileMainSceneManager::LoadScene() {
 }
 
 Routine MobileMainSceneManager::LoadAndReport(SceneLoadRequest request) {
-  const auto loading = AsTask<bool>(_sceneManager->LoadSceneAfterProcessesStop(std::move(request)));
+  const auto loading = AsTask(_sceneManager->LoadSceneAfterProcessesStop(std::move(request)));
   co_yield loading.Run();
   if (loading.IsFaulted()) _log->LogException(loading.Exception());
   if (!loading.IsFaulted() && loading.Result())

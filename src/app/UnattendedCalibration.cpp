@@ -48,7 +48,7 @@ Routine UnattendedCalibration::Calibrate() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CalibrationResult result;
   result.GnssData.Location = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-  const auto reading = AsTask<GnssData>(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
+  const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
   co_yield reading.Run();
   const auto heading = AsTask(ReadHeading());
   co_yield heading.Run();

@@ -20,8 +20,8 @@ struct GeolocationAnswer {
 };
 PLOM_DESCRIBE(GeolocationAnswer, Location, Accuracy)
 
-RoutineOf<DetectedLocation> ReadLocation(Routine reading) {
-  const auto task = AsTask<GeolocationAnswer>(std::move(reading));
+RoutineOf<DetectedLocation> ReadLocation(RoutineOf<GeolocationAnswer> reading) {
+  const auto task = AsTask(std::move(reading));
   co_yield task.Run();
   const GeolocationAnswer answer = task.Result();
   if (!answer.Location) throw std::runtime_error("The geolocation service answered no location.");

@@ -25,17 +25,17 @@ std::vector<float> ReadHeights(const std::string& answer, std::string_view membe
   return first(resources).Required(member).As<std::vector<float>>();
 }
 
-RoutineOf<float> ReadFirstHeight(Routine sending, std::string_view member) {
-  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+RoutineOf<float> ReadFirstHeight(RoutineOf<HttpResponsePtr> sending, std::string_view member) {
+  const auto task = AsTask(std::move(sending));
   co_yield task.Run();
   const std::vector<float> heights = ReadHeights(task.Result()->Body, member);
   co_yield heights.empty() ? 0.0f : heights.front();
 }
 
-RoutineOf<ElevationData> ReadGrid(Routine sending, int gridSize) {
+RoutineOf<ElevationData> ReadGrid(RoutineOf<HttpResponsePtr> sending, int gridSize) {
   if (gridSize > MAXIMUM_GRID_SIZE)
     throw std::out_of_range("Bing maps don't support grids bigger than 31x31: gridSize");
-  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+  const auto task = AsTask(std::move(sending));
   co_yield task.Run();
   ElevationData data;
   data.Columns = data.Rows = gridSize + 1;

@@ -64,15 +64,15 @@ PlacemarksSearchResultPtr ReadSearchResult(const std::string& jsonResponse, ILog
 
 // With the time-outs of HttpRequest. A routine, so that a missing argument fails it and not the call.
 RoutineOf<HttpResponsePtr> SendWithTimeouts(RestClient client, RestRequest request) {
-  const auto sending = AsTask<HttpResponsePtr>(
-      HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));
+  const auto sending =
+      AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));
   co_yield sending.Run();
   co_yield sending.Result();
 }
 
 // Thousands of placemarks take longer to read than a frame lasts.
-RoutineOf<PlacemarksSearchResultPtr> ReadOnPool(Routine sending, LogPtr log, const char* logFormat) {
-  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+RoutineOf<PlacemarksSearchResultPtr> ReadOnPool(RoutineOf<HttpResponsePtr> sending, LogPtr log, const char* logFormat) {
+  const auto task = AsTask(std::move(sending));
   co_yield task.Run();
   const auto reading = RunJob([response = task.Result(), log] { return ReadSearchResult(response->Body, *log); });
   co_yield Operation(reading);
@@ -86,8 +86,8 @@ RoutineOf<PlacemarksSearchResultPtr> ReadOnPool(Routine sending, LogPtr log, con
   co_yield result;
 }
 
-RoutineOf<PlacemarksSearchResultPtr> ReadAtOnce(Routine sending, LogPtr log, const char* logFormat) {
-  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+RoutineOf<PlacemarksSearchResultPtr> ReadAtOnce(RoutineOf<HttpResponsePtr> sending, LogPtr log, const char* logFormat) {
+  const auto task = AsTask(std::move(sending));
   co_yield task.Run();
   const PlacemarksSearchResultPtr result = ReadSearchResult(task.Result()->Body, *log);
   log->LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);

@@ -42,14 +42,14 @@ RestParameters PointParameters(const std::string& companySlug, double latitude, 
   return parameters;
 }
 
-RoutineOf<float> ReadHeight(Routine reading) {
-  const auto task = AsTask<ValueViewModel<float>>(std::move(reading));
+RoutineOf<float> ReadHeight(RoutineOf<ValueViewModel<float>> reading) {
+  const auto task = AsTask(std::move(reading));
   co_yield task.Run();
   co_yield task.Result().Data;
 }
 
-RoutineOf<std::string> ReadTileAddress(Routine sending) {
-  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+RoutineOf<std::string> ReadTileAddress(RoutineOf<HttpResponsePtr> sending) {
+  const auto task = AsTask(std::move(sending));
   co_yield task.Run();
   const HttpResponsePtr response = task.Result();
   const JsonDocument answer(response->Body);

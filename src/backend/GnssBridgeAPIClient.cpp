@@ -21,7 +21,7 @@ RoutineOf<std::string> GnssBridgeAPIClient::GetAccessToken() const { return Read
 
 RoutineOf<std::string> GnssBridgeAPIClient::ReadToken(RestClient client) {
   RestRequest request{.Method = "POST", .Resource = IDENTITY_CLIENT_REQUEST, .HasSecretAnswer = true};
-  const auto asking = AsTask<GnssBridgeClientIndetityModel>(client.Read<GnssBridgeClientIndetityModel>(request));
+  const auto asking = AsTask(client.Read<GnssBridgeClientIndetityModel>(request));
   co_yield asking.Run();
   const std::string token = asking.Result().Data;
   co_yield token;

@@ -193,8 +193,7 @@ Routine HttpExchange::SendAuthorized(Ptr exchange) {
   }
 
   const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
-  const auto refreshing =
-      AsTask<IdentityPtr>(identityClient.RefreshAccessToken(identity->RefreshToken, identity->SharedLinkToken));
+  const auto refreshing = AsTask(identityClient.RefreshAccessToken(identity->RefreshToken, identity->SharedLinkToken));
   co_yield refreshing.Run();
   if (refreshing.IsFaulted()) NoteRefusal(*exchange->_session, identity, refreshing.Exception());
   exchange->StoreRenewedIdentity(refreshing.Result());

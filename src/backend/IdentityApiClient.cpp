@@ -50,8 +50,9 @@ IdentityPtr WithTokens(const IdentityPtr& identity, const std::string& refreshTo
   return whole;
 }
 
-RoutineOf<IdentityPtr> ReadRenewedIdentity(Routine refreshing, std::string refreshToken, std::string sharedLinkToken) {
-  const auto task = AsTask<IdentityPtr>(std::move(refreshing));
+RoutineOf<IdentityPtr> ReadRenewedIdentity(RoutineOf<IdentityPtr> refreshing, std::string refreshToken,
+                                           std::string sharedLinkToken) {
+  const auto task = AsTask(std::move(refreshing));
   co_yield task.Run();
   co_yield WithTokens(task.Result(), refreshToken, sharedLinkToken);
 }

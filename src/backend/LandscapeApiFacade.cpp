@@ -17,13 +17,13 @@ EllipsoidData Decode(const std::string& blob, ILog& log) {
   }
 }
 
-RoutineOf<EllipsoidData> LoadTile(Routine findingAddress, SessionPtr session, LogPtr log) {
-  const auto finding = AsTask<std::string>(std::move(findingAddress));
+RoutineOf<EllipsoidData> LoadTile(RoutineOf<std::string> findingAddress, SessionPtr session, LogPtr log) {
+  const auto finding = AsTask(std::move(findingAddress));
   co_yield finding.Run();
   HttpRequest request;
   request.Url = finding.Result();  // as received
   request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
-  const auto loading = AsTask<HttpResponsePtr>(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
+  const auto loading = AsTask(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
   co_yield loading.Run();
 
   EllipsoidData data = Decode(loading.Result()->Body, *log);

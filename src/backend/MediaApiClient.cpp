@@ -17,8 +17,8 @@ std::string FileAddressIn(const std::string& answer) {
   return address;
 }
 
-RoutineOf<std::string> ReadFileAddress(Routine uploading) {
-  const auto task = AsTask<HttpResponsePtr>(std::move(uploading));
+RoutineOf<std::string> ReadFileAddress(RoutineOf<HttpResponsePtr> uploading) {
+  const auto task = AsTask(std::move(uploading));
   co_yield task.Run();
   co_yield FileAddressIn(task.Result()->Body);
 }

@@ -82,7 +82,7 @@ struct PlacemarkApiFacade::State {
 
   // The routines behind the facade's operations.
   using Ptr = std::shared_ptr<State>;
-  static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, Routine reading);
+  static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, RoutineOf<PlacemarkFullPtr> reading);
   static RoutineOf<ValueViewModel<std::string>> Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
                                                        std::vector<KeyValue> descriptionData,
                                                        AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
@@ -121,13 +121,14 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::GetPlacemark(const std::string& 
                     _state->Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId));
 }
 
-RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key, Routine reading) {
+RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key,
+                                                           RoutineOf<PlacemarkFullPtr> reading) {
   if (PlacemarkFullPtr cached = state->FindFresh(key)) {
     co_yield cached;
     co_return;
   }
   state->Placemarks.erase(key);
-  const auto task = AsTask<PlacemarkFullPtr>(std::move(reading));
+  const auto task = AsTask(std::move(reading));
   co_yield task.Run();
   const PlacemarkFullPtr placemark = task.Result();
   if (placemark) state->Store(key, placemark);
@@ -146,8 +147,7 @@ RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::State::Create(
     AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry) {
   std::vector<KeyValue> attributes;
   for (const auto& [name, value] : dynamicProperties) attributes.push_back({name, value});
-  const auto creating = AsTask<ValueViewModel<std::string>>(
-      state->Creation.CreatePlacemark(layer, templateId, std::move(attributes), geometry));
+  const auto creating = AsTask(state->Creation.CreatePlacemark(layer, templateId, std::move(attributes), geometry));
   co_yield creating.Run();
   const ValueViewModel<std::string> created = creating.Result();
 

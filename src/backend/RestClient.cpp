@@ -15,8 +15,8 @@ std::string DescribeForLog(const RestParameters& parameters) {
 
 }  // namespace
 
-RoutineOf<std::string> BytesOf(Routine sending) {
-  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+RoutineOf<std::string> BytesOf(RoutineOf<HttpResponsePtr> sending) {
+  const auto task = AsTask(std::move(sending));
   co_yield task.Run();
   co_yield task.Result()->Body;
 }

@@ -69,7 +69,7 @@ T FromAnswer(const std::string& body) {
 }
 
 // The bytes of the answer that the routine brings.
-RoutineOf<std::string> BytesOf(Routine sending);
+RoutineOf<std::string> BytesOf(RoutineOf<HttpResponsePtr> sending);
 
 class RestClient {
  public:

@@ -30,8 +30,8 @@ std::string BodyOf(const TagsApiClient::Tag& tag) {
 }
 
 // One that cannot be read costs no other, and what was removed is no tag any more.
-RoutineOf<std::vector<TagViewModel>> ReadTags(Routine sending) {
-  const auto task = AsTask<HttpResponsePtr>(std::move(sending));
+RoutineOf<std::vector<TagViewModel>> ReadTags(RoutineOf<HttpResponsePtr> sending) {
+  const auto task = AsTask(std::move(sending));
   co_yield task.Run();
   const HttpResponsePtr answer = task.Result();
   std::vector<TagViewModel> tags;

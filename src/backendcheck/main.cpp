@@ -53,9 +53,9 @@ Routine SignIn(SessionPtr session, std::string link) {
   const auto deviceId = session->GetProperty<std::string>("DeviceId");
   const auto deviceName = session->GetProperty<std::string>("DeviceName");
   const IdentityApiClient client(AppSettings::Instance().IdentityServerUrl, session);
-  const auto signingIn = AsTask<IdentityPtr>(
-      link.empty() ? client.SignInSuperDeviceByDeviceId(DeviceType::Android, deviceId, deviceName)
-                   : client.SignInDeviceCoroutine(link, false, DeviceType::Android, deviceId, deviceName));
+  const auto signingIn =
+      AsTask(link.empty() ? client.SignInSuperDeviceByDeviceId(DeviceType::Android, deviceId, deviceName)
+                          : client.SignInDeviceCoroutine(link, false, DeviceType::Android, deviceId, deviceName));
   co_yield signingIn.Run();
   const IdentityPtr identity = signingIn.Result();
   if (!identity) throw std::runtime_error("The identity service answered nothing.");
@@ -67,9 +67,9 @@ Routine SignIn(SessionPtr session, std::string link) {
   session->SetProperty("IdentityData", IdentityPtr(expired));
 }
 
-Routine ChooseCompany(SessionPtr session) {
+RoutineOf<CompanyPtr> ChooseCompany(SessionPtr session) {
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, session);
-  const auto listing = AsTask<std::vector<CompanyPtr>>(client.GetCompanies());
+  const auto listing = AsTask(client.GetCompanies());
   co_yield listing.Run();
   const std::vector<CompanyPtr> companies = listing.Result();
   const bool isRenewed = session->GetProperty<IdentityPtr>("IdentityData")->AccessToken != "expired";
@@ -78,7 +78,7 @@ Routine ChooseCompany(SessionPtr session) {
   if (companies.empty()) throw std::runtime_error("No company is open to this device. Sign in with another --link.");
 
   const CompanyPtr& first = companies.front();
-  const auto opening = AsTask<CompanyPtr>(client.GetCompany(first->Slug, first->TeamSlug));
+  const auto opening = AsTask(client.GetCompany(first->Slug, first->TeamSlug));
   co_yield opening.Run();
   co_yield opening.Result();
 }
@@ -90,8 +90,7 @@ Routine ListPlacemarks(SessionPtr session, CompanyPtr company) {
   search.Longitude = company->DefaultLongitude;
   search.RadiusInMeters = RADIUS;
   search.Size = PlacemarkSize::Base;
-  const auto searching =
-      AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, search));
+  const auto searching = AsTask(client.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, search));
   co_yield searching.Run();
   const PlacemarksSearchResultPtr found = searching.Result();
   std::map<std::string, int> counts;
@@ -101,8 +100,8 @@ Routine ListPlacemarks(SessionPtr session, CompanyPtr company) {
 
   if (company->Layers.empty()) co_return;
   const SceneLayerViewModel& layer = company->Layers.front();
-  const auto searchingLayer = AsTask<PlacemarksSearchResultPtr>(
-      client.GetPlacemarksInRadius(company->Slug, company->TeamSlug, search, {layer.Id.Text()}));
+  const auto searchingLayer =
+      AsTask(client.GetPlacemarksInRadius(company->Slug, company->TeamSlug, search, {layer.Id.Text()}));
   co_yield searchingLayer.Run();
   Say("Of them {0} in the layer {1}.", searchingLayer.Result()->Count, layer.Name);
 }
@@ -111,8 +110,7 @@ Routine PrintTerrain(SessionPtr session, CompanyPtr company) {
   const AppSettings& settings = AppSettings::Instance();
   const LandscapeApiFacade landscape(settings.BingApiKey, settings.BackendServerUrl, session);
   const TileId tile = TileId::CoordinateToTileId({company->DefaultLatitude, company->DefaultLongitude}, TERRAIN_ZOOM);
-  const auto loading =
-      AsTask<EllipsoidData>(landscape.GetTileData(company->Slug, TileDataType::BingElevation, {}, ToText(tile)));
+  const auto loading = AsTask(landscape.GetTileData(company->Slug, TileDataType::BingElevation, {}, ToText(tile)));
   co_yield loading.Run();
   const EllipsoidData terrain = loading.Result();
   Say("Terrain of tile {0}, {1} x {2} heights from {3:F2} to {4:F2} m:", tile, terrain.Columns, terrain.Rows,
@@ -134,9 +132,9 @@ GeometryDtoPtr PointNear(const CompanyPtr& company, double degreesNorth) {
 }
 
 // Of a point with an attribute that takes any text.
-Routine FindTemplate(SessionPtr session, CompanyPtr company) {
+RoutineOf<TemplatePtr> FindTemplate(SessionPtr session, CompanyPtr company) {
   const DataCollectionApiClient collection(AppSettings::Instance().BackendServerUrl, session);
-  const auto listing = AsTask<std::vector<TemplatePtr>>(collection.GetTemplates(company->Slug, company->TeamSlug));
+  const auto listing = AsTask(collection.GetTemplates(company->Slug, company->TeamSlug));
   co_yield listing.Run();
   for (const TemplatePtr& form : listing.Result())
     if (form->Template && form->Template->GeometryType == GeometryType::Point && !TextAttributeOf(*form).empty()) {
@@ -147,14 +145,14 @@ Routine FindTemplate(SessionPtr session, CompanyPtr company) {
 }
 
 Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarks) {
-  const auto finding = AsTask<TemplatePtr>(FindTemplate(session, company));
+  const auto finding = AsTask(FindTemplate(session, company));
   co_yield finding.Run();
   const TemplatePtr form = finding.Result();
   const PlacemarkFullPtr record = form->Template;
   const FeatureLayerAddress layer{company->Slug, company->TeamSlug, form->DataSourceSlug,
                                   form->FeatureLayerConfigurationId};
-  const auto creating = AsTask<ValueViewModel<std::string>>(placemarks->CreatePlacemark(
-      layer, record->Id, record->DescriptionData, record->DynamicProperties, record, PointNear(company, 0)));
+  const auto creating = AsTask(placemarks->CreatePlacemark(layer, record->Id, record->DescriptionData,
+                                                           record->DynamicProperties, record, PointNear(company, 0)));
   co_yield creating.Run();
   const std::string id = creating.Result().Data;
   Say("Created {0} from the template {1}.", id, form->FeatureLayerName);
@@ -171,7 +169,7 @@ Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFa
   // Past the facade, which would answer from its cache.
   const CompaniesApiClient companies(AppSettings::Instance().BackendServerUrl, session);
   const auto read = [&] {
-    return AsTask<PlacemarkFullPtr>(companies.GetPlacemark(company->Slug, company->TeamSlug, layer.DataSourceSlug, id));
+    return AsTask(companies.GetPlacemark(company->Slug, company->TeamSlug, layer.DataSourceSlug, id));
   };
   const auto readingEdited = read();
   co_yield readingEdited.Run();
@@ -191,15 +189,15 @@ Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFa
 
 Routine UploadPhoto(SessionPtr session) {
   const MediaApiClient media(AppSettings::Instance().BackendServerUrl, session);
-  const auto uploading = AsTask<std::string>(
-      media.UploadFile("check.jpg", EncodeJpg(Image(64, 64, {0, 0.5f, 1, 1})), "TagsImage", "image/jpg"));
+  const auto uploading =
+      AsTask(media.UploadFile("check.jpg", EncodeJpg(Image(64, 64, {0, 0.5f, 1, 1})), "TagsImage", "image/jpg"));
   co_yield uploading.Run();
   Say("Uploaded a photo to {0}.", uploading.Result());
 }
 
 Routine CheckAll(SessionPtr session, std::string link, Ref<PlacemarkApiFacade> placemarks) {
   co_yield SignIn(session, link);
-  const auto choosing = AsTask<CompanyPtr>(ChooseCompany(session));
+  const auto choosing = AsTask(ChooseCompany(session));
   co_yield choosing.Run();
   const CompanyPtr company = choosing.Result();
   co_yield ListPlacemarks(session, company);

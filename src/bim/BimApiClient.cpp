@@ -124,8 +124,8 @@ RestRequest Call(const char* resource, const RestParameters& parameters) {
   return call;
 }
 
-Routine ReadElement(Routine reading, std::string elementId) {
-  const auto task = AsTask<BimElementDataViewModel>(std::move(reading));
+RoutineOf<BimElementDataViewModel> ReadElement(RoutineOf<BimElementDataViewModel> reading, std::string elementId) {
+  const auto task = AsTask(std::move(reading));
   co_yield task.Run();
   BimElementDataViewModel element{.Id = elementId};
   try {

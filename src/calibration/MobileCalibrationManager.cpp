@@ -150,7 +150,7 @@ void MobileCalibrationManager::Begin(const GeoCoordinate& place, float azimuth) 
 
 // It counts only while the user has not begun to look for his place himself. By then the compass is awake, too.
 Routine MobileCalibrationManager::TakeFirstFix() {
-  const auto reading = AsTask<GnssData>(_gnssManager->ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
+  const auto reading = AsTask(_gnssManager->ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
   co_yield reading.Run();
   while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the first step begins with a map that faces north
   const GnssData fix = reading.Result();
@@ -324,7 +324,7 @@ Routine MobileCalibrationManager::CreatePlacemarks(TileId tileId, SceneLayersOpt
   search.IncludeSymbols = true;
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   PlacemarksRequestNotificationsDecorator decorator(
-      AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, search)));
+      AsTask(client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, search)));
   const auto searching = decorator.Decorate();
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the tile goes
   co_yield searching.Run();

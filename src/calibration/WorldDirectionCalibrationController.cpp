@@ -65,7 +65,7 @@ Routine WorldDirectionCalibrationController::WaitForReceiver() {
 
 Routine WorldDirectionCalibrationController::CheckAccuracy() {
   constexpr int TIMEOUT_SECONDS = 10;
-  const auto reading = AsTask<GnssData>(_gnssManager->ReadGnssWithTimeout(TIMEOUT_SECONDS));
+  const auto reading = AsTask(_gnssManager->ReadGnssWithTimeout(TIMEOUT_SECONDS));
   co_yield reading.Run();
   const GnssData fix = reading.Result();
   if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() > double(NORMAL_ACCURACY)) WarnOfAccuracy();

@@ -14,7 +14,7 @@ GnssDeviceAccuracyDetector::GnssDeviceAccuracyDetector(std::shared_ptr<Companies
 std::optional<double> GnssDeviceAccuracyDetector::GetAccuracy(const std::string& name) {
   if (name.empty()) throw std::invalid_argument("name shouldn't be empty.");
   if (const auto known = _accuracy->find(name); known != _accuracy->end()) return known->second;
-  auto request = AsTask<double>(_apiClient->GetGnssDeviceAccuracy(name));
+  auto request = AsTask(_apiClient->GetGnssDeviceAccuracy(name));
   request.ContinueWith([name, accuracies = _accuracy](const Task<double>& answer) {
     if (!answer.IsFaulted() && !answer.IsCanceled()) accuracies->insert_or_assign(name, answer.Result());
   });

@@ -92,8 +92,8 @@ DefaultLocationDetector::DefaultLocationDetector(ILoaderController* loaderContro
 Routine DefaultLocationDetector::StartDetection(std::string) {
   const Overlay overlay(_loaderController);
   const ExecutionContext& session = ExecutionContext::Instance();
-  const auto asking = AsTask<CompanyPtr>(
-      _companiesApiClient.GetCompany(session.ActiveCompany()->Slug, session.ActiveCompanyTeamSlug()));
+  const auto asking =
+      AsTask(_companiesApiClient.GetCompany(session.ActiveCompany()->Slug, session.ActiveCompanyTeamSlug()));
   co_yield asking.Run();
   if (asking.IsFaulted()) {
     OnDetectionFailure.Invoke(ErrorReason(asking.Exception()));
@@ -127,8 +127,7 @@ Routine WiFiLocationDetector::StartDetection(std::string) {
                                                    : ErrorReason("No points found"));
     co_return;
   }
-  const auto locating =
-      AsTask<DetectedLocation>(ApiClient(SessionProperties()).GetLocationFromWifiPoints(scanning.Result()));
+  const auto locating = AsTask(ApiClient(SessionProperties()).GetLocationFromWifiPoints(scanning.Result()));
   co_yield locating.Run();
   if (!locating.IsFaulted()) {
     OnLocationDetected.Invoke(locating.Result());

@@ -10,7 +10,7 @@ void SurfacePositionLoader::Init(std::shared_ptr<IGeoidUndulationDetector> geoid
 }
 
 Routine SurfacePositionLoader::Lower(std::shared_ptr<IGeoidUndulationDetector> detector, GeoCoordinate coordinate) {
-  const auto asking = AsTask<double>(detector->DetectUndulation(coordinate));
+  const auto asking = AsTask(detector->DetectUndulation(coordinate));
   co_yield asking.Run();
   Object().SetLocalPosition(Object().LocalPosition() - UP * static_cast<float>(asking.Result()));
 }

@@ -20,8 +20,8 @@ class ShownReceiver : public Component, public IGnssManager {
   }
   GnssStatus GetStatus() const override { return GnssStatus::ConnectedExternal; }
   GnssData ReadGnss() override { return _fix; }
-  Routine ReadGnssWithTimeout(int) override { return {}; }
-  Routine ReadGnssWithTimeout() override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
   GnssDeviceInfo GetConnectedDevice() const override { return {"1", _name}; }
   GnssMode GetGnssMode() const override { return _mode; }
@@ -34,7 +34,7 @@ class ShownReceiver : public Component, public IGnssManager {
 
 // The scene's height is never asked for.
 struct NoGeoid : IGeoidUndulationDetector {
-  Routine DetectUndulation(const GeoCoordinate&) override { return {}; }
+  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return {}; }
 };
 
 class AccuracyPage : public Component {

@@ -32,11 +32,11 @@ class SitePage : public Component {
   Routine Load() {
     const std::string server = AppSettings::Instance().BackendServerUrl;
     const SessionPtr session = SessionProperties();
-    const auto signingIn = AsTask<IdentityPtr>(
+    const auto signingIn = AsTask(
         IdentityApiClient(server, session).SignInSuperDeviceByDeviceId(DeviceType::Android, "gallery", "Gallery"));
     co_yield signingIn.Run();
     session->SetProperty("IdentityData", signingIn.Result());
-    const auto opening = AsTask<CompanyPtr>(CompaniesApiClient(server, session).GetCompany("acme", "north"));
+    const auto opening = AsTask(CompaniesApiClient(server, session).GetCompany("acme", "north"));
     co_yield opening.Run();
     const CompanyPtr company = opening.Result();
     session->SetProperty("ActiveCompany", company);

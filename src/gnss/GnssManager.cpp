@@ -185,11 +185,13 @@ void GnssManager::RequestConnecting() {
   TriggerEvent(Event::ConnectingRequested);
 }
 
-Routine GnssManager::ReadGnssWithTimeout() { return ReadGnssWithTimeout(_timings.WaitValidDataForSeconds); }
+RoutineOf<GnssData> GnssManager::ReadGnssWithTimeout() { return ReadGnssWithTimeout(_timings.WaitValidDataForSeconds); }
 
-Routine GnssManager::ReadGnssWithTimeout(int timeoutSeconds) { return WaitForValidFix(this, timeoutSeconds); }
+RoutineOf<GnssData> GnssManager::ReadGnssWithTimeout(int timeoutSeconds) {
+  return WaitForValidFix(this, timeoutSeconds);
+}
 
-Routine GnssManager::WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds) {
+RoutineOf<GnssData> GnssManager::WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds) {
   GnssData fix = manager->ReadGnss();
   const bool mayComeYet = manager->HasProvider(manager->_mainFactory) || manager->HasProvider(manager->_spareFactory);
   for (int second = 0; mayComeYet && second < timeoutSeconds && !fix.IsValid(); ++second) {

@@ -68,8 +68,8 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
 
   GnssStatus GetStatus() const override;
   GnssData ReadGnss() override;
-  Routine ReadGnssWithTimeout(int timeoutSeconds) override;
-  Routine ReadGnssWithTimeout() override;
+  RoutineOf<GnssData> ReadGnssWithTimeout(int timeoutSeconds) override;
+  RoutineOf<GnssData> ReadGnssWithTimeout() override;
   void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) override;
   GnssDeviceInfo GetConnectedDevice() const override;
   GnssMode GetGnssMode() const override;
@@ -134,7 +134,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   void ReceiveData(GnssData data);
   void RequestConnecting();
 
-  static Routine WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
+  static RoutineOf<GnssData> WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
 
   const LogPtr _log;
   TransitionTableFsm<Event, State, GnssManager> _fsm;

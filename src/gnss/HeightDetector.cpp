@@ -15,7 +15,7 @@ HeightDetector::HeightDetector(Question question, Component* host, int timeoutSe
   ExpectGiven(host, "host");
 }
 
-Routine HeightDetector::Detect(const GeoCoordinate& location) {
+RoutineOf<double> HeightDetector::Detect(const GeoCoordinate& location) {
   if (!MayServe(location)) Ask(location);
   return GetAnswer(_answer, _request->Outcome, _timeoutSeconds, _log, _name);
 }
@@ -44,8 +44,8 @@ void HeightDetector::Ask(const GeoCoordinate& location) {
   RunCoroutine(_request->Outcome, *_host);
 }
 
-Routine HeightDetector::GetAnswer(std::shared_ptr<const Answer> answer, Task<float> request, int timeoutSeconds,
-                                  LogPtr log, std::string name) {
+RoutineOf<double> HeightDetector::GetAnswer(std::shared_ptr<const Answer> answer, Task<float> request,
+                                            int timeoutSeconds, LogPtr log, std::string name) {
   const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
   while (answer->Request == 0 && !request.IsCompleted() && CurrentClock().MonotonicSeconds() < deadline)
     co_yield NextFrame{};

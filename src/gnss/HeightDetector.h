@@ -19,8 +19,8 @@ class HeightDetector {
   // The name of what it asks for is for the log.
   HeightDetector(Question question, Component* host, int timeoutSeconds, LogPtr log, std::string name);
 
-  // Yields metres as a double: at once when there has been an answer. Whoever waits in vain for the first one gets 0.
-  Routine Detect(const GeoCoordinate& location);
+  // Yields metres: at once when there has been an answer. Whoever waits in vain for the first one gets 0.
+  RoutineOf<double> Detect(const GeoCoordinate& location);
 
  private:
   struct Request {
@@ -35,8 +35,8 @@ class HeightDetector {
   };
   bool MayServe(const GeoCoordinate& location) const;
   void Ask(const GeoCoordinate& location);
-  static Routine GetAnswer(std::shared_ptr<const Answer> answer, Task<float> request, int timeoutSeconds, LogPtr log,
-                           std::string name);
+  static RoutineOf<double> GetAnswer(std::shared_ptr<const Answer> answer, Task<float> request, int timeoutSeconds,
+                                     LogPtr log, std::string name);
 
   const Question _question;
   const Ref<Component> _host;

@@ -24,8 +24,8 @@ class IGnssManager {
   // The newest valid fix; without one an invalid fix at the company's default place. The first call starts connecting.
   virtual GnssData ReadGnss() = 0;
   // The same as a routine that yields a GnssData last; it waits for a valid one, by default 7 s.
-  virtual Routine ReadGnssWithTimeout(int timeoutSeconds) = 0;
-  virtual Routine ReadGnssWithTimeout() = 0;
+  virtual RoutineOf<GnssData> ReadGnssWithTimeout(int timeoutSeconds) = 0;
+  virtual RoutineOf<GnssData> ReadGnssWithTimeout() = 0;
   // Takes effect with the next connection, which a running one makes way for within 7 s.
   virtual void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) = 0;
   virtual GnssDeviceInfo GetConnectedDevice() const = 0;  // "None" and "None" while there is none

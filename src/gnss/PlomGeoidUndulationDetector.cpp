@@ -9,7 +9,7 @@ PlomGeoidUndulationDetector::PlomGeoidUndulationDetector(std::shared_ptr<ILandsc
                                                          Component* host, int timeOutSeconds)
     : _heights(
           [landscapeApiFacade](const GeoCoordinate& location) {
-            return AsTask<float>(landscapeApiFacade->GetGeoidUndulationAtPoint(location));
+            return AsTask(landscapeApiFacade->GetGeoidUndulationAtPoint(location));
           },
           host, timeOutSeconds, LogManager::GetLogger("GnssManager"), "geoid") {
   ExpectGiven(landscapeApiFacade, "landscapeApiFacade");

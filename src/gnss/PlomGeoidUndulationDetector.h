@@ -12,7 +12,7 @@ class PlomGeoidUndulationDetector : public IGeoidUndulationDetector {
   PlomGeoidUndulationDetector(std::shared_ptr<ILandscapeApiFacade> landscapeApiFacade, Component* host,
                               int timeOutSeconds = HeightDetector::DEFAULT_TIMEOUT_SECONDS);
 
-  Routine DetectUndulation(const GeoCoordinate& location) override { return _heights.Detect(location); }
+  RoutineOf<double> DetectUndulation(const GeoCoordinate& location) override { return _heights.Detect(location); }
 
  private:
   HeightDetector _heights;

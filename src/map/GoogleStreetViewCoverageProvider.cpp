@@ -51,7 +51,7 @@ Routine GoogleStreetViewCoverageProvider::Load(GoogleStreetViewCoverageProvider*
   const std::string name = tile->Object().Name();
   const std::shared_ptr<void> ending(nullptr, [name, loading = provider->_loading](void*) { loading->erase(name); });
   const TileId& id = tile->TileId();
-  const auto loading = AsTask<std::string>(provider->_apiClient.GetStreetViewCoverageImage(id.X(), id.Y(), id.Zoom()));
+  const auto loading = AsTask(provider->_apiClient.GetStreetViewCoverageImage(id.X(), id.Y(), id.Zoom()));
   co_yield loading.Run();
   if (loading.IsFaulted()) {
     provider->_log->LogException(loading.Exception());

@@ -70,8 +70,7 @@ Routine LocationSearchController::Search(std::string input) {
                           BasicOutputFields::Name;
   RetryPause pause(3);
   while (true) {
-    const auto searching =
-        AsTask<PlaceViewModel>(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
+    const auto searching = AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
     co_yield searching.Run();
     if (!searching.IsFaulted()) {
       const PlaceViewModel found = searching.Result();

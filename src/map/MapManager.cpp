@@ -214,7 +214,7 @@ void MapManager::FindFirstPlace() {
 }
 
 Routine MapManager::ReadFirstFix() {
-  const auto reading = AsTask<GnssData>(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
+  const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
   co_yield reading.Run();
   if (IsCalibrated()) co_return;
   PlaceScene(reading.Result());
@@ -424,8 +424,7 @@ void MapManager::StreetViewLocationSelected(const Vector2& screenCoordinates) {
 
 Routine MapManager::CheckStreetView(GeoCoordinate place) {
   const GoogleStreetViewApiClient client(AppSettings::Instance().GoogleApiKey, SessionProperties());
-  const auto asking =
-      AsTask<ImageMetadataViewModel>(client.GetStreetViewImageryMetadata(place.Latitude, place.Longitude));
+  const auto asking = AsTask(client.GetStreetViewImageryMetadata(place.Latitude, place.Longitude));
   co_yield asking.Run();
   StreetViewFillingTimerController->ResetTimer();
   if (asking.IsFaulted()) {

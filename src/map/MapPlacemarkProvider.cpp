@@ -242,7 +242,7 @@ RoutineOf<PlacemarksSearchResultPtr> MapPlacemarkProvider::Fetch(TileId tileId, 
   search.IncludeSymbols = true;
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   PlacemarksRequestNotificationsDecorator decorator(
-      AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInBBoxDelayed(company->Slug, company->TeamSlug, search)));
+      AsTask(client.GetPlacemarksInBBoxDelayed(company->Slug, company->TeamSlug, search)));
   const auto searching = decorator.Decorate();
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the map is hidden
   co_yield searching.Run();

@@ -75,7 +75,7 @@ float LandscapeProvider::FlatLevel() const {
                            : _root->Position().y - _userLocationManager->GetUserHeight();
 }
 
-Routine LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate initialLocation) {
+RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate initialLocation) {
   Reset();
   _companySlug = std::move(companySlug);
   _initialLocation = initialLocation;
@@ -136,8 +136,8 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles) {
 Routine LandscapeProvider::LoadLandscape(TileId tile) {
   const int loadNumber = _loadNumber;
   _pendingTiles.insert(ToText(tile));
-  const auto loading = AsTask<EllipsoidData>(
-      _facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(tile)));
+  const auto loading =
+      AsTask(_facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(tile)));
   co_yield loading.Run();
   if (loading.IsFaulted())
     Log().LogErrorFormat("Get tile data request failed with message: {0}", MessageOf(loading.Exception()));

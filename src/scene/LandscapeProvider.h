@@ -24,7 +24,7 @@ class LandscapeProvider : public Component, public ISurface {
 
   // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether
   // that ground came.
-  Routine InitialLoad(std::string companySlug, GeoCoordinate initialLocation);
+  RoutineOf<bool> InitialLoad(std::string companySlug, GeoCoordinate initialLocation);
   // Asks for missing tiles when the user has come to another one, and from time to time for those that failed.
   void CheckLoadNeeded();
   // Whether none of the tiles about the user is missing.

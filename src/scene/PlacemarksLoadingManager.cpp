@@ -153,8 +153,10 @@ bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
   return GpsUtils::GetDistance(_loadCenter, location) > double(GetPreloadRadiusMeters());
 }
 
-Routine PlacemarksLoadingManager::GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
-                                                std::vector<Guid> layers) {
+RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPlacemarks(std::string companySlug,
+                                                                                        std::string teamSlug,
+                                                                                        GeoCoordinate location,
+                                                                                        std::vector<Guid> layers) {
   const int loadNumber = ++_loadNumber;
   const std::string team = companySlug + "/" + teamSlug;
   const bool startsAnew = NeedLoad(location) || team != _loadTeam;
@@ -168,7 +170,7 @@ Routine PlacemarksLoadingManager::GetPlacemarks(std::string companySlug, std::st
     else
       result.insert(result.end(), cached->second.begin(), cached->second.end());
   }
-  const auto searching = AsTask<Placemarks>(Search(companySlug, teamSlug, centre, missing));
+  const auto searching = AsTask(Search(companySlug, teamSlug, centre, missing));
   co_yield searching.Run();
   // An outline may cross the square thousands of times: that takes longer than a frame.
   const auto preparing = RunJob([records = searching.Result(), location] { return Prepare(records, location); });
@@ -199,8 +201,10 @@ void PlacemarksLoadingManager::InvalidateCacheForLayer(const Guid& layer) {
   _invalidations[layer] = _loadNumber;
 }
 
-Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre,
-                                         std::vector<Guid> layers) {
+RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::Search(std::string companySlug,
+                                                                                 std::string teamSlug,
+                                                                                 GeoCoordinate centre,
+                                                                                 std::vector<Guid> layers) {
   if (layers.empty()) {
     co_yield Placemarks();
     co_return;
@@ -212,8 +216,8 @@ Routine PlacemarksLoadingManager::Search(std::string companySlug, std::string te
   search.Layers = std::move(layers);
   search.Size = PlacemarkSize::Base;
   search.IncludeSymbols = true;
-  PlacemarksRequestNotificationsDecorator decorator(AsTask<PlacemarksSearchResultPtr>(
-      _companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search)));
+  PlacemarksRequestNotificationsDecorator decorator(
+      AsTask(_companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search)));
   const auto searching = decorator.Decorate();
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the load is stopped
   co_yield searching.Run();

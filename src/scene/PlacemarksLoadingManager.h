@@ -20,8 +20,8 @@ class PlacemarksLoadingManager {
 
   // Yields Placemarks of the layers: points one by one, lines and areas as their parts within 119 m to each side of the
   // location. A failure changes nothing: centre and cache stay.
-  Routine GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
-                        std::vector<Guid> layers);
+  RoutineOf<Placemarks> GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
+                                      std::vector<Guid> layers);
   void InvalidateCacheForLayer(const Guid& layer);
   // Whether the last answer held the records of all sources.
   bool IsLastAnswerWhole() const { return _isLastAnswerWhole; }
@@ -32,7 +32,8 @@ class PlacemarksLoadingManager {
   TexturePtr GetPlacemarkSymbol(const std::string& gisSymbol) const;  // none, with a warning, for an unknown key
 
  private:
-  Routine Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre, std::vector<Guid> layers);
+  RoutineOf<Placemarks> Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre,
+                               std::vector<Guid> layers);
   bool IsSmallSite() const;
 
   CompaniesApiClient _companiesApiClient;

@@ -89,8 +89,8 @@ Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string
   _loadCenter = loadCenter;
   for (const Guid& layer : activeSceneLayers) _newestRenders[layer] = renderNumber;
   StartSceneLayersHandlers(false);  // what is chosen while it is on its way counts, too
-  const auto fetching = AsTask<std::vector<PlacemarkPtr>>(
-      _placemarksLoadingManager->GetPlacemarks(companySlug, teamSlug, loadCenter, activeSceneLayers));
+  const auto fetching =
+      AsTask(_placemarksLoadingManager->GetPlacemarks(companySlug, teamSlug, loadCenter, activeSceneLayers));
   co_yield fetching.Run();
   if (fetching.IsFaulted())
     for (const Guid& layer : activeSceneLayers) _failedRenders[layer] = renderNumber;

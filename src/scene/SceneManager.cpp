@@ -85,7 +85,7 @@ RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest reque
   co_yield hasAll;
 }
 
-Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay) {
+RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay) {
   CancelTimer(AUTO_LOAD_TIMER);
   CancelTimer(TAGS_TIMER);
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
@@ -95,7 +95,7 @@ Routine SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> 
   _placemarksManager->ExpectLoad(request.StartLocation);
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
-  const auto terrain = AsTask<bool>(_landscape->InitialLoad(request.CompanySlug, request.StartLocation));
+  const auto terrain = AsTask(_landscape->InitialLoad(request.CompanySlug, request.StartLocation));
   co_yield terrain.Run();
   if (terrain.IsFaulted()) _log->LogException(terrain.Exception());
   const bool hasTerrain = !terrain.IsFaulted() && terrain.Result();
@@ -147,7 +147,7 @@ Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, 
 }
 
 RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate) {
-  const auto asking = AsTask<float>(
+  const auto asking = AsTask(
       _landscapeApiFacade->GetEllipsoidalHeightAtPoint(companySlug, coordinate, _landscape->CustomElevationProvider));
   co_yield asking.Run();
   if (asking.IsFaulted()) _log->LogException(asking.Exception());
@@ -196,7 +196,7 @@ void SceneManager::WatchUser(bool hasPlacemarks) {
 }
 
 void SceneManager::CheckAutoLoad() {
-  FollowGround();  // also where nobody measures it
+  FollowGround();                 // also where nobody measures it
   _landscape->CheckLoadNeeded();  // a tile may have failed alone
   const bool needsPlacemarks = !_hasPlacemarks || (!_hadWholeTerrain && _landscape->IsWhole()) ||
                                _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());

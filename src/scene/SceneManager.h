@@ -109,7 +109,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;  // of the ellipsoid
 
  private:
-  Routine LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
+  RoutineOf<bool> LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
   void ShowReliefAsAsked();
   // What the terrain knows at the camera, and how high the true ground lies in the world where the scene began.
   GroundLift::Terrain TerrainAtUser() const;

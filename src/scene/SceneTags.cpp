@@ -37,8 +37,7 @@ Routine SceneTags::Load(std::string companySlug, std::string teamSlug, GeoCoordi
   const int loadNumber = ++_loadNumber;
   _changed.clear();
   const auto before = _loadedTags;
-  const auto asking =
-      AsTask<std::vector<TagViewModel>>(Client().GetTagsInRadius(companySlug, teamSlug, location, RADIUS));
+  const auto asking = AsTask(Client().GetTagsInRadius(companySlug, teamSlug, location, RADIUS));
   co_yield asking.Run();
   const std::vector<TagViewModel> tags = asking.Result();
   for (std::size_t i = 0; i < tags.size(); ++i) {

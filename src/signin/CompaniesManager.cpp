@@ -66,7 +66,7 @@ Routine CompaniesManager::UpdateActiveCompany(const std::string& companySlug, co
 
 Routine CompaniesManager::FetchAndActivate(CompaniesManager* manager, std::string companySlug, std::string teamSlug,
                                            Lock lock) {
-  const auto fetching = AsTask<CompanyPtr>(manager->_companiesApiClient.GetCompany(companySlug, teamSlug));
+  const auto fetching = AsTask(manager->_companiesApiClient.GetCompany(companySlug, teamSlug));
   co_yield fetching.Run();
   const CompanyPtr company = ExpectWhole(fetching.Result());
   const bool isLocked = company->ApplicationOptions && company->ApplicationOptions->IsLocalAuthenticationEnabled;
@@ -149,7 +149,7 @@ Routine CompaniesManager::AskForTeams(CompaniesManager* manager, TeamsPtr teams)
     teams->Missing.pop_front();
     Teams::Team& team = teams->All[index];
     if (team.WasAskedFor) co_yield Seconds{SECONDS_AFTER_FAILURE};
-    const auto fetching = AsTask<CompanyPtr>(manager->_companiesApiClient.GetCompany(team.Company, team.Slug));
+    const auto fetching = AsTask(manager->_companiesApiClient.GetCompany(team.Company, team.Slug));
     co_yield fetching.Run();
     try {
       team.Entry = ExpectWhole(fetching.Result());
@@ -194,7 +194,7 @@ Routine CompaniesManager::SuperDeviceCompaniesLoading() { return LoadAll(this); 
 Routine CompaniesManager::LoadAll(CompaniesManager* manager) {
   manager->StopLoading();
   manager->_session->SetProperty(DEVICE_TEAMS_PROPERTY, TeamsPtr());
-  const auto fetching = AsTask<std::vector<CompanyPtr>>(manager->_companiesApiClient.GetCompanies());
+  const auto fetching = AsTask(manager->_companiesApiClient.GetCompanies());
   co_yield fetching.Run();
   manager->SetDeviceCompanies(fetching.Result());
 }

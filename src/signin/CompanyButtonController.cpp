@@ -29,7 +29,7 @@ Routine CompanyButtonController::ShowLogo(CompanyButtonController* button, Ref<C
                                           int sizePixels) {
   const CompanyViewModel& company = *button->_company;
   const auto loading =
-      AsTask<TexturePtr>(logoProvider->GetCompanyLogo(company.Slug, company.TeamSlug, company.TeamLogoUrl, sizePixels));
+      AsTask(logoProvider->GetCompanyLogo(company.Slug, company.TeamSlug, company.TeamLogoUrl, sizePixels));
   co_yield loading.Run();
   button->CompanyIcon->SetTexture(loading.Result());
   button->CompanyIcon->SetTint(WHITE);

@@ -5,14 +5,15 @@ namespace plom {
 CompanyLogoProvider::CompanyLogoProvider(const std::string& backendServerUrl, SessionPtr session)
     : _mediaApiClient(backendServerUrl, std::move(session)) {}
 
-Routine CompanyLogoProvider::GetCompanyLogo(const std::string& companySlug, const std::string& teamSlug,
-                                            const std::string& teamLogoUrl, int logoSizePixels) {
+RoutineOf<TexturePtr> CompanyLogoProvider::GetCompanyLogo(const std::string& companySlug, const std::string& teamSlug,
+                                                          const std::string& teamLogoUrl, int logoSizePixels) {
   return Fetch(this, Format("{0}_{1}_{2}", companySlug, teamSlug, logoSizePixels), teamLogoUrl, logoSizePixels);
 }
 
-Routine CompanyLogoProvider::Fetch(CompanyLogoProvider* provider, std::string key, std::string url, int sizePixels) {
+RoutineOf<TexturePtr> CompanyLogoProvider::Fetch(CompanyLogoProvider* provider, std::string key, std::string url,
+                                                 int sizePixels) {
   if (!provider->_iconsCache.contains(key)) {
-    const auto loading = AsTask<std::string>(provider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
+    const auto loading = AsTask(provider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
     co_yield loading.Run();
     provider->_iconsCache[key] = Texture::Decode(loading.Result());
   }

@@ -11,12 +11,11 @@ class CompanyLogoProvider : public Component {
  public:
   CompanyLogoProvider(const std::string& backendServerUrl, SessionPtr session);
 
-  // TexturePtr
-  Routine GetCompanyLogo(const std::string& companySlug, const std::string& teamSlug, const std::string& teamLogoUrl,
-                         int logoSizePixels);
+  RoutineOf<TexturePtr> GetCompanyLogo(const std::string& companySlug, const std::string& teamSlug,
+                                       const std::string& teamLogoUrl, int logoSizePixels);
 
  private:
-  static Routine Fetch(CompanyLogoProvider* provider, std::string key, std::string url, int sizePixels);
+  static RoutineOf<TexturePtr> Fetch(CompanyLogoProvider* provider, std::string key, std::string url, int sizePixels);
 
   MediaApiClient _mediaApiClient;
   std::map<std::string, TexturePtr> _iconsCache;

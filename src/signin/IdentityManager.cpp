@@ -54,16 +54,17 @@ RoutineOf<IdentityPtr> IdentityManager::AccessTokenRefresh(const std::string& re
   return Refresh(this, _identityApiClient.RefreshAccessToken(refreshToken, {}));
 }
 
-RoutineOf<IdentityPtr> IdentityManager::Refresh(IdentityManager* manager, Routine request) {
-  const auto refreshing = AsTask<IdentityPtr>(std::move(request));
+RoutineOf<IdentityPtr> IdentityManager::Refresh(IdentityManager* manager, RoutineOf<IdentityPtr> request) {
+  const auto refreshing = AsTask(std::move(request));
   co_yield refreshing.Run();
   const IdentityPtr identity = IdentityOf(refreshing);
   manager->_session->SetProperty(IDENTITY_PROPERTY, identity);
   co_yield identity;
 }
 
-RoutineOf<IdentityPtr> IdentityManager::SignInBy(IdentityManager* manager, Routine request, Remember remember) {
-  const auto signingIn = AsTask<IdentityPtr>(std::move(request));
+RoutineOf<IdentityPtr> IdentityManager::SignInBy(IdentityManager* manager, RoutineOf<IdentityPtr> request,
+                                                 Remember remember) {
+  const auto signingIn = AsTask(std::move(request));
   co_yield signingIn.Run();
   const IdentityPtr identity = IdentityOf(signingIn);
   WriteLog(LogKind::Info, "Sign in process successfully finished.");

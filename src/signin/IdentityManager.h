@@ -41,8 +41,8 @@ class IdentityManager : public Component {
 
  private:
   enum class Remember { No, Yes };
-  static RoutineOf<IdentityPtr> SignInBy(IdentityManager* manager, Routine request, Remember remember);
-  static RoutineOf<IdentityPtr> Refresh(IdentityManager* manager, Routine request);
+  static RoutineOf<IdentityPtr> SignInBy(IdentityManager* manager, RoutineOf<IdentityPtr> request, Remember remember);
+  static RoutineOf<IdentityPtr> Refresh(IdentityManager* manager, RoutineOf<IdentityPtr> request);
   void SaveRefreshToken();
   std::string RefreshTokenKey() const;
   DeviceType GetDeviceType() const { return _session->GetProperty<DeviceType>("DeviceType"); }

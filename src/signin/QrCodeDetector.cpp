@@ -52,14 +52,14 @@ void QrCodeDetector::CancelQrCodeScanning() {
   Destroy(scan->Frame);
 }
 
-Routine QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, Texts passedOver) {
+RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, Texts passedOver) {
   ILog& log = *detector->_log;
   log.LogInfo("Starting QR code scanning.");
   const auto scan = std::make_shared<Scan>();
   detector->_scan = scan;
   scan->Frame = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
   while (true) {
-    const auto attempt = AsTask<std::string>(ScanQrCode(scan, passedOver, READING_TIMEOUT_SECONDS));
+    const auto attempt = AsTask(ScanQrCode(scan, passedOver, READING_TIMEOUT_SECONDS));
     co_yield attempt.Run();
     if (scan->IsCancelled) {
       co_yield std::string();
@@ -76,7 +76,8 @@ Routine QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, Texts passedOver
   }
 }
 
-Routine QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, Texts passedOver, double timeoutSeconds) {
+RoutineOf<std::string> QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, Texts passedOver,
+                                                  double timeoutSeconds) {
   const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
   while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < deadline) {
     const auto looking = RunJob([frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), texts = *passedOver] {

@@ -25,8 +25,8 @@ class QrCodeDetector : public Component {
 
  private:
   struct Scan;
-  static Routine ScanWithRetry(QrCodeDetector* detector, Texts passedOver);
-  static Routine ScanQrCode(std::shared_ptr<const Scan> scan, Texts passedOver, double timeoutSeconds);
+  static RoutineOf<std::string> ScanWithRetry(QrCodeDetector* detector, Texts passedOver);
+  static RoutineOf<std::string> ScanQrCode(std::shared_ptr<const Scan> scan, Texts passedOver, double timeoutSeconds);
 
   std::weak_ptr<Scan> _scan;
   LogPtr _log;

@@ -36,9 +36,8 @@ class WithOrganisation : public Base {
   explicit WithOrganisation(auto... ofBase) : Base(ofBase...) {
     AppSettings::Instance().MoveToServer(Server.Url());
     const IdentityApiClient identities(Server.Url(), SessionProperties());
-    this->Session->SetProperty("IdentityData", this->template Run<IdentityPtr>(identities.SignInSuperDeviceByDeviceId(
-                                                                                   DeviceType::Android, "id", "Phone"))
-                                                   .Result());
+    this->Session->SetProperty(
+        "IdentityData", this->Run(identities.SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone")).Result());
     if (!FindComponent<ISceneLayersManager>()) Layers = &this->Owner->Object().template Add<TestLayers>();
     Open("north");
   }
@@ -46,9 +45,7 @@ class WithOrganisation : public Base {
 
   // Works for that team of the company from now on.
   void Open(const std::string& team) {
-    Company =
-        this->template Run<CompanyPtr>(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", team))
-            .Result();
+    Company = this->Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", team)).Result();
     this->Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{Company});
     this->Session->SetProperty("ActiveCompany", Company);
     this->Session->SetProperty("ActiveCompanyId", Company->Id);

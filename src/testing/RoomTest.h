@@ -42,10 +42,7 @@ class RoomTest : public ::testing::Test {
   Task<T> Run(RoutineOf<T> routine) {
     return Finish(AsTask(std::move(routine)));
   }
-  template <class T = void>
-  Task<T> Run(Routine routine) {
-    return Finish(Task<T>(std::move(routine)));
-  }
+  Task<> Run(Routine routine) { return Finish(AsTask(std::move(routine))); }
 
   void Wait(double seconds) { Rig.Wait(seconds); }
 

@@ -24,8 +24,8 @@ struct TestReceiver : Component, IGnssManager {
   GnssData Fix;
   GnssData ReadGnss() override { return Fix; }
   GnssStatus GetStatus() const override { return GnssStatus::ConnectedExternal; }
-  Routine ReadGnssWithTimeout(int) override { return {}; }
-  Routine ReadGnssWithTimeout() override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
   GnssDeviceInfo GetConnectedDevice() const override { return {"1", "Rover 7"}; }
   GnssMode GetGnssMode() const override { return GnssMode::ExternalOnly; }

@@ -143,16 +143,20 @@ class BackendTest : public ::testing::Test {
   }
 
   // Runs the frames until the routine has ended.
-  template <class T = void>
-  Task<T> Run(Routine routine) {
-    Task<T> task(std::move(routine));
+  template <class T>
+  Task<T> Run(RoutineOf<T> routine) {
+    return Finish(AsTask(std::move(routine)));
+  }
+  Task<> Run(Routine routine) { return Finish(AsTask(std::move(routine))); }
+  template <class T>
+  Task<T> Finish(Task<T> task) {
     RunCoroutine(task, *Host);
     EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
     return task;
   }
   template <class T>
-  T ResultOf(Routine routine) {
-    return Run<T>(std::move(routine)).Result();
+  T ResultOf(RoutineOf<T> routine) {
+    return Run(std::move(routine)).Result();
   }
   // The message of the routine's failure; empty when there is none.
   std::string FailureOf(Routine routine) { return MessageOf(Run(std::move(routine)).Exception()); }

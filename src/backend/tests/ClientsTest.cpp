@@ -210,8 +210,7 @@ TEST_F(ClientsTest, ReadAnswers) {
   const BingApiClient elevation("k", Session);
   EXPECT_EQ(ResultOf<float>(elevation.GetEllipsoidalHeightAtPoint({})), 3);
   EXPECT_EQ(ResultOf<float>(elevation.GetGeoidUndulationAtPoint({})), 0);
-  const auto grid =
-      ResultOf<ElevationData>(elevation.GetElevationDataForBBox(0, 0, 1, 1, 1, ElevationType::Ellipsoidal));
+  const auto grid = ResultOf(elevation.GetElevationDataForBBox(0, 0, 1, 1, 1, ElevationType::Ellipsoidal));
   EXPECT_EQ(std::tuple(grid.Columns, grid.Min, grid.Max), std::tuple(2, 1.5f, 3.0f));
   Server.Answer(200, R"({"resourceSets":[]})");
   EXPECT_NE(FailureOf(elevation.GetGeoidUndulationAtPoint({})), "");
@@ -219,16 +218,15 @@ TEST_F(ClientsTest, ReadAnswers) {
   Server.Answer(
       200,
       R"({"candidates":[{"geometry":{"location":{"lat":1.5,"lng":-2}}}],"status":"ZERO_RESULTS","error_message":"e"})");
-  const auto place = ResultOf<PlaceViewModel>(GooglePlacesApiClient("k", Session).FindPlace("x", InputType::TextQuery));
+  const auto place = ResultOf(GooglePlacesApiClient("k", Session).FindPlace("x", InputType::TextQuery));
   EXPECT_EQ(place.Status, PlacesStatusCodeViewModel::ZERO_RESULTS);
   EXPECT_EQ(place.Candidates.at(0).GetReadableIdentificator(), "1.5, -2");
   Server.Answer(200, R"({"date":"2019-07","pano_id":"p","status":"OK"})");
-  const auto image =
-      ResultOf<ImageMetadataViewModel>(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
+  const auto image = ResultOf(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
   EXPECT_EQ(IsoTime(image.Date).substr(0, 7), "2019-07");
 
   Server.Answer(200, R"({"location":{"lat":1.5,"lng":-2}})");
-  const auto located = ResultOf<DetectedLocation>(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}}));
+  const auto located = ResultOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}}));
   EXPECT_EQ(located.Coordinate, GeoCoordinate(1.5, -2));
   EXPECT_EQ(located.Accuracy, 0);
   Server.Answer(200, R"({"accuracy":5})");
@@ -237,8 +235,7 @@ TEST_F(ClientsTest, ReadAnswers) {
   Server.Answer(200, "0.02");
   EXPECT_EQ(ResultOf<double>(CompaniesApiClient(Server.Url(), Session).GetGnssDeviceAccuracy("R")), 0.02);
   Server.Answer(200, "");
-  EXPECT_EQ(ResultOf<IdentityPtr>(IdentityApiClient(Server.Url(), Session).SignInSuperDeviceByDeviceId({}, "", "")),
-            nullptr);
+  EXPECT_EQ(ResultOf(IdentityApiClient(Server.Url(), Session).SignInSuperDeviceByDeviceId({}, "", "")), nullptr);
   EXPECT_TRUE(ResultOf<std::vector<TagViewModel>>(TagsApiClient(Server.Url(), Session).GetTagsInRadius("a", "n", {}, 1))
                   .empty());
   Server.Answer(200, "[null,{}]");
@@ -265,7 +262,7 @@ TEST_F(ClientsTest, SearchesPassByPlacemarksThatCannotBeShown) {
       {"Id":"bent","GeometryType":1,"Geometry":{"GeometryType":1,"Points":[{"Latitude":null}]}},
       {"Id":"strange","Geometry":{"GeometryType":4}},
       {"Id":"good","GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}}],"Count":3,"ReturnedPlacemarkSize":1})");
-  const auto found = ResultOf<PlacemarksSearchResultPtr>(companies.GetPlacemarksInRadiusDelayed("acme", "north", {}));
+  const auto found = ResultOf(companies.GetPlacemarksInRadiusDelayed("acme", "north", {}));
   ASSERT_EQ(found->PlacemarkBaseDataList.size(), 1u);
   EXPECT_TRUE(found->PlacemarkBaseDataList[0]->IsPoint());
   EXPECT_EQ(Rig.Logged("is left out"), 5);
@@ -370,7 +367,7 @@ TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
     return {200, blob};
   });
   const auto load = [&] { return landscape.GetTileData("acme", TileDataType::BingElevation, {}, "17-1-2"); };
-  const auto tile = ResultOf<EllipsoidData>(load());
+  const auto tile = ResultOf(load());
   EXPECT_EQ(std::tuple(tile.Columns, tile.Rows, tile.Heights.size()), std::tuple(65, 65, std::size_t{4225}));
   EXPECT_EQ(std::tuple(tile.Min, tile.Max, tile.Heights[66]), std::tuple(0.0f, 1056.0f, 16.5f));
   const auto download = Server.TakeRequests().at(1);
@@ -379,7 +376,7 @@ TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
 
   const std::string half = blob.substr(0, blob.size() / 2);
   blob = Blob(65, 65, 1, 1, 66);
-  const auto shore = ResultOf<EllipsoidData>(load());
+  const auto shore = ResultOf(load());
   EXPECT_EQ(std::tuple(shore.Min, shore.Heights[66]), std::tuple(16.5f, 16.5f));
 
   std::string huge = Blob(5000, 1);

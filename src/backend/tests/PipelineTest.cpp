@@ -31,13 +31,10 @@ class PipelineTest : public BackendTest {
     HttpRequest request;
     request.Url = Server.Url() + "/data";
     switch (form) {
-      case Form::Rest:
-        return ResultOf<HttpResponsePtr>(RestClient(Server.Url(), Session).Send({.Resource = "data"}))->Status;
-      case Form::Http:
-        return ResultOf<HttpResponsePtr>(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
+      case Form::Rest: return ResultOf(RestClient(Server.Url(), Session).Send({.Resource = "data"}))->Status;
+      case Form::Http: return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
       case Form::HttpWithRetry:
-        return ResultOf<HttpResponsePtr>(HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWithRetry(request, Session))
-            ->Status;
+        return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWithRetry(request, Session))->Status;
       case Form::Task: return Finish(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
     }
     return 0;

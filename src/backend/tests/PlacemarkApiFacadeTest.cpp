@@ -9,9 +9,7 @@ class PlacemarkApiFacadeTest : public BackendTest {
  protected:
   PlacemarkApiFacadeTest() { Facade = &SceneObject::Create("Facade")->Add<PlacemarkApiFacade>(Server.Url(), Session); }
 
-  PlacemarkFullPtr Get(const std::string& id) {
-    return ResultOf<PlacemarkFullPtr>(Facade->GetPlacemark("acme", "north", "water", id));
-  }
+  PlacemarkFullPtr Get(const std::string& id) { return ResultOf(Facade->GetPlacemark("acme", "north", "water", id)); }
   static GeometryDtoPtr PointAt(double latitude, double longitude) {
     return std::make_shared<PointDto>(NewPosition{latitude, longitude, 3.0});
   }
@@ -42,7 +40,7 @@ TEST_F(PlacemarkApiFacadeTest, EachCreationHasARecordOfItsOwn) {
   form->Geometry = std::make_shared<PointGeometry>(0, 0);
   const auto create = [&](const std::string& id, double latitude) {
     Server.Answer(200, R"({"Data":")" + id + R"("})");
-    const auto created = ResultOf<ValueViewModel<std::string>>(
+    const auto created = ResultOf(
         Facade->CreatePlacemark(Layer, "template", {{"Depth", "1 m"}}, {{"depth", "1"}}, form, PointAt(latitude, 2)));
     EXPECT_EQ(created.Data, id);
     EXPECT_EQ(form->Id, id);
@@ -94,10 +92,10 @@ TEST_F(PlacemarkApiFacadeTest, EditsShowOnceTheyAreSaved) {
 TEST_F(PlacemarkApiFacadeTest, ImagesAreKeptByTheirAddress) {
   Server.Answer(200, EncodePng(Image(3, 2, {1, 0, 0, 1})));
   const auto load = [&](const std::string& path) { return Facade->GetPlacemarkImage(Server.Url() + path); };
-  const auto image = ResultOf<TexturePtr>(load("/a"));
+  const auto image = ResultOf(load("/a"));
   EXPECT_EQ(std::pair(image->Width(), image->Height()), std::pair(3, 2));
-  EXPECT_EQ(ResultOf<TexturePtr>(load("/a")), image);
-  EXPECT_NE(ResultOf<TexturePtr>(load("/b")), image);
+  EXPECT_EQ(ResultOf(load("/a")), image);
+  EXPECT_NE(ResultOf(load("/b")), image);
   EXPECT_EQ(Server.TakeRequests().size(), 2u);
   Server.Answer(404);
   EXPECT_NE(FailureOf(load("/c")), "");
@@ -108,7 +106,7 @@ TEST_F(PlacemarkApiFacadeTest, ImagesAreKeptByTheirAddress) {
 TEST_F(PlacemarkApiFacadeTest, OfLargeImagesTheLastSeenOnesAreKept) {
   Server.Answer(200, EncodePng(Image(2500, 2500)));
   const auto isAskedFor = [&](const std::string& path) {
-    ResultOf<TexturePtr>(Facade->GetPlacemarkImage(Server.Url() + path));
+    ResultOf(Facade->GetPlacemarkImage(Server.Url() + path));
     return !Server.TakeRequests().empty();
   };
   for (const char* first : {"/a", "/b"}) EXPECT_TRUE(isAskedFor(first));

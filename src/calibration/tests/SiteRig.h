@@ -26,8 +26,8 @@ struct TestToasts : Component, INotificationManager {
 // Its first fix may take a while.
 struct SlowReceiver : Receiver {
   double Seconds = 0;
-  Routine ReadGnssWithTimeout(int) override { return Answer(this); }
-  static Routine Answer(SlowReceiver* receiver) {
+  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return Answer(this); }
+  static RoutineOf<GnssData> Answer(SlowReceiver* receiver) {
     co_yield plom::Seconds{receiver->Seconds};
     co_yield receiver->ReadGnss();
   }

@@ -21,8 +21,8 @@ constexpr std::array<Side, 6> SIDES{{{Face::Front, 0, 0, CubeFace::PositiveZ},
                                      {Face::Up, 0, 90, CubeFace::NegativeY},
                                      {Face::Down, 0, -90, CubeFace::PositiveY}}};
 
-Routine Download(Routine asking) {
-  const auto task = AsTask<std::string>(std::move(asking));
+RoutineOf<std::shared_ptr<Image>> Download(RoutineOf<std::string> asking) {
+  const auto task = AsTask(std::move(asking));
   co_yield task.Run();
   const auto decoding = RunJob([bytes = task.Result()] { return std::make_shared<Image>(DecodeImage(bytes)); });
   co_yield Operation(decoding);
@@ -33,9 +33,9 @@ Routine Create(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr 
                GeoCoordinate location, double azimuth) {
   std::array<std::shared_ptr<Image>, SIDES.size()> pictures;
   for (std::size_t i = 0; i < SIDES.size(); ++i) {
-    const auto loading = AsTask<std::shared_ptr<Image>>(
-        provider->GetStreetViewImage(location, size, size, azimuth + SIDES[i].Heading, SIDES[i].Pitch,
-                                     CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
+    const auto loading =
+        AsTask(provider->GetStreetViewImage(location, size, size, azimuth + SIDES[i].Heading, SIDES[i].Pitch,
+                                            CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
     co_yield loading.Run();
     pictures[i] = loading.Result();
   }
@@ -53,8 +53,9 @@ GoogleStreetViewProvider::GoogleStreetViewProvider(const std::string& googleApiK
   _client = std::make_unique<GoogleStreetViewApiClient>(googleApiKey, executionContext);
 }
 
-Routine GoogleStreetViewProvider::GetStreetViewImage(GeoCoordinate location, int width, int height, double heading,
-                                                     double pitch, double fov) const {
+RoutineOf<std::shared_ptr<Image>> GoogleStreetViewProvider::GetStreetViewImage(GeoCoordinate location, int width,
+                                                                               int height, double heading, double pitch,
+                                                                               double fov) const {
   return Download(
       _client->GetStreetViewImagery(location.Latitude, location.Longitude, width, height, heading, pitch, fov));
 }

@@ -16,16 +16,16 @@ PLOM_DESCRIBE_ENUM(Face, Front, Back, Left, Right, Up, Down)
 class IStreetViewProvider {
  public:
   virtual ~IStreetViewProvider() = default;
-  virtual Routine GetStreetViewImage(GeoCoordinate location, int width, int height, double heading, double pitch,
-                                     double fov) const = 0;  // std::shared_ptr<Image>
+  virtual RoutineOf<std::shared_ptr<Image>> GetStreetViewImage(GeoCoordinate location, int width, int height,
+                                                               double heading, double pitch, double fov) const = 0;
 };
 
 class GoogleStreetViewProvider : public IStreetViewProvider {
  public:
   // Each is an std::invalid_argument when missing.
   GoogleStreetViewProvider(const std::string& googleApiKey, const SessionPtr& executionContext);
-  Routine GetStreetViewImage(GeoCoordinate location, int width, int height, double heading, double pitch,
-                             double fov) const override;
+  RoutineOf<std::shared_ptr<Image>> GetStreetViewImage(GeoCoordinate location, int width, int height, double heading,
+                                                       double pitch, double fov) const override;
 
  private:
   std::unique_ptr<GoogleStreetViewApiClient> _client;

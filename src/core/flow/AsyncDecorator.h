@@ -35,7 +35,7 @@ class AsyncDecorator {
   explicit AsyncDecorator(Action action) : _action(std::move(action)) {}
 
   // Yields the result as its last value; throws AsyncFailure.
-  Routine Run(int timeoutSeconds = DEFAULT_TIMEOUT_SECONDS) const { return Poll(_action, timeoutSeconds); }
+  RoutineOf<T> Run(int timeoutSeconds = DEFAULT_TIMEOUT_SECONDS) const { return Poll(_action, timeoutSeconds); }
 
  private:
   struct Outcome {
@@ -62,7 +62,7 @@ class AsyncDecorator {
     }
   }
 
-  static Routine Poll(Action action, int timeoutSeconds) {
+  static RoutineOf<T> Poll(Action action, int timeoutSeconds) {
     static const LogPtr log = LogManager::GetLogger<AsyncDecorator>();
     log->LogTrace("Run start.");
     const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
@@ -92,7 +92,7 @@ class AsyncDecorator {
 
 template <class T>
 Task<T> AsTask(const AsyncDecorator<T>& decorator) {
-  return Task<T>(decorator.Run());
+  return AsTask(decorator.Run());
 }
 
 }  // namespace plom

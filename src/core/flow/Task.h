@@ -69,7 +69,7 @@ std::string DescribeForLog(const T& value) {
 template <class T>
 class Task : public Task<void> {
  public:
-  explicit Task(Routine routine) : Task<void>(std::move(routine)) {}
+  explicit Task(RoutineOf<T> routine) : Task<void>(std::move(routine)) {}
 
   // The value yielded last. None, or a mere NextFrame, is a null pointer for pointers, an error for values.
   T Result() const {
@@ -113,14 +113,9 @@ template <class T>
 Task<T> AsTask(RoutineOf<T> routine) {
   return Task<T>(std::move(routine));
 }
-// Of a routine whose type does not say what it yields.
+// What a routine yields stands in its type, not here.
 template <class T>
-Task<T> AsTask(Routine routine) {
-  return Task<T>(std::move(routine));
-}
-template <class Expected, class T>
-requires(!std::same_as<Expected, T>) Task<Expected> AsTask(RoutineOf<T> routine)
-= delete;
+Task<T> AsTask(Routine routine) = delete;
 
 // Starts a task for its effect or its continuation.
 inline RoutineHandle RunCoroutine(const Task<>& task, Component& owner) { return owner.StartRoutine(task.Run()); }

@@ -105,11 +105,11 @@ TEST_F(DormantTest, AKeychainKeepsValuesOfAnyType) {
 
 TEST_F(DormantTest, AnObjectSinksToTheGeoid) {
   struct Detector : IGeoidUndulationDetector {
-    static Routine Answer() {
+    static RoutineOf<double> Answer() {
       co_yield NextFrame{};
       co_yield -32.5;
     }
-    Routine DetectUndulation(const GeoCoordinate&) override { return Answer(); }
+    RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return Answer(); }
   };
   const auto object = SceneObject::Create("Mark");
   object->SetLocalPosition({1, 2, 3});

@@ -130,8 +130,8 @@ struct NoOptions : IApplicationOptionsStore {
 };
 // There is no backend to ask.
 struct FixedUndulation : IGeoidUndulationDetector {
-  Routine DetectUndulation(const GeoCoordinate&) override { return Answer(); }
-  static Routine Answer() { co_yield 46.0; }
+  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return Answer(); }
+  static RoutineOf<double> Answer() { co_yield 46.0; }
 };
 
 // Leaves a source to the scene that it lives in.
@@ -218,7 +218,7 @@ Routine SignIn(std::string server) {
   AppSettings::Instance().MoveToServer(server);
   const SessionPtr session = SessionProperties();
   const IdentityApiClient client(server, session);
-  const auto signingIn = AsTask<IdentityPtr>(client.SignInSuperDeviceByDeviceId(
+  const auto signingIn = AsTask(client.SignInSuperDeviceByDeviceId(
       DeviceType::Android, session->GetProperty<std::string>("DeviceId"), ExecutionContext::GetDeviceName()));
   co_yield signingIn.Run();
   session->SetProperty("IdentityData", signingIn.Result());

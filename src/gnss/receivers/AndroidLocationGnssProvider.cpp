@@ -58,7 +58,7 @@ std::unique_ptr<IExtrasProvider> AndroidLocationGnssProvider::ReadExtrasOf(const
   return nullptr;
 }
 
-Routine AndroidLocationGnssProvider::GetGnssData() {
+RoutineOf<GnssData> AndroidLocationGnssProvider::GetGnssData() {
   constexpr float NO_ACCURACY = 0.01f;  // metres: a platform that does not know writes 0
   constexpr double LONGEST_AGE_SECONDS = 10;
   const auto location = _locationManager->GetLastKnownLocation(GPS_PROVIDER);
@@ -80,9 +80,9 @@ Routine AndroidLocationGnssProvider::GetGnssData() {
   }
   std::optional<double> undulation = extras->GetUndulation();
   if (!undulation) {
-    Routine detection = _detector->DetectUndulation({location->Latitude, location->Longitude});
-    while (IsWaiting<double>(detection)) co_yield detection.Current();
-    undulation = ResultOf<double>(detection);
+    RoutineOf<double> detection = _detector->DetectUndulation({location->Latitude, location->Longitude});
+    while (IsWaiting(detection)) co_yield detection.Current();
+    undulation = ResultOf(detection);
   }
 
   GnssMetaInfo meta;

@@ -21,7 +21,7 @@ class AndroidLocationGnssProvider : public PollingGnssProvider {
                               GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) override;
   void StopListenDevice() override { StopPolling(); }
 
-  Routine GetGnssData() override;
+  RoutineOf<GnssData> GetGnssData() override;
 
  private:
   std::string DeviceName() const;

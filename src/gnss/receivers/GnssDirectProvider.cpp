@@ -134,24 +134,24 @@ Routine GnssDirectProvider::Deliver(PositionSolution solution, std::string raw,
                                     LogPtr log, GnssDataCallback callback) {
   GnssData fix;
   try {
-    Routine reading = ReadSolution(std::move(solution), std::move(raw), std::move(detector), fixTime);
-    while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
-    fix = ResultOf<GnssData>(reading);
+    RoutineOf<GnssData> reading = ReadSolution(std::move(solution), std::move(raw), std::move(detector), fixTime);
+    while (IsWaiting(reading)) co_yield reading.Current();
+    fix = ResultOf(reading);
   } catch (const std::exception& error) {
     log->LogTraceFormat("Parsing error: {0}", error.what());
   }
   callback(fix);
 }
 
-Routine GnssDirectProvider::ReadSolution(PositionSolution solution, std::string raw,
-                                         std::shared_ptr<IGeoidUndulationDetector> detector,
-                                         std::optional<Duration> fixTime) {
+RoutineOf<GnssData> GnssDirectProvider::ReadSolution(PositionSolution solution, std::string raw,
+                                                     std::shared_ptr<IGeoidUndulationDetector> detector,
+                                                     std::optional<Duration> fixTime) {
   const Position3D& position = solution.Position;
   const double latitude = GpsUtils::ConvertToDegrees(position.Latitude);
   const double longitude = GpsUtils::ConvertToDegrees(position.Longitude);
-  Routine detection = detector->DetectUndulation({latitude, longitude});
-  while (IsWaiting<double>(detection)) co_yield detection.Current();
-  const auto undulation = ResultOf<double>(detection);
+  RoutineOf<double> detection = detector->DetectUndulation({latitude, longitude});
+  while (IsWaiting(detection)) co_yield detection.Current();
+  const auto undulation = ResultOf(detection);
 
   GnssMetaInfo meta;
   meta.IsValid = HasNewPlace(solution);

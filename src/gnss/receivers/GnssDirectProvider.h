@@ -24,8 +24,9 @@ class GnssDirectProvider : public IGnssProvider {
   void StopListenDevice() override;
 
  private:
-  static Routine ReadSolution(PositionSolution solution, std::string raw,
-                              std::shared_ptr<IGeoidUndulationDetector> detector, std::optional<Duration> fixTime);
+  static RoutineOf<GnssData> ReadSolution(PositionSolution solution, std::string raw,
+                                          std::shared_ptr<IGeoidUndulationDetector> detector,
+                                          std::optional<Duration> fixTime);
   // Hands the fix on, or an invalid one when the solution cannot be read.
   static Routine Deliver(PositionSolution solution, std::string raw, std::shared_ptr<IGeoidUndulationDetector> detector,
                          std::optional<Duration> fixTime, LogPtr log, GnssDataCallback callback);

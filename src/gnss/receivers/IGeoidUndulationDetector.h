@@ -10,7 +10,7 @@ class IGeoidUndulationDetector {
  public:
   virtual ~IGeoidUndulationDetector() = default;
   // Yields a double last: metres, or 0 when it cannot be told in time.
-  virtual Routine DetectUndulation(const GeoCoordinate& location) = 0;
+  virtual RoutineOf<double> DetectUndulation(const GeoCoordinate& location) = 0;
 };
 
 }  // namespace plom

@@ -51,17 +51,17 @@ void LocationServiceGnssProvider::StopListenDevice() {
   _log->LogTraceFormat("StopListenDevice {0}", StatusName());
 }
 
-Routine LocationServiceGnssProvider::GetGnssData() {
+RoutineOf<GnssData> LocationServiceGnssProvider::GetGnssData() {
   _log->LogTraceFormat("GetGnssData {0}", StatusName());
   GnssMetaInfo meta;
   meta.IsValid = _service->Status() == LocationServiceStatus::Running;
   const LocationReading reading = _service->LastReading();
-  Routine undulation = _detector->DetectUndulation({reading.Latitude, reading.Longitude});
-  while (IsWaiting<double>(undulation)) co_yield undulation.Current();
+  RoutineOf<double> undulation = _detector->DetectUndulation({reading.Latitude, reading.Longitude});
+  while (IsWaiting(undulation)) co_yield undulation.Current();
 
   meta.Gga.Latitude = reading.Latitude;
   meta.Gga.Longitude = reading.Longitude;
-  meta.Gga.HeightOfGeoid = ResultOf<double>(undulation);
+  meta.Gga.HeightOfGeoid = ResultOf(undulation);
   meta.Gga.Altitude = reading.Altitude - meta.Gga.HeightOfGeoid;
   meta.HorizontalAccuracy = reading.HorizontalAccuracy;
   meta.VerticalAccuracy = reading.VerticalAccuracy;
@@ -70,10 +70,10 @@ Routine LocationServiceGnssProvider::GetGnssData() {
   co_yield GnssData(reading.Latitude, reading.Longitude, reading.Altitude, std::move(meta));
 }
 
-Routine IosMockGnssProvider::GetGnssData() {
-  Routine reading = LocationServiceGnssProvider::GetGnssData();
-  while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
-  auto data = ResultOf<GnssData>(reading);
+RoutineOf<GnssData> IosMockGnssProvider::GetGnssData() {
+  RoutineOf<GnssData> reading = LocationServiceGnssProvider::GetGnssData();
+  while (IsWaiting(reading)) co_yield reading.Current();
+  auto data = ResultOf(reading);
   data.MetaInfo.IsTrusted = false;
   co_yield data;
 }

@@ -20,7 +20,7 @@ class LocationServiceGnssProvider : public PollingGnssProvider {
                               GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) override;
   void StopListenDevice() override;
 
-  Routine GetGnssData() override;  // invalid unless the service runs
+  RoutineOf<GnssData> GetGnssData() override;  // invalid unless the service runs
 
  private:
   std::string StatusName() const { return ToText(_service->Status()); }
@@ -34,7 +34,7 @@ class LocationServiceGnssProvider : public PollingGnssProvider {
 class IosMockGnssProvider : public LocationServiceGnssProvider {
  public:
   using LocationServiceGnssProvider::LocationServiceGnssProvider;
-  Routine GetGnssData() override;
+  RoutineOf<GnssData> GetGnssData() override;
 };
 
 // The accuracy of the service's last reading, whatever the name.

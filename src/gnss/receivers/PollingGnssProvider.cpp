@@ -27,9 +27,9 @@ Routine PollingGnssProvider::RepeatEvery(double seconds, PollingGnssProvider* pr
     co_yield Seconds{due - now};
     GnssData fix;
     try {
-      Routine reading = provider->GetGnssData();
-      while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
-      fix = ResultOf<GnssData>(reading);
+      RoutineOf<GnssData> reading = provider->GetGnssData();
+      while (IsWaiting(reading)) co_yield reading.Current();
+      fix = ResultOf(reading);
     } catch (const std::exception& error) {
       provider->_log->LogTraceFormat("The position could not be read from this provider: {0}.", error.what());
     }

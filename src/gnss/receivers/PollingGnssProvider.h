@@ -12,7 +12,7 @@ class PollingGnssProvider : public IGnssProvider {
   ~PollingGnssProvider() override { StopPolling(); }
 
   // One fix, as the last value that the routine yields.
-  virtual Routine GetGnssData() = 0;
+  virtual RoutineOf<GnssData> GetGnssData() = 0;
 
  protected:
   PollingGnssProvider(Component* host, LogPtr log);

@@ -1,8 +1,8 @@
 // Takes a routine's result in the very step that yields it; a task would hand it over a frame later.
 //
-//   Routine reading = provider.GetGnssData();
-//   while (IsWaiting<GnssData>(reading)) co_yield reading.Current();
-//   GnssData fix = ResultOf<GnssData>(reading);
+//   RoutineOf<GnssData> reading = provider.GetGnssData();
+//   while (IsWaiting(reading)) co_yield reading.Current();
+//   GnssData fix = ResultOf(reading);
 //
 // What goes wrong while it waits is thrown at the co_yield here, not inside it.
 #pragma once
@@ -13,12 +13,12 @@ namespace plom {
 
 // Steps the routine. True while it waits for something, which is then its Current().
 template <class T>
-bool IsWaiting(Routine& routine) {
+bool IsWaiting(RoutineOf<T>& routine) {
   return routine.Step() && !std::any_cast<T>(&routine.Current());
 }
 
 template <class T>
-T ResultOf(const Routine& routine) {
+T ResultOf(const RoutineOf<T>& routine) {
   return std::any_cast<T>(routine.Current());
 }
 

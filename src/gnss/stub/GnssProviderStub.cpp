@@ -64,9 +64,9 @@ Routine GnssProviderStub::SendFixes(GnssProviderStub* stub, GnssDataCallback dat
     co_yield Seconds{1.0 / std::max(stub->GnssHertz, 1)};
     GnssData fix;
     if (stub->FixMode <= Mode::Near) {
-      Routine finding = FindPlace(stub);
-      while (IsWaiting<Place>(finding)) co_yield finding.Current();
-      fix = stub->MakeFix(ResultOf<Place>(finding));
+      RoutineOf<Place> finding = FindPlace(stub);
+      while (IsWaiting(finding)) co_yield finding.Current();
+      fix = stub->MakeFix(ResultOf(finding));
     }
     if (stub->LogsData)
       stub->_log->LogInfoFormat("Gnss data stubbed for next location: lat {0}, long {1}, alt {2}, is valid {3}",
@@ -75,7 +75,7 @@ Routine GnssProviderStub::SendFixes(GnssProviderStub* stub, GnssDataCallback dat
   }
 }
 
-Routine GnssProviderStub::FindPlace(GnssProviderStub* stub) {
+RoutineOf<GnssProviderStub::Place> GnssProviderStub::FindPlace(GnssProviderStub* stub) {
   Place place{stub->Latitude, stub->Longitude, stub->OrthometricAltitude, stub->GeoidHeight};
   if (stub->FixMode == Mode::Explicit) {
     co_yield place;
@@ -86,9 +86,9 @@ Routine GnssProviderStub::FindPlace(GnssProviderStub* stub) {
   const CompanyPtr company = isNear ? nullptr : ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate location = isNear ? user.GetUserLocation().IgnoreAltitude()
                                         : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-  Routine asking = stub->_geoid->DetectUndulation(location);
-  while (IsWaiting<double>(asking)) co_yield asking.Current();
-  const auto geoidHeight = ResultOf<double>(asking);
+  RoutineOf<double> asking = stub->_geoid->DetectUndulation(location);
+  while (IsWaiting(asking)) co_yield asking.Current();
+  const auto geoidHeight = ResultOf(asking);
 
   double height = 0;
   if (isNear) {
@@ -98,8 +98,8 @@ Routine GnssProviderStub::FindPlace(GnssProviderStub* stub) {
              antenna.value_or(AntennaPositionOffset{}).Offset.y - geoidHeight;
   } else {
     asking = stub->_ground->DetectHeight(location);
-    while (IsWaiting<double>(asking)) co_yield asking.Current();
-    height = ResultOf<double>(asking) + user.GetUserHeight();
+    while (IsWaiting(asking)) co_yield asking.Current();
+    height = ResultOf(asking) + user.GetUserHeight();
   }
   place = {location.Latitude, location.Longitude, height, geoidHeight};
   co_yield place;

@@ -46,7 +46,7 @@ class GnssProviderStub : public Component, public IGnssProvider {
     std::optional<double> OrthometricHeight, GeoidHeight;  // metres
   };
   static Routine SendFixes(GnssProviderStub* stub, GnssDataCallback dataReceivedCallback);
-  static Routine FindPlace(GnssProviderStub* stub);
+  static RoutineOf<Place> FindPlace(GnssProviderStub* stub);
   GnssData MakeFix(const Place& place) const;
   void PrepareDetectors();
 

@@ -11,7 +11,7 @@ PlomOrthometricElevationDetector::PlomOrthometricElevationDetector(
     : _heights(
           [landscapeApiFacade](const GeoCoordinate& location) {
             const std::string company = ExecutionContext::Instance().ActiveCompany()->Slug;
-            return AsTask<float>(landscapeApiFacade->GetOrthometricHeightAtPoint(company, location, {}));
+            return AsTask(landscapeApiFacade->GetOrthometricHeightAtPoint(company, location, {}));
           },
           host, timeOutSeconds, LogManager::GetLogger<PlomOrthometricElevationDetector>(), "orthometric") {
   ExpectGiven(landscapeApiFacade, "landscapeApiFacade");

@@ -11,7 +11,7 @@ class PlomOrthometricElevationDetector {
   PlomOrthometricElevationDetector(std::shared_ptr<ILandscapeApiFacade> landscapeApiFacade, Component* host,
                                    int timeOutSeconds = HeightDetector::DEFAULT_TIMEOUT_SECONDS);
 
-  Routine DetectHeight(const GeoCoordinate& location) { return _heights.Detect(location); }
+  RoutineOf<double> DetectHeight(const GeoCoordinate& location) { return _heights.Detect(location); }
 
  private:
   HeightDetector _heights;

@@ -147,13 +147,13 @@ TEST_F(GnssManagerTest, AModeTakesEffectWithTheNextConnection) {
 TEST_F(GnssManagerTest, WaitsForAValidFixAsLongAsOneMayCome) {
   From.FailsAt = Step::Data;
   const double start = Rig.Clock().MonotonicSeconds();
-  EXPECT_FALSE(ResultOf<GnssData>(Manager->ReadGnssWithTimeout(0)).IsValid());
+  EXPECT_FALSE(ResultOf(Manager->ReadGnssWithTimeout(0)).IsValid());
   EXPECT_LT(Rig.Clock().MonotonicSeconds() - start, 0.2);
-  EXPECT_FALSE(ResultOf<GnssData>(Manager->ReadGnssWithTimeout()).IsValid());
+  EXPECT_FALSE(ResultOf(Manager->ReadGnssWithTimeout()).IsValid());
   EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - start, 7, 0.5);
   From.FailsAt = Step::None;
   ASSERT_TRUE(RunWithData([&] { return Manager->ReadGnss().IsValid(); }));
-  EXPECT_TRUE(ResultOf<GnssData>(Manager->ReadGnssWithTimeout(0)).IsValid());
+  EXPECT_TRUE(ResultOf(Manager->ReadGnssWithTimeout(0)).IsValid());
 }
 
 TEST_F(GnssManagerTest, ItsEndStopsTheSource) {

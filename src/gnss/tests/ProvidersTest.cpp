@@ -66,7 +66,7 @@ TEST_F(ProvidersTest, TheLocationServiceIsPolled) {
   EXPECT_GT(fix.CreationTimeUtc, Fixes[Fixes.size() - 2].CreationTimeUtc);
   EXPECT_TRUE(fix.MetaInfo.IsTrusted);
   IosMockGnssProvider untrusted(service, 10, std::make_shared<FixedUndulation>(-30), &*Owner);
-  const GnssData same = ResultOf<GnssData>(untrusted.GetGnssData());
+  const GnssData same = ResultOf(untrusted.GetGnssData());
   EXPECT_FALSE(same.MetaInfo.IsTrusted);
   EXPECT_EQ(same.MetaInfo.Gga.Altitude, 150);
 
@@ -83,14 +83,14 @@ TEST_F(ProvidersTest, TheLocationServiceIsPolled) {
 TEST_F(ProvidersTest, TheExtrasOfACompanionAreRead) {
   const auto manager = std::make_shared<TestLocationManager>();
   AndroidLocationGnssProvider provider(manager, std::make_shared<FixedUndulation>(-30), &*Owner);
-  EXPECT_FALSE(ResultOf<GnssData>(provider.GetGnssData()).IsValid());
+  EXPECT_FALSE(ResultOf(provider.GetGnssData()).IsValid());
   manager->Location = PlatformLocation{45.5, -73.6, 100, 0.05f, 0, {}, {}};
-  EXPECT_FALSE(ResultOf<GnssData>(provider.GetGnssData()).IsValid());
+  EXPECT_FALSE(ResultOf(provider.GetGnssData()).IsValid());
 
   using Extras = std::vector<std::pair<std::string, std::string>>;
   const auto read = [&](const Extras& extras) {
     manager->Location->Extras = extras;
-    return ResultOf<GnssData>(provider.GetGnssData());
+    return ResultOf(provider.GetGnssData());
   };
   const GnssData fix = read({{"receiverModel", "R2"},
                              {"DIFFAGE", "2.5"},
@@ -111,7 +111,7 @@ TEST_F(ProvidersTest, TheExtrasOfACompanionAreRead) {
   EXPECT_EQ(fix.MetaInfo.RawData.substr(0, 33), "receiverModel: R2,DIFFAGE: 2.5,di");
   for (const auto& [age, isValid] : {std::pair(9.9, true), std::pair(10.0, false)}) {
     manager->Location->AgeSeconds = age;
-    EXPECT_EQ(ResultOf<GnssData>(provider.GetGnssData()).IsValid(), isValid) << age;
+    EXPECT_EQ(ResultOf(provider.GetGnssData()).IsValid(), isValid) << age;
   }
   manager->Location->AgeSeconds.reset();
   Listen(provider);

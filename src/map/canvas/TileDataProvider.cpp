@@ -4,10 +4,10 @@
 
 namespace plom {
 
-Routine DownloadTileImage(GeodataApiClient client, std::string companySlug, std::string tileId, TileDataType dataType,
-                          bool defaultQuality, std::optional<Guid> customMapProvider) {
-  const auto asking =
-      AsTask<std::string>(client.GetTileData(companySlug, tileId, dataType, customMapProvider, defaultQuality));
+RoutineOf<TexturePtr> DownloadTileImage(GeodataApiClient client, std::string companySlug, std::string tileId,
+                                        TileDataType dataType, bool defaultQuality,
+                                        std::optional<Guid> customMapProvider) {
+  const auto asking = AsTask(client.GetTileData(companySlug, tileId, dataType, customMapProvider, defaultQuality));
   co_yield asking.Run();
   HttpRequest request;
   request.Url = asking.Result();
@@ -37,8 +37,9 @@ TileDataType TileDataProvider::MapTilesImageryType(TilesImageryType tilesImagery
   throw std::invalid_argument(Format("There is not map tile data type for '{0}' imagery type.", tilesImageryType));
 }
 
-Routine TileDataProvider::DownloadTileImage(const std::string& companySlug, const std::string& tileId,
-                                            TilesImageryType tilesImageryType, bool defaultQuality) const {
+RoutineOf<TexturePtr> TileDataProvider::DownloadTileImage(const std::string& companySlug, const std::string& tileId,
+                                                          TilesImageryType tilesImageryType,
+                                                          bool defaultQuality) const {
   return plom::DownloadTileImage(_client, companySlug, tileId, MapTilesImageryType(tilesImageryType), defaultQuality,
                                  std::nullopt);
 }

@@ -6,9 +6,10 @@
 
 namespace plom {
 
-// TexturePtr. The organisation tells where the picture lies; what is no success there throws.
-Routine DownloadTileImage(GeodataApiClient client, std::string companySlug, std::string tileId, TileDataType dataType,
-                          bool defaultQuality, std::optional<Guid> customMapProvider);
+// The organisation tells where the picture lies; what is no success there throws.
+RoutineOf<TexturePtr> DownloadTileImage(GeodataApiClient client, std::string companySlug, std::string tileId,
+                                        TileDataType dataType, bool defaultQuality,
+                                        std::optional<Guid> customMapProvider);
 
 enum class TilesImageryType { Bing, ArcGis, BingRoadsAndLabels, ArcGisRoadsAndLabels, Street };
 PLOM_DESCRIBE_ENUM(TilesImageryType, Bing, ArcGis, BingRoadsAndLabels, ArcGisRoadsAndLabels, Street)
@@ -19,8 +20,8 @@ class TileDataProvider {
   TileDataProvider(const std::string& apiDomain, SessionPtr executionContext);
 
   static TileDataType MapTilesImageryType(TilesImageryType tilesImageryType);
-  Routine DownloadTileImage(const std::string& companySlug, const std::string& tileId,
-                            TilesImageryType tilesImageryType, bool defaultQuality) const;  // TexturePtr
+  RoutineOf<TexturePtr> DownloadTileImage(const std::string& companySlug, const std::string& tileId,
+                                          TilesImageryType tilesImageryType, bool defaultQuality) const;
 
  private:
   GeodataApiClient _client;

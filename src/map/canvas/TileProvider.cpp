@@ -177,9 +177,9 @@ Routine TileProvider::LoadPicture(TileId id, Quality quality) {
   if (Loader) Loader->ShowLoader();
   const Ref<MapTile> tile = _loadingTiles.at(id);
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const auto loading = AsTask<TexturePtr>(DownloadTileImage(_geodataApiClient, company->Slug, ToText(id),
-                                                            GetCurrentTileDataType(_mapProvider),
-                                                            quality == Quality::Coarse, _customMapProvider));
+  const auto loading =
+      AsTask(DownloadTileImage(_geodataApiClient, company->Slug, ToText(id), GetCurrentTileDataType(_mapProvider),
+                               quality == Quality::Coarse, _customMapProvider));
   co_yield loading.Run();
   if (Loader) Loader->HideLoader();
   _loadingTiles.erase(id);

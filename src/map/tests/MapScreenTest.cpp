@@ -236,7 +236,7 @@ TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   Server.Mend();
   const GoogleStreetViewApiClient another(AppSettings::Instance().GoogleApiKey,
                                           SessionProperties());  // whose answer comes later
-  Run<ImageMetadataViewModel>(another.GetStreetViewImageryMetadata(Site.Latitude, Site.Longitude)).Result();
+  Run(another.GetStreetViewImageryMetadata(Site.Latitude, Site.Longitude)).Result();
   Wait(0.1);
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
   EXPECT_FALSE(Street);

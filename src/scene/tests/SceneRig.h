@@ -27,11 +27,10 @@ class SceneTest : public RoomTest {
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
 
-    const auto identity = Run<IdentityPtr>(IdentityApiClient(Server.Url(), SessionProperties())
-                                               .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"));
+    const auto identity = Run(IdentityApiClient(Server.Url(), SessionProperties())
+                                  .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"));
     Session->SetProperty("IdentityData", identity.Result());
-    Company =
-        Run<CompanyPtr>(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", "north")).Result();
+    Company = Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", "north")).Result();
     Session->SetProperty("ActiveCompany", Company);
     Session->SetProperty("ActiveCompanyId", Company->Id);
     Session->SetProperty("ActiveTeamSlug", Company->TeamSlug);

@@ -85,7 +85,7 @@ TEST_F(SessionTest, TheLinkThatStartedTheApplicationIsRemembered) {
 
 TEST_F(SessionTest, AScanEndsWhenItIsCancelled) {
   auto& detector = SingletonOf<QrCodeDetector>();
-  auto scanning = AsTask<std::string>(detector.ScanQrCodeWithRetry());
+  auto scanning = AsTask(detector.ScanQrCodeWithRetry());
   RunCoroutine(scanning, detector);
   Rig->Wait(25);  // beyond the first attempt
   EXPECT_EQ(Rig->Logged("Retry QR code scanning."), 1);

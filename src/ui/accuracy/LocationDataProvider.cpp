@@ -28,7 +28,7 @@ RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const L
     sample.Longitude = user.Longitude;
     sample.Altitude.reset();
     if (!SingletonOf<ISceneManager>().IsClearScene()) {
-      const auto undulation = AsTask<double>(provider->_geoidUndulationDetector->DetectUndulation(user));
+      const auto undulation = AsTask(provider->_geoidUndulationDetector->DetectUndulation(user));
       co_yield undulation.Run();
       if (undulation.IsFaulted())
         WriteLog(LogKind::Error, MessageOf(undulation.Exception()));

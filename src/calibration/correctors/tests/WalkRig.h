@@ -43,8 +43,8 @@ struct Receiver : Component, IGnssManager {
     return {place.Latitude, place.Longitude, place.HasAltitude ? std::optional(place.Altitude) : std::nullopt, meta};
   }
   GnssStatus GetStatus() const override { return Status; }
-  Routine ReadGnssWithTimeout(int) override { return {}; }
-  Routine ReadGnssWithTimeout() override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
   GnssDeviceInfo GetConnectedDevice() const override { return {}; }
   GnssMode GetGnssMode() const override { return Mode; }

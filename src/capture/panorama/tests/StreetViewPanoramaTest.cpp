@@ -10,12 +10,12 @@ struct Street : IStreetViewProvider {
   mutable std::vector<std::string> Asked;
   std::size_t Pictures = 6;
 
-  Routine GetStreetViewImage(GeoCoordinate, int width, int height, double heading, double pitch,
-                             double fov) const override {
+  RoutineOf<std::shared_ptr<Image>> GetStreetViewImage(GeoCoordinate, int width, int height, double heading,
+                                                       double pitch, double fov) const override {
     Asked.push_back(Format("{0}x{1} {2} {3} {4}", width, height, heading, pitch, fov));
     return Answer(Asked.size() <= Pictures);
   }
-  static Routine Answer(bool hasPicture) {
+  static RoutineOf<std::shared_ptr<Image>> Answer(bool hasPicture) {
     if (!hasPicture) throw std::runtime_error("There is no picture.");
     co_yield std::make_shared<Image>(2, 3, WHITE);
   }

@@ -36,8 +36,8 @@ struct Root : Component, ISceneRootPose {
 struct Receiver : Component, IGnssManager {
   GnssStatus GetStatus() const override { return GnssStatus::Disconnected; }
   GnssData ReadGnss() override { return Fix; }
-  Routine ReadGnssWithTimeout(int) override { return {}; }
-  Routine ReadGnssWithTimeout() override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
   GnssDeviceInfo GetConnectedDevice() const override { return {}; }
   GnssMode GetGnssMode() const override { return {}; }

@@ -23,7 +23,7 @@ class RecordingTest : public RoomTest {
   RecordingTest() {
     AppSettings::Instance().MoveToServer(Server.Url());
     const IdentityApiClient client(Server.Url(), SessionProperties());
-    const auto signedIn = Run<IdentityPtr>(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
+    const auto signedIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
     Session->SetProperty("IdentityData", signedIn.Result());
     Told = &Owner->Object().Add<Toasts>();
     Choose("north");

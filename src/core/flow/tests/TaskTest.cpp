@@ -47,25 +47,25 @@ Routine WaitFor(Routine inner) {
 }
 
 TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
-  const auto numbers = AsTask<int>(Yield(1, 2));
+  const auto numbers = AsTask(RoutineOf<int>(Yield(1, 2)));
   EXPECT_EQ(FailureOf([&] { numbers.Result(); }), "Coroutine should be completed before get result.");
   EXPECT_EQ(FailureOf([&] { numbers.Wait(); }), "Coroutine should be completed before wait call.");
   Finish(numbers);
   EXPECT_EQ(numbers.Result(), 2);
 
-  const auto nothing = AsTask<int>(Yield());
+  const auto nothing = AsTask(RoutineOf<int>(Yield()));
   Finish(nothing);
   EXPECT_EQ(FailureOf([&] { nothing.Result(); }),
             "Coroutine doesn't return result or result is null for value object.");
-  const auto noAnswer = AsTask<bool>(Yield(NextFrame{}));
+  const auto noAnswer = AsTask(RoutineOf<bool>(Yield(NextFrame{})));
   Finish(noAnswer);
   EXPECT_THROW(noAnswer.Result(), Task<bool>::InvalidResult);
   for (const Routine& none : {Yield(NextFrame{}), Yield(nullptr)}) {
-    const auto noRecord = AsTask<std::shared_ptr<Identity>>(none);
+    const auto noRecord = AsTask(RoutineOf<std::shared_ptr<Identity>>(none));
     Finish(noRecord);
     EXPECT_EQ(noRecord.Result(), nullptr);
   }
-  const auto other = AsTask<std::shared_ptr<Identity>>(Yield(std::make_shared<const Identity>()));
+  const auto other = AsTask(RoutineOf<std::shared_ptr<Identity>>(Yield(std::make_shared<const Identity>())));
   Finish(other);
   EXPECT_EQ(FailureOf([&] { other.Result(); }),
             "Coroutine has incorrect result type, expected type is Identity but returned type is Identity const");
@@ -133,7 +133,7 @@ TEST_F(TaskTest, CallbacksFromOtherThreadsEndTheRoutine) {
 TEST_F(TaskTest, SilentOperationTimesOutAndItsLateCallbackIsHarmless) {
   std::function<void(int)> late;
   const AsyncDecorator<int> silent([&](auto success, auto) { late = success; });
-  const auto task = AsTask<int>(silent.Run(3));
+  const auto task = AsTask(silent.Run(3));
   RunCoroutine(task, Owner);
   ASSERT_FALSE(Rig.RunUntil([&] { return task.IsCompleted(); }, 2.9));
   ASSERT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }, 0.5));

@@ -70,7 +70,7 @@ TEST_F(ScreenTest, PermanentToastsStayUntilTheyAreHidden) {
   EXPECT_FALSE(bar);
 }
 
-Routine Search(std::optional<PlacemarksSearchStatus> status) {
+RoutineOf<PlacemarksSearchResultPtr> Search(std::optional<PlacemarksSearchStatus> status) {
   co_yield Seconds{1};
   if (!status) throw std::runtime_error("no network");
   auto result = std::make_shared<PlacemarksSearchResult>();
@@ -89,7 +89,7 @@ TEST_F(ScreenTest, SearchTellsHowItEnded) {
         {PlacemarksSearchStatus::GisUnavailable, {"Records unavailable: pipes and cables may be missing."}},
         {std::nullopt, {"The request failed or took too long. Please try again."}}}) {
     bool hasContinued = false;
-    PlacemarksRequestNotificationsDecorator decorator(AsTask<PlacemarksSearchResultPtr>(Search(status)));
+    PlacemarksRequestNotificationsDecorator decorator(AsTask(Search(status)));
     RunCoroutine(decorator.Decorate([&](const auto&) { hasContinued = true; }), *Toasts);
     EXPECT_EQ(Shown(), Texts{"Loading GIS data…"});
     Rig.RunUntil([&] { return hasContinued; }, 2);

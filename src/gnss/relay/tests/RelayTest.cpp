@@ -101,7 +101,7 @@ class BridgeTest : public RoomTest {
   BridgeTest() {
     AppSettings::Instance().IdentityServerUrl = Server.Url();
     const IdentityApiClient client(Server.Url(), SessionProperties());
-    const auto signedIn = Run<IdentityPtr>(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
+    const auto signedIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
     Session->SetProperty("IdentityData", signedIn.Result());
   }
   void Listen() {

@@ -35,8 +35,8 @@ struct NoOptions : IApplicationOptionsStore {
   std::optional<ApplicationOptionsDto> Load() override { return {}; }
 };
 struct NoUndulation : IGeoidUndulationDetector {
-  Routine DetectUndulation(const GeoCoordinate&) override { return Answer(); }
-  static Routine Answer() { co_yield 0.0; }
+  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return Answer(); }
+  static RoutineOf<double> Answer() { co_yield 0.0; }
 };
 
 class ReceiversTest : public ::testing::Test {

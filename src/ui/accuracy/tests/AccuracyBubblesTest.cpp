@@ -19,16 +19,16 @@ struct Gnss : Component, IGnssManager {
 
   GnssData ReadGnss() override { return IsBroken ? throw std::runtime_error("no answer") : Fix; }
   GnssStatus GetStatus() const override { return Status; }
-  Routine ReadGnssWithTimeout(int) override { return {}; }
-  Routine ReadGnssWithTimeout() override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
   GnssDeviceInfo GetConnectedDevice() const override { return {"1", Name}; }
   GnssMode GetGnssMode() const override { return Mode; }
 };
 
 struct Geoid : IGeoidUndulationDetector {
-  Routine DetectUndulation(const GeoCoordinate&) override { return Answer(); }
-  static Routine Answer() { co_yield 22.5; }
+  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return Answer(); }
+  static RoutineOf<double> Answer() { co_yield 22.5; }
 };
 
 class AccuracyBubblesTest : public RoomTest {
