@@ -1,6 +1,5 @@
 #include "MapTile.h"
 
-#include "Clock.h"
 #include "LogManager.h"
 #include "Mercator.h"
 #include "RectTransform.h"
@@ -39,8 +38,7 @@ void MapTile::Initialize(const plom::TileId& tileId, const plom::TileId& centerT
 }
 
 void MapTile::LoadPlacemarks() {
-  const bool isDue = CurrentClock().MonotonicSeconds() >= _nextAttempt;
-  if (!_mapPlacemarksProvider || _placemarkLoaded || _loading.IsRunning() || !isDue) return;
+  if (!_mapPlacemarksProvider || _placemarkLoaded || _loading.IsRunning()) return;
   _hasAsked = true;
   _loading = StartRoutine(LoadPlacemarksInTurn());
 }
@@ -51,8 +49,8 @@ Routine MapTile::LoadPlacemarksInTurn() {
   co_yield creating.Run();
   _placemarkLoaded = !creating.IsFaulted();
   if (_placemarkLoaded) co_return;
-  _nextAttempt = CurrentClock().MonotonicSeconds() + RETRY_SECONDS;
   _log->LogException(creating.Exception());
+  co_yield _placemarksPause.Wait();
 }
 
 void MapTile::ClearPlacemarks() {

@@ -5,6 +5,7 @@
 #include "Event.h"
 #include "ILog.h"
 #include "IMapPlacemarksProvider.h"
+#include "RetryPause.h"
 #include "Vector2d.h"
 
 namespace plom {
@@ -13,7 +14,7 @@ class MapTile : public Component {
  public:
   static constexpr int PROJECTION_SIZE = 1024;                        // virtual pixels a side
   static constexpr double WORLD_SIZE_RESOLUTION = 39135.75848201024;  // metres a virtual pixel at zoom 0
-  static constexpr double RETRY_SECONDS = 10;                         // after a failure
+  static constexpr double RETRY_SECONDS = 10;                         // the pause after a first failure
 
   MapTile();
 
@@ -34,6 +35,10 @@ class MapTile : public Component {
   void ClearPlacemarks();
   bool PlacemarkLoaded() const { return _placemarkLoaded; }
 
+  // Whoever fetches the picture tells when that has failed, and asks before he tries again.
+  void PictureFailed() { _waitingForPicture = StartRoutine(_picturePause.Wait()); }
+  bool MayAskForPicture() const { return !_waitingForPicture.IsRunning(); }
+
   void OnDestroyed() override { ClearPlacemarks(); }
 
  private:
@@ -43,10 +48,10 @@ class MapTile : public Component {
   plom::TileId _tileId;
   PlaneBounds _mercatorBounds;
   Ref<IMapPlacemarksProvider> _mapPlacemarksProvider;
-  RoutineHandle _loading;
+  RoutineHandle _loading, _waitingForPicture;
+  RetryPause _placemarksPause{RETRY_SECONDS}, _picturePause{RETRY_SECONDS};
   bool _hasAsked = false;  // since the last clearing
   bool _placemarkLoaded = false;
-  double _nextAttempt = 0;  // monotonic seconds
 };
 
 using MapTileLoadedEvent = Event<MapTile&>;

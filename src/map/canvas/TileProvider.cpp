@@ -157,7 +157,7 @@ void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemark
   const Tile& tile = known->second;
   if (!tile.Object) return;
   if (loadPlacemarks) tile.Object->LoadPlacemarks();
-  if (!tile.HasPicture && CurrentClock().MonotonicSeconds() >= tile.NextAttempt) {
+  if (!tile.HasPicture && tile.Object->MayAskForPicture()) {
     _loadingTiles.emplace(id, tile.Object);
     StartRoutine(LoadPicture(id, quality));
   }
@@ -191,9 +191,10 @@ Routine TileProvider::LoadPicture(TileId id, Quality quality) {
     picture.SetTint(WHITE);
   } else {
     _log->LogException(loading.Exception());
+    tile->PictureFailed();
   }
   const bool isNew = !SetOf(quality).contains(id);
-  SetOf(quality)[id] = {tile, hasPicture, CurrentClock().MonotonicSeconds() + MapTile::RETRY_SECONDS};
+  SetOf(quality)[id] = {tile, hasPicture};
   if (quality == Quality::Sharp && isNew) TileLoadedEvent.Invoke(*tile);
 }
 

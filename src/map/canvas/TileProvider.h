@@ -52,8 +52,7 @@ class TileProvider : public Component {
   struct Tile {
     Ref<MapTile> Object;
     bool HasPicture = false;
-    double NextAttempt = 0;  // monotonic seconds
-    double LastSeen = 0;     // likewise
+    double LastSeen = 0;  // monotonic seconds
   };
   using Tiles = std::unordered_map<TileId, Tile>;
 
