@@ -28,13 +28,12 @@ void CalibrationMenuController::SwitchScreenOrientation(ScreenOrientation) {
 
 void CalibrationMenuController::RenderMap(const GeoCoordinate& location, float azimuth, int zoomLvl,
                                           MapProvider mapProvider, std::optional<Guid> customMapProvider,
-                                          IMapPlacemarksProvider& mapPlacemarksProvider,
                                           MapPositionPtr mapPositionController) {
-  _mapPositionController = std::move(mapPositionController);
+  _mapPositionController = Placemarks->MapPositionController = std::move(mapPositionController);
   CentreMap(*_mapPositionController, RectTransformer(), location);
   RectTransformer().RotationTransform->SetLocalEuler({0, 0, azimuth});
   TileProvider->Initialize(_mapPositionController, {{zoomLvl, 6, 2.5f, true}, {zoomLvl - 1, 4, 1.5f, false}},
-                           mapProvider, customMapProvider, &mapPlacemarksProvider);
+                           mapProvider, customMapProvider, Placemarks.Get());
   TileProvider->StartProcess();
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "CalibrationMapGestures.h"
+#include "CalibrationPlacemarkProvider.h"
 #include "CalibrationToolbar.h"
 #include "GnssAccuracyBubblesController.h"
 #include "LocationMarkerVisualAdapter.h"
@@ -16,7 +17,7 @@ class CalibrationMenuController : public Component {
  public:
   static constexpr float NATURAL_SCALE = 6;  // of the map, whenever a step begins
 
-  Ref<SceneObject> LinePlacemarksContainer, PointObjectContainer;
+  Ref<CalibrationPlacemarkProvider> Placemarks;
   Ref<RectTransform> InitialApproximateCoordinatesPlane;  // where the user is, more or less
   Ref<WorldDirectionCalibrationController> DirectionCalibrationController;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
@@ -40,8 +41,7 @@ class CalibrationMenuController : public Component {
 
   // With the place in the middle, turned by the azimuth.
   void RenderMap(const GeoCoordinate& location, float azimuth, int zoomLvl, MapProvider mapProvider,
-                 std::optional<Guid> customMapProvider, IMapPlacemarksProvider& mapPlacemarksProvider,
-                 MapPositionPtr mapPositionController);
+                 std::optional<Guid> customMapProvider, MapPositionPtr mapPositionController);
   void UpdateDebugState(std::shared_ptr<const DebugState> state) const;
 
   void OnFirstFrame() override;

@@ -102,8 +102,11 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   circle.SetSprite(DiscSprite());
   circle.IsHit = false;
   menu.InitialApproximateCoordinatesPlane = &RectOf(circle.Object());
-  menu.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
-  menu.PointObjectContainer = SceneObject::Create("Points", &pan);
+  auto& placemarks = window.Add<CalibrationPlacemarkProvider>();
+  placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
+  placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &pan);
+  placemarks.ScalingTransform = &scaling;
+  menu.Placemarks = &placemarks;
   auto& fix = AddStrokes(pan, "GnssMarker", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
   fix.Object().Add<ScaleController>().Initialize(0.1f, scaling, ScaleController::X | ScaleController::Y, true, 1);
   menu.Gnss2DMarker = &fix.Object();
@@ -349,10 +352,10 @@ Graphic& AddArrow(SceneObject& screen) {
   auto& arrow = AddRectangle(screen, "Arrow").Add<MeshGraphic>();
   constexpr Colour EDGE{0, 0, 0, 0.7f};
   const auto at = [](float x, float y, Colour colour = WHITE) { return CanvasVertex{{x, y, 0}, {}, colour}; };
-  arrow.SetTriangles({at(-33, -5, EDGE), at(33, -5, EDGE), at(0, -50, EDGE), at(-12, 39, EDGE), at(12, 39, EDGE),
-                      at(12, -5, EDGE), at(-12, -5, EDGE), at(-26, -8), at(26, -8), at(0, -44), at(-9, 36), at(9, 36),
-                      at(9, -8), at(-9, -8)},
-                     {0, 1, 2, 3, 4, 5, 3, 5, 6, 7, 8, 9, 10, 11, 12, 10, 12, 13});
+  arrow.SetTriangles(
+      {at(-33, -5, EDGE), at(33, -5, EDGE), at(0, -50, EDGE), at(-12, 39, EDGE), at(12, 39, EDGE), at(12, -5, EDGE),
+       at(-12, -5, EDGE), at(-26, -8), at(26, -8), at(0, -44), at(-9, 36), at(9, 36), at(9, -8), at(-9, -8)},
+      {0, 1, 2, 3, 4, 5, 3, 5, 6, 7, 8, 9, 10, 11, 12, 10, 12, 13});
   arrow.IsHit = false;
   RectOf(arrow.Object()).SetAnchoredPosition({0, -60});
   return arrow;

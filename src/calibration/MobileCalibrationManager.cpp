@@ -1,8 +1,6 @@
 #include "MobileCalibrationManager.h"
 
-#include "AppSettings.h"
 #include "Clock.h"
-#include "CompaniesApiClient.h"
 #include "Constants.h"
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
@@ -10,12 +8,9 @@
 #include "GpsUtils.h"
 #include "INotificationManager.h"
 #include "Localisation.h"
-#include "MapMarkers.h"
-#include "PlacemarksRequestNotificationsDecorator.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
-#include "TextAndLists.h"
 
 namespace plom {
 namespace {
@@ -23,9 +18,6 @@ namespace {
 constexpr int FIX_TIMEOUT_SECONDS = 10;
 constexpr double INITIAL_COORDINATES_ACCURACY_IN_METERS = 10;
 constexpr double NEAR_METRES = 3000;  // so far the map moves without being drawn anew
-constexpr std::int32_t PLACEMARKS_A_TILE = 1000;
-constexpr std::size_t PLACEMARKS_A_FRAME = 5;
-constexpr float LINE_WIDTH = 2, PLACEMARK_ALPHA = 0.5f;
 
 std::string TextOf(const Vector3& vector) { return Format("({0:F1}, {1:F1}, {2:F1})", vector.x, vector.y, vector.z); }
 
@@ -192,7 +184,7 @@ void MobileCalibrationManager::RenderCalibrationMap(const GeoCoordinate& locatio
   const TileId tile = TileId::CoordinateToTileId(location, ZoomLvl);
   _mapPositionController = std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(tile).Center, ZoomLvl,
                                                                    Controller->RectTransformer());
-  Controller->RenderMap(location, azimuth, ZoomLvl, _mapProvider, _customMapProvider, *this, _mapPositionController);
+  Controller->RenderMap(location, azimuth, ZoomLvl, _mapProvider, _customMapProvider, _mapPositionController);
 }
 
 // A circle of ten metres around it.
@@ -305,99 +297,6 @@ void MobileCalibrationManager::FinishCalibration() {
 
 void MobileCalibrationManager::OnDisabled() {
   if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // else it goes, too
-}
-
-// ---- the placemarks on its map ----
-
-Routine MobileCalibrationManager::CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) {
-  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  PlacemarkSearchInBboxRequest search;
-  search.MinLatitude = tileId.SouthWest().Latitude;
-  search.MinLongitude = tileId.SouthWest().Longitude;
-  search.MaxLatitude = tileId.NorthEast().Latitude;
-  search.MaxLongitude = tileId.NorthEast().Longitude;
-  search.TypeFilter = {ObjectType::Line, ObjectType::Point, ObjectType::Unknown};
-  search.Size = PlacemarkSize::Base;
-  search.Layers = sceneLayersOptions.ActiveSceneLayers(LayersGroup::All);
-  search.Count = PLACEMARKS_A_TILE;
-  search.DisplayAtCalibration = true;
-  search.IncludeSymbols = true;
-  const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  PlacemarksRequestNotificationsDecorator decorator(
-      AsTask(client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, search)));
-  const auto searching = decorator.Decorate();
-  const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the tile goes
-  co_yield searching.Run();
-  const PlacemarksSearchResultPtr found = PlacemarksRequestNotificationsDecorator::Found(searching);
-  _symbolsCache.AddSymbols(found->Symbols);
-  _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, found->Count);
-  _placemarks[tileId];
-
-  std::vector<PlacemarkPtr> placemarks = found->PlacemarkBaseDataList;
-  std::erase_if(placemarks, [](const PlacemarkPtr& placemark) { return placemark->ObjectType == ObjectType::Model3D; });
-  for (const auto& batch : Batch(placemarks, PLACEMARKS_A_FRAME)) {
-    for (const PlacemarkPtr& placemark : batch) {
-      try {
-        AddPlacemark(*placemark, tileId);
-      } catch (...) {
-        _log->LogException(std::current_exception());
-      }
-    }
-    co_yield NextFrame{};
-  }
-}
-
-TexturePtr MobileCalibrationManager::SymbolOf(const PlacemarkBaseDataViewModel& placemark) const {
-  return _symbolsCache.ContainsKey(placemark.GISSymbol) ? _symbolsCache.at(placemark.GISSymbol) : nullptr;
-}
-
-void MobileCalibrationManager::AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile) {
-  if (placemark.IsLine()) return AddLine(placemark, tile, SymbolOf(placemark));
-  if (!placemark.IsPoint()) return;
-  for (const auto& point : placemark.GetPointGeometry()) {
-    const Vector2 place = _mapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
-    _placemarks[tile].push_back(&AddPointMarker(*Controller->PointObjectContainer, SymbolOf(placemark),
-                                                HexToColor(placemark.MainColor).WithAlpha(PLACEMARK_ALPHA), place,
-                                                *Controller->RectTransformer().ScalingTransform));
-  }
-}
-
-void MobileCalibrationManager::AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile,
-                                       const TexturePtr& symbol) {
-  constexpr float UPDATE_SECONDS = 0.1f;
-  const std::vector<MapLine> lines = LinesInTile(placemark, tile, *_mapPositionController);
-  SceneObject& container = *Controller->LinePlacemarksContainer;
-  SceneObject& scaling = *Controller->RectTransformer().ScalingTransform;
-  SceneObject* line = nullptr;
-  if (symbol) {
-    TexturePtr& picture = _bandPictures[placemark.GISSymbol];
-    if (!picture) picture = Repeated(symbol);
-    const auto material = std::make_shared<Material>("UI/Default");
-    material->SetMainTexture(picture);
-    line = &CanvasMesh::CreateLineMesh(container, lines, material, scaling);
-  } else {
-    line = &CanvasLine::CreateLine(container, lines, LINE_WIDTH);
-    for (SceneObject* segment : line->Children()) {
-      auto& image = segment->Add<ImageGraphic>();
-      image.SetTint(HexToColor(placemark.SecondColor).WithAlpha(PLACEMARK_ALPHA));
-      image.IsHit = false;
-      segment->Add<ScaleController>().Initialize(UPDATE_SECONDS, scaling, ScaleController::X, true, 1);
-    }
-  }
-  line->SetName(placemark.Id);
-  _placemarks[tile].push_back(line);
-}
-
-void MobileCalibrationManager::RemovePlacemarks(const TileId& tileId) {
-  const auto placemarks = _placemarks.find(tileId);
-  if (placemarks == _placemarks.end())
-    return _log->LogWarningFormat("Placemarks for tile '{0}' are not represented.", tileId);
-  for (const Ref<SceneObject>& object : placemarks->second) Destroy(object);
-  _placemarks.erase(placemarks);
-}
-
-void MobileCalibrationManager::RemovePlacemark(const Guid&, const std::string&) {
-  throw std::logic_error("The calibration's map does not remove single placemarks.");
 }
 
 }  // namespace plom

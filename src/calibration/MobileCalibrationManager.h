@@ -7,7 +7,6 @@
 #include "CalibrationMenuOptionsController.h"
 #include "CalibrationResult.h"
 #include "IUserLocationManager.h"
-#include "SymbolsCache.h"
 #include "TransitionTableFsm.h"
 
 namespace plom {
@@ -46,8 +45,8 @@ PLOM_DESCRIBE_ENUM(CalibrationEvent, PositionsConfirmed, CalibrationFinished, Ca
 using CalibrationFinishedEvent = Event<const CalibrationResult&>;
 using CalibrationCanceledEvent = Event<>;
 
-// On the screen's root. Its map also shows what the organisation has marked for calibrations.
-class MobileCalibrationManager : public Component, public IMapPlacemarksProvider {
+// On the screen's root.
+class MobileCalibrationManager : public Component {
  public:
   using State = CalibrationStep;
   using Event = CalibrationEvent;
@@ -77,10 +76,6 @@ class MobileCalibrationManager : public Component, public IMapPlacemarksProvider
   void GoToPlomDirectionCalibration() { TriggerEvent(Event::PlomDirectionCalibration); }
   void GoToWalkDirectionCalibration() { TriggerEvent(Event::WalkDirectionCalibration); }
   void CloseButtonClicked() { OnCalibrationCanceled.Invoke(); }
-
-  Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
-  void RemovePlacemarks(const TileId& tileId) override;
-  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;  // std::logic_error
 
   void OnDisabled() override;
 
@@ -112,10 +107,6 @@ class MobileCalibrationManager : public Component, public IMapPlacemarksProvider
   GeoCoordinate GetPosition() const;
   double GetAzimut() const;
 
-  void AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile);
-  void AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile, const TexturePtr& symbol);
-  TexturePtr SymbolOf(const PlacemarkBaseDataViewModel& placemark) const;
-
   const LogPtr _log;
   Fsm _fsm;
   CalibrationServices _services;
@@ -133,9 +124,6 @@ class MobileCalibrationManager : public Component, public IMapPlacemarksProvider
   double _azimut = 0;          // what the walk has found, as the next
   GeoCoordinate _walkedTo;
   CalibrationResult _calibrationResult;
-  std::unordered_map<TileId, std::vector<Ref<SceneObject>>> _placemarks;
-  SymbolsCache _symbolsCache;
-  std::unordered_map<std::string, TexturePtr> _bandPictures;  // symbols that can be repeated along lines
 };
 
 // The whole screen.

@@ -17,7 +17,6 @@
 namespace plom {
 namespace {
 
-constexpr std::int32_t PLACEMARKS_A_TILE = 1000;
 constexpr std::size_t PLACEMARKS_A_FRAME = 3;
 
 // Lines and areas look the same when they are selected.
@@ -112,12 +111,13 @@ void MapPlacemarkProvider::SceneLayersChanged(const Layers& added, const Layers&
 
 // A layer that is chosen where there is no network comes when there is one.
 Routine MapPlacemarkProvider::CreateSwitchedOn(TileId tileId, Layers layers) {
+  RetryPause pause(MapTile::RETRY_SECONDS);
   while (!layers.empty()) {
     const auto creating = AsTask(CreatePlacemarksOf(tileId, layers));
     co_yield creating.Run();
     if (!creating.IsFaulted()) co_return;
     _log->LogException(creating.Exception());
-    co_yield Seconds{MapTile::RETRY_SECONDS};
+    co_yield pause.Wait();
     std::erase_if(layers, [](const Guid& layer) { return !IsShown(layer); });
   }
 }
@@ -173,8 +173,8 @@ Routine MapPlacemarkProvider::CreatePlacemarksOf(TileId tileId, Layers layers) {
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) { return !Holds(layers, placemark->SceneLayer); });
   _log->LogInfoFormat("Placemarks loaded for 2D map tile \"{0}\". Count - {1}", tileId, placemarks.size());
   if (forgottenLayers == _forgottenLayers) Keep(tileId, layers, placemarks);
-  const SymbolsPtr symbols = _symbols;
-  symbols->Images.AddSymbols(found->Symbols);
+  const auto symbols = _symbols;
+  symbols->Add(*found);
   const auto comparing = RunJob([drawn = DrawnOf(tileId, layers), placemarks] { return OutOfDate(drawn, placemarks); });
   co_yield Operation(comparing);
   const std::unordered_set<PlacemarkPtr> outOfDate(comparing->Result().begin(), comparing->Result().end());
@@ -230,23 +230,13 @@ RoutineOf<PlacemarksSearchResultPtr> MapPlacemarkProvider::Fetch(TileId tileId, 
     co_return;
   }
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  PlacemarkSearchInBboxRequest search;
-  search.MinLatitude = tileId.SouthWest().Latitude;
-  search.MinLongitude = tileId.SouthWest().Longitude;
-  search.MaxLatitude = tileId.NorthEast().Latitude;
-  search.MaxLongitude = tileId.NorthEast().Longitude;
-  search.TypeFilter = {ObjectType::Point, ObjectType::Line, ObjectType::Area, ObjectType::Unknown};
-  search.Size = PlacemarkSize::Base;
-  search.Layers = std::move(layers);
-  search.Count = PLACEMARKS_A_TILE;
-  search.IncludeSymbols = true;
+  const auto search = SearchInTile(tileId, {ObjectType::Point, ObjectType::Line, ObjectType::Area, ObjectType::Unknown},
+                                   std::move(layers));
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  PlacemarksRequestNotificationsDecorator decorator(
-      AsTask(client.GetPlacemarksInBBoxDelayed(company->Slug, company->TeamSlug, search)));
-  const auto searching = decorator.Decorate();
-  const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the map is hidden
+  const auto searching =
+      AsTask(SearchAndTell(client.GetPlacemarksInBBoxDelayed(company->Slug, company->TeamSlug, search)));
   co_yield searching.Run();
-  co_yield PlacemarksRequestNotificationsDecorator::Found(searching);
+  co_yield searching.Result();
 }
 
 // ---- how ----
@@ -261,7 +251,7 @@ bool MapPlacemarkProvider::IsDrawn(const TileId& tile, const PlacemarkDataViewMo
 }
 
 void MapPlacemarkProvider::Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
-                                Symbols& symbols) {
+                                MapSymbols& symbols) {
   if (IsDrawn(tile, *placemark) || placemark->IsShapeless()) return;
   if (placemark->IsPoint())
     AddPoints(tile, placemark, symbols);
@@ -288,10 +278,10 @@ void MapPlacemarkProvider::SelectByTap(SceneObject& touched, SceneObject& select
   });
 }
 
-void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const Symbols& symbols) {
+void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const MapSymbols& symbols) {
   for (const auto& point : placemark->GetPointGeometry()) {
     SceneObject& marker =
-        AddPointMarker(*PointPlacemarkContainer, symbols.Find(placemark->GISSymbol), HexToColor(placemark->MainColor),
+        AddPointMarker(*PointPlacemarkContainer, symbols.Find(*placemark), HexToColor(placemark->MainColor),
                        MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude}),
                        *RectTransformer->ScalingTransform);
     marker.SetName(placemark->Id);
@@ -301,15 +291,12 @@ void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& pla
 }
 
 void MapPlacemarkProvider::AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
-                                   Symbols& symbols) {
+                                   MapSymbols& symbols) {
   const auto material = std::make_shared<Material>("UI/Default");
-  if (const TexturePtr symbol = symbols.Find(placemark->GISSymbol)) {
-    TexturePtr& picture = symbols.Bands[placemark->GISSymbol];
-    if (!picture) picture = Repeated(symbol);
+  if (const TexturePtr picture = symbols.FindBand(*placemark))
     material->SetMainTexture(picture);
-  } else {
+  else
     material->SetMainColour(HexToColor(placemark->SecondColor));
-  }
   SceneObject& band =
       CanvasMesh::CreateAllInOneLineMesh(*LinePlacemarksContainer, lines, material, *RectTransformer->ScalingTransform);
   band.SetName(placemark->Id);

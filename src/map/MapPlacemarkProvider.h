@@ -4,10 +4,8 @@
 
 #include "IMapPlacemarksProvider.h"
 #include "LogManager.h"
-#include "MapMarkers.h"
+#include "MapPlacemarks.h"
 #include "PlacemarkController.h"
-#include "PlacemarkSearch.h"
-#include "SymbolsCache.h"
 
 namespace plom {
 
@@ -23,7 +21,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   void RemovePlacemarks(const TileId& tileId) override;
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
-  void ClearPlacemarksSymbols() { _symbols = std::make_shared<Symbols>(); }
+  void ClearPlacemarksSymbols() { _symbols = std::make_shared<MapSymbols>(); }
 
   void OnEnabled() override;
   void OnDisabled() override;
@@ -31,13 +29,6 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
  private:
   using Layers = std::vector<Guid>;
   using Placemarks = std::vector<PlacemarkPtr>;
-  // What is being drawn keeps the symbols it came with.
-  struct Symbols {
-    SymbolsCache Images;
-    std::unordered_map<std::string, TexturePtr> Bands;  // to be repeated along lines
-    TexturePtr Find(const std::string& key) const { return Images.ContainsKey(key) ? Images.at(key) : nullptr; }
-  };
-  using SymbolsPtr = std::shared_ptr<Symbols>;
   struct Tile {
     std::vector<Ref<PlacemarkController>> Drawn;  // several for a placemark of several parts
     std::vector<RoutineHandle> Drawing;           // what a change of layers has started
@@ -50,9 +41,10 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void ForgetLayer(const Guid& layer);
   Placemarks DrawnOf(const TileId& tile, const Layers& layers) const;
 
-  void Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines, Symbols& symbols);
-  void AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const Symbols& symbols);
-  void AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines, Symbols& symbols);
+  void Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines, MapSymbols& symbols);
+  void AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const MapSymbols& symbols);
+  void AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
+               MapSymbols& symbols);
   void AddAreas(const TileId& tile, const PlacemarkPtr& placemark);
   void Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
                 std::shared_ptr<IHighlighter> highlighter);
@@ -69,7 +61,8 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   std::unordered_map<TileId, Tile> _tiles;
   std::unordered_map<TileId, std::map<Guid, Placemarks>> _placemarksCache;  // by layer; an empty one has nothing there
   int _forgottenLayers = 0;                                                 // so far
-  SymbolsPtr _symbols = std::make_shared<Symbols>();
+  std::shared_ptr<MapSymbols> _symbols =
+      std::make_shared<MapSymbols>();  // what is being drawn keeps those it came with
   std::string _currentCompanyUniqueId;
 };
 

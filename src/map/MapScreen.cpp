@@ -6,6 +6,7 @@
 #include "LoaderController.h"
 #include "Localisation.h"
 #include "MapManager.h"
+#include "MapMarkers.h"
 #include "Screens.h"
 
 namespace plom {

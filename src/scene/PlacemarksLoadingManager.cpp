@@ -216,12 +216,10 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::Search
   search.Layers = std::move(layers);
   search.Size = PlacemarkSize::Base;
   search.IncludeSymbols = true;
-  PlacemarksRequestNotificationsDecorator decorator(
-      AsTask(_companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search)));
-  const auto searching = decorator.Decorate();
-  const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });  // also when the load is stopped
+  const auto searching =
+      AsTask(SearchAndTell(_companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search)));
   co_yield searching.Run();
-  const PlacemarksSearchResultPtr found = PlacemarksRequestNotificationsDecorator::Found(searching);
+  const PlacemarksSearchResultPtr found = searching.Result();
   _isLastAnswerWhole = found->Status == PlacemarksSearchStatus::Success;
   _symbolsCache.AddSymbols(found->Symbols);
   co_yield Placemarks(found->PlacemarkBaseDataList);

@@ -49,11 +49,15 @@ void PlacemarksRequestNotificationsDecorator::Dispose() {
   if (_notifications && _toast) _notifications->HideNotification(*_toast);
 }
 
-PlacemarksSearchResultPtr PlacemarksRequestNotificationsDecorator::Found(const SearchTask& task) {
-  const PlacemarksSearchResultPtr result = task.Result();
-  if (result->Status == PlacemarksSearchStatus::GisUnavailable && result->PlacemarkBaseDataList.empty())
+RoutineOf<PlacemarksSearchResultPtr> SearchAndTell(RoutineOf<PlacemarksSearchResultPtr> search) {
+  PlacemarksRequestNotificationsDecorator decorator(AsTask(std::move(search)));
+  const auto searching = decorator.Decorate();
+  const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });
+  co_yield searching.Run();
+  const PlacemarksSearchResultPtr found = searching.Result();
+  if (found->Status == PlacemarksSearchStatus::GisUnavailable && found->PlacemarkBaseDataList.empty())
     throw std::runtime_error("The GIS is unavailable.");
-  return result;
+  co_yield found;
 }
 
 }  // namespace plom

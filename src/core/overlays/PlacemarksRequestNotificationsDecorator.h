@@ -22,13 +22,14 @@ class PlacemarksRequestNotificationsDecorator {
   // Hides the toast of a request whose owner goes before it ends.
   void Dispose();
 
-  // What the search has found. Nothing, while the GIS is away, is a failure: something may well lie there.
-  static PlacemarksSearchResultPtr Found(const SearchTask& task);
-
  private:
   SearchTask _task;
   Ref<INotificationManager> _notifications;
   std::optional<Guid> _toast;
 };
+
+// What the search finds, told to the user; the toast also ends when this is stopped. Nothing, while the GIS is away, is
+// a failure: something may well lie there.
+RoutineOf<PlacemarksSearchResultPtr> SearchAndTell(RoutineOf<PlacemarksSearchResultPtr> search);
 
 }  // namespace plom

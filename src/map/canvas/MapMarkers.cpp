@@ -1,62 +1,9 @@
 #include "MapMarkers.h"
 
-#include "GeoBoundingBox.h"
 #include "LineBuildUtils.h"
 #include "WidgetTemplates.h"
 
 namespace plom {
-namespace {
-
-constexpr float UPDATE_SECONDS = 0.1f;
-constexpr float MARKER_SIZE = 26, CENTRE_SIZE = 5;
-
-// The names are those that the highlighter looks for.
-SceneObject& AddDisc(SceneObject& parent, Colour colour) {
-  auto& disc = AddImage(parent, "Point", colour);
-  disc.SetSprite(DiscSprite());
-  RectOf(disc.Object()).SetSizeDelta(Vector2(MARKER_SIZE));
-  AddStrokes(disc.Object(), "Border", {Arc({}, MARKER_SIZE / 2)}, 3, WHITE.WithAlpha(colour.A));
-  auto& centre = AddImage(disc.Object(), "Center", WHITE);
-  centre.SetSprite(DiscSprite());
-  centre.IsHit = false;
-  RectOf(centre.Object()).SetSizeDelta(Vector2(CENTRE_SIZE));
-  return disc.Object();
-}
-
-SceneObject& AddSymbol(SceneObject& parent, const TexturePtr& symbol) {
-  auto& image = AddImage(parent, "Point", WHITE, symbol);
-  RectOf(image.Object()).SetSizeDelta({symbol->Width(), symbol->Height()});
-  return image.Object();
-}
-
-}  // namespace
-
-SceneObject& AddPointMarker(SceneObject& parent, const TexturePtr& symbol, Colour colour, const Vector2& place,
-                            SceneObject& scalingTransform) {
-  SceneObject& marker = symbol ? AddSymbol(parent, symbol) : AddDisc(parent, colour);
-  marker.SetLocalPosition(Vector3(place, 0));
-  marker.Add<ScaleController>().Initialize(UPDATE_SECONDS, scalingTransform, ScaleController::X | ScaleController::Y,
-                                           true, POINT_SCALE_MULTIPLIER);
-  return marker;
-}
-
-std::vector<MapLine> LinesInTile(const PlacemarkBaseDataViewModel& line, const TileId& tile,
-                                 const IMapPositionController& map) {
-  const GeoBoundingBox box(tile.SouthWest(), tile.NorthEast());
-  std::vector<MapLine> lines;
-  for (const auto& geometry : line.GetLineGeometry()) {
-    GeoBoundingBox::Coordinates points;
-    for (const PointGeometry& point : geometry->Points) points.emplace_back(point.Latitude, point.Longitude);
-    for (const auto& part : box.GetLineSegments(points))
-      for (lines.emplace_back(); const GeoCoordinate& point : part)
-        lines.back().push_back(map.GeoToLocalCoordinates(point));
-  }
-  return lines;
-}
-
-TexturePtr Repeated(const TexturePtr& picture) {
-  return std::make_shared<Texture>(picture->Pixels(), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
-}
 
 SceneObject& AddUserDot(SceneObject& parent, std::string name) {
   constexpr float DIAMETER = 28, BORDER = 3;

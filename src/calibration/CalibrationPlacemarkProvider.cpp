@@ -1,0 +1,91 @@
+#include "CalibrationPlacemarkProvider.h"
+
+#include "AppSettings.h"
+#include "CompaniesApiClient.h"
+#include "ExecutionContext.h"
+#include "PlacemarksRequestNotificationsDecorator.h"
+#include "TextAndLists.h"
+
+namespace plom {
+namespace {
+
+constexpr std::size_t PLACEMARKS_A_FRAME = 5;
+constexpr float LINE_WIDTH = 2, ALPHA = 0.5f;
+
+}  // namespace
+
+CalibrationPlacemarkProvider::CalibrationPlacemarkProvider()
+    : _log(LogManager::GetLogger<CalibrationPlacemarkProvider>()) {}
+
+Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  auto search = SearchInTile(tileId, {ObjectType::Line, ObjectType::Point, ObjectType::Unknown},
+                             sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
+  search.DisplayAtCalibration = true;
+  const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  const auto searching = AsTask(SearchAndTell(client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, search)));
+  co_yield searching.Run();
+  const PlacemarksSearchResultPtr found = searching.Result();
+  _symbols.Add(*found);
+  _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, found->Count);
+  _placemarks[tileId];
+
+  std::vector<PlacemarkPtr> placemarks = found->PlacemarkBaseDataList;
+  std::erase_if(placemarks, [](const PlacemarkPtr& placemark) { return placemark->ObjectType == ObjectType::Model3D; });
+  for (const auto& batch : Batch(placemarks, PLACEMARKS_A_FRAME)) {
+    for (const PlacemarkPtr& placemark : batch) {
+      try {
+        AddPlacemark(*placemark, tileId, _placemarks[tileId]);
+      } catch (...) {
+        _log->LogException(std::current_exception());
+      }
+    }
+    co_yield NextFrame{};
+  }
+}
+
+void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile,
+                                                Objects& drawn) {
+  if (placemark.IsLine()) drawn.push_back(&AddLine(placemark, tile));
+  if (!placemark.IsPoint()) return;
+  for (const auto& point : placemark.GetPointGeometry()) {
+    const Vector2 place = MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
+    drawn.push_back(&AddPointMarker(*PointPlacemarkContainer, _symbols.Find(placemark),
+                                    HexToColor(placemark.MainColor).WithAlpha(ALPHA), place, *ScalingTransform));
+  }
+}
+
+SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile) {
+  constexpr float UPDATE_SECONDS = 0.1f;
+  const std::vector<MapLine> lines = LinesInTile(placemark, tile, *MapPositionController);
+  if (const TexturePtr picture = _symbols.FindBand(placemark)) {
+    const auto material = std::make_shared<Material>("UI/Default");
+    material->SetMainTexture(picture);
+    SceneObject& band = CanvasMesh::CreateLineMesh(*LinePlacemarksContainer, lines, material, *ScalingTransform);
+    band.SetName(placemark.Id);
+    return band;
+  }
+  SceneObject& line = CanvasLine::CreateLine(*LinePlacemarksContainer, lines, LINE_WIDTH);
+  line.SetName(placemark.Id);
+  for (SceneObject* segment : line.Children()) {
+    auto& image = segment->Add<ImageGraphic>();
+    image.SetTint(HexToColor(placemark.SecondColor).WithAlpha(ALPHA));
+    image.IsHit = false;
+    segment->Add<ScaleController>().Initialize(UPDATE_SECONDS, *ScalingTransform, ScaleController::X, true, 1);
+  }
+  return line;
+}
+
+void CalibrationPlacemarkProvider::RemovePlacemarks(const TileId& tileId) {
+  const auto placemarks = _placemarks.find(tileId);
+  if (placemarks == _placemarks.end())
+    return _log->LogWarningFormat("Placemarks for tile '{0}' are not represented.", tileId);
+  for (const Ref<SceneObject>& object : placemarks->second) Destroy(object);
+  _placemarks.erase(placemarks);
+}
+
+void CalibrationPlacemarkProvider::RemovePlacemark(const Guid&, const std::string&) {
+  throw std::logic_error("The calibration's map does not remove single placemarks.");
+}
+
+}  // namespace plom
