@@ -73,12 +73,7 @@ std::string DatePartsForUser(UtcTime time, const char* parts) {
 std::string ToUpperForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toUpper(UserLocale())); }
 std::string ToLowerForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toLower(UserLocale())); }
 
-std::string QuestionForUser(std::string_view text) {
-  const std::string language = CurrentLanguage(), asked(text);
-  if (language == "es") return "¿" + asked + "?";
-  if (language == "fr") return asked + "\u00A0?";
-  return asked + (language == "ja" ? "？" : "?");
-}
+std::string QuestionForUser(std::string_view text) { return Format(Localise("Patterns/question"), text); }
 
 int CompareForUser(std::string_view a, std::string_view b) {
   UErrorCode error = U_ZERO_ERROR;

@@ -57,10 +57,10 @@ TEST(Text, FollowsTheLanguageForTheUserOnly) {
   EXPECT_TRUE(ContainsForUser("Водопровод", "ПРОВОД"));
   EXPECT_TRUE(ContainsForUser("Водопровод", ""));
   EXPECT_EQ(Format("{0}", 12.5) + " " + ToJson(12.5), "12.5 12.5");
-  folder.Write("menu.fr.json", "{}");
-  folder.Write("menu.es.json", "{}");
+  folder.Write("patterns.en.json", R"({"Patterns": {"question": "{0}?"}})");
+  folder.Write("patterns.es.json", R"({"Patterns": {"question": "¿{0}?"}})");
   LoadLocalisation(folder.Path);
-  for (const auto& [language, question] : {std::pair("en", "Pit?"), {"fr", "Pit\u00A0?"}, {"es", "¿Pit?"}}) {
+  for (const auto& [language, question] : {std::pair("en", "Pit?"), {"es", "¿Pit?"}}) {
     SetLanguage(language);
     EXPECT_EQ(QuestionForUser("Pit"), question);
   }
