@@ -1,6 +1,7 @@
 #include "Panels.h"
 
 #include "ARMeshingFacade.h"
+#include "AppSettings.h"
 #include "CompaniesManager.h"
 #include "Corrections.h"
 #include "DataCollectionStatusSpectator.h"
@@ -17,7 +18,6 @@
 namespace plom {
 namespace {
 
-constexpr const char* HELP_LINK = "https://plom.example/help";
 constexpr float OPAQUE = 1, UNCUT = 0;
 
 template <class Controller>
@@ -226,7 +226,8 @@ void Panels::ShowMainMenu(bool isSceneRequest) {
   raise(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
   raise(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
   raise(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
-  _mainMenu->OnHelpRequested.AddListener(this, [] { CurrentPhone().System->OpenBrowser(HELP_LINK); });
+  _mainMenu->OnHelpRequested.AddListener(this,
+                                         [] { CurrentPhone().System->OpenBrowser(AppSettings::Instance().HelpUrl); });
   _mainMenu->OnOptionsMenuRequested.AddListener(this, &Panels::ShowOptionsMenu);
   _mainMenu->OnSurfaceOffsetRequested.AddListener(this, &Panels::ShowSurfaceOffsetScreen);
 }

@@ -37,6 +37,7 @@ struct AppSettings {
   std::string NetworkTimeHost;
   int NetworkTimePort = 0;
   std::string DeviceSignInToken;  // sent in place of a one-time token when a device signs in by its id
+  std::string HelpUrl;            // opened by the menu's "Help"
 
   // The first use reads the file; one that is missing or broken throws, and the next use tries again.
   static AppSettings& Instance();
@@ -49,6 +50,6 @@ PLOM_DESCRIBE(AppSettings, BackendServerUrl, IdentityServerUrl, GoogleApiKey, Bi
               VideoRecordingMaxLength, LogentriesToken, FileLogEnabled, IsDebugLayerEnabled, UseTestSingInButton,
               ConferenceServerAddress, ConferenceServerPort, GnssBridgeServerAddress, GnssBridgeServerPort,
               RemoteLogServerUrl, ElevationServerUrl, PlacesServerUrl, GeolocationServerUrl, GeolocationApiKey,
-              CoverageTilesServerUrl, NetworkTimeHost, NetworkTimePort, DeviceSignInToken)
+              CoverageTilesServerUrl, NetworkTimeHost, NetworkTimePort, DeviceSignInToken, HelpUrl)
 
 }  // namespace plom

@@ -19,7 +19,7 @@ TEST(Configuration, EveryVariantIsComplete) {
          {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.RemoteLogServerUrl,
           &settings.LogentriesToken, &settings.ElevationServerUrl, &settings.PlacesServerUrl,
           &settings.GeolocationServerUrl, &settings.CoverageTilesServerUrl, &settings.NetworkTimeHost,
-          &settings.DeviceSignInToken})
+          &settings.DeviceSignInToken, &settings.HelpUrl})
       EXPECT_FALSE(text->empty() || text->ends_with('/')) << name;
     EXPECT_GT(settings.AudioRecordingMaxLength, 0) << name;
   }
