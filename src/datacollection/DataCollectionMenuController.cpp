@@ -40,6 +40,8 @@ void DataCollectionMenuController::OnCreated() {
       this, [this](bool isReplaced) { ChangeAlwaysOnDisplayButtonsState(!isReplaced); });
 }
 
+void DataCollectionMenuController::OnDisabled() { DataCollectionUtils::ShowGround(_arPlaneDetector, false); }
+
 // On a lying phone the lists and the form stand at the left.
 void DataCollectionMenuController::Arrange() const {
   const Vector2 corner(DisplayOrientation::Instance().IsPortrait() ? 0 : 0.5f, 1);
@@ -73,24 +75,11 @@ void DataCollectionMenuController::Enter(State state) {
     Selection->Enable();
   else
     Selection->Disable();
-  ShowSurface(state == State::InfocardPreview);
+  DataCollectionUtils::ShowGround(_arPlaneDetector, state == State::InfocardPreview);
   ChangeAlwaysOnDisplayButtonsState(true);  // the list of templates may have hidden them
   if (state != State::Exit) return;
   Placement->Dispose();
   DataCollectionCloseRequested.Invoke();
-}
-
-void DataCollectionMenuController::ShowSurface(bool isShown) const {
-  if (auto* scene = FindComponent<ISceneManager>())
-    scene->SetSurfaceGridMode(isShown ? SurfaceGridMode::RadiusWithoutGlobalTransparency : SurfaceGridMode::None);
-  if (!_arPlaneDetector) return;
-  if (isShown) {
-    _arPlaneDetector->DisableVerticalPlanesVisualization();
-    _arPlaneDetector->VizualizePlanes();
-  } else {
-    _arPlaneDetector->EnableVerticalPlanesVisualization();
-    _arPlaneDetector->HidePlanes();
-  }
 }
 
 void DataCollectionMenuController::ChangeAlwaysOnDisplayButtonsState(bool activate) const {
@@ -153,12 +142,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
-  Dialog->ShowDialog(Localise("Labels/tag_discard_changes_title_label"), ButtonsLayout::Horizontal,
-                     {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { Dialog->HideDialog(); }},
-                      {ToUpperForUser(Localise("Labels/tag_discard_changes_button_label")), [this] {
-                         Dialog->HideDialog();
-                         Enter(State::Exit);
-                       }}});
+  Dialog->AskToDiscard([this] { Enter(State::Exit); });
 }
 
 // ---- sending ----

@@ -34,12 +34,11 @@ class DataCollectionMenuController : public Component {
   State CurrentState() const { return _state; }
 
   void OnCreated() override;
-  void OnDisabled() override { ShowSurface(false); }
+  void OnDisabled() override;
 
  private:
   void Arrange() const;
   void Enter(State state);
-  void ShowSurface(bool isShown) const;
   void ChangeAlwaysOnDisplayButtonsState(bool activate) const;
   void TemplateSelected(const TemplatePtr& creationModel, const TexturePtr& gisSymbolImage);
   PlacemarkInitializationViewModel CreateInitializationModel(const PlacemarkCreationTemplateViewModel& model) const;

@@ -48,6 +48,19 @@ Vector3 DataCollectionUtils::GetUserPosition() {
   return camera - UP * SingletonOf<ISceneManager>().HeightAboveShownGround(camera);
 }
 
+void DataCollectionUtils::ShowGround(const Ref<IArPlaneDetector>& planes, bool isShown) {
+  if (auto* scene = FindComponent<ISceneManager>())
+    scene->SetSurfaceGridMode(isShown ? SurfaceGridMode::RadiusWithoutGlobalTransparency : SurfaceGridMode::None);
+  if (!planes) return;
+  if (isShown) {
+    planes->VizualizePlanes();
+    planes->DisableVerticalPlanesVisualization();
+  } else {
+    planes->HidePlanes();
+    planes->EnableVerticalPlanesVisualization();
+  }
+}
+
 std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
     const PlacemarkFullDataViewModel& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos) {
   if (attributesInfos.size() > placemark.DynamicProperties.size())

@@ -1,6 +1,7 @@
 // Between places on the Earth and in the scene, as new and moved objects need them, and which fix is good enough.
 #pragma once
 
+#include "IArPlaneDetector.h"
 #include "IGnssManager.h"
 #include "PlacemarkCreationDto.h"
 
@@ -17,6 +18,9 @@ struct DataCollectionUtils {
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera
+
+  // What a thing can be placed on: the ground's grid, and the level planes that the phone has found.
+  static void ShowGround(const Ref<IArPlaneDetector>& planes, bool isShown);
 
   // Attributes and their descriptions belong together by their order; entries beyond the shorter list are not shown.
   static std::vector<AttributeFieldViewModel> GetAttributeFields(

@@ -1,15 +1,14 @@
 #include "ReportCreationController.h"
 
 #include "AppSettings.h"
-#include "Clock.h"
+#include "CaptureUploads.h"
 #include "Culture.h"
 #include "ExecutionContext.h"
 #include "Files.h"
 #include "INotificationManager.h"
 #include "Localisation.h"
-#include "MediaApiClient.h"
-#include "PermissionScreenController.h"
 #include "Phone.h"
+#include "Screen.h"
 #include "ScreenPhoto.h"
 #include "System.h"
 #include "UserLocationManager.h"
@@ -17,13 +16,8 @@
 namespace plom {
 namespace {
 
-constexpr const char* IMAGE_MEDIA_TYPE = "ReportsImage";
-constexpr const char* IMAGE_CONTENT_TYPE = "image/jpg";
-constexpr const char* VIDEO_MEDIA_TYPE = "ReportsVideo";
-constexpr const char* VIDEO_CONTENT_TYPE = "video/mp4";
-constexpr const char* AUDIO_MEDIA_TYPE = "NotesAudio";
-constexpr const char* AUDIO_CONTENT_TYPE = "audio/vnd.wave";
-constexpr const char* IMAGE_FILE_NAME = "CapturedImage{0}_n.jpg";  // seconds since the application started
+constexpr const char *IMAGE_MEDIA_TYPE = "ReportsImage", *AUDIO_MEDIA_TYPE = "NotesAudio";
+constexpr const char *VIDEO_MEDIA_TYPE = "ReportsVideo", *VIDEO_CONTENT_TYPE = "video/mp4";
 
 void Tell(NotificationType type, const char* term) {
   SingletonOf<INotificationManager>().ShowNotification(type, Localise(term));
@@ -130,7 +124,6 @@ void ReportCreationController::OnPause(bool isPaused) {
 void ReportCreationController::OnDestroyed() {
   EndSending();
   AllowTurning();
-  Destroy(_permissionScreen);
 }
 
 // ---- questions ----
@@ -140,45 +133,32 @@ bool ReportCreationController::IsShowing(ReportState state, const SceneObject& s
   return State() == state && screen.IsActiveSelf();
 }
 
-void ReportCreationController::Ask(SceneObject& below, const std::string& question, const std::string& answer,
-                                   std::function<void()> onAnswer) {
-  below.SetActive(false);
-  const auto cancel = [this, &below] {
-    Dialog->HideDialog();
-    below.SetActive(true);
+void ReportCreationController::AskToRemove(const char* question, void (ReportCreationController::*remove)()) {
+  if (!IsShowing(ReportState::ReportEditing, EditingScreen())) return;
+  EditingScreen().SetActive(false);
+  const auto comeBack = [this] { EditingScreen().SetActive(true); };
+  const auto removing = [this, remove, comeBack] {
+    (this->*remove)();
+    comeBack();
   };
-  const auto confirm = [this, onAnswer = std::move(onAnswer)] {
-    Dialog->HideDialog();
-    onAnswer();
-  };
-  Dialog->ShowDialog(question, ButtonsLayout::Horizontal,
-                     {{ToUpperForUser(Localise("Labels/cancel_label")), cancel}, {ToUpperForUser(answer), confirm}});
+  Dialog->Ask(Localise(question), Localise("NoteCreation/remove"), removing, comeBack);
 }
 
-void ReportCreationController::AskWhetherToDiscard(SceneObject& below) {
-  Ask(below, Localise("Labels/tag_discard_changes_title_label"), Localise("Labels/tag_discard_changes_button_label"),
-      [this] { FinishReporting(); });
+void ReportCreationController::AskToDiscard(SceneObject& below) {
+  below.SetActive(false);
+  Dialog->AskToDiscard([this] { FinishReporting(); }, [&below] { below.SetActive(true); });
 }
 
 void ReportCreationController::DismissChangesButtonPressed() {
-  if (IsShowing(ReportState::ReportEditing, EditingScreen())) AskWhetherToDiscard(EditingScreen());
+  if (IsShowing(ReportState::ReportEditing, EditingScreen())) AskToDiscard(EditingScreen());
 }
 
 void ReportCreationController::RemoveVoiceButtonClicked() {
-  if (!IsShowing(ReportState::ReportEditing, EditingScreen())) return;
-  Ask(EditingScreen(), Localise("NoteCreation/remove_voice"), Localise("NoteCreation/remove"), [this] {
-    RemoveVoice();
-    EditingScreen().SetActive(true);
-  });
+  AskToRemove("NoteCreation/remove_voice", &ReportCreationController::RemoveVoice);
 }
 
 void ReportCreationController::RemoveLinkButtonClicked() {
-  if (!IsShowing(ReportState::ReportEditing, EditingScreen())) return;
-  Ask(EditingScreen(), Localise("NoteCreation/remove_link"), Localise("NoteCreation/remove"), [this] {
-    _linkedPlacemark = nullptr;
-    CommentScreen->LinkedPlacemarkPreview->Hide();
-    EditingScreen().SetActive(true);
-  });
+  AskToRemove("NoteCreation/remove_link", &ReportCreationController::RemoveLink);
 }
 
 // ---- the camera's screen ----
@@ -189,7 +169,7 @@ void ReportCreationController::CancelButtonPressed() {
   // While a picture is taken anew, the rest of the note waits.
   const bool holdsSomething =
       RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
-  if (holdsSomething) return AskWhetherToDiscard(*CapturingScreen);
+  if (holdsSomething) return AskToDiscard(*CapturingScreen);
   CapturingScreen->SetActive(false);
   TriggerEvent(ReportEvent::Canceled);
 }
@@ -318,11 +298,7 @@ void ReportCreationController::RemoveVoice() {
 
 void ReportCreationController::ShowPermissionScreen() {
   RemoveVoice();
-  EditingScreen().SetActive(false);
-  auto& permissions = OpenScreen<PermissionScreenController>(&BuildPermissionScreen, "PermissionScreen");
-  _permissionScreen = &permissions.Object();
-  permissions.ShowCloseButton();
-  permissions.OnPermissionScreenClose.AddListener(this, [this] { EditingScreen().SetActive(true); });
+  RecordScreen->ShowPermissionScreen(EditingScreen());
 }
 
 // ---- the link ----
@@ -331,6 +307,11 @@ void ReportCreationController::ObjectSelected(const PlacemarkPtr& model) {
   _linkedPlacemark = model;
   CommentScreen->LinkedPlacemarkPreview->Show(*model);
   TriggerEvent(ReportEvent::ReportLinked);
+}
+
+void ReportCreationController::RemoveLink() {
+  _linkedPlacemark = nullptr;
+  CommentScreen->LinkedPlacemarkPreview->Hide();
 }
 
 // ---- sending ----
@@ -400,27 +381,24 @@ Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
   if (note->_isFilmLost) throw std::runtime_error("The film of the note could not be finished.");
 
   if (note->_photo.HasScreenshot() && note->_photoUrl.empty()) {
-    const std::string name = Format(IMAGE_FILE_NAME, CurrentClock().FrameSeconds());
-    const auto photo = media.UploadFile(name, note->_photo.ScreenshotData, IMAGE_MEDIA_TYPE, IMAGE_CONTENT_TYPE);
-    co_yield photo;
-    note->_photoUrl = std::any_cast<std::string>(photo.Current());
+    const auto uploading = AsTask(UploadPhoto(media, note->_photo.ScreenshotData, IMAGE_MEDIA_TYPE));
+    co_yield uploading.Run();
+    note->_photoUrl = uploading.Result();
   }
   if (const std::filesystem::path file = note->_film->File(); !file.empty() && note->_filmUrl.empty()) {
     const auto reading = RunJob([file] { return ReadFile(file); });
     co_yield Operation(reading);
     note->_log->LogInfoFormat(" Data bytes length: {0}", reading->Result().size());
-    const auto film =
-        media.UploadFile(file.filename().string(), reading->Result(), VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE);
-    co_yield film;
-    note->_filmUrl = std::any_cast<std::string>(film.Current());
+    const auto uploading =
+        AsTask(media.UploadFile(file.filename().string(), reading->Result(), VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
+    co_yield uploading.Run();
+    note->_filmUrl = uploading.Result();
   }
   if (note->RecordScreen->RecordedAudioClip && note->_voiceUrl.empty()) {
-    const auto encoding = RunJob([clip = *note->RecordScreen->RecordedAudioClip] { return EncodeWav(clip); });
-    co_yield Operation(encoding);
-    const auto voice =
-        media.UploadFile(note->RecordScreen->ClipName, encoding->Result(), AUDIO_MEDIA_TYPE, AUDIO_CONTENT_TYPE);
-    co_yield voice;
-    note->_voiceUrl = std::any_cast<std::string>(voice.Current());
+    const VoiceRecordController& voice = *note->RecordScreen;
+    const auto uploading = AsTask(UploadVoice(media, *voice.RecordedAudioClip, voice.ClipName, AUDIO_MEDIA_TYPE));
+    co_yield uploading.Run();
+    note->_voiceUrl = uploading.Result();
   }
 }
 

@@ -96,8 +96,8 @@ class ReportCreationController : public Component {
 
   SceneObject& EditingScreen() const { return CommentScreen->Object(); }
   bool IsShowing(ReportState state, const SceneObject& screen) const;
-  void Ask(SceneObject& below, const std::string& question, const std::string& answer, std::function<void()> onAnswer);
-  void AskWhetherToDiscard(SceneObject& below);
+  void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // on the form
+  void AskToDiscard(SceneObject& below);
 
   void KeepViewpoint();
   static Routine TakePhoto(ReportCreationController* note);
@@ -115,6 +115,7 @@ class ReportCreationController : public Component {
   void KeepVoice();
   void RemoveVoice();
   void ShowPermissionScreen();
+  void RemoveLink();
 
   void StartSending();
   void EndSending();
@@ -125,7 +126,6 @@ class ReportCreationController : public Component {
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<LoaderController> _loader;
-  Ref<SceneObject> _permissionScreen;
   // Where the user stood and looked when the photo was taken or the film began.
   GeoCoordinate _viewpoint;
   double _heading = 0;  // degrees

@@ -2,7 +2,7 @@
 
 #include "AppSettings.h"
 #include "CanvasSafeArea.h"
-#include "Clock.h"
+#include "CaptureUploads.h"
 #include "Culture.h"
 #include "ExecutionContext.h"
 #include "INotificationManager.h"
@@ -10,8 +10,6 @@
 #include "IUserLocationManager.h"
 #include "LoaderController.h"
 #include "Localisation.h"
-#include "MediaApiClient.h"
-#include "PermissionScreenController.h"
 #include "TagMarker.h"
 #include "UserLocationManager.h"
 
@@ -122,7 +120,8 @@ void BaseTagCreationBehaviour::DescribeStates() {
   add(State::CapturingPhoto, Event::Canceled, editing);
   add(editing, Event::AddVoiceRequested, State::RecordingVoice,
       [](BaseTagCreationBehaviour& flow) { flow.VoiceRecorder->CheckVoicePermissions(); });
-  add(State::RecordingVoice, Event::Canceled, editing, &BaseTagCreationBehaviour::ShowPermissionScreen);
+  add(State::RecordingVoice, Event::Canceled, editing,
+      [](BaseTagCreationBehaviour& flow) { flow.VoiceRecorder->ShowPermissionScreen(flow.Content->Object()); });
   add(State::RecordingVoice, Event::AudioRecordStopped, editing);
   add(State::RecordingVoice, Event::StopAudioRecordRequested, editing,
       [](BaseTagCreationBehaviour& flow) { flow.VoiceRecorder->StopRecording(); });
@@ -167,36 +166,18 @@ void BaseTagCreationBehaviour::MakePhoto() {
   RunCoroutine(taking, *this);
 }
 
-void BaseTagCreationBehaviour::ShowPermissionScreen() {
-  Content->Object().SetActive(false);
-  auto& screen = OpenScreen<PermissionScreenController>(BuildPermissionScreen, "PermissionScreen");
-  screen.OnPermissionScreenClose.AddListener(this, [this] { Content->Object().SetActive(true); });
-  screen.ShowCloseButton();
-}
-
 void BaseTagCreationBehaviour::ShowLink(const PlacemarkPtr& placemark) {
   _linkedPlacemark = placemark;
   placemark ? Content->LinkedPlacemarkPreview->Show(*placemark) : Content->LinkedPlacemarkPreview->Hide();
 }
 
-void BaseTagCreationBehaviour::Ask(const std::string& question, const std::string& answer,
-                                   std::function<void()> action) {
-  Dialog->ShowDialog(question, ButtonsLayout::Horizontal,
-                     {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { Dialog->HideDialog(); }},
-                      {ToUpperForUser(answer), [this, action = std::move(action)] {
-                         Dialog->HideDialog();
-                         action();
-                       }}});
-}
-
 void BaseTagCreationBehaviour::AskToRemove(std::function<void()> remove) {
   const std::string text = Localise("Labels/tag_content_remove_label");
-  Ask(QuestionForUser(text), text, std::move(remove));
+  Dialog->Ask(QuestionForUser(text), text, std::move(remove));
 }
 
 void BaseTagCreationBehaviour::AskToDiscard() {
-  Ask(Localise("Labels/tag_discard_changes_title_label"), Localise("Labels/tag_discard_changes_button_label"),
-      [this] { Discard(); });
+  Dialog->AskToDiscard([this] { Discard(); });
 }
 
 // ---- its way to the organisation ----
@@ -223,16 +204,13 @@ Routine BaseTagCreationBehaviour::UploadMedia() {
       if (flow) flow->GoBackToTheForm();
     });
   if (_photo.HasScreenshot() && _photoUrl.empty()) {
-    const auto uploading = AsTask(media.UploadFile(Format("CapturedImage{0}_n.jpg", CurrentClock().FrameSeconds()),
-                                                   _photo.ScreenshotData, IMAGE_MEDIA_TYPE, IMAGE_CONTENT_TYPE));
+    const auto uploading = AsTask(UploadPhoto(media, _photo.ScreenshotData, IMAGE_MEDIA_TYPE));
     co_yield uploading.Run();
     _photoUrl = uploading.Result();
   }
   if (VoiceRecorder->RecordedAudioClip && _recordingUrl.empty()) {
-    const auto encoding = RunJob([clip = *VoiceRecorder->RecordedAudioClip] { return EncodeWav(clip); });
-    co_yield Operation(encoding);
     const auto uploading =
-        AsTask(media.UploadFile(VoiceRecorder->ClipName, encoding->Result(), AUDIO_MEDIA_TYPE, AUDIO_CONTENT_TYPE));
+        AsTask(UploadVoice(media, *VoiceRecorder->RecordedAudioClip, VoiceRecorder->ClipName, AUDIO_MEDIA_TYPE));
     co_yield uploading.Run();
     _recordingUrl = uploading.Result();
   }

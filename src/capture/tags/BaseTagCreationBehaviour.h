@@ -48,8 +48,7 @@ class BaseTagCreationBehaviour : public Component {
  public:
   using State = TagCreationState;
   using Event = TagCreationEvent;
-  static constexpr const char *IMAGE_MEDIA_TYPE = "TagsImage", *IMAGE_CONTENT_TYPE = "image/jpg";
-  static constexpr const char *AUDIO_MEDIA_TYPE = "TagsAudio", *AUDIO_CONTENT_TYPE = "audio/vnd.wave";
+  static constexpr const char *IMAGE_MEDIA_TYPE = "TagsImage", *AUDIO_MEDIA_TYPE = "TagsAudio";
 
   plom::Event<> OnCloseRequested;  // once, when all is done
 
@@ -100,12 +99,10 @@ class BaseTagCreationBehaviour : public Component {
  private:
   void DescribeStates();
   void MakePhoto();
-  void ShowPermissionScreen();
   void StopWaiting();
   void GoBackToTheForm();
   void AskToRemove(std::function<void()> remove);
   void AskToDiscard();
-  void Ask(const std::string& question, const std::string& answer, std::function<void()> action);
 
   Ref<SceneObject> _previewInstance;
   std::shared_ptr<void> _overlay;

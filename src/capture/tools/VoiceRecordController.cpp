@@ -6,6 +6,7 @@
 #include "Culture.h"
 #include "INotificationManager.h"
 #include "Localisation.h"
+#include "PermissionScreenController.h"
 #include "PermissionsManager.h"
 
 namespace plom {
@@ -18,6 +19,19 @@ void VoiceRecordController::CheckVoicePermissions() {
                                                         voice->CreateRecordingView();
                                                         voice->StartRecording();
                                                       }));
+}
+
+void VoiceRecordController::ShowPermissionScreen(SceneObject& form) {
+  form.SetActive(false);
+  auto& screen = OpenScreen<PermissionScreenController>(&BuildPermissionScreen, "PermissionScreen");
+  _permissionScreen = &screen.Object();
+  screen.ShowCloseButton();
+  screen.OnPermissionScreenClose.AddListener(this, [&form] { form.SetActive(true); });
+}
+
+void VoiceRecordController::OnDestroyed() {
+  _capturer.StopRecordingWithoutSave();
+  Destroy(_permissionScreen);
 }
 
 void VoiceRecordController::StartRecording() {

@@ -13,6 +13,8 @@ class VoiceRecordController : public Component {
  public:
   Event<> StopAudioRecording;    // at every end, when the clip is there already
   Event<> CancelationRequested;  // the microphone was refused; nothing begins
+  // How to allow it after all, in place of the form until the user closes it.
+  void ShowPermissionScreen(SceneObject& form);
 
   std::optional<SoundClip> RecordedAudioClip;  // the last message, or none
   std::string ClipName;                        // "CapturedSound{seconds since the start}_n.wav"
@@ -35,10 +37,11 @@ class VoiceRecordController : public Component {
 
   void OnEveryFrame() override;
   void OnPause(bool isPaused) override;
-  void OnDestroyed() override { _capturer.StopRecordingWithoutSave(); }
+  void OnDestroyed() override;
 
  private:
   SoundCapturer _capturer;
+  Ref<SceneObject> _permissionScreen;
 };
 
 // Along the lower edge of a screen over the scene; hidden until it records. It must stay active below its parent.

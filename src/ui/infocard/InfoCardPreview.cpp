@@ -138,13 +138,8 @@ Routine InfoCardPreview::SlideAway(Ref<InfoCardPreview> preview) {
 void InfoCardPreview::ShowDeletionDialogue() {
   ShowMenu(false);
   const std::string& layer = PlacemarkLayer->Text();
-  DeleteDialog->ShowDialog(Format(Localise("InfoCard/delete_question"), layer.empty() ? PlacemarkId->Text() : layer),
-                           ButtonsLayout::Horizontal,
-                           {{ToUpperForUser(Localise("Labels/cancel_label")), [this] { DeleteDialog->HideDialog(); }},
-                            {ToUpperForUser(Localise("InfoCard/delete")), [this] {
-                               DeleteDialog->HideDialog();
-                               DeletionConfirmed.Invoke();
-                             }}});
+  DeleteDialog->Ask(Format(Localise("InfoCard/delete_question"), layer.empty() ? PlacemarkId->Text() : layer),
+                    Localise("InfoCard/delete"), [this] { DeletionConfirmed.Invoke(); });
 }
 
 InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen) {

@@ -59,6 +59,8 @@ void MobileInfocardController::OnCreated() {
       this, [this](bool isReplaced) { CancelButton->Object().SetActive(!isReplaced); });
 }
 
+void MobileInfocardController::OnDisabled() { DataCollectionUtils::ShowGround(_arPlaneDetector, false); }
+
 void MobileInfocardController::Initialize(
     const PlacemarkFullPtr& placemark, const TexturePtr& picture, const Ref<ILoaderController>& loader,
     const Ref<IArPlaneDetector>& arPlaneDetector,
@@ -81,21 +83,8 @@ void MobileInfocardController::Enter(State state) {
     Preview->DisableInfocard();
   if (state != State::Adjustment) Placement->Dispose();
   CancelButton->Object().SetActive(state == State::Adjustment);
-  ShowSurface(state == State::Adjustment);
+  DataCollectionUtils::ShowGround(_arPlaneDetector, state == State::Adjustment);
   if (state == State::Exit) CloseInfocardRequested.Invoke();
-}
-
-void MobileInfocardController::ShowSurface(bool isShown) const {
-  if (auto* scene = FindComponent<ISceneManager>())
-    scene->SetSurfaceGridMode(isShown ? SurfaceGridMode::RadiusWithoutGlobalTransparency : SurfaceGridMode::None);
-  if (!_arPlaneDetector) return;
-  if (isShown) {
-    _arPlaneDetector->VizualizePlanes();
-    _arPlaneDetector->DisableVerticalPlanesVisualization();
-  } else {
-    _arPlaneDetector->HidePlanes();
-    _arPlaneDetector->EnableVerticalPlanesVisualization();
-  }
 }
 
 FeatureLayerAddress MobileInfocardController::Layer() const {

@@ -36,7 +36,7 @@ class MobileInfocardController : public Component {
   Vector3 GetPointRelatedSurface(const Vector3& position) const;
 
   void OnCreated() override;
-  void OnDisabled() override { ShowSurface(false); }
+  void OnDisabled() override;
 
  private:
   // What the user wants to be saved. The number tells the forms apart that he has opened.
@@ -47,7 +47,6 @@ class MobileInfocardController : public Component {
 
   void Enter(State state);
   void ComeBack();
-  void ShowSurface(bool isShown) const;
   PlacemarkRefPtr CurrentPlacemark() const;  // or none, when it is not loaded
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
   FeatureLayerAddress Layer() const;

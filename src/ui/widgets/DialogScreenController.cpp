@@ -1,5 +1,7 @@
 #include "DialogScreenController.h"
 
+#include "Culture.h"
+#include "Localisation.h"
 #include "Screens.h"
 
 namespace plom {
@@ -55,6 +57,24 @@ void DialogScreenController::ShowDialog(const std::string& headerText, ButtonsLa
     slots[i]->GetInChildren<TextGraphic>(true)->SetText(i < buttons.size() ? buttons[i].Name : "");
   }
   _buttons = std::move(buttons);
+}
+
+void DialogScreenController::Ask(const std::string& question, const std::string& answer, std::function<void()> onAnswer,
+                                 std::function<void()> onCancel) {
+  const auto closing = [this](std::function<void()> action) {
+    return [this, action = std::move(action)] {
+      HideDialog();
+      if (action) action();
+    };
+  };
+  ShowDialog(question, ButtonsLayout::Horizontal,
+             {{ToUpperForUser(Localise("Labels/cancel_label")), closing(std::move(onCancel))},
+              {ToUpperForUser(answer), closing(std::move(onAnswer))}});
+}
+
+void DialogScreenController::AskToDiscard(std::function<void()> onDiscard, std::function<void()> onCancel) {
+  Ask(Localise("Labels/tag_discard_changes_title_label"), Localise("Labels/tag_discard_changes_button_label"),
+      std::move(onDiscard), std::move(onCancel));
 }
 
 void DialogScreenController::HideDialog() {

@@ -25,6 +25,10 @@ class DialogScreenController : public Component {
 
   // The cancelling button first. With more buttons than slots nothing is shown, and the log says so.
   void ShowDialog(const std::string& headerText, ButtonsLayout layout, std::vector<DialogButtonDto> buttons);
+  // Whether to go on: "Cancel" and that answer. Either hides the dialog, and then does what is given.
+  void Ask(const std::string& question, const std::string& answer, std::function<void()> onAnswer,
+           std::function<void()> onCancel = {});
+  void AskToDiscard(std::function<void()> onDiscard, std::function<void()> onCancel = {});  // what was entered
   void HideDialog();
 
   void OnCreated() override;
