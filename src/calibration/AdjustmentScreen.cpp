@@ -24,14 +24,7 @@ void AddClosing(SceneObject& screen, Menu& menu) {
   auto& button = AddCloseButton(screen, Ground::Glass);
   RectOf(button.Object()).SetAnchoredPosition(Vector2(-SCREEN_MARGIN));
   button.Clicked.AddListener(&menu, &Menu::CloseButtonClicked);
-  auto& circle = AddImage(button.Object(), "Countdown", WHITE.WithAlpha(0.35f));
-  circle.SetSprite(DiscSprite());
-  circle.IsHit = false;
-  RectOf(circle.Object()).Stretch();
-  circle.Object().SetAsFirstSibling();
-  auto& timer = button.Object().Add<FillingTimerController>();
-  timer.CircleImage = &circle;
-  menu.CloseTimer = &timer;
+  menu.CloseTimer = &AddCountdown(button.Object());
 }
 
 // A bar from the middle to where the scene has drifted.

@@ -85,14 +85,8 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
   disc.SetTint(GLASS_COLOUR);
   RectOf(close.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, -3 * SCREEN_MARGIN});
   OnClick(close, map, &MapManager::CloseAdjustCalibrationButtonClicked);
-  auto& circle = AddImage(close.Object(), "Countdown", WHITE.WithAlpha(0.35f));
-  circle.SetSprite(DiscSprite());
-  circle.IsHit = false;
-  RectOf(circle.Object()).Stretch();
-  auto& timer = circle.Object().Add<FillingTimerController>();
-  timer.CircleImage = &circle;
-  map.CloseButtonFillingTimerController = &timer;
-  circle.Object().SetActive(false);
+  map.CloseButtonFillingTimerController = &AddCountdown(close.Object());
+  map.CloseButtonFillingTimerController->Object().SetActive(false);
 }
 
 void AddMap(SceneObject& root, MapManager& map) {
@@ -176,15 +170,10 @@ void AddBubble(SceneObject& toolbar, MapManager& map) {
   auto& controller = bubble.Add<MapBubbleController>();
   auto& street = AddIconButton(bubble, "StreetView", ICON_STREET, Ground::Glass);
   auto& streetView = Dress<StreetViewButton>(street, 0, "Map/street_view");
-  auto& circle = AddImage(street.Object(), "Countdown", WHITE.WithAlpha(0.35f));
-  circle.SetSprite(DiscSprite());
-  circle.IsHit = false;
-  RectOf(circle.Object()).SetSizeDelta(Vector2(36)).SetAnchoredPosition({0, 8});
-  auto& timer = circle.Object().Add<FillingTimerController>();
-  timer.CircleImage = &circle;
-  timer.DelayTime = 10;
-  timer.AnimationTime = 10;  // the user looks for a street
-  circle.Object().SetActive(false);
+  auto& timer = AddCountdown(street.Object());
+  RectOf(timer.Object()).Place({0.5f, 0.5f}, Vector2(36), {0, 8});
+  timer.DelayTime = timer.AnimationTime = 10;  // the user looks for a street
+  timer.Object().SetActive(false);
   map.StreetViewFillingTimerController = &timer;
   auto& close = AddIcon(street.Object(), "CloseIcon", ICON_CLOSE, WHITE);
   RectOf(close.Object()).SetAnchoredPosition({0, 8});

@@ -1,6 +1,7 @@
 #include "FillingTimerController.h"
 
 #include "Clock.h"
+#include "WidgetTemplates.h"
 
 namespace plom {
 
@@ -17,6 +18,17 @@ void FillingTimerController::OnEveryFrame() {
   if (_timer < AnimationTime + DelayTime) return;
   ResetTimer();  // first: the action may close the screen
   OnTimerEnd.Invoke();
+}
+
+FillingTimerController& AddCountdown(SceneObject& button, Colour colour) {
+  auto& circle = AddImage(button, "Countdown", colour);
+  circle.SetSprite(DiscSprite());
+  circle.IsHit = false;
+  RectOf(circle.Object()).Stretch();
+  circle.Object().SetAsFirstSibling();
+  auto& timer = circle.Object().Add<FillingTimerController>();
+  timer.CircleImage = &circle;
+  return timer;
 }
 
 }  // namespace plom

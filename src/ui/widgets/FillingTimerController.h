@@ -20,4 +20,7 @@ class FillingTimerController : public Component {
   float _timer = 0;
 };
 
+// On a button: what it would do comes by itself once the circle behind its icon is full.
+FillingTimerController& AddCountdown(SceneObject& button, Colour colour = WHITE.WithAlpha(0.35f));
+
 }  // namespace plom
