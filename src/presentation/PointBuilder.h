@@ -28,30 +28,4 @@ struct PointBuilder {
                                   const MaterialPtr& material);
 };
 
-struct ManholeParts {
-  Ref<SceneObject> Body;
-  Ref<SceneObject> Cover;
-  Ref<SceneObject> LowerPart;        // or none
-  Vector3 LowerPartToBodyOffset{0};  // the lower part is not placed yet
-};
-
-// Manholes that are described by their own kind of data: body, cover and, below or above half a metre, a lower part.
-struct ObsoleteManholeBuilder {
-  static constexpr double DEFAULT_DIAMETER = 0.6;
-  static constexpr float MANHOLE_BODY_HEIGHT = 0.5f;
-
-  // std::out_of_range for other shapes than Cylinder, Rectangle, ManholeSymmetric and ManholeAsymmetric.
-  static ManholeParts Build(const ManholePointDataViewModel& data, const MaterialPtr& placemarkMaterial, float altitude,
-                            float scaleFactor);
-};
-
-// Meshes that the records name as symbols: text files in resources/MeshLibrary/Meshes.
-struct MeshLibraryProvider {
-  // A new object. std::invalid_argument for a name that is no plain file name or has no file.
-  static Ref<SceneObject> CreateMesh(const std::string& fileName);
-  // Its picture, a PNG file in resources/MeshLibrary/Images, or the default where there is none.
-  static TexturePtr GetMeshSpriteTemplate(const std::string& fileName);
-  inline static TexturePtr DefaultMeshSprite;
-};
-
 }  // namespace plom

@@ -2,6 +2,7 @@
 
 #include "IDepthIndicator.h"
 #include "ManholeProjectionDecorator.h"
+#include "ObsoleteManholeBuilder.h"
 #include "PointBuilder.h"
 #include "ProjectionViewModel.h"
 #include "Rays.h"
@@ -22,6 +23,15 @@ template <class Data>
 const Data& DataOf(const PlacemarkBaseDataViewModel& placemark) {
   if (const auto* data = dynamic_cast<const Data*>(placemark.ObjectTypeData.get())) return *data;
   throw std::invalid_argument("The record of placemark " + placemark.Id + " does not describe such an object.");
+}
+
+// With its lid as the mark on the ground.
+void AddManhole(const ObjectPointDataViewModel& configuration, SceneObject& object, SceneObject& projection,
+                const MaterialPtr& material) {
+  PointBuilder::CreateManhole(configuration, object, material, 1);
+  const auto size = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
+  projection.Add<ManholeProjectionDecorator>().Init(PointsConfig::GetManholeProjection(*configuration.BoundingBoxShape),
+                                                    {size, size, 1}, nullptr);
 }
 
 }  // namespace
@@ -49,18 +59,10 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
                                : 0);
   const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
   const auto projection = CreatePointProjection(*placemark, place, width);
-  if (configuration.BoundingBoxShape) {
-    const MaterialPtr material = NewPlacemarkMaterial(placemark->MainColor);
-    if (isManhole) {
-      PointBuilder::CreateManhole(configuration, *object, material, 1);
-      const auto size =
-          static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
-      projection->Add<ManholeProjectionDecorator>().Init(
-          PointsConfig::GetManholeProjection(*configuration.BoundingBoxShape), {size, size, 1}, nullptr);
-    } else {
-      PointBuilder::CreatePoint(configuration, *object, material, 1);
-    }
-  }
+  if (isManhole)
+    AddManhole(configuration, *object, *projection, NewPlacemarkMaterial(placemark->MainColor));
+  else if (configuration.BoundingBoxShape)
+    PointBuilder::CreatePoint(configuration, *object, NewPlacemarkMaterial(placemark->MainColor), 1);
   object->Add<OnSurfaceObject>().Init(altitude, frame);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Maximum, isAbsolute);

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "MeshLibraryProvider.h"
+#include "ObsoleteManholeBuilder.h"
 #include "PointBuilder.h"
 #include "PointLoaders.h"
 #include "Renderer.h"

@@ -1,0 +1,67 @@
+#include "MeshLibraryProvider.h"
+
+#include <sstream>
+
+#include "Files.h"
+#include "Graphics.h"
+#include "Rays.h"
+#include "Renderer.h"
+#include "SymbolsCache.h"
+#include "Text.h"
+
+namespace plom {
+namespace {
+
+// Records come from outside: their names must not lead out of the folder.
+bool IsPlainName(const std::string& fileName) {
+  return fileName.find_first_of("/\\") == std::string::npos && !fileName.starts_with('.');
+}
+
+// Vertices ("v X Y Z") and clockwise faces ("f A B C …") of a text file.
+MeshData ReadMesh(const std::string& text) {
+  std::vector<Vector3> vertices;
+  MeshData mesh;
+  for (const std::string& line : Split(text, '\n')) {
+    std::istringstream words(line);
+    std::string command;
+    words >> command;
+    if (command == "v") {
+      Vector3 vertex;
+      words >> vertex.x >> vertex.y >> vertex.z;
+      vertices.push_back(vertex);
+    } else if (command == "f") {
+      std::vector<std::size_t> corners;
+      for (std::size_t corner; words >> corner;) corners.push_back(corner - 1);
+      for (std::size_t i = 1; i + 1 < corners.size(); ++i)
+        for (const std::size_t corner : {corners[0], corners[i], corners[i + 1]}) {
+          mesh.Indices().push_back(static_cast<std::uint32_t>(mesh.Positions.size()));
+          mesh.Positions.push_back(vertices.at(corner));
+        }
+    }
+  }
+  mesh.RecalculateNormals();
+  return mesh;
+}
+
+}  // namespace
+
+TexturePtr MeshLibraryProvider::GetMeshSpriteTemplate(const std::string& fileName) {
+  const auto path = ResourceFolder() / "MeshLibrary" / "Images" / (fileName + ".png");
+  const TexturePtr picture = IsPlainName(fileName) && std::filesystem::exists(path) ? LoadPNG(path) : nullptr;
+  return picture ? picture : DefaultMeshSprite;
+}
+
+Ref<SceneObject> MeshLibraryProvider::CreateMesh(const std::string& fileName) {
+  const auto path = ResourceFolder() / "MeshLibrary" / "Meshes" / (fileName + ".obj");
+  if (!IsPlainName(fileName) || !std::filesystem::exists(path))
+    throw std::invalid_argument("File with name '" + fileName + "' does not exist.");
+  static std::map<std::string, MeshPtr> meshes;
+  MeshPtr& mesh = meshes[fileName];
+  if (!mesh) mesh = std::make_shared<Mesh>(ReadMesh(ReadFile(path)));
+  auto object = SceneObject::Create(fileName);
+  object->Add<MeshRenderer>().SetSharedMesh(mesh);
+  object->Add<MeshCollider>();
+  return object;
+}
+
+}  // namespace plom
