@@ -12,6 +12,7 @@
 #include "StoredData.h"
 #include "TransitionTableFsm.h"
 #include "UploadHistoryMenuController.h"
+#include "VideosInHistoryCounter.h"
 
 namespace plom {
 

@@ -3,102 +3,15 @@
 #include "Button.h"
 #include "Culture.h"
 #include "ExpectGiven.h"
-#include "LocalTime.h"
 #include "Localisation.h"
 #include "Screens.h"
 
 namespace plom {
 namespace {
 
-constexpr float ROW_HEIGHT = 92, PREVIEW_SIZE = 60;  // canvas units
-constexpr double BYTES_PER_MEGABYTE = 1048576;
-constexpr int PREVIEW_PIXELS = 256;  // enough for the sharpest screens
-
 std::string Term(const char* key) { return Localise(std::string("RealityCapture/") + key); }
 
-// "05:32" of "00:05:32.1200000".
-std::string MinutesAndSeconds(const std::string& time) { return time.size() >= 8 ? time.substr(3, 5) : "00:00"; }
-
-std::string LengthOf(const RealityCapture& capture) {
-  if (const auto* video = dynamic_cast<const RealityCaptureVideoCreateViewModel*>(capture.Registration.get()))
-    return MinutesAndSeconds(video->Coordinates.empty() ? "" : video->Coordinates.back().Time);
-  return MinutesAndSeconds(
-      dynamic_cast<const RealityCaptureModelCreateViewModel&>(*capture.Registration).Coordinate.Time);
-}
-
 }  // namespace
-
-// ---- one row ----
-
-void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
-  if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
-  _model = model;
-  CreationDate->SetText(DatePartsForUser(ToLocalTime(model->CreationTime()), "MMMdjm"));
-  Length->SetText(LengthOf(*model));
-  Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
-  Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
-  VideoPreview->SetActive(model->IsVideo());
-  LidarPreview->SetActive(!model->IsVideo());
-  PreviewImage->SetTexture(DefaultVideoPreviewIcon);
-  PreviewImage->SetTint(ACCENT_COLOUR);
-  _isPreviewExpected = model->IsVideo();
-  SetUploadingState(model->UploadingState);
-}
-
-// It may be written a little later than the film. A day's films have too many pixels for one frame and for the memory.
-void RealityCaptureVideoButton::OnEveryFrame() {
-  if (_isPreviewExpected && std::filesystem::exists(_model->PreviewPath)) {
-    _isPreviewExpected = false;
-    _preview = RunJob([path = _model->PreviewPath] {
-      const Image whole = ReadImage(path);
-      const int side = std::min(whole.Width, whole.Height), size = std::min(side, PREVIEW_PIXELS);
-      return Resized(Cropped(whole, 0, 0, side, side), size, size);
-    });
-  }
-  if (!_preview || !_preview->IsDone()) return;
-  const auto preview = std::exchange(_preview, nullptr);
-  if (preview->Failure()) return;  // the icon stays
-  PreviewImage->SetTexture(std::make_shared<Texture>(preview->Result()));
-  PreviewImage->SetTint(WHITE);
-}
-
-void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
-  using enum plom::UploadingState;
-  _state = state;
-  const auto show = [this](const char* term, Colour colour) {
-    State->SetText(Term(term));
-    State->SetTint(colour);
-  };
-  if (state == None || state == Canceled) show("default_sending_status", HINT_COLOUR);
-  if (state == Queued) show("queued_sending_status", WARNING_COLOUR);
-  if (state == InProgress) show("in_progress_sending_status", ACCENT_COLOUR);
-  if (state == Failed) show("failed_sending_status", DANGER_COLOUR);
-  CancelButton->SetActive(state == InProgress);
-  DeleteButton->SetActive(state != InProgress);
-}
-
-void RealityCaptureVideoButton::CancelUploadButtonClick() {
-  CancelRequested.Invoke(_model);
-  CancelButton->SetActive(false);
-  DeleteButton->SetActive(true);
-}
-
-// ---- the badge ----
-
-void VideosInHistoryCounter::Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history) {
-  if (!history) throw std::invalid_argument("[VideosInHistoryCounter]: Argument history is null");
-  _history = std::move(history);
-  _history->VideosCountChanged.AddListener(this, [this](int) { ShowCount(); });
-  ShowCount();
-}
-
-void VideosInHistoryCounter::ShowCount() {
-  const int count = _history->VideosCountForActiveCompany();
-  Indicator->SetActive(count != 0);
-  Counter->SetText(std::to_string(count));
-}
-
-// ---- the panel ----
 
 void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history,
                                              RectTransformFitter panelFitter) {
@@ -199,68 +112,8 @@ Routine UploadHistoryMenuController::Relayout(Ref<UploadHistoryMenuController> m
   menu->Panel->SetAnchors({0, 0}, {1, share});
 }
 
-// ---- how they look ----
-
-namespace {
-
-constexpr std::string_view ICON_FILM = "3 6 3 18 15 18 15 6 3 6, f 16 10 21 7 21 17 16 14";
-constexpr std::string_view ICON_SCAN = "12 21 20 16.5 20 7.5 12 3 4 7.5 4 16.5 12 21, 4 16.5 12 12 20 16.5, 12 12 12 3";
-constexpr std::string_view ICON_SEND = "12 4 12 19, 6 13 12 19 18 13";
-
-void BuildRow(SceneObject& root) {
-  root.Ensure<RectTransform>();
-  auto& row = root.Add<RealityCaptureVideoButton>();
-  root.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
-  auto& line = AddImage(root, "Line", LINE_COLOUR);
-  RectOf(line.Object()).SetAnchors({0, 1}, {1, 1}).SetSizeDelta({0, 1});
-  row.SeparateLine = &line.Object();
-
-  SceneObject& picture = AddRectangle(root, "Picture");
-  RectOf(picture).SetAnchors({0, 0.5f}, {0, 0.5f}).SetPivot({0, 0.5f}).SetSizeDelta(Vector2(PREVIEW_SIZE));
-  auto& film = AddImage(picture, "Film");
-  RectOf(film.Object()).Stretch();
-  row.PreviewImage = &film;
-  row.VideoPreview = &film.Object();
-  row.DefaultVideoPreviewIcon = IconTexture(ICON_FILM);
-  auto& scan = AddImage(picture, "Scan", FIELD_COLOUR);
-  RectOf(scan.Object()).Stretch();
-  AddIcon(scan.Object(), "Icon", ICON_SCAN, ACCENT_COLOUR);
-  row.LidarPreview = &scan.Object();
-
-  SceneObject& texts = AddRectangle(root, "Texts");
-  RectOf(texts).Stretch(PREVIEW_SIZE + SCREEN_SPACING, SCREEN_SPACING, 2 * TOUCH_SIZE, SCREEN_SPACING);
-  auto& lines = texts.Add<ListLayout>();
-  lines.ChildAlignment = TextAlignment::Left;
-  const auto addText = [&](const char* name, TextRole role) { return &AddText(texts, name, "", FormatOf(role)); };
-  row.Kind = addText("Kind", TextRole::Heading);
-  row.CreationDate = addText("Date", TextRole::Note);
-  TextFormat inOneLine = FormatOf(TextRole::Note);
-  inOneLine.Wrap = false;
-  inOneLine.Size = 13;  // also on a narrow phone
-  row.CreationDate->SetFormat(inOneLine);
-  SceneObject& figures = AddRectangle(texts, "Figures");
-  auto& row2 = figures.Add<ListLayout>();
-  row2.IsVertical = false;
-  row2.Spacing = SCREEN_SPACING;
-  row.Length = &AddText(figures, "Length", "", inOneLine);
-  row.Size = &AddText(figures, "Size", "", inOneLine);
-  row.State = addText("State", TextRole::Note);
-
-  const auto addButton = [&](const char* name, std::string_view icon, float fromRight, auto click) {
-    auto& button = AddIconButton(root, name, icon, Ground::Sheet);
-    RectOf(button.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-fromRight, 0});
-    button.Clicked.AddListener(&row, click);
-    return Ref<SceneObject>(&button.Object());
-  };
-  row.SendButton = addButton("Send", ICON_SEND, TOUCH_SIZE, [&row] { row.SendButtonClick(); });
-  row.DeleteButton = addButton("Delete", ICON_DELETE, 0, [&row] { row.DeleteButtonClick(); });
-  row.CancelButton = addButton("Cancel", ICON_STOP, 0, [&row] { row.CancelUploadButtonClick(); });
-}
-
-}  // namespace
-
 void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
-  const auto object = Instantiate(&BuildRow, "Recording", &Container->Object());
+  const auto object = Instantiate(&BuildRecordingRow, "Recording", &Container->Object());
   auto& row = *object->Get<RealityCaptureVideoButton>();
   row.Initialize(capture);
   row.SendRequested.AddListener(this, [this](const CapturePtr& sent) { _history->StartVideoUploading(sent); });
@@ -296,22 +149,6 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   menu.SendImage = &image.Object();
   screen.SetActive(false);
   return menu;
-}
-
-VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button) {
-  constexpr float SIZE = 24;
-  auto& disc = AddImage(button, "Badge", DANGER_COLOUR);
-  disc.SetSprite(DiscSprite());
-  disc.IsHit = false;
-  RectOf(disc.Object()).Place({1, 1}, Vector2(SIZE));
-  auto& counter = button.Add<VideosInHistoryCounter>();
-  TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
-  format.Tint = WHITE;
-  auto& text = AddText(disc.Object(), "Number", "", format);
-  RectOf(text.Object()).Stretch();
-  counter.Counter = &text;
-  counter.Indicator = &disc.Object();
-  return counter;
 }
 
 }  // namespace plom

@@ -2,8 +2,7 @@
 #pragma once
 
 #include "DialogScreenController.h"
-#include "Graphics2d.h"
-#include "Jobs.h"
+#include "RealityCaptureVideoButton.h"
 #include "RealityCapturesUploadHistory.h"
 #include "ScreenMetrics.h"
 #include "Swipes.h"
@@ -12,42 +11,6 @@
 namespace plom {
 
 class Button;
-
-class RealityCaptureVideoButton : public Component {
- public:
-  Ref<TextGraphic> CreationDate, Length, Size, Kind, State;
-  Ref<ImageGraphic> PreviewImage;
-  Ref<SceneObject> SendButton, DeleteButton, CancelButton, SeparateLine, VideoPreview, LidarPreview;
-  TexturePtr DefaultVideoPreviewIcon;
-  Event<const CapturePtr&> SendRequested, DeleteRequested, CancelRequested;
-
-  void Initialize(const CapturePtr& model);
-  plom::UploadingState UploadingState() const { return _state; }
-  void SetUploadingState(plom::UploadingState state);
-
-  void SendButtonClick() { SendRequested.Invoke(_model); }
-  void DeleteButtonClick() { DeleteRequested.Invoke(_model); }
-  void CancelUploadButtonClick();
-  void OnEveryFrame() override;
-
- private:
-  CapturePtr _model;
-  bool _isPreviewExpected = false;
-  std::shared_ptr<Job<Image>> _preview;  // while it is read
-  plom::UploadingState _state = plom::UploadingState::None;
-};
-
-// How many recordings wait for the active company.
-class VideosInHistoryCounter : public Component {
- public:
-  Ref<TextGraphic> Counter;
-  Ref<SceneObject> Indicator;
-  void Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history);
-
- private:
-  void ShowCount();
-  std::shared_ptr<IRealityCapturesUploadHistory> _history;
-};
 
 class UploadHistoryMenuController : public Component {
  public:
@@ -87,6 +50,5 @@ class UploadHistoryMenuController : public Component {
 
 // Below a screen's root, over everything else there; hidden at first. The screen brings the dialog.
 UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot);
-VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button);
 
 }  // namespace plom

@@ -1,7 +1,7 @@
 #include "SceneToolsBubble.h"
 
 #include "Screens.h"
-#include "UploadHistoryMenuController.h"
+#include "VideosInHistoryCounter.h"
 
 namespace plom {
 

@@ -5,7 +5,7 @@
 #include "Localisation.h"
 #include "Rows.h"
 #include "Tiles.h"
-#include "UploadHistoryMenuController.h"
+#include "VideosInHistoryCounter.h"
 
 namespace plom {
 

@@ -1,0 +1,38 @@
+// A recording's row in the list of those that wait on the phone.
+#pragma once
+
+#include "Graphics2d.h"
+#include "Jobs.h"
+#include "RealityCapture.h"
+
+namespace plom {
+
+inline constexpr std::string_view ICON_SEND = "12 4 12 19, 6 13 12 19 18 13";
+
+class RealityCaptureVideoButton : public Component {
+ public:
+  Ref<TextGraphic> CreationDate, Length, Size, Kind, State;
+  Ref<ImageGraphic> PreviewImage;
+  Ref<SceneObject> SendButton, DeleteButton, CancelButton, SeparateLine, VideoPreview, LidarPreview;
+  TexturePtr DefaultVideoPreviewIcon;
+  Event<const CapturePtr&> SendRequested, DeleteRequested, CancelRequested;
+
+  void Initialize(const CapturePtr& model);
+  plom::UploadingState UploadingState() const { return _state; }
+  void SetUploadingState(plom::UploadingState state);
+
+  void SendButtonClick() { SendRequested.Invoke(_model); }
+  void DeleteButtonClick() { DeleteRequested.Invoke(_model); }
+  void CancelUploadButtonClick();
+  void OnEveryFrame() override;
+
+ private:
+  CapturePtr _model;
+  bool _isPreviewExpected = false;
+  std::shared_ptr<Job<Image>> _preview;  // while it is read
+  plom::UploadingState _state = plom::UploadingState::None;
+};
+
+void BuildRecordingRow(SceneObject& root);
+
+}  // namespace plom

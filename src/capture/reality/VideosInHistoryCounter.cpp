@@ -1,0 +1,36 @@
+#include "VideosInHistoryCounter.h"
+
+#include "Screens.h"
+
+namespace plom {
+
+void VideosInHistoryCounter::Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history) {
+  if (!history) throw std::invalid_argument("[VideosInHistoryCounter]: Argument history is null");
+  _history = std::move(history);
+  _history->VideosCountChanged.AddListener(this, [this](int) { ShowCount(); });
+  ShowCount();
+}
+
+void VideosInHistoryCounter::ShowCount() {
+  const int count = _history->VideosCountForActiveCompany();
+  Indicator->SetActive(count != 0);
+  Counter->SetText(std::to_string(count));
+}
+
+VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button) {
+  constexpr float SIZE = 24;
+  auto& disc = AddImage(button, "Badge", DANGER_COLOUR);
+  disc.SetSprite(DiscSprite());
+  disc.IsHit = false;
+  RectOf(disc.Object()).Place({1, 1}, Vector2(SIZE));
+  auto& counter = button.Add<VideosInHistoryCounter>();
+  TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
+  format.Tint = WHITE;
+  auto& text = AddText(disc.Object(), "Number", "", format);
+  RectOf(text.Object()).Stretch();
+  counter.Counter = &text;
+  counter.Indicator = &disc.Object();
+  return counter;
+}
+
+}  // namespace plom

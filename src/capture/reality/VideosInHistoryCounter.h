@@ -1,0 +1,22 @@
+// A badge on a button: how many recordings wait for the active company.
+#pragma once
+
+#include "Graphics2d.h"
+#include "RealityCapturesUploadHistory.h"
+
+namespace plom {
+
+class VideosInHistoryCounter : public Component {
+ public:
+  Ref<TextGraphic> Counter;
+  Ref<SceneObject> Indicator;
+  void Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history);
+
+ private:
+  void ShowCount();
+  std::shared_ptr<IRealityCapturesUploadHistory> _history;
+};
+
+VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button);
+
+}  // namespace plom
