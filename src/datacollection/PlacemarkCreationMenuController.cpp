@@ -10,7 +10,6 @@
 namespace plom {
 namespace {
 
-
 void Notify(NotificationType type, const std::string& text) {
   SingletonOf<INotificationManager>().ShowNotification(type, text);
 }
@@ -93,29 +92,10 @@ void PlacemarkCreationMenuController::Build(const TexturePtr& gisSymbolImage,
   auto& placement = *PointerPlacementController;
   const bool isLine = _model.FullDataViewModel->ObjectType == ObjectType::Line;
   placement.Initialize(_pointer, arPlaneDetector, isLine ? PlacementControlType::Auto : PlacementControlType::Hand);
-  if (isLine) {
-    auto line = std::make_unique<LineCreationController>(options.GnssMode, _model, _pointer, placement);
-    line->LineEditionEvent.AddListener(
-        this, [this](const UndoRedoCommand& command) { UndoRedo->Commands.RememberCommand(command); });
-    _creation = std::move(line);
-  } else if (_model.FullDataViewModel->ObjectType == ObjectType::Point) {
-    _creation = std::make_unique<PointCreationController>(options.GnssMode, _model);
-    placement.TemplateEditingCommandEvent.AddListener(
-        this, [this](const UndoRedoCommand& command) { UndoRedo->Commands.RememberCommand(command); });
-  } else {
-    throw std::invalid_argument(
-        Format("Unsupported placement control type, {0}", _model.FullDataViewModel->ObjectType));
-  }
+  BeginCreation(options.GnssMode);
   const InitialData& start = _model.InitialPointData;
   placement.JumpTo(_creation->ChoosePlacementStrategy(start), start.InitialPosition, false);
-
-  _arrowPointer = Instantiate(BuildArrowPointer, "ArrowPointer");
-  AddToRoot(*_arrowPointer);
-  _arrowPointer->Add<LookAtObject>().Initialize(pointer);
-  auto& tracking = Object().Ensure<ShowWhenTrackableInView>();
-  tracking.ObjectToShow = _arrowPointer;
-  tracking.TrackableObject = pointer;
-  tracking.StartTracking();
+  ShowWhereThePointerIs();
 
   for (const auto& button : LineButtons) button->Object().SetActive(isLine);
   FreeFlowButton->Init(false);
@@ -125,6 +105,35 @@ void PlacemarkCreationMenuController::Build(const TexturePtr& gisSymbolImage,
   Hints->ShowHint(placement.GetControlType(), PlacementType::None);
   LowerSheet();
   if (_creation->DefaultPlacementControl() == PlacementControlType::Auto) TemplatePlacementRequested();
+}
+
+// Undo knows what it does from then on.
+void PlacemarkCreationMenuController::BeginCreation(GnssMode gnssMode) {
+  auto& placement = *PointerPlacementController;
+  const auto remember = [this](const UndoRedoCommand& command) { UndoRedo->Commands.RememberCommand(command); };
+  if (_model.FullDataViewModel->ObjectType == ObjectType::Line) {
+    auto line = std::make_unique<LineCreationController>(gnssMode, _model, _pointer, placement);
+    line->LineEditionEvent.AddListener(this, remember);
+    _creation = std::move(line);
+  } else if (_model.FullDataViewModel->ObjectType == ObjectType::Point) {
+    _creation = std::make_unique<PointCreationController>(gnssMode, _model);
+    placement.TemplateEditingCommandEvent.AddListener(this, remember);
+  } else {
+    throw std::invalid_argument(
+        Format("Unsupported placement control type, {0}", _model.FullDataViewModel->ObjectType));
+  }
+}
+
+// While it is out of view, an arrow points to it.
+void PlacemarkCreationMenuController::ShowWhereThePointerIs() {
+  const Ref<SceneObject> pointer = &_pointer->Object();
+  _arrowPointer = Instantiate(BuildArrowPointer, "ArrowPointer");
+  AddToRoot(*_arrowPointer);
+  _arrowPointer->Add<LookAtObject>().Initialize(pointer);
+  auto& tracking = Object().Ensure<ShowWhenTrackableInView>();
+  tracking.ObjectToShow = _arrowPointer;
+  tracking.TrackableObject = pointer;
+  tracking.StartTracking();
 }
 
 void PlacemarkCreationMenuController::ActivateGnssElevationIfNeed() const {

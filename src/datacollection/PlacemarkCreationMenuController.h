@@ -50,6 +50,8 @@ class PlacemarkCreationMenuController : public Component {
  private:
   void Release();
   void Build(const TexturePtr& gisSymbolImage, const Ref<IArPlaneDetector>& arPlaneDetector);
+  void BeginCreation(GnssMode gnssMode);
+  void ShowWhereThePointerIs();
   void ActivateGnssElevationIfNeed() const;
   void ShowTemplateData(const TexturePtr& gisSymbolImage);
   void ValidateFieldsContentHandler(bool isContentCorrect);

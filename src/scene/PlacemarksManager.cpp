@@ -94,29 +94,33 @@ Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string
   co_yield fetching.Run();
   if (fetching.IsFaulted())
     for (const Guid& layer : activeSceneLayers) _failedRenders[layer] = renderNumber;
-  std::vector<PlacemarkPtr> placemarks = fetching.Result();
-  if (renderNumber > _cleanedRenders) {
-    PlacemarkRefs old = StandingBefore(renderNumber, activeSceneLayers);
-    // What stands as its record says is kept, so that a walker finds the pipes there when he comes.
-    std::vector<PlacemarkPtr> standing;
-    for (const PlacemarkRefPtr& one : old) standing.push_back(StandsRightly(*one) ? one->PlacemarkViewModel : nullptr);
-    const auto comparing = RunJob([standing, placemarks] { return Compare(standing, placemarks); });
-    co_yield Operation(comparing);
-    const Unchanged& unchanged = comparing->Result();
-    const auto without = [](auto& list, const std::vector<bool>& left) {
-      std::size_t i = 0;
-      std::erase_if(list, [&](const auto&) { return left[i++]; });
-    };
-    without(placemarks, unchanged.IsStanding);
-    without(old, unchanged.IsKept);
-    if (renderNumber > _cleanedRenders) co_yield LoadPlacemarks(placemarks, originLocation, renderNumber);
-    std::erase_if(old, [&](const auto& one) { return !IsNewest(one->PlacemarkViewModel->SceneLayer, renderNumber); });
-    for (const auto& some : Batch(old, PLACEMARKS_REMOVED_A_FRAME)) {
-      DeletePlacemarks(some);
-      co_yield NextFrame{};
-    }
-    KeepSelection();
+  const std::vector<PlacemarkPtr> placemarks = fetching.Result();
+  if (renderNumber <= _cleanedRenders) co_return;
+  const PlacemarkRefs old = StandingBefore(renderNumber, activeSceneLayers);
+  co_yield Replace(old, placemarks, originLocation, renderNumber);
+}
+
+// What stands as its record says is kept, so that a walker finds the pipes there when he comes.
+Routine PlacemarksManager::Replace(PlacemarkRefs old, std::vector<PlacemarkPtr> placemarks, GeoCoordinate location,
+                                   int renderNumber) {
+  std::vector<PlacemarkPtr> standing;
+  for (const PlacemarkRefPtr& one : old) standing.push_back(StandsRightly(*one) ? one->PlacemarkViewModel : nullptr);
+  const auto comparing = RunJob([standing, placemarks] { return Compare(standing, placemarks); });
+  co_yield Operation(comparing);
+  const Unchanged& unchanged = comparing->Result();
+  const auto without = [](auto& list, const std::vector<bool>& left) {
+    std::size_t i = 0;
+    std::erase_if(list, [&](const auto&) { return left[i++]; });
+  };
+  without(placemarks, unchanged.IsStanding);
+  without(old, unchanged.IsKept);
+  if (renderNumber > _cleanedRenders) co_yield LoadPlacemarks(placemarks, location, renderNumber);
+  std::erase_if(old, [&](const auto& one) { return !IsNewest(one->PlacemarkViewModel->SceneLayer, renderNumber); });
+  for (const auto& some : Batch(old, PLACEMARKS_REMOVED_A_FRAME)) {
+    DeletePlacemarks(some);
+    co_yield NextFrame{};
   }
+  KeepSelection();
 }
 
 Routine PlacemarksManager::LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location,

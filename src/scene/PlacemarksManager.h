@@ -74,6 +74,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
     PlacemarkRefs Placemarks;
   };
 
+  Routine Replace(PlacemarkRefs old, std::vector<PlacemarkPtr> placemarks, GeoCoordinate location, int renderNumber);
   Routine LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location, int renderNumber);
   // What stands of the layers, but for what the user has changed since the render began.
   PlacemarkRefs StandingBefore(int renderNumber, const std::vector<Guid>& layers) const;

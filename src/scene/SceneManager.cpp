@@ -94,23 +94,9 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   PlaceSceneRoot(request.AzimuthDegrees, request.InitialUserPosition, request.InitialUserRotationAngles);
   _placemarksManager->ExpectLoad(request.StartLocation);
 
-  Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
-  const auto terrain = AsTask(_landscape->InitialLoad(request.CompanySlug, request.StartLocation));
-  co_yield terrain.Run();
-  if (terrain.IsFaulted()) _log->LogException(terrain.Exception());
-  const bool hasTerrain = !terrain.IsFaulted() && terrain.Result();
-  Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
-
-  const auto measuring = AsTask(FindEllipsoidalHeight(request.CompanySlug, request.StartLocation));
-  co_yield measuring.Run();
-  if (!measuring.Result()) {
-    _log->LogWarning("Elevation can't be detected, 0 will be used");
-    if (_notificationManager)
-      _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/elevation_unknown"));
-  }
-  PlaceEllipsoid(measuring.Result());
-  _landscape->CheckLoadNeeded();
-  _hadWholeTerrain = _landscape->IsWhole();
+  const auto ground = AsTask(LoadGround(request.CompanySlug, request.StartLocation));
+  co_yield ground.Run();
+  const bool hasTerrain = ground.Result();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
   const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
@@ -129,6 +115,26 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   _isClearScene = false;
   WatchUser(!rendering.IsFaulted());
   co_yield hasTerrain && !rendering.IsFaulted() && _placemarksManager->IsLastAnswerWhole();
+}
+
+RoutineOf<bool> SceneManager::LoadGround(std::string companySlug, GeoCoordinate location) {
+  Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
+  const auto terrain = AsTask(_landscape->InitialLoad(companySlug, location));
+  co_yield terrain.Run();
+  if (terrain.IsFaulted()) _log->LogException(terrain.Exception());
+  Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
+
+  const auto measuring = AsTask(FindEllipsoidalHeight(companySlug, location));
+  co_yield measuring.Run();
+  if (!measuring.Result()) {
+    _log->LogWarning("Elevation can't be detected, 0 will be used");
+    if (_notificationManager)
+      _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/elevation_unknown"));
+  }
+  PlaceEllipsoid(measuring.Result());
+  _landscape->CheckLoadNeeded();
+  _hadWholeTerrain = _landscape->IsWhole();
+  co_yield !terrain.IsFaulted() && terrain.Result();
 }
 
 void SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {

@@ -110,6 +110,8 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
 
  private:
   RoutineOf<bool> LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
+  // The terrain, and how high it lies; false without the terrain.
+  RoutineOf<bool> LoadGround(std::string companySlug, GeoCoordinate location);
   void ShowReliefAsAsked();
   // What the terrain knows at the camera, and how high the true ground lies in the world where the scene began.
   GroundLift::Terrain TerrainAtUser() const;
