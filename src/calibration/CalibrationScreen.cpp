@@ -77,6 +77,21 @@ void Move(Transformer& transformer, SceneObject& scaling, SceneObject& rotation,
   transformer.TranslationTransform = &translation;
 }
 
+// The whole screen shows the place; of the map that is turned, a disc round the user.
+void AddMapMask(SceneObject& root, SceneObject& object, const Vector2& upright, CalibrationMenuController& menu) {
+  auto& mask = root.Add<MapMaskVisualAdapter>();
+  mask.MapMaskCanvas = object.Get<Canvas>();
+  mask.Transformer = menu.TransformManipulatorsRoot;
+  mask.DirectionCalibrationMapMask = DiscMask();
+  mask.MaskCanvasSizeOnPositionCalibration = upright;
+  mask.MaskCanvasSizeOnDirectionCalibration = Vector2(2 * DISC_RADIUS);
+  mask.DirectionMapMaskYPositionPortrait = MARKER_ABOVE_EDGE - upright.y / 2;
+  mask.DirectionMapMaskYPositionLandscape = MARKER_ABOVE_EDGE_LYING - upright.x / 2;
+  mask.DirectionVector = menu.LocationMarkerAdapter->DirectionVector->Object().Parent()->FindChild("Gaze");
+  mask.DirectionCircle = &AddTurningCircle(object);
+  menu.MapMaskAdapter = &mask;
+}
+
 void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   SceneObject& object = *SceneObject::Create("Map", &root);
   auto& canvas = object.Add<Canvas>();
@@ -125,17 +140,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   window.Add<CalibrationMapTransformController>().ScalingTransform = &scaling;
   AddMarker(step, scaling, menu, screen);
 
-  auto& mask = root.Add<MapMaskVisualAdapter>();
-  mask.MapMaskCanvas = &canvas;
-  mask.Transformer = &window;
-  mask.DirectionCalibrationMapMask = DiscMask();
-  mask.MaskCanvasSizeOnPositionCalibration = upright;
-  mask.MaskCanvasSizeOnDirectionCalibration = Vector2(2 * DISC_RADIUS);
-  mask.DirectionMapMaskYPositionPortrait = MARKER_ABOVE_EDGE - upright.y / 2;
-  mask.DirectionMapMaskYPositionLandscape = MARKER_ABOVE_EDGE_LYING - upright.x / 2;
-  mask.DirectionVector = menu.LocationMarkerAdapter->DirectionVector->Object().Parent()->FindChild("Gaze");
-  mask.DirectionCircle = &AddTurningCircle(object);
-  menu.MapMaskAdapter = &mask;
+  AddMapMask(root, object, upright, menu);
 }
 
 // ---- the buttons ----

@@ -90,6 +90,41 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   menu.Sheet = &swipe;
 }
 
+// Lights up while the placed thing follows the camera.
+HighlightButtonController& AddFreeFlow(SceneObject& row) {
+  auto& freeFlow = AddIconButton(row, "FreeFlow", ICON_CAMERA, Ground::Glass);
+  auto& highlight = AddImage(freeFlow.Object(), "Active", ACCENT_COLOUR);
+  highlight.SetSprite(RoundedSprite());
+  highlight.IsHit = false;
+  RectOf(highlight.Object()).Stretch(2, 2, 2, 2);
+  highlight.Object().SetAsFirstSibling();
+  highlight.Object().SetActive(false);
+  auto& state = freeFlow.Object().Add<HighlightButtonController>();
+  state.ActiveStateButtonImage = &highlight;
+  return state;
+}
+
+// Behind the button with three dots.
+void AddFoldedMenu(SceneObject& placement, SceneObject& panel, Button& more, PlacemarkCreationMenuController& menu) {
+  SceneObject& folded = AddPlate(placement, "Menu", Ground::Glass).Object();
+  folded.Add<ListLayout>().IsVertical = false;
+  folded.Add<ContentFitter>().FitsWidth = true;
+  auto& history = folded.Add<UndoRedoMenu>();
+  history.UndoButton = &AddIconButton(folded, "Undo", ICON_UNDO, Ground::Glass);
+  history.RedoButton = &AddIconButton(folded, "Redo", ICON_REDO, Ground::Glass);
+  menu.UndoRedo = &history;
+  menu.LineButtons.push_back(&AddIconButton(folded, "MovePoint", ICON_MOVE, Ground::Glass));
+  menu.LineButtons.push_back(&AddIconButton(folded, "DeletePoint", ICON_DELETE, Ground::Glass));
+
+  auto& timer = AddCountdown(more.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
+  RectOf(timer.Object()).Stretch(4, 4, 4, 4);
+  auto& dropDown = panel.Add<DropDownMenu>();
+  dropDown.Opener = &more;
+  dropDown.ButtonsContainer = &folded;
+  dropDown.Timer = &timer;
+  menu.Menu = &dropDown;
+}
+
 void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   SceneObject& panel = AddPlate(placement, "Panel", Ground::Glass).Object();
   menu.Panel = &RectOf(panel);
@@ -106,43 +141,13 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
 
   SceneObject& row = AddRow(panel, "Buttons");
   menu.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Ground::Glass);
-  auto& freeFlow = AddIconButton(row, "FreeFlow", ICON_CAMERA, Ground::Glass);
-  auto& highlight = AddImage(freeFlow.Object(), "Active", ACCENT_COLOUR);
-  highlight.SetSprite(RoundedSprite());
-  highlight.IsHit = false;
-  RectOf(highlight.Object()).Stretch(2, 2, 2, 2);
-  highlight.Object().SetAsFirstSibling();
-  highlight.Object().SetActive(false);
-  auto& state = freeFlow.Object().Add<HighlightButtonController>();
-  state.ActiveStateButtonImage = &highlight;
-  menu.FreeFlowButton = &state;
+  menu.FreeFlowButton = &AddFreeFlow(row);
   menu.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Ground::Glass));
   auto& more = AddIconButton(row, "More", ICON_MORE, Ground::Glass);
   menu.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));
   menu.DoneButton->Object().Add<LayoutElement>().FlexibleSize = {1, -1};
 
-  SceneObject& folded = AddPlate(placement, "Menu", Ground::Glass).Object();
-  folded.Add<ListLayout>().IsVertical = false;
-  folded.Add<ContentFitter>().FitsWidth = true;
-  auto& history = folded.Add<UndoRedoMenu>();
-  history.UndoButton = &AddIconButton(folded, "Undo", ICON_UNDO, Ground::Glass);
-  history.RedoButton = &AddIconButton(folded, "Redo", ICON_REDO, Ground::Glass);
-  menu.UndoRedo = &history;
-  menu.LineButtons.push_back(&AddIconButton(folded, "MovePoint", ICON_MOVE, Ground::Glass));
-  menu.LineButtons.push_back(&AddIconButton(folded, "DeletePoint", ICON_DELETE, Ground::Glass));
-
-  auto& circle = AddImage(more.Object(), "Timer", ACCENT_COLOUR.WithAlpha(0.5f));
-  circle.SetSprite(DiscSprite());
-  circle.IsHit = false;
-  RectOf(circle.Object()).Stretch(4, 4, 4, 4);
-  circle.Object().SetAsFirstSibling();
-  auto& timer = circle.Object().Add<FillingTimerController>();
-  timer.CircleImage = &circle;
-  auto& dropDown = panel.Add<DropDownMenu>();
-  dropDown.Opener = &more;
-  dropDown.ButtonsContainer = &folded;
-  dropDown.Timer = &timer;
-  menu.Menu = &dropDown;
+  AddFoldedMenu(placement, panel, more, menu);
 }
 
 PlacementControlHintsManager& AddHints(SceneObject& placement) {

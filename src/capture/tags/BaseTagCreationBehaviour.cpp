@@ -25,20 +25,24 @@ BaseTagCreationBehaviour::BaseTagCreationBehaviour()
       _log(LogManager::GetLogger<BaseTagCreationBehaviour>()) {}
 
 void BaseTagCreationBehaviour::OnCreated() {
-  const auto raise = [this](Event event) { return [this, event] { _fsm.TriggerEvent(event); }; };
-  PositionTranslationScreen->NextButton->Clicked.AddListener(this, raise(Event::NextStepRequested));
+  PositionTranslationScreen->NextButton->Clicked.AddListener(this, Raise(Event::NextStepRequested));
   PositionTranslationScreen->CloseButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
 
   Content->Panel->CloseRequested.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
-  Content->SubmitButton->Clicked.AddListener(this, raise(Event::SubmissionRequested));
+  Content->SubmitButton->Clicked.AddListener(this, Raise(Event::SubmissionRequested));
   for (const TagToggle& toggle : Toggles)
     toggle.Toggle->ValueChanged.AddListener(this, [this, type = toggle.TagType](bool isOn) {
       if (isOn) TypeChanged(type);
     });
+  ListenToPhoto();
+  ListenToVoice();
+  ListenToLink();
+}
 
+void BaseTagCreationBehaviour::ListenToPhoto() {
   const ButtonPairController& photo = *Content->PhotoButtonPairController;
-  photo.AddButton->Clicked.AddListener(this, raise(Event::RetakePhotoRequested));
-  photo.PreviewButton->Clicked.AddListener(this, raise(Event::RetakePhotoRequested));
+  photo.AddButton->Clicked.AddListener(this, Raise(Event::RetakePhotoRequested));
+  photo.PreviewButton->Clicked.AddListener(this, Raise(Event::RetakePhotoRequested));
   photo.RemoveButton->Clicked.AddListener(this, [this] {
     AskToRemove([this] {
       _photo.RemoveScreenshot();
@@ -47,10 +51,12 @@ void BaseTagCreationBehaviour::OnCreated() {
     });
   });
   MakePhotoButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::MakePhoto);
-  CancelPhotoButton->Clicked.AddListener(this, raise(Event::Canceled));
+  CancelPhotoButton->Clicked.AddListener(this, Raise(Event::Canceled));
+}
 
+void BaseTagCreationBehaviour::ListenToVoice() {
   const ButtonPairController& voice = *Content->AudioButtonPairController;
-  voice.AddButton->Clicked.AddListener(this, raise(Event::AddVoiceRequested));
+  voice.AddButton->Clicked.AddListener(this, Raise(Event::AddVoiceRequested));
   voice.RemoveButton->Clicked.AddListener(this, [this] {
     AskToRemove([this] {
       VoiceRecorder->RemoveVoiceRecord();
@@ -58,20 +64,22 @@ void BaseTagCreationBehaviour::OnCreated() {
       Content->ShowRecord({});
     });
   });
-  VoiceRecorder->StopButton->Clicked.AddListener(this, raise(Event::StopAudioRecordRequested));
-  VoiceRecorder->CancelButton->Clicked.AddListener(this, raise(Event::CancelVoiceRecordRequested));
-  VoiceRecorder->CancelationRequested.AddListener(this, raise(Event::Canceled));
+  VoiceRecorder->StopButton->Clicked.AddListener(this, Raise(Event::StopAudioRecordRequested));
+  VoiceRecorder->CancelButton->Clicked.AddListener(this, Raise(Event::CancelVoiceRecordRequested));
+  VoiceRecorder->CancelationRequested.AddListener(this, Raise(Event::Canceled));
   VoiceRecorder->StopAudioRecording.AddListener(this, [this] {
     const auto& clip = VoiceRecorder->RecordedAudioClip;
     _recordingUrl.clear();
     Content->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
     if (_fsm.IsInState(State::RecordingVoice)) _fsm.TriggerEvent(Event::AudioRecordStopped);
   });
+}
 
+void BaseTagCreationBehaviour::ListenToLink() {
   const ButtonPairController& link = *Content->LinkedPlacemarkPreview->Pair;
-  link.AddButton->Clicked.AddListener(this, raise(Event::LinkTagRequested));
+  link.AddButton->Clicked.AddListener(this, Raise(Event::LinkTagRequested));
   link.RemoveButton->Clicked.AddListener(this, [this] { AskToRemove([this] { ShowLink(nullptr); }); });
-  Linker->CancelButton->Clicked.AddListener(this, raise(Event::Canceled));
+  Linker->CancelButton->Clicked.AddListener(this, Raise(Event::Canceled));
   Linker->PlacemarkSelected.AddListener(this, [this](const PlacemarkPtr& placemark) {
     ShowLink(placemark);
     _fsm.TriggerEvent(Event::TagLinked);
@@ -80,6 +88,7 @@ void BaseTagCreationBehaviour::OnCreated() {
 
 void BaseTagCreationBehaviour::OnFirstFrame() {
   DescribeStates();
+  DescribeEditing();
   SetupFsmTransitions();
   StartRoutine(_fsm.StartFsm());
 }
@@ -110,7 +119,9 @@ void BaseTagCreationBehaviour::DescribeStates() {
     flow.VoiceRecorder->RemoveRecordingView();
   });
   _fsm.CreateState(State::Submitting);
+}
 
+void BaseTagCreationBehaviour::DescribeEditing() {
   const auto add = [this](State from, Event event, State to, Fsm::Action action = {}) {
     _fsm.AddTransition(from, event, to, std::move(action));
   };

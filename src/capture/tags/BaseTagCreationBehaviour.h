@@ -97,7 +97,14 @@ class BaseTagCreationBehaviour : public Component {
   std::string _photoUrl, _recordingUrl;
 
  private:
+  auto Raise(Event event) {
+    return [this, event] { _fsm.TriggerEvent(event); };
+  }
+  void ListenToPhoto();
+  void ListenToVoice();
+  void ListenToLink();
   void DescribeStates();
+  void DescribeEditing();  // the ways from the form to photo, voice and link, and back
   void MakePhoto();
   void StopWaiting();
   void GoBackToTheForm();

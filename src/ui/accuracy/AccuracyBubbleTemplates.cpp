@@ -7,6 +7,7 @@ namespace {
 
 constexpr Colour QUIET{0.72f, 0.77f, 0.82f, 1};
 constexpr float TEXT_SIZE = 16, ROW_HEIGHT = 24, MARK_SIZE = 22, MARGIN = 10, LABEL_WIDTH = 72;
+constexpr float ONE_ROW = ROW_HEIGHT + 2 * MARGIN, WIDTH = GnssAccuracyBubblesController::LARGEST_WIDTH;
 
 struct Mark {
   const char* Name;
@@ -123,17 +124,13 @@ void AddLostConnection(AbstractAccuracyGnssIndicator& bubble, float top) {
   bubble.LostConnection = &area;
 }
 
-}  // namespace
-
-GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
-  SceneObject& root = AddRectangle(parent, "AccuracyBubbles");
-  auto& controller = root.Add<GnssAccuracyBubblesController>();
-  constexpr float ONE_ROW = ROW_HEIGHT + 2 * MARGIN, WIDTH = GnssAccuracyBubblesController::LARGEST_WIDTH;
-
+SimpleAccuracyBubble& AddSimple(SceneObject& root) {
   auto& simple = AddBubble<SimpleAccuracyBubble>(root, "Simple", {116, ONE_ROW});
   simple.Accuracy = &AddLine(AddArea(simple.Object(), "Accuracy"), "Value", 0);
-  controller.SimpleBubble = &simple;
+  return simple;
+}
 
+SimpleAccuracyBubbleWithDeviceName& AddNamed(SceneObject& root) {
   auto& named =
       AddBubble<SimpleAccuracyBubbleWithDeviceName>(root, "SimpleWithDeviceName", {WIDTH, ONE_ROW + 2 * ROW_HEIGHT});
   named.DeviceName = &AddLine(AddArea(named.Object(), "Device"), "Name", 0);
@@ -142,8 +139,10 @@ GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   named.Accuracy = &AddLine(data, "Accuracy", ROW_HEIGHT);
   AddLamps(data, 2 * ROW_HEIGHT);
   AddLostConnection(named, ROW_HEIGHT);
-  controller.ReducedDetailedBubble = &named;
+  return named;
+}
 
+DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesController& controller) {
   auto& detailed = AddBubble<DetailedAccuracyBubble>(root, "Detailed", {WIDTH, ONE_ROW + 5 * ROW_HEIGHT});
   detailed.DeviceName = &AddLine(AddArea(detailed.Object(), "Device"), "Name", 0);
   SceneObject& details = AddArea(detailed.Object(), "Data");
@@ -167,7 +166,17 @@ GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   source.Clicked.AddListener(&controller, &GnssAccuracyBubblesController::ChangeLocationDataSource);
   detailed.ChangeSource = &source.Object();
   AddLostConnection(detailed, ROW_HEIGHT);
-  controller.ExpandedDetailedBubble = &detailed;
+  return detailed;
+}
+
+}  // namespace
+
+GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
+  SceneObject& root = AddRectangle(parent, "AccuracyBubbles");
+  auto& controller = root.Add<GnssAccuracyBubblesController>();
+  controller.SimpleBubble = &AddSimple(root);
+  controller.ReducedDetailedBubble = &AddNamed(root);
+  controller.ExpandedDetailedBubble = &AddDetailed(root, controller);
   return controller;
 }
 

@@ -142,22 +142,10 @@ void InfoCardPreview::ShowDeletionDialogue() {
                     Localise("InfoCard/delete"), [this] { DeletionConfirmed.Invoke(); });
 }
 
-InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen) {
-  SceneObject& object = AddRectangle(screen, "Preview");
-  RectOf(object).Stretch();
-  object.SetActive(false);
-  auto& preview = object.Add<InfoCardPreview>();
-  SceneObject& sheet = AddPlate(object, "Sheet", Ground::Sheet).Object();
-  RectOf(sheet).Stretch();
-  preview.Animator = &sheet.Add<UIAnimator>();
+namespace {
 
-  SceneObject& rows = AddScrollingList(sheet, "Attributes");
-  preview.Rows = rows.Parent()->Get<ScrollView>();
-  RectOf(preview.Rows->Object()).Stretch(0, 0, 0, BAR_HEIGHT);
-  preview.PlacemarkImage = &AddImage(rows, "PlacemarkImage", WHITE);
-  preview.PlacemarkImage->SetPreserveAspect(true);
-  preview.PlacemarkImage->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
-
+// What is always seen of it: symbol, name and layer, and the buttons.
+void AddBar(SceneObject& sheet, InfoCardPreview& preview) {
   auto& bar = AddImage(sheet, "Bar", CLEAR);
   RectOf(bar.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, BAR_HEIGHT});
   preview.Swipes = &bar.Object().Add<SwipeEventHandler>();
@@ -185,7 +173,9 @@ InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen
   RectOf(preview.CloseButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   preview.MenuButton = &AddIconButton(bar.Object(), "Menu", ICON_MORE, Ground::Sheet);
   RectOf(preview.MenuButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-TOUCH_SIZE, 0});
+}
 
+void AddMenu(SceneObject& sheet, InfoCardPreview& preview) {
   SceneObject& menu = AddPlate(sheet, "MenuButtons", Ground::Glass).Object();
   RectOf(menu).Place({1, 1}, {180, 2 * TOUCH_SIZE + 3 * SCREEN_SPACING}, {-SCREEN_SPACING, -BAR_HEIGHT});
   auto& list = menu.Add<ListLayout>();
@@ -194,6 +184,28 @@ InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen
   preview.MenuButtons = &menu;
   preview.EditButton = &AddAction(menu, "Edit", Localise("InfoCard/edit"), ButtonRole::Other, Ground::Glass);
   preview.DeleteButton = &AddAction(menu, "Delete", Localise("InfoCard/delete"), ButtonRole::Danger, Ground::Glass);
+}
+
+}  // namespace
+
+InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen) {
+  SceneObject& object = AddRectangle(screen, "Preview");
+  RectOf(object).Stretch();
+  object.SetActive(false);
+  auto& preview = object.Add<InfoCardPreview>();
+  SceneObject& sheet = AddPlate(object, "Sheet", Ground::Sheet).Object();
+  RectOf(sheet).Stretch();
+  preview.Animator = &sheet.Add<UIAnimator>();
+
+  SceneObject& rows = AddScrollingList(sheet, "Attributes");
+  preview.Rows = rows.Parent()->Get<ScrollView>();
+  RectOf(preview.Rows->Object()).Stretch(0, 0, 0, BAR_HEIGHT);
+  preview.PlacemarkImage = &AddImage(rows, "PlacemarkImage", WHITE);
+  preview.PlacemarkImage->SetPreserveAspect(true);
+  preview.PlacemarkImage->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
+
+  AddBar(sheet, preview);
+  AddMenu(sheet, preview);
   preview.DeleteDialog = &AddConfirmationDialog(canvasRoot);
   return preview;
 }
