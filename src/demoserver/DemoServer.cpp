@@ -101,10 +101,13 @@ struct DemoServer::State {
 
   // ---- one request ----
 
+  // A body after 204 would be read as the next answer on its connection.
+  static Answer FaultAnswer(int status) { return {status, status == 204 ? "" : R"("Refused for a test.")"}; }
+
   void Serve(const httplib::Request& http, httplib::Response& response) {
     const Fault fault = TakeFault(http.target);
     if (fault.DelaySeconds > 0) Delay(fault.DelaySeconds);
-    Answer answer = fault.Status != 0 ? Answer{fault.Status, R"("Refused for a test.")"} : Handle(http);
+    Answer answer = fault.Status != 0 ? FaultAnswer(fault.Status) : Handle(http);
     if (fault.IsGarbled)
       for (std::size_t i = answer.Body.size() / 3; i < answer.Body.size(); i += 7) answer.Body[i] = '\x01';
     Remember(http, fault.IsCut ? 0 : answer.Status);
