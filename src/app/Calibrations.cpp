@@ -5,9 +5,7 @@
 #include "DebugTools.h"
 #include "ExecutionContext.h"
 #include "IArPlaneDetector.h"
-#include "INotificationManager.h"
 #include "IUserLocationManager.h"
-#include "Localisation.h"
 #include "MobileCalibrationManager.h"
 #include "MobileMainSceneManager.h"
 #include "Phone.h"
@@ -15,6 +13,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Screens.h"
+#include "TellUser.h"
 #include "UnattendedCalibration.h"
 
 namespace plom {
@@ -57,8 +56,7 @@ bool Calibrations::MeasureUserHeight() {
   const float height = Object().Get<Corrections>()->MeasureHeight().value_or(0);
   if (!IArPlaneDetector::IsSpatialHeightAcceptable(height)) return false;
   SingletonOf<IUserLocationManager>().SetUserHeight(height);
-  SingletonOf<INotificationManager>().ShowNotification(NotificationType::Success,
-                                                       Localise("SystemMessages/autodetect_height_success"));
+  TellUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
   return true;
 }
 

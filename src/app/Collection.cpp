@@ -8,6 +8,7 @@
 #include "MobileMainSceneManager.h"
 #include "Scene.h"
 #include "Screens.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -24,10 +25,6 @@ PlacemarkPtr SelectedRecord() {
 bool IsSelected(const PlacemarkPtr& placemark) {
   const PlacemarkPtr selected = SelectedRecord();
   return selected && selected->UniqueId() == placemark->UniqueId();
-}
-
-void ShowError(const char* term) {
-  SingletonOf<INotificationManager>().ShowNotification(NotificationType::Error, Localise(term));
 }
 
 }  // namespace
@@ -110,7 +107,7 @@ RoutineOf<PlacemarkFullPtr> Collection::GetBimElement(PlacemarkPtr selected) con
 void Collection::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
   if (!IsSelected(selected)) return;
   if (!loading.IsFaulted() && loading.Result()) return CreateInfocard(loading.Result());
-  ShowError("SystemMessages/create_infocard_failed");
+  TellUser(NotificationType::Error, "SystemMessages/create_infocard_failed");
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
 }
 
@@ -124,7 +121,7 @@ void Collection::CreateInfocard(const PlacemarkFullPtr& placemark) {
     overlay = nullptr;
     if (!IsSelected(selected)) return;
     if (task.IsFaulted()) {
-      ShowError("SystemMessages/loading_infocard_image_failed");
+      TellUser(NotificationType::Error, "SystemMessages/loading_infocard_image_failed");
       _log->LogException(task.Exception());
     }
     InitializeInfocard(placemark, task.IsFaulted() ? nullptr : task.Result(), isPermissionsVisible);

@@ -2,12 +2,11 @@
 
 #include "Culture.h"
 #include "IArPlaneDetector.h"
-#include "INotificationManager.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
-#include "Localisation.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -103,9 +102,8 @@ void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
   float height = _start.MeasureHeight ? _start.MeasureHeight().value_or(0) : 0;
   const bool isMeasured = IArPlaneDetector::IsSpatialHeightAcceptable(height);
-  SingletonOf<INotificationManager>().ShowNotification(
-      isMeasured ? NotificationType::Success : NotificationType::Error,
-      Localise(isMeasured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed"));
+  TellUser(isMeasured ? NotificationType::Success : NotificationType::Error,
+           isMeasured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
   if (!isMeasured) height = SingletonOf<IUserLocationManager>().GetUserHeight();
   HeightSliderController->Initialize(height * 100);
   UpdateHeightValue(height * 100);

@@ -6,11 +6,10 @@
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
-#include "INotificationManager.h"
-#include "Localisation.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -253,8 +252,7 @@ void MobileCalibrationManager::SkipButtonClicked() {
                         .UserPosition = camera.LocalPosition(),
                         .UserRotation = camera.LocalEuler()};
   if (_gnssMode == GnssMode::Internal)  // no receiver will put the scene right
-    SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning,
-                                                         Localise("SystemMessages/calibration_skipped"));
+    TellUser(NotificationType::Warning, "SystemMessages/calibration_skipped");
   TriggerEvent(Event::CalibrationSkiped);
 }
 

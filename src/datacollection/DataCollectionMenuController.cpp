@@ -6,19 +6,15 @@
 #include "GnssDataExtensions.h"
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
-#include "Localisation.h"
 #include "Phone.h"
 #include "Screens.h"
 #include "System.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
 
 constexpr const char* PERHAPS_CREATED = "SystemMessages/may_have_been_stored";
-
-void Notify(NotificationType type, const std::string& text) {
-  SingletonOf<INotificationManager>().ShowNotification(type, text);
-}
 
 FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model) {
   return {model.CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(), model.DataSourceSlug,
@@ -98,7 +94,7 @@ void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationM
   } catch (const std::exception& problem) {
     _log->LogException(std::current_exception());
     Placement->Dispose();
-    return Notify(NotificationType::Error, problem.what());
+    return SingletonOf<INotificationManager>().ShowNotification(NotificationType::Error, problem.what());
   }
   _currentTemplate = creationModel;
   Enter(State::InfocardPreview);
@@ -159,7 +155,7 @@ void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkC
 }
 
 void DataCollectionMenuController::ComeBack(const char* reason) {
-  Notify(NotificationType::Error, Localise(reason));
+  TellUser(NotificationType::Error, reason);
   ChangeAlwaysOnDisplayButtonsState(true);
   Placement->Enable();
 }
@@ -193,7 +189,7 @@ void DataCollectionMenuController::CreationEnded(const std::exception_ptr& failu
     _log->LogException(failure);
     return ComeBack(MayHaveCreated(failure) ? PERHAPS_CREATED : "SystemMessages/placemark_dont_creation_successfully");
   }
-  Notify(NotificationType::Success, Localise("SystemMessages/placemark_creation_successfully"));
+  TellUser(NotificationType::Success, "SystemMessages/placemark_creation_successfully");
   Enter(State::Exit);
 }
 

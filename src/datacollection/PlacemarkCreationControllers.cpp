@@ -1,8 +1,8 @@
 #include "PlacemarkCreationControllers.h"
 
 #include "DataCollectionUtils.h"
-#include "Localisation.h"
 #include "Scene.h"
+#include "TellUser.h"
 #include "VectorExtensions.h"
 
 namespace plom {
@@ -12,17 +12,13 @@ TemplateMetaInfoProvider PlaceOf(GnssMode mode, const PlacemarkInitializationVie
   return {mode, model.ReadGnssData, model.InitialPoleHeight, model.InitialPointData.InialLocation};
 }
 
-void Notify(NotificationType type, const std::string& text) {
-  SingletonOf<INotificationManager>().ShowNotification(type, text);
-}
-
 }  // namespace
 
 PointCreationController::PointCreationController(GnssMode currentGnssMode,
                                                  const PlacemarkInitializationViewModel& initializationModel)
     : IPlacemarkCreationController(PlaceOf(currentGnssMode, initializationModel)) {
   if (initializationModel.KeepsOwnHeights) _ownHeight = initializationModel.InitialPointData.InialLocation.Altitude;
-  if (!Place.IsLastReadDataValid()) Notify(NotificationType::Warning, Localise("Placement/low_accuracy"));
+  if (!Place.IsLastReadDataValid()) TellUser(NotificationType::Warning, "Placement/low_accuracy");
 }
 
 PlacementStrategyType PointCreationController::ChoosePlacementStrategy(const InitialData& initialData) const {
@@ -120,7 +116,7 @@ void LineCreationController::AddPointRequest() {
   const bool isFirst = line.Vertices.empty();
   line.Vertices.insert(line.Vertices.begin() + ++line.Active, VertexAtPointer());
   isFirst && !_isEdited ? Show(line) : Edit(line);  // the very first one cannot be undone
-  Notify(NotificationType::Info, Localise(isFirst ? "Placement/first_point" : "Placement/point_added"));
+  TellUser(NotificationType::Info, isFirst ? "Placement/first_point" : "Placement/point_added");
 }
 
 void LineCreationController::MoveSelectedPointRequested() {
@@ -128,7 +124,7 @@ void LineCreationController::MoveSelectedPointRequested() {
   Line line = _line;
   line.Vertices[static_cast<std::size_t>(line.Active)] = VertexAtPointer();
   Edit(line);
-  Notify(NotificationType::Info, Localise("Placement/point_updated"));
+  TellUser(NotificationType::Info, "Placement/point_updated");
 }
 
 void LineCreationController::DeleteSelectedPointRequested() {
@@ -151,7 +147,7 @@ void LineCreationController::Select(int vertex) {
 
 GeometryDtoPtr LineCreationController::CreateGeometry() const {
   if (_line.Vertices.size() < 2) {
-    Notify(NotificationType::Error, Localise("Placement/too_few_points"));
+    TellUser(NotificationType::Error, "Placement/too_few_points");
     return nullptr;
   }
   std::vector<PointDto> points;

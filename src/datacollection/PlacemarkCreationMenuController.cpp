@@ -3,18 +3,12 @@
 #include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
 #include "IUserLocationManager.h"
-#include "Localisation.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "TellUser.h"
 
 namespace plom {
-namespace {
-
-void Notify(NotificationType type, const std::string& text) {
-  SingletonOf<INotificationManager>().ShowNotification(type, text);
-}
-
-}  // namespace
+namespace {}  // namespace
 
 void PlacemarkCreationMenuController::OnCreated() {
   DoneButton->Clicked.AddListener(this, &PlacemarkCreationMenuController::DoneButtonClicked);
@@ -141,7 +135,7 @@ void PlacemarkCreationMenuController::ActivateGnssElevationIfNeed() const {
   if (options.GnssMode != GnssMode::ExternalOnly || options.IsGnssElevationEnabled) return;
   options.IsGnssElevationEnabled = true;
   _options->UpdateOptions(options);
-  Notify(NotificationType::Info, Localise("Placement/heights_from_receiver"));
+  TellUser(NotificationType::Info, "Placement/heights_from_receiver");
 }
 
 // Should the screen come back, the pointer still stands where it was when the user was done.
@@ -190,7 +184,7 @@ void PlacemarkCreationMenuController::ShowTemplateData(const TexturePtr& gisSymb
 }
 
 void PlacemarkCreationMenuController::ValidateFieldsContentHandler(bool isContentCorrect) {
-  if (!isContentCorrect) Notify(NotificationType::Error, Localise("Placement/enter_valid_value"));
+  if (!isContentCorrect) TellUser(NotificationType::Error, "Placement/enter_valid_value");
   DoneButton->SetInteractable(isContentCorrect);
 }
 
@@ -248,7 +242,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
     _creation->Place.SetPoleHeight(_poleHeightDetector->GetPoleHeight());
     JumpToFix();
   } else {
-    Notify(NotificationType::Warning, Localise("Placement/low_accuracy"));
+    TellUser(NotificationType::Warning, "Placement/low_accuracy");
     JumpSideways(DataCollectionUtils::GetUserPosition());
   }
   ShowActualLocation();

@@ -3,9 +3,9 @@
 #include "DataCollectionUtils.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
-#include "Localisation.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "TellUser.h"
 
 namespace plom {
 
@@ -78,7 +78,7 @@ float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {
   constexpr float NOTHING = 1e-5f;
   const float height = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
   if (std::abs(height) > NOTHING) return height;
-  SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning, Localise("Placement/no_ground"));
+  TellUser(NotificationType::Warning, "Placement/no_ground");
   return SingletonOf<IUserLocationManager>().GetUserHeight();
 }
 

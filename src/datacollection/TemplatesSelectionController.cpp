@@ -1,11 +1,11 @@
 #include "TemplatesSelectionController.h"
 
 #include "DisplayOrientation.h"
-#include "INotificationManager.h"
 #include "InfoCardAttributesControlle.h"
 #include "Localisation.h"
 #include "RecentTemplatesStorage.h"
 #include "Screens.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -193,8 +193,7 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
   header.Location->SetText(entry->DataSourceSlug);
   row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
     if (!CanBePlaced(entry->Template->ObjectType))
-      return SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning,
-                                                                  Localise("DataCollection/cannot_be_placed"));
+      return TellUser(NotificationType::Warning, "DataCollection/cannot_be_placed");
     if (!isRecent) {
       Header->LeaveFolder();
       _search.SearchByAllTemplates();

@@ -8,9 +8,8 @@
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GoogleStreetViewApiClient.h"
-#include "INotificationManager.h"
-#include "Localisation.h"
 #include "SceneExtensions.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -428,8 +427,7 @@ Routine MapManager::CheckStreetView(GeoCoordinate place) {
   co_yield asking.Run();
   StreetViewFillingTimerController->ResetTimer();
   if (asking.IsFaulted()) {
-    SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning,
-                                                         Localise("SystemMessages/request_failed_or_time_out"));
+    TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
     _log->LogException(asking.Exception());
     co_return;
   }
@@ -439,8 +437,7 @@ Routine MapManager::CheckStreetView(GeoCoordinate place) {
     co_return;
   }
   _log->LogWarningFormat("Google street view loading status - '{0}'", status);
-  SingletonOf<INotificationManager>().ShowNotification(
-      NotificationType::Warning, Localise("SystemMessages/street_view_location_selected_in_wrong_place"));
+  TellUser(NotificationType::Warning, "SystemMessages/street_view_location_selected_in_wrong_place");
 }
 
 }  // namespace plom

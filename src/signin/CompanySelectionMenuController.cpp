@@ -2,9 +2,8 @@
 
 #include "EngineLog.h"
 #include "IdentityManager.h"
-#include "Localisation.h"
-#include "NotificationManager.h"
 #include "Scene.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -15,8 +14,7 @@ void ShowFailure(const std::exception_ptr& failure) {
     std::rethrow_exception(failure);
   } catch (const CompaniesManager::LockRefused&) {  // the user knows
   } catch (...) {
-    SingletonOf<NotificationManager>().ShowNotification(NotificationType::Warning,
-                                                        Localise("SystemMessages/request_failed_or_time_out"));
+    TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
   }
 }
 

@@ -5,12 +5,12 @@
 #include "Culture.h"
 #include "ExecutionContext.h"
 #include "Files.h"
-#include "INotificationManager.h"
 #include "Localisation.h"
 #include "Phone.h"
 #include "Screen.h"
 #include "ScreenPhoto.h"
 #include "System.h"
+#include "TellUser.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -18,10 +18,6 @@ namespace {
 
 constexpr const char *IMAGE_MEDIA_TYPE = "ReportsImage", *AUDIO_MEDIA_TYPE = "NotesAudio";
 constexpr const char *VIDEO_MEDIA_TYPE = "ReportsVideo", *VIDEO_CONTENT_TYPE = "video/mp4";
-
-void Tell(NotificationType type, const char* term) {
-  SingletonOf<INotificationManager>().ShowNotification(type, Localise(term));
-}
 
 void LockUpright() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
 void AllowTurning() { CurrentPhone().Screen->AllowEveryOrientation(); }
@@ -180,7 +176,7 @@ void ReportCreationController::MakePhotoButtonPressed() {
   RunCoroutine(AsTask(TakePhoto(this)).ContinueWith([this](const Task<>& taking) {
     if (!taking.IsFaulted()) return TriggerEvent(ReportEvent::PhotoMade);
     _log->LogException(taking.Exception());
-    Tell(NotificationType::Error, "RealityCapture/recording_failed");
+    TellUser(NotificationType::Error, "RealityCapture/recording_failed");
     CapturingScreen->SetActive(true);
   }),
                *this);
@@ -258,7 +254,7 @@ void ReportCreationController::ShowFilm() {
 // The camera's screen comes back as soon as nothing else is under way.
 void ReportCreationController::LoseFilm() {
   _isFilmLost = true;
-  Tell(NotificationType::Error, "RealityCapture/recording_failed");
+  TellUser(NotificationType::Error, "RealityCapture/recording_failed");
   if (State() == ReportState::ReportEditing) RetakeVideoRequested();
 }
 
@@ -328,11 +324,11 @@ void ReportCreationController::StartSending() {
     if (sending.IsFaulted()) {
       _log->LogException(sending.Exception());
       if (!_isFilmLost)
-        Tell(NotificationType::Error, MayHaveCreated(sending.Exception()) ? "SystemMessages/may_have_been_stored"
-                                                                          : "SystemMessages/failed_to_send_report");
+        TellUser(NotificationType::Error, MayHaveCreated(sending.Exception()) ? "SystemMessages/may_have_been_stored"
+                                                                              : "SystemMessages/failed_to_send_report");
       return TriggerEvent(ReportEvent::SendingFaulted);
     }
-    Tell(NotificationType::Success, "SystemMessages/successfully_to_send_report");
+    TellUser(NotificationType::Success, "SystemMessages/successfully_to_send_report");
     CommentScreen->TextNoteInputField->SetText("");
     TriggerEvent(ReportEvent::SendingDone);
   });

@@ -7,7 +7,6 @@
 #include "ExpectGiven.h"
 #include "Files.h"
 #include "GnssDataExtensions.h"
-#include "Localisation.h"
 #include "ObjExporter.h"
 #include "Phone.h"
 #include "Scene.h"
@@ -17,6 +16,7 @@
 #include "Screens.h"
 #include "System.h"
 #include "Telemetry.h"
+#include "TellUser.h"
 #include "TimeOfDay.h"
 #include "UserLocationManager.h"
 
@@ -32,10 +32,6 @@ constexpr std::string_view SAMPLING = "WriteCoordinates";
 template <class T>
 void Expect(const T& value, const char* name) {
   if (!value) throw std::invalid_argument(Format("[RealityCaptureMenuController]: Argument {0} is null", name));
-}
-
-void Tell(NotificationType type, const char* term) {
-  SingletonOf<INotificationManager>().ShowNotification(type, Localise(std::string("RealityCapture/") + term));
 }
 
 std::filesystem::path DataFile(std::string name) {
@@ -178,7 +174,7 @@ void RealityCaptureMenuController::StartRecording() {
     _film->Start(FILM);
   } catch (...) {
     _log->LogException(std::current_exception());
-    Tell(NotificationType::Error, "recording_failed");
+    TellUser(NotificationType::Error, "RealityCapture/recording_failed");
     RecordingScreen->SetActive(false);
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
@@ -207,7 +203,7 @@ void RealityCaptureMenuController::CheckGnss() {
   if (_isGnssValid) return;
   _withoutGnssSeconds += CurrentClock().FrameDelta();
   if (_withoutGnssSeconds < PATIENCE_SECONDS) return;
-  Tell(NotificationType::Warning, "gnss_disconnection");
+  TellUser(NotificationType::Warning, "RealityCapture/gnss_disconnection");
   _isGnssValid = true;
   _withoutGnssSeconds = 0;
 }
@@ -232,7 +228,7 @@ void RealityCaptureMenuController::StopVideoRecord() {
       if (menu) menu->History->AddVideoToHistory(capture);
     } else {
       log->LogError(failure);
-      Tell(NotificationType::Error, "recording_failed");
+      TellUser(NotificationType::Error, "RealityCapture/recording_failed");
     }
     if (menu)
       menu->TriggerEvent(failure.empty() ? RealityCaptureEvent::StopVideoRecording
@@ -313,7 +309,7 @@ void RealityCaptureMenuController::StopModelCapture() {
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());
-    Tell(NotificationType::Error, "recording_failed");
+    TellUser(NotificationType::Error, "RealityCapture/recording_failed");
     TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
 }

@@ -4,16 +4,12 @@
 #include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
-#include "Localisation.h"
 #include "Screens.h"
+#include "TellUser.h"
 #include "VectorExtensions.h"
 
 namespace plom {
 namespace {
-
-void Notify(NotificationType type, const std::string& text) {
-  SingletonOf<INotificationManager>().ShowNotification(type, text);
-}
 
 std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
   if (const auto* point = dynamic_cast<const PointGeometry*>(geometry.get())) return {*point};
@@ -30,7 +26,7 @@ std::vector<NewPosition> PointsOf(const GeometryDtoPtr& geometry) {
 }
 
 void TellThatItIsTooFar() {
-  Notify(NotificationType::Warning, Localise("SystemMessages/placemark_adjust_placing_on_far_distance"));
+  TellUser(NotificationType::Warning, "SystemMessages/placemark_adjust_placing_on_far_distance");
 }
 
 GeometryPtr GeometryOf(const GeometryDtoPtr& geometry) {
@@ -151,7 +147,7 @@ void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfo
   } catch (...) {
     _log->LogException(std::current_exception());
     Placement->Dispose();
-    Notify(NotificationType::Error, Localise("InfoCard/attributes_failed"));
+    TellUser(NotificationType::Error, "InfoCard/attributes_failed");
   }
 }
 
@@ -236,7 +232,7 @@ Routine MobileInfocardController::UpdatePlacemarkData(Form form) {
     failure = updating.Exception();
     const char* term = failure ? "SystemMessages/placemark_attributes_update_failed"
                                : "SystemMessages/placemark_attributes_update_success";
-    Notify(failure ? NotificationType::Error : NotificationType::Success, Localise(term));
+    TellUser(failure ? NotificationType::Error : NotificationType::Success, term);
   }
   if (isMoved) {
     const Task<> updating(UpdatePosition(form.Content.Geometry, form.Number));
@@ -244,7 +240,7 @@ Routine MobileInfocardController::UpdatePlacemarkData(Form form) {
     const bool hasFailed = updating.IsFaulted();
     const char* term = hasFailed ? "SystemMessages/placemark_position_update_failed"
                                  : "SystemMessages/placemark_position_update_success";
-    Notify(hasFailed ? NotificationType::Error : NotificationType::Success, Localise(term));
+    TellUser(hasFailed ? NotificationType::Error : NotificationType::Success, term);
     if (!failure) failure = updating.Exception();
   }
   if (failure) std::rethrow_exception(failure);
@@ -295,7 +291,7 @@ void MobileInfocardController::ReCreatePlacemark(const PlacemarkFullPtr& record)
 void MobileInfocardController::DeletePlacemark() {
   Preview->DisableInfocard();
   const auto comeBack = [this] {
-    Notify(NotificationType::Error, Localise("SystemMessages/placemark_deletion_failed"));
+    TellUser(NotificationType::Error, "SystemMessages/placemark_deletion_failed");
     ComeBack();
   };
   _deleting.Send(
@@ -305,7 +301,7 @@ void MobileInfocardController::DeletePlacemark() {
           _log->LogException(failure);
           return comeBack();
         }
-        Notify(NotificationType::Success, Localise("SystemMessages/placemark_deletion_success"));
+        TellUser(NotificationType::Success, "SystemMessages/placemark_deletion_success");
         Enter(State::Exit);
       },
       comeBack);
