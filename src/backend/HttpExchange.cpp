@@ -20,6 +20,7 @@ constexpr const char* IDENTITY_PROPERTY = "IdentityData";
 constexpr const char* REFUSED_IDENTITY_PROPERTY = "RefusedIdentity";
 constexpr std::size_t LONGEST_LOGGED_TEXT = 4096;  // bytes of an answer in each field
 constexpr int UNAUTHORIZED = 401;
+constexpr const char* WEB_PAGE_CAME = "A web page came instead of the service's answer.";
 
 // "?a=1&key=secret&b=2" without the key.
 std::string WithoutSecrets(std::string_view query) {
@@ -85,6 +86,12 @@ std::string ReasonOfMissingAnswer(const HttpResponse& response) {
     case HttpEnd::TimedOut: return "Processing the request Timed Out!";
     default: return response.Error;
   }
+}
+
+bool IsWebPage(const HttpResponse& response) {
+  const auto start = response.Body.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
+  return start != std::string::npos && response.Body[start] == '<' &&
+         ToLowerInvariant(response.Header("Content-Type")).starts_with("text/html");
 }
 
 // The beginning, up to a whole letter.
@@ -228,7 +235,7 @@ Routine HttpExchange::SendOnce(Ptr exchange) {
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpEnd::Answered) exchange->_response = HttpResponsePtr(call, &response);
-  if (response.End != HttpEnd::Answered || !exchange->IsSuccess(response.Status))
+  if (response.End != HttpEnd::Answered || !exchange->IsSuccess(response.Status) || exchange->IsUnseen(response))
     throw RequestFailure(ErrorReason(exchange->ReasonOfFailure(response)), exchange->_response,
                          exchange->MayHaveCreated(response));
 }
@@ -288,6 +295,7 @@ Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token
     throw NoAnswer("Request Finished with Error! " + response.Error, response.End, mayHaveCreated);
   if (response.End != HttpEnd::Answered) throw NoAnswer(ReasonOfMissingAnswer(response), response.End, mayHaveCreated);
   exchange->_response = HttpResponsePtr(call, &response);
+  if (exchange->IsUnseen(response)) throw NoAnswer(WEB_PAGE_CAME, HttpEnd::Failed);
   co_return exchange->_response;
 }
 
@@ -322,6 +330,16 @@ void HttpExchange::SetHeader(std::string_view name, std::string value) {
   _request.Headers.emplace_back(name, std::move(value));
 }
 
+// Whoever asks for a sign-in or tells of maintenance may do so with a status of success. What was sent is not stored.
+bool HttpExchange::IsUnseen(const HttpResponse& response) const {
+  return IsAuthorized && IsSuccess(response.Status) && IsWebPage(response);
+}
+
+void HttpExchange::ThrowUnreadable() const {
+  if (!MayHaveCreated({.MayHaveArrived = true})) throw;
+  throw RequestFailure(ErrorReason(std::current_exception()), _response, true);
+}
+
 bool HttpExchange::IsSuccess(int status) const {
   return _dialect == Dialect::Http ? IsSuccessStatus(status) : status == 200 || status == 201 || status == 204;
 }
@@ -335,6 +353,7 @@ bool HttpExchange::MayHaveCreated(const HttpResponse& response) const {
 std::string HttpExchange::ReasonOfFailure(const HttpResponse& response) const {
   if (response.End != HttpEnd::Answered)
     return _dialect == Dialect::Rest ? response.Error : ReasonOfMissingAnswer(response);
+  if (IsUnseen(response)) return WEB_PAGE_CAME;
   const std::string status = std::to_string(response.Status);
   const std::string& body = HasSecretAnswer ? status : response.Body;
   if (_dialect == Dialect::Rest) return body;

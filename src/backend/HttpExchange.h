@@ -25,7 +25,7 @@ class RequestFailure : public AsyncFailure {
   int Status() const { return Response ? Response->Status : 0; }
 
   HttpResponsePtr Response;   // none when no answer came
-  const bool MayHaveCreated;  // without an answer: whether the record may be stored, and another try may double it
+  const bool MayHaveCreated;  // without an answer that tells: whether the record may be stored, and another try may double it
 };
 
 // No answer came to a task.
@@ -62,12 +62,14 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   bool HasSecretAnswer = false;  // neither log nor error messages quote it
   int Retries = 0;
 
-  // Throws RequestFailure for any but a success status.
+  // Throws RequestFailure for any but a success status, and for a web page that came instead of the service's answer.
   Routine Send();
-  // The answer whatever its status.
+  // The answer whatever its status; such a page is NoAnswer.
   Async<HttpResponsePtr> SendAsync(std::stop_token stop);
 
   const HttpResponsePtr& Response() const { return _response; }  // of the last attempt; none when no answer came
+  // Instead of the exception that is being handled: the answer cannot be read, though what was sent may be stored.
+  [[noreturn]] void ThrowUnreadable() const;
 
  private:
   using Ptr = std::shared_ptr<HttpExchange>;
@@ -85,6 +87,7 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   void SetSessionHeader();
   void SetHeader(std::string_view name, std::string value);
   bool IsSuccess(int status) const;
+  bool IsUnseen(const HttpResponse& response) const;  // by the service
   bool MayHaveCreated(const HttpResponse& response) const;
   std::string ReasonOfFailure(const HttpResponse& response) const;
   void Trace(ILog& log, std::string_view message) const;

@@ -105,7 +105,13 @@ class RestClient {
   static RoutineOf<T> SendAndRead(RestClient client, RestRequest request) {
     const auto exchange = client.Prepare(std::move(request));
     co_yield exchange->Send();
-    co_yield FromAnswer<T>(exchange->Response()->Body);
+    T answer{};
+    try {
+      answer = FromAnswer<T>(exchange->Response()->Body);
+    } catch (const JsonError&) {
+      exchange->ThrowUnreadable();
+    }
+    co_yield answer;
   }
   std::shared_ptr<HttpExchange> Prepare(RestRequest request) const;
 

@@ -19,6 +19,7 @@ namespace plom {
 struct ServerAnswer {
   int Status = 200;  // 0: the connection is cut in the middle of the answer
   std::string Body;
+  std::string ContentType = "application/json";
 };
 
 class AnsweringServer {
@@ -79,7 +80,7 @@ class AnsweringServer {
                                              return false;
                                            });
     response.status = answer.Status;
-    response.set_content(answer.Body, "application/json");
+    response.set_content(answer.Body, answer.ContentType);
   }
 
   httplib::Server _server;

@@ -174,6 +174,29 @@ TEST_F(PipelineTest, EachFormHasItsSuccessStatuses) {
   }
 }
 
+// As of a network that asks for a sign-in.
+TEST_F(PipelineTest, AWebPageIsNoSuccess) {
+  Server.Answer([](const httplib::Request&) {
+    return ServerAnswer{200, "\n<!DOCTYPE html><title>Welcome</title>", "text/html; charset=utf-8"};
+  });
+  for (const Form form : {Form::Rest, Form::Http, Form::HttpWithRetry, Form::Task}) {
+    SCOPED_TRACE(static_cast<int>(form));
+    EXPECT_ANY_THROW(Send(form));
+  }
+  Server.Answer([](const httplib::Request&) { return ServerAnswer{200, "17", "text/html"}; });  // a careless service
+  EXPECT_EQ(Send(Form::Rest), 200);
+}
+
+TEST_F(PipelineTest, WhatIsAnsweredUnreadablyMayBeStored) {
+  const RestClient client(Server.Url(), Session);
+  for (const char* answer : {"{\"Id\":", "null", ""}) {
+    SCOPED_TRACE(answer);
+    Server.Answer(200, answer);
+    EXPECT_TRUE(MayHaveCreated(Run(client.Read<double>({.Method = "POST", .Resource = "data"})).Exception()));
+    EXPECT_FALSE(MayHaveCreated(Run(client.Read<double>({.Resource = "data"})).Exception()));
+  }
+}
+
 TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
   Server.Answer(400, R"({"AccessToken":"secret-answer"})");
   const IdentityApiClient identity(Server.Url(), Session);
