@@ -27,7 +27,7 @@ void Adjustment::AdjustCalibration() {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
   if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() < sufficient) {
-    const Positions& positions = *Object().Get<Positions>();
+    const Positions& positions = SingletonOf<Positions>();
     Main().UpdateUserLocation(
         CalculatePhoneNow(fix, *positions.Machine(), *positions.Antenna(), MainCamera(), TheUser().GetUserRotation())
             .IgnoreAltitude());
@@ -59,14 +59,13 @@ void Adjustment::CreateAdjustCalibrationScreen() {
   menu.Initialize({.HeightValue = ExpectedHeight() * 100,
                    .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
                    .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedHeight()); },
-                   .MeasureHeight = [this] { return Object().Get<Corrections>()->MeasureHeight(); },
+                   .MeasureHeight = [] { return SingletonOf<Corrections>().MeasureHeight(); },
                    .MeasurementSystem = options.MeasurementSystem,
                    .IsFixedHeightEnabled = options.IsFixedHeightEnabled,
                    .IsAutomaticVerticalDriftAdjustmentEnabled = options.IsAutoVerticalDriftAdjustmentEnabled});
   menu.EnablePositionAdjustment(options.GnssMode != GnssMode::ExternalOnly);
   menu.EnableHeightAdjustment(!IsPoleUsed() || options.IsAutoVerticalDriftAdjustmentEnabled);
-  menu.OnAdjusmentCalibrationMenuCloseReuested.AddListener(
-      this, [this] { TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested); });
+  TriggerOn(menu.OnAdjusmentCalibrationMenuCloseReuested, MainSceneEvent::CloseAdjustCalibrationRequested);
   menu.OnRotationAdjustmentDone.AddListener(this, &Adjustment::RotationAdjustmentDone);
   menu.OnHeightAdjustmentDone.AddListener(this, &Adjustment::HeightAdjustmentDone);
   menu.OnAutoHeightButtonDoneEvent.AddListener(this, &Adjustment::AutoHeightAdjustmentDone);
@@ -76,7 +75,7 @@ void Adjustment::CreateAdjustCalibrationScreen() {
 
 void Adjustment::DestroyAdjustCalibrationScreen() {
   _log->LogInfo("FSM ACTION Destroy adjust calibration screen.");
-  if (_screen) Destroy(Ref<SceneObject>(&_screen->Object()));
+  CloseScreen(_screen);
 }
 
 // ---- what it does to the scene ----
@@ -115,7 +114,7 @@ void Adjustment::FixElevation() {
 }
 
 void Adjustment::MoveAlongTerrain(const std::function<void()>& moveScene) {
-  const bool isHeightCorrected = Object().Get<Corrections>()->Orchestrator().IsArHeightCorrectionEnabled();
+  const bool isHeightCorrected = SingletonOf<Corrections>().Orchestrator().IsArHeightCorrectionEnabled();
   isHeightCorrected ? TheScene().MoveAlongGround(moveScene) : moveScene();
 }
 

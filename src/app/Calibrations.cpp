@@ -22,7 +22,7 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
   Destroy(_screen);
   if (!_isUnattended) return ShowScreen(cancelationEvent);
-  const Positions& positions = *Object().Get<Positions>();
+  const Positions& positions = SingletonOf<Positions>();
   _screen = SceneObject::Create("Calibration");
   AddToRoot(*_screen);
   _screen->Add<UnattendedCalibration>(positions.Machine(), positions.Antenna())
@@ -36,12 +36,12 @@ void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
   _isHeightMeasured = MeasureUserHeight();
   auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
   _screen = &calibration.Object();
-  const Positions& positions = *Object().Get<Positions>();
-  const Corrections& corrections = *Object().Get<Corrections>();
+  const Positions& positions = SingletonOf<Positions>();
+  const Corrections& corrections = SingletonOf<Corrections>();
   calibration.Init({.TimeMachine = positions.Machine(),
                     .AntennaOffsetDetector = positions.Antenna(),
                     .ApplicationOptionsManager = Main().Options(),
-                    .DebugState = Object().Get<DebugTools>()->CorrectorsDebugState(),
+                    .DebugState = SingletonOf<DebugTools>().CorrectorsDebugState(),
                     .LocationCorrectors = &corrections.Wrapper(),
                     .GnssBubbleStateController = corrections.BubbleState()});
   calibration.OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
@@ -53,7 +53,7 @@ void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
 }
 
 bool Calibrations::MeasureUserHeight() {
-  const float height = Object().Get<Corrections>()->MeasureHeight().value_or(0);
+  const float height = SingletonOf<Corrections>().MeasureHeight().value_or(0);
   if (!IArPlaneDetector::IsSpatialHeightAcceptable(height)) return false;
   SingletonOf<IUserLocationManager>().SetUserHeight(height);
   TellUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
@@ -63,7 +63,7 @@ bool Calibrations::MeasureUserHeight() {
 void Calibrations::Finished(const CalibrationResult& result) {
   if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
-  Object().Get<Positions>()->Accuracy().TrustScene();
+  SingletonOf<Positions>().Accuracy().TrustScene();
   Main().BeginAt(result);
   TriggerEvent(MainSceneEvent::Calibrated);
 }

@@ -50,8 +50,7 @@ void Collection::ShowDataCollectionScreen() {
   Destroy(_dataCollectionMenu);
   auto& menu = OpenScreen<DataCollectionMenuController>(BuildDataCollectionMenu, "DataCollection");
   _dataCollectionMenu = &menu.Object();
-  menu.DataCollectionCloseRequested.AddListener(this,
-                                                [this] { TriggerEvent(MainSceneEvent::CloseDataCollectionRequested); });
+  TriggerOn(menu.DataCollectionCloseRequested, MainSceneEvent::CloseDataCollectionRequested);
   menu.Initialize(*_templates, &SingletonOf<ILoaderController>(), Main().Options(), &SingletonOf<IArPlaneDetector>());
   auto& corrections = SingletonOf<Corrections>();
   menu.ShowAccuracy(corrections.Wrapper(), corrections.BubbleState());
@@ -135,9 +134,9 @@ void Collection::InitializeInfocard(const PlacemarkFullPtr& placemark, const Tex
   auto& card = OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
   _infoCard = &card.Object();
   card.CloseInfocardRequested.AddListener(this, [this] { CloseInfocard(); });
-  card.AdjustmentRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::AdjustmentRequested); });
+  TriggerOn(card.AdjustmentRequested, MainSceneEvent::AdjustmentRequested);
   card.CanselAdjustPlacemarkRequeseted.AddListener(this, [this] { ShowHighlightedPlacemark(); });
-  card.DeletePlacemarkEvent.AddListener(Object().Get<Maps>(), &Maps::RemovePlacemark);
+  card.DeletePlacemarkEvent.AddListener(&SingletonOf<Maps>(), &Maps::RemovePlacemark);
   card.Initialize(placemark, picture, &SingletonOf<ILoaderController>(), &SingletonOf<IArPlaneDetector>(),
                   Main().Options(), isPermissionsVisible);
 }

@@ -18,7 +18,7 @@
 namespace plom {
 
 void Corrections::OnCreated() {
-  const Positions& positions = *Object().Get<Positions>();
+  const Positions& positions = SingletonOf<Positions>();
   _orchestrator = CorrectorsOrchestratorFactory::Create(
       &SingletonOf<IGnssManager>(), positions.Machine(), positions.Antenna(), &SingletonOf<UserLocationManager>(),
       &SingletonOf<SceneManager>(), &SingletonOf<NtpProvider>(), &SingletonOf<ISpatialIntersectionDetector>());
@@ -38,14 +38,14 @@ void Corrections::OnFirstFrame() {
     ChooseHeights();
   });
   StartTimer("ChooseHeights", 1, 1, [this] { ChooseHeights(); });
-  DebugInfoPanelController* panel = &Object().Get<DebugTools>()->InfoPanel();
+  DebugInfoPanelController* panel = &SingletonOf<DebugTools>().InfoPanel();
   _wrapper->OnPositionCorrected.AddListener(panel, &DebugInfoPanelController::UserGeoPositionChangedIndicator);
   _wrapper->OnDirectionCorrected.AddListener(
       panel, [panel](double, const GnssData&) { panel->UserRotationChangedIndicator(); });
   _wrapper->OnArHeightCorrected.AddListener(panel, [panel](float) { panel->UserHeightChangedFromArIndicator(); });
   _wrapper->OnGnssHeightCorrected.AddListener(panel, &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
   _wrapper->OnDirectionCorrected.AddListener(
-      this, [this](double, const GnssData&) { Object().Get<Positions>()->Accuracy().TrustScene(); });
+      this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustScene(); });
   CurrentPhone().Ar->FrameBeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);
   // While tracking was lost, the receiver has moved the scene past a camera that stood still.
   CurrentPhone().Ar->StateChanged.AddListener(this, [this](ArTrackingState state) {
@@ -69,10 +69,10 @@ void Corrections::ChooseHeights() {
 // The scene has stayed where it was in the tracking's frame, and that lies elsewhere now. A receiver moves it back with
 // its next fix, and turns it once he has walked some metres.
 void Corrections::TrackingBeganAnew() {
-  Positions& positions = *Object().Get<Positions>();
+  Positions& positions = SingletonOf<Positions>();
   positions.ForgetWay();
   _orchestrator->BeginAnew();
-  if (!Object().Get<Calibrations>()->IsFirstCalibrationWasDone()) return;
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
   _log->LogWarning("Tracking has begun anew: the scene may stand anywhere.");
   positions.Accuracy().DoubtScene();
   SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning,

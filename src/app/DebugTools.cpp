@@ -24,20 +24,17 @@ void DebugTools::OpenDebugMenu() {
   _log->LogInfo("FSM ACTION Open debug menu.");
   if (_debugMenu) return _debugMenu->Show();
   _debugMenu = &OpenScreen<DebugMenuController>(&BuildDebugMenu, "DebugMenu");
-  const auto raise = [this](Event<>& request, MainSceneEvent event) {
-    request.AddListener(this, [this, event] { TriggerEvent(event); });
-  };
-  raise(_debugMenu->LogConsoleSwitchRequested, MainSceneEvent::LogConsoleSwitchRequested);
-  raise(_debugMenu->DebugInfoSwitchRequested, MainSceneEvent::DebugInfoSwitchRequested);
-  raise(_debugMenu->CloseRequested, MainSceneEvent::CloseDebugMenuRequested);
-  raise(_debugMenu->SignInRequested, MainSceneEvent::SignInByDeviceIdRequested);
-  raise(_debugMenu->GnssDataRequested, MainSceneEvent::GnssInfoRequested);
-  raise(_debugMenu->SignOutRequested, MainSceneEvent::SignOutRequested);
-  raise(_debugMenu->ShowPlanesRequested, MainSceneEvent::VisualizePlanesRequested);
-  raise(_debugMenu->HighlightSurfaceRequested, MainSceneEvent::SurfaceHighlightRequested);
-  raise(_debugMenu->CalibrationInfoRequested, MainSceneEvent::CalibrationInfoRequested);
-  raise(_debugMenu->UserLocationRequested, MainSceneEvent::UserLocationRequested);
-  raise(_debugMenu->CorrectorsDebugStateChanged, MainSceneEvent::LocationCorrectionDebugStateChanged);
+  TriggerOn(_debugMenu->LogConsoleSwitchRequested, MainSceneEvent::LogConsoleSwitchRequested);
+  TriggerOn(_debugMenu->DebugInfoSwitchRequested, MainSceneEvent::DebugInfoSwitchRequested);
+  TriggerOn(_debugMenu->CloseRequested, MainSceneEvent::CloseDebugMenuRequested);
+  TriggerOn(_debugMenu->SignInRequested, MainSceneEvent::SignInByDeviceIdRequested);
+  TriggerOn(_debugMenu->GnssDataRequested, MainSceneEvent::GnssInfoRequested);
+  TriggerOn(_debugMenu->SignOutRequested, MainSceneEvent::SignOutRequested);
+  TriggerOn(_debugMenu->ShowPlanesRequested, MainSceneEvent::VisualizePlanesRequested);
+  TriggerOn(_debugMenu->HighlightSurfaceRequested, MainSceneEvent::SurfaceHighlightRequested);
+  TriggerOn(_debugMenu->CalibrationInfoRequested, MainSceneEvent::CalibrationInfoRequested);
+  TriggerOn(_debugMenu->UserLocationRequested, MainSceneEvent::UserLocationRequested);
+  TriggerOn(_debugMenu->CorrectorsDebugStateChanged, MainSceneEvent::LocationCorrectionDebugStateChanged);
   _debugMenu->SignInRequested.AddListener(this, [this] { SignInRequested.Invoke(); });
   _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [this](float degrees) {
     _log->LogInfoFormat("FSM ACTION Set bearing accuracy limit to {0} degrees.", degrees);
@@ -77,7 +74,7 @@ void DebugTools::ChangeCorrectorsOrchestratorDebugState() {
   _log->LogInfo("FSM ACTION change correctors orchestrator debug state");
   if (auto* calibration = FindComponent<MobileCalibrationManager>(true))
     calibration->UpdateDebugState(_debugMenu->GetCorrectorsDebugState());
-  Object().Get<Corrections>()->Orchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
+  SingletonOf<Corrections>().Orchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
 }
 
 std::shared_ptr<const DebugState> DebugTools::CorrectorsDebugState() const {

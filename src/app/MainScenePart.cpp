@@ -1,10 +1,11 @@
 #include "MainScenePart.h"
 
 #include "MobileMainSceneManager.h"
+#include "Scene.h"
 
 namespace plom {
 
-MobileMainSceneManager& MainScenePart::Main() const { return *Object().Get<MobileMainSceneManager>(); }
+MobileMainSceneManager& MainScenePart::Main() const { return SingletonOf<MobileMainSceneManager>(); }
 
 void MainScenePart::TriggerEvent(MainSceneEvent event) const { Main().TriggerEvent(event); }
 

@@ -28,7 +28,7 @@ using Main = MobileMainSceneManager;
 class Step {
  public:
   template <class Part>
-  Step(void (Part::*action)()) : _do([action](Main& main) { (main.Object().Get<Part>()->*action)(); }) {}
+  Step(void (Part::*action)()) : _do([action](Main&) { (SingletonOf<Part>().*action)(); }) {}
   template <class Work>
   requires std::is_invocable_v<Work&, Main&> Step(Work work) : _do(std::move(work)) {}
   void operator()(Main& main) const { _do(main); }

@@ -43,12 +43,12 @@ void Maps::LoadMap() {
 }
 
 void Maps::CreateMap() {
-  auto& calibrations = *Object().Get<Calibrations>();
+  auto& calibrations = SingletonOf<Calibrations>();
   if (!calibrations.IsFirstCalibrationWasDone()) calibrations.MeasureUserHeight();
   _mapManager = &OpenScreen<MapManager>(BuildMapScreen, "Map");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const Corrections& corrections = *Object().Get<Corrections>();
-  const Positions& positions = *Object().Get<Positions>();
+  const Corrections& corrections = SingletonOf<Corrections>();
+  const Positions& positions = SingletonOf<Positions>();
   _mapManager->AccuracyBubbles->Initialize(corrections.Wrapper(), options.MeasurementSystem, corrections.BubbleState());
   _mapManager->SetAccuracyVisible(options.IsAccuracyGnssInfoEnabled);
   _mapManager->SetGnss2DMarkerState(options.IsGnssLocationEnabled);
@@ -58,14 +58,11 @@ void Maps::CreateMap() {
 }
 
 void Maps::ListenToMap() {
-  const auto raise = [this](Event<>& event, MainSceneEvent raised) {
-    event.AddListener(this, [this, raised] { TriggerEvent(raised); });
-  };
-  raise(_mapManager->CloseMapRequested, MainSceneEvent::CloseMapRequested);
-  raise(_mapManager->MainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
-  raise(_mapManager->SceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
-  raise(_mapManager->Object().GetInChildren<AdjustCalibrationControlController>(true)->OnAdjustCalibrationRequested,
-        MainSceneEvent::AdjustCalibrationRequested);
+  TriggerOn(_mapManager->CloseMapRequested, MainSceneEvent::CloseMapRequested);
+  TriggerOn(_mapManager->MainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
+  TriggerOn(_mapManager->SceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
+  TriggerOn(_mapManager->Object().GetInChildren<AdjustCalibrationControlController>(true)->OnAdjustCalibrationRequested,
+            MainSceneEvent::AdjustCalibrationRequested);
   _mapManager->OnStreetViewRequested.AddListener(this, [this](const GeoCoordinate& place) {
     _streetViewLocation = place;
     TriggerEvent(MainSceneEvent::OpenStreetViewRequested);
@@ -127,7 +124,7 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
 }
 
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
-  auto& adjustment = *Object().Get<Adjustment>();
+  auto& adjustment = SingletonOf<Adjustment>();
   adjustment.RotationAdjustmentDone(newRotation);
   adjustment.MoveAlongTerrain([&] { TheScene().TranslateSceneRoot(newUserPosition, false); });
 }
@@ -158,7 +155,7 @@ Routine Maps::ShowPictures(MaterialPtr material, double azimuth) const {
 }
 
 void Maps::SetUserLocation(const GeoCoordinate& newLocation) {
-  if (!Object().Get<Calibrations>()->IsFirstCalibrationWasDone()) Object().Get<Adjustment>()->ShowCompass();
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) SingletonOf<Adjustment>().ShowCompass();
   if (TheScene().IsClearScene())
     Main().ReloadSceneInLocation(newLocation, TheUser().GetUserRotation());
   else
@@ -177,7 +174,7 @@ void Maps::DestroyStreetView() {
   _log->LogInfo("FSM ACTION Destroy street view.");
   _showingPictures.Stop();
   FixedLocationControl->SetFixedLocationState(false);
-  if (Object().Get<Calibrations>()->IsFirstCalibrationWasDone()) {
+  if (SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) {
     const GeoCoordinate place = PlaceInTheStreet();
     const auto groundAt = [](const GeoCoordinate& there) {
       const Vector3 point = TheScene().PointOf(there);
@@ -196,14 +193,13 @@ void Maps::OpenStreetViewHUD() {
   if (_streetViewHUD) return;  // a card that was closed twice
   _log->LogInfo("FSM ACTION Open street view HUD.");
   _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
-  _streetViewHUD->CloseRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CloseStreetViewRequested); });
-  _streetViewHUD->LayersRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::SceneLayersMenuRequested); });
+  TriggerOn(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);
+  TriggerOn(_streetViewHUD->LayersRequested, MainSceneEvent::SceneLayersMenuRequested);
 }
 
 void Maps::CloseStreetViewHUD() {
   _log->LogInfo("FSM ACTION Close street view HUD.");
-  if (_streetViewHUD) Destroy(Ref<SceneObject>(&_streetViewHUD->Object()));
-  _streetViewHUD = nullptr;
+  CloseScreen(_streetViewHUD);
 }
 
 // The pictures were taken from a car's roof.
@@ -211,7 +207,7 @@ void Maps::CreateStreetViewAdjustmentController() {
   constexpr float HEIGHT = 250;  // centimetres
   _previousUserHeight = TheUser().GetUserHeight();
   const float height = _previousUserHeight + TheScene().GetVerticalDrift(_previousUserHeight);
-  auto& adjustment = *Object().Get<Adjustment>();
+  auto& adjustment = SingletonOf<Adjustment>();
   adjustment.HeightAdjustmentDone(HEIGHT - height * 100);
   _streetViewAdjustment =
       &OpenScreen<StreetViewHeightAdjustmentController>(BuildStreetViewHeightAdjustment, "StreetViewHeightAdjustment");
@@ -221,8 +217,8 @@ void Maps::CreateStreetViewAdjustmentController() {
 
 void Maps::CloseStreetViewAdjustmentScreen() {
   _log->LogInfo("FSM ACTION Close street view adjustment screen.");
-  Object().Get<Adjustment>()->HeightAdjustmentDone((_previousUserHeight - TheUser().GetUserHeight()) * 100);
-  Destroy(Ref<SceneObject>(&_streetViewAdjustment->Object()));
+  SingletonOf<Adjustment>().HeightAdjustmentDone((_previousUserHeight - TheUser().GetUserHeight()) * 100);
+  CloseScreen(_streetViewAdjustment);
 }
 
 void Maps::ShowAdjusmentStreetView() { _streetViewAdjustment->Object().SetActive(true); }

@@ -57,23 +57,23 @@ void MobileMainSceneManager::OnFirstFrame() {
 bool MobileMainSceneManager::IsLookingAround() const {
   const State state = CurrentState();
   if (state == State::Scene)
-    return !Object().Get<TagScreens>()->IsTagInWork() && !Object().Get<Collection>()->IsPlacemarkInWork();
+    return !SingletonOf<TagScreens>().IsTagInWork() && !SingletonOf<Collection>().IsPlacemarkInWork();
   return state == State::Map || state == State::PitView || state == State::StreetView;
 }
 
 void MobileMainSceneManager::ListenToOptions() {
   ApplicationOptionsManager& options = *_applicationOptionsManager;
   options.OnGnssModeChanged.AddListener(this, [this](GnssMode mode, ExternalGnssProviderDetails, bool) {
-    Object().Get<Positions>()->GnssModeChanged();
+    SingletonOf<Positions>().GnssModeChanged();
     _sceneManager->OnGnssModeChanged(mode);
   });
   options.OnAnntenaPositionChanged.AddListener(
-      this, [this](const AntennaPositionOffset&) { Object().Get<Positions>()->UpdateAntennaOffsetDetectorSettings(); });
+      this, [](const AntennaPositionOffset&) { SingletonOf<Positions>().UpdateAntennaOffsetDetectorSettings(); });
   options.OnIsCompassEnabledChanged.AddListener(
-      this, [this](bool isEnabled) { Object().Get<Adjustment>()->SetCompassState(isEnabled); });
+      this, [](bool isEnabled) { SingletonOf<Adjustment>().SetCompassState(isEnabled); });
   options.OnLanguageChanged.AddListener(this, [this](Language language) {
     SetLanguage(std::string(LanguageCode(language)));
-    Object().Get<Panels>()->Translate();
+    SingletonOf<Panels>().Translate();
   });
   options.OnElevationProviderChanged.AddListener(this,
                                                  [this](ElevationProviderViewModel) { UpdateElevationProvider(); });
@@ -99,7 +99,7 @@ void MobileMainSceneManager::BeginAt(const CalibrationResult& result) {
 }
 
 bool MobileMainSceneManager::IsFirstCalibrationWasDone() const {
-  return Object().Get<Calibrations>()->IsFirstCalibrationWasDone();
+  return SingletonOf<Calibrations>().IsFirstCalibrationWasDone();
 }
 
 // ---- the scene ----
@@ -108,7 +108,7 @@ void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   _log->LogWarningFormat("Update surface offset to {0}", options.SurfaceOffset);
   _sceneManager->UpdateSurfaceOffset(options.SurfaceOffset);
-  Object().Get<Corrections>()->ChooseHeights();
+  SingletonOf<Corrections>().ChooseHeights();
   _sceneManager->OnGnssModeChanged(options.GnssMode);
 }
 
@@ -122,10 +122,10 @@ void MobileMainSceneManager::LoadScene() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
   _userLocationManager->UpdateOriginLocation(start);
-  auto& options = *Object().Get<SceneOptions>();
+  auto& options = SingletonOf<SceneOptions>();
   options.ReleaseHeight();
   options.ApplyDisplayOptions();
-  Object().Get<SceneMarkers>()->ShowMarkers();
+  SingletonOf<SceneMarkers>().ShowMarkers();
   _loadingScene.Stop();
   _loadingScene = StartRoutine(
       LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
@@ -140,14 +140,14 @@ Routine MobileMainSceneManager::LoadAndReport(SceneLoadRequest request) {
   if (!loading.IsFaulted() && loading.Result())
     _notificationManager->ShowNotification(NotificationType::Success, Localise("SystemMessages/data_load_complete"));
   ResumeLocationCorrections();
-  Object().Get<SceneOptions>()->UpdateFixedHeightState();
+  SingletonOf<SceneOptions>().UpdateFixedHeightState();
 }
 
 // Elsewhere the user stands where he is not, or moves the scene himself; on return from there they are resumed.
 void MobileMainSceneManager::ResumeLocationCorrections() {
   constexpr std::array CORRECTED{State::Scene, State::Map, State::DataCollection, State::AddingNewCompanyAtTheScene,
                                  State::PitView};
-  if (std::ranges::count(CORRECTED, CurrentState()) > 0) Object().Get<Corrections>()->ResumeLocationCorrections();
+  if (std::ranges::count(CORRECTED, CurrentState()) > 0) SingletonOf<Corrections>().ResumeLocationCorrections();
 }
 
 void MobileMainSceneManager::CleanScene() {
@@ -158,7 +158,7 @@ void MobileMainSceneManager::CleanScene() {
 void MobileMainSceneManager::LeaveScene() {
   _requestingReload.Stop();
   CleanScene();
-  Object().Get<SceneMarkers>()->HideMarkers();
+  SingletonOf<SceneMarkers>().HideMarkers();
 }
 
 void MobileMainSceneManager::ShowScene() {
@@ -167,7 +167,7 @@ void MobileMainSceneManager::ShowScene() {
   if (!ElevationProviderUpdated() && !isEmpty) return;
   KeepCorrectedPlace();
   LoadScene();
-  Object().Get<Adjustment>()->ShowCompass();
+  SingletonOf<Adjustment>().ShowCompass();
 }
 
 void MobileMainSceneManager::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
@@ -180,7 +180,7 @@ Routine MobileMainSceneManager::RequestSceneReload(MobileMainSceneManager* main)
   constexpr double SECONDS_BETWEEN_REQUESTS = 1;
   while (true) {
     if (main->CurrentState() == State::Scene || main->CurrentState() == State::Map) {
-      main->Object().Get<Corrections>()->PauseLocationCorrections();
+      SingletonOf<Corrections>().PauseLocationCorrections();
       main->TriggerEvent(Event::ReloadSceneRequested);
     }
     co_yield Seconds{SECONDS_BETWEEN_REQUESTS};
@@ -280,11 +280,11 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   SetLanguage(std::string(LanguageCode(options.Language)));
   _sceneManager->SetMeasurementUnits(options.MeasurementSystem);
-  Positions& positions = *Object().Get<Positions>();
+  Positions& positions = SingletonOf<Positions>();
   positions.GnssModeChanged();
-  Object().Get<Panels>()->ApplyOptions();
-  Object().Get<SceneMarkers>()->SetGnssMarkerState(options.IsGnssLocationEnabled);
-  Object().Get<Corrections>()->InitHeightCorrectionState();
+  SingletonOf<Panels>().ApplyOptions();
+  SingletonOf<SceneMarkers>().SetGnssMarkerState(options.IsGnssLocationEnabled);
+  SingletonOf<Corrections>().InitHeightCorrectionState();
   ElevationProviderUpdated();
   ChangeFixedHeightMode();
 }

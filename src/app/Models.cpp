@@ -13,8 +13,7 @@ void Models::OnCreated() {
     SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // which closes its card
     TriggerEvent(MainSceneEvent::BimProgressDetailsRequested);
   });
-  _progress->OnHideDetailsRequested.AddListener(
-      this, [this] { TriggerEvent(MainSceneEvent::CloseBimProgressDetailsRequested); });
+  TriggerOn(_progress->OnHideDetailsRequested, MainSceneEvent::CloseBimProgressDetailsRequested);
 }
 
 void Models::ShowBimProgressDetails() {

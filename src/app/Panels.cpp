@@ -20,11 +20,6 @@ namespace {
 
 constexpr float OPAQUE = 1, UNCUT = 0;
 
-template <class Controller>
-void DestroyScreen(const Ref<Controller>& controller) {
-  if (controller) Destroy(Ref<SceneObject>(&controller->Object()));
-}
-
 }  // namespace
 
 void Panels::OnCreated() {
@@ -51,23 +46,20 @@ void Panels::AddSlider(Ref<SliderController>& slider, void (*build)(SceneObject&
 
 void Panels::OnFirstFrame() {
   _cursor = &SingletonOf<ICursorState>();
-  const auto& corrections = *Object().Get<Corrections>();
+  const auto& corrections = SingletonOf<Corrections>();
   _sceneHud->Initialize(corrections.Wrapper(), MeasurementSystem::Metric, corrections.BubbleState());
   ListenToPanels();
   ListenToOptions();
 }
 
 void Panels::ListenToPanels() {
-  const auto raise = [this](Event<>& request, MainSceneEvent event) {
-    request.AddListener(this, [this, event] { TriggerEvent(event); });
-  };
-  raise(_sceneHud->OnMainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
-  raise(_sceneHud->OnMapRequested, MainSceneEvent::OpenMapRequested);
-  raise(_infoBubble->OnSceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
-  raise(_infoBubble->OnClosePitViewRequested, MainSceneEvent::DestroyPitViewRequested);
-  raise(_infoBubble->OnPitViewConfigurationRequested, MainSceneEvent::PitViewConfigurationRequested);
-  raise(_infoBubble->SceneBubbleAdapter->Bubble->AdjustCalibration->OnAdjustCalibrationRequested,
-        MainSceneEvent::AdjustCalibrationRequested);
+  TriggerOn(_sceneHud->OnMainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
+  TriggerOn(_sceneHud->OnMapRequested, MainSceneEvent::OpenMapRequested);
+  TriggerOn(_infoBubble->OnSceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
+  TriggerOn(_infoBubble->OnClosePitViewRequested, MainSceneEvent::DestroyPitViewRequested);
+  TriggerOn(_infoBubble->OnPitViewConfigurationRequested, MainSceneEvent::PitViewConfigurationRequested);
+  TriggerOn(_infoBubble->SceneBubbleAdapter->Bubble->AdjustCalibration->OnAdjustCalibrationRequested,
+            MainSceneEvent::AdjustCalibrationRequested);
   _infoBubble->OnToolsRequested.AddListener(this, &Panels::ShowToolsMenu);
   DisplayOrientation::Instance().OrientationChanged.AddListener(
       this, [this](ScreenOrientation) { CollapseAccuracyBubbleToSimpeView(); });
@@ -176,7 +168,7 @@ void Panels::ChangeCrossSectionSliderState(bool isActive) {
 // ---- menus ----
 
 void Panels::ShowToolsMenu() {
-  DestroyScreen(_toolsMenu);
+  CloseScreen(_toolsMenu);
   _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
   _toolsMenu->Initialize(_uploadHistory, ARMeshingFacade::IsMeshingSupported());
   auto& dataCollection = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
@@ -210,22 +202,19 @@ void Panels::CloseToolsMenu() {
 }
 
 void Panels::HideToolsMenu() {
-  DestroyScreen(_toolsMenu);
+  CloseScreen(_toolsMenu);
   _infoBubble->SwitchToolsButtonState(true);
 }
 
 void Panels::ShowMainMenu(bool isSceneRequest) {
   _log->LogInfo("FSM ACTION Show main menu.");
-  DestroyScreen(_mainMenu);
+  CloseScreen(_mainMenu);
   _mainMenu = &OpenScreen<MainMenuController>(&BuildMainMenu, "MainMenu");
   _mainMenu->Show(Main().Options(), &SingletonOf<CompanyLogoProvider>(), isSceneRequest);
-  const auto raise = [this](Event<>& request, MainSceneEvent event) {
-    request.AddListener(this, [this, event] { TriggerEvent(event); });
-  };
-  raise(_mainMenu->OnDebugMenuRequested, MainSceneEvent::DebugMenuRequested);
-  raise(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
-  raise(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
-  raise(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
+  TriggerOn(_mainMenu->OnDebugMenuRequested, MainSceneEvent::DebugMenuRequested);
+  TriggerOn(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
+  TriggerOn(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
+  TriggerOn(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
   _mainMenu->OnHelpRequested.AddListener(this,
                                          [] { CurrentPhone().System->OpenBrowser(AppSettings::Instance().HelpUrl); });
   _mainMenu->OnOptionsMenuRequested.AddListener(this, &Panels::ShowOptionsMenu);
@@ -234,28 +223,28 @@ void Panels::ShowMainMenu(bool isSceneRequest) {
 
 void Panels::HideMainMenu() {
   _log->LogInfo("FSM ACTION Hide main menu.");
-  DestroyScreen(_mainMenu);
+  CloseScreen(_mainMenu);
 }
 
 void Panels::ShowOptionsMenu() {
   HideMainMenu();
-  DestroyScreen(_optionsMenu);
+  CloseScreen(_optionsMenu);
   _optionsMenu = &OpenScreen<OptionsController>(&BuildOptionsMenu, "OptionsMenu");
   _optionsMenu->Show(Main().Options());
   _optionsMenu->OnCloseButtonEvent.AddListener(this, [this] {
-    DestroyScreen(_optionsMenu);
-    if (Main().CurrentState() == MainSceneState::Map) Object().Get<Maps>()->ShowMapToolbar();
+    CloseScreen(_optionsMenu);
+    if (Main().CurrentState() == MainSceneState::Map) SingletonOf<Maps>().ShowMapToolbar();
     if (Main().CurrentState() == MainSceneState::Scene) ShowScenePanels();
   });
 }
 
 void Panels::ShowSurfaceOffsetScreen() {
   HideMainMenu();
-  DestroyScreen(_surfaceOffsetScreen);
+  CloseScreen(_surfaceOffsetScreen);
   _surfaceOffsetScreen = &OpenScreen<SurfaceOffsetController>(&BuildSurfaceOffsetScreen, "SurfaceOffsetScreen");
   _surfaceOffsetScreen->Initialize(Main().Options());
   _surfaceOffsetScreen->OnSurfaceOffsetClosedEvent.AddListener(this, [this] {
-    DestroyScreen(_surfaceOffsetScreen);
+    CloseScreen(_surfaceOffsetScreen);
     ShowScenePanels();
   });
 }
@@ -275,16 +264,16 @@ void Panels::CloseForAnotherCompany() {
 
 void Panels::ShowSceneLayersMenu() {
   _log->LogInfo("FSM ACTION Show scene layers menu.");
-  DestroyScreen(_layersMenu);
+  CloseScreen(_layersMenu);
   _layersMenu = &OpenScreen<SceneLayersMenuController>(&BuildSceneLayersMenu, "SceneLayersMenu");
-  _layersMenu->OnMenuHidden.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CloseSceneLayersMenuRequested); });
+  TriggerOn(_layersMenu->OnMenuHidden, MainSceneEvent::CloseSceneLayersMenuRequested);
 }
 
 void Panels::HideSceneLayersMenu() {
   if (!_layersMenu) return;
   _log->LogInfo("FSM ACTION Hide scene layers menu.");
   _layersMenu->UpdateLayersState();
-  DestroyScreen(_layersMenu);
+  CloseScreen(_layersMenu);
 }
 
 }  // namespace plom

@@ -16,12 +16,6 @@ namespace {
 constexpr std::string_view HEIGHT_CORRECTION = "CorrectPitViewHeightByVDrift";
 constexpr float FIRST_DIAMETER = 2, FIRST_DEPTH = 3;  // metres
 
-template <class Screen>
-void Close(Ref<Screen>& screen) {
-  if (screen) Destroy(Ref<SceneObject>(&screen->Object()));
-  screen = nullptr;
-}
-
 }  // namespace
 
 void Pit::OnFirstFrame() {
@@ -33,7 +27,7 @@ void Pit::OnFirstFrame() {
   bubbles.AddPitViewBubble(*bubble->Get<PitViewBubbleController>());
 }
 
-InfoBubbleController& Pit::InfoBubble() const { return Object().Get<Panels>()->InfoBubble(); }
+InfoBubbleController& Pit::InfoBubble() const { return SingletonOf<Panels>().InfoBubble(); }
 void Pit::ShowPitBubble() { InfoBubble().SetDefaultState(InfoBubbleState::PitViewInfoBubble); }
 
 void Pit::SetCorrectSceneModeForPitView() {
@@ -77,36 +71,35 @@ void Pit::DestroyPitView() {
 
 void Pit::CreatePitViewConfigurationMenu() {
   _log->LogInfo("FSM ACTION Create pit view configuration menu.");
-  Close(_pitViewConfigurationMenuDispatcher);  // asked for twice
+  CloseScreen(_pitViewConfigurationMenuDispatcher);  // asked for twice
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   auto& menu =
       OpenScreen<PitViewConfigurationMenuDispatcher>(&BuildPitViewConfigurationMenu, "PitViewConfigurationMenu");
   _pitViewConfigurationMenuDispatcher = &menu;
   menu.Initialize(options.PitViewType);
   menu.SetMeasurementSystem(options.MeasurementSystem);
-  menu.OnConfigurationFinished.AddListener(this,
-                                           [this] { TriggerEvent(MainSceneEvent::PitViewConfigurationFinished); });
-  menu.OnPitViewMovementRequested.AddListener(this, [this] { TriggerEvent(MainSceneEvent::PitViewMovementRequested); });
+  TriggerOn(menu.OnConfigurationFinished, MainSceneEvent::PitViewConfigurationFinished);
+  TriggerOn(menu.OnPitViewMovementRequested, MainSceneEvent::PitViewMovementRequested);
   menu.PitViewTypeChanged.AddListener(this, &Pit::SetPitViewType);
 }
 
 void Pit::DestroyPitViewConfigurationMenu() {
   _log->LogInfo("FSM ACTION Destroy pit view configuration menu.");
-  Close(_pitViewConfigurationMenuDispatcher);
+  CloseScreen(_pitViewConfigurationMenuDispatcher);
 }
 
 void Pit::CreatePitViewMovementScreen() {
   _log->LogInfo("FSM ACTION Create pit view movement screen.");
-  Close(_pitViewMovementScreen);
+  CloseScreen(_pitViewMovementScreen);
   auto& screen = OpenScreen<PitViewMovementScreen>(&BuildPitViewMovementScreen, "PitViewMovementScreen");
   _pitViewMovementScreen = &screen;
-  screen.OnPitViewMovementFinished.AddListener(this, [this] { TriggerEvent(MainSceneEvent::PitViewMovementFinished); });
-  screen.OnCloseButtonClicked.AddListener(this, [this] { TriggerEvent(MainSceneEvent::DestroyPitViewRequested); });
+  TriggerOn(screen.OnPitViewMovementFinished, MainSceneEvent::PitViewMovementFinished);
+  TriggerOn(screen.OnCloseButtonClicked, MainSceneEvent::DestroyPitViewRequested);
 }
 
 void Pit::DestroyPitViewMovementScreen() {
   _log->LogInfo("FSM ACTION Destroy pit view movement screen.");
-  Close(_pitViewMovementScreen);
+  CloseScreen(_pitViewMovementScreen);
 }
 
 // The pit stays on the terrain while the scene is lifted and lowered.
@@ -116,7 +109,7 @@ void Pit::StartPitHeightCorrection() {
 void Pit::StopPitHeightCorrection() { CancelTimer(HEIGHT_CORRECTION); }
 
 void Pit::CorrectPitViewHeightByVDrift() {
-  if (!Object().Get<Corrections>()->Orchestrator().IsArHeightCorrectionEnabled()) return;
+  if (!SingletonOf<Corrections>().Orchestrator().IsArHeightCorrectionEnabled()) return;
   Vector3& position = _pitViewTypeConfigurator->Configuration().Position;
   position.y = SingletonOf<ISceneManager>().GetLandscape().GetSurfacePoint(position).y;
 }

@@ -13,12 +13,12 @@ namespace plom {
 
 void Recordings::OnFirstFrame() {
   _realityCaptureEntryPoint.emplace(SessionProperties());
-  Object().Get<Panels>()->CountUploads(_realityCaptureEntryPoint->RealityCapturesUploadHistory);
+  SingletonOf<Panels>().CountUploads(_realityCaptureEntryPoint->RealityCapturesUploadHistory);
 }
 
 void Recordings::CreateRealityCaptureMenu() {
-  const auto& positions = *Object().Get<Positions>();
-  const auto& corrections = *Object().Get<Corrections>();
+  const auto& positions = SingletonOf<Positions>();
+  const auto& corrections = SingletonOf<Corrections>();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   _realityCaptureMenu = &OpenScreen<RealityCaptureMenuController>(&BuildRealityCaptureMenu, "RealityCaptureMenu");
   GnssAccuracyBubblesController& bubbles = *_realityCaptureMenu->AccuracyBubbles;
@@ -35,9 +35,7 @@ void Recordings::HideRealityCaptureAndShowMainMenuIfNeed() {
   if (_realityCaptureMenu->ShouldShowMainMenuBeforeClose) TriggerEvent(MainSceneEvent::ShowMainMenuRequested);
 }
 
-void Recordings::CloseRealityCaptureMenu() {
-  if (_realityCaptureMenu) Destroy(Ref<SceneObject>(&_realityCaptureMenu->Object()));
-}
+void Recordings::CloseRealityCaptureMenu() { CloseScreen(_realityCaptureMenu); }
 
 // Where the next screen begins. Whether scanning is allowed is asked anew at each opening.
 void Recordings::SetRealityCaptureConfig() {

@@ -74,7 +74,7 @@ void SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
   using enum MainSceneState;
   const MainSceneState state = Main().CurrentState();
   if (state != Calibration && !((state == Scene || state == Map) && Main().IsLookingAround())) return;
-  Object().Get<Panels>()->CloseForAnotherCompany();
+  SingletonOf<Panels>().CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
 }
@@ -118,19 +118,17 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   DestroyCompaniesMenu();  // of the team before: a link may come while the user chooses
   _entryManager = &Object().Add<EntryManager>();
   _entryManager->InitData(&SingletonOf<QrCodeDetector>(),
-                          std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver, Object().Get<DebugTools>()),
+                          std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver, &SingletonOf<DebugTools>()),
                           task);
   _entryManager->CompanyMenuRequested.AddListener(this, &SignIn::CreateCompanySelectionMenu);
   _entryManager->CloseCompaniesMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
-  _entryManager->SignInCanceled.AddListener(this, [this] { TriggerEvent(MainSceneEvent::CanceledAddingNewCompany); });
+  TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
   return *_entryManager;
 }
 
 void SignIn::InitEntryManager(bool permissionsResult) {
   if (!permissionsResult) return;
-  StartEntryFlow(EntryManager::TaskType::SignIn).CompanySelected.AddListener(this, [this] {
-    TriggerEvent(MainSceneEvent::CompanySelected);
-  });
+  TriggerOn(StartEntryFlow(EntryManager::TaskType::SignIn).CompanySelected, MainSceneEvent::CompanySelected);
 }
 
 void SignIn::StopAuthorization() {
@@ -148,9 +146,7 @@ void SignIn::EndEntryFlow() {
 
 void SignIn::AddNewCompany() {
   _log->LogInfo("FSM ACTION Add new company.");
-  StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected.AddListener(this, [this] {
-    TriggerEvent(MainSceneEvent::CompanyAdded);
-  });
+  TriggerOn(StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected, MainSceneEvent::CompanyAdded);
 }
 
 void SignIn::StopAddingNewCompany() {
@@ -171,7 +167,7 @@ void SignIn::AlreadySignedIn() {
 void SignIn::SignOut() {
   _log->LogInfo("FSM ACTION Sign out.");
   // Support's menu would cover the sign-in screen. A super device can sign in again from there.
-  if (_identityManager->GetDeviceRole() == DeviceRole::Device) Object().Get<DebugTools>()->CloseDebugMenu();
+  if (_identityManager->GetDeviceRole() == DeviceRole::Device) SingletonOf<DebugTools>().CloseDebugMenu();
   _identityManager->SignOut();
 }
 
@@ -183,8 +179,7 @@ void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable
   _companySelectionMenu->CompanySelected.AddListener(this, [this] {
     if (!_entryManager) TriggerEvent(MainSceneEvent::CompanySelected);  // while it runs, the entry flow tells it
   });
-  _companySelectionMenu->CompanyAddingRequested.AddListener(
-      this, [this] { TriggerEvent(MainSceneEvent::AddingNewCompanyRequested); });
+  TriggerOn(_companySelectionMenu->CompanyAddingRequested, MainSceneEvent::AddingNewCompanyRequested);
   _companySelectionMenu->CloseMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
   _companySelectionMenu->CloseButton->Clicked.AddListener(this, [this] {
     if (_entryManager) _entryManager->GiveUp();
@@ -194,7 +189,7 @@ void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable
 void SignIn::DestroyCompaniesMenu() {
   if (!_companySelectionMenu) return;
   _log->LogInfo("FSM ACTION Destroy companies menu.");
-  Destroy(Ref<SceneObject>(&_companySelectionMenu->Object()));
+  CloseScreen(_companySelectionMenu);
 }
 
 void SignIn::ShowDisclaimer() {

@@ -34,10 +34,9 @@ void TagScreens::ShowTagPreview() {
   HideTagPreview();
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   _tagPreviewInstance = &menu.Object();
-  const auto raise = [this](MainSceneEvent event) { return [this, event](auto&&...) { TriggerEvent(event); }; };
-  menu.TagUpdateRequested.AddListener(this, raise(MainSceneEvent::TagUpdateRequested));
-  menu.TagMoveRequested.AddListener(this, raise(MainSceneEvent::TagPlacementRequested));
-  menu.PanelHidden.AddListener(this, raise(MainSceneEvent::CloseTagPreviewRequested));
+  TriggerOn(menu.TagUpdateRequested, MainSceneEvent::TagUpdateRequested);
+  TriggerOn(menu.TagMoveRequested, MainSceneEvent::TagPlacementRequested);
+  TriggerOn(menu.PanelHidden, MainSceneEvent::CloseTagPreviewRequested);
   menu.Initialize(_selectedTag);
 }
 

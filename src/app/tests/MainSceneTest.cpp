@@ -654,7 +654,7 @@ TEST_F(MainSceneTest, TheSceneFollowsTheOptions) {
   options.AntennaPositionOffset = AntennaPositionOffset{{0, 0, 0.5f}, AntennaPlacement::Shoulder};
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::Internal}) {  // the phone's own is in the phone
     const auto& gnss = SingletonOf<GnssManager>();
-    const auto hasAntenna = [&] { return Main->Object().Get<Positions>()->Antenna()->ApplyOffset(fix, 0) != fix; };
+    const auto hasAntenna = [&] { return SingletonOf<Positions>().Antenna()->ApplyOffset(fix, 0) != fix; };
     const auto isExternal = [&] { return gnss.GetStatus() == GnssStatus::ConnectedExternal; };
     const auto isInternal = [&] { return gnss.GetStatus() == GnssStatus::ConnectedInternal; };
     const bool hadAntenna = hasAntenna();
@@ -795,7 +795,7 @@ TEST_F(MainSceneTest, TrackingThatBeginsAnewMakesTheSceneDoubtfulUntilItIsSetRig
     Start(Link("demo"));
     ASSERT_TRUE(Reaches(State::Scene));
     ASSERT_TRUE(HasPlacemarks());
-    const auto isDoubtful = [&] { return Main->Object().Get<Positions>()->Accuracy().IsSceneDoubtful(); };
+    const auto isDoubtful = [&] { return SingletonOf<Positions>().Accuracy().IsSceneDoubtful(); };
     EXPECT_FALSE(isDoubtful());
     Phone->Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
     Rig->RunFrames(2);

@@ -61,7 +61,7 @@ void BimLoadProgressManager::SetupNewProgress(const BimDataProgressTrackerPtr& p
 }
 
 void BimLoadProgressManager::CreateDetails() {
-  if (_currentProgressDetails) Destroy(&_currentProgressDetails->Object());
+  CloseScreen(_currentProgressDetails);
   _currentProgressDetails = &OpenScreen<BimProgressDetailsController>(&BuildBimProgressDetails, "BimProgressDetails");
   _currentProgressDetails->Hide();
   _currentProgressDetails->Init(*_currentTracker);

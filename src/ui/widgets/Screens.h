@@ -45,14 +45,19 @@ SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background =
 // For other canvases that fill the screen.
 void UseScreenUnits(Canvas& canvas);
 
-// Makes a screen from its template below the scene's root. Its controller stands on the template's root. The owner
-// destroys the screen.
+// Makes a screen from its template below the scene's root. Its controller stands on the template's root. Its owner
+// closes it.
 template <class Controller>
 Controller& OpenScreen(void (*build)(SceneObject&), const std::string& name) {
   const auto screen = Instantiate(build, name);
   AddToRoot(*screen);
   if (auto* controller = screen->template Get<Controller>()) return *controller;
   throw std::logic_error("The template of " + name + " has no such controller on its root.");
+}
+// By its controller, which may be none.
+template <class Controller>
+void CloseScreen(const Ref<Controller>& controller) {
+  if (controller) Destroy(Ref<SceneObject>(&controller->Object()));
 }
 
 // The upper line of a sheet, which leaves room for the close button. Both are TOUCH_SIZE high.
