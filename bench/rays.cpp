@@ -40,12 +40,13 @@ BENCHMARK(RayAgainstTerrain)->Unit(benchmark::kMicrosecond);
 void BuildTerrainTree(benchmark::State& state) {
   TestRig rig;
   auto& collider = SceneObject::Create("terrain")->Add<MeshCollider>();
-  collider.SetMesh(Terrain(317));
-  const MeshData data = collider.ActiveMesh()->Data();
+  const MeshPtr mesh = Terrain(317);
+  collider.SetMesh(mesh);
+  const MeshData data = mesh->Data();
   RayHit hit;
   for (auto _ : state) {
     state.PauseTiming();
-    collider.ActiveMesh()->SetData(data);
+    mesh->SetData(data);
     state.ResumeTiming();
     benchmark::DoNotOptimize(CastRay({{150, 2, 150}, -UP}, 1000, ALL_LAYERS, hit));
   }
@@ -63,8 +64,7 @@ void FirstLookAtPipe(benchmark::State& state) {
       const float way = static_cast<float>(ring) * 0.3f, angle = 2.1f * static_cast<float>(side);
       data.Positions.emplace_back(way + std::sin(angle), std::cos(angle), 50 * std::sin(way / 30));
       const std::uint32_t a = ring * SIDES + side, b = ring * SIDES + (side + 1) % SIDES;
-      if (ring + 1 < rings)
-        data.Indices().insert(data.Indices().end(), {a, b, a + SIDES, a + SIDES, b, b + SIDES});
+      if (ring + 1 < rings) data.Indices().insert(data.Indices().end(), {a, b, a + SIDES, a + SIDES, b, b + SIDES});
     }
   auto& collider = SceneObject::Create("pipe")->Add<MeshCollider>();
   RayHit hit;
@@ -114,8 +114,8 @@ void PlaceByRays(benchmark::State& state) {
       object->SetPosition(PlaceOf(i));
     }
   }
-  state.counters["each"] = benchmark::Counter(count, benchmark::Counter::kIsIterationInvariantRate |
-                                                         benchmark::Counter::kInvert);
+  state.counters["each"] =
+      benchmark::Counter(count, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 BENCHMARK(PlaceByRays)->Arg(5000)->Arg(50000)->Unit(benchmark::kMillisecond);
 

@@ -11,14 +11,6 @@ namespace {
 
 constexpr float NEAREST_TO_CAMERA = 1.0f;  // metres
 
-template <class Predicate>
-SceneObject* FindDeep(SceneObject& object, const Predicate& isNamedSo) {
-  if (isNamedSo(object.Name())) return &object;
-  for (SceneObject* child : object.Children())
-    if (SceneObject* found = child->IsBeingDestroyed() ? nullptr : FindDeep(*child, isNamedSo)) return found;
-  return nullptr;
-}
-
 }  // namespace
 
 SceneObject& MainCamera() {
@@ -58,11 +50,10 @@ Vector3 UpdatePositionToRotatedAxis(const SceneObject& object, const Vector3& ta
 }
 
 SceneObject* FindDeepChild(SceneObject& object, std::string_view name) {
-  return FindDeep(object, [&](const std::string& candidate) { return candidate == name; });
-}
-
-SceneObject* FindDeepChildEndingWith(SceneObject& object, std::string_view nameEnd) {
-  return FindDeep(object, [&](const std::string& candidate) { return candidate.ends_with(nameEnd); });
+  if (object.Name() == name) return &object;
+  for (SceneObject* child : object.Children())
+    if (SceneObject* found = child->IsBeingDestroyed() ? nullptr : FindDeepChild(*child, name)) return found;
+  return nullptr;
 }
 
 Bounds GetObjectBounds(const SceneObject& object) {

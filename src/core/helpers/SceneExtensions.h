@@ -16,9 +16,8 @@ int GetChildrenCount(const SceneObject& object, bool active = false);      // ac
 void SetYPosition(SceneObject& object, float y, bool isLocal);
 // The position turned by the object's local Euler angles, the one about z negated.
 Vector3 UpdatePositionToRotatedAxis(const SceneObject& object, const Vector3& targetPosition);
-// The first one of that name, or whose name ends so; depth first and the object itself first, or none.
+// The first one of that name, depth first and the object itself first, or none.
 SceneObject* FindDeepChild(SceneObject& object, std::string_view name);
-SceneObject* FindDeepChildEndingWith(SceneObject& object, std::string_view nameEnd);
 // The world box around everything that is drawn of the object; a box of no size at the origin when nothing is.
 Bounds GetObjectBounds(const SceneObject& object);
 

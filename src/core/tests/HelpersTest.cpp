@@ -110,7 +110,7 @@ TEST_F(SceneHelpers, ObjectsAreFoundMovedAndMeasured) {
   EXPECT_EQ(object->LocalPosition(), Vector3(-5, 3, 0));
 
   const auto tile = SceneObject::Create("tile 19-1-2", object.Get());
-  EXPECT_EQ(FindDeepChildEndingWith(*root, "19-1-2"), tile.Get());
+  EXPECT_EQ(FindDeepChild(*root, "tile 19-1-2"), tile.Get());
   EXPECT_EQ(FindDeepChild(*root, "19-1-2"), nullptr);
   EXPECT_EQ(GetObjectBounds(*root).Size(), Vector3(0));
   for (const float x : {-2.0f, 2.0f}) {

@@ -90,13 +90,4 @@ inline When Delay(double seconds, std::stop_token stop = {}) {
           std::move(stop)};
 }
 
-// Goes on on a thread of the pool, until the next wait.
-struct ContinueOnPool {
-  bool await_ready() const { return false; }
-  void await_suspend(std::coroutine_handle<> waiting) const {
-    RunOnPool([waiting] { waiting.resume(); });
-  }
-  void await_resume() const {}
-};
-
 }  // namespace plom

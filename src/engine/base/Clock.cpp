@@ -1,8 +1,8 @@
 #include "Clock.h"
 
+#include <condition_variable>
+#include <mutex>
 #include <set>
-
-#include "EngineLog.h"
 
 namespace plom {
 namespace {
@@ -47,9 +47,8 @@ ClockSlot& Slot() {
 void Clock::BeginFrame() {
   constexpr double LONGEST_DELTA = 1.0 / 3;
   const double now = MonotonicSeconds();
-  _frameDelta = _frameCount == 0 ? 0 : std::min(now - _frameSeconds, LONGEST_DELTA);
+  _frameDelta = std::exchange(_hasBegun, true) ? std::min(now - _frameSeconds, LONGEST_DELTA) : 0;
   _frameSeconds = now;
-  ++_frameCount;
 }
 
 Clock& CurrentClock() {
@@ -128,21 +127,5 @@ std::shared_ptr<void> VirtualClock::HoldWhileBusy() {
             state->Changed.notify_all();
           }};
 }
-
-ThreadTimer::ThreadTimer(double firstDelaySeconds, double periodSeconds, std::function<void()> callback)
-    : _thread([=, callback = std::move(callback)](std::stop_token stop) {
-        double due = CurrentClock().MonotonicSeconds() + firstDelaySeconds;
-        while (CurrentClock().SleepUntil(due, stop)) {
-          try {
-            callback();
-          } catch (...) {
-            WriteException(std::current_exception());
-          }
-          if (periodSeconds <= 0) return;
-          due += periodSeconds;
-        }
-      }) {}
-
-ThreadTimer::~ThreadTimer() = default;
 
 }  // namespace plom

@@ -1,12 +1,8 @@
 // The one source of time: UTC, a monotonic count, the frame's time, and waits on other threads.
 #pragma once
 
-#include <condition_variable>
-#include <functional>
 #include <memory>
-#include <mutex>
 #include <stop_token>
-#include <thread>
 
 #include "DateTime.h"
 
@@ -26,16 +22,15 @@ class Clock {
   // Keeps a virtual clock from running on while work is under way in real time. Ends with the returned token.
   virtual std::shared_ptr<void> HoldWhileBusy() = 0;
 
-  // The frame loop calls this once at each frame's start; the three below stay the same until the next frame.
+  // The frame loop calls this once at each frame's start; the two below stay the same until the next frame.
   void BeginFrame();
   double FrameSeconds() const { return _frameSeconds; }  // monotonic
   double FrameDelta() const { return _frameDelta; }      // seconds since the frame before, at most 1/3 s
-  std::uint64_t FrameCount() const { return _frameCount; }
 
  private:
   double _frameSeconds = 0;
   double _frameDelta = 0;
-  std::uint64_t _frameCount = 0;
+  bool _hasBegun = false;
 };
 
 // The clock everything reads. Until one is set it is the machine's own.
@@ -59,16 +54,6 @@ class VirtualClock : public Clock {
  private:
   struct State;
   std::shared_ptr<State> _state;
-};
-
-// Calls back on a thread of its own, once or repeatedly. Destroying it stops and joins.
-class ThreadTimer {
- public:
-  ThreadTimer(double firstDelaySeconds, double periodSeconds, std::function<void()> callback);  // period 0: once
-  ~ThreadTimer();
-
- private:
-  std::jthread _thread;
 };
 
 }  // namespace plom

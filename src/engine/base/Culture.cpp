@@ -51,15 +51,6 @@ std::string NumberForUser(const FormatArgument& value, std::string_view pattern)
   return U_FAILURE(error) ? text : Replace(text, ".", ToUtf8(symbols.getConstSymbol(Symbol::kDecimalSeparatorSymbol)));
 }
 
-std::string DateForUser(UtcTime time, bool withTimeOfDay) {
-  const auto timeStyle = withTimeOfDay ? icu::DateFormat::kShort : icu::DateFormat::kNone;
-  const std::unique_ptr<icu::DateFormat> format(
-      icu::DateFormat::createDateTimeInstance(icu::DateFormat::kLong, timeStyle, UserLocale()));
-  if (!format) return FormatTime(time, "yyyy-MM-dd");
-  icu::UnicodeString text;
-  return ToUtf8(format->format(static_cast<UDate>(ToUnixTime(time)), text));
-}
-
 std::string DatePartsForUser(UtcTime time, const char* parts) {
   UErrorCode error = U_ZERO_ERROR;
   const std::unique_ptr<icu::DateFormat> format(

@@ -13,7 +13,6 @@ namespace plom {
 std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals);
 // With a pattern of Format's, such as "F1" or "+0.0;-0.0;0".
 std::string NumberForUser(const FormatArgument& value, std::string_view pattern);
-std::string DateForUser(UtcTime time, bool withTimeOfDay);  // in the phone's time zone
 // Some parts of a date, UTC, as the language orders them: "yMMMM" is a month with its year, "ccccc" a weekday's letter.
 std::string DatePartsForUser(UtcTime time, const char* parts);
 std::string ToUpperForUser(std::string_view text);

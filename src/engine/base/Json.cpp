@@ -308,11 +308,6 @@ void JsonWriter::Quote(std::string_view text) {
   _text += '"';
 }
 
-const JsonNode* JsonNode::Find(std::string_view name) const {
-  const auto* object = std::get_if<Object>(&Value);
-  return object ? FindIn(*object, name) : nullptr;
-}
-
 JsonNode JsonConverter<JsonNode>::Read(const JsonValue& value) {
   switch (value.Kind()) {
     case JsonKind::Null: return {nullptr};

@@ -180,7 +180,6 @@ struct JsonNode {
   std::variant<std::nullptr_t, bool, std::int64_t, double, std::string, Array, Object> Value;
 
   bool IsNull() const { return std::holds_alternative<std::nullptr_t>(Value); }
-  const JsonNode* Find(std::string_view name) const;  // a member of an object, or none
   bool operator==(const JsonNode&) const = default;
 };
 

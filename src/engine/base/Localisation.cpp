@@ -53,8 +53,6 @@ std::string Localise(std::string_view term) {
   return std::string(term);
 }
 
-bool HasTerm(std::string_view term) { return Find(State().Current, term) != nullptr; }
-
 void SetLanguage(std::string_view code) {
   if (!State().ByLanguage.contains(code))
     throw std::invalid_argument("There are no texts in the language " + std::string(code) + ".");

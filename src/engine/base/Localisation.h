@@ -15,7 +15,6 @@ void LoadLocalisation(const std::filesystem::path& folder);
 
 // The text in the current language, else in English, else the term itself.
 std::string Localise(std::string_view term);
-bool HasTerm(std::string_view term);
 
 // Two-letter codes; an unknown one is an std::invalid_argument and changes nothing.
 void SetLanguage(std::string_view code);

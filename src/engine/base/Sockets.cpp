@@ -94,8 +94,6 @@ std::optional<std::string> TcpConnection::Receive(std::size_t maximumBytes, doub
   return bytes;
 }
 
-void TcpConnection::Close() { shutdown(_socket, SHUT_RDWR); }
-
 std::optional<std::string> AskByDatagram(const std::string& host, std::uint16_t port, std::string_view bytes,
                                          double timeoutSeconds) {
   const Addresses addresses(host, port, SOCK_DGRAM);

@@ -28,7 +28,6 @@ class TcpConnection {
   void Send(std::string_view bytes);
   // What has arrived, at most maximumBytes; empty text once the peer has closed; nothing after the time-out.
   std::optional<std::string> Receive(std::size_t maximumBytes, double timeoutSeconds);
-  void Close();  // from any thread; a waiting Receive ends
 
  private:
   int _socket = -1;

@@ -7,22 +7,48 @@ namespace {
 
 // The decoder reads tables that a damaged file does not fill, and unpacks whatever the file asks for.
 constexpr std::size_t SPARE_BYTES = 1 << 20;
-thread_local std::size_t largestBlock = SPARE_BYTES;  // of the picture that is being decoded
 
-void* Allocate(std::size_t size) { return size > largestBlock ? nullptr : std::calloc(1, size); }
+// The picture that is being decoded. Its last block is the image's own memory: a photo is too large to be copied.
+struct Decoding {
+  std::size_t LargestBlock = SPARE_BYTES;
+  std::size_t PixelBytes = 0;  // when finished
+  std::vector<std::uint8_t> Pixels;
+};
+thread_local Decoding decoding;
+
+void* Allocate(std::size_t size) {
+  if (size > decoding.LargestBlock) return nullptr;
+  const std::size_t last = decoding.PixelBytes;
+  const bool isLast = last > 0 && (size == last || size == last + 1);  // a spare byte for JPG
+  if (!isLast || !decoding.Pixels.empty()) return std::calloc(1, size);
+  try {
+    decoding.Pixels.resize(size);
+    return decoding.Pixels.data();
+  } catch (const std::bad_alloc&) {
+    return nullptr;
+  }
+}
+
+void Free(void* block) {
+  if (block && block == decoding.Pixels.data())
+    decoding.Pixels = {};
+  else
+    std::free(block);
+}
 
 void* Reallocate(void* block, std::size_t oldSize, std::size_t size) {
-  if (size > largestBlock) return nullptr;
-  auto* bytes = static_cast<char*>(std::realloc(block, size));
-  if (bytes && size > oldSize) std::memset(bytes + oldSize, 0, size - oldSize);
-  return bytes;
+  void* larger = Allocate(size);
+  if (!larger) return nullptr;
+  if (block) std::memcpy(larger, block, std::min(oldSize, size));
+  Free(block);
+  return larger;
 }
 
 }  // namespace
 
 #define STBI_MALLOC(size) Allocate(size)
 #define STBI_REALLOC_SIZED(block, oldSize, size) Reallocate(block, oldSize, size)
-#define STBI_FREE(block) std::free(block)
+#define STBI_FREE(block) Free(block)
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
 #define STBI_ONLY_PNG
@@ -95,19 +121,20 @@ Image DecodeImage(std::string_view bytes) {
     throw std::runtime_error("The bytes are no PNG or JPG image.");
   if (static_cast<std::int64_t>(width) * height > LARGEST_PIXEL_COUNT)
     throw std::runtime_error("The image is too large to be shown.");
-  constexpr std::size_t LARGEST_PIXEL = 8;  // bytes
-  const std::size_t pixelBytes = static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * LARGEST_PIXEL;
-  largestBlock = std::max(pixelBytes, 2 * bytes.size()) + SPARE_BYTES;
+  const std::size_t pixelBytes = static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS;
+  decoding = {std::max(2 * pixelBytes, 2 * bytes.size()) + SPARE_BYTES, pixelBytes, {}};  // a pixel may take 8 bytes
   stbi_set_flip_vertically_on_load_thread(true);
-  const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
-      stbi_load_from_memory(data, size, &width, &height, &channels, CHANNELS), stbi_image_free);
-  largestBlock = SPARE_BYTES;
-  if (!pixels) throw std::runtime_error("The image is damaged.");
+  stbi_uc* pixels = stbi_load_from_memory(data, size, &width, &height, &channels, CHANNELS);
+  if (pixels && pixels != decoding.Pixels.data()) {  // another block had the same size
+    decoding.Pixels.assign(pixels, pixels + pixelBytes);
+    std::free(pixels);
+  }
   Image image;
   image.Width = width;
   image.Height = height;
-  image.Rgba.assign(pixels.get(),
-                    pixels.get() + static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS);
+  image.Rgba = std::exchange(decoding, {}).Pixels;
+  if (!pixels) throw std::runtime_error("The image is damaged.");
+  image.Rgba.resize(pixelBytes);
   return image;
 }
 

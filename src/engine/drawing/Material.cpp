@@ -31,8 +31,6 @@ std::uint64_t HashOf(const ShaderValue& value) {
         using T = std::decay_t<decltype(typed)>;
         if constexpr (std::is_same_v<T, TexturePtr>)
           return typed ? typed->Number() : 0;
-        else if constexpr (std::is_same_v<T, std::vector<Vector4>>)
-          return HashOf(std::string_view(reinterpret_cast<const char*>(typed.data()), typed.size() * sizeof(Vector4)));
         else
           return HashOf(std::string_view(reinterpret_cast<const char*>(&typed), sizeof typed));
       },
@@ -70,9 +68,7 @@ void Material::Set(std::string_view name, ShaderValue value) {
 void Material::SetFloat(std::string_view name, float value) { Set(name, value); }
 void Material::SetColour(std::string_view name, Colour value) { Set(name, ToVector(value)); }
 void Material::SetVector(std::string_view name, const Vector4& value) { Set(name, value); }
-void Material::SetMatrix(std::string_view name, const Matrix4& value) { Set(name, value); }
 void Material::SetTexture(std::string_view name, TexturePtr value) { Set(name, std::move(value)); }
-void Material::SetVectors(std::string_view name, std::vector<Vector4> value) { Set(name, std::move(value)); }
 
 float Material::GetFloat(std::string_view name) const { return ValueOr(Find(name), 0.0f); }
 Vector4 Material::GetVector(std::string_view name) const { return ValueOr(Find(name), Vector4(0)); }
@@ -152,12 +148,8 @@ void SetGlobalFloat(std::string_view name, float value) { Globals().insert_or_as
 void SetGlobalVector(std::string_view name, const Vector4& value) {
   Globals().insert_or_assign(std::string(name), value);
 }
-void SetGlobalColour(std::string_view name, Colour value) { SetGlobalVector(name, ToVector(value)); }
 void SetGlobalTexture(std::string_view name, TexturePtr value) {
   Globals().insert_or_assign(std::string(name), std::move(value));
-}
-void SetGlobalMatrix(std::string_view name, const Matrix4& value) {
-  Globals().insert_or_assign(std::string(name), value);
 }
 float GetGlobalFloat(std::string_view name) { return ValueOr(FindGlobal(name), 0.0f); }
 Vector4 GetGlobalVector(std::string_view name) { return ValueOr(FindGlobal(name), Vector4(0)); }

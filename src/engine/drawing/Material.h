@@ -35,9 +35,7 @@ class Material {
   void SetFloat(std::string_view name, float value);
   void SetColour(std::string_view name, Colour value);
   void SetVector(std::string_view name, const Vector4& value);
-  void SetMatrix(std::string_view name, const Matrix4& value);
   void SetTexture(std::string_view name, TexturePtr value);
-  void SetVectors(std::string_view name, std::vector<Vector4> value);
   float GetFloat(std::string_view name) const;    // 0 when never set
   Colour GetColour(std::string_view name) const;  // white when never set
   Vector4 GetVector(std::string_view name) const;
@@ -97,9 +95,7 @@ using MaterialPtr = std::shared_ptr<Material>;
 // Values that every material sees which does not set the same name itself.
 void SetGlobalFloat(std::string_view name, float value);
 void SetGlobalVector(std::string_view name, const Vector4& value);
-void SetGlobalColour(std::string_view name, Colour value);
 void SetGlobalTexture(std::string_view name, TexturePtr value);
-void SetGlobalMatrix(std::string_view name, const Matrix4& value);
 const ShaderValue* FindGlobal(std::string_view name);  // or none
 float GetGlobalFloat(std::string_view name);
 Vector4 GetGlobalVector(std::string_view name);

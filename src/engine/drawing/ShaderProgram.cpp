@@ -117,13 +117,8 @@ void ShaderProgram::Set(const Uniform& uniform, const ShaderValue* value) {
     const auto* number = As<float>(value);
     glUniform1f(uniform.Location, number ? *number : 0);
   } else if (uniform.Type == GL_FLOAT_VEC4) {
-    const auto* list = As<std::vector<Vector4>>(value);
     const auto* vector = As<Vector4>(value);
-    if (list && !list->empty())
-      glUniform4fv(uniform.Location, std::min(uniform.Count, static_cast<int>(list->size())),
-                   glm::value_ptr(list->front()));
-    else
-      glUniform4fv(uniform.Location, 1, glm::value_ptr(vector ? *vector : Vector4(0)));
+    glUniform4fv(uniform.Location, 1, glm::value_ptr(vector ? *vector : Vector4(0)));
   } else if (uniform.Type == GL_FLOAT_MAT4) {
     const auto* matrix = As<Matrix4>(value);
     glUniformMatrix4fv(uniform.Location, 1, GL_FALSE, glm::value_ptr(matrix ? *matrix : Matrix4(1)));

@@ -4,14 +4,13 @@
 #include <map>
 #include <string>
 #include <variant>
-#include <vector>
 
 #include "Placement.h"
 #include "Texture.h"
 
 namespace plom {
 
-using ShaderValue = std::variant<float, Vector4, Matrix4, TexturePtr, std::vector<Vector4>>;
+using ShaderValue = std::variant<float, Vector4, Matrix4, TexturePtr>;
 using ShaderValues = std::map<std::string, ShaderValue, std::less<>>;
 
 inline const ShaderValue* FindValue(const ShaderValues& values, std::string_view name) {

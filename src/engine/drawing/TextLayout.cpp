@@ -56,6 +56,18 @@ class LineBreaker {
   LineBreaker(const std::vector<PlacedLetter>& letters, const TextFormat& format)
       : _letters(letters), _format(format) {}
 
+  // Where a line must end to be no wider than that, but for blanks.
+  std::size_t EndWithin(float maximumWidth, const Line& line) const {
+    std::size_t end = line.First;
+    float width = 0, seen = 0;
+    for (std::size_t i = line.First; i < line.End; ++i) {
+      width += WidthOf(i, line.First);
+      if (_letters[i].Character.CodePoint != U' ') seen = width;
+      if (seen <= maximumWidth) end = i + 1;
+    }
+    return end;
+  }
+
   Line MakeLine(std::size_t first, std::size_t end) const {
     Line line{first, end, 0, first < end ? 0 : SizeAt(first)};
     float width = 0;
@@ -108,11 +120,10 @@ class LineBreaker {
 // Shortens a line so that an ellipsis has room at its end; what follows it is gone.
 void EndWithEllipsis(std::vector<PlacedLetter>& letters, Line& line, const LineBreaker& breaker, float maximumWidth) {
   if (letters.empty()) return;
-  std::size_t end = line.End;
-  StyledCharacter dots = letters[std::min(end, letters.size() - 1)].Character;
+  StyledCharacter dots = letters[std::min(line.End, letters.size() - 1)].Character;
   dots.CodePoint = ELLIPSIS;
   const float width = LetterOf(dots, nullptr).Width;
-  while (end > line.First && maximumWidth > 0 && breaker.MakeLine(line.First, end).Width + width > maximumWidth) --end;
+  std::size_t end = maximumWidth > 0 ? breaker.EndWithin(maximumWidth - width, line) : line.End;
   while (end > line.First && letters[end - 1].Character.CodePoint == U' ') --end;
   if (end < letters.size()) dots.Index = letters[end].Character.Index;
   letters.erase(letters.begin() + static_cast<std::ptrdiff_t>(end), letters.end());
@@ -135,7 +146,7 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
     letters.push_back(LetterOf(character, letters.empty() ? nullptr : &letters.back()));
   const LineBreaker breaker(letters, format);
   std::vector<Line> lines = breaker.Break(box.x);
-  const auto heightOf = [&](const Line& line) { return line.Size * atlas.LineHeight() * format.LineSpacing; };
+  const auto heightOf = [&](const Line& line) { return line.Size * atlas.LineHeight(); };
 
   if (format.Overflow != TextFormat::TextOverflow::Overflow) {
     float height = heightOf(lines.front());
@@ -158,8 +169,7 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
   Vector2 pen(0);
   for (const Line& line : lines) {
     const float height = heightOf(line);
-    const float spacing = height - line.Size * atlas.LineHeight();
-    pen = {AlignedPoint(format.Alignment, room - line.Width).x, top - spacing / 2 - line.Size * atlas.Ascender()};
+    pen = {AlignedPoint(format.Alignment, room - line.Width).x, top - line.Size * atlas.Ascender()};
     for (std::size_t i = line.First; i < line.End; ++i) {
       const PlacedLetter& letter = letters[i];
       const float size = letter.Character.Size;

@@ -20,7 +20,6 @@ struct TextFormat {
   Colour Tint = WHITE;
   bool Wrap = true;
   bool RichText = false;  // <b>, <i>, <color=#RRGGBB>, <size=N>: only for texts of our own
-  float LineSpacing = 1;
   enum class TextOverflow { Overflow, Truncate, Ellipsis } Overflow = TextOverflow::Overflow;
 };
 

@@ -1,11 +1,9 @@
 #include "Texture.h"
 
 #include <atomic>
-#include <map>
 #include <stdexcept>
 
 #include "DeviceTexture.h"
-#include "Files.h"
 #include "Graphics.h"
 
 namespace plom {
@@ -56,15 +54,6 @@ void Texture::PictureIsOnDevice() const {
   if (!_file.empty()) std::vector<std::uint8_t>().swap(_image.Rgba);
 }
 
-void Texture::SetPixels(Image image) {
-  if ((_isCube || _isTarget) && (image.Width != _image.Width || image.Height != _image.Height))
-    throw std::invalid_argument("A cube or a camera's texture keeps its size.");
-  _image = std::move(image);
-  _file.clear();
-  _isDrawnTo = false;
-  ++_version;
-}
-
 void Texture::SetFace(CubeFace face, const Image& image) {
   if (!_isCube) throw std::invalid_argument("Only a cube texture has faces.");
   const int side = _image.Width;
@@ -73,17 +62,6 @@ void Texture::SetFace(CubeFace face, const Image& image) {
   std::copy(picture.Rgba.begin(), picture.Rgba.end(),
             _image.Rgba.begin() + static_cast<std::ptrdiff_t>(picture.Rgba.size()) * static_cast<int>(face));
   ++_version;
-}
-
-TexturePtr LoadTexture(const std::string& resourcePath) {
-  static std::map<std::string, std::weak_ptr<Texture>> loaded;
-  auto& known = loaded[resourcePath];
-  TexturePtr texture = known.lock();
-  if (!texture) {
-    texture = Texture::Decode(ReadFile(ResourceFolder() / resourcePath));
-    known = texture;
-  }
-  return texture;
 }
 
 }  // namespace plom

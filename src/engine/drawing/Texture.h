@@ -1,4 +1,4 @@
-// An image that can be drawn. It can be read and written with or without a graphics context.
+// An image that can be drawn. It can be read with or without a graphics context.
 #pragma once
 
 #include <cstdint>
@@ -29,10 +29,8 @@ class Texture {
 
   int Width() const { return _image.Width; }
   int Height() const { return _image.Height; }
-  bool IsTarget() const { return _isTarget; }
   bool IsCube() const { return _isCube; }
-  const Image& Pixels() const;  // of a drawn target: read back
-  void SetPixels(Image image);
+  const Image& Pixels() const;                      // of a drawn target: read back
   void SetFace(CubeFace face, const Image& image);  // resized where needed
 
   std::uint64_t Number() const { return _number; }  // of no other texture, ever
@@ -55,8 +53,5 @@ class Texture {
 };
 
 using TexturePtr = std::shared_ptr<Texture>;
-
-// From resources/, read once while anyone keeps it: LoadTexture("Images/marker.png").
-TexturePtr LoadTexture(const std::string& resourcePath);
 
 }  // namespace plom

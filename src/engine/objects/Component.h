@@ -46,7 +46,7 @@ class Component : public Referable, public Subscriber {
   // The object was given a place: by hand, or by a new parent below which it keeps its place in the world. For the one
   // component that places its object by rules of its own.
   virtual void OnObjectPlaced() {}
-  // The object has moved in the world, or one of its components has called BoundsChanged.
+  // The object has moved in the world or come to another layer, or one of its components has called BoundsChanged.
   virtual void OnBoundsChanged() {}
 
   virtual void OnPause(bool /*isPaused*/) {}
@@ -66,7 +66,6 @@ class Component : public Referable, public Subscriber {
 
   // The first step runs inside this call; on an inactive object that is all it does.
   RoutineHandle StartRoutine(Routine routine);
-  void StopRoutine(RoutineHandle routine) { routine.Stop(); }
   void StopAllRoutines();
 
   // Calls back by name: once, or again and again. Starting a running timer restarts it.

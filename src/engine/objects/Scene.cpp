@@ -9,15 +9,13 @@
 namespace plom {
 namespace {
 
-void Visit(const SceneObject& object, const std::function<bool(const SceneObject&)>& isEnough, bool& isOver) {
-  if (isOver || object.IsBeingDestroyed() || !object.IsActive()) return;
-  isOver = isEnough(object);
-  for (const SceneObject* child : object.Children()) Visit(*child, isEnough, isOver);
-}
-
-void VisitActive(const std::function<bool(const SceneObject&)>& isEnough) {
-  bool isOver = false;
-  for (const SceneObject* root : RootObjects()) Visit(*root, isEnough, isOver);
+SceneObject* FindActiveDeep(const std::vector<SceneObject*>& siblings, std::string_view name) {
+  for (SceneObject* object : siblings) {
+    if (object->IsBeingDestroyed() || !object->IsActive()) continue;
+    if (object->Name() == name) return object;
+    if (SceneObject* found = FindActiveDeep(object->Children(), name)) return found;
+  }
+  return nullptr;
 }
 
 // Names may repeat among siblings: the first whose path leads on counts.
@@ -36,23 +34,8 @@ SceneObject* FindActive(const std::vector<SceneObject*>& siblings, std::string_v
 const std::vector<SceneObject*>& RootObjects() { return World::Current().Roots; }
 
 SceneObject* FindObject(std::string_view nameOrPath) {
-  if (nameOrPath.starts_with('/')) return FindActive(RootObjects(), nameOrPath.substr(1));
-  SceneObject* found = nullptr;
-  VisitActive([&](const SceneObject& object) {
-    if (object.Name() != nameOrPath) return false;
-    found = const_cast<SceneObject*>(&object);
-    return true;
-  });
-  return found;
-}
-
-std::vector<SceneObject*> FindObjectsWithTag(std::string_view tag) {
-  std::vector<SceneObject*> found;
-  VisitActive([&](const SceneObject& object) {
-    if (object.Tag() == tag) found.push_back(const_cast<SceneObject*>(&object));
-    return false;
-  });
-  return found;
+  return nameOrPath.starts_with('/') ? FindActive(RootObjects(), nameOrPath.substr(1))
+                                     : FindActiveDeep(RootObjects(), nameOrPath);
 }
 
 void FailWithoutSingleton(const std::type_info& type) {

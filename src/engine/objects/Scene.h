@@ -14,7 +14,6 @@ const std::vector<SceneObject*>& RootObjects();  // inactive ones too
 
 // Active objects, by exact name anywhere, or by a path from the top that starts with "/".
 SceneObject* FindObject(std::string_view nameOrPath);
-std::vector<SceneObject*> FindObjectsWithTag(std::string_view tag);
 
 // Components on active objects; inactive ones too when asked for.
 template <class T>

@@ -33,11 +33,6 @@ int LayerByName(std::string_view name) {
   return static_cast<int>(names.size()) - 1;
 }
 
-std::string_view LayerName(int layer) {
-  const auto index = static_cast<std::size_t>(layer);
-  return index < LayerNames().size() ? std::string_view(LayerNames()[index]) : std::string_view();
-}
-
 SceneObject::~SceneObject() = default;
 
 Ref<SceneObject> SceneObject::Create(std::string name, SceneObject* parent) {
@@ -48,9 +43,10 @@ Ref<SceneObject> SceneObject::Create(std::string name, SceneObject* parent) {
   return object;
 }
 
-void SceneObject::SetLayerOfSubtree(int layer) {
+void SceneObject::SetLayer(int layer) {
+  if (_layer == layer) return;
   _layer = layer;
-  for (SceneObject* child : _children) child->SetLayerOfSubtree(layer);
+  if (_isWatched) BoundsChanged();
 }
 
 void SceneObject::SetActive(bool active) {
@@ -104,7 +100,7 @@ int SceneObject::SiblingIndex() const {
 }
 
 void SceneObject::SetSiblingIndex(int index) {
-  if (SiblingIndex() < 0) return;  // a prototype has none
+  if (SiblingIndex() < 0) return;  // a copy has none until it is whole
   auto& siblings = _parent ? _parent->_children : World::Current().Roots;
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
   const auto place = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
@@ -344,7 +340,5 @@ Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build,
 Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* parent) {
   return InstantiateWith(build, std::move(name), parent);
 }
-
-const SceneObject& Prototype(Template build) { return World::Current().PrototypeOf(build); }
 
 }  // namespace plom

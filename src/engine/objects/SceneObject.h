@@ -15,7 +15,6 @@ namespace plom {
 
 // Layers are numbered 0 to 31 and have names; a mask holds one bit for each.
 int LayerByName(std::string_view name);  // declares the name on first use
-std::string_view LayerName(int layer);
 inline constexpr std::uint32_t ALL_LAYERS = ~0u;
 // Seen only by cameras that ask for it: what stands behind the scene, such as the simulated phone's street.
 inline constexpr int BACKDROP_LAYER = 31;
@@ -33,8 +32,7 @@ class SceneObject final : public Referable {
   const std::string& Tag() const { return _tag; }
   void SetTag(std::string tag) { _tag = std::move(tag); }
   int Layer() const { return _layer; }
-  void SetLayer(int layer) { _layer = layer; }
-  void SetLayerOfSubtree(int layer);
+  void SetLayer(int layer);
 
   // Its own flag, and whether it and all above it are active. Deactivating ends the subtree's routines; timers go on.
   void SetActive(bool active);
@@ -148,7 +146,7 @@ class SceneObject final : public Referable {
   int _layer = 0;
   bool _isActive = true;          // its own flag
   bool _isActiveInScene = false;  // and that of all above it
-  bool _isBeingBuilt = false;     // kept out of the scene until its whole tree stands; a prototype for good
+  bool _isBeingBuilt = false;     // kept out of the scene until its whole tree stands
   bool _isDoomed = false;
   bool _hasEnded = false;
   SceneObject* _parent = nullptr;
@@ -200,8 +198,6 @@ Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* pare
 // The same for a function that keeps values.
 Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name,
                                  SceneObject* parent = nullptr);
-// One never-activated copy of each template, to read sizes and the like from.
-const SceneObject& Prototype(Template build);
 
 template <class T, class... Arguments>
 T& SceneObject::Add(Arguments&&... arguments) {

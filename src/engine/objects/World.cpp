@@ -46,7 +46,6 @@ World::~World() {
     End(last);
     Remove(last);
   }
-  for (const auto& [build, prototype] : _prototypes) End(prototype);
   FreeGraveyard();
   current = nullptr;
 }
@@ -55,8 +54,6 @@ World& World::Current() {
   if (!current) throw std::logic_error("There is no engine: make one before the first scene object.");
   return *current;
 }
-
-World* World::CurrentOrNone() { return current; }
 
 SceneObject* World::Make(std::string name, bool isBeingBuilt) {
   auto* object = new SceneObject(std::move(name));
@@ -81,19 +78,6 @@ void World::Remove(SceneObject* object) {
   auto& siblings = object->_parent ? object->_parent->_children : Roots;
   const auto place = std::find(siblings.rbegin(), siblings.rend(), object);  // the last ones go first
   if (place != siblings.rend()) siblings.erase(std::next(place).base());
-}
-
-const SceneObject& World::PrototypeOf(Template build) {
-  if (const auto known = _prototypes.find(build); known != _prototypes.end()) return *known->second;
-  SceneObject* prototype = Make("Prototype", true);
-  try {
-    build(*prototype);
-  } catch (...) {
-    End(prototype);
-    throw;
-  }
-  _prototypes[build] = prototype;
-  return *prototype;
 }
 
 void World::UpdateActivity(SceneObject* object) {

@@ -5,7 +5,6 @@
 #include <memory>
 #include <queue>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "RoutineScheduler.h"
@@ -30,7 +29,6 @@ struct Component::Timer {
 class World {
  public:
   static World& Current();
-  static World* CurrentOrNone();
   World();
   ~World();
 
@@ -40,7 +38,6 @@ class World {
   void Finish(SceneObject* object);  // one that was being built: its tree stands
   void Place(SceneObject* object, SceneObject* parent);
   void Remove(SceneObject* object);
-  const SceneObject& PrototypeOf(Template build);
 
   // Whether an object takes part in the scene, after its own flag or one above it has changed.
   void UpdateActivity(SceneObject* object);
@@ -98,7 +95,6 @@ class World {
   std::vector<Component*> _doomedComponents;
   std::vector<SceneObject*> _deadObjects;
   std::vector<Component*> _deadComponents;
-  std::unordered_map<Template, SceneObject*> _prototypes;
 };
 
 }  // namespace plom

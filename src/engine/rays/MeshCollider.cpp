@@ -10,8 +10,6 @@ void MeshCollider::SetMesh(MeshPtr mesh) {
   BoundsChanged();
 }
 
-MeshPtr MeshCollider::ActiveMesh() const { return CurrentMesh(); }
-
 const MeshPtr& MeshCollider::CurrentMesh() const {
   static const MeshPtr none;
   if (_mesh) return _mesh;

@@ -13,7 +13,6 @@ class MeshTree;
 class MeshCollider : public Collider {
  public:
   void SetMesh(MeshPtr mesh);
-  MeshPtr ActiveMesh() const;
   Bounds WorldBounds() const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
   std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;

@@ -5,8 +5,7 @@
 
 namespace plom {
 
-// As CastRay, but the last answer serves until the ray is another one or a collider along it has changed. Until then,
-// what was on none of these layers stays unseen.
+// As CastRay, but the last answer serves until the ray is another one or a collider along it has changed.
 bool CastSteadyRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit);
 
 }  // namespace plom

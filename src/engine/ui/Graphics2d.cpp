@@ -101,13 +101,6 @@ void ImageGraphic::SetPreserveAspect(bool preserve) {
   Invalidate();
 }
 
-void ImageGraphic::TakeNaturalSize() {
-  if (!_sprite.Image) return;
-  RectTransform& rect = RectOf(Object());
-  rect.SetAnchors(rect.AnchorMin(), rect.AnchorMin());
-  rect.SetSizeDelta(Vector2(_sprite.Image->Width(), _sprite.Image->Height()) / _sprite.PixelsPerUnit);
-}
-
 void ImageGraphic::SetUvRectangle(const Rectangle& uv) {
   _uv = uv;
   Invalidate();

@@ -84,7 +84,6 @@ class ImageGraphic : public Graphic {
   void SetFill(FillMethod method, float amount, bool clockwise = true);
   float FillAmount() const { return _fillAmount; }
   void SetPreserveAspect(bool preserve);
-  void TakeNaturalSize();  // gives its rectangle the picture's own size
   void SetUvRectangle(const Rectangle& uv);
 
   void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;

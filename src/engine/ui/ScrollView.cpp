@@ -84,11 +84,6 @@ void ScrollView::OnEveryFrame() {
     }
   }
   ShowPosition();
-  const Vector2 position = NormalisedPosition();
-  if (position == _reported) return;
-  const bool isFirst = _reported.x < 0;
-  _reported = position;
-  if (!isFirst) PositionChanged.Invoke(position);
 }
 
 Vector2 ScrollView::NormalisedPosition() const {

@@ -1,5 +1,5 @@
-// A window on something larger, moved by dragging. What it cannot follow, because it fits or does not scroll that way, it
-// leaves to what lies around it.
+// A window on something larger, moved by dragging. What it cannot follow, because it fits or does not scroll that way,
+// it leaves to what lies around it.
 #pragma once
 
 #include "Gestures.h"
@@ -16,7 +16,6 @@ class ScrollView : public TransformGesture {
   bool Vertical = true;
   bool Inertia = true;
   Ref<Scrollbar> HorizontalScrollbar, VerticalScrollbar;  // show the part that is seen; one that is taken off rests
-  Event<const Vector2&> PositionChanged;
 
   ScrollView();
 
@@ -42,7 +41,6 @@ class ScrollView : public TransformGesture {
 
   Vector2 _velocity{0};     // canvas units a second
   bool _isDragged = false;  // in this frame
-  Vector2 _reported{-1};
 };
 
 }  // namespace plom

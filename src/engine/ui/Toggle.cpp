@@ -57,10 +57,4 @@ void ToggleGroup::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<ToggleGroup&>(copy).AllowsNone = AllowsNone;
 }
 
-Toggle* ToggleGroup::Active() const {
-  for (const Ref<Toggle>& toggle : _toggles)
-    if (toggle && toggle->IsOn()) return toggle.Get();
-  return nullptr;
-}
-
 }  // namespace plom

@@ -37,7 +37,6 @@ class Toggle : public Selectable {
 class ToggleGroup : public Component {
  public:
   bool AllowsNone = false;
-  Toggle* Active() const;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "AndroidLocationGnssProvider.h"
 #include "GnssDirectProvider.h"
 #include "GnssRig.h"

@@ -7,6 +7,8 @@
 #include <ZXing/BitMatrix.h>
 #include <ZXing/MultiFormatWriter.h>
 
+#include <thread>
+
 #include "AppSettings.h"
 #include "DeepLinkReceiver.h"
 #include "DemoServer.h"

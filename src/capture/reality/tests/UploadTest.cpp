@@ -1,5 +1,7 @@
 #include <httplib.h>
 
+#include <thread>
+
 #include "RecordingRig.h"
 
 namespace plom {

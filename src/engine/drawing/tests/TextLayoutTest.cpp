@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "FontAtlas.h"
 #include "TextLayout.h"
 
@@ -45,6 +47,11 @@ TEST(TextLayout, CutsWhatHasNoRoom) {
   const TextLayout cut = LayOutText(text, {.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
   EXPECT_LE(cut.Size.x, 50);
   EXPECT_GT(cut.Size.x, 35);
+  const std::clock_t start = std::clock();
+  const std::string endless(100'000, 'x');
+  const TextLayout cutEndless = LayOutText(endless, {.Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
+  EXPECT_LE(cutEndless.Size.x, 50);
+  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // of work, on however busy a machine
   const TextLayout lines = LayOutText(text, {.Size = 10, .Overflow = Overflow::Ellipsis}, {50, 25});
   EXPECT_EQ(lines.LineCount, 2);
   EXPECT_LE(lines.Size.x, 50);
@@ -55,8 +62,8 @@ TEST(TextLayout, CutsWhatHasNoRoom) {
 }
 
 TEST(TextLayout, ReadsTagsAndLeavesOtherBracketsAlone) {
-  const TextLayout layout = LayOutText("<b>x</b><color=#ff0000>y</color><size=40>z</size> 2<3>",
-                                       {.Size = 10, .RichText = true}, {});
+  const TextLayout layout =
+      LayOutText("<b>x</b><color=#ff0000>y</color><size=40>z</size> 2<3>", {.Size = 10, .RichText = true}, {});
   ASSERT_EQ(layout.Glyphs.size(), 7u);
   EXPECT_EQ(layout.Glyphs[1].Tint, (Colour{1, 0, 0, 1}));
   EXPECT_EQ(layout.Glyphs[3].Tint, WHITE);

@@ -237,9 +237,6 @@ TEST(Objects, WaitForTheirFirstActivation) {
   EXPECT_EQ(TakeStory(), "");
   object->SetActive(true);
   EXPECT_EQ(TakeStory(), "late.created late.enabled");
-  EXPECT_EQ(Prototype(BuildFamily).ChildCount(), 2u);
-  EXPECT_EQ(FindObject("Prototype"), nullptr);
-  EXPECT_EQ(TakeStory(), "");
 }
 
 struct SeesItsTree : Component {
@@ -366,8 +363,6 @@ TEST(Objects, AHalfBuiltTreeIsTakenDown) {
   StoryRig rig;
   EXPECT_THROW(InstantiateWith([](SceneObject&) { throw std::runtime_error("no size"); }, "half"), std::runtime_error);
   EXPECT_TRUE(RootObjects().empty());
-  const Template broken = [](SceneObject&) { throw std::runtime_error("no size"); };
-  for (int i = 0; i < 2; ++i) EXPECT_THROW(Prototype(broken), std::runtime_error);
   const auto object = SceneObject::Create("object");
   SceneObject::Create("child", object.Get())->Add<Uncopyable>(1);
   EXPECT_THROW(Copy(*object), std::logic_error);

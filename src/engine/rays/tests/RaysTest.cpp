@@ -174,6 +174,10 @@ TEST_F(Rays, TheSteadyRayNoticesEachChange) {
   EXPECT_FALSE(CastSteadyRay({{3, 0, 0}, FORWARD}, 100, ALL_LAYERS, Hit));
   EXPECT_FALSE(CastSteadyRay(ray, 100, ALL_LAYERS & ~(1u << far.Object().Layer()), Hit));
   EXPECT_NEAR(depth(), 19.5, 1e-4);
+  for (const char* layer : {"Default", "Ignore Raycast", "Default", "Ignore Raycast"}) {
+    far.Object().SetLayer(LayerByName(layer));
+    EXPECT_EQ(CastSteadyRay(ray, 100, ~LayerMask("Ignore Raycast"), Hit), layer == std::string("Default"));
+  }
 }
 
 // A freed mesh often makes room for the next one at the same address.
