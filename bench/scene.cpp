@@ -1,6 +1,7 @@
 // 5,000 placemarks: how long they take to build, and what a frame costs once they stand. Outside drawing,
 // but for the frames under a map.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include <filesystem>
 #include <fstream>
@@ -92,6 +93,11 @@ bool IsPipeNear() {
   });
 }
 
+double HeapKilobytes() {
+  const auto heap = mallinfo2();
+  return static_cast<double>(heap.uordblks + heap.hblkhd) / 1024;
+}
+
 // 200 m along a dense street, 10,000 placemarks about the walker all the time, at 15 frames a second.
 void WalkDenseStreet(benchmark::State& state) {
   constexpr double FRAME_SECONDS = 1.0 / 15, WALK_STARTS = 100, WALK_ENDS = 254;  // as dense-street.scenario says
@@ -101,6 +107,8 @@ void WalkDenseStreet(benchmark::State& state) {
                                    R"({"GnssMode": 2, "StartState": 1})");
     if (!application.RunUntil("Start load scene")) return state.SkipWithError("The scene does not load.");
     const SimulatedWalk& walk = *application.Phone->Walk;
+    const double heapBefore = HeapKilobytes();
+    double placemarkKilobytes = 0;
     double firstPipe = 0, missing = 0, longest = 0, lately = 0, work = 0;
     std::size_t fewest = SIZE_MAX;
     while (walk.SecondsNow() < WALK_ENDS) {
@@ -108,6 +116,9 @@ void WalkDenseStreet(benchmark::State& state) {
       const bool isNear = IsPipeNear();
       if (firstPipe == 0 && isNear) firstPipe = walk.SecondsNow();
       if (walk.SecondsNow() < WALK_STARTS) continue;
+      if (placemarkKilobytes == 0)
+        placemarkKilobytes = (HeapKilobytes() - heapBefore) /
+                             static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
       work += frame;
       lately = isNear ? 0 : lately + FRAME_SECONDS;
       missing += isNear ? 0 : FRAME_SECONDS;
@@ -119,6 +130,7 @@ void WalkDenseStreet(benchmark::State& state) {
     state.counters["without_pipe_s"] = missing;
     state.counters["longest_without_pipe_s"] = longest;
     state.counters["fewest_standing"] = static_cast<double>(fewest);
+    state.counters["kb_per_placemark"] = placemarkKilobytes;
   }
 }
 BENCHMARK(WalkDenseStreet)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);

@@ -84,8 +84,7 @@ void BimModelsLoader::AddMeshBuilders() {
   MeshBuilder::Neighbours neighbours;
   neighbours.MaterialFactory = _materialsManager;
   neighbours.Hub = _messengerHub;
-  neighbours.InteractionConfigurator = {_sceneManager, &SingletonOf<IPlacemarkSelector>(),
-                                        &SingletonOf<ICursorState>()};
+  neighbours.InteractionConfigurator = {_sceneManager, &SingletonOf<ICursorState>()};
   neighbours.ContainerOf = [this](const BimNodeViewModel& node) -> SceneObject& {
     Ref<SceneObject>& container = _nodes.at(node.CompositeId).Container;
     if (!container)

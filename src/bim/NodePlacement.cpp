@@ -52,10 +52,7 @@ void SceneInteractionConfigurator::SetupInteraction(SceneObject& element, const 
   auto& controller = element.Add<PlacemarkController>();
   controller.PlacemarkViewModel = record;
   controller.Highlighter = std::make_shared<StubHighlighter>();
-  auto& clicker = element.Ensure<PlacemarkMobileClicker>();
-  clicker.PlacemarkController = &controller;
-  clicker.OnPlacemarkClickRequested.AddListener(
-      &controller, [&controller, selector = PlacemarkSelector] { selector->SelectBimModel(controller); });
+  element.Ensure<PlacemarkMobileClicker>().PlacemarkController = &controller;
   element.Add<AreaPlacemarkIndicatorController>().Init(element, record, *CursorState, RootFor(node, *Scene), false,
                                                        true);
 }

@@ -3,7 +3,6 @@
 
 #include "BimRecords.h"
 #include "ICursorState.h"
-#include "IPlacemarkSelector.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
 
@@ -17,7 +16,6 @@ Ref<SceneObject> CreateNodeContainer(const BimNodeViewModel& node, ISceneManager
 // A tap on the element selects it, and the eye on it is told how deep it lies.
 struct SceneInteractionConfigurator {
   Ref<ISceneManager> Scene;
-  Ref<IPlacemarkSelector> PlacemarkSelector;
   Ref<ICursorState> CursorState;
 
   void SetupInteraction(SceneObject& element, const std::string& elementId, const BimNodeViewModel& node) const;

@@ -7,12 +7,12 @@
 
 namespace plom {
 
-class PlacemarkCalloutController : public Component {
+class PlacemarkCalloutController : public Component, public IFocusFollower {
  public:
   // On the object of a placemark.
   void Init(ICursorState& cursorState);
-  void OnFocusEnter() { ChangeLater(true); }
-  void OnFocusExit() { ChangeLater(false); }
+  void OnFocusEnter() override { ChangeLater(true); }
+  void OnFocusExit() override { ChangeLater(false); }
 
   void OnEveryFrame() override;
   void OnDisabled() override;

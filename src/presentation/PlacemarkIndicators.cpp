@@ -1,7 +1,6 @@
 #include "PlacemarkIndicators.h"
 
 #include "DepthIndicators.h"
-#include "HoverHelper.h"
 #include "ISceneManager.h"
 #include "LineLoaders.h"
 #include "OutlineFocusIndicator.h"

@@ -2,6 +2,7 @@
 // ground. Without the eye they sleep.
 #pragma once
 
+#include "HoverHelper.h"
 #include "ICursorState.h"
 #include "IDepthIndicator.h"
 #include "PlacemarkRef.h"
@@ -10,7 +11,7 @@ namespace plom {
 
 class ISceneManager;
 
-class AbstractPlacemarkIndicatorController : public Component, public IIndicatorController {
+class AbstractPlacemarkIndicatorController : public Component, public IIndicatorController, public IFocusFollower {
  public:
   bool IsProjection = false;             // it sits on the mark, not on the object
   bool ContainsFocusIndication = false;  // outlines what it sits on
@@ -23,8 +24,8 @@ class AbstractPlacemarkIndicatorController : public Component, public IIndicator
             bool isProjection, bool containsFocusIndication);
   std::optional<double> GetDepth() const override;
 
-  virtual void OnFocusEnter();
-  virtual void OnFocusExit();
+  void OnFocusEnter() override;
+  void OnFocusExit() override;
 
   void OnCreated() override;
   void OnEveryFrame() override;

@@ -6,12 +6,12 @@
 
 namespace plom {
 
-class ProjectionController : public Component {
+class ProjectionController : public Component, public IFocusFollower {
  public:
   Ref<SceneObject> ProjectionTubeObject;  // the mark
 
-  void OnFocusEnter() { ShowLater(true); }
-  void OnFocusExit() { ShowLater(false); }
+  void OnFocusEnter() override { ShowLater(true); }
+  void OnFocusExit() override { ShowLater(false); }
 
   void OnCreated() override { FollowFocus(Object(), *this); }
   void CopyTo(Component& copy, const CopyMap& map) const override;

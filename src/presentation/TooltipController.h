@@ -6,13 +6,13 @@
 
 namespace plom {
 
-class TooltipController : public Component {
+class TooltipController : public Component, public IFocusFollower {
  public:
   Template Tooltip = nullptr;
   Ref<ICursorState> CursorState;
 
-  void OnFocusEnter();
-  void OnFocusExit();
+  void OnFocusEnter() override;
+  void OnFocusExit() override;
 
   void OnCreated() override { FollowFocus(Object(), *this); }
   void OnDisabled() override { OnFocusExit(); }

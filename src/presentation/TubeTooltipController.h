@@ -6,12 +6,12 @@
 
 namespace plom {
 
-class TubeTooltipController : public Component {
+class TubeTooltipController : public Component, public IFocusFollower {
  public:
   // On the container of both.
   void Init(SceneObject& placemarkObject, SceneObject& projectionObject, float columnDistance = 2);  // metres
-  void OnFocusEnter() { ChangeLater(true); }
-  void OnFocusExit() { ChangeLater(false); }
+  void OnFocusEnter() override { ChangeLater(true); }
+  void OnFocusExit() override { ChangeLater(false); }
   void ShowTooltip();
   void HideTooltip();
 
@@ -25,12 +25,12 @@ class TubeTooltipController : public Component {
 };
 
 // Shows the columns of a pipe while the eye rests on another object.
-class TooltipForTubeFromProjections : public Component {
+class TooltipForTubeFromProjections : public Component, public IFocusFollower {
  public:
   Ref<TubeTooltipController> TubeTooltip;
 
-  void OnFocusEnter() { ChangeLater(true); }
-  void OnFocusExit() { ChangeLater(false); }
+  void OnFocusEnter() override { ChangeLater(true); }
+  void OnFocusExit() override { ChangeLater(false); }
   void OnCreated() override { FollowFocus(Object(), *this); }
 
  private:

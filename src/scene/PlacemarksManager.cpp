@@ -210,14 +210,8 @@ PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& load
     auto& controller = *parts.PlacemarkContainer->GetInChildren<PlacemarkController>(true);
     controller.PlacemarkViewModel = placemark;
     controller.Highlighter = CreateHighlighter(placemark->ObjectType);
-    for (SceneObject* part : {&*parts.Projection, &controller.Object()}) {
-      auto& clicker = part->Ensure<PlacemarkMobileClicker>();
-      clicker.PlacemarkController = &controller;
-      clicker.OnPlacemarkClickRequested.AddListener(this, [this, tapped = Ref<PlacemarkController>(&controller)] {
-        if (const PlacemarkRefPtr part = tapped ? FindPlacemarkRef(*tapped) : nullptr)
-          _placemarkSelector->SelectPlacemark(part);
-      });
-    }
+    for (SceneObject* part : {&*parts.Projection, &controller.Object()})
+      part->Ensure<PlacemarkMobileClicker>().PlacemarkController = &controller;
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
     built->GroundWhenBuilt = GroundBelow(*built);
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());

@@ -8,6 +8,7 @@
 #include "GpsUtils.h"
 #include "Localisation.h"
 #include "LogManager.h"
+#include "PlacemarkMobileClicker.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
@@ -41,6 +42,7 @@ void SceneManager::OnCreated() {
   if (!dynamicObjects)
     throw std::runtime_error("Can't find root of the scene. DynamicObjects game object is expected.");
   _sceneRoot = SceneObject::Create("SceneOrigin", dynamicObjects);
+  ListenForTaps(*_sceneRoot);
   _ellipsoidalRoot = SceneObject::Create("Ellipsoidal", &*_sceneRoot);
   _ellipsoidalPlacemarksRoot = SceneObject::Create("Placemarks", &*_ellipsoidalRoot);
   _ellipsoidalBimRoot = SceneObject::Create("BimModels", &*_ellipsoidalRoot);

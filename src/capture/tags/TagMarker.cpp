@@ -2,7 +2,6 @@
 
 #include "BoxCollider.h"
 #include "CameraFollowers.h"
-#include "HoverHelper.h"
 #include "ICursorState.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"

@@ -1,6 +1,7 @@
 // What stands in the scene for a tag: its sign, which is tapped, and how deep below the ground it lies.
 #pragma once
 
+#include "HoverHelper.h"
 #include "IDepthIndicator.h"
 #include "Rays.h"
 #include "TagPreviewController.h"
@@ -14,14 +15,14 @@ class MobileTagController : public TagPreviewController {
 };
 
 // While the cursor rests on the tag, a bar leads from it to the ground.
-class TagIndicatorController : public Component, public IIndicatorController {
+class TagIndicatorController : public Component, public IIndicatorController, public IFocusFollower {
  public:
   // Builds an object with an IDepthIndicatorController. Without one nothing is shown.
   inline static Template DepthIndicator = nullptr;
 
   std::optional<double> GetDepth() const override;
-  void OnFocusEnter() { _isInFocus = true; }
-  void OnFocusExit();
+  void OnFocusEnter() override { _isInFocus = true; }
+  void OnFocusExit() override;
 
   void OnCreated() override;
   void OnEveryFrame() override;

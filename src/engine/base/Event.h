@@ -1,6 +1,9 @@
-// Something that others can listen to. Main thread only.
+// Something that others can listen to. Main thread only. Most events never have a listener, and allocate nothing.
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <cstring>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -10,18 +13,25 @@ namespace plom {
 // Whoever listens with its own methods: its subscriptions end with it. Every component is one.
 class Subscriber {
  public:
-  Subscriber() : _alive(std::make_shared<char>()) {}
-  Subscriber(const Subscriber&) : Subscriber() {}
+  Subscriber() = default;
+  Subscriber(const Subscriber&) {}
   Subscriber& operator=(const Subscriber&) { return *this; }
 
  protected:
   ~Subscriber() = default;
-  void EndSubscriptions() { _alive.reset(); }  // for good, when its memory outlives it
+  void EndSubscriptions() { _alive = {std::shared_ptr<char>(), &_ended}; }  // for good, when its memory outlives it
 
  private:
   template <class...>
   friend class Event;
-  std::shared_ptr<char> _alive;
+  // As long as this lives, so do its subscriptions.
+  std::weak_ptr<char> Life() {
+    if (!_alive) _alive = std::make_shared<char>();
+    return _alive;
+  }
+
+  inline static char _ended = 0;  // who points here owns nothing, and never will again
+  std::shared_ptr<char> _alive;   // none before the first subscription
 };
 
 // Keeps a subscription of a plain object; it ends when the last copy goes.
@@ -36,11 +46,12 @@ class Event {
   using Listener = std::function<void(Arguments...)>;
 
   // Until the owner is destroyed.
-  void AddListener(Subscriber* owner, Listener listener) { Add(owner->_alive, owner, {}, std::move(listener)); }
+  void AddListener(Subscriber* owner, Listener listener) { Add(owner->Life(), owner, {}, std::move(listener)); }
 
   template <class Owner>
   void AddListener(Owner* owner, void (Owner::*method)(Arguments...)) {
-    Add(static_cast<Subscriber*>(owner)->_alive, static_cast<Subscriber*>(owner), MethodKey(method),
+    Subscriber* const subscriber = owner;
+    Add(subscriber->Life(), subscriber, KeyOf(method),
         [owner, method](Arguments... arguments) { (owner->*method)(arguments...); });
   }
 
@@ -54,7 +65,7 @@ class Event {
   // Removes every registration of that method.
   template <class Owner>
   void RemoveListener(Owner* owner, void (Owner::*method)(Arguments...)) {
-    Remove([subscriber = static_cast<Subscriber*>(owner), key = MethodKey(method)](const Entry& entry) {
+    Remove([subscriber = static_cast<Subscriber*>(owner), key = KeyOf(method)](const Entry& entry) {
       return entry.Owner == subscriber && entry.Method == key;
     });
   }
@@ -68,52 +79,59 @@ class Event {
 
   void Invoke(Arguments... arguments) const {
     const auto entries = _entries;  // the list of this moment; entries themselves are shared
+    if (!entries) return;
     for (const auto& entry : *entries)
       if (!entry->Removed && !entry->Alive.expired()) entry->Call(arguments...);
   }
 
   bool HasListeners() const {
-    return std::any_of(_entries->begin(), _entries->end(), [](const auto& entry) { return !entry->Alive.expired(); });
+    return _entries &&
+           std::any_of(_entries->begin(), _entries->end(), [](const auto& entry) { return !entry->Alive.expired(); });
   }
 
  private:
+  using MethodKey = std::array<unsigned char, sizeof(void (Subscriber::*)())>;
   struct Entry {
     std::weak_ptr<void> Alive;
     const Subscriber* Owner;
-    std::vector<unsigned char> Method;
+    MethodKey Method;
     Listener Call;
     bool Removed = false;
   };
   using Entries = std::vector<std::shared_ptr<Entry>>;
 
   template <class Method>
-  static std::vector<unsigned char> MethodKey(Method method) {
-    const auto* bytes = reinterpret_cast<const unsigned char*>(&method);
-    return {bytes, bytes + sizeof(method)};
+  static MethodKey KeyOf(Method method) {
+    MethodKey key;
+    static_assert(sizeof(method) == sizeof(key));
+    std::memcpy(key.data(), &method, sizeof(method));
+    return key;
   }
 
   // The list, for changing it: whoever is raising the event keeps the list of that moment.
   Entries& Changeable() {
+    if (!_entries) _entries = std::make_shared<Entries>();
     if (_entries.use_count() > 1) _entries = std::make_shared<Entries>(*_entries);
     return *_entries;
   }
 
-  void Add(std::weak_ptr<void> alive, const Subscriber* owner, std::vector<unsigned char> method, Listener call) {
+  void Add(std::weak_ptr<void> alive, const Subscriber* owner, const MethodKey& method, Listener call) {
     Entries& entries = Changeable();
     if (entries.size() == entries.capacity())
       std::erase_if(entries, [](const auto& entry) { return entry->Alive.expired(); });
-    entries.push_back(std::make_shared<Entry>(std::move(alive), owner, std::move(method), std::move(call)));
+    entries.push_back(std::make_shared<Entry>(std::move(alive), owner, method, std::move(call)));
   }
 
   template <class Predicate>
   void Remove(Predicate matches) {
+    if (!_entries) return;
     std::erase_if(Changeable(), [&](const auto& entry) {
       if (matches(*entry)) entry->Removed = true;
       return entry->Removed;
     });
   }
 
-  std::shared_ptr<Entries> _entries = std::make_shared<Entries>();
+  std::shared_ptr<Entries> _entries;  // none before the first listener
 };
 
 }  // namespace plom

@@ -7,9 +7,9 @@ void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
     return !CentrePointerOnly || candidate.Finger == CENTRE_POINTER;
   });
   if (pointer == pointers.end()) {
-    if (const auto last = std::exchange(_pointer, std::nullopt)) Out.Invoke(*last);
-  } else if (!std::exchange(_pointer, *pointer)) {
-    Over.Invoke(*pointer);
+    if (const auto last = std::exchange(_pointer, nullptr)) OnOut(*last);
+  } else if (!std::exchange(_pointer, std::make_unique<PointerEvent>(*pointer))) {
+    OnOver(*pointer);
   }
 }
 

@@ -2,7 +2,7 @@
 // always come in turn, also when the object is hidden or destroyed.
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <vector>
 
 #include "Component.h"
@@ -16,7 +16,7 @@ class PointerTracker : public Component {
   bool CentrePointerOnly = false;
   Event<const PointerEvent&> Over;
   Event<const PointerEvent&> Out;
-  bool IsOver() const { return _pointer.has_value(); }
+  bool IsOver() const { return _pointer != nullptr; }
 
   void OnEnabled() override;
   void OnDisabled() override;
@@ -26,9 +26,13 @@ class PointerTracker : public Component {
   void Update(const std::vector<PointerEvent>& pointers);
   static bool IsAnyRunning() { return _running > 0; }
 
+ protected:
+  virtual void OnOver(const PointerEvent& pointer) { Over.Invoke(pointer); }
+  virtual void OnOut(const PointerEvent& pointer) { Out.Invoke(pointer); }
+
  private:
   inline static int _running = 0;
-  std::optional<PointerEvent> _pointer;  // one of those over the object
+  std::unique_ptr<PointerEvent> _pointer;  // one of those over the object
 };
 
 }  // namespace plom

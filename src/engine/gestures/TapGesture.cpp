@@ -6,6 +6,7 @@ namespace plom {
 
 void TapGesture::OnPressed(const PointerEvent& finger) {
   _start = finger.Position;
+  _target = finger.Hit.Target;
   _pressedAt = CurrentClock().FrameSeconds();
   if (Fingers().size() > 1) SetState(GestureState::Failed);
 }

@@ -11,6 +11,8 @@ class TapGesture : public Gesture {
   double MaximumSeconds = 0.5;  // from press to release, and between taps
   float MaximumPixels = 30;     // likewise
   Event<const PointerEvent&, int /*count*/> Tapped;
+  // What lay under the finger when it came: the hand may have moved since.
+  const Ref<SceneObject>& Target() const { return _target; }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -21,6 +23,7 @@ class TapGesture : public Gesture {
 
  private:
   Vector2 _start{0};
+  Ref<SceneObject> _target;
   double _pressedAt = 0;
   Vector2 _lastTap{0};
   double _lastTapAt = -1e9;

@@ -26,17 +26,24 @@ void Component::BoundsChanged() const {
   if (_object) _object->BoundsChanged();
 }
 
+Component::Started& Component::WhatIsStarted() {
+  if (!_started) _started = std::make_unique<Started>();
+  return *_started;
+}
+
 RoutineHandle Component::StartRoutine(Routine routine) {
-  if (_routines.size() == _routines.capacity()) {  // ended ones go now and then, so that thousands can be started
-    std::erase_if(_routines, [](const RoutineHandle& handle) { return !handle.IsRunning(); });
-    _routines.reserve(2 * _routines.size() + 4);
+  auto& routines = WhatIsStarted().Routines;
+  if (routines.size() == routines.capacity()) {  // ended ones go now and then, so that thousands can be started
+    std::erase_if(routines, [](const RoutineHandle& handle) { return !handle.IsRunning(); });
+    routines.reserve(2 * routines.size() + 4);
   }
   const bool mayGoOn = _object && _object->IsActive() && !_isDoomed;
-  return World::Current().Routines.Start(std::move(routine), _isDoomed, mayGoOn ? &_routines : nullptr);
+  return World::Current().Routines.Start(std::move(routine), _isDoomed, mayGoOn ? &routines : nullptr);
 }
 
 void Component::StopAllRoutines() {
-  for (RoutineHandle& routine : std::exchange(_routines, {})) routine.Stop();
+  if (!_started) return;
+  for (RoutineHandle& routine : std::exchange(_started->Routines, {})) routine.Stop();
 }
 
 void Component::StartTimer(std::string name, double firstDelaySeconds, double periodSeconds,
@@ -45,7 +52,7 @@ void Component::StartTimer(std::string name, double firstDelaySeconds, double pe
   if (_isDoomed) return;
   const double due = CurrentClock().FrameSeconds() + std::max(0.0, firstDelaySeconds);  // also when it is no number
   auto timer = std::make_shared<Timer>(Timer{this, std::move(name), due, periodSeconds, std::move(callback)});
-  _timers.push_back(timer);
+  WhatIsStarted().Timers.push_back(timer);
   World::Current().StartTimer(std::move(timer));
 }
 
@@ -54,20 +61,22 @@ void Component::StartTimer(std::string name, double delaySeconds, std::function<
 }
 
 void Component::CancelTimer(std::string_view name) {
-  const auto found =
-      std::find_if(_timers.begin(), _timers.end(), [&](const auto& timer) { return timer->Name == name; });
-  if (found == _timers.end()) return;
+  if (!_started) return;
+  auto& timers = _started->Timers;
+  const auto found = std::ranges::find_if(timers, [&](const auto& timer) { return timer->Name == name; });
+  if (found == timers.end()) return;
   const auto timer = std::move(*found);
-  _timers.erase(found);
+  timers.erase(found);
   timer->Cancel();
 }
 
 void Component::CancelAllTimers() {
-  for (const auto& timer : std::exchange(_timers, {})) timer->Cancel();
+  if (!_started) return;
+  for (const auto& timer : std::exchange(_started->Timers, {})) timer->Cancel();
 }
 
 bool Component::IsTimerRunning(std::string_view name) const {
-  return std::any_of(_timers.begin(), _timers.end(), [&](const auto& timer) { return timer->Name == name; });
+  return _started && std::ranges::any_of(_started->Timers, [&](const auto& timer) { return timer->Name == name; });
 }
 
 void Component::Post(std::function<void()> action) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -122,17 +123,22 @@ class Component : public Referable, public Subscriber {
   struct Timer;
   inline static std::size_t _typeCount = 0;
 
+  struct Started {
+    std::vector<RoutineHandle> Routines;
+    std::vector<std::shared_ptr<Timer>> Timers;
+  };
+  Started& WhatIsStarted();
+
   SceneObject* _object = nullptr;
   const Type* _type = nullptr;
-  bool _isEnabled = true;       // its own flag
-  std::uint64_t _creation = 0;  // when OnCreated ran, counted from 1
-  bool _isRunning = false;      // OnEnabled has run and OnDisabled has not
+  std::uint64_t _creation = 0;        // when OnCreated ran, counted from 1
+  std::unique_ptr<Started> _started;  // none before the first, as most never start anything
+  bool _isEnabled = true;             // its own flag
+  bool _isRunning = false;            // OnEnabled has run and OnDisabled has not
   bool _hadFirstFrame = false;
   bool _isDoomed = false;
   bool _hasEnded = false;
   bool _isInEveryFrame = false, _isInEndOfFrame = false;  // in the world's lists
-  std::vector<RoutineHandle> _routines;
-  std::vector<std::shared_ptr<Timer>> _timers;
 };
 
 template <class T>

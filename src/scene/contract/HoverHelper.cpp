@@ -1,25 +1,24 @@
 #include "HoverHelper.h"
 
-#include "PointerTracker.h"
-
 namespace plom {
 
-void HoverHelper::OnCreated() {
-  auto& tracker = Object().Ensure<PointerTracker>();
-  tracker.CentrePointerOnly = true;
-  tracker.Over.AddListener(this, [this](const PointerEvent&) { OnFocusEnter(); });
-  tracker.Out.AddListener(this, [this](const PointerEvent&) { OnFocusExit(); });
-  _isInFocus = tracker.IsOver();
+void FollowFocus(SceneObject& object, IFocusFollower& follower) {
+  auto& hover = object.Ensure<HoverHelper>();
+  std::erase_if(hover._followers, [](const auto& known) { return !known; });
+  hover._followers.emplace_back(&follower);
+  if (hover._isInFocus) follower.OnFocusEnter();
 }
 
 void HoverHelper::OnFocusEnter() {
   _isInFocus = true;
-  OnObjectGetFocus.Invoke();
+  for (const auto& follower : std::vector(_followers))
+    if (follower) follower->OnFocusEnter();
 }
 
 void HoverHelper::OnFocusExit() {
   _isInFocus = false;
-  OnObjectLostFocus.Invoke();
+  for (const auto& follower : std::vector(_followers))
+    if (follower) follower->OnFocusExit();
 }
 
 }  // namespace plom

@@ -2,34 +2,35 @@
 // turn, also when the object is hidden or destroyed.
 #pragma once
 
-#include "Component.h"
-#include "Event.h"
-#include "SceneObject.h"
+#include "PointerTracker.h"
 
 namespace plom {
 
-class HoverHelper : public Component {
+class IFocusFollower {
  public:
-  Event<> OnObjectGetFocus;
-  Event<> OnObjectLostFocus;
+  virtual ~IFocusFollower() = default;
+  virtual void OnFocusEnter() = 0;
+  virtual void OnFocusExit() = 0;
+};
 
-  bool IsInFocus() const { return _isInFocus; }
+// The follower, a component, is told as long as it lives; at once where the eye rests on the object already.
+void FollowFocus(SceneObject& object, IFocusFollower& follower);
+
+// On each object that is followed.
+class HoverHelper : public PointerTracker {
+ public:
+  HoverHelper() { CentrePointerOnly = true; }
   void OnFocusEnter();
   void OnFocusExit();
 
-  void OnCreated() override;
+ protected:
+  void OnOver(const PointerEvent&) override { OnFocusEnter(); }
+  void OnOut(const PointerEvent&) override { OnFocusExit(); }
 
  private:
+  friend void FollowFocus(SceneObject& object, IFocusFollower& follower);
+  std::vector<Ref<IFocusFollower>> _followers;
   bool _isInFocus = false;
 };
-
-// Calls the listener's OnFocusEnter and OnFocusExit; the first at once where the eye rests on the object already.
-template <class Listener>
-void FollowFocus(SceneObject& object, Listener& listener) {
-  auto& hover = object.Ensure<HoverHelper>();
-  hover.OnObjectGetFocus.AddListener(&listener, &Listener::OnFocusEnter);
-  hover.OnObjectLostFocus.AddListener(&listener, &Listener::OnFocusExit);
-  if (hover.IsInFocus()) listener.OnFocusEnter();
-}
 
 }  // namespace plom

@@ -20,4 +20,7 @@ class IPlacemarkSelector {
   virtual void DeselectPlacemark() = 0;
 };
 
+// Selects the placemark that it belongs to, or the model.
+void SelectThing(PlacemarkController& thing);
+
 }  // namespace plom

@@ -20,13 +20,8 @@ Routine ShowLater(Ref<SceneObject> object, bool isShown) {
 void PlacemarkObjectController::OnFirstFrame() {
   const auto* information = Object().Get<PlacemarkInformationHelper>();
   _placemarkObject = information->PlacemarkObject;
-  for (const Ref<SceneObject>& part : {information->PlacemarkObject, information->PlacemarkProjectionObject}) {
-    if (!part) continue;
-    auto& hover = part->Ensure<HoverHelper>();
-    hover.OnObjectGetFocus.AddListener(this, &PlacemarkObjectController::GetObjectFocus);
-    hover.OnObjectLostFocus.AddListener(this, &PlacemarkObjectController::LostObjectFocus);
-    if (hover.IsInFocus()) GetObjectFocus();
-  }
+  for (const Ref<SceneObject>& part : {information->PlacemarkObject, information->PlacemarkProjectionObject})
+    if (part) FollowFocus(*part, *this);
 }
 
 void PlacemarkObjectController::ChangeFocus(bool isFocused) {

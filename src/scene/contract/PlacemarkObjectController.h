@@ -7,12 +7,12 @@
 
 namespace plom {
 
-class PlacemarkObjectController : public Component {
+class PlacemarkObjectController : public Component, public IFocusFollower {
  public:
   void OnFirstFrame() override;
 
-  void GetObjectFocus() { ChangeFocus(true); }
-  void LostObjectFocus() { ChangeFocus(false); }
+  void OnFocusEnter() override { ChangeFocus(true); }
+  void OnFocusExit() override { ChangeFocus(false); }
 
  private:
   void ChangeFocus(bool isFocused);

@@ -65,6 +65,23 @@ TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {
   }
 }
 
+TEST_F(FocusTest, ATapSelectsWhatItMeets) {
+  auto& selector = SingletonOf<PlacemarkSelector>();
+  const PlacemarkRefPtr main = Find("Water main");
+  const std::pair<const SceneObject*, float> places[]{{&main->Placemark(), 1.2f}, {main->PlacemarkProjection.Get(), 0}};
+  const Vector2 centre = ScreenSize() / 2.0f;
+  for (const auto& [part, depth] : places) {
+    LookAt(*part, depth);
+    Rig.Press(centre);
+    LookAway();  // the hand moves while the finger is down
+    Rig.Lift(centre);
+    EXPECT_EQ(selector.GetCurrentPlacemark(), main);
+    selector.DeselectPlacemark();
+  }
+  Rig.Tap(centre);
+  EXPECT_FALSE(selector.GetCurrentPlacemark());
+}
+
 TEST_F(FocusTest, OptionsCountAtOnceForWhatIsUnderTheEye) {
   const PlacemarkRefPtr main = Find("Water main");
   LookAt(main->Placemark(), 1.2f);

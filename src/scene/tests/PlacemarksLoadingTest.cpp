@@ -113,7 +113,7 @@ TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
   }
 }
 
-TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreSelectedOneByOne) {
+TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreToldApart) {
   Add("taps", ObjectType::Unknown, ThreePoints());
   AppSettings::Instance().MoveToServer(Backend.Url());
   auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
@@ -124,8 +124,8 @@ TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreSelectedOneB
   const Ref<SceneObject> container = taps[0]->PlacemarkContainer->Parent();
   EXPECT_EQ(container->Name(), taps[0]->PlacemarkContainer->Name() + "_Container");
   EXPECT_EQ(container->ChildCount(), 3u);
-  taps[1]->Placemark().Get<PlacemarkMobileClicker>()->OnInputClicked();
-  EXPECT_EQ(SingletonOf<PlacemarkSelector>().GetCurrentPlacemark(), taps[1]);
+  EXPECT_EQ(manager.FindPlacemarkRef(*taps[1]->PlacemarkProjection->Get<PlacemarkMobileClicker>()->PlacemarkController),
+            taps[1]);
   manager.DeletePlacemarks(std::span(taps).first(2));
   EXPECT_TRUE(container);
   manager.DeletePlacemark(*taps[2]);

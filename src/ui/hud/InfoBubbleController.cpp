@@ -1,6 +1,6 @@
 #include "InfoBubbleController.h"
 
-#include "IPlacemarksManager.h"
+#include "IPlacemarkSelector.h"
 #include "PlacemarkBubble.h"
 #include "Screens.h"
 #include "TagInfoBubble.h"
@@ -86,11 +86,7 @@ void InfoBubbleController::Show(bool isVisible) {
 void InfoBubbleController::OnPlacemarkSelectRequested() {
   PlacemarkController* controller =
       _cursorState->IsGazingAtObject() ? PlacemarkOf(_cursorState->HitObject().Get()) : nullptr;
-  if (!controller || !controller->PlacemarkViewModel) return;
-  auto& selector = SingletonOf<IPlacemarkSelector>();
-  if (controller->PlacemarkViewModel->GeometryType == GeometryType::Mesh) return selector.SelectBimModel(*controller);
-  if (const auto found = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*controller))
-    selector.SelectPlacemark(found);
+  if (controller) SelectThing(*controller);
 }
 
 void BuildInfoBubble(SceneObject& root) {

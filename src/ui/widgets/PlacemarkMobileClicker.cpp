@@ -1,11 +1,22 @@
 #include "PlacemarkMobileClicker.h"
 
-#include "Recognisers.h"
+#include "IPlacemarkSelector.h"
+#include "TapGesture.h"
 
 namespace plom {
 
-void PlacemarkMobileClicker::OnCreated() {
-  Object().Ensure<TapGesture>().Tapped.AddListener(this, [this](const PointerEvent&, int) { OnInputClicked(); });
+// A highlighted copy leads to no placemark.
+void PlacemarkMobileClicker::OnInputClicked() const {
+  if (PlacemarkController) SelectThing(*PlacemarkController);
+}
+
+void ListenForTaps(SceneObject& root) {
+  auto& taps = root.Ensure<TapGesture>();
+  taps.Tapped.AddListener(&taps, [&taps](const PointerEvent&, int) {
+    const SceneObject* target = taps.Target().Get();
+    const auto* clicker = target ? target->GetInParents<PlacemarkMobileClicker>() : nullptr;
+    if (clicker) clicker->OnInputClicked();
+  });
 }
 
 }  // namespace plom

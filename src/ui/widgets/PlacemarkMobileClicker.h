@@ -1,4 +1,4 @@
-// Turns a tap on an object of the scene into a wish to select its placemark.
+// On each part of a placemark or model: what a tap there selects. One listener serves them all.
 #pragma once
 
 #include "Component.h"
@@ -6,13 +6,12 @@
 
 namespace plom {
 
-using PlacemarkClickRequestedEvent = Event<>;
-
 class PlacemarkMobileClicker : public Component, public IPlacemarkControllerProvider {
  public:
-  PlacemarkClickRequestedEvent OnPlacemarkClickRequested;
-  void OnInputClicked() { OnPlacemarkClickRequested.Invoke(); }
-  void OnCreated() override;
+  void OnInputClicked() const;
 };
+
+// From now on taps on what stands below the root select it.
+void ListenForTaps(SceneObject& root);
 
 }  // namespace plom

@@ -347,6 +347,7 @@ TEST(Objects, TakeAlongWhatTheyBegan) {
   const auto version = object->SubtreeVersion();
   DestroyNow(Ref<Component>(&listener));
   EXPECT_NE(object->SubtreeVersion(), version);
+  event.AddListener(&listener, &Listener::Hear);  // too late
   event.Invoke();
   EXPECT_EQ(listener.Heard, 0);  // its memory lasts until the frame ends
   Destroy(object);
