@@ -25,7 +25,7 @@ class OutlineRenderer : public Renderer {
   void AddTo(DrawList& list) const override;
 
  protected:
-  std::uint32_t ShapeVersion() const override { return NextShapeVersion(); }
+  bool HasPlainFields() const override { return true; }
 };
 
 class OutlineFocusIndicator : public Component, public IFocusIndicator {

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "ActiveList.h"
+#include "RendererRow.h"
 #include "ShaderLibrary.h"
 
 namespace plom {
@@ -40,12 +40,11 @@ void DrawList::Fill(const Camera& camera) {
   _items.clear();
   _order.clear();
   const Frustum view(camera.ProjectionMatrix() * camera.ViewMatrix());
-  for (const Renderer* renderer : ActiveList<Renderer>::All()) {
-    const bool isOnLayer = camera.LayerMask >> renderer->Object().Layer() & 1;
-    if (!isOnLayer || !view.Touches(renderer->CachedBounds())) continue;
+  RendererRow::OfScene().InView(view, [&](const Renderer& renderer) {
+    if (!(camera.LayerMask >> renderer.Object().Layer() & 1)) return;
     ++_objects;
-    renderer->AddTo(*this);
-  }
+    renderer.AddTo(*this);
+  });
   Sort();
 }
 

@@ -10,13 +10,4 @@ Frustum::Frustum(const Matrix4& viewProjection) {
   }
 }
 
-bool Frustum::Touches(const Bounds& bounds) const {
-  const Vector3 centre = bounds.Centre(), half = bounds.Size() / 2.0f;
-  for (const Vector4& side : _sides) {
-    const Vector3 normal(side);
-    if (glm::dot(normal, centre) + side.w + glm::dot(glm::abs(normal), half) < 0) return false;
-  }
-  return true;
-}
-
 }  // namespace plom

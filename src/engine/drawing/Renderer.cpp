@@ -3,14 +3,21 @@
 #include "ActiveList.h"
 #include "Camera.h"
 #include "DrawList.h"
+#include "RendererRow.h"
 
 namespace plom {
 
 Renderer::Renderer() = default;
 Renderer::~Renderer() = default;
 
-void Renderer::OnEnabled() { ActiveList<Renderer>::Enter(this); }
-void Renderer::OnDisabled() { ActiveList<Renderer>::Leave(this); }
+void Renderer::OnEnabled() { RendererRow::OfScene().Add(*this); }
+void Renderer::OnDisabled() { RendererRow::OfScene().Remove(*this); }
+void Renderer::OnBoundsChanged() { RendererRow::OfScene().NoteChange(*this); }
+
+void Renderer::ShapeChanged() {
+  ++_shapeVersion;
+  BoundsChanged();
+}
 
 Material& Renderer::OwnMaterial(std::size_t index) {
   if (_materials.empty()) SetSharedMaterial(nullptr);
@@ -47,7 +54,7 @@ bool Renderer::IsVisible() const {
 
 const Bounds& Renderer::CachedBounds() const {
   const std::uint64_t version = static_cast<std::uint64_t>(Object().PlacementVersion()) << 32 | ShapeVersion();
-  if (_boundsVersion != version) {
+  if (_boundsVersion != version || HasPlainFields()) {
     _bounds = WorldBounds();
     _boundsVersion = version;
   }
@@ -66,6 +73,7 @@ void Renderer::CopyTo(Component& copy, const CopyMap& map) const {
 void MeshRenderer::SetSharedMesh(MeshPtr mesh) {
   _mesh = std::move(mesh);
   _ownsMesh = false;
+  if (_mesh) _mesh->Watch();
   BoundsChanged();
 }
 
@@ -73,6 +81,7 @@ Mesh& MeshRenderer::OwnMesh() {
   if (!_ownsMesh) {
     _mesh = std::make_shared<Mesh>(_mesh ? _mesh->Data() : MeshData());
     _ownsMesh = true;
+    _mesh->Watch();
     BoundsChanged();
   }
   return *_mesh;

@@ -37,20 +37,24 @@ class Renderer : public Component {
 
   void OnEnabled() override;
   void OnDisabled() override;
+  void OnBoundsChanged() override;
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // Differs after each change of what is drawn; asked once for each camera and frame.
+  // Differs after each change of the shape. Whoever overrides it calls BoundsChanged then.
   virtual std::uint32_t ShapeVersion() const { return _shapeVersion; }
-  void ShapeChanged() { ++_shapeVersion; }
-  // For shapes made of plain fields, which change unseen.
-  std::uint32_t NextShapeVersion() const { return ++_shapeVersion; }
+  void ShapeChanged();
+  // Whether the shape is made of plain fields, which change unseen: it is measured for each camera and frame.
+  virtual bool HasPlainFields() const { return false; }
 
  private:
+  friend class RendererRow;
+  static constexpr std::size_t NOWHERE = SIZE_MAX;
+  std::size_t _place = NOWHERE;  // in the row of renderers
+  std::uint32_t _shapeVersion = 1;
   std::vector<MaterialPtr> _materials;
   std::vector<bool> _owned;
-  mutable std::uint32_t _shapeVersion = 1;
   mutable std::uint64_t _boundsVersion = 0;
   mutable Bounds _bounds;
 };
@@ -94,7 +98,7 @@ class LineRenderer : public Renderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  std::uint32_t ShapeVersion() const override { return NextShapeVersion(); }
+  bool HasPlainFields() const override { return true; }
 
  private:
   mutable Band _drawnBand;
@@ -115,7 +119,7 @@ class SpriteRenderer : public Renderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  std::uint32_t ShapeVersion() const override { return NextShapeVersion(); }
+  bool HasPlainFields() const override { return true; }
 };
 
 }  // namespace plom

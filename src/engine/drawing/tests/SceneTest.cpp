@@ -74,6 +74,52 @@ TEST_F(SceneDrawing, KnowsTheBoundsOfWhatWasJustChanged) {
   EXPECT_NEAR(text.CachedBounds().Centre().x, 0, 1e-5);
 }
 
+TEST_F(SceneDrawing, SeesEachChangeThatBringsSomethingIntoView) {
+  const Vector3 away{100, 0, 10};
+  MeshData shifted = CubeMesh()->Data();
+  for (Vector3& position : shifted.Positions) position -= Vector3(100, 0, 0);
+  const auto own = std::make_shared<Mesh>(CubeMesh()->Data());
+  auto& parent = *SceneObject::Create("parent");
+  auto& child = Shape(CubeMesh(), away, "Standard", RED);
+  child.Object().SetParent(&parent);
+  auto& swapped = Shape(CubeMesh(), away, "Standard", RED);
+  Shape(own, away, "Standard", RED);
+  auto& hidden = Shape(CubeMesh(), {0, 0, 10}, "Standard", RED);
+  hidden.SetEnabled(false);
+  auto& text = SceneObject::Create("text")->Add<TextRenderer>();
+  text.Object().SetPosition({-20, 0, 10});
+  text.SetText("i");
+  auto& line = SceneObject::Create("line")->Add<LineRenderer>();
+  line.Points = {away, away + UP};
+  const auto inView = [this] {
+    Draw();
+    return LastDrawStatistics().Objects;
+  };
+  ASSERT_EQ(inView(), 0);
+  const std::vector<std::pair<const char*, std::function<void()>>> changes{
+      {"its parent moves", [&] { parent.SetPosition(-100.0f * RIGHT); }},
+      {"another mesh", [&] { swapped.SetSharedMesh(std::make_shared<Mesh>(shifted)); }},
+      {"its mesh changes", [&] { own->SetData(shifted); }},
+      {"enabled", [&] { hidden.SetEnabled(true); }},
+      {"a longer text", [&] { text.SetText(std::string(400, 'w')); }},
+      {"a line's field", [&] { line.Points[0].x = 0; }},
+  };
+  int seen = 0;
+  for (const auto& [name, change] : changes) {
+    change();
+    EXPECT_EQ(inView(), ++seen) << name;
+  }
+  // Of many that leave, those that stay still tell of their changes.
+  std::vector<Ref<SceneObject>> leaving;
+  for (int i = 0; i < 50; ++i) leaving.push_back(&Shape(CubeMesh(), {0, 0, 10}, "Standard", RED).Object());
+  auto& last = Shape(CubeMesh(), away, "Standard", RED);
+  EXPECT_EQ(inView(), seen + 50);
+  for (const auto& object : leaving) DestroyNow(object);
+  EXPECT_EQ(inView(), seen);
+  last.Object().SetPosition({0, 0, 10});
+  EXPECT_EQ(inView(), seen + 1);
+}
+
 TEST_F(SceneDrawing, KeepsSharedAndOwnMaterialsApart) {
   auto& one = Shape(CubeMesh(), {0, 0, 5}, "Standard", RED);
   auto& other = Shape(CubeMesh(), {0, 0, 5}, "Standard", RED);
