@@ -47,12 +47,8 @@ void Corrections::OnFirstFrame() {
   _wrapper->OnDirectionCorrected.AddListener(
       this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustScene(); });
   CurrentPhone().Ar->FrameBeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);
-  // While tracking was lost, the receiver has moved the scene past a camera that stood still.
-  CurrentPhone().Ar->StateChanged.AddListener(this, [this](ArTrackingState state) {
-    constexpr double OLDEST_FIX = 1;  // seconds; nobody knows the way since a fix from before
-    if (state == ArTrackingState::SessionTracking)
-      StartTimer("CorrectAfterLoss", OLDEST_FIX, [this] { _orchestrator->AwaitNextFix(); });
-  });
+  CurrentPhone().Ar->StateChanged.AddListener(
+      this, [this](ArTrackingState state) { _orchestrator->FollowTracking(state); });
   _orchestrator->Start();
 }
 

@@ -39,6 +39,7 @@ PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
 void UserPositionAndRotationBuffer::TakeSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
   FollowNetworkTime();
+  FollowSession();
   _positionBuffer.push_back(GetCurrentValue());
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();
 }
@@ -50,6 +51,16 @@ void UserPositionAndRotationBuffer::FollowNetworkTime() {
   const auto change = shift - std::exchange(_shift, shift);
   if (change.count() == 0) return;
   for (PoseSample& sample : _positionBuffer) sample.first += change;
+}
+
+// The samples tell the way that tracking has seen. Where its session is moved as a whole, as while it is lost, nobody
+// has walked.
+void UserPositionAndRotationBuffer::FollowSession() {
+  const SceneObject* session = _mainCamera->Parent();
+  const Vector3 place = session ? session->Position() : Vector3(0);
+  const Vector3 change = place - std::exchange(_session, place);
+  if (change == Vector3(0)) return;
+  for (PoseSample& sample : _positionBuffer) sample.second.Position += change;
 }
 
 }  // namespace plom

@@ -37,12 +37,14 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
  private:
   void TakeSample();
   void FollowNetworkTime();
+  void FollowSession();
 
   const Ref<INtpProvider> _ntpProvider;
   Ref<SceneObject> _mainCamera;
   Ref<Component> _host;  // runs the timer
   std::deque<PoseSample> _positionBuffer;
   UtcTime::duration _shift{0};  // from the phone's time to network time
+  Vector3 _session{0};          // where the origin of the camera's session is
 };
 
 }  // namespace plom

@@ -110,19 +110,32 @@ TEST(RandomDays, EverythingStaysWhereItTrulyIs) {
   }
 }
 
-// While tracking is lost, the receiver moves the scene past a camera that stands still. It holds its place at rest, and
-// so has nothing new to tell once tracking is back.
-TEST(RandomDays, AWalkWithTheLensCoveredIsSetRightThoughTheUserStandsStill) {
-  RandomDay day;
-  day.Begin();
-  ASSERT_EQ(day.FindFault(), "");
-  const TruePose start = day.Pose();
-  day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientLight);
-  day.WalkTo(start.Position.x, start.Position.z + 4);
-  day.Wait(3);
-  day.Phone().Ar->Lose(ArNotTrackingReason::None);
-  day.Wait(5);
-  EXPECT_EQ(day.FindFault(), "");
+// The receiver tells where he is meanwhile. It holds its place at rest, and so has nothing new to tell once tracking is
+// back; one that he has just left still sends for some seconds, and is gone then.
+TEST(RandomDays, AWalkWithTheLensCoveredLeavesTheSceneWhereItWas) {
+  for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::Internal}) {
+    SCOPED_TRACE(ToText(mode));
+    RandomDay day;
+    day.Begin();
+    day.WalkTo(3, 60);  // where the street is steep
+    day.Wait(3);
+    ASSERT_EQ(day.FindFault(), "");
+    day.Choose([&](ApplicationOptionsViewModel& options) { options.GnssMode = mode; });
+    day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientLight);
+    day.WalkTo(3, 64);
+    day.Wait(1.5);
+    const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
+    const double off = GeoCoordinate::Distance(SingletonOf<UserLocationManager>().GetUserLocation(), place);
+    if (mode == GnssMode::ExternalOnly) {
+      EXPECT_LT(off, 0.1);
+    }
+    day.Wait(10);
+    day.Phone().Ar->Lose(ArNotTrackingReason::None);
+    day.Wait(0.2);
+    EXPECT_EQ(day.FindFault(), "");
+    day.Wait(5);
+    EXPECT_EQ(day.FindFault(), "");
+  }
 }
 
 // While the correction of heights is off, nothing mends what a load has taken for the ground.

@@ -9,6 +9,8 @@ namespace {
 
 class CorrectorsHost : public Component {};
 
+constexpr std::string_view AWAIT_FIX_TIMER = "AwaitFixAfterLoss";
+
 }  // namespace
 
 LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gnssManager,
@@ -61,7 +63,7 @@ void LocationCorrectorsOrchestrator::InitHeightCorrectionState(bool isAutoVertic
 
 void LocationCorrectorsOrchestrator::UpdateLocation() {
   constexpr double GEOCOORDINATE_TOLERANCE = 1e-8;  // degrees
-  if (_isPaused) return;
+  if (_isPaused || _host->IsTimerRunning(AWAIT_FIX_TIMER)) return;
   if (!HasExternalReceiver()) {
     if (IsSecondOver()) CorrectArHeight();
     return;
@@ -81,6 +83,16 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   CorrectWithGnssData(fix, false);
 }
 
+void LocationCorrectorsOrchestrator::FollowTracking(ArTrackingState state) {
+  constexpr double OLDEST_FIX = 1;  // seconds; nobody knows the way since a fix from before
+  const bool wasTracking = std::exchange(_isTracking, state == ArTrackingState::SessionTracking);
+  _host->CancelTimer(AWAIT_FIX_TIMER);
+  if (wasTracking && state == ArTrackingState::Limited) _positionCorrector->LeadCamera();
+  if (!_isTracking) return;
+  _positionCorrector->LeaveCamera();
+  _host->StartTimer(std::string(AWAIT_FIX_TIMER), OLDEST_FIX, [this] { AwaitNextFix(); });
+}
+
 void LocationCorrectorsOrchestrator::AwaitNextFix() {
   _outdatedFix = _gnssManager->ReadGnss().CreationTimeUtc;
   _previousLatitude = _previousLongitude = 0;
@@ -89,6 +101,7 @@ void LocationCorrectorsOrchestrator::AwaitNextFix() {
 
 void LocationCorrectorsOrchestrator::BeginAnew() {
   AwaitNextFix();
+  _positionCorrector->KeepCamera();
   _arHeightCorrector->BeginAnew();
 }
 
@@ -107,7 +120,8 @@ bool LocationCorrectorsOrchestrator::IsSecondOver() {
 
 void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
   const std::shared_ptr<const DebugState> state = _debugState;  // a listener may bring another
-  if (state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
+  const bool isCameraLed = _positionCorrector->IsCameraLed();
+  if (!isCameraLed && state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
     _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
                                  state->DirectionCorrectionSuccessTimingSeconds,
                                  state->IsDirectionCorrectionDistanceThresholdEnabled, state->DirectionCorrectionMode,
@@ -115,6 +129,7 @@ void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bo
   if (state->IsPositionCorrectionEnabled && (state->PositionCorrectionTimingSeconds == 0) == isRealTime)
     _positionCorrector->Correct(fix, state->PositionCorrectionTimingSeconds,
                                 state->IsPositionCorrectionDistanceThresholdEnabled, state->PositionCorrectionMode);
+  if (isCameraLed) return;
   if (!isRealTime) CorrectArHeight();
   if (_isGnssElevationEnabled && state->IsHeightCorrectionEnabled &&
       (state->HeightCorrectionTimingSeconds == 0) == isRealTime)

@@ -1,6 +1,7 @@
 // Asks the correctors of position, direction and height in turn, with every new fix or once a second.
 #pragma once
 
+#include "ArSession.h"
 #include "DirectionCorrector.h"
 #include "HeightCorrectors.h"
 #include "IGnssManager.h"
@@ -31,14 +32,17 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override { _isGnssElevationEnabled = isEnabled; }
 
-  // After the camera was elsewhere all of a sudden: the next fix counts, even where the last one was; that one no
-  // longer does.
-  void AwaitNextFix();
-  // After tracking began anew the next look at the ground counts, too.
+  // While tracking is lost the user's place goes on following the receiver, and nothing else is corrected. Once it is
+  // back, the scene stands where it did before.
+  void FollowTracking(ArTrackingState state);
+  // Tracking began anew: it does not know where the camera is.
   void BeginAnew();
   std::optional<float> MeasureHeight() { return _arHeightCorrector->MeasureHeight(); }
 
  private:
+  // After the camera was elsewhere all of a sudden: the next fix counts, even where the last one was; that one no
+  // longer does.
+  void AwaitNextFix();
   void UpdateLocation();
   bool HasExternalReceiver() const;
   bool IsSecondOver();
@@ -54,6 +58,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   std::vector<Subscription> _subscriptions;
   Ref<Component> _host;  // runs the timer
   bool _isPaused = true;
+  bool _isTracking = false;
   double _previousLatitude = 0, _previousLongitude = 0;           // of the last fix handed to the correctors
   bool _isFixWaiting = false;                                     // it came since the last second's corrections
   UtcTime _outdatedFix;                                           // when its record was made

@@ -28,10 +28,9 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   LogStart("Position", gnssData);
   _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}",
                        ToGeoCoordinate(gnssData), FindAntenna(gnssData), newUserLocation);
-  if (error > _sceneManager->GetPlacemarksLoadingRadius())
-    ReloadSceneRequested.Invoke(newUserLocation);
-  else
-    AllignPlacemarksRoot(newUserLocation);
+  const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
+  if (!isFar || IsCameraLed()) AllignPlacemarksRoot(newUserLocation);
+  if (isFar) ReloadSceneRequested.Invoke(newUserLocation);
   PositionCorrected.Invoke();
   NoteCorrection();
 }
@@ -45,7 +44,10 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
                                            origin.Latitude, origin.Longitude, 0);
   const Vector3 toOrigin = _sceneManager->GetSceneRootGlobalRotation() * Vector3(-user.East, 0, -user.North);
   const Vector3 target = _camera->Position() + toOrigin;
-  _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(target); });
+  if (IsCameraLed())
+    MoveCamera(_sceneManager->GetSceneRootPosition() - target);
+  else
+    _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(target); });
 
   constexpr double TOLERANCE_METERS = 0.1;
   const GeoCoordinate expected = currentUserGeoCoordinate.IgnoreAltitude();
@@ -53,6 +55,22 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
   _log->LogTraceFormat("Current user location from source {0}, calculated {1}, is equal {2}", expected, calculated,
                        expected.Equals(calculated, TOLERANCE_METERS));
   _log->LogTraceFormat("Set root to ({0:F2}, {1:F2})", target.x, target.z);
+}
+
+// It stays as high above the ground as it was.
+void PositionCorrector::MoveCamera(const Vector3& way) {
+  const float height = _sceneManager->HeightAboveTrueGround(_camera->Position());
+  SceneObject& session = *_camera->Parent();
+  session.Translate({way.x, 0, way.z});
+  session.Translate(UP * (height - _sceneManager->HeightAboveTrueGround(_camera->Position())));
+}
+
+void PositionCorrector::LeadCamera() {
+  if (_camera->Parent()) _sessionBefore = _camera->Parent()->Position();
+}
+
+void PositionCorrector::LeaveCamera() {
+  if (_sessionBefore) _camera->Parent()->SetPosition(*std::exchange(_sessionBefore, {}));
 }
 
 }  // namespace plom

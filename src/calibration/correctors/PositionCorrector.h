@@ -1,4 +1,5 @@
-// Keeps the user's place in the scene on the receiver's, by moving the scene sideways.
+// Keeps the user's place in the scene on the receiver's, by moving the scene sideways; while tracking is lost, by moving
+// the camera.
 #pragma once
 
 #include "GnssCorrector.h"
@@ -18,8 +19,19 @@ class PositionCorrector : public GnssCorrector {
   // Leaves errors alone that are small for a user who walks or stands.
   void Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled, PositionCorrectionMode mode);
 
+  // A camera that has lost its way stands still. From now on it is led through the scene, with its session's origin.
+  void LeadCamera();
+  bool IsCameraLed() const { return _sessionBefore.has_value(); }
+  // The camera knows its way again, and the scene stands as it did before, ...
+  void LeaveCamera();
+  // ... or it goes on from where it was led to.
+  void KeepCamera() { _sessionBefore.reset(); }
+
  private:
   void AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate);
+  void MoveCamera(const Vector3& way);
+
+  std::optional<Vector3> _sessionBefore;  // where the origin was until the camera was led
 };
 
 }  // namespace plom
