@@ -3,6 +3,7 @@
 
 #include "CanvasMesh.h"
 #include "MapMarkers.h"
+#include "MapPlacemarks.h"
 #include "OffscreenContext.h"
 #include "TestRig.h"
 #include "Widgets.h"
