@@ -1,11 +1,18 @@
 #include "PlacemarkData.h"
 
+#include <span>
+
 #include "ReadableRecords.h"
 
 namespace plom {
 namespace {
 
 constexpr double NO_ALTITUDE = 1e-9;
+
+bool IsHeight(double metres) {
+  constexpr double HIGHEST = 9000;
+  return std::abs(metres) < HIGHEST;  // NaN is none
+}
 
 bool HasText(const std::string& text) { return !text.empty() && text != ARCGIS_NULL_FIELD_VALUE; }
 
@@ -40,6 +47,31 @@ std::vector<std::shared_ptr<Geometry>> GeometriesOf(const PlacemarkBaseDataViewM
     WriteLog(LogKind::Error, "Incorrect geometry type.");
   }
   return geometries;
+}
+
+// Where databases know no height they write a number that can be none: 9999, -99999, the smallest that there is.
+void ForgetFalseHeights(std::span<PointGeometry> points) {
+  for (PointGeometry& point : points)
+    if (point.Altitude && !IsHeight(*point.Altitude)) point.Altitude.reset();
+}
+
+void ForgetFalseHeights(IObjectGeometry* geometry) {
+  if (auto* point = dynamic_cast<PointGeometry*>(geometry)) ForgetFalseHeights({point, 1});
+  if (auto* line = dynamic_cast<LineGeometry*>(geometry)) ForgetFalseHeights(line->Points);
+  if (auto* polygon = dynamic_cast<PolygonGeometry*>(geometry)) ForgetFalseHeights(polygon->Points);
+  if (auto* parts = dynamic_cast<MultiGeometry*>(geometry))
+    for (const GeometryPtr& part : parts->Geometries) ForgetFalseHeights(part.get());
+}
+
+template <class Record>
+std::vector<std::shared_ptr<Record>> ReadPlacemarks(const JsonValue& list) {
+  auto placemarks = ReadReadable<std::shared_ptr<Record>>(list, "A placemark");
+  for (const auto& placemark : placemarks) {
+    if (!placemark) continue;
+    ForgetFalseHeights(placemark->Geometry.get());
+    if (!IsHeight(placemark->Altitude)) placemark->Altitude = 0;
+  }
+  return placemarks;
 }
 
 }  // namespace
@@ -93,14 +125,14 @@ bool PlacemarkBaseDataViewModel::IsLabelConfigured() const {
 }
 
 std::vector<PlacemarkPtr> JsonConverter<std::vector<PlacemarkPtr>>::Read(const JsonValue& value) {
-  return ReadReadable<PlacemarkPtr>(value, "A placemark");
+  return ReadPlacemarks<PlacemarkBaseDataViewModel>(value);
 }
 void JsonConverter<std::vector<PlacemarkPtr>>::Write(JsonWriter& writer, const std::vector<PlacemarkPtr>& placemarks) {
   WriteRecords(writer, placemarks);
 }
 
 std::vector<PlacemarkFullPtr> JsonConverter<std::vector<PlacemarkFullPtr>>::Read(const JsonValue& value) {
-  return ReadReadable<PlacemarkFullPtr>(value, "A placemark");
+  return ReadPlacemarks<PlacemarkFullDataViewModel>(value);
 }
 void JsonConverter<std::vector<PlacemarkFullPtr>>::Write(JsonWriter& writer,
                                                          const std::vector<PlacemarkFullPtr>& placemarks) {

@@ -273,6 +273,20 @@ TEST_F(ClientsTest, SearchesPassByPlacemarksThatCannotBeShown) {
             "Async coroutine is failed, reason: PlacemarkBaseDataList: expected a list, found an object.");
 }
 
+// A pipe that reaches for the sky would be built for minutes.
+TEST_F(ClientsTest, HeightsThatCanBeNoneAreUnknown) {
+  Server.Answer(200, R"({"PlacemarkBaseDataList":[
+      {"Id":"pipe","GeometryType":2,"Altitude":-1.7976931348623157e308,"Geometry":{"GeometryType":2,"Geometries":[
+          {"GeometryType":1,"Points":[{"Altitude":-1.2},{"Altitude":-99999},{"Altitude":1e30},{"Altitude":"NaN"}]}]}}]})");
+  const auto found =
+      ResultOf(CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("acme", "north", {}));
+  const PlacemarkPtr pipe = found->PlacemarkBaseDataList.at(0);
+  std::vector<double> heights;
+  for (const PointGeometry& point : pipe->GetLineGeometry().at(0)->Points)
+    heights.push_back(pipe->GetAltitudeOrDefault(point.Altitude));
+  EXPECT_EQ(heights, (std::vector<double>{-1.2, 0, 0, 0}));
+}
+
 TEST_F(ClientsTest, OneBrokenTagHidesNoOtherAndRemovedOnesAreGone) {
   Server.Answer(200, R"([{"Comment":"broken","GeoLocation":{"Latitude":null}},
                          {"Comment":"removed","IsDeleted":true},
