@@ -6,6 +6,7 @@
 #include "ArPlaneDetector.h"
 #include "AudioClipsManager.h"
 #include "Calibrations.h"
+#include "CanvasSafeArea.h"
 #include "Collection.h"
 #include "Corrections.h"
 #include "DebugTools.h"
@@ -32,7 +33,6 @@
 #include "SignIn.h"
 #include "TagScreens.h"
 #include "Telemetry.h"
-#include "ToastPlace.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -40,9 +40,8 @@ namespace {
 
 LoaderController& BuildOverlays() {
   const auto toasts = SceneObject::Create("Notifications");
-  SceneObject& place = AddRectangle(AddScreen(*toasts, ScreenLayer::Notifications), "Place");
-  place.Add<ToastPlace>();
-  BuildNotificationArea(AddRectangle(place, "Area"));
+  BuildNotificationArea(AddRectangle(AddScreen(*toasts, ScreenLayer::Notifications), "Area"));
+  toasts->Get<CanvasSafeArea>()->AvoidsKeyboard = true;
   return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
 }
 

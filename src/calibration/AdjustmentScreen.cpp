@@ -77,7 +77,7 @@ void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   auto& direction =
       AddEndlessSlider(screen, "Direction", SliderControl::Orientation::Horizontal, UNITS_A_DEGREE, LARGEST_DIRECTION);
   auto& along = RectOf(direction.Object());
-  along.Place({0.5f, 0}, {200, along.Size().y}, {0, SCREEN_MARGIN});
+  along.Place({0.5f, 0}, {156, along.Size().y}, {0, SCREEN_MARGIN});
   menu.DirectionSliderController = &direction;
   menu.RotationLabel =
       &AddReadOut(screen, "DirectionValue", {0.5f, 0}, {0, SCREEN_MARGIN + along.Size().y + SCREEN_SPACING});

@@ -7,7 +7,8 @@
 namespace plom {
 namespace {
 
-constexpr float MAIN_BUTTON_WIDTH = 200, PILL_HEIGHT = 44, DISC_RADIUS = 245;
+constexpr float MAIN_BUTTON_WIDTH = 156;  // between the round buttons of a narrow phone
+constexpr float SKIP_WIDTH = 114, PILL_HEIGHT = 44, DISC_RADIUS = 245;
 constexpr float MARKER_ABOVE_EDGE = 150, MARKER_ABOVE_EDGE_LYING = 44;  // canvas units, in the turning step
 constexpr std::string_view ICON_TARGET = "o 12 12 6, . 12 12 2, 12 21 12 18, 12 6 12 3, 3 12 6 12, 18 12 21 12";
 constexpr std::string_view ICON_HOME = "3 12 12 20 21 12, 6 14 6 4 18 4 18 14, 10 4 10 10 14 10 14 4";
@@ -278,15 +279,20 @@ SceneObject& AddSwipeHint(SceneObject& screen) {
   return hint;
 }
 
+// Now and whenever the phone is turned.
+void Arrange(SceneObject& display, const std::function<void(RectTransform& place, bool isPortrait)>& arrange) {
+  RectTransform& place = RectOf(display);
+  const auto turn = [&place, arrange] { arrange(place, DisplayOrientation::Instance().IsPortrait()); };
+  turn();
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&place, [turn](ScreenOrientation) { turn(); });
+}
+
 // On a lying phone what tells of the accuracy leaves the middle to the way ahead.
 void LeaveTheWayInSight(SceneObject& display) {
-  RectTransform& place = RectOf(display);
-  const auto arrange = [&place] {
-    const Vector2 anchor(DisplayOrientation::Instance().IsPortrait() ? 0.5f : 0.27f, 1);
+  Arrange(display, [](RectTransform& place, bool isPortrait) {
+    const Vector2 anchor(isPortrait ? 0.5f : 0.27f, 1);
     place.SetAnchors(anchor, anchor);
-  };
-  arrange();
-  DisplayOrientation::Instance().OrientationChanged.AddListener(&place, [arrange](ScreenOrientation) { arrange(); });
+  });
 }
 
 void AddControls(SceneObject& root, Manager& manager) {
@@ -300,19 +306,20 @@ void AddControls(SceneObject& root, Manager& manager) {
   skip.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
   skip.Object().GetInChildren<TextGraphic>(true)->SetFormat(
       FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
-  RectOf(skip.Object()).Place({1, 1}, {104, PILL_HEIGHT}, {-edge, -(TOUCH_SIZE - PILL_HEIGHT) / 2});
+  RectOf(skip.Object()).Place({1, 1}, {SKIP_WIDTH, PILL_HEIGHT}, {-edge, -(TOUCH_SIZE - PILL_HEIGHT) / 2});
   OnClick(skip, manager, &Manager::SkipButtonClicked);
   auto& compass = AddImage(screen, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
   compass.IsHit = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
-  RectOf(compass.Object())
-      .Place({1, 1}, Vector2(PILL_HEIGHT))
-      .SetPivot(Vector2(0.5f))
-      .SetAnchoredPosition(-Vector2(edge + TOUCH_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_SIZE));
+  RectOf(compass.Object()).Place({1, 1}, Vector2(PILL_HEIGHT)).SetPivot(Vector2(0.5f));
+  Arrange(compass.Object(), [](RectTransform& place, bool isPortrait) {  // below the button, or beside it
+    place.SetAnchoredPosition(isPortrait ? -Vector2(SCREEN_SPACING + TOUCH_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_SIZE)
+                                         : -Vector2(2 * SCREEN_SPACING + SKIP_WIDTH + PILL_HEIGHT / 2, TOUCH_SIZE / 2));
+  });
   menu.Compass = &compass.Object();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
-  RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, PILL_HEIGHT});
+  RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, PILL_HEIGHT}, {(TOUCH_SIZE - SKIP_WIDTH) / 2, 0});
   LeaveTheWayInSight(menu.AccuracyBubbles->Object());
 
   menu.MapMaskAdapter->SwipeToRotateLabel = &AddSwipeHint(screen);

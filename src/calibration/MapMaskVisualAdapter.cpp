@@ -13,7 +13,7 @@ void PlaceHint(SceneObject& hint, bool isPortrait) {
   if (isPortrait)
     RectOf(hint).Place({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});
   else
-    RectOf(hint).Place({0, 0.5f}, {150, 170}, {SCREEN_SPACING, 0});
+    RectOf(hint).Place({0, 0.5f}, {150, 156}, {SCREEN_SPACING, SCREEN_SPACING});  // between the corners' buttons
 }
 
 }  // namespace

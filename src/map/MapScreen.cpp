@@ -148,7 +148,7 @@ Controller& Dress(Button& button, int place, const char* term) {
   auto& icon = *button.Object().FindChild("Icon")->Get<Graphic>();
   RectOf(icon.Object()).SetAnchoredPosition({0, 8});
   TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
-  format.Size = 12;
+  format.Size = width < 60 ? 11 : 12;
   format.Tint = WHITE;
   format.Wrap = false;
   auto& label = AddText(button.Object(), "Label", "", format);

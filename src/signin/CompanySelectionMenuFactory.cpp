@@ -2,6 +2,7 @@
 
 #include "CanvasSafeArea.h"
 #include "CompaniesManager.h"
+#include "DisplayOrientation.h"
 #include "Localisation.h"
 #include "Screens.h"
 
@@ -22,11 +23,6 @@ Button& AddCompanyAddingRow(SceneObject& list) {
 
 SearchController& AddSearch(SceneObject& screen) {
   auto& field = AddInputField(screen, "Search", Localise("CompanySelection/search"));
-  RectOf(field.Object())
-      .SetAnchors({0, 1}, {1, 1})
-      .SetPivot({0.5f, 1})
-      .SetSizeDelta({-2 * SCREEN_MARGIN, TOUCH_SIZE})
-      .SetAnchoredPosition({0, -TOUCH_SIZE});
   RectOf(*field.Object().FindChild("Window")).SetOffsetMax({-TOUCH_SIZE, 0});  // the text ends before the cross
   auto& clear = AddIconButton(field.Object(), "Clear", ICON_CLOSE, Ground::Sheet);
   RectOf(clear.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
@@ -34,6 +30,17 @@ SearchController& AddSearch(SceneObject& screen) {
   search.SearchInputField = &field;
   search.ClearButton = &clear;
   return search;
+}
+
+// On a lying phone the keyboard leaves room for the found ones only when the search stands beside the title.
+void ArrangeSearch(RectTransform& field, RectTransform& list) {
+  const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  const float top = isPortrait ? TOUCH_SIZE : 0;
+  field.SetAnchors({isPortrait ? 0 : 0.5f, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetOffsetMin({isPortrait ? SCREEN_MARGIN : 0, -top - TOUCH_SIZE})
+      .SetOffsetMax({isPortrait ? -SCREEN_MARGIN : -TOUCH_SIZE, -top});
+  list.Stretch(0, 0, 0, top + TOUCH_SIZE + SCREEN_SPACING);
 }
 
 void BuildMenu(SceneObject& root, bool hasSearch) {
@@ -44,13 +51,18 @@ void BuildMenu(SceneObject& root, bool hasSearch) {
   auto& list = *companies.Get<ListLayout>();
   list.Inside = {};
   list.Spacing = 0;
-  if (hasSearch) RectOf(*companies.Parent()).Stretch(0, 0, 0, 2 * TOUCH_SIZE + SCREEN_SPACING);
 
   auto& menu = root.Add<CompanySelectionMenuController>();
   menu.Container = &companies;
   menu.CloseButton = &AddCloseButton(screen);
   menu.AddCompanyButton = &AddCompanyAddingRow(companies);
-  if (hasSearch) menu.CompaniesSearch = &AddSearch(screen);
+  if (!hasSearch) return;
+  menu.CompaniesSearch = &AddSearch(screen);
+  auto& field = RectOf(menu.CompaniesSearch->SearchInputField->Object());
+  auto& window = RectOf(*companies.Parent());
+  ArrangeSearch(field, window);
+  DisplayOrientation::Instance().OrientationChanged.AddListener(
+      &menu, [&field, &window](ScreenOrientation) { ArrangeSearch(field, window); });
 }
 
 }  // namespace

@@ -94,7 +94,7 @@ RoutineOf<std::string> QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> sc
 }
 
 void BuildQrCodeFrame(SceneObject& root) {
-  constexpr float SIZE = 170, LENGTH = 36, WIDTH = 5;  // canvas units
+  constexpr float SIZE = 160, LENGTH = 36, WIDTH = 5;  // canvas units
   constexpr Vector2 PLACE{0.5f, 0.66f};                // above the sign-in screen's text, also on a lying phone
   UseScreenUnits(root.Add<Canvas>());
   SceneObject& frame = AddRectangle(root, "Frame");

@@ -169,6 +169,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
     std::fputs("Nothing can be drawn on this machine, so pictures are left out; log.txt says why.\n", stderr);
   if (!window.IsShown() && !script)
     throw std::runtime_error("Without a window nobody can use the phone: add --script FILE, or start it on a display.");
+  if (!script) phone.Walk->Place(phone.Walk->Held());  // its user walks it by hand
   phone.Install(window.IsShown());
 
   Engine engine;

@@ -2,6 +2,7 @@
 
 #include "Clock.h"
 #include "NotificationController.h"
+#include "ToastPlace.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -31,6 +32,7 @@ Guid NotificationManager::ShowNotificationPermanent(NotificationType type, const
 Guid NotificationManager::ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) {
   if (const Entry* entry = Find(NotificationType::Custom, name)) return entry->Id;
   object->SetParent(&Object(), Keep::LocalPlacement);
+  object->Add<ToastPlace>();
   return Register(NotificationType::Custom, name, object);
 }
 
@@ -54,6 +56,7 @@ Ref<SceneObject> NotificationManager::MakeToast(NotificationType type, const std
   auto* controller = toast->Get<NotificationController>();
   controller->IsPermanent = isPermanent;
   controller->NotificationText->SetText(text);
+  toast->Add<ToastPlace>();
   return toast;
 }
 
@@ -65,14 +68,7 @@ Guid NotificationManager::Register(NotificationType type, const std::string& mes
 }
 
 void BuildNotificationArea(SceneObject& root) {
-  constexpr float MARGIN = 12, SPACING = 8;  // canvas units
-  RectOf(root)
-      .SetAnchors({0, 1}, {1, 1})
-      .SetPivot({0.5f, 1})
-      .SetSizeDelta({-2 * MARGIN, 0})
-      .SetAnchoredPosition({0, -MARGIN});
-  root.Add<ListLayout>().Spacing = SPACING;
-  root.Add<ContentFitter>();
+  RectOf(root).Stretch();
   root.Add<NotificationManager>();
 }
 

@@ -37,7 +37,7 @@ class NotificationManager : public Component, public INotificationManager {
   std::map<Guid, Ref<SceneObject>> _permanent;
 };
 
-// The column of toasts at the top of a canvas, with its NotificationManager.
+// The part of a canvas where toasts may stand, with its NotificationManager.
 void BuildNotificationArea(SceneObject& root);
 
 }  // namespace plom

@@ -115,7 +115,7 @@ std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() c
 }
 
 void BuildPlacemarkInformationHUD(SceneObject& root) {
-  constexpr float FROM_CURSOR = 48;  // canvas units
+  constexpr float FROM_CURSOR = 41;  // canvas units
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& controller = root.Add<PlacemarkInformationHUDController>();
   controller.InfoAbove = &AddInfo(screen, "Above", FROM_CURSOR);

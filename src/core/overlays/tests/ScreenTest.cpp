@@ -70,6 +70,53 @@ TEST_F(ScreenTest, PermanentToastsStayUntilTheyAreHidden) {
   EXPECT_FALSE(bar);
 }
 
+// Toasts stand on the topmost free place, as wide as that allows, and leave it for a sheet that opens there.
+TEST_F(ScreenTest, ToastsCoverNothingThatIsInUse) {
+  struct Case {
+    std::string Name;
+    Vector2 Screen;
+    std::vector<Rectangle> Things;  // pixels, from the lower left corner
+    float Top;                      // of the toast, from the upper edge
+  };
+  const auto screen = SceneObject::Create("Work");
+  screen->Add<Canvas>().Order = -1;
+  const auto show = [&](const Rectangle& thing) {
+    RectOf(AddImage(*screen, "Thing", BLACK).Object()).Place({0, 0}, thing.Size(), thing.Minimum);
+  };
+  const Rectangle cornerButton{{260, 580}, {320, 640}};
+  for (const auto& [name, size, things, top] :
+       {Case{"empty", {320, 640}, {}, 12}, Case{"button", {320, 640}, {cornerButton}, 68},
+        Case{"card", {320, 640}, {cornerButton, {{0, 400}, {320, 550}}}, 244},
+        Case{"form", {640, 320}, {{{0, 0}, {330, 320}}}, 12},
+        Case{"form and button", {640, 320}, {{{0, 0}, {420, 320}}, {{580, 260}, {640, 320}}}, 68}}) {
+    SCOPED_TRACE(name);
+    SetScreenSize(static_cast<int>(size.x), static_cast<int>(size.y));
+    const Guid id = Toasts->ShowNotificationPermanent(NotificationType::Info, "Low");
+    Rig.RunFrames(1);
+    for (const Rectangle& thing : things) show(thing);
+    Wait(1);
+    const Rectangle toast = RectOf(*Area->Child(0)).ScreenRectangle();
+    EXPECT_NEAR(size.y - toast.Maximum.y, top, 8);
+    EXPECT_GE(toast.Minimum.x, 0);
+    EXPECT_LE(toast.Maximum.x, size.x);
+    for (const Rectangle& thing : things) EXPECT_FALSE(thing.Overlaps(toast));
+    while (screen->ChildCount() > 0) DestroyNow(Ref<SceneObject>(screen->Child(0)));
+    Toasts->HideNotification(id);
+    Rig.RunFrames(2);
+  }
+
+  // Nobody works beneath a shade over the whole screen.
+  show({{0, 20}, {640, 320}});
+  show({{0, 0}, {640, 320}});
+  show({{0, 0}, {640, 160}});
+  Toasts->ShowNotification(NotificationType::Info, "Low");
+  Rig.RunFrames(1);
+  EXPECT_EQ(RectOf(*Area->Child(0)).ScreenRectangle().Maximum.y, 308);
+  Toasts->ShowNotification(NotificationType::Info, "Lower");
+  Rig.RunFrames(1);
+  EXPECT_LT(RectOf(*Area->Child(1)).ScreenRectangle().Maximum.y, RectOf(*Area->Child(0)).ScreenRectangle().Minimum.y);
+}
+
 RoutineOf<PlacemarksSearchResultPtr> Search(std::optional<PlacemarksSearchStatus> status) {
   co_yield Seconds{1};
   if (!status) throw std::runtime_error("no network");
