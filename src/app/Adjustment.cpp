@@ -8,6 +8,7 @@
 #include "MobileMainSceneManager.h"
 #include "Positions.h"
 #include "Scene.h"
+#include "SceneLoads.h"
 #include "Screens.h"
 #include "UserLocationManager.h"
 
@@ -28,7 +29,7 @@ void Adjustment::AdjustCalibration() {
   const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
   if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() < sufficient) {
     const Positions& positions = SingletonOf<Positions>();
-    Main().UpdateUserLocation(
+    SingletonOf<SceneLoads>().UpdateUserLocation(
         CalculatePhoneNow(fix, *positions.Machine(), *positions.Antenna(), MainCamera(), TheUser().GetUserRotation())
             .IgnoreAltitude());
   } else {

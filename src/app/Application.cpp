@@ -26,6 +26,7 @@
 #include "Positions.h"
 #include "Recordings.h"
 #include "SceneBuilder.h"
+#include "SceneLoads.h"
 #include "SceneMarkers.h"
 #include "SceneOptions.h"
 #include "Screens.h"
@@ -63,6 +64,7 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<Recordings>();
   scene.Add<Pit>();
   scene.Add<Models>();
+  scene.Add<SceneLoads>();
   scene.Add<MobileMainSceneManager>();
 }
 

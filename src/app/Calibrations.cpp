@@ -12,6 +12,7 @@
 #include "Positions.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "SceneLoads.h"
 #include "Screens.h"
 #include "TellUser.h"
 #include "UnattendedCalibration.h"
@@ -64,7 +65,7 @@ void Calibrations::Finished(const CalibrationResult& result) {
   if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
   SingletonOf<Positions>().Accuracy().TrustScene();
-  Main().BeginAt(result);
+  SingletonOf<SceneLoads>().BeginAt(result);
   TriggerEvent(MainSceneEvent::Calibrated);
 }
 

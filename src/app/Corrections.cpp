@@ -11,6 +11,7 @@
 #include "Phone.h"
 #include "Positions.h"
 #include "Scene.h"
+#include "SceneLoads.h"
 #include "Task.h"
 #include "UnattendedCalibration.h"
 #include "UserLocationManager.h"
@@ -28,7 +29,7 @@ void Corrections::OnCreated() {
 
 void Corrections::OnFirstFrame() {
   _orchestrator->OnReloadSceneRequested.AddListener(
-      this, [this](const GeoCoordinate& user) { Main().UpdateSceneLocation(user); });
+      this, [](const GeoCoordinate& user) { SingletonOf<SceneLoads>().UpdateSceneLocation(user); });
   ApplicationOptionsManager& options = *Main().Options();
   for (auto* changed : {&options.OnIsAutoVerticalDriftAdjustmentEnabledChanged, &options.OnIsFixedHeightEnabledChanged})
     changed->AddListener(

@@ -14,6 +14,7 @@
 #include "Pit.h"
 #include "Positions.h"
 #include "Recordings.h"
+#include "SceneLoads.h"
 #include "SceneMarkers.h"
 #include "SceneOptions.h"
 #include "SignIn.h"
@@ -105,11 +106,11 @@ void MobileMainSceneManager::DescribeStates() {
       {&Pit::ReturnSceneModeToConfigured, &Pit::DestroyPitView, &Pit::DestroyPitViewConfigurationMenu,
        &Pit::DestroyPitViewMovementScreen, &Panels::ShowInfoBubble, &Panels::ShowToolsBubble, &Panels::ShowSceneSlider})
       .Parent(State::Scene);
-  state(
-      State::RealityCapture,
-      {&Recordings::CreateRealityCaptureMenu, &Main::DisableScene, &Adjustment::HideCompass,
-       &SceneMarkers::HideMarkers},
-      {&Recordings::CloseRealityCaptureMenu, &Main::EnableScene, &Adjustment::ShowCompass, &SceneMarkers::ShowMarkers});
+  state(State::RealityCapture,
+        {&Recordings::CreateRealityCaptureMenu, &SceneLoads::DisableScene, &Adjustment::HideCompass,
+         &SceneMarkers::HideMarkers},
+        {&Recordings::CloseRealityCaptureMenu, &SceneLoads::EnableScene, &Adjustment::ShowCompass,
+         &SceneMarkers::ShowMarkers});
 }
 
 void MobileMainSceneManager::DescribeGlobalActions() {
@@ -165,22 +166,22 @@ void MobileMainSceneManager::DescribeRows() {
         &Panels::HideSceneSlider, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble}},
       {StartStateDispatcher, Event::MapRequested, Map, {}},
 
-      {Calibration, Event::Calibrated, Scene, {&Main::LoadScene, &Adjustment::ShowCompass}},
+      {Calibration, Event::Calibrated, Scene, {&SceneLoads::LoadScene, &Adjustment::ShowCompass}},
       {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Calibration, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheCalibration, {}},
-      {Calibration, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
-      {Calibration, Event::IdentityRefused, Authentication, {&Main::LeaveScene}},
-      {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&Main::ShowScene, &Adjustment::ShowCompass}},
+      {Calibration, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
+      {Calibration, Event::IdentityRefused, Authentication, {&SceneLoads::LeaveScene}},
+      {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&SceneLoads::ShowScene, &Adjustment::ShowCompass}},
       {Calibration, Event::MapCalibrationCancelRequested, Map, {&Adjustment::ShowCompass}},
 
       {Scene, Event::CompanySelected, Scene,
-       Steps{&Main::KeepCorrectedPlace, &Main::LoadScene, &Main::SynchronizeOptions} + companyNews},
+       Steps{&SceneLoads::KeepCorrectedPlace, &SceneLoads::LoadScene, &Main::SynchronizeOptions} + companyNews},
       {Scene, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
       {Scene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Scene, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
       {Scene, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
-      {Scene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
-      {Scene, Event::IdentityRefused, Authentication, {&Main::LeaveScene}},
+      {Scene, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
+      {Scene, Event::IdentityRefused, Authentication, {&SceneLoads::LeaveScene}},
       {Scene, Event::RecalibrationRequested, Calibration, {&Calibrations::StartCalibration, &Adjustment::HideCompass}},
       {Scene, Event::OpenMapRequested, Map, {&Panels::HideToolsMenu}},
       {Scene, Event::ReportRequested, Reporting, {&Panels::HideToolsMenu}},
@@ -199,8 +200,8 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::TagCreationRequested, STAYS,
        Steps{&Panels::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&TagScreens::ShowTagCreationMenu, &Panels::HideToolsMenu}},
       {Scene, Event::CloseTagCreationRequested, STAYS, Steps{&TagScreens::HideTagCreationMenu} + SHOW_SCENE_PANELS},
-      {Scene, Event::ReloadSceneRequested, STAYS, {&Main::ReloadSceneAtCorrectedPlace}},
-      {Scene, Event::ReloadSceneAfterChangeElevationProviderRequested, STAYS, {&Main::ReloadSceneAtUser}},
+      {Scene, Event::ReloadSceneRequested, STAYS, {&SceneLoads::ReloadSceneAtCorrectedPlace}},
+      {Scene, Event::ReloadSceneAfterChangeElevationProviderRequested, STAYS, {&SceneLoads::ReloadSceneAtUser}},
       {Scene, Event::SceneLayersMenuRequested, STAYS,
        HIDE_SCENE_PANELS + Steps{&Panels::ShowSceneLayersMenu, &Panels::HideToolsMenu}},
       {Scene, Event::CloseSceneLayersMenuRequested, STAYS, Steps{&Panels::HideSceneLayersMenu} + SHOW_SCENE_PANELS},
@@ -217,7 +218,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::HideMainMenuRequested, STAYS, Steps{&Panels::HideMainMenu} + SHOW_SCENE_PANELS},
 
       {Map, Event::CompanySelected, Map,
-       Steps{&Main::CleanScene, &Main::SynchronizeOptions} + companyNews},
+       Steps{&SceneLoads::CleanScene, &Main::SynchronizeOptions} + companyNews},
       {Map, Event::DataCollectionRequested, DataCollection,
        {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HidePlacemarkInformationHUD,
         &Collection::ShowDataCollectionScreen}},
@@ -236,17 +237,17 @@ void MobileMainSceneManager::DescribeRows() {
       {Map, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Map, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
       {Map, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
-      {Map, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
-      {Map, Event::IdentityRefused, Authentication, {&Main::LeaveScene}},
+      {Map, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
+      {Map, Event::IdentityRefused, Authentication, {&SceneLoads::LeaveScene}},
       {Map, Event::RecalibrationRequested, Calibration,
        {&Panels::HidePlacemarkInformationHUD, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble,
         &Calibrations::StartCalibrationFromMap, &Adjustment::HideCompass}},
       {Map, Event::CloseMapRequested, STAYS, {&Calibrations::CheckCalibration}},
-      {Map, Event::SceneRequested, Scene, {&Main::ShowScene}},
+      {Map, Event::SceneRequested, Scene, {&SceneLoads::ShowScene}},
       {Map, Event::ReportRequested, Reporting, HIDE_SCENE_PANELS},
       {Map, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
       {Map, Event::OpenAdjustCalibrationRequested, STAYS, {&Maps::StartMapAdjustCalibration}},
-      {Map, Event::ReloadSceneRequested, STAYS, {&Main::ReloadSceneAtCorrectedPlace}},
+      {Map, Event::ReloadSceneRequested, STAYS, {&SceneLoads::ReloadSceneAtCorrectedPlace}},
       {Map, Event::OpenStreetViewRequested, StreetView, {&Panels::HideSceneLayersMenu}},
 
       {DataCollection, Event::CloseDataCollectionRequested, Scene,
@@ -291,18 +292,20 @@ void MobileMainSceneManager::DescribeRows() {
 
       {MainSceneState::AdjustCalibration, Event::CloseAdjustCalibrationRequested, Scene, {}},
 
-      {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {&Main::ShowScene}},
+      {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {&SceneLoads::ShowScene}},
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
-       Steps{&Main::CleanScene, &Main::ReloadOptions, &Main::ShowScene, &SignIn::ShowDisclaimer} + loadItsRecords},
-      {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
+       Steps{&SceneLoads::CleanScene, &Main::ReloadOptions, &SceneLoads::ShowScene, &SignIn::ShowDisclaimer} +
+           loadItsRecords},
+      {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::StartCalibration}},
       {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
-       Steps{&Main::CleanScene, &Main::ReloadOptions, &Calibrations::StartCalibration, &SignIn::ShowDisclaimer} +
+       Steps{&SceneLoads::CleanScene, &Main::ReloadOptions, &Calibrations::StartCalibration, &SignIn::ShowDisclaimer} +
            loadItsRecords},
-      {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication, {&Main::LeaveScene, &SignIn::SignOut}},
+      {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication,
+       {&SceneLoads::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
 
       {Reporting, Event::ExitReport, Scene, {}},

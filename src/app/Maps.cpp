@@ -13,6 +13,7 @@
 #include "Positions.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
+#include "SceneLoads.h"
 #include "Screens.h"
 #include "StreetViewPanorama.h"
 #include "StreetViewScreens.h"
@@ -157,9 +158,9 @@ Routine Maps::ShowPictures(MaterialPtr material, double azimuth) const {
 void Maps::SetUserLocation(const GeoCoordinate& newLocation) {
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) SingletonOf<Adjustment>().ShowCompass();
   if (TheScene().IsClearScene())
-    Main().ReloadSceneInLocation(newLocation, TheUser().GetUserRotation());
+    SingletonOf<SceneLoads>().ReloadSceneInLocation(newLocation, TheUser().GetUserRotation());
   else
-    Main().UpdateUserLocation(newLocation);
+    SingletonOf<SceneLoads>().UpdateUserLocation(newLocation);
 }
 
 // He may have walked on in the street while the panorama stood still around him.
@@ -183,7 +184,7 @@ void Maps::DestroyStreetView() {
     TheScene().LiftSceneRoot(groundAt(place) - groundAt(_sceneLocation));  // what he has climbed meanwhile
     SetUserLocation(place);
   } else {
-    Main().CleanScene();
+    SingletonOf<SceneLoads>().CleanScene();
     TheUser().UpdateOriginLocation(_sceneLocation);
   }
   Destroy(_streetViewInstance);

@@ -1,5 +1,5 @@
-// Places the scene by the first valid fix and the compass, and asks nobody: for scripts and benchmarks that begin in the
-// scene. Users get the screens of MobileCalibrationManager.
+// Places the scene by the first valid fix and the compass, and asks nobody: for scripts and benchmarks that begin in
+// the scene. Users get the screens of MobileCalibrationManager.
 #pragma once
 
 #include "CalibrationResult.h"
@@ -16,7 +16,7 @@ class UnattendedCalibration : public Component {
   static constexpr int COMPASS_TIMEOUT_SECONDS = 5;  // then the heading is that of a compass that tells nothing
 
   UnattendedCalibration(std::shared_ptr<const ITimeMachine> timeMachine,
-                     std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector);
+                        std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector);
 
   Event<const CalibrationResult&> OnCalibrationFinished;
 

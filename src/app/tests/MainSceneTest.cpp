@@ -13,6 +13,7 @@
 #include "PitViewConfiguration.h"
 #include "PlacemarkSelector.h"
 #include "Positions.h"
+#include "SceneLoads.h"
 #include "SmallDisplays.h"
 #include "TemplatesCacheProvider.h"
 #include "UserLocationManager.h"
@@ -64,7 +65,7 @@ TEST_F(MainSceneTest, SigningOutStopsWhatIsUnderWay) {
   Main->TriggerEvent(Event::AddingNewCompanyRequested);
   ASSERT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));
   const GeoCoordinate corrected(51.5020, -0.1246);
-  Main->UpdateSceneLocation(corrected);
+  SingletonOf<SceneLoads>().UpdateSceneLocation(corrected);
   Main->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(Reaches(State::Authentication));
   Rig->Wait(2);
@@ -93,7 +94,7 @@ TEST_F(MainSceneTest, ACorrectedPlaceIsKeptUntilTheSceneIsBack) {
     Main->TriggerEvent(leave);
     ASSERT_TRUE(Reaches(away));
     corrected.Latitude += 0.001;
-    Main->UpdateSceneLocation(corrected);
+    SingletonOf<SceneLoads>().UpdateSceneLocation(corrected);
     Rig->RunFrames(2);
     if (back) Main->TriggerEvent(*back);
     ASSERT_TRUE(Reaches(State::Scene));

@@ -7,6 +7,7 @@
 #include "IdentityManager.h"
 #include "NotificationManager.h"
 #include "RandomDay.h"
+#include "SceneLoads.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -62,7 +63,7 @@ class SignInTest : public ApplicationTest {
     const int before = Requested("/inradius");
     GeoCoordinate place = SingletonOf<UserLocationManager>().GetUserLocation();
     place.Latitude += 0.01;
-    Main->ReloadSceneInLocation(place, 0);
+    SingletonOf<SceneLoads>().ReloadSceneInLocation(place, 0);
     EXPECT_TRUE(Rig->RunUntil([&] { return Requested("/inradius") > before; }));
     for (const auto& request : Server.Requests() | std::views::reverse)
       if (request.Target.find("/inradius") != std::string::npos) return request.Status;
