@@ -21,6 +21,7 @@
 #include "Notes.h"
 #include "NotificationManager.h"
 #include "Panels.h"
+#include "Panorama.h"
 #include "Phone.h"
 #include "Pit.h"
 #include "Positions.h"
@@ -58,6 +59,7 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<Calibrations>(setup.IsCalibrationUnattended);
   scene.Add<Adjustment>();
   scene.Add<Maps>();
+  scene.Add<Panorama>();
   scene.Add<Collection>();
   scene.Add<TagScreens>();
   scene.Add<Notes>();

@@ -11,6 +11,7 @@
 #include "Models.h"
 #include "Notes.h"
 #include "Panels.h"
+#include "Panorama.h"
 #include "Pit.h"
 #include "Positions.h"
 #include "Recordings.h"
@@ -93,12 +94,13 @@ void MobileMainSceneManager::DescribeStates() {
       .Parent(State::Scene);
   state(State::AddingNewCompanyAtTheCalibration, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
   state(State::Reporting, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
-  state(State::StreetView,
-        {&Positions::StopGnssPositionUpdateInStreetViewMode, &Maps::OpenStreetViewHUD,
-         &Panels::ShowPlacemarkInformationHUD, &Maps::LoadStreetView, &Maps::CreateStreetViewAdjustmentController,
-         &Panels::HideSceneSlider},
-        {&Maps::CloseStreetViewHUD, &Maps::CloseStreetViewAdjustmentScreen, &Panels::HidePlacemarkInformationHUD,
-         &Maps::DestroyStreetView, &Positions::StartGnssPositionUpdateInStreetViewMode, &Panels::ShowSceneSlider});
+  state(
+      State::StreetView,
+      {&Positions::StopGnssPositionUpdateInStreetViewMode, &Panorama::OpenStreetViewHUD,
+       &Panels::ShowPlacemarkInformationHUD, &Panorama::LoadStreetView, &Panorama::CreateStreetViewAdjustmentController,
+       &Panels::HideSceneSlider},
+      {&Panorama::CloseStreetViewHUD, &Panorama::CloseStreetViewAdjustmentScreen, &Panels::HidePlacemarkInformationHUD,
+       &Panorama::DestroyStreetView, &Positions::StartGnssPositionUpdateInStreetViewMode, &Panels::ShowSceneSlider});
   state(
       State::PitView,
       {&Pit::SetCorrectSceneModeForPitView, &Pit::CreatePitView, &Pit::CreatePitViewMovementScreen,
@@ -312,20 +314,20 @@ void MobileMainSceneManager::DescribeRows() {
 
       {StreetView, Event::CloseStreetViewRequested, Map, {}},
       {StreetView, Event::InfoCardRequested, STAYS,
-       {&Maps::CloseStreetViewHUD, &Maps::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu, &Collection::ShowInfoCard}},
+       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu, &Collection::ShowInfoCard}},
       {StreetView, Event::CloseInfoCardRequested, STAYS,
-       {&Collection::DestroyInfocard, &Maps::OpenStreetViewHUD, &Maps::ShowAdjusmentStreetView}},
+       {&Collection::DestroyInfocard, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView}},
       {StreetView, Event::SceneLayersMenuRequested, STAYS,
-       {&Maps::CloseStreetViewHUD, &Maps::HideAdjusmentStreetView, &Panels::ShowSceneLayersMenu,
+       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Panels::ShowSceneLayersMenu,
         &Panels::HidePlacemarkInformationHUD}},
       {StreetView, Event::CloseSceneLayersMenuRequested, STAYS,
-       {&Panels::HideSceneLayersMenu, &Maps::OpenStreetViewHUD, &Maps::ShowAdjusmentStreetView,
+       {&Panels::HideSceneLayersMenu, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView,
         &Panels::ShowPlacemarkInformationHUD}},
       {StreetView, Event::BimProgressDetailsRequested, STAYS,
-       {&Maps::CloseStreetViewHUD, &Maps::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu,
+       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu,
         &Panels::HidePlacemarkInformationHUD, &Models::ShowBimProgressDetails}},
       {StreetView, Event::CloseBimProgressDetailsRequested, STAYS,
-       {&Models::HideBimProgressDetails, &Maps::OpenStreetViewHUD, &Maps::ShowAdjusmentStreetView,
+       {&Models::HideBimProgressDetails, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView,
         &Panels::ShowPlacemarkInformationHUD}}};
   // clang-format on
   for (const Row& row : rows)

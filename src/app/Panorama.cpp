@@ -1,0 +1,125 @@
+#include "Panorama.h"
+
+#include "Adjustment.h"
+#include "AppSettings.h"
+#include "Calibrations.h"
+#include "ExecutionContext.h"
+#include "GpsUtils.h"
+#include "ILoaderController.h"
+#include "MobileMainSceneManager.h"
+#include "Renderer.h"
+#include "SceneExtensions.h"
+#include "SceneLoads.h"
+#include "Screens.h"
+#include "StreetViewPanorama.h"
+#include "StreetViewScreens.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+namespace {
+
+ISceneManager& TheScene() { return SingletonOf<ISceneManager>(); }
+IUserLocationManager& TheUser() { return SingletonOf<IUserLocationManager>(); }
+
+}  // namespace
+
+void Panorama::OnCreated() { _fixedLocation = &Object().Add<FixedLocationControl>(); }
+
+void Panorama::GoTo(const GeoCoordinate& place) {
+  _streetViewLocation = place;
+  TriggerEvent(MainSceneEvent::OpenStreetViewRequested);
+}
+
+void Panorama::LoadStreetView() {
+  _log->LogInfo("FSM ACTION Load street view.");
+  _streetViewInstance = Instantiate(BuildPanorama, "StreetView");
+  AddToRoot(*_streetViewInstance);
+  const double azimuth = TheUser().GetOriginRotation() + 180;  // of the pictures' front, on the tracking's -z
+  _sceneLocation = TheUser().GetUserLocation();
+  SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
+  _cameraBefore = MainCamera().Position();
+  _fixedLocation->SetFixedLocationState(true);
+  _showingPictures = StartRoutine(ShowPictures(_streetViewInstance->Get<plom::Renderer>()->SharedMaterial(), azimuth));
+}
+
+Routine Panorama::ShowPictures(MaterialPtr material, double azimuth) const {
+  constexpr int FACE_PIXELS = 640;
+  const auto overlay = HoldOverlay(&SingletonOf<ILoaderController>());
+  const CubemapStreetViewVisualizer visualizer(
+      std::make_shared<GoogleStreetViewProvider>(AppSettings::Instance().GoogleApiKey, SessionProperties()), material,
+      FACE_PIXELS);
+  co_yield visualizer.CreateStreetViewVisualization(_streetViewLocation, azimuth);
+}
+
+void Panorama::SetUserLocation(const GeoCoordinate& newLocation) {
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) SingletonOf<Adjustment>().ShowCompass();
+  if (TheScene().IsClearScene())
+    SingletonOf<SceneLoads>().ReloadSceneInLocation(newLocation, TheUser().GetUserRotation());
+  else
+    SingletonOf<SceneLoads>().UpdateUserLocation(newLocation);
+}
+
+// He may have walked on in the street while the panorama stood still around him.
+GeoCoordinate Panorama::PlaceInTheStreet() const {
+  const Vector3 way = FromEuler({0, -TheScene().GetSceneRootRotation(), 0}) * (MainCamera().Position() - _cameraBefore);
+  const Geodetic place =
+      GpsUtils::EnuToGeodetic({way.x, way.z, 0}, _sceneLocation.Latitude, _sceneLocation.Longitude, 0);
+  return {place.Latitude, place.Longitude, _sceneLocation.Altitude};
+}
+
+void Panorama::DestroyStreetView() {
+  _log->LogInfo("FSM ACTION Destroy street view.");
+  _showingPictures.Stop();
+  _fixedLocation->SetFixedLocationState(false);
+  if (SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) {
+    const GeoCoordinate place = PlaceInTheStreet();
+    const auto groundAt = [](const GeoCoordinate& there) {
+      const Vector3 point = TheScene().PointOf(there);
+      return point.y - TheScene().HeightAboveTrueGround(point);
+    };
+    TheScene().LiftSceneRoot(groundAt(place) - groundAt(_sceneLocation));  // what he has climbed meanwhile
+    SetUserLocation(place);
+  } else {
+    SingletonOf<SceneLoads>().CleanScene();
+    TheUser().UpdateOriginLocation(_sceneLocation);
+  }
+  Destroy(_streetViewInstance);
+}
+
+void Panorama::OpenStreetViewHUD() {
+  if (_streetViewHUD) return;  // a card that was closed twice
+  _log->LogInfo("FSM ACTION Open street view HUD.");
+  _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
+  TriggerOn(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);
+  TriggerOn(_streetViewHUD->LayersRequested, MainSceneEvent::SceneLayersMenuRequested);
+}
+
+void Panorama::CloseStreetViewHUD() {
+  _log->LogInfo("FSM ACTION Close street view HUD.");
+  CloseScreen(_streetViewHUD);
+}
+
+// The pictures were taken from a car's roof.
+void Panorama::CreateStreetViewAdjustmentController() {
+  constexpr float HEIGHT = 250;  // centimetres
+  _previousUserHeight = TheUser().GetUserHeight();
+  const float height = _previousUserHeight + TheScene().GetVerticalDrift(_previousUserHeight);
+  auto& adjustment = SingletonOf<Adjustment>();
+  adjustment.HeightAdjustmentDone(HEIGHT - height * 100);
+  _streetViewAdjustment =
+      &OpenScreen<StreetViewHeightAdjustmentController>(BuildStreetViewHeightAdjustment, "StreetViewHeightAdjustment");
+  _streetViewAdjustment->Initialize(HEIGHT, Main().CurrentOptions().MeasurementSystem);
+  _streetViewAdjustment->OnHeightAdjustmentDone.AddListener(&adjustment, &Adjustment::HeightAdjustmentDone);
+}
+
+void Panorama::CloseStreetViewAdjustmentScreen() {
+  _log->LogInfo("FSM ACTION Close street view adjustment screen.");
+  SingletonOf<Adjustment>().HeightAdjustmentDone((_previousUserHeight - TheUser().GetUserHeight()) * 100);
+  CloseScreen(_streetViewAdjustment);
+}
+
+void Panorama::ShowAdjusmentStreetView() { _streetViewAdjustment->Object().SetActive(true); }
+
+void Panorama::HideAdjusmentStreetView() { _streetViewAdjustment->Object().SetActive(false); }
+
+}  // namespace plom

@@ -1,0 +1,43 @@
+// The street-level panorama into which the map leads: the scene stands around the chosen place while pictures of it
+// take the place of the camera's.
+#pragma once
+
+#include "FixedLocationControl.h"
+#include "GeoCoordinate.h"
+#include "MainScenePart.h"
+#include "Material.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+class Panorama : public MainScenePart {
+ public:
+  void OnCreated() override;
+
+  void GoTo(const GeoCoordinate& place);
+
+  void LoadStreetView();
+  void DestroyStreetView();
+  void OpenStreetViewHUD();
+  void CloseStreetViewHUD();
+  void CreateStreetViewAdjustmentController();
+  void CloseStreetViewAdjustmentScreen();
+  void ShowAdjusmentStreetView();
+  void HideAdjusmentStreetView();
+
+ private:
+  void SetUserLocation(const GeoCoordinate& newLocation);
+  GeoCoordinate PlaceInTheStreet() const;
+  Routine ShowPictures(MaterialPtr material, double azimuth) const;
+
+  Ref<FixedLocationControl> _fixedLocation;
+  Ref<SceneObject> _streetViewInstance;
+  Ref<class StreetViewHUDController> _streetViewHUD;
+  Ref<class StreetViewHeightAdjustmentController> _streetViewAdjustment;
+  RoutineHandle _showingPictures;
+  GeoCoordinate _streetViewLocation, _sceneLocation;  // the panorama's, and the user's before it opened
+  Vector3 _cameraBefore{0};                           // as it opened
+  float _previousUserHeight = 0;                      // metres
+};
+
+}  // namespace plom
