@@ -13,6 +13,7 @@
 #include "DisplayOrientation.h"
 #include "GlobalInitializer.h"
 #include "HttpEventPublisher.h"
+#include "InfoCards.h"
 #include "LoaderController.h"
 #include "LogHandlersManager.h"
 #include "Maps.h"
@@ -61,6 +62,7 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<Maps>();
   scene.Add<Panorama>();
   scene.Add<Collection>();
+  scene.Add<InfoCards>();
   scene.Add<TagScreens>();
   scene.Add<Notes>();
   scene.Add<Recordings>();

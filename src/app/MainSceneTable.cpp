@@ -6,6 +6,7 @@
 #include "Collection.h"
 #include "Corrections.h"
 #include "DebugTools.h"
+#include "InfoCards.h"
 #include "Maps.h"
 #include "MobileMainSceneManager.h"
 #include "Models.h"
@@ -54,7 +55,7 @@ const Steps HIDE_SCENE_PANELS{&Panels::HideSceneScreenInfoPanel, &Panels::HideIn
                               &Panels::HidePlacemarkInformationHUD};
 // What may have been opened in the same moment in which its state was left.
 const Steps HIDE_MENUS{&Panels::HideMainMenu, &Panels::HideSceneLayersMenu, &Models::HideBimProgressDetails,
-                       &Collection::DestroyInfocard};
+                       &InfoCards::DestroyInfocard};
 const Steps SHOW_SCENE_PANELS{&Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble, &Panels::ShowSceneSlider,
                               &Panels::ShowPlacemarkInformationHUD};
 
@@ -189,8 +190,8 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::ReportRequested, Reporting, {&Panels::HideToolsMenu}},
       {Scene, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
       {Scene, Event::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration, {&Panels::HideToolsMenu}},
-      {Scene, Event::InfoCardRequested, STAYS, hideForCard + Steps{&Collection::ShowInfoCard, &Panels::HideToolsMenu}},
-      {Scene, Event::CloseInfoCardRequested, STAYS, Steps{&Collection::DestroyInfocard} + SHOW_SCENE_PANELS},
+      {Scene, Event::InfoCardRequested, STAYS, hideForCard + Steps{&InfoCards::ShowInfoCard, &Panels::HideToolsMenu}},
+      {Scene, Event::CloseInfoCardRequested, STAYS, Steps{&InfoCards::DestroyInfocard} + SHOW_SCENE_PANELS},
       {Scene, Event::TagPreviewRequested, STAYS, hideForCard + Steps{&TagScreens::ShowTagPreview}},
       {Scene, Event::CloseTagPreviewRequested, STAYS, Steps{&TagScreens::HideTagPreview} + SHOW_SCENE_PANELS},
       {Scene, Event::TagUpdateRequested, STAYS,
@@ -208,11 +209,11 @@ void MobileMainSceneManager::DescribeRows() {
        HIDE_SCENE_PANELS + Steps{&Panels::ShowSceneLayersMenu, &Panels::HideToolsMenu}},
       {Scene, Event::CloseSceneLayersMenuRequested, STAYS, Steps{&Panels::HideSceneLayersMenu} + SHOW_SCENE_PANELS},
       {Scene, Event::BimProgressDetailsRequested, STAYS,
-       Steps{&Panels::HideToolsMenu, &Panels::HideMainMenu, &Collection::DestroyInfocard} + HIDE_SCENE_PANELS +
+       Steps{&Panels::HideToolsMenu, &Panels::HideMainMenu, &InfoCards::DestroyInfocard} + HIDE_SCENE_PANELS +
            Steps{&Panels::HideSceneLayersMenu, &TagScreens::HideTagPreview, &Models::ShowBimProgressDetails}},
       {Scene, Event::CloseBimProgressDetailsRequested, STAYS,
        Steps{&Models::HideBimProgressDetails} + SHOW_SCENE_PANELS},
-      {Scene, Event::AdjustmentRequested, STAYS, {&Collection::HideHighlightedPlacemark}},
+      {Scene, Event::AdjustmentRequested, STAYS, {&InfoCards::HideHighlightedPlacemark}},
       {Scene, Event::RealityCaptureRequested, RealityCapture, {&Panels::HideToolsMenu}},
       {Scene, Event::PitViewRequested, PitView, {&Panels::HideToolsMenu, &Panels::ShowPlacemarkInformationHUD}},
       {Scene, Event::ShowMainMenuRequested, STAYS,
@@ -227,8 +228,8 @@ void MobileMainSceneManager::DescribeRows() {
       {Map, Event::ShowMainMenuRequested, STAYS, {&Maps::HideMapToolbar, &Panels::ShowMapMenu}},
       {Map, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu, &Maps::ShowMapToolbar}},
       {Map, Event::InfoCardRequested, STAYS,
-       {&Panels::HideMainMenu, &Panels::HideSceneLayersMenu, &Maps::HideMapToolbar, &Collection::ShowInfoCard}},
-      {Map, Event::CloseInfoCardRequested, STAYS, {&Collection::DestroyInfocard, &Maps::ShowMapToolbar}},
+       {&Panels::HideMainMenu, &Panels::HideSceneLayersMenu, &Maps::HideMapToolbar, &InfoCards::ShowInfoCard}},
+      {Map, Event::CloseInfoCardRequested, STAYS, {&InfoCards::DestroyInfocard, &Maps::ShowMapToolbar}},
       {Map, Event::SceneLayersMenuRequested, STAYS,
        {&Maps::HideMapToolbar, &Panels::HideMainMenu, &Panels::ShowSceneLayersMenu}},
       {Map, Event::CloseSceneLayersMenuRequested, STAYS, {&Panels::HideSceneLayersMenu, &Maps::ShowMapToolbar}},
@@ -270,12 +271,12 @@ void MobileMainSceneManager::DescribeRows() {
        {&Pit::DestroyPitViewMovementScreen, &Panels::ShowInfoBubble, &Pit::ShowPitBubble,
         &Pit::StartPitHeightCorrection}},
       {PitView, Event::InfoCardRequested, STAYS,
-       {&Collection::ShowInfoCard, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble,
+       {&InfoCards::ShowInfoCard, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble,
         &Panels::HidePlacemarkInformationHUD}},
       {PitView, Event::AdjustmentRequested, Scene,
-       {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Collection::HideHighlightedPlacemark}},
+       {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &InfoCards::HideHighlightedPlacemark}},
       {PitView, Event::CloseInfoCardRequested, STAYS,
-       {&Collection::DestroyInfocard, &Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble,
+       {&InfoCards::DestroyInfocard, &Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble,
         &Panels::ShowPlacemarkInformationHUD}},
       {PitView, Event::TagPreviewRequested, STAYS, {&TagScreens::ShowTagPreview, &Panels::HideInfoBubble}},
       {PitView, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowInfoBubble}},
@@ -314,9 +315,9 @@ void MobileMainSceneManager::DescribeRows() {
 
       {StreetView, Event::CloseStreetViewRequested, Map, {}},
       {StreetView, Event::InfoCardRequested, STAYS,
-       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu, &Collection::ShowInfoCard}},
+       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu, &InfoCards::ShowInfoCard}},
       {StreetView, Event::CloseInfoCardRequested, STAYS,
-       {&Collection::DestroyInfocard, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView}},
+       {&InfoCards::DestroyInfocard, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView}},
       {StreetView, Event::SceneLayersMenuRequested, STAYS,
        {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Panels::ShowSceneLayersMenu,
         &Panels::HidePlacemarkInformationHUD}},

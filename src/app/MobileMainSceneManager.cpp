@@ -2,9 +2,9 @@
 
 #include "Adjustment.h"
 #include "ApplicationOptionsFileStore.h"
-#include "Collection.h"
 #include "Constants.h"
 #include "Corrections.h"
+#include "InfoCards.h"
 #include "Localisation.h"
 #include "Panels.h"
 #include "Phone.h"
@@ -51,7 +51,7 @@ void MobileMainSceneManager::OnFirstFrame() {
 bool MobileMainSceneManager::IsLookingAround() const {
   const State state = CurrentState();
   if (state == State::Scene)
-    return !SingletonOf<TagScreens>().IsTagInWork() && !SingletonOf<Collection>().IsPlacemarkInWork();
+    return !SingletonOf<TagScreens>().IsTagInWork() && !SingletonOf<InfoCards>().IsPlacemarkInWork();
   return state == State::Map || state == State::PitView || state == State::StreetView;
 }
 

@@ -1,0 +1,143 @@
+#include "InfoCards.h"
+
+#include "AppSettings.h"
+#include "IPlacemarkSelector.h"
+#include "Localisation.h"
+#include "Maps.h"
+#include "MobileInfocardController.h"
+#include "MobileMainSceneManager.h"
+#include "Scene.h"
+#include "Screens.h"
+#include "TellUser.h"
+
+namespace plom {
+namespace {
+
+// Of a placemark or a model's part, or none.
+PlacemarkPtr SelectedRecord() {
+  const auto& selector = SingletonOf<IPlacemarkSelector>();
+  if (const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark()) return placemark->PlacemarkViewModel;
+  const Ref<PlacemarkController> part = selector.GetCurrentBimModel();
+  return part ? part->PlacemarkViewModel : nullptr;
+}
+
+// The scene may have been built anew since, with another record of the same thing.
+bool IsSelected(const PlacemarkPtr& placemark) {
+  const PlacemarkPtr selected = SelectedRecord();
+  return selected && selected->UniqueId() == placemark->UniqueId();
+}
+
+}  // namespace
+
+void InfoCards::OnCreated() {
+  _placemarkApiFacade = &SceneObject::Create("Records")->Add<PlacemarkApiFacade>(
+      AppSettings::Instance().BackendServerUrl, SessionProperties());
+  _bimApiClient = std::make_unique<BimApiClient>(AppSettings::Instance().BackendServerUrl, SessionProperties());
+}
+
+void InfoCards::ShowInfoCard() {
+  _log->LogInfo("FSM ACTION Show info card.");
+  const PlacemarkPtr selected = SelectedRecord();
+  if (!selected) return CloseInfocard();
+  auto loading =
+      AsTask(selected->GeometryType == GeometryType::Mesh ? GetBimElement(selected) : GetPlacemark(selected));
+  const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
+  loading.ContinueWith([this, overlay = HoldOverlay(loader), selected](const auto& task) mutable {
+    overlay = nullptr;
+    PlacemarkLoaded(task, selected);
+  });
+  RunCoroutine(loading, *this);
+}
+
+RoutineOf<PlacemarkFullPtr> InfoCards::GetPlacemark(PlacemarkPtr selected) const {
+  return _placemarkApiFacade->GetPlacemark(selected->CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(),
+                                           selected->DataSourceSlug, selected->Id);
+}
+
+RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) const {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const auto loading =
+      AsTask(_bimApiClient->GetElementData(company->Slug, company->TeamSlug, selected->ExternalId, selected->Id));
+  co_yield loading.Run();
+  const PlacemarkFullPtr record = std::make_shared<PlacemarkFullDataViewModel>();
+  record->Id = record->Title = selected->Id;
+  record->ExternalId = selected->ExternalId;
+  record->LayerName = selected->LayerName;
+  record->GeometryType = GeometryType::Mesh;
+  for (const auto& [name, value] : loading.Result().Attributes) record->DescriptionData.push_back({name, value});
+  if (record->DescriptionData.empty()) {
+    record->DescriptionData.push_back({Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_key"),
+                                       Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_value")});
+    if (record->LayerName.empty())
+      record->LayerName = Localise("MobileInfocard/mobile_infocard_bim_noattributes_header");
+  }
+  co_yield record;
+}
+
+// Something else may have been selected since.
+void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
+  if (!IsSelected(selected)) return;
+  if (!loading.IsFaulted() && loading.Result()) return CreateInfocard(loading.Result());
+  TellUser(NotificationType::Error, "SystemMessages/create_infocard_failed");
+  SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
+}
+
+void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
+  const bool isPermissionsVisible = Main().CurrentState() == MainSceneState::Scene;
+  if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
+  auto loading = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
+  const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
+  loading.ContinueWith([this, overlay = HoldOverlay(loader), selected = SelectedRecord(), placemark,
+                        isPermissionsVisible](const auto& task) mutable {
+    overlay = nullptr;
+    if (!IsSelected(selected)) return;
+    if (task.IsFaulted()) {
+      TellUser(NotificationType::Error, "SystemMessages/loading_infocard_image_failed");
+      _log->LogException(task.Exception());
+    }
+    InitializeInfocard(placemark, task.IsFaulted() ? nullptr : task.Result(), isPermissionsVisible);
+  });
+  RunCoroutine(loading, *this);
+}
+
+void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture,
+                                   bool isPermissionsVisible) {
+  Destroy(_infoCard);
+  auto& card = OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
+  _infoCard = &card.Object();
+  card.CloseInfocardRequested.AddListener(this, [this] { CloseInfocard(); });
+  TriggerOn(card.AdjustmentRequested, MainSceneEvent::AdjustmentRequested);
+  card.CanselAdjustPlacemarkRequeseted.AddListener(this, [this] { ShowHighlightedPlacemark(); });
+  card.DeletePlacemarkEvent.AddListener(&SingletonOf<Maps>(), &Maps::RemovePlacemark);
+  card.Initialize(placemark, picture, &SingletonOf<ILoaderController>(), &SingletonOf<IArPlaneDetector>(),
+                  Main().Options(), isPermissionsVisible);
+}
+
+// Ending the selection closes the card.
+void InfoCards::CloseInfocard() {
+  ShowHighlightedPlacemark();
+  auto& selector = SingletonOf<IPlacemarkSelector>();
+  if (selector.GetCurrentPlacemark() || selector.GetCurrentBimModel())
+    selector.DeselectPlacemark();
+  else
+    TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
+}
+
+void InfoCards::DestroyInfocard() {
+  _log->LogInfo("FSM ACTION Hide info card.");
+  Destroy(_infoCard);
+}
+
+bool InfoCards::IsPlacemarkInWork() const {
+  using Card = MobileInfocardController;
+  return _infoCard && _infoCard->Get<Card>()->CurrentState() == Card::State::Adjustment;
+}
+
+void InfoCards::HighlightLine(void (PlacemarkController::*change)()) const {
+  const PlacemarkRefPtr selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
+  if (!selected || !selected->PlacemarkController) return;
+  if (selected->PlacemarkViewModel->GeometryType == GeometryType::Line)
+    (selected->Placemark().Get<PlacemarkController>()->*change)();
+}
+
+}  // namespace plom

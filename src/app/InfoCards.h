@@ -1,0 +1,37 @@
+// The card that tells about the selected placemark or part of a model.
+#pragma once
+
+#include "BimApiClient.h"
+#include "MainScenePart.h"
+#include "PlacemarkApiFacade.h"
+#include "PlacemarkController.h"
+#include "Task.h"
+
+namespace plom {
+
+class InfoCards : public MainScenePart {
+ public:
+  void OnCreated() override;
+
+  void ShowInfoCard();
+  void DestroyInfocard();
+  bool IsPlacemarkInWork() const;  // moved, or its attributes changed
+  void HideHighlightedPlacemark() { HighlightLine(&PlacemarkController::HideHighlightedPlacemark); }
+
+ private:
+  RoutineOf<PlacemarkFullPtr> GetPlacemark(PlacemarkPtr selected) const;
+  // A model's part has attributes only; the rest of its record is made here.
+  RoutineOf<PlacemarkFullPtr> GetBimElement(PlacemarkPtr selected) const;
+  void PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected);
+  void CreateInfocard(const PlacemarkFullPtr& placemark);
+  void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
+  void CloseInfocard();
+  void ShowHighlightedPlacemark() { HighlightLine(&PlacemarkController::ShowHighlightedPlacemark); }
+  void HighlightLine(void (PlacemarkController::*change)()) const;
+
+  Ref<PlacemarkApiFacade> _placemarkApiFacade;
+  std::unique_ptr<BimApiClient> _bimApiClient;
+  Ref<SceneObject> _infoCard;
+};
+
+}  // namespace plom
