@@ -17,6 +17,7 @@
 #include "LoaderController.h"
 #include "LogHandlersManager.h"
 #include "Maps.h"
+#include "Menus.h"
 #include "MobileMainSceneManager.h"
 #include "Models.h"
 #include "Notes.h"
@@ -54,6 +55,7 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<Positions>();
   scene.Add<SceneOptions>();
   scene.Add<Panels>();
+  scene.Add<Menus>();
   scene.Add<SceneMarkers>();
   scene.Add<DebugTools>();
   scene.Add<Corrections>();

@@ -8,6 +8,7 @@
 #include "DebugTools.h"
 #include "InfoCards.h"
 #include "Maps.h"
+#include "Menus.h"
 #include "MobileMainSceneManager.h"
 #include "Models.h"
 #include "Notes.h"
@@ -51,13 +52,9 @@ Step Raise(MainSceneEvent event) {
   return [event](Main& main) { main.TriggerEvent(event); };
 }
 
-const Steps HIDE_SCENE_PANELS{&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider,
-                              &Panels::HidePlacemarkInformationHUD};
 // What may have been opened in the same moment in which its state was left.
-const Steps HIDE_MENUS{&Panels::HideMainMenu, &Panels::HideSceneLayersMenu, &Models::HideBimProgressDetails,
+const Steps HIDE_MENUS{&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &Models::HideBimProgressDetails,
                        &InfoCards::DestroyInfocard};
-const Steps SHOW_SCENE_PANELS{&Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble, &Panels::ShowSceneSlider,
-                              &Panels::ShowPlacemarkInformationHUD};
 
 Steps operator+(Steps first, const Steps& second) {
   first.insert(first.end(), second.begin(), second.end());
@@ -82,16 +79,16 @@ void MobileMainSceneManager::DescribeStates() {
   state(State::AdjustCalibration, {&Adjustment::CreateAdjustCalibrationScreen},
         {&Adjustment::DestroyAdjustCalibrationScreen});
   state(State::Scene,
-        Steps{&Main::InitSurfaceOffsetRelatedData} + SHOW_SCENE_PANELS + Steps{&Corrections::ResumeLocationCorrections},
-        HIDE_SCENE_PANELS + HIDE_MENUS +
-            Steps{&TagScreens::HideTagPreview, &Corrections::PauseLocationCorrections, &Panels::HideToolsMenu});
+        {&Main::InitSurfaceOffsetRelatedData, &Panels::ShowScenePanels, &Corrections::ResumeLocationCorrections},
+        Steps{&Panels::HideScenePanels} + HIDE_MENUS +
+            Steps{&TagScreens::HideTagPreview, &Corrections::PauseLocationCorrections, &Menus::HideToolsMenu});
   state(State::Map, {&Maps::LoadMap, &Corrections::ResumeLocationCorrections},
         HIDE_MENUS + Steps{&Maps::DestroyMap, &Corrections::PauseLocationCorrections});
   state(State::DataCollection, {&Corrections::ResumeLocationCorrections}, {});
   state(State::AddingNewCompanyAtTheScene,
-        HIDE_SCENE_PANELS + HIDE_MENUS +
-            Steps{&Panels::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
-        Steps{&SignIn::StopAddingNewCompany} + SHOW_SCENE_PANELS)
+        Steps{&Panels::HideScenePanels} + HIDE_MENUS +
+            Steps{&Menus::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
+        {&SignIn::StopAddingNewCompany, &Panels::ShowScenePanels})
       .Parent(State::Scene);
   state(State::AddingNewCompanyAtTheCalibration, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
   state(State::Reporting, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
@@ -144,8 +141,8 @@ void MobileMainSceneManager::DescribeRows() {
   const Steps loadItsRecords{&Recordings::UpdateVideosHistory, &Collection::LoadTemplatesCacheForCompany};
   const Steps companyNews = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadItsRecords +
                             Steps{&SignIn::StoreCompanyChangedEvent};
-  const Steps hideForCard = Steps{&Panels::HideMainMenu} + HIDE_SCENE_PANELS +
-                            Steps{&Panels::HideSceneLayersMenu, &Models::HideBimProgressDetails};
+  const Steps hideForCard{&Menus::HideMainMenu, &Panels::HideScenePanels, &Menus::HideSceneLayersMenu,
+                          &Models::HideBimProgressDetails};
 
   // clang-format off
   const std::vector<Row> rows{
@@ -153,9 +150,9 @@ void MobileMainSceneManager::DescribeRows() {
       {Authentication, Event::SignInByDeviceIdRequested, STAYS, {}},
       {Authentication, Event::SignOutRequested, STAYS, {&SignIn::AlreadySignedOut}},
       {Authentication, Event::ShowMainMenuRequested, STAYS,
-       {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider, &Panels::ShowMapMenu}},
+       {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider, &Menus::ShowMapMenu}},
       {Authentication, Event::HideMainMenuRequested, STAYS,
-       {&Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble, &Panels::ShowSceneSlider, &Panels::HideMainMenu}},
+       {&Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble, &Panels::ShowSceneSlider, &Menus::HideMainMenu}},
       {Authentication, Event::CompanySelected, STAYS,
        {&Main::LoadOptionsAfterSelection, &Panels::InitialezeSceneHudAccuracyBubble, &Recordings::UpdateVideosHistory,
         &Collection::LoadTemplatesCacheForCompany, &Recordings::SetRealityCaptureConfig}},
@@ -165,8 +162,7 @@ void MobileMainSceneManager::DescribeRows() {
       {LocalAuthentication, Event::Authenticated, StartStateDispatcher, {}},
       {LocalAuthentication, Event::AuthenticationCanceled, Authentication, {}},
       {StartStateDispatcher, Event::SceneRequested, Calibration,
-       {&Calibrations::StartCalibration, &Adjustment::HideCompass, &SignIn::ShowDisclaimer, &Panels::HidePlacemarkInformationHUD,
-        &Panels::HideSceneSlider, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble}},
+       {&Calibrations::StartCalibration, &Adjustment::HideCompass, &SignIn::ShowDisclaimer, &Panels::HideScenePanels}},
       {StartStateDispatcher, Event::MapRequested, Map, {}},
 
       {Calibration, Event::Calibrated, Scene, {&SceneLoads::LoadScene, &Adjustment::ShowCompass}},
@@ -186,55 +182,53 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
       {Scene, Event::IdentityRefused, Authentication, {&SceneLoads::LeaveScene}},
       {Scene, Event::RecalibrationRequested, Calibration, {&Calibrations::StartCalibration, &Adjustment::HideCompass}},
-      {Scene, Event::OpenMapRequested, Map, {&Panels::HideToolsMenu}},
-      {Scene, Event::ReportRequested, Reporting, {&Panels::HideToolsMenu}},
+      {Scene, Event::OpenMapRequested, Map, {&Menus::HideToolsMenu}},
+      {Scene, Event::ReportRequested, Reporting, {&Menus::HideToolsMenu}},
       {Scene, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
-      {Scene, Event::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration, {&Panels::HideToolsMenu}},
-      {Scene, Event::InfoCardRequested, STAYS, hideForCard + Steps{&InfoCards::ShowInfoCard, &Panels::HideToolsMenu}},
-      {Scene, Event::CloseInfoCardRequested, STAYS, Steps{&InfoCards::DestroyInfocard} + SHOW_SCENE_PANELS},
+      {Scene, Event::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration, {&Menus::HideToolsMenu}},
+      {Scene, Event::InfoCardRequested, STAYS, hideForCard + Steps{&InfoCards::ShowInfoCard, &Menus::HideToolsMenu}},
+      {Scene, Event::CloseInfoCardRequested, STAYS, {&InfoCards::DestroyInfocard, &Panels::ShowScenePanels}},
       {Scene, Event::TagPreviewRequested, STAYS, hideForCard + Steps{&TagScreens::ShowTagPreview}},
-      {Scene, Event::CloseTagPreviewRequested, STAYS, Steps{&TagScreens::HideTagPreview} + SHOW_SCENE_PANELS},
+      {Scene, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowScenePanels}},
       {Scene, Event::TagUpdateRequested, STAYS,
-       Steps{&Panels::HideMainMenu, &TagScreens::HideTagPreview} + HIDE_SCENE_PANELS + Steps{&TagScreens::InitializeTagUpdate}},
+       {&Menus::HideMainMenu, &TagScreens::HideTagPreview, &Panels::HideScenePanels, &TagScreens::InitializeTagUpdate}},
       {Scene, Event::TagPlacementRequested, STAYS,
-       Steps{&Panels::HideMainMenu, &TagScreens::HideTagPreview} + HIDE_SCENE_PANELS + Steps{&TagScreens::InitializeTagPlacement}},
+       {&Menus::HideMainMenu, &TagScreens::HideTagPreview, &Panels::HideScenePanels, &TagScreens::InitializeTagPlacement}},
       {Scene, Event::DataCollectionRequested, DataCollection,
-       Steps{&Panels::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&Collection::ShowDataCollectionScreen, &Panels::HideToolsMenu}},
+       {&Menus::HideMainMenu, &Panels::HideScenePanels, &Collection::ShowDataCollectionScreen, &Menus::HideToolsMenu}},
       {Scene, Event::TagCreationRequested, STAYS,
-       Steps{&Panels::HideMainMenu} + HIDE_SCENE_PANELS + Steps{&TagScreens::ShowTagCreationMenu, &Panels::HideToolsMenu}},
-      {Scene, Event::CloseTagCreationRequested, STAYS, Steps{&TagScreens::HideTagCreationMenu} + SHOW_SCENE_PANELS},
+       {&Menus::HideMainMenu, &Panels::HideScenePanels, &TagScreens::ShowTagCreationMenu, &Menus::HideToolsMenu}},
+      {Scene, Event::CloseTagCreationRequested, STAYS, {&TagScreens::HideTagCreationMenu, &Panels::ShowScenePanels}},
       {Scene, Event::ReloadSceneRequested, STAYS, {&SceneLoads::ReloadSceneAtCorrectedPlace}},
       {Scene, Event::ReloadSceneAfterChangeElevationProviderRequested, STAYS, {&SceneLoads::ReloadSceneAtUser}},
       {Scene, Event::SceneLayersMenuRequested, STAYS,
-       HIDE_SCENE_PANELS + Steps{&Panels::ShowSceneLayersMenu, &Panels::HideToolsMenu}},
-      {Scene, Event::CloseSceneLayersMenuRequested, STAYS, Steps{&Panels::HideSceneLayersMenu} + SHOW_SCENE_PANELS},
+       {&Panels::HideScenePanels, &Menus::ShowSceneLayersMenu, &Menus::HideToolsMenu}},
+      {Scene, Event::CloseSceneLayersMenuRequested, STAYS, {&Menus::HideSceneLayersMenu, &Panels::ShowScenePanels}},
       {Scene, Event::BimProgressDetailsRequested, STAYS,
-       Steps{&Panels::HideToolsMenu, &Panels::HideMainMenu, &InfoCards::DestroyInfocard} + HIDE_SCENE_PANELS +
-           Steps{&Panels::HideSceneLayersMenu, &TagScreens::HideTagPreview, &Models::ShowBimProgressDetails}},
-      {Scene, Event::CloseBimProgressDetailsRequested, STAYS,
-       Steps{&Models::HideBimProgressDetails} + SHOW_SCENE_PANELS},
+       {&Menus::HideToolsMenu, &Menus::HideMainMenu, &InfoCards::DestroyInfocard, &Panels::HideScenePanels,
+        &Menus::HideSceneLayersMenu, &TagScreens::HideTagPreview, &Models::ShowBimProgressDetails}},
+      {Scene, Event::CloseBimProgressDetailsRequested, STAYS, {&Models::HideBimProgressDetails, &Panels::ShowScenePanels}},
       {Scene, Event::AdjustmentRequested, STAYS, {&InfoCards::HideHighlightedPlacemark}},
-      {Scene, Event::RealityCaptureRequested, RealityCapture, {&Panels::HideToolsMenu}},
-      {Scene, Event::PitViewRequested, PitView, {&Panels::HideToolsMenu, &Panels::ShowPlacemarkInformationHUD}},
-      {Scene, Event::ShowMainMenuRequested, STAYS,
-       HIDE_SCENE_PANELS + Steps{&Panels::ShowSceneMenu, &Panels::HideToolsMenu}},
-      {Scene, Event::HideMainMenuRequested, STAYS, Steps{&Panels::HideMainMenu} + SHOW_SCENE_PANELS},
+      {Scene, Event::RealityCaptureRequested, RealityCapture, {&Menus::HideToolsMenu}},
+      {Scene, Event::PitViewRequested, PitView, {&Menus::HideToolsMenu, &Panels::ShowPlacemarkInformationHUD}},
+      {Scene, Event::ShowMainMenuRequested, STAYS, {&Panels::HideScenePanels, &Menus::ShowSceneMenu, &Menus::HideToolsMenu}},
+      {Scene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu, &Panels::ShowScenePanels}},
 
       {Map, Event::CompanySelected, Map,
        Steps{&SceneLoads::CleanScene, &Main::SynchronizeOptions} + companyNews},
       {Map, Event::DataCollectionRequested, DataCollection,
        {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HidePlacemarkInformationHUD,
         &Collection::ShowDataCollectionScreen}},
-      {Map, Event::ShowMainMenuRequested, STAYS, {&Maps::HideMapToolbar, &Panels::ShowMapMenu}},
-      {Map, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu, &Maps::ShowMapToolbar}},
+      {Map, Event::ShowMainMenuRequested, STAYS, {&Maps::HideMapToolbar, &Menus::ShowMapMenu}},
+      {Map, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu, &Maps::ShowMapToolbar}},
       {Map, Event::InfoCardRequested, STAYS,
-       {&Panels::HideMainMenu, &Panels::HideSceneLayersMenu, &Maps::HideMapToolbar, &InfoCards::ShowInfoCard}},
+       {&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &Maps::HideMapToolbar, &InfoCards::ShowInfoCard}},
       {Map, Event::CloseInfoCardRequested, STAYS, {&InfoCards::DestroyInfocard, &Maps::ShowMapToolbar}},
       {Map, Event::SceneLayersMenuRequested, STAYS,
-       {&Maps::HideMapToolbar, &Panels::HideMainMenu, &Panels::ShowSceneLayersMenu}},
-      {Map, Event::CloseSceneLayersMenuRequested, STAYS, {&Panels::HideSceneLayersMenu, &Maps::ShowMapToolbar}},
+       {&Maps::HideMapToolbar, &Menus::HideMainMenu, &Menus::ShowSceneLayersMenu}},
+      {Map, Event::CloseSceneLayersMenuRequested, STAYS, {&Menus::HideSceneLayersMenu, &Maps::ShowMapToolbar}},
       {Map, Event::BimProgressDetailsRequested, STAYS,
-       {&Maps::HideMapToolbar, &Panels::HideMainMenu, &Panels::HideSceneLayersMenu, &Models::ShowBimProgressDetails}},
+       {&Maps::HideMapToolbar, &Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &Models::ShowBimProgressDetails}},
       {Map, Event::CloseBimProgressDetailsRequested, STAYS, {&Models::HideBimProgressDetails, &Maps::ShowMapToolbar}},
       {Map, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
       {Map, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
@@ -247,14 +241,14 @@ void MobileMainSceneManager::DescribeRows() {
         &Calibrations::StartCalibrationFromMap, &Adjustment::HideCompass}},
       {Map, Event::CloseMapRequested, STAYS, {&Calibrations::CheckCalibration}},
       {Map, Event::SceneRequested, Scene, {&SceneLoads::ShowScene}},
-      {Map, Event::ReportRequested, Reporting, HIDE_SCENE_PANELS},
+      {Map, Event::ReportRequested, Reporting, {&Panels::HideScenePanels}},
       {Map, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
       {Map, Event::OpenAdjustCalibrationRequested, STAYS, {&Maps::StartMapAdjustCalibration}},
       {Map, Event::ReloadSceneRequested, STAYS, {&SceneLoads::ReloadSceneAtCorrectedPlace}},
-      {Map, Event::OpenStreetViewRequested, StreetView, {&Panels::HideSceneLayersMenu}},
+      {Map, Event::OpenStreetViewRequested, StreetView, {&Menus::HideSceneLayersMenu}},
 
       {DataCollection, Event::CloseDataCollectionRequested, Scene,
-       Steps{&Collection::HideDataCollectionScreen} + SHOW_SCENE_PANELS},
+       {&Collection::HideDataCollectionScreen, &Panels::ShowScenePanels}},
       {RealityCapture, Event::CloseRealityCaptureMenu, Scene, {}},
 
       {PitView, Event::DestroyPitViewRequested, Scene, {}},
@@ -282,7 +276,7 @@ void MobileMainSceneManager::DescribeRows() {
       {PitView, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowInfoBubble}},
       {PitView, Event::TagUpdateRequested, Scene, {Raise(Event::TagUpdateRequested)}},
       {PitView, Event::TagPlacementRequested, Scene, {Raise(Event::TagPlacementRequested)}},
-      {PitView, Event::ShowMainMenuRequested, Scene, HIDE_SCENE_PANELS + Steps{&Panels::ShowSceneMenu}},
+      {PitView, Event::ShowMainMenuRequested, Scene, {&Panels::HideScenePanels, &Menus::ShowSceneMenu}},
       {PitView, Event::OpenMapRequested, Map, {}},
       // Over a pipe in the pit, the cursor offers the scene's own tools. They take the pit's place.
       {PitView, Event::SceneLayersMenuRequested, Scene, {Raise(Event::SceneLayersMenuRequested)}},
@@ -301,7 +295,7 @@ void MobileMainSceneManager::DescribeRows() {
        Steps{&SceneLoads::CleanScene, &Main::ReloadOptions, &SceneLoads::ShowScene, &SignIn::ShowDisclaimer} +
            loadItsRecords},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
-      {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
+      {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::StartCalibration}},
       {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
@@ -309,23 +303,24 @@ void MobileMainSceneManager::DescribeRows() {
            loadItsRecords},
       {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication,
        {&SceneLoads::LeaveScene, &SignIn::SignOut}},
-      {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Panels::HideMainMenu}},
+      {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
 
       {Reporting, Event::ExitReport, Scene, {}},
 
       {StreetView, Event::CloseStreetViewRequested, Map, {}},
       {StreetView, Event::InfoCardRequested, STAYS,
-       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu, &InfoCards::ShowInfoCard}},
+       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Menus::HideSceneLayersMenu,
+        &InfoCards::ShowInfoCard}},
       {StreetView, Event::CloseInfoCardRequested, STAYS,
        {&InfoCards::DestroyInfocard, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView}},
       {StreetView, Event::SceneLayersMenuRequested, STAYS,
-       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Panels::ShowSceneLayersMenu,
+       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Menus::ShowSceneLayersMenu,
         &Panels::HidePlacemarkInformationHUD}},
       {StreetView, Event::CloseSceneLayersMenuRequested, STAYS,
-       {&Panels::HideSceneLayersMenu, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView,
+       {&Menus::HideSceneLayersMenu, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView,
         &Panels::ShowPlacemarkInformationHUD}},
       {StreetView, Event::BimProgressDetailsRequested, STAYS,
-       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Panels::HideSceneLayersMenu,
+       {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Menus::HideSceneLayersMenu,
         &Panels::HidePlacemarkInformationHUD, &Models::ShowBimProgressDetails}},
       {StreetView, Event::CloseBimProgressDetailsRequested, STAYS,
        {&Models::HideBimProgressDetails, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView,

@@ -1,19 +1,13 @@
 #include "Panels.h"
 
-#include "ARMeshingFacade.h"
-#include "AppSettings.h"
 #include "CompaniesManager.h"
 #include "Corrections.h"
-#include "DataCollectionStatusSpectator.h"
 #include "DisplayOrientation.h"
 #include "ICursorState.h"
-#include "Maps.h"
 #include "MobileMainSceneManager.h"
-#include "Phone.h"
 #include "SceneSliderTemplates.h"
 #include "Screens.h"
 #include "SliderControllers.h"
-#include "System.h"
 
 namespace plom {
 namespace {
@@ -60,7 +54,6 @@ void Panels::ListenToPanels() {
   TriggerOn(_infoBubble->OnPitViewConfigurationRequested, MainSceneEvent::PitViewConfigurationRequested);
   TriggerOn(_infoBubble->SceneBubbleAdapter->Bubble->AdjustCalibration->OnAdjustCalibrationRequested,
             MainSceneEvent::AdjustCalibrationRequested);
-  _infoBubble->OnToolsRequested.AddListener(this, &Panels::ShowToolsMenu);
   DisplayOrientation::Instance().OrientationChanged.AddListener(
       this, [this](ScreenOrientation) { CollapseAccuracyBubbleToSimpeView(); });
   SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(this, &Panels::ResetSceneSliders);
@@ -102,11 +95,8 @@ void Panels::ApplyOptions() {
 }
 
 void Panels::CountUploads(const std::shared_ptr<IRealityCapturesUploadHistory>& history) {
-  _uploadHistory = history;
   _infoBubble->SceneBubbleAdapter->Bubble->Initialize(history);
 }
-
-// ---- displays ----
 
 void Panels::ShowSceneScreenInfoPanel() {
   _log->LogInfo("FSM ACTION Show scene screen info panel.");
@@ -155,6 +145,20 @@ void Panels::HideSceneSlider() {
   _crossSectionSlider->Object().SetActive(false);
 }
 
+void Panels::ShowScenePanels() {
+  ShowSceneScreenInfoPanel();
+  ShowInfoBubble();
+  ShowPlacemarkInformationHUD();
+  ShowSceneSlider();
+}
+
+void Panels::HideScenePanels() {
+  HideSceneScreenInfoPanel();
+  HideInfoBubble();
+  HidePlacemarkInformationHUD();
+  HideSceneSlider();
+}
+
 void Panels::ResetSceneSliders() {
   _transparencySlider->ResetValue();
   _crossSectionSlider->ResetValue();
@@ -163,117 +167,6 @@ void Panels::ResetSceneSliders() {
 void Panels::ChangeCrossSectionSliderState(bool isActive) {
   _crossSectionSlider->ChangeSliderState(isActive);
   if (!isActive) _crossSectionSlider->ResetValue();
-}
-
-// ---- menus ----
-
-void Panels::ShowToolsMenu() {
-  CloseScreen(_toolsMenu);
-  _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
-  _toolsMenu->Initialize(_uploadHistory, ARMeshingFacade::IsMeshingSupported());
-  auto& dataCollection = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
-  dataCollection.DataCollectionButton = _toolsMenu->DataCollectionButton;
-  dataCollection.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
-  dataCollection.UpdateStatus();
-  const auto raise = [this](Event<>& request, MainSceneEvent event) {
-    request.AddListener(this, [this, event] {
-      if (!_toolsMenu) return;  // another finger was first
-      HideToolsMenu();
-      TriggerEvent(event);
-    });
-  };
-  raise(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
-  raise(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
-  raise(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
-  raise(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
-  raise(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
-  _toolsMenu->CloseMenuRequested.AddListener(this, &Panels::CloseToolsMenu);
-  HideSceneSlider();
-  HideInfoBubble();  // both would shine through
-  HidePlacemarkInformationHUD();
-}
-
-void Panels::CloseToolsMenu() {
-  if (!_toolsMenu) return;
-  HideToolsMenu();
-  if (Main().CurrentState() != MainSceneState::PitView) ShowSceneSlider();
-  ShowInfoBubble();
-  ShowPlacemarkInformationHUD();
-}
-
-void Panels::HideToolsMenu() {
-  CloseScreen(_toolsMenu);
-  _infoBubble->SwitchToolsButtonState(true);
-}
-
-void Panels::ShowMainMenu(bool isSceneRequest) {
-  _log->LogInfo("FSM ACTION Show main menu.");
-  CloseScreen(_mainMenu);
-  _mainMenu = &OpenScreen<MainMenuController>(&BuildMainMenu, "MainMenu");
-  _mainMenu->Show(Main().Options(), &SingletonOf<CompanyLogoProvider>(), isSceneRequest);
-  TriggerOn(_mainMenu->OnDebugMenuRequested, MainSceneEvent::DebugMenuRequested);
-  TriggerOn(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
-  TriggerOn(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
-  TriggerOn(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
-  _mainMenu->OnHelpRequested.AddListener(this,
-                                         [] { CurrentPhone().System->OpenBrowser(AppSettings::Instance().HelpUrl); });
-  _mainMenu->OnOptionsMenuRequested.AddListener(this, &Panels::ShowOptionsMenu);
-  _mainMenu->OnSurfaceOffsetRequested.AddListener(this, &Panels::ShowSurfaceOffsetScreen);
-}
-
-void Panels::HideMainMenu() {
-  _log->LogInfo("FSM ACTION Hide main menu.");
-  CloseScreen(_mainMenu);
-}
-
-void Panels::ShowOptionsMenu() {
-  HideMainMenu();
-  CloseScreen(_optionsMenu);
-  _optionsMenu = &OpenScreen<OptionsController>(&BuildOptionsMenu, "OptionsMenu");
-  _optionsMenu->Show(Main().Options());
-  _optionsMenu->OnCloseButtonEvent.AddListener(this, [this] {
-    CloseScreen(_optionsMenu);
-    if (Main().CurrentState() == MainSceneState::Map) SingletonOf<Maps>().ShowMapToolbar();
-    if (Main().CurrentState() == MainSceneState::Scene) ShowScenePanels();
-  });
-}
-
-void Panels::ShowSurfaceOffsetScreen() {
-  HideMainMenu();
-  CloseScreen(_surfaceOffsetScreen);
-  _surfaceOffsetScreen = &OpenScreen<SurfaceOffsetController>(&BuildSurfaceOffsetScreen, "SurfaceOffsetScreen");
-  _surfaceOffsetScreen->Initialize(Main().Options());
-  _surfaceOffsetScreen->OnSurfaceOffsetClosedEvent.AddListener(this, [this] {
-    CloseScreen(_surfaceOffsetScreen);
-    ShowScenePanels();
-  });
-}
-
-void Panels::ShowScenePanels() {
-  ShowSceneScreenInfoPanel();
-  ShowInfoBubble();
-  ShowPlacemarkInformationHUD();
-  ShowSceneSlider();
-}
-
-void Panels::CloseForAnotherCompany() {
-  if (_optionsMenu) _optionsMenu->CloseMenu();
-  if (_surfaceOffsetScreen) _surfaceOffsetScreen->Close();
-  if (_layersMenu) _layersMenu->PanelHiddenHandler();
-}
-
-void Panels::ShowSceneLayersMenu() {
-  _log->LogInfo("FSM ACTION Show scene layers menu.");
-  CloseScreen(_layersMenu);
-  _layersMenu = &OpenScreen<SceneLayersMenuController>(&BuildSceneLayersMenu, "SceneLayersMenu");
-  TriggerOn(_layersMenu->OnMenuHidden, MainSceneEvent::CloseSceneLayersMenuRequested);
-}
-
-void Panels::HideSceneLayersMenu() {
-  if (!_layersMenu) return;
-  _log->LogInfo("FSM ACTION Hide scene layers menu.");
-  _layersMenu->UpdateLayersState();
-  CloseScreen(_layersMenu);
 }
 
 }  // namespace plom

@@ -1,16 +1,11 @@
-// The displays and menus over the scene.
+// The displays over the scene.
 #pragma once
 
 #include "InfoBubbleController.h"
-#include "MainMenuController.h"
 #include "MainScenePart.h"
-#include "OptionsController.h"
 #include "PlacemarkInformationHUDController.h"
 #include "SceneHUDController.h"
-#include "SceneLayersMenuController.h"
 #include "SceneSliders.h"
-#include "SurfaceOffsetController.h"
-#include "ToolsMenuController.h"
 
 namespace plom {
 
@@ -31,18 +26,12 @@ class Panels : public MainScenePart {
   void ShowSceneSlider();
   void HideSceneSlider();
   void ShowToolsBubble() { _infoBubble->SetDefaultState(InfoBubbleState::SceneToolsBubble); }
-  void HideToolsMenu();
-  void ShowSceneMenu() { ShowMainMenu(true); }
-  void ShowMapMenu() { ShowMainMenu(false); }
-  void HideMainMenu();
-  void ShowSceneLayersMenu();
-  void HideSceneLayersMenu();
+  void ShowScenePanels();  // all of them
+  void HideScenePanels();
 
   void ApplyOptions();  // after each load
   void Translate() { _information->UpdateTranslateCursorInfo(); }
   void CountUploads(const std::shared_ptr<IRealityCapturesUploadHistory>& history);  // on the ways to them; once
-  // What the user has changed for this company is written before another one becomes active.
-  void CloseForAnotherCompany();
 
  private:
   void ListenToOptions();
@@ -53,24 +42,12 @@ class Panels : public MainScenePart {
   void CollapseAccuracyBubbleToSimpeView();
   void ResetSceneSliders();
   void ChangeCrossSectionSliderState(bool isActive);
-  void ShowToolsMenu();
-  void CloseToolsMenu();
-  void ShowMainMenu(bool isSceneRequest);
-  void ShowOptionsMenu();
-  void ShowSurfaceOffsetScreen();
-  void ShowScenePanels();
 
   Ref<ICursorState> _cursor;
-  std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
   Ref<SceneHUDController> _sceneHud;
   Ref<InfoBubbleController> _infoBubble;
   Ref<PlacemarkInformationHUDController> _information;
   Ref<SliderController> _transparencySlider, _crossSectionSlider;
-  Ref<ToolsMenuController> _toolsMenu;
-  Ref<MainMenuController> _mainMenu;
-  Ref<SceneLayersMenuController> _layersMenu;
-  Ref<OptionsController> _optionsMenu;
-  Ref<SurfaceOffsetController> _surfaceOffsetScreen;
 };
 
 }  // namespace plom

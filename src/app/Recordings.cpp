@@ -13,7 +13,7 @@ namespace plom {
 
 void Recordings::OnFirstFrame() {
   _realityCaptureEntryPoint.emplace(SessionProperties());
-  SingletonOf<Panels>().CountUploads(_realityCaptureEntryPoint->RealityCapturesUploadHistory);
+  SingletonOf<Panels>().CountUploads(Uploads());
 }
 
 void Recordings::CreateRealityCaptureMenu() {
@@ -24,9 +24,9 @@ void Recordings::CreateRealityCaptureMenu() {
   GnssAccuracyBubblesController& bubbles = *_realityCaptureMenu->AccuracyBubbles;
   bubbles.Initialize(corrections.Wrapper(), options.MeasurementSystem, corrections.BubbleState());
   bubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
-  _realityCaptureMenu->Initialize(
-      &SingletonOf<ISceneManager>().GetEllipsoid(), _realityCaptureEntryPoint->RealityCapturesUploadHistory,
-      options.GnssMode, &SingletonOf<GnssManager>(), positions.Machine(), positions.Antenna(), _realityCaptureConfig);
+  _realityCaptureMenu->Initialize(&SingletonOf<ISceneManager>().GetEllipsoid(), Uploads(), options.GnssMode,
+                                  &SingletonOf<GnssManager>(), positions.Machine(), positions.Antenna(),
+                                  _realityCaptureConfig);
   _realityCaptureMenu->CloseMenuTrigerred.AddListener(this, &Recordings::HideRealityCaptureAndShowMainMenuIfNeed);
 }
 

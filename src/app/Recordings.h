@@ -11,6 +11,10 @@ class Recordings : public MainScenePart {
  public:
   void OnFirstFrame() override;
 
+  std::shared_ptr<IRealityCapturesUploadHistory> Uploads() const {
+    return _realityCaptureEntryPoint->RealityCapturesUploadHistory;
+  }
+
   void CreateRealityCaptureMenu();
   void CloseRealityCaptureMenu();
   void SetRealityCaptureConfig();

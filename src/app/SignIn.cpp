@@ -6,8 +6,8 @@
 #include "Hints.h"
 #include "IPlacemarkSelector.h"
 #include "Localisation.h"
+#include "Menus.h"
 #include "MobileMainSceneManager.h"
-#include "Panels.h"
 #include "PermissionsManager.h"
 #include "Screens.h"
 #include "Telemetry.h"
@@ -74,7 +74,7 @@ void SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
   using enum MainSceneState;
   const MainSceneState state = Main().CurrentState();
   if (state != Calibration && !((state == Scene || state == Map) && Main().IsLookingAround())) return;
-  SingletonOf<Panels>().CloseForAnotherCompany();
+  SingletonOf<Menus>().CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
 }

@@ -1,0 +1,41 @@
+// The menus over the scene and the map, and the screens that they open.
+#pragma once
+
+#include "MainMenuController.h"
+#include "MainScenePart.h"
+#include "OptionsController.h"
+#include "SceneLayersMenuController.h"
+#include "SurfaceOffsetController.h"
+#include "ToolsMenuController.h"
+
+namespace plom {
+
+class Menus : public MainScenePart {
+ public:
+  void OnFirstFrame() override;
+
+  void HideToolsMenu();
+  void ShowSceneMenu() { ShowMainMenu(true); }
+  void ShowMapMenu() { ShowMainMenu(false); }
+  void HideMainMenu();
+  void ShowSceneLayersMenu();
+  void HideSceneLayersMenu();
+
+  // What the user has changed for this company is written before another one becomes active.
+  void CloseForAnotherCompany();
+
+ private:
+  void ShowToolsMenu();
+  void CloseToolsMenu();
+  void ShowMainMenu(bool isSceneRequest);
+  void ShowOptionsMenu();
+  void ShowSurfaceOffsetScreen();
+
+  Ref<ToolsMenuController> _toolsMenu;
+  Ref<MainMenuController> _mainMenu;
+  Ref<SceneLayersMenuController> _layersMenu;
+  Ref<OptionsController> _optionsMenu;
+  Ref<SurfaceOffsetController> _surfaceOffsetScreen;
+};
+
+}  // namespace plom
