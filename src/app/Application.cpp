@@ -15,6 +15,7 @@
 #include "HttpEventPublisher.h"
 #include "InfoCards.h"
 #include "LoaderController.h"
+#include "LocationLog.h"
 #include "LogHandlersManager.h"
 #include "Maps.h"
 #include "Menus.h"
@@ -53,6 +54,7 @@ LoaderController& BuildOverlays() {
 void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<SignIn>();
   scene.Add<Positions>();
+  scene.Add<LocationLog>();
   scene.Add<SceneOptions>();
   scene.Add<Panels>();
   scene.Add<Menus>();

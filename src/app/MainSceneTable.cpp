@@ -7,6 +7,7 @@
 #include "Corrections.h"
 #include "DebugTools.h"
 #include "InfoCards.h"
+#include "LocationLog.h"
 #include "Maps.h"
 #include "Menus.h"
 #include "MobileMainSceneManager.h"
@@ -118,13 +119,13 @@ void MobileMainSceneManager::DescribeGlobalActions() {
   _fsm.AddGlobalAction(Event::CloseDebugMenuRequested, Step(&DebugTools::CloseDebugMenu));
   _fsm.AddGlobalAction(Event::LogConsoleSwitchRequested, Step(&DebugTools::OpenOrCloseLogConsole));
   _fsm.AddGlobalAction(Event::DebugInfoSwitchRequested, Step(&DebugTools::OpenOrCloseDebugInfoMenu));
-  _fsm.AddGlobalAction(Event::GnssInfoRequested, Step(&Positions::WriteGnssDataToLog));
+  _fsm.AddGlobalAction(Event::GnssInfoRequested, Step(&LocationLog::WriteGnssDataToLog));
   _fsm.AddGlobalAction(Event::ExternalWithPrecissionGnssModeEnabled, Step(&Positions::ResumeAccuracyDetection));
   _fsm.AddGlobalAction(Event::ExternalWithPrecissionGnssModeDisabled, Step(&Positions::PauseAccuracyDetection));
   _fsm.AddGlobalAction(Event::VisualizePlanesRequested, Step(&SceneOptions::VisualizePlanes));
   _fsm.AddGlobalAction(Event::SurfaceHighlightRequested, Step(&DebugTools::HighlightSurface));
   _fsm.AddGlobalAction(Event::CalibrationInfoRequested, Step(&DebugTools::ShowCalibrationDebugInfo));
-  _fsm.AddGlobalAction(Event::UserLocationRequested, Step(&Positions::ChangeTimeRate));
+  _fsm.AddGlobalAction(Event::UserLocationRequested, Step(&LocationLog::ChangeTimeRate));
   _fsm.AddGlobalAction(Event::LocationCorrectionDebugStateChanged,
                        Step(&DebugTools::ChangeCorrectorsOrchestratorDebugState));
 }

@@ -1,9 +1,8 @@
-// Where the user is: the sources of positions, what corrects them, and what the organisation and the log learn of them.
+// Where the user is: the sources of positions, and what corrects them.
 #pragma once
 
 #include "AntennaOffsetDetector.h"
 #include "IGeoidUndulationDetector.h"
-#include "LocationReport.h"
 #include "MainScenePart.h"
 #include "PositionAccuracyManager.h"
 #include "TimeMachine.h"
@@ -30,14 +29,7 @@ class Positions : public MainScenePart {
   void StopGnssPositionUpdateInStreetViewMode();
   void StartGnssPositionUpdateInStreetViewMode();
 
-  void ChangeTimeRate();
-  void WriteGnssDataToLog();
-
  private:
-  void StartLocationLog();
-  void LogUserLocation();
-  LocationReport DescribeLocation() const;
-
   Ref<class NtpProvider> _networkTime;
   Ref<GnssManager> _gnssManager;
   Ref<PositionAccuracyManager> _positionAccuracyManager;
@@ -45,8 +37,6 @@ class Positions : public MainScenePart {
   std::shared_ptr<UserPositionAndRotationBuffer> _userPositionAndRotationBuffer;
   std::shared_ptr<TimeMachine> _timeMachine;
   std::shared_ptr<IGeoidUndulationDetector> _undulationDetector;
-  Vector3 _previousLoggedUserLocation{0};
-  double _timeRepeatRateLogUserLocation = 1;  // seconds
 };
 
 }  // namespace plom

@@ -1,0 +1,75 @@
+#include "LocationLog.h"
+
+#include "Camera.h"
+#include "Constants.h"
+#include "GnssDataExtensions.h"
+#include "GnssManager.h"
+#include "LocationSensors.h"
+#include "MobileMainSceneManager.h"
+#include "Positioning.h"
+#include "Positions.h"
+#include "Scene.h"
+#include "Telemetry.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+
+void LocationLog::OnFirstFrame() {
+  _gnssManager = &SingletonOf<GnssManager>();
+  Start();
+}
+
+void LocationLog::Start() {
+  StartTimer("LogUserLocation", _timeRepeatRateLogUserLocation, _timeRepeatRateLogUserLocation,
+             [this] { LogUserLocation(); });
+}
+
+void LocationLog::LogUserLocation() {
+  constexpr float USER_LOCATION_THROTTLE = 0.3f;                        // metres
+  if (Main().CurrentState() == MainSceneState::Authentication) return;  // nobody to follow
+  const Vector3 position = Camera::Main()->Object().Position();
+  const bool hasMoved = glm::distance(position, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
+  if (!hasMoved && !_log->IsTraceEnabled()) return;
+  _previousLoggedUserLocation = position;
+  Telemetry::Instance().Send(Constants::TelemetryEvents::USER_LOCATION, GetUserLocationInformation(DescribeLocation()));
+}
+
+void LocationLog::ChangeTimeRate() {
+  constexpr double USUAL = 1, OFTEN = 0.3;  // seconds
+  _timeRepeatRateLogUserLocation = _timeRepeatRateLogUserLocation == USUAL ? OFTEN : USUAL;
+  Start();
+}
+
+void LocationLog::WriteGnssDataToLog() {
+  const LogPtr log = LogManager::GetLogger("GnssInfoLogController");
+  const LocationReport report = DescribeLocation();
+  log->LogInfoFormat("Used gnss device '{0}' id '{1}' status '{2}'", report.Device.Name, report.Device.Id,
+                     _gnssManager->GetStatus());
+  std::vector<std::string> entries;
+  for (const auto& [key, value] : GetUserLocationInformation(report)) entries.push_back(key + ": " + value);
+  log->LogInfo("Gnss data meta info: " + Join(entries, "| "));
+  const auto& service = CurrentPositioning().LocationService;
+  const LocationReading inner = service ? service->LastReading() : LocationReading{};
+  log->LogInfoFormat("Inner devise coordinates if any (for comparing): Lat: {0}; Lng: {1}; Alt: {2};", inner.Latitude,
+                     inner.Longitude, inner.Altitude);
+}
+
+LocationReport LocationLog::DescribeLocation() const {
+  const ApplicationOptionsViewModel options =
+      Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
+  const Positions& positions = SingletonOf<Positions>();
+  const UserLocationManager& user = SingletonOf<UserLocationManager>();
+  LocationReport report{.WorldPosition = Camera::Main()->Object().Position(),
+                        .Heading = user.GetUserRotation(),
+                        .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),
+                        .UserLocation = user.GetUserLocation(),
+                        .Fix = _gnssManager->ReadGnss(),
+                        .Device = _gnssManager->GetConnectedDevice(),
+                        .GnssMode = options.GnssMode,
+                        .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
+  report.FixAtTheUser = CalculatePhoneNow(report.Fix, *positions.Machine(), *positions.Antenna(),
+                                          Camera::Main()->Object(), report.Heading);
+  return report;
+}
+
+}  // namespace plom
