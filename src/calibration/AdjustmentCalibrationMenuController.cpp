@@ -4,6 +4,7 @@
 #include "IArPlaneDetector.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
+#include "MeasurementUnits.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
@@ -11,18 +12,11 @@
 namespace plom {
 namespace {
 
-constexpr float CENTIMETRES_AN_INCH = 2.54f;
-
-std::string HeightText(float centimetres, MeasurementSystem system) {
-  return system == MeasurementSystem::Metric ? Format("{0:F0}CM", centimetres)
-                                             : Format("{0:F0}\"", centimetres / CENTIMETRES_AN_INCH);
-}
-
 // With its sign, halves to even.
 std::string DriftText(float metres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric
              ? NumberForUser(std::nearbyint(metres * 10) / 10, "+0.0; -0.0; 0") + "M"
-             : Format("{0:+0; -0; 0}\"", std::nearbyint(metres * 100 / CENTIMETRES_AN_INCH));
+             : Format("{0:+0; -0; 0}\"", std::nearbyint(metres * 100 / CENTIMETRES_PER_INCH));
 }
 
 }  // namespace
@@ -89,7 +83,7 @@ void AdjustmentCalibrationMenuController::ShowRotation(float degrees) {
 }
 
 void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {
-  HeightLabel->SetText(HeightText(userHeight, _start.MeasurementSystem));
+  HeightLabel->SetText(CentimetresText(userHeight, _start.MeasurementSystem));
   _currentHeight = userHeight;
 }
 

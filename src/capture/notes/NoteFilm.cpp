@@ -25,22 +25,20 @@ void NoteFilm::Start() {
   _isRunning = true;
 }
 
-double NoteFilm::Seconds() const {
-  return _isRunning ? CurrentClock().FrameSeconds() - _startSeconds : _lengthSeconds;
-}
+double NoteFilm::Seconds() const { return _isRunning ? CurrentClock().FrameSeconds() - _startSeconds : _lengthSeconds; }
 
 void NoteFilm::Stop() {
   if (!_isRunning) return;
   _lengthSeconds = Seconds();
   _isRunning = false;
   _isBeingFinished = true;
-  _film->Finish([film = Ref<NoteFilm>(this), number = _number](const std::filesystem::path& file,
-                                                               const std::string& failure) {
-    if (film && film->_number == number)
-      film->Keep(file, failure);
-    else
-      RemoveFile(file);
-  });
+  _film->Finish(
+      [film = Ref<NoteFilm>(this), number = _number](const std::filesystem::path& file, const std::string& failure) {
+        if (film && film->_number == number)
+          film->Keep(file, failure);
+        else
+          RemoveFile(file);
+      });
 }
 
 void NoteFilm::Keep(const std::filesystem::path& file, const std::string& failure) {

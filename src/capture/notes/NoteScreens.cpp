@@ -70,8 +70,8 @@ void AddEditing(Note& note, SceneObject& screen) {
   note.VideoPreview = &AddPicture(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
   note.PhotoPreviewPanel = note.PhotoPreview->Object().Parent();
   note.VideoPreviewPanel = note.VideoPreview->Object().Parent();
-  auto& length = AddText(*note.VideoPreviewPanel, "Length", "",
-                         FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  auto& length =
+      AddText(*note.VideoPreviewPanel, "Length", "", FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
   RectOf(length.Object())
       .Place({1, 0}, {RectOf(*note.VideoPreviewPanel->FindChild("Retake")).Size().x, TOUCH_SIZE},
              {-SCREEN_SPACING, TOUCH_SIZE + 2 * SCREEN_SPACING});

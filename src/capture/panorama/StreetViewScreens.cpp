@@ -1,5 +1,6 @@
 #include "StreetViewScreens.h"
 
+#include "MeasurementUnits.h"
 #include "Screens.h"
 
 namespace plom {
@@ -42,10 +43,7 @@ void StreetViewHeightAdjustmentController::SliderValueChanged(float height) {
 }
 
 void StreetViewHeightAdjustmentController::ShowHeight(float height) {
-  constexpr float CENTIMETRES_AN_INCH = 2.54f;
-  HeightLabel->SetText(_measurementSystem == MeasurementSystem::Metric
-                           ? Format("{0:F0}CM", height)
-                           : Format("{0:F0}\"", height / CENTIMETRES_AN_INCH));
+  HeightLabel->SetText(CentimetresText(height, _measurementSystem));
 }
 
 void BuildStreetViewHeightAdjustment(SceneObject& root) {

@@ -1,15 +1,15 @@
 #include "PitViewBubbleController.h"
 
 #include "Culture.h"
+#include "MeasurementUnits.h"
 #include "Screens.h"
 
 namespace plom {
 
 std::string PitSizeText(const PitViewConfiguration& pit, MeasurementSystem system) {
-  constexpr double METRES_PER_FOOT = 0.3048;
   const bool isImperial = system == MeasurementSystem::Imperial;
   const auto measure = [&](double metres) {
-    return NumberForUser(isImperial ? metres / METRES_PER_FOOT : metres, 1, 1) + (isImperial ? "'" : "m");
+    return NumberForUser(isImperial ? MeterToFeetConverter(metres) : metres, 1, 1) + (isImperial ? "'" : "m");
   };
   return measure(pit.Diameter) + " x " + measure(pit.Height);
 }

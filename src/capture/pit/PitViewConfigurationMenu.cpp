@@ -3,12 +3,12 @@
 #include "Culture.h"
 #include "EngineLog.h"
 #include "Localisation.h"
+#include "MeasurementUnits.h"
 #include "Screens.h"
 
 namespace plom {
 namespace {
 
-constexpr float METRES_PER_FOOT = 0.3048f;
 constexpr float SMALLEST_DEPTH = 0.5f, LARGEST_DEPTH = 10, SMALLEST_DIAMETER = 0.5f, LARGEST_DIAMETER = 10;  // metres
 constexpr float PANEL_WIDTH = 320, ROW_HEIGHT = 44;                                                          // units
 
@@ -21,7 +21,7 @@ void PitViewTypeToggle::OnCreated() {
 }
 
 std::string SliderValueText(float metres, MeasurementSystem system) {
-  if (system == MeasurementSystem::Imperial) return Format("{0:F0}'", metres / METRES_PER_FOOT);
+  if (system == MeasurementSystem::Imperial) return Format("{0:F0}'", MeterToFeetConverter(metres));
   if (system != MeasurementSystem::Metric) throw std::out_of_range("There is no such system of measures.");
   return NumberForUser(metres, metres >= 10 ? "F0" : "F1") + "m";
 }
@@ -131,8 +131,7 @@ SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfiguration
     format.Size = 13;  // three words in a row, also on a narrow phone
     caption.SetFormat(format);
     RectOf(caption.Object()).Stretch(CAPTION_LEFT, 0, 0, 0);
-    toggle.Object().Add<LayoutElement>().PreferredSize = {
-        CAPTION_LEFT + caption.PreferredSize().x + 4, ROW_HEIGHT};
+    toggle.Object().Add<LayoutElement>().PreferredSize = {CAPTION_LEFT + caption.PreferredSize().x + 4, ROW_HEIGHT};
     toggle.SetGroup(&group);
     auto& choice = toggle.Object().Add<PitViewTypeToggle>();
     choice.Type = type;

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 constexpr double METRES_IN_A_FOOT = 0.3048;
-constexpr double FEET_IN_AN_INCH = 0.08333;  // short of 1/12: a hair below a whole foot reads as 12 inches
+constexpr double FEET_IN_AN_INCH = 0.08333;    // short of 1/12: a hair below a whole foot reads as 12 inches
 constexpr double WHOLE_FOOT_WITHIN = 0.00002;  // what single precision leaves of one
 constexpr double WHOLE_METRES_ABOVE = 20;
 constexpr double WHOLE_FEET_ABOVE = 50;
@@ -18,6 +18,11 @@ std::string MeasurmentUnitsToStringConverter(double unit) { return Format("{0:F0
 
 std::string MeasurmentUnitsToStringConverter(double unit, bool truncate, int digits) {
   return NumberForUser(truncate ? RoundToEven(unit, digits) : unit, "G");
+}
+
+std::string CentimetresText(float centimetres, MeasurementSystem system) {
+  return system == MeasurementSystem::Metric ? Format("{0:F0}CM", centimetres)
+                                             : Format("{0:F0}\"", centimetres / CENTIMETRES_PER_INCH);
 }
 
 std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem system) {

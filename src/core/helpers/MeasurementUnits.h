@@ -10,6 +10,9 @@ namespace plom {
 // "26m" or "1.23m"; "51'" or "5'10"" in feet and inches. std::out_of_range for any other system.
 std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem system);
 
+std::string CentimetresText(float centimetres, MeasurementSystem system);  // "170CM", or whole inches: "67""
+
+inline constexpr float CENTIMETRES_PER_INCH = 2.54f;
 double MeterToFeetConverter(double meters);
 double FeetToInchesUnitsConverter(double feet);             // of the part behind the whole feet
 std::string MeasurmentUnitsToStringConverter(double unit);  // a whole number

@@ -70,15 +70,15 @@ void DebugMenuController::OnFirstFrame() {
   AddCorrector({"Height", &DebugState::IsHeightCorrectionEnabled, &DebugState::HeightCorrectionTimingSeconds,
                 &DebugState::IsHeightCorrectionDistanceThresholdEnabled,
                 mode("Height mode", &DebugState::HeightCorrectionMode, POSITION_MODES)});
-  AddCorrector({"Direction", &DebugState::IsDirectionCorrectionEnabled, &DebugState::DirectionCorrectionTimingSeconds,
-                &DebugState::IsDirectionCorrectionDistanceThresholdEnabled,
-                [mode](DebugMenuController& menu, std::vector<Ref<SceneObject>>& rows) {
-                  menu.AddTiming("Direction timing after success",
-                                 &DebugState::DirectionCorrectionSuccessTimingSeconds, rows);
-                  mode("Direction mode", &DebugState::DirectionCorrectionMode, std::array{"Move", "Always"})(menu, rows);
-                  mode("Direction severity", &DebugState::DirectionCorrectionSeverity,
-                       std::array{"Strict", "Not strict"})(menu, rows);
-                }});
+  AddCorrector(
+      {"Direction", &DebugState::IsDirectionCorrectionEnabled, &DebugState::DirectionCorrectionTimingSeconds,
+       &DebugState::IsDirectionCorrectionDistanceThresholdEnabled,
+       [mode](DebugMenuController& menu, std::vector<Ref<SceneObject>>& rows) {
+         menu.AddTiming("Direction timing after success", &DebugState::DirectionCorrectionSuccessTimingSeconds, rows);
+         mode("Direction mode", &DebugState::DirectionCorrectionMode, std::array{"Move", "Always"})(menu, rows);
+         mode("Direction severity", &DebugState::DirectionCorrectionSeverity, std::array{"Strict", "Not strict"})(menu,
+                                                                                                                  rows);
+       }});
 }
 
 void DebugMenuController::AddHeading(const char* text) {
@@ -104,8 +104,8 @@ void DebugMenuController::AddActions() {
 void DebugMenuController::AddTraceLog() {
   auto& toggle = AddToggleRow(*Content, "TraceLog", "Trace log");
   toggle.SetOnSilently(IsTraced());
-  toggle.ValueChanged.AddListener(this,
-                                  [](bool isOn) { ExecutionContext::Instance().SetProperty(std::string(TRACE_LOG), isOn); });
+  toggle.ValueChanged.AddListener(
+      this, [](bool isOn) { ExecutionContext::Instance().SetProperty(std::string(TRACE_LOG), isOn); });
 }
 
 void DebugMenuController::AddBearingLimits() {

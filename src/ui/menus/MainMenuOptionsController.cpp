@@ -49,7 +49,8 @@ Choices MainMenuOptionsController::GetElevationModeNames() {
 Choices MainMenuOptionsController::GetSceneTypes() {
   return {Choice(Name("SceneType/smart_projection"), SceneMode::SmartProjections),
           Choice(Name("SceneType/infrastructure"), SceneMode::Infrastructure),
-          Choice(Localise("SceneType/above_ground"), SceneMode::Projections), Choice(Localise("SceneType/surface_line"), SceneMode::ProjectionsOnly)};
+          Choice(Localise("SceneType/above_ground"), SceneMode::Projections),
+          Choice(Localise("SceneType/surface_line"), SceneMode::ProjectionsOnly)};
 }
 
 }  // namespace plom

@@ -49,8 +49,8 @@ void SceneLayersMenuController::OnCreated() {
 
 // As much of the scene stays in sight as can be.
 void SceneLayersMenuController::OnEveryFrame() {
-  Panel->NeededHeight = TOUCH_SIZE + RectOf(*SceneLayerButtonsContainer).Size().y +
-                        RectOf(*SelectAllButton->Object().Parent()).Size().y;
+  Panel->NeededHeight =
+      TOUCH_SIZE + RectOf(*SceneLayerButtonsContainer).Size().y + RectOf(*SelectAllButton->Object().Parent()).Size().y;
 }
 
 bool SceneLayersMenuController::IsAllSelected() const {

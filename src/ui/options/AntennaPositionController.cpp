@@ -2,6 +2,7 @@
 
 #include "Culture.h"
 #include "Localisation.h"
+#include "MeasurementUnits.h"
 
 namespace plom {
 namespace {
@@ -21,9 +22,8 @@ Vector3 ToEditor(const Vector3& stored) { return {-stored.x, -stored.z, stored.y
 Vector3 ToStored(const Vector3& edited) { return {-edited.x, edited.z, -edited.y}; }
 
 std::string LengthText(float metres, MeasurementSystem system) {
-  constexpr float METRES_PER_FOOT = 0.3048f;
   return system == MeasurementSystem::Metric ? NumberForUser(metres * 100, "0.0") + " CM"
-                                             : NumberForUser(metres / METRES_PER_FOOT, "0.0") + " '";
+                                             : NumberForUser(MeterToFeetConverter(metres), "0.0") + " '";
 }
 
 AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {

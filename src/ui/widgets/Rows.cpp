@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr float SWITCH_WIDTH = 46, SWITCH_HEIGHT = 26;
-constexpr float INACTIVE_ALPHA = 0.65f;  // still to be read, also in the sun
+constexpr float INACTIVE_ALPHA = 0.65f;                      // still to be read, also in the sun
 constexpr float LOWEST_SHEET = 0.2f, HIGHEST_SHEET = 0.85f;  // shares of an upright screen
 
 SceneObject& AddSwitchLook(SceneObject& place, const char* name, Colour colour, float side) {

@@ -1,12 +1,12 @@
 #include "Swipes.h"
 
+#include "MeasurementUnits.h"
 #include "Phone.h"
 #include "Screen.h"
 
 namespace plom {
 
 float CentimetresToPixels(float centimetres) {
-  constexpr float CENTIMETRES_PER_INCH = 2.54f;
   return centimetres / CENTIMETRES_PER_INCH * CurrentPhone().Screen->DotsPerInch();
 }
 

@@ -45,7 +45,7 @@ Routine UIAnimator::Slide(Ref<UIAnimator> animator, float endpoint, bool instant
   const float sign = endpoint > 0 ? 1 : -1;
   const auto left = [&] { return (endpoint - animator->_panel->AnchorMax().y) * sign; };
   if (left() <= 0) co_return;
-  const int own = ++animator->_slides;  // ends a slide that is under way
+  const int own = ++animator->_slides;                          // ends a slide that is under way
   while (animator && animator->_slides == own && left() > 0) {  // a panel may go while it slides
     RectTransform& panel = *animator->_panel;
     const float step = animator->FadeInSpeedInAnchorPoints * static_cast<float>(CurrentClock().FrameDelta());
