@@ -1,6 +1,7 @@
 #include "PlacemarkApiFacade.h"
 
 #include "LogManager.h"
+#include "PlacedGeometry.h"
 
 namespace plom {
 namespace {
@@ -26,14 +27,9 @@ void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr&
     placemark.Latitude = position.Lat;
     placemark.Longitude = position.Long;
     placemark.Altitude = position.AltOrNull.value_or(0);
-    if (placemark.GeometryType == GeometryType::Point)
-      placemark.Geometry = std::make_shared<PointGeometry>(position.Lat, position.Long, position.AltOrNull);
-  } else if (const auto* line = dynamic_cast<const LineDto*>(geometry.get())) {
-    if (placemark.GeometryType == GeometryType::Line) placemark.Geometry = LineDto::ToLineGeometry(line->Points);
-  } else if (const auto* polygon = dynamic_cast<const PolygonDto*>(geometry.get())) {
-    if (placemark.GeometryType == GeometryType::Polygon)
-      placemark.Geometry = PolygonDto::ToPolygonGeometry(polygon->Points);
   }
+  const GeometryPtr recorded = ToGeometry(geometry);
+  if (recorded && recorded->GeometryType == placemark.GeometryType) placemark.Geometry = recorded;
 }
 
 // Of a point; 0 is none.

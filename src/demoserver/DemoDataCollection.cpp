@@ -1,16 +1,12 @@
 // Data collection: templates, and records that are created, changed and deleted.
 #include "DemoService.h"
+#include "PlacedGeometry.h"
 
 namespace plom {
 namespace {
 
-GeometryPtr GeometryOf(const GeometryDtoPtr& geometry) {
-  if (const auto* point = dynamic_cast<const PointDto*>(geometry.get()))
-    return std::make_shared<PointGeometry>(point->GeoCoordinate.Lat, point->GeoCoordinate.Long,
-                                           point->GeoCoordinate.AltOrNull);
-  if (const auto* line = dynamic_cast<const LineDto*>(geometry.get())) return LineDto::ToLineGeometry(line->Points);
-  if (const auto* polygon = dynamic_cast<const PolygonDto*>(geometry.get()))
-    return PolygonDto::ToPolygonGeometry(polygon->Points);
+GeometryPtr GeometryOf(const GeometryDtoPtr& placed) {
+  if (const GeometryPtr geometry = ToGeometry(placed)) return geometry;
   throw Refusal{400, "A placemark needs a geometry."};
 }
 

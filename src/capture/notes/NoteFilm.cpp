@@ -6,9 +6,6 @@
 namespace plom {
 namespace {
 
-constexpr VideoFormat FORMAT{
-    .Width = 1080, .Height = 1920, .FramesPerSecond = 30, .BitsPerSecond = 5909760, .KeyFrameSeconds = 3};
-
 void RemoveFile(const std::filesystem::path& file) {
   std::error_code ignored;
   if (!file.empty()) std::filesystem::remove(file, ignored);
@@ -20,7 +17,7 @@ void NoteFilm::OnCreated() { _film = &Object().Add<SceneFilm>(); }
 
 void NoteFilm::Start() {
   Remove();
-  _film->Start(FORMAT);
+  _film->Start(UPRIGHT_FILM);
   _startSeconds = CurrentClock().FrameSeconds();
   _isRunning = true;
 }

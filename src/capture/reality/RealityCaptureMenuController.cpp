@@ -23,9 +23,6 @@
 namespace plom {
 namespace {
 
-constexpr int FILM_WIDTH = 1080, FILM_HEIGHT = 1920;  // pixels, upright
-constexpr VideoFormat FILM{
-    .Width = FILM_WIDTH, .Height = FILM_HEIGHT, .FramesPerSecond = 30, .BitsPerSecond = 5909760, .KeyFrameSeconds = 3};
 constexpr double DEFAULT_HORIZONTAL_ACCURACY = 0.35, DEFAULT_VERTICAL_ACCURACY = 2.0;  // metres
 constexpr std::string_view SAMPLING = "WriteCoordinates";
 
@@ -171,7 +168,7 @@ void RealityCaptureMenuController::StartRecording() {
   RecordTimer->RecordingLength = static_cast<int>(MaxVideoLength);
   RecordTimer->ResetTimer();
   try {
-    _film->Start(FILM);
+    _film->Start(UPRIGHT_FILM);
   } catch (...) {
     _log->LogException(std::current_exception());
     TellUser(NotificationType::Error, "RealityCapture/recording_failed");
@@ -216,8 +213,8 @@ void RealityCaptureMenuController::StopVideoRecord() {
   RecordTimer->ResetTimer();
   const std::filesystem::path preview = DataFile("preview_" + GeneralTime() + ".png");
   SingletonOf<UserLocationManager>().StartRoutine(SavePreview(preview));  // which outlives the screen
-  const auto registration = std::make_shared<RealityCaptureVideoCreateViewModel>("record_" + GeneralTime(), _samples,
-                                                                                 _gnssMode, FILM_WIDTH, FILM_HEIGHT);
+  const auto registration = std::make_shared<RealityCaptureVideoCreateViewModel>(
+      "record_" + GeneralTime(), _samples, _gnssMode, UPRIGHT_FILM.Width, UPRIGHT_FILM.Height);
   const CompanyPtr company = ActiveCompany();
   _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, registration, company, preview,
                  log = _log](const std::filesystem::path& file, const std::string& failure) {

@@ -10,6 +10,10 @@
 
 namespace plom {
 
+// As notes and reality captures send it.
+inline constexpr VideoFormat UPRIGHT_FILM{
+    .Width = 1080, .Height = 1920, .FramesPerSecond = 30, .BitsPerSecond = 5909760, .KeyFrameSeconds = 3};
+
 class SceneFilm : public Component {
  public:
   // Into a new file of the phone's data folder. Throws a plain sentence when it cannot.

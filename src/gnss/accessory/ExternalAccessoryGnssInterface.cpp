@@ -1,6 +1,6 @@
 #include "ExternalAccessoryGnssInterface.h"
 
-#include "ExpectGiven.h"
+#include "ExpectCallbacks.h"
 #include "LogManager.h"
 
 namespace plom {
@@ -8,8 +8,7 @@ namespace plom {
 void ExternalAccessoryGnssInterface::GetGnssDevicesAsync(const std::string& deviceNamePattern,
                                                          GnssDevicesCallback successCallback,
                                                          GnssErrorCallback errorCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
+  ExpectCallbacks(successCallback, errorCallback);
   const LogPtr log = LogManager::GetLogger<ExternalAccessoryGnssInterface>();
   const auto onDevices = [log, successCallback](const NativeDevice* found, int count) {
     std::vector<GnssDeviceInfo> devices;

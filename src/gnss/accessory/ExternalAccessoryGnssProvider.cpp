@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "AccuracyByDop.h"
+#include "ExpectCallbacks.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
 #include "TimeOfDay.h"
@@ -74,9 +75,7 @@ void ExternalAccessoryGnssProvider::StartListenDeviceAsync(const std::string& de
                                                            GnssConnectedCallback successCallback,
                                                            GnssErrorCallback errorCallback,
                                                            GnssDataCallback dataReceivedCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
-  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   const auto connected = [this, successCallback](const std::string& name, const std::string& address) {
     _log->LogInfo("Connection success!");
     successCallback(name, address);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Constants.h"
+#include "ExpectCallbacks.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
 #include "RoutineResult.h"
@@ -26,17 +27,14 @@ AndroidLocationGnssProvider::AndroidLocationGnssProvider(std::shared_ptr<ILocati
 
 void AndroidLocationGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
                                                       GnssErrorCallback errorCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
+  ExpectCallbacks(successCallback, errorCallback);
   successCallback({{std::string(Constants::INTERNAL_DEVICE_ID), DeviceName()}});
 }
 
 void AndroidLocationGnssProvider::StartListenDeviceAsync(const std::string&, GnssConnectedCallback successCallback,
                                                          GnssErrorCallback errorCallback,
                                                          GnssDataCallback dataReceivedCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
-  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   successCallback(DeviceName(), std::string(Constants::INTERNAL_DEVICE_ID));
   StartPolling(std::move(dataReceivedCallback));
 }

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "CallbackGate.h"
-#include "ExpectGiven.h"
+#include "ExpectCallbacks.h"
 #include "IGnssProvider.h"
 #include "ILog.h"
 #include "OneShotTimer.h"
@@ -22,8 +22,7 @@ class DeviceSearch {
   template <class Question>
   void Begin(const GnssDevicesCallback& successCallback, const GnssErrorCallback& errorCallback, const Question& ask) {
     constexpr double PATIENCE_SECONDS = 2;
-    ExpectGiven(successCallback, "successCallback");
-    ExpectGiven(errorCallback, "errorCallback");
+    ExpectCallbacks(successCallback, errorCallback);
     const auto add = [this](const std::string& id, const std::string& name) {
       _log->LogInfoFormat(_texts.Found, id, name);
       _devices.push_back({id, name});

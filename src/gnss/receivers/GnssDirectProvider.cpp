@@ -1,6 +1,7 @@
 #include "GnssDirectProvider.h"
 
 #include "AccuracyByDop.h"
+#include "ExpectCallbacks.h"
 #include "ExpectGiven.h"
 #include "GpsUtils.h"
 #include "LogManager.h"
@@ -81,9 +82,7 @@ void GnssDirectProvider::GetGnssDevicesAsync(const std::string& deviceNamePatter
 void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, GnssConnectedCallback successCallback,
                                                 GnssErrorCallback errorCallback,
                                                 GnssDataCallback dataReceivedCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
-  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   _listeningToLinks = _deepLinkTriggeredEvent->Subscribe([log = _log, proxy = _nativeProxy](const std::string& link) {
     log->LogInfoFormat("Deep link triggered: {0}", link.substr(0, link.find_first_of("?#")));  // the rest may be secret
     proxy->DeepLinkReceived(link);

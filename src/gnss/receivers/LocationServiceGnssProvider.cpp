@@ -1,6 +1,7 @@
 #include "LocationServiceGnssProvider.h"
 
 #include "Constants.h"
+#include "ExpectCallbacks.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
 #include "RoutineResult.h"
@@ -26,8 +27,7 @@ LocationServiceGnssProvider::~LocationServiceGnssProvider() {
 
 void LocationServiceGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
                                                       GnssErrorCallback errorCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
+  ExpectCallbacks(successCallback, errorCallback);
   successCallback({{std::string(Constants::INTERNAL_DEVICE_ID), std::string(Constants::INTERNAL_DEVICE_NAME)}});
 }
 
@@ -35,9 +35,7 @@ void LocationServiceGnssProvider::StartListenDeviceAsync(const std::string&, Gns
                                                          GnssErrorCallback errorCallback,
                                                          GnssDataCallback dataReceivedCallback) {
   constexpr float DESIRED_ACCURACY = 10;  // metres
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
-  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   _log->LogTraceFormat("StartListenDeviceAsync {0}", StatusName());
   if (_service->Status() != LocationServiceStatus::Stopped) _service->Stop();
   _service->Start(DESIRED_ACCURACY, _updateDistanceInMeters);

@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "ExpectGiven.h"
+#include "ExpectCallbacks.h"
 #include "LogManager.h"
 
 namespace plom {
@@ -94,8 +94,7 @@ void NativeProxy::GetGnssDevicesAsync(
     const std::string& deviceNamePattern,
     std::function<void(const std::string& id, const std::string& name)> successCallback,
     std::function<void(const std::string& error)> errorCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
+  ExpectCallbacks(successCallback, errorCallback);
   _answers->Update([&](Answers::Callbacks& callbacks) {
     callbacks.DeviceFound = std::move(successCallback);
     callbacks.DevicesFailed = std::move(errorCallback);
@@ -108,9 +107,7 @@ void NativeProxy::StartListenDeviceAsync(
     std::function<void(const std::string& name, const std::string& address)> successCallback,
     std::function<void(const std::string& error)> errorCallback,
     std::function<void(const PositionSolution& solution, const std::string& raw)> dataReceivedCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
-  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   _answers->Update([&](Answers::Callbacks& callbacks) {
     callbacks.Connected = std::move(successCallback);
     callbacks.ConnectionFailed = std::move(errorCallback);

@@ -4,6 +4,7 @@
 
 #include "AccuracyByDop.h"
 #include "Clock.h"
+#include "ExpectCallbacks.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
 #include "NmeaParser.h"
@@ -47,8 +48,7 @@ RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeP
 // The plug-in does not say when it has named all devices: those named in time are the answer.
 void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
                                                    GnssErrorCallback errorCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
+  ExpectCallbacks(successCallback, errorCallback);
   const auto fail = [this, errorCallback](const std::string& message) {
     _waitForDevices.Stop();
     errorCallback(ErrorReason(message));
@@ -81,9 +81,7 @@ void RfcommMobileGnssProvider::StartListenDeviceAsync(const std::string& deviceI
                                                       GnssErrorCallback errorCallback,
                                                       GnssDataCallback dataReceivedCallback) {
   constexpr double CONNECTION_TIMEOUT_SECONDS = 15;
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
-  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   const auto connected = [this, successCallback](const std::string& name, const std::string& address) {
     _log->LogTrace("CONNECTION SUCCESS!");
     _connectionTimeout.Stop();

@@ -3,6 +3,7 @@
 #include "AppSettings.h"
 #include "Clock.h"
 #include "ExecutionContext.h"
+#include "ExpectCallbacks.h"
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GnssMessages.h"
@@ -37,8 +38,7 @@ BridgeGnssProvider::BridgeGnssProvider(Component* host, ExecuteOnMainThread* exe
 
 void BridgeGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
                                              GnssErrorCallback errorCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
+  ExpectCallbacks(successCallback, errorCallback);
   if (!_bridgeId.empty() && !_bridgeName.empty()) return successCallback({{_bridgeId, _bridgeName}});
   _log->LogInfo("Failed get bridge id");
   errorCallback(ErrorReason("No paired devices!"));
@@ -47,9 +47,7 @@ void BridgeGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCall
 void BridgeGnssProvider::StartListenDeviceAsync(const std::string&, GnssConnectedCallback successCallback,
                                                 GnssErrorCallback errorCallback,
                                                 GnssDataCallback dataReceivedCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
-  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   StopListenDevice();
   _successCallback = std::move(successCallback);
   _errorCallback = std::move(errorCallback);

@@ -6,6 +6,7 @@
 #include "AppSettings.h"
 #include "Camera.h"
 #include "Clock.h"
+#include "ExpectCallbacks.h"
 #include "ExpectGiven.h"
 #include "ISceneFrame.h"
 #include "LandscapeApiFacade.h"
@@ -35,17 +36,14 @@ void GnssProviderStub::PrepareDetectors() {
 
 void GnssProviderStub::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
                                            GnssErrorCallback errorCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
+  ExpectCallbacks(successCallback, errorCallback);
   _log->LogInfo("Get gnss devices.");
   StubGnssDevices ? successCallback(*StubGnssDevices) : errorCallback(ErrorReason("Error"));
 }
 
 void GnssProviderStub::StartListenDeviceAsync(const std::string&, GnssConnectedCallback successCallback,
                                               GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) {
-  ExpectGiven(successCallback, "successCallback");
-  ExpectGiven(errorCallback, "errorCallback");
-  ExpectGiven(dataReceivedCallback, "dataReceivedCallback");
+  ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   _log->LogInfo("Start listen device.");
   if (StubConnectedGnssDevice.empty()) return errorCallback(ErrorReason("Error"));
   _sending.Stop();

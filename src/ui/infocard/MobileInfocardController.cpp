@@ -4,6 +4,7 @@
 #include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
+#include "PlacedGeometry.h"
 #include "Screens.h"
 #include "TellUser.h"
 #include "VectorExtensions.h"
@@ -27,12 +28,6 @@ std::vector<NewPosition> PointsOf(const GeometryDtoPtr& geometry) {
 
 void TellThatItIsTooFar() {
   TellUser(NotificationType::Warning, "SystemMessages/placemark_adjust_placing_on_far_distance");
-}
-
-GeometryPtr GeometryOf(const GeometryDtoPtr& geometry) {
-  if (const auto* line = dynamic_cast<const LineDto*>(geometry.get())) return LineDto::ToLineGeometry(line->Points);
-  const NewPosition place = PointsOf(geometry).at(0);
-  return std::make_shared<PointGeometry>(place.Lat, place.Long, place.AltOrNull);
 }
 
 }  // namespace
@@ -206,7 +201,7 @@ void MobileInfocardController::SavingEnded(const Form& sent, const std::exceptio
   if (_state != State::Adjustment) return failure ? ComeBack() : Preview->ShowRows(_placemark->DescriptionData);
   const auto now = Placement->Content();
   const bool isAsSent = sent.Number == _formNumber && now && now->Attributes == sent.Content.Attributes &&
-                        !IsLocationChanged(GeometryOf(sent.Content.Geometry), now->Geometry);
+                        !IsLocationChanged(ToGeometry(sent.Content.Geometry), now->Geometry);
   const bool isWaiting = !Placement->Object().IsActive();  // for its turn to be sent
   if (isAsSent && !failure) return Enter(State::Exit);
   if (!isAsSent && isWaiting && now) return UpdatePlacemarkDataIfChanged(*now);
@@ -271,7 +266,7 @@ Routine MobileInfocardController::UpdatePosition(GeometryDtoPtr geometry, int fo
   const double altitude = first.AltOrNull.value_or(0);
   // Where the geometry has no height, the record has one of its own, which stays.
   if (altitude != PointsOf(_placemark->Geometry).at(0).Altitude.value_or(0)) _placemark->Altitude = altitude;
-  _placemark->Geometry = GeometryOf(geometry);
+  _placemark->Geometry = ToGeometry(geometry);
   _placemark->Latitude = first.Lat;
   _placemark->Longitude = first.Long;
   if (formNumber == _formNumber) Placement->Model().FullDataViewModel->Geometry = CopyOf(_placemark->Geometry);

@@ -1,0 +1,15 @@
+#include "PlacedGeometry.h"
+
+namespace plom {
+
+GeometryPtr ToGeometry(const GeometryDtoPtr& placed) {
+  if (const auto* line = dynamic_cast<const LineDto*>(placed.get())) return LineDto::ToLineGeometry(line->Points);
+  if (const auto* polygon = dynamic_cast<const PolygonDto*>(placed.get()))
+    return PolygonDto::ToPolygonGeometry(polygon->Points);
+  const auto* point = dynamic_cast<const PointDto*>(placed.get());
+  if (!point) return nullptr;
+  const NewPosition& place = point->GeoCoordinate;
+  return std::make_shared<PointGeometry>(place.Lat, place.Long, place.AltOrNull);
+}
+
+}  // namespace plom

@@ -1,0 +1,10 @@
+// Where the user has placed something, as it stands on record.
+#pragma once
+
+#include "Templates.h"
+
+namespace plom {
+
+GeometryPtr ToGeometry(const GeometryDtoPtr& placed);  // none for none
+
+}  // namespace plom
