@@ -81,10 +81,12 @@ void GnssManager::InitFsm() {
   _fsm.CreateState(State::Connecting);
   _fsm.CreateState(State::Connected)
       .Enter([](M& manager) {
+        manager._told = {};
         manager.RegisterReconnectingChecking();
         manager.NotifyAboutConnection();
       })
       .Exit([](M& manager) {
+        manager._told = {};
         manager.UnregisterReconnectingChecking();
         manager.MarkDataAsInvalid();
         manager.OnStatusChanged.Invoke(GnssStatus::Disconnected);
@@ -174,6 +176,13 @@ float GnssManager::GetCurrentCompassTrueHeading() {
   return compass->TrueHeading();
 }
 
+void GnssManager::TriggerEvent(Event event, bool logAsTrace) {
+  const auto isNews = [&] { return _told.IsNews(Format("{0} in {1}", event, _fsm.GetCurrentState())); };
+  _fsm.TriggerEvent(event, logAsTrace || !isNews());
+}
+
+void GnssManager::Tell(const std::string& line) { _told.IsNews(line) ? _log->LogInfo(line) : _log->LogTrace(line); }
+
 GnssData GnssManager::ReadGnss() {
   if (_currentGnssData.IsValid()) return _currentGnssData;
   RequestConnecting();
@@ -206,16 +215,16 @@ bool GnssManager::HasProvider(const std::shared_ptr<IGnssProviderFactory>& facto
 }
 
 void GnssManager::PlanReconnection() {
-  _log->LogInfo("FSM ACTION Plan reconnection.");
+  Tell("FSM ACTION Plan reconnection.");
   StartTimer(std::string(PLAN_RECONNECTION_TIMER), _timings.ReconnectionTimeoutSeconds,
              [this] { TriggerEvent(Event::ConnectToGnssByTimeoutRequested); });
 }
 
 // The new provider is made only when the old one has let go: the plug-ins behind them are shared by the whole process.
 void GnssManager::InitConnectionState(ProviderSlot slot) {
-  _log->LogInfo("FSM ACTION Init connection state.");
-  _log->LogInfoFormat("Settings applied, gnssMode {0}, external gnss provider details {1}.", _settings.GnssMode,
-                      _settings.ExternalGnssProviderDetails);
+  Tell("FSM ACTION Init connection state.");
+  Tell(Format("Settings applied, gnssMode {0}, external gnss provider details {1}.", _settings.GnssMode,
+              _settings.ExternalGnssProviderDetails));
   _areSettingsApplied = true;
   DropProvider();
   try {
@@ -243,9 +252,9 @@ void GnssManager::DropProvider() {
 }
 
 void GnssManager::GetDevices() {
-  _log->LogInfo("FSM ACTION Get Devices.");
+  Tell("FSM ACTION Get Devices.");
   if (_connection.UsedSlot == ProviderSlot::None) {
-    _log->LogInfo("None connection slot is used.");
+    Tell("None connection slot is used.");
     TriggerEvent(Event::FailedToGetDevices);
     return;
   }
@@ -257,7 +266,7 @@ void GnssManager::GetDevices() {
           TriggerEvent(Event::DevicesReceived);
         },
         [this](const ErrorReason& reason) {
-          _log->LogWarning(reason.ErrorMessage);
+          if (_told.IsNews(reason.ErrorMessage)) _log->LogWarning(reason.ErrorMessage);
           TriggerEvent(Event::FailedToGetDevices);
         });
   } catch (...) {
@@ -267,9 +276,9 @@ void GnssManager::GetDevices() {
 }
 
 void GnssManager::SelectDeviceForConnection() {
-  _log->LogInfo("FSM ACTION Select Device For Connection.");
+  Tell("FSM ACTION Select Device For Connection.");
   if (_pairedDevices.empty()) {
-    _log->LogInfo("No paired devices.");
+    Tell("No paired devices.");
     TriggerEvent(Event::FailedToSelectDevice);
     return;
   }
@@ -283,17 +292,17 @@ void GnssManager::SelectDeviceForConnection() {
 }
 
 void GnssManager::ConnectToDevice() {
-  _log->LogInfo("FSM ACTION Connect To Device.");
+  Tell("FSM ACTION Connect To Device.");
   try {
     _connection.Provider->StartListenDeviceAsync(
         _selectedDevice.Id,
         [this](const std::string& deviceName, const std::string& address) {
           _connectedDevice = {address, deviceName};
-          _log->LogInfoFormat("Connection success, device id '{0}', '{1}'.", address, deviceName);
+          Tell(Format("Connection success, device id '{0}', '{1}'.", address, deviceName));
           TriggerEvent(Event::DeviceConnected);
         },
         [this](const ErrorReason& reason) {
-          _log->LogInfoFormat("Connection to devices failed: {0}.", reason.ErrorMessage);
+          Tell(Format("Connection to devices failed: {0}.", reason.ErrorMessage));
           _currentGnssData = GnssData::InvalidData(0, 0);
           TriggerEvent(Event::FailedToConnectDevice);
         },
@@ -320,23 +329,23 @@ void GnssManager::ReceiveData(GnssData data) {
 }
 
 void GnssManager::RegisterValidationTimeout() {
-  _log->LogInfo("FSM ACTION Register validation timeout.");
+  Tell("FSM ACTION Register validation timeout.");
   StartTimer(std::string(VALIDATION_TIMER), _timings.DataValidationTimeoutSeconds,
              [this] { TriggerEvent(Event::FailedToConnectDevice); });
 }
 
 void GnssManager::UnregisterValidationTimeout() {
-  _log->LogInfo("FSM ACTION Unregister validation timeout.");
+  Tell("FSM ACTION Unregister validation timeout.");
   CancelTimer(VALIDATION_TIMER);
 }
 
 void GnssManager::TreatAsConnected() {
-  _log->LogInfo("FSM ACTION Treat as connected.");
+  Tell("FSM ACTION Treat as connected.");
   TriggerEvent(Event::Connected);
 }
 
 void GnssManager::RegisterReconnectingChecking() {
-  _log->LogInfo("FSM ACTION Register reconnecting checking.");
+  Tell("FSM ACTION Register reconnecting checking.");
   const double period = _timings.CheckingReconnectionTimeoutSeconds;
   StartTimer(std::string(RECONNECTING_CHECKING_TIMER), period, period,
              [this] { TriggerEvent(Event::CheckIfReconnectingRequiredRequested); });
@@ -344,7 +353,7 @@ void GnssManager::RegisterReconnectingChecking() {
 }
 
 void GnssManager::UnregisterReconnectingChecking() {
-  _log->LogInfo("FSM ACTION Unregister reconnecting checking.");
+  Tell("FSM ACTION Unregister reconnecting checking.");
   CancelTimer(RECONNECTING_CHECKING_TIMER);
 }
 
@@ -356,13 +365,13 @@ void GnssManager::NotifyAboutConnection() {
 }
 
 void GnssManager::MarkDataAsInvalid() {
-  _log->LogInfo("FSM ACTION Mark data as invalid.");
+  Tell("FSM ACTION Mark data as invalid.");
   _currentGnssData = GnssData::InvalidData(0, 0);
   _connection.Device.reset();
 }
 
 void GnssManager::CheckIfReconnectingRequired() {
-  _log->LogInfo("FSM ACTION Check if reconnection required.");
+  Tell("FSM ACTION Check if reconnection required.");
   const bool isMain = _connection.UsedSlot == ProviderSlot::Main;
   const double freshUntil =
       std::max(_validDataBuffer.LastFlush, _listeningSince) + _timings.DataValidationTimeoutSeconds;
@@ -383,12 +392,13 @@ void GnssManager::StoreValidData() {
 }
 
 void GnssManager::LogInvalidData() {
-  _log->LogInfo("FSM ACTION Log invalid data.");
-  _log->LogInfo("Data isn't valid.");
+  Tell("FSM ACTION Log invalid data.");
+  Tell("Data isn't valid.");
 }
 
 void GnssManager::ApplyRequestedMode() {
-  _log->LogInfo("FSM ACTION Change gnss mode.");
+  _told = {};
+  Tell("FSM ACTION Change gnss mode.");
   _timings = Timings();
   if (_areSettingsApplied) _previousGnssMode = _settings.GnssMode;
   _settings = _requested;

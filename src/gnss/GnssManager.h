@@ -7,6 +7,7 @@
 #include "IGnssManager.h"
 #include "INotificationManager.h"
 #include "INtpProvider.h"
+#include "RepeatedFailures.h"
 #include "TransitionTableFsm.h"
 
 namespace plom {
@@ -108,7 +109,10 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   };
 
   void InitFsm();
-  void TriggerEvent(Event event, bool logAsTrace = false) { _fsm.TriggerEvent(event, logAsTrace); }
+  // What repeats all day, as the search for a receiver that is switched off, is worth a line in ten minutes. A new
+  // connection, its end and another mode make all of it news.
+  void TriggerEvent(Event event, bool logAsTrace = false);
+  void Tell(const std::string& line);
   bool IsConnected() const { return _fsm.IsInState(State::Connected); }
 
   // The machine's actions.
@@ -137,6 +141,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   static RoutineOf<GnssData> WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
 
   const LogPtr _log;
+  RepeatedFailures _told;
   TransitionTableFsm<Event, State, GnssManager> _fsm;
   bool _waitsForMode = false;
   bool _isConnectingRequested = false;

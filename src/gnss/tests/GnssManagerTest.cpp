@@ -85,6 +85,28 @@ INSTANTIATE_TEST_SUITE_P(Steps, GnssManagerFailureTest,
                          ::testing::Values(Step::Create, Step::List, Step::ListAnswer, Step::NoDevices, Step::Connect,
                                            Step::ConnectAnswer, Step::Data, Step::Stop));
 
+TEST_F(GnssManagerTest, WhatRepeatsAllDayIsToldNowAndThen) {
+  for (const Step failure : {Step::None, Step::ListAnswer, Step::NoDevices, Step::ConnectAnswer, Step::Data}) {
+    SCOPED_TRACE(static_cast<int>(failure));
+    From.FailsAt = failure;
+    Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+    Manager->ReadGnss();
+    const auto live = [&](double seconds) {
+      RunWithData(
+          [&] {
+            if (From.Send && failure == Step::Data) From.Send(GnssData::InvalidData(0, 0));
+            return false;
+          },
+          seconds);
+    };
+    live(60);
+    Rig.ClearLog();
+    live(3600);
+    EXPECT_GE(Rig.Log().size(), 6u);
+    EXPECT_LE(Rig.Log().size(), 300u);
+  }
+}
+
 TEST_F(GnssManagerTest, ASilentOrBlindSourceIsGivenUp) {
   ASSERT_TRUE(Connect());
   From.FailsAt = Step::Data;
