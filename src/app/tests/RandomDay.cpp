@@ -28,7 +28,8 @@ constexpr const char* SENSORS = R"(
 location 0.02 0 5
 compass 0
 trench 7 68 1 2 1.2
-gnss "Rover 7" 0.01 0.1 10 holds
+gnss "Rover 7" 0.01 0.1 10 {0}
+ar-drift 0 0 {1}
 extras "Model R2" 0.01 0.1 5
 direct "Rover D1" 0.01 0.1 5
 walk 0 3 27 0 15
@@ -46,7 +47,7 @@ std::string Site() {
 
 }  // namespace
 
-RandomDay::RandomDay() {
+RandomDay::RandomDay(std::string_view receiver, double rise) {
   LoadLocalisation(ResourceFolder() / "Localisation");
   SetScreenSize(540, 1140);
   AppSettings& settings = AppSettings::Instance();
@@ -60,7 +61,7 @@ RandomDay::RandomDay() {
   options.IsAutoVerticalDriftAdjustmentEnabled = options.IsGnssElevationEnabled = options.IsLandscapeEnabled = true;
   _folder.Write("options.json", ToJson(options));
   _phone = std::make_unique<SimulatedPhone>(
-      Scenario(_folder.Write("day.scenario", Site() + SENSORS)), _folder.Path,
+      Scenario(_folder.Write("day.scenario", Site() + Format(SENSORS, receiver, rise))), _folder.Path,
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=north", false);
   SimulatedPositioning::AddTo(*_phone, &AntennaOffset);
   _phone->Install(false);

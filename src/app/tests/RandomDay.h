@@ -31,7 +31,8 @@ class Dice {
 
 class RandomDay {
  public:
-  RandomDay();
+  // What its paired receiver is like, and how far tracking rises by mistake with each metre walked.
+  explicit RandomDay(std::string_view receiver = "holds", double rise = 0);
   ~RandomDay();
 
   // Until the scene stands, by the first fix and the compass.

@@ -138,6 +138,17 @@ TEST(RandomDays, AWalkWithTheLensCoveredLeavesTheSceneWhereItWas) {
   }
 }
 
+TEST(RandomDays, GasMainsStayAtTheirHeightThoughTrackingRises) {
+  for (const char* receiver : {"holds", "holds no-heights"}) {
+    SCOPED_TRACE(receiver);
+    RandomDay day(receiver, 0.01);
+    day.Begin();
+    day.WalkTo(3, 80);
+    day.Wait(5);
+    EXPECT_EQ(day.FindFault(), "");
+  }
+}
+
 // While the correction of heights is off, nothing mends what a load has taken for the ground.
 TEST(RandomDays, WhoeverMeasuresOverATrenchKnowsTheStreet) {
   RandomDay day;

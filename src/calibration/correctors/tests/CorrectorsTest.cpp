@@ -191,6 +191,32 @@ TEST_F(CorrectorsTest, ATrenchOrATableUnderThePhoneIsNotTheGround) {
   }
 }
 
+TEST_F(CorrectorsTest, OnceAPoleHasEndedTheGroundIsMeasuredWhereTheUserStands) {
+  const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
+  const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
+  Gnss->Mode = GnssMode::Internal;
+  const auto correctors =
+      CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*scene, &*Time, &*floor);
+  correctors->Start();
+  correctors->Resume();
+  const struct {
+    const char* What;
+    bool IsMeasured;
+    float Floor, Terrain;  // metres
+  } steps[]{{"at first", true, 0.3f, 0.3f},
+            {"before he has gone on", true, 0.5f, 0.3f},
+            {"on a pole", false, 0.6f, 0.3f},
+            {"after it", true, 0.6f, 0.6f}};
+  for (const auto& step : steps) {
+    SCOPED_TRACE(step.What);
+    if (correctors->IsArHeightCorrectionEnabled() != step.IsMeasured)
+      correctors->OnAutoVerticalDriftAdjustmentEnabledChanged(step.IsMeasured);
+    floor->Height = step.Floor;
+    Rig.Wait(2.5);
+    EXPECT_NEAR(scene->GetLandscapeRelatedRootContainer().Position().y, step.Terrain, 1e-4f);
+  }
+}
+
 // What each corrector does within six seconds of a walk through a scene that is turned and drifts.
 TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
   struct Counts {
