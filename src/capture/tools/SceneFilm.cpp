@@ -10,6 +10,7 @@ namespace plom {
 
 void SceneFilm::Start(const VideoFormat& format) {
   Discard();
+  if (!HasRoom()) throw std::runtime_error("The phone has no room for a film.");
   const std::string name = FormatTime(CurrentClock().UtcNow(), "'film_'yyyy-MM-dd_HH-mm-ss-fff'.mp4'");
   const std::filesystem::path file = CurrentPhone().System->DataFolder() / name;
   CurrentPhone().VideoRecorder->Start(file, format);
@@ -22,9 +23,15 @@ void SceneFilm::Start(const VideoFormat& format) {
   _filming = StartRoutine(Film(this));
 }
 
+bool SceneFilm::HasRoom() const {
+  std::error_code unknown;
+  const auto disk = std::filesystem::space(CurrentPhone().System->DataFolder(), unknown);
+  return unknown || disk.available >= LeastRoomBytes;
+}
+
 Routine SceneFilm::Film(SceneFilm* film) {
   const auto drawing = KeepDrawing();  // the phone's picture is of this frame, then
-  while (film->_failure.empty()) {
+  while (film->_failure.empty() && film->HasRoom()) {
     co_yield EndOfFrame{};
     film->AddFrame();
   }

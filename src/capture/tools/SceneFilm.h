@@ -16,9 +16,12 @@ inline constexpr VideoFormat UPRIGHT_FILM{
 
 class SceneFilm : public Component {
  public:
+  // That the film leaves for its own end, its preview and the list of recordings: a full disk would cost all of it.
+  std::uintmax_t LeastRoomBytes = std::uintmax_t{16} << 20;
+
   // Into a new file of the phone's data folder. Throws a plain sentence when it cannot.
   void Start(const VideoFormat& format);
-  bool IsRunning() const { return _filming.IsRunning(); }  // no longer once a frame could not be added
+  bool IsRunning() const { return _filming.IsRunning(); }  // no longer once a frame finds no room
 
   // The file is whole in a later frame, even when this component is gone by then. A failure leaves no file.
   using Finished = std::function<void(const std::filesystem::path& file, const std::string& failure)>;
@@ -30,6 +33,7 @@ class SceneFilm : public Component {
 
  private:
   static Routine Film(SceneFilm* film);
+  bool HasRoom() const;
   void AddFrame();
 
   std::filesystem::path _file;

@@ -47,6 +47,19 @@ TEST_F(SceneFilmTest, LeavesNoFileBehindThatNobodyGets) {
   EXPECT_EQ(FilesLeft(), 0u);
 }
 
+TEST_F(SceneFilmTest, EndsWholeBeforeTheDiskIsFull) {
+  Film->Start(Format);
+  Rig.Wait(1);
+  Film->LeastRoomBytes = std::numeric_limits<std::uintmax_t>::max();
+  Rig.RunFrames(2);
+  EXPECT_FALSE(Film->IsRunning());
+  std::filesystem::path file;
+  Film->Finish([&](const std::filesystem::path& path, const std::string&) { file = path; });
+  Rig.RunFrames(2);
+  EXPECT_EQ(ReadFile(file), "film");
+  EXPECT_THROW(Film->Start(Format), std::runtime_error);
+}
+
 TEST_F(SceneFilmTest, NoToastGetsIntoAPhoto) {
   const auto toasts = SceneObject::Create("Notifications");
   const auto& canvas = toasts->Add<Canvas>();
