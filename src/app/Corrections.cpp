@@ -4,8 +4,6 @@
 #include "Calibrations.h"
 #include "Clock.h"
 #include "DebugTools.h"
-#include "INotificationManager.h"
-#include "Localisation.h"
 #include "MobileMainSceneManager.h"
 #include "NtpProvider.h"
 #include "Phone.h"
@@ -13,12 +11,13 @@
 #include "Scene.h"
 #include "SceneLoads.h"
 #include "Task.h"
+#include "TellUser.h"
 #include "UnattendedCalibration.h"
 #include "UserLocationManager.h"
 
 namespace plom {
 
-void Corrections::OnCreated() {
+Corrections::Corrections() {
   const Positions& positions = SingletonOf<Positions>();
   _orchestrator = CorrectorsOrchestratorFactory::Create(
       &SingletonOf<IGnssManager>(), positions.Machine(), positions.Antenna(), &SingletonOf<UserLocationManager>(),
@@ -48,8 +47,8 @@ void Corrections::OnFirstFrame() {
   _wrapper->OnDirectionCorrected.AddListener(
       this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustScene(); });
   CurrentPhone().Ar->FrameBeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);
-  CurrentPhone().Ar->StateChanged.AddListener(
-      this, [this](ArTrackingState state) { _orchestrator->FollowTracking(state); });
+  CurrentPhone().Ar->StateChanged.AddListener(this,
+                                              [this](ArTrackingState state) { _orchestrator->FollowTracking(state); });
   _orchestrator->Start();
 }
 
@@ -72,8 +71,7 @@ void Corrections::TrackingBeganAnew() {
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
   _log->LogWarning("Tracking has begun anew: the scene may stand anywhere.");
   positions.Accuracy().DoubtScene();
-  SingletonOf<INotificationManager>().ShowNotification(NotificationType::Warning,
-                                                       Localise("SystemMessages/tracking_began_anew"));
+  TellUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");
   _turning.Stop();
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly) _turning = StartRoutine(TurnToCompass());
 }

@@ -9,7 +9,7 @@ namespace plom {
 
 class Corrections : public MainScenePart {
  public:
-  void OnCreated() override;
+  Corrections();  // for the Positions that are there already
   void OnFirstFrame() override;
 
   ILocationCorrectorsOrchestrator& Orchestrator() const { return *_orchestrator; }

@@ -1,6 +1,6 @@
 // What stands on the main scene's object beside the machine: one component for each piece of the application. The rows
 // of MainSceneTable.cpp name its public methods. Parts find each other, and the machine finds them, by SingletonOf; one
-// that is asked in another's OnCreated comes first in BuildMainScene.
+// that another's constructor asks comes first in BuildMainScene.
 #pragma once
 
 #include "Component.h"
