@@ -26,6 +26,7 @@
 #include "Panels.h"
 #include "Panorama.h"
 #include "Phone.h"
+#include "PhoneLock.h"
 #include "Pit.h"
 #include "Positions.h"
 #include "Recordings.h"
@@ -53,6 +54,7 @@ LoaderController& BuildOverlays() {
 // The machine comes last: it starts when all parts have had their first frame.
 void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<SignIn>();
+  scene.Add<PhoneLock>();
   scene.Add<Positions>();
   scene.Add<LocationLog>();
   scene.Add<SceneOptions>();

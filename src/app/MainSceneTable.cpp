@@ -15,6 +15,7 @@
 #include "Notes.h"
 #include "Panels.h"
 #include "Panorama.h"
+#include "PhoneLock.h"
 #include "Pit.h"
 #include "Positions.h"
 #include "Recordings.h"
@@ -74,7 +75,7 @@ void MobileMainSceneManager::DescribeStates() {
         isDebugLayerShown
             ? Steps{&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &SignIn::StopAuthorization}
             : Steps{&SignIn::StopAuthorization});
-  state(State::LocalAuthentication, {&SignIn::CheckDeviceAuthentication}, {&SignIn::ExitFromAuthentication});
+  state(State::LocalAuthentication, {&PhoneLock::CheckDeviceAuthentication}, {&PhoneLock::ExitFromAuthentication});
   state(State::StartStateDispatcher, {&Main::Dispatch}, {});
   state(State::Calibration, {}, {&Calibrations::DestroyCalibrationSystem});
   state(State::AdjustCalibration, {&Adjustment::CreateAdjustCalibrationScreen},

@@ -5,12 +5,12 @@
 #include "DebugTools.h"
 #include "Hints.h"
 #include "IPlacemarkSelector.h"
-#include "Localisation.h"
 #include "Menus.h"
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
 #include "Screens.h"
 #include "Telemetry.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -46,9 +46,7 @@ void SignIn::OnCreated() {
 }
 
 void SignIn::OnFirstFrame() {
-  _notificationManager = &SingletonOf<INotificationManager>();
   _identityManager = &SingletonOf<IdentityManager>();
-  _localAuthentication = &SingletonOf<LocalAuthentication>();
   _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
   _deepLinkReceiver->SignInTriggered.AddListener(this, [this](const SignInTokenData&) {
     StartTimer(OPEN_LINK, 1, 1, [this] { OpenWaitingLink(); });
@@ -156,12 +154,12 @@ void SignIn::StopAddingNewCompany() {
 
 void SignIn::AlreadySignedOut() {
   _log->LogInfo("FSM ACTION Already signed out.");
-  _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/signedout_messages"));
+  TellUser(NotificationType::Warning, "SystemMessages/signedout_messages");
 }
 
 void SignIn::AlreadySignedIn() {
   _log->LogInfo("FSM ACTION Already signed in.");
-  _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/signedin_messages"));
+  TellUser(NotificationType::Warning, "SystemMessages/signedin_messages");
 }
 
 void SignIn::SignOut() {
@@ -202,31 +200,5 @@ void SignIn::ShowDisclaimer() {
 }
 
 void SignIn::StoreCompanyChangedEvent() { Telemetry::Instance().Send(Constants::TelemetryEvents::COMPANY_CHANGED); }
-
-// ---- local authentication ----
-
-void SignIn::CheckDeviceAuthentication() {
-  if (!Main().CurrentOptions().IsLocalAuthenticationEnabled) return TriggerEvent(MainSceneEvent::Authenticated);
-  _localAuthentication->AuthenticationResult.AddListener(this, &SignIn::OnAuthResultReceived);
-  if (_localAuthentication->CallAuthenticationWithBiometrics()) return;
-  _log->LogWarning("Device haven`t any active authentication policies");
-  TriggerEvent(MainSceneEvent::Authenticated);
-}
-
-void SignIn::OnAuthResultReceived(AuthenticationStatus status) {
-  const bool hasNoChoice =
-      _identityManager->GetDeviceRole() != DeviceRole::SuperDevice &&
-      ExecutionContext::Instance().GetProperty<std::vector<CompanyPtr>>("DeviceCompanies").size() == 1;
-  if (status == AuthenticationStatus::Succeeded)
-    TriggerEvent(MainSceneEvent::Authenticated);
-  else if (status == AuthenticationStatus::Canceled && !hasNoChoice)
-    TriggerEvent(MainSceneEvent::AuthenticationCanceled);
-  else
-    _localAuthentication->QuitAuthentication();
-}
-
-void SignIn::ExitFromAuthentication() {
-  _localAuthentication->AuthenticationResult.RemoveListener(this, &SignIn::OnAuthResultReceived);
-}
 
 }  // namespace plom

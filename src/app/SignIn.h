@@ -1,11 +1,9 @@
-// Who uses the phone, and for which company: permissions, the entry flow, the companies' menu, the phone's own lock.
+// Who uses the phone, and for which company: permissions, the entry flow, the companies' menu.
 #pragma once
 
 #include "CompanySelectionMenuController.h"
 #include "DeepLinkReceiver.h"
 #include "EntryManager.h"
-#include "INotificationManager.h"
-#include "LocalAuthentication.h"
 #include "MainScenePart.h"
 #include "PermissionScreenController.h"
 
@@ -30,9 +28,6 @@ class SignIn : public MainScenePart {
   void ShowDisclaimer();
   void StoreCompanyChangedEvent();
 
-  void CheckDeviceAuthentication();
-  void ExitFromAuthentication();
-
  private:
   Routine Authorize();
   void GoOnIfPermitted();
@@ -45,11 +40,8 @@ class SignIn : public MainScenePart {
   EntryManager& StartEntryFlow(EntryManager::TaskType task);
   void EndEntryFlow();
   void CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable);
-  void OnAuthResultReceived(AuthenticationStatus status);
 
-  Ref<INotificationManager> _notificationManager;
   Ref<IdentityManager> _identityManager;
-  Ref<LocalAuthentication> _localAuthentication;
   Ref<DeepLinkReceiver> _deepLinkReceiver;
   Ref<PermissionScreenController> _permissionScreenController;
   Ref<EntryManager> _entryManager;
