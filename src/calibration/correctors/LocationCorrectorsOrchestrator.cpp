@@ -9,7 +9,7 @@ namespace {
 
 class CorrectorsHost : public Component {};
 
-constexpr std::string_view AWAIT_FIX_TIMER = "AwaitFixAfterLoss";
+constexpr std::string_view LEAVE_CAMERA_TIMER = "LeaveCamera", AWAIT_FIX_TIMER = "AwaitFixAfterLoss";
 
 }  // namespace
 
@@ -86,10 +86,13 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
 void LocationCorrectorsOrchestrator::FollowTracking(ArTrackingState state) {
   constexpr double OLDEST_FIX = 1;  // seconds; nobody knows the way since a fix from before
   const bool wasTracking = std::exchange(_isTracking, state == ArTrackingState::SessionTracking);
+  _host->CancelTimer(LEAVE_CAMERA_TIMER);
   _host->CancelTimer(AWAIT_FIX_TIMER);
   if (wasTracking && state == ArTrackingState::Limited) _positionCorrector->LeadCamera();
   if (!_isTracking) return;
-  _positionCorrector->LeaveCamera();
+  _host->StartTimer(std::string(LEAVE_CAMERA_TIMER), 0, [this, lastPlace = MainCamera().Position()] {
+    _positionCorrector->LeaveCamera(lastPlace);  // once the camera is where tracking has it now
+  });
   _host->StartTimer(std::string(AWAIT_FIX_TIMER), OLDEST_FIX, [this] { AwaitNextFix(); });
 }
 
@@ -101,7 +104,6 @@ void LocationCorrectorsOrchestrator::AwaitNextFix() {
 
 void LocationCorrectorsOrchestrator::BeginAnew() {
   AwaitNextFix();
-  _positionCorrector->KeepCamera();
   _arHeightCorrector->BeginAnew();
 }
 
@@ -121,7 +123,8 @@ bool LocationCorrectorsOrchestrator::IsSecondOver() {
 void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
   const std::shared_ptr<const DebugState> state = _debugState;  // a listener may bring another
   const bool isCameraLed = _positionCorrector->IsCameraLed();
-  if (!isCameraLed && state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
+  if (!isCameraLed && state->IsDirectionCorrectionEnabled &&
+      (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
     _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
                                  state->DirectionCorrectionSuccessTimingSeconds,
                                  state->IsDirectionCorrectionDistanceThresholdEnabled, state->DirectionCorrectionMode,

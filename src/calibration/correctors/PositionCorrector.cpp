@@ -69,8 +69,12 @@ void PositionCorrector::LeadCamera() {
   if (_camera->Parent()) _sessionBefore = _camera->Parent()->Position();
 }
 
-void PositionCorrector::LeaveCamera() {
-  if (_sessionBefore) _camera->Parent()->SetPosition(*std::exchange(_sessionBefore, {}));
+void PositionCorrector::LeaveCamera(const Vector3& lastPlace) {
+  const auto before = std::exchange(_sessionBefore, {});
+  if (!before) return;
+  SceneObject& session = *_camera->Parent();
+  const Vector3 place = _camera->Position(), unled = place + *before - session.Position();
+  if (glm::distance(unled, lastPlace) < glm::distance(place, lastPlace)) session.SetPosition(*before);
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Keeps the user's place in the scene on the receiver's, by moving the scene sideways; while tracking is lost, by moving
-// the camera.
+// Keeps the user's place in the scene on the receiver's, by moving the scene sideways; while tracking is lost, by
+// moving the camera.
 #pragma once
 
 #include "GnssCorrector.h"
@@ -22,10 +22,9 @@ class PositionCorrector : public GnssCorrector {
   // A camera that has lost its way stands still. From now on it is led through the scene, with its session's origin.
   void LeadCamera();
   bool IsCameraLed() const { return _sessionBefore.has_value(); }
-  // The camera knows its way again, and the scene stands as it did before, ...
-  void LeaveCamera();
-  // ... or it goes on from where it was led to.
-  void KeepCamera() { _sessionBefore.reset(); }
+  // The camera knows its way again, and all stands as before. In poor light, or where tracking begins anew, it goes on
+  // from where it was led to instead: whichever is nearer to its last place.
+  void LeaveCamera(const Vector3& lastPlace);
 
  private:
   void AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate);

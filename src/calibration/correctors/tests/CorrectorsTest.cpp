@@ -73,6 +73,29 @@ TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
   }
 }
 
+// As a rule tracking finds itself again, else it goes on as if nobody had moved.
+TEST_F(CorrectorsTest, AReceiverLeadsACameraThatIsLost) {
+  const auto session = SceneObject::Create("Session");
+  Eye->SetParent(&*session);
+  PositionCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+  for (const bool findsItself : {true, false}) {
+    SCOPED_TRACE(findsItself);
+    Move(1.5, 0);
+    const Vector3 root = Scene->GetSceneRootPosition(), before = session->Position();
+    const GnssData fix = FixOff(4);
+    corrector.LeadCamera();
+    corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
+    const auto error = [&] { return GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)); };
+    EXPECT_LT(error(), 1e-3);
+    const Vector3 led = Eye->Position();
+    if (findsItself) Eye->Translate(session->Position() - before);
+    corrector.LeaveCamera(led);
+    EXPECT_LT(error(), 1e-3);
+    EXPECT_EQ(session->Position() == before, findsItself);
+    EXPECT_EQ(Scene->GetSceneRootPosition(), root);
+  }
+}
+
 TEST_F(CorrectorsTest, AnAntennaOnAPoleMayBeTurnedBetweenTwoFixes) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
   PositionCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
