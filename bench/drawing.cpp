@@ -43,11 +43,16 @@ void ListObjects(benchmark::State& state) {
   TestRig rig;
   FillScene(static_cast<int>(state.range(0)));
   const Camera& camera = *FindObject("eye")->Get<Camera>();
+  if (!state.range(1)) camera.Object().SetEuler({0, 180, 0});
   DrawList list;
   for (auto _ : state) list.Fill(camera);
   ReportPerObject(state);
 }
-BENCHMARK(ListObjects)->Arg(500)->Arg(5000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(ListObjects)
+    ->ArgNames({"", "inView"})
+    ->ArgsProduct({{500, 5000}, {0, 1}})
+    ->Args({20000, 0})
+    ->Unit(benchmark::kMicrosecond);
 
 // The whole frame, the software driver's work included. Drawn pipes have meshes of their own.
 void DrawObjects(benchmark::State& state) {

@@ -103,7 +103,8 @@ void BuildApplication(const ApplicationSetup& setup) {
 }
 
 Vector3 AntennaOffset() {
-  const auto* main = FindComponent<MobileMainSceneManager>();
+  static Ref<MobileMainSceneManager> main;  // the simulated receivers ask in every frame, among thousands of objects
+  if (!main) main = FindComponent<MobileMainSceneManager>();
   const bool isKnown = main && main->Options() && main->Options()->IsOptionsLoaded();
   return (isKnown ? main->CurrentOptions().AntennaPositionOffset : std::nullopt)
       .value_or(AntennaPositionOffset{})

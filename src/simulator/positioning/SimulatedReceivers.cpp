@@ -145,7 +145,8 @@ void SimulatedBluetooth::Update() {
 }
 
 void SimulatedBluetooth::Send(const std::string& text) {
-  const SceneObject* object = FindObject("BluetoothLEReceiver");
+  static Ref<SceneObject> object;  // a sentence may come in every frame, while thousands of objects stand
+  if (!object || !object->IsActive()) object = FindObject("BluetoothLEReceiver");
   if (auto* receiver = object ? object->Get<IBluetoothMessageReceiver>() : nullptr) receiver->OnBluetoothMessage(text);
 }
 
