@@ -50,12 +50,21 @@ Async<T> Read(RestClient client, RestRequest call, std::stop_token stop) {
   co_return FromAnswer<T>(response->Body);
 }
 
-// Without a NodeType that is known, nothing in it has a meaning.
+// Servers refuse long addresses, the strictest from 2,048 letters on: many layers are asked for in turn. Without a
+// NodeType that is known, nothing in a node's metadata has a meaning.
 Async<std::vector<BimNodeViewModel>> ReadNodes(RestClient client, RestRequest call, std::vector<Guid> sceneLayers,
                                                std::stop_token stop) {
+  constexpr std::size_t LAYERS_AT_ONCE = 30;
   call.Required.emplace_back("sceneLayers", sceneLayers, "At least one 'sceneLayers' required");
-  for (const Guid& layer : sceneLayers) call.Resource += "&sceneLayers=" + layer.Text();
-  auto nodes = co_await Read<std::vector<BimNodeViewModel>>(std::move(client), std::move(call), std::move(stop));
+  std::vector<BimNodeViewModel> nodes;
+  std::size_t asked = 0;
+  do {
+    RestRequest part = call;
+    for (const std::size_t end = std::min(asked + LAYERS_AT_ONCE, sceneLayers.size()); asked < end; ++asked)
+      part.Resource += "&sceneLayers=" + sceneLayers[asked].Text();
+    auto found = co_await Read<std::vector<BimNodeViewModel>>(client, std::move(part), stop);
+    std::ranges::move(found, std::back_inserter(nodes));
+  } while (asked < sceneLayers.size());
   for (BimNodeViewModel& node : nodes) {
     if (!node.Metadata) continue;
     const auto type = node.Metadata->NodeType;

@@ -51,6 +51,21 @@ TEST_F(ModelsClientTest, AsksForSourcesNodesAndElements) {
             "At least one 'sceneLayers' required");
 }
 
+TEST_F(ModelsClientTest, FindsTheNodesOfAnyNumberOfLayers) {
+  std::vector<Guid> layers{Company->Layers.front().Id};
+  while (layers.size() < 400) layers.insert(layers.begin(), Guid::New());
+  const auto nodes = Finish(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 120, layers)).Result();
+  EXPECT_EQ(nodes.size(), 1u);
+  std::size_t asked = 0;
+  for (const DemoServer::Request& request : Server.Requests()) {
+    EXPECT_LT(request.Target.size(), 2048u);
+    const std::string& target = request.Target;
+    for (auto at = target.find("sceneLayers="); at != std::string::npos; at = target.find("sceneLayers=", at + 1))
+      ++asked;
+  }
+  EXPECT_EQ(asked, 400u);
+}
+
 TEST_F(ModelsClientTest, AMeshIsWhatTheServerAgreesToAndItsProgressEndsWithAll) {
   const Guid layer = Company->Layers.front().Id;
   const std::string id =
