@@ -121,6 +121,7 @@ void RealityCaptureMenuController::DescribeStates() {
   });
   _fsm.CreateState(S::ModelCapture)
       .Enter([](M& menu) {
+        if (!menu._film->HasRoom()) return menu.TellFailure();
         menu.ModelScreen->SetActive(true);
         menu._meshing->StartProcessing();
         menu._isScanning = true;
@@ -190,9 +191,12 @@ void RealityCaptureMenuController::OnEveryFrame() {
   CheckGnss();
 }
 
-// The phone takes the camera away from an application that is not seen. What was filmed until then is kept.
+// The phone takes the camera away from an application that is not seen, and may begin tracking anew afterwards. What
+// was filmed or scanned until then is kept.
 void RealityCaptureMenuController::OnPause(bool isPaused) {
-  if (isPaused) StopVideoRecord();
+  if (!isPaused) return;
+  StopVideoRecord();
+  StopModelCapture();
 }
 
 void RealityCaptureMenuController::CheckGnss() {
@@ -306,9 +310,13 @@ void RealityCaptureMenuController::StopModelCapture() {
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());
-    TellUser(NotificationType::Error, "RealityCapture/recording_failed");
-    TriggerEvent(RealityCaptureEvent::ShowStartScreen);
+    TellFailure();
   }
+}
+
+void RealityCaptureMenuController::TellFailure() {
+  TellUser(NotificationType::Error, "RealityCapture/recording_failed");
+  TriggerEvent(RealityCaptureEvent::ShowStartScreen);
 }
 
 void RealityCaptureMenuController::AddScan(MeshData scanned) {

@@ -88,6 +88,7 @@ class RealityCaptureMenuController : public Component {
   RealityCaptureCoordinatesViewModel TakeSample();
   void CheckGnss();
   static Routine SavePreview(std::filesystem::path file);
+  void TellFailure();
   void AddScan(MeshData scanned);
   void AddRecord(const RealityCapturePtr& registration, const std::filesystem::path& file,
                  const std::filesystem::path& preview);

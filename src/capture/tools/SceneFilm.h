@@ -19,6 +19,8 @@ class SceneFilm : public Component {
   // That the film leaves for its own end, its preview and the list of recordings: a full disk would cost all of it.
   std::uintmax_t LeastRoomBytes = std::uintmax_t{16} << 20;
 
+  bool HasRoom() const;  // on the disk, for a recording of any kind
+
   // Into a new file of the phone's data folder. Throws a plain sentence when it cannot.
   void Start(const VideoFormat& format);
   bool IsRunning() const { return _filming.IsRunning(); }  // no longer once a frame finds no room
@@ -33,7 +35,6 @@ class SceneFilm : public Component {
 
  private:
   static Routine Film(SceneFilm* film);
-  bool HasRoom() const;
   void AddFrame();
 
   std::filesystem::path _file;

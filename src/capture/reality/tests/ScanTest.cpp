@@ -63,6 +63,28 @@ TEST_F(ScanTest, HasTheHeightOfTheFixHoweverTheSceneStands) {
   EXPECT_NEAR(body.Coordinate.Altitude, 50 - 1, 0.01);  // it lies a metre below the phone
 }
 
+// Afterwards tracking may begin anew, and know nothing of what it saw.
+TEST_F(ScanTest, IsKeptWhenACallComes) {
+  Menu->OnPause(true);
+  Rig.RunFrames(2);
+  Ar->IsScanning = false;
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  EXPECT_EQ(Recorded().size(), 1u);
+}
+
+TEST_F(ScanTest, DoesNotBeginWithoutRoomForIt) {
+  Menu->StopModelCapture();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  Menu->HideHistory();
+  ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  Menu->Object().Get<SceneFilm>()->LeastRoomBytes = std::numeric_limits<std::uintmax_t>::max();
+  Menu->StartModelCapture();
+  Rig.Wait(1);
+  EXPECT_EQ(Notices->Last(), Localise("RealityCapture/recording_failed"));
+  EXPECT_EQ(Menu->State(), RealityCaptureState::StartScreen);
+  EXPECT_FALSE(Ar->IsScanning);
+}
+
 TEST_F(ScanTest, TellsWhenTheModelCannotBeKept) {
   std::filesystem::remove_all(Phone.System->Folder.Path);
   Menu->StopModelCapture();
