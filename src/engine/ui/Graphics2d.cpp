@@ -27,6 +27,15 @@ float WayToWholePixel(const SceneObject& object, float localHeight) {
   return (std::round(height) - height) / place[1][1];
 }
 
+// Of an upright object on the screen, in its own units; otherwise all of it.
+Rectangle PartOnScreen(const SceneObject& object) {
+  constexpr float FAR = std::numeric_limits<float>::max();
+  const Matrix4& place = object.LocalToWorld();
+  const Vector2 scale(place[0][0], place[1][1]), corner(place[3]);
+  if (place[0][1] != 0 || place[1][0] != 0 || scale.x <= 0 || scale.y <= 0) return {Vector2(-FAR), Vector2(FAR)};
+  return {-corner / scale, (ScreenSize() - corner) / scale};
+}
+
 }  // namespace
 
 void Graphic::SetTint(Colour tint) {
@@ -206,10 +215,13 @@ void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area)
   piece.Kind = CanvasShader::Text;
   const Canvas* canvas = CanvasOf(Object());
   const bool isOnScreen = canvas && canvas->IsOnScreen();
+  const Rectangle sight = PartOnScreen(Object());
   for (const Glyph& glyph : Layout(area.Size()).Glyphs) {
     const Vector2 corner =
         area.Minimum + Vector2(0, isOnScreen ? WayToWholePixel(Object(), area.Minimum.y + glyph.Baseline) : 0);
-    AddQuad(piece, {corner + glyph.Minimum, corner + glyph.Maximum}, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
+    const Rectangle place{corner + glyph.Minimum, corner + glyph.Maximum};
+    if (!isOnScreen || sight.Overlaps(place))  // a record's text may be as long as a book
+      AddQuad(piece, place, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
   }
   pieces.push_back(std::move(piece));
 }

@@ -161,7 +161,10 @@ bool InputField::MayInsert(char32_t letter, const std::u32string& into) const {
 void InputField::Show() {
   if (TextArea) {
     const bool isHidden = Accepts == Kind::Password;
-    TextArea->SetText(isHidden ? FromCodePoints(std::u32string(ToCodePoints(_text).size(), HIDDEN_LETTER)) : _text);
+    std::string shown = isHidden ? FromCodePoints(std::u32string(ToCodePoints(_text).size(), HIDDEN_LETTER)) : _text;
+    const auto isLineEnd = [](char letter) { return letter == '\n' || letter == '\r'; };  // as a record may have them
+    if (!IsMultiLine) std::ranges::replace_if(shown, isLineEnd, ' ');
+    TextArea->SetText(std::move(shown));
   }
   if (Placeholder) Placeholder->SetEnabled(_text.empty());
   if (Caret) Caret->SetEnabled(_isFocused);

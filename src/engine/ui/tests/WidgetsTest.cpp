@@ -136,6 +136,16 @@ TEST_F(Ui, PaintsOnlyWhatIsSeen) {
   EXPECT_GE(letters(), 4u);
 }
 
+TEST_F(Ui, OfALongTextOnlyTheLettersOnTheScreenArePainted) {
+  TextFormat inOneLine;
+  inOneLine.Wrap = false;
+  RectOf(AddText(*Root, "text", std::string(100000, 'x'), inOneLine).Object()).Stretch();
+  std::size_t letters = 0;
+  for (const CanvasBatch& batch : Surface.Draw()->Batches) letters += batch.Vertices.size() / 4;
+  EXPECT_GT(letters, 10u);
+  EXPECT_LT(letters, 1000u);
+}
+
 TEST_F(Ui, PressesTheTopmostWidgetOnly) {
   int clicks = 0, beneath = 0;
   auto& below = AddButton(*Root, "below", "x");
@@ -471,6 +481,9 @@ TEST_F(Ui, FieldsTakeWhatFits) {
   field.Focus();
   type({.Text = "-1a2.5.3"});
   EXPECT_EQ(field.Text(), "-12.53");
+  field.SetText("Leaks\nhere");  // a record's, in a field for one line
+  EXPECT_EQ(field.TextArea->Text(), "Leaks here");
+  EXPECT_EQ(field.Text(), "Leaks\nhere");
   auto& other = AddInputField(*Root, "other", "hint");
   other.IsMultiLine = true;
   other.MaximumCharacters = 2;
