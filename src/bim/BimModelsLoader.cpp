@@ -42,7 +42,12 @@ bool IsConnectionLost(const std::exception_ptr& failure) {
   }
 }
 
-void LogFailure(ILog& log, const std::string& message, const std::exception_ptr& cause) {
+}  // namespace
+
+std::string BimModelsLoader::Request::Description() const { return CompanySlug + ", team " + TeamSlug + "."; }
+
+void BimModelsLoader::TellFailure(const std::string& message, const std::exception_ptr& cause) {
+  if (!_failures.IsNews(message + MessageOf(cause))) return;
   try {
     try {
       std::rethrow_exception(cause);
@@ -50,13 +55,9 @@ void LogFailure(ILog& log, const std::string& message, const std::exception_ptr&
       std::throw_with_nested(std::runtime_error(message));
     }
   } catch (...) {
-    log.LogException(std::current_exception());
+    _log->LogException(std::current_exception());
   }
 }
-
-}  // namespace
-
-std::string BimModelsLoader::Request::Description() const { return CompanySlug + ", team " + TeamSlug + "."; }
 
 void BimModelsLoader::OnCreated() {
   _log = LogManager::GetLogger<BimModelsLoader>();
@@ -152,7 +153,7 @@ Routine BimModelsLoader::LoadBimSources(RequestPtr request) {
   try {
     _cachedBimSources = asking.Result();
   } catch (...) {
-    LogFailure(*_log, "Unable to load bim sources for company " + request->Description(), std::current_exception());
+    TellFailure("Unable to load bim sources for company " + request->Description(), std::current_exception());
     AskAgainAfter(std::current_exception());
   }
 }
@@ -172,8 +173,8 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
   try {
     nodes = asking.Result();
   } catch (...) {
-    LogFailure(*_log, "Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".",
-               std::current_exception());
+    TellFailure("Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".",
+                std::current_exception());
     AskAgainAfter(std::current_exception());
   }
   if (nodes.empty()) co_return;
@@ -249,8 +250,7 @@ void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& r
 void BimModelsLoader::FailNode(const std::string& id, std::exception_ptr failure) {
   const auto node = _nodes.find(id);
   if (node == _nodes.end()) return;
-  LogFailure(*_log, "Unable to load nodes for company " + node->second.Load->Description() + " Node " + id + ".",
-             failure);
+  TellFailure("Unable to load nodes for company " + node->second.Load->Description() + " Node " + id + ".", failure);
   RemoveNode(id, true);
   AskAgainAfter(failure);
 }

@@ -9,6 +9,7 @@
 #include "IUserLocationManager.h"
 #include "LogManager.h"
 #include "MeshBuilder.h"
+#include "RepeatedFailures.h"
 #include "RetryPause.h"
 
 namespace plom {
@@ -67,6 +68,7 @@ class BimModelsLoader : public Component {
   Routine LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
                           std::stop_token stop);
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
+  void TellFailure(const std::string& message, const std::exception_ptr& cause);
   void FailNode(const std::string& id, std::exception_ptr failure);
   void AskAgainAfter(const std::exception_ptr& failure);
   Routine AskAgain();
@@ -92,6 +94,7 @@ class BimModelsLoader : public Component {
   RetryPause _pause{10};
   RoutineHandle _askingAgain;
   LogPtr _log;
+  RepeatedFailures _failures;
 };
 
 }  // namespace plom

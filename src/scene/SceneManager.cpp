@@ -74,6 +74,11 @@ void SceneManager::OnFirstFrame() {
 
 // ---- loading ----
 
+// Offline all loads fail for as long as the user walks.
+void SceneManager::TellFailure(const std::exception_ptr& failure) {
+  if (_failures.IsNews(MessageOf(failure))) _log->LogException(failure);
+}
+
 RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
   bool hasAll = false;
   {
@@ -81,7 +86,7 @@ RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest reque
     StopAllRoutines();
     const RoutineHandle running = RunCoroutine(loading, *this);
     while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // until another load takes its place
-    if (loading.IsFaulted()) _log->LogException(loading.Exception());
+    if (loading.IsFaulted()) TellFailure(loading.Exception());
     hasAll = loading.IsCompleted() && !loading.IsFaulted() && loading.Result();
   }  // a failed load lets go of the overlay
   co_yield hasAll;
@@ -104,7 +109,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
       request.CompanySlug, request.TeamSlug, request.StartLocation, request.StartLocation, LayersNow(request)));
   co_yield rendering.Run();
-  if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
+  if (rendering.IsFaulted()) TellFailure(rendering.Exception());
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
   // The scene can be used before its tags and models have come, which may take minutes: until a load has ended, nothing
@@ -123,7 +128,7 @@ RoutineOf<bool> SceneManager::LoadGround(std::string companySlug, GeoCoordinate 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
   const auto terrain = AsTask(_landscape->InitialLoad(companySlug, location));
   co_yield terrain.Run();
-  if (terrain.IsFaulted()) _log->LogException(terrain.Exception());
+  if (terrain.IsFaulted()) TellFailure(terrain.Exception());
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
 
   const auto measuring = AsTask(FindEllipsoidalHeight(companySlug, location));
@@ -149,7 +154,7 @@ Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, 
   const auto loading = AsTask(_tags->Load(companySlug, teamSlug, location, _userLocationManager->GetOriginLocation()));
   co_yield loading.Run();
   if (!loading.IsFaulted()) co_return;
-  _log->LogException(loading.Exception());
+  TellFailure(loading.Exception());
   StartTimer(TAGS_TIMER, SECONDS_AFTER_FAILED_LOAD,
              [this, companySlug, teamSlug, location] { LoadTags(companySlug, teamSlug, location); });
 }
@@ -158,7 +163,7 @@ RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(std::string 
   const auto asking = AsTask(
       _landscapeApiFacade->GetEllipsoidalHeightAtPoint(companySlug, coordinate, _landscape->CustomElevationProvider));
   co_yield asking.Run();
-  if (asking.IsFaulted()) _log->LogException(asking.Exception());
+  if (asking.IsFaulted()) TellFailure(asking.Exception());
   const std::optional<float> height =
       asking.IsFaulted() ? _landscape->GetEllipsoidalHeight(coordinate) : asking.Result();
   co_yield height;
@@ -238,7 +243,7 @@ Routine SceneManager::Preload() {
   const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
       company->Slug, company->TeamSlug, user, _userLocationManager->GetOriginLocation(), layers));
   co_yield rendering.Run();
-  if (rendering.IsFaulted()) _log->LogException(rendering.Exception());
+  if (rendering.IsFaulted()) TellFailure(rendering.Exception());
   LoadTags(company->Slug, company->TeamSlug, user);
   _bimModelsLoader->LoadModelsAsync(company->Slug, company->TeamSlug, user, layers);
   WatchUser(!rendering.IsFaulted());

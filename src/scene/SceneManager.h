@@ -8,6 +8,7 @@
 #include "ISceneManager.h"
 #include "LandscapeProvider.h"
 #include "PlacemarksManager.h"
+#include "RepeatedFailures.h"
 #include "SceneTags.h"
 #include "Task.h"
 
@@ -110,6 +111,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
 
  private:
   RoutineOf<bool> LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
+  void TellFailure(const std::exception_ptr& failure);
   // The terrain, and how high it lies; false without the terrain.
   RoutineOf<bool> LoadGround(std::string companySlug, GeoCoordinate location);
   void ShowReliefAsAsked();
@@ -166,6 +168,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   bool _isGnssHeightEnabled = false;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   LogPtr _log;
+  RepeatedFailures _failures;
 };
 
 }  // namespace plom

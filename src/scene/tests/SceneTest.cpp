@@ -69,6 +69,17 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
   EXPECT_GT(Count(), 250u);
 }
 
+TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLines) {
+  ASSERT_TRUE(Load());
+  Rig.ClearLog();
+  SetHttpOffline(true);
+  Eye->SetPosition({50, 0, 0});
+  Rig.Wait(300, 1);
+  SetHttpOffline(false);
+  EXPECT_GT(Rig.Logged("Scene preload start"), 10);
+  EXPECT_LT(Rig.Logged("there is no network"), 15);
+}
+
 TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
   auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
   Scene->Loader = &overlay;
