@@ -72,6 +72,14 @@ bool IsTouchable(SceneObject& object) {
   return !hits.empty() && hits.front().Target && hits.front().Target->IsChildOf(object);
 }
 
+// The middles of all that can be pressed now.
+std::vector<Vector2> PressablePlaces() {
+  std::vector<Vector2> places;
+  for (const Selectable* widget : FindComponents<Selectable>())
+    if (widget->IsInteractable() && IsTouchable(widget->Object())) places.push_back(PlaceOnScreen(widget->Object()));
+  return places;
+}
+
 // The first of these names that a button has which can be pressed now; of several buttons the last.
 SceneObject* FindButton(const std::vector<std::string>& names) {
   const auto buttons = FindComponents<Button>();
@@ -100,6 +108,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"scroll-to", 1, &Script::ScrollTo, "scroll-to /Path/Of/Object"},
       {"tap-at", 2, &Script::TapAt, "tap-at X Y"},
       {"tap-both", 4, &Script::TapBoth, "tap-both X1 Y1 X2 Y2"},
+      {"tap-any", 1, &Script::TapAny, "tap-any NUMBER ANOTHER", 1},
       {"leave", 2, &Script::Leave, "leave /Path/Of/Object \"Buttons\""},
       {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
       {"flick", 4, &Script::Flick, "flick X1 Y1 X2 Y2"},
@@ -146,8 +155,8 @@ void Script::Check(const FileLine& line) {
   if (name == "app") line.OneOf(0, {"pause", "resume", "quit", "kill"});
   if (name == "ar") line.OneOf(0, TRACKING);
   if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
-  const bool hasNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "drag" ||
-                          name == "flick" || name == "pinch" || name == "turn" || name == "pose" ||
+  const bool hasNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "tap-any" ||
+                          name == "drag" || name == "flick" || name == "pinch" || name == "turn" || name == "pose" ||
                           name == "credential";
   const std::vector<std::string> meanings = Split(command.Usage, ' ');  // behind the name
   for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, meanings[i + 1].c_str());
@@ -284,7 +293,19 @@ Routine Script::TapAt(FileLine line) {
 }
 
 Routine Script::TapBoth(FileLine line) {
-  const Vector2 first(line.Number(0, "X1"), line.Number(1, "Y1")), second(line.Number(2, "X2"), line.Number(3, "Y2"));
+  return Touch({line.Number(0, "X1"), line.Number(1, "Y1")}, {line.Number(2, "X2"), line.Number(3, "Y2")});
+}
+
+Routine Script::TapAny(FileLine line) {
+  std::vector<Vector2> places = PressablePlaces();
+  if (places.empty()) places.push_back(_phone.Screen->Size() / 2.0f);
+  const auto place = [&](std::size_t i) {
+    return places[static_cast<std::size_t>(line.Number(i, "a number")) % places.size()];
+  };
+  return line.Count() > 1 ? Touch(place(0), place(1)) : Touch(place(0));
+}
+
+Routine Script::Touch(Vector2 first, Vector2 second) {
   static constexpr std::array PHASES{TouchPhase::Began, TouchPhase::Ended};
   for (const TouchPhase phase : PHASES) {
     _phone.Touches->Put(0, phase, first);

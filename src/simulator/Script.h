@@ -6,6 +6,7 @@
 //   scroll-to /Path/Of/Object      moves the list that it stands on
 //   tap-at X Y
 //   tap-both X1 Y1 X2 Y2           two fingers at once
+//   tap-any NUMBER ANOTHER         whatever can be pressed now, counted round; with another number two at once
 //   leave /Path/Of/Object "Close"  presses the first of these buttons that there is, until nothing covers the object
 //   drag X1 Y1 X2 Y2 SECONDS
 //   flick X1 Y1 X2 Y2
@@ -94,8 +95,10 @@ class Script {
   Routine ScrollTo(FileLine line);
   Routine TapAt(FileLine line);
   Routine TapBoth(FileLine line);
+  Routine TapAny(FileLine line);
   Routine Leave(FileLine line);
   Routine Touch(Vector2 place);
+  Routine Touch(Vector2 first, Vector2 second);
   Routine Drag(FileLine line);
   Routine Flick(FileLine line);
   Routine Pinch(FileLine line);

@@ -56,8 +56,12 @@ void Fingers::Gesture() {
   const int kind = Below(100);
   const std::string place = Place();
   const std::string tap = "drag " + place + " " + place + " 0\n";  // also where a screen refuses to turn
-  if (kind < 58)
+  if (kind < 25)
     std::cout << tap;
+  else if (kind < 52)
+    std::cout << "tap-any " << Below(1000) << "\n";
+  else if (kind < 58)
+    std::cout << "tap-any " << Below(1000) << " " << Below(1000) << "\n";
   else if (kind < 62)
     std::cout << tap << tap;
   else if (kind < 66)
