@@ -55,8 +55,10 @@ void Corrections::OnFirstFrame() {
 void Corrections::ChooseHeights() {
   constexpr double LONGEST_SILENCE = 10;  // seconds
   if (!Main().Options()->IsOptionsLoaded()) return;
-  const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  if (fix.IsValid() && fix.Altitude) _lastReceiverHeight = fix.CreationTimeUtc;
+  auto& positions = SingletonOf<IGnssManager>();
+  const GnssData fix = positions.ReadGnss();
+  if (fix.IsValid() && fix.Altitude && positions.GetStatus() == GnssStatus::ConnectedExternal)
+    _lastReceiverHeight = fix.CreationTimeUtc;
   const bool hasHeights = SecondsBetween(_lastReceiverHeight, CurrentClock().UtcNow()) < LONGEST_SILENCE;
   SingletonOf<SceneManager>().OnIsGnssElevationEnabledChanged(Main().CurrentOptions().IsGnssElevationEnabled &&
                                                               hasHeights);

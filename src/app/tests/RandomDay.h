@@ -70,6 +70,7 @@ class RandomDay {
   const SimulatedTimeServer _timeServer;
   TestRig _rig{20};
   std::unique_ptr<SimulatedPhone> _phone;
+  Vector3 _measuredAt{0};  // where a receiver last told the user's place
   Ref<MobileMainSceneManager> _main;
 };
 

@@ -297,8 +297,7 @@ const std::vector<RandomStep>& RandomSteps() {
       // Options.
       {"switches the relief", [](RandomDay& day, Dice&) { Switch(day, &Options::IsLandscapeEnabled); }},
       {"switches the correction of heights",
-       [](RandomDay& day, Dice&) { Switch(day, &Options::IsAutoVerticalDriftAdjustmentEnabled); },
-       "switched off, walking with the lens covered leaves 0.13 m"},
+       [](RandomDay& day, Dice&) { Switch(day, &Options::IsAutoVerticalDriftAdjustmentEnabled); }},
       {"switches the receiver's heights", [](RandomDay& day, Dice&) { Switch(day, &Options::IsGnssElevationEnabled); }},
       {"switches the fixed height", [](RandomDay& day, Dice&) { Switch(day, &Options::IsFixedHeightEnabled); }},
       {"tries a surface offset", TryOffset},
