@@ -2,14 +2,9 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
-#include "Highlighters.h"
-#include "LineLoaders.h"
 #include "LogManager.h"
 #include "OutlineFocusIndicator.h"
 #include "PlacemarkDisplay.h"
-#include "PlacemarkIndicators.h"
-#include "PlacemarkMobileClicker.h"
-#include "PointLoaders.h"
 #include "Scene.h"
 #include "Task.h"
 #include "TextAndLists.h"
@@ -75,12 +70,7 @@ void PlacemarksManager::OnFirstFrame() {
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
   _placemarkSelector = &SingletonOf<PlacemarkSelector>();
-  _cursorState = &SingletonOf<ICursorState>();
-  _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager);
-  _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager);
-  _loaders[ObjectType::Area] = std::make_unique<AreaLoader>(*_sceneManager);
-  _defaultLoader = std::make_unique<DefaultLoader>(*_sceneManager);
-  _loaders[ObjectType::Line] = std::make_unique<PipeObjectLoader>(*_sceneManager);
+  _builder.Initialize(*_sceneManager, SingletonOf<ICursorState>());
 }
 
 Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
@@ -104,7 +94,8 @@ Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string
 Routine PlacemarksManager::Replace(PlacemarkRefs old, std::vector<PlacemarkPtr> placemarks, GeoCoordinate location,
                                    int renderNumber) {
   std::vector<PlacemarkPtr> standing;
-  for (const PlacemarkRefPtr& one : old) standing.push_back(StandsRightly(*one) ? one->PlacemarkViewModel : nullptr);
+  for (const PlacemarkRefPtr& one : old)
+    standing.push_back(_builder.StandsRightly(*one) ? one->PlacemarkViewModel : nullptr);
   const auto comparing = RunJob([standing, placemarks] { return Compare(standing, placemarks); });
   co_yield Operation(comparing);
   const Unchanged& unchanged = comparing->Result();
@@ -129,7 +120,7 @@ Routine PlacemarksManager::LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, 
   std::size_t work = PLACEMARKS_A_FRAME - 1;  // the answer has taken its share of this frame
   for (const PlacemarkPtr& record : placemarks) {
     if (IsUpToDate(*record, renderNumber))
-      if (const PlacemarkRefPtr placemark = LoadPlacemark(record, location)) Register(placemark);
+      if (const PlacemarkRefPtr placemark = Build(record, location)) Register(placemark);
     work += WorkOf(*record);
     if (work < PLACEMARKS_A_FRAME) continue;
     work = 0;
@@ -151,21 +142,6 @@ PlacemarksManager::PlacemarkRefs PlacemarksManager::StandingBefore(int renderNum
   return standing;
 }
 
-// Whether the ground below it is what it was when it was built.
-bool PlacemarksManager::StandsRightly(const PlacemarkRef& placemark) const {
-  constexpr float NEARLY = 0.01f;  // metres
-  if (!placemark.PlacemarkContainer) return false;
-  const std::optional<float> ground = GroundBelow(placemark), built = placemark.GroundWhenBuilt;
-  return ground.has_value() == built.has_value() && (!ground || std::abs(*ground - *built) < NEARLY);
-}
-
-// Above the root, so that moves of the whole scene do not count.
-std::optional<float> PlacemarksManager::GroundBelow(const PlacemarkRef& placemark) const {
-  const auto ground = _sceneManager->GetLandscape().FindSurfacePoint(placemark.Placemark().Position());
-  if (!ground) return {};
-  return ground->y - _sceneManager->GetLandscapeRelatedRootContainer().Position().y;
-}
-
 bool PlacemarksManager::IsNewest(const Guid& layer, int renderNumber) const {
   const auto newest = _newestRenders.find(layer);
   return newest != _newestRenders.end() && newest->second == renderNumber;
@@ -178,60 +154,9 @@ bool PlacemarksManager::IsUpToDate(const PlacemarkBaseDataViewModel& placemark, 
   return changed == _changes.end() || changed->second < renderNumber;
 }
 
-PlacemarkRefPtr PlacemarksManager::LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) {
-  const bool isUnknownPoint =
-      placemark->ObjectTypeData && placemark->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
-  const auto loader = _loaders.find(isUnknownPoint ? ObjectType::Unknown : placemark->ObjectType);
-  if (loader == _loaders.end()) {
-    _log->LogWarningFormat(
-        "Can't detect loader for placemarkViewModel with domain type {0} and id {1}, default loader will be used.",
-        placemark->ObjectType, placemark->Id);
-    return LoadPlacemarkWithLoader(*_defaultLoader, placemark, startLocation);
-  }
-  if (const PlacemarkRefPtr built = LoadPlacemarkWithLoader(*loader->second, placemark, startLocation)) return built;
-  const PlacemarkRefPtr standIn = LoadPlacemarkWithLoader(*_defaultLoader, placemark, startLocation);
-  if (standIn && MarksStandIns)
-    standIn->PlacemarkContainer->GetInChildren<Renderer>(true)->OwnMaterial().SetMainColour({1, 0, 0, 1});
-  return standIn;
-}
-
-PlacemarkRefPtr PlacemarksManager::LoadPlacemarkWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& placemark,
-                                                           const GeoCoordinate& startLocation) {
-  const std::size_t objectsBefore = RootObjects().size();
-  try {
-    const LoadedPlacemarkParts parts = loader.Load(placemark, startLocation);
-    if (!parts.PlacemarkContainer) return nullptr;
-    const bool isAbsolute = loader.IsAbsoluteElevation(*placemark);
-    SceneObject& root = isAbsolute ? _sceneManager->GetEllipsoidalPlacemarksContainer()
-                                   : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
-    parts.PlacemarkContainer->SetParent(&ParentOf(*placemark, *parts.PlacemarkContainer, root), Keep::LocalPlacement);
-    parts.Projection->SetParent(&_sceneManager->GetProjectionsContainer(), Keep::LocalPlacement);
-
-    auto& controller = *parts.PlacemarkContainer->GetInChildren<PlacemarkController>(true);
-    controller.PlacemarkViewModel = placemark;
-    controller.Highlighter = CreateHighlighter(placemark->ObjectType);
-    for (SceneObject* part : {&*parts.Projection, &controller.Object()})
-      part->Ensure<PlacemarkMobileClicker>().PlacemarkController = &controller;
-    const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
-    built->GroundWhenBuilt = GroundBelow(*built);
-    AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
-    ApplyDisplay(*built);
-    return built;
-  } catch (...) {
-    _log->LogException(std::current_exception());
-    const std::vector<SceneObject*> objects = RootObjects();
-    for (std::size_t i = objectsBefore; i < objects.size(); ++i) Destroy(Ref<SceneObject>(objects[i]));
-    return nullptr;
-  }
-}
-
-// The parts of a record of several geometries share a container.
-SceneObject& PlacemarksManager::ParentOf(const PlacemarkBaseDataViewModel& placemark, const SceneObject& container,
-                                         SceneObject& root) const {
-  if (!_placemarksLoadingManager->WasMultiGeometry(placemark.UniqueId())) return root;
-  const std::string name = container.Name() + "_Container";
-  SceneObject* shared = root.FindChild(name);
-  return shared ? *shared : *SceneObject::Create(name, &root);
+PlacemarkRefPtr PlacemarksManager::Build(const PlacemarkPtr& record, const GeoCoordinate& origin) const {
+  const bool isPart = _placemarksLoadingManager->WasMultiGeometry(record->UniqueId());
+  return _builder.Build(record, origin, isPart, MarksStandIns);
 }
 
 const PlacemarksManager::Layer* PlacemarksManager::FindLayer(const Guid& id) const {
@@ -248,7 +173,7 @@ void PlacemarksManager::Register(const PlacemarkRefPtr& placemark) {
 
 PlacemarkRefPtr PlacemarksManager::AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) {
   RemoveAllParts(*placemark);
-  const PlacemarkRefPtr built = LoadPlacemark(placemark, startLocation);
+  const PlacemarkRefPtr built = Build(placemark, startLocation);
   if (built) Register(built);
   return built;
 }
@@ -364,17 +289,6 @@ void PlacemarksManager::AskAgainForFailedLayers() {
 
 // ---- the display ----
 
-void PlacemarksManager::ApplyDisplay(const PlacemarkRef& placemark) const {
-  const SceneMode mode = _sceneManager->GetCurrentProjectionsMode();
-  if (mode != SceneMode::SmartProjections) ApplySceneMode(placemark, mode);
-  const ProjectionType type = _sceneManager->GetCurrentProjectionType();
-  if (type != ProjectionType::Dashed) plom::ApplyProjectionType(placemark, type);
-  const SurfaceShadingType shading = _sceneManager->GetCurrentSurfaceShadingType();
-  if (shading != SurfaceShadingType::Plain) ApplySurfaceShading(placemark, shading);
-  if (_renderMode != RenderMode::TransparentMode && (!_isRenderModeJustForUnderground || placemark.IsUnderground()))
-    ApplyRenderMode(placemark, _renderMode, shading);
-}
-
 void PlacemarksManager::ApplyProjectionMode() {
   _applyingMode.Stop();
   _applyingMode = StartRoutine(ApplyProjectionModeToAll());
@@ -405,8 +319,8 @@ void PlacemarksManager::ApplySurfaceShadingType() {
 }
 
 void PlacemarksManager::SetShaderForPlacemarks(RenderMode mode, bool justForUnderground) {
-  _renderMode = mode;
-  _isRenderModeJustForUnderground = justForUnderground;
+  _builder.RenderMode = mode;
+  _builder.IsRenderModeJustForUnderground = justForUnderground;
   if (_loadedPlacemarks.empty()) _log->LogWarning("No one placemark loaded to the scene");
   for (const PlacemarkRefPtr& placemark : GetAllPlacemasks())
     if (!justForUnderground || placemark->IsUnderground())

@@ -4,12 +4,11 @@
 #include <map>
 #include <span>
 
-#include "ICursorState.h"
 #include "ILoaderController.h"
 #include "IPlacemarksManager.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
-#include "PlacemarkLoader.h"
+#include "PlacemarkBuilder.h"
 #include "PlacemarkSelector.h"
 #include "PlacemarksLoadingManager.h"
 
@@ -78,19 +77,12 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Routine LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location, int renderNumber);
   // What stands of the layers, but for what the user has changed since the render began.
   PlacemarkRefs StandingBefore(int renderNumber, const std::vector<Guid>& layers) const;
-  bool StandsRightly(const PlacemarkRef& placemark) const;
-  std::optional<float> GroundBelow(const PlacemarkRef& placemark) const;
   void RenderAdded(const std::vector<Guid>& layers, const Ref<ILoaderController>& overlay);
   void AskAgainForFailedLayers();
   Routine ApplyProjectionModeToAll();
-  void ApplyDisplay(const PlacemarkRef& placemark) const;
   bool IsNewest(const Guid& layer, int renderNumber) const;
   bool IsUpToDate(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const;
-  PlacemarkRefPtr LoadPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation);
-  PlacemarkRefPtr LoadPlacemarkWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& placemark,
-                                          const GeoCoordinate& startLocation);
-  SceneObject& ParentOf(const PlacemarkBaseDataViewModel& placemark, const SceneObject& container,
-                        SceneObject& root) const;
+  PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin) const;
   void Register(const PlacemarkRefPtr& placemark);
   void RemoveAllParts(const PlacemarkBaseDataViewModel& placemark);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
@@ -103,14 +95,12 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   PlacemarkRefPtr FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
                             const std::string& placemarkId) const;
 
-  std::map<ObjectType, std::unique_ptr<PlacemarkLoader>> _loaders;
-  std::unique_ptr<PlacemarkLoader> _defaultLoader;  // for kinds without a loader, and records that theirs refuses
   std::unique_ptr<PlacemarksLoadingManager> _placemarksLoadingManager;
+  PlacemarkBuilder _builder;
   Ref<ISceneManager> _sceneManager;
   Ref<ISceneLayersManager> _sceneLayersManager;
   Ref<IUserLocationManager> _userLocationManager;
   Ref<PlacemarkSelector> _placemarkSelector;
-  Ref<ICursorState> _cursorState;
   std::vector<Layer> _loadedPlacemarks;
   PlacemarkRefs _leaving;  // of layers that were switched off
   // Renders may run side by side. They are numbered as they begin.
@@ -122,8 +112,6 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   // Of placemarks that were replaced or removed by themselves: the last render that knows them as they were.
   std::unordered_map<std::string, int> _changes;
   RoutineHandle _applyingMode;
-  RenderMode _renderMode = RenderMode::TransparentMode;
-  bool _isRenderModeJustForUnderground = false;
   LogPtr _log;
 };
 

@@ -1,0 +1,108 @@
+#include "PlacemarkBuilder.h"
+
+#include "Highlighters.h"
+#include "LineLoaders.h"
+#include "LogManager.h"
+#include "PlacemarkDisplay.h"
+#include "PlacemarkIndicators.h"
+#include "PlacemarkMobileClicker.h"
+#include "PointLoaders.h"
+#include "Scene.h"
+
+namespace plom {
+namespace {
+
+SceneObject& SharedContainer(const SceneObject& part, SceneObject& root) {
+  const std::string name = part.Name() + "_Container";
+  SceneObject* shared = root.FindChild(name);
+  return shared ? *shared : *SceneObject::Create(name, &root);
+}
+
+}  // namespace
+
+PlacemarkBuilder::PlacemarkBuilder() : _log(LogManager::GetLogger<PlacemarkBuilder>()) {}
+
+void PlacemarkBuilder::Initialize(ISceneManager& sceneManager, ICursorState& cursorState) {
+  _sceneManager = &sceneManager;
+  _cursorState = &cursorState;
+  _loaders[ObjectType::Unknown] = std::make_unique<UnknownLoader>(*_sceneManager);
+  _loaders[ObjectType::Point] = std::make_unique<ThreeDimensionalObjectLoader>(*_sceneManager);
+  _loaders[ObjectType::Area] = std::make_unique<AreaLoader>(*_sceneManager);
+  _defaultLoader = std::make_unique<DefaultLoader>(*_sceneManager);
+  _loaders[ObjectType::Line] = std::make_unique<PipeObjectLoader>(*_sceneManager);
+}
+
+PlacemarkRefPtr PlacemarkBuilder::Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
+                                        bool marksStandIns) const {
+  const bool isUnknownPoint = record->ObjectTypeData && record->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
+  const auto loader = _loaders.find(isUnknownPoint ? ObjectType::Unknown : record->ObjectType);
+  if (loader == _loaders.end()) {
+    _log->LogWarningFormat(
+        "Can't detect loader for placemarkViewModel with domain type {0} and id {1}, default loader will be used.",
+        record->ObjectType, record->Id);
+    return BuildWith(*_defaultLoader, record, origin, isPart);
+  }
+  if (const PlacemarkRefPtr built = BuildWith(*loader->second, record, origin, isPart)) return built;
+  const PlacemarkRefPtr standIn = BuildWith(*_defaultLoader, record, origin, isPart);
+  if (standIn && marksStandIns)
+    standIn->PlacemarkContainer->GetInChildren<Renderer>(true)->OwnMaterial().SetMainColour({1, 0, 0, 1});
+  return standIn;
+}
+
+PlacemarkRefPtr PlacemarkBuilder::BuildWith(PlacemarkLoader& loader, const PlacemarkPtr& record,
+                                            const GeoCoordinate& origin, bool isPart) const {
+  const std::size_t objectsBefore = RootObjects().size();
+  try {
+    const LoadedPlacemarkParts parts = loader.Load(record, origin);
+    if (!parts.PlacemarkContainer) return nullptr;
+    const bool isAbsolute = loader.IsAbsoluteElevation(*record);
+    SceneObject& root = isAbsolute ? _sceneManager->GetEllipsoidalPlacemarksContainer()
+                                   : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
+    parts.PlacemarkContainer->SetParent(isPart ? &SharedContainer(*parts.PlacemarkContainer, root) : &root,
+                                        Keep::LocalPlacement);
+    parts.Projection->SetParent(&_sceneManager->GetProjectionsContainer(), Keep::LocalPlacement);
+
+    auto& controller = *parts.PlacemarkContainer->GetInChildren<PlacemarkController>(true);
+    controller.PlacemarkViewModel = record;
+    controller.Highlighter = CreateHighlighter(record->ObjectType);
+    for (SceneObject* part : {&*parts.Projection, &controller.Object()})
+      part->Ensure<PlacemarkMobileClicker>().PlacemarkController = &controller;
+    const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
+    built->GroundWhenBuilt = GroundBelow(*built);
+    AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
+    ApplyDisplay(*built);
+    return built;
+  } catch (...) {
+    _log->LogException(std::current_exception());
+    const std::vector<SceneObject*> objects = RootObjects();
+    for (std::size_t i = objectsBefore; i < objects.size(); ++i) Destroy(Ref<SceneObject>(objects[i]));
+    return nullptr;
+  }
+}
+
+void PlacemarkBuilder::ApplyDisplay(const PlacemarkRef& placemark) const {
+  const SceneMode mode = _sceneManager->GetCurrentProjectionsMode();
+  if (mode != SceneMode::SmartProjections) ApplySceneMode(placemark, mode);
+  const ProjectionType type = _sceneManager->GetCurrentProjectionType();
+  if (type != ProjectionType::Dashed) ApplyProjectionType(placemark, type);
+  const SurfaceShadingType shading = _sceneManager->GetCurrentSurfaceShadingType();
+  if (shading != SurfaceShadingType::Plain) ApplySurfaceShading(placemark, shading);
+  if (RenderMode != plom::RenderMode::TransparentMode && (!IsRenderModeJustForUnderground || placemark.IsUnderground()))
+    ApplyRenderMode(placemark, RenderMode, shading);
+}
+
+bool PlacemarkBuilder::StandsRightly(const PlacemarkRef& placemark) const {
+  constexpr float NEARLY = 0.01f;  // metres
+  if (!placemark.PlacemarkContainer) return false;
+  const std::optional<float> ground = GroundBelow(placemark), built = placemark.GroundWhenBuilt;
+  return ground.has_value() == built.has_value() && (!ground || std::abs(*ground - *built) < NEARLY);
+}
+
+// Above the root, so that moves of the whole scene do not count.
+std::optional<float> PlacemarkBuilder::GroundBelow(const PlacemarkRef& placemark) const {
+  const auto ground = _sceneManager->GetLandscape().FindSurfacePoint(placemark.Placemark().Position());
+  if (!ground) return {};
+  return ground->y - _sceneManager->GetLandscapeRelatedRootContainer().Position().y;
+}
+
+}  // namespace plom
