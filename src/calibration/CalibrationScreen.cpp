@@ -2,6 +2,7 @@
 #include "Localisation.h"
 #include "MapMarkers.h"
 #include "MobileCalibrationManager.h"
+#include "Rows.h"
 #include "Screens.h"
 
 namespace plom {
@@ -231,25 +232,6 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
   return toolbar;
 }
 
-DialogField& AddChoice(SceneObject& content) {
-  auto& button = AddAction(content, "Choice", "", ButtonRole::Other);
-  return button.Object().Add<DialogField>();
-}
-
-DialogWindowController& AddChoiceDialog(SceneObject& screen) {
-  auto& shade = AddImage(screen, "Dialog", SHADE_COLOUR);
-  RectOf(shade.Object()).Stretch();
-  SceneObject& card = AddCard(shade.Object(), "Card");
-  card.Add<TapGesture>();  // beside a choice; only taps on the shade close the dialog
-  auto& dialog = shade.Object().Add<DialogWindowController>();
-  dialog.Content = &card;
-  dialog.Row = AddChoice;
-  dialog.UseSeparator = false;
-  shade.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
-  shade.Object().SetActive(false);
-  return dialog;
-}
-
 // A sentence over the map that lets fingers through.
 SceneObject& AddHint(SceneObject& screen, const char* name, const char* term, float roomBelow = 0) {
   auto& hint = AddPlate(screen, name, Ground::Glass);
@@ -327,7 +309,7 @@ void AddControls(SceneObject& root, Manager& manager) {
 
   SceneObject& toolbars = AddRectangle(screen, "Toolbars");
   RectOf(toolbars).Stretch();
-  auto& dialog = AddChoiceDialog(screen);
+  auto& dialog = AddChoiceDialog(*screen.Parent());  // its shade covers the notches, too
   auto& toolbar = toolbars.Add<ToolbarVisualAdapter>();
   toolbar.PortraitOrientationAdapter = &AddToolbar(toolbars, manager, dialog, true);
   toolbar.LandscapeOrientationAdapter = &AddToolbar(toolbars, manager, dialog, false);
