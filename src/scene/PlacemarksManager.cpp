@@ -4,8 +4,10 @@
 #include "ExecutionContext.h"
 #include "LogManager.h"
 #include "OutlineFocusIndicator.h"
+#include "Phone.h"
 #include "PlacemarkDisplay.h"
 #include "Scene.h"
+#include "System.h"
 #include "Task.h"
 #include "TextAndLists.h"
 
@@ -274,13 +276,15 @@ void PlacemarksManager::RenderAdded(const std::vector<Guid>& layers, const Ref<I
     if (overlay) overlay->HideLoader();
     if (!task.IsFaulted()) return;
     _log->LogException(task.Exception());
-    StartTimer(FAILED_LAYERS_TIMER, SECONDS_AFTER_FAILURE, [this] { AskAgainForFailedLayers(); });
+    StartTimer(FAILED_LAYERS_TIMER, SECONDS_AFTER_FAILURE, 1, [this] { AskAgainForFailedLayers(); });
   });
   if (overlay) overlay->ShowLoader();
   RunCoroutine(rendering, *this);
 }
 
 void PlacemarksManager::AskAgainForFailedLayers() {
+  if (!CurrentPhone().System->IsNetworkReachable()) return;  // in a second again
+  CancelTimer(FAILED_LAYERS_TIMER);
   std::vector<Guid> layers;
   for (const auto& [layer, renderNumber] : std::exchange(_failedRenders, {}))
     if (IsNewest(layer, renderNumber)) layers.push_back(layer);

@@ -8,9 +8,11 @@
 #include "GpsUtils.h"
 #include "Localisation.h"
 #include "LogManager.h"
+#include "Phone.h"
 #include "PlacemarkMobileClicker.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "System.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
 #include "VectorExtensions.h"
@@ -23,6 +25,7 @@ constexpr const char* TAGS_TIMER = "LoadTagsAgain";
 constexpr double AUTO_LOAD_SECONDS = 1;
 constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
 constexpr double MOST_SECONDS_FOR_TAGS = 10;
+constexpr double METRES_BETWEEN_WARNINGS = 45;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
 // The user may have chosen others since the load began.
@@ -155,8 +158,9 @@ Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, 
   co_yield loading.Run();
   if (!loading.IsFaulted()) co_return;
   TellFailure(loading.Exception());
-  StartTimer(TAGS_TIMER, SECONDS_AFTER_FAILED_LOAD,
-             [this, companySlug, teamSlug, location] { LoadTags(companySlug, teamSlug, location); });
+  StartTimer(TAGS_TIMER, SECONDS_AFTER_FAILED_LOAD, AUTO_LOAD_SECONDS, [this, companySlug, teamSlug, location] {
+    if (CurrentPhone().System->IsNetworkReachable()) LoadTags(companySlug, teamSlug, location);
+  });
 }
 
 RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate) {
@@ -203,6 +207,7 @@ void SceneManager::StopAndCleanScene() {
 
 void SceneManager::WatchUser(bool hasPlacemarks) {
   _hasPlacemarks = hasPlacemarks;
+  _lastTriedAt = _userLocationManager->GetUserLocation();
   const bool isWhole = hasPlacemarks && _isGroundHeightKnown;
   StartTimer(AUTO_LOAD_TIMER, isWhole ? AUTO_LOAD_SECONDS : SECONDS_AFTER_FAILED_LOAD, AUTO_LOAD_SECONDS,
              [this] { CheckAutoLoad(); });
@@ -211,9 +216,14 @@ void SceneManager::WatchUser(bool hasPlacemarks) {
 void SceneManager::CheckAutoLoad() {
   FollowGround();                 // also where nobody measures it
   _landscape->CheckLoadNeeded();  // a tile may have failed alone
-  const bool needsPlacemarks = !_hasPlacemarks || (!_hadWholeTerrain && _landscape->IsWhole()) ||
-                               _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
+  const GeoCoordinate user = _userLocationManager->GetUserLocation();
+  const bool needsPlacemarks =
+      !_hasPlacemarks || (!_hadWholeTerrain && _landscape->IsWhole()) || _placemarksManager->NeedLoad(user);
   if (!needsPlacemarks && _isGroundHeightKnown) return;
+  // Without a network whoever walks on is told again that what lies there is not shown.
+  const bool isTold =
+      !(_hasPlacemarks && _isGroundHeightKnown) && GpsUtils::GetDistance(_lastTriedAt, user) < METRES_BETWEEN_WARNINGS;
+  if (isTold && !CurrentPhone().System->IsNetworkReachable()) return;
   CancelTimer(AUTO_LOAD_TIMER);
   StartRoutine(LoadWhatIsMissing(needsPlacemarks));
 }

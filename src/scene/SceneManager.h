@@ -159,6 +159,7 @@ class SceneManager : public Component, public ISceneManager, public IEllipsoidDa
   std::weak_ptr<void> _reliefHold;
   bool _isClearScene = true;
   bool _hasPlacemarks = false;        // the last load brought them
+  GeoCoordinate _lastTriedAt;         // where the user was when a load ended
   bool _hadWholeTerrain = false;      // then; else some that lies underground passes for standing above it
   bool _isGroundHeightKnown = false;  // else what has an absolute height stands wrong
   GroundLift _groundLift;

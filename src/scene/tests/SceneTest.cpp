@@ -69,15 +69,28 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
   EXPECT_GT(Count(), 250u);
 }
 
-TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLines) {
+TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLinesAndWarnings) {
   ASSERT_TRUE(Load());
   Rig.ClearLog();
   SetHttpOffline(true);
   Eye->SetPosition({50, 0, 0});
   Rig.Wait(300, 1);
-  SetHttpOffline(false);
   EXPECT_GT(Rig.Logged("Scene preload start"), 10);
   EXPECT_LT(Rig.Logged("there is no network"), 15);
+
+  Phone.System->HasNetwork = false;
+  Rig.ClearLog();
+  Rig.Wait(300, 1);
+  EXPECT_EQ(Rig.Logged("Scene preload start"), 0);
+  Eye->SetPosition({100, 0, 0});  // into a street that nobody has loaded
+  Rig.Wait(60, 1);
+  EXPECT_EQ(Rig.Logged("Scene preload start"), 1);
+  Rig.ClearLog();
+  SetHttpOffline(false);
+  Phone.System->HasNetwork = true;
+  Rig.Wait(3);
+  EXPECT_EQ(Rig.Logged("Scene preload end"), 1);
+  EXPECT_FALSE(Placemarks->NeedLoad(Location->GetUserLocation()));
 }
 
 TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
