@@ -98,6 +98,7 @@ void ToastPlace::OnCreated() {
 }
 
 void ToastPlace::OnEndOfFrame() {
+  if (!CanvasOf(Object())) return;  // nobody sees it
   const Vector2 room = RectOf(*Object().Parent()).Size();
   const double now = CurrentClock().FrameSeconds();
   const bool isNew = room != std::exchange(_room, room);
