@@ -77,13 +77,20 @@ DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_pt
 }
 
 void DirectionCorrector::Update(const GnssData& gnssData) {
+  const UtcTime now = _ntpProvider->ToNetworkTime(Now()), fixTime = EstimateFixTime(gnssData, *_ntpProvider);
+  const Vector2d antenna = _antennaOffsetDetector->ApplyOffsetToTheDevice({}, 0);
+  if (!antenna.Equals(std::exchange(_antenna, antenna))) {
+    _gnssPath.clear();
+    _antennaSince = now;
+  }
+  if (fixTime < _antennaSince) return;
   _gnssPath.push_back({.HorizontalAccuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
-                       .FixTime = EstimateFixTime(gnssData, *_ntpProvider),
+                       .FixTime = fixTime,
                        .Latitude = gnssData.Latitude,
                        .Longitude = gnssData.Longitude,
                        .Altitude = gnssData.Altitude,
                        .IsTrusted = gnssData.MetaInfo.IsTrusted});
-  const UtcTime oldest = AddSeconds(_ntpProvider->ToNetworkTime(Now()), -GNSS_PATH_TIME_LIMIT_SECONDS);
+  const UtcTime oldest = AddSeconds(now, -GNSS_PATH_TIME_LIMIT_SECONDS);
   while (_gnssPath.size() > 1 && _gnssPath.front().FixTime < oldest) _gnssPath.pop_front();
 }
 

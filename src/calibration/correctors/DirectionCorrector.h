@@ -50,6 +50,8 @@ class DirectionCorrector {
   const Ref<SceneObject> _camera;
   const LogPtr _log;
   std::deque<GnssPathNode> _gnssPath;  // of the last 15 s, oldest first; without positions
+  Vector2d _antenna;                   // where the user wears it, and since when
+  UtcTime _antennaSince{};
   Attempt _last;
 };
 

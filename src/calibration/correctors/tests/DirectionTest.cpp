@@ -74,5 +74,28 @@ TEST_F(DirectionCorrectorTest, ADoubtfulWalkChangesNothing) {
   }
 }
 
+// Corrections rest while he walks on, as in a menu.
+TEST_F(DirectionCorrectorTest, WhereTheAntennaWasBeforeTellsNothingOfTheWay) {
+  Begin("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 2 0 0 90\nwalk 10 10 0 90\ngnss \"Rover\" 0.01 0.2 10\n");
+  DirectionCorrector corrector(&*Time, Machine, &*Scene, Antenna);
+  double toTheSouth = 0;
+  const auto correct = [&](double seconds) {
+    for (; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
+      Rig.RunFrames();
+      GnssData fix = Gnss->ReadGnss();
+      if (!fix.IsValid()) continue;
+      fix.Latitude -= toTheSouth;
+      corrector.Update(fix);
+      corrector.Correct(fix, 0, 0, true, DirectionCorrectionMode::Always, DirectionCorrectionSeverity::Strict);
+    }
+  };
+  correct(1.5);
+  Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.5f, 0, 0});
+  toTheSouth = 0.5 / 111200;  // metres in a degree
+  Rig.Wait(4);
+  correct(1);
+  EXPECT_NEAR(HeadingError(), 0, 1);
+}
+
 }  // namespace
 }  // namespace plom
