@@ -108,7 +108,11 @@ void ToastPlace::OnEndOfFrame() {
   RectTransform& toast = RectOf(Object());
   const View view(Object());
   Place best{toast.AnchoredPosition(), toast.SizeDelta().x};
-  float least = isNew ? std::numeric_limits<float>::max() : WORTH_MOVING * CoveredAt(best, toast, view);
+  float least = std::numeric_limits<float>::max();
+  if (!isNew) {
+    least = WORTH_MOVING * CoveredAt(best, toast, view);
+    if (least <= _covered) return;  // on a crowded map no place is free, and looking for one costs time
+  }
   for (const float widest : WIDTHS) {
     const float width = std::min(widest, room.x - 2 * MARGIN);
     for (float top = -MARGIN; least > 0; top -= STEP) {
@@ -122,7 +126,7 @@ void ToastPlace::OnEndOfFrame() {
       if (top - STEP - toast.Size().y < MARGIN - room.y) break;
     }
   }
-  MoveTo(best, toast);
+  _covered = CoveredAt(best, toast, view);
 }
 
 }  // namespace plom

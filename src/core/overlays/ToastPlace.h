@@ -15,6 +15,7 @@ class ToastPlace : public Component {
  private:
   Vector2 _room{0};
   double _nextLookSeconds = 0;  // frame time
+  float _covered = 0;           // square pixels, where it went last
 };
 
 }  // namespace plom
