@@ -108,11 +108,7 @@ void ToastPlace::OnEndOfFrame() {
   RectTransform& toast = RectOf(Object());
   const View view(Object());
   Place best{toast.AnchoredPosition(), toast.SizeDelta().x};
-  float least = std::numeric_limits<float>::max();
-  if (!isNew) {
-    least = WORTH_MOVING * CoveredAt(best, toast, view);
-    if (least <= _covered) return;  // on a crowded map no place is free, and looking for one costs time
-  }
+  float least = isNew ? std::numeric_limits<float>::max() : WORTH_MOVING * CoveredAt(best, toast, view);
   for (const float widest : WIDTHS) {
     const float width = std::min(widest, room.x - 2 * MARGIN);
     for (float top = -MARGIN; least > 0; top -= STEP) {
@@ -126,7 +122,7 @@ void ToastPlace::OnEndOfFrame() {
       if (top - STEP - toast.Size().y < MARGIN - room.y) break;
     }
   }
-  _covered = CoveredAt(best, toast, view);
+  MoveTo(best, toast);
 }
 
 }  // namespace plom

@@ -15,7 +15,6 @@ class ToastPlace : public Component {
  private:
   Vector2 _room{0};
   double _nextLookSeconds = 0;  // frame time
-  float _covered = 0;           // square pixels, where it went last
 };
 
 }  // namespace plom
