@@ -55,13 +55,15 @@ void Corrections::OnFirstFrame() {
 void Corrections::ChooseHeights() {
   constexpr double LONGEST_SILENCE = 10;  // seconds
   if (!Main().Options()->IsOptionsLoaded()) return;
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
   auto& positions = SingletonOf<IGnssManager>();
   const GnssData fix = positions.ReadGnss();
-  if (fix.IsValid() && fix.Altitude && positions.GetStatus() == GnssStatus::ConnectedExternal)
+  if (options.GnssMode != GnssMode::ExternalOnly)
+    _lastReceiverHeight = {};  // it has to speak again before its heights are used
+  else if (fix.IsValid() && fix.Altitude && positions.GetStatus() == GnssStatus::ConnectedExternal)
     _lastReceiverHeight = fix.CreationTimeUtc;
   const bool hasHeights = SecondsBetween(_lastReceiverHeight, CurrentClock().UtcNow()) < LONGEST_SILENCE;
-  SingletonOf<SceneManager>().OnIsGnssElevationEnabledChanged(Main().CurrentOptions().IsGnssElevationEnabled &&
-                                                              hasHeights);
+  SingletonOf<SceneManager>().OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasHeights);
 }
 
 // The scene has stayed where it was in the tracking's frame, and that lies elsewhere now. A receiver moves it back with
