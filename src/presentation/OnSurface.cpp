@@ -20,7 +20,7 @@ void CheckInitialised(const HeightFrame& frame, const SceneObject& object) {
 
 // Whether this frame has time for so many more vertices.
 bool TakeTime(std::size_t vertices) {
-  constexpr std::size_t VERTICES_A_FRAME = 20000;
+  constexpr std::size_t VERTICES_A_FRAME = 12000;
   static double frame = -1;
   static std::size_t taken = 0;
   const double now = CurrentClock().FrameSeconds();

@@ -21,6 +21,7 @@ MeshData ProcessLineMesh(const NodePairs& vertices, bool invertTriangles);
 NodePairs GetVerticesAlongContourLine(const NodePairs& line);  // once around the band
 
 Polyline WithoutRepeats(Polyline polyline);  // neighbours at the same place count once
+inline constexpr float UNEVENNESS = 0.002f;  // metres that nobody sees; most ground is smooth for a long way
 // Leaves out what lies within the tolerance of the way between the points that stay.
 Polyline WithoutStraights(const Polyline& polyline, float tolerance);
 // Adds points so that neighbours are at most an interval apart; a stretch of whole intervals names its end twice.

@@ -54,8 +54,8 @@ VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
   const std::optional<PitOpening> pit = watcher ? watcher->OpeningUnder(*this) : std::nullopt;
   _isCut = pit.has_value();
   return [line = Vertices(), halfWidth = DashWidth, pit] {
-    constexpr float UNEVENNESS = 0.002f;  // metres that nobody sees; most ground is smooth for a long way
-    MeshData band = BandAlong(ProceduralMeshUtils::WithoutStraights(line, UNEVENNESS), halfWidth);
+    const auto kept = ProceduralMeshUtils::WithoutStraights(line, ProceduralMeshUtils::UNEVENNESS);
+    MeshData band = BandAlong(kept, halfWidth);
     if (pit) band = CutAtPit(band, *pit);
     band.RecalculateNormals();
     return band;

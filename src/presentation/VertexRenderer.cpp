@@ -125,7 +125,7 @@ void PlainLineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 VertexRenderer::MeshMaker TubeRenderer::PrepareMesh() {
   return [line = Vertices(), radius = Radius, sides = CrossSegments] {
-    const Polyline points = WithoutRepeats(line);
+    const Polyline points = WithoutStraights(WithoutRepeats(line), UNEVENNESS);
     const auto count = static_cast<float>(points.size());
     MeshData mesh;
     Vector3 way = FORWARD;

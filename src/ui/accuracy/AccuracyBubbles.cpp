@@ -83,7 +83,8 @@ void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   ActivateIndicator(Classify(gnssData));
   SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _system);
   // However exact the fix is, the scene is not.
-  const auto* scene = FindComponent<PositionAccuracyManager>();
+  static Ref<PositionAccuracyManager> scene;  // found once, as it stands among thousands of objects
+  if (!scene) scene = FindComponent<PositionAccuracyManager>();
   if (!gnssData.IsValid || !scene || !scene->IsSceneDoubtful()) return;
   ActivateIndicator(AccuracyIndicator::Validation);
   Accuracy->SetText(NOT_VALID_DATA_TEXT);
