@@ -19,6 +19,57 @@ Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
 
 float AreaOf(const Rectangle& rectangle) { return rectangle.Size().x * rectangle.Size().y; }
 
+// How much stands within a rectangle of the screen, in cells: a map may have thousands of markers.
+class Coverage {
+ public:
+  explicit Coverage(const std::vector<Rectangle>& things)
+      : _columns(EndCell(ScreenSize().x) + 2), _sums(_columns * (EndCell(ScreenSize().y) + 2)) {
+    for (const Rectangle& thing : things) {  // its corners: summed up once they are its cells, twice all before a cell
+      const Cells cells(thing);
+      ++At(cells.Left + 1, cells.Bottom + 1);
+      --At(cells.Right + 1, cells.Bottom + 1);
+      --At(cells.Left + 1, cells.Top + 1);
+      ++At(cells.Right + 1, cells.Top + 1);
+    }
+    SumUp();
+    SumUp();
+  }
+
+  float Within(const Rectangle& place) {
+    const Cells cells(place);
+    return static_cast<float>(At(cells.Right, cells.Top) - At(cells.Left, cells.Top) - At(cells.Right, cells.Bottom) +
+                              At(cells.Left, cells.Bottom));
+  }
+
+ private:
+  static constexpr float CELL = 4;  // pixels
+  static std::size_t EndCell(float pixels) { return static_cast<std::size_t>(std::ceil(pixels / CELL)); }
+
+  // Those that a rectangle touches, on the screen; the last ones are no part of it.
+  struct Cells {
+    explicit Cells(const Rectangle& area) {
+      const Vector2 minimum = glm::clamp(area.Minimum, Vector2(0), ScreenSize());
+      const Vector2 maximum = glm::clamp(area.Maximum, minimum, ScreenSize());
+      Left = static_cast<std::size_t>(minimum.x / CELL);
+      Bottom = static_cast<std::size_t>(minimum.y / CELL);
+      Right = EndCell(maximum.x);
+      Top = EndCell(maximum.y);
+    }
+    std::size_t Left, Bottom, Right, Top;
+  };
+
+  std::int64_t& At(std::size_t column, std::size_t row) { return _sums[row * _columns + column]; }
+
+  void SumUp() {
+    for (std::size_t i = 1; i < _sums.size(); ++i)
+      if (i % _columns != 0) _sums[i] += _sums[i - 1];
+    for (std::size_t i = _columns; i < _sums.size(); ++i) _sums[i] += _sums[i - _columns];
+  }
+
+  std::size_t _columns;
+  std::vector<std::int64_t> _sums;
+};
+
 // The pixels of each picture and text, in the order in which they are painted.
 class View {
  public:
@@ -31,11 +82,7 @@ class View {
     for (const Canvas* canvas : canvases) Add(canvas->Object(), {{}, ScreenSize()});
   }
 
-  float Covered(const Rectangle& place) const {
-    float covered = 0;
-    for (const Rectangle& thing : _things) covered += AreaOf(Intersection(place, thing));
-    return covered;
-  }
+  const std::vector<Rectangle>& Things() const { return _things; }
 
  private:
   void Add(const SceneObject& object, const Rectangle& cut) {
@@ -59,6 +106,7 @@ class View {
 
   // Beneath a sheet or a shade over the whole screen nobody works.
   void AddThing(const Graphic& graphic, const Rectangle& area) {
+    if (AreaOf(area) <= 0) return;
     if (AreaOf(area) < 0.98f * ScreenSize().x * ScreenSize().y)
       _things.push_back(area);
     else if (graphic.IsHit)
@@ -83,11 +131,11 @@ void MoveTo(const Place& place, RectTransform& toast) {
   toast.SetSizeDelta({place.Width, PreferredSizeOf(toast.Object()).y});
 }
 
-float CoveredAt(const Place& place, RectTransform& toast, const View& view) {
+float CoveredAt(const Place& place, RectTransform& toast, Coverage& coverage) {
   MoveTo(place, toast);
   const Rectangle area = toast.ScreenRectangle();
   const Vector2 distance(DISTANCE * CanvasOf(toast.Object())->ScaleFactor());
-  return view.Covered({area.Minimum - distance, area.Maximum + distance});
+  return coverage.Within({area.Minimum - distance, area.Maximum + distance});
 }
 
 }  // namespace
@@ -106,15 +154,15 @@ void ToastPlace::OnEndOfFrame() {
   _nextLookSeconds = now + LOOK_SECONDS;
 
   RectTransform& toast = RectOf(Object());
-  const View view(Object());
+  Coverage coverage(View(Object()).Things());
   Place best{toast.AnchoredPosition(), toast.SizeDelta().x};
-  float least = isNew ? std::numeric_limits<float>::max() : WORTH_MOVING * CoveredAt(best, toast, view);
+  float least = isNew ? std::numeric_limits<float>::max() : WORTH_MOVING * CoveredAt(best, toast, coverage);
   for (const float widest : WIDTHS) {
     const float width = std::min(widest, room.x - 2 * MARGIN);
     for (float top = -MARGIN; least > 0; top -= STEP) {
       for (const float left : {(room.x - width) / 2, room.x - width - MARGIN, MARGIN}) {
         const Place place{{left, top}, width};
-        if (const float covered = CoveredAt(place, toast, view); covered < least) {
+        if (const float covered = CoveredAt(place, toast, coverage); covered < least) {
           least = covered;
           best = place;
         }
