@@ -389,9 +389,9 @@ TEST(Clock, VirtualTimeStandsStillWhileWorkIsUnderWay) {
 }
 
 TEST(Clock, IsHeldForALimitedTime) {
+  const auto start = std::chrono::steady_clock::now();  // the clock counts what it waits from its beginning on
   const ClockScope scope(0.05);
   const auto hold = scope.Clock->HoldWhileBusy();
-  const auto start = std::chrono::steady_clock::now();
   while (scope.Clock->Advance(10) == 0) {
   }
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
