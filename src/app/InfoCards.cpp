@@ -83,7 +83,7 @@ void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const Pla
 }
 
 void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
-  const bool isPermissionsVisible = Main().CurrentState() == MainSceneState::Scene;
+  const bool isPermissionsVisible = Main().Allows(Activity::EditingRecords);
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
   auto loading = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
   const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();

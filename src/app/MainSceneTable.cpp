@@ -66,49 +66,52 @@ Steps operator+(Steps first, const Steps& second) {
 }  // namespace
 
 void MobileMainSceneManager::DescribeStates() {
-  const auto state = [this](State name, Steps enter, Steps exit) -> Fsm::Descriptor& {
+  using enum Activity;
+  const auto state = [this](State name, std::vector<Activity> allowed, Steps enter, Steps exit) -> Fsm::Descriptor& {
+    const bool isCorrected = std::ranges::count(allowed, Correcting) > 0;
+    enter.push_back(isCorrected ? &Corrections::ResumeLocationCorrections : &Corrections::PauseLocationCorrections);
+    _allowed[name] = std::move(allowed);
     return _fsm.CreateState(name).Enter(InTurn(std::move(enter))).Exit(InTurn(std::move(exit)));
   };
   const bool isDebugLayerShown = AppSettings::Instance().IsDebugLayerEnabled;
   const Steps authorize{&SignIn::StartAuthorization};
-  state(State::Authentication, isDebugLayerShown ? Steps{&Panels::ShowSceneScreenInfoPanel} + authorize : authorize,
+  state(State::Authentication, {}, isDebugLayerShown ? Steps{&Panels::ShowSceneScreenInfoPanel} + authorize : authorize,
         isDebugLayerShown
             ? Steps{&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &SignIn::StopAuthorization}
             : Steps{&SignIn::StopAuthorization});
-  state(State::LocalAuthentication, {&PhoneLock::CheckDeviceAuthentication}, {&PhoneLock::ExitFromAuthentication});
-  state(State::StartStateDispatcher, {&Main::Dispatch}, {});
-  state(State::Calibration, {}, {&Calibrations::DestroyCalibrationSystem});
-  state(State::AdjustCalibration, {&Adjustment::CreateAdjustCalibrationScreen},
+  state(State::LocalAuthentication, {}, {&PhoneLock::CheckDeviceAuthentication}, {&PhoneLock::ExitFromAuthentication});
+  state(State::StartStateDispatcher, {}, {&Main::Dispatch}, {});
+  state(State::Calibration, {Leaving}, {}, {&Calibrations::DestroyCalibrationSystem});
+  state(State::AdjustCalibration, {SeeingTheScene}, {&Adjustment::CreateAdjustCalibrationScreen},
         {&Adjustment::DestroyAdjustCalibrationScreen});
-  state(State::Scene,
-        {&Main::InitSurfaceOffsetRelatedData, &Panels::ShowScenePanels, &Corrections::ResumeLocationCorrections},
-        Steps{&Panels::HideScenePanels} + HIDE_MENUS +
-            Steps{&TagScreens::HideTagPreview, &Corrections::PauseLocationCorrections, &Menus::HideToolsMenu});
-  state(State::Map, {&Maps::LoadMap, &Corrections::ResumeLocationCorrections},
-        HIDE_MENUS + Steps{&Maps::DestroyMap, &Corrections::PauseLocationCorrections});
-  state(State::DataCollection, {&Corrections::ResumeLocationCorrections}, {});
-  state(State::AddingNewCompanyAtTheScene,
+  state(State::Scene, {Loading, Correcting, LookingAround, EditingRecords, SeeingTheScene, Leaving},
+        {&Main::InitSurfaceOffsetRelatedData, &Panels::ShowScenePanels},
+        Steps{&Panels::HideScenePanels} + HIDE_MENUS + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
+  state(State::Map, {Loading, Correcting, LookingAround, Leaving}, {&Maps::LoadMap},
+        HIDE_MENUS + Steps{&Maps::DestroyMap});
+  state(State::DataCollection, {Correcting, SeeingTheScene}, {}, {});
+  state(State::AddingNewCompanyAtTheScene, {Correcting},
         Steps{&Panels::HideScenePanels} + HIDE_MENUS +
             Steps{&Menus::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
         {&SignIn::StopAddingNewCompany, &Panels::ShowScenePanels})
       .Parent(State::Scene);
-  state(State::AddingNewCompanyAtTheCalibration, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
-  state(State::Reporting, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
+  state(State::AddingNewCompanyAtTheCalibration, {}, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
+  state(State::Reporting, {SeeingTheScene}, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
   state(
-      State::StreetView,
+      State::StreetView, {Loading, LookingAround, StandingElsewhere},
       {&Positions::StopGnssPositionUpdateInStreetViewMode, &Panorama::OpenStreetViewHUD,
        &Panels::ShowPlacemarkInformationHUD, &Panorama::LoadStreetView, &Panorama::CreateStreetViewAdjustmentController,
        &Panels::HideSceneSlider},
       {&Panorama::CloseStreetViewHUD, &Panorama::CloseStreetViewAdjustmentScreen, &Panels::HidePlacemarkInformationHUD,
        &Panorama::DestroyStreetView, &Positions::StartGnssPositionUpdateInStreetViewMode, &Panels::ShowSceneSlider});
   state(
-      State::PitView,
+      State::PitView, {Correcting, LookingAround, SeeingTheScene},
       {&Pit::SetCorrectSceneModeForPitView, &Pit::CreatePitView, &Pit::CreatePitViewMovementScreen,
        &Panels::HideInfoBubble, &Panels::HideSceneSlider},
       {&Pit::ReturnSceneModeToConfigured, &Pit::DestroyPitView, &Pit::DestroyPitViewConfigurationMenu,
        &Pit::DestroyPitViewMovementScreen, &Panels::ShowInfoBubble, &Panels::ShowToolsBubble, &Panels::ShowSceneSlider})
       .Parent(State::Scene);
-  state(State::RealityCapture,
+  state(State::RealityCapture, {},
         {&Recordings::CreateRealityCaptureMenu, &SceneLoads::DisableScene, &Adjustment::HideCompass,
          &SceneMarkers::HideMarkers},
         {&Recordings::CloseRealityCaptureMenu, &SceneLoads::EnableScene, &Adjustment::ShowCompass,

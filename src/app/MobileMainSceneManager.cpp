@@ -48,11 +48,14 @@ void MobileMainSceneManager::OnFirstFrame() {
   StartRoutine(_fsm.StartFsm());
 }
 
-bool MobileMainSceneManager::IsLookingAround() const {
-  const State state = CurrentState();
-  if (state == State::Scene)
-    return !SingletonOf<TagScreens>().IsTagInWork() && !SingletonOf<InfoCards>().IsPlacemarkInWork();
-  return state == State::Map || state == State::PitView || state == State::StreetView;
+bool MobileMainSceneManager::Allows(Activity activity) const {
+  const auto allowed = _allowed.find(CurrentState());
+  return allowed != _allowed.end() && std::ranges::count(allowed->second, activity) > 0;
+}
+
+bool MobileMainSceneManager::IsAtWork() const {
+  return CurrentState() == State::Scene &&
+         (SingletonOf<TagScreens>().IsTagInWork() || SingletonOf<InfoCards>().IsPlacemarkInWork());
 }
 
 void MobileMainSceneManager::ListenToOptions() {

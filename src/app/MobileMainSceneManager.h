@@ -3,6 +3,8 @@
 // the user's options, which all of them share.
 #pragma once
 
+#include <map>
+
 #include "ApplicationOptionsManager.h"
 #include "MainSceneStates.h"
 #include "SceneManager.h"
@@ -18,8 +20,12 @@ class MobileMainSceneManager : public Component {
   MobileMainSceneManager();
 
   State CurrentState() const { return _fsm.GetCurrentState(); }
-  // Nothing is being made or measured: what a finger meets is to be looked at.
-  bool IsLookingAround() const;
+  bool Allows(Activity activity) const;
+  bool Handles(Event event) const { return _fsm.Handles(event); }
+  // The user makes or moves something, which nobody may take from him.
+  bool IsAtWork() const;
+  // What a finger meets is to be looked at.
+  bool IsLookingAround() const { return Allows(Activity::LookingAround) && !IsAtWork(); }
   void TriggerEvent(Event event) { _fsm.TriggerEvent(event); }
   const std::shared_ptr<ApplicationOptionsManager>& Options() const { return _applicationOptionsManager; }
   ApplicationOptionsViewModel CurrentOptions() const { return _applicationOptionsManager->GetOptions(); }
@@ -47,6 +53,7 @@ class MobileMainSceneManager : public Component {
   void Dispatch();                      // to the scene or the map, as the user has chosen
 
   Fsm _fsm;
+  std::map<State, std::vector<Activity>> _allowed;
   const LogPtr _log;
   std::shared_ptr<ApplicationOptionsManager> _applicationOptionsManager;
   Ref<SceneManager> _sceneManager;

@@ -9,7 +9,7 @@ namespace plom {
 void Models::OnCreated() {
   _progress = &Object().Add<BimLoadProgressManager>();
   _progress->OnShowDetailsRequested.AddListener(this, [this] {
-    if (!Main().IsLookingAround() || Main().CurrentState() == MainSceneState::PitView) return;
+    if (!Main().IsLookingAround() || !Main().Handles(MainSceneEvent::BimProgressDetailsRequested)) return;
     SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // which closes its card
     TriggerEvent(MainSceneEvent::BimProgressDetailsRequested);
   });

@@ -32,7 +32,7 @@ void SceneLoads::BeginAt(const CalibrationResult& result) {
 
 void SceneLoads::LoadScene() {
   _log->LogInfo("FSM ACTION Load scene.");
-  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone() && Main().CurrentState() != MainSceneState::StreetView) {
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone() && !Main().Allows(Activity::StandingElsewhere)) {
     _log->LogError("Can't load scene since start location isn't set.");
     return ResumeLocationCorrections();  // paused by a request to load it anew
   }
@@ -61,11 +61,8 @@ Routine SceneLoads::LoadAndReport(SceneLoadRequest request) {
   SingletonOf<SceneOptions>().UpdateFixedHeightState();
 }
 
-// Elsewhere the user stands where he is not, or moves the scene himself; on return from there they are resumed.
 void SceneLoads::ResumeLocationCorrections() {
-  constexpr std::array CORRECTED{MainSceneState::Scene, MainSceneState::Map, MainSceneState::DataCollection,
-                                 MainSceneState::AddingNewCompanyAtTheScene, MainSceneState::PitView};
-  if (std::ranges::count(CORRECTED, Main().CurrentState()) > 0) SingletonOf<Corrections>().ResumeLocationCorrections();
+  if (Main().Allows(Activity::Correcting)) SingletonOf<Corrections>().ResumeLocationCorrections();
 }
 
 void SceneLoads::CleanScene() {
@@ -97,8 +94,7 @@ void SceneLoads::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
 Routine SceneLoads::RequestSceneReload() {
   constexpr double SECONDS_BETWEEN_REQUESTS = 1;
   while (true) {
-    const MainSceneState state = Main().CurrentState();
-    if (state == MainSceneState::Scene || state == MainSceneState::Map) {
+    if (Main().Handles(MainSceneEvent::ReloadSceneRequested)) {
       SingletonOf<Corrections>().PauseLocationCorrections();
       TriggerEvent(MainSceneEvent::ReloadSceneRequested);
     }
@@ -134,11 +130,8 @@ void SceneLoads::PlaceNextScene(const GeoCoordinate& userLocation, double azimut
 }
 
 void SceneLoads::UpdateUserLocation(const GeoCoordinate& newLocation) {
-  const MainSceneState state = Main().CurrentState();
-  const bool canLoad =
-      state == MainSceneState::Scene || state == MainSceneState::Map || state == MainSceneState::StreetView;
   const double way = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newLocation);
-  if (canLoad && way > _sceneManager->GetPlacemarksLoadingRadius())
+  if (Main().Allows(Activity::Loading) && way > _sceneManager->GetPlacemarksLoadingRadius())
     ReloadSceneInLocation(newLocation, _userLocationManager->GetUserRotation());
   else
     _sceneManager->TranslateSceneRoot(newLocation, true);
@@ -156,8 +149,8 @@ bool SceneLoads::ElevationProviderUpdated() {
 }
 
 void SceneLoads::UpdateElevationProvider() {
-  if (Main().CurrentState() == MainSceneState::Scene && ElevationProviderUpdated())
-    TriggerEvent(MainSceneEvent::ReloadSceneAfterChangeElevationProviderRequested);
+  constexpr auto RELOAD = MainSceneEvent::ReloadSceneAfterChangeElevationProviderRequested;
+  if (Main().Handles(RELOAD) && ElevationProviderUpdated()) TriggerEvent(RELOAD);
 }
 
 }  // namespace plom

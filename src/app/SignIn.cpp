@@ -69,9 +69,7 @@ void SignIn::LeaveIfRefused() {
 
 // Whatever the user is at comes first, also what he has just tapped.
 void SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
-  using enum MainSceneState;
-  const MainSceneState state = Main().CurrentState();
-  if (state != Calibration && !((state == Scene || state == Map) && Main().IsLookingAround())) return;
+  if (!Main().Allows(Activity::Leaving) || Main().IsAtWork()) return;
   SingletonOf<Menus>().CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);

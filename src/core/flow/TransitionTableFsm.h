@@ -116,6 +116,11 @@ class TransitionTableFsm {
 
   bool IsInState(StateType state) const { return _currentState == state; }  // parents do not count
   StateType GetCurrentState() const { return _currentState; }
+  // By a row of the present state; what holds in any state does not count.
+  bool Handles(EventType event) const {
+    return std::any_of(_transitions.begin(), _transitions.end(),
+                       [&](const Transition& row) { return row.From == _currentState && row.Event == event; });
+  }
 
  private:
   struct Transition {
