@@ -5,6 +5,7 @@
 #include <unicode/dcfmtsym.h>
 #include <unicode/decimfmt.h>
 #include <unicode/locid.h>
+#include <unicode/normalizer2.h>
 #include <unicode/unistr.h>
 
 #include <memory>
@@ -73,7 +74,15 @@ int CompareForUser(std::string_view a, std::string_view b) {
 }
 
 bool ContainsForUser(std::string_view text, std::string_view part) {
-  return part.empty() || FromUtf8(text).foldCase().indexOf(FromUtf8(part).foldCase()) >= 0;
+  UErrorCode error = U_ZERO_ERROR;
+  const icu::Normalizer2* normalizer = icu::Normalizer2::getNFKCInstance(error);
+  const auto plain = [&](std::string_view written) {
+    icu::UnicodeString whole = FromUtf8(written);
+    if (U_SUCCESS(error)) whole = normalizer->normalize(whole, error);
+    return whole.foldCase();
+  };
+  const icu::UnicodeString wanted = plain(part).trim();
+  return wanted.isEmpty() || plain(text).indexOf(wanted) >= 0;
 }
 
 }  // namespace plom

@@ -20,7 +20,7 @@ std::string ToLowerForUser(std::string_view text);
 std::string QuestionForUser(std::string_view text);  // with question marks where the language has them
 // Negative, 0 or positive, as the user's language sorts.
 int CompareForUser(std::string_view a, std::string_view b);
-// True when text holds part, ignoring case in the user's language.
+// True when text holds part, ignoring case, blanks at the part's ends, and how its letters are put together.
 bool ContainsForUser(std::string_view text, std::string_view part);
 
 }  // namespace plom

@@ -56,6 +56,8 @@ TEST(Text, FollowsTheLanguageForTheUserOnly) {
   EXPECT_LT(CompareForUser("ёж", "жук"), 0);  // not as the code points go
   EXPECT_TRUE(ContainsForUser("Водопровод", "ПРОВОД"));
   EXPECT_TRUE(ContainsForUser("Водопровод", ""));
+  EXPECT_TRUE(ContainsForUser("Mu\u0308nchen", "mün "));  // as keyboards suggest it
+  EXPECT_FALSE(ContainsForUser("Nord West", "dw"));
   EXPECT_EQ(Format("{0}", 12.5) + " " + ToJson(12.5), "12.5 12.5");
   folder.Write("patterns.en.json", R"({"Patterns": {"question": "{0}?"}})");
   folder.Write("patterns.es.json", R"({"Patterns": {"question": "¿{0}?"}})");
