@@ -3,6 +3,7 @@
 #include "Clock.h"
 #include "ErrorReason.h"
 #include "ExpectGiven.h"
+#include "SignedIn.h"
 
 namespace plom {
 
@@ -16,6 +17,7 @@ HeightDetector::HeightDetector(Question question, Component* host, int timeoutSe
 }
 
 RoutineOf<double> HeightDetector::Detect(const GeoCoordinate& location) {
+  if (!IsSignedIn()) return GetKnown(_answer);
   if (!MayServe(location)) Ask(location);
   return GetAnswer(_answer, _request->Outcome, _timeoutSeconds, _log, _name);
 }
@@ -43,6 +45,8 @@ void HeightDetector::Ask(const GeoCoordinate& location) {
   });
   RunCoroutine(_request->Outcome, *_host);
 }
+
+RoutineOf<double> HeightDetector::GetKnown(std::shared_ptr<const Answer> answer) { co_yield answer->Metres; }
 
 RoutineOf<double> HeightDetector::GetAnswer(std::shared_ptr<const Answer> answer, Task<float> request,
                                             int timeoutSeconds, LogPtr log, std::string name) {

@@ -35,6 +35,7 @@ class HeightDetector {
   };
   bool MayServe(const GeoCoordinate& location) const;
   void Ask(const GeoCoordinate& location);
+  static RoutineOf<double> GetKnown(std::shared_ptr<const Answer> answer);
   static RoutineOf<double> GetAnswer(std::shared_ptr<const Answer> answer, Task<float> request, int timeoutSeconds,
                                      LogPtr log, std::string name);
 

@@ -4,6 +4,7 @@
 #include "ExecutionContext.h"
 #include "Localisation.h"
 #include "Scene.h"
+#include "SignedIn.h"
 
 namespace plom {
 namespace {
@@ -38,11 +39,6 @@ Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCapt
                                                  WithAddress<RealityCaptureVideoCreateViewModel>(body, fileUrl), {});
   return client.CreateRealityCaptureModelAsync(capture.CompanySlug, capture.TeamSlug,
                                                WithAddress<RealityCaptureModelCreateViewModel>(body, fileUrl), {});
-}
-
-bool IsSignedIn() {
-  IdentityPtr identity;
-  return SessionProperties()->TryGetProperty("IdentityData", identity) && identity && !identity->AccessToken.empty();
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "Clock.h"
 #include "ExecutionContext.h"
 #include "IGeoidUndulationDetector.h"
+#include "Identity.h"
 #include "IGnssProvider.h"
 #include "INotificationManager.h"
 #include "INtpProvider.h"
@@ -51,6 +52,7 @@ class GnssTest : public ::testing::Test {
     SetCurrentPhone({.System = std::make_shared<TestSystem>()});
     Session = &SceneObject::Create("Session")->Add<ExecutionContext>();
     Owner = &SceneObject::Create("Host")->Add<Host>();
+    SignInWith("token");
   }
 
   void ChooseCompany(const CompanyViewModel& company) {
@@ -58,6 +60,12 @@ class GnssTest : public ::testing::Test {
     Session->SetProperty("DeviceCompanies", std::vector{active});
     Session->SetProperty("ActiveCompany", active);
     Session->SetProperty("ActiveCompanyId", Guid::New());
+  }
+
+  void SignInWith(const std::string& accessToken) {
+    const auto identity = std::make_shared<IdentityViewModel>();
+    identity->AccessToken = accessToken;
+    Session->SetProperty("IdentityData", IdentityPtr(identity));
   }
 
   // Runs a routine on the host to its end and returns what it yielded last.

@@ -223,6 +223,10 @@ TEST_F(PlacesInTimeTest, TheGeoidIsAskedForOncePerPlaceAndItsLastAnswerHolds) {
   ask(180);
   Rig.Wait(0.4);
   EXPECT_EQ(ask(180), 8);
+
+  SignInWith("");  // nobody would answer
+  EXPECT_EQ(ask(900), 8);
+  EXPECT_EQ(landscape->Requests, 8);
 }
 
 }  // namespace
