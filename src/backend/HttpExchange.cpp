@@ -51,7 +51,7 @@ bool IsSameSignIn(const IdentityViewModel& a, const IdentityViewModel& b) {
 
 // The session then has it under "RefusedIdentity", unless it has another identity by now.
 void NoteRefusal(IExecutionContext& session, const IdentityPtr& identity, const std::exception_ptr& failure) {
-  if (IsRefused(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
+  if (EndsSignIn(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
     session.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
 }
 

@@ -1,19 +1,32 @@
 #include "Refusal.h"
 
 namespace plom {
+namespace {
 
-bool IsRefused(const std::exception_ptr& failure) {
-  constexpr int REQUEST_TIMEOUT = 408, TOO_MANY_REQUESTS = 429;
-  int status = 0;
+// 0 without an answer.
+int StatusOf(const std::exception_ptr& failure) {
   try {
     std::rethrow_exception(failure);
   } catch (const RequestFailure& request) {
-    status = request.Status();
+    return request.Status();
   } catch (const UnexpectedStatus& answer) {
-    status = answer.Status;
+    return answer.Status;
   } catch (...) {
+    return 0;
   }
+}
+
+}  // namespace
+
+bool IsRefused(const std::exception_ptr& failure) {
+  constexpr int REQUEST_TIMEOUT = 408, TOO_MANY_REQUESTS = 429;
+  const int status = StatusOf(failure);
   return status >= 400 && status < 500 && status != REQUEST_TIMEOUT && status != TOO_MANY_REQUESTS;
+}
+
+bool EndsSignIn(const std::exception_ptr& failure) {
+  const int status = StatusOf(failure);
+  return status == 400 || status == 401 || status == 403;
 }
 
 }  // namespace plom

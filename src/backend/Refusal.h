@@ -14,5 +14,7 @@ class UnexpectedStatus : public std::runtime_error {
 
 // By the service, which will not change its mind. Whatever else fails, a damaged answer too, may go well later.
 bool IsRefused(const std::exception_ptr& failure);
+// Of an identity's renewal: the user has to sign in anew. Gateways answer 404 while a service is being updated.
+bool EndsSignIn(const std::exception_ptr& failure);
 
 }  // namespace plom

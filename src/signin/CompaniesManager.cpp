@@ -7,6 +7,7 @@
 #include "Localisation.h"
 #include "NotificationManager.h"
 #include "Refusal.h"
+#include "RetryPause.h"
 #include "Scene.h"
 
 namespace plom {
@@ -144,15 +145,18 @@ void CompaniesManager::Ask(const TeamsPtr& teams) {
 }
 
 Routine CompaniesManager::AskForTeams(CompaniesManager* manager, TeamsPtr teams) {
+  RetryPause pause(SECONDS_AFTER_FAILURE);
   while (!teams->Missing.empty()) {
     const std::size_t index = teams->Missing.front();
     teams->Missing.pop_front();
     Teams::Team& team = teams->All[index];
-    if (team.WasAskedFor) co_yield Seconds{SECONDS_AFTER_FAILURE};
+    if (!teams->HasSome()) pause.Reset();  // the user is waiting
+    if (team.WasAskedFor) co_yield pause.Wait();
     const auto fetching = AsTask(manager->_companiesApiClient.GetCompany(team.Company, team.Slug));
     co_yield fetching.Run();
     try {
       team.Entry = ExpectWhole(fetching.Result());
+      pause.Reset();
       if (teams->AreOffered) manager->Offer(*teams, manager->DeviceCompanies());
     } catch (...) {
       const std::exception_ptr failure = std::current_exception();

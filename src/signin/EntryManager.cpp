@@ -12,12 +12,11 @@
 #include "Scene.h"
 #include "Screens.h"
 #include "System.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
 
-constexpr const char* SIGN_IN_ISNT_VALID_MESSAGE = "Sign-in token isn't valid";
-constexpr const char* SHARED_LINK_ISNT_VALID_MESSAGE = "Shared link isn't valid";
 constexpr char QR_CODE_RESULT_SPLIT_SYMBOL = '|';
 constexpr const char* REQUEST_FAILED = "SystemMessages/request_failed_or_time_out";
 constexpr double QR_CODE_RETRY_SECONDS = 3;
@@ -30,13 +29,18 @@ SignInTokenData ReadQrCode(const std::string& text) {
   return {parts[0], parts[1], parts[2], SignInTokenType::OneTimeToken};
 }
 
+const char* RefusalOf(const SignInTokenData& token) {
+  return token.Type == SignInTokenType::SharedLink ? "SignIn/shared_link_refused" : "SignIn/token_refused";
+}
+
 bool NamesOne(const std::vector<std::string>& slugs) {
   return !slugs.empty() && std::ranges::all_of(slugs, [&](const std::string& slug) { return slug == slugs.front(); });
 }
 
 }  // namespace
 
-EntryManager::EntryManager() : _log(LogManager::GetLogger<EntryManager>()) {}
+EntryManager::EntryManager()
+    : _fsm(this, EntryState::TokenRefreshing, "EntryManager"), _log(LogManager::GetLogger<EntryManager>()) {}
 
 void EntryManager::InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                             TaskType task) {
@@ -54,14 +58,63 @@ void EntryManager::OnFirstFrame() {
   _companiesManager = &SingletonOf<CompaniesManager>();
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
   _loader->WithTimoutNotification = true;  // it stays as long as work goes on
-  _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::OnCompanyActivated);
-  if (_task == TaskType::SignIn) {
-    _trying = StartRoutine(Start(this));
-  } else {
-    _identityManager->BeginTrial();
-    ShowSignInScreen();
-    ListenToLinks();
-  }
+  _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::CompanyActivated);
+  if (_task == TaskType::AddingCompany) _identityManager->BeginTrial();
+  Describe();
+  StartRoutine(_fsm.StartFsm());
+}
+
+void EntryManager::Describe() {
+  using enum EntryState;
+  using Event = EntryEvent;
+  _fsm.CreateState(TokenRefreshing).Enter(&EntryManager::RefreshToken);
+  _fsm.CreateState(SignInByDeeplink)
+      .Enter(&EntryManager::SignInByWaitingLink)
+      .Exit(&EntryManager::StopListeningToLinks);
+  _fsm.CreateState(SignIn).Enter(&EntryManager::EnterSignIn).Exit(&EntryManager::ExitSignIn);
+  _fsm.CreateState(CompanySelection)
+      .Enter(&EntryManager::StartCompanySelection)
+      .Exit(&EntryManager::StopCompanySelection);
+  _fsm.CreateState(End);
+
+  constexpr std::nullopt_t STAYS = std::nullopt;
+  const struct {
+    EntryState From;
+    Event On;
+    std::optional<EntryState> To;
+    void (EntryManager::*Do)() = nullptr;
+  } rows[]{{TokenRefreshing, Event::AccessTokenRefreshed, SignInByDeeplink},
+           {TokenRefreshing, Event::RefreshTokenIsnotFound, SignIn},
+           {TokenRefreshing, Event::RefreshAccessTokenFailed, SignIn},
+           {TokenRefreshing, Event::RefreshTokenSkipped, SignIn},
+
+           {SignInByDeeplink, Event::DeepLinkTriggered, STAYS, &EntryManager::SignInByToken},
+           {SignInByDeeplink, Event::SignedIn, CompanySelection},
+           {SignInByDeeplink, Event::SignInFailed, CompanySelection},  // as who he was
+           {SignInByDeeplink, Event::SignInSkipped, CompanySelection},
+           {SignInByDeeplink, Event::SignedInBySharedLink, CompanySelection},
+           {SignInByDeeplink, Event::SignBySharedLinkFailed, CompanySelection},
+           {SignInByDeeplink, Event::RefreshAccessTokenFailed, SignIn},
+
+           {SignIn, Event::AccessTokenRefreshed, CompanySelection},
+           {SignIn, Event::SignedIn, CompanySelection},
+           {SignIn, Event::SignedInBySharedLink, CompanySelection},
+           {SignIn, Event::QrCodeDetected, STAYS, &EntryManager::SignInByToken},
+           {SignIn, Event::DeepLinkTriggered, STAYS, &EntryManager::SignInByToken},
+           {SignIn, Event::DebugSignInTriggered, STAYS, &EntryManager::SignInByDeviceId},
+           {SignIn, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
+           {SignIn, Event::SignInFailed, STAYS, &EntryManager::TryAgain},
+           {SignIn, Event::SignBySharedLinkFailed, STAYS, &EntryManager::TryAgain},
+           {SignIn, Event::RefreshAccessTokenFailed, STAYS, &EntryManager::TryAgainLater},
+
+           {CompanySelection, Event::CompanySelected, End, &EntryManager::NotifyCompanySelected},
+           {CompanySelection, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
+           {CompanySelection, Event::DeepLinkTriggered, SignIn, &EntryManager::SignInByToken},
+           {CompanySelection, Event::QrCodeDetected, SignIn, &EntryManager::SignInByToken},
+           {CompanySelection, Event::SignInFailed, STAYS},
+           {CompanySelection, Event::SignBySharedLinkFailed, STAYS}};
+  for (const auto& [from, on, to, action] : rows)
+    _fsm.AddTransition(from, on, to, action ? decltype(_fsm)::Action(action) : nullptr);
 }
 
 void EntryManager::OnDestroyed() {
@@ -72,26 +125,35 @@ void EntryManager::OnDestroyed() {
 void EntryManager::GiveUp() {
   if (_isOver || _task == TaskType::SignIn) return;
   End();
-  _log->LogInfo("Notify about sign in canceled.");
-  SignInCanceled.Invoke();
+  _fsm.TriggerEvent(EntryEvent::SignInCanceled);
 }
 
+// At once: nothing that is under way may lead anywhere before the machine has heard of the end.
 void EntryManager::End() {
   if (std::exchange(_isOver, true)) return;
   _trying.Stop();
-  _links = nullptr;
+  StopListeningToLinks();
   HideSignInScreen();
   ShowWorking(false);
   CloseCompaniesMenuRequested.Invoke();
   if (_identityManager) _identityManager->EndTrial();
 }
 
-void EntryManager::OnCompanyActivated() {
+void EntryManager::CompanyActivated() {
   if (_isOver) return;
   End();
+  _fsm.TriggerEvent(EntryEvent::CompanySelected);
+}
+
+void EntryManager::NotifyCompanySelected() {
   _log->LogInfo("Notify about selected company.");
   if (_task == TaskType::AddingCompany || (_signedInBy && _signedInBy->IsValid())) TellWhereTheUserIs();
   CompanySelected.Invoke();
+}
+
+void EntryManager::NotifySignInCanceled() {
+  _log->LogInfo("Notify about sign in canceled.");
+  SignInCanceled.Invoke();
 }
 
 // Any page may hold a link, and what the user records from now on goes there.
@@ -103,20 +165,25 @@ void EntryManager::TellWhereTheUserIs() {
                                                       Format(Localise("CompanySelection/now_active"), name));
 }
 
-// ---- the stored token ----
+// ---- whoever is known already ----
 
-Routine EntryManager::Start(EntryManager* entry) {
-  co_yield NextFrame{};
-  entry->_log->LogInfo("Refresh access token.");
-  co_yield WaitForNetwork();
-  if (!entry->_identityManager->GetDeviceRefreshToken().empty()) {
-    entry->_signedInBy.emplace();
-    co_yield EnterWithPatience(entry, Identity::Known);
-  } else {
-    entry->_log->LogInfo("Can't find refersh token.");
-    entry->ShowSignInScreen();
-    entry->ListenToLinks();
+Routine EntryManager::RefreshToken() {
+  _log->LogInfo("Refresh access token.");
+  if (_task == TaskType::AddingCompany) {
+    _fsm.TriggerEvent(EntryEvent::RefreshTokenSkipped);
+    co_return;
   }
+  co_yield WaitForNetwork();
+  if (_identityManager->GetDeviceRefreshToken().empty()) {
+    _log->LogInfo("Can't find refersh token.");
+    _fsm.TriggerEvent(EntryEvent::RefreshTokenIsnotFound);
+    co_return;
+  }
+  _signedInBy.emplace();
+  ShowWorking(true);
+  const auto renewing = AsTask(Renew());
+  co_yield renewing.Run();
+  _fsm.TriggerEvent(renewing.Result() ? EntryEvent::AccessTokenRefreshed : EntryEvent::RefreshAccessTokenFailed);
 }
 
 Routine EntryManager::WaitForNetwork() {
@@ -129,132 +196,167 @@ Routine EntryManager::WaitForNetwork() {
   notifications.HideNotification(notice);
 }
 
+// Yields whether the user is let in.
+RoutineOf<bool> EntryManager::Renew() {
+  const auto refreshing = AsTask(_identityManager->AccessTokenRefresh(_identityManager->GetDeviceRefreshToken()));
+  co_yield refreshing.Run();
+  if (!refreshing.IsFaulted()) {
+    const auto loading = AsTask(LoadCompanies());
+    co_yield loading.Run();
+    co_yield loading.Result();
+    co_return;
+  }
+  if (EndsSignIn(refreshing.Exception())) {
+    _log->LogInfo("Can't refresh access token, sign in is required.");
+    _identityManager->Forget();
+    _signedInBy.reset();
+    _signInTokenData = {};
+  } else {
+    TellOfFailure();
+  }
+  co_yield false;
+}
+
+// An identity is of use once there is a company that it may work for.
+RoutineOf<bool> EntryManager::LoadCompanies() {
+  const auto loading = AsTask(_identityManager->LoadDeviceCompanies());
+  co_yield loading.Run();
+  if (loading.IsFaulted()) _log->LogException(loading.Exception());
+  const bool hasCompanies = !loading.IsFaulted() && !_companiesManager->DeviceCompanies().empty();
+  if (!hasCompanies) TellOfFailure();
+  co_yield hasCompanies;
+}
+
+void EntryManager::TryAgainLater() { _trying = StartRoutine(KeepTrying(SERVICE_RETRY_SECONDS)); }
+
+// Nobody should need a new code because the service is down for a moment, or has no companies yet.
+Routine EntryManager::KeepTrying(double firstPauseSeconds) {
+  ShowWorking(_signedInBy && firstPauseSeconds == 0);
+  for (double pause = firstPauseSeconds; _signedInBy; pause = SERVICE_RETRY_SECONDS) {
+    co_yield Seconds{pause};
+    const auto renewing = AsTask(Renew());
+    co_yield renewing.Run();
+    if (renewing.Result()) {
+      _fsm.TriggerEvent(EntryEvent::AccessTokenRefreshed);
+      co_return;
+    }
+    ShowWorking(false);
+  }
+}
+
 // ---- links and codes ----
 
 // Those that came before are used now. One that comes when the pass is over waits for the next.
-void EntryManager::ListenToLinks() {
-  if (_links) return;
+void EntryManager::StartListeningToLinks() {
   _log->LogInfo("Start listen deep links.");
   _links = _adapter->OnSignInByTokenRequested([this](const SignInTokenData& token) {
     _adapter->ClearUnprocessedSignInTriggeredEvents();
-    SignInByToken(token);
+    Use(token, EntryEvent::DeepLinkTriggered);
   });
 }
 
-void EntryManager::SignInByToken(const SignInTokenData& token) {
-  const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
-  const char* refusal = isSharedLink ? SHARED_LINK_ISNT_VALID_MESSAGE : SIGN_IN_ISNT_VALID_MESSAGE;
+void EntryManager::StopListeningToLinks() {
+  if (!_links) return;
+  _log->LogInfo("Stop listen deep links.");
+  _links = nullptr;
+}
+
+// From now on the newest token alone counts. What is in use already changes nothing: it would be refused the second
+// time.
+void EntryManager::Use(const SignInTokenData& token, EntryEvent news) {
   if (!token.IsValid()) {
+    const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
     _log->LogError(isSharedLink ? "Invalid shared link data" : ToText(token));
-    return Warn(refusal);
+    TellUser(NotificationType::Warning, RefusalOf(token));
+    if (!_signInTokenData.IsValid())
+      _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
+    return;
   }
+  if (token == _signInTokenData) return;
+  _signInTokenData = token;
+  _isTokenNew = true;
+  _trying.Stop();
+  CloseCompaniesMenuRequested.Invoke();
+  _fsm.TriggerEvent(news);
+}
+
+void EntryManager::SignInByToken() {
+  if (!std::exchange(_isTokenNew, false)) return;
+  const SignInTokenData& token = _signInTokenData;
+  const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
   _log->LogInfo(isSharedLink ? "Sign in by shared link." : "Sign in.");
-  Try(token,
-      isSharedLink ? _identityManager->SignInBySharedLink(token.Data)
-                   : _identityManager->SignIn(token.Data, token.CompanySlug),
-      refusal);
+  Try(token, isSharedLink ? _identityManager->SignInBySharedLink(token.Data)
+                          : _identityManager->SignIn(token.Data, token.CompanySlug));
 }
 
 void EntryManager::SignInByDeviceId() {
   _log->LogInfo("Sign in by device id.");
-  Try({}, _identityManager->SignInByDeviceId(), nullptr);
+  Try({}, _identityManager->SignInByDeviceId());
 }
 
-// What is in use already changes nothing: it would be refused the second time.
-void EntryManager::Try(const SignInTokenData& token, RoutineOf<IdentityPtr> request, const char* refusal) {
-  if (_inUse == token) return;
-  _inUse = token;
+void EntryManager::Try(const SignInTokenData& token, RoutineOf<IdentityPtr> request) {
+  if (_isOver) return;
+  _isFailureTold = false;
   _trying.Stop();
-  CloseCompaniesMenuRequested.Invoke();
-  if (_task == TaskType::AddingCompany) ShowSignInScreen();  // whose cross leads back
   ShowWorking(true);
-  _trying = StartRoutine(SignIn(this, token, std::move(request), refusal));
+  _trying = StartRoutine(GetIn(token, std::move(request)));
 }
 
-Routine EntryManager::SignIn(EntryManager* entry, SignInTokenData token, RoutineOf<IdentityPtr> request,
-                             const char* refusal) {
-  co_yield NextFrame{};  // of several that have waited only the newest is used
+Routine EntryManager::GetIn(SignInTokenData token, RoutineOf<IdentityPtr> request) {
+  const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
   const auto signingIn = AsTask(std::move(request));
   co_yield signingIn.Run();
   if (!signingIn.IsFaulted()) {
-    entry->_signedInBy = token;
-    co_yield EnterWithPatience(entry, Identity::New);
+    _signedInBy = token;
+    const auto loading = AsTask(LoadCompanies());
+    co_yield loading.Run();
+    const EntryEvent signedIn = isSharedLink ? EntryEvent::SignedInBySharedLink : EntryEvent::SignedIn;
+    _fsm.TriggerEvent(loading.Result() ? signedIn : EntryEvent::RefreshAccessTokenFailed);
     co_return;
   }
-  entry->_log->LogException(signingIn.Exception());
-  entry->_inUse.reset();
-  if (!IsRefused(signingIn.Exception())) entry->_passedOverCodes->clear();
-  if (refusal) entry->Warn(refusal);
-  // Whoever was signed in already stays so.
-  if (entry->_signedInBy) co_yield EnterWithPatience(entry, Identity::Known);
-  entry->ShowWorking(false);
+  _log->LogException(signingIn.Exception());
+  _signInTokenData = {};
+  const bool isRefused = IsRefused(signingIn.Exception());
+  if (!isRefused) _passedOverCodes->clear();
+  if (token.IsValid()) TellUser(NotificationType::Warning, isRefused ? RefusalOf(token) : REQUEST_FAILED);
+  _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
+}
+
+void EntryManager::SignInByWaitingLink() {
+  _adapter->HasUnprocessedSignIn() ? StartListeningToLinks() : _fsm.TriggerEvent(EntryEvent::SignInSkipped);
 }
 
 // ---- the company ----
 
-// Nobody should need a new code because the service is down for a moment, or has no companies yet.
-Routine EntryManager::EnterWithPatience(EntryManager* entry, Identity identity) {
-  IdentityManager& manager = *entry->_identityManager;
-  entry->ShowWorking(true);
-  for (bool isFirstTry = true;; isFirstTry = false) {
-    if (identity == Identity::Known) {
-      const auto refreshing = AsTask(manager.AccessTokenRefresh(manager.GetDeviceRefreshToken()));
-      co_yield refreshing.Run();
-      if (!refreshing.IsFaulted()) {
-        identity = Identity::New;
-      } else if (IsRefused(refreshing.Exception())) {
-        entry->_log->LogInfo("Can't refresh access token, sign in is required.");
-        manager.Forget();
-        entry->_signedInBy.reset();
-      }
-    }
-    if (!entry->_signedInBy) entry->ShowSignInScreen();
-    entry->ListenToLinks();
-    co_yield NextFrame{};  // a link that has waited takes over
-    if (!entry->_signedInBy) break;
-
-    if (identity == Identity::New) {
-      entry->ShowWorking(true);
-      const auto opening = AsTask(OpenCompany(entry));
-      co_yield opening.Run();
-      if (opening.Result()) co_return;
-    }
-    identity = Identity::Known;
-    if (isFirstTry) entry->Warn(Localise(REQUEST_FAILED));
-    entry->ShowSignInScreen();  // another code may help
-    entry->ShowWorking(false);
-    co_yield Seconds{SERVICE_RETRY_SECONDS};
-  }
-  entry->ShowWorking(false);
+void EntryManager::StartCompanySelection() {
+  if (_isOver) return;
+  _log->LogInfo("Start company selection.");
+  _isFailureTold = false;
+  ShowWorking(true);
+  if (!_isTokenNew) _trying = StartRoutine(OpenCompany());
+  StartListeningToLinks();
 }
 
-// The only team, or the one that the token names; else the user chooses. False when there is none.
-RoutineOf<bool> EntryManager::OpenCompany(EntryManager* entry) {
-  entry->_log->LogInfo("Start company selection.");
-  const auto loading = AsTask(entry->_identityManager->LoadDeviceCompanies());
-  co_yield loading.Run();
-  if (loading.IsFaulted()) {
-    entry->_log->LogException(loading.Exception());
-    co_yield false;
-    co_return;
-  }
-  if (const auto team = entry->TeamToOpen()) {
-    const auto lock = entry->_task == TaskType::AddingCompany ? CompaniesManager::Lock::AskedForNow
-                                                              : CompaniesManager::Lock::AskedForLater;
-    const auto updating = AsTask(entry->_companiesManager->UpdateActiveCompany(team->first, team->second, lock));
+void EntryManager::StopCompanySelection() {
+  _log->LogInfo("Stop company selection.");
+  _trying.Stop();
+  StopListeningToLinks();
+  CloseCompaniesMenuRequested.Invoke();
+}
+
+// The only team, or the one that the token names; else the user chooses.
+Routine EntryManager::OpenCompany() {
+  if (const auto team = TeamToOpen()) {
+    const auto lock =
+        _task == TaskType::AddingCompany ? CompaniesManager::Lock::AskedForNow : CompaniesManager::Lock::AskedForLater;
+    const auto updating = AsTask(_companiesManager->UpdateActiveCompany(team->first, team->second, lock));
     co_yield updating.Run();
-    if (updating.IsFaulted())
-      WriteLog(LogKind::Error, Format("Unable to set active company to {0}/{1}. {2}", team->first, team->second,
-                                      MessageOf(updating.Exception())));
+    if (!updating.IsFaulted()) co_return;
+    WriteLog(LogKind::Error, Format("Unable to set active company to {0}/{1}. {2}", team->first, team->second,
+                                    MessageOf(updating.Exception())));
   }
-  if (entry->_companiesManager->DeviceCompanies().empty()) {
-    co_yield false;
-    co_return;
-  }
-  entry->HideSignInScreen();
-  entry->ShowWorking(false);
-  entry->CompanyMenuRequested.Invoke(false, entry->_task == TaskType::AddingCompany);
-  co_yield true;
+  ShowWorking(false);
+  CompanyMenuRequested.Invoke(false, _task == TaskType::AddingCompany);
 }
 
 std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() const {
@@ -272,10 +374,22 @@ std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() co
   return std::pair(_signedInBy->CompanySlug, _signedInBy->TeamSlug);
 }
 
-// ---- what the user sees ----
+// ---- the sign-in screen ----
+
+void EntryManager::EnterSignIn() {
+  if (_isOver) return;
+  ShowSignInScreen();
+  TryAgainLater();
+  StartListeningToLinks();
+}
+
+void EntryManager::ExitSignIn() {
+  HideSignInScreen();
+  StopListeningToLinks();
+  _trying.Stop();
+}
 
 void EntryManager::ShowSignInScreen() {
-  if (_signInMenu) return;
   _log->LogInfo("Show sign in menu.");
   auto& menu = OpenScreen<SignInMenuController>(&BuildSignInMenu, "SignInMenu");
   _signInMenu = &menu.Object();
@@ -284,7 +398,7 @@ void EntryManager::ShowSignInScreen() {
   _log->LogInfo("Start read qr code.");
   _qrReading = StartRoutine(ReadQrCodes(this));
   _log->LogInfo("Start listen debug sign in.");
-  _debugSignIn = _adapter->OnSignInByDeviceIdRequested([this] { SignInByDeviceId(); });
+  _debugSignIn = _adapter->OnSignInByDeviceIdRequested([this] { _fsm.TriggerEvent(EntryEvent::DebugSignInTriggered); });
 }
 
 void EntryManager::HideSignInScreen() {
@@ -310,7 +424,7 @@ Routine EntryManager::ReadQrCodes(EntryManager* entry) {
     if (text.empty()) co_return;
     entry->_passedOverCodes->insert(text);
     try {
-      entry->SignInByToken(ReadQrCode(text));
+      entry->Use(ReadQrCode(text), EntryEvent::QrCodeDetected);
     } catch (...) {
       entry->_log->LogInfo("Retry qr code read.");
       entry->_log->LogException(std::current_exception());
@@ -327,8 +441,9 @@ void EntryManager::ShowWorking(bool isWorking) {
     _loader->ShowLoader();
 }
 
-void EntryManager::Warn(const std::string& text) const {
-  SingletonOf<NotificationManager>().ShowNotification(NotificationType::Warning, text);
+// Once for each try, however often it is repeated.
+void EntryManager::TellOfFailure() {
+  if (!std::exchange(_isFailureTold, true)) TellUser(NotificationType::Warning, REQUEST_FAILED);
 }
 
 }  // namespace plom

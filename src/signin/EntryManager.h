@@ -6,7 +6,8 @@
 //
 // It starts by itself in its first frame; its owner destroys it when the pass is over.
 //
-// Each try to get in is a routine of its own, from the token to the company: a newer one ends it, wherever it is.
+// Each try to get in is a routine of its own, from the token to the companies: a row of the machine starts it, an event
+// ends it, and a newer one takes its place wherever it is.
 #pragma once
 
 #include "IExternalSignInRequestAdapter.h"
@@ -14,8 +15,33 @@
 #include "LoaderController.h"
 #include "QrCodeDetector.h"
 #include "SignInMenuController.h"
+#include "TransitionTableFsm.h"
 
 namespace plom {
+
+enum class EntryState { TokenRefreshing, SignInByDeeplink, SignIn, CompanySelection, End };
+PLOM_DESCRIBE_ENUM(EntryState, TokenRefreshing, SignInByDeeplink, SignIn, CompanySelection, End)
+
+enum class EntryEvent {
+  AccessTokenRefreshed,
+  RefreshTokenIsnotFound,
+  RefreshAccessTokenFailed,  // refused, or the service that knows the user lets him in later
+  RefreshTokenSkipped,
+  SignedIn,
+  SignInCanceled,
+  CompanySelected,
+  SignInFailed,
+  SignInSkipped,
+  SignedInBySharedLink,
+  SignBySharedLinkFailed,
+  QrCodeDetected,
+  DeepLinkTriggered,
+  DebugSignInTriggered
+};
+PLOM_DESCRIBE_ENUM(EntryEvent, AccessTokenRefreshed, RefreshTokenIsnotFound, RefreshAccessTokenFailed,
+                   RefreshTokenSkipped, SignedIn, SignInCanceled, CompanySelected, SignInFailed, SignInSkipped,
+                   SignedInBySharedLink, SignBySharedLinkFailed, QrCodeDetected, DeepLinkTriggered,
+                   DebugSignInTriggered)
 
 class EntryManager : public Component {
  public:
@@ -39,29 +65,44 @@ class EntryManager : public Component {
   void OnDestroyed() override;
 
  private:
-  static Routine Start(EntryManager* entry);
+  void Describe();
+
+  Routine RefreshToken();
   static Routine WaitForNetwork();
+  RoutineOf<bool> Renew();
+  RoutineOf<bool> LoadCompanies();
+  void TryAgain() { _trying = StartRoutine(KeepTrying(0)); }
+  void TryAgainLater();
+  Routine KeepTrying(double firstPauseSeconds);
 
-  void ListenToLinks();
-  void SignInByToken(const SignInTokenData& token);
+  void StartListeningToLinks();
+  void StopListeningToLinks();
+  void Use(const SignInTokenData& token, EntryEvent news);
+  void SignInByToken();
   void SignInByDeviceId();
-  void Try(const SignInTokenData& token, RoutineOf<IdentityPtr> request, const char* refusal);
-  static Routine SignIn(EntryManager* entry, SignInTokenData token, RoutineOf<IdentityPtr> request,
-                        const char* refusal);
+  void Try(const SignInTokenData& token, RoutineOf<IdentityPtr> request);
+  Routine GetIn(SignInTokenData token, RoutineOf<IdentityPtr> request);
 
-  enum class Identity { New, Known };
-  static Routine EnterWithPatience(EntryManager* entry, Identity identity);
-  static RoutineOf<bool> OpenCompany(EntryManager* entry);
+  void SignInByWaitingLink();
+  void EnterSignIn();
+  void ExitSignIn();
+  void StartCompanySelection();
+  void StopCompanySelection();
+  Routine OpenCompany();
   std::optional<std::pair<std::string, std::string>> TeamToOpen() const;
-  void OnCompanyActivated();
+
+  void CompanyActivated();
+  void NotifyCompanySelected();
+  void NotifySignInCanceled();
   static void TellWhereTheUserIs();
 
   void ShowSignInScreen();
   void HideSignInScreen();
   static Routine ReadQrCodes(EntryManager* entry);
   void ShowWorking(bool isWorking);
-  void Warn(const std::string& text) const;
+  void TellOfFailure();
 
+  TransitionTableFsm<EntryEvent, EntryState, EntryManager> _fsm;
   TaskType _task = TaskType::SignIn;
   Ref<QrCodeDetector> _qrCodeDetector;
   std::shared_ptr<IExternalSignInRequestAdapter> _adapter;
@@ -70,9 +111,11 @@ class EntryManager : public Component {
   LogPtr _log;
 
   RoutineHandle _trying;
-  std::optional<SignInTokenData> _inUse;       // none after it was refused
+  SignInTokenData _signInTokenData;            // the newest; empty after it has failed
+  bool _isTokenNew = false;                    // and not tried yet
   std::optional<SignInTokenData> _signedInBy;  // in this pass; without a token by the stored one or the device's id
   const std::shared_ptr<std::set<std::string>> _passedOverCodes = std::make_shared<std::set<std::string>>();
+  bool _isFailureTold = false;  // of this try
   bool _isOver = false;
 
   Ref<SceneObject> _signInMenu;

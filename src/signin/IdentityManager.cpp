@@ -49,9 +49,11 @@ RoutineOf<IdentityPtr> IdentityManager::SignInByDeviceId() {
                   Remember::Yes);
 }
 
-// Nothing is stored: the token that was used stays the device's.
+// Nothing is stored: the token that was used stays the device's. A guest stays the guest of his link.
 RoutineOf<IdentityPtr> IdentityManager::AccessTokenRefresh(const std::string& refreshToken) {
-  return Refresh(this, _identityApiClient.RefreshAccessToken(refreshToken, {}));
+  IdentityPtr present;
+  _session->TryGetProperty(IDENTITY_PROPERTY, present);
+  return Refresh(this, _identityApiClient.RefreshAccessToken(refreshToken, present ? present->SharedLinkToken : ""));
 }
 
 RoutineOf<IdentityPtr> IdentityManager::Refresh(IdentityManager* manager, RoutineOf<IdentityPtr> request) {

@@ -121,6 +121,13 @@ TEST_F(SignInTest, EndedAtAnyStepOfSigningInTheNextStartLeadsIn) {
 TEST_F(SignInTest, WhoWasTakenOffTheListSignsInAnewOnceNoFormIsOpen) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
+  Server.Fail({.Path = "refreshaccesstoken", .Status = 404});  // a gateway, while the service is being updated
+  Server.ExpireTokens();
+  EXPECT_EQ(SearchAgain(), 401);
+  Rig->Wait(20);
+  EXPECT_EQ(Main->CurrentState(), State::Scene);
+  Server.Mend();
+  EXPECT_EQ(SearchAgain(), 200);
   Main->TriggerEvent(Event::ReportRequested);
   ASSERT_TRUE(Reaches(State::Reporting));
   Server.Fail({.Path = "refreshaccesstoken", .Status = 403});

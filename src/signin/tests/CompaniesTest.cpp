@@ -64,6 +64,9 @@ TEST_F(SessionTest, ATeamThatAlwaysFailsKeepsNobodyAway) {
   Server.Fail({.Path = "ferry?", .Status = 500, .Times = 2});
   SignInAs("companies");
   EXPECT_TRUE(Rig->RunUntil([] { return SingletonOf<CompaniesManager>().DeviceCompanies().size() == 1; }));
+  const int atFirst = Requested("/api/companies/");
+  Rig->Wait(3600, 1);
+  EXPECT_LT(Requested("/api/companies/"), atFirst + 80);
   SingletonOf<IdentityManager>().SignOut();
   constexpr int UNDER_WAY = 4;  // at the most, when he signed out
   const int before = Requested("/api/companies/");
