@@ -48,10 +48,12 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
 }
 
 // One record without a shape would end the loading of all.
-void DropShapeless(std::vector<PlacemarkPtr>& placemarks, ILog& log) {
-  std::erase_if(placemarks, [&log](const PlacemarkPtr& placemark) {
+void DropShapeless(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
+  std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsShapeless()) return false;
-    log.LogWarningFormat("Placemark {0} is left out: it has no geometry.", placemark ? placemark->Id : "without data");
+    const std::string id = placemark ? placemark->Id : "without data";
+    log.LogWarningFormat("Placemark {0} is left out: it has no geometry.", id);
+    placemarks.LeftOut.push_back(id);
     return true;
   });
 }

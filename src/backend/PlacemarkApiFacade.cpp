@@ -199,7 +199,8 @@ Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoP
   const auto cached = state->Placemarks.find(key);
   if (cached != state->Placemarks.end()) {
     PlacemarkFullDataViewModel& placemark = *cached->second.Placemark;
-    const double ownAltitude = placemark.Altitude, before = HeightOf(placemark.Geometry);
+    const std::optional<double> ownAltitude = placemark.Altitude;
+    const double before = HeightOf(placemark.Geometry);
     UpdatePosition(placemark, geometry);
     if (HeightOf(placemark.Geometry) == before) placemark.Altitude = ownAltitude;  // it has moved on the level only
   }

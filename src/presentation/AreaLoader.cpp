@@ -4,6 +4,7 @@
 #include "LabelBuilders.h"
 #include "ProceduralMeshUtils.h"
 #include "SceneExtensions.h"
+#include "ShownHeights.h"
 #include "Text.h"
 
 namespace plom {
@@ -35,8 +36,7 @@ void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placema
 bool AreaLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
   const PolygonGeometry* polygon = PolygonOf(placemark);
   return polygon && placemark.AltitudeMode == AltitudeMode::Absolute &&
-         std::any_of(polygon->Points.begin(), polygon->Points.end(),
-                     [](const PointGeometry& point) { return !IsZeroAltitude(point.Altitude.value_or(0)); });
+         !std::ranges::all_of(ShownHeights(placemark, *polygon), IsZeroAltitude);
 }
 
 LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
@@ -46,11 +46,12 @@ LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const Ge
   const auto extrusion = static_cast<float>(data ? data->Height.value_or(0) : 0);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
 
-  // Heights are the record's own: the surface below them is curved already.
+  // Heights are as on record: the surface below them is curved already.
+  const std::vector<double> heights = ShownHeights(*placemark, *polygon);
   std::vector<Vector3> ring;
   bool isUnderground = true;
   for (const PointGeometry& point : polygon->Points) {
-    const double altitude = placemark->GetAltitudeOrDefault(point.Altitude);
+    const double altitude = heights[ring.size()];
     Vector3 vertex = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
     const Vector3 top = vertex + UP * std::max(extrusion, 0.0f);
     vertex.y = static_cast<float>(altitude);

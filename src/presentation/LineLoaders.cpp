@@ -4,6 +4,7 @@
 #include "PointsConfig.h"
 #include "ProjectionController.h"
 #include "SceneExtensions.h"
+#include "ShownHeights.h"
 #include "Text.h"
 #include "TubeTooltipController.h"
 #include "VertexRenderer.h"
@@ -43,26 +44,24 @@ void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& pla
 bool BaseLineLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
   const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
   return line && placemark.AltitudeMode == AltitudeMode::Absolute &&
-         std::any_of(line->Points.begin(), line->Points.end(),
-                     [](const PointGeometry& point) { return !IsZeroAltitude(point.Altitude.value_or(0)); });
+         !std::ranges::all_of(ShownHeights(placemark, *line), IsZeroAltitude);
 }
 
 std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark,
                                                 const GeoCoordinate& origin, const char* problem) {
   const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
   if (!line) throw std::invalid_argument(problem);
+  const std::vector<double> heights = ShownHeights(placemark, *line);
   std::vector<Vector3> vertices;
-  for (const PointGeometry& point : line->Points)
-    vertices.push_back(GetWorldCoordinatesFromGeodetic(
-        {point.Latitude, point.Longitude, placemark.GetAltitudeOrDefault(point.Altitude)}, origin));
+  for (std::size_t i = 0; i < heights.size(); ++i)
+    vertices.push_back(
+        GetWorldCoordinatesFromGeodetic({line->Points[i].Latitude, line->Points[i].Longitude, heights[i]}, origin));
   return vertices;
 }
 
 std::vector<float> BaseLineLoader::AltitudesOf(const PlacemarkBaseDataViewModel& placemark) {
-  std::vector<float> altitudes;
-  for (const PointGeometry& point : dynamic_cast<const LineGeometry&>(*placemark.Geometry).Points)
-    altitudes.push_back(static_cast<float>(placemark.GetAltitudeOrDefault(point.Altitude)));
-  return altitudes;
+  const std::vector<double> heights = ShownHeights(placemark, dynamic_cast<const LineGeometry&>(*placemark.Geometry));
+  return {heights.begin(), heights.end()};
 }
 
 bool BaseLineLoader::IsLineUnderground(const std::vector<Vector3>& vertices, const std::vector<float>& altitudes,
@@ -150,7 +149,7 @@ bool UnknownLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placem
   if (placemark.IsLine()) return _lineLoader.IsAbsoluteElevation(placemark);
   if (placemark.IsArea()) return _areaLoader.IsAbsoluteElevation(placemark);
   return placemark.AltitudeMode == AltitudeMode::Absolute &&
-         !IsZeroAltitude(placemark.GetPointGeometry().at(0)->Altitude.value_or(0));
+         !IsZeroAltitude(ShownHeight(placemark, *placemark.GetPointGeometry().at(0)));
 }
 
 LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
@@ -168,7 +167,7 @@ LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const
   }
 
   const auto point = placemark->GetPointGeometry().at(0);
-  const double altitude = point->Altitude.value_or(0);
+  const double altitude = ShownHeight(*placemark, *point);
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point->Latitude, point->Longitude, altitude}, origin);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   const auto container = SceneObject::Create("Container");

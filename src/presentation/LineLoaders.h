@@ -16,7 +16,7 @@ class BaseLineLoader : public PlacemarkLoader {
   // The line's own vertices about the origin, on a plane that touches the Earth there.
   static std::vector<Vector3> VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin,
                                          const char* problem);
-  // Of its vertices, as recorded: the surface below them is curved already.
+  // Of its vertices: the surface below them is curved already.
   static std::vector<float> AltitudesOf(const PlacemarkBaseDataViewModel& placemark);
   bool IsLineUnderground(const std::vector<Vector3>& vertices, const std::vector<float>& altitudes,
                          bool isAbsoluteElevation) const;

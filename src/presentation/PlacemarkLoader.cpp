@@ -10,6 +10,7 @@
 #include "ProceduralMeshUtils.h"
 #include "ProjectionViewModel.h"
 #include "SceneExtensions.h"
+#include "ShownHeights.h"
 #include "SymbolsCache.h"
 
 namespace plom {
@@ -76,7 +77,7 @@ Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& co
 
 bool PlacemarkLoader::IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark) {
   const auto* point = dynamic_cast<const PointGeometry*>(placemark.Geometry.get());
-  return point && placemark.AltitudeMode == AltitudeMode::Absolute && !IsZeroAltitude(point->Altitude.value_or(0));
+  return point && placemark.AltitudeMode == AltitudeMode::Absolute && !IsZeroAltitude(ShownHeight(placemark, *point));
 }
 
 HeightFrame PlacemarkLoader::FrameFor(bool isAbsoluteElevation) const {

@@ -38,7 +38,7 @@ class PlacemarkLoader {
   virtual void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const = 0;
   static void ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark,
                                    const std::vector<GeometryType>& expected);
-  // A point whose own altitude is kept above the ellipsoid.
+  // A point whose altitude is kept above the ellipsoid.
   static bool IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark);
 
   HeightFrame FrameFor(bool isAbsoluteElevation) const;

@@ -8,6 +8,7 @@
 #include "Rays.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
+#include "ShownHeights.h"
 #include "SymbolsCache.h"
 #include "Text.h"
 
@@ -43,7 +44,7 @@ void ObjectPointLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& 
 LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
   const auto& configuration = DataOf<ObjectPointDataViewModel>(*placemark);
-  const double altitude = placemark->GetAltitudeOrDefault(point.Altitude);
+  const double altitude = ShownHeight(*placemark, point);
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
@@ -75,11 +76,20 @@ void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewMo
   ValidateGeometryType(placemark, {GeometryType::Point});
 }
 
+// Of its other end, in metres above the ground. A record that counts from the ellipsoid may hold that number all the
+// same: of the two readings the one that stays nearer to the ground counts.
+double OnGround3DObjectLoader::DepthOf(const PlacemarkBaseDataViewModel& placemark, const PointGeometry& point) const {
+  const double height = ShownHeight(placemark, point);
+  if (!IsAbsolutePoint(placemark)) return height;
+  const double aboveGround = Scene().HeightAboveTrueGround(Scene().PointOf({point.Latitude, point.Longitude, height}));
+  return std::abs(aboveGround) < std::abs(height) ? aboveGround : height;
+}
+
 LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
   const auto& data = DataOf<ManholePointDataViewModel>(*placemark);
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
-  const auto altitude = static_cast<float>(placemark->GetAltitudeOrDefault(point.Altitude));
+  const auto altitude = static_cast<float>(DepthOf(*placemark, point));
   const ManholeParts parts =
       ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(placemark->MainColor), altitude, 1);
   const HeightFrame frame = FrameFor(false);
@@ -126,7 +136,7 @@ float LateralObjectLoader::GetDirectionAngle(const PlacemarkBaseDataViewModel& p
 LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   constexpr float DIAMETER = 0.1f;
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the lateral.");
-  const double recorded = point.Altitude.value_or(0);
+  const double recorded = ShownHeight(*placemark, point);
   const double altitude = IsZeroAltitude(recorded) ? DEFAULT_DEPTH : recorded;
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);

@@ -27,6 +27,9 @@ class OnGround3DObjectLoader : public PlacemarkLoader {
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
+
+ private:
+  double DepthOf(const PlacemarkBaseDataViewModel& placemark, const PointGeometry& point) const;
 };
 
 // A connection that leaves a main at an angle, two metres down unless the record knows better.

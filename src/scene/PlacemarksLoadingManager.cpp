@@ -8,6 +8,7 @@
 #include "Jobs.h"
 #include "LogManager.h"
 #include "PlacemarksRequestNotificationsDecorator.h"
+#include "ShownHeights.h"
 #include "Text.h"
 
 namespace plom {
@@ -18,15 +19,13 @@ constexpr double CLIPPING_HALF_SIDE = 119;  // metres
 // Where placemarks stand so close that less of them is shown.
 constexpr std::string_view SMALL_SITE_COMPANY = "tovek";
 
-// Where only some points have a height, the others get the record's own before anything is cut between them.
-GeoBoundingBox::Coordinates CoordinatesOf(const std::vector<PointGeometry>& points,
-                                          const PlacemarkBaseDataViewModel& record) {
-  const bool hasHeights =
-      std::ranges::any_of(points, [](const PointGeometry& point) { return point.Altitude.value_or(0) != 0; });
+// Each corner has its height before anything is cut between them.
+template <class Shape>
+GeoBoundingBox::Coordinates CoordinatesOf(const Shape& shape, const PlacemarkBaseDataViewModel& record) {
+  const std::vector<double> heights = ShownHeights(record, shape);
   GeoBoundingBox::Coordinates coordinates;
-  for (const PointGeometry& point : points)
-    coordinates.emplace_back(point.Latitude, point.Longitude,
-                             hasHeights ? record.GetAltitudeOrDefault(point.Altitude) : 0);
+  for (std::size_t i = 0; i < heights.size(); ++i)
+    coordinates.emplace_back(shape.Points[i].Latitude, shape.Points[i].Longitude, heights[i]);
   return coordinates;
 }
 
@@ -43,7 +42,7 @@ PlacemarkPtr WithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundin
 
 struct Prepared {
   PlacemarksLoadingManager::Placemarks Records;
-  std::vector<std::string> MultiGeometryIds;
+  std::vector<std::string> MultiGeometryIds, LeftOut;
 };
 
 void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, PlacemarksLoadingManager::Placemarks& parts) {
@@ -55,16 +54,16 @@ void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, PlacemarksLoad
       single->Geometry = point;
       single->Latitude = point->Latitude;
       single->Longitude = point->Longitude;
-      single->Altitude = point->Altitude.value_or(0);
+      single->Altitude = ShownHeight(*record, *point);
       parts.push_back(single);
     }
   } else if (record->IsLine()) {
     for (const auto& line : record->GetLineGeometry())
-      for (const auto& part : box.GetLineSegments(CoordinatesOf(line->Points, *record)))
+      for (const auto& part : box.GetLineSegments(CoordinatesOf(*line, *record)))
         parts.push_back(WithPart<LineGeometry>(*record, part));
   } else {
     for (const auto& polygon : record->GetPoligonGeometries()) {
-      auto ring = CoordinatesOf(polygon->Points, *record);
+      auto ring = CoordinatesOf(*polygon, *record);
       if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
       for (auto part : box.GetPolygonSegments(ring)) {
         std::reverse(part.begin(), part.end());
@@ -122,6 +121,7 @@ Prepared Prepare(const PlacemarksLoadingManager::Placemarks& records, const GeoC
     try {
       if (record->IsShapeless()) {
         Log().LogWarningFormat("Placemark {0} has no geometry and is left out.", record->UniqueId());
+        prepared.LeftOut.push_back(record->UniqueId());
       } else if (record->IsPoint() || record->IsLine() || record->IsArea()) {
         if (record->GeometryType == GeometryType::MultiGeometry)
           prepared.MultiGeometryIds.push_back(record->UniqueId());
@@ -131,6 +131,7 @@ Prepared Prepare(const PlacemarksLoadingManager::Placemarks& records, const GeoC
       }
     } catch (...) {
       Log().LogException(std::current_exception());
+      prepared.LeftOut.push_back(record->UniqueId());
     }
   }
   SortByDistance(parts, location);
@@ -176,6 +177,7 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPla
   const auto preparing = RunJob([records = searching.Result(), location] { return Prepare(records, location); });
   co_yield Operation(preparing);
   const Prepared prepared = preparing->Result();
+  TellLeftOut(prepared.LeftOut);
   const Placemarks& fetched = prepared.Records;
   _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
 

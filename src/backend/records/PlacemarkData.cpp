@@ -1,18 +1,9 @@
 #include "PlacemarkData.h"
 
-#include <span>
-
 #include "ReadableRecords.h"
 
 namespace plom {
 namespace {
-
-constexpr double NO_ALTITUDE = 1e-9;
-
-bool IsHeight(double metres) {
-  constexpr double HIGHEST = 9000;
-  return std::abs(metres) < HIGHEST;  // NaN is none
-}
 
 bool HasText(const std::string& text) { return !text.empty() && text != ARCGIS_NULL_FIELD_VALUE; }
 
@@ -49,28 +40,11 @@ std::vector<std::shared_ptr<Geometry>> GeometriesOf(const PlacemarkBaseDataViewM
   return geometries;
 }
 
-// Where databases know no height they write a number that can be none: 9999, -99999, the smallest that there is.
-void ForgetFalseHeights(std::span<PointGeometry> points) {
-  for (PointGeometry& point : points)
-    if (point.Altitude && !IsHeight(*point.Altitude)) point.Altitude.reset();
-}
-
-void ForgetFalseHeights(IObjectGeometry* geometry) {
-  if (auto* point = dynamic_cast<PointGeometry*>(geometry)) ForgetFalseHeights({point, 1});
-  if (auto* line = dynamic_cast<LineGeometry*>(geometry)) ForgetFalseHeights(line->Points);
-  if (auto* polygon = dynamic_cast<PolygonGeometry*>(geometry)) ForgetFalseHeights(polygon->Points);
-  if (auto* parts = dynamic_cast<MultiGeometry*>(geometry))
-    for (const GeometryPtr& part : parts->Geometries) ForgetFalseHeights(part.get());
-}
-
-template <class Record>
-std::vector<std::shared_ptr<Record>> ReadPlacemarks(const JsonValue& list) {
-  auto placemarks = ReadReadable<std::shared_ptr<Record>>(list, "A placemark");
-  for (const auto& placemark : placemarks) {
-    if (!placemark) continue;
-    ForgetFalseHeights(placemark->Geometry.get());
-    if (!IsHeight(placemark->Altitude)) placemark->Altitude = 0;
-  }
+template <class List>
+List ReadPlacemarks(const JsonValue& value) {
+  List placemarks;
+  static_cast<typename List::vector&>(placemarks) =
+      ReadReadable<typename List::value_type>(value, "A placemark", &placemarks.LeftOut);
   return placemarks;
 }
 
@@ -81,11 +55,6 @@ std::string PlacemarkDataViewModel::ValidateHeaderText() const {
 }
 
 std::string PlacemarkDataViewModel::ValidateLayerHeaderText() const { return Header.empty() ? LayerName : Header; }
-
-double PlacemarkDataViewModel::GetAltitudeOrDefault(std::optional<double> value) const {
-  const bool useOwn = !value || AltitudeMode == plom::AltitudeMode::ClampToGround || std::abs(*value) < NO_ALTITUDE;
-  return useOwn ? Altitude : *value;
-}
 
 bool PlacemarkBaseDataViewModel::IsPoint() const { return IsOfKind(*this, ObjectType::Point, GeometryType::Point); }
 bool PlacemarkBaseDataViewModel::IsLine() const { return IsOfKind(*this, ObjectType::Line, GeometryType::Line); }
@@ -124,18 +93,15 @@ bool PlacemarkBaseDataViewModel::IsLabelConfigured() const {
                                 LabelConfiguration->LabelMarker != LabelMarkerViewModel::None);
 }
 
-std::vector<PlacemarkPtr> JsonConverter<std::vector<PlacemarkPtr>>::Read(const JsonValue& value) {
-  return ReadPlacemarks<PlacemarkBaseDataViewModel>(value);
-}
-void JsonConverter<std::vector<PlacemarkPtr>>::Write(JsonWriter& writer, const std::vector<PlacemarkPtr>& placemarks) {
+using BaseList = PlacemarkList<PlacemarkBaseDataViewModel>;
+BaseList JsonConverter<BaseList>::Read(const JsonValue& value) { return ReadPlacemarks<BaseList>(value); }
+void JsonConverter<BaseList>::Write(JsonWriter& writer, const BaseList& placemarks) {
   WriteRecords(writer, placemarks);
 }
 
-std::vector<PlacemarkFullPtr> JsonConverter<std::vector<PlacemarkFullPtr>>::Read(const JsonValue& value) {
-  return ReadPlacemarks<PlacemarkFullDataViewModel>(value);
-}
-void JsonConverter<std::vector<PlacemarkFullPtr>>::Write(JsonWriter& writer,
-                                                         const std::vector<PlacemarkFullPtr>& placemarks) {
+using FullList = PlacemarkList<PlacemarkFullDataViewModel>;
+FullList JsonConverter<FullList>::Read(const JsonValue& value) { return ReadPlacemarks<FullList>(value); }
+void JsonConverter<FullList>::Write(JsonWriter& writer, const FullList& placemarks) {
   WriteRecords(writer, placemarks);
 }
 

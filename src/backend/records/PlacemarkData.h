@@ -57,7 +57,7 @@ struct PlacemarkDataViewModel {
   std::string LayerFullId;
   double Latitude = 0;  // of the anchor position
   double Longitude = 0;
-  double Altitude = 0;  // metres; its reference follows AltitudeMode
+  std::optional<double> Altitude = 0;  // metres; its reference follows AltitudeMode
   bool IsAltitudeFieldValue = false;
   std::vector<double> BoundingBox;
   GeometryPtr Geometry;
@@ -78,7 +78,7 @@ struct PlacemarkDataViewModel {
   // The title, else the outside id, else the id.
   std::string ValidateHeaderText() const;
   std::string ValidateLayerHeaderText() const;
-  // The value, unless it is absent or next to 0 or the object lies on the ground: then the record's own altitude.
+  // The value, unless it is unknown or next to 0 or the object lies on the ground: then the record's own altitude.
   double GetAltitudeOrDefault(std::optional<double> value) const;
 };
 PLOM_DESCRIBE(PlacemarkDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, DataSourceSlug, ExternalId, Title,
@@ -112,11 +112,15 @@ PLOM_DESCRIBE_DERIVED(PlacemarkBaseDataViewModel, PlacemarkDataViewModel)
 
 using PlacemarkPtr = std::shared_ptr<PlacemarkBaseDataViewModel>;
 
-// One that cannot be read, such as one with a null place, is left out with a warning.
+// Those that an answer holds. One that cannot be read, such as one with a null place, is left out with a warning.
+template <class Record>
+struct PlacemarkList : std::vector<std::shared_ptr<Record>> {
+  std::vector<std::string> LeftOut;  // ids
+};
 template <>
-struct JsonConverter<std::vector<PlacemarkPtr>> {
-  static std::vector<PlacemarkPtr> Read(const JsonValue& value);
-  static void Write(JsonWriter& writer, const std::vector<PlacemarkPtr>& placemarks);
+struct JsonConverter<PlacemarkList<PlacemarkBaseDataViewModel>> {
+  static PlacemarkList<PlacemarkBaseDataViewModel> Read(const JsonValue& value);
+  static void Write(JsonWriter& writer, const PlacemarkList<PlacemarkBaseDataViewModel>& placemarks);
 };
 
 // Raw attribute values by name; an attribute may have none.
@@ -137,9 +141,9 @@ PLOM_DESCRIBE_DERIVED(PlacemarkFullDataViewModel, PlacemarkDataViewModel, Descri
 using PlacemarkFullPtr = std::shared_ptr<PlacemarkFullDataViewModel>;
 
 template <>
-struct JsonConverter<std::vector<PlacemarkFullPtr>> {
-  static std::vector<PlacemarkFullPtr> Read(const JsonValue& value);
-  static void Write(JsonWriter& writer, const std::vector<PlacemarkFullPtr>& placemarks);
+struct JsonConverter<PlacemarkList<PlacemarkFullDataViewModel>> {
+  static PlacemarkList<PlacemarkFullDataViewModel> Read(const JsonValue& value);
+  static void Write(JsonWriter& writer, const PlacemarkList<PlacemarkFullDataViewModel>& placemarks);
 };
 
 struct PlacemarkMinimizedDataViewModel {
@@ -169,7 +173,7 @@ struct PlacemarkRefDataViewModel {
   Guid FeatureLayerConfigurationId;
   double Latitude = 0;
   double Longitude = 0;
-  double Altitude = 0;
+  std::optional<double> Altitude = 0;
   std::vector<double> BoundingBox;
 };
 PLOM_DESCRIBE(PlacemarkRefDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, DataSourceSlug, ExternalId, Title,

@@ -39,8 +39,8 @@ PLOM_DESCRIBE(PlacemarkSearchInBboxRequest, MinLatitude, MinLongitude, MaxLatitu
               Size, Count, DisplayAtCalibration, IncludeSymbols)
 
 struct PlacemarksSearchResult {
-  std::vector<PlacemarkFullPtr> PlacemarkFullDataList;
-  std::vector<PlacemarkPtr> PlacemarkBaseDataList;
+  PlacemarkList<PlacemarkFullDataViewModel> PlacemarkFullDataList;
+  PlacemarkList<PlacemarkBaseDataViewModel> PlacemarkBaseDataList;
   std::vector<std::shared_ptr<PlacemarkMinimizedDataViewModel>> PlacemarkMinimizedDataList;
   std::int32_t Count = 0;
   PlacemarkSize ReturnedPlacemarkSize = PlacemarkSize::Full;

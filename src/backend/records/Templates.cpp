@@ -1,6 +1,7 @@
 #include "Templates.h"
 
 #include "ReadableRecords.h"
+#include "ShownHeights.h"
 
 namespace plom {
 namespace {
@@ -50,7 +51,8 @@ void JsonConverter<std::vector<TemplatePtr>>::Write(JsonWriter& writer, const st
 }
 
 double AltitudeOnRecord(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight) {
-  if (example.ObjectTypeData && example.ObjectTypeData->IsPointOfType(PointSubtype::Manhole)) return example.Altitude;
+  if (example.ObjectTypeData && example.ObjectTypeData->IsPointOfType(PointSubtype::Manhole))
+    return KnownHeight(example.Altitude).value_or(0);
   const bool isOnTerrain = placedAltitude == 0 || example.AltitudeMode == AltitudeMode::ClampToGround;
   const double ellipsoidal = isOnTerrain ? groundHeight : placedAltitude;
   return example.AltitudeMode == AltitudeMode::Absolute ? ellipsoidal : ellipsoidal - groundHeight;

@@ -266,25 +266,12 @@ TEST_F(ClientsTest, SearchesPassByPlacemarksThatCannotBeShown) {
   ASSERT_EQ(found->PlacemarkBaseDataList.size(), 1u);
   EXPECT_TRUE(found->PlacemarkBaseDataList[0]->IsPoint());
   EXPECT_EQ(Rig.Logged("is left out"), 5);
+  EXPECT_EQ(found->PlacemarkBaseDataList.LeftOut.size(), 5u);
   EXPECT_EQ(Rig.Logged("Get 3 placemarks in radius with data size Base"), 1);
 
   Server.Answer(200, R"({"PlacemarkBaseDataList":{}})");
   EXPECT_EQ(FailureOf(companies.GetPlacemarksInBBox("acme", "north", {})),
             "Async coroutine is failed, reason: PlacemarkBaseDataList: expected a list, found an object.");
-}
-
-// A pipe that reaches for the sky would be built for minutes.
-TEST_F(ClientsTest, HeightsThatCanBeNoneAreUnknown) {
-  Server.Answer(200, R"({"PlacemarkBaseDataList":[
-      {"Id":"pipe","GeometryType":2,"Altitude":-1.7976931348623157e308,"Geometry":{"GeometryType":2,"Geometries":[
-          {"GeometryType":1,"Points":[{"Altitude":-1.2},{"Altitude":-99999},{"Altitude":1e30},{"Altitude":"NaN"}]}]}}]})");
-  const auto found =
-      ResultOf(CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("acme", "north", {}));
-  const PlacemarkPtr pipe = found->PlacemarkBaseDataList.at(0);
-  std::vector<double> heights;
-  for (const PointGeometry& point : pipe->GetLineGeometry().at(0)->Points)
-    heights.push_back(pipe->GetAltitudeOrDefault(point.Altitude));
-  EXPECT_EQ(heights, (std::vector<double>{-1.2, 0, 0, 0}));
 }
 
 TEST_F(ClientsTest, OneBrokenTagHidesNoOtherAndRemovedOnesAreGone) {

@@ -1,11 +1,19 @@
 #include "PlacemarksRequestNotificationsDecorator.h"
 
+#include <unordered_set>
+
 #include "Localisation.h"
 #include "NotificationManager.h"
 #include "Scene.h"
 
 namespace plom {
 namespace {
+
+constexpr const char* INCOMPLETE = "SystemMessages/partial_success";
+
+struct ToldRecords : Component {
+  std::unordered_set<std::string> Ids;
+};
 
 void TellOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task, INotificationManager& notifications) {
   if (task.IsCanceled() && !task.IsFaulted()) return;
@@ -15,7 +23,9 @@ void TellOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task
   else if (result->Status == PlacemarksSearchStatus::GisUnavailable)
     notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/gis_unavailable"));
   else if (result->Status == PlacemarksSearchStatus::PartialSuccess)
-    notifications.ShowNotification(NotificationType::Info, Localise("SystemMessages/partial_success"));
+    notifications.ShowNotification(NotificationType::Info, Localise(INCOMPLETE));
+  else
+    TellLeftOut(result->PlacemarkBaseDataList.LeftOut);
 }
 
 // Once, as a search through a crowded scene takes longer than a frame has.
@@ -58,6 +68,14 @@ RoutineOf<PlacemarksSearchResultPtr> SearchAndTell(RoutineOf<PlacemarksSearchRes
   if (found->Status == PlacemarksSearchStatus::GisUnavailable && found->PlacemarkBaseDataList.empty())
     throw std::runtime_error("The GIS is unavailable.");
   co_yield found;
+}
+
+void TellLeftOut(const std::vector<std::string>& records) {
+  if (records.empty() || !Notifications()) return;
+  auto& told = Notifications()->Object().Ensure<ToldRecords>().Ids;
+  const std::size_t before = told.size();
+  told.insert(records.begin(), records.end());
+  if (told.size() > before) Notifications()->ShowNotification(NotificationType::Info, Localise(INCOMPLETE));
 }
 
 }  // namespace plom

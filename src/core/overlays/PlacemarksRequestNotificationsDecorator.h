@@ -32,4 +32,7 @@ class PlacemarksRequestNotificationsDecorator {
 // a failure: something may well lie there.
 RoutineOf<PlacemarksSearchResultPtr> SearchAndTell(RoutineOf<PlacemarksSearchResultPtr> search);
 
+// Tells that something is missing, once for each of these records however often they are left out.
+void TellLeftOut(const std::vector<std::string>& records);
+
 }  // namespace plom

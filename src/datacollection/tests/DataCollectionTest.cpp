@@ -62,7 +62,7 @@ TEST_F(DataCollectionTest, ANewObjectStandsWhereItWasPlacedAndTheTemplateKeepsOn
   const auto recorded =
       Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetPlacemark("acme", "north", "water", "water-new-1"))
           .Result();
-  EXPECT_NEAR(recorded->Altitude, 0.5, 0.02);
+  EXPECT_NEAR(recorded->Altitude.value_or(0), 0.5, 0.02);
   EXPECT_EQ(*FindIn(recorded->DynamicProperties, "Serial"), "H 17");
 
   EXPECT_EQ(hydrant->Template->Id, templateId);

@@ -62,7 +62,7 @@ TEST_F(PlacemarksLoadingTest, RecordsComeAsTheirPartsWithinReach) {
     for (const PlacemarkPtr& part :
          Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks("a", "t", place, {Layer})).Result()) {
       std::string text = part->Id;
-      if (part->IsPoint()) text += Format(" {0:F1}", part->Altitude);
+      if (part->IsPoint()) text += Format(" {0:F1}", *part->Altitude);
       std::vector<PointGeometry> points;
       if (part->IsLine()) points = part->GetLineGeometry().at(0)->Points;
       if (part->IsArea()) points = part->GetPoligonGeometries().at(0)->Points;
@@ -88,7 +88,7 @@ TEST_F(PlacemarksLoadingTest, APipeKeepsItsHeightWhereItIsCut) {
   const auto parts = Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks("a", "t", Site, {Layer})).Result();
   ASSERT_EQ(parts.size(), 2u);
   EXPECT_NEAR(*parts[0]->GetLineGeometry().at(0)->Points.back().Altitude, 45, 0.01);
-  EXPECT_EQ(parts[1]->GetLineGeometry().at(0)->Points.back().Altitude, 0);  // still none of its own
+  EXPECT_EQ(parts[1]->GetLineGeometry().at(0)->Points.back().Altitude, 44);
 }
 
 TEST_F(PlacemarksLoadingTest, NothingFromAGisThatIsAwayIsNotTakenForAnEmptyGround) {

@@ -130,7 +130,7 @@ std::string Misplacement::Text() const {
 
 Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point) {
   const bool isAbsolute = point.AltitudeMode == AltitudeMode::Absolute;
-  const Vector3 place = StreetPlace(walk, {point.Latitude, point.Longitude, point.Altitude}, isAbsolute);
+  const Vector3 place = StreetPlace(walk, {point.Latitude, point.Longitude, point.Altitude.value_or(0)}, isAbsolute);
   return isAbsolute ? place : walk.OverOrigin(place);
 }
 

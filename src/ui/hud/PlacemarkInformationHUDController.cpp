@@ -6,6 +6,7 @@
 #include "MeasurementUnits.h"
 #include "PlacemarkBubble.h"
 #include "Screens.h"
+#include "ShownHeights.h"
 #include "TagPreviewController.h"
 
 namespace plom {
@@ -107,7 +108,7 @@ std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() c
   if (!placemark && hit.Parent()) placemark = hit.Parent()->GetInChildren<PlacemarkController>();
   if (!placemark || !placemark->PlacemarkViewModel) return {};
   if (_depthIndicatorsType == DepthIndicatorsType::DepthAttribute)
-    return placemark->PlacemarkViewModel->IsAltitudeFieldValue ? std::optional(placemark->PlacemarkViewModel->Altitude)
+    return placemark->PlacemarkViewModel->IsAltitudeFieldValue ? KnownHeight(placemark->PlacemarkViewModel->Altitude)
                                                                : std::nullopt;
   const auto* indicator = hit.Get<IIndicatorController>();
   if (!indicator) indicator = placemark->Object().Get<IIndicatorController>();

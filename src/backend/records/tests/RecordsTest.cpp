@@ -5,6 +5,7 @@
 #include "EngineLog.h"
 #include "PlacemarkSearch.h"
 #include "RealityCaptures.h"
+#include "ShownHeights.h"
 #include "Tags.h"
 #include "Templates.h"
 
@@ -116,6 +117,57 @@ TEST(Placemark, TextsAndAltitudeFallBack) {
   EXPECT_EQ(placemark.GetAltitudeOrDefault(12.5), 3);
 }
 
+// Offices leave out heights here and there, or write a number that stands for none.
+TEST(Heights, WhatHasNoneLiesBetweenItsNeighbours) {
+  constexpr std::optional<double> NONE;
+  using Heights = std::vector<double>;
+  const auto relative = AltitudeMode::RelativeToGround, absolute = AltitudeMode::Absolute;
+  const struct {
+    const char* Case;
+    AltitudeMode Mode;
+    std::optional<double> OfRecord;
+    std::vector<std::optional<double>> Recorded;  // one corner each 100 m, the last 200 m from the one before
+    Heights OfLine, OfArea;
+  } cases[]{{"all known", absolute, NONE, {45, 46, 47, 48}, {45, 46, 47, 48}, {45, 46, 47, 48}},
+            {"one between", absolute, 0, {44, NONE, 46, 48}, {44, 45, 46, 48}, {44, 45, 46, 48}},
+            {"two between", relative, 0, {-1, 9999, -999, -5}, {-1, -2, -3, -5}, {-1, -2, -3, -5}},
+            {"at the ends", relative, NONE, {1e30, -1, -2, -99999}, {-1, -1, -2, -2}, {-1.143, -1, -2, -1.714}},
+            {"the record's goes first", absolute, 44, {NONE, 45, 0, -999}, {44, 45, 44, 44}, {44, 45, 44, 44}},
+            {"a false one of the record", relative, 9999, {NONE, -2, -2, -2}, {-2, -2, -2, -2}, {-2, -2, -2, -2}},
+            {"the surface is a height", relative, NONE, {-1, 0, NONE, -3}, {-1, 0, -1, -3}, {-1, 0, -1, -3}},
+            {"the ellipsoid is none", absolute, NONE, {45, 0, 45, 45}, {45, 45, 45, 45}, {45, 45, 45, 45}},
+            {"none at all", absolute, -1.7976931348623157e308, {NONE, NAN, 9999, NONE}, {0, 0, 0, 0}, {0, 0, 0, 0}},
+            {"on the ground", AltitudeMode::ClampToGround, -1, {5, NONE, 5, 5}, {-1, -1, -1, -1}, {-1, -1, -1, -1}}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.Case);
+    PlacemarkFullDataViewModel record;
+    record.AltitudeMode = one.Mode;
+    record.Altitude = one.OfRecord;
+    LineGeometry line;
+    PolygonGeometry area;  // its way back measures 400 m
+    for (const double metres : {0, 100, 200, 400})
+      line.Points.emplace_back(0, metres / 111319.5, one.Recorded[line.Points.size()]);
+    area.Points = line.Points;
+    const auto expectNear = [](const Heights& shown, const Heights& expected) {
+      ASSERT_EQ(shown.size(), expected.size());
+      for (std::size_t i = 0; i < shown.size(); ++i) EXPECT_NEAR(shown[i], expected[i], 1e-3) << i;
+    };
+    expectNear(ShownHeights(record, line), one.OfLine);
+    expectNear(ShownHeights(record, area), one.OfArea);
+  }
+}
+
+// What others have it from the record, laterals and points of unknown kind have only by themselves.
+TEST(Heights, APointTakesTheRecordsUnlessItsKindHasNone) {
+  PlacemarkFullDataViewModel record = FromJson<PlacemarkFullDataViewModel>(R"({"Altitude":45,"ObjectType":1})");
+  EXPECT_EQ(ShownHeight(record, {0, 0}), 45);
+  EXPECT_EQ(ShownHeight(record, {0, 0, -9999}), 45);
+  EXPECT_EQ(ShownHeight(record, {0, 0, 44}), 44);
+  record.ObjectTypeData = std::make_shared<CustomPointDataViewModel>();
+  EXPECT_EQ(ShownHeight(record, {0, 0}), 0);
+  EXPECT_EQ(ShownHeight(record, {0, 0, 44}), 44);
+}
+
 TEST(Template, PlacedHeightsAreKeptAsTheExampleCountsThem) {
   const struct {
     AltitudeMode Mode;
@@ -155,6 +207,7 @@ TEST(Search, MissingMembersKeepTheirDefaultsAndNullNumbersFail) {
   EXPECT_EQ(static_cast<int>(result.PlacemarkBaseDataList.at(0)->ObjectType), 9);
   for (const char* member : {"Latitude", "HasDescription", "ObjectType", "CompanyId"})
     EXPECT_NE(ProblemOf<PlacemarkBaseDataViewModel>("{\"" + std::string(member) + "\":null}"), "") << member;
+  EXPECT_EQ(FromJson<PlacemarkBaseDataViewModel>(R"({"Altitude":null})").Altitude, std::nullopt);
 }
 
 TEST(Company, ReadsFormsAndOptions) {
