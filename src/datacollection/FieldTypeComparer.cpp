@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 #include <map>
+#include <regex>
 #include <stdexcept>
 #include <utility>
 
@@ -31,6 +32,14 @@ void ExpectNoGuid(FieldType type) {
   if (type == FieldType::Guid) throw std::invalid_argument("[FieldTypeComparer]: Field with type GUID can`t be parsed");
 }
 
+// Of 1.234 and 1,234,567, whose marks only group the digits; as it is where they don't.
+std::string WithoutGroups(std::string number) {
+  static const std::regex GROUPED(R"(-?[0-9]{1,3}((\.[0-9]{3})+|(,[0-9]{3})+))");
+  if (std::regex_match(number, GROUPED))
+    std::erase_if(number, [](char letter) { return letter == '.' || letter == ','; });
+  return number;
+}
+
 }  // namespace
 
 FieldType FieldTypeComparer::GetFieldValueType(const std::string& fieldType) {
@@ -50,7 +59,13 @@ bool FieldTypeComparer::IsWhole(FieldType type) {
 }
 
 std::string FieldTypeComparer::ToRecord(std::string value, FieldType type) {
-  return IsNumber(type) ? Replace(Trim(value), ",", ".") : value;
+  if (!IsNumber(type)) return value;
+  const std::string typed(Trim(value));
+  const std::size_t mark = typed.find_last_of(".,");
+  if (mark == std::string::npos) return typed;
+  if (std::ranges::count(typed, typed[mark]) > 1) return WithoutGroups(typed);
+  const std::string whole = WithoutGroups(typed.substr(0, mark));
+  return whole.find_first_of(".,") == std::string::npos ? whole + "." + typed.substr(mark + 1) : typed;
 }
 
 bool FieldTypeComparer::IsInputfieldValueValid(const std::string& value, FieldType type) {

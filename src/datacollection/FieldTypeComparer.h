@@ -19,7 +19,8 @@ struct FieldTypeComparer {
     return IsWhole(type) || type == FieldType::Double || type == FieldType::Float;
   }
 
-  // As the record keeps it: with a point, whichever sign the user's language has for decimals.
+  // As the record keeps it: with a point, whichever mark the user's language has for decimals, and without groups. A
+  // single mark is the decimal one. What is no number stays as it is.
   static std::string ToRecord(std::string value, FieldType type);
 
   // Of what ToRecord gives. The limits themselves are out of range; dates are milliseconds since 1970.

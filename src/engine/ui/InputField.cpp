@@ -150,10 +150,10 @@ void InputField::Apply(const KeyInput& key) {
 bool InputField::MayInsert(char32_t letter, const std::u32string& into) const {
   const bool isDigit = letter >= U'0' && letter <= U'9';
   const bool isSign = letter == U'-' && _caret == 0 && !into.starts_with(U'-');
-  const bool isFirstPoint = (letter == U'.' || letter == U',') && into.find_first_of(U".,") == std::u32string::npos;
+  const bool isMark = letter == U'.' || letter == U',';  // of decimals or groups
   switch (Accepts) {
     case Kind::Integer: return isDigit || isSign;
-    case Kind::Decimal: return isDigit || isSign || isFirstPoint;
+    case Kind::Decimal: return isDigit || isSign || isMark;
     default: return letter >= U' ' || (letter == U'\n' && IsMultiLine);
   }
 }
