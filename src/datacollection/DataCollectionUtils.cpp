@@ -21,6 +21,14 @@ double GroundHeightAt(const PointGeometry& point) {
   return scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(place, 0) - scene.HeightAboveTrueGround(place);
 }
 
+// Most captions are no attributes' names: their order tells what they belong to, as long as nothing speaks against it.
+bool BelongByOrder(const std::vector<KeyValue>& captions, const JsonMap<AttributeInfoViewModel>& attributesInfos) {
+  if (captions.size() != attributesInfos.size()) return false;
+  for (std::size_t i = 0; i < captions.size(); ++i)
+    if (captions[i].Key != attributesInfos[i].first && FindIn(attributesInfos, captions[i].Key)) return false;
+  return true;
+}
+
 }  // namespace
 
 GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
@@ -68,12 +76,17 @@ std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
         ->LogError(
             "[DataCollectionUtils]: DynamicProperties should have more or the same count of the elements as in "
             "AttributesInfos");
+  const std::vector<KeyValue>& captions = placemark.DescriptionData;
+  if (captions.empty()) return {};
+  const bool belongByOrder = BelongByOrder(captions, attributesInfos);
   std::vector<AttributeFieldViewModel> fields;
-  for (std::size_t i = 0; i < std::min(attributesInfos.size(), placemark.DescriptionData.size()); ++i) {
+  for (std::size_t i = 0; i < attributesInfos.size(); ++i) {
     const auto& [key, info] = attributesInfos[i];
-    const KeyValue& description = placemark.DescriptionData[i];
+    const auto caption = belongByOrder ? captions.begin() + static_cast<std::ptrdiff_t>(i)
+                                       : std::ranges::find(captions, key, &KeyValue::Key);
+    const KeyValue shown = caption == captions.end() ? KeyValue{key, {}} : *caption;
     const auto* value = FindIn(placemark.DynamicProperties, key);
-    fields.push_back({info, description.Key, key.empty() ? description.Key : key, value ? *value : description.Value});
+    fields.push_back({info, shown.Key, key.empty() ? shown.Key : key, value ? *value : shown.Value});
   }
   return fields;
 }

@@ -22,7 +22,8 @@ struct DataCollectionUtils {
   // What a thing can be placed on: the ground's grid, and the level planes that the phone has found.
   static void ShowGround(const Ref<IArPlaneDetector>& planes, bool isShown);
 
-  // Attributes and their descriptions belong together by their order; entries beyond the shorter list are not shown.
+  // Attributes and their captions belong together by their order; where some are missing or lie elsewhere, by the
+  // attribute's name, which is shown where there is no caption. A record without any shows no attributes.
   static std::vector<AttributeFieldViewModel> GetAttributeFields(
       const PlacemarkFullDataViewModel& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
 

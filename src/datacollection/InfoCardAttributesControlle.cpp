@@ -2,7 +2,8 @@
 
 #include "DataCollectionUtils.h"
 #include "IPlacemarksManager.h"
-#include "Screens.h"
+#include "Localisation.h"
+#include "ScrollView.h"
 #include "SymbolsCache.h"
 
 namespace plom {
@@ -37,12 +38,23 @@ void InfoCardAttributesControlle::ListenTo(IAttributeField& field) {
   });
 }
 
-bool InfoCardAttributesControlle::IsValidateFieldsContent() const {
+const IAttributeField* InfoCardAttributesControlle::FirstFault() const {
   for (std::size_t i = 0; i < _fields.size(); ++i) {
     const bool isUntouched = _isOnRecord && _fields[i]->GetAttributeData() == _opening[i];
-    if (!isUntouched && !_fields[i]->IsContentValid()) return false;
+    if (!isUntouched && !_fields[i]->IsContentValid()) return &*_fields[i];
   }
-  return true;
+  return nullptr;
+}
+
+std::string InfoCardAttributesControlle::FaultName() const {
+  const IAttributeField* fault = FirstFault();
+  return fault ? Replace(fault->GetAttributeData().Name, "_", " ") : "";
+}
+
+void InfoCardAttributesControlle::ShowFault() const {
+  const auto* field = dynamic_cast<const Component*>(FirstFault());
+  auto* list = FieldsContainer->GetInParents<ScrollView>();
+  if (field && list) list->ScrollTo(RectOf(field->Object()));
 }
 
 std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetAttributes() const {
@@ -88,9 +100,14 @@ void PreviewHeader::UpdateLocationInfo(const GeoCoordinate& location) {
   Location->SetText(Format("{0:F6}   {1:F6}", location.Latitude, location.Longitude));
 }
 
-PreviewHeader& AddPreviewHeader(SceneObject& parent, bool isOnGlass) {
+void PreviewHeader::ShowFault(const std::string& fieldName) {
+  Location->Object().SetActive(fieldName.empty());
+  Fault->Object().SetActive(!fieldName.empty());
+  Fault->SetText(Format(Localise("Placement/please_enter"), fieldName));
+}
+
+PreviewHeader& AddPreviewHeader(SceneObject& parent, Ground ground) {
   constexpr float CIRCLE = 10, SYMBOL = ICON_SIZE;
-  const Ground ground = isOnGlass ? Ground::Glass : Ground::Sheet;
   SceneObject& row = AddRectangle(parent, "Header");
   row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
   auto& header = row.Add<PreviewHeader>();
@@ -119,6 +136,24 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, bool isOnGlass) {
   };
   header.TemplateName = addLine("Name", TextRole::Heading);
   header.Location = addLine("Location", TextRole::Note);
+  return header;
+}
+
+PreviewHeader& AddFormOpener(SceneObject& parent) {
+  auto& header = AddPreviewHeader(parent, Ground::Glass);
+  SceneObject& row = header.Object();
+  auto& surface = row.Add<ImageGraphic>();  // the whole row can be tapped
+  surface.SetSprite(RoundedSprite());
+  surface.SetTint(GLASS_FIELD_COLOUR);
+  row.Add<Button>();
+  auto& arrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Ground::Glass).Tint);
+  RectOf(arrow.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
+
+  SceneObject& texts = *header.Location->Object().Parent();
+  RectOf(texts).SetOffsetMax({-(ICON_SIZE + 2 * SCREEN_SPACING), 0});
+  TextFormat format = header.Location->Format();
+  format.Tint = WARNING_COLOUR;
+  header.Fault = &AddText(texts, "Fault", "", format);
   return header;
 }
 

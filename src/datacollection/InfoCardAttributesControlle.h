@@ -3,6 +3,7 @@
 
 #include "AboveKeyboardField.h"
 #include "AttributeFields.h"
+#include "Screens.h"
 
 namespace plom {
 
@@ -18,7 +19,9 @@ class InfoCardAttributesControlle : public Component {
   // What is on record and untouched is valid, whatever it is.
   void ShowTemplateDataFields(const PlacemarkFullDataViewModel& templteFullViewModel,
                               const JsonMap<AttributeInfoViewModel>& attributesInfos, bool isOnRecord);
-  bool IsValidateFieldsContent() const;
+  bool IsValidateFieldsContent() const { return !FirstFault(); }
+  std::string FaultName() const;  // of the first field that is missing or wrong; empty without one
+  void ShowFault() const;         // brings that field into view
   std::vector<AttributeFieldDto> GetAttributes() const;            // also those that are not shown
   std::vector<AttributeFieldDto> GetChangedAttributes() const;     // since the form was opened, or kept so
   void KeepAsOpened(const std::vector<AttributeFieldDto>& saved);  // while others may have been changed since
@@ -26,6 +29,7 @@ class InfoCardAttributesControlle : public Component {
 
  private:
   void ListenTo(IAttributeField& field);
+  const IAttributeField* FirstFault() const;  // or none
   void ValidateFieldsContent() { ValidateFieldsContentEvent.Invoke(IsValidateFieldsContent()); }
 
   std::vector<Ref<IAttributeField>> _fields;
@@ -37,15 +41,19 @@ class PreviewHeader : public Component {
  public:
   Ref<ImageGraphic> ColouredCircle, GisSymbol, DefaultSymbol;
   Ref<TextGraphic> TemplateName, Location;
+  Ref<TextGraphic> Fault;  // in place of the location, while something is missing; on a form's own heading none
 
   // The colour is a hex text; the symbol may be none.
   void WriteInfoIntoHeader(const GeoCoordinate& location, const std::string& templateMainColor,
                            const std::string& templateName, const TexturePtr& gisSymbol);
   void UpdateLocationInfo(const GeoCoordinate& location);
+  void ShowFault(const std::string& fieldName);  // empty: none
 };
 
 // Symbol, name and place in a row.
-PreviewHeader& AddPreviewHeader(SceneObject& parent, bool isOnGlass);
+PreviewHeader& AddPreviewHeader(SceneObject& parent, Ground ground);
+// The same as a button that opens the form.
+PreviewHeader& AddFormOpener(SceneObject& parent);
 // The picture of a record's symbol, or none.
 TexturePtr GisSymbolOf(const PlacemarkFullDataViewModel& placemark);
 

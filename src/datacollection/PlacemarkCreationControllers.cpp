@@ -14,15 +14,29 @@ TemplateMetaInfoProvider PlaceOf(GnssMode mode, const PlacemarkInitializationVie
 
 }  // namespace
 
+IPlacemarkCreationController::IPlacemarkCreationController(GnssMode currentGnssMode,
+                                                           const PlacemarkInitializationViewModel& initializationModel,
+                                                           PointerPlacementController& pointerPlacementController)
+    : Place(PlaceOf(currentGnssMode, initializationModel)),
+      KeepsOwnHeights(initializationModel.KeepsOwnHeights),
+      IsOnRecord(initializationModel.IsOnRecord),
+      Placement(&pointerPlacementController) {}
+
+bool IPlacemarkCreationController::KeepsHeight(const std::optional<double>& recorded) const {
+  return KeepsOwnHeights || (IsOnRecord && !recorded && !Placement->IsHeightGiven());
+}
+
 PointCreationController::PointCreationController(GnssMode currentGnssMode,
-                                                 const PlacemarkInitializationViewModel& initializationModel)
-    : IPlacemarkCreationController(PlaceOf(currentGnssMode, initializationModel)) {
-  if (initializationModel.KeepsOwnHeights) _ownHeight = initializationModel.InitialPointData.InialLocation.Altitude;
+                                                 const PlacemarkInitializationViewModel& initializationModel,
+                                                 PointerPlacementController& pointerPlacementController)
+    : IPlacemarkCreationController(currentGnssMode, initializationModel, pointerPlacementController) {
+  const IObjectGeometry* geometry = initializationModel.FullDataViewModel->Geometry.get();
+  if (const auto* point = dynamic_cast<const PointGeometry*>(geometry)) _recordedHeight = point->Altitude;
   if (!Place.IsLastReadDataValid()) TellUser(NotificationType::Warning, "Placement/low_accuracy");
 }
 
 PlacementStrategyType PointCreationController::ChoosePlacementStrategy(const InitialData& initialData) const {
-  if (_ownHeight) return PlacementStrategyType::LandscapeDTM;
+  if (KeepsOwnHeights) return PlacementStrategyType::LandscapeDTM;
   if (initialData.IsExternalGnss) return PlacementStrategyType::EllipsoidalFree;
   return initialData.IsAbsoluteElevation ? PlacementStrategyType::EllipsoidalPlane
                                          : PlacementStrategyType::LandscapeDTM;
@@ -30,7 +44,7 @@ PlacementStrategyType PointCreationController::ChoosePlacementStrategy(const Ini
 
 GeometryDtoPtr PointCreationController::CreateGeometry() const {
   NewPosition position = Place.ActualLocation();
-  if (_ownHeight) position.AltOrNull = _ownHeight;
+  if (KeepsHeight(_recordedHeight)) position.AltOrNull = _recordedHeight;
   return std::make_shared<PointDto>(position, Place.MetaInfo());
 }
 
@@ -38,12 +52,10 @@ LineCreationController::LineCreationController(GnssMode currentGnssMode,
                                                const PlacemarkInitializationViewModel& initializationModel,
                                                Ref<TemplatePointer> pointer,
                                                PointerPlacementController& pointerPlacementController)
-    : IPlacemarkCreationController(PlaceOf(currentGnssMode, initializationModel)),
-      _keepsOwnHeights(initializationModel.KeepsOwnHeights),
-      _isAbsolute(initializationModel.InitialPointData.IsAbsoluteElevation && !_keepsOwnHeights),
+    : IPlacemarkCreationController(currentGnssMode, initializationModel, pointerPlacementController),
+      _isAbsolute(initializationModel.InitialPointData.IsAbsoluteElevation && !KeepsOwnHeights),
       _isExternal(initializationModel.InitialPointData.IsExternalGnss),
-      _pointer(std::move(pointer)),
-      _pointerPlacementController(&pointerPlacementController) {
+      _pointer(std::move(pointer)) {
   const PlacemarkFullDataViewModel& placemark = *initializationModel.FullDataViewModel;
   if (placemark.Geometry && !dynamic_cast<const LineGeometry*>(placemark.Geometry.get()))
     throw std::invalid_argument("Invalid geometry for the pipe.");
@@ -66,7 +78,7 @@ void LineCreationController::AddTemplateVertices(const PlacemarkFullDataViewMode
   const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
   if (!line) return;
   for (const PointGeometry& point : line->Points) {
-    const NewPosition place{point.Latitude, point.Longitude, point.Altitude.value_or(0)};
+    const NewPosition place{point.Latitude, point.Longitude, point.Altitude};
     const GeoCoordinate shown(point.Latitude, point.Longitude, placemark.GetAltitudeOrDefault(point.Altitude));
     _line.Vertices.push_back({PointDto(place, PositionMetaInfo{place, poleHeight, false}),
                               _renderer->Object().ToLocal(WorldPositionOf(shown))});
@@ -88,10 +100,12 @@ PlacementStrategyType LineCreationController::ChoosePlacementStrategy(const Init
 LineCreationController::Vertex LineCreationController::VertexAtPointer() const {
   Vertex vertex{PointDto(Place.ActualLocation(), Place.MetaInfo()), {}};
   Vector3 position = _pointer->Position();
-  if (_keepsOwnHeights && _line.Active >= 0) {
-    const auto height = _line.Vertices[static_cast<std::size_t>(_line.Active)].Point.GeoCoordinate.AltOrNull;
-    vertex.Point.GeoCoordinate.AltOrNull = height;
-    position.y += static_cast<float>(height.value_or(0));
+  if (_line.Active >= 0) {
+    const Vertex& active = _line.Vertices[static_cast<std::size_t>(_line.Active)];
+    const std::optional<double>& recorded = active.Point.GeoCoordinate.AltOrNull;
+    if (KeepsHeight(recorded)) vertex.Point.GeoCoordinate.AltOrNull = recorded;
+    if (KeepsOwnHeights)  // the pointer lies on the ground, above what it places
+      position.y += SingletonOf<ISceneManager>().HeightAboveShownGround(_renderer->Object().ToWorld(active.Position));
   }
   vertex.Position = _renderer->Object().ToLocal(position);
   return vertex;
@@ -142,7 +156,7 @@ void LineCreationController::Select(int vertex) {
   // A vertex that is moved keeps its height above the ground, unless it comes to a fix.
   if (!_isAbsolute || IsAtFix()) return;
   const Vector3 position = _renderer->Object().ToWorld(line.Vertices[static_cast<std::size_t>(vertex)].Position);
-  _pointerPlacementController->SetHeightAboveGround(SingletonOf<ISceneManager>().HeightAboveTrueGround(position));
+  Placement->SetHeightAboveGround(SingletonOf<ISceneManager>().HeightAboveTrueGround(position));
 }
 
 GeometryDtoPtr LineCreationController::CreateGeometry() const {

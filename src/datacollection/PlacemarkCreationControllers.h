@@ -10,7 +10,8 @@ namespace plom {
 // For one placement.
 class IPlacemarkCreationController {
  public:
-  explicit IPlacemarkCreationController(TemplateMetaInfoProvider place) : Place(std::move(place)) {}
+  IPlacemarkCreationController(GnssMode currentGnssMode, const PlacemarkInitializationViewModel& initializationModel,
+                               PointerPlacementController& pointerPlacementController);
   virtual ~IPlacemarkCreationController() = default;
 
   TemplateMetaInfoProvider Place;  // of the pointer
@@ -19,18 +20,27 @@ class IPlacemarkCreationController {
   virtual PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const = 0;
   // None, and the user is told why, while something is missing.
   virtual GeometryDtoPtr CreateGeometry() const = 0;
+
+ protected:
+  // Whether a point keeps the height that it has on record where the pointer stands, also none: one that was not known
+  // stays so until the user sets it or a receiver measures it.
+  bool KeepsHeight(const std::optional<double>& recorded) const;
+
+  const bool KeepsOwnHeights, IsOnRecord;
+  const Ref<plom::PointerPlacementController> Placement;
 };
 
 class PointCreationController : public IPlacemarkCreationController {
  public:
-  PointCreationController(GnssMode currentGnssMode, const PlacemarkInitializationViewModel& initializationModel);
+  PointCreationController(GnssMode currentGnssMode, const PlacemarkInitializationViewModel& initializationModel,
+                          PointerPlacementController& pointerPlacementController);
 
   PlacementControlType DefaultPlacementControl() const override { return PlacementControlType::Hand; }
   PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const override;
   GeometryDtoPtr CreateGeometry() const override;
 
  private:
-  std::optional<double> _ownHeight;  // above the ground, of an object that keeps it
+  std::optional<double> _recordedHeight;
 };
 
 class LineCreationController : public IPlacemarkCreationController, public Subscriber {
@@ -68,10 +78,8 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
   bool IsAtFix() const { return Place.IsLastReadDataValid() && !Place.MetaInfo().ManualCorrection; }
 
-  const bool _keepsOwnHeights;
   const bool _isAbsolute, _isExternal;
   const Ref<TemplatePointer> _pointer;
-  const Ref<PointerPlacementController> _pointerPlacementController;
   Ref<TemplateLineRenderer> _renderer;
   Line _line;
   bool _isEdited = false;  // there is something to undo, or was

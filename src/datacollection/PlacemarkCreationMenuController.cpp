@@ -88,14 +88,14 @@ void PlacemarkCreationMenuController::Build(const TexturePtr& gisSymbolImage,
   placement.Initialize(_pointer, arPlaneDetector, isLine ? PlacementControlType::Auto : PlacementControlType::Hand);
   BeginCreation(options.GnssMode);
   const InitialData& start = _model.InitialPointData;
-  placement.JumpTo(_creation->ChoosePlacementStrategy(start), start.InitialPosition, false);
+  placement.StartAt(_creation->ChoosePlacementStrategy(start), start.InitialPosition);
   ShowWhereThePointerIs();
 
   for (const auto& button : LineButtons) button->Object().SetActive(isLine);
   FreeFlowButton->Init(false);
   Menu->Fold();
   UndoRedo->SetInteractability(true);
-  Hints->Reset();
+  Hints->Reset(_model.IsOnRecord);
   Hints->ShowHint(placement.GetControlType(), PlacementType::None);
   LowerSheet();
   if (_creation->DefaultPlacementControl() == PlacementControlType::Auto) TemplatePlacementRequested();
@@ -107,10 +107,13 @@ void PlacemarkCreationMenuController::BeginCreation(GnssMode gnssMode) {
   const auto remember = [this](const UndoRedoCommand& command) { UndoRedo->Commands.RememberCommand(command); };
   if (_model.FullDataViewModel->ObjectType == ObjectType::Line) {
     auto line = std::make_unique<LineCreationController>(gnssMode, _model, _pointer, placement);
-    line->LineEditionEvent.AddListener(this, remember);
+    line->LineEditionEvent.AddListener(this, [this, remember](const UndoRedoCommand& command) {
+      remember(command);
+      Hints->Dismiss();  // with the second vertex the user knows how
+    });
     _creation = std::move(line);
   } else if (_model.FullDataViewModel->ObjectType == ObjectType::Point) {
-    _creation = std::make_unique<PointCreationController>(gnssMode, _model);
+    _creation = std::make_unique<PointCreationController>(gnssMode, _model, placement);
     placement.TemplateEditingCommandEvent.AddListener(this, remember);
   } else {
     throw std::invalid_argument(
@@ -186,6 +189,7 @@ void PlacemarkCreationMenuController::ShowTemplateData(const TexturePtr& gisSymb
 void PlacemarkCreationMenuController::ValidateFieldsContentHandler(bool isContentCorrect) {
   if (!isContentCorrect) TellUser(NotificationType::Error, "Placement/enter_valid_value");
   DoneButton->SetInteractable(isContentCorrect);
+  Bubble->ShowFault(Attributes->FaultName());
 }
 
 std::string PlacemarkCreationMenuController::ScenarioName() const {
@@ -198,7 +202,10 @@ void PlacemarkCreationMenuController::SetScenarioRelatedToPlacementState() {
   Sheet->SetScenario(ScenarioName() + (Sheet->AlreadySwiped() ? "_Swiped" : ""));
 }
 
-void PlacemarkCreationMenuController::ShowPlacemarkInfoRequest() { Sheet->Swipe(); }
+void PlacemarkCreationMenuController::ShowPlacemarkInfoRequest() {
+  Attributes->ShowFault();
+  Sheet->Swipe();
+}
 
 // ---- the place ----
 
@@ -266,7 +273,7 @@ void PlacemarkCreationMenuController::JumpToFix() {
       _creation->ChoosePlacementStrategy({place, true, _model.InitialPointData.IsExternalGnss, {}});
   const bool isOnTerrain = type < PlacementStrategyType::EllipsoidalFree;
   const Vector3 position = SingletonOf<ISceneManager>().PointOf(isOnTerrain ? place.IgnoreAltitude() : place);
-  PointerPlacementController->JumpTo(type, position, true);
+  PointerPlacementController->JumpToFix(type, position);
 }
 
 void PlacemarkCreationMenuController::DoneButtonClicked() {

@@ -6,21 +6,24 @@ namespace plom {
 namespace {
 
 // The term of a hint, or none: what the camera does explains itself.
-const char* HintFor(PlacementControlType control, PlacementType placementType) {
-  if (placementType == PlacementType::None) return "DataCollection/tap_to_move";
-  if (control != PlacementControlType::Hand) return nullptr;
+const char* HintFor(PlacementControlType control, PlacementType placementType, bool isOnRecord) {
+  if (control == PlacementControlType::Camera) return nullptr;
+  if (control == PlacementControlType::Auto) return isOnRecord ? nullptr : "DataCollection/walk_along";
+  if (placementType == PlacementType::None)
+    return isOnRecord ? "DataCollection/tap_then_drag" : "DataCollection/tap_to_move";
   return placementType == PlacementType::Elevation ? "DataCollection/drag_to_lift" : "DataCollection/drag_to_move";
 }
 
 }  // namespace
 
-void PlacementControlHintsManager::Reset() {
+void PlacementControlHintsManager::Reset(bool isOnRecord) {
+  _isOnRecord = isOnRecord;
   _dismissed.clear();
   _current = nullptr;
 }
 
 void PlacementControlHintsManager::ShowHint(PlacementControlType control, PlacementType placementType) {
-  _current = HintFor(control, placementType);
+  _current = HintFor(control, placementType, _isOnRecord);
   const bool isShown = _current && !_dismissed.contains(_current);
   Object().SetActive(isShown);
   if (isShown) Text->SetText(Localise(_current));

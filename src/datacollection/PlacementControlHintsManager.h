@@ -12,13 +12,14 @@ class PlacementControlHintsManager : public Component {
  public:
   Ref<TextGraphic> Text;
 
-  void Reset();
+  void Reset(bool isOnRecord);  // for another thing: a new one, or one that is moved
   void ShowHint(PlacementControlType control, PlacementType placementType);
   void Dismiss();  // what is shown
 
  private:
   std::set<const char*> _dismissed;
   const char* _current = nullptr;
+  bool _isOnRecord = false;
 };
 
 }  // namespace plom

@@ -73,7 +73,7 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   menu.Attributes = &attributes;
   menu.AboveKeyboardField = &lift;
 
-  menu.Header = &AddPreviewHeader(sheet, false);
+  menu.Header = &AddPreviewHeader(sheet, Ground::Sheet);
   RectOf(menu.Header->Object())
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
@@ -133,11 +133,7 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   list.Spacing = SCREEN_SPACING;
   panel.Add<ContentFitter>();
 
-  auto& bubble = AddPreviewHeader(panel, true);
-  auto& surface = bubble.Object().Add<ImageGraphic>();  // the whole row can be tapped
-  surface.SetTint(CLEAR);
-  bubble.Object().Add<Button>();
-  menu.Bubble = &bubble;
+  menu.Bubble = &AddFormOpener(panel);
 
   SceneObject& row = AddRow(panel, "Buttons");
   menu.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Ground::Glass);
@@ -153,8 +149,9 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
 PlacementControlHintsManager& AddHints(SceneObject& placement) {
   SceneObject& plate = AddPlate(placement, "Hint", Ground::Glass).Object();
   plate.Get<ImageGraphic>()->IsHit = false;
+  plate.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  plate.Add<ContentFitter>();
   auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch(SCREEN_SPACING, 0, SCREEN_SPACING, 0);
   auto& hints = plate.Add<PlacementControlHintsManager>();
   hints.Text = &text;
   return hints;
@@ -165,8 +162,8 @@ PlacementControlHintsManager& AddHints(SceneObject& placement) {
 // On a lying phone all of it stands at the right, beside the form.
 void PlacemarkCreationMenuController::Arrange() const {
   constexpr float FOLDED_BOTTOM = PANEL_HEIGHT + 2 * SCREEN_SPACING;
-  constexpr Vector2 HINT_SIZE{280, TOUCH_SIZE};
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  const float hintWidth = isPortrait ? 280 : 256;
   const float width = std::min(PANEL_WIDTH, CanvasOf(Object())->UnitSize().x - 2 * SCREEN_SPACING);
   const float side = isPortrait ? 0.5f : 1;
   const float right = isPortrait ? width / 2 : -SCREEN_SPACING;
@@ -176,7 +173,7 @@ void PlacemarkCreationMenuController::Arrange() const {
       .SetPivot({1, 0})
       .SetAnchoredPosition({right, FOLDED_BOTTOM});
   RectOf(Hints->Object())
-      .Place({0.5f, 0}, HINT_SIZE,
+      .Place({0.5f, 0}, {hintWidth, TOUCH_SIZE},
              isPortrait ? Vector2(0, FOLDED_BOTTOM + TOUCH_SIZE + 2 * SCREEN_SPACING)
                         : Vector2(-(width + SCREEN_SPACING) / 2, SCREEN_SPACING));
 }

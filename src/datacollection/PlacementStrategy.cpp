@@ -12,10 +12,12 @@ PlacementStrategy::PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneD
       _sceneManager(&SingletonOf<ISceneManager>()) {}
 
 float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
-  constexpr float PROBE_HEIGHT = 10;  // metres
-  const float above =
-      _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint({position.x, PROBE_HEIGHT, position.z}) : 0;
-  return above == 0 ? position.y - _sceneManager->HeightAboveShownGround(position) : PROBE_HEIGHT - above;
+  constexpr float PROBE_HEIGHT = 10;  // metres above the user
+  const float top = MainCamera().Position().y + PROBE_HEIGHT;
+  const float above = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint({position.x, top, position.z}) : 0;
+  if (above != 0) return top - above;
+  return position.y - (IsEllipsoidal() ? _sceneManager->HeightAboveTrueGround(position)
+                                       : _sceneManager->HeightAboveShownGround(position));
 }
 
 // Who begins far away, as on the last vertex of a long main, or has walked on takes the pointer along.
@@ -30,7 +32,7 @@ std::optional<Vector3> PlacementStrategy::WithinReach(const Vector3& position) c
 Vector3 PlacementStrategy::PositionAt(const Vector3& place) const {
   const Vector3 now = _pointer->Position(), level(place.x, now.y, place.z);
   if (Type == PlacementStrategyType::LandscapePlane) return level;
-  if (!IsEllipsoidal()) return {place.x, GetPointerHeight(place), place.z};
+  if (!IsEllipsoidal() || _isOnGround) return {place.x, GetPointerHeight(place), place.z};
   return level + UP * (_sceneManager->HeightAboveTrueGround(now) - _sceneManager->HeightAboveTrueGround(level));
 }
 
@@ -43,6 +45,8 @@ bool PlacementStrategy::SetHorizontalPosition(const Vector3& position) {
 bool PlacementStrategy::IncreaseElevation(float deltaY) {
   if (!_pointer || !IsEllipsoidal()) return false;
   Move(_pointer->Position() + UP * deltaY);
+  IsHeightGiven = true;
+  NoteWhetherItIsOnGround();
   return true;
 }
 
@@ -53,6 +57,13 @@ void PlacementStrategy::SetPointerPosition(const Vector3& worldPosition) {
   _pointer->Object().SetParent(&container);
   _pointer->EnableYAxisGO(Type == PlacementStrategyType::EllipsoidalFree);
   Move(worldPosition);
+  NoteWhetherItIsOnGround();
+}
+
+void PlacementStrategy::NoteWhetherItIsOnGround() {
+  const Vector3 position = _pointer->Position();
+  _isOnGround = Type == PlacementStrategyType::EllipsoidalFree &&
+                std::abs(position.y - GetPointerHeight(position)) <= CONSTRAINT_HEIGHT;
 }
 
 void PlacementStrategy::Move(const Vector3& position) {

@@ -18,16 +18,18 @@ PLOM_DESCRIBE_ENUM(PlacementStrategyType, LandscapePlane, LandscapeDTM, Ellipsoi
 // Positions are world positions.
 class PlacementStrategy {
  public:
-  static constexpr float MAX_DISTANCE = 20;  // metres on the level from the camera
+  static constexpr float MAX_DISTANCE = 20;          // metres on the level from the camera
+  static constexpr float CONSTRAINT_HEIGHT = 0.05f;  // metres; what is nearer to the ground lies on it
 
   PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector);
 
   PlacementStrategyType Type = PlacementStrategyType::LandscapeDTM;
+  bool IsHeightGiven = false;  // by the user or a receiver; else the pointer was only moved on the level
   bool IsEllipsoidal() const { return Type >= PlacementStrategyType::EllipsoidalFree; }
 
   // Each does nothing once the pointer is gone, and tells whether it has moved. No step leads out of the user's reach;
   // a pointer that is farther away comes to its edge with the first one. What has an absolute height keeps that above
-  // the ground that will be dug up.
+  // the ground that will be dug up; a free one that lies on the ground stays on it, also on a trench's floor.
   bool SetHorizontalPosition(const Vector3& position);
   bool IncreaseElevation(float deltaY);
   void SetPointerPosition(const Vector3& worldPosition);
@@ -35,16 +37,18 @@ class PlacementStrategy {
   // What the pointer's place counts as: on the terrain y is 0.
   Vector3 ReportedPosition() const;
 
-  // The height of the ground: the floor that the phone has found, else the terrain.
+  // The height of the ground: the floor that the phone has found there, else the terrain.
   float GetPointerHeight(const Vector3& position) const;
 
  private:
   std::optional<Vector3> WithinReach(const Vector3& position) const;
   void Move(const Vector3& position);
+  void NoteWhetherItIsOnGround();
 
   const Ref<TemplatePointer> _pointer;
   const Ref<IArPlaneDetector> _arPlaneDetector;  // or none
   const Ref<ISceneManager> _sceneManager;
+  bool _isOnGround = false;  // where it was put
 };
 
 }  // namespace plom

@@ -26,37 +26,52 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
   SwitchPlacementType(PlacementType::None);
 }
 
-void PointerPlacementController::JumpTo(PlacementStrategyType strategy, const Vector3& worldPosition,
-                                        bool canBeUndone) {
-  // The scene is moved while the user walks: steps are remembered in its frame.
-  const SceneObject& scene = SingletonOf<ISceneManager>().GetSceneRootContainer();
-  const PlacementStrategyType strategyBefore = std::exchange(_strategy->Type, strategy);
-  _strategy->SetPointerPosition(worldPosition);
-  const Vector3 after = scene.ToLocal(worldPosition), before = std::exchange(_startPointerLocation, after);
-  if (!canBeUndone || NearlyEqual(before, after)) return;
-  const auto go = [this, &scene](PlacementStrategyType type, const Vector3& place) {
-    return [this, &scene, type, place] {
-      _strategy->Type = type;
-      _strategy->SetPointerPosition(scene.ToWorld(place));
+void PointerPlacementController::GoTo(const Step& step) {
+  _strategy->Type = step.Strategy;
+  _strategy->IsHeightGiven = step.IsHeightGiven;
+  _strategy->SetPointerPosition(SingletonOf<ISceneManager>().GetSceneRootContainer().ToWorld(step.Position));
+}
+
+void PointerPlacementController::StartAt(PlacementStrategyType strategy, const Vector3& worldPosition) {
+  _start = {strategy, SingletonOf<ISceneManager>().GetSceneRootContainer().ToLocal(worldPosition), false};
+  GoTo(_start);
+}
+
+void PointerPlacementController::EndStepAt(const Vector3& worldPosition) {
+  const Step step{_strategy->Type, SingletonOf<ISceneManager>().GetSceneRootContainer().ToLocal(worldPosition),
+                  _strategy->IsHeightGiven};
+  const Step before = std::exchange(_start, step);
+  GoTo(step);
+  if (NearlyEqual(before.Position, step.Position)) return;
+  const auto go = [this](const Step& place) {
+    return [this, place] {
+      GoTo(place);
       Report();
     };
   };
-  TemplateEditingCommandEvent.Invoke({go(strategy, after), go(strategyBefore, before)});
+  TemplateEditingCommandEvent.Invoke({go(step), go(before)});
+}
+
+void PointerPlacementController::JumpToFix(PlacementStrategyType strategy, const Vector3& worldPosition) {
+  _strategy->Type = strategy;
+  _strategy->IsHeightGiven = true;
+  EndStepAt(worldPosition);
 }
 
 void PointerPlacementController::JumpSideways(const Vector3& worldPlace) {
-  JumpTo(_strategy->Type, _strategy->PositionAt(worldPlace), true);
+  EndStepAt(_strategy->PositionAt(worldPlace));
 }
 
 void PointerPlacementController::SetHeightAboveGround(float metres) {
   const Vector3 now = _pointer->Position();
   _strategy->SetPointerPosition(now + UP * (metres - SingletonOf<ISceneManager>().HeightAboveTrueGround(now)));
+  _strategy->IsHeightGiven = false;
   Report();
 }
 
 void PointerPlacementController::CreatePointerPositionUndoRedoCommand() {
   if (!_pointer) return;
-  JumpTo(_strategy->Type, _pointer->Position(), true);
+  EndStepAt(_pointer->Position());
   Report();
 }
 

@@ -17,10 +17,13 @@ class PointerPlacementController : public Component {
   Event<const UndoRedoCommand&> TemplateEditingCommandEvent;
 
   void Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector, PlacementControlType control);
-  // Puts the pointer somewhere without the user having moved it. Undoing leads back to where the last step ended.
-  void JumpTo(PlacementStrategyType strategy, const Vector3& worldPosition, bool canBeUndone);
+  // Puts the pointer somewhere without the user having moved it: where it starts, or where a receiver has measured.
+  // Undoing leads back to where the last step ended.
+  void StartAt(PlacementStrategyType strategy, const Vector3& worldPosition);
+  void JumpToFix(PlacementStrategyType strategy, const Vector3& worldPosition);
   void JumpSideways(const Vector3& worldPlace);  // as far as that is; it keeps its height above the ground
   void SetHeightAboveGround(float metres);
+  bool IsHeightGiven() const { return _strategy->IsHeightGiven; }
 
   // Ends the present control, which may report a last time.
   void EndControl();
@@ -36,6 +39,13 @@ class PointerPlacementController : public Component {
   void OnEveryFrame() override;
 
  private:
+  struct Step {
+    PlacementStrategyType Strategy{};
+    Vector3 Position{0};  // in the scene's frame, as the scene is moved while the user walks
+    bool IsHeightGiven = false;
+  };
+  void GoTo(const Step& step);
+  void EndStepAt(const Vector3& worldPosition);
   void Pressed(const PointerEvent& finger);
   void Dragged();
   void DragEnded();
@@ -48,7 +58,7 @@ class PointerPlacementController : public Component {
   std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // by type
   PlacementControlType _controlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
-  Vector3 _startPointerLocation{0};  // of the present step, in the scene's frame
+  Step _start;  // of the present step
   bool _isDragged = false, _hasMoved = false;
 };
 

@@ -187,7 +187,7 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
 TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, bool isRecent) {
   auto& row = AddListRow(*Content, entry->FeatureLayerName);
   const TexturePtr symbol = GisSymbolOf(*entry->Template);
-  auto& header = AddPreviewHeader(row.Object(), false);
+  auto& header = AddPreviewHeader(row.Object(), Ground::Sheet);
   RectOf(header.Object()).Stretch();
   header.WriteInfoIntoHeader({}, entry->Template->MainColor, entry->FeatureLayerName, symbol);
   header.Location->SetText(entry->DataSourceSlug);

@@ -1,3 +1,4 @@
+#include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
 #include "InfoCardAttributesControlle.h"
 #include "RoomTest.h"
@@ -19,7 +20,15 @@ TEST(FieldTypes, ValuesAreCheckedAsTheRecordWillKeepThem) {
                {"int64", "4000000001", "4000000001", true, false},
                {"double", "2,5", "2.5", true, true},
                {"double", "2.5", "2.5", true, true},
-               {"double", "2,5,1", "2.5.1", false, false},
+               {"double", "1.234,5", "1234.5", true, false},
+               {"double", "1,234.5", "1234.5", true, false},
+               {"double", "-1.234.567,25", "-1234567.25", true, false},
+               {"single", "1,234,567", "1234567", true, false},
+               {"double", "1.234", "1.234", true, true},
+               {"double", "1..5", "1..5", false, false},
+               {"double", "2,5,1", "2,5,1", false, false},
+               {"double", "1,5.2", "1,5.2", false, false},
+               {"double", "1.234,567.8", "1.234,567.8", false, false},
                {"single", "1e39", "1e39", false, false},
                {"string", "a, b", "a, b", true, true}};
   for (const auto& [type, typed, kept, isValid, isBetween] : cases) {
@@ -28,6 +37,28 @@ TEST(FieldTypes, ValuesAreCheckedAsTheRecordWillKeepThem) {
     EXPECT_EQ(value, kept);
     EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(value, fieldType), isValid) << type << " " << typed;
     EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(value, "0", "10", fieldType), isBetween) << type << " " << typed;
+  }
+}
+
+TEST(Captions, GoWithTheirAttributesByOrderUnlessTheirNamesSayOtherwise) {
+  const JsonMap<AttributeInfoViewModel> infos{{"OWN_NM", {}}, {"Inspected", {}}, {"Remarks", {}}};
+  const AttributeValues values{{"OWN_NM", "City"}, {"Inspected", "May"}, {"Remarks", "Dry"}};
+  const std::pair<std::vector<KeyValue>, std::string> cases[] = {
+      {{{"Pipe owner", "City"}, {"Inspected", "May"}, {"Notes", "Dry"}},
+       "Pipe owner: OWN_NM=City, Inspected: Inspected=May, Notes: Remarks=Dry"},
+      {{{"Pipe owner", "City"}, {"Remarks", "Dry"}, {"Inspected", "May"}},
+       "OWN_NM: OWN_NM=City, Inspected: Inspected=May, Remarks: Remarks=Dry"},
+      {{{"Inspected", "May"}, {"Remarks", "Dry"}},
+       "OWN_NM: OWN_NM=City, Inspected: Inspected=May, Remarks: Remarks=Dry"},
+      {{}, ""}};
+  for (const auto& [captions, expected] : cases) {
+    PlacemarkFullDataViewModel placemark;
+    placemark.DescriptionData = captions;
+    placemark.DynamicProperties = values;
+    std::vector<std::string> fields;
+    for (const AttributeFieldViewModel& field : DataCollectionUtils::GetAttributeFields(placemark, infos))
+      fields.push_back(field.Name + ": " + field.Alias + "=" + *field.InitialValue);
+    EXPECT_EQ(Join(fields, ", "), expected);
   }
 }
 
@@ -113,12 +144,15 @@ TEST_F(FormTest, WhatIsRequiredMustBeFilledIn) {
   Add("size", "int32", "", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
   Form->ShowTemplateDataFields(Record, Infos, false);
   EXPECT_FALSE(Form->IsValidateFieldsContent());
+  EXPECT_EQ(Form->FaultName(), "The serial");
   EXPECT_EQ(Input("size").Placeholder->Text(), "0 - 10");
   Input("serial").SetText("A1");
   Input("size").SetText("10");
   EXPECT_FALSE(Form->IsValidateFieldsContent());
+  EXPECT_EQ(Form->FaultName(), "The size");
   Input("size").SetText("9");
   EXPECT_TRUE(Form->IsValidateFieldsContent());
+  EXPECT_EQ(Form->FaultName(), "");
 }
 
 // As a value on the limit of its range, or an empty one that has become required.

@@ -9,6 +9,19 @@ namespace {
 
 constexpr double CENTIMETRE = 0.01;
 
+// An open trench from 1 to 3 m north of the scene's origin, whose floor the phone has found.
+struct TrenchFloor : Component, IArPlaneDetector {
+  float Level = 0;
+  void HidePlanes() override {}
+  void VizualizePlanes() override {}
+  bool IsPlanesVisible() const override { return false; }
+  void DisableVerticalPlanesVisualization() override {}
+  void EnableVerticalPlanesVisualization() override {}
+  float GetSpatialHeightInPoint(const Vector3& point) const override {
+    return point.z > 1 && point.z < 3 ? point.y - Level : 0;
+  }
+};
+
 class PlacementTest : public SceneRoomTest {
  protected:
   PlacementTest() {
@@ -36,11 +49,10 @@ class PlacementTest : public SceneRoomTest {
       model.InitialPointData = {
           {user.Latitude, user.Longitude, 0}, false, false, DataCollectionUtils::GetUserPosition()};
     Placement->Enable();
-    Placement->Initialize(std::move(model), nullptr, Options, nullptr);
+    Placement->Initialize(std::move(model), nullptr, Options, Planes);
     Rig.RunFrames(2);
   }
-  void Drag(const Vector2& way) {
-    const Vector2 from(200, 500);
+  void Drag(const Vector2& way, const Vector2& from = {200, 500}) {
     Rig.Press(from);
     for (int i = 1; i <= 5; ++i) Rig.MoveTo(from + way * (static_cast<float>(i) / 5));
     Rig.Lift(from + way);
@@ -62,6 +74,7 @@ class PlacementTest : public SceneRoomTest {
   GeoCoordinate UserPlace() const { return Location->GetUserLocation().IgnoreAltitude(); }
 
   Ref<PlacemarkCreationMenuController> Placement;
+  Ref<IArPlaneDetector> Planes;
   PlacemarkCreationDto Made;
 };
 
@@ -179,6 +192,36 @@ TEST_F(PlacementTest, WhatIsMovedSidewaysKeepsItsHeightAboveTheGroundUntilThereI
   EXPECT_NEAR(HeightOf(Point()), height + 0.7, CENTIMETRE / 2);
   Placement->Dispose();
   EXPECT_TRUE(Scene->IsSurfaceFlat());
+}
+
+TEST_F(PlacementTest, WhatLiesOnTheGroundComesToTheFloorOfATrenchAndOutOfIt) {
+  constexpr float DEPTH = 1.2f;
+  UseReceiver(2);
+  for (const double start : {0.03, 0.2}) {
+    SetFix(0, 0, 48 + start);
+    const GeoCoordinate place(Site.Latitude, Site.Longitude, 46 + start);
+    PlacemarkInitializationViewModel model;
+    model.InitialPointData = {place, true, true, Scene->PointOf(place)};
+    model.ReadGnssData = Receiver->Fix;
+    model.InitialPoleHeight = 2;
+    const Vector3 ground = Scene->PointOf(place);
+    auto& floor = Owner->Object().Add<TrenchFloor>();
+    floor.Level = ground.y - Scene->HeightAboveTrueGround(ground) - DEPTH;
+    Planes = &floor;
+    Eye->SetPosition({0, 0, -2});
+    Eye->SetEuler({35, 0, 0});
+    Begin(ObjectType::Point, model);
+    const double above = HeightOf(Point());
+    EXPECT_NEAR(above, start, 2 * CENTIMETRE);
+    const bool isOnGround = above < 0.05;
+    const Vector2 aside(40, 300);  // of the handle for heights
+    Rig.Tap(aside);
+    Drag({0, 400}, aside);
+    EXPECT_NEAR(Between(PlaceOf(Point()), Site), 2, CENTIMETRE);
+    EXPECT_NEAR(HeightOf(Point()), isOnGround ? -DEPTH : above, CENTIMETRE);
+    Drag({0, 400}, aside);
+    EXPECT_NEAR(HeightOf(Point()), isOnGround ? 0 : above, CENTIMETRE);
+  }
 }
 
 TEST_F(PlacementTest, ABendThatIsMovedKeepsItsOwnDepth) {
@@ -328,6 +371,8 @@ TEST_F(PlacementTest, WhatStandsInTheGroundKeepsItsDepthWhenItIsMoved) {
   UseReceiver(2);
   SetFix(2, 0, 48);
   PlacemarkInitializationViewModel model;
+  model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>();
+  model.FullDataViewModel->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude, -1.3);
   model.KeepsOwnHeights = true;
   model.InitialPointData = {
       {Site.Latitude, Site.Longitude, -1.3}, false, false, DataCollectionUtils::GetUserPosition()};
