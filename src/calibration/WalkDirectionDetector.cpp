@@ -92,7 +92,7 @@ bool WalkDirectionDetector::TakeSamples(const GnssData& fix) {
   _state.LastCameraPosition = camera;
   if (std::hypot(previous.Latitude - current.Latitude, previous.Longitude - current.Longitude) >
       VALID_POSITION_OFFSET_FOR_TIME_FIXING)
-    _state.AddTimeDetectedPosition(CurrentClock().UtcNow());
+    _state.AddTimeDetectedPosition(_state.Now());
   _state.AddPosition(current, EastNorthOf(current, *_state.OriginGeoPosition));
   _state.AddCameraPosition(camera);
   _state.CountElements();

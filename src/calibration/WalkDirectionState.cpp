@@ -46,7 +46,12 @@ float From360To180(float angle) { return angle < 180 ? angle : angle - 360; }
 
 }  // namespace
 
-WalkDirectionState::WalkDirectionState() : StartDetection(CurrentClock().UtcNow()) {}
+WalkDirectionState::WalkDirectionState()
+    : StartDetection(CurrentClock().UtcNow()), _startSeconds(CurrentClock().MonotonicSeconds()) {}
+
+UtcTime WalkDirectionState::Now() const {
+  return AddSeconds(StartDetection, CurrentClock().MonotonicSeconds() - _startSeconds);
+}
 
 int WalkDirectionState::GetCountElementsForProcessing(std::size_t length) const {
   return std::min(SamplesAt(Hertz), static_cast<int>(length));

@@ -61,6 +61,7 @@ struct WalkDirectionState {
   UtcTime EndDetection;
 
   WalkDirectionState();
+  UtcTime Now() const;  // counted from the start, whatever becomes of the phone's clock meanwhile
 
   void AddPosition(const GeoCoordinate& geoPosition, const Vector2d& localPosition);
   void AddCameraPosition(const Vector2d& cameraPosition);
@@ -79,6 +80,9 @@ struct WalkDirectionState {
     return {queue.end() - GetCountElementsForProcessing(queue.size()), queue.end()};
   }
   int GetCountElementsForProcessing(std::size_t length) const;
+
+ private:
+  double _startSeconds;  // monotonic
 };
 PLOM_DESCRIBE(WalkDirectionState, IsValid, GnssDeviceId, GnssDeviceName, HorizontalAccuracy, FixMode, InvalidReason,
               Azimuth, Bearing, BearingError, BearingDistanceRms, BearingSigmaError, BearingAccuracy, BearingQuality,
