@@ -6,18 +6,13 @@
 #include "SceneExtensions.h"
 
 namespace plom {
-namespace {
-
-class TimerHost : public Component {};
-
-}  // namespace
 
 UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpProvider) : _ntpProvider(ntpProvider) {
   ExpectGiven(ntpProvider, "ntpProvider");
   const Camera* camera = Camera::Main();
   if (!camera) throw std::logic_error("The scene has no main camera whose way could be kept.");
   _mainCamera = &camera->Object();
-  _host = &AddToRoot(*SceneObject::Create("UserPositionAndRotationBufferHost")).Add<TimerHost>();
+  _host = &AddToRoot(*SceneObject::Create("UserPositionAndRotationBufferHost")).Add<SamplingHost>();
 }
 
 void UserPositionAndRotationBuffer::StartBuffering() {
@@ -44,12 +39,14 @@ void UserPositionAndRotationBuffer::TakeSample() {
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();
 }
 
-// Once more is known of how far the phone's clock is off, the samples so far were taken at other times, too.
+// Once more is known of network time, the samples so far were taken at other times, too. In a pause, the phone may have
+// slept or its clock been set: nobody can tell when they were taken.
 void UserPositionAndRotationBuffer::FollowNetworkTime() {
-  const UtcTime phoneTime = CurrentClock().UtcNow();
-  const auto shift = _ntpProvider->ToNetworkTime(phoneTime) - phoneTime;
-  const auto change = shift - std::exchange(_shift, shift);
-  if (change.count() == 0) return;
+  constexpr auto SMALLEST_SETTING = std::chrono::milliseconds(20);
+  const UtcTime start = AddSeconds(_ntpProvider->GetNetworkTime(), -CurrentClock().MonotonicSeconds());
+  const auto change = start - std::exchange(_start, start);
+  const bool hasPaused = std::exchange(_host->HasPaused, false);
+  if (hasPaused && std::chrono::abs(change) > SMALLEST_SETTING) Forget();
   for (PoseSample& sample : _positionBuffer) sample.first += change;
 }
 

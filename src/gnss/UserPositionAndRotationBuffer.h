@@ -39,12 +39,17 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   void FollowNetworkTime();
   void FollowSession();
 
+  struct SamplingHost : Component {  // runs the timer
+    void OnPause(bool) override { HasPaused = true; }
+    bool HasPaused = false;
+  };
+
   const Ref<INtpProvider> _ntpProvider;
   Ref<SceneObject> _mainCamera;
-  Ref<Component> _host;  // runs the timer
+  Ref<SamplingHost> _host;
   std::deque<PoseSample> _positionBuffer;
-  UtcTime::duration _shift{0};  // from the phone's time to network time
-  Vector3 _session{0};          // where the origin of the camera's session is
+  UtcTime _start{};     // of the count of seconds, in network time
+  Vector3 _session{0};  // where the origin of the camera's session is
 };
 
 }  // namespace plom

@@ -125,6 +125,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"credential", 1, &Script::Set, "credential RESULT"},
       {"network", 1, &Script::Set, "network up | down"},
       {"demo", 1, &Script::Demo, "demo \"fail?path=…&status=…\" | \"speed?bytes=…\" | expire-tokens | mend"},
+      {"clock", 1, &Script::Set, "clock AHEAD LOST-A-DAY", 1},
       {"app", 1, &Script::Set, "app pause | resume | quit | kill"},
       {"ar", 1, &Script::Set, "ar tracking | anew | lost | REASON"},
       {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH ROLL", 1},
@@ -157,7 +158,7 @@ void Script::Check(const FileLine& line) {
   if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
   const bool hasNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "tap-any" ||
                           name == "drag" || name == "flick" || name == "pinch" || name == "turn" || name == "pose" ||
-                          name == "credential";
+                          name == "credential" || name == "clock";
   const std::vector<std::string> meanings = Split(command.Usage, ' ');  // behind the name
   for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, meanings[i + 1].c_str());
   const char* ending = name == "screenshot" ? ".png" : name == "dump" ? ".json" : nullptr;
@@ -449,6 +450,8 @@ Routine Script::Set(FileLine line) {
     _phone.Credential->Answer(static_cast<int>(line.Number(0, "a result")));
   } else if (what == "network") {
     _phone.System->SetNetwork(value == "up");
+  } else if (what == "clock") {
+    _phone.Time->Set(line.Number(0, "AHEAD"), line.NumberOr(1, 0, "LOST-A-DAY"));
   } else if (what == "app") {
     if (value == "kill") {
       std::_Exit(EXIT_SUCCESS);  // nothing is told of it, nothing is finished

@@ -23,6 +23,8 @@
 //   credential -1                  the answer of the lock screen; -1 is success
 //   network down                   up | down
 //   demo "fail?path=/tags&lost=1"  switches a fault of the demo server, see DemoServer.h; the network must be up
+//   clock 3600 2.5                 the phone's clock is set: so many seconds ahead of the true time; a second number is
+//                                  what it loses a day from then on
 //   app pause                      pause | resume | quit | kill: the process ends at once, as the last command
 //   ar lost                        tracking | lost, or why: Initializing | Relocalizing | InsufficientLight |
 //                                  InsufficientFeatures | ExcessiveMotion | Unsupported; anew, as after a call or a

@@ -9,6 +9,7 @@ namespace plom {
 SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink,
                                bool hasDisplay)
     : Site(scenario),
+      Time(std::make_shared<PhoneClock>()),
       Walk(std::make_shared<SimulatedWalk>(scenario)),
       Permissions(std::make_shared<SimulatedPermissions>()),
       Credential(std::make_shared<SimulatedCredential>()),
@@ -20,6 +21,7 @@ SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::
       Lens(std::make_shared<Street>(Walk, Ar, Permissions)) {}
 
 void SimulatedPhone::Install(bool hasSpeaker) {
+  SetCurrentClock(Time);
   SetCurrentPhone({.Ar = Ar,
                    .CameraImage = Lens,
                    .Microphone = std::make_shared<SimulatedMicrophone>(Permissions),

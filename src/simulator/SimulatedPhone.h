@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "PhoneClock.h"
 #include "Scenario.h"
 #include "SimulatedAr.h"
 #include "SimulatedScreen.h"
@@ -28,6 +29,7 @@ struct SimulatedPhone {
   std::vector<std::function<void()>> Sensors;
 
   const Scenario Site;
+  const std::shared_ptr<PhoneClock> Time;
   const std::shared_ptr<SimulatedWalk> Walk;
   const std::shared_ptr<SimulatedPermissions> Permissions;
   const std::shared_ptr<SimulatedCredential> Credential;

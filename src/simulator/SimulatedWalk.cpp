@@ -2,8 +2,8 @@
 
 #include <numbers>
 
-#include "Clock.h"
 #include "GpsUtils.h"
+#include "PhoneClock.h"
 #include "SiteGround.h"
 
 namespace plom {
@@ -24,7 +24,7 @@ float Turned(float from, float to, float share) { return from + std::remainder(t
 }  // namespace
 
 SimulatedWalk::SimulatedWalk(const Scenario& scenario)
-    : _ground(std::make_shared<SiteGround>()), _start(CurrentClock().MonotonicSeconds()) {
+    : _ground(std::make_shared<SiteGround>()), _start(TrueClock().MonotonicSeconds()) {
   if (const FileLine* site = scenario.Line("site")) {
     const double latitude = site->Number(0, "a latitude"), longitude = site->Number(1, "a longitude");
     try {
@@ -65,7 +65,7 @@ TruePose SimulatedWalk::At(double seconds) const {
           glm::mix(last.Pose.RollDegrees, next->Pose.RollDegrees, share)};
 }
 
-double SimulatedWalk::SecondsNow() const { return CurrentClock().MonotonicSeconds() - _start; }
+double SimulatedWalk::SecondsNow() const { return TrueClock().MonotonicSeconds() - _start; }
 
 void SimulatedWalk::Remember(const std::optional<TruePose>& placed) {
   const double now = SecondsNow();

@@ -27,7 +27,10 @@ struct PlannedStep {
   const RandomStep* Step;
   std::uint64_t Seed;
 };
-using Plan = std::vector<PlannedStep>;
+struct Plan {
+  DayConditions Conditions;
+  std::vector<PlannedStep> Steps;
+};
 
 struct Failure {
   std::size_t Steps = 0;  // that were done by then
@@ -53,17 +56,19 @@ std::vector<const RandomStep*> ChosenSteps() {
 Plan PlanDay(std::uint64_t seed, const std::vector<const RandomStep*>& steps) {
   Dice dice(seed);
   Plan plan;
-  for (std::uint64_t i = 0; i < STEPS_A_DAY; ++i) plan.push_back({dice.OneOf(steps), seed * 1000 + i});
+  for (std::uint64_t i = 0; i < STEPS_A_DAY; ++i) plan.Steps.push_back({dice.OneOf(steps), seed * 1000 + i});
+  plan.Conditions.SecondsLate = dice.OneOf<double>({0.1, 0.6, 1});
+  plan.Conditions.FixesASecond = dice.OneOf<double>({10, 5, 1});
   return plan;
 }
 
 Failure Live(const Plan& plan) {
-  RandomDay day;
+  RandomDay day(plan.Conditions);
   Failure failure;
   try {
     day.Begin();
     failure.Text = day.FindFault();
-    for (const auto& [step, seed] : plan) {
+    for (const auto& [step, seed] : plan.Steps) {
       if (!failure.Text.empty()) break;
       ++failure.Steps;
       Dice dice(seed);
@@ -82,19 +87,20 @@ Failure Live(const Plan& plan) {
 
 // Leaves out one step after the other, as long as the day still fails.
 std::string Reduce(Plan plan, Failure failure) {
-  plan.resize(failure.Steps);
-  for (std::size_t i = plan.size(); i-- > 0;) {
+  plan.Steps.resize(failure.Steps);
+  for (std::size_t i = plan.Steps.size(); i-- > 0;) {
     Plan shorter = plan;
-    shorter.erase(shorter.begin() + static_cast<std::ptrdiff_t>(i));
+    shorter.Steps.erase(shorter.Steps.begin() + static_cast<std::ptrdiff_t>(i));
     const Failure again = Live(shorter);
     if (again.Text.empty()) continue;
-    shorter.resize(again.Steps);
-    i = std::min(i, shorter.size());
+    shorter.Steps.resize(again.Steps);
+    i = std::min(i, shorter.Steps.size());
     plan = shorter;
     failure = again;
   }
-  std::string text;
-  for (const auto& [step, seed] : plan) text += std::string("\n  the user ") + step->Name;
+  std::string text =
+      Format("\n  with {0} fixes a second, {1} s late,", plan.Conditions.FixesASecond, plan.Conditions.SecondsLate);
+  for (const auto& [step, seed] : plan.Steps) text += std::string("\n  the user ") + step->Name;
   return text + "\n  then " + failure.Text;
 }
 
@@ -141,7 +147,7 @@ TEST(RandomDays, AWalkWithTheLensCoveredLeavesTheSceneWhereItWas) {
 TEST(RandomDays, GasMainsStayAtTheirHeightThoughTrackingRises) {
   for (const char* receiver : {"holds", "holds no-heights"}) {
     SCOPED_TRACE(receiver);
-    RandomDay day(receiver, 0.01);
+    RandomDay day({.Receiver = receiver, .Rise = 0.01});
     day.Begin();
     day.WalkTo(3, 80);
     day.Wait(5);

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "Clock.h"
 #include "GpsUtils.h"
+#include "PhoneClock.h"
 
 namespace plom {
 namespace {
@@ -123,7 +123,7 @@ Measurement SensorModel::Measure(std::int64_t count) const {
   position.x += static_cast<float>(perAxis * SmoothNoise(_seed, moment));
   position.z += static_cast<float>(perAxis * SmoothNoise(_seed + 1, moment));
   position.y += static_cast<float>(_traits.NoiseMetres * VERTICAL_SHARE * SmoothNoise(_seed + 2, moment));
-  return {_walk->ToGeo(position), AddSeconds(CurrentClock().UtcNow(), -ago)};
+  return {_walk->ToGeo(position), AddSeconds(TrueClock().UtcNow(), -ago)};
 }
 
 }  // namespace plom

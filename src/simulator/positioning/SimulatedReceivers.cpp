@@ -3,9 +3,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "Clock.h"
 #include "GpsUtils.h"
 #include "Jobs.h"
+#include "PhoneClock.h"
 #include "Scene.h"
 #include "Text.h"
 
@@ -100,7 +100,7 @@ SimulatedReceiver* FindReceiver(std::vector<SimulatedReceiver>& receivers, const
 }  // namespace
 
 void SimulatedBluetooth::Answer(double delaySeconds, std::string text) {
-  _messages.push_back({CurrentClock().MonotonicSeconds() + delaySeconds, std::move(text)});
+  _messages.push_back({TrueClock().MonotonicSeconds() + delaySeconds, std::move(text)});
 }
 
 void SimulatedBluetooth::Initialize(bool, bool) { Answer(0.1, "Initialized"); }
@@ -122,7 +122,7 @@ void SimulatedBluetooth::ConnectToDevice(const std::string& address) {
 }
 
 void SimulatedBluetooth::Update() {
-  const double now = CurrentClock().MonotonicSeconds();
+  const double now = TrueClock().MonotonicSeconds();
   for (const Message& message : std::exchange(_messages, {})) {
     if (message.Due > now) {
       _messages.push_back(message);

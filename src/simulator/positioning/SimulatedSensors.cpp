@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "Clock.h"
+#include "PhoneClock.h"
 #include "SimulatedPositioning.h"
 #include "Text.h"
 
@@ -11,13 +11,13 @@ namespace plom {
 LocationServiceStatus SimulatedLocationService::Status() const {
   if (!_runsFrom) return LocationServiceStatus::Stopped;
   if (!_permissions->IsGranted("ACCESS_FINE_LOCATION") || _model.IsOff()) return LocationServiceStatus::Failed;
-  return CurrentClock().MonotonicSeconds() < *_runsFrom ? LocationServiceStatus::Initializing
-                                                        : LocationServiceStatus::Running;
+  return TrueClock().MonotonicSeconds() < *_runsFrom ? LocationServiceStatus::Initializing
+                                                     : LocationServiceStatus::Running;
 }
 
 void SimulatedLocationService::Start(float, float) {
   constexpr double SECONDS_TO_FIRST_FIX = 2;
-  _runsFrom = CurrentClock().MonotonicSeconds() + SECONDS_TO_FIRST_FIX;
+  _runsFrom = TrueClock().MonotonicSeconds() + SECONDS_TO_FIRST_FIX;
 }
 
 LocationReading SimulatedLocationService::LastReading() const {
@@ -57,7 +57,7 @@ std::optional<PlatformLocation> SimulatedLocationManager::GetLastKnownLocation(s
                                       {"pdop", "1.3"},
                                       {"diffAge", "1"},
                                       {"diffStatus", "4"}}},
-                          .AgeSeconds = SecondsBetween(newest->Time, CurrentClock().UtcNow())};
+                          .AgeSeconds = SecondsBetween(newest->Time, TrueClock().UtcNow())};
 }
 
 }  // namespace plom

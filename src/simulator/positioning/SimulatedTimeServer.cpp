@@ -7,7 +7,7 @@
 #include <array>
 #include <stdexcept>
 
-#include "Clock.h"
+#include "PhoneClock.h"
 
 namespace plom {
 namespace {
@@ -65,7 +65,7 @@ void SimulatedTimeServer::Serve(std::stop_token stop) const {
     answer[0] = _isSynchronised ? VERSION_4_SERVER : VERSION_4_SERVER | UNSYNCHRONISED;
     answer[1] = 2;  // stratum
     std::copy_n(question.begin() + TRANSMIT, 8, answer.begin() + ORIGINATE);
-    const UtcTime now = AddSeconds(CurrentClock().UtcNow(), _aheadSeconds);
+    const UtcTime now = AddSeconds(TrueClock().UtcNow(), _aheadSeconds);
     WriteTime(answer, RECEIVE, now);
     WriteTime(answer, TRANSMIT, now);
     sendto(_socket, answer.data(), answer.size(), 0, reinterpret_cast<sockaddr*>(&client), size);

@@ -1,4 +1,4 @@
-// A network time server on this machine that tells the current clock's time, so that it agrees with a virtual one.
+// A network time server on this machine that tells the true time, whatever the simulated phone's clock says.
 #pragma once
 
 #include <atomic>
@@ -13,7 +13,7 @@ class SimulatedTimeServer {
   ~SimulatedTimeServer();
 
   std::uint16_t Port() const { return _port; }
-  void SetAhead(double seconds) { _aheadSeconds = seconds; }  // of the phone's clock
+  void SetAhead(double seconds) { _aheadSeconds = seconds; }  // of the true time
   void SetSynchronised(bool isSynchronised) { _isSynchronised = isSynchronised; }
 
  private:

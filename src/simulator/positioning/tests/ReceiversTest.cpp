@@ -13,6 +13,7 @@
 #include "LogManager.h"
 #include "MainGnssProviderFactory.h"
 #include "NtpProvider.h"
+#include "PhoneClock.h"
 #include "Positioning.h"
 #include "Scene.h"
 #include "SimulatedPositioning.h"
@@ -269,7 +270,7 @@ TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
   const double doubted = Rig.Clock().MonotonicSeconds();
   TimeServer.SetAhead(3.1);
   ASSERT_TRUE(measured(7));
-  EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - doubted, 8, 0.2);
+  EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - doubted, 2, 0.2);
   EXPECT_NEAR(ahead(), 3.05, 1e-9);
 
   // Failures change nothing. A name that does not resolve is tried again, a server without time after a minute.
@@ -286,27 +287,63 @@ TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
   EXPECT_EQ(Rig.Logged("Ntp offset is -1.02:03:04.5"), 1);
 }
 
-// The rig's clock, which somebody sets.
-struct SetClock : Clock {
-  SetClock(std::shared_ptr<Clock> clock, double seconds) : Base(std::move(clock)), Seconds(seconds) {}
-  UtcTime UtcNow() const override { return AddSeconds(Base->UtcNow(), Seconds); }
-  double MonotonicSeconds() const override { return Base->MonotonicSeconds(); }
-  bool SleepUntil(double seconds, std::stop_token stop) override { return Base->SleepUntil(seconds, stop); }
-  std::shared_ptr<void> HoldWhileBusy() override { return Base->HoldWhileBusy(); }
-  const std::shared_ptr<Clock> Base;
-  const double Seconds;
-};
+TEST_F(ReceiversTest, NetworkTimeForgetsWhatServersSaidLongAgo) {
+  AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
+  AppSettings::Instance().NetworkTimePort = TimeServer.Port();
+  Start("");
+  const auto measured = [&](int count) {
+    return Rig.RunUntil([&] { return Rig.Logged("Ntp offset is") == count; }, 900);
+  };
+  ASSERT_TRUE(measured(20));
+  TimeServer.SetAhead(0.4);
+  ASSERT_TRUE(measured(30));
+  EXPECT_NEAR(SecondsBetween(TrueClock().UtcNow(), Time->GetNetworkTime()), 0.4, 0.001);
+}
 
-TEST_F(ReceiversTest, AClockThatIsSetMisleadsForSecondsOnly) {
-  AppSettings& settings = AppSettings::Instance();
-  settings.NetworkTimeHost = "127.0.0.1";
-  settings.NetworkTimePort = TimeServer.Port();
+// In a pause, the count of seconds may have stood still, so that nobody can tell what became of the time of day.
+TEST_F(ReceiversTest, NetworkTimeRunsOnWhateverBecomesOfThePhonesClock) {
+  AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
+  AppSettings::Instance().NetworkTimePort = TimeServer.Port();
   Start("");
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("next delay 32 seconds") == 1; }, 120));
-  TimeServer.SetAhead(-5);
-  SetCurrentClock(std::make_shared<SetClock>(std::shared_ptr<Clock>(&Rig.Clock(), [](Clock*) {}), 5));
-  Rig.Wait(10);
-  EXPECT_NEAR(SecondsBetween(Rig.Clock().UtcNow(), Time->GetNetworkTime()), 0, 0.1);
+  const auto off = [&] { return std::abs(SecondsBetween(TrueClock().UtcNow(), Time->GetNetworkTime())); };
+  const auto worstOf = [&](double seconds) {
+    double worst = off();
+    for (const double end = Rig.Clock().MonotonicSeconds() + seconds; Rig.Clock().MonotonicSeconds() < end;) {
+      Rig.RunFrames();
+      worst = std::max(worst, off());
+    }
+    return worst;
+  };
+  constexpr double DAY = 86400;
+  for (const double ahead : {5.0, -3600.0, 0.3, DAY, 0.0}) {
+    Phone->Time->Set(ahead);
+    EXPECT_LT(worstOf(10), 0.03) << ahead;
+  }
+  Phone->Time->Set(0, 200);
+  EXPECT_LT(worstOf(120), 0.03);
+  Phone->Time->Set(0);
+
+  struct Pause {
+    double Ahead, Seconds;
+    bool IsCounted;
+    double WorstAtFirst;
+  };
+  for (const auto& [ahead, seconds, isCounted, worst] : {Pause{0, 20, true, 0.03}, Pause{0, 3000, false, 0.03},
+                                                         Pause{0.3, 20, true, 0.33}, Pause{-DAY, 20, false, DAY + 1}}) {
+    Engine::Current().NotifyPause(true);
+    while (Rig.Clock().Advance(seconds) == 0) {
+    }
+    Phone->Time->Set(ahead);
+    if (!isCounted) Phone->Time->StandStill(seconds);
+    Engine::Current().NotifyPause(false);
+    EXPECT_LT(worstOf(3), worst) << ahead;
+    EXPECT_LT(worstOf(10), 0.03) << ahead;
+  }
+
+  AppSettings::Instance().NetworkTimeHost = "no-such-host.invalid";
+  Phone->Time->Set(2);
+  EXPECT_LT(worstOf(200), 0.03);
 }
 
 TEST_F(ReceiversTest, AScenariosMistakesAreNamed) {
