@@ -2,6 +2,7 @@
 
 #include "DataCollectionUtils.h"
 #include "Scene.h"
+#include "ShownHeights.h"
 #include "TellUser.h"
 #include "VectorExtensions.h"
 
@@ -23,7 +24,8 @@ IPlacemarkCreationController::IPlacemarkCreationController(GnssMode currentGnssM
       Placement(&pointerPlacementController) {}
 
 bool IPlacemarkCreationController::KeepsHeight(const std::optional<double>& recorded) const {
-  return KeepsOwnHeights || (IsOnRecord && !recorded && !Placement->IsHeightGiven());
+  const bool isKnown = KnownHeight(recorded).value_or(0) != 0;  // nothing lies exactly on the ellipsoid
+  return KeepsOwnHeights || (IsOnRecord && !isKnown && !Placement->IsHeightGiven());
 }
 
 PointCreationController::PointCreationController(GnssMode currentGnssMode,
@@ -55,9 +57,9 @@ LineCreationController::LineCreationController(GnssMode currentGnssMode,
     : IPlacemarkCreationController(currentGnssMode, initializationModel, pointerPlacementController),
       _isAbsolute(initializationModel.InitialPointData.IsAbsoluteElevation && !KeepsOwnHeights),
       _isExternal(initializationModel.InitialPointData.IsExternalGnss),
+      _record(initializationModel.FullDataViewModel),
       _pointer(std::move(pointer)) {
-  const PlacemarkFullDataViewModel& placemark = *initializationModel.FullDataViewModel;
-  if (placemark.Geometry && !dynamic_cast<const LineGeometry*>(placemark.Geometry.get()))
+  if (_record->Geometry && !dynamic_cast<const LineGeometry*>(_record->Geometry.get()))
     throw std::invalid_argument("Invalid geometry for the pipe.");
 
   const ISceneManager& scene = SingletonOf<ISceneManager>();
@@ -66,7 +68,7 @@ LineCreationController::LineCreationController(GnssMode currentGnssMode,
   _renderer = Instantiate(BuildTemplateLine, "TemplateLine", &container)->Get<TemplateLineRenderer>();
   _renderer->Init(_pointer, *pointerPlacementController.TouchArea->Get<PointerGesture>());
   _renderer->PointSelectedEvent.AddListener(this, &LineCreationController::Select);
-  AddTemplateVertices(placemark, initializationModel.InitialPoleHeight);
+  AddTemplateVertices(initializationModel.InitialPoleHeight);
   Show(_line);
 }
 
@@ -74,16 +76,24 @@ LineCreationController::~LineCreationController() {
   if (_renderer) Destroy(Ref<SceneObject>(&_renderer->Object()));
 }
 
-void LineCreationController::AddTemplateVertices(const PlacemarkFullDataViewModel& placemark, double poleHeight) {
-  const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
+void LineCreationController::AddTemplateVertices(double poleHeight) {
+  const auto* line = dynamic_cast<const LineGeometry*>(_record->Geometry.get());
   if (!line) return;
   for (const PointGeometry& point : line->Points) {
     const NewPosition place{point.Latitude, point.Longitude, point.Altitude};
-    const GeoCoordinate shown(point.Latitude, point.Longitude, placemark.GetAltitudeOrDefault(point.Altitude));
-    _line.Vertices.push_back({PointDto(place, PositionMetaInfo{place, poleHeight, false}),
-                              _renderer->Object().ToLocal(WorldPositionOf(shown))});
+    _line.Vertices.push_back({PointDto(place, PositionMetaInfo{place, poleHeight, false}), {}});
   }
   _line.Active = static_cast<int>(_line.Vertices.size()) - 1;
+  PlaceAsRecorded(_line);
+}
+
+// A vertex without a height of its own lies between its neighbours, wherever they go.
+void LineCreationController::PlaceAsRecorded(Line& line) const {
+  const std::vector<double> heights = ShownHeights(*_record, *LineDto::ToLineGeometry(PointsOf(line)));
+  for (std::size_t i = 0; i < heights.size(); ++i) {
+    const NewPosition& place = line.Vertices[i].Point.GeoCoordinate;
+    line.Vertices[i].Position = _renderer->Object().ToLocal(WorldPositionOf({place.Lat, place.Long, heights[i]}));
+  }
 }
 
 Vector3 LineCreationController::WorldPositionOf(const GeoCoordinate& coordinate) const {
@@ -99,15 +109,10 @@ PlacementStrategyType LineCreationController::ChoosePlacementStrategy(const Init
 
 LineCreationController::Vertex LineCreationController::VertexAtPointer() const {
   Vertex vertex{PointDto(Place.ActualLocation(), Place.MetaInfo()), {}};
-  Vector3 position = _pointer->Position();
-  if (_line.Active >= 0) {
-    const Vertex& active = _line.Vertices[static_cast<std::size_t>(_line.Active)];
-    const std::optional<double>& recorded = active.Point.GeoCoordinate.AltOrNull;
-    if (KeepsHeight(recorded)) vertex.Point.GeoCoordinate.AltOrNull = recorded;
-    if (KeepsOwnHeights)  // the pointer lies on the ground, above what it places
-      position.y += SingletonOf<ISceneManager>().HeightAboveShownGround(_renderer->Object().ToWorld(active.Position));
-  }
-  vertex.Position = _renderer->Object().ToLocal(position);
+  vertex.Position = _renderer->Object().ToLocal(_pointer->Position());
+  if (_line.Active < 0) return vertex;
+  const auto& recorded = _line.Vertices[static_cast<std::size_t>(_line.Active)].Point.GeoCoordinate.AltOrNull;
+  if (KeepsHeight(recorded)) vertex.Point.GeoCoordinate.AltOrNull = recorded;
   return vertex;
 }
 
@@ -121,6 +126,7 @@ void LineCreationController::Show(const Line& line) {
 void LineCreationController::Edit(Line line) {
   const Line before = _line;
   _isEdited = true;
+  if (IsOnRecord) PlaceAsRecorded(line);
   Show(line);
   LineEditionEvent.Invoke({[this, line] { Show(line); }, [this, before] { Show(before); }});
 }
@@ -164,9 +170,13 @@ GeometryDtoPtr LineCreationController::CreateGeometry() const {
     TellUser(NotificationType::Error, "Placement/too_few_points");
     return nullptr;
   }
+  return std::make_shared<LineDto>(PointsOf(_line));
+}
+
+std::vector<PointDto> LineCreationController::PointsOf(const Line& line) {
   std::vector<PointDto> points;
-  for (const Vertex& vertex : _line.Vertices) points.push_back(vertex.Point);
-  return std::make_shared<LineDto>(std::move(points));
+  for (const Vertex& vertex : line.Vertices) points.push_back(vertex.Point);
+  return points;
 }
 
 }  // namespace plom

@@ -70,7 +70,9 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
     std::vector<Vertex> Vertices;
     int Active = -1;  // none
   };
-  void AddTemplateVertices(const PlacemarkFullDataViewModel& placemark, double poleHeight);
+  static std::vector<PointDto> PointsOf(const Line& line);
+  void AddTemplateVertices(double poleHeight);
+  void PlaceAsRecorded(Line& line) const;
   Vertex VertexAtPointer() const;  // keeping the active one's height where heights are kept
   void Edit(Line line);
   void Show(const Line& line);
@@ -79,6 +81,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   bool IsAtFix() const { return Place.IsLastReadDataValid() && !Place.MetaInfo().ManualCorrection; }
 
   const bool _isAbsolute, _isExternal;
+  const PlacemarkFullPtr _record;  // or a template
   const Ref<TemplatePointer> _pointer;
   Ref<TemplateLineRenderer> _renderer;
   Line _line;

@@ -116,7 +116,13 @@ class DataCollectionService : public DemoService {
   }
   Answer ChangePosition(const Call& call) {
     const auto request = Read<EditPositionViewModel>(call.Body());
-    return Replace(call, [&](auto& placemark) { Move(placemark, GeometryOf(request.NewGeometry)); });
+    return Replace(call, [&](auto& placemark) {
+      const std::vector<PointGeometry> before = PointsOf(placemark.Geometry);
+      const std::optional<double> own = placemark.Altitude;
+      Move(placemark, GeometryOf(request.NewGeometry));
+      const bool isLevel = !before.empty() && before.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
+      if (isLevel) placemark.Altitude = own;  // the record's height may be another one, or the only one
+    });
   }
   Answer DeletePlacemark(const Call& call) {
     const FullPlacemarkPtr placemark = PlacemarkOf(call.Parts[2], call.Parts[4]);
