@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <numbers>
+#include <numeric>
 
 #include "Canvas.h"
 #include "ISceneManager.h"
@@ -98,9 +99,10 @@ double HeapKilobytes() {
   return static_cast<double>(heap.uordblks + heap.hblkhd) / 1024;
 }
 
-// 200 m along a dense street, 10,000 placemarks about the walker all the time, at 15 frames a second.
+// 200 m along a dense street, 10,000 placemarks about the walker all the time, at so many frames a second.
 void WalkDenseStreet(benchmark::State& state) {
-  constexpr double FRAME_SECONDS = 1.0 / 15, WALK_STARTS = 100, WALK_ENDS = 254;  // as dense-street.scenario says
+  constexpr double WALK_STARTS = 100, WALK_ENDS = 254;  // as dense-street.scenario says
+  const double FRAME_SECONDS = 1.0 / static_cast<double>(state.range(0));
   for (auto _ : state) {
     const auto scenarios = ResourceFolder().parent_path() / "scenarios";
     RunningApplication application(scenarios / "dense-street.site", scenarios / "dense-street.scenario",
@@ -133,7 +135,62 @@ void WalkDenseStreet(benchmark::State& state) {
     state.counters["kb_per_placemark"] = placemarkKilobytes;
   }
 }
-BENCHMARK(WalkDenseStreet)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(WalkDenseStreet)
+    ->ArgName("fps")
+    ->Arg(15)
+    ->Arg(5)
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+// The dense street's, with so many about the walker.
+std::filesystem::path DenseSite(const TemporaryFolder& folder, int placemarks) {
+  const auto scenarios = ResourceFolder().parent_path() / "scenarios";
+  const double spacing = 0.95 * 10000 / placemarks;  // metres
+  std::string site = ReadFile(scenarios / "dense-street.site");
+  site = Replace(site, "street dense", "street " + (scenarios / "dense").string());
+  return folder.Write("dense.site", Replace(site, " 505 0.95 ", Format(" {0} {1} ", int(480 / spacing), spacing)));
+}
+
+// Frames, drawing included, of a walker whose receiver tells his place once a second: with all standing, and while the
+// next load comes. GALLIUM_NOOP=1 leaves out what the software driver draws.
+void WalkWithReceiver(benchmark::State& state) {
+  constexpr double FRAME_SECONDS = 1.0 / 30;
+  for (auto _ : state) {
+    const TemporaryFolder folder;
+    const auto scenario = folder.Write("walk.scenario",
+                                       "site 51.50070 -0.12460 46.0\nslope 0.03 -0.004\nwalk 0 -100 0 90 20\n"
+                                       "walk 150 -100 0 90 20\nwalk 210 -22 0 90 20\nar-drift 0.0005 0.005\n"
+                                       "location 0.03 0.4 1\ncompass 0.3 0\ngnss \"Rover 7\" 0.02 0.15 10\n");
+    RunningApplication application(DenseSite(folder, static_cast<int>(state.range(0))), scenario,
+                                   R"({"GnssMode": 2, "StartState": 1})");
+    const OffscreenContext context(540, 1140);
+    if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
+    SimulatedWalk& walk = *application.Phone->Walk;
+    while (walk.SecondsNow() < 145) application.Rig.RunFrames(1, 0.3);
+    std::vector<double> standing, loading;
+    while (walk.SecondsNow() < 210) {
+      const double frame = WorkOf([&] {
+        application.Rig.RunFrames(1, FRAME_SECONDS);
+        DrawFrame(PaintCanvases());
+      });
+      if (walk.SecondsNow() > 150)
+        (application.Rig.Logged("Scene preload start") > 0 ? loading : standing).push_back(frame);
+    }
+    const auto report = [&](const std::string& name, std::vector<double>& frames) {
+      if (frames.empty()) return state.SkipWithError("There were no frames.");
+      std::ranges::sort(frames);
+      state.counters[name + "_median_ms"] = frames[frames.size() / 2];
+      state.counters[name + "_99th_ms"] = frames[frames.size() * 99 / 100];
+      state.counters[name + "_longest_ms"] = frames.back();
+    };
+    report("standing", standing);
+    report("loading", loading);
+    state.counters["placemarks"] = static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
+    state.SetIterationTime(std::reduce(standing.begin(), standing.end()) / 1000);
+  }
+}
+BENCHMARK(WalkWithReceiver)->Arg(5000)->Arg(20000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 // Frames with 5,000 placemarks, drawing included: in the scene, and while the map lies over it.
 void DrawUnderMap(benchmark::State& state) {

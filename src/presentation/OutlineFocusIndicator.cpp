@@ -14,14 +14,14 @@ OutlineRenderer::OutlineRenderer() {
   SetSharedMaterial(look);
 }
 
-Bounds OutlineRenderer::WorldBounds() const {
+Bounds OutlineRenderer::BoundsAt(const Matrix4& place) const {
   std::optional<Bounds> bounds;
   for (const MeshRenderer* part : Object().GetAllInChildren<MeshRenderer>())
     if (bounds)
       bounds->Include(part->CachedBounds());
     else
       bounds = part->CachedBounds();
-  return bounds.value_or(Bounds{Object().Position(), Object().Position()});
+  return bounds.value_or(Bounds().Transformed(place));
 }
 
 void OutlineRenderer::AddTo(DrawList& list) const {

@@ -21,7 +21,7 @@ class OutlineRenderer : public Renderer {
   OutlineRenderer();
   void SetWidth(float pixels) { OwnMaterial().SetFloat("_OutlineWidth", pixels); }
 
-  Bounds WorldBounds() const override;
+  Bounds BoundsAt(const Matrix4& place) const override;
   void AddTo(DrawList& list) const override;
 
  protected:

@@ -15,13 +15,13 @@ UprightText::UprightText(float riserMetres, float metresAboveRiser) : _metresAbo
   SetSharedMaterial(look);
 }
 
-Bounds UprightText::WorldBounds() const {
+Bounds UprightText::BoundsAt(const Matrix4& place) const {
   constexpr float GROWTH = 3;  // at most
-  const Bounds flat = TextRenderer::WorldBounds();
-  const Vector3 place = Object().Position();
-  const Vector3 corner = glm::max(glm::abs(flat.Minimum - place), glm::abs(flat.Maximum - place));
+  const Bounds flat = TextRenderer::BoundsAt(place);
+  const Vector3 foot(place[3]);
+  const Vector3 corner = glm::max(glm::abs(flat.Minimum - foot), glm::abs(flat.Maximum - foot));
   const float reach = (glm::length(corner) + _metresAboveFoot) * GROWTH;
-  return {place - reach, place + reach};
+  return {foot - reach, foot + reach};
 }
 
 }  // namespace plom

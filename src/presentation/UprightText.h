@@ -10,7 +10,7 @@ class UprightText : public TextRenderer {
   // Its object lies so many metres above the top of a riser, which grows with it; 0: there is no riser.
   explicit UprightText(float riserMetres = 0, float metresAboveRiser = 0);
   // Whichever way it is turned.
-  Bounds WorldBounds() const override;
+  Bounds BoundsAt(const Matrix4& place) const override;
 
  private:
   float _metresAboveFoot;

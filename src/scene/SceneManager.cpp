@@ -54,6 +54,7 @@ void SceneManager::OnCreated() {
   _tagsRoot = SceneObject::Create("Tags", &*_landscapeRelatedRoot);
   _projectionsRoot = SceneObject::Create("Projections", &*_landscapeRelatedRoot);
   _landscapeRelatedBimRoot = SceneObject::Create("BimModels", &*_landscapeRelatedRoot);
+  for (SceneObject* moved : {&*_sceneRoot, &*_ellipsoidalRoot, &*_landscapeRelatedRoot}) moved->CarryAll();
 
   _userLocationManager = &SingletonOf<UserLocationManager>();
   _userLocationManager->Init(this);

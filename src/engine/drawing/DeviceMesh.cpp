@@ -92,6 +92,12 @@ void DeviceMesh::Upload(const Mesh& mesh) {
   glEnableVertexAttribArray(COLOUR);
   glVertexAttribPointer(COLOUR, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(MeshVertex),
                         reinterpret_cast<const void*>(offsetof(MeshVertex, Colour)));
+  if (mesh._isOnlyDrawn) mesh._data = {{}, {}, {}, {}, std::move(mesh._data.Submeshes)};
+}
+
+bool DeviceMesh::CanDraw(const Mesh& mesh) {
+  const auto* onDevice = static_cast<const DeviceMesh*>(mesh._onDevice.get());
+  return !mesh._data.Positions.empty() || (onDevice && onDevice->_device == GraphicsDevice::CurrentNumber());
 }
 
 void DeviceMesh::Bind() const { glBindVertexArray(_array); }

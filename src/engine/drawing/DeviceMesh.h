@@ -19,6 +19,7 @@ class DeviceMesh {
  public:
   // The mesh as it is now; what has changed is uploaded.
   static const DeviceMesh& Of(const Mesh& mesh);
+  static bool CanDraw(const Mesh& mesh);  // not once its corners went with another device
   ~DeviceMesh();
 
   void Bind() const;

@@ -39,8 +39,7 @@ void DrawList::Fill(const Camera& camera) {
   _fadeShader = nullptr;
   _items.clear();
   _order.clear();
-  const Frustum view(camera.ProjectionMatrix() * camera.ViewMatrix());
-  RendererRow::OfScene().InView(view, [&](const Renderer& renderer) {
+  RendererRow::OfScene().InView(camera.ProjectionMatrix() * camera.ViewMatrix(), [&](const Renderer& renderer) {
     if (!(camera.LayerMask >> renderer.Object().Layer() & 1)) return;
     ++_objects;
     renderer.AddTo(*this);
@@ -93,7 +92,25 @@ void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
 // Whether it hides all that lies behind it, though its shader blends. Such things come first, and equal ones together.
 bool DrawList::IsSolid(const DrawItem& item) {
   const Material::Look& look = item.Look->CurrentLook();
-  if (!look.MayBeSolid || item.Picture || item.Tint.w < 1 || !item.Shape->IsOpaque()) return false;
+  return look.MayBeSolid && !item.Picture && item.Tint.w >= 1 && item.Shape->IsOpaque() && IsUnfaded(look);
+}
+
+bool DrawList::IsSolid(const std::vector<MaterialPtr>& materials, const Mesh& mesh) {
+  return CanBeSolid(materials, mesh) && std::ranges::all_of(materials, [this](const MaterialPtr& material) {
+           const Material::Look& look = material->CurrentLook();
+           return !look.IsBlended || IsUnfaded(look);
+         });
+}
+
+bool DrawList::CanBeSolid(const std::vector<MaterialPtr>& materials, const Mesh& mesh) {
+  return !materials.empty() && std::ranges::all_of(materials, [&](const MaterialPtr& material) {
+    if (!material) return false;
+    const Material::Look& look = material->CurrentLook();
+    return !look.IsBlended || (look.MayBeSolid && look.Tint.w >= 1 && mesh.IsOpaque());
+  });
+}
+
+bool DrawList::IsUnfaded(const Material::Look& look) {
   if (look.OwnFade) return *look.OwnFade >= 1;
   if (_fadeShader != look.Shader) {
     _fadeShader = look.Shader;

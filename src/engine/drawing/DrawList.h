@@ -35,6 +35,10 @@ class DrawList {
   void Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& place, const Vector4& tint = Vector4(1),
            const Texture* picture = nullptr);
 
+  // Whether the mesh with these materials hides all that lies behind it: now, or while nothing of the scene is faded.
+  bool IsSolid(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
+  static bool CanBeSolid(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
+
   const Vector3& EyePosition() const { return _position; }
   const std::vector<const DrawItem*>& Sorted() const { return _sorted; }
   int ObjectCount() const { return _objects; }
@@ -48,6 +52,7 @@ class DrawList {
   };
   void AddItem(const DrawItem& item, int queue, float distance);
   bool IsSolid(const DrawItem& item);
+  bool IsUnfaded(const Material::Look& look);
   void Sort();
 
   Vector3 _position{0}, _forward{0};

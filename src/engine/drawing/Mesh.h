@@ -42,14 +42,17 @@ class Mesh {
   // Raised whenever a mesh that somebody watches gets new data.
   static std::uint64_t WatchedChanges() { return _watchedChanges; }
   void Watch() const { _isWatched = true; }
+  // Gives its corners up once the graphics device has them: for what nobody else reads.
+  void KeepOnlyOnDevice() { _isOnlyDrawn = true; }
   std::uint32_t Version() const { return _version; }  // raised by each change, and never that of another mesh
   std::uint64_t Number() const { return _number; }    // of no other mesh, ever
 
  private:
   friend class DeviceMesh;
-  MeshData _data;
+  mutable MeshData _data;
   Bounds _bounds;
   bool _isOpaque = true;
+  bool _isOnlyDrawn = false;
   inline static std::uint64_t _watchedChanges = 0;
   mutable bool _isWatched = false;
   std::uint32_t _version = 0;

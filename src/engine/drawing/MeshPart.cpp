@@ -23,11 +23,15 @@ void AddNormals(MeshData& whole, const MeshPart& part) {
 // A mirrored triangle would show its back.
 void AddTriangles(MeshData& whole, const MeshPart& part, std::uint32_t first) {
   const bool isMirrored = glm::determinant(glm::mat3(part.Place)) < 0;
-  for (const Submesh& submesh : part.Shape->Submeshes) {
+  for (std::size_t number = 0; number < part.Shape->Submeshes.size(); ++number) {
+    const Submesh& submesh = part.Shape->Submeshes[number];
     if (submesh.Topology != MeshTopology::Triangles) continue;
+    const std::size_t target = number < part.Submeshes.size() ? part.Submeshes[number] : 0;
+    if (target >= whole.Submeshes.size()) whole.Submeshes.resize(target + 1);
+    std::vector<std::uint32_t>& indices = whole.Submeshes[target].Indices;
     for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3)
       for (const std::size_t corner : {i, i + (isMirrored ? 2 : 1), i + (isMirrored ? 1 : 2)})
-        whole.Indices().push_back(first + submesh.Indices[corner]);
+        indices.push_back(first + submesh.Indices[corner]);
   }
 }
 
@@ -50,8 +54,7 @@ MeshData Joined(const std::vector<MeshPart>& parts) {
     const MeshData& shape = *part.Shape;
     const std::size_t count = shape.Positions.size();
     AddTriangles(whole, part, static_cast<std::uint32_t>(whole.Positions.size()));
-    for (const Vector3& position : shape.Positions)
-      whole.Positions.emplace_back(part.Place * Vector4(position, 1));
+    for (const Vector3& position : shape.Positions) whole.Positions.emplace_back(part.Place * Vector4(position, 1));
     if (hasNormals) AddNormals(whole, part);
     if (hasUvs) AddOr(whole.Uv0, shape.Uv0, count, Vector4(0));
     if (hasColours) AddOr(whole.Colours, shape.Colours, count, WHITE);

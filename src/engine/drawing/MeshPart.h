@@ -11,10 +11,11 @@ namespace plom {
 struct MeshPart {
   const MeshData* Shape;
   Matrix4 Place;
+  std::vector<std::size_t> Submeshes{};  // of the whole, which its own come to; all to the first unless told
   MeshPart(const MeshData& shape, const Matrix4& place = Matrix4(1)) : Shape(&shape), Place(place) {}
 };
 
-// All triangles in one submesh. What only some of the parts have, the others get: normals from their triangles, white,
+// Triangles alone. What only some of the parts have, the others get: normals from their triangles, white,
 // and texture places of 0.
 MeshData Joined(const std::vector<MeshPart>& parts);
 

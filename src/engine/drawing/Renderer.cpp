@@ -3,6 +3,7 @@
 #include "ActiveList.h"
 #include "Camera.h"
 #include "DrawList.h"
+#include "MeshGroup.h"
 #include "RendererRow.h"
 
 namespace plom {
@@ -11,8 +12,17 @@ Renderer::Renderer() = default;
 Renderer::~Renderer() = default;
 
 void Renderer::OnEnabled() { RendererRow::OfScene().Add(*this); }
-void Renderer::OnDisabled() { RendererRow::OfScene().Remove(*this); }
-void Renderer::OnBoundsChanged() { RendererRow::OfScene().NoteChange(*this); }
+void Renderer::OnDisabled() {
+  LeaveGroup();
+  RendererRow::OfScene().Remove(*this);
+}
+void Renderer::OnBoundsChanged() {
+  LeaveGroup();
+  RendererRow::OfScene().NoteChange(*this);
+}
+void Renderer::LeaveGroup() const {
+  if (_group) _group->PartChanged();
+}
 
 void Renderer::ShapeChanged() {
   ++_shapeVersion;
@@ -23,6 +33,7 @@ Material& Renderer::OwnMaterial(std::size_t index) {
   if (_materials.empty()) SetSharedMaterial(nullptr);
   MaterialPtr& material = _materials.at(index);
   if (!_owned[index]) {
+    LeaveGroup();
     material = material ? std::make_shared<Material>(*material) : std::make_shared<Material>();
     _owned[index] = true;
   }
@@ -40,6 +51,7 @@ const MaterialPtr& Renderer::SharedMaterial(std::size_t index) const {
 }
 
 void Renderer::SetSharedMaterials(std::vector<MaterialPtr> materials) {
+  LeaveGroup();
   _materials = std::move(materials);
   _owned.assign(_materials.size(), false);
 }
@@ -53,10 +65,12 @@ bool Renderer::IsVisible() const {
 }
 
 const Bounds& Renderer::CachedBounds() const {
-  const std::uint64_t version = static_cast<std::uint64_t>(Object().PlacementVersion()) << 32 | ShapeVersion();
-  if (_boundsVersion != version || HasPlainFields()) {
+  const std::uint64_t placement = Object().PlacementVersion();
+  const std::uint32_t shape = ShapeVersion();
+  if (_boundsPlacement != placement || _boundsShape != shape || HasPlainFields()) {
     _bounds = WorldBounds();
-    _boundsVersion = version;
+    _boundsPlacement = placement;
+    _boundsShape = shape;
   }
   return _bounds;
 }
@@ -87,9 +101,8 @@ Mesh& MeshRenderer::OwnMesh() {
   return *_mesh;
 }
 
-Bounds MeshRenderer::WorldBounds() const {
-  return _mesh ? _mesh->LocalBounds().Transformed(Object().LocalToWorld())
-               : Bounds::FromCentre(Object().Position(), Vector3(0));
+Bounds MeshRenderer::BoundsAt(const Matrix4& place) const {
+  return (_mesh ? _mesh->LocalBounds() : Bounds()).Transformed(place);
 }
 
 void MeshRenderer::AddTo(DrawList& list) const {
@@ -105,10 +118,9 @@ void MeshRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 LineRenderer::LineRenderer() { SetSharedMaterial(std::make_shared<Material>("VertexColour")); }
 
-Bounds LineRenderer::WorldBounds() const {
-  const Vector3 place = Object().Position();
-  if (Points.empty()) return {place, place};
-  const auto toWorld = [this](const Vector3& point) { return UseWorldSpace ? point : Object().ToWorld(point); };
+Bounds LineRenderer::BoundsAt(const Matrix4& place) const {
+  if (Points.empty()) return Bounds().Transformed(place);
+  const auto toWorld = [&](const Vector3& point) { return UseWorldSpace ? point : Vector3(place * Vector4(point, 1)); };
   Bounds bounds{toWorld(Points.front()), toWorld(Points.front())};
   for (const Vector3& point : Points) bounds.Include(toWorld(point));
   const Vector3 margin(std::max(StartWidth, EndWidth) * 1.5f);  // as far as a mitre reaches
@@ -152,9 +164,9 @@ void LineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 SpriteRenderer::SpriteRenderer() { SetSharedMaterial(std::make_shared<Material>("Sprite")); }
 
-Bounds SpriteRenderer::WorldBounds() const {
+Bounds SpriteRenderer::BoundsAt(const Matrix4& place) const {
   const Vector2 size = Sprite ? Vector2(Sprite->Width(), Sprite->Height()) / PixelsPerMetre : Vector2(0);
-  return Bounds::FromCentre(Vector3(0), Vector3(size, 0)).Transformed(Object().LocalToWorld());
+  return Bounds::FromCentre(Vector3(0), Vector3(size, 0)).Transformed(place);
 }
 
 void SpriteRenderer::AddTo(DrawList& list) const {

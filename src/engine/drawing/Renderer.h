@@ -27,7 +27,9 @@ class Renderer : public Component {
   void SetSharedMaterial(MaterialPtr material) { SetSharedMaterials({std::move(material)}); }
   void SetSharedMaterials(std::vector<MaterialPtr> materials);
 
-  virtual Bounds WorldBounds() const = 0;
+  // The box around all that it draws if its object had that place; with plain fields only that in the world is asked.
+  virtual Bounds BoundsAt(const Matrix4& place) const = 0;
+  Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
   bool IsVisible() const;  // in view of any camera, whether frames are drawn or not
 
   // Hands what it draws to a camera's list; called only while it is in view.
@@ -50,12 +52,16 @@ class Renderer : public Component {
 
  private:
   friend class RendererRow;
+  friend class MeshGroup;
+  void LeaveGroup() const;
   static constexpr std::size_t NOWHERE = SIZE_MAX;
-  std::size_t _place = NOWHERE;  // in the row of renderers
+  std::size_t _place = NOWHERE;       // in the row of renderers
+  class MeshGroup* _group = nullptr;  // that draws it among others
   std::uint32_t _shapeVersion = 1;
   std::vector<MaterialPtr> _materials;
   std::vector<bool> _owned;
-  mutable std::uint64_t _boundsVersion = 0;
+  mutable std::uint64_t _boundsPlacement = 0;
+  mutable std::uint32_t _boundsShape = 0;
   mutable Bounds _bounds;
 };
 
@@ -67,7 +73,7 @@ class MeshRenderer : public Renderer {
   // This renderer's own mesh; the first access copies a shared one.
   Mesh& OwnMesh();
 
-  Bounds WorldBounds() const override;
+  Bounds BoundsAt(const Matrix4& place) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -93,7 +99,7 @@ class LineRenderer : public Renderer {
   enum class Alignment { FacesCamera, ObjectPlane } Align = Alignment::FacesCamera;
   enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: as long as the band is wide
 
-  Bounds WorldBounds() const override;
+  Bounds BoundsAt(const Matrix4& place) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -114,7 +120,7 @@ class SpriteRenderer : public Renderer {
   float PixelsPerMetre = 100;
   bool FlipX = false;
 
-  Bounds WorldBounds() const override;
+  Bounds BoundsAt(const Matrix4& place) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 

@@ -35,8 +35,10 @@ void RendererRow::Prepare() {
 }
 
 void RendererRow::Follow(Entry& entry) {
-  entry.Box = entry.Drawn->CachedBounds();
+  const SceneObject& object = entry.Drawn->Object();
   entry.IsStale = entry.Drawn->HasPlainFields();
+  entry.Carrier = entry.IsStale ? nullptr : object.Carrier();
+  entry.Box = entry.Carrier ? entry.Drawn->BoundsAt(object.LocalToCarrier()) : entry.Drawn->CachedBounds();
 }
 
 }  // namespace plom

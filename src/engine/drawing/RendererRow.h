@@ -1,4 +1,5 @@
-// The renderers that take part in the scene, their bounds side by side: a camera asks only those that it sees.
+// The renderers that take part in the scene, their bounds side by side: a camera asks only those that it sees. What an
+// object carries has its bounds in that one's space, where a move of the object changes nothing.
 #pragma once
 
 #include <vector>
@@ -17,21 +18,32 @@ class RendererRow {
 
   // Calls visit(renderer) for those in view, in the order in which they came.
   template <class Visit>
-  void InView(const Frustum& view, Visit&& visit) {
+  void InView(const Matrix4& viewProjection, Visit&& visit) {
     Prepare();
+    std::vector<View> views{{nullptr, Frustum(viewProjection)}};
     for (Entry& entry : _entries) {
       if (!entry.Drawn) continue;
       if (entry.IsStale) Follow(entry);
-      if (view.Touches(entry.Box)) visit(*entry.Drawn);
+      if (ViewFrom(entry.Carrier, viewProjection, views).Touches(entry.Box)) visit(*entry.Drawn);
     }
   }
 
  private:
   struct Entry {
     Bounds Box{};
-    Renderer* Drawn;  // none where one has left
+    const SceneObject* Carrier = nullptr;  // in whose space the box is; none: the world
+    Renderer* Drawn;                       // none where one has left
     bool IsStale = true;
   };
+  struct View {
+    const SceneObject* Carrier;
+    Frustum Space;
+  };
+  static const Frustum& ViewFrom(const SceneObject* carrier, const Matrix4& viewProjection, std::vector<View>& known) {
+    for (const View& view : known)
+      if (view.Carrier == carrier) return view.Space;
+    return known.emplace_back(carrier, Frustum(viewProjection * carrier->LocalToWorld())).Space;
+  }
   void Prepare();
   static void Follow(Entry& entry);
 

@@ -49,7 +49,7 @@ void TextRenderer::LayOut() {
   ShapeChanged();
 }
 
-Bounds TextRenderer::WorldBounds() const { return _bounds.Transformed(Object().LocalToWorld()); }
+Bounds TextRenderer::BoundsAt(const Matrix4& place) const { return _bounds.Transformed(place); }
 
 void TextRenderer::AddTo(DrawList& list) const {
   if (_mesh) list.Add(*this, *_mesh, Object().LocalToWorld());

@@ -18,7 +18,7 @@ class TextRenderer : public Renderer {
   // Multiplied with the format's tint.
   void SetColour(Colour colour) { OwnMaterial().SetMainColour(colour); }
 
-  Bounds WorldBounds() const override;
+  Bounds BoundsAt(const Matrix4& place) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 

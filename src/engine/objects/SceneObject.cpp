@@ -79,7 +79,7 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
   if (keep == Keep::WorldPlacement) {
     SetRotation(rotation);
     SetLocalScale(Vector3(1));
-    const Matrix4& unscaled = LocalToWorld();
+    const Matrix4 unscaled = LocalToWorld();
     Vector3 scale;
     for (int axis = 0; axis < 3; ++axis) {
       const Vector3 side(unscaled[axis]);
@@ -134,13 +134,20 @@ void SceneObject::SubtreeChanged() {
   for (SceneObject* object = this; object; object = object->_parent) ++object->_subtreeVersion;
 }
 
-// Children of an object whose matrix is stale have stale ones too, so the walk can stop there.
+// Children of an object whose matrix is stale have stale ones too, so the walk can stop there. Those that are carried
+// keep theirs.
 void SceneObject::PlacementChanged() {
-  ++_placementVersion;
+  _placementVersion = ++_placementChanges;
   if (_isWatched) BoundsChanged();
   _isMatrixStale = true;
+  if (_carriesAll) return;
   for (SceneObject* child : _children)
     if (!child->_isMatrixStale) child->PlacementChanged();
+}
+
+void SceneObject::CarryAll() {
+  PlacementChanged();
+  _carriesAll = true;
 }
 
 void SceneObject::BoundsChanged() {
@@ -148,18 +155,28 @@ void SceneObject::BoundsChanged() {
     if (component->_type->WatchesBounds) component->OnBoundsChanged();
 }
 
-const Matrix4& SceneObject::LocalToWorld() const {
-  if (_isMatrixStale) {
-    const glm::mat3 turned = glm::mat3_cast(_localRotation);
-    const Matrix4 local(Vector4(turned[0] * _localScale.x, 0), Vector4(turned[1] * _localScale.y, 0),
-                        Vector4(turned[2] * _localScale.z, 0), Vector4(_localPosition, 1));
-    _localToWorld = _parent ? _parent->LocalToWorld() * local : local;
-    _isMatrixStale = false;
-  }
-  return _localToWorld;
+Matrix4 SceneObject::LocalMatrix() const {
+  const glm::mat3 turned = glm::mat3_cast(_localRotation);
+  return {Vector4(turned[0] * _localScale.x, 0), Vector4(turned[1] * _localScale.y, 0),
+          Vector4(turned[2] * _localScale.z, 0), Vector4(_localPosition, 1)};
 }
 
-Vector3 SceneObject::Position() const { return Vector3(LocalToWorld()[3]); }
+const Matrix4& SceneObject::LocalToCarrier() const {
+  if (_isMatrixStale) {
+    const bool isCarriedByParent = _parent && _parent->_carriesAll;
+    _localToCarrier = _parent && !isCarriedByParent ? _parent->LocalToCarrier() * LocalMatrix() : LocalMatrix();
+    _carrier = _parent && !isCarriedByParent ? _parent->_carrier : _parent;
+    _isMatrixStale = false;
+  }
+  return _localToCarrier;
+}
+
+Matrix4 SceneObject::LocalToWorld() const {
+  const Matrix4& place = LocalToCarrier();
+  return _carrier ? _carrier->LocalToWorld() * place : place;
+}
+
+Vector3 SceneObject::Position() const { return ToWorld(Vector3(0)); }
 
 void SceneObject::SetPosition(const Vector3& position) {
   SetLocalPosition(_parent ? _parent->ToLocal(position) : position);
@@ -226,7 +243,8 @@ Vector3 SceneObject::WorldScale() const {
 }
 
 Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
-  return Vector3(LocalToWorld() * Vector4(localPoint, 1));
+  const Vector3 place(LocalToCarrier() * Vector4(localPoint, 1));
+  return _carrier ? _carrier->ToWorld(place) : place;
 }
 
 // Step by step, since a matrix with a scale of zero has no inverse.
@@ -285,6 +303,7 @@ SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* pare
   copy->_localPosition = original._localPosition;
   copy->_localRotation = original._localRotation;
   copy->_localScale = original._localScale;
+  copy->_carriesAll = original._carriesAll;
   for (const Component* component : original._components) {
     if (component->_isDoomed) continue;
     if (!component->_type->Make) throw std::logic_error("A component of " + original.Path() + " cannot be copied.");

@@ -97,7 +97,8 @@ class SceneObject final : public Referable {
   Vector3 Forward() const { return Rotation() * FORWARD; }
   Vector3 Right() const { return DirectionToWorld(RIGHT); }
   Vector3 Up() const { return Rotation() * UP; }
-  const Matrix4& LocalToWorld() const;
+  Matrix4 LocalToWorld() const;
+  Matrix4 LocalMatrix() const;  // to the parent
   Vector3 ToWorld(const Vector3& localPoint) const;
   Vector3 ToLocal(const Vector3& worldPoint) const;
   Vector3 DirectionToWorld(const Vector3& localDirection) const {
@@ -110,10 +111,19 @@ class SceneObject final : public Referable {
   void RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees);
   void LookAt(const Vector3& worldPoint, const Vector3& up = UP);
   // Differs after each change of the world placement, its own or a parent's: for caches.
-  std::uint32_t PlacementVersion() const {
-    if (_isMatrixStale) LocalToWorld();  // a stale object hears of no further change
-    return _placementVersion;
+  std::uint64_t PlacementVersion() const {
+    const SceneObject* carrier = Carrier();  // a stale object hears of no further change
+    return carrier ? std::max(_placementVersion, carrier->PlacementVersion()) : _placementVersion;
   }
+  // From now on it carries all that stands below: moving it costs nothing, however much that is, and nobody there is
+  // told. For the few objects that are moved again and again with thousands of others.
+  void CarryAll();
+  // The nearest such object above, or none; and the place in its space, or else in the world.
+  const SceneObject* Carrier() const {
+    LocalToCarrier();
+    return _carrier;
+  }
+  const Matrix4& LocalToCarrier() const;
   // Differs after each change anywhere below: objects, components, order, activity, placement, and what calls
   // SubtreeChanged.
   std::uint32_t SubtreeVersion() const { return _subtreeVersion; }
@@ -157,10 +167,13 @@ class SceneObject final : public Referable {
   Vector3 _localPosition{0};
   Quaternion _localRotation{1, 0, 0, 0};
   Vector3 _localScale{1};
-  std::uint32_t _placementVersion = 1;
+  inline static std::uint64_t _placementChanges = 0;  // of all objects
+  std::uint64_t _placementVersion = 0;
   std::uint32_t _subtreeVersion = 1;
+  bool _carriesAll = false;
   mutable bool _isMatrixStale = true;
-  mutable Matrix4 _localToWorld{1};
+  mutable const SceneObject* _carrier = nullptr;
+  mutable Matrix4 _localToCarrier{1};
 };
 
 // At the end of the frame: with children, routines and timers. Handles read as none from this call on.

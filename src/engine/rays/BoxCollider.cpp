@@ -30,7 +30,7 @@ std::array<Vector3, 3> HalfEdges(const Matrix4& place, const Vector3& half) {
 
 }  // namespace
 
-Bounds BoxCollider::WorldBounds() const { return LocalBounds().Transformed(Object().LocalToWorld()); }
+Bounds BoxCollider::BoundsAt(const Matrix4& place) const { return LocalBounds().Transformed(place); }
 
 bool BoxCollider::HasNewShape() const {
   const bool isKnown =

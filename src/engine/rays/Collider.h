@@ -11,7 +11,9 @@ namespace plom {
 
 class Collider : public Component {
  public:
-  virtual Bounds WorldBounds() const = 0;
+  // The box around it if its object had that place.
+  virtual Bounds BoundsAt(const Matrix4& place) const = 0;
+  Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
   // Against a box of that half size at the origin of its own, unscaled frame.
   virtual bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const = 0;
 
@@ -35,9 +37,12 @@ class Collider : public Component {
 
  private:
   friend class ColliderTree;
+  friend class CarriedColliders;
   static constexpr std::size_t NOWHERE = SIZE_MAX;
-  std::size_t _place = NOWHERE;   // in the tree of colliders
-  std::size_t _change = NOWHERE;  // in its list of changed ones
+  bool _takesPart = false;                  // in the scene
+  class CarriedColliders* _home = nullptr;  // with which others; none until a ray asks
+  std::size_t _place = NOWHERE;             // there
+  std::size_t _change = NOWHERE;            // in the list of changed ones
 };
 
 }  // namespace plom

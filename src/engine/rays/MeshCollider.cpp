@@ -39,15 +39,25 @@ const MeshTree* MeshCollider::Tree() const {
   return _tree.get();
 }
 
-Bounds MeshCollider::WorldBounds() const {
+Bounds MeshCollider::BoundsAt(const Matrix4& place) const {
   const MeshPtr& mesh = CurrentMesh();
-  return (mesh ? mesh->LocalBounds() : Bounds()).Transformed(Object().LocalToWorld());
+  return (mesh ? mesh->LocalBounds() : Bounds()).Transformed(place);
 }
 
 std::optional<Collider::LocalHit> MeshCollider::Hit(const Vector3& origin, const Vector3& direction,
                                                     float maximum) const {
   const MeshTree* tree = Tree();
-  return tree ? tree->Hit(origin, direction, maximum) : std::nullopt;
+  return tree ? tree->Hit(origin, direction, maximum, TwoSidedSubmeshes()) : std::nullopt;
+}
+
+// A bit for each; the renderer's last material serves the rest.
+std::uint32_t MeshCollider::TwoSidedSubmeshes() const {
+  if (_mesh || !_renderer) return 0;
+  const std::vector<MaterialPtr>& materials = _renderer->SharedMaterials();
+  std::uint32_t submeshes = 0;
+  for (std::size_t i = 0; i < std::min<std::size_t>(materials.size(), 32); ++i)
+    if (materials[i] && materials[i]->CurrentLook().Cull == 0) submeshes |= (i + 1 == materials.size() ? ~0u : 1u) << i;
+  return submeshes;
 }
 
 bool MeshCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const {

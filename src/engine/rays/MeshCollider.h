@@ -1,5 +1,5 @@
 // The triangles of a mesh: the one that the same object draws, unless it is given one of its own. Rays meet them from
-// the front only, and boxes meet the surface, not what it encloses.
+// the front, and what is drawn from both sides from both; boxes meet the surface, not what it encloses.
 #pragma once
 
 #include "Collider.h"
@@ -13,7 +13,7 @@ class MeshTree;
 class MeshCollider : public Collider {
  public:
   void SetMesh(MeshPtr mesh);
-  Bounds WorldBounds() const override;
+  Bounds BoundsAt(const Matrix4& place) const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
   std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
@@ -25,6 +25,7 @@ class MeshCollider : public Collider {
  private:
   const MeshPtr& CurrentMesh() const;
   const MeshTree* Tree() const;  // none without a mesh
+  std::uint32_t TwoSidedSubmeshes() const;
 
   MeshPtr _mesh;
   mutable Ref<MeshRenderer> _renderer;

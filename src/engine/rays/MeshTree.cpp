@@ -62,12 +62,14 @@ MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _version(mesh->Version())
   runs.reserve(count / length + data.Submeshes.size());
   boxes.reserve(runs.capacity());
   int first = 0;
+  std::uint32_t bit = 0;
   for (const Submesh& submesh : data.Submeshes) {
+    bit = bit == 0 ? 1 : std::max(bit << 1, bit);  // the last one stays
     if (submesh.Topology != MeshTopology::Triangles) continue;
     const std::size_t triangles = submesh.Indices.size() / 3;
     for (std::size_t start = 0; start < triangles; start += length) {
       const auto runLength = static_cast<int>(std::min(length, triangles - start));
-      const Run& run = runs.emplace_back(submesh.Indices.data() + 3 * start, first, runLength);
+      const Run& run = runs.emplace_back(submesh.Indices.data() + 3 * start, first, runLength, bit);
       first += runLength;
       Bounds& box = boxes.emplace_back(_positions[run.Indices[0]], _positions[run.Indices[0]]);
       for (int i = 1; i < 3 * runLength; ++i) box.Include(_positions[run.Indices[i]]);
@@ -86,14 +88,18 @@ bool MeshTree::Shows(const MeshPtr& mesh) const {
   return _version == mesh->Version() && !_mesh.owner_before(mesh) && !mesh.owner_before(_mesh);
 }
 
-std::optional<Collider::LocalHit> MeshTree::Hit(const Vector3& origin, const Vector3& direction, float maximum) const {
+std::optional<Collider::LocalHit> MeshTree::Hit(const Vector3& origin, const Vector3& direction, float maximum,
+                                                std::uint32_t twoSidedSubmeshes) const {
   const Run* nearest = nullptr;
   int triangle = 0;
   float limit = maximum;
   _tree.Along(BoxRay(origin, direction), limit, [&](std::uint32_t place) {
     const Run& run = _runs[place];
+    const bool isTwoSided = twoSidedSubmeshes & run.SubmeshBit;
     for (int i = 0; i < run.Count; ++i) {
-      const double distance = DistanceTo(CornersOf(run, i), origin, direction);
+      const std::array<Vector3, 3> corners = CornersOf(run, i);
+      double distance = DistanceTo(corners, origin, direction);
+      if (isTwoSided && distance < 0) distance = DistanceTo({corners[0], corners[2], corners[1]}, origin, direction);
       if (!(distance >= 0 && distance <= limit)) continue;
       limit = static_cast<float>(distance);
       nearest = &run;
@@ -102,7 +108,8 @@ std::optional<Collider::LocalHit> MeshTree::Hit(const Vector3& origin, const Vec
   });
   if (!nearest) return {};
   const auto [a, b, c] = CornersOf(*nearest, triangle);
-  return Collider::LocalHit{limit, glm::cross(b - a, c - a), nearest->First + triangle};
+  const Vector3 outwards = glm::cross(b - a, c - a);
+  return Collider::LocalHit{limit, glm::dot(outwards, direction) > 0 ? -outwards : outwards, nearest->First + triangle};
 }
 
 bool MeshTree::Overlaps(const Matrix4& toBox, const Vector3& halfSize) const {

@@ -17,8 +17,10 @@ class MeshTree {
   // Whether it is of that mesh, and the mesh still is as it was.
   bool Shows(const MeshPtr& mesh) const;
 
-  // Front faces only. No ray slips through between triangles that share an edge.
-  std::optional<Collider::LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const;
+  // Front faces, and the backs of submeshes whose bits are set; the last bit serves the rest. No ray slips through
+  // between triangles that share an edge.
+  std::optional<Collider::LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum,
+                                        std::uint32_t twoSidedSubmeshes = 0) const;
   // Against a box of that half size at the origin of its own frame.
   bool Overlaps(const Matrix4& toBox, const Vector3& halfSize) const;
 
@@ -33,6 +35,7 @@ class MeshTree {
     const std::uint32_t* Indices;  // the mesh's own
     int First;
     int Count;
+    std::uint32_t SubmeshBit;
   };
   std::array<Vector3, 3> CornersOf(const Run& run, int triangle) const;
 

@@ -4,8 +4,8 @@
 
 namespace plom {
 
-Bounds SphereCollider::WorldBounds() const {
-  return Bounds::FromCentre(Centre, Vector3(Radius * 2)).Transformed(Object().LocalToWorld());
+Bounds SphereCollider::BoundsAt(const Matrix4& place) const {
+  return Bounds::FromCentre(Centre, Vector3(Radius * 2)).Transformed(place);
 }
 
 bool SphereCollider::HasNewShape() const {

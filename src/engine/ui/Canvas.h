@@ -1,5 +1,5 @@
-// A surface for widgets. Later siblings draw on top. A canvas below another one keeps its own rectangle and is drawn in its
-// place among its siblings, with the settings of the outer one; disabled, it hides what lies on it.
+// A surface for widgets. Later siblings draw on top. A canvas below another one keeps its own rectangle and is drawn in
+// its place among its siblings, with the settings of the outer one; disabled, it hides what lies on it.
 #pragma once
 
 #include <memory>
@@ -31,7 +31,7 @@ class Canvas : public Component, public IPointerSurface {
   void SetScaler(const Vector2& referenceSize, float matchHeight);
   float ScaleFactor() const;  // pixels per canvas unit
   bool FillsScreen() const { return Kind != CanvasKind::World && !Around(); }
-  bool IsOnScreen() const;  // not in the world, whatever it lies on
+  bool IsOnScreen() const;                                           // not in the world, whatever it lies on
   Vector2 UnitSize() const { return ScreenSize() / ScaleFactor(); }  // of one that fills the screen
 
   Vector2 ToPixels(const Vector3& worldPoint) const;
@@ -57,7 +57,7 @@ class Canvas : public Component, public IPointerSurface {
   float _matchHeight = 0;
   std::shared_ptr<const CanvasDrawing> _drawing;
   std::uint32_t _drawnVersion = 0;
-  std::uint32_t _drawnPlacement = 0;
+  std::uint64_t _drawnPlacement = 0;
   Vector2 _drawnScreen{0};
 };
 

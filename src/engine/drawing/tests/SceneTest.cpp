@@ -91,6 +91,9 @@ TEST_F(SceneDrawing, SeesEachChangeThatBringsSomethingIntoView) {
   text.SetText("i");
   auto& line = SceneObject::Create("line")->Add<LineRenderer>();
   line.Points = {away, away + UP};
+  auto& carrier = *SceneObject::Create("carrier");
+  carrier.CarryAll();
+  Shape(CubeMesh(), away, "Standard", RED).Object().SetParent(&carrier);
   const auto inView = [this] {
     Draw();
     return LastDrawStatistics().Objects;
@@ -103,6 +106,10 @@ TEST_F(SceneDrawing, SeesEachChangeThatBringsSomethingIntoView) {
       {"enabled", [&] { hidden.SetEnabled(true); }},
       {"a longer text", [&] { text.SetText(std::string(400, 'w')); }},
       {"a line's field", [&] { line.Points[0].x = 0; }},
+      {"what carries it turns",
+       [&] {
+         carrier.SetLocalEuler({0, -84, 0});
+       }},
   };
   int seen = 0;
   for (const auto& [name, change] : changes) {

@@ -245,6 +245,65 @@ TEST_F(Rays, FollowWhateverMovesOrChangesOne) {
   EXPECT_NEAR(depthAt(0, 28), 11.5, 1e-3);
 }
 
+// One that carries thousands tells nobody of its moves, yet whoever looks finds all where they are.
+TEST_F(Rays, FollowWhatIsCarried) {
+  const auto root = SceneObject::Create("root"), lift = SceneObject::Create("lift", root.Get());
+  root->CarryAll();
+  lift->CarryAll();
+  std::vector<Ref<SceneObject>> things;
+  for (int i = 0; i < 200; ++i) {
+    things.push_back(SceneObject::Create("thing", lift.Get()));
+    things.back()->SetLocalPosition({i * 4, 0, 0});
+    things.back()->Add<BoxCollider>();
+  }
+  const auto depthAt = [&](float x, float y = 0) {
+    return CastSteadyRay({{x, y, -10}, FORWARD}, 1000, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
+  };
+  EXPECT_NEAR(depthAt(400), 9.5, 1e-3);
+  root->SetPosition({2, 0, 5});
+  EXPECT_EQ(depthAt(400), -1);
+  EXPECT_NEAR(depthAt(402), 14.5, 1e-3);
+  lift->SetLocalPosition({0, 3, 0});
+  EXPECT_EQ(depthAt(402), -1);
+  EXPECT_NEAR(depthAt(402, 3), 14.5, 1e-3);
+  EXPECT_TRUE(NearlyEqual(things[100]->Position(), {402, 3, 5}));
+  EXPECT_EQ(OverlapBox({402, 3, 5}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 1u);
+  root->SetEuler({0, -90, 0});  // the row now leads away
+  EXPECT_EQ(CastRayAll({{2, 3, -10}, FORWARD}, 1000, ALL_LAYERS).size(), 200u);
+  EXPECT_EQ(OverlapBox({2, 3, 405}, Vector3(0.1f), FromEuler({0, 45, 0}), ALL_LAYERS).size(), 1u);
+
+  things[100]->SetParent(nullptr);
+  root->SetPosition({0, 0, 500});
+  EXPECT_NEAR(depthAt(2, 3), 414.5, 1e-2);  // it has stayed
+  things[100]->SetParent(root.Get(), Keep::LocalPlacement);
+  DestroyNow(lift);
+  EXPECT_EQ(CastRayAll({{0, 3, -10}, FORWARD}, 1000, ALL_LAYERS).size(), 0u);
+  EXPECT_EQ(CastRayAll({things[100]->Position() - 5.0f * FORWARD, FORWARD}, 10, ALL_LAYERS).size(), 1u);
+  DestroyNow(root);
+  Rig.RunFrames();
+  EXPECT_EQ(depthAt(0), -1);
+}
+
+TEST_F(Rays, MeetFromBothSidesWhatIsDrawnFromBoth) {
+  MeshData two = QuadMesh()->Data();
+  for (const Vector3& corner : QuadMesh()->Data().Positions) two.Positions.push_back(corner + RIGHT * 3.0f);
+  two.Normals.clear(), two.Uv0.clear();
+  two.Submeshes.push_back(two.Submeshes.front());
+  for (std::uint32_t& index : two.Submeshes.back().Indices) index += 4;
+  auto& collider = Make<MeshCollider>({0, 0, 10});
+  auto& renderer = collider.Object().Add<MeshRenderer>();
+  renderer.SetSharedMesh(std::make_shared<Mesh>(std::move(two)));
+  const auto wall = std::make_shared<Material>(), curtain = std::make_shared<Material>();
+  curtain->SetFloat("_CullMode", 0);
+  renderer.SetSharedMaterials({wall, curtain});
+  EXPECT_FALSE(Cast({0, 0, 20}, -FORWARD));
+  EXPECT_TRUE(Cast({3, 0, 0}, FORWARD));
+  ASSERT_TRUE(Cast({3, 0, 20}, -FORWARD));
+  EXPECT_TRUE(NearlyEqual(Hit.Normal, FORWARD));
+  renderer.SetSharedMaterial(curtain);  // for all
+  EXPECT_TRUE(Cast({0, 0, 20}, -FORWARD));
+}
+
 TEST_F(Rays, BoxesTouchStretchedSpheres) {
   auto& sphere = Make<SphereCollider>({0, 0, 0});
   sphere.Object().SetLocalScale({6, 1, 1});  // reaches 3 m to the sides, half a metre up
