@@ -27,7 +27,6 @@ void Menus::ShowToolsMenu() {
   dataCollection.UpdateStatus();
   const auto offer = [this](Event<>& request, MainSceneEvent event) {
     request.AddListener(this, [this, event] {
-      if (!_toolsMenu) return;  // another finger was first
       HideToolsMenu();
       TriggerEvent(event);
     });

@@ -4,6 +4,7 @@
 #include "ApplicationOptionsFileStore.h"
 #include "Constants.h"
 #include "Corrections.h"
+#include "FingersInTurn.h"
 #include "InfoCards.h"
 #include "Localisation.h"
 #include "Panels.h"
@@ -56,6 +57,15 @@ bool MobileMainSceneManager::Allows(Activity activity) const {
 bool MobileMainSceneManager::IsAtWork() const {
   return CurrentState() == State::Scene &&
          (SingletonOf<TagScreens>().IsTagInWork() || SingletonOf<InfoCards>().IsPlacemarkInWork());
+}
+
+void MobileMainSceneManager::TriggerEvent(Event event) {
+  if (IsTellingOfFinger()) LetFingersWait();
+  _fsm.TriggerEvent(event);
+}
+
+void MobileMainSceneManager::LetFingersWait() {
+  LetOtherFingersWait([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.IsAtRest(); });
 }
 
 void MobileMainSceneManager::ListenToOptions() {

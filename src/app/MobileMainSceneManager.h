@@ -26,7 +26,10 @@ class MobileMainSceneManager : public Component {
   bool IsAtWork() const;
   // What a finger meets is to be looked at.
   bool IsLookingAround() const { return Allows(Activity::LookingAround) && !IsAtWork(); }
-  void TriggerEvent(Event event) { _fsm.TriggerEvent(event); }
+  // Of several fingers that ask for another state or screen at once, the first counts.
+  void TriggerEvent(Event event);
+  // Until the machine has handled all that it was told.
+  void LetFingersWait();
   const std::shared_ptr<ApplicationOptionsManager>& Options() const { return _applicationOptionsManager; }
   ApplicationOptionsViewModel CurrentOptions() const { return _applicationOptionsManager->GetOptions(); }
 

@@ -73,6 +73,7 @@ void SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
   SingletonOf<Menus>().CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
+  Main().LetFingersWait();
 }
 
 void SignIn::OnPause(bool isPaused) {

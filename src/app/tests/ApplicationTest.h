@@ -52,6 +52,7 @@ class ApplicationTest : public ::testing::Test {
                                              Folder.Path, link, false);
     SimulatedPositioning::AddTo(*Phone);
     Phone->Install(false);
+    ForgetLastTap();
     Rig->TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
     BuildApplication({.IsCalibrationUnattended = true});
     Main = &SingletonOf<MobileMainSceneManager>();

@@ -525,19 +525,56 @@ TEST_F(MainSceneTest, FromAPitEveryToolOfTheSceneCanBeReached) {
   }
 }
 
-TEST_F(MainSceneTest, TwoFingersChooseOneTool) {
-  Start(Link("demo"));
-  ASSERT_TRUE(Reaches(State::Scene));
-  const auto tools = [] { return FindObject("/DynamicObjects/InfoBubble/Screen/Scene/SceneTools/Tools"); };
-  ASSERT_TRUE(Rig->RunUntil(tools));
-  tools()->Get<Button>()->Click();
-  Rig->RunFrames();
-  const SceneObject& tiles = *FindObject("/DynamicObjects/ToolsMenu/Screen/Panel/Tools");
-  for (const char* tool : {"Tags", "PitView"}) tiles.FindChild(tool)->Get<Button>()->Click();
-  EXPECT_TRUE(Rig->RunUntil([] { return FindObject("/DynamicObjects/TagCreation") != nullptr; }));
-  Rig->RunFrames(5);
-  EXPECT_EQ(Main->CurrentState(), State::Scene);
-  EXPECT_FALSE(FindObject("/DynamicObjects/PitViewMovementScreen"));
+// Within the tenth of a second that passes between two looks of the machine.
+TEST_F(MainSceneTest, OfTwoButtonsAtOnceTheFirstCounts) {
+  const std::string menu = "/DynamicObjects/MainMenu/Screen/Panel/List/Content/Requests/";
+  const std::string tools = "/DynamicObjects/ToolsMenu/Screen/Panel/Tools/",
+                    map = "/DynamicObjects/SceneHUD/Screen/Map";
+  const struct {
+    std::string First, Second;
+    State Ends;
+    const char* Opened;  // or none
+    const char* Closed;
+  } cases[]{{tools + "Tags", map, State::Scene, "TagCreation", "Map"},
+            {tools + "Tags", tools + "PitView", State::Scene, "TagCreation", "PitViewMovementScreen"},
+            {menu + "Recalibration", menu + "Options", State::Calibration, nullptr, "OptionsMenu"},
+            {menu + "Options", menu + "Recalibration", State::Scene, "OptionsMenu", "Calibration"},
+            {"a link", menu + "Options", State::AddingNewCompanyAtTheScene, "SignInMenu", "OptionsMenu"}};
+  for (const auto& [first, second, state, opened, closed] : cases) {
+    SCOPED_TRACE(first + " and " + second);
+    Start(Link("demo"));
+    ASSERT_TRUE(HasPlacemarks());
+    Rig->Wait(6);  // until the disclaimer is gone
+    if (second.starts_with(menu))
+      Main->TriggerEvent(Event::ShowMainMenuRequested);
+    else
+      FindObject("/DynamicObjects/InfoBubble/Screen/Scene/SceneTools/Tools")->Get<Button>()->Click();
+    Rig->Wait(0.5);
+    PaintCanvases();  // which places what lies in lists
+    const auto tap = [&](int finger, const std::string& path) {
+      SceneObject* button = FindObject(path);
+      ASSERT_TRUE(button) << path;
+      const Vector2 place = RectOf(*button).ScreenRectangle().Centre();
+      for (const TouchPhase phase : {TouchPhase::Began, TouchPhase::Ended}) Phone->Touches->Put(finger, phase, place);
+    };
+    Main->TriggerEvent(Event::GnssInfoRequested);
+    const int looks = Rig->Logged("Handle event GnssInfoRequested");
+    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Handle event GnssInfoRequested") > looks; }));
+    const bool isLink = first == "a link", isCovered = second == map;  // until the menu has closed
+    if (isLink) Phone->Links->LinkReceived.Invoke(Link("refused"));
+    if (!isLink) tap(0, first);
+    if (isCovered) Rig->RunFrames(3, 0.01);
+    tap(1, second);
+    Rig->RunFrames(4, 0.01);
+    EXPECT_TRUE(Rig->RunUntil([&] { return Main->CurrentState() == state; }, 3));
+    const auto isOpen = [](const char* screen) {
+      return FindObject(std::string("/DynamicObjects/") + screen) != nullptr;
+    };
+    EXPECT_TRUE(!opened || Rig->RunUntil([&] { return isOpen(opened); }, 3));
+    Rig->RunFrames(5);
+    EXPECT_FALSE(isOpen(closed));
+    EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+  }
 }
 
 TEST_F(MainSceneTest, ACardOpensThoughTheSceneIsBuiltAnewMeanwhileAndMakesRoomForTheModelsDetails) {

@@ -121,6 +121,11 @@ class TransitionTableFsm {
     return std::any_of(_transitions.begin(), _transitions.end(),
                        [&](const Transition& row) { return row.From == _currentState && row.Event == event; });
   }
+  // All that was raised has been handled.
+  bool IsAtRest() {
+    const std::lock_guard lock(_queueMutex);
+    return _queue.empty() && !_isHandling;
+  }
 
  private:
   struct Transition {
@@ -137,6 +142,7 @@ class TransitionTableFsm {
 
   static Routine Loop(TransitionTableFsm* fsm) {
     constexpr float NO_DELAY = 0.001f;
+    fsm->_isHandling = false;  // it may have been stopped meanwhile
     co_yield NextFrame{};
     co_yield fsm->RunWork(fsm, &fsm->Describe(fsm->_currentState), &Descriptor::RunEnter);
     while (true) {
@@ -148,8 +154,10 @@ class TransitionTableFsm {
           co_yield NextFrame{};
         continue;
       }
+      fsm->_isHandling = true;
       const auto handling = AsTask(Handle(fsm, event->Event, event->LogAsTrace));
       co_yield handling.Run();
+      fsm->_isHandling = false;
       if (handling.IsFaulted()) fsm->_log->LogException(handling.Exception());
     }
   }
@@ -263,6 +271,7 @@ class TransitionTableFsm {
   std::vector<EventType> _silentEvents;
   std::mutex _queueMutex;
   std::deque<QueuedEvent> _queue;
+  bool _isHandling = false;
 };
 
 }  // namespace plom

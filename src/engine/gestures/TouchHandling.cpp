@@ -1,13 +1,18 @@
 #include "TouchHandling.h"
 
+#include <optional>
+
 #include "Camera.h"
 #include "Clock.h"
 #include "EngineLog.h"
+#include "FingersInTurn.h"
 #include "Graphics.h"
 #include "Phone.h"
 #include "PointerTracker.h"
 #include "Screen.h"
+#include "ShownWidgets.h"
 #include "SteadyRay.h"
+#include "TransformGesture.h"
 
 namespace plom {
 namespace {
@@ -16,20 +21,30 @@ struct Finger {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
   Vector2 Start{0};
-  std::vector<Ref<SceneObject>> Widgets;  // that lay under it when it came
 };
 
+constexpr double NERVOUS_SECONDS = 0.3;
+constexpr float SAME_PLACE = 30;  // pixels
+
+// Until when the next one there is meant for what it saw.
 struct Tap {
-  double At = -1e9;
+  double Until = -1e9;
+  double LongestFrameSince = 0;
   Vector2 Place{0};
-  std::vector<Ref<SceneObject>> Widgets;
+  float Reach = SAME_PLACE;
+  bool CoveredScene = false;
+  ShownWidgets Shown;  // on the screen before it pressed anything
 };
 
 struct TouchState {
   Tap LastTap;
+  double FrameAt = 0;
   std::vector<Finger> Fingers;
   std::vector<Ref<Component>> Surfaces;
+  ShownWidgets (*ListShown)() = [] { return ShownWidgets(); };
   std::vector<Ref<PointerTracker>> Trackers;  // with a pointer over them
+  bool IsTelling = false;                     // recognisers of a finger
+  std::function<bool()> IsWaitOver;           // none: no finger waits
   Event<> Finished;
 };
 
@@ -51,6 +66,7 @@ std::vector<Ref<Gesture>> GesturesAbove(SceneObject* object) {
 // A listener that throws is logged, and the other recognisers and fingers go on.
 template <class Call>
 void ForEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
+  State().IsTelling = true;
   for (const Ref<Gesture>& gesture : gestures) {
     try {
       if (gesture) call(*gesture);
@@ -58,6 +74,13 @@ void ForEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
       WriteException(std::current_exception());
     }
   }
+  State().IsTelling = false;
+}
+
+bool MustFingersWait() {
+  auto& isOver = State().IsWaitOver;
+  if (isOver && isOver()) isOver = {};
+  return static_cast<bool>(isOver);
 }
 
 std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
@@ -105,20 +128,25 @@ void Move(Finger& finger, const Touch& touch) {
   ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Move(finger.Event); });
 }
 
-bool IsSamePlace(const Vector2& a, const Vector2& b) {
-  constexpr float PIXELS = 30;
-  return glm::distance(a, b) <= PIXELS;
-}
-
-// A nervous finger taps twice, and the second time it meets what the first tap has opened.
+// A nervous finger taps twice, and the second time it meets what the first tap has opened. However long that took: the
+// longest frame does not count.
 bool IsMeantForWhatWasThere(const PointerEvent& touch) {
-  constexpr double NERVOUS_SECONDS = 0.3;
   Tap& last = State().LastTap;
   const double now = CurrentClock().FrameSeconds();
-  if (now - last.At > NERVOUS_SECONDS || !IsSamePlace(touch.Position, last.Place)) return false;
-  const bool isNew = touch.Hit.IsCanvas && std::ranges::find(last.Widgets, touch.Hit.Target) == last.Widgets.end();
-  if (isNew) last.At = now;
+  if (now - last.LongestFrameSince > last.Until || glm::distance(touch.Position, last.Place) > last.Reach) return false;
+  const bool isNew =
+      (touch.Hit.IsCanvas || last.CoveredScene) && std::ranges::find(last.Shown, touch.Hit.Target) == last.Shown.end();
+  if (isNew) last.Until = now + NERVOUS_SECONDS, last.LongestFrameSince = 0;
   return isNew;
+}
+
+// Asked after its end. Fingers that go on may have made the way.
+bool HasMoved(const Finger& finger) {
+  return std::ranges::any_of(finger.Gestures, [](const Ref<Gesture>& gesture) {
+    const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
+    return transform &&
+           (transform->State() == GestureState::Changed || transform->PreviousState() == GestureState::Ended);
+  });
 }
 
 // The finger still counts while its recognisers are told.
@@ -129,12 +157,17 @@ void End(const Touch& touch) {
   if (place == fingers.end()) return;
   Move(*place, touch);
   const Finger finger = *place;
-  if (touch.Phase == TouchPhase::Ended && IsSamePlace(touch.Position, finger.Start))
-    State().LastTap = {CurrentClock().FrameSeconds(), finger.Start, finger.Widgets};
+  const bool isCancelled = touch.Phase == TouchPhase::Cancelled, mustWait = MustFingersWait();
+  std::optional<Tap> tap;
+  if (!isCancelled && glm::distance(touch.Position, finger.Start) <= SAME_PLACE)
+    tap = {
+        .Until = CurrentClock().FrameSeconds() + NERVOUS_SECONDS, .Place = finger.Start, .Shown = State().ListShown()};
   for (const bool isFirst : {true, false})
     ForEach(finger.Gestures, [&](Gesture& gesture) {
-      if (gesture.IsReleasedFirst() == isFirst) gesture.Release(finger.Event, touch.Phase == TouchPhase::Cancelled);
+      if (gesture.IsReleasedFirst() != isFirst) return;
+      gesture.Release(finger.Event, isCancelled || (mustWait && gesture.State() == GestureState::Possible));
     });
+  if (tap && !HasMoved(finger)) State().LastTap = std::move(*tap);
   std::erase_if(State().Fingers, [&](const Finger& f) { return f.Event.Finger == touch.Finger; });
 }
 
@@ -142,7 +175,6 @@ void Begin(const Touch& touch) {
   End({touch.Finger, TouchPhase::Cancelled, touch.Position, touch.Position});  // in case its last end was lost
   Finger finger{.Event = ToEvent(touch), .Start = touch.Position};
   if (IsMeantForWhatWasThere(finger.Event)) return;
-  for (const PointerHit& hit : CanvasHits(touch.Position)) finger.Widgets.push_back(hit.Target);
   finger.Gestures = GesturesAbove(finger.Event.Hit.Target.Get());
   State().Fingers.push_back(finger);
   ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Take(finger.Event); });
@@ -177,6 +209,8 @@ void UpdateTrackers() {
 
 }  // namespace
 
+void SetShownWidgets(ShownWidgets (*list)()) { State().ListShown = list; }
+
 void RegisterPointerSurface(Component& surface) {
   std::erase_if(State().Surfaces, [&](const Ref<Component>& known) { return !known || known == &surface; });
   State().Surfaces.emplace_back(&surface);
@@ -192,6 +226,9 @@ std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases) {
 }
 
 void HandleTouches() {
+  const double now = CurrentClock().FrameSeconds();
+  double& longestFrame = State().LastTap.LongestFrameSince;
+  longestFrame = std::max(longestFrame, now - std::exchange(State().FrameAt, now));
   for (const Touch& touch : CurrentPhone().Touches->Touches()) {
     if (touch.Phase == TouchPhase::Began)
       Begin(touch);
@@ -207,6 +244,18 @@ void HandleTouches() {
 }
 
 void ForgetLastTap() { State().LastTap = {}; }
+
+void ExpectLateTap(const Vector2& place, float reach, double seconds) {
+  State().LastTap = {.Until = CurrentClock().FrameSeconds() + seconds + NERVOUS_SECONDS,
+                     .Place = place,
+                     .Reach = reach,
+                     .CoveredScene = true,
+                     .Shown = State().ListShown()};
+}
+
+void LetOtherFingersWait(std::function<bool()> isOver) { State().IsWaitOver = std::move(isOver); }
+
+bool IsTellingOfFinger() { return State().IsTelling; }
 
 Event<>& TouchFrameFinished() { return State().Finished; }
 

@@ -3,6 +3,7 @@
 #include "ActiveList.h"
 #include "CanvasPainter.h"
 #include "Layouts.h"
+#include "ShownWidgets.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -10,12 +11,39 @@ namespace {
 
 constexpr int CAMERA_CANVAS_ORDER = -1000000;  // beneath every overlay
 
+bool IsOpenToPointers(const SceneObject& object) {
+  if (!object.IsActive() || object.IsBeingDestroyed()) return false;
+  if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return false;
+  const auto* group = object.Get<CanvasGroup>();
+  return !group || !group->IsEnabled() || group->BlocksPointers;
+}
+
+void CollectShown(SceneObject& object, bool isOverlay, ShownWidgets& widgets) {
+  if (!IsOpenToPointers(object)) return;
+  const Rectangle screen{{}, ScreenSize()};
+  if (const auto* rect = object.Get<RectTransform>(); rect && isOverlay) rect->PlaceObject();
+  if (const auto* mask = object.Get<Mask>(); mask && mask->IsEnabled() && isOverlay)
+    if (!RectOf(object).ScreenRectangle().Overlaps(screen)) return;
+  const auto* graphic = object.Get<Graphic>();
+  if (graphic && graphic->IsEnabled() && graphic->IsHit && (!isOverlay || ReachOf(*graphic).Overlaps(screen)))
+    widgets.emplace_back(&object);
+  for (SceneObject* child : object.Children()) CollectShown(*child, isOverlay, widgets);
+}
+
+ShownWidgets ListShownWidgets() {
+  ShownWidgets widgets;
+  for (Canvas* canvas : ActiveList<Canvas>::All()) {
+    if (canvas->Around()) continue;
+    canvas->PlaceObject();
+    CollectShown(canvas->Object(), canvas->FillsScreen(), widgets);
+  }
+  return widgets;
+}
+
 // Widgets in the order in which they are painted, with what cuts and blocks them.
 void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>(const SceneObject&)>& toLocal,
                  std::vector<PointerHit>& hits) {
-  if (!object.IsActive() || object.IsBeingDestroyed()) return;
-  if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
-  if (const auto* group = object.Get<CanvasGroup>(); group && group->IsEnabled() && !group->BlocksPointers) return;
+  if (!IsOpenToPointers(object)) return;
   const auto* rect = object.Get<RectTransform>();
   if (rect) rect->PlaceObject();
   const std::optional<Vector3> point = rect ? toLocal(object) : std::nullopt;
@@ -35,6 +63,7 @@ void Canvas::OnCreated() { Object().Ensure<RectTransform>(); }
 void Canvas::OnEnabled() {
   ActiveList<Canvas>::Enter(this);
   RegisterPointerSurface(*this);
+  SetShownWidgets(&ListShownWidgets);
 }
 
 void Canvas::OnDisabled() { ActiveList<Canvas>::Leave(this); }

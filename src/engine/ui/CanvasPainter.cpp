@@ -99,17 +99,21 @@ void CanvasPainter::Paint(SceneObject& object) {
   _clip = clipBefore;
 }
 
-// Within the screen and what cuts it. In the world that is the drawing's business.
-bool CanvasPainter::IsInSight(const Graphic& graphic) const {
-  if (!_isOverlay) return true;
+Rectangle ReachOf(const Graphic& graphic) {
   const Rectangle area = graphic.PaintedArea(RectOf(graphic.Object()).LocalRectangle());
   const Matrix4& place = graphic.Object().LocalToWorld();
   const Vector2 centre = Vector2(place * Vector4(area.Centre(), 0, 1));
   const Vector2 half = area.Size() / 2.0f;
   const Vector2 reach = glm::abs(Vector2(place[0])) * half.x + glm::abs(Vector2(place[1])) * half.y + THIN;
+  return {centre - reach, centre + reach};
+}
+
+// Within the screen and what cuts it. In the world that is the drawing's business.
+bool CanvasPainter::IsInSight(const Graphic& graphic) const {
+  if (!_isOverlay) return true;
   const Rectangle sight =
       _clip ? Rectangle{Vector2(*_clip), Vector2(*_clip) + Vector2(_clip->z, _clip->w)} : Rectangle{{}, ScreenSize()};
-  return sight.Overlaps({centre - reach, centre + reach});
+  return sight.Overlaps(ReachOf(graphic));
 }
 
 void CanvasPainter::PaintGraphic(const Graphic& graphic) {

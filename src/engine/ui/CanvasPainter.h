@@ -20,6 +20,9 @@ class PaintedArea {
   std::vector<Rectangle> _pieces, _groups;
 };
 
+// How far a graphic on an overlay may reach, in pixels.
+Rectangle ReachOf(const Graphic& graphic);
+
 class CanvasPainter {
  public:
   explicit CanvasPainter(bool isOverlay) : _isOverlay(isOverlay) {}

@@ -1,6 +1,7 @@
 #include "FillingTimerController.h"
 
 #include "Clock.h"
+#include "FingersInTurn.h"
 #include "WidgetTemplates.h"
 
 namespace plom {
@@ -17,6 +18,9 @@ void FillingTimerController::OnEveryFrame() {
     CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + passed / AnimationTime);
   if (_timer < AnimationTime + DelayTime) return;
   ResetTimer();  // first: the action may close the screen
+  constexpr double CLOSING_SECONDS = 0.1;
+  const Rectangle button = RectOf(Object()).ScreenRectangle();
+  ExpectLateTap(button.Centre(), glm::length(button.Size()) / 2, CLOSING_SECONDS);
   OnTimerEnd.Invoke();
 }
 

@@ -1,0 +1,20 @@
+// Which fingers count.
+#pragma once
+
+#include <functional>
+
+#include "Placement.h"
+
+namespace plom {
+
+// Whoever is told of a finger has all others press nothing until isOver; what they move goes on. Told of none, every
+// finger waits.
+void LetOtherFingersWait(std::function<bool()> isOver);
+// Recognisers hear of one right now.
+bool IsTellingOfFinger();
+
+// A button goes by itself within so many seconds, while a finger may be on its way to it: for a moment that one presses
+// nothing of what comes in its place. Pixels.
+void ExpectLateTap(const Vector2& place, float reach, double seconds);
+
+}  // namespace plom
