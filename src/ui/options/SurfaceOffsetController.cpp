@@ -11,9 +11,6 @@ namespace {
 constexpr float LARGEST_OFFSET = 20, UNITS_PER_METRE = 100, BAR_LENGTH = 200;
 constexpr float METRES_PER_INCH = 0.0254f, SAME = 1e-4f;
 
-// The offset is what the scene sinks by, while scale and bar go up with it. And back.
-float LiftOf(float offset) { return 0 - offset; }
-
 std::string_view UnitOf(MeasurementSystem system) { return system == MeasurementSystem::Metric ? "M" : "\""; }
 
 }  // namespace
@@ -30,9 +27,9 @@ void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManag
   const ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
   _measurementSystem = options.MeasurementSystem;
   _offset = options.SurfaceOffset;
-  Slider->Initialize(LiftOf(_offset));
+  Slider->Initialize(_offset);
   Show(_offset);
-  Slider->OnSliderValueChanged.AddListener(this, [this](float lift) { SurfaceOffsetChanged(LiftOf(lift)); });
+  Slider->OnSliderValueChanged.AddListener(this, &SurfaceOffsetController::SurfaceOffsetChanged);
   OffsetInputField->EditEnded.AddListener(this, &SurfaceOffsetController::OffsetChangedManually);
   TapRecognizer->Tapped.AddListener(this, [this](const PointerEvent&, int) { ResetOffset(); });
 }
@@ -54,7 +51,7 @@ void SurfaceOffsetController::OffsetChangedManually(const std::string& text) {
   const auto number = ReadTypedNumber(text, UnitOf(_measurementSystem));
   if (!number || text == OffsetText(_offset, _measurementSystem)) return Show(_offset);
   const double metres = _measurementSystem == MeasurementSystem::Metric ? *number : *number * METRES_PER_INCH;
-  Slider->SetSliderValue(LiftOf(static_cast<float>(metres)));
+  Slider->SetSliderValue(static_cast<float>(metres));
 }
 
 void SurfaceOffsetController::ResetOffset() {
@@ -68,7 +65,7 @@ void SurfaceOffsetController::Show(float metres) const {
   OffsetInputField->SetTextSilently(OffsetText(metres, _measurementSystem));
   const float length = BAR_LENGTH / 2 / LARGEST_OFFSET * std::abs(metres);
   OffsetBar->SetSizeDelta({OffsetBar->SizeDelta().x, length});
-  OffsetBar->Object().SetLocalEuler({0, 0, LiftOf(metres) > 0 ? 180.0f : 0.0f});
+  OffsetBar->Object().SetLocalEuler({0, 0, metres > 0 ? 180.0f : 0.0f});
 }
 
 void SurfaceOffsetController::Close() {
