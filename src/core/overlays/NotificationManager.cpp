@@ -7,8 +7,15 @@
 
 namespace plom {
 namespace {
+
 constexpr double REMEMBERED_SECONDS = 5;
+
+// Until the frame ends, when it gets its place.
+void KeepOutOfSight(SceneObject& toast) {
+  RectOf(toast).SetAnchors({0, 1}, {0, 1}).SetPivot({0, 1}).SetAnchoredPosition(Vector2(2 * ScreenSize().y));
 }
+
+}  // namespace
 
 NotificationManager::NotificationManager()
     : Templates{{NotificationType::Info, &BuildInfoToast},
@@ -32,7 +39,7 @@ Guid NotificationManager::ShowNotificationPermanent(NotificationType type, const
 Guid NotificationManager::ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) {
   if (const Entry* entry = Find(NotificationType::Custom, name)) return entry->Id;
   object->SetParent(&Object(), Keep::LocalPlacement);
-  object->Add<ToastPlace>();
+  KeepOutOfSight(*object);
   return Register(NotificationType::Custom, name, object);
 }
 
@@ -56,7 +63,7 @@ Ref<SceneObject> NotificationManager::MakeToast(NotificationType type, const std
   auto* controller = toast->Get<NotificationController>();
   controller->IsPermanent = isPermanent;
   controller->NotificationText->SetText(text);
-  toast->Add<ToastPlace>();
+  KeepOutOfSight(*toast);
   return toast;
 }
 
@@ -70,6 +77,7 @@ Guid NotificationManager::Register(NotificationType type, const std::string& mes
 void BuildNotificationArea(SceneObject& root) {
   RectOf(root).Stretch();
   root.Add<NotificationManager>();
+  root.Add<ToastPlace>();
 }
 
 }  // namespace plom

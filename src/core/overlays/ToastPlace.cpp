@@ -9,8 +9,9 @@ namespace {
 
 constexpr double LOOK_SECONDS = 0.5;
 constexpr float WIDTHS[]{340, 250, 180};  // canvas units, as all below
-constexpr float MARGIN = 12, DISTANCE = 4, STEP = 8;
-constexpr float WORTH_MOVING = 0.5f;  // the part of what is covered that stays covered
+constexpr float MARGIN = 12, DISTANCE = 4, SPACING = 8, STEP = 8;
+constexpr int MAP = 1, CONTROL = 1000;  // what to cover a cell of it costs
+constexpr float WORTH_MOVING = 0.5f;    // the part of what is covered that stays covered
 
 Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
   const Vector2 minimum = glm::max(a.Minimum, b.Minimum);
@@ -19,17 +20,22 @@ Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
 
 float AreaOf(const Rectangle& rectangle) { return rectangle.Size().x * rectangle.Size().y; }
 
-// How much stands within a rectangle of the screen, in cells: a map may have thousands of markers.
+struct Thing {
+  Rectangle Area;  // pixels
+  int Worth;
+};
+
+// What stands within a rectangle of the screen, in cells: a map may have thousands of markers.
 class Coverage {
  public:
-  explicit Coverage(const std::vector<Rectangle>& things)
+  explicit Coverage(const std::vector<Thing>& things)
       : _columns(EndCell(ScreenSize().x) + 2), _sums(_columns * (EndCell(ScreenSize().y) + 2)) {
-    for (const Rectangle& thing : things) {  // its corners: summed up once they are its cells, twice all before a cell
-      const Cells cells(thing);
-      ++At(cells.Left + 1, cells.Bottom + 1);
-      --At(cells.Right + 1, cells.Bottom + 1);
-      --At(cells.Left + 1, cells.Top + 1);
-      ++At(cells.Right + 1, cells.Top + 1);
+    for (const auto& [area, worth] : things) {  // its corners: summed up once they are its cells, twice all before one
+      const Cells cells(area);
+      At(cells.Left + 1, cells.Bottom + 1) += worth;
+      At(cells.Right + 1, cells.Bottom + 1) -= worth;
+      At(cells.Left + 1, cells.Top + 1) -= worth;
+      At(cells.Right + 1, cells.Top + 1) += worth;
     }
     SumUp();
     SumUp();
@@ -73,30 +79,31 @@ class Coverage {
 // The pixels of each picture and text, in the order in which they are painted.
 class View {
  public:
-  explicit View(const SceneObject& toast) : _toast(toast) {
+  explicit View(const SceneObject& toasts) : _toasts(toasts) {
     std::vector<const Canvas*> canvases;
     for (const Canvas* canvas : ActiveList<Canvas>::All())
       if (canvas->FillsScreen()) canvases.push_back(canvas);
     std::stable_sort(canvases.begin(), canvases.end(),
                      [](const Canvas* a, const Canvas* b) { return a->PointerOrder() < b->PointerOrder(); });
-    for (const Canvas* canvas : canvases) Add(canvas->Object(), {{}, ScreenSize()});
+    for (const Canvas* canvas : canvases) Add(canvas->Object(), {{}, ScreenSize()}, CONTROL);
   }
 
-  const std::vector<Rectangle>& Things() const { return _things; }
+  const std::vector<Thing>& Things() const { return _things; }
 
  private:
-  void Add(const SceneObject& object, const Rectangle& cut) {
-    if (&object == &_toast || !object.IsActive() || object.IsBeingDestroyed()) return;
+  void Add(const SceneObject& object, const Rectangle& cut, int worth) {
+    if (&object == &_toasts || !object.IsActive() || object.IsBeingDestroyed()) return;
     if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
     if (const auto* group = object.Get<CanvasGroup>(); group && group->Alpha() <= 0) return;
+    if (object.Get<TransformGesture>() && !object.Get<ScrollView>()) worth = MAP;  // fingers move it out of the way
     Rectangle inside = cut;
     if (const auto* rect = object.Get<RectTransform>()) {
       const Rectangle area = Intersection(rect->ScreenRectangle(), cut);
-      if (const auto* graphic = object.Get<Graphic>(); graphic && IsSeen(*graphic)) AddThing(*graphic, area);
+      if (const auto* graphic = object.Get<Graphic>(); graphic && IsSeen(*graphic)) AddThing(*graphic, {area, worth});
       if (object.Get<Mask>()) inside = area;
     }
     if (AreaOf(inside) > 0)
-      for (const SceneObject* child : object.Children()) Add(*child, inside);
+      for (const SceneObject* child : object.Children()) Add(*child, inside, worth);
   }
 
   static bool IsSeen(const Graphic& graphic) {
@@ -105,72 +112,80 @@ class View {
   }
 
   // Beneath a sheet or a shade over the whole screen nobody works.
-  void AddThing(const Graphic& graphic, const Rectangle& area) {
-    if (AreaOf(area) <= 0) return;
-    if (AreaOf(area) < 0.98f * ScreenSize().x * ScreenSize().y)
-      _things.push_back(area);
+  void AddThing(const Graphic& graphic, const Thing& thing) {
+    if (AreaOf(thing.Area) <= 0) return;
+    if (AreaOf(thing.Area) < 0.98f * ScreenSize().x * ScreenSize().y)
+      _things.push_back(thing);
     else if (graphic.IsHit)
       _things.clear();
   }
 
-  const SceneObject& _toast;
-  std::vector<Rectangle> _things;
+  const SceneObject& _toasts;
+  std::vector<Thing> _things;
 };
 
-// Where the toast could stand.
-struct Place {
-  Vector2 Position;
-  float Width;
-};
-
-void MoveTo(const Place& place, RectTransform& toast) {
-  toast.SetAnchoredPosition(place.Position);
-  if (toast.SizeDelta().x == place.Width) return;
-  toast.SetSizeDelta({place.Width, toast.SizeDelta().y});
-  LayOutNow(toast.Object());
-  toast.SetSizeDelta({place.Width, PreferredSizeOf(toast.Object()).y});
-}
-
-float CoveredAt(const Place& place, RectTransform& toast, Coverage& coverage) {
-  MoveTo(place, toast);
-  const Rectangle area = toast.ScreenRectangle();
-  const Vector2 distance(DISTANCE * CanvasOf(toast.Object())->ScaleFactor());
-  return coverage.Within({area.Minimum - distance, area.Maximum + distance});
+// One below the other, as high as that width makes them.
+float StackUp(const std::vector<Ref<SceneObject>>& toasts, const Vector2& corner, float width) {
+  float height = 0;
+  for (const Ref<SceneObject>& toast : toasts) {
+    RectTransform& rect = RectOf(*toast);
+    if (rect.SizeDelta().x != width) {
+      rect.SetSizeDelta({width, rect.SizeDelta().y});
+      LayOutNow(*toast);
+      rect.SetSizeDelta({width, PreferredSizeOf(*toast).y});
+    }
+    rect.SetAnchors({0, 1}, {0, 1}).SetPivot({0, 1}).SetAnchoredPosition(corner - Vector2(0, height));
+    height += rect.SizeDelta().y + SPACING;
+  }
+  return height - SPACING;
 }
 
 }  // namespace
 
-// Out of sight until the frame ends, when all stands that it must not cover.
-void ToastPlace::OnCreated() {
-  RectOf(Object()).SetAnchors({0, 1}, {0, 1}).SetPivot({0, 1}).SetAnchoredPosition(Vector2(2 * ScreenSize().y));
+void ToastPlace::OnEndOfFrame() {
+  std::vector<Ref<SceneObject>> toasts;
+  for (SceneObject* toast : Object().Children())
+    if (toast->IsActiveSelf() && !toast->IsBeingDestroyed()) toasts.emplace_back(toast);
+  const Canvas* canvas = CanvasOf(Object());
+  if (!canvas || toasts.empty()) return _toasts.clear();  // nobody sees them
+  const Rectangle room = RectOf(Object()).ScreenRectangle();
+  const double now = CurrentClock().FrameSeconds();
+  const bool isNew = _toasts.empty() || room.Size() != std::exchange(_room, room.Size());
+  const bool isSame = toasts == std::exchange(_toasts, toasts);
+  if (!isNew && isSame && now < _nextLookSeconds) return;
+  _nextLookSeconds = now + LOOK_SECONDS;
+  TakePlace(room, canvas->ScaleFactor(), isNew);
 }
 
-void ToastPlace::OnEndOfFrame() {
-  if (!CanvasOf(Object())) return;  // nobody sees it
-  const Vector2 room = RectOf(*Object().Parent()).Size();
-  const double now = CurrentClock().FrameSeconds();
-  const bool isNew = room != std::exchange(_room, room);
-  if (!isNew && now < _nextLookSeconds) return;
-  _nextLookSeconds = now + LOOK_SECONDS;
-
-  RectTransform& toast = RectOf(Object());
+void ToastPlace::TakePlace(const Rectangle& room, float scale, bool isNew) {
   Coverage coverage(View(Object()).Things());
-  Place best{toast.AnchoredPosition(), toast.SizeDelta().x};
-  float least = isNew ? std::numeric_limits<float>::max() : WORTH_MOVING * CoveredAt(best, toast, coverage);
+  const Vector2 size = room.Size() / scale;
+  const auto coveredAt = [&](const Vector2& corner, float width, float height) {
+    const Vector2 upperLeft = Vector2(room.Minimum.x, room.Maximum.y) + corner * scale, distance(DISTANCE * scale);
+    return coverage.Within(
+        {upperLeft - Vector2(0, height * scale) - distance, upperLeft + Vector2(width * scale, 0) + distance});
+  };
+  float least = isNew ? std::numeric_limits<float>::max()
+                      : WORTH_MOVING * coveredAt(_corner, _width, StackUp(_toasts, _corner, _width));
+  Vector2 corner = _corner;
+  float chosen = _width;
   for (const float widest : WIDTHS) {
-    const float width = std::min(widest, room.x - 2 * MARGIN);
+    if (least <= 0) break;
+    const float width = std::min(widest, size.x - 2 * MARGIN), height = StackUp(_toasts, _corner, width);
     for (float top = -MARGIN; least > 0; top -= STEP) {
-      for (const float left : {(room.x - width) / 2, room.x - width - MARGIN, MARGIN}) {
-        const Place place{{left, top}, width};
-        if (const float covered = CoveredAt(place, toast, coverage); covered < least) {
+      for (const float left : {(size.x - width) / 2, size.x - width - MARGIN, MARGIN}) {
+        if (const float covered = coveredAt({left, top}, width, height); covered < least) {
           least = covered;
-          best = place;
+          corner = {left, top};
+          chosen = width;
         }
       }
-      if (top - STEP - toast.Size().y < MARGIN - room.y) break;
+      if (top - STEP - height < MARGIN - size.y) break;
     }
   }
-  MoveTo(best, toast);
+  _corner = corner;
+  _width = chosen;
+  StackUp(_toasts, _corner, _width);
 }
 
 }  // namespace plom

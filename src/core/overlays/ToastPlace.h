@@ -1,19 +1,26 @@
-// Keeps a toast off what the user works with, without being told: it looks at what stands on the screen, and takes the
-// topmost place where nothing does, or else the one where least does.
+// Stacks an object's children, the toasts, where they keep off what the user works with, without being told: it looks
+// at what stands on the screen, and takes the topmost place where nothing does, else one that leaves buttons and
+// displays free, else the one where least lies beneath.
 #pragma once
 
+#include <vector>
+
 #include "Component.h"
-#include "Placement.h"
+#include "RectTransform.h"
 
 namespace plom {
 
 class ToastPlace : public Component {
  public:
-  void OnCreated() override;
   void OnEndOfFrame() override;
 
  private:
-  Vector2 _room{0};
+  void TakePlace(const Rectangle& room, float scale, bool isNew);
+
+  std::vector<Ref<SceneObject>> _toasts;  // from the upper one on
+  Vector2 _corner{0};                     // upper left, from that of the object; canvas units
+  float _width = 0;
+  Vector2 _room{0};             // pixels
   double _nextLookSeconds = 0;  // frame time
 };
 
