@@ -1,5 +1,6 @@
 // A site, a true walk over it, and what the phone's sensors make of it.
 //
+// clang-format off
 //   site 51.50070 -0.12460 46.0        latitude, longitude, metres above the ellipsoid
 //   slope 0.006 -0.004                 how much the ground rises for each metre east and north
 //   hill 3 95 70 3.4                   east and north of its top, radius, height; a hollow has a negative one
@@ -8,10 +9,11 @@
 //   trench 9 -3.3 3 1.6 1.6 1.2 0.3    the same, down into the ground; then depth and diameter of the pipe laid bare
 //   daylight 0.2                       how bright the street is, 1 at noon
 //   kerb -30 3 60 0.3                  east and north of its south-west corner, length, width
-//   walk 0 0 0 90                      seconds, east, north, heading; then pitch and roll, if the phone is not held
-//   level hand 4 0.5 25                      leans by so many degrees, trembles by so many, and looks at the feet so
-//   often ar-drift 0.01 0.1 0.002            metres sideways, degrees, and metres up for each metre walked screen 540
-//   1140 1.5                width and height in pixels, upright; then the density, 1 at 160 dots per inch
+//   walk 0 0 0 90                      seconds, east, north, heading; then pitch and roll, if not held level
+//   hand 4 0.5 25                      leans by so many degrees, trembles by so many; seconds between looks at the feet
+//   ar-drift 0.01 0.1 0.002            metres sideways, degrees, and metres up for each metre walked
+//   screen 540 1140 1.5                width and height in pixels, upright; then the density, 1 at 160 dots per inch
+// clang-format on
 //
 // Other sensors add commands of their own; each reads its lines through Lines().
 #pragma once
