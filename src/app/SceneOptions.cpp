@@ -17,19 +17,27 @@ void SceneOptions::OnFirstFrame() {
   ApplicationOptionsManager& options = *Main().Options();
   ISceneManager& scene = SingletonOf<ISceneManager>();
   const auto pass = [&](auto& changed, auto setter) {
-    changed.AddListener(this, [&scene, setter](const auto& value) { (scene.*setter)(value); });
+    changed.AddListener(this, [&scene, setter](const auto& value) { std::invoke(setter, scene, value); });
   };
   pass(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
-  pass(options.OnSceneTypeChanged, &ISceneManager::ChangeProjectionMode);
-  pass(options.OnProjectionLineTypeChanged, &ISceneManager::ChangeProjectionType);
-  pass(options.OnSurfaceShadingChanged, &ISceneManager::ChangeSurfaceShadingType);
-  pass(options.OnProjectionAutosizeChanged, &ISceneManager::ChangeProjectionAutosize);
-  pass(options.OnLandscapeModeChanged, &ISceneManager::SetLandscapeMode);
-  pass(options.OnOutlinesVisibilityChanged, &ISceneManager::ChangeOutlinesVisiblity);
   pass(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
 
-  options.OnProjectionGlowChanged.AddListener(
-      this, [](bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
+  // How the scene is shown: at each change, and as ApplyDisplayOptions finds it.
+  using Options = ApplicationOptions;
+  const auto show = [&](auto& changed, auto option, auto setter) {
+    pass(changed, setter);
+    _display.push_back([&scene, option, setter](const Options& now) { std::invoke(setter, scene, now.*option); });
+  };
+  show(options.OnSceneTypeChanged, &Options::SceneType, &ISceneManager::ChangeProjectionMode);
+  show(options.OnProjectionLineTypeChanged, &Options::ProjectionLineType, &ISceneManager::ChangeProjectionType);
+  show(options.OnSurfaceShadingChanged, &Options::SurfaceShadingType, &ISceneManager::ChangeSurfaceShadingType);
+  show(options.OnProjectionAutosizeChanged, &Options::IsProjectionAutosizeEnabled,
+       &ISceneManager::ChangeProjectionAutosize);
+  show(options.OnLandscapeModeChanged, &Options::IsLandscapeEnabled, &ISceneManager::SetLandscapeMode);
+  show(options.OnOutlinesVisibilityChanged, &Options::ShowOutlines, &ISceneManager::ChangeOutlinesVisiblity);
+
+  show(options.OnProjectionGlowChanged, &Options::IsProximityIndicatorEnabled,
+       [](ISceneManager&, bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
 
   const auto fix = [&](auto& changed) {
     changed.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
@@ -43,14 +51,7 @@ void SceneOptions::OnFirstFrame() {
 
 void SceneOptions::ApplyDisplayOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  ISceneManager& scene = SingletonOf<ISceneManager>();
-  scene.ChangeProjectionMode(options.SceneType);
-  scene.ChangeProjectionType(options.ProjectionLineType);
-  scene.ChangeSurfaceShadingType(options.SurfaceShadingType);
-  scene.ChangeProjectionAutosize(options.IsProjectionAutosizeEnabled);
-  scene.SetLandscapeMode(options.IsLandscapeEnabled);
-  scene.ChangeOutlinesVisiblity(options.ShowOutlines);
-  SingletonOf<ProjectionsRadiusDetector>().SetEnabled(options.IsProximityIndicatorEnabled);
+  for (const auto& show : _display) show(options);
   SingletonOf<PlacemarksManager>().MarksStandIns =
       SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::SuperDevice;
 }

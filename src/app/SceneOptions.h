@@ -2,6 +2,10 @@
 // found.
 #pragma once
 
+#include <functional>
+#include <vector>
+
+#include "ApplicationOptions.h"
 #include "FixedHeightController.h"
 #include "MainScenePart.h"
 
@@ -23,6 +27,7 @@ class SceneOptions : public MainScenePart {
   void VisualizePlanes();
 
  private:
+  std::vector<std::function<void(const ApplicationOptions&)>> _display;  // hands one option each to the scene
   Ref<FixedHeightController> _fixedHeight;
 };
 
