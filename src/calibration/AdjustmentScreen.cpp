@@ -1,4 +1,5 @@
 #include "AdjustmentCalibrationMenuController.h"
+#include "Localisation.h"
 #include "Screens.h"
 
 namespace plom {
@@ -6,23 +7,31 @@ namespace {
 
 constexpr float UNITS_A_CENTIMETRE = 4, UNITS_A_DEGREE = 10;     // of the scales
 constexpr float LARGEST_HEIGHT = 2000, LARGEST_DIRECTION = 720;  // beyond every value at which they open
-constexpr float READ_OUT_HEIGHT = 34, GAUGE_HEIGHT = 120;
+constexpr float GAUGE_HEIGHT = 120;
+constexpr Vector2 READ_OUT{92, 50};
+constexpr std::string_view ICON_TO_GROUND = "4 4 20 4, 12 20 12 8, 7 13 12 8 17 13";
 
 using Menu = AdjustmentCalibrationMenuController;
 
-TextGraphic& AddReadOut(SceneObject& parent, const char* name, const Vector2& corner, const Vector2& offset) {
+// What a scale is for, and its value.
+TextGraphic& AddReadOut(SceneObject& parent, const char* name, const char* term, const Vector2& corner,
+                        const Vector2& offset) {
   auto& plate = AddPlate(parent, name, Ground::Glass);
   plate.IsHit = false;
-  RectOf(plate.Object()).Place(corner, {76, READ_OUT_HEIGHT}, offset);
+  RectOf(plate.Object()).Place(corner, READ_OUT, offset);
+  TextFormat small = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
+  small.Size = 13;
+  auto& word = AddText(plate.Object(), "Word", Localise(term), small);
+  RectOf(word.Object()).Stretch(0, READ_OUT.y / 2 + 2, 0, 2);
   auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch();
+  RectOf(text.Object()).Stretch(0, 2, 0, READ_OUT.y / 2 - 2);
   return text;
 }
 
-// The circle round the cross fills before the screen closes by itself.
+// The circle round the tick fills before the screen closes by itself. What was changed stays either way.
 void AddClosing(SceneObject& screen, Menu& menu) {
-  auto& button = AddCloseButton(screen, Ground::Glass);
-  RectOf(button.Object()).SetAnchoredPosition(Vector2(-SCREEN_MARGIN));
+  auto& button = AddIconButton(screen, "Close", ICON_TICK, Ground::Glass);
+  RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), Vector2(-SCREEN_MARGIN));
   button.Clicked.AddListener(&menu, &Menu::CloseButtonClicked);
   menu.CloseTimer = &AddCountdown(button.Object());
 }
@@ -30,8 +39,8 @@ void AddClosing(SceneObject& screen, Menu& menu) {
 // A bar from the middle to where the scene has drifted.
 void AddGauge(SceneObject& screen, Menu& menu) {
   SceneObject& gauge = AddRectangle(screen, "Drift");
-  RectOf(gauge).Place({0, 0.5f}, {76, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
-  auto& text = AddReadOut(gauge, "Value", {0, 1}, {0, READ_OUT_HEIGHT + SCREEN_SPACING});
+  RectOf(gauge).Place({0, 0.5f}, {READ_OUT.x, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
+  auto& text = AddReadOut(gauge, "Value", "Calibration/drift", {0, 1}, {0, READ_OUT.y + SCREEN_SPACING});
   menu.VerticalDriftValueLabel = &text;
   SceneObject& scale = AddPlate(gauge, "Scale", Ground::Glass).Object();
   RectOf(scale).SetSizeDelta({28, GAUGE_HEIGHT});
@@ -40,7 +49,7 @@ void AddGauge(SceneObject& screen, Menu& menu) {
   RectOf(bar.Object()).SetPivot({0.5f, 0}).SetSizeDelta({12, 0});
   auto& line = AddImage(scale, "Line", WHITE);
   RectOf(line.Object()).SetSizeDelta({28, 3});
-  auto& fix = AddIconButton(gauge, "Fix", ICON_TICK, Ground::Glass);
+  auto& fix = AddIconButton(gauge, "Fix", ICON_TO_GROUND, Ground::Glass);
   RectOf(fix.Object()).Place({0.5f, 0}, Vector2(TOUCH_SIZE), {0, -TOUCH_SIZE - SCREEN_SPACING});
   fix.Clicked.AddListener(&menu, &Menu::OnFixVerticalDriftButtonClicked);
   auto& drift = gauge.Add<DriftScaleController>();
@@ -67,8 +76,8 @@ void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   auto& place = RectOf(height.Object());
   place.Place({1, 0.5f}, {place.Size().x, 170}, {-SCREEN_MARGIN, 0});
   menu.HeightSliderController = &height;
-  menu.HeightLabel =
-      &AddReadOut(screen, "HeightValue", {1, 0.5f}, {-SCREEN_MARGIN - place.Size().x - SCREEN_SPACING, 0});
+  menu.HeightLabel = &AddReadOut(screen, "HeightValue", "Calibration/height", {1, 0.5f},
+                                 {-SCREEN_MARGIN - place.Size().x - SCREEN_SPACING, 0});
   auto& automatic = AddIconButton(screen, "AutoHeight", ICON_HEIGHT, Ground::Glass);
   RectOf(automatic.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, SCREEN_MARGIN});
   automatic.Clicked.AddListener(&menu, &Menu::OnAutoHeightAdjustButtonClicked);
@@ -79,8 +88,8 @@ void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   auto& along = RectOf(direction.Object());
   along.Place({0.5f, 0}, {156, along.Size().y}, {0, SCREEN_MARGIN});
   menu.DirectionSliderController = &direction;
-  menu.RotationLabel =
-      &AddReadOut(screen, "DirectionValue", {0.5f, 0}, {0, SCREEN_MARGIN + along.Size().y + SCREEN_SPACING});
+  menu.RotationLabel = &AddReadOut(screen, "DirectionValue", "Calibration/direction", {0.5f, 0},
+                                   {0, SCREEN_MARGIN + along.Size().y + SCREEN_SPACING});
   AddClosing(screen, menu);
 }
 

@@ -2,6 +2,7 @@
 #include "Localisation.h"
 #include "MapMarkers.h"
 #include "MobileCalibrationManager.h"
+#include "PlaceIcons.h"
 #include "Rows.h"
 #include "Screens.h"
 
@@ -11,7 +12,6 @@ namespace {
 constexpr float MAIN_BUTTON_WIDTH = 156;  // between the round buttons of a narrow phone
 constexpr float SKIP_WIDTH = 114, PILL_HEIGHT = 44, DISC_RADIUS = 245;
 constexpr float MARKER_ABOVE_EDGE = 150, MARKER_ABOVE_EDGE_LYING = 44;  // canvas units, in the turning step
-constexpr std::string_view ICON_TARGET = "o 12 12 6, . 12 12 2, 12 21 12 18, 12 6 12 3, 3 12 6 12, 18 12 21 12";
 constexpr std::string_view ICON_HOME = "3 12 12 20 21 12, 6 14 6 4 18 4 18 14, 10 4 10 10 14 10 14 4";
 constexpr std::string_view ICON_WALK =
     "o 13 20 1.8, 12 16 11 10 14 7 15 2, 11 10 8 6 6 2, 12 15 8 13 7 10, 12 15 15 12 18 12";
@@ -165,7 +165,7 @@ Button& AddIconAt(SceneObject& parent, const char* name, std::string_view icon, 
 OptionWithDialog& AddMapChoice(SceneObject& parent, DialogWindowController& dialog, const Vector2& offset) {
   auto& button = AddAction(parent, "MapButton", "", ButtonRole::Other, Ground::Glass);
   button.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
-  RectOf(button.Object()).Place({0, 0}, {108, PILL_HEIGHT}, offset);
+  RectOf(button.Object()).Place({0, 0}, {108, TOUCH_SIZE}, offset);
   auto& option = button.Object().Add<OptionWithDialog>();
   option.StateName = button.Object().GetInChildren<TextGraphic>(true);
   option.Dialog = &dialog;
@@ -213,7 +213,7 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
   toolbar.BackToLocationCalibrationButton = &back.Object();
 
   SceneObject& position = AddGroup(bar, "PositionBreadcrumb");
-  OnClick(AddIconAt(position, "GpsButton", ICON_TARGET, {1, 0}, {-edge, edge + next}), manager,
+  OnClick(AddIconAt(position, "GpsButton", ICON_FIX, {1, 0}, {-edge, edge + next}), manager,
           &Manager::GpsButtonClicked);
   OnClick(AddIconAt(position, "BookmarksButton", ICON_HOME, {1, 0}, {-edge, edge + 2 * next}), manager,
           &Manager::DefaultCoordinatesButtonClicked);
@@ -288,7 +288,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   skip.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
   skip.Object().GetInChildren<TextGraphic>(true)->SetFormat(
       FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
-  RectOf(skip.Object()).Place({1, 1}, {SKIP_WIDTH, PILL_HEIGHT}, {-edge, -(TOUCH_SIZE - PILL_HEIGHT) / 2});
+  RectOf(skip.Object()).Place({1, 1}, {SKIP_WIDTH, TOUCH_SIZE}, {-edge, 0});
   OnClick(skip, manager, &Manager::SkipButtonClicked);
   auto& compass = AddImage(screen, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());

@@ -11,9 +11,9 @@ namespace {
 using namespace std::chrono;
 
 constexpr int DAYS_A_WEEK = 7, WEEKS = 6;
-constexpr Vector2 DAY_SIZE{40, 40};
-constexpr float CARD_WIDTH = DAYS_A_WEEK * DAY_SIZE.x + 2 * SCREEN_SPACING;
-constexpr float CARD_HEIGHT = (WEEKS + 1) * DAY_SIZE.y + TOUCH_SIZE + 2 * SCREEN_SPACING;
+constexpr Vector2 CELLS{DAYS_A_WEEK, WEEKS + 1};  // with the row of weekdays
+const Vector2 AROUND_DAYS(2 * SCREEN_SPACING, 2 * SCREEN_SPACING + TOUCH_SIZE);
+const Vector2 LARGEST_CARD = CELLS * TOUCH_SIZE + AROUND_DAYS;
 
 }  // namespace
 
@@ -25,13 +25,13 @@ void DatePicker::Open(Date date) {
   Show();
 }
 
-// A lying phone may be too low for the whole card.
+// Days are as large as everything else to be touched where the phone has the room.
 void DatePicker::OnEveryFrame() {
-  const float height = std::min(CARD_HEIGHT, CanvasOf(Object())->UnitSize().y - 2 * SCREEN_SPACING);
+  const Vector2 size = glm::min(LARGEST_CARD, CanvasOf(Object())->UnitSize() - 2 * SCREEN_SPACING);
   RectTransform& card = RectOf(*Days->Parent());
-  if (card.SizeDelta().y == height) return;
-  Days->Get<GridLayout>()->CellSize.y = (height - TOUCH_SIZE - 2 * SCREEN_SPACING) / (WEEKS + 1);
-  card.SetSizeDelta({CARD_WIDTH, height});
+  if (card.SizeDelta() == size) return;
+  Days->Get<GridLayout>()->CellSize = (size - AROUND_DAYS) / CELLS;
+  card.SetSizeDelta(size);
 }
 
 void DatePicker::Turn(months by) {
@@ -68,7 +68,7 @@ void DatePicker::Show() {
 }
 
 DatePicker& AddDatePicker(SceneObject& screenRoot) {
-  Button& shade = AddShadedCard(screenRoot, "DatePicker", {CARD_WIDTH, CARD_HEIGHT});
+  Button& shade = AddShadedCard(screenRoot, "DatePicker", LARGEST_CARD);
   SceneObject& card = *shade.Object().FindChild("Card");
   auto& picker = shade.Object().Add<DatePicker>();
   shade.Clicked.AddListener(&picker, &DatePicker::Cancel);
@@ -91,7 +91,7 @@ DatePicker& AddDatePicker(SceneObject& screenRoot) {
   RectOf(days).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE + SCREEN_SPACING);
   auto& grid = days.Add<GridLayout>();
   grid.Columns = DAYS_A_WEEK;
-  grid.CellSize = DAY_SIZE;
+  grid.CellSize = Vector2(TOUCH_SIZE);
   picker.Days = &days;
   return picker;
 }

@@ -3,8 +3,10 @@
 #include "Canvas.h"
 #include "DisplayOrientation.h"
 #include "Localisation.h"
+#include "PlaceIcons.h"
 #include "PlacemarkCreationMenuController.h"
 #include "Screens.h"
+#include "SheetWidth.h"
 
 namespace plom {
 namespace {
@@ -13,7 +15,6 @@ constexpr float PANEL_WIDTH = 344, PANEL_HEIGHT = 2 * TOUCH_SIZE + 3 * SCREEN_SP
 constexpr float SLIDING_SECONDS = 0.3f;
 constexpr std::string_view ICON_UNDO = "9 19 4 14 9 9, 4 14 14 14, a 14 9.5 4.5 -90 90, 14 5 9 5";
 constexpr std::string_view ICON_REDO = "15 19 20 14 15 9, 20 14 10 14, a 10 9.5 4.5 90 270, 10 5 15 5";
-constexpr std::string_view ICON_FIX = "o 12 12 5, 12 3 12 8, 12 16 12 21, 3 12 8 12, 16 12 21 12";
 constexpr std::string_view ICON_MOVE =
     "12 3 12 21, 3 12 21 12, 9 6 12 3 15 6, 9 18 12 21 15 18, 6 9 3 12 6 15, 18 9 21 12 18 15";
 
@@ -61,6 +62,7 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   blocker.Object().SetActive(false);
 
   SceneObject& sheet = AddPlate(placement, "Sheet", Ground::Sheet).Object();
+  sheet.Add<SheetWidth>();
   auto& attributes = sheet.Add<InfoCardAttributesControlle>();
   attributes.FieldsContainer = &AddScrollingList(sheet, "Attributes");
   attributes.DropDownWindow = &AddDropDownWindow(canvasRoot);

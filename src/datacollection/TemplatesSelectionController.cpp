@@ -5,6 +5,7 @@
 #include "Localisation.h"
 #include "RecentTemplatesStorage.h"
 #include "Screens.h"
+#include "SheetWidth.h"
 #include "TellUser.h"
 
 namespace plom {
@@ -207,6 +208,7 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
 
 TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   SceneObject& sheet = AddPlate(screen, "Templates", Ground::Sheet).Object();
+  sheet.Add<SheetWidth>();
   auto& selection = sheet.Add<TemplatesSelectionController>();
 
   SceneObject& bar = AddRectangle(sheet, "Header");

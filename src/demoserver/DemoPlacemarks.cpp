@@ -85,9 +85,11 @@ class PlacemarksService : public DemoService {
       }
       ++result.Count;
     }
+    constexpr int PIXELS = std::is_same_v<Search, PlacemarkSearchInBboxRequest> ? 20 : 40;  // maps are crowded
     if (search.IncludeSymbols)
       for (const SceneLayerViewModel& layer : team.Layers)
-        result.Symbols.emplace_back(SourceOf(layer.Id), ToBase64(SymbolPicture(*ParseColour(layer.LayerColor), 40)));
+        result.Symbols.emplace_back(SourceOf(layer.Id),
+                                    ToBase64(SymbolPicture(*ParseColour(layer.LayerColor), PIXELS)));
     return Of(result);
   }
 

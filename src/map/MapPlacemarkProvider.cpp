@@ -270,11 +270,24 @@ void MapPlacemarkProvider::Register(const TileId& tile, SceneObject& object, con
   _tiles[tile].Drawn.push_back(&controller);
 }
 
+// Where several are within the finger's reach, the nearest one.
+void MapPlacemarkProvider::TapMarker(const Vector2& pixel) const {
+  Ref<SceneObject> nearest;
+  float least = std::numeric_limits<float>::max();
+  for (const PointerHit& hit : HitsAt(pixel)) {
+    if (!hit.Target || hit.Target->Parent() != PointPlacemarkContainer.Get()) continue;
+    const float distance = glm::distance(RectOf(*hit.Target).ScreenRectangle().Centre(), pixel);
+    if (distance < std::exchange(least, std::min(least, distance))) nearest = hit.Target;
+  }
+  if (nearest) PlacemarkTapped.Invoke(*nearest);
+}
+
 void MapPlacemarkProvider::SelectByTap(SceneObject& touched, SceneObject& selected) {
   auto& tap = touched.Add<TapGesture>();
   if (auto* map = RectTransformer->Object().Get<TransformGesture>()) tap.AddFriendly(*map);
-  tap.Tapped.AddListener(this, [this, object = Ref<SceneObject>(&selected)](const PointerEvent&, int) {
-    if (object) PlacemarkTapped.Invoke(*object);
+  tap.Tapped.AddListener(this, [this, object = Ref<SceneObject>(&selected)](const PointerEvent& finger, int) {
+    if (!object) return;
+    object->Parent() == PointPlacemarkContainer.Get() ? TapMarker(finger.Position) : PlacemarkTapped.Invoke(*object);
   });
 }
 

@@ -49,6 +49,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
                 std::shared_ptr<IHighlighter> highlighter);
   void SelectByTap(SceneObject& touched, SceneObject& selected);
+  void TapMarker(const Vector2& pixel) const;
   bool IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
 
   void SceneLayersChanged(const Layers& added, const Layers& removed);

@@ -7,6 +7,7 @@
 #include "Localisation.h"
 #include "MapManager.h"
 #include "MapMarkers.h"
+#include "PlaceIcons.h"
 #include "Screens.h"
 
 namespace plom {
@@ -21,7 +22,6 @@ float BubbleButtonWidth(const SceneObject& toolbar) {
   const Vector2 size = CanvasOf(toolbar)->UnitSize();
   return std::min(WIDEST, (std::min(size.x, size.y) - CORNERS) / 3);
 }
-constexpr std::string_view ICON_TARGET = "o 12 12 6, . 12 12 2, 12 21 12 18, 12 6 12 3, 3 12 6 12, 18 12 21 12";
 constexpr std::string_view ICON_STREET = "4 3 10 21, 20 3 14 21, 12 4 12 8, 12 11 12 14, 12 17 12 19";
 
 void OnClick(Button& button, MapManager& map, void (MapManager::*action)()) {
@@ -39,11 +39,6 @@ SceneObject& AddMark(SceneObject& pan, SceneObject& scaling, const char* name) {
 
 // Stands out from symbols of any colour.
 void AddUserMarker(SceneObject& mark) {
-  constexpr float HALO = 72;
-  auto& halo = AddImage(mark, "Halo", MARK_BLUE.WithAlpha(0.25f));
-  halo.SetSprite(DiscSprite());
-  halo.IsHit = false;
-  RectOf(halo.Object()).SetSizeDelta(Vector2(HALO));
   const auto addArrow = [&](const char* name, float halfWidth, float tip, Colour colour) {
     const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
     auto& arrow = AddRectangle(mark, name).Add<MeshGraphic>();
@@ -198,7 +193,7 @@ void AddToolbar(SceneObject& root, MapManager& map) {
           &MapManager::MainMenuButtonClicked);
   OnClick(AddMenuButton(toolbar, "SceneButton", ICON_CAMERA, {0, 0}, {EDGE, EDGE}), map,
           &MapManager::SceneButtonClicked);
-  OnClick(AddMenuButton(toolbar, "UserPositionButton", ICON_TARGET, {1, 0}, {-EDGE, EDGE}), map,
+  OnClick(AddMenuButton(toolbar, "UserPositionButton", ICON_MY_PLACE, {1, 0}, {-EDGE, EDGE}), map,
           &MapManager::UserPositionButtonClicked);
   AddBubble(toolbar, map);
 }

@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 constexpr float SMALLEST_DEPTH = 0.5f, LARGEST_DEPTH = 10, SMALLEST_DIAMETER = 0.5f, LARGEST_DIAMETER = 10;  // metres
-constexpr float PANEL_WIDTH = 320, ROW_HEIGHT = 44;                                                          // units
+constexpr float PANEL_WIDTH = 320, ROW_HEIGHT = TOUCH_SIZE;                                                  // units
 
 }  // namespace
 

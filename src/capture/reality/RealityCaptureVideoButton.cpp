@@ -30,7 +30,7 @@ std::string LengthOf(const RealityCapture& capture) {
 void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
   _model = model;
-  CreationDate->SetText(DatePartsForUser(ToLocalTime(model->CreationTime()), "MMMdjm"));
+  CreationDate->SetText(DatePartsForUser(ToLocalTime(model->CreationTime()), "yMMMdjm"));
   Length->SetText(LengthOf(*model));
   Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
   Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
@@ -42,8 +42,17 @@ void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   SetUploadingState(model->UploadingState);
 }
 
+// On a narrow phone the date takes two lines.
+void RealityCaptureVideoButton::FitHeight() const {
+  float& height = Object().Get<LayoutElement>()->PreferredSize.y;
+  const float needed = PreferredSizeOf(*CreationDate->Object().Parent()).y + 2 * SCREEN_SPACING;
+  if (const float wanted = std::max(ROW_HEIGHT, needed); wanted != std::exchange(height, wanted))
+    Object().SubtreeChanged();
+}
+
 // It may be written a little later than the film. A day's films have too many pixels for one frame and for the memory.
 void RealityCaptureVideoButton::OnEveryFrame() {
+  FitHeight();
   if (_isPreviewExpected && std::filesystem::exists(_model->PreviewPath)) {
     _isPreviewExpected = false;
     _preview = RunJob([path = _model->PreviewPath] {
@@ -107,10 +116,11 @@ void BuildRecordingRow(SceneObject& root) {
   const auto addText = [&](const char* name, TextRole role) { return &AddText(texts, name, "", FormatOf(role)); };
   row.Kind = addText("Kind", TextRole::Heading);
   row.CreationDate = addText("Date", TextRole::Note);
-  TextFormat inOneLine = FormatOf(TextRole::Note);
+  TextFormat small = FormatOf(TextRole::Note);
+  small.Size = 13;  // also on a narrow phone
+  row.CreationDate->SetFormat(small);
+  TextFormat inOneLine = small;
   inOneLine.Wrap = false;
-  inOneLine.Size = 13;  // also on a narrow phone
-  row.CreationDate->SetFormat(inOneLine);
   SceneObject& figures = AddRectangle(texts, "Figures");
   auto& row2 = figures.Add<ListLayout>();
   row2.IsVertical = false;

@@ -27,6 +27,8 @@ class RealityCaptureVideoButton : public Component {
   void OnEveryFrame() override;
 
  private:
+  void FitHeight() const;
+
   CapturePtr _model;
   bool _isPreviewExpected = false;
   std::shared_ptr<Job<Image>> _preview;  // while it is read

@@ -5,6 +5,7 @@
 #include "ExpectGiven.h"
 #include "Localisation.h"
 #include "Screens.h"
+#include "SheetWidth.h"
 
 namespace plom {
 namespace {
@@ -132,6 +133,7 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   SceneObject& panel = AddPlate(screen, "Panel", Ground::Sheet).Object();
   RectOf(panel).Stretch();
   panel.Add<Mask>();  // while it slides
+  panel.Add<SheetWidth>();
   menu.Panel = &RectOf(panel);
   menu.Swipes = &panel.Add<SwipeEventHandler>();
   menu.PanelAnimator = &panel.Add<UIAnimator>();

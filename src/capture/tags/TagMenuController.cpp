@@ -6,6 +6,7 @@
 #include "IPlacemarksManager.h"
 #include "Localisation.h"
 #include "LogManager.h"
+#include "SheetWidth.h"
 #include "StoredMedia.h"
 #include "Swipes.h"
 #include "Task.h"
@@ -158,6 +159,7 @@ void BuildTagMenu(SceneObject& root) {
   menu.Panel = &RectOf(panel);
   menu.Panel->SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
   menu.Panel->SetAnchoredPosition({0, SCREEN_SPACING});
+  panel.Add<SheetWidth>();
   SceneObject& list = AddScrollingList(panel, "List");
   RectOf(*list.Parent()).Stretch();
   panel.Add<FitsContent>().Content = &RectOf(list);

@@ -9,14 +9,24 @@ namespace {
 
 constexpr std::int32_t PLACEMARKS_A_TILE = 1000;
 constexpr float UPDATE_SECONDS = 0.1f;
-constexpr float MARKER_SIZE = 26, CENTRE_SIZE = 5, POINT_SCALE_MULTIPLIER = 1.75f;
+constexpr float MARKER_SIZE = 13, CENTRE_SIZE = 5, BORDER = 2, POINT_SCALE_MULTIPLIER = 1.75f;
+constexpr float REACH = 20;  // from a marker's middle, for the finger
+
+// May be so small that it hides no pipe, and is hit as easily as a large one.
+class Marker : public ImageGraphic {
+ public:
+  bool Hits(const Vector2& localPoint) const override {
+    return glm::length(localPoint) <= REACH || ImageGraphic::Hits(localPoint);
+  }
+};
 
 // The names are those that the highlighter looks for.
 SceneObject& AddDisc(SceneObject& parent, Colour colour) {
-  auto& disc = AddImage(parent, "Point", colour);
+  auto& disc = AddRectangle(parent, "Point").Add<Marker>();
+  disc.SetTint(colour);
   disc.SetSprite(DiscSprite());
   RectOf(disc.Object()).SetSizeDelta(Vector2(MARKER_SIZE));
-  AddStrokes(disc.Object(), "Border", {Arc({}, MARKER_SIZE / 2)}, 3, WHITE.WithAlpha(colour.A));
+  AddStrokes(disc.Object(), "Border", {Arc({}, MARKER_SIZE / 2)}, BORDER, WHITE.WithAlpha(colour.A));
   auto& centre = AddImage(disc.Object(), "Center", WHITE);
   centre.SetSprite(DiscSprite());
   centre.IsHit = false;
@@ -25,7 +35,8 @@ SceneObject& AddDisc(SceneObject& parent, Colour colour) {
 }
 
 SceneObject& AddSymbol(SceneObject& parent, const TexturePtr& symbol) {
-  auto& image = AddImage(parent, "Point", WHITE, symbol);
+  auto& image = AddRectangle(parent, "Point").Add<Marker>();
+  image.SetTexture(symbol);
   RectOf(image.Object()).SetSizeDelta({symbol->Width(), symbol->Height()});
   return image.Object();
 }

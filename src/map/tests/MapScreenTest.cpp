@@ -418,7 +418,7 @@ TEST_F(MapScreenTest, ATapSelectsAPlacemark) {
     Rig.Tap(pixel);
     Wait(0.5);
     ASSERT_TRUE(selected);
-    EXPECT_TRUE(selected->IsPoint());
+    EXPECT_EQ(selected->Id, marker->Name());  // though others are within the finger's reach
     return;
   }
   FAIL() << "There is no placemark in the middle of the map.";

@@ -1,5 +1,6 @@
 #include "AdjustCalibrationControlController.h"
 
+#include "PlaceIcons.h"
 #include "Screens.h"
 
 namespace plom {
@@ -18,8 +19,7 @@ void AdjustCalibrationControlController::PositionStateChanged(AccuracyState stat
 
 AdjustCalibrationControlController& AddAdjustCalibrationControl(SceneObject& parent) {
   constexpr float MARK_SIZE = 20;
-  constexpr std::string_view PLACE = "o 12 12 6, 12 22 12 18, 12 6 12 2, 2 12 6 12, 18 12 22 12";
-  auto& button = AddIconButton(parent, "AdjustCalibration", PLACE, Ground::Glass);
+  auto& button = AddIconButton(parent, "AdjustCalibration", ICON_ADJUST, Ground::Glass);
   // The sign tells apart what colours alone may not.
   const auto addMark = [&](const char* name, Colour colour, std::string_view sign) {
     auto& disc = AddImage(button.Object(), name, colour);

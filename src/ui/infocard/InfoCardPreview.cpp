@@ -6,6 +6,7 @@
 #include "LocalDate.h"
 #include "Localisation.h"
 #include "Screens.h"
+#include "SheetWidth.h"
 #include "SmallDisplays.h"
 #include "SymbolsCache.h"
 
@@ -196,6 +197,7 @@ InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen
   SceneObject& sheet = AddPlate(object, "Sheet", Ground::Sheet).Object();
   RectOf(sheet).Stretch();
   preview.Animator = &sheet.Add<UIAnimator>();
+  sheet.Add<SheetWidth>();
 
   SceneObject& rows = AddScrollingList(sheet, "Attributes");
   preview.Rows = rows.Parent()->Get<ScrollView>();

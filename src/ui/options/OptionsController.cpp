@@ -12,12 +12,26 @@ namespace plom {
 void OptionsController::Show(const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager) {
   _applicationOptionsManager = applicationOptionsManager;
   _options = applicationOptionsManager->GetOptions();
-  AddSceneRows();
-  AddSystemRows();
-  AddGnssRows();
+  AddRows();
   for (std::size_t i = 0; i < Tabs.size(); ++i)
     Tabs[i]->Clicked.AddListener(this, [this, i] { EnableContainer(static_cast<OptionRegion>(i)); });
   EnableContainer(OptionRegion::Scene);
+}
+
+void OptionsController::AddRows() {
+  AddSceneRows();
+  AddSystemRows();
+  AddGnssRows();
+}
+
+// At once, or he would choose it again. It is kept, as all else, when the screen closes.
+void OptionsController::SpeakChosenLanguage() {
+  SetLanguage(std::string(LanguageCode(_options.Language)));
+  Title->SetText(Localise("OptionsMenu/Title"));
+  for (const Ref<Button>& tab : Tabs)
+    tab->Object().GetInChildren<TextGraphic>(true)->SetText(Localise("OptionsMenu/" + tab->Object().Name()));
+  for (const Ref<SceneObject>& list : Containers) DestroyChildren(*list, false);
+  AddRows();
 }
 
 void OptionsController::EnableContainer(OptionRegion region) {
@@ -89,7 +103,8 @@ void OptionsController::AddSystemRows() {
   using Options = ApplicationOptions;
   constexpr auto SYSTEM = OptionRegion::System;
   AddChoice(SYSTEM, "Language", DialogType::LanguageSelection, &Options::Language,
-            OptionsHelper::GetLanguagesLocalized());
+            OptionsHelper::GetLanguagesLocalized())
+      .OnValueChangeEvent.AddListener(this, [this](int) { SpeakChosenLanguage(); });
   AddChoice(SYSTEM, "MeasurementSystem", DialogType::MeasurementSystemSelection, &Options::MeasurementSystem,
             OptionsHelper::GetMeasurementSystemNames());
   AddChoice(SYSTEM, "LaunchScreen", DialogType::LaunchScreenSelection, &Options::StartState,
@@ -173,7 +188,6 @@ void BuildOptionsMenu(SceneObject& root) {
   constexpr std::array<const char*, 3> REGIONS{"SceneRegion", "SystemRegion", "GnssRegion"};
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu, SHEET_COLOUR);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
-  AddTitle(screen, Localise("OptionsMenu/Title"));
   SceneObject& tabs = AddRectangle(screen, "Tabs");
   RectOf(tabs).SetAnchors({0, 1}, {1, 1});
   auto& row = tabs.Add<ListLayout>();
@@ -181,6 +195,7 @@ void BuildOptionsMenu(SceneObject& root) {
   row.ExpandsWidth = true;
   row.Spacing = SCREEN_SPACING;
   auto& options = root.Add<OptionsController>();
+  options.Title = &AddTitle(screen, Localise("OptionsMenu/Title"));
   for (std::size_t i = 0; i < REGIONS.size(); ++i) {
     options.Tabs[i] = &AddAction(tabs, REGIONS[i], Localise(std::string("OptionsMenu/") + REGIONS[i]));
     SceneObject& list = AddScrollingList(screen, std::string(REGIONS[i]) + "List");

@@ -17,6 +17,7 @@ class OptionsController : public Component {
   std::array<Ref<SceneObject>, 3> Containers;  // the lists of each region
   std::array<Ref<Button>, 3> Tabs;
   Ref<DialogWindowController> Dialog;
+  Ref<TextGraphic> Title;
 
   // Once, right after opening it.
   void Show(const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager);
@@ -27,6 +28,8 @@ class OptionsController : public Component {
 
  private:
   SceneObject& List(OptionRegion region) const { return *Containers[static_cast<std::size_t>(region)]; }
+  void AddRows();
+  void SpeakChosenLanguage();
   void AddSceneRows();
   void AddSystemRows();
   void AddGnssRows();

@@ -31,6 +31,10 @@ void CanvasSafeArea::Apply() const {
   if (std::abs(screen.y - area.Y - area.Height) < SAME_HEIGHT || isLandscapeLeft)
     area.Height -=
         static_cast<float>(isLandscapeLeft ? OFFSET_NOTCHED_LANDSCAPE_SCREEN : OFFSET_NORMAL_SCREEN) * _lastScale;
+  if (const float tooWide = area.Width - MaximumWidth * _lastScale; MaximumWidth > 0 && tooWide > 0) {
+    area.X += tooWide / 2;
+    area.Width -= tooWide;
+  }
   SafeAreaRect->SetAnchors(Vector2(area.X, area.Y) / screen,
                            Vector2(area.X + area.Width, area.Y + area.Height) / screen);
 }

@@ -12,6 +12,7 @@ class CanvasSafeArea : public Component {
   static constexpr int OFFSET_NOTCHED_LANDSCAPE_SCREEN = 24;
   Ref<RectTransform> SafeAreaRect;
   bool AvoidsKeyboard = false;
+  float MaximumWidth = 0;  // canvas units, in the middle; 0: all there is
 
   void OnFirstFrame() override { OnEveryFrame(); }
   void OnEveryFrame() override;

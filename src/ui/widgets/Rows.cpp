@@ -3,6 +3,7 @@
 #include "Canvas.h"
 #include "Phone.h"
 #include "Screen.h"
+#include "SheetWidth.h"
 
 namespace plom {
 namespace {
@@ -206,6 +207,7 @@ SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::str
   auto& handle = AddImage(sheet, "Handle", CLEAR);
   RectOf(handle.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
   auto& panel = sheet.Add<SheetPanel>();
+  sheet.Add<SheetWidth>();
   AddTitle(sheet, std::move(title));
   const auto close = [&panel] { panel.CloseRequested.Invoke(); };
   AddCloseButton(sheet).Clicked.AddListener(&panel, close);

@@ -4,6 +4,7 @@
 #include "CanvasSafeArea.h"
 #include "Phone.h"
 #include "Screen.h"
+#include "SheetWidth.h"
 
 namespace plom {
 namespace {
@@ -40,7 +41,9 @@ SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) 
   if (background.A > 0) RectOf(AddImage(root, "Background", background).Object()).Stretch();
   SceneObject& screen = AddRectangle(root, "Screen");
   RectOf(screen).Stretch();
-  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(screen);
+  auto& place = root.Add<CanvasSafeArea>();
+  place.SafeAreaRect = &RectOf(screen);
+  if (background.A > 0) place.MaximumWidth = WIDEST_SHEET;
   return screen;
 }
 

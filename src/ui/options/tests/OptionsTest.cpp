@@ -23,6 +23,7 @@ class OptionsTest : public RoomTest {
     Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{company});
     Run(Options->LoadOptions());
   }
+  ~OptionsTest() override { SetLanguage("en"); }
   OptionsController& Open() {
     auto& screen = OpenScreen<OptionsController>(&BuildOptionsMenu, "OptionsMenu");
     screen.Show(Options);
@@ -68,6 +69,24 @@ TEST_F(OptionsTest, NothingCountsBeforeTheScreenCloses) {
   EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
+// So that nobody chooses it a second time.
+TEST_F(OptionsTest, ANewLanguageShowsAtOnce) {
+  OptionsController& screen = Open();
+  RowOf<Toggle>(screen, "Compass").SetOn(true);
+  screen.EnableContainer(OptionRegion::System);
+  Choose(screen, "Language", static_cast<int>(Language::German));
+  Rig.RunFrames(2);
+  std::string texts;
+  for (const auto* text : screen.Object().GetAllInChildren<TextGraphic>(true)) texts += text->Text() + "\n";
+  for (const char* german : {"Einstellungen", "Sprache", "Kompass"})
+    EXPECT_NE(texts.find(german), std::string::npos) << german;
+  EXPECT_EQ(texts.find("Compass"), std::string::npos);
+  EXPECT_TRUE(RowOf<Toggle>(screen, "Compass").IsOn());
+  EXPECT_TRUE(screen.Containers[1]->IsActive());
+  screen.CloseMenu();
+  EXPECT_EQ(Options->GetOptions().Language, Language::German);
+}
+
 TEST_F(OptionsTest, EveryRowIsKept) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;  // without it some rows rest
@@ -80,8 +99,11 @@ TEST_F(OptionsTest, EveryRowIsKept) {
     EXPECT_NE(ToJson(screen.GetActualData()), before) << row.Name();
     ++rows;
   };
-  for (auto* row : screen.Object().GetAllInChildren<OptionWithDialog>(true)) {
-    if (row->Object().Name() == "PositionMode") continue;
+  std::vector<std::string> choices;
+  for (const auto* row : screen.Object().GetAllInChildren<OptionWithDialog>(true))
+    if (row->Object().Name() != "PositionMode") choices.push_back(row->Object().Name());
+  for (const std::string& choice : choices) {
+    auto* row = &RowOf<OptionWithDialog>(screen, choice);  // another language makes them anew
     const std::string name = row->GetActiveFieldName();
     row->EnableDialog();
     const auto fields = screen.Dialog->Object().GetAllInChildren<DialogField>(true);
@@ -156,11 +178,10 @@ TEST_F(OptionsTest, TheReceiversRowsFollowThePositioningMode) {
 }
 
 TEST_F(OptionsTest, HeightsAreReadWithEitherMark) {
-  const std::pair<const char*, std::optional<float>> cases[]{
-      {"185 cm", 185}, {"185.4", 185.4f}, {"185,4CM", 185.4f}, {" 12 ", 12}, {"2500", 1000},
-      {"-3", 0},       {"high", {}},      {"1.2.3", {}},       {"", {}}};
-  for (const auto& [text, centimetres] : cases)
-    EXPECT_EQ(AntennaPoleController::GetHeight(text), centimetres) << text;
+  const std::pair<const char*, std::optional<float>> cases[]{{"185 cm", 185}, {"185.4", 185.4f}, {"185,4CM", 185.4f},
+                                                             {" 12 ", 12},    {"2500", 1000},    {"-3", 0},
+                                                             {"high", {}},    {"1.2.3", {}},     {"", {}}};
+  for (const auto& [text, centimetres] : cases) EXPECT_EQ(AntennaPoleController::GetHeight(text), centimetres) << text;
   OptionsController& screen = Open();
   auto& pole = *screen.Object().GetInChildren<AntennaPoleController>(true);
   pole.HeightInputField->EditEnded.Invoke("185.4");
@@ -214,16 +235,16 @@ TEST_F(OptionsTest, TheSurfaceFollowsTheScaleTheTypedNumberAndADoubleTap) {
   screen.OffsetInputField->EditEnded.Invoke("1,5M");
   EXPECT_FLOAT_EQ(Options->GetOptions().SurfaceOffset, 1.5f);
   LayOutNow(screen.Object());
-  const auto& bar = *screen.OffsetBar;  // the scene sinks by the offset: from the middle of its place downwards
-  EXPECT_LT(bar.ScreenRectangle().Centre().y, RectOf(*bar.Object().Parent()).ScreenRectangle().Centre().y);
+  const auto& bar = *screen.OffsetBar;  // from the middle of its place upwards
+  EXPECT_GT(bar.ScreenRectangle().Centre().y, RectOf(*bar.Object().Parent()).ScreenRectangle().Centre().y);
   screen.OffsetInputField->EditEnded.Invoke("nothing");
   EXPECT_EQ(screen.OffsetInputField->Text(), "1.50M");
   const Vector2 scale = RectOf(screen.Slider->Object()).ScreenRectangle().Centre();
   Rig.Press(scale);
-  Rig.MoveTo(scale + Vector2(0, 10.4f));  // what goes up under the finger goes up in the scene
+  Rig.MoveTo(scale + Vector2(0, 10.4f));  // lifts the surface
   Rig.Lift(scale + Vector2(0, 10.4f));
   const float dragged = Options->GetOptions().SurfaceOffset;
-  EXPECT_LT(dragged, 1.5f);
+  EXPECT_GT(dragged, 1.5f);
   screen.OffsetInputField->Focus();
   screen.OffsetInputField->Unfocus();
   EXPECT_EQ(Options->GetOptions().SurfaceOffset, dragged);  // not rounded to what is shown
