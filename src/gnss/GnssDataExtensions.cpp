@@ -35,7 +35,8 @@ GeoCoordinate CalculatePhoneNow(const GnssData& data, const ITimeMachine& timeMa
 
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider) {
   const auto& fixTime = data.MetaInfo.Gga.FixTime;
-  return fixTime ? FormFixTime(CurrentClock().UtcNow(), *fixTime) : ntpProvider.ToNetworkTime(data.CreationTimeUtc);
+  return fixTime ? FormFixTime(ntpProvider.GetNetworkTime(), *fixTime)
+                 : ntpProvider.ToNetworkTime(data.CreationTimeUtc);
 }
 
 void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider) {
