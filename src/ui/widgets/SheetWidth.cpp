@@ -5,18 +5,14 @@ namespace plom {
 void SheetWidth::OnEndOfFrame() {
   RectTransform& sheet = RectOf(Object());
   const float from = sheet.AnchorMin().x, to = sheet.AnchorMax().x;
-  const float tooWide = (to - from) * RectOf(*Object().Parent()).Size().x - WIDEST_SHEET;
+  const auto [left, right] = _offsets.value_or(std::pair(sheet.OffsetMin().x, sheet.OffsetMax().x));
+  const float tooWide = (to - from) * RectOf(*Object().Parent()).Size().x + right - left - WIDEST_SHEET;
   if (tooWide <= 0 && !_offsets) return;
-  if (!_offsets) _offsets.emplace(sheet.OffsetMin().x, sheet.OffsetMax().x);
-  auto [left, right] = *_offsets;
-  if (tooWide <= 0)
-    _offsets.reset();
-  else if (to == 1)
-    left = tooWide / 2, right = -left;
-  else
-    left = 0, right = -tooWide;
-  if (sheet.OffsetMin().x != left) sheet.SetOffsetMin({left, sheet.OffsetMin().y});
-  if (sheet.OffsetMax().x != right) sheet.SetOffsetMax({right, sheet.OffsetMax().y});
+  const float cut = std::max(tooWide, 0.0f), atTheLeft = to == 1 ? cut / 2 : 0;
+  _offsets = cut > 0 ? std::optional(std::pair(left, right)) : std::nullopt;
+  const float newLeft = left + atTheLeft, newRight = right - cut + atTheLeft;
+  if (sheet.OffsetMin().x != newLeft) sheet.SetOffsetMin({newLeft, sheet.OffsetMin().y});
+  if (sheet.OffsetMax().x != newRight) sheet.SetOffsetMax({newRight, sheet.OffsetMax().y});
 }
 
 }  // namespace plom

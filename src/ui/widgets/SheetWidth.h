@@ -15,7 +15,7 @@ class SheetWidth : public Component {
   void OnEndOfFrame() override;
 
  private:
-  std::optional<std::pair<float, float>> _offsets;  // to the left and the right, as long as it is narrowed
+  std::optional<std::pair<float, float>> _offsets;  // of its left and right edge, while it is narrower than they say
 };
 
 }  // namespace plom

@@ -6,6 +6,7 @@
 #include "PlacemarksRequestNotificationsDecorator.h"
 #include "RoomTest.h"
 #include "Scene.h"
+#include "Widgets.h"
 
 namespace plom {
 namespace {
@@ -115,6 +116,35 @@ TEST_F(ScreenTest, ToastsCoverNothingThatIsInUse) {
   Toasts->ShowNotification(NotificationType::Info, "Lower");
   Rig.RunFrames(1);
   EXPECT_LT(RectOf(*Area->Child(1)).ScreenRectangle().Maximum.y, RectOf(*Area->Child(0)).ScreenRectangle().Minimum.y);
+}
+
+TEST_F(ScreenTest, OneStackOfToastsLeavesButtonsFreeBeforeTheMap) {
+  SetScreenSize(320, 640);
+  const auto screen = SceneObject::Create("Map");
+  screen->Add<Canvas>().Order = -1;
+  SceneObject& map = AddRectangle(*screen, "Moved");
+  map.Add<TransformGesture>();
+  RectOf(map).Stretch();
+  for (int i = 0; i < 400; ++i)  // everywhere but at the lower end
+    RectOf(AddImage(map, "Marker", BLACK).Object())
+        .Place({0, 0}, Vector2(20), {static_cast<float>(i % 16) * 20, 140 + static_cast<float>(i) / 16 * 20});
+  const Rectangle buttons[]{{{260, 580}, {320, 640}}, {{0, 0}, {320, 130}}};
+  for (const Rectangle& button : buttons)
+    RectOf(AddButton(*screen, "Button", "").Object()).Place({0, 0}, button.Size(), button.Minimum);
+  for (const char* text : {"One", "Two", "Three"}) {
+    Toasts->ShowNotification(NotificationType::Info, text);
+    Rig.RunFrames(3);
+  }
+  Rectangle above;
+  for (int i = 0; i < 3; ++i) {
+    const Rectangle toast = RectOf(*Area->Child(static_cast<std::size_t>(i))).ScreenRectangle();
+    for (const Rectangle& button : buttons) EXPECT_FALSE(button.Overlaps(toast)) << i;
+    if (i > 0) {
+      EXPECT_NEAR(above.Minimum.y - toast.Maximum.y, 8, 0.5) << i;
+      EXPECT_EQ(above.Minimum.x, toast.Minimum.x) << i;
+    }
+    above = toast;
+  }
 }
 
 RoutineOf<PlacemarksSearchResultPtr> Search(std::optional<PlacemarksSearchStatus> status) {

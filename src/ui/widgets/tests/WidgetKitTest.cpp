@@ -8,9 +8,10 @@
 #include "GreyOut.h"
 #include "Hints.h"
 #include "InstantiatableOrientationController.h"
-#include "Rows.h"
 #include "RoomTest.h"
+#include "Rows.h"
 #include "SceneSliders.h"
+#include "SheetWidth.h"
 #include "SmallDisplays.h"
 #include "SwipeUpScreen.h"
 #include "SwitchableOrientationController.h"
@@ -444,6 +445,51 @@ TEST_F(Kit, ThingsDimFillLightAndGo) {
   EXPECT_TRUE(overlay);
   Rig.Wait(0.4);
   EXPECT_FALSE(overlay);
+}
+
+// A finger was on its way to the button when the screen closed by itself.
+TEST_F(Kit, ATapThatComesLatePressesNothingThatTookTheButtonsPlace) {
+  const auto add = [&](const char* name) -> Button& {
+    auto& button = AddButton(*Root, name, name);
+    RectOf(button.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
+    return button;
+  };
+  auto &revealed = add("map"), &done = add("done");
+  revealed.Object().SetActive(false);
+  auto& countdown = AddCountdown(done.Object());
+  countdown.OnTimerEnd.AddListener(&revealed, [&] {
+    done.Object().SetActive(false);
+    revealed.Object().SetActive(true);
+  });
+  int pressed = 0;
+  const auto token = revealed.Clicked.Subscribe([&] { ++pressed; });
+  ASSERT_TRUE(Rig.RunUntil([&] { return revealed.Object().IsActive(); }, 10));
+  const Vector2 place = Centre(revealed) + Vector2(20, 20);
+  Rig.Wait(0.25);
+  Rig.Tap(place);
+  EXPECT_EQ(pressed, 0);
+  Rig.Wait(0.5);
+  Rig.Tap(place);
+  EXPECT_EQ(pressed, 1);
+}
+
+// On a phone as wide as its place.
+TEST_F(Kit, ASheetOnATabletIsNoWiderThanCanBeRead) {
+  auto& sheet = RectOf(AddRectangle(*Root, "sheet"));
+  sheet.Stretch(8, 0, 8, 0);
+  sheet.Object().Add<SheetWidth>();
+  const struct {
+    int Screen;
+    float Share;  // that its anchors give it
+    float Left, Width;
+  } cases[]{{1200, 1, 320, 560}, {400, 1, 8, 384}, {1200, 0.6f, 8, 560}, {800, 0.5f, 8, 384}, {400, 1, 8, 384}};
+  for (const auto& [screen, share, left, width] : cases) {
+    SetScreenSize(screen, 800);
+    sheet.SetAnchors({0, 0}, {share, 1});
+    Rig.RunFrames(2);
+    EXPECT_NEAR(sheet.ScreenRectangle().Minimum.x, left, 0.1) << screen;
+    EXPECT_NEAR(sheet.Size().x, width, 0.1) << screen;
+  }
 }
 
 TEST_F(Kit, SlidersFollowDragsAnywhereOnTheirArea) {
