@@ -4,9 +4,9 @@
 #include "CalibrationIndicators.h"
 #include "Corrections.h"
 #include "ExecutionContext.h"
-#include "GnssDataExtensions.h"
 #include "MobileMainSceneManager.h"
-#include "Positions.h"
+#include "PhoneLocator.h"
+#include "PositionAccuracyManager.h"
 #include "Scene.h"
 #include "SceneLoads.h"
 #include "Screens.h"
@@ -28,10 +28,8 @@ void Adjustment::AdjustCalibration() {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
   if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() < sufficient) {
-    const Positions& positions = SingletonOf<Positions>();
     SingletonOf<SceneLoads>().UpdateUserLocation(
-        CalculatePhoneNow(fix, *positions.Machine(), *positions.Antenna(), MainCamera(), TheUser().GetUserRotation())
-            .IgnoreAltitude());
+        SingletonOf<PhoneLocator>().PhoneNow(fix, TheUser().GetUserRotation()).IgnoreAltitude());
   } else {
     TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
   }

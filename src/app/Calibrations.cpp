@@ -23,11 +23,9 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
   Destroy(_screen);
   if (!_isUnattended) return ShowScreen(cancelationEvent);
-  const Positions& positions = SingletonOf<Positions>();
   _screen = SceneObject::Create("Calibration");
   AddToRoot(*_screen);
-  _screen->Add<UnattendedCalibration>(positions.Machine(), positions.Antenna())
-      .OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
+  _screen->Add<UnattendedCalibration>().OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
   _isHeightMeasured = false;
 }
 

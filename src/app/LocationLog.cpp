@@ -2,12 +2,11 @@
 
 #include "Camera.h"
 #include "Constants.h"
-#include "GnssDataExtensions.h"
 #include "GnssManager.h"
 #include "LocationSensors.h"
 #include "MobileMainSceneManager.h"
+#include "PhoneLocator.h"
 #include "Positioning.h"
-#include "Positions.h"
 #include "Scene.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
@@ -57,7 +56,6 @@ void LocationLog::WriteGnssDataToLog() {
 LocationReport LocationLog::DescribeLocation() const {
   const ApplicationOptionsViewModel options =
       Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
-  const Positions& positions = SingletonOf<Positions>();
   const UserLocationManager& user = SingletonOf<UserLocationManager>();
   LocationReport report{.WorldPosition = Camera::Main()->Object().Position(),
                         .Heading = user.GetUserRotation(),
@@ -67,8 +65,7 @@ LocationReport LocationLog::DescribeLocation() const {
                         .Device = _gnssManager->GetConnectedDevice(),
                         .GnssMode = options.GnssMode,
                         .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
-  report.FixAtTheUser = CalculatePhoneNow(report.Fix, *positions.Machine(), *positions.Antenna(),
-                                          Camera::Main()->Object(), report.Heading);
+  report.FixAtTheUser = SingletonOf<PhoneLocator>().PhoneNow(report.Fix, report.Heading);
   return report;
 }
 

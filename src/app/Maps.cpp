@@ -7,7 +7,6 @@
 #include "MapManager.h"
 #include "MobileMainSceneManager.h"
 #include "Panorama.h"
-#include "Positions.h"
 #include "Screens.h"
 
 namespace plom {
@@ -30,11 +29,9 @@ void Maps::CreateMap() {
   _mapManager = &OpenScreen<MapManager>(BuildMapScreen, "Map");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const Corrections& corrections = SingletonOf<Corrections>();
-  const Positions& positions = SingletonOf<Positions>();
   _mapManager->AccuracyBubbles->Initialize(corrections.Wrapper(), options.MeasurementSystem, corrections.BubbleState());
   _mapManager->SetAccuracyVisible(options.IsAccuracyGnssInfoEnabled);
   _mapManager->SetGnss2DMarkerState(options.IsGnssLocationEnabled);
-  _mapManager->SetAntennaOffsetDetector(positions.Antenna(), positions.Machine());
   ListenToMap();
   ListenToOptions();
 }

@@ -4,7 +4,6 @@
 #include "GnssManager.h"
 #include "MobileMainSceneManager.h"
 #include "Panels.h"
-#include "Positions.h"
 #include "RealityCaptureMenuController.h"
 #include "Scene.h"
 #include "Screens.h"
@@ -17,7 +16,6 @@ void Recordings::OnFirstFrame() {
 }
 
 void Recordings::CreateRealityCaptureMenu() {
-  const auto& positions = SingletonOf<Positions>();
   const auto& corrections = SingletonOf<Corrections>();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   _realityCaptureMenu = &OpenScreen<RealityCaptureMenuController>(&BuildRealityCaptureMenu, "RealityCaptureMenu");
@@ -25,8 +23,7 @@ void Recordings::CreateRealityCaptureMenu() {
   bubbles.Initialize(corrections.Wrapper(), options.MeasurementSystem, corrections.BubbleState());
   bubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
   _realityCaptureMenu->Initialize(&SingletonOf<ISceneManager>().GetEllipsoid(), Uploads(), options.GnssMode,
-                                  &SingletonOf<GnssManager>(), positions.Machine(), positions.Antenna(),
-                                  _realityCaptureConfig);
+                                  &SingletonOf<GnssManager>(), _realityCaptureConfig);
   _realityCaptureMenu->CloseMenuTrigerred.AddListener(this, &Recordings::HideRealityCaptureAndShowMainMenuIfNeed);
 }
 

@@ -4,11 +4,11 @@
 #include "Clock.h"
 #include "Constants.h"
 #include "ExecutionContext.h"
-#include "GnssDataExtensions.h"
 #include "IArPlaneDetector.h"
 #include "IGnssManager.h"
 #include "LocationSensors.h"
 #include "LogManager.h"
+#include "PhoneLocator.h"
 #include "Positioning.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -16,10 +16,6 @@
 #include "Telemetry.h"
 
 namespace plom {
-
-UnattendedCalibration::UnattendedCalibration(std::shared_ptr<const ITimeMachine> timeMachine,
-                                             std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector)
-    : _timeMachine(std::move(timeMachine)), _antennaOffsetDetector(std::move(antennaOffsetDetector)) {}
 
 void UnattendedCalibration::OnFirstFrame() { StartRoutine(Calibrate()); }
 
@@ -59,9 +55,7 @@ Routine UnattendedCalibration::Calibrate() {
   result.UserRotation = camera.Euler();
   if (!reading.IsFaulted() && reading.Result().IsValid()) {
     const GnssData fix = reading.Result();
-    result.GnssData.Location = CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, Camera::Main()->Object(),
-                                                 result.GnssData.Azimuth)
-                                   .IgnoreAltitude();
+    result.GnssData.Location = SingletonOf<PhoneLocator>().PhoneNow(fix, result.GnssData.Azimuth).IgnoreAltitude();
     result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
     log->LogWarning("There is no valid position: the company's default place is used.");

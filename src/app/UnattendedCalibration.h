@@ -4,8 +4,6 @@
 
 #include "CalibrationResult.h"
 #include "Component.h"
-#include "IAntennaOffsetDetector.h"
-#include "ITimeMachine.h"
 
 namespace plom {
 
@@ -14,9 +12,6 @@ class UnattendedCalibration : public Component {
   static constexpr int FIX_TIMEOUT_SECONDS = 7;      // then the company's default place counts
   static constexpr int GROUND_TIMEOUT_SECONDS = 5;   // then the user's height stays what it was
   static constexpr int COMPASS_TIMEOUT_SECONDS = 5;  // then the heading is that of a compass that tells nothing
-
-  UnattendedCalibration(std::shared_ptr<const ITimeMachine> timeMachine,
-                        std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector);
 
   Event<const CalibrationResult&> OnCalibrationFinished;
 
@@ -28,9 +23,6 @@ class UnattendedCalibration : public Component {
  private:
   Routine Calibrate();
   static Routine WaitForGround();
-
-  const std::shared_ptr<const ITimeMachine> _timeMachine;
-  const std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
 };
 
 }  // namespace plom

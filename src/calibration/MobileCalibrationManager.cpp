@@ -4,8 +4,8 @@
 #include "Constants.h"
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
-#include "GnssDataExtensions.h"
 #include "GpsUtils.h"
+#include "PhoneLocator.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
@@ -164,8 +164,7 @@ GeoCoordinate MobileCalibrationManager::DefaultPlace() const {
 }
 
 GeoCoordinate MobileCalibrationManager::PlaceOfUser(const GnssData& fix, double heading) const {
-  return CalculatePhoneNow(fix, *_services.TimeMachine, *_services.AntennaOffsetDetector, MainCamera(), heading)
-      .IgnoreAltitude();
+  return SingletonOf<PhoneLocator>().PhoneNow(fix, heading).IgnoreAltitude();
 }
 
 // Which way he looks, the map that he turns knows better than the scene, which knows nothing before the first time.

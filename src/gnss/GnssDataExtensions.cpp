@@ -1,7 +1,6 @@
 #include "GnssDataExtensions.h"
 
 #include "Clock.h"
-#include "GpsUtils.h"
 
 namespace plom {
 
@@ -9,28 +8,10 @@ GeoCoordinate ToGeoCoordinate(const GnssData& data) { return {data.Latitude, dat
 
 GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine,
                                      const Vector3& cameraPosition) {
-  return CalculateCoordinateNow(data, timeMachine, CurrentClock().UtcNow(), cameraPosition);
-}
-
-GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine, UtcTime currentDateTime,
-                                     const Vector3& cameraPosition) {
   const GeoCoordinate place = ToGeoCoordinate(data);
   const auto& fixTime = data.MetaInfo.Gga.FixTime;
   if (!fixTime) return place;
-  return timeMachine.CalculateCoordinateNow(place, FormFixTime(currentDateTime, *fixTime), cameraPosition);
-}
-
-GeoCoordinate CalculatePhoneNow(const GnssData& data, const ITimeMachine& timeMachine,
-                                const IAntennaOffsetDetector& antenna, const SceneObject& camera, double userBearing) {
-  const GeoCoordinate place = ToGeoCoordinate(data);
-  const auto& fixTime = data.MetaInfo.Gga.FixTime;
-  const auto then =
-      fixTime ? timeMachine.GetPositionAndRotationAtTime(FormFixTime(CurrentClock().UtcNow(), *fixTime)) : std::nullopt;
-  if (!then) return antenna.ApplyOffset(place, userBearing);
-  const double north = camera.Heading() - userBearing;
-  const Vector3 way = FromEuler({0, -north, 0}) * (camera.Position() - then->Position);
-  return antenna.ApplyOffset(place, then->Heading - north) +
-         GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, place.Latitude);
+  return timeMachine.CalculateCoordinateNow(place, FormFixTime(CurrentClock().UtcNow(), *fixTime), cameraPosition);
 }
 
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider) {

@@ -1,11 +1,9 @@
-// When and where a fix was taken, and where the antenna is now.
+// When and where a fix was taken.
 #pragma once
 
 #include "GnssData.h"
-#include "IAntennaOffsetDetector.h"
 #include "INtpProvider.h"
 #include "ITimeMachine.h"
-#include "SceneObject.h"
 
 namespace plom {
 
@@ -14,14 +12,6 @@ GeoCoordinate ToGeoCoordinate(const GnssData& data);  // std::out_of_range beyon
 // The fix's place moved by the way since; a fix without a time of its own stays where it is.
 GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine,
                                      const Vector3& cameraPosition);
-GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine, UtcTime currentDateTime,
-                                     const Vector3& cameraPosition);
-
-// The one way from a fix to where the phone is now: the antenna's offset is taken off, turned as its user held it when
-// the fix was taken, and the way since is added. The bearing is his now, and tells where north lies: the scene need not
-// know it yet.
-GeoCoordinate CalculatePhoneNow(const GnssData& data, const ITimeMachine& timeMachine,
-                                const IAntennaOffsetDetector& antenna, const SceneObject& camera, double userBearing);
 
 // In network time: the fix's own time, else when its record was made.
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider);

@@ -3,11 +3,8 @@
 #include <array>
 
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
-#include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "Scene.h"
-#include "SceneExtensions.h"
 
 namespace plom {
 namespace {
@@ -24,17 +21,10 @@ bool IsWithin(const GeoCoordinate& a, const GeoCoordinate& b, double metres) {
 
 PositionAccuracyManager::PositionAccuracyManager() : _log(LogManager::GetLogger<PositionAccuracyManager>()) {}
 
-void PositionAccuracyManager::Init(std::shared_ptr<const ITimeMachine> timeMachine,
-                                   std::shared_ptr<const IAntennaOffsetDetector> antenna) {
-  ExpectGiven(timeMachine, "timeMachine");
-  ExpectGiven(antenna, "antenna");
-  _timeMachine = std::move(timeMachine);
-  _antenna = std::move(antenna);
-}
-
 void PositionAccuracyManager::OnFirstFrame() {
   _gnssManager = &SingletonOf<GnssManager>();
   _userLocationManager = &SingletonOf<UserLocationManager>();
+  _phoneLocator = &SingletonOf<PhoneLocator>();
   StartAccuracyDetection();
 }
 
@@ -99,12 +89,6 @@ void PositionAccuracyManager::DecideState() {
     SetPositionState(leading);
 }
 
-GeoCoordinate PositionAccuracyManager::FindPhone(const GnssData& fix) const {
-  return _timeMachine
-             ? CalculatePhoneNow(fix, *_timeMachine, *_antenna, MainCamera(), _userLocationManager->GetUserRotation())
-             : ToGeoCoordinate(fix);
-}
-
 AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const CompanyViewModel& company) const {
   using enum AccuracyState;
   const double sufficient = company.SufficientAccuracy, allowed = company.AllowedAccuracyCalculationError;
@@ -118,7 +102,8 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
     return Undetectable;
   }
   // Heights have no say: many a source has none.
-  const GeoCoordinate measured = FindPhone(gnssData).IgnoreAltitude();
+  const GeoCoordinate measured =
+      _phoneLocator->PhoneNow(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
   const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
   _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", measured,
                        believed);

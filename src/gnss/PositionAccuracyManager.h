@@ -6,8 +6,7 @@
 #include "Company.h"
 #include "Component.h"
 #include "GnssManager.h"
-#include "IAntennaOffsetDetector.h"
-#include "ITimeMachine.h"
+#include "PhoneLocator.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -22,8 +21,6 @@ using PositionStateChangedEvent = Event<AccuracyState>;
 class PositionAccuracyManager : public Component {
  public:
   PositionAccuracyManager();
-  // Lead from a fix to where the phone is now. Without them the two count as one place.
-  void Init(std::shared_ptr<const ITimeMachine> timeMachine, std::shared_ptr<const IAntennaOffsetDetector> antenna);
 
   PositionStateChangedEvent OnPositionStateChangedEvent;
 
@@ -45,13 +42,11 @@ class PositionAccuracyManager : public Component {
   void AccuracyProcessing();
   void DecideState();
   AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;
-  GeoCoordinate FindPhone(const GnssData& fix) const;
 
   const LogPtr _log;
-  std::shared_ptr<const ITimeMachine> _timeMachine;
-  std::shared_ptr<const IAntennaOffsetDetector> _antenna;
   Ref<GnssManager> _gnssManager;
   Ref<UserLocationManager> _userLocationManager;
+  Ref<PhoneLocator> _phoneLocator;
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;
   bool _isSceneDoubtful = false;

@@ -5,9 +5,8 @@
 #include "DisplayOrientation.h"
 #include "EngineLog.h"
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
-#include "GnssDataExtensions.h"
 #include "GoogleStreetViewApiClient.h"
+#include "PhoneLocator.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
 
@@ -148,10 +147,7 @@ GeoCoordinate MapManager::DefaultPlace() const {
 
 GeoCoordinate MapManager::PlaceOf(const GnssData& fix) const {
   if (!fix.IsValid()) return DefaultPlace();
-  if (!_timeMachine) return {fix.Latitude, fix.Longitude};
-  return CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, MainCamera(),
-                           _userLocationManager->GetUserRotation())
-      .IgnoreAltitude();
+  return SingletonOf<PhoneLocator>().PhoneNow(fix, _userLocationManager->GetUserRotation()).IgnoreAltitude();
 }
 
 GeoCoordinate MapManager::GetUserGeoCoordinate() const {
@@ -283,14 +279,6 @@ void MapManager::HideMapControls() {
 void MapManager::SetAccuracyVisible(bool state) {
   _accuracyVisible = state;
   AccuracyBubbles->SetAccuracyBubblesVisible(state);
-}
-
-void MapManager::SetAntennaOffsetDetector(std::shared_ptr<const IAntennaOffsetDetector> detector,
-                                          std::shared_ptr<const ITimeMachine> timeMachine) {
-  ExpectGiven(detector, "detector");
-  ExpectGiven(timeMachine, "timeMachine");
-  _timeMachine = std::move(timeMachine);
-  _antennaOffsetDetector = std::move(detector);
 }
 
 void MapManager::RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) {

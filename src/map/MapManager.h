@@ -7,10 +7,8 @@
 #include "FillingTimerController.h"
 #include "GnssAccuracyBubblesController.h"
 #include "GoogleStreetViewCoverageProvider.h"
-#include "IAntennaOffsetDetector.h"
 #include "IPlacemarkSelector.h"
 #include "ISceneManager.h"
-#include "ITimeMachine.h"
 #include "IUserLocationManager.h"
 #include "LocationSearchController.h"
 #include "MapBubble.h"
@@ -70,9 +68,6 @@ class MapManager : public Component {
   void SetCustomMapProvider(std::optional<Guid> mapProvider) { _customMapProvider = mapProvider; }
   void SetGnssMode(GnssMode gnssMode) { _gnssMode = gnssMode; }
   void SetAccuracyVisible(bool state);
-  // Lead from a fix to the phone. Without them antenna and phone are one.
-  void SetAntennaOffsetDetector(std::shared_ptr<const IAntennaOffsetDetector> detector,
-                                std::shared_ptr<const ITimeMachine> timeMachine);
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);
   State CurrentState() const { return _fsm.GetCurrentState(); }
 
@@ -140,8 +135,6 @@ class MapManager : public Component {
   Ref<MapBubbleController> _bubble;
   std::unique_ptr<GoogleStreetViewCoverageProvider> _additionalDataLoader;
   std::pair<GeoCoordinate, float> _adjustedFrom;  // where the map's middle was, and how it was turned
-  std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
-  std::shared_ptr<const ITimeMachine> _timeMachine;  // both or none
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
   GnssMode _gnssMode = GnssMode::Internal;

@@ -13,6 +13,7 @@
 #include "IGnssManager.h"
 #include "INotificationManager.h"
 #include "IdentityApiClient.h"
+#include "PhoneLocator.h"
 #include "PlacemarkApiFacade.h"
 #include "RoomTest.h"
 #include "SceneBuilder.h"
@@ -53,6 +54,7 @@ class SceneRoomTest : public RoomTest {
     SceneObject& services = Owner->Object();
     Notices = &services.Add<TestNotices>();
     Receiver = &services.Add<TestReceiver>();
+    services.Add<PhoneLocator>();
     services.Add<DisplayOrientation>();
     Location = &services.Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);

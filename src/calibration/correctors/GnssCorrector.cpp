@@ -2,26 +2,23 @@
 
 #include "Clock.h"
 #include "ExpectGiven.h"
-#include "GnssDataExtensions.h"
 #include "MovementDetector.h"
+#include "Scene.h"
 #include "SceneExtensions.h"
 #include "TimeOfDay.h"
 
 namespace plom {
 
-GnssCorrector::GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine,
-                             std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector,
-                             IUserLocationManager* userLocationManager, ISceneManager* sceneManager,
-                             INtpProvider* ntpProvider, LogPtr log)
+GnssCorrector::GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
+                             ISceneManager* sceneManager, INtpProvider* ntpProvider, LogPtr log)
     : _userLocationManager(userLocationManager),
       _sceneManager(sceneManager),
       _camera(&MainCamera()),
       _log(std::move(log)),
       _timeMachine(std::move(timeMachine)),
-      _antennaOffsetDetector(std::move(antennaOffsetDetector)),
+      _phoneLocator(&SingletonOf<PhoneLocator>()),
       _ntpProvider(ntpProvider) {
   ExpectGiven(_timeMachine, "timeMachine");
-  ExpectGiven(_antennaOffsetDetector, "antennaOffsetDetector");
   ExpectGiven(_userLocationManager, "userLocationManager");
   ExpectGiven(_sceneManager, "sceneManager");
   ExpectGiven(_ntpProvider, "ntpProvider");
@@ -42,13 +39,10 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
 }
 
 GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {
-  return CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, *_camera,
-                           _userLocationManager->GetUserRotation());
+  return _phoneLocator->PhoneNow(fix, _userLocationManager->GetUserRotation());
 }
 
-GeoCoordinate GnssCorrector::FindAntenna(const GnssData& fix) const {
-  return CalculateCoordinateNow(fix, *_timeMachine, _camera->Position());
-}
+GeoCoordinate GnssCorrector::FindAntenna(const GnssData& fix) const { return _phoneLocator->AntennaNow(fix); }
 
 void GnssCorrector::LogStart(std::string_view what, const GnssData& fix) const {
   const auto& fixTime = fix.MetaInfo.Gga.FixTime;

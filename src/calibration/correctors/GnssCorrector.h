@@ -5,12 +5,12 @@
 
 #include "DebugState.h"
 #include "GnssData.h"
-#include "IAntennaOffsetDetector.h"
 #include "ILog.h"
 #include "INtpProvider.h"
 #include "ISceneManager.h"
 #include "ITimeMachine.h"
 #include "IUserLocationManager.h"
+#include "PhoneLocator.h"
 
 namespace plom {
 
@@ -20,10 +20,8 @@ class GnssCorrector {
 
  protected:
   // Keeps the main camera of this moment. Each argument but the log is an std::invalid_argument when missing.
-  GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine,
-                std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector,
-                IUserLocationManager* userLocationManager, ISceneManager* sceneManager, INtpProvider* ntpProvider,
-                LogPtr log);
+  GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
+                ISceneManager* sceneManager, INtpProvider* ntpProvider, LogPtr log);
   ~GnssCorrector() = default;
 
   // Seconds since the last correction make it due, and so do 2 m of way where they count. In the hybrid mode only the
@@ -43,7 +41,7 @@ class GnssCorrector {
 
  private:
   const std::shared_ptr<ITimeMachine> _timeMachine;
-  const std::shared_ptr<IAntennaOffsetDetector> _antennaOffsetDetector;
+  const Ref<PhoneLocator> _phoneLocator;
   const Ref<INtpProvider> _ntpProvider;
   Vector3 _lastPosition{std::numeric_limits<float>::infinity()};   // of the camera
   double _lastSeconds = -std::numeric_limits<double>::infinity();  // monotonic

@@ -13,11 +13,10 @@ class LiftHost : public Component {};
 }  // namespace
 
 GnssHeightCorrector::GnssHeightCorrector(std::shared_ptr<ITimeMachine> timeMachine,
-                                         std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector,
                                          IUserLocationManager* userLocationManager, ISceneManager* sceneManager,
                                          INtpProvider* ntpProvider)
-    : GnssCorrector(std::move(timeMachine), std::move(antennaOffsetDetector), userLocationManager, sceneManager,
-                    ntpProvider, LogManager::GetLogger<GnssHeightCorrector>()) {}
+    : GnssCorrector(std::move(timeMachine), userLocationManager, sceneManager, ntpProvider,
+                    LogManager::GetLogger<GnssHeightCorrector>()) {}
 
 void GnssHeightCorrector::Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled,
                                   PositionCorrectionMode mode) {

@@ -10,10 +10,8 @@ namespace plom {
 // Lifts what is placed by ellipsoidal height until the camera is as high as the receiver says.
 class GnssHeightCorrector : public GnssCorrector {
  public:
-  GnssHeightCorrector(std::shared_ptr<ITimeMachine> timeMachine,
-                      std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector,
-                      IUserLocationManager* userLocationManager, ISceneManager* sceneManager,
-                      INtpProvider* ntpProvider);
+  GnssHeightCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
+                      ISceneManager* sceneManager, INtpProvider* ntpProvider);
 
   Event<> HeightCorrected;
 

@@ -152,13 +152,10 @@ std::shared_ptr<LocationCorrectorsOrchestrator> CorrectorsOrchestratorFactory::C
     const std::shared_ptr<IAntennaOffsetDetector>& antennaOffsetDetector, IUserLocationManager* userLocationManager,
     ISceneManager* sceneManager, INtpProvider* ntpProvider, ISpatialIntersectionDetector* spatialIntersectionDetector) {
   return std::make_shared<LocationCorrectorsOrchestrator>(
-      gnssManager,
-      std::make_unique<PositionCorrector>(timeMachine, antennaOffsetDetector, userLocationManager, sceneManager,
-                                          ntpProvider),
+      gnssManager, std::make_unique<PositionCorrector>(timeMachine, userLocationManager, sceneManager, ntpProvider),
       std::make_unique<DirectionCorrector>(ntpProvider, timeMachine, sceneManager, antennaOffsetDetector),
       std::make_unique<ArHeightCorrector>(spatialIntersectionDetector, userLocationManager, sceneManager),
-      std::make_unique<GnssHeightCorrector>(timeMachine, antennaOffsetDetector, userLocationManager, sceneManager,
-                                            ntpProvider));
+      std::make_unique<GnssHeightCorrector>(timeMachine, userLocationManager, sceneManager, ntpProvider));
 }
 
 }  // namespace plom

@@ -7,11 +7,10 @@
 namespace plom {
 
 PositionCorrector::PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine,
-                                     std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector,
                                      IUserLocationManager* userLocationManager, ISceneManager* sceneManager,
                                      INtpProvider* ntpProvider)
-    : GnssCorrector(std::move(timeMachine), std::move(antennaOffsetDetector), userLocationManager, sceneManager,
-                    ntpProvider, LogManager::GetLogger<PositionCorrector>()) {}
+    : GnssCorrector(std::move(timeMachine), userLocationManager, sceneManager, ntpProvider,
+                    LogManager::GetLogger<PositionCorrector>()) {}
 
 void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled,
                                 PositionCorrectionMode mode) {

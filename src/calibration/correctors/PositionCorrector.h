@@ -8,9 +8,8 @@ namespace plom {
 
 class PositionCorrector : public GnssCorrector {
  public:
-  PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine,
-                    std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector,
-                    IUserLocationManager* userLocationManager, ISceneManager* sceneManager, INtpProvider* ntpProvider);
+  PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
+                    ISceneManager* sceneManager, INtpProvider* ntpProvider);
 
   Event<> BeforeStartCorrection;
   Event<> PositionCorrected;                                          // or asked for the scene to be loaded anew

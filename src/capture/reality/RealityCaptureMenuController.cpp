@@ -6,9 +6,9 @@
 #include "Constants.h"
 #include "ExpectGiven.h"
 #include "Files.h"
-#include "GnssDataExtensions.h"
 #include "ObjExporter.h"
 #include "Phone.h"
+#include "PhoneLocator.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Screen.h"
@@ -54,21 +54,15 @@ void RealityCaptureMenuController::OnDisabled() { CurrentPhone().Screen->AllowEv
 void RealityCaptureMenuController::Initialize(
     IEllipsoidDataDetector* ellipsoidDataDetector,
     std::shared_ptr<IRealityCapturesUploadHistory> realityCapturesUploadHistory, GnssMode gnssMode,
-    IGnssManager* gnssManager, std::shared_ptr<const ITimeMachine> timeMachine,
-    std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector,
-    std::shared_ptr<StoredBooleanData> realityCaptureConfig) {
+    IGnssManager* gnssManager, std::shared_ptr<StoredBooleanData> realityCaptureConfig) {
   ExpectGiven(ellipsoidDataDetector, "ellipsoidDataDetector");
   Expect(realityCapturesUploadHistory, "realityCapturesUploadHistory");
   Expect(gnssManager, "gnssManager");
-  Expect(timeMachine, "timeMachine");
-  Expect(antennaOffsetDetector, "antennaOffsetDetector");
   Expect(realityCaptureConfig, "realityCaptureConfig");
   _ellipsoid = ellipsoidDataDetector;
   _history = std::move(realityCapturesUploadHistory);
   _gnssMode = gnssMode;
   _gnssManager = gnssManager;
-  _timeMachine = std::move(timeMachine);
-  _antennaOffsetDetector = std::move(antennaOffsetDetector);
   _config = std::move(realityCaptureConfig);
 
   History->Initialize(_history, RectTransformFitter(ScreenCanvas, ScreenCanvas->UnitSize(), &RectOf(Object())));
@@ -282,7 +276,7 @@ RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
   const GnssData fix = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
   GeoCoordinate place = user.GetUserLocation();
   if (fix.IsValid()) {
-    place = CalculatePhoneNow(fix, *_timeMachine, *_antennaOffsetDetector, camera, user.GetUserRotation());
+    place = SingletonOf<PhoneLocator>().PhoneNow(fix, user.GetUserRotation());
     sample.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
     sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
     sample.Validated = true;

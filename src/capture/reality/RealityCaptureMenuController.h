@@ -3,10 +3,8 @@
 
 #include "ARMeshingFacade.h"
 #include "GnssAccuracyBubblesController.h"
-#include "IAntennaOffsetDetector.h"
 #include "IGnssManager.h"
 #include "ISceneManager.h"
-#include "ITimeMachine.h"
 #include "RecordTimerController.h"
 #include "SceneFilm.h"
 #include "StoredData.h"
@@ -52,9 +50,7 @@ class RealityCaptureMenuController : public Component {
   // A missing one is an std::invalid_argument. The flag chooses the mode, true for scans; it outlives the screen.
   void Initialize(IEllipsoidDataDetector* ellipsoidDataDetector,
                   std::shared_ptr<IRealityCapturesUploadHistory> realityCapturesUploadHistory, GnssMode gnssMode,
-                  IGnssManager* gnssManager, std::shared_ptr<const ITimeMachine> timeMachine,
-                  std::shared_ptr<const IAntennaOffsetDetector> antennaOffsetDetector,
-                  std::shared_ptr<StoredBooleanData> realityCaptureConfig);
+                  IGnssManager* gnssManager, std::shared_ptr<StoredBooleanData> realityCaptureConfig);
 
   void StartVideoRecord() { TriggerEvent(RealityCaptureEvent::StartVideoRecording); }
   void StopVideoRecord();
@@ -102,8 +98,6 @@ class RealityCaptureMenuController : public Component {
   std::shared_ptr<IRealityCapturesUploadHistory> _history;
   GnssMode _gnssMode{};
   Ref<IGnssManager> _gnssManager;
-  std::shared_ptr<const ITimeMachine> _timeMachine;
-  std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
   std::shared_ptr<StoredBooleanData> _config;
   bool _isVideoAllowed = false, _isScanAllowed = false;
 

@@ -24,6 +24,7 @@ class AccuracyTest : public GnssManagerTest {
     auto& place = eye->Add<UserLocationManager>();
     place.Init(&eye->Add<Root>());
     place.UpdateOriginLocation({51, 1, 80});  // the scene has a height, which many a fix lacks
+    Locator = &eye->Add<PhoneLocator>();
     Accuracy = &eye->Add<PositionAccuracyManager>();
     Accuracy->OnPositionStateChangedEvent.AddListener(&*Owner,
                                                       [this](AccuracyState state) { States.push_back(state); });
@@ -41,6 +42,7 @@ class AccuracyTest : public GnssManagerTest {
   }
 
   std::optional<Duration> FixTime;
+  Ref<PhoneLocator> Locator;
   Ref<PositionAccuracyManager> Accuracy;
   std::vector<AccuracyState> States;
 };
@@ -91,7 +93,7 @@ TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
   };
   const auto antenna = std::make_shared<AntennaOffsetDetector>();
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  Accuracy->Init(std::make_shared<Way>(), antenna);
+  Locator->Init(std::make_shared<Way>(), antenna);
   FixTime = Duration(0);
   Report(-2, 0.02, 12);
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);

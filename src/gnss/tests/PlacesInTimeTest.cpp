@@ -4,6 +4,7 @@
 #include "GnssRig.h"
 #include "GpsUtils.h"
 #include "NtpProvider.h"
+#include "PhoneLocator.h"
 #include "PlomGeoidUndulationDetector.h"
 #include "TimeMachine.h"
 
@@ -142,10 +143,13 @@ TEST_F(PlacesInTimeTest, TheAntennasPlaceIsTakenOff) {
 // does not know yet where north is.
 TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
   const auto eye = SceneObject::Create("Eye");
-  AntennaOffsetDetector antenna;
-  antenna.UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
+  eye->SetTag("MainCamera");
+  eye->Add<Camera>();
+  const auto antenna = std::make_shared<AntennaOffsetDetector>();
+  antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
   const auto samples = std::make_shared<Samples>();
-  const TimeMachine machine(samples, &*SceneRoot);
+  auto& locator = eye->Add<PhoneLocator>();
+  locator.Init(std::make_shared<TimeMachine>(samples, &*SceneRoot), antenna);
   SceneRoot->Yaw = 200;
   const UtcTime now = CurrentClock().UtcNow(), then = now - std::chrono::seconds(1);
   GnssData fix = Fix(51.5, -0.12);
@@ -156,7 +160,7 @@ TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
     eye->SetPosition(east * 3.0f);
     eye->SetEuler({0, north + 90, 0});
     samples->Now = {now, {eye->Position(), eye->Euler(), eye->Heading()}};
-    const GeoCoordinate phone = CalculatePhoneNow(fix, machine, antenna, *eye, 90);
+    const GeoCoordinate phone = locator.PhoneNow(fix, 90);
     const Enu way = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
     EXPECT_NEAR(way.East, 3, 0.01) << north;
     EXPECT_NEAR(way.North, -1, 0.01) << north;

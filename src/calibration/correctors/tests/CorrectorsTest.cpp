@@ -50,7 +50,7 @@ TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
   for (const auto& [speed, error, isCorrected] : std::initializer_list<std::tuple<float, double, bool>>{
            {0, 0.03, false}, {0, 0.05, true}, {WALKING, 0.05, false}, {WALKING, 0.12, true}, {0, radius + 1, true}}) {
     SCOPED_TRACE(Format("{0} m at {1} m/s", error, speed));
-    PositionCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+    PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
     int corrections = 0;
     std::optional<GeoCoordinate> reloadAt;
     const auto counting = corrector.PositionCorrected.Subscribe([&] { ++corrections; });
@@ -77,7 +77,7 @@ TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
 TEST_F(CorrectorsTest, AReceiverLeadsACameraThatIsLost) {
   const auto session = SceneObject::Create("Session");
   Eye->SetParent(&*session);
-  PositionCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+  PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
   for (const bool findsItself : {true, false}) {
     SCOPED_TRACE(findsItself);
     Move(1.5, 0);
@@ -98,7 +98,7 @@ TEST_F(CorrectorsTest, AReceiverLeadsACameraThatIsLost) {
 
 TEST_F(CorrectorsTest, AnAntennaOnAPoleMayBeTurnedBetweenTwoFixes) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  PositionCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+  PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
   int corrections = 0;
   const auto counting = corrector.PositionCorrected.Subscribe([&] { ++corrections; });
   Move(1.5, 0);
@@ -126,7 +126,7 @@ TEST_F(CorrectorsTest, ACorrectionIsDueByTimeByDistanceOrAtRest) {
             {Always, 5, 0.5, true},        {Stay, WALKING, 1.2, false},   {Stay, 0, 1.2, true}};
   for (const auto& [mode, speed, seconds, isDue] : cases) {
     SCOPED_TRACE(Format("{0}, {1} m/s, {2} s", mode, speed, seconds));
-    PositionCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+    PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
     int corrections = 0;
     const auto counting = corrector.PositionCorrected.Subscribe([&] { ++corrections; });
     Move(1.5, speed);
@@ -138,7 +138,7 @@ TEST_F(CorrectorsTest, ACorrectionIsDueByTimeByDistanceOrAtRest) {
 }
 
 TEST_F(CorrectorsTest, TheReceiversHeightLiftsWhatStandsByHeight) {
-  GnssHeightCorrector corrector(Machine, Antenna, &*Location, &*Scene, &*Time);
+  GnssHeightCorrector corrector(Machine, &*Location, &*Scene, &*Time);
   int corrections = 0;
   const auto counting = corrector.HeightCorrected.Subscribe([&] { ++corrections; });
   const auto height = [&] { return Scene->GetEllipsoidalHeightOfThePoint(Eye->Position(), -1); };

@@ -9,6 +9,7 @@
 #include "GpsUtils.h"
 #include "IGnssManager.h"
 #include "INtpProvider.h"
+#include "PhoneLocator.h"
 #include "RoomTest.h"
 #include "SceneBuilder.h"
 #include "SensorModel.h"
@@ -75,6 +76,7 @@ class WalkTest : public RoomTest {
     Poses = std::make_shared<UserPositionAndRotationBuffer>(&*Time);
     Poses->StartBuffering();
     Machine = std::make_shared<TimeMachine>(Poses, &*Scene);
+    Owner->Object().Add<PhoneLocator>().Init(Machine, Antenna);
   }
 
   // The lines of a scenario: the site, the walk, and the faults of tracking and receiver. The scene stands right at

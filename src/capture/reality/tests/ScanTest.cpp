@@ -1,7 +1,6 @@
 #include "Localisation.h"
 #include "RealityCaptureMenuController.h"
 #include "SceneRoom.h"
-#include "StandingStill.h"
 #include "TestAr.h"
 
 namespace plom {
@@ -23,9 +22,8 @@ class ScanTest : public SceneRoomTest {
     CurrentPhone().Ar = Ar;
     SceneObject::Create("ArSessionOrigin");
     Menu = Instantiate(&BuildRealityCaptureMenu, "Menu")->Get<RealityCaptureMenuController>();
-    const auto still = std::make_shared<StandingStill>();
     Menu->Initialize(&Scene->GetEllipsoid(), Entry.RealityCapturesUploadHistory, GnssMode::ExternalOnly, &*Receiver,
-                     still, still, std::make_shared<StoredBooleanData>(true));
+                     std::make_shared<StoredBooleanData>(true));
     Scan();
   }
   void Scan() {
