@@ -24,7 +24,7 @@ void Positions::OnCreated() {
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
   _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_networkTime.Get());
   _timeMachine = std::make_shared<TimeMachine>(_userPositionAndRotationBuffer, &SingletonOf<SceneManager>());
-  object->Add<PhoneLocator>().Init(_timeMachine, _antennaOffsetDetector);
+  object->Add<PhoneLocator>().Init(_networkTime.Get(), _timeMachine, _antennaOffsetDetector);
   const AppSettings& settings = AppSettings::Instance();
   _undulationDetector = std::make_shared<PlomGeoidUndulationDetector>(
       std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()), this);

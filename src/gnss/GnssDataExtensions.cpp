@@ -6,12 +6,12 @@ namespace plom {
 
 GeoCoordinate ToGeoCoordinate(const GnssData& data) { return {data.Latitude, data.Longitude, data.Altitude}; }
 
-GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine,
+GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine, UtcTime networkTime,
                                      const Vector3& cameraPosition) {
   const GeoCoordinate place = ToGeoCoordinate(data);
   const auto& fixTime = data.MetaInfo.Gga.FixTime;
   if (!fixTime) return place;
-  return timeMachine.CalculateCoordinateNow(place, FormFixTime(CurrentClock().UtcNow(), *fixTime), cameraPosition);
+  return timeMachine.CalculateCoordinateNow(place, FormFixTime(networkTime, *fixTime), cameraPosition);
 }
 
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider) {

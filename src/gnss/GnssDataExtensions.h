@@ -10,7 +10,7 @@ namespace plom {
 GeoCoordinate ToGeoCoordinate(const GnssData& data);  // std::out_of_range beyond ±90° and ±180°
 
 // The fix's place moved by the way since; a fix without a time of its own stays where it is.
-GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine,
+GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine, UtcTime networkTime,
                                      const Vector3& cameraPosition);
 
 // In network time: the fix's own time, else when its record was made.

@@ -1,6 +1,5 @@
 #include "PhoneLocator.h"
 
-#include "Clock.h"
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
@@ -8,10 +7,12 @@
 
 namespace plom {
 
-void PhoneLocator::Init(std::shared_ptr<const ITimeMachine> timeMachine,
+void PhoneLocator::Init(const INtpProvider* networkTime, std::shared_ptr<const ITimeMachine> timeMachine,
                         std::shared_ptr<const IAntennaOffsetDetector> antenna) {
+  ExpectGiven(networkTime, "networkTime");
   ExpectGiven(timeMachine, "timeMachine");
   ExpectGiven(antenna, "antenna");
+  _networkTime = networkTime;
   _timeMachine = std::move(timeMachine);
   _antenna = std::move(antenna);
 }
@@ -20,8 +21,9 @@ GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) co
   const GeoCoordinate place = ToGeoCoordinate(fix);
   if (!_timeMachine) return place;
   const auto& fixTime = fix.MetaInfo.Gga.FixTime;
-  const auto then = fixTime ? _timeMachine->GetPositionAndRotationAtTime(FormFixTime(CurrentClock().UtcNow(), *fixTime))
-                            : std::nullopt;
+  const auto then =
+      fixTime ? _timeMachine->GetPositionAndRotationAtTime(FormFixTime(_networkTime->GetNetworkTime(), *fixTime))
+              : std::nullopt;
   if (!then) return _antenna->ApplyOffset(place, userBearing);
   const SceneObject& camera = MainCamera();
   const double north = camera.Heading() - userBearing;
@@ -31,7 +33,8 @@ GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) co
 }
 
 GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix) const {
-  return _timeMachine ? CalculateCoordinateNow(fix, *_timeMachine, MainCamera().Position()) : ToGeoCoordinate(fix);
+  if (!_timeMachine) return ToGeoCoordinate(fix);
+  return CalculateCoordinateNow(fix, *_timeMachine, _networkTime->GetNetworkTime(), MainCamera().Position());
 }
 
 }  // namespace plom

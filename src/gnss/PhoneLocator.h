@@ -1,10 +1,11 @@
-// Where the phone and the antenna are now, told from a fix: by the way that tracking has seen since it was measured, and
-// by where the antenna sits.
+// Where the phone and the antenna are now, told from a fix: by the way that tracking has seen since it was measured,
+// and by where the antenna sits.
 #pragma once
 
 #include "Component.h"
 #include "GnssData.h"
 #include "IAntennaOffsetDetector.h"
+#include "INtpProvider.h"
 #include "ITimeMachine.h"
 
 namespace plom {
@@ -12,7 +13,8 @@ namespace plom {
 class PhoneLocator : public Component {
  public:
   // Until then both are where the fix is.
-  void Init(std::shared_ptr<const ITimeMachine> timeMachine, std::shared_ptr<const IAntennaOffsetDetector> antenna);
+  void Init(const INtpProvider* networkTime, std::shared_ptr<const ITimeMachine> timeMachine,
+            std::shared_ptr<const IAntennaOffsetDetector> antenna);
 
   // The antenna's offset is taken off, turned as its user held it when the fix was taken, and the way since is added.
   // The bearing is his now, and tells where north lies: the scene need not know it yet.
@@ -20,6 +22,7 @@ class PhoneLocator : public Component {
   GeoCoordinate AntennaNow(const GnssData& fix) const;
 
  private:
+  Ref<const INtpProvider> _networkTime;
   std::shared_ptr<const ITimeMachine> _timeMachine;
   std::shared_ptr<const IAntennaOffsetDetector> _antenna;
 };

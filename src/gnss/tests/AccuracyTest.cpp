@@ -93,7 +93,7 @@ TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
   };
   const auto antenna = std::make_shared<AntennaOffsetDetector>();
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  Locator->Init(std::make_shared<Way>(), antenna);
+  Locator->Init(&Owner->Object().Add<PhoneTime>(), std::make_shared<Way>(), antenna);
   FixTime = Duration(0);
   Report(-2, 0.02, 12);
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);

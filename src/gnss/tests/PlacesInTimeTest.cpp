@@ -149,7 +149,7 @@ TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
   const auto samples = std::make_shared<Samples>();
   auto& locator = eye->Add<PhoneLocator>();
-  locator.Init(std::make_shared<TimeMachine>(samples, &*SceneRoot), antenna);
+  locator.Init(&eye->Add<PhoneTime>(), std::make_shared<TimeMachine>(samples, &*SceneRoot), antenna);
   SceneRoot->Yaw = 200;
   const UtcTime now = CurrentClock().UtcNow(), then = now - std::chrono::seconds(1);
   GnssData fix = Fix(51.5, -0.12);

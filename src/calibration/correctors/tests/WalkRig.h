@@ -76,7 +76,7 @@ class WalkTest : public RoomTest {
     Poses = std::make_shared<UserPositionAndRotationBuffer>(&*Time);
     Poses->StartBuffering();
     Machine = std::make_shared<TimeMachine>(Poses, &*Scene);
-    Owner->Object().Add<PhoneLocator>().Init(Machine, Antenna);
+    Owner->Object().Add<PhoneLocator>().Init(&*Time, Machine, Antenna);
   }
 
   // The lines of a scenario: the site, the walk, and the faults of tracking and receiver. The scene stands right at
