@@ -15,7 +15,7 @@
 namespace plom {
 namespace {
 
-ISceneManager& TheScene() { return SingletonOf<ISceneManager>(); }
+ISceneFrame& TheScene() { return SingletonOf<ISceneFrame>(); }
 IUserLocationManager& TheUser() { return SingletonOf<IUserLocationManager>(); }
 
 }  // namespace

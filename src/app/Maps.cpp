@@ -102,7 +102,7 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
   auto& adjustment = SingletonOf<Adjustment>();
   adjustment.RotationAdjustmentDone(newRotation);
-  adjustment.MoveAlongTerrain([&] { SingletonOf<ISceneManager>().TranslateSceneRoot(newUserPosition, false); });
+  adjustment.MoveAlongTerrain([&] { SingletonOf<ISceneFrame>().TranslateSceneRoot(newUserPosition, false); });
 }
 
 }  // namespace plom

@@ -45,7 +45,7 @@ void Pit::ReturnSceneModeToConfigured() {
 
 void Pit::CreatePitView() {
   _log->LogInfo("FSM ACTION Create pit view.");
-  _relief = SingletonOf<ISceneManager>().HoldRelief();
+  _relief = SingletonOf<ISceneFrame>().HoldRelief();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   SetPitViewType(options.PitViewType);
   PitViewConfiguration& pit = _pitViewTypeConfigurator->Configuration();
@@ -111,7 +111,7 @@ void Pit::StopPitHeightCorrection() { CancelTimer(HEIGHT_CORRECTION); }
 void Pit::CorrectPitViewHeightByVDrift() {
   if (!SingletonOf<Corrections>().Orchestrator().IsArHeightCorrectionEnabled()) return;
   Vector3& position = _pitViewTypeConfigurator->Configuration().Position;
-  position.y = SingletonOf<ISceneManager>().GetLandscape().GetSurfacePoint(position).y;
+  position.y = SingletonOf<ISceneFrame>().GetLandscape().GetSurfacePoint(position).y;
 }
 
 }  // namespace plom

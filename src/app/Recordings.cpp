@@ -22,7 +22,7 @@ void Recordings::CreateRealityCaptureMenu() {
   GnssAccuracyBubblesController& bubbles = *_realityCaptureMenu->AccuracyBubbles;
   bubbles.Initialize(corrections.Wrapper(), options.MeasurementSystem, corrections.BubbleState());
   bubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
-  _realityCaptureMenu->Initialize(&SingletonOf<ISceneManager>().GetEllipsoid(), Uploads(), options.GnssMode,
+  _realityCaptureMenu->Initialize(&SingletonOf<ISceneFrame>().GetEllipsoid(), Uploads(), options.GnssMode,
                                   &SingletonOf<GnssManager>(), _realityCaptureConfig);
   _realityCaptureMenu->CloseMenuTrigerred.AddListener(this, &Recordings::HideRealityCaptureAndShowMainMenuIfNeed);
 }

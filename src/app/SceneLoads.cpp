@@ -24,12 +24,6 @@ void SceneLoads::OnFirstFrame() {
                                                        [this](std::optional<Guid>) { UpdateElevationProvider(); });
 }
 
-void SceneLoads::BeginAt(const CalibrationResult& result) {
-  _startSceneLocation = result;
-  _userLocationManager->UpdateOriginLocation(result.GnssData.Location);
-  _userLocationManager->SetOriginRotation(result.GnssData.Azimuth - double(HeadingOf(FromEuler(result.UserRotation))));
-}
-
 void SceneLoads::LoadScene() {
   _log->LogInfo("FSM ACTION Load scene.");
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone() && !Main().Allows(Activity::StandingElsewhere)) {
@@ -39,7 +33,6 @@ void SceneLoads::LoadScene() {
   ElevationProviderUpdated();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
-  _userLocationManager->UpdateOriginLocation(start);
   auto& options = SingletonOf<SceneOptions>();
   options.ReleaseHeight();
   options.ApplyDisplayOptions();
@@ -113,7 +106,6 @@ void SceneLoads::ReloadSceneAtUser() {
 
 void SceneLoads::ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth) {
   PlaceNextScene(newLocation, azimuth);
-  _userLocationManager->UpdateOriginLocation(newLocation);
   LoadScene();
 }
 

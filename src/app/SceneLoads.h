@@ -13,7 +13,7 @@ class SceneLoads : public MainScenePart {
   void OnFirstFrame() override;
 
   // Where the scene begins that is loaded next.
-  void BeginAt(const CalibrationResult& result);
+  void BeginAt(const CalibrationResult& result) { _startSceneLocation = result; }
   void KeepCorrectedPlace();  // the same, where the user is now: other records and other terrain lie there, too
 
   void LoadScene();

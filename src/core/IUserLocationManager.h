@@ -13,9 +13,10 @@ class IUserLocationManager {
   virtual void UpdateOriginLocation(const GeoCoordinate& originLocation) = 0;
   virtual double GetUserRotation() const = 0;  // degrees clockwise from north
   virtual double GetOriginRotation() const = 0;
-  virtual void SetOriginRotation(double degrees) = 0;  // added to the camera's yaw
-  virtual float GetUserHeight() const = 0;             // metres of the camera above the ground
-  virtual void SetUserHeight(float metres) = 0;        // kept within -20 and 20
+  // Added to the heading in the world it gives that from north. To set it turns the scene about the camera.
+  virtual void SetOriginRotation(double degrees) = 0;
+  virtual float GetUserHeight() const = 0;       // metres of the camera above the ground
+  virtual void SetUserHeight(float metres) = 0;  // kept within -20 and 20
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Ties the scene to the Earth: the scene root stands for the origin coordinate.
+// Where the user is on the Earth, by where the main camera is in the scene.
 #pragma once
 
 #include "Component.h"
@@ -9,24 +9,21 @@ namespace plom {
 
 class UserLocationManager : public Component, public IUserLocationManager {
  public:
-  // Before any conversion.
+  // Before all else but the height.
   void Init(ISceneRootPose* sceneManager);
 
-  // Of a world position of the scene. The altitude is the origin's, whatever the position's height.
-  GeoCoordinate GetLocation(const Vector3& worldPosition) const;
+  GeoCoordinate GetLocation(const Vector3& worldPosition) const { return _sceneManager->PlaceOf(worldPosition); }
 
   GeoCoordinate GetUserLocation() const override;
-  GeoCoordinate GetOriginLocation() const override { return _originLocation; }
-  void UpdateOriginLocation(const GeoCoordinate& originLocation) override { _originLocation = originLocation; }
+  GeoCoordinate GetOriginLocation() const override { return _sceneManager->GetOrigin(); }
+  void UpdateOriginLocation(const GeoCoordinate& originLocation) override { _sceneManager->SetOrigin(originLocation); }
   double GetUserRotation() const override;
-  double GetOriginRotation() const override { return _originRotation; }
-  void SetOriginRotation(double degrees) override { _originRotation = degrees; }
+  double GetOriginRotation() const override { return -_sceneManager->GetSceneRootRotation(); }
+  void SetOriginRotation(double degrees) override;
   float GetUserHeight() const override { return _userHeight; }
   void SetUserHeight(float metres) override;
 
  private:
-  GeoCoordinate _originLocation;
-  double _originRotation = 0;
   Ref<ISceneRootPose> _sceneManager;
   float _userHeight = 1.2f;
 };

@@ -118,7 +118,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
     const GeoCoordinate place = pole.IsEnabled ? ToGeoCoordinate(fix) : user;
     start.InialLocation = {place.Latitude, place.Longitude};
     if (fix.Altitude) start.InialLocation = {place.Latitude, place.Longitude, *fix.Altitude - poleHeight};
-    start.InitialPosition = SingletonOf<ISceneManager>().PointOf(start.InialLocation);
+    start.InitialPosition = SingletonOf<ISceneFrame>().PointOf(start.InialLocation);
   }
 
   // The placement works on a record of its own; the template stays as it is.

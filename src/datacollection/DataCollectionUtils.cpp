@@ -16,7 +16,7 @@ namespace {
 GeoCoordinate Origin() { return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude(); }
 
 double GroundHeightAt(const PointGeometry& point) {
-  const ISceneManager& scene = SingletonOf<ISceneManager>();
+  const ISceneFrame& scene = SingletonOf<ISceneFrame>();
   const Vector3 place = scene.PointOf({point.Latitude, point.Longitude});
   return scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(place, 0) - scene.HeightAboveTrueGround(place);
 }
@@ -45,7 +45,7 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
 }
 
 GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) {
-  const Vector3 local = SingletonOf<ISceneManager>().GetSceneRootContainer().ToLocal(worldPosition);
+  const Vector3 local = SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition);
   const GeoCoordinate origin = Origin();
   const Geodetic place = GpsUtils::EnuToGeodetic({local.x, local.z, 0}, origin.Latitude, origin.Longitude, 0);
   return GeoCoordinate(place.Latitude, place.Longitude);
@@ -53,7 +53,7 @@ GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) 
 
 Vector3 DataCollectionUtils::GetUserPosition() {
   const Vector3 camera = MainCamera().Position();
-  return camera - UP * SingletonOf<ISceneManager>().HeightAboveShownGround(camera);
+  return camera - UP * SingletonOf<ISceneFrame>().HeightAboveShownGround(camera);
 }
 
 void DataCollectionUtils::ShowGround(const Ref<IArPlaneDetector>& planes, bool isShown) {

@@ -62,7 +62,7 @@ LineCreationController::LineCreationController(GnssMode currentGnssMode,
   if (_record->Geometry && !dynamic_cast<const LineGeometry*>(_record->Geometry.get()))
     throw std::invalid_argument("Invalid geometry for the pipe.");
 
-  const ISceneManager& scene = SingletonOf<ISceneManager>();
+  const ISceneFrame& scene = SingletonOf<ISceneFrame>();
   SceneObject& container =
       _isAbsolute ? scene.GetEllipsoidalPlacemarksContainer() : scene.GetLandscapeRelatedPlacemarksContainer();
   _renderer = Instantiate(BuildTemplateLine, "TemplateLine", &container)->Get<TemplateLineRenderer>();
@@ -97,7 +97,7 @@ void LineCreationController::PlaceAsRecorded(Line& line) const {
 }
 
 Vector3 LineCreationController::WorldPositionOf(const GeoCoordinate& coordinate) const {
-  const ISceneManager& scene = SingletonOf<ISceneManager>();
+  const ISceneFrame& scene = SingletonOf<ISceneFrame>();
   if (_isAbsolute) return scene.PointOf(coordinate);
   return scene.PointOf({coordinate.Latitude, coordinate.Longitude}) + UP * static_cast<float>(coordinate.Altitude);
 }
@@ -162,7 +162,7 @@ void LineCreationController::Select(int vertex) {
   // A vertex that is moved keeps its height above the ground, unless it comes to a fix.
   if (!_isAbsolute || IsAtFix()) return;
   const Vector3 position = _renderer->Object().ToWorld(line.Vertices[static_cast<std::size_t>(vertex)].Position);
-  Placement->SetHeightAboveGround(SingletonOf<ISceneManager>().HeightAboveTrueGround(position));
+  Placement->SetHeightAboveGround(SingletonOf<ISceneFrame>().HeightAboveTrueGround(position));
 }
 
 GeometryDtoPtr LineCreationController::CreateGeometry() const {

@@ -53,7 +53,7 @@ void PlacemarkCreationMenuController::OnCreated() {
 // ---- a placement's beginning and end ----
 
 void PlacemarkCreationMenuController::Enable() {
-  _relief = SingletonOf<ISceneManager>().HoldRelief();
+  _relief = SingletonOf<ISceneFrame>().HoldRelief();
   Object().SetActive(true);
 }
 
@@ -268,11 +268,11 @@ void PlacemarkCreationMenuController::JumpSideways(const Vector3& worldPlace) {
 
 void PlacemarkCreationMenuController::JumpToFix() {
   const GeoCoordinate place = _creation->Place.ActualGeoLocation();
-  if (!place.HasAltitude) return JumpSideways(SingletonOf<ISceneManager>().PointOf(place));
+  if (!place.HasAltitude) return JumpSideways(SingletonOf<ISceneFrame>().PointOf(place));
   const PlacementStrategyType type =
       _creation->ChoosePlacementStrategy({place, true, _model.InitialPointData.IsExternalGnss, {}});
   const bool isOnTerrain = type < PlacementStrategyType::EllipsoidalFree;
-  const Vector3 position = SingletonOf<ISceneManager>().PointOf(isOnTerrain ? place.IgnoreAltitude() : place);
+  const Vector3 position = SingletonOf<ISceneFrame>().PointOf(isOnTerrain ? place.IgnoreAltitude() : place);
   PointerPlacementController->JumpToFix(type, position);
 }
 

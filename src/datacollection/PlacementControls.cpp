@@ -40,7 +40,7 @@ bool CameraControl::Step(PlacementType type, float seconds) {
 
 std::optional<Vector3> CameraControl::GetCameraPointOfView() const {
   Vector3 hit;
-  if (SingletonOf<ISceneManager>().GetLandscape().RaycastToHighPoly(Look(), LONGEST_LOOK, hit)) return hit;
+  if (SingletonOf<ISceneFrame>().GetLandscape().RaycastToHighPoly(Look(), LONGEST_LOOK, hit)) return hit;
   return {};
 }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "IArPlaneDetector.h"
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "TemplatePointer.h"
 
 namespace plom {
@@ -47,7 +47,7 @@ class PlacementStrategy {
 
   const Ref<TemplatePointer> _pointer;
   const Ref<IArPlaneDetector> _arPlaneDetector;  // or none
-  const Ref<ISceneManager> _sceneManager;
+  const Ref<ISceneFrame> _sceneManager;
   bool _isOnGround = false;  // where it was put
 };
 

@@ -29,16 +29,16 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
 void PointerPlacementController::GoTo(const Step& step) {
   _strategy->Type = step.Strategy;
   _strategy->IsHeightGiven = step.IsHeightGiven;
-  _strategy->SetPointerPosition(SingletonOf<ISceneManager>().GetSceneRootContainer().ToWorld(step.Position));
+  _strategy->SetPointerPosition(SingletonOf<ISceneFrame>().GetSceneRootContainer().ToWorld(step.Position));
 }
 
 void PointerPlacementController::StartAt(PlacementStrategyType strategy, const Vector3& worldPosition) {
-  _start = {strategy, SingletonOf<ISceneManager>().GetSceneRootContainer().ToLocal(worldPosition), false};
+  _start = {strategy, SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition), false};
   GoTo(_start);
 }
 
 void PointerPlacementController::EndStepAt(const Vector3& worldPosition) {
-  const Step step{_strategy->Type, SingletonOf<ISceneManager>().GetSceneRootContainer().ToLocal(worldPosition),
+  const Step step{_strategy->Type, SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition),
                   _strategy->IsHeightGiven};
   const Step before = std::exchange(_start, step);
   GoTo(step);
@@ -64,7 +64,7 @@ void PointerPlacementController::JumpSideways(const Vector3& worldPlace) {
 
 void PointerPlacementController::SetHeightAboveGround(float metres) {
   const Vector3 now = _pointer->Position();
-  _strategy->SetPointerPosition(now + UP * (metres - SingletonOf<ISceneManager>().HeightAboveTrueGround(now)));
+  _strategy->SetPointerPosition(now + UP * (metres - SingletonOf<ISceneFrame>().HeightAboveTrueGround(now)));
   _strategy->IsHeightGiven = false;
   Report();
 }

@@ -1,7 +1,7 @@
 #include "TemplateMetaInfoProvider.h"
 
 #include "DataCollectionUtils.h"
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "IUserLocationManager.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -56,7 +56,7 @@ void TemplateMetaInfoProvider::UpdateActualLocationAltitude() {
 void TemplateMetaInfoProvider::WritePosition(const Vector3& position) {
   const GeoCoordinate place = DataCollectionUtils::GetCoordinates(position);
   const bool isOnTerrain = std::abs(position.y) < DataCollectionUtils::ALTITUDE_TOLERANCE;
-  const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneManager>().GetEllipsoid();
+  const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneFrame>().GetEllipsoid();
   _actualLocation = {place.Latitude, place.Longitude,
                      isOnTerrain ? 0 : ellipsoid.GetEllipsoidalHeightOfThePoint(position, 0)};
 }

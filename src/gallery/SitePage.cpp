@@ -46,7 +46,6 @@ class SitePage : public Component {
 
     const GeoCoordinate site(company->DefaultLatitude, company->DefaultLongitude);
     auto& location = SingletonOf<UserLocationManager>();
-    location.UpdateOriginLocation(site);
     location.SetUserHeight(CAMERA_HEIGHT);
     auto& scene = SingletonOf<SceneManager>();
     scene.SetLandscapeMode(true);

@@ -221,7 +221,7 @@ Routine MapManager::ReadFirstFix() {
 // mistake of the place.
 void MapManager::PlaceScene(const GnssData& fix) const {
   const SceneObject& camera = MainCamera();
-  auto& scene = SingletonOf<ISceneManager>();
+  auto& scene = SingletonOf<ISceneFrame>();
   const float yaw = camera.Heading() - SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   scene.RotateSceneRootAround(camera.Position(), UP, yaw - scene.GetSceneRootRotation());
   _userLocationManager->UpdateOriginLocation(PlaceOf(fix));  // which needs the heading

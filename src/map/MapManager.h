@@ -8,7 +8,7 @@
 #include "GnssAccuracyBubblesController.h"
 #include "GoogleStreetViewCoverageProvider.h"
 #include "IPlacemarkSelector.h"
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "IUserLocationManager.h"
 #include "LocationSearchController.h"
 #include "MapBubble.h"

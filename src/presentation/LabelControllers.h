@@ -1,7 +1,7 @@
 // Keep a placemark's labels in their places: above what they name, or on the ground while marks stand for objects.
 #pragma once
 
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "OnSurface.h"
 
 namespace plom {

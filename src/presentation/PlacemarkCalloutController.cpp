@@ -1,7 +1,7 @@
 #include "PlacemarkCalloutController.h"
 
 #include "Culture.h"
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "IUserLocationManager.h"
 #include "OnSurface.h"
 #include "PlacemarkController.h"
@@ -41,7 +41,7 @@ void PlacemarkCalloutController::ChangeLater(bool isInFocus) {
 
 void PlacemarkCalloutController::InitCallout() {
   const PlacemarkBaseDataViewModel& placemark = *Object().Get<PlacemarkController>()->PlacemarkViewModel;
-  _callout = SceneObject::Create("Callout", &SingletonOf<ISceneManager>().GetSceneRootContainer());
+  _callout = SceneObject::Create("Callout", &SingletonOf<ISceneFrame>().GetSceneRootContainer());
   _callout->SetPosition(GetObjectBounds(Object()).Centre() + UP * CALLOUT_OFFSET);
   AddLine(*_callout, "ExternalId", placemark.ValidateHeaderText(), 0.13f, 0.2f);
   AddLine(*_callout, "LayerName", placemark.ValidateLayerHeaderText(), 0.085f, 0.1f);
@@ -61,7 +61,7 @@ void PlacemarkCalloutController::OnEveryFrame() {
 }
 
 Vector3 PlacemarkCalloutController::EndPoint() const {
-  const auto& landscape = SingletonOf<ISceneManager>().GetLandscape();
+  const auto& landscape = SingletonOf<ISceneFrame>().GetLandscape();
   return landscape.GetSurfacePoint(_isCursorDependent ? _cursor->GetFocusPoint() : Object().Position());
 }
 

@@ -79,7 +79,7 @@ void AbstractPlacemarkIndicatorController::OnFocusExit() {
 void AbstractPlacemarkIndicatorController::OnEveryFrame() {
   const std::optional<Vector3> place = Placemark ? FindPlace() : std::nullopt;
   if (!place) return;
-  const float height = SingletonOf<ISceneManager>().HeightAboveGround(*place, *SceneRootContainer);
+  const float height = SingletonOf<ISceneFrame>().HeightAboveGround(*place, *SceneRootContainer);
   const float ground = place->y - height;
   if (!_bar) {
     _bar = SceneObject::Create("DepthIndicator", SceneRootContainer.Get());

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "IPlacemarksManager.h"
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 
 namespace plom {
 

@@ -13,7 +13,7 @@ void RelatedUserHeightOffsetter::Reset() {
 }
 
 void FixedHeightController::OnCreated() {
-  auto& scene = SingletonOf<ISceneManager>();
+  auto& scene = SingletonOf<ISceneFrame>();
   const auto& location = SingletonOf<IUserLocationManager>();
   _relatedUserHeightOffsetter = std::make_unique<RelatedUserHeightOffsetter>(scene, location);
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "IUserLocationManager.h"
 
 namespace plom {
@@ -14,7 +14,7 @@ enum class FixedHeightState { None, RelatedPoleHeight, RelatedUserHeight };
 // Brings the ground under the camera to a distance.
 class AbstractSceneHeightOffsetter {
  public:
-  AbstractSceneHeightOffsetter(ISceneManager& sceneManager, const IUserLocationManager& userLocationManager)
+  AbstractSceneHeightOffsetter(ISceneFrame& sceneManager, const IUserLocationManager& userLocationManager)
       : _sceneManager(&sceneManager), _userLocationManager(&userLocationManager) {}
   virtual ~AbstractSceneHeightOffsetter() = default;
 
@@ -24,10 +24,10 @@ class AbstractSceneHeightOffsetter {
  protected:
   virtual float Distance() const = 0;  // metres
   float UserHeight() const { return _userLocationManager->GetUserHeight(); }
-  ISceneManager& Scene() const { return *_sceneManager; }
+  ISceneFrame& Scene() const { return *_sceneManager; }
 
  private:
-  Ref<ISceneManager> _sceneManager;
+  Ref<ISceneFrame> _sceneManager;
   Ref<const IUserLocationManager> _userLocationManager;
 };
 

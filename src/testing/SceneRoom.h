@@ -73,13 +73,13 @@ class SceneRoomTest : public RoomTest {
     Session->SetProperty("ActiveTeamSlug", company->TeamSlug);
     Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{company});
     Site = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-    Location->UpdateOriginLocation(Site);
     Facade = &services.Add<PlacemarkApiFacade>(Server.Url(), session);
     Options = std::make_shared<ApplicationOptionsManager>(
         std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, "options.json"));
     Run(Options->LoadOptions());
 
     Scene = &BuildScene();
+    Scene->SetOrigin(Site);
     Rig.RunFrames();
     const auto layers = SingletonOf<SceneLayersManager>().GetSceneLayersOptions();
     EXPECT_TRUE(

@@ -345,8 +345,8 @@ TEST_F(MainSceneTest, AnotherTeamsRecordsLieWhereTheUserHasCorrectedTheScene) {
     Start(Link("teams"));
     ASSERT_TRUE(Reaches(State::Scene));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
-    SingletonOf<ISceneManager>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
-    SingletonOf<ISceneManager>().RotateSceneRoot(4);
+    SingletonOf<ISceneFrame>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
+    SingletonOf<ISceneFrame>().RotateSceneRoot(4);
     const auto before = places();
     changeTeam();
     ASSERT_TRUE(Rig->RunUntil([&] { return Shows("water") && !Shows("gas"); }));
@@ -378,8 +378,8 @@ TEST_F(MainSceneTest, WhatIsCorrectedAtTheMapHoldsInTheScene) {
     Main->TriggerEvent(Event::OpenMapRequested);
     ASSERT_TRUE(Reaches(State::Map));
     emptyTheScene();
-    SingletonOf<ISceneManager>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
-    SingletonOf<ISceneManager>().RotateSceneRoot(4);
+    SingletonOf<ISceneFrame>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
+    SingletonOf<ISceneFrame>().RotateSceneRoot(4);
     const auto& user = SingletonOf<UserLocationManager>();
     const GeoCoordinate place = user.GetUserLocation();
     const double heading = user.GetUserRotation();
@@ -433,7 +433,7 @@ TEST_F(MainSceneTest, MovingTheSceneByHandKeepsItsHeightHoweverThePhoneIsHeld) {
   pose.Position.y -= 0.5f;
   Phone->Walk->Place(pose);
   Rig->RunFrames(5);
-  const auto heightAboveGround = [] { return SingletonOf<ISceneManager>().GetVerticalDrift(0); };
+  const auto heightAboveGround = [] { return SingletonOf<ISceneFrame>().GetVerticalDrift(0); };
   const float before = heightAboveGround();
   SingletonOf<Adjustment>().PositionAdjustmentDone({0.2f, 0, 0.1f});
   EXPECT_NEAR(heightAboveGround(), before, 0.01f);
@@ -462,7 +462,7 @@ TEST_F(MainSceneTest, TheReceiversMarkerStandsOnTheGround) {
   Main->Options()->ChangeGnssLocation(true);
   Rig->RunFrames(5);
   const Vector3 marker = FindObject("/DynamicObjects/GnssMarker")->Position();
-  EXPECT_NEAR(marker.y, SingletonOf<ISceneManager>().GetLandscape().GetSurfacePoint(marker).y, 0.05f);
+  EXPECT_NEAR(marker.y, SingletonOf<ISceneFrame>().GetLandscape().GetSurfacePoint(marker).y, 0.05f);
 }
 
 TEST_F(MainSceneTest, AnotherTeamNeverGetsTheTerrainOfTheOneBefore) {

@@ -62,7 +62,7 @@ WalkedTrack PairWithCamera(std::vector<GnssPathNode> nodes, const ITimeMachine& 
 }  // namespace
 
 DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine,
-                                       ISceneManager* sceneManager,
+                                       ISceneFrame* sceneManager,
                                        std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector)
     : _ntpProvider(ntpProvider),
       _timeMachine(std::move(timeMachine)),

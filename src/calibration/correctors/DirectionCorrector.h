@@ -10,7 +10,7 @@
 #include "IAntennaOffsetDetector.h"
 #include "ILog.h"
 #include "INtpProvider.h"
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "ITimeMachine.h"
 
 namespace plom {
@@ -19,7 +19,7 @@ namespace plom {
 class DirectionCorrector {
  public:
   // Keeps the main camera of this moment. Each argument is an std::invalid_argument when missing.
-  DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine, ISceneManager* sceneManager,
+  DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine, ISceneFrame* sceneManager,
                      std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector);
 
   // After the scene was turned: the user's bearing, in (-360, 360), and the fix given to Correct.
@@ -45,7 +45,7 @@ class DirectionCorrector {
 
   const Ref<INtpProvider> _ntpProvider;
   const std::shared_ptr<ITimeMachine> _timeMachine;
-  const Ref<ISceneManager> _sceneManager;
+  const Ref<ISceneFrame> _sceneManager;
   const std::shared_ptr<IAntennaOffsetDetector> _antennaOffsetDetector;
   const Ref<SceneObject> _camera;
   const LogPtr _log;

@@ -38,7 +38,7 @@ void GnssHeightCorrector::Correct(const GnssData& gnssData, float timing, bool i
 }
 
 ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialIntersectionDetector,
-                                     IUserLocationManager* userLocationManager, ISceneManager* sceneManager)
+                                     IUserLocationManager* userLocationManager, ISceneFrame* sceneManager)
     : _spatialIntersectionDetector(spatialIntersectionDetector),
       _userLocationManager(userLocationManager),
       _sceneManager(sceneManager),

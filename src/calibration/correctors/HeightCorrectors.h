@@ -24,7 +24,7 @@ class ArHeightCorrector {
  public:
   // Keeps the main camera of this moment. Each argument is an std::invalid_argument when missing.
   ArHeightCorrector(ISpatialIntersectionDetector* spatialIntersectionDetector,
-                    IUserLocationManager* userLocationManager, ISceneManager* sceneManager);
+                    IUserLocationManager* userLocationManager, ISceneFrame* sceneManager);
 
   Event<float /*userHeightMetres*/> HeightCorrected;  // once the scene has arrived
 
@@ -54,7 +54,7 @@ class ArHeightCorrector {
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
   const Ref<IUserLocationManager> _userLocationManager;
-  const Ref<ISceneManager> _sceneManager;
+  const Ref<ISceneFrame> _sceneManager;
   const Ref<SceneObject> _camera;
   const Ref<Component> _host;  // runs the lift
   const LogPtr _log;

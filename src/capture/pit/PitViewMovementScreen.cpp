@@ -1,6 +1,6 @@
 #include "PitViewMovementScreen.h"
 
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "Localisation.h"
 #include "PitViewTypeConfigurator.h"
 #include "SceneExtensions.h"
@@ -13,7 +13,7 @@ constexpr std::string_view AIMING = "Aim";
 
 }  // namespace
 
-void CameraSurfaceTranslationControl::OnCreated() { _landscape = &SingletonOf<ISceneManager>().GetLandscape(); }
+void CameraSurfaceTranslationControl::OnCreated() { _landscape = &SingletonOf<ISceneFrame>().GetLandscape(); }
 
 void CameraSurfaceTranslationControl::OnEnabled() {
   StartTimer(std::string(AIMING), 0.01, 0.1, [this] { Aim(); });
@@ -56,7 +56,7 @@ void PitViewMovementScreen::OnEveryFrame() {
   }
   const SceneObject& camera = MainCamera();
   const Vector3 place = camera.Position() + camera.Ahead() * *_swipeDistance;
-  position = place - UP * SingletonOf<ISceneManager>().HeightAboveShownGround(place);
+  position = place - UP * SingletonOf<ISceneFrame>().HeightAboveShownGround(place);
 }
 
 void BuildPitViewMovementScreen(SceneObject& root) {

@@ -149,7 +149,7 @@ void BaseTagCreationBehaviour::DescribeEditing() {
 SceneObject& BaseTagCreationBehaviour::PreviewInstance() {
   if (!_previewInstance) {
     _previewInstance = Instantiate(&BuildTagSign, "TagPreview");
-    AddLineToSurface(*_previewInstance, SingletonOf<ISceneManager>().GetLandscape());
+    AddLineToSurface(*_previewInstance, SingletonOf<ISceneFrame>().GetLandscape());
   }
   return *_previewInstance;
 }

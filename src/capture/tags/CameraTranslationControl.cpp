@@ -3,7 +3,7 @@
 #include "Clock.h"
 #include "ControlPanel.h"
 #include "Culture.h"
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "Localisation.h"
 #include "Swipes.h"
 #include "TagMarker.h"

@@ -2,14 +2,14 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
-#include "ISceneManager.h"
+#include "ISceneFrame.h"
 #include "Localisation.h"
 
 namespace plom {
 
 void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
   constexpr float DISTANCE = 1;  // metres
-  _relief = SingletonOf<ISceneManager>().HoldRelief();
+  _relief = SingletonOf<ISceneFrame>().HoldRelief();
   Linker->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   PositionTranslationScreen->Initialize(&PreviewInstance(), DISTANCE);

@@ -64,7 +64,7 @@ void TagEditingController::OnEveryFrame() {
 }
 
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
-  _relief = SingletonOf<ISceneManager>().HoldRelief();
+  _relief = SingletonOf<ISceneFrame>().HoldRelief();
   InitializeCommonComponents(tag, cursorState);
   const Vector3 place = PreviewInstance().Position();
   PositionTranslationScreen->Initialize(&PreviewInstance(), glm::distance(MainCamera().Position(), place));
@@ -72,7 +72,7 @@ void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICur
   _ghostTag->SetPosition(place);
   _ghostTag->Get<MobileTagController>()->ChangeTagType(tag->Type);
   _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_ALPHA;
-  AddLineToSurface(*_ghostTag, SingletonOf<ISceneManager>().GetLandscape());
+  AddLineToSurface(*_ghostTag, SingletonOf<ISceneFrame>().GetLandscape());
 }
 
 void TagEditingController::InitializeEditing(const TagPtr& tag, const Ref<ICursorState>& cursorState) {

@@ -48,10 +48,9 @@ void TagIndicatorController::OnFocusExit() {
 void TagIndicatorController::OnEveryFrame() {
   if (!_isInFocus || !DepthIndicator) return;
   const Vector3 place = Object().Position();
-  const float height = SingletonOf<ISceneManager>().HeightAboveShownGround(place), ground = place.y - height;
+  const float height = SingletonOf<ISceneFrame>().HeightAboveShownGround(place), ground = place.y - height;
   if (!_indicator)
-    _indicator =
-        Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneManager>().GetSceneRootContainer());
+    _indicator = Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneFrame>().GetSceneRootContainer());
   _indicator->SetPosition(place);
   if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
     bar->UpdateHeight(std::min(ground, place.y), std::max(ground, place.y), height,

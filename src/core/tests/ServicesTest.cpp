@@ -5,6 +5,7 @@
 #include "RoomTest.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
+#include "TestRoot.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -26,14 +27,9 @@ TEST_F(ServicesTest, SessionKnowsThePhoneAndKeepsTypes) {
   EXPECT_THROW(Session->GetProperty<std::string>("key"), std::invalid_argument);
 }
 
-struct FakeRoot : Component, ISceneRootPose {
-  Vector3 GetSceneRootPosition() const override { return Object().Position(); }
-  Quaternion GetSceneRootGlobalRotation() const override { return Object().Rotation(); }
-};
-
 TEST_F(ServicesTest, ScenePositionsBecomeCoordinates) {
   auto& manager = SceneObject::Create("Location")->Add<UserLocationManager>();
-  auto& root = SceneObject::Create("SceneOrigin")->Add<FakeRoot>();
+  auto& root = SceneObject::Create("SceneOrigin")->Add<TestRoot>();
   const auto eye = SceneObject::Create("Camera");
   eye->SetTag("MainCamera");
   eye->Add<Camera>();
@@ -75,7 +71,7 @@ TEST_F(ServicesTest, AWalkLeadsWhereGeodesySays) {
   eye->SetTag("MainCamera");
   eye->Add<Camera>();
   auto& manager = SceneObject::Create("Location")->Add<UserLocationManager>();
-  manager.Init(&root.Add<FakeRoot>());
+  manager.Init(&root.Add<TestRoot>());
   for (const double latitude : {0.0, 70.0})
     for (const double bearing : {0.0, 45.0, 90.0, 200.0})
       for (const auto& [metres, tolerance] : {std::pair(10.0, 0.01), {4000.0, 0.05}}) {

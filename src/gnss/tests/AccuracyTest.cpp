@@ -3,16 +3,12 @@
 #include "GpsUtils.h"
 #include "ManagerRig.h"
 #include "PositionAccuracyManager.h"
+#include "TestRoot.h"
 
 namespace plom {
 namespace {
 
 using enum AccuracyState;
-
-struct Root : Component, ISceneRootPose {
-  Vector3 GetSceneRootPosition() const override { return Vector3(0); }
-  Quaternion GetSceneRootGlobalRotation() const override { return {1, 0, 0, 0}; }
-};
 
 class AccuracyTest : public GnssManagerTest {
  protected:
@@ -22,7 +18,7 @@ class AccuracyTest : public GnssManagerTest {
     eye->SetTag("MainCamera");
     eye->Add<Camera>();
     auto& place = eye->Add<UserLocationManager>();
-    place.Init(&eye->Add<Root>());
+    place.Init(&SceneObject::Create("Root")->Add<TestRoot>());
     place.UpdateOriginLocation({51, 1, 80});  // the scene has a height, which many a fix lacks
     Locator = &eye->Add<PhoneLocator>();
     Accuracy = &eye->Add<PositionAccuracyManager>();

@@ -6,6 +6,7 @@
 #include "NtpProvider.h"
 #include "PhoneLocator.h"
 #include "PlomGeoidUndulationDetector.h"
+#include "TestRoot.h"
 #include "TimeMachine.h"
 
 namespace plom {
@@ -34,16 +35,11 @@ struct Samples : IUserPositionAndRotationBuffer {
   std::deque<PoseSample> Kept;
   PoseSample Now;
 };
-struct Root : Component, ISceneRootPose {
-  Vector3 GetSceneRootPosition() const override { return Vector3(0); }
-  Quaternion GetSceneRootGlobalRotation() const override { return FromEuler({0, Yaw, 0}); }
-  float Yaw = 0;
-};
 
 class PlacesInTimeTest : public GnssTest {
  protected:
-  PlacesInTimeTest() : SceneRoot(&SceneObject::Create("Root")->Add<Root>()) {}
-  Ref<Root> SceneRoot;
+  PlacesInTimeTest() : SceneRoot(&SceneObject::Create("Root")->Add<TestRoot>()) {}
+  Ref<TestRoot> SceneRoot;
 };
 
 TEST_F(PlacesInTimeTest, AFixIsMovedByTheWaySince) {
@@ -61,7 +57,7 @@ TEST_F(PlacesInTimeTest, AFixIsMovedByTheWaySince) {
   EXPECT_EQ(machine.GetPositionAndRotationAtTime(after(150))->Position.x, 2);
   for (int outside : {-1, 151}) EXPECT_FALSE(machine.GetPositionAndRotationAtTime(after(outside)));
 
-  SceneRoot->Yaw = 90;  // the scene's north lies along world x
+  SceneRoot->Object().SetEuler({0, 90, 0});  // the scene's north lies along world x
   const GeoCoordinate then(51.5, -0.12, 10);
   const GeoCoordinate now = machine.CalculateCoordinateNow(then, start, {1, 0, 0});
   EXPECT_NEAR(now.Latitude - then.Latitude, METRE, METRE * 0.01);
@@ -150,7 +146,7 @@ TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
   const auto samples = std::make_shared<Samples>();
   auto& locator = eye->Add<PhoneLocator>();
   locator.Init(&eye->Add<PhoneTime>(), std::make_shared<TimeMachine>(samples, &*SceneRoot), antenna);
-  SceneRoot->Yaw = 200;
+  SceneRoot->Object().SetEuler({0, 200, 0});
   const UtcTime now = CurrentClock().UtcNow(), then = now - std::chrono::seconds(1);
   GnssData fix = Fix(51.5, -0.12);
   fix.MetaInfo.Gga.FixTime = then - std::chrono::floor<std::chrono::days>(then);

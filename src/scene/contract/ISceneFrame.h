@@ -55,12 +55,10 @@ class ISceneFrame : public ISceneRootPose {
   virtual SceneObject& GetTagsRootContainer() const = 0;
   virtual SceneObject& GetEllipsoidalBimContainer() const = 0;
   virtual SceneObject& GetLandscapeRelatedBimContainer() const = 0;
-  virtual float GetSceneRootRotation() const = 0;  // yaw, degrees
 
-  // Moves. Headings grow clockwise from above; the user's own follows each turn of the root.
+  // Moves. Headings grow clockwise from above.
   virtual void SetSceneRootHorizontalPosition(const Vector3& position) = 0;
   virtual void RotateSceneRoot(float deltaDegrees) = 0;  // about the camera, against the clock
-  virtual void RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) = 0;
   // Puts the user at the coordinate; compensated, he stands as high above the ground as before.
   virtual void TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) = 0;
   // Keeps the height. Without relatedToCamera the offset is given in the camera's axes.

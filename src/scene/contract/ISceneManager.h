@@ -1,4 +1,5 @@
-// The scene as a whole: its frame, its display and its tags, and how it is loaded.
+// The scene as a whole: its frame, its display and its tags, and how it is loaded. Who needs the frame alone asks for
+// ISceneFrame.
 #pragma once
 
 #include <string>
@@ -20,10 +21,10 @@ struct SceneLoadRequest {
   SceneLayersOptions Layers;
 };
 
-class ISceneManager : public ISceneFrame, public ISceneDisplay, public ISceneTags {
+class ISceneManager : public virtual ISceneFrame, public ISceneDisplay, public ISceneTags {
  public:
-  // Ends the load in progress, then loads around the start location; tells whether terrain and all placemarks came. Models
-  // follow. Run it on a host of your own.
+  // Ends the load in progress, then loads around the start location; tells whether terrain and all placemarks came.
+  // Models follow. Run it on a host of your own.
   virtual RoutineOf<bool> LoadSceneAfterProcessesStop(SceneLoadRequest request) = 0;
   virtual void CleanScene() = 0;
   virtual bool IsClearScene() const = 0;  // until the next load has ended

@@ -35,8 +35,8 @@ class SceneTest : public RoomTest {
     Session->SetProperty("ActiveCompanyId", Company->Id);
     Session->SetProperty("ActiveTeamSlug", Company->TeamSlug);
     Site = GeoCoordinate(Company->DefaultLatitude, Company->DefaultLongitude);
-    Location->UpdateOriginLocation(Site);
     Scene = &BuildScene();
+    Scene->SetOrigin(Site);
     Placemarks = &SingletonOf<PlacemarksManager>();
     Rig.RunFrames();
   }

@@ -118,7 +118,6 @@ TEST_F(SceneTest, TerrainLiesUnderWhoStartsAtTheEdgeOfATile) {
   for (const double edge : {longitude(tile.X()) + 1e-7, longitude(tile.X() + 1) - 1e-7}) {
     SceneLoadRequest request = AtSite();
     request.StartLocation.Longitude = edge;
-    Location->UpdateOriginLocation(request.StartLocation);
     Run<bool>(Scene->LoadSceneAfterProcessesStop(request));
     EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({0, 100, 0}).y, -USER_HEIGHT, 1e-3f) << edge;
   }

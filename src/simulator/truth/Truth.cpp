@@ -119,7 +119,7 @@ TrueSight::TrueSight(const SimulatedWalk& walk) {
 Vector3 TrueSight::WorldOf(const Vector3& place) const { return _eye + _toWorld * (place - _trueEye); }
 
 float TrueSight::DegreesOff() const {
-  const Vector3 north = ToStreet(SingletonOf<ISceneManager>().GetSceneRootGlobalRotation() * FORWARD);
+  const Vector3 north = ToStreet(SingletonOf<ISceneFrame>().GetSceneRootGlobalRotation() * FORWARD);
   return glm::degrees(std::atan2(north.x, north.z));
 }
 

@@ -34,7 +34,7 @@ RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const L
         WriteLog(LogKind::Error, MessageOf(undulation.Exception()));
       else
         sample.Altitude =
-            SingletonOf<ISceneManager>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(MainCamera().Position(), 0) -
+            SingletonOf<ISceneFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(MainCamera().Position(), 0) -
             undulation.Result();
     }
   }

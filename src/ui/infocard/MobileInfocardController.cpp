@@ -107,7 +107,7 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
   float nearest = MAX_INTERACTION_DISTANCE + 1;
   if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
     for (const PointGeometry& point : line->Points) {
-      const Vector3 vertex = SingletonOf<ISceneManager>().PointOf({point.Latitude, point.Longitude});
+      const Vector3 vertex = SingletonOf<ISceneFrame>().PointOf({point.Latitude, point.Longitude});
       nearest = std::min(nearest, glm::distance(camera, SkipY(vertex)));
     }
   return nearest;
@@ -157,8 +157,8 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   const bool isLine = points.size() > 1;
   const double altitude = isLine ? _placemark->GetAltitudeOrDefault(last.Altitude) : last.Altitude.value_or(0);
   InitialData start{{last.Latitude, last.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
-  start.InitialPosition = SingletonOf<ISceneManager>().PointOf(
-      isAbsolute ? start.InialLocation : GeoCoordinate(last.Latitude, last.Longitude));
+  start.InitialPosition = SingletonOf<ISceneFrame>().PointOf(isAbsolute ? start.InialLocation
+                                                                        : GeoCoordinate(last.Latitude, last.Longitude));
 
   const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_placemark);
   record->Geometry = CopyOf(_placemark->Geometry);

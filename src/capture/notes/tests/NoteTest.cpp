@@ -5,6 +5,7 @@
 #include "PermissionScreenController.h"
 #include "ReportCreationController.h"
 #include "TestMicrophone.h"
+#include "TestRoot.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -21,10 +22,6 @@ struct Toasts : Component, INotificationManager {
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
   void HideNotification(const Guid&) override {}
   std::vector<std::string> Texts;
-};
-struct Root : Component, ISceneRootPose {
-  Vector3 GetSceneRootPosition() const override { return Vector3(0); }
-  Quaternion GetSceneRootGlobalRotation() const override { return {1, 0, 0, 0}; }
 };
 struct Cursor : Component, ICursorState {
   Vector3 GetFocusPoint() const override { return Vector3(0); }
@@ -53,7 +50,7 @@ class NoteTest : public OrganisationTest {
     scene.Add<DisplayOrientation>();
     Told = &scene.Add<Toasts>();
     auto& location = scene.Add<UserLocationManager>();
-    location.Init(&scene.Add<Root>());
+    location.Init(&scene.Add<TestRoot>());
     location.UpdateOriginLocation({51.5, -0.125, 46});
     Loader = &SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
     Open();

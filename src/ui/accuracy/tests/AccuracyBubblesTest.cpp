@@ -39,11 +39,11 @@ class AccuracyBubblesTest : public RoomTest {
     Fixes->Fix.MetaInfo.IsValid = Fixes->Fix.MetaInfo.IsTrusted = true;
     Fixes->Fix.MetaInfo.HorizontalAccuracy = 0.02;
     Fixes->Fix.MetaInfo.Gga.Altitude = -0.5;
-    Owner->Object().Add<UserLocationManager>().UpdateOriginLocation({-33.5, 151.25});
+    Owner->Object().Add<UserLocationManager>();
     const auto eye = SceneObject::Create("Eye");
     eye->SetTag("MainCamera");
     eye->Add<Camera>();
-    BuildScene();
+    BuildScene().SetOrigin({-33.5, 151.25});
     State = std::make_shared<GnssBubbleStateController>(std::make_shared<Geoid>());
     const auto canvas = SceneObject::Create("Canvas");
     canvas->Add<Canvas>();

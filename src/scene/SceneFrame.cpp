@@ -1,0 +1,227 @@
+#include "SceneFrame.h"
+
+#include "Clock.h"
+#include "Constants.h"
+#include "GpsUtils.h"
+#include "LogManager.h"
+#include "PlacemarkMobileClicker.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "UserLocationManager.h"
+#include "VectorExtensions.h"
+
+namespace plom {
+
+SceneFrame::SceneFrame(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade)
+    : _landscapeApiFacade(std::move(landscapeApiFacade)), _log(LogManager::GetLogger<SceneFrame>()) {}
+
+void SceneFrame::OnCreated() {
+  SceneObject* dynamicObjects = FindObject(Constants::ROOT);
+  if (!dynamicObjects)
+    throw std::runtime_error("Can't find root of the scene. DynamicObjects game object is expected.");
+  _sceneRoot = SceneObject::Create("SceneOrigin", dynamicObjects);
+  ListenForTaps(*_sceneRoot);
+  _ellipsoidalRoot = SceneObject::Create("Ellipsoidal", &*_sceneRoot);
+  _ellipsoidalPlacemarksRoot = SceneObject::Create("Placemarks", &*_ellipsoidalRoot);
+  _ellipsoidalBimRoot = SceneObject::Create("BimModels", &*_ellipsoidalRoot);
+  _landscapeRelatedRoot = SceneObject::Create("LandscapeRelated", &*_sceneRoot);
+  _landscapeRelatedPlacemarksRoot = SceneObject::Create("Placemarks", &*_landscapeRelatedRoot);
+  _tagsRoot = SceneObject::Create("Tags", &*_landscapeRelatedRoot);
+  _projectionsRoot = SceneObject::Create("Projections", &*_landscapeRelatedRoot);
+  _landscapeRelatedBimRoot = SceneObject::Create("BimModels", &*_landscapeRelatedRoot);
+  for (SceneObject* moved : {&*_sceneRoot, &*_ellipsoidalRoot, &*_landscapeRelatedRoot}) moved->CarryAll();
+
+  auto& userLocationManager = SingletonOf<UserLocationManager>();
+  userLocationManager.Init(this);
+  _landscape = &Object().Add<LandscapeProvider>();
+  _landscape->Initialize(_landscapeApiFacade, userLocationManager, *_landscapeRelatedRoot, *_ellipsoidalRoot);
+  _landscape->TilesAdded.AddListener(this, [this] {
+    FollowGround();
+    _onSurfaceModeChanged.Invoke();
+  });
+}
+
+void SceneFrame::BeginAt(const GeoCoordinate& place, float azimuthDegrees, const Vector3& cameraPosition,
+                         const Vector3& cameraEuler) {
+  _origin = place;
+  _landscapeRelatedRoot->SetLocalPosition(Vector3(0));
+  _groundLift = {};
+  _sceneRoot->SetPosition(cameraPosition);
+  _sceneRoot->SetEuler({0, HeadingOf(FromEuler(cameraEuler)) - azimuthDegrees, 0});
+}
+
+void SceneFrame::SetSceneRootHorizontalPosition(const Vector3& position) {
+  _sceneRoot->SetPosition({position.x, _sceneRoot->Position().y, position.z});
+}
+
+void SceneFrame::RotateSceneRoot(float deltaDegrees) {
+  RotateSceneRootAround(MainCamera().Position(), UP, -deltaDegrees);
+}
+
+void SceneFrame::RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) {
+  _sceneRoot->RotateAround(point, axis, degrees);
+}
+
+void SceneFrame::TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) {
+  const GeoCoordinate user = PlaceOf(MainCamera().Position());
+  const Enu way =
+      GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, user.Latitude, user.Longitude, 0);
+  const Vector3 offset = SkipY(_sceneRoot->Rotation() * Vector3(-way.East, 0, -way.North));
+  if (!compensateLandscapeDifference) return _sceneRoot->Translate(offset);
+
+  MoveAlongGround([&] { _sceneRoot->Translate(offset); });
+  _landscape->CheckLoadNeeded();
+  if (!TerrainAtUser().Rise) _log->LogWarning("Surface is not loaded yet");
+}
+
+void SceneFrame::TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) {
+  _sceneRoot->Translate(SkipY(relatedToCamera ? offset : MainCamera().Rotation() * offset));
+}
+
+void SceneFrame::SetEllipsoidalHeight(float metres) {
+  _ellipsoidalHeight = metres;
+  SetYPosition(*_ellipsoidalRoot, _ellipsoidalHeight - (IsGnssHeightUsed() ? 0 : _surfaceOffset), true);
+}
+
+void SceneFrame::LiftSceneRoot(float metres) {
+  _landscapeRelatedRoot->Translate(UP * metres);
+  if (!IsGnssHeightUsed()) LiftEllipsoidalRoot(metres);
+}
+
+void SceneFrame::LiftEllipsoidalRoot(float metres) { SetEllipsoidalHeight(_ellipsoidalHeight + metres); }
+
+Routine SceneFrame::LiftWithAnimation(float metres, void (SceneFrame::*lift)(float)) {
+  constexpr double SPEED = 4;  // lifts a second
+  float applied = 0;
+  for (double progress = 0; progress < 1;) {
+    progress += SPEED * CurrentClock().FrameDelta();
+    const float target = metres * static_cast<float>(std::min(progress, 1.0));
+    (this->*lift)(target - applied);
+    applied = target;
+    co_yield NextFrame{};
+  }
+}
+
+Routine SceneFrame::LiftSceneRootWithAnimation(float metres) {
+  return LiftWithAnimation(metres, &SceneFrame::LiftSceneRoot);
+}
+Routine SceneFrame::LiftEllipsoidalRootWithAnimation(float metres) {
+  return LiftWithAnimation(metres, &SceneFrame::LiftEllipsoidalRoot);
+}
+
+void SceneFrame::UpdateSurfaceOffset(float metres) {
+  _surfaceOffset = metres;
+  SetEllipsoidalHeight(_ellipsoidalHeight);
+}
+
+void SceneFrame::OnGnssModeChanged(GnssMode mode) {
+  _gnssMode = mode;
+  SetEllipsoidalHeight(_ellipsoidalHeight);
+}
+
+void SceneFrame::OnIsGnssElevationEnabledChanged(bool isEnabled) {
+  if (std::exchange(_isGnssHeightEnabled, isEnabled) == isEnabled) return;
+  SetEllipsoidalHeight(_ellipsoidalHeight);
+}
+
+// ---- the ground ----
+
+std::shared_ptr<void> SceneFrame::HoldRelief() {
+  std::shared_ptr<void> hold = _reliefHold.lock();
+  if (!hold) {
+    hold = std::shared_ptr<void>(nullptr, [scene = Ref<SceneFrame>(this)](void*) {
+      if (scene) scene->ShowReliefAsAsked();
+    });
+    _reliefHold = hold;
+    ShowReliefAsAsked();
+  }
+  return hold;
+}
+
+void SceneFrame::ChooseRelief(bool isChosen) {
+  _isReliefChosen = isChosen;
+  ShowReliefAsAsked();
+}
+
+void SceneFrame::ShowReliefAsAsked() {
+  const bool isShown = _isReliefChosen || !_reliefHold.expired();
+  if (isShown == _isReliefShown) return;
+  _isReliefShown = isShown;
+  _isReliefShown ? _landscape->ElevateMesh() : _landscape->FlattenMesh();
+  FollowGround();
+  _onSurfaceModeChanged.Invoke();
+}
+
+float SceneFrame::HeightAboveShownGround(const Vector3& point) const {
+  return point.y - _landscape->GetSurfacePoint(point).y;
+}
+
+float SceneFrame::HeightAboveTrueGround(const Vector3& point) const {
+  const auto rise = _landscape->FindRelief(point);
+  return point.y - (rise ? StartLevel() + *rise : _landscape->FlatLevel());
+}
+
+Vector3 SceneFrame::PointOf(const GeoCoordinate& coordinate) const {
+  const Enu offset = GpsUtils::GeodeticToScene(coordinate, _origin.IgnoreAltitude());
+  const Vector3 point = _ellipsoidalRoot->ToWorld(Vector3(offset.East, offset.Up, offset.North));
+  return coordinate.HasAltitude ? point : point - UP * HeightAboveShownGround(point);
+}
+
+GroundLift::Terrain SceneFrame::TerrainAtUser() const {
+  if (!_landscape->HasTerrain()) return {};
+  return {_landscape->FindRelief(MainCamera().Position()), _isReliefShown};
+}
+
+void SceneFrame::FollowGround() {
+  const float before = _groundLift.Climbed();
+  _groundLift.Follow(TerrainAtUser());
+  if (const float climb = _groundLift.Climbed() - before; climb != 0) _landscapeRelatedRoot->Translate(UP * climb);
+}
+
+float SceneFrame::MeasureGround(float metresBelowCamera) {
+  const float ground = MainCamera().Position().y - metresBelowCamera, before = _groundLift.Climbed();
+  const float drift = _groundLift.Measure(ground - StartLevel(), TerrainAtUser());
+  if (const float climb = _groundLift.Climbed() - before; climb != 0) _landscapeRelatedRoot->Translate(UP * climb);
+  return drift;
+}
+
+float SceneFrame::GetVerticalDrift(float expectedHeightMetres) const {
+  const Vector3 camera = MainCamera().Position();
+  return _landscape->FindRelief(camera) ? HeightAboveTrueGround(camera) - expectedHeightMetres : 0;
+}
+
+// ---- the ellipsoid ----
+
+// The ground under the origin comes to be as far above the ellipsoid as on the Earth.
+void SceneFrame::PlaceEllipsoid(float groundHeight) {
+  const Vector3 origin = GetSceneRootPosition();
+  const Vector3 ground(origin.x, StartLevel(), origin.z);
+  SetEllipsoidalHeight(ground.y - origin.y - groundHeight);
+  _log->LogInfoFormat(
+      "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height "
+      "of the landscape at the initial location {3}, origin ellipsoid position world {4}.",
+      _origin, ToJson(origin), ToJson(MainCamera().Position()), groundHeight,
+      ToJson(Vector3(ground.x, ground.y - groundHeight, ground.z)));
+}
+
+std::optional<float> SceneFrame::CurvatureDropAt(const Vector3& worldPoint) const {
+  const Vector3 root = _ellipsoidalRoot->Position();
+  return GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint({worldPoint.x, worldPoint.z}, {root.x, root.z});
+}
+
+std::optional<Vector3> SceneFrame::FindSurfacePoint(const Vector3& worldPoint) const {
+  const std::optional<float> drop = CurvatureDropAt(worldPoint);
+  if (!drop) return std::nullopt;
+  return Vector3(worldPoint.x, _ellipsoidalRoot->Position().y - *drop, worldPoint.z);
+}
+
+Vector3 SceneFrame::GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const {
+  return FindSurfacePoint(worldPoint).value_or(Constants::OUT_OF_BOUNDS_POINT);
+}
+
+double SceneFrame::GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const {
+  const auto surface = FindSurfacePoint(worldPoint);
+  return surface ? worldPoint.y - surface->y : defaultResult;
+}
+
+}  // namespace plom

@@ -1,0 +1,102 @@
+// The scene's frame on the Earth: its roots, where they lie and how they are moved, and how high the ground is in it.
+#pragma once
+
+#include "GroundLift.h"
+#include "ISceneFrame.h"
+#include "LandscapeProvider.h"
+
+namespace plom {
+
+class SceneFrame : public Component, public virtual ISceneFrame, public IEllipsoidDataDetector {
+ public:
+  // Asked for terrain.
+  explicit SceneFrame(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
+  void OnCreated() override;
+
+  // The camera stood at the place when it had this pose, and looked that way: the scene begins anew from there.
+  void BeginAt(const GeoCoordinate& place, float azimuthDegrees, const Vector3& cameraPosition,
+               const Vector3& cameraEuler);
+
+  LandscapeProvider& GetLandscapeProvider() const { return *_landscape; }
+
+  ISurface& GetLandscape() const override { return *_landscape; }
+  IEllipsoidDataDetector& GetEllipsoid() const override { return const_cast<SceneFrame&>(*this); }
+  Event<>& GetOnSurfaceModeChanged() override { return _onSurfaceModeChanged; }
+  float GetFlatGround() const override { return _landscape->FlatLevel() - _landscapeRelatedRoot->Position().y; }
+  float HeightAboveShownGround(const Vector3& point) const override;
+  float HeightAboveTrueGround(const Vector3& point) const override;
+  Vector3 PointOf(const GeoCoordinate& coordinate) const override;
+  std::shared_ptr<void> HoldRelief() override;
+
+  SceneObject& GetSceneRootContainer() const override { return *_sceneRoot; }
+  SceneObject& GetLandscapeRelatedRootContainer() const override { return *_landscapeRelatedRoot; }
+  SceneObject& GetEllipsoidalRootContainer() const override { return *_ellipsoidalRoot; }
+  SceneObject& GetEllipsoidalPlacemarksContainer() const override { return *_ellipsoidalPlacemarksRoot; }
+  SceneObject& GetLandscapeRelatedPlacemarksContainer() const override { return *_landscapeRelatedPlacemarksRoot; }
+  SceneObject& GetProjectionsContainer() const override { return *_projectionsRoot; }
+  SceneObject& GetTagsRootContainer() const override { return *_tagsRoot; }
+  SceneObject& GetEllipsoidalBimContainer() const override { return *_ellipsoidalBimRoot; }
+  SceneObject& GetLandscapeRelatedBimContainer() const override { return *_landscapeRelatedBimRoot; }
+  Vector3 GetSceneRootPosition() const override { return _sceneRoot->Position(); }
+  Quaternion GetSceneRootGlobalRotation() const override { return _sceneRoot->Rotation(); }
+  GeoCoordinate GetOrigin() const override { return _origin; }
+  void SetOrigin(const GeoCoordinate& origin) override { _origin = origin; }
+
+  void SetSceneRootHorizontalPosition(const Vector3& position) override;
+  void RotateSceneRoot(float deltaDegrees) override;
+  void RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) override;
+  void TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) override;
+  void TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) override;
+  void LiftSceneRoot(float metres) override;
+  Routine LiftSceneRootWithAnimation(float metres) override;
+  void LiftEllipsoidalRoot(float metres) override;
+  Routine LiftEllipsoidalRootWithAnimation(float metres) override;
+
+  float MeasureGround(float metresBelowCamera) override;
+  float GetVerticalDrift(float expectedHeightMetres) const override;
+  void UpdateSurfaceOffset(float metres) override;
+  void OnGnssModeChanged(GnssMode mode) override;
+  void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
+  // Then only the GNSS height moves what is placed by ellipsoidal height.
+  bool IsGnssHeightUsed() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
+
+  double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const override;
+  Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const override;
+  std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;  // of the ellipsoid
+
+ protected:
+  const std::shared_ptr<const ILandscapeApiFacade>& LandscapeApi() const { return _landscapeApiFacade; }
+  // The ground under the origin comes to be as far above the ellipsoid as on the Earth.
+  void PlaceEllipsoid(float groundHeightMetres);
+  bool IsReliefShown() const { return _isReliefShown; }
+  bool IsReliefChosen() const { return _isReliefChosen; }
+  void ChooseRelief(bool isChosen);
+  void FollowGround();  // also where nobody measures it
+
+ private:
+  void ShowReliefAsAsked();
+  // What the terrain knows at the camera, and how high the true ground lies in the world where the scene began.
+  GroundLift::Terrain TerrainAtUser() const;
+  float StartLevel() const { return _landscape->FlatLevel() - _groundLift.Climbed(); }
+  Routine LiftWithAnimation(float metres, void (SceneFrame::*lift)(float));
+  void SetEllipsoidalHeight(float metres);
+  std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
+
+  const std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
+  const LogPtr _log;
+  Ref<LandscapeProvider> _landscape;
+  Ref<SceneObject> _sceneRoot, _ellipsoidalRoot, _ellipsoidalPlacemarksRoot, _ellipsoidalBimRoot, _landscapeRelatedRoot,
+      _landscapeRelatedPlacemarksRoot, _tagsRoot, _projectionsRoot, _landscapeRelatedBimRoot;
+  GeoCoordinate _origin;
+  Event<> _onSurfaceModeChanged;
+  bool _isReliefShown = false;
+  bool _isReliefChosen = false;
+  std::weak_ptr<void> _reliefHold;
+  GroundLift _groundLift;
+  float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
+  float _surfaceOffset = 0;
+  GnssMode _gnssMode = GnssMode::Internal;
+  bool _isGnssHeightEnabled = false;
+};
+
+}  // namespace plom
