@@ -43,7 +43,7 @@ SceneObject& LineHighlightOf(const ProjectionRenderer& band) {
 void ProjectionsRadiusDetector::OnCreated() { Object().Ensure<UserPositionBoundsSetter>(); }
 
 void ProjectionsRadiusDetector::OnFirstFrame() {
-  _scene = &SingletonOf<ISceneManager>();
+  _scene = &SingletonOf<ISceneFrame>();
   _placemarksManager = &SingletonOf<IPlacemarksManager>();
 }
 

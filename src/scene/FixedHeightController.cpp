@@ -1,5 +1,6 @@
 #include "FixedHeightController.h"
 
+#include "Scene.h"
 #include "SceneExtensions.h"
 
 namespace plom {

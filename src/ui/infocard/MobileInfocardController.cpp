@@ -90,7 +90,7 @@ PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
 
 Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position) const {
   const PlacemarkRefPtr placemark = CurrentPlacemark();
-  const auto& scene = SingletonOf<ISceneManager>();
+  const auto& scene = SingletonOf<ISceneFrame>();
   const ISurfacePointDetector& ground = placemark && placemark->IsAbsoluteElevation
                                             ? static_cast<const ISurfacePointDetector&>(scene.GetEllipsoid())
                                             : scene.GetLandscape();
