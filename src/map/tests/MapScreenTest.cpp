@@ -48,10 +48,11 @@ class MapScreenTest : public SiteTest {
 // Until then the way since the start and the phone's heading at the start mean nothing.
 TEST_F(MapScreenTest, BeforeTheFirstCalibrationTheMapSaysWhereTheUserIs) {
   const GeoCoordinate fix(Site.Latitude + 0.0001, Site.Longitude);
-  Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
   Compass->Heading = 126;
   Eye->SetPosition({3, 1.5f, -2});
   Eye->SetEuler({0, 40, 0});
+  Wait(0.3);
+  Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
   Open(false);
   EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), fix), 0.05);
   EXPECT_NEAR(Location->GetUserRotation(), 126, 0.1);
