@@ -33,12 +33,14 @@
 #include "SceneBuilder.h"
 #include "SceneLoads.h"
 #include "SceneMarkers.h"
+#include "SceneNotices.h"
 #include "SceneOptions.h"
 #include "Screens.h"
 #include "Session.h"
 #include "SignIn.h"
 #include "TagScreens.h"
 #include "Telemetry.h"
+#include "TrackingWatch.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -61,6 +63,7 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<Panels>();
   scene.Add<Menus>();
   scene.Add<SceneMarkers>();
+  scene.Add<SceneNotices>();
   scene.Add<DebugTools>();
   scene.Add<Corrections>();
   scene.Add<Calibrations>(setup.IsCalibrationUnattended);
@@ -96,6 +99,7 @@ void BuildApplication(const ApplicationSetup& setup) {
   BuildArPlanes(*sessionOrigin, CurrentPhone().Ar);
   services->Add<DisplayOrientation>();
   services->Add<UserLocationManager>();
+  services->Add<TrackingWatch>();
   LoaderController& loader = BuildOverlays();
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loader);

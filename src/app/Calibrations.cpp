@@ -62,7 +62,9 @@ bool Calibrations::MeasureUserHeight() {
 void Calibrations::Finished(const CalibrationResult& result) {
   if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
-  SingletonOf<Positions>().Accuracy().TrustScene();
+  auto& accuracy = SingletonOf<Positions>().Accuracy();
+  accuracy.ResetAccuracy();
+  result.IsMeasured ? accuracy.TrustScene() : accuracy.DoubtScene();
   SingletonOf<SceneLoads>().BeginAt(result);
   TriggerEvent(MainSceneEvent::Calibrated);
 }

@@ -1,12 +1,10 @@
 #include "Corrections.h"
 
-#include "ArSession.h"
 #include "Calibrations.h"
 #include "Clock.h"
 #include "DebugTools.h"
 #include "MobileMainSceneManager.h"
 #include "NtpProvider.h"
-#include "Phone.h"
 #include "Positions.h"
 #include "Scene.h"
 #include "SceneLoads.h"
@@ -45,43 +43,61 @@ void Corrections::OnFirstFrame() {
   _wrapper->OnArHeightCorrected.AddListener(panel, [panel](float) { panel->UserHeightChangedFromArIndicator(); });
   _wrapper->OnGnssHeightCorrected.AddListener(panel, &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
   _wrapper->OnDirectionCorrected.AddListener(
-      this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustScene(); });
-  CurrentPhone().Ar->FrameBeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);
-  CurrentPhone().Ar->StateChanged.AddListener(this,
-                                              [this](ArTrackingState state) { _orchestrator->FollowTracking(state); });
+      this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustHeading(); });
+  _orchestrator->OnPlaceMeasured.AddListener(this, [] { SingletonOf<Positions>().Accuracy().TrustPlace(); });
+  auto& tracking = SingletonOf<TrackingWatch>();
+  tracking.BeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);
+  tracking.StaysWhereLed.AddListener(this, &Corrections::AwaitReceiver);
   _orchestrator->Start();
+}
+
+// When it spoke last, by the count of seconds: the phone's clock may be set.
+void Corrections::HearReceiver() {
+  auto& positions = SingletonOf<IGnssManager>();
+  if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly ||
+      positions.GetStatus() != GnssStatus::ConnectedExternal)
+    return;
+  const GnssData fix = positions.ReadGnss();
+  if (!fix.IsValid() || std::exchange(_lastFix, fix.CreationTimeUtc) == fix.CreationTimeUtc) return;
+  _receiverSpokeAt = CurrentClock().MonotonicSeconds();
+  if (fix.Altitude) _heightToldAt = _receiverSpokeAt;
 }
 
 void Corrections::ChooseHeights() {
   constexpr double LONGEST_SILENCE = 10;  // seconds
   if (!Main().Options()->IsOptionsLoaded()) return;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  auto& positions = SingletonOf<IGnssManager>();
-  const GnssData fix = positions.ReadGnss();
-  if (options.GnssMode != GnssMode::ExternalOnly)
-    _lastReceiverHeight = {};  // it has to speak again before its heights are used
-  else if (fix.IsValid() && fix.Altitude && positions.GetStatus() == GnssStatus::ConnectedExternal)
-    _lastReceiverHeight = fix.CreationTimeUtc;
-  const bool hasHeights = SecondsBetween(_lastReceiverHeight, CurrentClock().UtcNow()) < LONGEST_SILENCE;
+  HearReceiver();
+  if (options.GnssMode != GnssMode::ExternalOnly) _heightToldAt = NEVER;  // it has to speak again before they are used
+  const bool hasHeights = CurrentClock().MonotonicSeconds() < _heightToldAt + LONGEST_SILENCE;
   SingletonOf<SceneManager>().OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasHeights);
 }
 
 // The scene has stayed where it was in the tracking's frame, and that lies elsewhere now. A receiver moves it back with
 // its next fix, and turns it once he has walked some metres.
 void Corrections::TrackingBeganAnew() {
-  Positions& positions = SingletonOf<Positions>();
-  positions.ForgetWay();
-  _orchestrator->BeginAnew();
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
   _log->LogWarning("Tracking has begun anew: the scene may stand anywhere.");
-  positions.Accuracy().DoubtScene();
+  SingletonOf<Positions>().Accuracy().DoubtScene();
   TellUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");
   _turning.Stop();
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly) _turning = StartRoutine(TurnToCompass());
 }
 
+// Tracking is back where the receiver had led the camera, and perhaps nobody knows any more whether the user is there.
+void Corrections::AwaitReceiver() {
+  constexpr double LONGEST = 3;  // seconds
+  StartTimer("AwaitReceiver", LONGEST, [this] {
+    HearReceiver();
+    if (_receiverSpokeAt > SingletonOf<TrackingWatch>().KnownSince()) return;
+    _log->LogWarning("The receiver has fallen silent while tracking was lost: the scene may stand elsewhere.");
+    SingletonOf<Positions>().Accuracy().DoubtPlace();
+    TellUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");
+  });
+}
+
 Routine Corrections::TurnToCompass() {
-  const Until tracks{[] { return CurrentPhone().Ar->State() == ArTrackingState::SessionTracking; }};
+  const Until tracks{[] { return SingletonOf<TrackingWatch>().IsWorking(); }};
   co_yield tracks;
   const auto reading = AsTask(UnattendedCalibration::ReadHeading());
   co_yield reading.Run();

@@ -27,14 +27,18 @@ class Corrections : public MainScenePart {
 
  private:
   bool IsGroundMeasured() const;  // by tracking; not while the height is fixed, as on a pole
+  void HearReceiver();
   void TrackingBeganAnew();
+  void AwaitReceiver();
   Routine TurnToCompass();
 
   RoutineHandle _turning;
   std::shared_ptr<LocationCorrectorsOrchestrator> _orchestrator;
   std::unique_ptr<LocationCorrectorsOrchestratorWrapper> _wrapper;
   std::shared_ptr<GnssBubbleStateController> _bubbleState;
-  UtcTime _lastReceiverHeight{};
+  static constexpr double NEVER = -std::numeric_limits<double>::infinity();
+  UtcTime _lastFix{};                                      // of the receiver: when its record was made
+  double _receiverSpokeAt = NEVER, _heightToldAt = NEVER;  // monotonic seconds
 };
 
 }  // namespace plom

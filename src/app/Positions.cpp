@@ -44,11 +44,13 @@ void Positions::OnFirstFrame() {
   _userPositionAndRotationBuffer->StartBuffering();
 }
 
+// Elsewhere the receiver corrects it.
+bool Positions::IsSceneJudged() const { return Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly; }
+
 void Positions::GnssModeChanged() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  TriggerEvent(options.GnssMode == GnssMode::ExternalWithPrecissionDetection
-                   ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
-                   : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
+  TriggerEvent(IsSceneJudged() ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
+                               : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
   _gnssManager->ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails);
   UpdateAntennaOffsetDetectorSettings();
 }
@@ -78,13 +80,11 @@ void Positions::PauseAccuracyDetection() {
 
 // Inside a panorama the user is not where he stands.
 void Positions::StopGnssPositionUpdateInStreetViewMode() {
-  if (Main().CurrentOptions().GnssMode == GnssMode::ExternalWithPrecissionDetection)
-    TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
+  if (IsSceneJudged()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
 }
 
 void Positions::StartGnssPositionUpdateInStreetViewMode() {
-  if (Main().CurrentOptions().GnssMode == GnssMode::ExternalWithPrecissionDetection)
-    TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeEnabled);
+  if (IsSceneJudged()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeEnabled);
 }
 
 }  // namespace plom

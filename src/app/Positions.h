@@ -22,7 +22,6 @@ class Positions : public MainScenePart {
   void GnssModeChanged();
   void UpdateAntennaOffsetDetectorSettings();
 
-  void ForgetWay() { _userPositionAndRotationBuffer->Forget(); }
   PositionAccuracyManager& Accuracy() const { return *_positionAccuracyManager; }
   void ResumeAccuracyDetection();
   void PauseAccuracyDetection();
@@ -30,6 +29,8 @@ class Positions : public MainScenePart {
   void StartGnssPositionUpdateInStreetViewMode();
 
  private:
+  bool IsSceneJudged() const;
+
   Ref<class NtpProvider> _networkTime;
   Ref<GnssManager> _gnssManager;
   Ref<PositionAccuracyManager> _positionAccuracyManager;

@@ -14,6 +14,7 @@
 #include "SceneExtensions.h"
 #include "Task.h"
 #include "Telemetry.h"
+#include "TrackingWatch.h"
 
 namespace plom {
 
@@ -49,6 +50,7 @@ Routine UnattendedCalibration::Calibrate() {
   const auto heading = AsTask(ReadHeading());
   co_yield heading.Run();
   result.GnssData.Azimuth = heading.Result();
+  while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
   // The place of this moment: the user may walk on while his height is measured.
   const SceneObject& camera = Camera::Main()->Object();
   result.UserPosition = camera.Position();

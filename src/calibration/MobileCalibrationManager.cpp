@@ -10,6 +10,7 @@
 #include "SceneExtensions.h"
 #include "Telemetry.h"
 #include "TellUser.h"
+#include "TrackingWatch.h"
 
 namespace plom {
 namespace {
@@ -212,7 +213,19 @@ void MobileCalibrationManager::ConfirmPositionButtonClicked() {
 // still turning.
 void MobileCalibrationManager::DoneButtonClicked() {
   constexpr double DOUBLE_TAP_SECONDS = 0.4;
-  if (CurrentClock().MonotonicSeconds() >= _turningSince + DOUBLE_TAP_SECONDS) CalibrationFinished();
+  if (CurrentClock().MonotonicSeconds() < _turningSince + DOUBLE_TAP_SECONDS || _waitingForTracking.IsRunning()) return;
+  _waitingForTracking = StartRoutine(FinishOnceTracking());
+}
+
+// While tracking is lost nobody knows where the camera looks. He may turn back or leave meanwhile.
+Routine MobileCalibrationManager::FinishOnceTracking() {
+  const auto& tracking = SingletonOf<TrackingWatch>();
+  if (tracking.IsWorthWaitingFor()) TellUser(NotificationType::Info, "Calibration/wait_for_tracking");
+  while (tracking.IsWorthWaitingFor()) {
+    co_yield NextFrame{};
+    if (!_fsm.IsInState(State::PlomDirectionCalibration)) co_return;
+  }
+  CalibrationFinished();
 }
 
 // Without a fix it leads nowhere yet: the first one still does.
@@ -248,8 +261,9 @@ void MobileCalibrationManager::GoTo(const GeoCoordinate& target, float azimuth) 
 void MobileCalibrationManager::SkipButtonClicked() {
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = DefaultPlace()},
-                        .UserPosition = camera.LocalPosition(),
-                        .UserRotation = camera.LocalEuler()};
+                        .UserPosition = camera.Position(),
+                        .UserRotation = camera.Euler(),
+                        .IsMeasured = false};
   if (_gnssMode == GnssMode::Internal)  // no receiver will put the scene right
     TellUser(NotificationType::Warning, "SystemMessages/calibration_skipped");
   TriggerEvent(Event::CalibrationSkiped);

@@ -19,6 +19,7 @@ struct CalibrationResult {
   GnssDataViewModel GnssData;
   Vector3 UserPosition{0};  // scene
   Vector3 UserRotation{0};  // Euler degrees
+  bool IsMeasured = true;   // else the user stands anywhere
 };
 
 }  // namespace plom

@@ -25,6 +25,7 @@ void PositionAccuracyManager::OnFirstFrame() {
   _gnssManager = &SingletonOf<GnssManager>();
   _userLocationManager = &SingletonOf<UserLocationManager>();
   _phoneLocator = &SingletonOf<PhoneLocator>();
+  _tracking = &SingletonOf<TrackingWatch>();
   StartAccuracyDetection();
 }
 
@@ -41,9 +42,33 @@ void PositionAccuracyManager::ResetAccuracy() {
   SetPositionState(AccuracyState::Undetectable);
 }
 
-void PositionAccuracyManager::DoubtScene() {
-  _isSceneDoubtful = true;
+void PositionAccuracyManager::DoubtPlace() {
+  _isPlaceDoubtful = true;
   ResetAccuracy();
+}
+
+void PositionAccuracyManager::DoubtScene() {
+  _isHeadingDoubtful = true;
+  DoubtPlace();
+}
+
+void PositionAccuracyManager::TrustScene() {
+  TrustPlace();
+  TrustHeading();
+}
+
+bool PositionAccuracyManager::IsSceneDoubtful() const {
+  constexpr double SHORTEST_LOSS = 1;  // seconds
+  return _isPlaceDoubtful || _isHeadingDoubtful || HasSceneLeft() ||
+         (_tracking && _tracking->SecondsLost() > SHORTEST_LOSS);
+}
+
+bool PositionAccuracyManager::IsWithoutReceiver() const {
+  return _gnssManager && _gnssManager->GetGnssMode() == GnssMode::Internal;
+}
+
+bool PositionAccuracyManager::HasSceneLeft() const {
+  return _currentState == AccuracyState::ErrorAccuracy && IsWithoutReceiver();
 }
 
 void PositionAccuracyManager::SetPositionState(AccuracyState newAccuracyState) {
@@ -58,9 +83,12 @@ void PositionAccuracyManager::AccuracyProcessing() {
   Guid companyId;
   CompanyPtr company;
   if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
-      !session->TryGetProperty("ActiveCompany", company) || !company)
+      !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
     return;
-  _stateQueue.push_back(GetState(_gnssManager->ReadGnss(), *company));
+  const AccuracyState state = GetState(_gnssManager->ReadGnss(), *company);
+  if (state == AccuracyState::NormalAccuracy) TrustPlace();
+  const bool isJudged = state == AccuracyState::ErrorAccuracy || !IsWithoutReceiver();
+  _stateQueue.push_back(isJudged ? state : AccuracyState::Undetectable);
   if (_stateQueue.size() < REQUIRED_SIZE) {
     _log->LogTraceFormat("State queue too small, count {0}.", _stateQueue.size());
     return;
@@ -96,18 +124,25 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
     _log->LogTraceFormat("State {0}. Gnss data isn't valid.", Undetectable);
     return Undetectable;
   }
-  if (gnssData.MetaInfo.HorizontalAccuracyOrStub() > sufficient) {
-    _log->LogTraceFormat("State {0}. Device's accuracy isn't enough, device's accuracy {1}, sufficient accuracy {2}",
-                         Undetectable, gnssData.MetaInfo.HorizontalAccuracy, sufficient);
-    return Undetectable;
-  }
   // Heights have no say: many a source has none.
   const GeoCoordinate measured =
       _phoneLocator->PhoneNow(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
   const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
+  const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub();
+  if (accuracy > sufficient) {
+    // A poor fix cannot say that the scene is right, but it can say that it is wrong.
+    constexpr double FARTHEST = 4;  // times its accuracy
+    if (GpsUtils::GetDistance(measured, believed) > FARTHEST * accuracy) {
+      _log->LogTraceFormat("State {0}.", ErrorAccuracy);
+      return ErrorAccuracy;
+    }
+    _log->LogTraceFormat("State {0}. Device's accuracy isn't enough, device's accuracy {1}, sufficient accuracy {2}",
+                         Undetectable, gnssData.MetaInfo.HorizontalAccuracy, sufficient);
+    return Undetectable;
+  }
   _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", measured,
                        believed);
-  if (_isSceneDoubtful && IsWithin(measured, believed, allowed)) {
+  if (_isHeadingDoubtful && IsWithin(measured, believed, allowed)) {
     _log->LogTraceFormat("State {0}. Which way the scene is turned is not known.", Undetectable);
     return Undetectable;
   }

@@ -7,6 +7,7 @@
 #include "Component.h"
 #include "GnssManager.h"
 #include "PhoneLocator.h"
+#include "TrackingWatch.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -30,15 +31,23 @@ class PositionAccuracyManager : public Component {
   void StopAccuracyDetection();
   void SetPositionState(AccuracyState newAccuracyState);
 
-  // Since tracking began anew the scene may be turned by any angle, which no single fix tells: until it is trusted
-  // again, it is never told to be exact.
+  // Since tracking began anew the scene may stand anywhere, and be turned by any angle. A receiver's fix tells the
+  // place alone, its walk the heading: until both are known, the scene is never told to be exact.
   void DoubtScene();
-  void TrustScene() { _isSceneDoubtful = false; }
-  bool IsSceneDoubtful() const { return _isSceneDoubtful; }
+  void DoubtPlace();
+  void TrustPlace() { _isPlaceDoubtful = false; }
+  void TrustHeading() { _isHeadingDoubtful = false; }
+  void TrustScene();
+  // Then no fix tells how exactly it stands; nor while tracking is lost, or once the scene has left the user.
+  bool IsSceneDoubtful() const;
+  // Without a receiver nothing corrects the scene: the phone's own positions tell when it clearly stands elsewhere, and
+  // nothing else.
+  bool HasSceneLeft() const;
 
   void OnFirstFrame() override;
 
  private:
+  bool IsWithoutReceiver() const;
   void AccuracyProcessing();
   void DecideState();
   AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;
@@ -47,9 +56,10 @@ class PositionAccuracyManager : public Component {
   Ref<GnssManager> _gnssManager;
   Ref<UserLocationManager> _userLocationManager;
   Ref<PhoneLocator> _phoneLocator;
+  Ref<TrackingWatch> _tracking;
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;
-  bool _isSceneDoubtful = false;
+  bool _isPlaceDoubtful = false, _isHeadingDoubtful = false;
 };
 
 }  // namespace plom

@@ -3,11 +3,13 @@
 #include "Camera.h"
 #include "Clock.h"
 #include "ExpectGiven.h"
+#include "Scene.h"
 #include "SceneExtensions.h"
 
 namespace plom {
 
-UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpProvider) : _ntpProvider(ntpProvider) {
+UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpProvider)
+    : _ntpProvider(ntpProvider), _tracking(&SingletonOf<TrackingWatch>()) {
   ExpectGiven(ntpProvider, "ntpProvider");
   const Camera* camera = Camera::Main();
   if (!camera) throw std::logic_error("The scene has no main camera whose way could be kept.");
@@ -33,8 +35,10 @@ PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
 
 void UserPositionAndRotationBuffer::TakeSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
+  const double since = _tracking->KnownSince();
+  if (std::exchange(_trackingSince, since) != since || !_tracking->IsWorking()) _positionBuffer.clear();
+  if (!_tracking->IsWorking()) return;
   FollowNetworkTime();
-  FollowSession();
   _positionBuffer.push_back(GetCurrentValue());
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();
 }
@@ -48,16 +52,6 @@ void UserPositionAndRotationBuffer::FollowNetworkTime() {
   const bool hasPaused = std::exchange(_host->HasPaused, false);
   if (hasPaused && std::chrono::abs(change) > SMALLEST_SETTING) Forget();
   for (PoseSample& sample : _positionBuffer) sample.first += change;
-}
-
-// The samples tell the way that tracking has seen. Where its session is moved as a whole, as while it is lost, nobody
-// has walked.
-void UserPositionAndRotationBuffer::FollowSession() {
-  const SceneObject* session = _mainCamera->Parent();
-  const Vector3 place = session ? session->Position() : Vector3(0);
-  const Vector3 change = place - std::exchange(_session, place);
-  if (change == Vector3(0)) return;
-  for (PoseSample& sample : _positionBuffer) sample.second.Position += change;
 }
 
 }  // namespace plom

@@ -8,6 +8,7 @@
 #include "INtpProvider.h"
 #include "ITimeMachine.h"
 #include "SceneObject.h"
+#include "TrackingWatch.h"
 
 namespace plom {
 
@@ -32,12 +33,10 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   void StopBuffering() override;
   const std::deque<PoseSample>& GetBuffer() const override { return _positionBuffer; }
   PoseSample GetCurrentValue() const override;
-  void Forget() { _positionBuffer.clear(); }  // tracking has begun anew, elsewhere
 
  private:
   void TakeSample();
   void FollowNetworkTime();
-  void FollowSession();
 
   struct SamplingHost : Component {  // runs the timer
     void OnPause(bool) override { HasPaused = true; }
@@ -48,8 +47,9 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   Ref<SceneObject> _mainCamera;
   Ref<SamplingHost> _host;
   std::deque<PoseSample> _positionBuffer;
-  UtcTime _start{};     // of the count of seconds, in network time
-  Vector3 _session{0};  // where the origin of the camera's session is
+  UtcTime _start{};  // of the count of seconds, in network time
+  const Ref<TrackingWatch> _tracking;
+  double _trackingSince = 0;  // what came before was another way
 };
 
 }  // namespace plom

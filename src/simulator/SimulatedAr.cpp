@@ -57,7 +57,8 @@ void SimulatedAr::BeginAnew() {
   _lost = ArNotTrackingReason::None;
   if (_trackingSince == 0) return;  // it has yet to begin
   const TruePose truth = _walk->Now();
-  _yaw += _last.HeadingDegrees - truth.HeadingDegrees;
+  if (_lostPose) _pose.Position = _lostPose->Position;
+  if (WhileLost == LostPose::Held) _yaw += _last.HeadingDegrees - truth.HeadingDegrees;
   _last = truth;
   _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
   _reportedPlanes.clear();
@@ -88,7 +89,8 @@ void SimulatedAr::Update() {
   const bool isLost = _lost != ArNotTrackingReason::None;
   const ArNotTrackingReason reason = !isLost && now < _trackingSince ? ArNotTrackingReason::Initializing : _lost;
   SetState(StateFor(reason), reason);
-  if (isLost) return;
+  if (isLost) return GuessPose(truth);
+  _lostPose.reset();
   // The frame starts at the phone, turned as it was held then, but level. Each step adds its own errors.
   const Vector3 step = _walk->OverOrigin(truth.Position) - _walk->OverOrigin(_last.Position);
   const float metres = glm::length(step);
@@ -105,6 +107,17 @@ void SimulatedAr::Update() {
   }
   if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scanned.LookFrom(truth.Position))
     MeshesChanged.Invoke();
+}
+
+void SimulatedAr::GuessPose(const TruePose& truth) {
+  constexpr float FARTHEST = 3, TOO_MUCH = 1.2f;  // metres; steps seem longer than they are
+  if (WhileLost == LostPose::Held) return;
+  const Quaternion toFrame = FromEuler({0, _yaw, 0});
+  _lostPose = {_pose.Position, toFrame * truth.Rotation()};
+  if (WhileLost == LostPose::Turned) return;
+  const Vector3 way = _walk->OverOrigin(truth.Position) - _walk->OverOrigin(_last.Position);
+  const float metres = glm::length(way);
+  if (metres > 0) _lostPose->Position += toFrame * way * (TOO_MUCH * std::min(1.0f, FARTHEST / metres));
 }
 
 glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float farMetres) const {

@@ -12,6 +12,10 @@
 
 namespace plom {
 
+// What a phone makes of its pose while tracking is lost: it holds it, goes on turning by its gyroscope, or also guesses
+// its way for some metres.
+enum class LostPose { Held, Turned, Guessed };
+
 class SimulatedAr : public IArSession {
  public:
   SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions, const Scenario& scenario);
@@ -21,7 +25,7 @@ class SimulatedAr : public IArSession {
   void Reset() override;
   ArTrackingState State() const override { return _state; }
   ArNotTrackingReason NotTrackingReason() const override { return _reason; }
-  Pose CameraPose() const override { return _pose; }
+  Pose CameraPose() const override { return _lostPose.value_or(_pose); }
   glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const override;
   void SetPlaneDetection(bool enabled) override { _findsPlanes = enabled; }
   bool IsMeshingSupported() const override { return true; }
@@ -35,11 +39,13 @@ class SimulatedAr : public IArSession {
   void Update();
   // With None it finds itself again, where it truly is.
   void Lose(ArNotTrackingReason reason) { _lost = reason; }
-  // As after a call or a sleep: it goes on as if nobody had moved since it was lost.
+  LostPose WhileLost = LostPose::Held;
+  // As after a call or a sleep: it goes on as if nobody had moved since it was lost, or since its guess ended.
   void BeginAnew();
 
  private:
   void SetState(ArTrackingState state, ArNotTrackingReason reason);
+  void GuessPose(const TruePose& truth);
   float GroundHeight() const;  // in the session's frame
 
   std::shared_ptr<SimulatedWalk> _walk;
@@ -55,6 +61,7 @@ class SimulatedAr : public IArSession {
   double _trackingSince = 0;
   std::vector<Guid> _reportedPlanes;
   Pose _pose;
+  std::optional<Pose> _lostPose;
   Guid _ground = Guid::New();
 };
 

@@ -1,5 +1,6 @@
 #include "SimulatedWalk.h"
 
+#include <limits>
 #include <numbers>
 
 #include "GpsUtils.h"
@@ -97,6 +98,18 @@ TruePose SimulatedWalk::InHand(TruePose pose, double seconds) const {
 TruePose SimulatedWalk::Ago(double seconds) const {
   const double then = SecondsNow() - seconds;
   return InHand(HeldAt(then), then);
+}
+
+void SimulatedWalk::CoverSky(bool isCovered) {
+  const double now = SecondsNow();
+  if (!_skyCovered.empty()) _skyCovered.back().second = std::min(_skyCovered.back().second, now);
+  if (isCovered) _skyCovered.emplace_back(now, std::numeric_limits<double>::infinity());
+}
+
+std::optional<double> SimulatedWalk::SkyCoveredSince(double seconds) const {
+  for (const auto& [from, to] : _skyCovered)
+    if (from <= seconds && seconds < to) return from;
+  return {};
 }
 
 Vector3 SimulatedWalk::OverOrigin(const Vector3& position) const {

@@ -40,6 +40,11 @@ class SimulatedWalk {
   void Place(const TruePose& pose) { Remember(pose); }
   void Resume() { Remember(std::nullopt); }
 
+  // As under a bridge: no receiver hears a satellite until it is uncovered.
+  void CoverSky(bool isCovered);
+  // Since when it was covered then, in seconds of the walk; none if it was open.
+  std::optional<double> SkyCoveredSince(double seconds) const;
+
   const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid
   const SiteGround& Ground() const { return *_ground; }
   // A camera position with its height above the origin in place of that above the ground.
@@ -67,7 +72,8 @@ class SimulatedWalk {
   GeoCoordinate _site{51.5007, -0.1246, 46};
   std::shared_ptr<SiteGround> _ground;
   std::vector<Waypoint> _waypoints;
-  std::deque<Change> _changes;  // oldest first; sensors that are late still tell of where it was
+  std::deque<Change> _changes;                         // oldest first; sensors that are late still tell of where it was
+  std::vector<std::pair<double, double>> _skyCovered;  // from second to second
   Hand _hand;
   double _start;
 };

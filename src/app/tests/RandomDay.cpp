@@ -10,6 +10,7 @@
 #include "IPlacemarksManager.h"
 #include "Localisation.h"
 #include "LogentriesLog.h"
+#include "PositionAccuracyManager.h"
 #include "Scene.h"
 #include "SimulatedPositioning.h"
 #include "Truth.h"
@@ -110,6 +111,12 @@ std::string RandomDay::FindFault() const {
   };
   const Misplacement& worst = *std::ranges::max_element(found, {}, excess);
   return excess(worst) > 1 ? worst.Text() : "";
+}
+
+void RandomDay::ExpectNoSilentFault() const {
+  const std::string fault = FindFault();
+  if (!fault.empty() && !SingletonOf<PositionAccuracyManager>().IsSceneDoubtful())
+    throw std::runtime_error("nobody tells the user that " + fault);
 }
 
 // Work under way holds the clock, and the user with it: else he would walk on in no time.

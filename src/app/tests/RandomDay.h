@@ -46,6 +46,8 @@ class RandomDay {
   void Begin();
   // What is wrong with the scene now; empty: nothing.
   std::string FindFault() const;
+  // Throws where something is wrong and nobody tells the user so.
+  void ExpectNoSilentFault() const;
 
   void KeepLog(const std::filesystem::path& file) const;
   std::string NewestRecord() const;  // its id

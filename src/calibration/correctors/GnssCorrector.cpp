@@ -14,6 +14,7 @@ GnssCorrector::GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLoc
     : _userLocationManager(userLocationManager),
       _sceneManager(sceneManager),
       _camera(&MainCamera()),
+      _tracking(&SingletonOf<TrackingWatch>()),
       _log(std::move(log)),
       _timeMachine(std::move(timeMachine)),
       _phoneLocator(&SingletonOf<PhoneLocator>()),
@@ -35,7 +36,8 @@ bool GnssCorrector::IsDue(const GnssData& fix, float seconds, bool isDistanceThr
 }
 
 bool GnssCorrector::IsUserStay(const GnssData& fix) const {
-  return MovementDetector::IsUserStay(fix, _camera->Position(), *_log, *_ntpProvider, *_timeMachine);
+  return !_tracking->IsLost() &&
+         MovementDetector::IsUserStay(fix, _camera->Position(), *_log, *_ntpProvider, *_timeMachine);
 }
 
 GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {

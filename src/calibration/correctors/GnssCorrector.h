@@ -11,6 +11,7 @@
 #include "ITimeMachine.h"
 #include "IUserLocationManager.h"
 #include "PhoneLocator.h"
+#include "TrackingWatch.h"
 
 namespace plom {
 
@@ -37,6 +38,7 @@ class GnssCorrector {
   const Ref<IUserLocationManager> _userLocationManager;
   const Ref<ISceneManager> _sceneManager;
   const Ref<SceneObject> _camera;
+  const Ref<TrackingWatch> _tracking;
   const LogPtr _log;
 
  private:

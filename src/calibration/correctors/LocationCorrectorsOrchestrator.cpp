@@ -2,14 +2,13 @@
 
 #include "Clock.h"
 #include "ExpectGiven.h"
+#include "Scene.h"
 #include "SceneExtensions.h"
 
 namespace plom {
 namespace {
 
 class CorrectorsHost : public Component {};
-
-constexpr std::string_view LEAVE_CAMERA_TIMER = "LeaveCamera", AWAIT_FIX_TIMER = "AwaitFixAfterLoss";
 
 }  // namespace
 
@@ -22,7 +21,8 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
       _positionCorrector(std::move(positionCorrector)),
       _directionCorrector(std::move(directionCorrector)),
       _arHeightCorrector(std::move(arHeightCorrector)),
-      _gnssHeightCorrector(std::move(gnssHeightCorrector)) {
+      _gnssHeightCorrector(std::move(gnssHeightCorrector)),
+      _tracking(&SingletonOf<TrackingWatch>()) {
   ExpectGiven(_gnssManager, "gnssManager");
   ExpectGiven(_positionCorrector, "positionCorrector");
   ExpectGiven(_directionCorrector, "directionCorrector");
@@ -31,11 +31,13 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   const auto passOn = [this](auto& from, const auto& to) {
     _subscriptions.push_back(from.Subscribe([&to](const auto&... news) { to.Invoke(news...); }));
   };
+  passOn(_positionCorrector->PlaceMeasured, OnPlaceMeasured);
   passOn(_positionCorrector->PositionCorrected, OnPositionCorrected);
   passOn(_positionCorrector->ReloadSceneRequested, OnReloadSceneRequested);
   passOn(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
   passOn(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
   passOn(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
+  _subscriptions.push_back(_tracking->BeganAnew.Subscribe([this] { _arHeightCorrector->BeginAnew(); }));
   _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
 }
 
@@ -63,17 +65,23 @@ void LocationCorrectorsOrchestrator::InitHeightCorrectionState(bool isAutoVertic
 
 void LocationCorrectorsOrchestrator::UpdateLocation() {
   constexpr double GEOCOORDINATE_TOLERANCE = 1e-8;  // degrees
-  if (_isPaused || _host->IsTimerRunning(AWAIT_FIX_TIMER)) return;
+  constexpr double OLDEST_FIX = 1;                  // seconds
+  const GnssData fix = _gnssManager->ReadGnss();
+  if (std::exchange(_newestRecord, fix.CreationTimeUtc) != fix.CreationTimeUtc)
+    _newestCameAt = CurrentClock().MonotonicSeconds();
+  if (_isPaused) return;
   if (!HasExternalReceiver()) {
-    if (IsSecondOver()) CorrectArHeight();
+    if (!_tracking->IsLost() && IsSecondOver()) CorrectArHeight();
     return;
   }
-  const GnssData fix = _gnssManager->ReadGnss();
-  if (!fix.IsValid() || fix.CreationTimeUtc == _outdatedFix) return;
+  // Nobody knows the way since a fix from before tracking was back. The first one after it is news wherever it lies.
+  const double since = _tracking->KnownSince() + OLDEST_FIX;
+  if (!fix.IsValid() || _newestCameAt < since) return;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
-      std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE) {
+      std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE || _previousCameAt < since) {
     _previousLatitude = fix.Latitude;
     _previousLongitude = fix.Longitude;
+    _previousCameAt = _newestCameAt;
     _isFixWaiting = true;
     _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);
@@ -81,30 +89,6 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   if (!_isFixWaiting || !IsSecondOver()) return;
   _isFixWaiting = false;
   CorrectWithGnssData(fix, false);
-}
-
-void LocationCorrectorsOrchestrator::FollowTracking(ArTrackingState state) {
-  constexpr double OLDEST_FIX = 1;  // seconds; nobody knows the way since a fix from before
-  const bool wasTracking = std::exchange(_isTracking, state == ArTrackingState::SessionTracking);
-  _host->CancelTimer(LEAVE_CAMERA_TIMER);
-  _host->CancelTimer(AWAIT_FIX_TIMER);
-  if (wasTracking && state == ArTrackingState::Limited) _positionCorrector->LeadCamera();
-  if (!_isTracking) return;
-  _host->StartTimer(std::string(LEAVE_CAMERA_TIMER), 0, [this, lastPlace = MainCamera().Position()] {
-    _positionCorrector->LeaveCamera(lastPlace);  // once the camera is where tracking has it now
-  });
-  _host->StartTimer(std::string(AWAIT_FIX_TIMER), OLDEST_FIX, [this] { AwaitNextFix(); });
-}
-
-void LocationCorrectorsOrchestrator::AwaitNextFix() {
-  _outdatedFix = _gnssManager->ReadGnss().CreationTimeUtc;
-  _previousLatitude = _previousLongitude = 0;
-  _isFixWaiting = false;
-}
-
-void LocationCorrectorsOrchestrator::BeginAnew() {
-  AwaitNextFix();
-  _arHeightCorrector->BeginAnew();
 }
 
 bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
@@ -122,9 +106,8 @@ bool LocationCorrectorsOrchestrator::IsSecondOver() {
 
 void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
   const std::shared_ptr<const DebugState> state = _debugState;  // a listener may bring another
-  const bool isCameraLed = _positionCorrector->IsCameraLed();
-  if (!isCameraLed && state->IsDirectionCorrectionEnabled &&
-      (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
+  const bool isLost = _tracking->IsLost();
+  if (!isLost && state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
     _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
                                  state->DirectionCorrectionSuccessTimingSeconds,
                                  state->IsDirectionCorrectionDistanceThresholdEnabled, state->DirectionCorrectionMode,
@@ -132,7 +115,7 @@ void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bo
   if (state->IsPositionCorrectionEnabled && (state->PositionCorrectionTimingSeconds == 0) == isRealTime)
     _positionCorrector->Correct(fix, state->PositionCorrectionTimingSeconds,
                                 state->IsPositionCorrectionDistanceThresholdEnabled, state->PositionCorrectionMode);
-  if (isCameraLed) return;
+  if (isLost) return;
   if (!isRealTime) CorrectArHeight();
   if (_isGnssElevationEnabled && state->IsHeightCorrectionEnabled &&
       (state->HeightCorrectionTimingSeconds == 0) == isRealTime)

@@ -1,7 +1,7 @@
-// Asks the correctors of position, direction and height in turn, with every new fix or once a second.
+// Asks the correctors of position, direction and height in turn, with every new fix or once a second. While tracking is
+// lost the user's place goes on following the receiver, and nothing else is corrected.
 #pragma once
 
-#include "ArSession.h"
 #include "DirectionCorrector.h"
 #include "HeightCorrectors.h"
 #include "IGnssManager.h"
@@ -19,6 +19,8 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
                                  std::unique_ptr<GnssHeightCorrector> gnssHeightCorrector);
   ~LocationCorrectorsOrchestrator() override { Stop(); }
 
+  Event<> OnPlaceMeasured;  // by a receiver, whether the scene stood right or not
+
   void Start() override;
   void Stop() override;
   void Resume() override { _isPaused = false; }
@@ -32,17 +34,9 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override { _isGnssElevationEnabled = isEnabled; }
 
-  // While tracking is lost the user's place goes on following the receiver, and nothing else is corrected. Once it is
-  // back, the scene stands where it did before.
-  void FollowTracking(ArTrackingState state);
-  // Tracking began anew: it does not know where the camera is.
-  void BeginAnew();
   std::optional<float> MeasureHeight() { return _arHeightCorrector->MeasureHeight(); }
 
  private:
-  // After the camera was elsewhere all of a sudden: the next fix counts, even where the last one was; that one no
-  // longer does.
-  void AwaitNextFix();
   void UpdateLocation();
   bool HasExternalReceiver() const;
   bool IsSecondOver();
@@ -55,13 +49,14 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   const std::unique_ptr<DirectionCorrector> _directionCorrector;
   const std::unique_ptr<ArHeightCorrector> _arHeightCorrector;
   const std::unique_ptr<GnssHeightCorrector> _gnssHeightCorrector;
+  const Ref<TrackingWatch> _tracking;
   std::vector<Subscription> _subscriptions;
   Ref<Component> _host;  // runs the timer
   bool _isPaused = true;
-  bool _isTracking = false;
-  double _previousLatitude = 0, _previousLongitude = 0;           // of the last fix handed to the correctors
+  UtcTime _newestRecord{};                                                    // when it was made, by the phone's clock
+  double _newestCameAt = 0;                                                   // monotonic seconds
+  double _previousLatitude = 0, _previousLongitude = 0, _previousCameAt = 0;  // of the last fix for the correctors
   bool _isFixWaiting = false;                                     // it came since the last second's corrections
-  UtcTime _outdatedFix;                                           // when its record was made
   double _lastPeriod = -std::numeric_limits<double>::infinity();  // monotonic seconds
   std::shared_ptr<const DebugState> _debugState = std::make_shared<DebugState>();
   bool _isAutoVerticalDriftAdjustmentEnabled = false;

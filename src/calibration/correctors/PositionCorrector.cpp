@@ -18,6 +18,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   if (!gnssData.IsValid() || !IsDue(gnssData, timing, isDistanceThresholdEnabled, mode)) return;
 
   const GeoCoordinate newUserLocation = FindUser(gnssData);
+  PlaceMeasured.Invoke();
   const double error = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
   const bool isStaying = IsUserStay(gnssData);
   if (error < (isStaying ? STAY_POSITION_ERROR_THRESHOLD_METERS : MOVEMENT_POSITION_ERROR_THRESHOLD_METERS))
@@ -28,7 +29,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}",
                        ToGeoCoordinate(gnssData), FindAntenna(gnssData), newUserLocation);
   const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
-  if (!isFar || IsCameraLed()) AllignPlacemarksRoot(newUserLocation);
+  if (!isFar || _tracking->IsLost()) AllignPlacemarksRoot(newUserLocation);
   if (isFar) ReloadSceneRequested.Invoke(newUserLocation);
   PositionCorrected.Invoke();
   NoteCorrection();
@@ -43,8 +44,8 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
                                            origin.Latitude, origin.Longitude, 0);
   const Vector3 toOrigin = _sceneManager->GetSceneRootGlobalRotation() * Vector3(-user.East, 0, -user.North);
   const Vector3 target = _camera->Position() + toOrigin;
-  if (IsCameraLed())
-    MoveCamera(_sceneManager->GetSceneRootPosition() - target);
+  if (_tracking->IsLost())
+    LeadCamera(_sceneManager->GetSceneRootPosition() - target);
   else
     _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(target); });
 
@@ -57,23 +58,10 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
 }
 
 // It stays as high above the ground as it was.
-void PositionCorrector::MoveCamera(const Vector3& way) {
+void PositionCorrector::LeadCamera(const Vector3& way) {
   const float height = _sceneManager->HeightAboveTrueGround(_camera->Position());
-  SceneObject& session = *_camera->Parent();
-  session.Translate({way.x, 0, way.z});
-  session.Translate(UP * (height - _sceneManager->HeightAboveTrueGround(_camera->Position())));
-}
-
-void PositionCorrector::LeadCamera() {
-  if (_camera->Parent()) _sessionBefore = _camera->Parent()->Position();
-}
-
-void PositionCorrector::LeaveCamera(const Vector3& lastPlace) {
-  const auto before = std::exchange(_sessionBefore, {});
-  if (!before) return;
-  SceneObject& session = *_camera->Parent();
-  const Vector3 place = _camera->Position(), unled = place + *before - session.Position();
-  if (glm::distance(unled, lastPlace) < glm::distance(place, lastPlace)) session.SetPosition(*before);
+  _tracking->LeadCamera({way.x, 0, way.z});
+  _tracking->LeadCamera(UP * (height - _sceneManager->HeightAboveTrueGround(_camera->Position())));
 }
 
 }  // namespace plom

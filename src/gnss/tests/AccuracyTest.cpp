@@ -3,6 +3,7 @@
 #include "GpsUtils.h"
 #include "ManagerRig.h"
 #include "PositionAccuracyManager.h"
+#include "TestAr.h"
 #include "TestRoot.h"
 
 namespace plom {
@@ -20,6 +21,8 @@ class AccuracyTest : public GnssManagerTest {
     auto& place = eye->Add<UserLocationManager>();
     place.Init(&SceneObject::Create("Root")->Add<TestRoot>());
     place.UpdateOriginLocation({51, 1, 80});  // the scene has a height, which many a fix lacks
+    CurrentPhone().Ar = std::make_shared<TestAr>();
+    eye->Add<TrackingWatch>();
     Locator = &eye->Add<PhoneLocator>();
     Accuracy = &eye->Add<PositionAccuracyManager>();
     Accuracy->OnPositionStateChangedEvent.AddListener(&*Owner,

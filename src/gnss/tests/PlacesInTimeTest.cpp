@@ -6,8 +6,10 @@
 #include "NtpProvider.h"
 #include "PhoneLocator.h"
 #include "PlomGeoidUndulationDetector.h"
+#include "TestAr.h"
 #include "TestRoot.h"
 #include "TimeMachine.h"
+#include "TrackingWatch.h"
 
 namespace plom {
 namespace {
@@ -70,6 +72,8 @@ TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
   const auto eye = SceneObject::Create("Eye");
   eye->SetTag("MainCamera");
   eye->Add<Camera>();
+  CurrentPhone().Ar = std::make_shared<TestAr>();
+  eye->Add<TrackingWatch>();
   auto& time = eye->Add<PhoneTime>();
   time.SecondsBehind = 2;
   UserPositionAndRotationBuffer buffer(&time);

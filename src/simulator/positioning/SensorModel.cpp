@@ -71,14 +71,15 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
   return traits;
 }
 
-const SensorModel::Silence* SensorModel::SilenceAt(double seconds) const {
+std::optional<SensorModel::Silence> SensorModel::SilenceAt(double seconds) const {
+  if (const auto since = _walk->SkyCoveredSince(seconds)) return Silence{*since, seconds, false};
   const auto silence = std::find_if(_silences.begin(), _silences.end(),
                                     [&](const Silence& s) { return s.From <= seconds && seconds < s.To; });
-  return silence == _silences.end() ? nullptr : &*silence;
+  return silence == _silences.end() ? std::nullopt : std::optional(*silence);
 }
 
 bool SensorModel::IsOff() const {
-  const Silence* silence = SilenceAt(_walk->SecondsNow());
+  const auto silence = SilenceAt(_walk->SecondsNow());
   return silence && silence->IsOff;
 }
 
@@ -91,7 +92,7 @@ std::int64_t SensorModel::LastArrived() const {
 std::optional<Measurement> SensorModel::Newest() const {
   std::int64_t count = LastArrived();
   while (count >= 0)
-    if (const Silence* silence = SilenceAt(static_cast<double>(count) / _traits.PerSecond))
+    if (const auto silence = SilenceAt(static_cast<double>(count) / _traits.PerSecond))
       count = static_cast<std::int64_t>(std::ceil(silence->From * _traits.PerSecond)) - 1;
     else
       return Measure(count);

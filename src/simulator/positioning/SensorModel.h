@@ -51,7 +51,7 @@ class SensorModel {
     bool IsOff;
   };
   std::int64_t LastArrived() const;  // counted from the walk's start; negative before the first
-  const Silence* SilenceAt(double seconds) const;
+  std::optional<Silence> SilenceAt(double seconds) const;
   bool IsHeld(const TruePose& pose, double ago) const;
   Measurement Measure(std::int64_t count) const;
 

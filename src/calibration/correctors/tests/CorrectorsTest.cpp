@@ -73,27 +73,25 @@ TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
   }
 }
 
-// As a rule tracking finds itself again, else it goes on as if nobody had moved.
-TEST_F(CorrectorsTest, AReceiverLeadsACameraThatIsLost) {
+TEST_F(CorrectorsTest, AReceiverLeadsACameraThatIsLostAndLeavesTheSceneAlone) {
   const auto session = SceneObject::Create("Session");
   Eye->SetParent(&*session);
   PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
-  for (const bool findsItself : {true, false}) {
-    SCOPED_TRACE(findsItself);
-    Move(1.5, 0);
-    const Vector3 root = Scene->GetSceneRootPosition(), before = session->Position();
-    const GnssData fix = FixOff(4);
-    corrector.LeadCamera();
-    corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
-    const auto error = [&] { return GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)); };
-    EXPECT_LT(error(), 1e-3);
-    const Vector3 led = Eye->Position();
-    if (findsItself) Eye->Translate(session->Position() - before);
-    corrector.LeaveCamera(led);
-    EXPECT_LT(error(), 1e-3);
-    EXPECT_EQ(session->Position() == before, findsItself);
-    EXPECT_EQ(Scene->GetSceneRootPosition(), root);
-  }
+  Move(1.5, 0);
+  const Vector3 root = Scene->GetSceneRootPosition();
+  const GnssData fix = FixOff(4);
+  const auto error = [&] { return GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)); };
+  auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
+  ar.TrackingState = ArTrackingState::SessionInitializing;
+  Rig.RunFrames(2);
+  corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
+  EXPECT_LT(error(), 1e-3);
+  Eye->Translate(session->Position());  // tracking has seen his way
+  ar.TrackingState = ArTrackingState::SessionTracking;
+  Rig.RunFrames(2);
+  EXPECT_LT(error(), 1e-3);
+  EXPECT_EQ(session->Position(), Vector3(0));
+  EXPECT_EQ(Scene->GetSceneRootPosition(), root);
 }
 
 TEST_F(CorrectorsTest, AnAntennaOnAPoleMayBeTurnedBetweenTwoFixes) {
@@ -323,7 +321,7 @@ TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
   Eye->Translate({5, 0, 0});
   Move(2, 0);
   EXPECT_GT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 4);
-  correctors->BeginAnew();
+  CurrentPhone().Ar->FrameBeganAnew.Invoke();
   Gnss->Fix = Receiver::FixAt(ToGeoCoordinate(fix), CurrentClock().UtcNow());
   Move(3, 0);
   EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 0.02);

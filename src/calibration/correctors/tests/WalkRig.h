@@ -15,7 +15,9 @@
 #include "SensorModel.h"
 #include "SimulatedAr.h"
 #include "TemporaryFolder.h"
+#include "TestAr.h"
 #include "TimeMachine.h"
+#include "TrackingWatch.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -68,6 +70,8 @@ class WalkTest : public RoomTest {
     Eye = SceneObject::Create("Eye");
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
+    CurrentPhone().Ar = std::make_shared<TestAr>();
+    SceneObject::Create("Tracking")->Add<TrackingWatch>();
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
     Time = &Owner->Object().Add<PhoneTime>();
     Gnss = &Owner->Object().Add<Receiver>();

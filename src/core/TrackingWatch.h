@@ -1,0 +1,57 @@
+// Whether tracking knows where the phone is. While it doesn't, the camera's pose means nothing: a receiver may lead the
+// camera through the scene then, by moving the origin of its session. Once tracking is back, that goes where everything
+// stands as it did before.
+#pragma once
+
+#include <optional>
+
+#include "ArSession.h"
+#include "Component.h"
+#include "Placement.h"
+#include "SceneObject.h"
+
+namespace plom {
+
+// Has its frames after whatever places the main camera.
+class TrackingWatch : public Component {
+ public:
+  bool IsWorking() const { return _isWorking; }
+  // Nobody may wait for it on a phone that cannot track at all.
+  bool IsWorthWaitingFor() const;
+  // It has worked before, and does not now.
+  bool IsLost() const { return _loss.has_value(); }
+  double SecondsLost() const;
+  // Since when the camera's way is known without a gap: monotonic seconds.
+  double KnownSince() const { return _knownSince; }
+
+  void LeadCamera(const Vector3& way);  // only while it is lost
+
+  // It goes on as if nobody had moved: where things were seen means nothing any more.
+  Event<> BeganAnew;
+  // It is back, and the camera stays where it was led to: until the receiver speaks again, nobody vouches for the
+  // place.
+  Event<> StaysWhereLed;
+
+  void OnCreated() override;
+  void OnFirstFrame() override;
+  void OnEveryFrame() override;
+
+ private:
+  struct Loss {
+    double Since;            // monotonic seconds
+    Vector3 Led{0};          // the way of the session's origin since
+    bool HasJumped = false;  // the camera was elsewhere all of a sudden: tracking knows its old place again
+    bool HasBegunAnew = false;
+  };
+
+  void EndLoss(const Vector3& lastStep);
+
+  Ref<SceneObject> _camera;
+  Vector3 _lastPlace{0};  // of the camera in its session
+  double _lastFrame = 0;  // monotonic seconds
+  bool _isWorking = false;
+  std::optional<Loss> _loss;
+  double _knownSince = 0;
+};
+
+}  // namespace plom

@@ -1,0 +1,79 @@
+#include "TrackingWatch.h"
+
+#include "Camera.h"
+#include "RoomTest.h"
+#include "TestAr.h"
+
+namespace plom {
+namespace {
+
+class TrackingWatchTest : public RoomTest {
+ protected:
+  TrackingWatchTest() {
+    CurrentPhone().Ar = Ar;
+    Session = SceneObject::Create("Session");
+    Eye = SceneObject::Create("Eye", &*Session);
+    Eye->SetTag("MainCamera");
+    Eye->Add<Camera>();
+    Watch = &Owner->Object().Add<TrackingWatch>();
+    Watch->StaysWhereLed.AddListener(&*Owner, [this] { ++Doubts; });
+    Rig.RunFrames();
+  }
+  void Track(bool works) {
+    Ar->TrackingState = works ? ArTrackingState::SessionTracking : ArTrackingState::Limited;
+    Rig.RunFrames();
+  }
+
+  const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
+  Ref<SceneObject> Session, Eye;
+  Ref<TrackingWatch> Watch;
+  int Doubts = 0;
+};
+
+// A receiver leads the camera eastwards while it is lost; then tracking is back.
+TEST_F(TrackingWatchTest, OnceTrackingIsBackTheSessionIsWhereEverythingStandsAsBefore) {
+  const struct {
+    const char* What;
+    float Guessed, Led, Seen;  // metres east: by the phone's own guess, by the receiver, and as tracking has it then
+    bool BeginsAnew, StaysLed, IsDoubted;
+  } cases[]{{"he has walked", 0, 6, 6, false, false, false},
+            {"he has walked on since the receiver fell silent", 0, 6, 12, false, false, false},
+            {"he has walked back since then, or tracking goes on from where it stopped", 0, 6, 0, false, true, true},
+            {"he has stood still", 0, 0.1f, 0.01f, false, true, false},
+            {"he has made a step", 0, 0.4f, 0.4f, false, false, false},
+            {"the phone has guessed too long a way", 2.4f, -0.4f, 2, false, false, false},
+            {"tracking has begun anew while he walked on", 0, 6, 1, true, true, false}};
+  for (const auto& step : cases) {
+    SCOPED_TRACE(step.What);
+    Session->SetPosition(Vector3(0));
+    Eye->SetLocalPosition(Vector3(0));
+    Doubts = 0;
+    Track(true);
+    Track(false);
+    EXPECT_TRUE(Watch->IsLost());
+    for (int i = 1; i <= 60; ++i) {
+      Eye->SetLocalPosition({step.Guessed * static_cast<float>(i) / 60, 0, 0});
+      Rig.RunFrames();
+    }
+    EXPECT_NEAR(Watch->SecondsLost(), 60 * Rig.FRAME_SECONDS, 0.1);
+    Watch->LeadCamera({step.Led, 0, 0});
+    if (step.BeginsAnew) Ar->FrameBeganAnew.Invoke();
+    Eye->SetLocalPosition({step.Seen, 0, 0});
+    Track(true);
+    EXPECT_FALSE(Watch->IsLost());
+    EXPECT_NEAR(Session->Position().x, step.StaysLed ? step.Led : 0, 1e-4f);
+    EXPECT_EQ(Doubts, step.IsDoubted);
+  }
+}
+
+TEST_F(TrackingWatchTest, NobodyWaitsForAPhoneThatCannotTrack) {
+  EXPECT_FALSE(Watch->IsWorthWaitingFor());
+  Track(false);
+  EXPECT_TRUE(Watch->IsWorthWaitingFor());
+  Ar->TrackingState = ArTrackingState::Unsupported;
+  Rig.RunFrames();
+  EXPECT_FALSE(Watch->IsWorthWaitingFor());
+}
+
+}  // namespace
+}  // namespace plom
