@@ -27,6 +27,61 @@ void Check(lerc_status status) {
   if (status != 0) throw std::runtime_error("The terrain blob cannot be read, status " + std::to_string(status) + ".");
 }
 
+// A cell without data is as high as what lies next to it, ring by ring: water, the ground under houses, and what lies
+// beyond the edge of a survey.
+class GapFiller {
+ public:
+  // The mask has a 0 for each gap.
+  GapFiller(EllipsoidData& data, std::vector<unsigned char> mask) : _data(data), _states(std::move(mask)) {}
+
+  void Run() {
+    std::vector<int> ring;
+    for (int cell = 0; cell < static_cast<int>(_states.size()); ++cell)
+      if (StateOf(cell) == KNOWN) QueueGapsAround(cell, ring);
+    while (!ring.empty()) {
+      std::vector<float> heights;
+      for (const int cell : ring) heights.push_back(MeanAround(cell));
+      for (std::size_t i = 0; i < ring.size(); ++i) HeightOf(ring[i]) = heights[i];
+      for (const int cell : ring) StateOf(cell) = KNOWN;
+      std::vector<int> next;
+      for (const int cell : ring) QueueGapsAround(cell, next);
+      ring = std::move(next);
+    }
+  }
+
+ private:
+  enum State : unsigned char { GAP, KNOWN, QUEUED };
+  unsigned char& StateOf(int cell) { return _states[static_cast<std::size_t>(cell)]; }
+  float& HeightOf(int cell) { return _data.Heights[static_cast<std::size_t>(cell)]; }
+
+  template <class Visit>
+  void VisitAround(int cell, Visit visit) const {
+    const int row = cell / _data.Columns, column = cell % _data.Columns;
+    for (int r = std::max(row - 1, 0); r <= std::min(row + 1, _data.Rows - 1); ++r)
+      for (int c = std::max(column - 1, 0); c <= std::min(column + 1, _data.Columns - 1); ++c)
+        visit(r * _data.Columns + c);
+  }
+  void QueueGapsAround(int cell, std::vector<int>& ring) {
+    VisitAround(cell, [&](int other) {
+      if (StateOf(other) != GAP) return;
+      StateOf(other) = QUEUED;
+      ring.push_back(other);
+    });
+  }
+  float MeanAround(int cell) {
+    float sum = 0, count = 0;
+    VisitAround(cell, [&](int other) {
+      if (StateOf(other) != KNOWN) return;
+      sum += HeightOf(other);
+      ++count;
+    });
+    return sum / count;
+  }
+
+  EllipsoidData& _data;
+  std::vector<unsigned char> _states;
+};
+
 }  // namespace
 
 EllipsoidData LercToEllipsoidData(std::string_view lercData) {
@@ -45,10 +100,12 @@ EllipsoidData LercToEllipsoidData(std::string_view lercData) {
   data.Rows = static_cast<int>(info[ROWS]);
   data.Min = static_cast<float>(range[LOWEST]);
   data.Max = static_cast<float>(range[HIGHEST]);
+  if (info[VALID_CELLS] == 0) return data;
   std::vector<double> heights(static_cast<std::size_t>(data.Columns) * static_cast<std::size_t>(data.Rows));
-  std::vector<unsigned char> mask(heights.size());  // unused; without it the library refuses blobs with gaps
+  std::vector<unsigned char> mask(heights.size());
   Check(lerc_decodeToDouble(blob, size, 1, mask.data(), 1, data.Columns, data.Rows, 1, heights.data()));
   data.Heights.assign(heights.begin(), heights.end());
+  if (info[VALID_CELLS] < heights.size()) GapFiller(data, std::move(mask)).Run();
   return data;
 }
 

@@ -7,7 +7,8 @@
 
 namespace plom {
 
-// The heights in the blob's order. What is broken, truncated, too large or no single layer is an std::runtime_error.
+// The heights in the blob's order, none where it has no data at all; gaps are filled from around. What is broken,
+// truncated, too large or no single layer is an std::runtime_error.
 EllipsoidData LercToEllipsoidData(std::string_view lercData);
 
 }  // namespace plom

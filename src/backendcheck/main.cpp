@@ -115,6 +115,7 @@ Routine PrintTerrain(SessionPtr session, CompanyPtr company) {
   const EllipsoidData terrain = loading.Result();
   Say("Terrain of tile {0}, {1} x {2} heights from {3:F2} to {4:F2} m:", tile, terrain.Columns, terrain.Rows,
       terrain.Min, terrain.Max);
+  if (terrain.Heights.empty()) co_return;
   for (int row = 0; row < SHOWN_GRID; ++row) {
     std::string line;
     for (int column = 0; column < SHOWN_GRID; ++column) {

@@ -3,6 +3,7 @@
 #include "AppSettings.h"
 #include "CompaniesApiClient.h"
 #include "ExecutionContext.h"
+#include "PlacemarkColours.h"
 #include "PlacemarksRequestNotificationsDecorator.h"
 #include "TextAndLists.h"
 
@@ -51,7 +52,8 @@ void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel
   for (const auto& point : placemark.GetPointGeometry()) {
     const Vector2 place = MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
     drawn.push_back(&AddPointMarker(*PointPlacemarkContainer, _symbols.Find(placemark),
-                                    HexToColor(placemark.MainColor).WithAlpha(ALPHA), place, *ScalingTransform));
+                                    HexToColor(VisibleColour(placemark, placemark.MainColor)).WithAlpha(ALPHA), place,
+                                    *ScalingTransform));
   }
 }
 
@@ -69,7 +71,7 @@ SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewMo
   line.SetName(placemark.Id);
   for (SceneObject* segment : line.Children()) {
     auto& image = segment->Add<ImageGraphic>();
-    image.SetTint(HexToColor(placemark.SecondColor).WithAlpha(ALPHA));
+    image.SetTint(HexToColor(VisibleColour(placemark, placemark.SecondColor)).WithAlpha(ALPHA));
     image.IsHit = false;
     segment->Add<ScaleController>().Initialize(UPDATE_SECONDS, *ScalingTransform, ScaleController::X, true, 1);
   }

@@ -138,7 +138,8 @@ class PlacemarksService : public DemoService {
 
   Answer GetPicture(const Call& call) {
     for (const FullPlacemarkPtr& placemark : Site.Placemarks)
-      if (placemark->Id == call.Parts[0]) return {200, SymbolPicture(*ParseColour(placemark->MainColor), 256), PNG};
+      if (placemark->Id == call.Parts[0])
+        return {200, SymbolPicture(ParseColour(placemark->MainColor).value_or(WHITE), 256), PNG};
     throw Refusal{404, "There is no such picture."};
   }
 

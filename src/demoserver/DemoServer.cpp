@@ -40,7 +40,7 @@ bool Fits(const std::vector<std::string>& route, const std::vector<std::string>&
 
 struct DemoServer::State {
   explicit State(const Options& options)
-      : Organisation(options.Site.empty() ? ResourceFolder().parent_path() / "scenarios/demo.site" : options.Site),
+      : Organisation(options.Site.empty() ? DemoSite::DemoDescription() : options.Site),
         IsOwnSite(options.Site.empty()) {
     if (!options.Record.empty()) {
       Record.open(options.Record, std::ios::trunc);

@@ -31,7 +31,7 @@ std::vector<double> Numbers(const std::string& list) {
 PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark) {
   constexpr int PIXELS = 64;
   PlacemarkFullDataViewModel whole = placemark;
-  whole.GISSymbol = ToBase64(SymbolPicture(*ParseColour(placemark.MainColor), PIXELS));
+  whole.GISSymbol = ToBase64(SymbolPicture(ParseColour(placemark.MainColor).value_or(WHITE), PIXELS));
   return whole;
 }
 

@@ -1,5 +1,6 @@
 #include "DemoSite.h"
 
+#include "Graphics.h"
 #include "SiteGround.h"
 #include "Text.h"
 
@@ -120,6 +121,8 @@ Guid GuidOf(std::string_view text) {
   return *Guid::Parse(digits);
 }
 
+std::filesystem::path DemoSite::DemoDescription() { return ResourceFolder().parent_path() / "scenarios/demo.site"; }
+
 DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make_shared<SiteGround>()) {
   for (const FileLine& line : ReadLines(description)) {
     const std::string& command = line.Command();
@@ -127,6 +130,8 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
       ReadStreet(description.parent_path() / line.Text(0, "a scenario's file"));
     else if (command == "undulation")
       _undulation = line.Number(0, "metres");
+    else if (command == "pond")
+      _ponds.push_back({{line.Number(0, "metres east"), line.Number(1, "metres north")}, line.Number(2, "a radius")});
     else if (command == "company")
       ReadCompany(line);
     else if (command == OWN_MAP || command == "own-terrain")
@@ -143,6 +148,8 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
       ReadLabel(line);
     else if (command == "detail")
       ReadDetail(line);
+    else if (command == "odd")
+      _oddities.push_back(line);
     else
       ReadObjects(line);
   }
@@ -179,6 +186,12 @@ SitePoint DemoSite::PointOf(double latitude, double longitude) const {
 
 double DemoSite::EllipsoidalHeight(SitePoint point) const {
   return _origin.Altitude + _ground->HeightAt(point.East, point.North);
+}
+
+bool DemoSite::HasTerrain(SitePoint point) const {
+  return std::ranges::none_of(_ponds, [point](const Pond& pond) {
+    return std::hypot(point.East - pond.Middle.East, point.North - pond.Middle.North) < pond.Radius;
+  });
 }
 
 void DemoSite::ReadCompany(const FileLine& line) {
@@ -382,7 +395,11 @@ void DemoSite::ReadObjects(const FileLine& line) {
       placemark->DescriptionData.push_back(std::move(shown));
     }
     Placemarks.push_back(placemark);
+    Built[placemark->Id] = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
+    placemark->Geometry = CopyOf(placemark->Geometry);
+    MakeOdd(*placemark);
   }
+  _oddities.clear();
 
   const FullPlacemarkPtr& example = Placemarks.back();
   const bool isKnown = std::ranges::any_of(Templates, [&](const PlacemarkCreationTemplateViewModel& known) {
@@ -404,6 +421,39 @@ void DemoSite::ReadObjects(const FileLine& line) {
   if (example->GeometryType == GeometryType::Line) newObject.Template->Geometry = std::make_shared<LineGeometry>();
   newObject.AttributesInfos = _attributes;
   Templates.push_back(std::move(newObject));
+}
+
+void DemoSite::MakeOdd(PlacemarkFullDataViewModel& placemark) const {
+  std::vector<PointGeometry*> corners;
+  if (auto* point = dynamic_cast<PointGeometry*>(placemark.Geometry.get())) corners.push_back(point);
+  if (auto* line = dynamic_cast<LineGeometry*>(placemark.Geometry.get()))
+    for (PointGeometry& corner : line->Points) corners.push_back(&corner);
+  if (auto* area = dynamic_cast<PolygonGeometry*>(placemark.Geometry.get()))
+    for (PointGeometry& corner : area->Points) corners.push_back(&corner);
+
+  for (const FileLine& line : _oddities) {
+    const std::string& oddity = line.OneOf(0, {"called", "flat", "gap", "absolute", "colour", "lost"});
+    if (oddity == "called") {
+      placemark.Title = placemark.Name = line.Text(1, "a title");
+    } else if (oddity == "flat") {
+      for (PointGeometry* corner : corners) corner->Altitude.reset();
+    } else if (oddity == "gap") {
+      const auto corner = static_cast<std::size_t>(line.Number(1, "a corner") - 1);
+      if (corner >= corners.size()) line.Fail("there is no such corner.");
+      corners[corner]->Altitude.reset();
+      if (line.Count() > 2) corners[corner]->Altitude = line.Number(2, "what stands for no height");
+      placemark.Altitude.reset();
+    } else if (oddity == "absolute") {
+      for (PointGeometry* corner : corners)
+        *corner->Altitude += EllipsoidalHeight(PointOf(corner->Latitude, corner->Longitude));
+      placemark.Altitude = corners.front()->Altitude;
+      placemark.AltitudeMode = AltitudeMode::Absolute;
+    } else if (oddity == "colour") {
+      placemark.MainColor = placemark.SecondColor = line.Text(1, "a colour's text");
+    } else {
+      placemark.Latitude = NAN;
+    }
+  }
 }
 
 void DemoSite::AddTags() {

@@ -35,6 +35,7 @@ class DemoSite {
  public:
   // LineError where the description cannot be understood.
   explicit DemoSite(const std::filesystem::path& description);
+  static std::filesystem::path DemoDescription();
 
   struct Identity {
     std::string Token;
@@ -44,16 +45,22 @@ class DemoSite {
   GeoCoordinate CoordinateOf(SitePoint point) const;
   SitePoint PointOf(double latitude, double longitude) const;
   double EllipsoidalHeight(SitePoint point) const;  // of the ground
+  bool HasTerrain(SitePoint point) const;           // a survey knows no heights of water
   double Undulation() const { return _undulation; }
 
   std::vector<Identity> Identities;
   std::vector<CompanyViewModel> Teams;  // one entry for each company and team
   std::vector<PlacemarkCreationTemplateViewModel> Templates;
   std::vector<FullPlacemarkPtr> Placemarks;
+  std::map<std::string, FullPlacemarkPtr> Built;  // by id: as it lies in the street, whatever the office has on record
   std::vector<TagViewModel> Tags;
   std::vector<SiteHouse> Houses;
 
  private:
+  struct Pond {
+    SitePoint Middle;
+    double Radius = 0;  // metres
+  };
   struct Layer {
     std::string Id;
     SceneLayerViewModel Record;
@@ -74,6 +81,7 @@ class DemoSite {
   void ReadLabel(const FileLine& line);
   void ReadDetail(const FileLine& line);
   void ReadObjects(const FileLine& line);
+  void MakeOdd(PlacemarkFullDataViewModel& placemark) const;
   void AddTags();
 
   Company& CompanyOf(const FileLine& line);
@@ -84,12 +92,14 @@ class DemoSite {
   std::optional<EnuFrame> _frame;
   std::shared_ptr<SiteGround> _ground;
   double _undulation = 0;
+  std::vector<Pond> _ponds;
   std::map<std::string, Company> _companies;                   // by id
   std::map<std::string, LabelConfigurationViewModel> _labels;  // by the objects' name
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
   std::map<std::string, std::string> _attributeLabels;  // where they are not the names
   std::set<std::string> _unknown, _locked;  // attributes without a value, and objects that nobody may change
+  std::vector<FileLine> _oddities;          // of the next objects' records
 };
 
 // The same for the same text, whenever it is made.

@@ -12,8 +12,8 @@ namespace {
 
 constexpr int TERRAIN_SIDE = 65;             // heights a side
 constexpr double TERRAIN_TOLERANCE = 0.001;  // metres
-constexpr double EYE_HEIGHT = 2.5;  // of a camera on a car
-constexpr double ROAD_HALF = 4;  // metres from the middle of the street
+constexpr double EYE_HEIGHT = 2.5;           // of a camera on a car
+constexpr double ROAD_HALF = 4;              // metres from the middle of the street
 constexpr double PAVEMENT_HALF = 7.25;
 constexpr double STREET_HALF = 90;  // metres from the site to each end
 constexpr double DASH = 6;
@@ -70,18 +70,21 @@ std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay, int pi
 std::string SitePictures::TerrainTile(const TileId& tile) const {
   const GeoCoordinate &southWest = tile.SouthWest(), &northEast = tile.NorthEast();
   std::vector<float> heights;
+  std::vector<unsigned char> mask;
   for (int row = 0; row < TERRAIN_SIDE; ++row) {
     const double latitude = std::lerp(northEast.Latitude, southWest.Latitude, row / (TERRAIN_SIDE - 1.0));
     for (int column = 0; column < TERRAIN_SIDE; ++column) {
       const double longitude = std::lerp(southWest.Longitude, northEast.Longitude, column / (TERRAIN_SIDE - 1.0));
-      heights.push_back(static_cast<float>(_site.EllipsoidalHeight(_site.PointOf(latitude, longitude))));
+      const SitePoint place = _site.PointOf(latitude, longitude);
+      heights.push_back(static_cast<float>(_site.EllipsoidalHeight(place)));
+      mask.push_back(_site.HasTerrain(place));
     }
   }
   constexpr unsigned FLOATS = 6;
   unsigned written = 0;
   std::string blob(heights.size() * sizeof(float) * 2, '\0');
   const lerc_status status =
-      lerc_encode(heights.data(), FLOATS, 1, TERRAIN_SIDE, TERRAIN_SIDE, 1, 0, nullptr, TERRAIN_TOLERANCE,
+      lerc_encode(heights.data(), FLOATS, 1, TERRAIN_SIDE, TERRAIN_SIDE, 1, 1, mask.data(), TERRAIN_TOLERANCE,
                   reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &written);
   if (status != 0)
     throw std::runtime_error("The terrain could not be compressed, status " + std::to_string(status) + ".");

@@ -10,6 +10,7 @@
 #include "IPlacemarksManager.h"
 #include "MapTile.h"
 #include "MobileMapObjectHighlighter.h"
+#include "PlacemarkColours.h"
 #include "PlacemarkInformationHelper.h"
 #include "PlacemarksRequestNotificationsDecorator.h"
 #include "Scene.h"
@@ -51,6 +52,16 @@ std::vector<std::vector<MapLine>> LinesOfAll(const std::vector<PlacemarkPtr>& pl
       WriteLog(LogKind::Warning, "A line of the map cannot be drawn: " + std::string(error.what()));
     }
   }
+  return lines;
+}
+
+std::vector<MapLine> OutlineIn(const GeoBoundingBox& box, GeoBoundingBox::Coordinates ring,
+                               const IMapPositionController& map) {
+  ring.push_back(ring.front());
+  std::vector<MapLine> lines;
+  for (const auto& part : box.GetLineSegments(ring))
+    for (lines.emplace_back(); const GeoCoordinate& point : part)
+      lines.back().push_back(map.GeoToLocalCoordinates(point));
   return lines;
 }
 
@@ -258,7 +269,7 @@ void MapPlacemarkProvider::Load(const TileId& tile, const PlacemarkPtr& placemar
   else if (placemark->IsLine() && !lines.empty())
     AddLine(tile, placemark, lines, symbols);
   else if (placemark->IsArea())
-    AddAreas(tile, placemark);
+    AddAreas(tile, placemark, symbols);
 }
 
 void MapPlacemarkProvider::Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
@@ -293,10 +304,10 @@ void MapPlacemarkProvider::SelectByTap(SceneObject& touched, SceneObject& select
 
 void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const MapSymbols& symbols) {
   for (const auto& point : placemark->GetPointGeometry()) {
-    SceneObject& marker =
-        AddPointMarker(*PointPlacemarkContainer, symbols.Find(*placemark), HexToColor(placemark->MainColor),
-                       MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude}),
-                       *RectTransformer->ScalingTransform);
+    SceneObject& marker = AddPointMarker(
+        *PointPlacemarkContainer, symbols.Find(*placemark), HexToColor(VisibleColour(*placemark, placemark->MainColor)),
+        MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude}),
+        *RectTransformer->ScalingTransform);
     marker.SetName(placemark->Id);
     Register(tile, marker, placemark, std::make_shared<MobileMapObjectHighlighter>());
     SelectByTap(marker, marker);
@@ -309,7 +320,7 @@ void MapPlacemarkProvider::AddLine(const TileId& tile, const PlacemarkPtr& place
   if (const TexturePtr picture = symbols.FindBand(*placemark))
     material->SetMainTexture(picture);
   else
-    material->SetMainColour(HexToColor(placemark->SecondColor));
+    material->SetMainColour(HexToColor(VisibleColour(*placemark, placemark->SecondColor)));
   SceneObject& band =
       CanvasMesh::CreateAllInOneLineMesh(*LinePlacemarksContainer, lines, material, *RectTransformer->ScalingTransform);
   band.SetName(placemark->Id);
@@ -317,7 +328,7 @@ void MapPlacemarkProvider::AddLine(const TileId& tile, const PlacemarkPtr& place
   SelectByTap(*band.Children().front(), band);
 }
 
-void MapPlacemarkProvider::AddAreas(const TileId& tile, const PlacemarkPtr& placemark) {
+void MapPlacemarkProvider::AddAreas(const TileId& tile, const PlacemarkPtr& placemark, MapSymbols& symbols) {
   const GeoBoundingBox box(tile.SouthWest(), tile.NorthEast());
   SceneObject* const known = AreaPlacemarksContainer->FindChild(placemark->Id);
   SceneObject& area = known ? *known : *SceneObject::Create(placemark->Id, AreaPlacemarksContainer.Get());
@@ -339,6 +350,9 @@ void MapPlacemarkProvider::AddAreas(const TileId& tile, const PlacemarkPtr& plac
       shape.SetName("AreaPolygon");
       Register(tile, shape, placemark, std::make_shared<NoHighlighter>());
     }
+    if (IsColour(placemark->MainColor) || ring.empty()) continue;
+    const std::vector<MapLine> outline = OutlineIn(box, ring, *MapPositionController);
+    if (!outline.empty()) AddLine(tile, placemark, outline, symbols);
   }
 }
 

@@ -45,7 +45,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const MapSymbols& symbols);
   void AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
                MapSymbols& symbols);
-  void AddAreas(const TileId& tile, const PlacemarkPtr& placemark);
+  void AddAreas(const TileId& tile, const PlacemarkPtr& placemark, MapSymbols& symbols);
   void Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
                 std::shared_ptr<IHighlighter> highlighter);
   void SelectByTap(SceneObject& touched, SceneObject& selected);

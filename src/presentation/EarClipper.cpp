@@ -2,6 +2,8 @@
 
 #include <numeric>
 
+#include "OutlineCrossings.h"
+
 namespace plom {
 namespace {
 
@@ -55,7 +57,9 @@ std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring) {
   return triangles;
 }
 
-MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusion) {
+namespace {
+
+MeshData Prism(const std::vector<Vector3>& ring, float extrusion) {
   std::vector<Vector2> plan;
   for (const Vector3& corner : ring) plan.emplace_back(corner.x, corner.z);
   const std::vector<std::uint32_t> triangles = Triangulate(plan);
@@ -76,6 +80,20 @@ MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusion) {
   for (std::uint32_t i = 0; i < count; ++i) {
     const std::uint32_t from = isClockwise ? i : (i + 1) % count, to = isClockwise ? (i + 1) % count : i;
     indices.insert(indices.end(), {to + count, from + count, from, to, to + count, from});
+  }
+  return mesh;
+}
+
+}  // namespace
+
+MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusion) {
+  MeshData mesh;
+  for (const std::vector<Vector3>& part : CutAtCrossings(ring)) {
+    const MeshData prism = Prism(part, extrusion);
+    const auto start = static_cast<std::uint32_t>(mesh.Positions.size());
+    mesh.Positions.insert(mesh.Positions.end(), prism.Positions.begin(), prism.Positions.end());
+    mesh.Uv0.insert(mesh.Uv0.end(), prism.Uv0.begin(), prism.Uv0.end());
+    for (const std::uint32_t index : prism.Indices()) mesh.Indices().push_back(start + index);
   }
   mesh.RecalculateNormals();
   return mesh;

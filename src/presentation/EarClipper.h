@@ -11,7 +11,8 @@ namespace plom {
 // is not closed; corners that repeat or lie on a straight side are allowed.
 std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring);
 
-// A ring of positions seen from above, raised (or, when negative, lowered) by the extrusion.
+// What a ring of positions encloses, seen from above, raised (or, when negative, lowered) by the extrusion. Nothing
+// where it crosses itself everywhere.
 MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusion);
 
 }  // namespace plom

@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "PlacemarkColours.h"
 #include "ProceduralMeshUtils.h"
 #include "SymbolsCache.h"
 #include "UprightText.h"
@@ -65,7 +66,7 @@ void AddText(SceneObject& parent, const char* name, const std::string& text, flo
 Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container) {
   const auto label = SceneObject::Create("Label", &container);
   const auto look = std::make_shared<Material>("Label");
-  look->SetMainColour(HexToColor(placemark.MainColor));
+  look->SetMainColour(HexToColor(VisibleColour(placemark, placemark.MainColor)));
   const auto group = SceneObject::Create("LayoutGroup", &*label);
   AddText(*group, "Id", placemark.ValidateHeaderText(), TITLE_SIZE, LAYER_SIZE * 1.2f);
   AddText(*group, "Layer", placemark.ValidateLayerHeaderText(), LAYER_SIZE, 0);

@@ -1,6 +1,7 @@
 #include "LineLoaders.h"
 
 #include "LabelBuilders.h"
+#include "PlacemarkColours.h"
 #include "PointsConfig.h"
 #include "ProjectionController.h"
 #include "SceneExtensions.h"
@@ -77,7 +78,7 @@ LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, V
                                             const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices) {
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   SceneObject& object = renderer.Object();
-  object.Get<MeshRenderer>()->SetSharedMaterial(_materials.Get(placemark->MainColor));
+  object.Get<MeshRenderer>()->SetSharedMaterial(_materials.Get(VisibleColour(*placemark, placemark->MainColor)));
   object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
   std::vector<float> altitudes = AltitudesOf(*placemark);
   const bool isUnderground = IsLineUnderground(vertices, altitudes, isAbsolute);

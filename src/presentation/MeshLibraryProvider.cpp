@@ -17,6 +17,10 @@ bool IsPlainName(const std::string& fileName) {
   return fileName.find_first_of("/\\") == std::string::npos && !fileName.starts_with('.');
 }
 
+std::filesystem::path PictureOf(const std::string& fileName) {
+  return ResourceFolder() / "MeshLibrary" / "Images" / (fileName + ".png");
+}
+
 // Vertices ("v X Y Z") and clockwise faces ("f A B C …") of a text file.
 MeshData ReadMesh(const std::string& text) {
   std::vector<Vector3> vertices;
@@ -46,9 +50,13 @@ MeshData ReadMesh(const std::string& text) {
 }  // namespace
 
 TexturePtr MeshLibraryProvider::GetMeshSpriteTemplate(const std::string& fileName) {
-  const auto path = ResourceFolder() / "MeshLibrary" / "Images" / (fileName + ".png");
-  const TexturePtr picture = IsPlainName(fileName) && std::filesystem::exists(path) ? LoadPNG(path) : nullptr;
-  return picture ? picture : DefaultMeshSprite;
+  const TexturePtr picture = IsPlainName(fileName) ? LoadPNG(PictureOf(fileName)) : nullptr;
+  return picture ? picture : DefaultMeshSprite();
+}
+
+TexturePtr MeshLibraryProvider::DefaultMeshSprite() {
+  static const TexturePtr picture = LoadPNG(PictureOf("default"));
+  return picture;
 }
 
 Ref<SceneObject> MeshLibraryProvider::CreateMesh(const std::string& fileName) {

@@ -11,7 +11,7 @@ struct MeshLibraryProvider {
   static Ref<SceneObject> CreateMesh(const std::string& fileName);
   // Its picture, a PNG file in resources/MeshLibrary/Images, or the default where there is none.
   static TexturePtr GetMeshSpriteTemplate(const std::string& fileName);
-  inline static TexturePtr DefaultMeshSprite;
+  static TexturePtr DefaultMeshSprite();
 };
 
 }  // namespace plom

@@ -6,6 +6,7 @@
 #include "IDepthIndicator.h"
 #include "LabelBuilders.h"
 #include "LogManager.h"
+#include "PlacemarkColours.h"
 #include "PointsConfig.h"
 #include "ProceduralMeshUtils.h"
 #include "ProjectionViewModel.h"
@@ -116,7 +117,7 @@ Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataVi
   for (Vector3& vertex : vertices) vertex.y = height - UserHeight();
   const auto projection = AreaBuilder::CreateDashedProjection(
       ProceduralMeshUtils::DetailLineVertices(vertices, INTERVAL), FormProjectionName(FormPlacemarkName(placemark)),
-      placemark.SecondColor, direction);
+      VisibleColour(placemark, placemark.SecondColor), direction);
   projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
   auto& renderer = *projection->Get<ProjectionRenderer>();
   projection->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), height),
@@ -134,7 +135,7 @@ Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataV
   auto& renderer = projection->Add<MeshRenderer>();
   renderer.SetSharedMesh(QuadMesh());
   const auto material = std::make_shared<Material>("Projection");
-  material->SetMainColour(HexToColor(placemark.SecondColor));
+  material->SetMainColour(HexToColor(VisibleColour(placemark, placemark.SecondColor)));
   material->SetMainTexture(PointsConfig::ProjectionTexture());
   renderer.SetSharedMaterial(material);
   projection->Add<MeshCollider>();
@@ -169,7 +170,7 @@ Ref<SceneObject> PlacemarkLoader::CreateUnknownObject(const PlacemarkBaseDataVie
   ball->SetParent(&container);
   ball->SetLocalScale(Vector3(SIZE));
   ball->SetPosition(place + UP * frame.LevelWithoutSurface);
-  ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark.MainColor));
+  ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(VisibleColour(placemark, placemark.MainColor)));
   ball->Add<PlacemarkController>();
   ball->Add<DepthMarker>();
   ball->Add<OnSurfaceObject>().Init(altitude, frame);

@@ -3,6 +3,7 @@
 #include "IDepthIndicator.h"
 #include "ManholeProjectionDecorator.h"
 #include "ObsoleteManholeBuilder.h"
+#include "PlacemarkColours.h"
 #include "PointBuilder.h"
 #include "ProjectionViewModel.h"
 #include "Rays.h"
@@ -61,9 +62,11 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
   const auto projection = CreatePointProjection(*placemark, place, width);
   if (isManhole)
-    AddManhole(configuration, *object, *projection, NewPlacemarkMaterial(placemark->MainColor));
+    AddManhole(configuration, *object, *projection,
+               NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)));
   else if (configuration.BoundingBoxShape)
-    PointBuilder::CreatePoint(configuration, *object, NewPlacemarkMaterial(placemark->MainColor), 1);
+    PointBuilder::CreatePoint(configuration, *object,
+                              NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)), 1);
   object->Add<OnSurfaceObject>().Init(altitude, frame);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Maximum, isAbsolute);
@@ -90,8 +93,8 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   const auto& data = DataOf<ManholePointDataViewModel>(*placemark);
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
   const auto altitude = static_cast<float>(DepthOf(*placemark, point));
-  const ManholeParts parts =
-      ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(placemark->MainColor), altitude, 1);
+  const ManholeParts parts = ObsoleteManholeBuilder::Build(
+      data, NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)), altitude, 1);
   const HeightFrame frame = FrameFor(false);
 
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
@@ -105,7 +108,8 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   const float lift = parts.Cover->LocalScale().y;  // it lies on the body
   parts.Cover->SetPosition(place + UP * lift);
   parts.Cover->Add<OnSurfaceObject>().Init(lift, frame);
-  parts.Cover->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark->SecondColor));
+  parts.Cover->Get<MeshRenderer>()->SetSharedMaterial(
+      NewPlacemarkMaterial(VisibleColour(*placemark, placemark->SecondColor)));
   parts.Cover->Add<ProjectionViewModel>().Construct(placemark->DataSourceId, placemark->Id);
   parts.Body->Add<OnSurfaceObject>().Init(0, frame);
   MarkDepth(*parts.Body, altitude);
@@ -151,7 +155,7 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
   pipe->SetParent(&*lateral, Keep::LocalPlacement);
   pipe->SetLocalEuler({90, 0, 0});
   pipe->SetLocalScale({DIAMETER, LENGTH, DIAMETER});
-  pipe->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(placemark->MainColor));
+  pipe->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)));
   Log().LogInfoFormat("Load lateral with id {0}, external id {1}, coordinates {2} {3}, {4} {5}", placemark->Id,
                       placemark->ExternalId, point.Latitude, point.Longitude, lateral->Position().x,
                       lateral->Position().y);

@@ -66,6 +66,7 @@ void LandscapeProvider::Reset() {
   ++_loadNumber;
   _loadedTiles.clear();
   _pendingTiles.clear();
+  _emptyTiles.clear();
   Destroy(_surfaceContainer);
   _surfaceContainer = SceneObject::Create(std::string(Constants::SURFACE_CONTAINER), &*_root);
 }
@@ -98,13 +99,16 @@ void LandscapeProvider::CheckLoadNeeded() {
 }
 
 std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
-  if (_isFollowingUser && !FindTile(_originTile))
-    return _pendingTiles.empty() ? std::vector{_originTile} : std::vector<TileId>();
+  if (_isFollowingUser && !FindTile(_originTile)) {
+    const bool isMissing = _pendingTiles.empty() && !_emptyTiles.contains(ToText(_originTile));
+    return isMissing ? std::vector{_originTile} : std::vector<TileId>();
+  }
   std::vector<TileId> tiles;
   for (int x = _currentTile.X() - LOAD_RADIUS; x <= _currentTile.X() + LOAD_RADIUS; ++x)
     for (int y = _currentTile.Y() - LOAD_RADIUS; y <= _currentTile.Y() + LOAD_RADIUS; ++y) {
       const TileId tile(x, y, ZOOM_LEVEL);
-      if (!FindTile(tile) && !_pendingTiles.contains(ToText(tile))) tiles.push_back(tile);
+      const std::string name = ToText(tile);
+      if (!FindTile(tile) && !_pendingTiles.contains(name) && !_emptyTiles.contains(name)) tiles.push_back(tile);
     }
   const auto distance = [&](const TileId& tile) {
     return std::max(std::abs(ColumnsBetween(_currentTile, tile)), std::abs(tile.Y() - _currentTile.Y()));
@@ -145,8 +149,12 @@ Routine LandscapeProvider::LoadLandscape(TileId tile) {
   while (loadNumber == _loadNumber && !isOrigin && _pendingTiles.contains(ToText(_originTile))) co_yield NextFrame{};
   if (loadNumber != _loadNumber) co_return;
   _pendingTiles.erase(ToText(tile));
+  if (loading.IsFaulted()) co_return;
   // Without the origin's tile, nobody knows how high another one lies in the scene.
-  if (!loading.IsFaulted() && (isOrigin || FindTile(_originTile))) AddTile(tile, loading.Result());
+  if (loading.Result().Heights.empty())
+    _emptyTiles.insert(ToText(tile));
+  else if (isOrigin || FindTile(_originTile))
+    AddTile(tile, loading.Result());
 }
 
 void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {

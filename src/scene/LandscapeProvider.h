@@ -76,8 +76,9 @@ class LandscapeProvider : public Component, public ISurface {
   SurfaceMaterials _materials;
   std::vector<Tile> _loadedTiles;  // as they came
   std::set<std::string> _pendingTiles;
-  double _askedAt = 0;  // monotonic seconds
-  int _loadNumber = 0;  // raised with each new terrain: late tiles of an older one are dropped
+  std::set<std::string> _emptyTiles;  // whose terrain nobody knows
+  double _askedAt = 0;                // monotonic seconds
+  int _loadNumber = 0;                // raised with each new terrain: late tiles of an older one are dropped
   TileId _currentTile, _originTile;
   GeoCoordinate _initialLocation;
   float _initialEllipsoidalHeight = 0;  // of the ground there, by its own tile: no other can be placed before it

@@ -8,6 +8,7 @@
 #include "PlacemarkMobileClicker.h"
 #include "PointLoaders.h"
 #include "Scene.h"
+#include "VertexRenderer.h"
 
 namespace plom {
 namespace {
@@ -68,7 +69,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWith(PlacemarkLoader& loader, const Place
     for (SceneObject* part : {&*parts.Projection, &controller.Object()})
       part->Ensure<PlacemarkMobileClicker>().PlacemarkController = &controller;
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
-    built->GroundWhenBuilt = GroundBelow(*built);
+    built->PlacesWithoutTerrain = CountWithoutTerrain(*built);
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
     ApplyDisplay(*built);
     return built;
@@ -92,17 +93,22 @@ void PlacemarkBuilder::ApplyDisplay(const PlacemarkRef& placemark) const {
 }
 
 bool PlacemarkBuilder::StandsRightly(const PlacemarkRef& placemark) const {
-  constexpr float NEARLY = 0.01f;  // metres
   if (!placemark.PlacemarkContainer) return false;
-  const std::optional<float> ground = GroundBelow(placemark), built = placemark.GroundWhenBuilt;
-  return ground.has_value() == built.has_value() && (!ground || std::abs(*ground - *built) < NEARLY);
+  if (placemark.PlacesWithoutTerrain == 0) return true;
+  // Of what has an absolute height, nobody could tell how deep it lies.
+  return !placemark.IsAbsoluteElevation && placemark.PlacesWithoutTerrain == CountWithoutTerrain(placemark);
 }
 
-// Above the root, so that moves of the whole scene do not count.
-std::optional<float> PlacemarkBuilder::GroundBelow(const PlacemarkRef& placemark) const {
-  const auto ground = _sceneManager->GetLandscape().FindSurfacePoint(placemark.Placemark().Position());
-  if (!ground) return {};
-  return ground->y - _sceneManager->GetLandscapeRelatedRootContainer().Position().y;
+// Of a line or an area about so many corners are asked, as a shore has thousands.
+int PlacemarkBuilder::CountWithoutTerrain(const PlacemarkRef& placemark) const {
+  constexpr std::size_t MOST_PLACES = 100;
+  const SceneObject& object = placemark.Placemark();
+  const auto* shape = object.Get<VertexRenderer>();
+  std::vector<Vector3> places = shape ? shape->Vertices() : std::vector{Vector3(0)};
+  int count = 0;
+  for (std::size_t i = 0; i < places.size(); i += 1 + places.size() / MOST_PLACES)
+    if (!_sceneManager->GetLandscape().FindSurfacePoint(object.ToWorld(places[i]))) ++count;
+  return count;
 }
 
 }  // namespace plom

@@ -22,14 +22,14 @@ class PlacemarkBuilder {
   // What cannot be built as its record says gets a stand-in, in red if it is to be marked. None when that fails, too.
   // The parts of a record of several geometries share a container.
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart, bool marksStandIns) const;
-  // Whether the ground below it is what it was when it was built.
+  // Whether it was built on the terrain that there is now: by that its depth is judged.
   bool StandsRightly(const PlacemarkRef& placemark) const;
 
  private:
   PlacemarkRefPtr BuildWith(PlacemarkLoader& loader, const PlacemarkPtr& record, const GeoCoordinate& origin,
                             bool isPart) const;
   void ApplyDisplay(const PlacemarkRef& placemark) const;  // what the scene has chosen by now
-  std::optional<float> GroundBelow(const PlacemarkRef& placemark) const;
+  int CountWithoutTerrain(const PlacemarkRef& placemark) const;
 
   Ref<ISceneManager> _sceneManager;
   Ref<ICursorState> _cursorState;

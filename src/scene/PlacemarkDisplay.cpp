@@ -2,6 +2,7 @@
 
 #include "BimModelsMaterialsManager.h"
 #include "LabelControllers.h"
+#include "PlacemarkColours.h"
 #include "ProjectionRenderer.h"
 #include "SceneModeDecorators.h"
 #include "SymbolsCache.h"
@@ -21,8 +22,9 @@ void ApplySceneMode(const PlacemarkRef& placemark, SceneMode mode) {
   if (const auto* decorator = DecoratorOf(record)) decorator->DecorateObject(placemark, mode);
 
   const bool standsForObject = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
-  const Colour colour =
-      HexToColor(standsForObject ? record.MainColor : placemark.PlacemarkInformationHelper->DefaultProjectionColor);
+  const std::string& text =
+      standsForObject ? record.MainColor : placemark.PlacemarkInformationHelper->DefaultProjectionColor;
+  const Colour colour = HexToColor(VisibleColour(record, text));
   if (auto* band = placemark.PlacemarkProjection->Get<ProjectionRenderer>())
     band->SetColour(colour);
   else if (auto* mark = placemark.PlacemarkProjection->Get<Renderer>())

@@ -2,6 +2,7 @@
 
 #include "ExpectGiven.h"
 #include "LogManager.h"
+#include "PlacemarkColours.h"
 #include "SymbolsCache.h"
 
 namespace plom {
@@ -27,7 +28,8 @@ void PlacemarkSelector::SelectPlacemark(const PlacemarkRefPtr& placemark) {
 
 void PlacemarkSelector::FollowPlacemark(const PlacemarkRefPtr& rebuilt) {
   _selectedPlacemark = rebuilt;
-  rebuilt->PlacemarkController->HighlightObject(HexToColor(rebuilt->PlacemarkViewModel->MainColor), HIGHLIGHT_SHADER);
+  const PlacemarkBaseDataViewModel& record = *rebuilt->PlacemarkViewModel;
+  rebuilt->PlacemarkController->HighlightObject(HexToColor(VisibleColour(record, record.MainColor)), HIGHLIGHT_SHADER);
 }
 
 void PlacemarkSelector::SelectBimModel(PlacemarkController& placemarkController) {

@@ -3,6 +3,7 @@
 #include "AppSettings.h"
 #include "ExecutionContext.h"
 #include "LogManager.h"
+#include "ObjectIcons.h"
 #include "OutlineFocusIndicator.h"
 #include "Phone.h"
 #include "PlacemarkDisplay.h"
@@ -408,9 +409,15 @@ std::vector<Ref<SceneObject>> PlacemarksManager::GetPointPlacemarksProjections()
 }
 
 TexturePtr PlacemarksManager::GetObjectIcon(ObjectType objectType) const {
-  if (const auto icon = Icons.find(objectType); icon != Icons.end()) return icon->second;
-  _log->LogWarningFormat("Can't get icon for object type {0}.", objectType);
-  return DefaultIcon;
+  switch (objectType) {
+    case ObjectType::Area: return IconTexture(ICON_AREA);
+    case ObjectType::Line: return IconTexture(ICON_LINE);
+    case ObjectType::Unknown: return IconTexture(ICON_UNKNOWN);
+    case ObjectType::Point: return IconTexture(ICON_POINT);
+    case ObjectType::Model3D: return IconTexture(ICON_MODEL);
+  }
+  _log->LogWarningFormat("Can't get icon for object type {0}.", objectType);  // of a newer service
+  return IconTexture(ICON_OTHER);
 }
 
 TexturePtr PlacemarksManager::GetPlacemarkGisSymbol(const std::string& gisSymbol) const {

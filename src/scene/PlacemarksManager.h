@@ -1,7 +1,6 @@
 // Every placemark that stands in the scene. Builds them a few a frame, finds, replaces and removes them.
 #pragma once
 
-#include <map>
 #include <span>
 
 #include "ILoaderController.h"
@@ -18,8 +17,6 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
  public:
   Ref<ILoaderController> Loader;  // shown while layers change; may be none
   bool MarksStandIns = false;     // shows in red what could not be built as its record says
-  std::map<ObjectType, TexturePtr> Icons;
-  TexturePtr DefaultIcon;  // of the other kinds
 
   void OnCreated() override;
   void OnFirstFrame() override;
@@ -57,7 +54,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   // Of all points: their objects, and their marks on the ground.
   std::vector<Ref<SceneObject>> GetPointPlacemarks() const;
   std::vector<Ref<SceneObject>> GetPointPlacemarksProjections() const;
-  TexturePtr GetObjectIcon(ObjectType objectType) const;
+  TexturePtr GetObjectIcon(ObjectType objectType) const;  // white, to be tinted
   TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const override;
 
   // Bring what stands in line with the scene's present choice; what is built later follows it from the start.

@@ -1,5 +1,6 @@
 // What each client sends, byte for byte, and what it makes of the answers.
 #include <Lerc_c_api.h>
+#include <gmock/gmock.h>
 
 #include "ApiClient.h"
 #include "BackendRig.h"
@@ -344,16 +345,14 @@ TEST_F(ClientsTest, EventsAreSentAndForgotten) {
   EXPECT_EQ(FromJson<TelemetryEvent>(sent.body).EventType, "app_started");
 }
 
-// Without data in the given number of cells at the start.
-std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::size_t holes = 0) {
+// Each cell is a quarter of a metre higher than the one before it. The mask has a 0 where there is no data.
+std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::vector<unsigned char> mask = {}) {
   std::vector<float> heights(static_cast<std::size_t>(columns * rows * bands * depth));
   for (std::size_t i = 0; i < heights.size(); ++i) heights[i] = static_cast<float>(i) * 0.25f;
   constexpr unsigned FLOAT = 6;
-  std::vector<unsigned char> mask(heights.size(), 1);
-  std::fill_n(mask.begin(), holes, 0);
   std::string blob(heights.size() * 8 + 1000, '\0');
   unsigned written = 0;
-  EXPECT_EQ(lerc_encode(heights.data(), FLOAT, depth, columns, rows, bands, holes > 0 ? 1 : 0, mask.data(), 0,
+  EXPECT_EQ(lerc_encode(heights.data(), FLOAT, depth, columns, rows, bands, mask.empty() ? 0 : 1, mask.data(), 0,
                         reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &written),
             0u);
   blob.resize(written);
@@ -376,9 +375,14 @@ TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
   EXPECT_FALSE(download.has_header("Authorization"));
 
   const std::string half = blob.substr(0, blob.size() / 2);
-  blob = Blob(65, 65, 1, 1, 66);
-  const auto shore = ResultOf(load());
-  EXPECT_EQ(std::tuple(shore.Min, shore.Heights[66]), std::tuple(16.5f, 16.5f));
+  blob = Blob(3, 3, 1, 1, {1, 1, 0, 1, 0, 0, 0, 0, 0});
+  const auto shore = ResultOf(load());  // two rings from a corner: 0, 0.25 and 0.75 are known
+  const float first = (0 + 0.25f + 0.75f) / 3;
+  EXPECT_THAT(shore.Heights,
+              testing::Pointwise(testing::FloatNear(1e-6f),
+                                 {0.0f, 0.25f, 0.25f, 0.75f, first, 0.25f, 0.75f, 0.75f, (first + 0.25f + 0.75f) / 3}));
+  blob = Blob(3, 3, 1, 1, std::vector<unsigned char>(9, 0));
+  EXPECT_TRUE(ResultOf(load()).Heights.empty());
 
   std::string huge = Blob(5000, 1);
   const struct {

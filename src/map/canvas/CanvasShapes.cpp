@@ -1,6 +1,7 @@
 #include "CanvasShapes.h"
 
 #include "EarClipper.h"
+#include "OutlineCrossings.h"
 
 namespace plom {
 
@@ -32,10 +33,18 @@ SceneObject& CanvasPolygon::CreatePolygon(SceneObject& parent, const std::vector
   auto& polygon = object.Add<CanvasPolygon>();
   polygon.IsHit = false;
   polygon.SetTint(color);
+  std::vector<Vector3> outline;
+  for (const Vector2& vertex : polygonVertices) outline.emplace_back(vertex.x, 0, vertex.y);
   std::vector<CanvasVertex> corners;
-  for (const Vector2& vertex : polygonVertices) corners.push_back({Vector3(vertex, 0), {}, WHITE});
-  polygon.SetTriangles(std::move(corners),
-                       polygonVertices.size() < 3 ? std::vector<std::uint32_t>() : Triangulate(polygonVertices));
+  std::vector<std::uint32_t> triangles;
+  for (const std::vector<Vector3>& part : CutAtCrossings(outline)) {
+    const auto start = static_cast<std::uint32_t>(corners.size());
+    std::vector<Vector2> ring;
+    for (const Vector3& corner : part) ring.emplace_back(corner.x, corner.z);
+    for (const Vector2& corner : ring) corners.push_back({Vector3(corner, 0), {}, WHITE});
+    for (const std::uint32_t index : Triangulate(ring)) triangles.push_back(start + index);
+  }
+  polygon.SetTriangles(std::move(corners), std::move(triangles));
   return object;
 }
 

@@ -4,6 +4,7 @@
 #include "EarClipper.h"
 #include "LineBuildUtils.h"
 #include "LineUtility.h"
+#include "OutlineCrossings.h"
 #include "ProceduralMeshUtils.h"
 #include "TestRig.h"
 #include "VertexRenderer.h"
@@ -97,6 +98,48 @@ TEST(EarClipper, FillsEveryRingClockwise) {
     SCOPED_TRACE(what);
     EXPECT_NEAR(AreaOf(ring, Triangulate(ring)), area, 1e-5f);
   }
+}
+
+TEST(OutlineCrossings, LeaveNothingOpenThatTheOutlineEncloses) {
+  using Outline = std::vector<Vector2>;
+  const struct {
+    const char* What;
+    Outline Ring;
+    std::size_t Parts;
+    float Area;
+  } cases[]{{"a square", {{0, 0}, {0, 2}, {2, 2}, {2, 0}}, 1, 4},
+            {"a bow tie", {{0, 0}, {2, 2}, {2, 0}, {0, 2}}, 2, 2},
+            {"one with a corner in its middle", {{0, 0}, {1, 1}, {2, 2}, {2, 0}, {1, 1}, {0, 2}}, 2, 2},
+            {"one with a corner on a side", {{0, 0}, {1, 1}, {2, 2}, {2, 0}, {0, 2}}, 2, 2},
+            {"a hole behind a bridge",
+             {{0, 0}, {0, 4}, {4, 4}, {4, 0}, {0, 0}, {1, 1}, {3, 1}, {3, 3}, {1, 3}, {1, 1}},
+             1,
+             12},
+            {"a loop at a corner", {{0, 0}, {0, 4}, {4, 4}, {4, 1}, {2, 1}, {2, 2}, {3, 2}, {3, 0}}, 1, 15},
+            {"a star", {{0, 3}, {2, -3}, {-3, 1}, {3, 1}, {-2, -3}}, 1, 12.2386f}};
+  for (const auto& [what, ring, parts, area] : cases) {
+    SCOPED_TRACE(what);
+    std::vector<Vector3> outline;
+    for (const Vector2& corner : ring) outline.emplace_back(corner.x, 5, corner.y);
+    const auto cut = CutAtCrossings(outline);
+    EXPECT_EQ(cut.size(), parts);
+    float filled = 0;
+    for (const auto& part : cut) {
+      Outline plan;
+      for (const Vector3& corner : part) plan.emplace_back(corner.x, corner.z);
+      filled += AreaOf(plan, Triangulate(plan));
+      EXPECT_EQ(part.front().y, 5);
+    }
+    EXPECT_NEAR(filled, area, 1e-2f);
+  }
+}
+
+// Nobody waits for a scribble: its outline is enough.
+TEST(OutlineCrossings, AScribbleIsLeftOpen) {
+  std::vector<Vector3> scribble;
+  for (int i = 0; i < 10000; ++i)
+    scribble.emplace_back(static_cast<float>(i * 7919 % 997), 0, static_cast<float>(i * 104729 % 1009));
+  EXPECT_TRUE(CutAtCrossings(scribble).empty());
 }
 
 TEST(Barycentric, MarksTheCornersOfEachTriangle) {

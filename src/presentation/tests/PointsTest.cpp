@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "Graphics.h"
 #include "MeshLibraryProvider.h"
 #include "ObsoleteManholeBuilder.h"
 #include "PointBuilder.h"
@@ -102,11 +103,13 @@ TEST_F(PointsTest, ManholesReachAsFarAsTheyShould) {
   EXPECT_THROW(ObsoleteManholeBuilder::Build(cone, Look, 1, 1), std::out_of_range);
 }
 
-TEST_F(PointsTest, APictureOutsideTheLibraryIsNone) {
-  MeshLibraryProvider::DefaultMeshSprite = std::make_shared<Texture>(Image(1, 1, WHITE));
-  for (const char* name : {"unknown", "../../Configuration/x", ""})
-    EXPECT_EQ(MeshLibraryProvider::GetMeshSpriteTemplate(name), MeshLibraryProvider::DefaultMeshSprite) << name;
-  MeshLibraryProvider::DefaultMeshSprite = nullptr;
+TEST_F(PointsTest, MeshesHavePicturesAndNobodyLeavesTheLibrary) {
+  const TexturePtr otherwise = MeshLibraryProvider::DefaultMeshSprite();
+  ASSERT_TRUE(otherwise);
+  for (const char* name : {"unknown", "../../MeshLibrary/Images/valve", ""})
+    EXPECT_EQ(MeshLibraryProvider::GetMeshSpriteTemplate(name), otherwise) << name;
+  for (const auto& mesh : std::filesystem::directory_iterator(ResourceFolder() / "MeshLibrary" / "Meshes"))
+    EXPECT_NE(MeshLibraryProvider::GetMeshSpriteTemplate(mesh.path().stem().string()), otherwise) << mesh.path();
 }
 
 TEST_F(PointsTest, AManholesMarkShowsItsCover) {

@@ -13,12 +13,14 @@ void HoverHelper::OnFocusEnter() {
   _isInFocus = true;
   for (const auto& follower : std::vector(_followers))
     if (follower) follower->OnFocusEnter();
+  OnObjectGetFocus.Invoke();
 }
 
 void HoverHelper::OnFocusExit() {
   _isInFocus = false;
   for (const auto& follower : std::vector(_followers))
     if (follower) follower->OnFocusExit();
+  OnObjectLostFocus.Invoke();
 }
 
 }  // namespace plom

@@ -19,6 +19,8 @@ void FollowFocus(SceneObject& object, IFocusFollower& follower);
 // On each object that is followed.
 class HoverHelper : public PointerTracker {
  public:
+  Event<> OnObjectGetFocus, OnObjectLostFocus;
+
   HoverHelper() { CentrePointerOnly = true; }
   void OnFocusEnter();
   void OnFocusExit();

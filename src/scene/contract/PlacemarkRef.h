@@ -23,7 +23,8 @@ class PlacemarkRef {
   const Ref<SceneObject> PlacemarkRoot;
   const bool IsAbsoluteElevation;
   const Ref<plom::PlacemarkInformationHelper> PlacemarkInformationHelper;
-  std::optional<float> GroundWhenBuilt;  // metres above the root of what lies on the terrain; none without terrain
+  int PlacesWithoutTerrain = 0;  // along it, when it was built
+  PlacemarkPtr RecordAsItCame;   // into the other one its loader may have written
 
   SceneObject& Placemark() const { return PlacemarkController->Object(); }
   bool IsUnderground() const { return PlacemarkInformationHelper->IsUnderground; }

@@ -141,5 +141,13 @@ TEST_F(LayersTest, SomeCompaniesChooseTheLayersOfTheirMaps) {
   }
 }
 
+TEST_F(SceneTest, EachKindOfThingHasItsIcon) {
+  std::set<TexturePtr> icons;
+  for (const int type : {0, 1, 2, 3, 5, 9}) icons.insert(Placemarks->GetObjectIcon(static_cast<ObjectType>(type)));
+  EXPECT_EQ(icons.size(), 6u);
+  EXPECT_FALSE(icons.contains(nullptr));
+  EXPECT_EQ(Rig.Logged("Can't get icon for object type"), 1);
+}
+
 }  // namespace
 }  // namespace plom

@@ -3,6 +3,7 @@
 #include "HoverHelper.h"
 #include "OutlineFocusIndicator.h"
 #include "PitWatcher.h"
+#include "PlacemarkMobileClicker.h"
 #include "ProjectionsRadiusDetector.h"
 #include "SceneRig.h"
 
@@ -70,6 +71,12 @@ TEST_F(FocusTest, ATapSelectsWhatItMeets) {
   const PlacemarkRefPtr main = Find("Water main");
   const std::pair<const SceneObject*, float> places[]{{&main->Placemark(), 1.2f}, {main->PlacemarkProjection.Get(), 0}};
   const Vector2 centre = ScreenSize() / 2.0f;
+  std::string told;
+  const SceneObject& pipe = main->Placemark();
+  const std::array listening{
+      pipe.Get<PlacemarkMobileClicker>()->OnPlacemarkClickRequested.Subscribe([&] { told += "tapped "; }),
+      pipe.Get<HoverHelper>()->OnObjectGetFocus.Subscribe([&] { told += "seen "; }),
+      pipe.Get<HoverHelper>()->OnObjectLostFocus.Subscribe([&] { told += "lost "; })};
   for (const auto& [part, depth] : places) {
     LookAt(*part, depth);
     Rig.Press(centre);
@@ -80,6 +87,7 @@ TEST_F(FocusTest, ATapSelectsWhatItMeets) {
   }
   Rig.Tap(centre);
   EXPECT_FALSE(selector.GetCurrentPlacemark());
+  EXPECT_EQ(told, "seen tapped lost ");
 }
 
 TEST_F(FocusTest, OptionsCountAtOnceForWhatIsUnderTheEye) {

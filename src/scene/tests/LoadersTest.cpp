@@ -1,7 +1,9 @@
+#include "GpsUtils.h"
 #include "LabelControllers.h"
 #include "LineLoaders.h"
 #include "NodePlacement.h"
 #include "SceneRig.h"
+#include "SymbolsCache.h"
 
 namespace plom {
 namespace {
@@ -121,6 +123,59 @@ TEST_F(SceneTest, LinesAndAreasKeepTheirHeightFarAway) {
     if (record == area) {
       EXPECT_EQ(shape.Object().Get<MeshRenderer>()->SharedMaterial()->MainColour().A, 0.5f);
     }
+  }
+}
+
+// Where the demo's records are as real offices have them. How high all lies, the scripts compare with the street.
+TEST_F(SceneTest, OddRecordsAreSeen) {
+  SceneLoadRequest request = AtSite();
+  const GeoCoordinate away = GpsUtils::ConvertMetersToGeodetic(-300, 400, 0, Site.Latitude);
+  request.StartLocation = {Site.Latitude + away.Latitude, Site.Longitude + away.Longitude};
+  Location->UpdateOriginLocation(request.StartLocation);
+  Scene->SetLandscapeMode(true);
+  ASSERT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
+  Rig.RunFrames(2);
+  EXPECT_EQ(Count(), 11u);  // one cannot be read
+
+  const Colour gas = HexToColor("#FDD835");
+  const auto colourOf = [](const SceneObject& object) {
+    return object.Get<MeshRenderer>()->SharedMaterial()->MainColour();
+  };
+  const PlacemarkRefPtr main = Find("Pale main"), zone = Find("Pale zone"), chamber = Find("Old chamber");
+  ASSERT_TRUE(main && zone && chamber);
+  EXPECT_EQ(colourOf(main->Placemark()), gas);
+  EXPECT_EQ(colourOf(*main->PlacemarkProjection), gas);
+  EXPECT_EQ(colourOf(zone->Placemark()), CLEAR);  // it would hide the main
+  EXPECT_EQ(colourOf(*zone->PlacemarkProjection), gas);
+
+  const Bounds body = GetObjectBounds(chamber->Placemark());
+  EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint(body.Centre()).y - body.Minimum.y, 1.5, 0.03);
+}
+
+// As after a correction: the record comes by itself, with the numbers of the office.
+TEST_F(SceneTest, ASingleRecordsFalseHeightBuildsNoTower) {
+  ASSERT_TRUE(Load());
+  const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
+  const auto line = std::make_shared<LineGeometry>(*record->GetLineGeometry().at(0));
+  line->Points[1].Altitude = 9999;
+  record->Geometry = line;
+  const PlacemarkRefPtr pipe = Placemarks->AddPlacemark(record, Site);
+  Rig.RunFrames(2);
+  const Bounds body = GetObjectBounds(pipe->Placemark());
+  EXPECT_LT(body.Maximum.y, -USER_HEIGHT);
+  EXPECT_EQ(line->Points[1].Altitude, 9999);
+}
+
+// A record may call its height absolute and hold a depth all the same: the reading that stays nearer to the ground counts.
+TEST_F(SceneTest, AnOldManholeReachesDownFromTheGround) {
+  ASSERT_TRUE(Load());
+  const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Manhole 5")->PlacemarkViewModel);
+  for (const double height : {-1.5, 44.5}) {  // on ground of 46 m
+    record->AltitudeMode = AltitudeMode::Absolute;
+    record->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude, height);
+    const PlacemarkRefPtr manhole = Placemarks->AddPlacemark(record, Site);
+    Rig.RunFrames(2);
+    EXPECT_NEAR(GetObjectBounds(manhole->Placemark()).Minimum.y, -USER_HEIGHT - 1.5, 0.03) << height;
   }
 }
 

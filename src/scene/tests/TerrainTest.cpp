@@ -1,5 +1,6 @@
 #include "Constants.h"
 #include "CustomRayCast.h"
+#include "GpsUtils.h"
 #include "SceneRig.h"
 
 namespace plom {
@@ -163,6 +164,30 @@ TEST_F(SceneTest, WhatLiesUnderTerrainThatComesLateIsUnderground) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
   for (const char* title : {"Gas main", "Gas connection 3", "Water main"})
     EXPECT_TRUE(Find(title)->IsUnderground()) << title;
+}
+
+// From beyond the hill, whose tile comes late. Mains begin where there was terrain, as the scene does.
+TEST_F(SceneTest, OnlyWhatWasBuiltWithoutTerrainIsBuiltAnew) {
+  SceneLoadRequest request = AtSite();
+  const GeoCoordinate away = GpsUtils::ConvertMetersToGeodetic(60, 90, 0, Site.Latitude);
+  request.StartLocation = {Site.Latitude + away.Latitude, Site.Longitude + away.Longitude};
+  Location->UpdateOriginLocation(request.StartLocation);
+  const TileId hill = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
+  Server.Fail({.Path = "/tiledata/" + ToText(hill), .Status = 500});
+  EXPECT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
+  const auto buried = [&] {
+    return std::ranges::all_of(Placemarks->GetAllPlacemasks(), [](const PlacemarkRefPtr& one) {
+      return one->PlacemarkViewModel->Title != "Gas main" || one->IsUnderground();
+    });
+  };
+  EXPECT_FALSE(buried());  // nobody knows the hill
+  const PlacemarkRefPtr here = Find("Manhole 9"), onHill = Find("Storm drain");
+  ASSERT_TRUE(here && onHill);
+  Server.Mend();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  EXPECT_TRUE(buried());
+  EXPECT_TRUE(here->PlacemarkContainer);
+  EXPECT_FALSE(onHill->PlacemarkContainer);
 }
 
 TEST_F(SceneTest, TerrainTellsTheHeightThatTheServiceDoesNot) {

@@ -1,6 +1,7 @@
 #include "Truth.h"
 
 #include "Camera.h"
+#include "DemoSite.h"
 #include "EngineLog.h"
 #include "GpsUtils.h"
 #include "ICursorState.h"
@@ -11,13 +12,15 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Text.h"
+#include "VectorExtensions.h"
 #include "VertexRenderer.h"
 
 namespace plom {
 namespace {
 
-constexpr float REACH = 10;  // metres about the user
-constexpr float STEP = 1;    // metres between two places of a line
+constexpr float REACH = 10;         // metres about the user
+constexpr float STEP = 1;           // metres between two places of a line
+constexpr float SAME_PLACE = 0.1f;  // metres on the level
 
 Vector3 NearestOn(const std::vector<Vector3>& line, const Vector3& place) {
   Vector3 nearest = line.front();
@@ -40,6 +43,30 @@ Vector3 StreetPlace(const SimulatedWalk& walk, const GeoCoordinate& point, bool 
   return Vector3(offset.East, isAbsolute ? offset.Up : point.Altitude, offset.North);
 }
 
+const DemoSite& SiteOfDemo() {
+  static const DemoSite site(DemoSite::DemoDescription());
+  return site;
+}
+
+std::vector<PointGeometry> CornersOf(const PlacemarkDataViewModel& record) {
+  if (const auto* line = dynamic_cast<const LineGeometry*>(record.Geometry.get())) return line->Points;
+  const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
+  if (!area) return {};
+  std::vector<PointGeometry> corners = area->Points;
+  corners.push_back(corners.front());
+  return corners;
+}
+
+// What stands on the ground or hangs below it, whatever its record's height says.
+std::optional<double> FixedHeight(const PlacemarkDataViewModel& point) {
+  constexpr double LATERAL = -2;  // metres
+  if (point.ObjectType == ObjectType::Model3D) return 0;
+  if (!point.ObjectTypeData || point.ObjectType != ObjectType::Point) return {};
+  if (point.ObjectTypeData->IsPointOfType(PointSubtype::Manhole)) return 0;
+  if (point.ObjectTypeData->IsPointOfType(PointSubtype::Custom)) return LATERAL;
+  return {};
+}
+
 class Comparison {
  public:
   explicit Comparison(const SimulatedWalk& walk)
@@ -50,26 +77,29 @@ class Comparison {
     const bool isMark = !placemark.Placemark().IsActive();  // on the ground, in place of a hidden body
     const SceneObject& shown = isMark ? *placemark.PlacemarkProjection : placemark.Placemark();
     if (!shown.IsActive()) return;
-    const bool isAbsolute = placemark.IsAbsoluteElevation && !isMark;
-    const auto* drawn = shown.Get<VertexRenderer>();
-    const auto look = [&](const Vector3& place, const Vector3& stands, bool hasHeight) {
-      if (glm::distance(Vector2(place.x, place.z), Vector2(_user.x, _user.z)) > REACH) return;
-      Vector3 off = _sight.ToStreet(stands - _sight.WorldOf(place));
-      if (!hasHeight) off.y = 0;
-      found.push_back({record.ValidateHeaderText() + " (" + record.Id + ")", off, isAbsolute});
+    const auto look = [&](const Place& place, const std::vector<Vector3>& stands) {
+      if (glm::distance(Vector2(place.Position.x, place.Position.z), Vector2(_user.x, _user.z)) > REACH) return;
+      const Vector3 world = _sight.WorldOf(place.Position);
+      found.push_back({record.ValidateHeaderText() + " (" + record.Id + ")",
+                       _sight.ToStreet(NearestOn(stands, world) - world), place.IsAbsolute});
     };
-    if (!drawn) return look(PlaceOf({record.Latitude, record.Longitude}, false), shown.Position(), false);
+    const auto* drawn = shown.Get<VertexRenderer>();
+    if (!drawn) return look(PointOf(placemark, isMark), {shown.Position()});
     std::vector<Vector3> line;
     for (const Vector3& vertex : drawn->Vertices()) line.push_back(shown.ToWorld(vertex));
     if (!line.empty())
-      for (const Vector3& place : Outline(record, isAbsolute, isMark))
-        look(place, NearestOn(line, _sight.WorldOf(place)), true);
+      for (const Place& place : Outline(placemark, isMark)) look(place, line);
   }
 
  private:
-  Vector3 PlaceOf(const GeoCoordinate& point, bool isAbsolute) const {
+  struct Place {
+    Vector3 Position{0};
+    bool IsAbsolute = false;
+  };
+
+  Place PlaceOf(const GeoCoordinate& point, bool isAbsolute) const {
     const Vector3 place = StreetPlace(_walk, point, isAbsolute);
-    return isAbsolute ? place : OnGround(place);
+    return {isAbsolute ? place : OnGround(place), isAbsolute};
   }
   // The scene shows a level ground where its relief is hidden: that at the user's feet.
   Vector3 OnGround(const Vector3& place) const {
@@ -77,28 +107,70 @@ class Comparison {
     return _isFlat ? place + UP * _walk.OverOrigin(feet).y : _walk.OverOrigin(place);
   }
 
-  std::vector<Vector3> Outline(const PlacemarkBaseDataViewModel& record, bool isAbsolute, bool isOnGround) const {
-    std::vector<PointGeometry> corners;
-    if (const auto* line = dynamic_cast<const LineGeometry*>(record.Geometry.get())) corners = line->Points;
-    if (const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get())) {
-      corners = area->Points;
-      corners.push_back(corners.front());
-    }
-    std::vector<Vector3> places;
+  // What the office has on record may tell less than the street. What the user has placed himself lies where he says.
+  static const PlacemarkFullDataViewModel* BuiltOf(const PlacemarkBaseDataViewModel& record) {
+    const auto built = SiteOfDemo().Built.find(record.Id);
+    return built == SiteOfDemo().Built.end() ? nullptr : built->second.get();
+  }
+
+  Place PointOf(const PlacemarkRef& placemark, bool isOnGround) const {
+    const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
+    const GeoCoordinate place(record.Latitude, record.Longitude);
+    if (const auto height = isOnGround ? 0 : FixedHeight(record))
+      return PlaceOf({place.Latitude, place.Longitude, *height}, false);
+    const PlacemarkFullDataViewModel* built = BuiltOf(record);
+    if (built && GpsUtils::GetDistance(place, {built->Latitude, built->Longitude}) < SAME_PLACE)
+      return PlaceOf({place.Latitude, place.Longitude, built->Altitude.value_or(0)},
+                     built->AltitudeMode == AltitudeMode::Absolute);
+    const auto* point = dynamic_cast<const PointGeometry*>(record.Geometry.get());
+    const double altitude = record.GetAltitudeOrDefault(point ? point->Altitude : std::nullopt);
+    return PlaceOf({place.Latitude, place.Longitude, altitude}, placemark.IsAbsoluteElevation);
+  }
+
+  std::vector<Place> Outline(const PlacemarkRef& placemark, bool isOnGround) const {
+    const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
+    const PlacemarkFullDataViewModel* built = BuiltOf(record);
+    const bool isAbsolute = built && built->AltitudeMode == AltitudeMode::Absolute;
+    std::vector<Vector3> street;
+    if (built)
+      for (const PointGeometry& corner : CornersOf(*built))
+        street.push_back(
+            StreetPlace(_walk, {corner.Latitude, corner.Longitude, corner.Altitude.value_or(0)}, isAbsolute));
+
+    const std::vector<PointGeometry> corners = CornersOf(record);
+    std::vector<Place> places;
     for (std::size_t i = 1; i < corners.size(); ++i) {
       const PointGeometry &from = corners[i - 1], &to = corners[i];
       const double metres = GpsUtils::GetDistance(from.Latitude, from.Longitude, to.Latitude, to.Longitude);
       const int steps = std::max(1, static_cast<int>(std::ceil(metres / STEP)));
-      const double start = isOnGround ? 0 : record.GetAltitudeOrDefault(from.Altitude),
-                   end = isOnGround ? 0 : record.GetAltitudeOrDefault(to.Altitude);
+      const double start = record.GetAltitudeOrDefault(from.Altitude), end = record.GetAltitudeOrDefault(to.Altitude);
       for (int step = i == 1 ? 0 : 1; step <= steps; ++step) {
         const double share = static_cast<double>(step) / steps;
-        places.push_back(PlaceOf({std::lerp(from.Latitude, to.Latitude, share),
-                                  std::lerp(from.Longitude, to.Longitude, share), std::lerp(start, end, share)},
-                                 isAbsolute));
+        const GeoCoordinate point(std::lerp(from.Latitude, to.Latitude, share),
+                                  std::lerp(from.Longitude, to.Longitude, share), std::lerp(start, end, share));
+        const Vector3 level = StreetPlace(_walk, {point.Latitude, point.Longitude, 0}, false);
+        const auto height = HeightAt(street, level);
+        if (isOnGround)
+          places.push_back({OnGround(level), false});
+        else if (height)
+          places.push_back({isAbsolute ? level + UP * *height : OnGround(level + UP * *height), isAbsolute});
+        else
+          places.push_back(PlaceOf(point, placemark.IsAbsoluteElevation));
       }
     }
     return places;
+  }
+
+  // Of a line that leads over the place, or none.
+  static std::optional<float> HeightAt(const std::vector<Vector3>& line, const Vector3& place) {
+    for (std::size_t i = 1; i < line.size(); ++i) {
+      const Vector3 start = line[i - 1], way = line[i] - start, level = SkipY(way);
+      const float length = glm::dot(level, level);
+      const float share = length > 0 ? std::clamp(glm::dot(SkipY(place - start), level) / length, 0.0f, 1.0f) : 0;
+      const Vector3 nearest = start + way * share;
+      if (glm::distance(SkipY(nearest), SkipY(place)) < SAME_PLACE) return nearest.y;
+    }
+    return {};
   }
 
   const SimulatedWalk& _walk;

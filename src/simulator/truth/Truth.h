@@ -34,8 +34,8 @@ struct Misplacement {
   std::string Text() const;
 };
 
-// How far off all is that is drawn within 10 m of the user. Lines and areas have a place for each metre of their
-// outline, with its height; points one without.
+// How far off all is that is drawn within 10 m of the user; lines and areas have a place for each metre of their
+// outline. How high it must be seen stands in the demo site's description, not on record.
 std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
 
 // Where a point is on record: metres east, above the site's origin, and north.

@@ -7,6 +7,7 @@ namespace plom {
 
 // A highlighted copy leads to no placemark.
 void PlacemarkMobileClicker::OnInputClicked() const {
+  OnPlacemarkClickRequested.Invoke();
   if (PlacemarkController) SelectThing(*PlacemarkController);
 }
 

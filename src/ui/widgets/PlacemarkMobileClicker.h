@@ -8,6 +8,7 @@ namespace plom {
 
 class PlacemarkMobileClicker : public Component, public IPlacemarkControllerProvider {
  public:
+  Event<> OnPlacemarkClickRequested;
   void OnInputClicked() const;
 };
 

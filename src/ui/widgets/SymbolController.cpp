@@ -1,13 +1,13 @@
 #include "SymbolController.h"
 
 #include "IPlacemarksManager.h"
+#include "ObjectIcons.h"
 #include "Screens.h"
 #include "SymbolsCache.h"
 
 namespace plom {
 namespace {
 
-constexpr std::string_view AREA = "f 3 6 8 20 21 17 18 4", POINT = ". 12 12 8", LINE = "3 5 9 17 15 8 21 19";
 constexpr Colour GREY{0.5f, 0.5f, 0.5f, 1};
 
 }  // namespace
@@ -43,11 +43,11 @@ void DressSymbol(AbstractSymbolController& symbol) {
     picture.Object().SetActive(false);
     return &picture;
   };
-  symbol.PlacemarkGisSymbol = add("GisSymbol", AREA);
+  symbol.PlacemarkGisSymbol = add("GisSymbol", ICON_AREA);
   symbol.PlacemarkGisSymbol->SetTint(WHITE);
-  symbol.PlacemarkDefaultIcon = add("Default", AREA);
-  symbol.PointPlacemarkIcon = add("Point", POINT);
-  symbol.DefaultLineIcon = add("Line", LINE);
+  symbol.PlacemarkDefaultIcon = add("Default", ICON_AREA);
+  symbol.PointPlacemarkIcon = add("Point", ICON_POINT);
+  symbol.DefaultLineIcon = add("Line", ICON_LINE);
 }
 
 }  // namespace plom

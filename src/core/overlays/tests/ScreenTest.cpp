@@ -176,6 +176,17 @@ TEST_F(ScreenTest, SearchTellsHowItEnded) {
   }
 }
 
+// Whoever walks past a record that nobody can read gets the same answer at every load.
+TEST_F(ScreenTest, ARecordThatIsLeftOutIsWorthOneNotice) {
+  const Texts notice{"Incomplete: pipes and cables may be missing."};
+  for (const auto& [records, expected] :
+       {std::pair{Texts{}, Texts{}}, {{"a"}, notice}, {{"a"}, {}}, {{"a", "b"}, notice}, {{"b", "a"}, {}}}) {
+    TellLeftOut(records);
+    EXPECT_EQ(Shown(), expected);
+    Wait(6);
+  }
+}
+
 class LoaderTest : public ScreenTest {
  protected:
   LoaderController& Loader = SceneObject::Create("Map")->Add<LoaderController>();

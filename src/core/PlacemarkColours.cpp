@@ -1,0 +1,21 @@
+#include "PlacemarkColours.h"
+
+#include "ExecutionContext.h"
+#include "SymbolsCache.h"
+
+namespace plom {
+
+bool IsColour(std::string_view text) { return HexToColor(text) != CLEAR || ParseColour(text); }
+
+std::string VisibleColour(const PlacemarkDataViewModel& record, const std::string& text) {
+  constexpr const char* GREY = "#808080";
+  if (IsColour(text)) return text;
+  CompanyPtr company;
+  if (const auto session = SessionProperties()) session->TryGetProperty("ActiveCompany", company);
+  if (company)
+    for (const SceneLayerViewModel& layer : company->Layers)
+      if (layer.Id == record.SceneLayer && IsColour(layer.LayerColor)) return layer.LayerColor;
+  return GREY;
+}
+
+}  // namespace plom
