@@ -21,7 +21,7 @@ void Collection::ShowDataCollectionScreen() {
   auto& menu = OpenScreen<DataCollectionMenuController>(BuildDataCollectionMenu, "DataCollection");
   _dataCollectionMenu = &menu.Object();
   TriggerOn(menu.DataCollectionCloseRequested, MainSceneEvent::CloseDataCollectionRequested);
-  menu.Initialize(*_templates, &SingletonOf<ILoaderController>(), Main().Options(), &SingletonOf<IArPlaneDetector>());
+  menu.Initialize(*_templates, Main().Options(), &SingletonOf<IArPlaneDetector>());
   auto& corrections = SingletonOf<Corrections>();
   menu.ShowAccuracy(corrections.Wrapper(), corrections.BubbleState());
 }

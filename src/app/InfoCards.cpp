@@ -129,8 +129,7 @@ void InfoCards::DestroyInfocard() {
 }
 
 bool InfoCards::IsPlacemarkInWork() const {
-  using Card = MobileInfocardController;
-  return _infoCard && _infoCard->Get<Card>()->CurrentState() == Card::State::Adjustment;
+  return _infoCard && _infoCard->Get<MobileInfocardController>()->IsInWork();
 }
 
 void InfoCards::HighlightLine(void (PlacemarkController::*change)()) const {

@@ -15,7 +15,7 @@ class InfoCards : public MainScenePart {
 
   void ShowInfoCard();
   void DestroyInfocard();
-  bool IsPlacemarkInWork() const;  // moved, or its attributes changed
+  bool IsPlacemarkInWork() const;  // moved, its attributes changed, or a change of it under way
   void HideHighlightedPlacemark() { HighlightLine(&PlacemarkController::HideHighlightedPlacemark); }
 
  private:

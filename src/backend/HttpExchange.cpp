@@ -140,13 +140,27 @@ std::string StatusText(int status) {
 
 bool IsSuccessStatus(int status) { return (status >= 200 && status < 300) || status == 304; }
 
-bool MayHaveCreated(const std::exception_ptr& failure) {
+bool IsConnectionLost(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);
   } catch (const RequestFailure& request) {
-    return request.MayHaveCreated;
+    return !request.Response;
   } catch (const NoAnswer& request) {
-    return request.MayHaveCreated;
+    return request.End == HttpEnd::ConnectionTimedOut || request.End == HttpEnd::ConnectionFailed;
+  } catch (...) {
+  }
+  return false;
+}
+
+bool IsGatewaysAnswer(int status) { return status == 502 || status == 504; }
+
+bool MayBeStored(const std::exception_ptr& failure) {
+  try {
+    if (failure) std::rethrow_exception(failure);
+  } catch (const RequestFailure& request) {
+    return request.MayBeStored;
+  } catch (const NoAnswer& request) {
+    return request.MayBeStored;
   } catch (...) {
   }
   return false;
@@ -230,14 +244,14 @@ Routine HttpExchange::SendOnce(Ptr exchange) {
   if (!call->IsDone()) {
     call->Cancel();
     throw RequestFailure(ErrorReason("Async action timeout."), nullptr,
-                         exchange->MayHaveCreated({.MayHaveArrived = true}));
+                         exchange->MayBeStored({.MayHaveArrived = true}));
   }
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpEnd::Answered) exchange->_response = HttpResponsePtr(call, &response);
   if (response.End != HttpEnd::Answered || !exchange->IsSuccess(response.Status) || exchange->IsUnseen(response))
     throw RequestFailure(ErrorReason(exchange->ReasonOfFailure(response)), exchange->_response,
-                         exchange->MayHaveCreated(response));
+                         exchange->MayBeStored(response));
 }
 
 Async<HttpResponsePtr> HttpExchange::SendLoggedAsync(Ptr exchange, std::stop_token stop) {
@@ -290,10 +304,10 @@ Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpEnd::Cancelled) throw OperationCancelled();
-  const bool mayHaveCreated = exchange->MayHaveCreated(response);
+  const bool mayBeStored = exchange->MayBeStored(response);
   if (response.End == HttpEnd::Failed || response.End == HttpEnd::ConnectionFailed)
-    throw NoAnswer("Request Finished with Error! " + response.Error, response.End, mayHaveCreated);
-  if (response.End != HttpEnd::Answered) throw NoAnswer(ReasonOfMissingAnswer(response), response.End, mayHaveCreated);
+    throw NoAnswer("Request Finished with Error! " + response.Error, response.End, mayBeStored);
+  if (response.End != HttpEnd::Answered) throw NoAnswer(ReasonOfMissingAnswer(response), response.End, mayBeStored);
   exchange->_response = HttpResponsePtr(call, &response);
   if (exchange->IsUnseen(response)) throw NoAnswer(WEB_PAGE_CAME, HttpEnd::Failed);
   co_return exchange->_response;
@@ -336,7 +350,7 @@ bool HttpExchange::IsUnseen(const HttpResponse& response) const {
 }
 
 void HttpExchange::ThrowUnreadable() const {
-  if (!MayHaveCreated({.MayHaveArrived = true})) throw;
+  if (!MayBeStored({.MayHaveArrived = true})) throw;
   throw RequestFailure(ErrorReason(std::current_exception()), _response, true);
 }
 
@@ -344,10 +358,10 @@ bool HttpExchange::IsSuccess(int status) const {
   return _dialect == Dialect::Http ? IsSuccessStatus(status) : status == 200 || status == 201 || status == 204;
 }
 
-// A file that nothing names is no record, and a token is none either.
-bool HttpExchange::MayHaveCreated(const HttpResponse& response) const {
-  return response.MayHaveArrived && IsAuthorized && _request.Method == "POST" && _request.Form.empty() &&
-         !_request.MayBeRepeated;
+// Records that were to be made, changed or deleted. A file that nothing names is none, and neither is a token.
+bool HttpExchange::MayBeStored(const HttpResponse& response) const {
+  return (response.MayHaveArrived || IsGatewaysAnswer(response.Status)) && IsAuthorized && _request.Method != "GET" &&
+         _request.Form.empty() && !_request.MayBeRepeated;
 }
 
 std::string HttpExchange::ReasonOfFailure(const HttpResponse& response) const {

@@ -20,24 +20,28 @@ using HttpResponsePtr = std::shared_ptr<const HttpResponse>;
 // The server refused the request, or no answer came.
 class RequestFailure : public AsyncFailure {
  public:
-  RequestFailure(ErrorReason reason, HttpResponsePtr response, bool mayHaveCreated = false)
-      : AsyncFailure(std::move(reason)), Response(std::move(response)), MayHaveCreated(mayHaveCreated) {}
+  RequestFailure(ErrorReason reason, HttpResponsePtr response, bool mayBeStored = false)
+      : AsyncFailure(std::move(reason)), Response(std::move(response)), MayBeStored(mayBeStored) {}
   int Status() const { return Response ? Response->Status : 0; }
 
-  HttpResponsePtr Response;   // none when no answer came
-  const bool MayHaveCreated;  // without an answer that tells: whether the record may be stored, and another try may double it
+  HttpResponsePtr Response;  // none when no answer came
+  const bool MayBeStored;    // no answer tells whether the record is stored, and another try may double it
 };
 
 // No answer came to a task.
 class NoAnswer : public std::runtime_error {
  public:
-  NoAnswer(const std::string& message, HttpEnd end, bool mayHaveCreated = false)
-      : std::runtime_error(message), End(end), MayHaveCreated(mayHaveCreated) {}
+  NoAnswer(const std::string& message, HttpEnd end, bool mayBeStored = false)
+      : std::runtime_error(message), End(end), MayBeStored(mayBeStored) {}
   const HttpEnd End;
-  const bool MayHaveCreated;  // as in RequestFailure
+  const bool MayBeStored;  // as in RequestFailure
 };
 
-bool MayHaveCreated(const std::exception_ptr& failure);
+bool MayBeStored(const std::exception_ptr& failure);
+// There was no connection, or it broke: worth another try.
+bool IsConnectionLost(const std::exception_ptr& failure);
+// A gateway has given up waiting. That tells no more of the service than silence does.
+bool IsGatewaysAnswer(int status);
 
 // Keys of services, tokens and signatures of stored files; never logged.
 bool IsSecretParameter(std::string_view name);
@@ -88,7 +92,7 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   void SetHeader(std::string_view name, std::string value);
   bool IsSuccess(int status) const;
   bool IsUnseen(const HttpResponse& response) const;  // by the service
-  bool MayHaveCreated(const HttpResponse& response) const;
+  bool MayBeStored(const HttpResponse& response) const;
   std::string ReasonOfFailure(const HttpResponse& response) const;
   void Trace(ILog& log, std::string_view message) const;
   void LogFailure(const std::exception_ptr& failure) const;

@@ -1,5 +1,6 @@
 #include "PlacemarkApiFacade.h"
 
+#include "Deletions.h"
 #include "LogManager.h"
 #include "PlacedGeometry.h"
 
@@ -73,6 +74,7 @@ struct PlacemarkApiFacade::State {
   CompaniesApiClient Companies;
   PlacemarkOperationsApi Operations;
   DataCollectionApiClient Creation;
+  Deletions Deleted;
   std::unordered_map<std::string, Cached> Placemarks;
   std::vector<std::pair<std::string, TexturePtr>> Images;  // with their addresses, the last seen ones at the end
 
@@ -115,6 +117,12 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::GetPlacemark(const std::string& 
                                                              const std::string& placemarkId) const {
   return State::Get(_state, FormPlacemarkUniqueKey(companySlug, teamSlug, dataSourceSlug, placemarkId),
                     _state->Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId));
+}
+
+RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReadPlacemarkAnew(const FeatureLayerAddress& layer,
+                                                                  const std::string& placemarkId) const {
+  _state->Placemarks.erase(KeyOf(layer, placemarkId));
+  return GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key,
@@ -181,7 +189,10 @@ Routine PlacemarkApiFacade::UpdatePlacemarkAttributes(const FeatureLayerAddress&
 
 Routine PlacemarkApiFacade::State::Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
                                           AttributeValues dynamicProperties, Routine sending) {
-  co_yield sending;
+  const Task<> updating(std::move(sending));
+  co_yield updating.Run();
+  if (MayBeStored(updating.Exception())) state->Placemarks.erase(key);  // nobody knows what is on record
+  updating.Wait();
   const auto cached = state->Placemarks.find(key);
   if (cached == state->Placemarks.end()) co_return;
   cached->second.Placemark->DescriptionData = std::move(descriptionData);
@@ -207,7 +218,7 @@ Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoP
   try {
     co_yield sending;
   } catch (...) {
-    state->Placemarks.erase(key);  // it shows a position that was not saved
+    state->Placemarks.erase(key);  // nobody knows what is on record
     throw;
   }
 }
@@ -218,7 +229,8 @@ Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, co
 
 Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending) {
   state->Placemarks.erase(key);
-  co_yield sending;
+  const Routine deleting = state->Deleted.Delete(key, std::move(sending));
+  co_yield deleting;
 }
 
 RoutineOf<TexturePtr> PlacemarkApiFacade::GetPlacemarkImage(const std::string& url) const {

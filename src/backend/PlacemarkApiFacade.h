@@ -17,6 +17,9 @@ class PlacemarkApiFacade : public Component {
   RoutineOf<PlacemarkFullPtr> GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
                                            const std::string& dataSourceSlug, const std::string& placemarkId) const;
 
+  // As the organisation has it now.
+  RoutineOf<PlacemarkFullPtr> ReadPlacemarkAnew(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
+
   // The new id. The given id is the template's; the record is brought up to date with what
   // was created, and a copy of it is kept.
   RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,

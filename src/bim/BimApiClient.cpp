@@ -118,8 +118,8 @@ Async<BytesPtr> Download(RestClient client, RestRequest call, std::string compos
       const HttpResponsePtr response = co_await Ask(request, client.Session(), stop);
       progress->Tell(1);
       co_return BytesPtr(response, &response->Body);
-    } catch (const NoAnswer& failure) {
-      if (!IsConnectionLost(failure)) throw;
+    } catch (...) {
+      if (!IsConnectionLost(std::current_exception())) throw;
     }
     --left;
     Log().LogWarningFormat("Retry {0} ({1} left)", request.Url, left);
@@ -146,10 +146,6 @@ RoutineOf<BimElementDataViewModel> ReadElement(RoutineOf<BimElementDataViewModel
 }
 
 }  // namespace
-
-bool IsConnectionLost(const NoAnswer& failure) {
-  return failure.End == HttpEnd::ConnectionTimedOut || failure.End == HttpEnd::ConnectionFailed;
-}
 
 BimApiClient::BimApiClient(std::string apiDomain, SessionPtr executionContext)
     : _client(std::move(apiDomain), std::move(executionContext),

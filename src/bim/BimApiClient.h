@@ -11,9 +11,6 @@ using BytesPtr = std::shared_ptr<const std::string>;
 // On the main thread: the node, and how much of it is there, 0 to 1.
 using ProgressTrackerDelegate = std::function<void(const std::string& compositeId, float share)>;
 
-// There was no connection, or it broke: worth another try.
-bool IsConnectionLost(const NoAnswer& failure);
-
 class BimApiClient {
  public:
   BimApiClient(std::string apiDomain, SessionPtr executionContext);

@@ -32,16 +32,6 @@ std::optional<std::pair<Guid, std::string>> NameOf(const std::string& compositeI
 
 bool Contains(const std::vector<Guid>& ids, const Guid& id) { return std::ranges::find(ids, id) != ids.end(); }
 
-bool IsConnectionLost(const std::exception_ptr& failure) {
-  try {
-    std::rethrow_exception(failure);
-  } catch (const NoAnswer& missing) {
-    return IsConnectionLost(missing);
-  } catch (...) {
-    return false;
-  }
-}
-
 }  // namespace
 
 std::string BimModelsLoader::Request::Description() const { return CompanySlug + ", team " + TeamSlug + "."; }

@@ -7,21 +7,12 @@
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
 #include "Phone.h"
+#include "PlacedGeometry.h"
 #include "Screens.h"
 #include "System.h"
 #include "TellUser.h"
 
 namespace plom {
-namespace {
-
-constexpr const char* PERHAPS_CREATED = "SystemMessages/may_have_been_stored";
-
-FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model) {
-  return {model.CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(), model.DataSourceSlug,
-          model.FeatureLayerConfigurationId};
-}
-
-}  // namespace
 
 void DataCollectionMenuController::OnCreated() {
   DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { Arrange(); });
@@ -38,6 +29,10 @@ void DataCollectionMenuController::OnCreated() {
 
 void DataCollectionMenuController::OnDisabled() { DataCollectionUtils::ShowGround(_arPlaneDetector, false); }
 
+void DataCollectionMenuController::OnDestroyed() {
+  if (_sending.IsUnderWay() && FindComponent<IPlacemarksManager>()) ReadLayerAgain();  // nobody waits for its answer
+}
+
 // On a lying phone the lists and the form stand at the left.
 void DataCollectionMenuController::Arrange() const {
   const Vector2 corner(DisplayOrientation::Instance().IsPortrait() ? 0 : 0.5f, 1);
@@ -45,10 +40,9 @@ void DataCollectionMenuController::Arrange() const {
 }
 
 void DataCollectionMenuController::Initialize(
-    const TemplatesCacheProvider& templatesCacheProvider, const Ref<ILoaderController>& loader,
+    const TemplatesCacheProvider& templatesCacheProvider,
     const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
     const Ref<IArPlaneDetector>& arPlaneDetector) {
-  _loader = loader;
   _options = applicationOptionsManager;
   _arPlaneDetector = arPlaneDetector;
   ExecutionContext& session = ExecutionContext::Instance();
@@ -143,27 +137,48 @@ void DataCollectionMenuController::OnCloseButtonClicked() {
 
 // ---- sending ----
 
-// Nothing that was placed or typed is lost: the screen comes back as it was when the service refuses or is silent.
 void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto) {
   _recentTemplates->AddToStorage(_currentTemplate);
   Placement->Disable();
   ChangeAlwaysOnDisplayButtonsState(false);
   _log->LogInfo("FSM ACTION Create placemark");
-  _sending.Send(
-      _loader, [&] { return SendPlacemarkCreationRequest(templateDto, Placement->Model()); },
-      [this](const std::exception_ptr& failure) { CreationEnded(failure); }, [this] { ComeBack(PERHAPS_CREATED); });
+  _sending.Send({.Begin = [this, templateDto] { return Save(templateDto); },
+                 .OnStored = [this] { LeaveIfAllIsStored(); },
+                 .ComeBack = [this] { ComeBack(); },
+                 .OnDoubt = [this] { ReadLayerAgain(); }});
 }
 
-void DataCollectionMenuController::ComeBack(const char* reason) {
-  TellUser(NotificationType::Error, reason);
+Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
+  if (_created) return _created->Correct(_sending, form);
+  return _sending.Tell(SendPlacemarkCreationRequest(form, Placement->Model()),
+                       "SystemMessages/placemark_creation_successfully",
+                       "SystemMessages/placemark_dont_creation_successfully");
+}
+
+// Nothing that was placed or typed is lost.
+void DataCollectionMenuController::ComeBack() {
   ChangeAlwaysOnDisplayButtonsState(true);
   Placement->Enable();
+}
+
+void DataCollectionMenuController::ReadLayerAgain() const {
+  SingletonOf<IPlacemarksManager>().ReadAgain(_currentTemplate->Template->SceneLayer);
+}
+
+// After a late answer the user may have gone on with the form.
+void DataCollectionMenuController::LeaveIfAllIsStored() {
+  const auto form = Placement->Content();
+  if (!form || !_created->IsAsIn(*form)) return;
+  // The next one starts with these values.
+  _currentTemplate->Template->DescriptionData = form->DescriptionData();
+  _currentTemplate->Template->DynamicProperties = form->DynamicProperties();
+  Enter(State::Exit);
 }
 
 Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCreationDto templateDto,
                                                                    PlacemarkInitializationViewModel model) {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
-  const FeatureLayerAddress layer = LayerOf(model);
+  const FeatureLayerAddress layer = ObjectOnRecord::LayerOf(model);
   const PlacemarkFullPtr record = model.FullDataViewModel;
   const auto creating = AsTask(facade.CreatePlacemark(layer, record->Id, templateDto.DescriptionData(),
                                                       templateDto.DynamicProperties(), record, templateDto.Geometry));
@@ -175,22 +190,10 @@ Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCrea
   co_yield reading.Run();
   model.FullDataViewModel = reading.Result();
   DataCollectionUtils::KeepHeightsAsRecorded(*model.FullDataViewModel, *_currentTemplate->Template);
-  const PlacemarkPtr placemark = model.ToBaseModel();
-  placemark->Geometry = CopyOf(placemark->Geometry);
-  SingletonOf<IPlacemarksManager>().AddPlacemark(placemark, SingletonOf<IUserLocationManager>().GetOriginLocation());
-
-  // The next one starts with these values.
-  _currentTemplate->Template->DescriptionData = templateDto.DescriptionData();
-  _currentTemplate->Template->DynamicProperties = templateDto.DynamicProperties();
-}
-
-void DataCollectionMenuController::CreationEnded(const std::exception_ptr& failure) {
-  if (failure) {
-    _log->LogException(failure);
-    return ComeBack(MayHaveCreated(failure) ? PERHAPS_CREATED : "SystemMessages/placemark_dont_creation_successfully");
-  }
-  TellUser(NotificationType::Success, "SystemMessages/placemark_creation_successfully");
-  Enter(State::Exit);
+  model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
+  model.FullDataViewModel->Geometry = CopyOf(model.FullDataViewModel->Geometry);
+  _created.emplace(model, templateDto.Attributes, ToGeometry(templateDto.Geometry), _currentTemplate->Template);
+  _created->ShowInScene();
 }
 
 void BuildDataCollectionMenu(SceneObject& root) {

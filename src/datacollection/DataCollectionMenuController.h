@@ -3,8 +3,7 @@
 
 #include "DialogScreenController.h"
 #include "GnssAccuracyBubblesController.h"
-#include "PatientSending.h"
-#include "PlacemarkApiFacade.h"
+#include "ObjectOnRecord.h"
 #include "PlacemarkCreationMenuController.h"
 #include "RecentTemplatesStorage.h"
 #include "TemplatesSelectionController.h"
@@ -26,7 +25,7 @@ class DataCollectionMenuController : public Component {
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
 
   // The plane detector may be none.
-  void Initialize(const TemplatesCacheProvider& templatesCacheProvider, const Ref<ILoaderController>& loader,
+  void Initialize(const TemplatesCacheProvider& templatesCacheProvider,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   const Ref<IArPlaneDetector>& arPlaneDetector);
   void ShowAccuracy(LocationCorrectorsOrchestratorWrapper& corrections,
@@ -35,6 +34,7 @@ class DataCollectionMenuController : public Component {
 
   void OnCreated() override;
   void OnDisabled() override;
+  void OnDestroyed() override;
 
  private:
   void Arrange() const;
@@ -45,18 +45,20 @@ class DataCollectionMenuController : public Component {
   void OnCloseButtonClicked();
 
   void OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto);
-  void ComeBack(const char* reason);
+  Routine Save(const PlacemarkCreationDto& form);
+  void ComeBack();
+  void LeaveIfAllIsStored();
+  void ReadLayerAgain() const;
   Routine SendPlacemarkCreationRequest(PlacemarkCreationDto templateDto, PlacemarkInitializationViewModel model);
-  void CreationEnded(const std::exception_ptr& failure);
 
   const LogPtr _log = LogManager::GetLogger<DataCollectionMenuController>();
-  Ref<ILoaderController> _loader;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::unique_ptr<RecentTemplatesStorage> _recentTemplates;
   State _state = State::TemplateSelection;
   TemplatePtr _currentTemplate;
-  PatientSending _sending{*this};
+  std::optional<ObjectOnRecord> _created;  // by this form: what is sent from then on corrects it
+  Sending _sending{*this};
 };
 
 PLOM_DESCRIBE_ENUM(DataCollectionMenuController::State, TemplateSelection, InfocardPreview, Exit)

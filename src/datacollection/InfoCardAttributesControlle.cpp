@@ -63,21 +63,6 @@ std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetAttributes() cons
   return attributes;
 }
 
-std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetChangedAttributes() const {
-  std::vector<AttributeFieldDto> changed = GetAttributes();
-  std::erase_if(changed, [this](const AttributeFieldDto& attribute) {
-    return std::ranges::find(_opening, attribute) != _opening.end();
-  });
-  return changed;
-}
-
-void InfoCardAttributesControlle::KeepAsOpened(const std::vector<AttributeFieldDto>& saved) {
-  for (const AttributeFieldDto& attribute : saved)
-    if (const auto known = std::ranges::find(_opening, attribute.Alias, &AttributeFieldDto::Alias);
-        known != _opening.end())
-      *known = attribute;
-}
-
 void InfoCardAttributesControlle::Dispose() {
   _fields.clear();
   _opening.clear();

@@ -22,9 +22,7 @@ class InfoCardAttributesControlle : public Component {
   bool IsValidateFieldsContent() const { return !FirstFault(); }
   std::string FaultName() const;  // of the first field that is missing or wrong; empty without one
   void ShowFault() const;         // brings that field into view
-  std::vector<AttributeFieldDto> GetAttributes() const;            // also those that are not shown
-  std::vector<AttributeFieldDto> GetChangedAttributes() const;     // since the form was opened, or kept so
-  void KeepAsOpened(const std::vector<AttributeFieldDto>& saved);  // while others may have been changed since
+  std::vector<AttributeFieldDto> GetAttributes() const;  // also those that are not shown
   void Dispose();
 
  private:

@@ -166,10 +166,7 @@ void LineCreationController::Select(int vertex) {
 }
 
 GeometryDtoPtr LineCreationController::CreateGeometry() const {
-  if (_line.Vertices.size() < 2) {
-    TellUser(NotificationType::Error, "Placement/too_few_points");
-    return nullptr;
-  }
+  if (_line.Vertices.size() < 2) return nullptr;
   return std::make_shared<LineDto>(PointsOf(_line));
 }
 

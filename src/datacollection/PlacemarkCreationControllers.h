@@ -18,7 +18,7 @@ class IPlacemarkCreationController {
 
   virtual PlacementControlType DefaultPlacementControl() const = 0;
   virtual PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const = 0;
-  // None, and the user is told why, while something is missing.
+  // None while a line has no length.
   virtual GeometryDtoPtr CreateGeometry() const = 0;
 
  protected:

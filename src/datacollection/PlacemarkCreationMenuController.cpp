@@ -8,7 +8,6 @@
 #include "TellUser.h"
 
 namespace plom {
-namespace {}  // namespace
 
 void PlacemarkCreationMenuController::OnCreated() {
   DoneButton->Clicked.AddListener(this, &PlacemarkCreationMenuController::DoneButtonClicked);
@@ -277,7 +276,10 @@ void PlacemarkCreationMenuController::JumpToFix() {
 }
 
 void PlacemarkCreationMenuController::DoneButtonClicked() {
-  if (const auto content = Content()) PlacemarkCreationRequested.Invoke(*content);
+  if (const auto content = Content())
+    PlacemarkCreationRequested.Invoke(*content);
+  else if (_creation)
+    TellUser(NotificationType::Error, "Placement/too_few_points");
 }
 
 std::optional<PlacemarkCreationDto> PlacemarkCreationMenuController::Content() const {

@@ -107,11 +107,12 @@ struct DemoServer::State {
   void Serve(const httplib::Request& http, httplib::Response& response) {
     const Fault fault = TakeFault(http.target);
     if (fault.DelaySeconds > 0) Delay(fault.DelaySeconds);
-    Answer answer = fault.Status != 0 ? FaultAnswer(fault.Status) : Handle(http);
+    Answer answer = fault.Status != 0 && !fault.IsAnswerLost ? FaultAnswer(fault.Status) : Handle(http);
     if (fault.IsGarbled)
       for (std::size_t i = answer.Body.size() / 3; i < answer.Body.size(); i += 7) answer.Body[i] = '\x01';
     Remember(http, fault.IsCut ? 0 : answer.Status);
-    if (fault.IsAnswerLost) RoughConnection::Current()->Break();
+    if (fault.IsAnswerLost && fault.Status == 0) RoughConnection::Current()->Break();
+    if (fault.IsAnswerLost) answer = FaultAnswer(fault.Status);
     if (fault.IsCut) {
       const auto half = std::make_shared<std::string>(answer.Body.substr(0, answer.Body.size() / 2));
       response.set_content_provider(answer.Body.size() + 1000, answer.Type.c_str(),

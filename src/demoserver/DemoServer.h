@@ -33,10 +33,11 @@ class DemoServer {
     std::string Path;
     int Status = 0;  // answered instead; 0 leaves the answer
     double DelaySeconds = 0;
-    bool IsCut = false;         // the connection ends in the middle of the answer
-    bool IsGarbled = false;     // the answer's bytes are damaged
-    bool IsAnswerLost = false;  // the connection ends when the request has taken effect, before the answer
-    int Times = -1;             // how often; -1: until it is mended
+    bool IsCut = false;      // the connection ends in the middle of the answer
+    bool IsGarbled = false;  // the answer's bytes are damaged
+    // The connection ends when the request has taken effect, before the answer; with a status, a gateway answers that.
+    bool IsAnswerLost = false;
+    int Times = -1;  // how often; -1: until it is mended
   };
 
   struct Options {

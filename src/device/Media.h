@@ -72,7 +72,7 @@ struct VideoFormat {
 class IVideoRecorder {
  public:
   virtual ~IVideoRecorder() = default;
-  // A new MP4 file. Throws a plain sentence when it cannot start.
+  // A new MP4 file, which gets its name as soon as it is whole. Throws a plain sentence when it cannot start.
   virtual void Start(const std::filesystem::path& file, const VideoFormat& format) = 0;
   virtual void AddFrame(const FrameView& frame, double seconds) = 0;
   virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;

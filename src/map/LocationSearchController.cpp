@@ -9,20 +9,6 @@
 
 namespace plom {
 
-namespace {
-
-bool IsConnectionLost(const std::exception_ptr& failure) {
-  try {
-    std::rethrow_exception(failure);
-  } catch (const RequestFailure& request) {
-    return !request.Response;
-  } catch (...) {
-    return false;
-  }
-}
-
-}  // namespace
-
 void LocationVariant::SetCandidate(CandidateViewModel candidate) {
   _candidate = std::move(candidate);
   Object().GetInChildren<TextGraphic>(true)->SetText(_candidate.GetReadableIdentificator());

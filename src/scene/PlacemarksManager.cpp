@@ -193,8 +193,17 @@ void PlacemarksManager::RemoveAllParts(const PlacemarkBaseDataViewModel& placema
                  [&](const PlacemarkRefPtr& part) { return part->UniquePerCompanyId() == id; });
   DeletePlacemarks(parts);
   _changes[placemark.UniqueId()] = _renderNumber;
-  _placemarksLoadingManager->InvalidateCacheForLayer(placemark.SceneLayer);
-  LayerChanged.Invoke(placemark.SceneLayer);
+  Forget(placemark.SceneLayer);
+}
+
+void PlacemarksManager::Forget(const Guid& sceneLayer) {
+  _placemarksLoadingManager->InvalidateCacheForLayer(sceneLayer);
+  LayerChanged.Invoke(sceneLayer);
+}
+
+void PlacemarksManager::ReadAgain(const Guid& sceneLayer) {
+  Forget(sceneLayer);
+  if (_loadCenter && _newestRenders.contains(sceneLayer)) RenderAdded({sceneLayer}, nullptr);
 }
 
 void PlacemarksManager::DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks) {

@@ -30,6 +30,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
                            GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers);
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
   void DeletePlacemark(const PlacemarkRef& placemark) override;
+  void ReadAgain(const Guid& sceneLayer) override;
   // Just these, not all parts of their records.
   void DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks);
   void DestroyAllPlacemarks();
@@ -82,6 +83,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin) const;
   void Register(const PlacemarkRefPtr& placemark);
   void RemoveAllParts(const PlacemarkBaseDataViewModel& placemark);
+  void Forget(const Guid& sceneLayer);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
                                 const std::vector<Guid>& removed);
   void RemoveLayer(const Guid& id);

@@ -135,6 +135,11 @@ void SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCo
   _loadingTags = StartRoutine(AskForTags(std::move(companySlug), std::move(teamSlug), location));
 }
 
+void SceneManager::ReadTagsAgain() {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  if (!_isClearScene) LoadTags(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
+}
+
 Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
   const auto loading = AsTask(_tags->Load(companySlug, teamSlug, location, GetOrigin()));
   co_yield loading.Run();

@@ -60,6 +60,7 @@ class SceneManager : public SceneFrame, public ISceneManager {
   Ref<TagPreviewController> GetTagById(const Guid& tagId) const override { return _tags->Find(tagId); }
   void RemoveTagFromScene(const Guid& tagId) override { _tags->RemoveFromScene(tagId); }
   void RemoveTag(const Guid& tagId) override { _tags->Remove(tagId); }
+  void ReadTagsAgain() override;
   TexturePtr GetTagImage(TagType type) const override { return _tags->Icons.at(type); }
 
  private:

@@ -6,12 +6,12 @@
 #include "GpsUtils.h"
 #include "INotificationManager.h"
 #include "IUserLocationManager.h"
-#include "Localisation.h"
 #include "LogManager.h"
 #include "OnSurface.h"
 #include "Renderer.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "Sending.h"
 #include "TagsApiClient.h"
 #include "Task.h"
 
@@ -113,7 +113,7 @@ void SceneTags::Remove(const Guid& tagId) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Ref<TagPreviewController> marker = Find(tagId);
   const TagPtr tag = marker ? marker->TagModel : nullptr;
-  Task<> removing(Client().RemoveTag(company->Slug, company->TeamSlug, tagId));
+  Task<> removing(_deletions.Delete(tagId.Text(), Client().RemoveTag(company->Slug, company->TeamSlug, tagId)));
   removing.ContinueWith([this, tagId, tag, company](const Task<>& task) {
     if (task.IsFaulted()) {
       _log->LogException(task.Exception());
@@ -126,10 +126,9 @@ void SceneTags::Remove(const Guid& tagId) {
     } else {
       _changed.insert(tagId);
     }
-    if (const auto notifications = FindComponent<INotificationManager>())
-      notifications->ShowNotification(
-          task.IsFaulted() ? NotificationType::Error : NotificationType::Success,
-          Localise(task.IsFaulted() ? "SystemMessages/tag_error_message" : "SystemMessages/tag_resolved_message"));
+    if (FindComponent<INotificationManager>())
+      TellOutcome(task.Exception(), "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");
+    if (MayBeStored(task.Exception())) _sceneManager->ReadTagsAgain();
   });
   RunCoroutine(removing, *this);
   RemoveFromScene(tagId);

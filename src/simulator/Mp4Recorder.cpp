@@ -17,6 +17,8 @@ void* FindInModule(const std::filesystem::path& path, const char* name) {
   return found;
 }
 
+std::filesystem::path Unfinished(std::filesystem::path file) { return file += ".part"; }
+
 }  // namespace
 
 Mp4Recorder::Mp4Recorder(std::filesystem::path module) : _module(std::move(module)) {
@@ -26,7 +28,8 @@ Mp4Recorder::~Mp4Recorder() = default;
 
 void Mp4Recorder::Start(const std::filesystem::path& file, const VideoFormat& format) {
   const auto newFile = reinterpret_cast<decltype(&NewMp4File)>(FindInModule(_module, "NewMp4File"));
-  _file.reset(newFile(file, format));
+  _file.reset(newFile(Unfinished(file), format));
+  _path = file;
 }
 
 void Mp4Recorder::AddFrame(const FrameView& frame, double seconds) {
@@ -40,14 +43,19 @@ void Mp4Recorder::AddSamples(const std::vector<float>& samples, double seconds) 
 }
 
 void Mp4Recorder::Finish(std::function<void(const std::string& failure)> onDone) {
-  RunOnPool([file = std::exchange(_file, nullptr), onDone = std::move(onDone)]() mutable {
+  RunOnPool([file = std::exchange(_file, nullptr), path = _path, onDone = std::move(onDone)]() mutable {
     std::string failure;
     try {
       if (file) file->Close();
     } catch (const std::exception& error) {
       failure = error.what();
     }
-    file = nullptr;  // the file is whole before anyone hears of it
+    const bool isWhole = file && failure.empty();
+    file = nullptr;
+    std::error_code unnamed;
+    if (isWhole) std::filesystem::rename(Unfinished(path), path, unnamed);
+    if (unnamed) failure = "The video cannot be recorded: " + unnamed.message() + ".";
+    if (!failure.empty()) std::filesystem::remove(Unfinished(path), unnamed);
     PostToMainThread([onDone = std::move(onDone), failure] { onDone(failure); });
   });
 }

@@ -109,8 +109,9 @@ struct TestVideoRecorder : IVideoRecorder {
   VideoFormat Format;
   std::vector<double> FrameSeconds;
   std::string Failure;  // of the film that is finished next
+  std::filesystem::path File;
   void Start(const std::filesystem::path& file, const VideoFormat& format) override {
-    ReplaceFile(file, "film");
+    File = file;
     Format = format;
     FrameSeconds.clear();
   }
@@ -120,6 +121,7 @@ struct TestVideoRecorder : IVideoRecorder {
   }
   void AddSamples(const std::vector<float>&, double) override {}
   void Finish(std::function<void(const std::string& failure)> onDone) override {
+    if (Failure.empty()) ReplaceFile(File, "film");
     PostToMainThread([onDone = std::move(onDone), failure = Failure] { onDone(failure); });
   }
 };

@@ -192,8 +192,8 @@ TEST_F(PipelineTest, WhatIsAnsweredUnreadablyMayBeStored) {
   for (const char* answer : {"{\"Id\":", "null", ""}) {
     SCOPED_TRACE(answer);
     Server.Answer(200, answer);
-    EXPECT_TRUE(MayHaveCreated(Run(client.Read<double>({.Method = "POST", .Resource = "data"})).Exception()));
-    EXPECT_FALSE(MayHaveCreated(Run(client.Read<double>({.Resource = "data"})).Exception()));
+    EXPECT_TRUE(MayBeStored(Run(client.Read<double>({.Method = "POST", .Resource = "data"})).Exception()));
+    EXPECT_FALSE(MayBeStored(Run(client.Read<double>({.Resource = "data"})).Exception()));
   }
 }
 

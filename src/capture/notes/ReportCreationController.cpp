@@ -52,7 +52,7 @@ void ReportCreationController::DescribeStates() {
         note.Dialog->HideDialog();
         note.EditingScreen().SetActive(false);
       });
-  _fsm.CreateState(SendingNote).Enter(std::mem_fn(&Note::StartSending)).Exit(std::mem_fn(&Note::EndSending));
+  _fsm.CreateState(SendingNote).Enter(std::mem_fn(&Note::StartSending));
   _fsm.CreateState(RecordingVoice).Exit([](Note& note) { note.RecordScreen->RemoveRecordingView(); });
   _fsm.CreateState(End).Enter(std::mem_fn(&Note::FinishReporting));
   _fsm.CreateState(LinkingReport)
@@ -97,12 +97,7 @@ void ReportCreationController::OnCreated() {
   LinkReportScreen->PlacemarkSelected.AddListener(this, &Note::ObjectSelected);
 }
 
-void ReportCreationController::OnFirstFrame() {
-  if (const SceneObject* overlay = FindObject("GlobalLoaderPlaceholder")) _loader = overlay->Get<LoaderController>();
-  if (_loader)
-    _loader->OnLoaderTimout.AddListener(this, [this] { _log->LogInfo("Loader is time out on the Reporting screen."); });
-  _log->LogInfo("Start");
-}
+void ReportCreationController::OnFirstFrame() { _log->LogInfo("Start"); }
 
 void ReportCreationController::OnEveryFrame() {
   if (!_film->IsRunning()) return;
@@ -117,10 +112,7 @@ void ReportCreationController::OnPause(bool isPaused) {
   if (isPaused) StopVideoRecordingButtonPressed();
 }
 
-void ReportCreationController::OnDestroyed() {
-  EndSending();
-  AllowTurning();
-}
+void ReportCreationController::OnDestroyed() { AllowTurning(); }
 
 // ---- questions ----
 
@@ -312,44 +304,33 @@ void ReportCreationController::RemoveLink() {
 
 // ---- sending ----
 
-// A film may take longer than the overlay's patience, so the overlay stays until the end.
 void ReportCreationController::StartSending() {
-  _isSending = true;
-  if (_loader) {
-    _loader->WithTimoutNotification = true;
-    _loader->ShowLoader();
-  }
-  Task<> task(Send(this));
-  task.ContinueWith([this](const Task<>& sending) {
-    if (sending.IsFaulted()) {
-      _log->LogException(sending.Exception());
-      if (!_isFilmLost)
-        TellUser(NotificationType::Error, MayHaveCreated(sending.Exception()) ? "SystemMessages/may_have_been_stored"
-                                                                              : "SystemMessages/failed_to_send_report");
-      return TriggerEvent(ReportEvent::SendingFaulted);
-    }
-    TellUser(NotificationType::Success, "SystemMessages/successfully_to_send_report");
-    CommentScreen->TextNoteInputField->SetText("");
-    TriggerEvent(ReportEvent::SendingDone);
-  });
-  _sending = RunCoroutine(task, *this);
+  _sending.Send({.Begin = [this] { return Send(this); },
+                 .OnStored =
+                     [this] {
+                       CommentScreen->TextNoteInputField->SetText("");
+                       TriggerEvent(ReportEvent::SendingDone);
+                     },
+                 .ComeBack = [this] { TriggerEvent(ReportEvent::SendingFaulted); },
+                 .StaysUnderSign = true});
 }
 
-void ReportCreationController::GoBackToTheForm() {
-  _sending.Stop();
-  TriggerEvent(ReportEvent::SendingFaulted);
-}
-
-void ReportCreationController::EndSending() {
-  if (!std::exchange(_isSending, false) || !_loader) return;
-  _loader->OfferWayBack({});
-  _loader->HideLoader();
-  _loader->WithTimoutNotification = false;
-}
-
-// A film may take an hour on a slow line. Once all has arrived there is no way back: nobody could tell whether the note
-// itself is stored.
 Routine ReportCreationController::Send(ReportCreationController* note) {
+  const Routine filming = note->_sending.WithWayBack(AwaitFilm(note));
+  co_yield filming;
+  const Routine sending = note->_sending.Tell(SendFilmed(note), "SystemMessages/successfully_to_send_report",
+                                              "SystemMessages/failed_to_send_report");
+  co_yield sending;
+}
+
+// The user knows already if it has failed.
+Routine ReportCreationController::AwaitFilm(ReportCreationController* note) {
+  const Until filmed{[note] { return !note->_film->IsBeingFinished(); }};
+  co_yield filmed;
+  if (note->_isFilmLost) throw std::runtime_error("The film of the note could not be finished.");
+}
+
+Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
   const std::string server = AppSettings::Instance().BackendServerUrl;
   const CompaniesApiClient companies(server, SessionProperties());
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
@@ -360,9 +341,8 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
                                   .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
                                   .LinkedObject = note->_linkedPlacemark};
 
-  if (note->_loader) note->_loader->OfferWayBack([note] { note->GoBackToTheForm(); });
-  co_yield UploadMedia(note);
-  if (note->_loader) note->_loader->OfferWayBack({});
+  const Routine uploading = note->_sending.WithWayBack(UploadMedia(note));
+  co_yield uploading;
   record.ScreenshotUrl = note->_photoUrl;
   record.VideoRecord = note->_filmUrl;
   record.VoiceRecordingUrl = note->_voiceUrl;
@@ -372,10 +352,6 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
 // What has arrived with an earlier try is not sent again.
 Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
   const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const Until filmed{[note] { return !note->_film->IsBeingFinished(); }};
-  co_yield filmed;
-  if (note->_isFilmLost) throw std::runtime_error("The film of the note could not be finished.");
-
   if (note->_photo.HasScreenshot() && note->_photoUrl.empty()) {
     const auto uploading = AsTask(UploadPhoto(media, note->_photo.ScreenshotData, IMAGE_MEDIA_TYPE));
     co_yield uploading.Run();

@@ -4,10 +4,10 @@
 #include "CompaniesApiClient.h"
 #include "ContentEditing.h"
 #include "DialogScreenController.h"
-#include "LoaderController.h"
 #include "NoteFilm.h"
 #include "RecordTimerController.h"
 #include "ScreenshotCreator.h"
+#include "Sending.h"
 #include "TransitionTableFsm.h"
 #include "VoiceRecordController.h"
 
@@ -118,14 +118,13 @@ class ReportCreationController : public Component {
   void RemoveLink();
 
   void StartSending();
-  void EndSending();
-  void GoBackToTheForm();
-  static Routine UploadMedia(ReportCreationController* note);
   static Routine Send(ReportCreationController* note);
+  static Routine AwaitFilm(ReportCreationController* note);
+  static Routine SendFilmed(ReportCreationController* note);
+  static Routine UploadMedia(ReportCreationController* note);
 
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
-  Ref<LoaderController> _loader;
   // Where the user stood and looked when the photo was taken or the film began.
   GeoCoordinate _viewpoint;
   double _heading = 0;  // degrees
@@ -137,8 +136,7 @@ class ReportCreationController : public Component {
   bool _isVoiceWanted = false;
   PlacemarkPtr _linkedPlacemark;
   std::string _photoUrl, _filmUrl, _voiceUrl;  // of what has arrived already
-  RoutineHandle _sending;
-  bool _isSending = false;
+  Sending _sending{*this};
 };
 
 void BuildReportCreation(SceneObject& root);

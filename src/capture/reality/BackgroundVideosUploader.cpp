@@ -2,9 +2,9 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
-#include "Localisation.h"
-#include "Scene.h"
+#include "Sending.h"
 #include "SignedIn.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -46,12 +46,11 @@ Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCapt
 void BackgroundVideosUploader::OnFirstFrame() {
   const std::string server = AppSettings::Instance().BackendServerUrl;
   _clients.emplace(MediaApiClient(server, SessionProperties()), RealityCaptureApiClient(server, SessionProperties()));
-  _notificationManager = &SingletonOf<INotificationManager>();
 }
 
 void BackgroundVideosUploader::AddToQueue(const CapturePtr& capture) {
-  const bool isUnderWay =
-      _current && _current->Capture == capture && !_current->Cancellation.get_token().stop_requested();
+  const bool isUnderWay = _current && _current->Capture == capture &&
+                          (capture->IsBeingRegistered || !_current->Cancellation.stop_requested());
   if (!capture || IsQueued(capture) || isUnderWay) {
     _log->LogErrorFormat("Video is null or queue already contain video with id {0}", capture ? capture->Id : Guid());
     return;
@@ -87,7 +86,7 @@ void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingStat
 void BackgroundVideosUploader::OnEveryFrame() {
   if (_current || _queue.empty()) return;
   if (!IsSignedIn()) return _queue.clear();  // what waits is queued again when its team is chosen
-  _notificationManager->ShowNotification(NotificationType::Info, Localise("RealityCapture/uploading_started"));
+  TellUser(NotificationType::Info, "RealityCapture/uploading_started");
   _current = std::make_shared<Upload>(Upload{_queue.front(), {}});
   _queue.pop_front();
   SetState(_current->Capture, UploadingState::InProgress);
@@ -105,11 +104,8 @@ Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, st
   } catch (...) {
     failure = std::current_exception();
   }
-  if (upload->Cancellation.stop_requested() && outcome == UploadingState::Failed) outcome = UploadingState::Canceled;
-  if (uploader) {
-    if (outcome == UploadingState::Failed) uploader->_log->LogException(failure);
-    uploader->Finish(*upload, outcome, MayHaveCreated(failure));
-  }
+  if (failure && upload->Cancellation.stop_requested() && !MayBeStored(failure)) outcome = UploadingState::Canceled;
+  if (uploader) uploader->Finish(*upload, outcome, failure);
   co_return Nothing();
 }
 
@@ -127,21 +123,22 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   const auto registering = Register(*capture, clients.second, FileUrlOf(answered));
   const HttpResponsePtr response = co_await registering;
   if (!IsSuccessStatus(response->Status))
-    throw std::runtime_error(Format("The recording was not registered: {0} {1}", response->Status, response->Body));
+    throw RequestFailure(
+        ErrorReason(Format("The recording was not registered: {0} {1}", response->Status, response->Body)), response,
+        IsGatewaysAnswer(response->Status));
   co_return true;
 }
 
-void BackgroundVideosUploader::Finish(const Upload& upload, UploadingState outcome, bool mayHaveArrived) {
+void BackgroundVideosUploader::Finish(const Upload& upload, UploadingState outcome, const std::exception_ptr& failure) {
   const CapturePtr capture = upload.Capture;
   capture->IsBeingRegistered = false;
-  if (outcome == UploadingState::Done)
-    _notificationManager->ShowNotification(NotificationType::Success, Localise("RealityCapture/uploading_successed"));
-  else if (outcome == UploadingState::Canceled)
-    _notificationManager->ShowNotification(NotificationType::Warning, Localise("RealityCapture/uploading_canceled"));
-  else
-    _notificationManager->ShowNotification(
-        NotificationType::Error,
-        Localise(mayHaveArrived ? "SystemMessages/may_have_been_stored" : "RealityCapture/uploading_failed"));
+  if (MayBeStored(failure)) capture->MayBeStored = true;
+  if (outcome == UploadingState::Canceled) {
+    TellUser(NotificationType::Warning, "RealityCapture/uploading_canceled");
+  } else {
+    if (failure) _log->LogException(failure);
+    TellOutcome(failure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
+  }
   _current = nullptr;
   if (outcome == UploadingState::Done) std::erase(_queue, capture);
   if (!IsQueued(capture)) SetState(capture, outcome);

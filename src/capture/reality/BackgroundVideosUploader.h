@@ -6,7 +6,6 @@
 
 #include "Async.h"
 #include "Component.h"
-#include "INotificationManager.h"
 #include "MediaApiClient.h"
 #include "RealityCapture.h"
 #include "RealityCaptureApiClient.h"
@@ -40,11 +39,10 @@ class BackgroundVideosUploader : public Component {
 
   bool IsQueued(const CapturePtr& capture) const { return std::ranges::count(_queue, capture) > 0; }
   void SetState(const CapturePtr& capture, UploadingState state);
-  void Finish(const Upload& upload, UploadingState outcome, bool mayHaveArrived);
+  void Finish(const Upload& upload, UploadingState outcome, const std::exception_ptr& failure);
 
   const LogPtr _log = LogManager::GetLogger<BackgroundVideosUploader>();
   std::optional<Clients> _clients;
-  Ref<INotificationManager> _notificationManager;
   std::deque<CapturePtr> _queue;  // without the one under way
   std::shared_ptr<Upload> _current;
 };

@@ -18,9 +18,10 @@ struct StoredCapture {
   std::string CompanySlug;
   std::string TeamSlug;
   std::optional<std::string> PreviewPath;
+  bool MayBeStored = false;
 };
 PLOM_DESCRIBE(StoredCapture, Id, UploadingState, RealityCaptureBaseCreateViewModel, CreationTime, FilePath, FileSize,
-              FileName, CompanySlug, TeamSlug, PreviewPath)
+              FileName, CompanySlug, TeamSlug, PreviewPath, MayBeStored)
 
 }  // namespace
 
@@ -54,6 +55,11 @@ std::uintmax_t RealityCapture::FileSize() const {
   return error ? 0 : size;
 }
 
+bool RealityCapture::IsWhole() const {
+  std::error_code unknown;
+  return std::filesystem::exists(FilePath, unknown) || unknown;
+}
+
 bool RealityCapture::RemoveFile() {
   std::error_code ignored;
   if (FilePath.empty() || !std::filesystem::remove(FilePath, ignored)) return false;
@@ -84,6 +90,7 @@ CapturePtr JsonConverter<CapturePtr>::Read(const JsonValue& value) {
   capture->CompanySlug = stored.CompanySlug;
   capture->TeamSlug = stored.TeamSlug;
   capture->PreviewPath = stored.PreviewPath.value_or("");
+  capture->MayBeStored = stored.MayBeStored;
   return capture;
 }
 
@@ -93,7 +100,8 @@ void JsonConverter<CapturePtr>::Write(JsonWriter& writer, const CapturePtr& capt
   WriteJson(writer,
             StoredCapture{capture->Id, state, capture->Registration, LocalIsoTime(capture->CreationTime()),
                           capture->FilePath.string(), capture->FileSize(), capture->FileName(), capture->CompanySlug,
-                          capture->TeamSlug, preview.empty() ? std::nullopt : std::optional(preview)});
+                          capture->TeamSlug, preview.empty() ? std::nullopt : std::optional(preview),
+                          capture->MayBeStored || capture->IsBeingRegistered});
 }
 
 }  // namespace plom

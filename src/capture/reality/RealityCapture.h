@@ -24,15 +24,15 @@ struct RealityCapture {
   std::filesystem::path FilePath;  // MP4 or OBJ
   std::string CompanySlug, TeamSlug;
   std::filesystem::path PreviewPath;  // empty: none
-  // Nobody could tell after a restart whether the organisation has it: it is stored as failed, so that the user
-  // decides.
-  bool IsBeingRegistered = false;
+  bool IsBeingRegistered = false;     // stored as failed: nobody could tell after a restart how that has ended
+  bool MayBeStored = false;           // by the organisation, though no answer told it: the user decides
 
   bool IsVideo() const;
   std::string FileName() const { return FilePath.filename().string(); }
   UtcTime CreationTime() const;     // of the file; 1970 without one, as the next is 0
   std::uintmax_t FileSize() const;  // bytes
   bool RemoveFile();                // the preview, too; false when there was none
+  bool IsWhole() const;             // else its film is still being finished
 };
 
 // Shared by the storage, the history and the uploader.

@@ -203,7 +203,8 @@ void RealityCaptureMenuController::CheckGnss() {
   _withoutGnssSeconds = 0;
 }
 
-// The film is finished later. It becomes a record even when the screen has gone by then.
+// The film is finished later, even when the screen has gone by then. Its record is stored at once: the phone may end
+// the application without another frame.
 void RealityCaptureMenuController::StopVideoRecord() {
   if (!std::exchange(_isRecording, false)) return;
   RecordingScreen->SetActive(false);
@@ -214,16 +215,18 @@ void RealityCaptureMenuController::StopVideoRecord() {
   const auto registration = std::make_shared<RealityCaptureVideoCreateViewModel>(
       "record_" + GeneralTime(), _samples, _gnssMode, UPRIGHT_FILM.Width, UPRIGHT_FILM.Height);
   const CompanyPtr company = ActiveCompany();
-  _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, registration, company, preview,
-                 log = _log](const std::filesystem::path& file, const std::string& failure) {
-    if (failure.empty()) {
-      const auto capture =
-          std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, preview);
-      history->AddVideoToHistory(capture);
-      if (menu) menu->History->AddVideoToHistory(capture);
-    } else {
+  const auto capture =
+      std::make_shared<RealityCapture>(_film->File(), registration, company->Slug, company->TeamSlug, preview);
+  _history->AddVideoToHistory(capture);
+  _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, capture, log = _log](
+                    const std::filesystem::path&, const std::string& failure) {
+    if (!failure.empty()) {
       log->LogError(failure);
       TellUser(NotificationType::Error, "RealityCapture/recording_failed");
+      const std::vector<CapturePtr> listed = history->GetHistory();
+      if (std::ranges::count(listed, capture) > 0) history->RemoveVideoFromHistory(capture);
+    } else if (menu) {
+      menu->History->AddVideoToHistory(capture);
     }
     if (menu)
       menu->TriggerEvent(failure.empty() ? RealityCaptureEvent::StopVideoRecording

@@ -7,10 +7,18 @@ namespace {
 
 constexpr const char* SET_ASIDE = ".broken";
 
+// Half-written ones, too.
 bool IsFilmOrPreview(const std::filesystem::path& file) {
   const std::string name = file.filename().string();
-  return (name.starts_with("film_") && name.ends_with(".mp4")) ||
-         (name.starts_with("preview_") && name.ends_with(".png"));
+  return name.starts_with("film_") || name.starts_with("preview_");
+}
+
+std::filesystem::path FreeNameBeside(const std::filesystem::path& file) {
+  const std::string name = file.string() + SET_ASIDE;
+  std::error_code ignored;
+  int number = 1;
+  while (std::filesystem::exists(name + (number == 1 ? "" : std::to_string(number)), ignored)) ++number;
+  return name + (number == 1 ? "" : std::to_string(number));
 }
 
 }  // namespace
@@ -23,13 +31,14 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
   try {
     if (std::filesystem::exists(_file)) _captures = FromJson<std::vector<CapturePtr>>(ReadFile(_file));
     FindMovedFiles();
+    RemoveUnfinished();
     RemoveLeftovers();
-  } catch (const JsonError& error) {
+  } catch (const std::exception& error) {
     _log->LogErrorFormat(
         "Can't load reality captures from storage, content is broken or has incorrect format. It is set aside. {0}",
         error.what());
     std::error_code ignored;  // the broken content is what matters
-    std::filesystem::rename(_file, _file.string() + SET_ASIDE, ignored);
+    std::filesystem::rename(_file, FreeNameBeside(_file), ignored);
   }
 }
 
@@ -42,6 +51,14 @@ void RealityCapturePersistentStorage::FindMovedFiles() {
       if (!file->empty() && !std::filesystem::exists(*file, ignored) && std::filesystem::exists(here, ignored))
         *file = here;
     }
+}
+
+void RealityCapturePersistentStorage::RemoveUnfinished() {
+  std::erase_if(_captures, [this](const CapturePtr& capture) {
+    if (capture->IsWhole()) return false;
+    _log->LogWarningFormat("The film {0} was never finished.", capture->FileName());
+    return true;
+  });
 }
 
 void RealityCapturePersistentStorage::RemoveLeftovers() const {
@@ -78,7 +95,7 @@ bool RealityCapturePersistentStorage::RemoveFromStorage(const CapturePtr& entry)
   std::erase_if(_captures, [&](const CapturePtr& stored) { return stored->Id == entry->Id; });
   std::error_code ignored;
   if (_captures.empty())
-    std::filesystem::remove(_file, ignored);
+    _isWritten = std::filesystem::remove(_file, ignored) || !ignored;
   else
     SaveStorage();
   return true;
@@ -96,11 +113,12 @@ bool RealityCapturePersistentStorage::SaveStorage() {
   }
   try {
     ReplaceFile(_file, ToJson(_captures));
-    return true;
-  } catch (...) {  // a full disk: the next change tries again
+    _isWritten = true;
+  } catch (...) {  // a full disk
     _log->LogException(std::current_exception());
-    return false;
+    _isWritten = false;
   }
+  return _isWritten;
 }
 
 }  // namespace plom

@@ -9,24 +9,27 @@ namespace plom {
 
 class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
  public:
-  // A file that cannot be understood is set aside, and the storage starts empty. A missing folder is an
-  // std::runtime_error. Films and previews in the folder that are of no recording go: the application was ended while
-  // they were made, and nobody knows where that was.
+  // A file that cannot be read or understood is set aside, and the storage starts empty. A missing folder is an
+  // std::runtime_error. What was being made when the application was ended goes: recordings without their film, films
+  // and previews without their recording.
   RealityCapturePersistentStorage(const std::filesystem::path& folder, const std::string& storageName);
 
   bool IsStorageNullOrEmpty() const override { return _captures.empty(); }
   bool AddToStorage(const CapturePtr& entry) override;
   bool RemoveFromStorage(const CapturePtr& entry) override;
   bool SaveStorage() override;
+  bool IsWritten() const { return _isWritten; }  // as it is now
   std::vector<CapturePtr> GetDataFromStorage() const override;
 
  private:
   void FindMovedFiles();
+  void RemoveUnfinished();
   void RemoveLeftovers() const;
 
   const LogPtr _log = LogManager::GetLogger("RealityCapture");
   std::filesystem::path _file;
   std::vector<CapturePtr> _captures;
+  bool _isWritten = true;
 };
 
 }  // namespace plom

@@ -75,10 +75,12 @@ void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
     State->SetText(Localise(std::string("RealityCapture/") + term));
     State->SetTint(colour);
   };
+  const bool isWaiting = state == None || state == Canceled || state == Failed;
   if (state == None || state == Canceled) show("default_sending_status", HINT_COLOUR);
   if (state == Queued) show("queued_sending_status", WARNING_COLOUR);
   if (state == InProgress) show("in_progress_sending_status", ACCENT_COLOUR);
   if (state == Failed) show("failed_sending_status", DANGER_COLOUR);
+  if (isWaiting && _model->MayBeStored) show("may_be_stored_status", WARNING_COLOUR);
   CancelButton->SetActive(state == InProgress);
   DeleteButton->SetActive(state != InProgress);
 }

@@ -3,6 +3,7 @@
 #include "Phone.h"
 #include "SceneExtensions.h"
 #include "System.h"
+#include "TellUser.h"
 
 namespace plom {
 
@@ -39,7 +40,8 @@ int RealityCapturesUploadHistory::VideosCountForActiveCompany() const {
 void RealityCapturesUploadHistory::AddVideoToHistory(const CapturePtr& capture) {
   if (IsListed(capture)) throw std::invalid_argument(Format("Video with id {0} is already exist", capture->Id));
   _history.push_back(capture);
-  _storage->AddToStorage(capture);
+  _storage->AddToStorage(capture);  // at once: the application may be ended without another frame
+  if (!_storage->IsWritten()) SaveSoon();
   VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
@@ -65,6 +67,7 @@ void RealityCapturesUploadHistory::RemoveVideoFromHistory(const CapturePtr& capt
 void RealityCapturesUploadHistory::Forget(const CapturePtr& capture) {
   capture->RemoveFile();
   _storage->RemoveFromStorage(capture);
+  if (!_storage->IsWritten()) SaveSoon();
   if (std::erase(_history, capture) > 0) VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
@@ -73,9 +76,21 @@ void RealityCapturesUploadHistory::HandleStateChange(const CapturePtr& capture, 
   const bool isListed = IsListed(capture);
   if (state == UploadingState::Done)
     Forget(capture);
-  else if (!_storage->IsStorageNullOrEmpty())
-    _storage->SaveStorage();
+  else if (!capture->IsBeingRegistered || !_storage->SaveStorage())  // that must outlast the end of the application
+    SaveSoon();
   if (isListed) VideoUploadingStateChanged.Invoke(capture, state);
+}
+
+// With the next frame, however much changes in this one, and again until the list is written.
+void RealityCapturesUploadHistory::SaveSoon() {
+  constexpr const char* SAVING = "SaveRecordings";
+  constexpr double SECONDS_BETWEEN_TRIES = 5;
+  if (_uploader->IsTimerRunning(SAVING)) return;
+  const auto save = [uploader = _uploader, storage = _storage, isTold = false]() mutable {
+    if (storage->IsStorageNullOrEmpty() || storage->SaveStorage()) return uploader->CancelTimer(SAVING);
+    if (!std::exchange(isTold, true)) TellUser(NotificationType::Error, "RealityCapture/list_not_saved");
+  };
+  _uploader->StartTimer(SAVING, 0, SECONDS_BETWEEN_TRIES, save);
 }
 
 void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {

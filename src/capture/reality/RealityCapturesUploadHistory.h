@@ -47,6 +47,7 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   bool IsOfActiveTeam(const CapturePtr& capture) const;
   void HandleStateChange(const CapturePtr& capture, UploadingState state);
   void Forget(const CapturePtr& capture);
+  void SaveSoon();
 
   const LogPtr _log = LogManager::GetLogger<RealityCapturesUploadHistory>();
   const Ref<BackgroundVideosUploader> _uploader;

@@ -24,7 +24,8 @@ void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUpl
   Swipes->SwipeEvent.AddListener(this, &UploadHistoryMenuController::Swiped);
   PanelAnimator->Initialize(false);
   Panel->SetAnchors({0, 0}, {1, MinMenuHeightInAnchorPoints});
-  for (const CapturePtr& capture : _history->GetHistory()) CreateRow(capture);
+  for (const CapturePtr& capture : _history->GetHistory())
+    if (capture->IsWhole()) CreateRow(capture);
   MinMenuHeightInAnchorPoints *= _fitter->CanvasScalerResolutionProportion() / _fitter->ScreenResolutionProportion();
   UpdateLabels();
 }
@@ -44,14 +45,14 @@ void UploadHistoryMenuController::AddVideoToHistory(const CapturePtr& capture) {
 }
 
 void UploadHistoryMenuController::UpdateLabels() {
-  const std::size_t count = _rows.size();
+  const auto count = std::ranges::count_if(_rows, [](const auto& row) { return !row.first->MayBeStored; });
   SendText->SetText(ToUpperForUser(Term(count < 2 ? "upload" : "upload_all")));
   SendCount->SetText(count < 2 ? "" : std::to_string(count));
   SendImage->SetActive(count < 2);
   SendButton->SetInteractable(count > 0);
-  for (std::size_t i = 0; i < count; ++i) _rows[i].second->SeparateLine->SetActive(i > 0);
-  if (count > 0 && _placeholder) DestroyNow(_placeholder);
-  if (count > 0 || _placeholder) return;
+  for (std::size_t i = 0; i < _rows.size(); ++i) _rows[i].second->SeparateLine->SetActive(i > 0);
+  if (!_rows.empty() && _placeholder) DestroyNow(_placeholder);
+  if (!_rows.empty() || _placeholder) return;
   auto& text = AddText(Container->Object(), "Placeholder", Term("empty"), FormatOf(TextRole::Note));
   _placeholder = &text.Object();
 }
@@ -59,7 +60,10 @@ void UploadHistoryMenuController::UpdateLabels() {
 void UploadHistoryMenuController::HandleStateChange(const CapturePtr& capture, UploadingState state) {
   if (state == UploadingState::Done) return RemoveRow(capture);
   for (const auto& [known, row] : _rows)
-    if (known == capture) return row->SetUploadingState(state);
+    if (known == capture) {
+      row->SetUploadingState(state);
+      return state == UploadingState::Failed ? UpdateLabels() : void();
+    }
   throw std::invalid_argument(Format("Video with id {0} is not found in dictionary", capture->Id));
 }
 
@@ -75,7 +79,8 @@ void UploadHistoryMenuController::RemoveRow(const CapturePtr& capture) {
 
 void UploadHistoryMenuController::SendAllVideosRequested() {
   for (const auto& [capture, row] : std::vector(_rows))
-    if (row->UploadingState() != UploadingState::Queued && row->UploadingState() != UploadingState::InProgress)
+    if (!capture->MayBeStored && row->UploadingState() != UploadingState::Queued &&
+        row->UploadingState() != UploadingState::InProgress)
       _history->StartVideoUploading(capture);
 }
 

@@ -30,7 +30,7 @@ class UploadHistoryMenuController : public Component {
   void ShowMenu();
   void HideMenu();
   void AddVideoToHistory(const CapturePtr& capture);
-  void SendAllVideosRequested();
+  void SendAllVideosRequested();  // but for those that may be stored
 
  private:
   void CreateRow(const CapturePtr& capture);

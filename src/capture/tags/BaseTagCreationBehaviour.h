@@ -6,9 +6,9 @@
 #include "CameraTranslationControl.h"
 #include "ContentEditing.h"
 #include "DialogScreenController.h"
-#include "ILoaderController.h"
 #include "ISceneTags.h"
 #include "ScreenshotCreator.h"
+#include "Sending.h"
 #include "TagsApiClient.h"
 #include "TransitionTableFsm.h"
 #include "VoiceRecordController.h"
@@ -76,8 +76,8 @@ class BaseTagCreationBehaviour : public Component {
 
   SceneObject& PreviewInstance();  // the sign that is placed; made on first use
   // Sends the tag and puts it into the scene. A failure leads back to the state from which it was sent.
-  void Submit(Routine sending, const char* successTerm, std::function<void()> onSent);
-  // Uploads what is new, first the photo, and fills in the addresses. Meanwhile the loading sign has a way back.
+  void Submit(std::function<Routine()> begin, const char* successTerm, std::function<void()> onSent);
+  // Uploads what is new, first the photo, and fills in the addresses.
   Routine UploadMedia();
   // As the user has made it, but for its place.
   TagsApiClient::Tag Describe() const;
@@ -93,6 +93,7 @@ class BaseTagCreationBehaviour : public Component {
   std::shared_ptr<void> _relief;  // shown while a tag is placed
   PlacemarkPtr _linkedPlacemark;  // or none
   ScreenshotCreator _photo;
+  Sending _sending{*this};
   // Addresses of what the organisation has already; it stays unless the user removes or replaces it.
   std::string _photoUrl, _recordingUrl;
 
@@ -106,14 +107,10 @@ class BaseTagCreationBehaviour : public Component {
   void DescribeStates();
   void DescribeEditing();  // the ways from the form to photo, voice and link, and back
   void MakePhoto();
-  void StopWaiting();
-  void GoBackToTheForm();
   void AskToRemove(std::function<void()> remove);
   void AskToDiscard();
 
   Ref<SceneObject> _previewInstance;
-  std::shared_ptr<void> _overlay;
-  RoutineHandle _sending;
 };
 
 // Adds the screen's parts below its root, on which the flow stands already.

@@ -19,13 +19,14 @@ void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::ContentEditing,
                      [this](auto&) { _place = GetTagGeocoordinate(PreviewInstance().Position()); });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
-    Submit(SubmitTag(), "SystemMessages/tag_creation_success_message", [this] { OnCloseRequested.Invoke(); });
+    Submit([this] { return SubmitTag(); }, "SystemMessages/tag_creation_success_message",
+           [this] { OnCloseRequested.Invoke(); });
   });
   _fsm.AddTransition(State::Submitting, Event::Fallback, State::ContentEditing);
 }
 
 Routine TagCreationController::SubmitTag() {
-  const Routine uploading = UploadMedia();
+  const Routine uploading = _sending.WithWayBack(UploadMedia());
   co_yield uploading;
   TagsApiClient::Tag tag = Describe();
   tag.Location = _place;

@@ -92,10 +92,11 @@ void TagEditingController::SetupFsmTransitions() {
   const bool isMoved = static_cast<bool>(_ghostTag);
   _fsm.AddTransition(State::PositionTranslation, Event::TagContentPrepared, State::ContentEditing);
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::Submitting, [this](auto&) {
-    Submit(SubmitPlace(), "SystemMessages/tag_editing_success_message", [this] { Close(_tag); });
+    Submit([this] { return SubmitPlace(); }, "SystemMessages/tag_editing_success_message", [this] { Close(_tag); });
   });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
-    Submit(SubmitContent(), "SystemMessages/tag_editing_success_message", [this] { Close(nullptr); });
+    Submit([this] { return SubmitContent(); }, "SystemMessages/tag_editing_success_message",
+           [this] { Close(nullptr); });
   });
   _fsm.AddTransition(State::Submitting, Event::Fallback, isMoved ? State::PositionTranslation : State::ContentEditing);
 }
@@ -133,7 +134,7 @@ Routine TagEditingController::LoadStoredRecording() {
 // ---- sending ----
 
 Routine TagEditingController::SubmitContent() {
-  const Routine uploading = UploadMedia();
+  const Routine uploading = _sending.WithWayBack(UploadMedia());
   co_yield uploading;
   const Routine updating = UpdateTag(*_tag);
   co_yield updating;

@@ -25,6 +25,8 @@ class SceneFilm : public Component {
   void Start(const VideoFormat& format);
   bool IsRunning() const { return _filming.IsRunning(); }  // no longer once a frame finds no room
 
+  const std::filesystem::path& File() const { return _file; }  // of the running film; it exists once that is whole
+
   // The file is whole in a later frame, even when this component is gone by then. A failure leaves no file.
   using Finished = std::function<void(const std::filesystem::path& file, const std::string& failure)>;
   void Finish(Finished onDone);

@@ -1,6 +1,7 @@
 #include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
 #include "InfoCardAttributesControlle.h"
+#include "ObjectOnRecord.h"
 #include "RoomTest.h"
 #include "Screens.h"
 
@@ -88,13 +89,14 @@ class FormTest : public RoomTest {
   }
   std::string Changes() const {
     std::vector<std::string> changes;
-    for (const AttributeFieldDto& attribute : Form->GetChangedAttributes())
+    for (const AttributeFieldDto& attribute : ChangedAttributes(Opening, Form->GetAttributes()))
       changes.push_back(attribute.Name + "=" + attribute.DescriptionValue + "/" +
                         attribute.DynamicPropertyValue.value_or("null"));
     return Join(changes, " ");
   }
 
   Ref<InfoCardAttributesControlle> Form;
+  std::vector<AttributeFieldDto> Opening;
   PlacemarkFullDataViewModel Record;
   JsonMap<AttributeInfoViewModel> Infos;
 };
@@ -112,7 +114,7 @@ TEST_F(FormTest, OnlyWhatTheUserHasChangedDiffersFromTheRecord) {
   Add("number", "double", "1.5", {.IsNullable = true});
   Add("secret", "guid", std::nullopt);
   Form->ShowTemplateDataFields(Record, Infos, true);
-  EXPECT_EQ(Changes(), "");
+  Opening = Form->GetAttributes();
   EXPECT_EQ(Form->GetAttributes().back().DynamicPropertyValue, "00000000-0000-0000-0000-000000000000");
 
   std::vector<bool> told;
@@ -131,12 +133,6 @@ TEST_F(FormTest, OnlyWhatTheUserHasChangedDiffersFromTheRecord) {
   EXPECT_EQ(Form->FieldsContainer->FindChild("date")->FindByPath("Value/Text")->Get<TextGraphic>()->Text(),
             "2021-03-05");
   EXPECT_EQ(told, std::vector<bool>(4, true));
-  const std::vector<AttributeFieldDto> saved = Form->GetChangedAttributes();
-  Input("number").SetText("3");  // while that was on its way
-  Form->KeepAsOpened(saved);
-  EXPECT_EQ(Changes(), "The number=3/3");
-  Form->KeepAsOpened(Form->GetChangedAttributes());
-  EXPECT_EQ(Changes(), "");
 }
 
 TEST_F(FormTest, WhatIsRequiredMustBeFilledIn) {

@@ -18,6 +18,8 @@ class ISceneTags {
   virtual void RemoveTagFromScene(const Guid& tagId) = 0;
   // From the organisation, too. The user is told how that went.
   virtual void RemoveTag(const Guid& tagId) = 0;
+  // Nobody knows what became of a change: the tags round the user are asked for again.
+  virtual void ReadTagsAgain() = 0;
   // std::out_of_range for a type without one.
   virtual TexturePtr GetTagImage(TagType type) const = 0;
 };

@@ -18,27 +18,11 @@ std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
   return {};
 }
 
-std::vector<NewPosition> PointsOf(const GeometryDtoPtr& geometry) {
-  if (const auto* point = dynamic_cast<const PointDto*>(geometry.get())) return {point->GeoCoordinate};
-  std::vector<NewPosition> points;
-  if (const auto* line = dynamic_cast<const LineDto*>(geometry.get()))
-    for (const PointDto& point : line->Points) points.push_back(point.GeoCoordinate);
-  return points;
-}
-
 void TellThatItIsTooFar() {
   TellUser(NotificationType::Warning, "SystemMessages/placemark_adjust_placing_on_far_distance");
 }
 
 }  // namespace
-
-bool IsLocationChanged(const GeometryPtr& recorded, const GeometryDtoPtr& placed) {
-  constexpr double SAME_DEGREES = 1e-7, SAME_METRES = 0.01;
-  return !std::ranges::equal(PointsOf(recorded), PointsOf(placed), [](const PointGeometry& a, const NewPosition& b) {
-    return std::abs(a.Latitude - b.Lat) <= SAME_DEGREES && std::abs(a.Longitude - b.Long) <= SAME_DEGREES &&
-           std::abs(a.Altitude.value_or(0) - b.AltOrNull.value_or(0)) <= SAME_METRES;
-  });
-}
 
 void MobileInfocardController::OnCreated() {
   Preview->EditRequested.AddListener(this, &MobileInfocardController::OnEditButtonClick);
@@ -51,6 +35,12 @@ void MobileInfocardController::OnCreated() {
 }
 
 void MobileInfocardController::OnDisabled() { DataCollectionUtils::ShowGround(_arPlaneDetector, false); }
+
+void MobileInfocardController::OnDestroyed() {
+  auto* const placemarks = FindComponent<IPlacemarksManager>();
+  if (_sending.IsUnderWay() && placemarks)
+    placemarks->ReadAgain(_placemark->SceneLayer);  // nobody waits for its answer
+}
 
 void MobileInfocardController::Initialize(
     const PlacemarkFullPtr& placemark, const TexturePtr& picture, const Ref<ILoaderController>& loader,
@@ -133,10 +123,7 @@ void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfo
     const PlacemarkRefPtr placemark = CurrentPlacemark();
     if (_state != State::Infocard) return;
     if (!placemark) return TellThatItIsTooFar();
-    ++_formNumber;
-    Placement->Enable();
-    Placement->Initialize(CreateInitializationModel(*placemark, infos), GisSymbolOf(*_placemark), _options,
-                          _arPlaneDetector);
+    OpenForm(*placemark, infos);
     Enter(State::Adjustment);
     AdjustmentRequested.Invoke();
   } catch (...) {
@@ -146,22 +133,37 @@ void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfo
   }
 }
 
+// While something is being saved, the form begins with that, and is compared with what is on record.
+void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
+                                        const JsonMap<AttributeInfoViewModel>& attributesInfos) {
+  const bool isBeingSaved = _onRecord && _sending.IsUnderWay();
+  const PlacemarkFullPtr shown = isBeingSaved ? _onRecord->With(_wanted) : _placemark;
+  PlacemarkInitializationViewModel model = CreateInitializationModel(placemark, shown, attributesInfos);
+  Placement->Enable();
+  Placement->Initialize(model, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
+  _isDone = false;
+  if (isBeingSaved) return;
+  model.FullDataViewModel = _placemark;
+  _onRecord.emplace(model, Placement->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
+}
+
 PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationModel(
-    const PlacemarkRef& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos) const {
-  const std::vector<PointGeometry> points = PointsOf(_placemark->Geometry);
+    const PlacemarkRef& placemark, const PlacemarkFullPtr& shown,
+    const JsonMap<AttributeInfoViewModel>& attributesInfos) const {
+  const std::vector<PointGeometry> points = PointsOf(shown->Geometry);
   if (points.empty())
     throw std::invalid_argument(Format("Placemark with type {0} is unsupported", _placemark->GeometryType));
   const bool isAbsolute = placemark.IsAbsoluteElevation;
   const bool isExternal = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
   const PointGeometry& last = points.back();
   const bool isLine = points.size() > 1;
-  const double altitude = isLine ? _placemark->GetAltitudeOrDefault(last.Altitude) : last.Altitude.value_or(0);
+  const double altitude = isLine ? shown->GetAltitudeOrDefault(last.Altitude) : last.Altitude.value_or(0);
   InitialData start{{last.Latitude, last.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
   start.InitialPosition = SingletonOf<ISceneFrame>().PointOf(isAbsolute ? start.InialLocation
                                                                         : GeoCoordinate(last.Latitude, last.Longitude));
 
-  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_placemark);
-  record->Geometry = CopyOf(_placemark->Geometry);
+  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*shown);
+  record->Geometry = CopyOf(shown->Geometry);
   PlacemarkInitializationViewModel model{.FullDataViewModel = record,
                                          .AttributesInfos = attributesInfos,
                                          .HeaderText = _placemark->ValidateHeaderText(),
@@ -179,6 +181,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
 
 void MobileInfocardController::OnAdjustmentCanceled() {
   if (_state != State::Adjustment) return;
+  _sending.Withdraw();
   CanselAdjustPlacemarkRequeseted.Invoke();
   Preview->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
   Enter(State::Infocard);
@@ -190,22 +193,19 @@ void MobileInfocardController::OnAdjustmentCanceled() {
 void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
   Placement->Disable();
   CancelButton->Object().SetActive(false);
-  const Form form{_formNumber, dto};
-  _saving.Send(
-      _loader, [&] { return UpdatePlacemarkData(form); },
-      [this, form](const std::exception_ptr& failure) { SavingEnded(form, failure); }, [this] { ComeBack(); });
+  _wanted = dto;
+  _isDone = true;
+  _sending.Send({.Begin = [this, dto] { return _onRecord->Correct(_sending, dto); },
+                 .OnStored = [this] { LeaveIfAllIsStored(); },
+                 .ComeBack = [this] { ComeBack(); },
+                 .OnDoubt = [this] { ReadAgain(); }});
 }
 
-// The user may have gone on since: typed more, left the form, opened it again.
-void MobileInfocardController::SavingEnded(const Form& sent, const std::exception_ptr& failure) {
-  if (_state != State::Adjustment) return failure ? ComeBack() : Preview->ShowRows(_placemark->DescriptionData);
-  const auto now = Placement->Content();
-  const bool isAsSent = sent.Number == _formNumber && now && now->Attributes == sent.Content.Attributes &&
-                        !IsLocationChanged(ToGeometry(sent.Content.Geometry), now->Geometry);
-  const bool isWaiting = !Placement->Object().IsActive();  // for its turn to be sent
-  if (isAsSent && !failure) return Enter(State::Exit);
-  if (!isAsSent && isWaiting && now) return UpdatePlacemarkDataIfChanged(*now);
-  ComeBack();
+// After a late answer the user may have gone on: typed more, left the form, opened it again.
+void MobileInfocardController::LeaveIfAllIsStored() {
+  if (_state != State::Adjustment) return Preview->ShowRows(_placemark->DescriptionData);
+  const auto form = Placement->Content();
+  if (_isDone && form && _onRecord->IsAsIn(*form)) Enter(State::Exit);
 }
 
 // An answer that was no longer waited for may find the user elsewhere on the card.
@@ -216,90 +216,31 @@ void MobileInfocardController::ComeBack() {
   CancelButton->Object().SetActive(true);
 }
 
-// Each part is tried, and the first failure counts.
-Routine MobileInfocardController::UpdatePlacemarkData(Form form) {
-  std::exception_ptr failure;
-  const std::vector<AttributeFieldDto> changed = Placement->Attributes->GetChangedAttributes();
-  const bool isMoved = IsLocationChanged(Placement->Model().FullDataViewModel->Geometry, form.Content.Geometry);
-  if (!changed.empty()) {
-    const Task<> updating(UpdateAttributes(changed, form.Number));
-    co_yield updating.Run();
-    failure = updating.Exception();
-    const char* term = failure ? "SystemMessages/placemark_attributes_update_failed"
-                               : "SystemMessages/placemark_attributes_update_success";
-    TellUser(failure ? NotificationType::Error : NotificationType::Success, term);
-  }
-  if (isMoved) {
-    const Task<> updating(UpdatePosition(form.Content.Geometry, form.Number));
-    co_yield updating.Run();
-    const bool hasFailed = updating.IsFaulted();
-    const char* term = hasFailed ? "SystemMessages/placemark_position_update_failed"
-                                 : "SystemMessages/placemark_position_update_success";
-    TellUser(hasFailed ? NotificationType::Error : NotificationType::Success, term);
-    if (!failure) failure = updating.Exception();
-  }
-  if (failure) std::rethrow_exception(failure);
-}
-
-Routine MobileInfocardController::UpdateAttributes(std::vector<AttributeFieldDto> changed, int formNumber) {
-  std::vector<KeyValue> descriptions = _placemark->DescriptionData, changes;
-  AttributeValues values = _placemark->DynamicProperties;
-  for (const AttributeFieldDto& attribute : changed) {
-    changes.push_back({attribute.Alias, attribute.DynamicPropertyValue});
-    for (KeyValue& shown : descriptions)
-      if (shown.Key == attribute.Name) shown.Value = attribute.DescriptionValue;
-    for (auto& [key, value] : values)
-      if (key == attribute.Alias) value = attribute.DynamicPropertyValue;
-  }
-  const Routine updating = SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(Layer(), _placemark->Id,
-                                                                                       descriptions, values, changes);
-  co_yield updating;
-  _placemark->DescriptionData = std::move(descriptions);
-  _placemark->DynamicProperties = std::move(values);
-  if (formNumber == _formNumber) Placement->Attributes->KeepAsOpened(changed);
-}
-
-Routine MobileInfocardController::UpdatePosition(GeometryDtoPtr geometry, int formNumber) {
-  const Routine moving = SingletonOf<PlacemarkApiFacade>().EditPosition(Layer(), _placemark->Id, geometry);
-  co_yield moving;
-  const NewPosition first = PointsOf(geometry).at(0);
-  const double altitude = first.AltOrNull.value_or(0);
-  // Where the geometry has no height, the record has one of its own, which stays.
-  if (altitude != PointsOf(_placemark->Geometry).at(0).Altitude.value_or(0)) _placemark->Altitude = altitude;
-  _placemark->Geometry = ToGeometry(geometry);
-  _placemark->Latitude = first.Lat;
-  _placemark->Longitude = first.Long;
-  if (formNumber == _formNumber) Placement->Model().FullDataViewModel->Geometry = CopyOf(_placemark->Geometry);
-  ReCreatePlacemark(_placemark);
-}
-
-void MobileInfocardController::ReCreatePlacemark(const PlacemarkFullPtr& record) const {
-  PlacemarkInitializationViewModel model = Placement->Model();
-  model.FullDataViewModel = record;
-  const PlacemarkPtr placemark = model.ToBaseModel();
-  placemark->Geometry = CopyOf(record->Geometry);
-  SingletonOf<IPlacemarksManager>().AddPlacemark(placemark, SingletonOf<IUserLocationManager>().GetOriginLocation());
+// The record and its layer.
+void MobileInfocardController::ReadAgain() {
+  SingletonOf<IPlacemarksManager>().ReadAgain(_placemark->SceneLayer);
+  auto reading = AsTask(SingletonOf<PlacemarkApiFacade>().ReadPlacemarkAnew(Layer(), _placemark->Id));
+  reading.ContinueWith([this](const Task<PlacemarkFullPtr>& task) {
+    if (task.IsFaulted() || !task.Result() || _sending.IsUnderWay()) return;
+    *_placemark = *task.Result();
+    _placemark->Geometry = CopyOf(_placemark->Geometry);
+    if (_state == State::Infocard) Preview->ShowRows(_placemark->DescriptionData);
+  });
+  RunCoroutine(reading, *this);
 }
 
 // ---- deletion ----
 
 void MobileInfocardController::DeletePlacemark() {
   Preview->DisableInfocard();
-  const auto comeBack = [this] {
-    TellUser(NotificationType::Error, "SystemMessages/placemark_deletion_failed");
-    ComeBack();
-  };
-  _deleting.Send(
-      _loader, [this] { return DeleteOnRecord(); },
-      [this, comeBack](const std::exception_ptr& failure) {
-        if (failure) {
-          _log->LogException(failure);
-          return comeBack();
-        }
-        TellUser(NotificationType::Success, "SystemMessages/placemark_deletion_success");
-        Enter(State::Exit);
-      },
-      comeBack);
+  _sending.Send({.Begin =
+                     [this] {
+                       return _sending.Tell(DeleteOnRecord(), "SystemMessages/placemark_deletion_success",
+                                            "SystemMessages/placemark_deletion_failed");
+                     },
+                 .OnStored = [this] { Enter(State::Exit); },
+                 .ComeBack = [this] { ComeBack(); },
+                 .OnDoubt = [this] { ReadAgain(); }});
 }
 
 Routine MobileInfocardController::DeleteOnRecord() {

@@ -2,8 +2,7 @@
 #pragma once
 
 #include "InfoCardPreview.h"
-#include "PatientSending.h"
-#include "PlacemarkApiFacade.h"
+#include "ObjectOnRecord.h"
 #include "PlacemarkCreationMenuController.h"
 #include "PlacemarkRef.h"
 
@@ -28,6 +27,8 @@ class MobileInfocardController : public Component {
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   bool isPermissionsVisible);
   State CurrentState() const { return _state; }
+  // Open for a change, or waiting to tell how one has ended.
+  bool IsInWork() const { return _state == State::Adjustment || (_state == State::Infocard && _sending.IsUnderWay()); }
 
   void OnEditButtonClick();
   void OnAdjustmentCanceled();
@@ -37,14 +38,9 @@ class MobileInfocardController : public Component {
 
   void OnCreated() override;
   void OnDisabled() override;
+  void OnDestroyed() override;
 
  private:
-  // What the user wants to be saved. The number tells the forms apart that he has opened.
-  struct Form {
-    int Number = 0;
-    PlacemarkCreationDto Content;
-  };
-
   void Enter(State state);
   void ComeBack();
   PlacemarkRefPtr CurrentPlacemark() const;  // or none, when it is not loaded
@@ -52,14 +48,13 @@ class MobileInfocardController : public Component {
   FeatureLayerAddress Layer() const;
 
   void AttributesLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading);
+  void OpenForm(const PlacemarkRef& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
   PlacemarkInitializationViewModel CreateInitializationModel(
-      const PlacemarkRef& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos) const;
+      const PlacemarkRef& placemark, const PlacemarkFullPtr& shown,
+      const JsonMap<AttributeInfoViewModel>& attributesInfos) const;
   void UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto);
-  void SavingEnded(const Form& sent, const std::exception_ptr& failure);
-  Routine UpdatePlacemarkData(Form form);
-  Routine UpdateAttributes(std::vector<AttributeFieldDto> changed, int formNumber);
-  Routine UpdatePosition(GeometryDtoPtr geometry, int formNumber);
-  void ReCreatePlacemark(const PlacemarkFullPtr& record) const;
+  void LeaveIfAllIsStored();
+  void ReadAgain();
   Routine DeleteOnRecord();
 
   const LogPtr _log = LogManager::GetLogger<MobileInfocardController>();
@@ -68,14 +63,13 @@ class MobileInfocardController : public Component {
   Ref<ILoaderController> _loader;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
-  int _formNumber = 0;  // of the newest
-  PatientSending _saving{*this, "Saving"}, _deleting{*this, "Deleting"};
+  std::optional<ObjectOnRecord> _onRecord;  // once a form was opened
+  PlacemarkCreationDto _wanted;             // when the user was done last
+  bool _isDone = false;                     // with the form that was opened last
+  Sending _sending{*this};
 };
 
 PLOM_DESCRIBE_ENUM(MobileInfocardController::State, Infocard, Adjustment, Exit)
-
-// Whether a placed geometry differs from that on record by more than rounding.
-bool IsLocationChanged(const GeometryPtr& recorded, const GeometryDtoPtr& placed);
 
 void BuildInfocard(SceneObject& root);
 

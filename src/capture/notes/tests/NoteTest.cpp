@@ -1,5 +1,6 @@
 #include "Camera.h"
 #include "INotificationManager.h"
+#include "LoaderController.h"
 #include "Localisation.h"
 #include "OrganisationTest.h"
 #include "PermissionScreenController.h"

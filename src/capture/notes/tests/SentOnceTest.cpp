@@ -1,4 +1,4 @@
-// What the user sends when the connection breaks right after the organisation has stored it.
+// What the user sends when right after the organisation has stored it the connection breaks or a gateway gives up.
 #include "DataCollectionApiClient.h"
 #include "OrganisationTest.h"
 #include "RealityCaptureApiClient.h"
@@ -18,23 +18,27 @@ TEST_F(SentOnceTest, IsStoredOnceAndItsSenderLearnsThatItMayBe) {
   const auto point = std::make_shared<PointDto>(NewPosition{Site.Latitude, Site.Longitude, {}});
   const struct {
     const char* Path;
-    Routine Sending;
-  } cases[] = {
-      {"/api/reports", companies.CreateNote("acme", "north", {.TextMessage = "Leak"})},
-      {"/teams/north/tags",
-       TagsApiClient(url, SessionProperties()).CreateTag("acme", "north", {.Location = Site, .Comment = "Leak"})},
-      {"/placemarks?", collection.CreatePlacemark(layer, form->Template->Id, {}, point)},
-      {"/reality-captures/video",
-       RealityCaptureApiClient(url, SessionProperties())
-           .CreateRealityCapture("acme", "north", {"film", {}, GnssMode::Internal, 1080, 1920})}};
-  for (const auto& [path, sending] : cases) {
-    SCOPED_TRACE(path);
-    Run(companies.GetCompanies());  // leaves a connection that could be used again
-    const int before = Requested(path);
-    Server.Fail({.Path = path, .IsAnswerLost = true, .Times = 1});
-    EXPECT_TRUE(MayHaveCreated(Run(sending).Exception()));
-    EXPECT_EQ(Requested(path), before + 1);
-  }
+    std::function<Routine()> Begin;
+  } cases[] = {{"/api/reports", [&] { return companies.CreateNote("acme", "north", {.TextMessage = "Leak"}); }},
+               {"/teams/north/tags",
+                [&] {
+                  return TagsApiClient(url, SessionProperties())
+                      .CreateTag("acme", "north", {.Location = Site, .Comment = "Leak"});
+                }},
+               {"/placemarks?", [&] { return collection.CreatePlacemark(layer, form->Template->Id, {}, point); }},
+               {"/reality-captures/video", [&] {
+                  return RealityCaptureApiClient(url, SessionProperties())
+                      .CreateRealityCapture("acme", "north", {"film", {}, GnssMode::Internal, 1080, 1920});
+                }}};
+  for (const auto& [path, begin] : cases)
+    for (const int gatewaysStatus : {0, 502, 504}) {
+      SCOPED_TRACE(Format("{0} {1}", path, gatewaysStatus));
+      Run(companies.GetCompanies());  // leaves a connection that could be used again
+      const int before = Requested(path);
+      Server.Fail({.Path = path, .Status = gatewaysStatus, .IsAnswerLost = true, .Times = 1});
+      EXPECT_TRUE(MayBeStored(Run(begin()).Exception()));
+      EXPECT_EQ(Requested(path), before + 1);
+    }
 }
 
 }  // namespace

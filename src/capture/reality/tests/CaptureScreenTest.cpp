@@ -150,6 +150,46 @@ TEST_F(CaptureScreenTest, OnlyARunningFilmIsDiscarded) {
   EXPECT_EQ(Recorded().size(), 1u);
 }
 
+// A call comes, and the phone ends the application without another frame.
+TEST_F(CaptureScreenTest, AFilmThatIsWholeOutlastsTheEndOfTheApplication) {
+  Open();
+  for (const bool isWhole : {true, false}) {
+    Record(1);
+    Phone.Films->Failure = isWhole ? "" : "It was not finished any more.";
+    Menu->OnPause(true);
+    const RealityCapturePersistentStorage next(Data, "videos_history.json");
+    ASSERT_EQ(next.GetDataFromStorage().size(), 1u);
+    EXPECT_EQ(ReadFile(next.GetDataFromStorage().front()->FilePath), "film");
+    EXPECT_TRUE(Reaches(isWhole ? RealityCaptureState::VideosHistory : RealityCaptureState::StartScreen));
+    Menu->HideHistory();
+    ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  }
+}
+
+TEST_F(CaptureScreenTest, WhatMayBeStoredIsSentByItsOwnButtonOnly) {
+  Open();
+  for (const RealityCaptureState next : {RealityCaptureState::VideosHistory, RealityCaptureState::StartScreen}) {
+    Record(1);
+    Menu->StopVideoRecord();
+    ASSERT_TRUE(Reaches(next));
+    Menu->HideHistory();
+    ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  }
+  Server.Fail({.Path = "reality-captures", .IsAnswerLost = true, .Times = 1});
+  const CapturePtr doubtful = Recorded().front();
+  Entry->RealityCapturesUploadHistory->StartVideoUploading(doubtful);
+  ASSERT_TRUE(Rig.RunUntil([&] { return doubtful->MayBeStored; }));
+  const auto row = [&] { return Menu->Object().GetInChildren<RealityCaptureVideoButton>(true); };
+  EXPECT_EQ(row()->State->Text(), "RealityCapture/may_be_stored_status");
+  EXPECT_EQ(Menu->History->SendCount->Text(), "");  // one
+  Menu->History->SendAllVideosRequested();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Recorded().size() == 1; }));
+  Rig.Wait(2);
+  EXPECT_EQ(Recorded().front(), doubtful);
+  row()->SendButtonClick();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Recorded().empty(); }));
+}
+
 TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
   Open(GnssMode::ExternalOnly);
   GnssMetaInfo meta;

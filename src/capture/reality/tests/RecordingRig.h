@@ -4,6 +4,7 @@
 #include "AppSettings.h"
 #include "DemoServer.h"
 #include "Files.h"
+#include "INotificationManager.h"
 #include "IdentityApiClient.h"
 #include "RealityCapturesUploadHistory.h"
 #include "RoomTest.h"

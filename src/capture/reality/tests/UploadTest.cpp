@@ -196,7 +196,8 @@ TEST_F(UploadTest, FilmsAreFoundAfterTheFolderHasMovedAndNothingElseIsLeft) {
   Entry->VideosUploadStorage->AddToStorage(film);
   const auto isThere = [&](const char* name) { return std::filesystem::exists(Data / name); };
   const auto leaveSome = [&] {
-    for (const char* name : {"film_cut-off.mp4", "preview_cut-off.png", "options.json"}) ReplaceFile(Data / name, "x");
+    for (const char* name : {"film_cut-off.mp4", "preview_cut-off.png", "preview_half.png.new", "options.json"})
+      ReplaceFile(Data / name, "x");
   };
   ReplaceFile(Data / "videos_history.json.broken", "x");
   leaveSome();
@@ -204,7 +205,7 @@ TEST_F(UploadTest, FilmsAreFoundAfterTheFolderHasMovedAndNothingElseIsLeft) {
   EXPECT_TRUE(isThere("film_cut-off.mp4") && isThere("preview_cut-off.png"));
   std::filesystem::remove(Data / "videos_history.json.broken");
   Restart();
-  EXPECT_FALSE(isThere("film_cut-off.mp4") || isThere("preview_cut-off.png"));
+  EXPECT_FALSE(isThere("film_cut-off.mp4") || isThere("preview_cut-off.png") || isThere("preview_half.png.new"));
   EXPECT_TRUE(isThere("options.json") && isThere("film_a.mp4") && isThere("film_a.mp4.png"));
 
   ChooseCompany("north");
@@ -217,6 +218,67 @@ TEST_F(UploadTest, FilmsAreFoundAfterTheFolderHasMovedAndNothingElseIsLeft) {
   leaveSome();
   Restart();
   EXPECT_TRUE(isThere("film_cut-off.mp4"));
+}
+
+// Whatever the user does while it is registered. A gateway's answer tells no more than none.
+TEST_F(UploadTest, OneWhoseAnswerIsLostWaitsForTheUser) {
+  for (const int gatewaysStatus : {0, 504}) {
+    SCOPED_TRACE(gatewaysStatus);
+    const std::string name = Format("{0}.mp4", gatewaysStatus);
+    const CapturePtr film = Add(name);
+    Server.Fail(
+        {.Path = "reality-captures", .Status = gatewaysStatus, .DelaySeconds = 0.3, .IsAnswerLost = true, .Times = 1});
+    History().StartVideoUploading(film);
+    ASSERT_TRUE(Await([&] { return film->IsBeingRegistered; }));
+    ChooseCompany("north");
+    ASSERT_TRUE(Await([&] { return IsIdle(); }));
+    EXPECT_EQ(film->UploadingState, Failed);
+    Restart();
+    ChooseCompany("north");
+    Rig.Wait(1);
+    const CapturePtr stored = History().GetHistory().back();
+    EXPECT_EQ(stored->UploadingState, Failed);
+    EXPECT_TRUE(stored->MayBeStored);
+    EXPECT_EQ(std::ranges::count(Arrived(), name), 1);
+    EXPECT_TRUE(std::filesystem::exists(stored->FilePath));
+  }
+}
+
+TEST_F(UploadTest, TheListIsWrittenAsSoonAsItCanBeAndOnceForManyChanges) {
+  const std::filesystem::path list = Data / "videos_history.json", beside = Data / "videos_history.json.new";
+  const auto fill = [&] {  // as a full disk
+    std::filesystem::create_directory(beside);
+    ReplaceFile(beside / "x", "x");
+  };
+  fill();
+  const CapturePtr film = Add("a.mp4");
+  EXPECT_FALSE(std::filesystem::exists(list));
+  Rig.Wait(30);
+  EXPECT_EQ(Told->Shown, std::vector{NotificationType::Error});
+  std::filesystem::remove_all(beside);
+  EXPECT_TRUE(Rig.RunUntil([&] { return std::filesystem::exists(list); }, 6));
+  for (const char* name : {"b.mp4", "c.mp4", "d.mp4"}) Add(name);
+  fill();
+  Rig.ClearLog();
+  for (const CapturePtr& capture : History().GetHistory()) History().StartVideoUploading(capture);
+  EXPECT_TRUE(Rig.Log().empty()) << "it was written for one of them";
+  std::filesystem::remove_all(beside);
+  ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  EXPECT_EQ(Arrived().size(), 4u);
+}
+
+TEST_F(UploadTest, AListThatCannotBeReadHoldsNothingUp) {
+  const std::filesystem::path list = Data / "videos_history.json";
+  for (const char* name : {"film_a.mp4", "film_b.mp4"}) {
+    std::filesystem::create_directory(list);
+    ReplaceFile(list / "inside", "x");
+    ReplaceFile(Data / name, "film");
+    Restart();
+    EXPECT_TRUE(std::filesystem::exists(Data / name));
+    Add("c.mp4");
+    EXPECT_TRUE(std::filesystem::is_regular_file(list));
+    std::filesystem::remove(list);
+  }
 }
 
 TEST_F(UploadTest, OneThatMayBeRegisteredIsNotSentAgainByItself) {

@@ -2,6 +2,7 @@
 #include "IPlacemarkSelector.h"
 #include "Localisation.h"
 #include "MobileInfocardController.h"
+#include "RestlessClock.h"
 #include "SceneRoom.h"
 #include "Screens.h"
 #include "SmallDisplays.h"
@@ -136,30 +137,20 @@ TEST_F(InfocardTest, AHeightThatOnlyTheRecordHasStaysWithWhatIsMoved) {
   EXPECT_EQ(kept->Altitude, -1.3);
 }
 
-// A clock that goes on while a server is silent.
-struct RestlessClock : Clock {
-  explicit RestlessClock(Clock& clock) : Inner(clock) {}
-  UtcTime UtcNow() const override { return Inner.UtcNow(); }
-  double MonotonicSeconds() const override { return Inner.MonotonicSeconds(); }
-  bool SleepUntil(double seconds, std::stop_token stop) override { return Inner.SleepUntil(seconds, stop); }
-  std::shared_ptr<void> HoldWhileBusy() override { return IsPatient ? Inner.HoldWhileBusy() : nullptr; }
-  Clock& Inner;
-  bool IsPatient = false;  // with what begins from now on
-};
-
 TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
   Open("Hydrant 3");
   BeginAdjustment();
   Field("Remarks").SetText("Leaks");
   Drag({0, 200});
-  Server.Fail({.Path = "/position", .Status = 504, .DelaySeconds = 1, .Times = 1});
+  Server.Fail({.Path = "/position", .Status = 500, .DelaySeconds = 600, .Times = 1});
   SetCurrentClock(std::make_shared<RestlessClock>(Rig.Clock()));
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
-  Rig.Wait(50, 1);
+  Rig.RunFrames(50, 1);
   ASSERT_TRUE(Card->Placement->Object().IsActive());
   Card->CancelButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "The new position could not be saved."; }, 1e6));
+  Server.Mend();
+  ASSERT_TRUE(Answers([&] { return Notices->Last() == "The new position could not be saved."; }));
   Rig.RunFrames(2);
   EXPECT_TRUE(Card->Preview->Object().IsActive());
   EXPECT_FALSE(Card->Placement->Object().IsActive());
@@ -194,6 +185,67 @@ TEST_F(InfocardTest, ALateAnswerTakesNothingAlongThatWasTypedSince) {
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
   EXPECT_EQ(*FindIn(Recorded()->DynamicProperties, "Remarks"), "Dry");
+}
+
+// His first bend stays where he put it, though its answer comes late or never.
+TEST_F(InfocardTest, AFormThatIsOpenedAnewBeginsWithWhatIsBeingSaved) {
+  for (const int lateAnswer : {0, 500}) {
+    SCOPED_TRACE(lateAnswer);
+    Open("Hydrant 3");
+    const auto before = Recorded();
+    BeginAdjustment();
+    Notices->Texts.clear();
+    Field("Remarks").SetText(lateAnswer == 0 ? "Leaks" : "Dry");
+    Drag({0, 200});
+    Server.Fail({.Path = "/position", .Status = lateAnswer, .DelaySeconds = 600, .Times = 1});
+    const auto clock = std::make_shared<RestlessClock>(Rig.Clock());
+    SetCurrentClock(clock);
+    Rig.RunFrames(1, 0);
+    Card->Placement->DoneButton->Click();
+    ASSERT_TRUE(Answers([&] {
+      return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success") &&
+             Server.DelayedRequests() > 0;
+    }));
+    Rig.RunFrames(50, 1);
+    EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
+    clock->IsPatient = true;
+    Card->CancelButton->Click();
+    EXPECT_TRUE(Card->IsInWork());
+    BeginAdjustment();
+    EXPECT_EQ(Field("Remarks").Text(), lateAnswer == 0 ? "Leaks" : "Dry");
+    Drag({0, 200});
+    Card->Placement->DoneButton->Click();
+    Server.Mend();
+    ASSERT_TRUE(Answers([&] { return !Card; }));
+    const auto after = Recorded();
+    EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 2, 0.05);
+    EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), lateAnswer == 0 ? "Leaks" : "Dry");
+  }
+}
+
+TEST_F(InfocardTest, WhatMayHaveChangedOnRecordIsReadAgain) {
+  Open("Hydrant 3");
+  const Vector3 before = Shown->Placemark().Position();
+  BeginAdjustment();
+  Drag({0, 200});
+  Server.Fail({.Path = "/position", .IsAnswerLost = true, .Times = 1});
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
+  EXPECT_TRUE(Rig.RunUntil([&] {
+    const PlacemarkRefPtr now = FindPlacemark("Hydrant 3");
+    return now && std::abs(glm::distance(now->Placemark().Position(), before) - 1) < CENTIMETRE;
+  }));
+  Card->CancelButton->Click();
+
+  Server.Fail({.Path = "/deletions", .Status = 502, .IsAnswerLost = true, .Times = 1});
+  Card->DeletePlacemark();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Preview->Object().IsActive(); }));
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !FindPlacemark("Hydrant 3"); }));
+  Card->DeletePlacemark();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Notices->Last(), "The object was deleted.");
 }
 
 TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {

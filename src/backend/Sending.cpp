@@ -1,0 +1,97 @@
+#include "Sending.h"
+
+#include "HttpExchange.h"
+#include "LoaderController.h"
+#include "LogManager.h"
+#include "Scene.h"
+#include "TellUser.h"
+
+namespace plom {
+namespace {
+
+constexpr const char* PERHAPS_STORED = "SystemMessages/may_have_been_stored";
+constexpr const char* TIMER = "Sending";
+
+}  // namespace
+
+void TellOutcome(const std::exception_ptr& failure, const char* stored, const char* refused) {
+  if (!failure) return TellUser(NotificationType::Success, stored);
+  TellUser(NotificationType::Error, MayBeStored(failure) ? PERHAPS_STORED : refused);
+}
+
+void Sending::Send(Wish wish) {
+  _newest = std::move(wish);
+  _isNewestWaiting = _isFormAway = true;
+  ShowSign();
+  if (!_isUnderWay) BeginNewest();
+}
+
+void Sending::BeginNewest() {
+  _isUnderWay = true;
+  _isNewestWaiting = false;
+  Task<> task(_newest.Begin());
+  task.ContinueWith([this](const Task<>& ended) { Ended(ended.Exception()); });
+  _routine = RunCoroutine(task, *_host);
+}
+
+void Sending::Ended(const std::exception_ptr& failure) {
+  if (failure) LogManager::GetLogger<Sending>()->LogException(failure);
+  _isUnderWay = false;
+  if (_isNewestWaiting && !MayBeStored(failure)) return BeginNewest();
+  _isNewestWaiting = false;
+  HideSign();
+  const Wish wish = _newest;  // what it calls may want something else
+  const bool isFormAway = std::exchange(_isFormAway, false);
+  if (!failure) return wish.OnStored();
+  if (isFormAway) wish.ComeBack();
+  if (MayBeStored(failure) && wish.OnDoubt) wish.OnDoubt();
+}
+
+Routine Sending::Tell(Routine part, const char* stored, const char* refused) {
+  const Task<> task(std::move(part));
+  co_yield task.Run();
+  const bool isNews = MayBeStored(task.Exception()) ? _isFormAway : !_isNewestWaiting;  // else something newer goes out
+  if (isNews || !task.IsFaulted()) TellOutcome(task.Exception(), stored, refused);
+  task.Wait();
+}
+
+// ---- the loading sign ----
+
+void Sending::ShowSign() {
+  constexpr double RENEWAL_SECONDS = 20;  // it gives up by itself after a while
+  const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
+  _sign = HoldOverlay(loader);
+  if (_newest.StaysUnderSign)
+    return _host->StartTimer(TIMER, RENEWAL_SECONDS, RENEWAL_SECONDS, [loader] { HoldOverlay(loader); });
+  _host->StartTimer(TIMER, PATIENCE_SECONDS, [this] {
+    TellUser(NotificationType::Error, PERHAPS_STORED);
+    GoBack();
+  });
+}
+
+void Sending::HideSign() {
+  _host->CancelTimer(TIMER);
+  _sign = nullptr;
+}
+
+void Sending::GoBack() {
+  HideSign();
+  _isFormAway = false;
+  const auto comeBack = _newest.ComeBack;
+  comeBack();
+}
+
+Routine Sending::WithWayBack(Routine uploading) {
+  const Ref<LoaderController> loader = FindComponent<LoaderController>();
+  if (loader)
+    loader->OfferWayBack([this, host = _host] {
+      if (!host) return;
+      _routine.Stop();
+      _isUnderWay = false;
+      GoBack();
+    });
+  co_yield uploading;
+  if (loader) loader->OfferWayBack({});  // nobody could tell whether the rest is stored
+}
+
+}  // namespace plom

@@ -1,0 +1,54 @@
+// The one way to the organisation for what a user makes. A form hands over what it wants to be on record, not a
+// request. One request is under way at a time, behind the loading sign; of what is wanted meanwhile the newest waits
+// for its answer. Whether stored or refused, the newest follows then, and sends what the record still lacks. After no
+// answer that tells, the form comes back with all that was typed, and nothing goes again by itself.
+#pragma once
+
+#include "ILoaderController.h"
+#include "Task.h"
+
+namespace plom {
+
+// By these terms, or by the one for what may be stored though no answer told it.
+void TellOutcome(const std::exception_ptr& failure, const char* stored, const char* refused);
+
+class Sending {
+ public:
+  static constexpr double PATIENCE_SECONDS = 45;
+
+  struct Wish {
+    std::function<Routine()> Begin;  // when its turn has come
+    std::function<void()> OnStored;  // and nothing newer is wanted; the form may be open again, and changed
+    std::function<void()> ComeBack;  // the form has to; its user has been told why
+    std::function<void()> OnDoubt;   // no answer told what is on record now: whoever shows it has to ask again
+    bool StaysUnderSign = false;     // else the form comes back after a while of silence, and the answer still counts
+  };
+
+  explicit Sending(Component& host) : _host(&host) {}  // one for each
+
+  void Send(Wish wish);
+  void Withdraw() { _isNewestWaiting = false; }  // what has not gone yet
+  bool IsUnderWay() const { return _isUnderWay; }
+
+  // For what a wish begins. Tells the user by these terms how a part has ended; it fails as the part does.
+  Routine Tell(Routine part, const char* stored, const char* refused);
+  // Of uploads, which leave nothing on record: meanwhile the loading sign has a way back to the form.
+  Routine WithWayBack(Routine uploading);
+
+ private:
+  void BeginNewest();
+  void Ended(const std::exception_ptr& failure);
+  void ShowSign();
+  void HideSign();
+  void GoBack();
+
+  const Ref<Component> _host;
+  Wish _newest;
+  bool _isNewestWaiting = false;
+  bool _isUnderWay = false;
+  bool _isFormAway = false;
+  std::shared_ptr<void> _sign;
+  RoutineHandle _routine;
+};
+
+}  // namespace plom

@@ -1,0 +1,18 @@
+// A clock that goes on while a server is silent.
+#pragma once
+
+#include "Clock.h"
+
+namespace plom {
+
+struct RestlessClock : Clock {
+  explicit RestlessClock(Clock& clock) : Inner(clock) {}
+  UtcTime UtcNow() const override { return Inner.UtcNow(); }
+  double MonotonicSeconds() const override { return Inner.MonotonicSeconds(); }
+  bool SleepUntil(double seconds, std::stop_token stop) override { return Inner.SleepUntil(seconds, stop); }
+  std::shared_ptr<void> HoldWhileBusy() override { return IsPatient ? Inner.HoldWhileBusy() : nullptr; }
+  Clock& Inner;
+  bool IsPatient = false;  // with what begins from now on
+};
+
+}  // namespace plom
