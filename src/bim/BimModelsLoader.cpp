@@ -6,6 +6,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Task.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -61,6 +62,9 @@ void BimModelsLoader::OnCreated() {
   _messengerHub->Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) {
     if (const auto node = _nodes.find(message.NodeId); node != _nodes.end()) --*node->second.RemainingChunks;
   });
+  _messengerHub->Subscribe<BimNodeEndedMessage>(this, [this](const auto& message) {
+    if (message.HasFailed) _missing[message.NodeId];
+  });
 }
 
 void BimModelsLoader::OnFirstFrame() {
@@ -74,6 +78,7 @@ void BimModelsLoader::OnFirstFrame() {
 void BimModelsLoader::AddMeshBuilders() {
   MeshBuilder::Neighbours neighbours;
   neighbours.MaterialFactory = _materialsManager;
+  neighbours.Pictures = _pictures;
   neighbours.Hub = _messengerHub;
   neighbours.InteractionConfigurator = {_sceneManager, &SingletonOf<ICursorState>()};
   neighbours.ContainerOf = [this](const BimNodeViewModel& node) -> SceneObject& {
@@ -83,7 +88,7 @@ void BimModelsLoader::AddMeshBuilders() {
     return *container;
   };
   neighbours.OnNodeFailed = [this](const BimNodeViewModel& node, std::exception_ptr failure) {
-    FailNode(node.CompositeId, failure);
+    FailUnreadableNode(node.CompositeId, failure);
   };
   const auto object = SceneObject::Create("BimMeshBuilders", &Object());
   for (const auto& [type, pace] : {std::pair(BimNodeType::IModel, IMODEL_PACE),
@@ -131,6 +136,7 @@ Routine BimModelsLoader::Load(RequestPtr request, std::function<void()> onComple
     tracker->CompleteSetup();
     while (!tracker->IsCompleted() && !request->Stop.stop_requested()) co_yield NextFrame{};
     if (!tracker->IsCompleted()) tracker->CancelLoad();
+    if (!request->Stop.stop_requested()) TellWhatIsMissing();
   }
   if (onComplete) onComplete();
 }
@@ -144,7 +150,7 @@ Routine BimModelsLoader::LoadBimSources(RequestPtr request) {
     _cachedBimSources = asking.Result();
   } catch (...) {
     TellFailure("Unable to load bim sources for company " + request->Description(), std::current_exception());
-    AskAgainAfter(std::current_exception());
+    AskAgainLater();
   }
 }
 
@@ -165,7 +171,7 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
   } catch (...) {
     TellFailure("Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".",
                 std::current_exception());
-    AskAgainAfter(std::current_exception());
+    AskAgainLater();
   }
   if (nodes.empty()) co_return;
 
@@ -175,6 +181,10 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
     const auto known = _nodes.find(node.CompositeId);
     if (known != _nodes.end() && known->second.RemainingChunks == 0) {
       sourceTracker->ForceComplete(node.CompositeId);
+      continue;
+    }
+    if (IsKnownAsUnreadable(node.CompositeId)) {
+      sourceTracker->ReportIssue(node.CompositeId);
       continue;
     }
     coming.push_back(node.CompositeId);
@@ -219,10 +229,16 @@ Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, Bi
   }
   try {
     resources.Mesh = mesh.Result();
-    _pause.Reset();
-    ConvertNode(node, resources, stop);
   } catch (...) {
     FailNode(node->CompositeId, std::current_exception());
+    AskAgainLater();
+    co_return;
+  }
+  _pause.Reset();
+  try {
+    ConvertNode(node, resources, stop);
+  } catch (...) {
+    FailUnreadableNode(node->CompositeId, std::current_exception());
   }
 }
 
@@ -242,16 +258,36 @@ void BimModelsLoader::FailNode(const std::string& id, std::exception_ptr failure
   if (node == _nodes.end()) return;
   TellFailure("Unable to load nodes for company " + node->second.Load->Description() + " Node " + id + ".", failure);
   RemoveNode(id, true);
-  AskAgainAfter(failure);
 }
 
-// Who stands before a building while the network is away sees it when there is one again.
-void BimModelsLoader::AskAgainAfter(const std::exception_ptr& failure) {
-  if (IsConnectionLost(failure) && !_askingAgain.IsRunning()) _askingAgain = StartRoutine(AskAgain());
+// It has come whole, so that another copy will hardly be better: one more try, then ever more seldom.
+void BimModelsLoader::FailUnreadableNode(const std::string& id, std::exception_ptr failure) {
+  if (!_nodes.contains(id)) return;
+  FailNode(id, failure);
+  Missing& missing = _missing[id];
+  ++missing.UnreadableAnswers;
+  if (!missing.AskingAgain.IsRunning()) missing.AskingAgain = StartRoutine(AskAgainAfter(&missing.Pause));
 }
 
-Routine BimModelsLoader::AskAgain() {
-  co_yield _pause.Wait();
+bool BimModelsLoader::IsKnownAsUnreadable(const std::string& id) const {
+  const auto missing = _missing.find(id);
+  return missing != _missing.end() && missing->second.UnreadableAnswers > 1 && missing->second.AskingAgain.IsRunning();
+}
+
+void BimModelsLoader::TellWhatIsMissing() {
+  bool hasNews = false;
+  for (auto& [id, missing] : _missing) hasNews |= !std::exchange(missing.IsTold, true);
+  if (hasNews && FindComponent<INotificationManager>())
+    TellUser(NotificationType::Warning, "Models/bim_progress_details_warning");
+}
+
+// Whoever stands before a building that has not come sees it when the service answers again.
+void BimModelsLoader::AskAgainLater() {
+  if (!_askingAgain.IsRunning()) _askingAgain = StartRoutine(AskAgainAfter(&_pause));
+}
+
+Routine BimModelsLoader::AskAgainAfter(RetryPause* pause) {
+  co_yield pause->Wait();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Request request{company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation(),
                         _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All),
@@ -296,6 +332,8 @@ void BimModelsLoader::RemoveFarModels() {
 void BimModelsLoader::ClearAllModels() {
   StopSceneLayerHandlers();
   _askingAgain.Stop();
+  for (auto& [id, missing] : _missing) missing.AskingAgain.Stop();
+  _missing.clear();
   _pause.Reset();
   _hasLoaded = false;
   _loads.request_stop();

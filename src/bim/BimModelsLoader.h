@@ -22,9 +22,10 @@ class BimModelsLoader : public Component {
 
   void OnCreated() override;
   void OnFirstFrame() override;
+  void OnEveryFrame() override { _pictures->Update(); }
 
-  // Calls back when all of them stand, have failed or were cancelled. Failures are logged. Buildings that the user has
-  // left far behind go, and come back as any other.
+  // Calls back when all of them stand, have failed or were cancelled. The user is told once of each that is missing,
+  // and it is asked for again. Buildings that he has left far behind go, and come back as any other.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
                        const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
   // The same within a box, given by its south-west and north-east corners.
@@ -60,6 +61,15 @@ class BimModelsLoader : public Component {
     Ref<SceneObject> Container = {};          // from its first mesh on
   };
 
+  // A model that is missing, or a part of it.
+  struct Missing {
+    bool IsTold = false;
+    int UnreadableAnswers = 0;
+    RetryPause Pause{FIRST_PAUSE_SECONDS, LONGEST_PAUSE_SECONDS};  // of what cannot be read
+    RoutineHandle AskingAgain = {};
+  };
+  static constexpr double FIRST_PAUSE_SECONDS = 10, LONGEST_PAUSE_SECONDS = 3600;
+
   void AddMeshBuilders();
   void BeginLoad(const Request& request, std::function<void()> onComplete);
   Routine Load(RequestPtr request, std::function<void()> onComplete);
@@ -70,8 +80,11 @@ class BimModelsLoader : public Component {
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
   void TellFailure(const std::string& message, const std::exception_ptr& cause);
   void FailNode(const std::string& id, std::exception_ptr failure);
-  void AskAgainAfter(const std::exception_ptr& failure);
-  Routine AskAgain();
+  void FailUnreadableNode(const std::string& id, std::exception_ptr failure);
+  bool IsKnownAsUnreadable(const std::string& id) const;
+  void TellWhatIsMissing();
+  void AskAgainLater();
+  Routine AskAgainAfter(RetryPause* pause);
   void RemoveNode(const std::string& id, bool hasFailed);
   void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
@@ -81,6 +94,7 @@ class BimModelsLoader : public Component {
 
   std::unique_ptr<BimApiClient> _apiClient;
   std::shared_ptr<BimModelsMaterialsManager> _materialsManager;
+  const std::shared_ptr<ModelPictures> _pictures = std::make_shared<ModelPictures>();
   std::map<BimNodeType, std::shared_ptr<BaseBinConverter>> _nodeBinConverters;
   std::shared_ptr<MessageHub> _messengerHub;
   Ref<ISceneManager> _sceneManager;
@@ -89,9 +103,10 @@ class BimModelsLoader : public Component {
   Ref<IBimLoadProgressManager> _progressDisplay;  // or none
   std::vector<BimSourceViewModel> _cachedBimSources;
   std::map<std::string, Node> _nodes;  // by composite id
-  std::stop_source _loads;             // of the present scene
+  std::map<std::string, Missing> _missing;
+  std::stop_source _loads;  // of the present scene
   bool _hasLoaded = false;
-  RetryPause _pause{10};
+  RetryPause _pause{FIRST_PAUSE_SECONDS};
   RoutineHandle _askingAgain;
   LogPtr _log;
   RepeatedFailures _failures;

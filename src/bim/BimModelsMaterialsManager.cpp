@@ -12,27 +12,42 @@ const BimModelShadingMode& ModeOf(const std::vector<BimModelShadingMode>& modes,
 }
 
 // A surface that is plain needs nothing of its own.
-void Finish(const SurfaceFinish& finish, Material& material) {
+void SetFinish(const SurfaceFinish& finish, Material& material) {
   if (finish == SurfaceFinish()) return;
   material.SetFloat("_Metallic", finish.Metallic);
   material.SetFloat("_Roughness", finish.Roughness);
   material.SetFloat("_Glossiness", finish.Glossiness);
+  material.SetFloat("_BumpScale", finish.BumpScale);
   material.SetFloat("_Cutoff", finish.Cutoff);
   if (finish.IsDoubleSided) material.SetFloat("_CullMode", 0);
-  const auto setMap = [&](const char* name, const TexturePtr& map, const char* keyword) {
-    if (!map) return;
-    material.SetTexture(name, map);
-    material.EnableKeyword(keyword);
-  };
-  setMap("_MetallicGlossMap", finish.MetallicMap, "_METALLICGLOSSMAP");
-  setMap("_SpecGlossMap", finish.GlossMap, "_SPECGLOSSMAP");
-  setMap("_BumpMap", finish.BumpMap, "_NORMALMAP");
-  setMap("_OcclusionMap", finish.OcclusionMap, "_OCCLUSION");
-  setMap("_EmissionMap", finish.GlowMap, "_EMISSION");
-  if (finish.BumpMap) material.SetFloat("_BumpScale", finish.BumpScale);
-  if (finish.Glow == std::array<float, 3>{}) return material.DisableKeyword("_EMISSION");
+  if (finish.Glow == std::array<float, 3>{}) return;
   material.SetColour("_EmissionColor", {finish.Glow[0], finish.Glow[1], finish.Glow[2], 1});
   material.EnableKeyword("_EMISSION");
+}
+
+void SetMaps(const MeshLook& look, Material& material) {
+  constexpr std::pair<const char*, const char*> NAMES_AND_KEYWORDS[MAP_USES] = {
+      {"_MainTex", ""},
+      {"_MetallicGlossMap", "_METALLICGLOSSMAP"},
+      {"_SpecGlossMap", "_SPECGLOSSMAP"},
+      {"_BumpMap", "_NORMALMAP"},
+      {"_OcclusionMap", "_OCCLUSION"},
+      {"_EmissionMap", ""}};
+  for (std::size_t i = 0; i < MAP_USES; ++i) {
+    const auto& [picture, fit, turn] = look.Maps[i];
+    if (!picture) continue;
+    const std::string name = NAMES_AND_KEYWORDS[i].first, keyword = NAMES_AND_KEYWORDS[i].second;
+    material.SetTexture(name, picture);
+    if (!keyword.empty()) material.EnableKeyword(keyword);
+    if (fit != SurfaceMap().Fit) {
+      material.SetTextureScale(name, {fit[0], fit[1]});
+      material.SetTextureOffset(name, {fit[2], fit[3]});
+    }
+    if (turn == 0) continue;
+    const float cosine = std::cos(turn), sine = std::sin(turn);
+    material.SetVector(name + "Rotation", {cosine, sine, -sine, cosine});
+    material.EnableKeyword("_UV_ROTATION");
+  }
 }
 
 }  // namespace
@@ -65,23 +80,29 @@ BimModelsMaterialsManager::BimModelsMaterialsManager(Material materialTemplate,
   for (const auto& type : EnumEntries<SurfaceShadingType>()) ModeOf(_shadingModes, type.Value);
 }
 
-MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewModel& node, const MeshLook& look) {
-  const auto cull = node.Metadata ? std::optional(node.Metadata->GetCullType()) : std::nullopt;
+BimModelsMaterialsManager::Key BimModelsMaterialsManager::KeyOf(const BimNodeViewModel& node, const MeshLook& look) {
   const auto [r, g, b, a] = look.Tint;
-  std::weak_ptr<Material>& known =
-      _createdMaterials[{node.ShowFullModel, cull, look.Picture ? look.Picture->Number() : 0, {r, g, b, a}, look.Finish,
-                         look.IsGlass}];
+  Key key{node.ShowFullModel, {}, {r, g, b, a}, look.Finish, look.IsGlass};
+  if (node.Metadata) key.Cull = node.Metadata->GetCullType();
+  for (std::size_t i = 0; i < MAP_USES; ++i)
+    if (const auto& [picture, fit, turn] = look.Maps[i]; picture) key.Maps[i] = {picture->Number(), fit, turn};
+  return key;
+}
+
+MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewModel& node, const MeshLook& look) {
+  const Key key = KeyOf(node, look);
+  std::weak_ptr<Material>& known = _createdMaterials[key];
   if (MaterialPtr material = known.lock()) return material;
 
   const auto material = std::make_shared<Material>(_materialTemplate);
   known = material;
   Shade(*material);
   material->SetMainColour(look.Tint);
-  if (look.Picture) material->SetMainTexture(look.Picture);
-  Finish(look.Finish, *material);
+  SetFinish(look.Finish, *material);
+  SetMaps(look, *material);
   if (look.IsGlass) material->SetRenderQueue(material->RenderQueue() + 1);
   if (node.ShowFullModel) material->EnableKeyword(GLOBAL_OCCLUSION_KEYWORD);
-  if (cull) material->SetFloat("_Cull", static_cast<float>(*cull));
+  if (key.Cull) material->SetFloat("_Cull", static_cast<float>(*key.Cull));
   ForgetUnused();
   return material;
 }

@@ -27,15 +27,23 @@ class BimModelsMaterialsManager {
   void ChangeShadingMode(SurfaceShadingType newShadingMode);
 
  private:
+  // By its number, so that nothing here keeps the pictures of buildings that are gone.
+  struct MapKey {
+    std::uint64_t Picture = 0;
+    std::array<float, 4> Fit{};
+    float Turn = 0;
+    auto operator<=>(const MapKey&) const = default;
+  };
   struct Key {
     bool ShowFullModel;
     std::optional<int> Cull;
-    std::uint64_t Picture;
     std::array<float, 4> Tint;
     SurfaceFinish Finish;
     bool IsGlass;
+    std::array<MapKey, MAP_USES> Maps{};
     auto operator<=>(const Key&) const = default;
   };
+  static Key KeyOf(const BimNodeViewModel& node, const MeshLook& look);
   void Shade(Material& material) const;
   void ForgetUnused();
 

@@ -1,5 +1,7 @@
 #include "BinConverter.h"
 
+#include <span>
+
 #include "BarycentricCoordinatesBakery.h"
 #include "LogManager.h"
 
@@ -11,6 +13,10 @@ constexpr float FARTHEST_PLACE = 1e6f;  // metres from the node's origin
 ILog& Log() {
   static const LogPtr log = LogManager::GetLogger<BaseBinConverter>();
   return *log;
+}
+
+std::size_t CornersOf(MeshTopology topology) {
+  return topology == MeshTopology::Triangles ? 3 : topology == MeshTopology::Lines ? 2 : 1;
 }
 
 ConvertedChunk ConvertUnlessStopped(const BaseBinConverter::Conversion& convert, const std::stop_token& stop) {
@@ -48,7 +54,7 @@ void SeparateGlass(MeshData& data, std::vector<MeshLook>& looks) {
   if (std::ranges::none_of(data.Colours, [](const Colour& colour) { return colour.A < 1; })) return;
   looks.resize(data.Submeshes.size());
   for (std::size_t i = 0, count = looks.size(); i < count; ++i) {
-    if (looks[i].IsGlass) continue;
+    if (looks[i].IsGlass || data.Submeshes[i].Topology != MeshTopology::Triangles) continue;
     std::vector<std::uint32_t> opaque, glass;
     const std::vector<std::uint32_t>& corners = data.Submeshes[i].Indices;
     for (std::size_t c = 0; c + 2 < corners.size(); c += 3) {
@@ -67,25 +73,49 @@ void SeparateGlass(MeshData& data, std::vector<MeshLook>& looks) {
   }
 }
 
-MeshPtr FinishMesh(MeshData data) {
-  bool isNear = true;  // what is no number is not
-  for (const Vector3& place : data.Positions)
-    isNear &= std::abs(place.x) <= FARTHEST_PLACE && std::abs(place.y) <= FARTHEST_PLACE &&
-              std::abs(place.z) <= FARTHEST_PLACE;
-  if (!isNear) throw std::runtime_error("A vertex of the model lies nowhere near it.");
+bool LeaveOutFarCorners(MeshData& data) {
+  const auto isNear = [](const Vector3& place) {  // what is no number is not
+    return std::abs(place.x) <= FARTHEST_PLACE && std::abs(place.y) <= FARTHEST_PLACE &&
+           std::abs(place.z) <= FARTHEST_PLACE;
+  };
+  if (std::ranges::all_of(data.Positions, isNear)) return true;
+  bool isAnyLeft = false;
+  for (Submesh& submesh : data.Submeshes) {
+    const std::size_t step = CornersOf(submesh.Topology);
+    std::vector<std::uint32_t> kept;
+    for (std::size_t i = 0; i + step <= submesh.Indices.size(); i += step) {
+      const std::span corners(&submesh.Indices[i], step);
+      if (std::ranges::all_of(corners, [&](auto index) { return isNear(data.Positions.at(index)); }))
+        kept.insert(kept.end(), corners.begin(), corners.end());
+    }
+    submesh.Indices = std::move(kept);
+    isAnyLeft |= !submesh.Indices.empty();
+  }
+  if (!isAnyLeft) return false;
+  const Vector3 within = *std::ranges::find_if(data.Positions, isNear);
+  for (Vector3& place : data.Positions)
+    if (!isNear(place)) place = within;
+  return true;
+}
 
+MeshPtr FinishMesh(MeshData data) {
   const std::size_t count = data.Positions.size();
-  std::vector<std::uint32_t> triangles;
-  for (const Submesh& submesh : data.Submeshes) {
+  for (const Submesh& submesh : data.Submeshes)
     for (const std::uint32_t index : submesh.Indices)
       if (index >= count) throw std::runtime_error("A triangle of the model has a corner that is not there.");
+  if (!LeaveOutFarCorners(data)) throw std::runtime_error("The model lies nowhere near its place.");
+
+  std::vector<std::uint32_t> triangles;
+  for (const Submesh& submesh : data.Submeshes)
     if (submesh.Topology == MeshTopology::Triangles)
       triangles.insert(triangles.end(), submesh.Indices.begin(), submesh.Indices.end());
-  }
   data.Uv0.resize(count, Vector4(0));
   const auto markers = BarycentricCoordinatesBakery::GenerateBarycentricMass(count, triangles);
   for (std::size_t i = 0; i < count; ++i)
     data.Uv0[i] = BarycentricCoordinatesBakery::BakeBarycentricToUV(data.Uv0[i], markers[i]);
+  for (const Submesh& submesh : data.Submeshes)  // a line is an edge all along
+    if (submesh.Topology == MeshTopology::Lines)
+      for (const std::uint32_t index : submesh.Indices) data.Uv0[index].z = 1;
   return std::make_shared<Mesh>(std::move(data));
 }
 

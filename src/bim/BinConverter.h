@@ -10,13 +10,23 @@
 
 namespace plom {
 
-// How a surface takes the light. Its maps lie as its picture does.
+// What a picture tells of a surface: its colour, or how it takes the light.
+enum class MapUse { Main, Metal, Gloss, Bump, Occlusion, Glow };
+inline constexpr std::size_t MAP_USES = 6;
+
+// A picture, and how it lies: texture places are scaled, turned, then moved.
+struct SurfaceMap {
+  TexturePtr Picture;
+  std::array<float, 4> Fit{1, 1, 0, 0};  // scale, offset
+  float Turn = 0;                        // radians against the clock
+};
+
+// How a surface takes the light.
 struct SurfaceFinish {
   float Metallic = 0, Roughness = 1, Glossiness = 0, BumpScale = 1;
   float Cutoff = 0;  // what is less opaque is cut out; 0: nothing
   std::array<float, 3> Glow{};
   bool IsDoubleSided = false;
-  TexturePtr MetallicMap, GlossMap, BumpMap, OcclusionMap, GlowMap;
 
   auto operator<=>(const SurfaceFinish&) const = default;
 };
@@ -24,9 +34,17 @@ struct SurfaceFinish {
 // How one submesh looks, besides what the scene wants of all models.
 struct MeshLook {
   Colour Tint = WHITE;
-  TexturePtr Picture;
   SurfaceFinish Finish = {};
   bool IsGlass = false;  // drawn after all that is opaque: see SeparateGlass
+  std::array<SurfaceMap, MAP_USES> Maps = {};
+
+  SurfaceMap& Map(MapUse use) { return Maps[static_cast<std::size_t>(use)]; }
+  const SurfaceMap& Map(MapUse use) const { return Maps[static_cast<std::size_t>(use)]; }
+  static MeshLook Showing(TexturePtr picture) {
+    MeshLook look;
+    look.Map(MapUse::Main).Picture = std::move(picture);
+    return look;
+  }
 };
 
 // What gets a scene object of its own.
@@ -38,6 +56,7 @@ struct ConvertedMesh {
   Vector3 Position{0};
   Quaternion Rotation{1, 0, 0, 0};
   Vector3 Scale{1};
+  bool IsIncomplete = false;  // the file has more, which cannot be read
 };
 // What is converted at one go.
 using ConvertedChunk = std::vector<ConvertedMesh>;
@@ -80,14 +99,18 @@ class VertexBudget {
  public:
   explicit VertexBudget(std::size_t bytes) : _left(bytes) {}
   void Spend(std::uint64_t vertices);
+  std::uint64_t Left() const { return _left; }
 
  private:
   std::uint64_t _left;
 };
 
-// Gives triangles with a corner that lets light through a submesh and a look of their own, so that whatever stands behind
-// them is drawn before them. No looks stand for a plain one.
+// Gives triangles with a corner that lets light through a submesh and a look of their own, so that whatever stands
+// behind them is drawn before them. No looks stand for a plain one.
 void SeparateGlass(MeshData& data, std::vector<MeshLook>& looks);
+
+// A corner that lies nowhere near the model costs its triangles, and not the whole. False when nothing is left.
+bool LeaveOutFarCorners(MeshData& data);
 
 // Checks the places of the vertices and marks the edges of the triangles. Texture places may be missing.
 MeshPtr FinishMesh(MeshData data);

@@ -1,16 +1,15 @@
 #include "GlbFile.h"
 
+#include <numeric>
+
 #include "BinConverter.h"
+#include "GlbUnpacking.h"
 
 namespace plom {
 namespace {
 
 constexpr std::size_t HEADER = 12, CHUNK_HEADER = 8;
 constexpr std::uint32_t MAGIC = 0x46546C67, VERSION = 2, JSON_CHUNK = 0x4E4F534A, BINARY_CHUNK = 0x004E4942;
-
-// Those that are understood, and those of pictures, without which a model stands all the same.
-constexpr std::string_view HARMLESS_EXTENSIONS[] = {"KHR_texture_transform", "KHR_mesh_quantization",
-                                                    "EXT_texture_webp", "KHR_texture_basisu"};
 
 [[noreturn]] void Refuse(const std::string& why) { throw std::runtime_error("The model cannot be read: " + why); }
 
@@ -46,16 +45,30 @@ constexpr NumberType COMPONENTS[] = {{5120, 1, &Number<std::int8_t>},   {5121, 1
                                      {5122, 2, &Number<std::int16_t>},  {5123, 2, &Number<std::uint16_t>},
                                      {5125, 4, &Number<std::uint32_t>}, {5126, 4, &Number<float>}};
 
-const NumberType& ComponentOf(const GltfAccessor& accessor) {
-  const auto* found = std::ranges::find(COMPONENTS, accessor.ComponentType, &NumberType::Type);
+const NumberType& ComponentOf(std::uint32_t type) {
+  const auto* found = std::ranges::find(COMPONENTS, type, &NumberType::Type);
   if (found == std::end(COMPONENTS)) Refuse("its numbers are of an unknown type.");
   return *found;
 }
 
 std::size_t ComponentCountOf(const std::string& type) {
-  for (const auto& [name, count] : {std::pair("SCALAR", 1), {"VEC2", 2}, {"VEC3", 3}, {"VEC4", 4}})
+  for (const auto& [name, count] : {std::pair("SCALAR", 1), {"VEC2", 2}, {"VEC3", 3}, {"VEC4", 4}, {"MAT4", 16}})
     if (type == name) return static_cast<std::size_t>(count);
   Refuse("it has numbers in groups of an unknown kind.");
+}
+
+// Whole numbers of that many bytes.
+template <class T>
+void ReadWhole(const auto& entries, std::vector<std::uint32_t>& numbers) {
+  for (std::size_t i = 0; i < numbers.size(); ++i) numbers[i] = ReadAt<T>(entries[i]);
+}
+
+void ReadWhole(const auto& entries, std::size_t size, std::vector<std::uint32_t>& numbers) {
+  switch (size) {
+    case 1: return ReadWhole<std::uint8_t>(entries, numbers);
+    case 2: return ReadWhole<std::uint16_t>(entries, numbers);
+    default: return ReadWhole<std::uint32_t>(entries, numbers);
+  }
 }
 
 }  // namespace
@@ -70,58 +83,116 @@ GlbFile::GlbFile(BytesPtr bytes) : _bytes(std::move(bytes)) {
   Description = FromJson<GltfDescription>(description.Content);
   if (left.size() >= CHUNK_HEADER)
     if (const Chunk binary = TakeChunk(left); binary.Type == BINARY_CHUNK) _binary = binary.Content;
-  for (const std::string& extension : Description.ExtensionsRequired)
-    if (!extension.starts_with("KHR_materials_") && std::ranges::count(HARMLESS_EXTENSIONS, extension) == 0)
-      Refuse("it needs the extension " + extension + ".");
+}
+
+std::size_t GlbFile::MostVertices() const {
+  constexpr std::size_t PACKING = 16;
+  const auto isPacked = [](const auto& part) { return part.Extensions.Packed.has_value(); };
+  const bool hasPacked = std::ranges::any_of(Description.BufferViews, isPacked) ||
+                         std::ranges::any_of(Description.Meshes, [&](const GltfMesh& mesh) {
+                           return std::ranges::any_of(mesh.Primitives, isPacked);
+                         });
+  return _bytes->size() * (hasPacked ? PACKING : 1);
 }
 
 std::string_view GlbFile::BytesOf(std::uint32_t bufferView) const {
   const GltfBufferView& view = EntryOf(Description.BufferViews, bufferView);
-  if (view.Buffer != 0 || EntryOf(Description.Buffers, 0).Uri) Refuse("a part of it lies in another file.");
-  if (std::uint64_t{view.ByteOffset} + view.ByteLength > _binary.size()) Refuse("a part lies behind its end.");
-  return _binary.substr(view.ByteOffset, view.ByteLength);
+  const auto stored = [this](const auto& part) {
+    if (part.Buffer != 0 || EntryOf(Description.Buffers, 0).Uri) Refuse("a part of it lies in another file.");
+    if (std::uint64_t{part.ByteOffset} + part.ByteLength > _binary.size()) Refuse("a part lies behind its end.");
+    return _binary.substr(part.ByteOffset, part.ByteLength);
+  };
+  const auto& packed = view.Extensions.Packed;
+  if (!packed) return stored(view);
+  const auto [known, isNew] = _unpacked.try_emplace(bufferView);
+  if (isNew) {
+    constexpr std::size_t MOST_PACKING = 64;
+    _unpackedBytes += std::size_t{packed->Count} * packed->ByteStride;
+    if (_unpackedBytes > MOST_PACKING * _bytes->size()) Refuse("its numbers unpack to too many.");
+    known->second = UnpackView(stored(*packed), *packed);
+  }
+  return known->second;
 }
 
-GlbFile::Entries GlbFile::Find(const GltfAccessor& accessor) const {
-  if (!accessor.BufferView || accessor.Sparse) Refuse("it has sparse numbers.");
-  const std::string_view bytes = BytesOf(*accessor.BufferView);
-  const std::size_t components = ComponentCountOf(accessor.Type), size = components * ComponentOf(accessor).Size;
-  const std::uint32_t wanted = Description.BufferViews[*accessor.BufferView].ByteStride;
+bool GlbFile::HasNumbers(std::uint32_t index) const {
+  const GltfAccessor& accessor = EntryOf(Description.Accessors, index);
+  return accessor.BufferView || accessor.Sparse;
+}
+
+GlbFile::Entries GlbFile::Find(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count,
+                               std::size_t size) const {
+  const std::string_view bytes = BytesOf(bufferView);
+  const std::uint32_t wanted = Description.BufferViews[bufferView].ByteStride;
   const std::size_t stride = wanted == 0 ? size : wanted;
-  if (accessor.Count > 0 &&
-      std::uint64_t{accessor.ByteOffset} + (accessor.Count - 1) * std::uint64_t{stride} + size > bytes.size())
+  if (count == 0) return {bytes.data(), stride};
+  if (std::uint64_t{offset} + (count - 1) * std::uint64_t{stride} + size > bytes.size())
     Refuse("its numbers end too early.");
-  return {bytes.data() + (accessor.Count > 0 ? accessor.ByteOffset : 0), stride, components};
+  return {bytes.data() + offset, stride};
+}
+
+std::vector<std::uint32_t> GlbFile::SparsePlaces(const GltfAccessor& accessor) const {
+  if (!accessor.Sparse) return {};
+  const auto& [view, offset, type] = accessor.Sparse->Indices;
+  const std::size_t size = ComponentOf(type).Size;
+  const Entries entries = Find(view, offset, accessor.Sparse->Count, size);
+  std::vector<std::uint32_t> places(accessor.Sparse->Count);
+  ReadWhole(entries, size, places);
+  return places;
 }
 
 std::vector<std::uint32_t> GlbFile::ReadIndices(std::uint32_t index) const {
   const GltfAccessor& accessor = EntryOf(Description.Accessors, index);
-  const Entries entries = Find(accessor);
+  const std::size_t size = ComponentOf(accessor.ComponentType).Size;
   std::vector<std::uint32_t> indices(accessor.Count);
-  const auto read = [&]<class T>(T) {
-    for (std::size_t i = 0; i < indices.size(); ++i) indices[i] = ReadAt<T>(entries.Start + i * entries.Stride);
-  };
-  switch (ComponentOf(accessor).Size) {
-    case 1: read(std::uint8_t()); break;
-    case 2: read(std::uint16_t()); break;
-    default: read(std::uint32_t());
-  }
+  if (accessor.BufferView)
+    ReadWhole(Find(*accessor.BufferView, accessor.ByteOffset, accessor.Count, size), size, indices);
+  if (!accessor.Sparse) return indices;
+  const std::vector<std::uint32_t> places = SparsePlaces(accessor);
+  std::vector<std::uint32_t> others(places.size());
+  ReadWhole(Find(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset, accessor.Sparse->Count, size),
+            size, others);
+  for (std::size_t i = 0; i < places.size(); ++i)
+    if (places[i] < indices.size()) indices[places[i]] = others[i];
   return indices;
+}
+
+template <class Store>
+void GlbFile::Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& chosen, std::size_t mostComponents,
+                   Store store) const {
+  if (!chosen.empty() && chosen.back() >= accessor.Count) Refuse("some vertices lack what others have.");
+  const NumberType& number = ComponentOf(accessor.ComponentType);
+  const std::size_t components = ComponentCountOf(accessor.Type), size = components * number.Size;
+  if (components > mostComponents) Refuse("it has numbers in groups of an unexpected kind.");
+  Entries entries{}, others{};
+  if (accessor.BufferView) entries = Find(*accessor.BufferView, accessor.ByteOffset, accessor.Count, size);
+  const std::vector<std::uint32_t> places = SparsePlaces(accessor);
+  if (accessor.Sparse)
+    others = Find(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset, accessor.Sparse->Count, size);
+  auto next = places.begin();
+  for (std::size_t i = 0; i < chosen.size(); ++i) {
+    const char* entry = accessor.BufferView ? entries[chosen[i]] : nullptr;
+    while (next != places.end() && *next < chosen[i]) ++next;
+    if (next != places.end() && *next == chosen[i]) entry = others[static_cast<std::size_t>(next - places.begin())];
+    for (std::size_t c = 0; c < components; ++c)
+      store(i, static_cast<int>(c), entry ? number.Read(entry + c * number.Size, accessor.Normalized) : 0.0f);
+  }
 }
 
 std::vector<Vector4> GlbFile::ReadVectors(std::uint32_t index, const std::vector<std::uint32_t>& chosen,
                                           const Vector4& otherwise) const {
-  const GltfAccessor& accessor = EntryOf(Description.Accessors, index);
-  if (!chosen.empty() && chosen.back() >= accessor.Count) Refuse("some vertices lack what others have.");
-  const Entries entries = Find(accessor);
-  const NumberType& component = ComponentOf(accessor);
   std::vector<Vector4> vectors(chosen.size(), otherwise);
-  for (std::size_t i = 0; i < chosen.size(); ++i) {
-    const char* entry = entries.Start + chosen[i] * entries.Stride;
-    for (std::size_t c = 0; c < entries.ComponentCount; ++c)
-      vectors[i][static_cast<int>(c)] = component.Read(entry + c * component.Size, accessor.Normalized);
-  }
+  Read(EntryOf(Description.Accessors, index), chosen, 4,
+       [&](std::size_t entry, int component, float value) { vectors[entry][component] = value; });
   return vectors;
+}
+
+std::vector<Matrix4> GlbFile::ReadMatrices(std::uint32_t index, std::size_t count) const {
+  std::vector<std::uint32_t> chosen(count);
+  std::iota(chosen.begin(), chosen.end(), 0u);
+  std::vector<Matrix4> matrices(count, Matrix4(1));
+  Read(EntryOf(Description.Accessors, index), chosen, 16,
+       [&](std::size_t entry, int component, float value) { matrices[entry][component / 4][component % 4] = value; });
+  return matrices;
 }
 
 }  // namespace plom

@@ -9,38 +9,74 @@ namespace plom {
 
 // The parts of the description that a model is made of. Numbers are places in the lists of GltfDescription.
 using GltfIndex = std::optional<std::uint32_t>;
+using GltfAttributes = JsonMap<std::uint32_t>;  // of vertices, as "POSITION" or "TEXCOORD_1"
 
 struct GltfBuffer {
   std::optional<std::string> Uri;
 };
 PLOM_DESCRIBE(GltfBuffer, Uri)
 
+struct GltfPackedView {
+  std::uint32_t Buffer = 0, ByteOffset = 0, ByteLength = 0, ByteStride = 0, Count = 0;
+  std::string Mode, Filter;
+};
+PLOM_DESCRIBE(GltfPackedView, Buffer, ByteOffset, ByteLength, ByteStride, Count, Mode, Filter)
+
+struct GltfBufferViewExtensions {
+  std::optional<GltfPackedView> Packed;
+};
+PLOM_DESCRIBE(GltfBufferViewExtensions, (Packed, "EXT_meshopt_compression"))
+
 struct GltfBufferView {
   std::uint32_t Buffer = 0, ByteOffset = 0, ByteLength = 0, ByteStride = 0;
+  GltfBufferViewExtensions Extensions;
 };
-PLOM_DESCRIBE(GltfBufferView, Buffer, ByteOffset, ByteLength, ByteStride)
+PLOM_DESCRIBE(GltfBufferView, Buffer, ByteOffset, ByteLength, ByteStride, Extensions)
+
+// Where the entries stand that differ from the others, in rising order, and their values.
+struct GltfSparseIndices {
+  std::uint32_t BufferView = 0, ByteOffset = 0, ComponentType = 0;
+};
+PLOM_DESCRIBE(GltfSparseIndices, BufferView, ByteOffset, ComponentType)
+struct GltfSparseValues {
+  std::uint32_t BufferView = 0, ByteOffset = 0;
+};
+PLOM_DESCRIBE(GltfSparseValues, BufferView, ByteOffset)
+struct GltfSparse {
+  std::uint32_t Count = 0;
+  GltfSparseIndices Indices;
+  GltfSparseValues Values;
+};
+PLOM_DESCRIBE(GltfSparse, Count, Indices, Values)
 
 struct GltfAccessor {
   GltfIndex BufferView;
   std::uint32_t ByteOffset = 0, ComponentType = 0, Count = 0;
   bool Normalized = false;
   std::string Type;
-  std::optional<JsonNode> Sparse;
+  std::optional<GltfSparse> Sparse;
 };
 PLOM_DESCRIBE(GltfAccessor, BufferView, ByteOffset, ComponentType, Count, Normalized, Type, Sparse)
 
-struct GltfAttributes {
-  GltfIndex Position, Normal, TextureCoordinate, Colour;
+struct GltfPackedMesh {
+  std::uint32_t BufferView = 0;
+  GltfAttributes Attributes;  // their numbers among the packed ones
 };
-PLOM_DESCRIBE(GltfAttributes, (Position, "POSITION"), (Normal, "NORMAL"), (TextureCoordinate, "TEXCOORD_0"),
-              (Colour, "COLOR_0"))
+PLOM_DESCRIBE(GltfPackedMesh, BufferView, Attributes)
+struct GltfPrimitiveExtensions {
+  std::optional<GltfPackedMesh> Packed;
+};
+PLOM_DESCRIBE(GltfPrimitiveExtensions, (Packed, "KHR_draco_mesh_compression"))
+
+enum class GltfMode { Points, Lines, LineLoop, LineStrip, Triangles, TriangleStrip, TriangleFan };
 
 struct GltfPrimitive {
   GltfAttributes Attributes;
   GltfIndex Indices, Material;
-  std::uint32_t Mode = 4;  // triangles
+  std::uint32_t Mode = static_cast<std::uint32_t>(GltfMode::Triangles);
+  GltfPrimitiveExtensions Extensions;
 };
-PLOM_DESCRIBE(GltfPrimitive, Attributes, Indices, Material, Mode)
+PLOM_DESCRIBE(GltfPrimitive, Attributes, Indices, Material, Mode, Extensions)
 
 struct GltfMesh {
   std::string Name;
@@ -48,13 +84,31 @@ struct GltfMesh {
 };
 PLOM_DESCRIBE(GltfMesh, Name, Primitives)
 
+// The bones that a mesh hangs on are nodes.
+struct GltfSkin {
+  GltfIndex InverseBindMatrices;
+  std::vector<std::uint32_t> Joints;
+};
+PLOM_DESCRIBE(GltfSkin, InverseBindMatrices, Joints)
+
+// The places at which a node's mesh stands.
+struct GltfInstances {
+  GltfAttributes Attributes;
+};
+PLOM_DESCRIBE(GltfInstances, Attributes)
+struct GltfNodeExtensions {
+  std::optional<GltfInstances> Instances;
+};
+PLOM_DESCRIBE(GltfNodeExtensions, (Instances, "EXT_mesh_gpu_instancing"))
+
 struct GltfNode {
   std::string Name;
-  GltfIndex Mesh;
+  GltfIndex Mesh, Skin;
   std::vector<std::uint32_t> Children;
-  std::vector<float> Matrix, Translation, Rotation, Scale;
+  std::vector<double> Matrix, Translation, Rotation, Scale;
+  GltfNodeExtensions Extensions;
 };
-PLOM_DESCRIBE(GltfNode, Name, Mesh, Children, Matrix, Translation, Rotation, Scale)
+PLOM_DESCRIBE(GltfNode, Name, Mesh, Skin, Children, Matrix, Translation, Rotation, Scale, Extensions)
 
 struct GltfScene {
   std::vector<std::uint32_t> Nodes;
@@ -65,8 +119,7 @@ PLOM_DESCRIBE(GltfScene, Nodes)
 struct GltfTextureTransform {
   std::vector<float> Offset, Scale;
   float Rotation = 0;
-  std::uint32_t TexCoord = 0;
-  auto operator<=>(const GltfTextureTransform&) const = default;
+  GltfIndex TexCoord;
 };
 PLOM_DESCRIBE(GltfTextureTransform, Offset, Scale, Rotation, TexCoord)
 
@@ -102,8 +155,9 @@ PLOM_DESCRIBE(GltfSpecularSurface, (Colour, "diffuseFactor"), (Picture, "diffuse
 
 struct GltfMaterialExtensions {
   std::optional<GltfSpecularSurface> Specular;
+  std::optional<JsonNode> Unlit;
 };
-PLOM_DESCRIBE(GltfMaterialExtensions, (Specular, "KHR_materials_pbrSpecularGlossiness"))
+PLOM_DESCRIBE(GltfMaterialExtensions, (Specular, "KHR_materials_pbrSpecularGlossiness"), (Unlit, "KHR_materials_unlit"))
 
 struct GltfMaterial {
   std::optional<GltfMetallicSurface> PbrMetallicRoughness;
@@ -117,10 +171,15 @@ struct GltfMaterial {
 PLOM_DESCRIBE(GltfMaterial, PbrMetallicRoughness, NormalTexture, OcclusionTexture, EmissiveTexture, EmissiveFactor,
               AlphaMode, AlphaCutoff, DoubleSided, Extensions)
 
-struct GltfTexture {
-  GltfIndex Source;
+struct GltfSampler {
+  std::uint32_t WrapS = 0, WrapT = 0;
 };
-PLOM_DESCRIBE(GltfTexture, Source)
+PLOM_DESCRIBE(GltfSampler, WrapS, WrapT)
+
+struct GltfTexture {
+  GltfIndex Source, Sampler;
+};
+PLOM_DESCRIBE(GltfTexture, Source, Sampler)
 
 struct GltfImage {
   GltfIndex BufferView;
@@ -128,19 +187,20 @@ struct GltfImage {
 PLOM_DESCRIBE(GltfImage, BufferView)
 
 struct GltfDescription {
-  std::vector<std::string> ExtensionsRequired;
   std::uint32_t Scene = 0;
   std::vector<GltfScene> Scenes;
   std::vector<GltfNode> Nodes;
   std::vector<GltfMesh> Meshes;
+  std::vector<GltfSkin> Skins;
   std::vector<GltfMaterial> Materials;
   std::vector<GltfTexture> Textures;
+  std::vector<GltfSampler> Samplers;
   std::vector<GltfImage> Images;
   std::vector<GltfAccessor> Accessors;
   std::vector<GltfBufferView> BufferViews;
   std::vector<GltfBuffer> Buffers;
 };
-PLOM_DESCRIBE(GltfDescription, ExtensionsRequired, Scene, Scenes, Nodes, Meshes, Materials, Textures, Images, Accessors,
+PLOM_DESCRIBE(GltfDescription, Scene, Scenes, Nodes, Meshes, Skins, Materials, Textures, Samplers, Images, Accessors,
               BufferViews, Buffers)
 
 // The entry of that number; std::runtime_error when there is none.
@@ -155,24 +215,36 @@ class GlbFile {
   explicit GlbFile(BytesPtr bytes);
 
   GltfDescription Description;
-  std::size_t Size() const { return _bytes->size(); }
+  // How many vertices its bytes may stand for.
+  std::size_t MostVertices() const;
 
   std::string_view BytesOf(std::uint32_t bufferView) const;
   std::uint32_t CountOf(std::uint32_t accessor) const { return EntryOf(Description.Accessors, accessor).Count; }
+  // False for what is stored in a way that is unknown here.
+  bool HasNumbers(std::uint32_t accessor) const;
   std::vector<std::uint32_t> ReadIndices(std::uint32_t accessor) const;
   // Of the chosen entries, in rising order; what an entry has too few of keeps the value of otherwise.
   std::vector<Vector4> ReadVectors(std::uint32_t accessor, const std::vector<std::uint32_t>& chosen,
                                    const Vector4& otherwise) const;
+  std::vector<Matrix4> ReadMatrices(std::uint32_t accessor, std::size_t count) const;
 
  private:
+  // Entries that follow each other at that distance.
   struct Entries {
     const char* Start;
-    std::size_t Stride, ComponentCount;
+    std::size_t Stride;
+    const char* operator[](std::size_t index) const { return Start + index * Stride; }
   };
-  Entries Find(const GltfAccessor& accessor) const;
+  Entries Find(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count, std::size_t size) const;
+  std::vector<std::uint32_t> SparsePlaces(const GltfAccessor& accessor) const;
+  template <class Store>
+  void Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& chosen, std::size_t mostComponents,
+            Store store) const;
 
   const BytesPtr _bytes;
   std::string_view _binary;
+  mutable std::map<std::uint32_t, std::string> _unpacked;  // views that were packed
+  mutable std::size_t _unpackedBytes = 0;
 };
 
 }  // namespace plom

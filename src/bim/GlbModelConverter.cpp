@@ -1,71 +1,119 @@
 #include <numeric>
 
 #include "EngineLog.h"
-#include "GlbFile.h"
+#include "GlbSurfaces.h"
+#include "GlbUnpacking.h"
 #include "MeshConverters.h"
 
 namespace plom {
 namespace {
 
 constexpr int DEEPEST_NESTING = 100;
-constexpr float LARGEST_SCALE = 1e6f;  // of all that a part stands in, together
-
-float ToGamma(float linear) {
-  return linear <= 0.0031308f ? linear * 12.92f : 1.055f * std::pow(linear, 1 / 2.4f) - 0.055f;
-}
-Colour ToGamma(const Vector4& linear) {
-  const Vector4 kept = glm::clamp(linear, 0.0f, 1.0f);
-  return {ToGamma(kept.r), ToGamma(kept.g), ToGamma(kept.b), kept.a};
-}
+constexpr double FARTHEST_PLACE = 1e8;     // metres from the model's origin; also the largest scale
+constexpr double EXACT_PLACE = 1000;       // metres up to which single precision tells a tenth of a millimetre
+constexpr std::uint32_t OBJECT_COST = 12;  // vertices
+constexpr const char* UNKNOWN_STORAGE = "Some parts of the model are stored in an unknown way.";
 
 // The file's x goes to the left when seen along its z.
-Vector3 Mirrored(const Vector3& place) { return {-place.x, place.y, place.z}; }
+Vector3 Mirrored(const glm::dvec3& place) { return {-place.x, place.y, place.z}; }
 
 template <int SIZE>
-glm::vec<SIZE, float> VectorOf(const std::vector<float>& numbers, const glm::vec<SIZE, float>& otherwise) {
+glm::vec<SIZE, double> VectorOf(const std::vector<double>& numbers, const glm::vec<SIZE, double>& otherwise) {
   if (numbers.size() != SIZE) return otherwise;
-  glm::vec<SIZE, float> vector;
+  glm::vec<SIZE, double> vector;
   std::ranges::copy(numbers, &vector[0]);
   return vector;
+}
+
+// Of a part in the one that holds it, as the file tells.
+struct Place {
+  glm::dvec3 Position{0};
+  glm::dquat Rotation{1, 0, 0, 0};
+  glm::dvec3 Scale{1};
+
+  glm::dmat4 Matrix() const {
+    glm::dmat4 matrix(glm::mat3_cast(Rotation));
+    for (int i = 0; i < 3; ++i) matrix[i] *= Scale[i];
+    matrix[3] = glm::dvec4(Position, 1);
+    return matrix;
+  }
+};
+
+Place PlaceOf(const GltfNode& node) {
+  Place place;
+  place.Position = VectorOf<3>(node.Translation, glm::dvec3(0));
+  place.Scale = VectorOf<3>(node.Scale, glm::dvec3(1));
+  const glm::dvec4 turn = VectorOf<4>(node.Rotation, {0, 0, 0, 1});
+  place.Rotation = glm::dquat(turn.w, turn.x, turn.y, turn.z);
+  if (node.Matrix.size() == 16) {
+    glm::dmat4 matrix;
+    std::ranges::copy(node.Matrix, &matrix[0][0]);
+    place.Position = matrix[3];
+    place.Scale = {glm::length(matrix[0]), glm::length(matrix[1]), glm::length(matrix[2])};
+    glm::dmat3 axes(matrix);
+    if (glm::determinant(axes) < 0) place.Scale.x = -place.Scale.x;
+    for (int i = 0; i < 3; ++i) axes[i] /= place.Scale[i] == 0 ? 1 : place.Scale[i];
+    place.Rotation = glm::quat_cast(axes);
+  }
+  const double length = glm::length(place.Rotation);
+  if (!std::isfinite(length) || length == 0) throw std::runtime_error("A part of the model has no direction.");
+  place.Rotation /= length;
+  return place;
 }
 
 class GlbReader {
  public:
   explicit GlbReader(BytesPtr bytes)
-      : _file(std::move(bytes)), _description(_file.Description), _budget(_file.Size()) {}
+      : _file(std::move(bytes)),
+        _description(_file.Description),
+        _surfaces(_file),
+        _budget(_file.MostVertices()),
+        _toModel(_description.Nodes.size(), glm::dmat4(1)) {}
 
   ConvertedChunk Read() {
     struct Step {
       std::uint32_t Node;
-      int Parent, Depth;
-      float Scale;
+      Holder Parent;
     };
     std::vector<Step> steps;
-    for (const std::uint32_t root : Roots()) steps.push_back({root, -1, 0, 1});
+    for (const std::uint32_t root : Roots()) steps.push_back({root, {}});
     std::vector<bool> isRead(_description.Nodes.size());
-    ConvertedChunk chunk;
     while (!steps.empty()) {
-      const auto [index, parent, depth, scale] = steps.back();
+      const auto [index, parent] = steps.back();
       steps.pop_back();
       const GltfNode& node = EntryOf(_description.Nodes, index);
       if (isRead[index]) throw std::runtime_error("A part of the model stands in two places.");
-      if (depth > DEEPEST_NESTING) throw std::runtime_error("The model's parts are nested too deeply.");
+      if (parent.Depth > DEEPEST_NESTING) throw std::runtime_error("The model's parts are nested too deeply.");
       isRead[index] = true;
-      const int place = static_cast<int>(chunk.size());
-      const ConvertedMesh& part = chunk.emplace_back(ReadNode(node, index, parent));
-      const Vector3 own = glm::abs(part.Scale);
-      const float ownScale = scale * std::max({own.x, own.y, own.z});
-      if (!(ownScale + scale * glm::length(part.Position) < LARGEST_SCALE))
-        throw std::runtime_error("A part of the model stands nowhere near it.");
-      for (const std::uint32_t child : node.Children) steps.push_back({child, place, depth + 1, ownScale});
+      const Holder holder = ReadNode(node, index, parent);
+      for (const std::uint32_t child : node.Children) steps.push_back({child, holder});
     }
-    return chunk;
+    for (const auto& [part, node] : _onBones) SetShape(_chunk[part], MeshOnBones(*node));
+    if (!_missing.empty() && std::ranges::none_of(_chunk, [](const auto& part) { return part.Shape != nullptr; }))
+      throw std::runtime_error(_missing);
+    if (!_missing.empty()) {
+      WriteLog(LogKind::Error, _missing);
+      _chunk.front().IsIncomplete = true;
+    }
+    return std::move(_chunk);
   }
 
  private:
+  // What other parts stand in. So that single precision serves, the origin of a part far away is moved to the model's.
+  struct Holder {
+    int Part = -1;
+    int Depth = 0;
+    glm::dmat4 ToModel{1};
+    glm::dvec3 Origin{0};  // where it has been moved to, in its own measures
+  };
   struct ReadMesh {
     MeshPtr Shape;
     std::vector<MeshLook> Looks;
+  };
+  // Where the corners of a mesh go: to their places in the part, or with the bones that hold them.
+  struct Setting {
+    glm::dvec3 Origin{0};
+    std::vector<glm::dmat4> Bones = {};
   };
 
   std::vector<std::uint32_t> Roots() const {
@@ -80,65 +128,136 @@ class GlbReader {
     return roots;
   }
 
-  ConvertedMesh ReadNode(const GltfNode& node, std::uint32_t index, int parent) {
-    ConvertedMesh part{.ElementId = node.Name, .Parent = parent};
-    if (node.Mesh) {
-      const ReadMesh& mesh = MeshOf(*node.Mesh);
-      part.Shape = mesh.Shape;
-      part.Looks = mesh.Looks;
-      if (part.ElementId.empty()) part.ElementId = _description.Meshes[*node.Mesh].Name;
+  // ---- parts ----
+
+  Holder ReadNode(const GltfNode& node, std::uint32_t index, const Holder& parent) {
+    std::string name = node.Name;
+    if (name.empty() && node.Mesh) name = EntryOf(_description.Meshes, *node.Mesh).Name;
+    if (name.empty()) name = std::to_string(index);
+    const Holder holder = AddPart(name, PlaceOf(node), parent);
+    _toModel[index] = holder.ToModel;
+    if (!node.Mesh) return holder;
+    if (node.Skin) {  // which tells where it stands, whatever holds the node
+      _onBones.emplace_back(_chunk.size(), &node);
+      AddPart(name, {}, {});
+    } else if (node.Extensions.Instances) {
+      for (const Place& place : PlacesOf(*node.Extensions.Instances)) {
+        const Holder copy = AddPart(name, place, holder);
+        SetShape(_chunk.back(), MeshOf(*node.Mesh, copy.Origin));
+      }
+    } else {
+      SetShape(_chunk.back(), MeshOf(*node.Mesh, holder.Origin));
     }
-    if (part.ElementId.empty()) part.ElementId = std::to_string(index);
-    Place(node, part);
-    return part;
+    return holder;
   }
 
-  static void Place(const GltfNode& node, ConvertedMesh& part) {
-    Vector3 position = VectorOf<3>(node.Translation, Vector3(0)), scale = VectorOf<3>(node.Scale, Vector3(1));
-    const Vector4 turn = VectorOf<4>(node.Rotation, Vector4(0, 0, 0, 1));
-    Quaternion rotation(turn.w, turn.x, turn.y, turn.z);
-    if (node.Matrix.size() == 16) {
-      Matrix4 matrix;
-      std::ranges::copy(node.Matrix, &matrix[0][0]);
-      position = matrix[3];
-      scale = {glm::length(matrix[0]), glm::length(matrix[1]), glm::length(matrix[2])};
-      glm::mat3 axes(matrix);
-      if (glm::determinant(axes) < 0) scale.x = -scale.x;
-      for (int i = 0; i < 3; ++i) axes[i] /= scale[i] == 0 ? 1 : scale[i];
-      rotation = glm::quat_cast(axes);
-    }
-    const float length = glm::length(rotation);
-    if (!std::isfinite(length) || length == 0) throw std::runtime_error("A part of the model has no direction.");
-    rotation /= length;
+  Holder AddPart(const std::string& name, const Place& place, const Holder& parent) {
+    Holder holder{static_cast<int>(_chunk.size()), parent.Depth + 1, parent.ToModel * place.Matrix()};
+    holder.Origin = OriginOf(holder.ToModel);
+    const glm::dvec3 position = place.Position - parent.Origin + place.Rotation * (place.Scale * holder.Origin);
+    double scale = 0;
+    for (int i = 0; i < 3; ++i) scale = std::max(scale, glm::length(glm::dvec3(holder.ToModel[i])));
+    const glm::dvec3 inModel(holder.ToModel * glm::dvec4(holder.Origin, 1));
+    if (!(scale + glm::length(inModel) < FARTHEST_PLACE))
+      throw std::runtime_error("A part of the model stands nowhere near it.");
+
+    ConvertedMesh& part = _chunk.emplace_back(ConvertedMesh{.ElementId = name, .Parent = parent.Part});
     part.Position = Mirrored(position);
-    part.Rotation = Quaternion(rotation.w, rotation.x, -rotation.y, -rotation.z);
-    part.Scale = scale;
+    const auto& turn = place.Rotation;
+    part.Rotation = Quaternion(glm::dquat(turn.w, turn.x, -turn.y, -turn.z));
+    part.Scale = place.Scale;
+    return holder;
   }
 
-  // Nodes may share a mesh.
-  const ReadMesh& MeshOf(std::uint32_t index) {
-    const GltfMesh& mesh = EntryOf(_description.Meshes, index);
-    const auto [known, isNew] = _meshes.try_emplace(index);
-    if (!isNew) return known->second;
-    MeshData data;
-    data.Submeshes.clear();
-    for (const GltfPrimitive& primitive : mesh.Primitives) {
-      const Surface* surface = primitive.Material ? &SurfaceOf(*primitive.Material) : nullptr;
-      AddPrimitive(primitive, surface, data);
-      known->second.Looks.push_back(surface ? surface->Look : MeshLook());
-    }
-    if (!data.Colours.empty()) data.Colours.resize(data.Positions.size(), WHITE);
-    SeparateGlass(data, known->second.Looks);
-    if (!data.Positions.empty()) known->second.Shape = FinishMesh(std::move(data));
+  static glm::dvec3 OriginOf(const glm::dmat4& toModel) {
+    const glm::dvec3 place(toModel[3]);
+    const glm::dmat3 axes(toModel);
+    if (glm::length(place) <= EXACT_PLACE || glm::determinant(axes) == 0) return glm::dvec3(0);
+    return -(glm::inverse(axes) * place);
+  }
+
+  static void SetShape(ConvertedMesh& part, const ReadMesh& mesh) {
+    part.Shape = mesh.Shape;
+    part.Looks = mesh.Looks;
+  }
+
+  std::vector<Place> PlacesOf(const GltfInstances& instances) {
+    std::vector<Place> places;
+    const auto read = [&](const char* name, const Vector4& otherwise, auto set) {
+      const std::uint32_t* accessor = FindIn(instances.Attributes, name);
+      if (!accessor) return;
+      if (!_file.HasNumbers(*accessor)) _missing = UNKNOWN_STORAGE;
+      const std::uint32_t count = _file.CountOf(*accessor);
+      if (places.empty()) {
+        _budget.Spend(std::uint64_t{OBJECT_COST} * count);
+        places.resize(count);
+      }
+      const std::vector<Vector4> values = _file.ReadVectors(*accessor, Counted(places.size()), otherwise);
+      for (std::size_t i = 0; i < places.size(); ++i) set(places[i], glm::dvec4(values[i]));
+    };
+    read("TRANSLATION", Vector4(0), [](Place& place, const glm::dvec4& value) { place.Position = value; });
+    read("SCALE", Vector4(1), [](Place& place, const glm::dvec4& value) { place.Scale = value; });
+    read("ROTATION", {0, 0, 0, 1}, [](Place& place, const glm::dvec4& value) {
+      const double length = glm::length(value);
+      if (length > 0) place.Rotation = glm::dquat(value.w, value.x, value.y, value.z) / length;
+    });
+    return places;
+  }
+
+  // ---- meshes ----
+
+  static std::vector<std::uint32_t> Counted(std::size_t count) {
+    std::vector<std::uint32_t> numbers(count);
+    std::iota(numbers.begin(), numbers.end(), 0u);
+    return numbers;
+  }
+
+  // Parts may share a mesh.
+  const ReadMesh& MeshOf(std::uint32_t index, const glm::dvec3& origin) {
+    const auto [known, isNew] = _meshes.try_emplace({index, origin.x, origin.y, origin.z});
+    if (isNew) known->second = Read(EntryOf(_description.Meshes, index), {origin});
     return known->second;
   }
 
-  // Of a material, and how its pictures lie.
-  struct Surface {
-    MeshLook Look;
-    bool IsOpaque = true;  // whatever its colours and pictures tell
-    GltfTextureTransform Transform;
-  };
+  ReadMesh MeshOnBones(const GltfNode& node) {
+    const GltfSkin& skin = EntryOf(_description.Skins, *node.Skin);
+    std::vector<Matrix4> toBones(skin.Joints.size(), Matrix4(1));
+    if (skin.InverseBindMatrices) toBones = _file.ReadMatrices(*skin.InverseBindMatrices, toBones.size());
+    Setting setting;
+    for (std::size_t i = 0; i < toBones.size(); ++i)
+      setting.Bones.push_back(EntryOf(_toModel, skin.Joints[i]) * glm::dmat4(toBones[i]));
+    return Read(EntryOf(_description.Meshes, *node.Mesh), setting);
+  }
+
+  ReadMesh Read(const GltfMesh& mesh, const Setting& setting) {
+    ReadMesh read;
+    MeshData data;
+    data.Submeshes.clear();
+    for (const GltfPrimitive& primitive : mesh.Primitives) {
+      const GlbSurfaces::Surface& surface = _surfaces.Of(primitive.Material);
+      MeshData part = Read(primitive, surface, setting);
+      if (part.Indices().empty()) continue;
+      Append(std::move(part), data);
+      read.Looks.push_back(surface.Look);
+    }
+    if (data.Submeshes.empty()) return {};
+    if (!data.Colours.empty()) data.Colours.resize(data.Positions.size(), WHITE);
+    SeparateGlass(data, read.Looks);
+    read.Shape = FinishMesh(std::move(data));
+    return read;
+  }
+
+  static void Append(MeshData part, MeshData& mesh) {
+    const std::size_t before = mesh.Positions.size();
+    if (!part.Colours.empty()) mesh.Colours.resize(before, WHITE);
+    for (std::uint32_t& index : part.Indices()) index += static_cast<std::uint32_t>(before);
+    const auto append = [](const auto& from, auto& to) { to.insert(to.end(), from.begin(), from.end()); };
+    append(part.Positions, mesh.Positions);
+    append(part.Normals, mesh.Normals);
+    append(part.Uv0, mesh.Uv0);
+    append(part.Colours, mesh.Colours);
+    mesh.Submeshes.push_back(std::move(part.Submeshes.front()));
+  }
 
   // The vertices that a primitive uses, rising; its indices then count among these. Many primitives may share one long
   // list of vertices.
@@ -159,195 +278,144 @@ class GlbReader {
     return used;
   }
 
-  void AddPrimitive(const GltfPrimitive& primitive, const Surface* surface, MeshData& mesh) {
-    const auto& attributes = primitive.Attributes;
-    if (!attributes.Position) throw std::runtime_error("A mesh of the model has no vertices.");
-    MeshData part;
-    part.Submeshes.front() = TrianglesOf(primitive, *attributes.Position);
-    std::vector<std::uint32_t>& indices = part.Indices();
-    if (indices.empty()) {
-      mesh.Submeshes.emplace_back();
-      return;
+  // One submesh, or nothing where nothing of it can be drawn.
+  MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const Setting& setting) {
+    const std::uint32_t* positions = FindIn(primitive.Attributes, "POSITION");
+    if (!positions) throw std::runtime_error("A mesh of the model has no vertices.");
+    std::optional<UnpackedMesh> unpacked;
+    if (!_file.HasNumbers(*positions)) {
+      if (!primitive.Extensions.Packed) {
+        _missing = UNKNOWN_STORAGE;
+        return {};
+      }
+      const GltfPackedMesh& packed = *primitive.Extensions.Packed;
+      unpacked = UnpackMesh(_file.BytesOf(packed.BufferView), packed.Attributes, _budget.Left());
     }
 
+    MeshData part;
+    part.Submeshes.front() = SubmeshOf(primitive, *positions, unpacked);
+    std::vector<std::uint32_t>& indices = part.Indices();
+    if (indices.empty()) return {};
     const std::vector<std::uint32_t> used = TakeVertices(indices);
     _budget.Spend(used.size());
-    for (const Vector4& place : _file.ReadVectors(*attributes.Position, used, Vector4(0)))
-      part.Positions.push_back(Mirrored(place));
-    if (attributes.Normal)
-      for (const Vector4& normal : _file.ReadVectors(*attributes.Normal, used, Vector4(0)))
-        part.Normals.push_back(Mirrored(normal));
-    else
-      part.RecalculateNormals();
+    // Nothing where the vertices have none of that name.
+    const auto read = [&](const std::string& name, const Vector4& otherwise) -> std::vector<Vector4> {
+      if (unpacked)
+        if (const auto* values = FindIn(unpacked->Attributes, name)) return Chosen(*values, used);
+      const std::uint32_t* accessor = FindIn(primitive.Attributes, name);
+      if (!accessor || !_file.HasNumbers(*accessor)) return {};
+      return _file.ReadVectors(*accessor, used, otherwise);
+    };
+
+    const std::vector<Vector4> places = read("POSITION", Vector4(0)), normals = read("NORMAL", Vector4(0));
+    if (places.empty()) throw std::runtime_error("A mesh of the model has no vertices.");
+    std::vector<glm::dmat4> byBones;
+    if (!setting.Bones.empty()) byBones = Blend(setting.Bones, read, used.size());
+    for (std::size_t i = 0; i < used.size(); ++i) {
+      const glm::dvec4 place(Vector3(places[i]), 1);
+      part.Positions.push_back(Mirrored(glm::dvec3(byBones.empty() ? place : byBones[i] * place) - setting.Origin));
+    }
+    if (!LeaveOutFarCorners(part)) {
+      _missing = "Some parts of the model lie nowhere near it.";
+      return {};
+    }
+    for (std::size_t i = 0; i < normals.size(); ++i) {
+      const glm::dvec3 normal(normals[i]);
+      part.Normals.push_back(Mirrored(byBones.empty() ? normal : glm::dmat3(byBones[i]) * normal));
+    }
+    if (normals.empty()) part.RecalculateNormals();
+    part.Uv0 = read("TEXCOORD_" + std::to_string(surface.TextureSet), Vector4(0));
     part.Uv0.resize(used.size(), Vector4(0));
-    if (attributes.TextureCoordinate) {
-      part.Uv0 = _file.ReadVectors(*attributes.TextureCoordinate, used, Vector4(0));
-      if (surface) Lay(part.Uv0, surface->Transform);
-      for (Vector4& place : part.Uv0) place.y = 1 - place.y;
+    for (Vector4& place : part.Uv0) place.y = 1 - place.y;
+    for (const Vector4& colour : read("COLOR_0", Vector4(1))) {
+      part.Colours.push_back(ToGamma(colour));
+      if (surface.IsOpaque) part.Colours.back().A = 1;
     }
-    if (attributes.Colour)
-      for (const Vector4& colour : _file.ReadVectors(*attributes.Colour, used, Vector4(1))) {
-        part.Colours.push_back(ToGamma(colour));
-        if (!surface || surface->IsOpaque) part.Colours.back().A = 1;
-      }
-    Append(std::move(part), mesh);
+    return part;
   }
 
-  // In the file's texture places, whose second number grows downwards.
-  static void Lay(std::vector<Vector4>& places, const GltfTextureTransform& transform) {
-    if (transform == GltfTextureTransform()) return;
-    const Vector2 offset = VectorOf<2>(transform.Offset, Vector2(0)), scale = VectorOf<2>(transform.Scale, Vector2(1));
-    const float cosine = std::cos(transform.Rotation), sine = std::sin(transform.Rotation);
-    for (Vector4& place : places) {
-      const Vector2 scaled = scale * Vector2(place);
-      place.x = cosine * scaled.x + sine * scaled.y + offset.x;
-      place.y = -sine * scaled.x + cosine * scaled.y + offset.y;
+  static std::vector<Vector4> Chosen(const std::vector<Vector4>& values, const std::vector<std::uint32_t>& chosen) {
+    std::vector<Vector4> found;
+    found.reserve(chosen.size());
+    for (const std::uint32_t index : chosen) found.push_back(EntryOf(values, index));
+    return found;
+  }
+
+  // How each vertex is moved by the bones that hold it, four in each set.
+  template <class Read>
+  static std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& read, std::size_t count) {
+    std::vector<glm::dmat4> blended(count, glm::dmat4(0));
+    std::vector<double> sums(count);
+    for (int set = 0;; ++set) {
+      const std::vector<Vector4> joints = read("JOINTS_" + std::to_string(set), Vector4(0)),
+                                 weights = read("WEIGHTS_" + std::to_string(set), Vector4(0));
+      if (joints.empty() || weights.empty()) break;
+      for (std::size_t i = 0; i < count; ++i)
+        for (int j = 0; j < Vector4::length(); ++j) {
+          if (!(weights[i][j] > 0)) continue;
+          const float bone = std::clamp(joints[i][j], 0.0f, static_cast<float>(bones.size()));
+          blended[i] += static_cast<double>(weights[i][j]) * EntryOf(bones, static_cast<std::uint32_t>(bone));
+          sums[i] += weights[i][j];
+        }
     }
+    for (std::size_t i = 0; i < count; ++i) blended[i] = sums[i] > 0 ? blended[i] / sums[i] : bones.front();
+    return blended;
   }
 
-  static void Append(MeshData part, MeshData& mesh) {
-    const std::size_t before = mesh.Positions.size();
-    if (!part.Colours.empty()) mesh.Colours.resize(before, WHITE);
-    for (std::uint32_t& index : part.Indices()) index += static_cast<std::uint32_t>(before);
-    const auto append = [](const auto& from, auto& to) { to.insert(to.end(), from.begin(), from.end()); };
-    append(part.Positions, mesh.Positions);
-    append(part.Normals, mesh.Normals);
-    append(part.Uv0, mesh.Uv0);
-    append(part.Colours, mesh.Colours);
-    mesh.Submeshes.push_back(std::move(part.Submeshes.front()));
-  }
-
-  // Clockwise, while the file has them against the clock. Lines and points are left out.
-  Submesh TrianglesOf(const GltfPrimitive& primitive, std::uint32_t positions) {
-    enum Mode { Triangles = 4, Strip, Fan };
+  // Clockwise, while the file has triangles against the clock. Points are left out.
+  Submesh SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,
+                    const std::optional<UnpackedMesh>& unpacked) {
     std::vector<std::uint32_t> corners;
-    if (primitive.Indices) {
+    auto mode = static_cast<GltfMode>(primitive.Mode);
+    if (unpacked) {
+      _budget.Spend(unpacked->Corners.size());
+      corners = unpacked->Corners;
+      mode = GltfMode::Triangles;
+    } else if (primitive.Indices) {
       _budget.Spend(_file.CountOf(*primitive.Indices));
       corners = _file.ReadIndices(*primitive.Indices);
     } else {
       _budget.Spend(_file.CountOf(positions));
-      corners.resize(_file.CountOf(positions));
-      std::iota(corners.begin(), corners.end(), 0u);
+      corners = Counted(_file.CountOf(positions));
     }
     Submesh submesh;
-    const auto add = [&](std::size_t a, std::size_t b, std::size_t c) {
-      for (const std::size_t corner : {a, c, b}) submesh.Indices.push_back(corners[corner]);
+    const auto add = [&](std::initializer_list<std::size_t> places) {
+      for (const std::size_t place : places) submesh.Indices.push_back(corners[place]);
     };
     const std::size_t count = corners.size();
-    if (primitive.Mode == Triangles)
-      for (std::size_t i = 0; i + 2 < count; i += 3) add(i, i + 1, i + 2);
-    if (primitive.Mode == Strip)
-      for (std::size_t i = 0; i + 2 < count; ++i) i % 2 == 0 ? add(i, i + 1, i + 2) : add(i + 1, i, i + 2);
-    if (primitive.Mode == Fan)
-      for (std::size_t i = 1; i + 1 < count; ++i) add(0, i, i + 1);
+    switch (mode) {
+      case GltfMode::Triangles:
+        for (std::size_t i = 0; i + 2 < count; i += 3) add({i, i + 2, i + 1});
+        break;
+      case GltfMode::TriangleStrip:
+        for (std::size_t i = 0; i + 2 < count; ++i) i % 2 == 0 ? add({i, i + 2, i + 1}) : add({i + 1, i + 2, i});
+        break;
+      case GltfMode::TriangleFan:
+        for (std::size_t i = 1; i + 1 < count; ++i) add({0, i + 1, i});
+        break;
+      case GltfMode::Lines:
+        for (std::size_t i = 0; i + 1 < count; i += 2) add({i, i + 1});
+        break;
+      case GltfMode::LineLoop:
+      case GltfMode::LineStrip:
+        for (std::size_t i = 0; i + 1 < count; ++i) add({i, i + 1});
+        if (mode == GltfMode::LineLoop && count > 2) add({count - 1, 0});
+        break;
+      default: break;
+    }
+    if (mode < GltfMode::Triangles) submesh.Topology = MeshTopology::Lines;
     return submesh;
-  }
-
-  const Surface& SurfaceOf(std::uint32_t index) {
-    const GltfMaterial& material = EntryOf(_description.Materials, index);
-    const auto [known, isNew] = _surfaces.try_emplace(index);
-    if (isNew) known->second = Read(material);
-    return known->second;
-  }
-
-  Surface Read(const GltfMaterial& material) {
-    Surface surface;
-    const auto& metallic = material.PbrMetallicRoughness;
-    const auto& specular = material.Extensions.Specular;
-    const GltfSurface* colours = nullptr;
-    if (specular) colours = &*specular;
-    if (metallic) colours = &*metallic;
-    surface.IsOpaque = material.AlphaMode != "BLEND" && material.AlphaMode != "MASK";
-
-    // All pictures of a surface lie on it in the one way that its vertices can tell.
-    std::vector<const std::optional<GltfTextureReference>*> pictures;
-    if (colours) pictures.push_back(&colours->Picture);
-    if (metallic) pictures.push_back(&metallic->MetallicRoughnessTexture);
-    if (specular) pictures.push_back(&specular->SpecularGlossinessTexture);
-    for (const auto* picture : {&material.NormalTexture, &material.OcclusionTexture, &material.EmissiveTexture})
-      pictures.push_back(picture);
-    const auto first = std::ranges::find_if(pictures, [](const auto* picture) { return picture->has_value(); });
-    if (first != pictures.end()) surface.Transform = TransformOf(***first);
-    const auto mapOf = [&](const std::optional<GltfTextureReference>& reference) -> TexturePtr {
-      if (!reference || TransformOf(*reference) != surface.Transform) return nullptr;
-      return PictureOf(*reference, false);
-    };
-
-    MeshLook& look = surface.Look;
-    SurfaceFinish& finish = look.Finish;
-    if (colours) {
-      look.Tint = ToGamma(VectorOf<4>(colours->Colour, Vector4(1)));
-      if (colours->Picture) look.Picture = PictureOf(*colours->Picture, surface.IsOpaque);
-    }
-    if (specular) {
-      finish.Glossiness = specular->GlossinessFactor;
-      finish.GlossMap = mapOf(specular->SpecularGlossinessTexture);
-    }
-    if (metallic) {
-      finish.Metallic = metallic->MetallicFactor;
-      finish.Roughness = metallic->RoughnessFactor;
-      finish.MetallicMap = mapOf(metallic->MetallicRoughnessTexture);
-    }
-    finish.BumpMap = mapOf(material.NormalTexture);
-    if (finish.BumpMap) finish.BumpScale = material.NormalTexture->Scale;
-    finish.OcclusionMap = mapOf(material.OcclusionTexture);
-    finish.GlowMap = mapOf(material.EmissiveTexture);
-    const Vector3 glow = VectorOf<3>(material.EmissiveFactor, Vector3(0));
-    for (int i = 0; i < 3; ++i) finish.Glow[static_cast<std::size_t>(i)] = ToGamma(std::clamp(glow[i], 0.0f, 1.0f));
-    finish.IsDoubleSided = material.DoubleSided;
-    if (surface.IsOpaque) look.Tint.A = 1;
-    if (material.AlphaMode == "MASK") finish.Cutoff = material.AlphaCutoff;
-    look.IsGlass = material.AlphaMode == "BLEND";
-    return surface;
-  }
-
-  static GltfTextureTransform TransformOf(const GltfTextureReference& reference) {
-    GltfTextureTransform transform = reference.Extensions.Transform.value_or(GltfTextureTransform());
-    if (reference.TexCoord != 0 || transform.TexCoord != 0)
-      WriteLog(LogKind::Error, "Multiple UV sets are not supported!");
-    transform.TexCoord = 0;
-    return transform;
-  }
-
-  // Without a picture that cannot be had, the model stands all the same.
-  TexturePtr PictureOf(const GltfTextureReference& reference, bool isOpaque) {
-    const auto missing = [](const char* what, std::uint32_t index) {
-      WriteLog(LogKind::Error, Format("{0} #{1} not found", what, index));
-      return nullptr;
-    };
-    if (reference.Index >= _description.Textures.size()) return missing("Texture", reference.Index);
-    const GltfIndex image = _description.Textures[reference.Index].Source;
-    if (!image) return nullptr;  // it comes in a format that nobody here reads
-    if (*image >= _description.Images.size()) return missing("Image", *image);
-    const auto [known, isNew] = _pictures.try_emplace({*image, isOpaque});
-    if (isNew) try {
-        known->second = Read(_description.Images[*image], isOpaque);
-      } catch (...) {
-        WriteException(std::current_exception());
-      }
-    return known->second;
-  }
-
-  TexturePtr Read(const GltfImage& image, bool isOpaque) const {
-    if (!image.BufferView) throw std::runtime_error("A picture of the model lies in another file.");
-    auto picture =
-        Texture::Decode(std::string(_file.BytesOf(*image.BufferView)), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
-    constexpr std::size_t CHANNELS = 4, ALPHA = 3;
-    const std::vector<std::uint8_t>& stored = picture->Pixels().Rgba;
-    bool isSolid = true;
-    for (std::size_t i = ALPHA; i < stored.size(); i += CHANNELS) isSolid &= stored[i] == 255;
-    if (isSolid || !isOpaque) return picture;
-    Image solid = picture->Pixels();
-    for (std::size_t i = ALPHA; i < solid.Rgba.size(); i += CHANNELS) solid.Rgba[i] = 255;
-    return std::make_shared<Texture>(std::move(solid), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
   }
 
   const GlbFile _file;
   const GltfDescription& _description;
+  GlbSurfaces _surfaces;
   VertexBudget _budget;
-  std::map<std::uint32_t, ReadMesh> _meshes;
-  std::map<std::uint32_t, Surface> _surfaces;
-  std::map<std::pair<std::uint32_t, bool>, TexturePtr> _pictures;  // by image, and whether it has lost its alpha
+  std::map<std::tuple<std::uint32_t, double, double, double>, ReadMesh> _meshes;
+  std::vector<glm::dmat4> _toModel;                               // of each node
+  std::vector<std::pair<std::size_t, const GltfNode*>> _onBones;  // parts whose mesh needs all bones in their places
+  ConvertedChunk _chunk;
+  std::string _missing;  // why something is
 };
 
 }  // namespace

@@ -88,7 +88,7 @@ void SplitByRegion(const I3sFile& file, std::size_t first, NodeTexture& texture,
     const auto [submesh, isNew] = submeshes.try_emplace(region, looks.size());
     if (isNew) {
       data.Submeshes.emplace_back();
-      looks.push_back({WHITE, texture.PartAt(Decoded(region))});
+      looks.push_back(MeshLook::Showing(texture.PartAt(Decoded(region))));
     }
     auto& indices = data.Submeshes[submesh->second].Indices;
     indices.insert(indices.end(), &triangles[i], &triangles[i] + CORNERS);
@@ -116,7 +116,7 @@ ConvertedChunk Convert(const I3sFile& file, std::size_t first, std::size_t count
   if (texture && file.HasRegions)
     SplitByRegion(file, first, *texture, data, mesh.Looks);
   else if (texture)
-    mesh.Looks.push_back({WHITE, texture->Whole()});
+    mesh.Looks.push_back(MeshLook::Showing(texture->Whole()));
   SeparateGlass(data, mesh.Looks);
   mesh.Shape = FinishMesh(std::move(data));
   return {std::move(mesh)};

@@ -9,6 +9,7 @@ void MeshBuilder::OnEveryFrame() {
   while (budget >= 0 && TakeChunk()) {
     const BimNodePtr node = _current->Node;
     try {
+      if (_built.empty() && !HasPictures()) return;
       budget -= BuildNext();
     } catch (...) {
       _current.reset();
@@ -16,7 +17,9 @@ void MeshBuilder::OnEveryFrame() {
       continue;
     }
     if (_built.size() < _current->Conversion->Result().size()) continue;
+    const bool isIncomplete = std::ranges::any_of(_current->Conversion->Result(), &ConvertedMesh::IsIncomplete);
     _current.reset();
+    if (isIncomplete) _neighbours.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});
     // Whatever goes wrong with those who hear of it, the chunk stands.
     _neighbours.Hub->Publish(BimNodeChunkRenderedMessage{node->CompositeId});
   }
@@ -29,6 +32,15 @@ bool MeshBuilder::TakeChunk() {
   _current = _neighbours.BinConverter->TryGetResult();
   _built.clear();
   return _current.has_value();
+}
+
+// All of the chunk, which are made ready together.
+bool MeshBuilder::HasPictures() const {
+  bool hasAll = true;
+  for (const ConvertedMesh& mesh : _current->Conversion->Result())
+    for (const MeshLook& look : mesh.Looks)
+      for (const SurfaceMap& map : look.Maps) hasAll &= _neighbours.Pictures->IsReady(map.Picture);
+  return hasAll;
 }
 
 int MeshBuilder::BuildNext() {
@@ -47,7 +59,9 @@ int MeshBuilder::BuildNext() {
   auto& renderer = object->Add<MeshRenderer>();
   renderer.SetSharedMesh(mesh.Shape);
   renderer.SetSharedMaterials(MaterialsFor(mesh));
-  if (node.IsInteractive) _neighbours.InteractionConfigurator.SetupInteraction(*object, mesh.ElementId, node);
+  const bool hasSurface = mesh.Shape->Data().Submeshes.front().Topology == MeshTopology::Triangles;
+  if (node.IsInteractive && hasSurface)
+    _neighbours.InteractionConfigurator.SetupInteraction(*object, mesh.ElementId, node);
   return _pace.CostOf(node, mesh.Shape->Data().Positions.size());
 }
 

@@ -3,6 +3,7 @@
 
 #include "BimDataProgressTracker.h"
 #include "BimModelsMaterialsManager.h"
+#include "ModelPictures.h"
 #include "NodePlacement.h"
 
 namespace plom {
@@ -17,6 +18,7 @@ class MeshBuilder : public Component {
   struct Neighbours {
     std::shared_ptr<BaseBinConverter> BinConverter;
     std::shared_ptr<BimModelsMaterialsManager> MaterialFactory;
+    std::shared_ptr<ModelPictures> Pictures;
     std::shared_ptr<MessageHub> Hub;
     SceneInteractionConfigurator InteractionConfigurator;
     std::function<SceneObject&(const BimNodeViewModel& node)> ContainerOf;
@@ -29,6 +31,7 @@ class MeshBuilder : public Component {
 
  private:
   bool TakeChunk();
+  bool HasPictures() const;
   int BuildNext();
   std::vector<MaterialPtr> MaterialsFor(const ConvertedMesh& mesh) const;
 

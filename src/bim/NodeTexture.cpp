@@ -7,10 +7,6 @@ namespace {
 
 constexpr std::int64_t MOST_OVERLAPS = 4;  // of the parts of one picture, on average
 
-TexturePtr Repeating(Image image) {
-  return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
-}
-
 }  // namespace
 
 int NodeTexture::RoundToEven(float value) {
@@ -19,44 +15,50 @@ int NodeTexture::RoundToEven(float value) {
   return static_cast<float>(nearest + 1) - value <= 0.5f ? nearest + 1 : nearest - 1;
 }
 
-void NodeTexture::Decode() {
-  if (!_encoded) return;
+NodeTexture::NodeTexture(BytesPtr encoded) : _encoded(std::move(encoded)) {
   try {
-    _whole = Repeating(DecodeImage(*_encoded));
+    std::tie(_width, _height) = SizeOfImage(*_encoded);
   } catch (...) {
     WriteException(std::current_exception());
   }
-  _encoded = nullptr;
 }
 
-TexturePtr NodeTexture::Whole() {
-  const std::lock_guard lock(_mutex);
-  Decode();
-  return _whole;
-}
+TexturePtr NodeTexture::Whole() { return _width == 0 ? nullptr : Share({0, 0, _width, _height}); }
 
-TexturePtr NodeTexture::PartAt(const Region& region) {
+TexturePtr NodeTexture::PartAt(const Region& region) { return _width == 0 ? nullptr : Share(PixelsOf(region)); }
+
+TexturePtr NodeTexture::Share(const Rectangle& place) {
   const std::lock_guard lock(_mutex);
-  Decode();
-  if (!_whole) return nullptr;
-  TexturePtr& part = _parts[region];
-  if (!part) part = Cut(region);
+  std::weak_ptr<Texture>& known = _parts[place];
+  if (TexturePtr part = known.lock()) return part;
+  _cutPixels += static_cast<std::int64_t>(place.Width) * place.Height;
+  if (_cutPixels > MOST_OVERLAPS * _width * _height)
+    throw std::runtime_error("The parts of the model's picture overlap too much.");
+  ++_uncut;
+  const TexturePtr part = Texture::Made(
+      place.Width, place.Height, [self = shared_from_this(), place] { return self->Cut(place); },
+      Texture::Wrap::Repeat);
+  known = part;
   return part;
 }
 
-TexturePtr NodeTexture::Cut(const Region& region) {
-  const int width = _whole->Width(), height = _whole->Height();
+NodeTexture::Rectangle NodeTexture::PixelsOf(const Region& region) const {
   const auto pixelOf = [](float share, int size) { return RoundToEven(share * static_cast<float>(size)); };
-  const int left = std::clamp(pixelOf(region.MinU, width), 0, width - 1);
-  const int bottom = std::clamp(pixelOf(region.MinV, height), 0, height - 1);
-  const int right = std::clamp(pixelOf(region.MaxU, width), left + 1, width);
-  const int top = std::clamp(pixelOf(region.MaxV, height), bottom + 1, height);
-  if (right - left == width && top - bottom == height) return _whole;
+  const int left = std::clamp(pixelOf(region.MinU, _width), 0, _width - 1);
+  const int bottom = std::clamp(pixelOf(region.MinV, _height), 0, _height - 1);
+  return {left, bottom, std::clamp(pixelOf(region.MaxU, _width), left + 1, _width) - left,
+          std::clamp(pixelOf(region.MaxV, _height), bottom + 1, _height) - bottom};
+}
 
-  _cutPixels += static_cast<std::int64_t>(right - left) * (top - bottom);
-  if (_cutPixels > MOST_OVERLAPS * width * height)
-    throw std::runtime_error("The parts of the model's picture overlap too much.");
-  return Repeating(Cropped(_whole->Pixels(), left, bottom, right - left, top - bottom));
+Image NodeTexture::Cut(const Rectangle& part) {
+  std::shared_ptr<const Image> whole;
+  {
+    const std::lock_guard lock(_mutex);
+    if (!_decoded) _decoded = std::make_shared<const Image>(DecodeImage(*_encoded));
+    whole = _decoded;
+    if (--_uncut <= 0) _decoded = nullptr;
+  }
+  return Cropped(*whole, part.Left, part.Bottom, part.Width, part.Height);
 }
 
 }  // namespace plom

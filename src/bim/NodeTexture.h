@@ -19,9 +19,9 @@ struct Region {
   auto operator<=>(const Region&) const = default;
 };
 
-class NodeTexture {
+class NodeTexture : public std::enable_shared_from_this<NodeTexture> {
  public:
-  explicit NodeTexture(BytesPtr encoded) : _encoded(std::move(encoded)) {}
+  explicit NodeTexture(BytesPtr encoded);
 
   // Nothing when the picture cannot be read.
   TexturePtr Whole();
@@ -30,14 +30,21 @@ class NodeTexture {
   static int RoundToEven(float value);
 
  private:
-  void Decode();
-  TexturePtr Cut(const Region& region);
+  struct Rectangle {
+    int Left, Bottom, Width, Height;
+    auto operator<=>(const Rectangle&) const = default;
+  };
+  Rectangle PixelsOf(const Region& region) const;
+  TexturePtr Share(const Rectangle& place);
+  Image Cut(const Rectangle& part);
 
   std::mutex _mutex;
-  BytesPtr _encoded;  // until it is decoded
-  TexturePtr _whole;
-  std::map<Region, TexturePtr> _parts;
+  const BytesPtr _encoded;
+  int _width = 0, _height = 0;
+  std::map<Rectangle, std::weak_ptr<Texture>> _parts;  // which keep this
   std::int64_t _cutPixels = 0;
+  int _uncut = 0;                         // parts of which nobody has asked for the pixels
+  std::shared_ptr<const Image> _decoded;  // while there are some
 };
 
 }  // namespace plom

@@ -244,77 +244,40 @@ std::string DemoBuilding::IModel() const {
   return model;
 }
 
-std::string DemoBuilding::Glb() const {
+std::string DemoBuilding::Glb(GlbWriter::Packing packing) const {
   const auto turned = [](const Vector3& place) { return Vector3(place.x, place.z, -place.y); };
-  std::string binary, views, accessors, nodes, meshes, materials, images, textures;
-  std::size_t viewCount = 0;
-  const auto addView = [&](const std::string& bytes) {
-    views += Format(R"({0}{{"buffer":0,"byteOffset":{1},"byteLength":{2}}})", views.empty() ? "" : ",", binary.size(),
-                    bytes.size());
-    binary += bytes;
-    binary.resize((binary.size() + 3) / 4 * 4);
-    return viewCount++;
-  };
+  GlbWriter writer(packing);
+  std::vector<std::string> nodes, roots, meshes, materials, images, textures;
   for (std::size_t id = 0; id < _elements.size(); ++id) {
-    const MeshData& shape = _elements[id].Shape;
-    std::string positions, normals, places, indices;
-    Vector3 low = turned(shape.Positions.front()), high = low;
-    for (const Vector3& place : shape.Positions) {
-      Append(positions, turned(place));
-      low = glm::min(low, turned(place));
-      high = glm::max(high, turned(place));
-    }
-    for (const Vector3& normal : shape.Normals) Append(normals, turned(normal));
-    for (const Vector4& place : shape.Uv0) Append(places, Vector2(place));
-    for (const std::uint32_t index : shape.Indices()) Append(indices, index);
-    const char* comma = id == 0 ? "" : ",";
-    accessors += Format(
-        R"({0}{{"bufferView":{1},"componentType":5126,"count":{2},"type":"VEC3","min":[{3},{4},{5}],"max":[{6},{7},{8}]}},)",
-        comma, addView(positions), shape.Positions.size(), low.x, low.y, low.z, high.x, high.y, high.z);
-    accessors += Format(R"({{"bufferView":{0},"componentType":5126,"count":{1},"type":"VEC3"}},)", addView(normals),
-                        shape.Positions.size());
-    accessors += Format(R"({{"bufferView":{0},"componentType":5126,"count":{1},"type":"VEC2"}},)", addView(places),
-                        shape.Positions.size());
-    accessors += Format(R"({{"bufferView":{0},"componentType":5125,"count":{1},"type":"SCALAR"}})", addView(indices),
-                        shape.Indices().size());
-    meshes += Format(
-        R"({0}{{"primitives":[{{"attributes":{{"POSITION":{1},"NORMAL":{2},"TEXCOORD_0":{3}}},"indices":{4},"material":{5}}}]}})",
-        comma, 4 * id, 4 * id + 1, 4 * id + 2, 4 * id + 3, static_cast<int>(_elements[id].Surface));
-    nodes += Format(R"({0}{{"name":"{1}","mesh":{1}}})", comma, id);
+    MeshData shape = _elements[id].Shape;
+    std::ranges::transform(shape.Positions, shape.Positions.begin(), turned);
+    std::ranges::transform(shape.Normals, shape.Normals.begin(), turned);
+    meshes.push_back(Format(R"({{"primitives":[{{{0},"material":{1}}}]}})", writer.AddMesh(shape),
+                            static_cast<int>(_elements[id].Surface)));
+    nodes.push_back(Format(R"({{"name":"{0}","mesh":{0}}})", id));
+    roots.push_back(std::to_string(id));
   }
   for (int surface = 0; surface <= static_cast<int>(Finish::Glass); ++surface) {
-    const char* comma = surface == 0 ? "" : ",";
     const auto finish = static_cast<Finish>(surface);
     if (HasPicture(finish)) {
-      images +=
-          Format(R"({0}{{"bufferView":{1},"mimeType":"image/png"}})", comma, addView(EncodePng(PictureOf(finish))));
-      textures += Format(R"({0}{{"source":{1}}})", comma, surface);
-      materials += Format(R"({0}{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{1}}},"metallicFactor":0}}}})", comma, surface);
+      images.push_back(
+          Format(R"({{"bufferView":{0},"mimeType":"image/png"}})", writer.AddPicture(EncodePng(PictureOf(finish)))));
+      textures.push_back(Format(R"({{"source":{0}}})", surface));
+      materials.push_back(
+          Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}},"metallicFactor":0}}}})", surface));
       continue;
     }
     const auto linear = [](float gamma) { return std::pow(gamma, 2.2f); };
     const Colour colour = ColourOf(finish);
-    materials +=
-        Format(R"({0}{{"pbrMetallicRoughness":{{"baseColorFactor":[{1},{2},{3},{4}],"metallicFactor":0}},"alphaMode":"{5}"}})", comma,
-               linear(colour.R), linear(colour.G), linear(colour.B), colour.A, colour.A < 1 ? "BLEND" : "OPAQUE");
+    materials.push_back(Format(
+        R"({{"pbrMetallicRoughness":{{"baseColorFactor":[{0},{1},{2},{3}],"metallicFactor":0}},"alphaMode":"{4}"}})",
+        linear(colour.R), linear(colour.G), linear(colour.B), colour.A, colour.A < 1 ? "BLEND" : "OPAQUE"));
   }
-  std::vector<std::string> roots;
-  for (std::size_t id = 0; id < _elements.size(); ++id) roots.push_back(std::to_string(id));
-  std::string scene = Format(
-      R"({{"asset":{{"version":"2.0"}},"scene":0,"scenes":[{{"nodes":[{0}]}}],"nodes":[{1}],"meshes":[{2}],"materials":[{3}],)"
-      R"("textures":[{4}],"images":[{5}],"accessors":[{6}],"bufferViews":[{7}],"buffers":[{{"byteLength":{8}}}]}})",
-      Join(roots, ","), nodes, meshes, materials, textures, images, accessors, views, binary.size());
-  scene.resize((scene.size() + 3) / 4 * 4, ' ');
-
-  constexpr std::uint32_t VERSION = 2, HEADER = 12, CHUNK_HEADER = 8;
-  std::string model = "glTF";
-  Append(model, VERSION);
-  Append(model, static_cast<std::uint32_t>(HEADER + 2 * CHUNK_HEADER + scene.size() + binary.size()));
-  Append(model, static_cast<std::uint32_t>(scene.size()));
-  model += "JSON" + scene;
-  Append(model, static_cast<std::uint32_t>(binary.size()));
-  model.append("BIN\0", 4);
-  return model + binary;
+  return writer.File(Format(
+      R"("scene":0,"scenes":[{{"nodes":[{0}]}}],"nodes":[{1}],"meshes":[{2}],"materials":[{3}],"textures":[{4}],)"
+      R"("images":[{5}])",
+      Join(roots, ","), Join(nodes, ","), Join(meshes, ","), Join(materials, ","), Join(textures, ","),
+      Join(images, ",")));
 }
 
 }  // namespace plom

@@ -2,7 +2,7 @@
 // alone has some 200,000 triangles.
 #pragma once
 
-#include "Mesh.h"
+#include "GlbWriter.h"
 
 namespace plom {
 
@@ -26,7 +26,7 @@ class DemoBuilding {
   std::string I3sMesh() const;  // with regions
   std::string I3sTexture() const;
   std::string IModel() const;
-  std::string Glb() const;  // x east, y up, z south
+  std::string Glb(GlbWriter::Packing packing = GlbWriter::Packing::None) const;  // x east, y up, z south
 
  private:
   Element& Add(std::string name, Finish surface);

@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "GlbWriter.h"
 #include "Image.h"
 #include "Text.h"
 
@@ -154,46 +155,19 @@ std::string HouseModel(double width, double height, double depth) {
                                                        {{{-w, 0, -d}, {-w, 0, d}, {-w, h, d}, {-w, h, -d}}},
                                                        {{{-w, h, d}, {w, h, d}, {w, h, -d}, {-w, h, -d}}},
                                                        {{{-w, 0, -d}, {w, 0, -d}, {w, 0, d}, {-w, 0, d}}}}};
-  std::string positions, normals, indices;
-  const auto append = [](std::string& bytes, const auto& value) {
-    bytes.append(reinterpret_cast<const char*>(&value), sizeof(value));
-  };
-  std::uint16_t first = 0;
+  MeshData shape;
   for (const auto& side : sides) {
+    const auto first = static_cast<std::uint32_t>(shape.Positions.size());
     const glm::vec3 normal = glm::normalize(glm::cross(side[1] - side[0], side[3] - side[0]));
-    for (const glm::vec3& corner : side) {
-      append(positions, corner);
-      append(normals, normal);
-    }
-    for (const int corner : {0, 1, 2, 0, 2, 3}) append(indices, static_cast<std::uint16_t>(first + corner));
-    first = static_cast<std::uint16_t>(first + side.size());
+    shape.Positions.insert(shape.Positions.end(), side.begin(), side.end());
+    shape.Normals.insert(shape.Normals.end(), side.size(), normal);
+    for (const std::uint32_t corner : {0, 1, 2, 0, 2, 3}) shape.Indices().push_back(first + corner);
   }
-  const std::string bytes = positions + normals + indices;
-  std::string scene = Format(
-      R"({{"asset":{{"version":"2.0"}},"scene":0,"scenes":[{{"nodes":[0]}}],"nodes":[{{"mesh":0,"name":"house"}}],)"
-      R"("meshes":[{{"primitives":[{{"attributes":{{"POSITION":0,"NORMAL":1}},"indices":2,"material":0}}]}}],)"
-      R"("materials":[{{"pbrMetallicRoughness":{{"baseColorFactor":[0.8,0.7,0.6,1],"metallicFactor":0}}}}],)"
-      R"("accessors":[{{"bufferView":0,"componentType":5126,"count":{0},"type":"VEC3","min":[{3},0,{4}],"max":[{5},{6},{7}]}},)"
-      R"({{"bufferView":1,"componentType":5126,"count":{0},"type":"VEC3"}},)"
-      R"({{"bufferView":2,"componentType":5123,"count":{1},"type":"SCALAR"}}],)"
-      R"("bufferViews":[{{"buffer":0,"byteOffset":0,"byteLength":{8}}},{{"buffer":0,"byteOffset":{8},"byteLength":{8}}},)"
-      R"({{"buffer":0,"byteOffset":{9},"byteLength":{10}}}],"buffers":[{{"byteLength":{2}}}]}})",
-      static_cast<int>(first), static_cast<int>(indices.size() / sizeof(std::uint16_t)), bytes.size(), -w, -d, w, h, d,
-      positions.size(), 2 * positions.size(), indices.size());
-  scene.resize((scene.size() + 3) / 4 * 4, ' ');
-
-  std::string model = "glTF";
-  const auto appendChunk = [&](const std::string& content, const char* type) {
-    append(model, static_cast<std::uint32_t>(content.size()));
-    model.append(type, 4);
-    model += content;
-  };
-  constexpr std::uint32_t VERSION = 2, HEADER = 12, CHUNK_HEADER = 8;
-  append(model, VERSION);
-  append(model, static_cast<std::uint32_t>(HEADER + 2 * CHUNK_HEADER + scene.size() + bytes.size()));
-  appendChunk(scene, "JSON");
-  appendChunk(bytes, "BIN\0");
-  return model;
+  GlbWriter writer;
+  const std::string mesh = writer.AddMesh(shape);
+  return writer.File(
+      R"("scene":0,"scenes":[{"nodes":[0]}],"nodes":[{"mesh":0,"name":"house"}],"meshes":[{"primitives":[{)" + mesh +
+      R"(,"material":0}]}],"materials":[{"pbrMetallicRoughness":{"baseColorFactor":[0.8,0.7,0.6,1],"metallicFactor":0}}])");
 }
 
 }  // namespace plom

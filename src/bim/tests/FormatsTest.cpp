@@ -62,18 +62,39 @@ void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, 
   EXPECT_TRUE(NearlyEqual(bounds.Maximum, expected.Maximum));
 }
 
+TexturePtr PictureOf(const MeshLook& look) { return look.Map(MapUse::Main).Picture; }
+
+class PackedHall : public testing::TestWithParam<GlbWriter::Packing> {};
+
+TEST_P(PackedHall, StandsAsIfItWerePlain) {
+  const DemoBuilding hall(2);
+  const auto glb = Convert(NodeOf(BimNodeType::GlbModel), hall.Glb(GetParam()));
+  ASSERT_EQ(glb.size(), 1u);
+  ASSERT_EQ(glb[0].size(), hall.Elements().size());
+  for (const ConvertedMesh& part : glb[0]) {
+    SCOPED_TRACE(part.ElementId);
+    const DemoBuilding::Element& element = hall.Elements().at(std::stoul(part.ElementId));
+    ExpectElement(part.Shape->Data(), element, true);
+
+    using enum DemoBuilding::Finish;
+    ASSERT_EQ(part.Looks.size(), 1u);
+    EXPECT_EQ(PictureOf(part.Looks[0]) != nullptr, element.Surface != Steel && element.Surface != Glass);
+    if (element.Surface == Glass) {
+      EXPECT_NEAR(part.Looks[0].Tint.A, 0.35f, 0.01f);
+    }
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Formats, PackedHall,
+                         testing::Values(GlbWriter::Packing::None, GlbWriter::Packing::Views,
+                                         GlbWriter::Packing::Meshes));
+
 TEST(Formats, AHallStandsTheSameFromEachOfThem) {
   const DemoBuilding hall(2);
   const auto i3s = Convert(NodeOf(BimNodeType::I3sMesh), hall.I3sMesh(), hall.I3sTexture());
   const auto iModel = Convert(NodeOf(BimNodeType::IModel), hall.IModel());
-  const auto glb = Convert(NodeOf(BimNodeType::GlbModel), hall.Glb());
   const std::size_t count = hall.Elements().size();
   ASSERT_EQ(i3s.size(), count);
   ASSERT_EQ(iModel.size(), count);
-  ASSERT_EQ(glb.size(), 1u);
-  ASSERT_EQ(glb[0].size(), count);
-  std::map<std::string, const ConvertedMesh*> byName;
-  for (const ConvertedMesh& mesh : glb[0]) byName[mesh.ElementId] = &mesh;
   for (std::size_t id = 0; id < count; ++id) {
     const DemoBuilding::Element& element = hall.Elements()[id];
     SCOPED_TRACE(element.Name + " " + std::to_string(id));
@@ -81,17 +102,9 @@ TEST(Formats, AHallStandsTheSameFromEachOfThem) {
     EXPECT_EQ(iModel[id][0].ElementId, std::to_string(id));
     ExpectElement(i3s[id][0].Shape->Data(), element, false);
     ExpectElement(iModel[id][0].Shape->Data(), element, false);
-    const ConvertedMesh& part = *byName.at(std::to_string(id));
-    ExpectElement(part.Shape->Data(), element, true);
-
-    using enum DemoBuilding::Finish;
-    const bool hasPicture = element.Surface != Steel && element.Surface != Glass;
-    ASSERT_EQ(part.Looks.size(), 1u);
-    EXPECT_EQ(part.Looks[0].Picture != nullptr, hasPicture);
     ASSERT_EQ(i3s[id][0].Looks.size(), 1u);
-    EXPECT_EQ(i3s[id][0].Looks[0].Picture->Width(), 128);
-    if (element.Surface == Glass) {
-      EXPECT_NEAR(part.Looks[0].Tint.A, 0.35f, 0.01f);
+    EXPECT_EQ(PictureOf(i3s[id][0].Looks[0])->Width(), 128);
+    if (element.Surface == DemoBuilding::Finish::Glass) {
       EXPECT_NEAR(iModel[id][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
     }
   }
@@ -233,8 +246,9 @@ TEST(Formats, WhatIsNotAsItShouldBeIsRefused) {
       {"a file of the phone", GlbModel, SmallGlb(Described(R"({"mesh":0})", "", R"("uri":"/etc/passwd",)"))},
       {"vertices behind the end", GlbModel, SmallGlb(Described(R"({"mesh":0})", R"("byteOffset":4,)"))},
       {"an offset that overflows", GlbModel, SmallGlb(Described(R"({"mesh":0})", R"("byteOffset":4294967295,)"))},
-      {"an unknown extension", GlbModel,
-       SmallGlb(Described(R"({"mesh":0})", "", "", R"(,"extensionsRequired":["packed"])"))},
+      {"corners in an unknown packing", GlbModel,
+       SmallGlb(R"({"nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0}}]}],)"
+                R"("accessors":[{"componentType":5126,"count":3,"type":"VEC3"}],"extensionsRequired":["packed"]})")},
       {"a part at the end of the world", GlbModel, SmallGlb(Described(R"({"mesh":0,"translation":[1e30,0,0]})"))},
   };
   for (const auto& [what, type, bytes] : cases) {
@@ -242,7 +256,8 @@ TEST(Formats, WhatIsNotAsItShouldBeIsRefused) {
     node.Metadata.reset();
     EXPECT_THROW(Convert(node, bytes), std::runtime_error) << what;
   }
-  EXPECT_NO_THROW(Convert(NodeOf(GlbModel), SmallGlb(Described())));
+  const char* lights = R"(,"extensionsRequired":["KHR_lights_punctual","of tomorrow"])";
+  EXPECT_NO_THROW(Convert(NodeOf(GlbModel), SmallGlb(Described(R"({"mesh":0})", "", "", lights))));
 }
 
 // A triangle with texture places and colours, whose material and pictures a case tells.
@@ -255,7 +270,8 @@ std::string Painted(const std::string& material, const std::string& more = "", f
   picture.Set(0, 0, {1, 0, 0, 0.25f});
   const std::string png = EncodePng(picture);
   return SmallGlb(R"({"nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0,"TEXCOORD_0":1,)"
-                  R"("COLOR_0":2},"material":0}]}],"materials":[)" + material +
+                  R"("COLOR_0":2},"material":0}]}],"materials":[)" +
+                      material +
                       R"(],"textures":[{"source":0},{"extensions":{"EXT_texture_webp":{"source":0}}},{"source":9}],)"
                       R"("images":[{"bufferView":3}],"accessors":[)"
                       R"({"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"},)"
@@ -272,15 +288,22 @@ ConvertedMesh OnlyMesh(const std::string& glb) { return Convert(NodeOf(BimNodeTy
 TEST(Formats, AModelStandsWithoutThePicturesThatCannotBeHad) {
   SetConsoleLog(false);
   for (const char* texture : {"1", "2", "7"}) {  // in a format that is not read, without its image, not there at all
-    const std::string material = Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}}}}}})", texture);
+    const std::string material =
+        Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}}}}}})", texture);
     const auto mesh = OnlyMesh(Painted(material, R"(,"extensionsRequired":["EXT_texture_webp","KHR_texture_basisu"])"));
     EXPECT_NE(mesh.Shape, nullptr);
-    EXPECT_EQ(mesh.Looks.at(0).Picture, nullptr) << texture;
+    EXPECT_EQ(PictureOf(mesh.Looks.at(0)), nullptr) << texture;
   }
   SetConsoleLog(true);
 }
 
-TEST(Formats, PicturesLieOnASurfaceAsTheFileLaysThem) {
+// Where a vertex lies on a picture, as the shader works it out.
+Vector2 PlaceOn(const SurfaceMap& map, const Vector4& uv) {
+  const float x = uv.x * map.Fit[0], y = uv.y * map.Fit[1], cosine = std::cos(map.Turn), sine = std::sin(map.Turn);
+  return {cosine * x - sine * y + map.Fit[2], sine * x + cosine * y + map.Fit[3]};
+}
+
+TEST(Formats, EachPictureLiesOnASurfaceAsTheFileLaysIt) {
   const struct {
     const char* Transform;
     Vector2 Second, Third;  // of the corners at (1, 0) and (0, 0.5) in the file
@@ -290,25 +313,199 @@ TEST(Formats, PicturesLieOnASurfaceAsTheFileLaysThem) {
   for (const auto& [transform, second, third] : cases) {
     const auto mesh =
         OnlyMesh(Painted(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{)"
-                                R"("KHR_texture_transform":{{{0}}}}}}}}}}})",
+                                R"("KHR_texture_transform":{{{0}}}}}}}}},"occlusionTexture":{{"index":0}}}})",
                                 transform)));
     const auto& places = mesh.Shape->Data().Uv0;
-    EXPECT_LT(glm::distance(Vector2(places[1]), second), 1e-5f) << transform;
-    EXPECT_LT(glm::distance(Vector2(places[2]), third), 1e-5f) << transform;
+    const SurfaceMap &picture = mesh.Looks.at(0).Map(MapUse::Main), &shade = mesh.Looks[0].Map(MapUse::Occlusion);
+    EXPECT_LT(glm::distance(PlaceOn(picture, places[1]), second), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(PlaceOn(picture, places[2]), third), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(PlaceOn(shade, places[2]), Vector2(0, 0.5f)), 1e-5f) << transform;
+  }
+}
+
+// ---- parts ----
+
+MeshData Triangle(const Vector3& offset = Vector3(0)) {
+  MeshData shape;
+  for (const Vector3& corner : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)})
+    shape.Positions.push_back(corner + offset);
+  shape.Normals.resize(3, UP);
+  shape.Uv0 = {{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}};
+  shape.Indices() = {0, 1, 2};
+  return shape;
+}
+
+// Where the corners of all parts stand, in the file's directions.
+std::vector<Vector3> CornersOf(const ConvertedChunk& chunk) {
+  std::vector<Vector3> corners;
+  for (const ConvertedMesh& mesh : chunk) {
+    if (!mesh.Shape) continue;
+    for (Vector3 corner : mesh.Shape->Data().Positions) {
+      for (const ConvertedMesh* part = &mesh; part;
+           part = part->Parent < 0 ? nullptr : &chunk[static_cast<std::size_t>(part->Parent)])
+        corner = part->Rotation * (part->Scale * corner) + part->Position;
+      corners.emplace_back(-corner.x, corner.y, corner.z);
+    }
+  }
+  return corners;
+}
+
+void ExpectCorners(const ConvertedChunk& chunk, const std::vector<Vector3>& expected) {
+  const std::vector<Vector3> corners = CornersOf(chunk);
+  EXPECT_EQ(corners.size(), expected.size());
+  for (const Vector3& place : expected)
+    EXPECT_TRUE(std::ranges::any_of(corners, [&](const Vector3& corner) {
+      return glm::distance(corner, place) < 1e-4f;
+    })) << ToJson(place);
+}
+
+TEST(Formats, ARepeatedPartStandsAtEachOfItsPlaces) {
+  GlbWriter writer;
+  const std::string mesh = writer.AddMesh(Triangle());
+  const int places = writer.Add(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
+            turns = writer.Add(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),  // the second by half a turn
+      sizes = writer.Add(std::vector{Vector3(1), Vector3(2)});
+  const auto chunk =
+      Convert(NodeOf(BimNodeType::GlbModel),
+              writer.File(Format(
+                  R"("nodes":[{{"name":"door","mesh":0,"translation":[0,0,7],"extensions":{{)"
+                  R"("EXT_mesh_gpu_instancing":{{"attributes":{{"TRANSLATION":{0},"ROTATION":{1},"SCALE":{2}}}}}}}}}],)"
+                  R"("meshes":[{{"primitives":[{{{3}}}]}}])",
+                  places, turns, sizes, mesh)));
+  ExpectCorners(chunk[0], {{11, 0, 7}, {10, 1, 7}, {10, 0, 8}, {18, 5, 7}, {20, 7, 7}, {20, 5, 5}});
+  EXPECT_EQ(chunk[0][1].Shape, chunk[0][2].Shape);
+  EXPECT_EQ(chunk[0][2].ElementId, "door");
+}
+
+TEST(Formats, CornersStandWhereTheirBonesHoldThem) {
+  GlbWriter writer;
+  MeshData shape = Triangle();
+  for (Vector3& corner : shape.Positions) corner *= 0.01f;  // in the measures of the bones
+  const std::string mesh = writer.AddMesh(shape);
+  const int joints = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
+            weights = writer.Add(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
+  const int toBones = writer.Add(std::vector<Matrix4>(2, Matrix4(1)));
+  std::string primitive = mesh;
+  primitive.insert(primitive.find('{') + 1, Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", joints, weights));
+  const auto chunk =
+      Convert(NodeOf(BimNodeType::GlbModel),
+              writer.File(Format(
+                  R"("nodes":[{{"children":[1,2,3]}},{{"mesh":0,"skin":0,"translation":[50,0,0]}},)"
+                  R"({{"scale":[100,100,100]}},{{"scale":[100,100,100],"translation":[0,4,0]}}],)"
+                  R"("skins":[{{"joints":[2,3],"inverseBindMatrices":{0}}}],"meshes":[{{"primitives":[{{{1}}}]}}])",
+                  toBones, primitive)));
+  ExpectCorners(chunk[0], {{1, 0, 0}, {0, 5, 0}, {0, 2, 1}});
+}
+
+TEST(Formats, SparseNumbersAreReadWithAndWithoutAViewOfTheirOwn) {
+  std::string binary;
+  for (const Vector3& corner : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, corner);
+  for (const std::uint16_t index : {0, 2}) Append(binary, index);
+  for (const Vector3& other : {Vector3(5, 0, 0), Vector3(0, 0, 6)}) Append(binary, other);
+  for (const bool hasView : {true, false}) {
+    const auto chunk = Convert(
+        NodeOf(BimNodeType::GlbModel),
+        SmallGlb(Format(R"({{"nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":0}}}}]}}],)"
+                        R"("accessors":[{{{0}"componentType":5126,"count":3,"type":"VEC3","sparse":{{"count":2,)"
+                        R"("indices":{{"bufferView":1,"componentType":5123}},"values":{{"bufferView":2}}}}}}],)"
+                        R"("bufferViews":[{{"byteLength":36}},{{"byteOffset":36,"byteLength":4}},)"
+                        R"({{"byteOffset":40,"byteLength":24}}],"buffers":[{{}}]}})",
+                        hasView ? R"("bufferView":0,)" : ""),
+                 binary));
+    ExpectCorners(chunk[0], {{5, 0, 0}, {0, hasView ? 1 : 0, 0}, {0, 0, 6}});
+  }
+}
+
+TEST(Formats, OneCornerAtTheEndOfTheWorldCostsItsTriangleOnly) {
+  for (const float far : {1e30f, std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN()}) {
+    MeshData shape = Triangle();
+    shape.Positions.emplace_back(far, 0, 0);
+    shape.Normals.push_back(UP);
+    shape.Uv0.emplace_back(0);
+    shape.Indices() = {0, 1, 2, 0, 1, 3};
+    GlbWriter writer;
+    const std::string mesh = writer.AddMesh(shape);
+    const auto part = OnlyMesh(writer.File(R"("nodes":[{"mesh":0}],"meshes":[{"primitives":[{)" + mesh + "}]}]"));
+    EXPECT_EQ(part.Shape->Data().Indices().size(), 3u) << far;
+    EXPECT_LT(glm::length(part.Shape->LocalBounds().Size()), 2) << far;
+  }
+}
+
+// Doors have their places on the country's grid, and the root brings them back: all in full metres would be lost.
+TEST(Formats, PartsOnTheGridOfACountryStandExactly) {
+  GlbWriter writer;
+  const std::string mesh = writer.AddMesh(Triangle());
+  const auto chunk = Convert(
+      NodeOf(BimNodeType::GlbModel),
+      writer.File(R"("scenes":[{"nodes":[0]}],"nodes":[{"translation":[-4500000.25,0,5400000.5],"children":[1,2]},)"
+                  R"({"mesh":0,"translation":[4500003.375,1,-5400000.125]},)"
+                  R"({"translation":[4500000.25,0,-5400000.5],"children":[3]},{"mesh":0,"translation":[0,0,-0.3]}],)"
+                  R"("meshes":[{"primitives":[{)" +
+                  mesh + "}]}]"));
+  ExpectCorners(
+      chunk[0],
+      {{4.125f, 1, 0.375f}, {3.125f, 2, 0.375f}, {3.125f, 1, 1.375f}, {1, 0, -0.3f}, {0, 1, -0.3f}, {0, 0, 0.7f}});
+}
+
+TEST(Formats, LinesAreDrawnAsLines) {
+  const struct {
+    int Mode;
+    std::vector<std::uint32_t> Ends;
+  } cases[] = {{1, {0, 1, 2, 3}}, {2, {0, 1, 1, 2, 2, 3, 3, 0}}, {3, {0, 1, 1, 2, 2, 3}}};
+  for (const auto& [mode, ends] : cases) {
+    GlbWriter writer;
+    const int corners = writer.Add(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
+    const auto wire = OnlyMesh(writer.File(
+        Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0}}},"mode":{1}}}]}}])",
+               corners, mode)));
+    EXPECT_EQ(wire.Shape->Data().Submeshes.at(0).Topology, MeshTopology::Lines);
+    EXPECT_EQ(wire.Shape->Data().Indices(), ends);
+  }
+}
+
+// ---- surfaces ----
+
+TEST(Formats, VerticesTakeTheTexturePlacesThatTheFirstPictureNames) {
+  SetConsoleLog(false);
+  GlbWriter writer;
+  std::string primitive = writer.AddMesh(Triangle());
+  const int second = writer.Add(std::vector<Vector2>(3, {0.25f, 0.25f}));
+  primitive.insert(primitive.find('{') + 1, Format(R"("TEXCOORD_1":{0},)", second));
+  const int picture = writer.AddPicture(EncodePng(Image(2, 2, WHITE)));
+  const auto part = OnlyMesh(writer.File(Format(
+      R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{{)"
+      R"("pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"texCoord":1}}}},"occlusionTexture":{{"index":0}},)"
+      R"("emissiveTexture":{{"index":0,"extensions":{{"KHR_texture_transform":{{"texCoord":1}}}}}}}}],)"
+      R"("textures":[{{"source":0}}],"images":[{{"bufferView":{1}}}])",
+      primitive, picture)));
+  SetConsoleLog(true);
+  EXPECT_EQ(Vector2(part.Shape->Data().Uv0[1]), Vector2(0.25f, 0.75f));
+  const MeshLook& look = part.Looks.at(0);
+  EXPECT_TRUE(look.Map(MapUse::Main).Picture);
+  EXPECT_FALSE(look.Map(MapUse::Occlusion).Picture);  // it would lie where the other picture does
+  EXPECT_TRUE(look.Map(MapUse::Glow).Picture);
+}
+
+TEST(Formats, AnUnlitSurfaceIsNoMetal) {
+  for (const char* extension : {"", R"(,"extensions":{"KHR_materials_unlit":{}})"}) {
+    const auto scan =
+        OnlyMesh(Painted(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0}}}}{0}}})", extension)));
+    EXPECT_EQ(scan.Looks.at(0).Finish.Metallic, *extension ? 0 : 1);
   }
 }
 
 TEST(Formats, OnlyWhatIsMeantToBeClearIsClear) {
-  const std::string surface = R"({"pbrMetallicRoughness":{"baseColorFactor":[1,1,1,0.5],"baseColorTexture":{"index":0}})";
+  const std::string surface =
+      R"({"pbrMetallicRoughness":{"baseColorFactor":[1,1,1,0.5],"baseColorTexture":{"index":0}})";
   const auto wall = OnlyMesh(Painted(surface + "}", "", 0.5f));
   EXPECT_EQ(wall.Looks.at(0).Tint.A, 1);
-  EXPECT_EQ(wall.Looks[0].Picture->Pixels().At(0, 0).A, 1);
+  EXPECT_EQ(PictureOf(wall.Looks[0])->Pixels().At(0, 0).A, 1);
   EXPECT_TRUE(wall.Shape->IsOpaque());
   EXPECT_FALSE(wall.Looks[0].IsGlass);
 
   const auto pane = OnlyMesh(Painted(surface + R"(,"alphaMode":"BLEND"})", "", 0.5f));
   EXPECT_EQ(pane.Looks.at(0).Tint.A, 0.5f);
-  EXPECT_LT(pane.Looks[0].Picture->Pixels().At(0, 0).A, 0.3f);
+  EXPECT_LT(PictureOf(pane.Looks[0])->Pixels().At(0, 0).A, 0.3f);
   EXPECT_TRUE(pane.Looks[0].IsGlass);
 
   // A model in one piece, of which one triangle is glass: that one is drawn after the others.
@@ -373,7 +570,7 @@ TEST(Formats, PicturesOfOtherFilesAreLeftOut) {
   std::string description = Described(R"({"mesh":0})", "", "", material);
   description.insert(description.find(R"("attributes")"), R"("material":0,)");
   const auto chunks = Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(description));
-  EXPECT_EQ(chunks.at(0).at(0).Looks.at(0).Picture, nullptr);
+  EXPECT_EQ(PictureOf(chunks.at(0).at(0).Looks.at(0)), nullptr);
   EXPECT_NE(chunks[0][0].Shape, nullptr);
   SetConsoleLog(true);
 }
@@ -382,7 +579,9 @@ TEST(Formats, EachPartOfAPictureIsCutOnceAndNeverEmpty) {
   Image image(64, 32, BLACK);
   image.Set(16, 16, WHITE);
   const auto encoded = Shared(EncodePng(image));
-  NodeTexture texture(encoded);
+  const auto shared = std::make_shared<NodeTexture>(encoded);
+  NodeTexture& texture = *shared;
+  std::vector<TexturePtr> cuts;
   const struct {
     Region Part;
     int Width, Height;
@@ -392,7 +591,7 @@ TEST(Formats, EachPartOfAPictureIsCutOnceAndNeverEmpty) {
                {{1, 1, 1, 1}, 1, 1},
                {{0.3f, 0.3f, 0.3f, 0.3f}, 1, 1}};
   for (const auto& [part, width, height] : cases) {
-    const TexturePtr cut = texture.PartAt(part);
+    const TexturePtr cut = cuts.emplace_back(texture.PartAt(part));
     EXPECT_EQ(std::pair(cut->Width(), cut->Height()), std::pair(width, height));
   }
   EXPECT_EQ(texture.PartAt(cases[0].Part), texture.Whole());
@@ -403,7 +602,8 @@ TEST(Formats, EachPartOfAPictureIsCutOnceAndNeverEmpty) {
   EXPECT_EQ(NodeTexture::RoundToEven(5.4f), 4);
   EXPECT_THROW(
       {
-        for (int i = 0; i < 100; ++i) texture.PartAt({0, 0, 0.9f + 0.001f * static_cast<float>(i), 0.9f});
+        for (int i = 0; i < 100; ++i)
+          cuts.push_back(texture.PartAt({0, 0, 0.9f + 0.001f * static_cast<float>(i), 0.9f}));
       },
       std::runtime_error);
 }

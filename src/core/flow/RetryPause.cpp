@@ -17,7 +17,7 @@ Routine RetryPause::Wait() { return Wait(this); }
 
 Routine RetryPause::Wait(RetryPause* pause) {
   const double end = CurrentClock().FrameSeconds() + pause->_next;
-  pause->_next = std::min(2 * pause->_next, LONGEST_SECONDS);
+  pause->_next = std::min(2 * pause->_next, pause->_longest);
   while (HasNetwork()) {
     const double left = end - CurrentClock().FrameSeconds();
     if (left <= 0) co_return;

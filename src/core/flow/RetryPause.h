@@ -1,5 +1,5 @@
-// The pause before something is tried again: twice as long after each failure, up to five minutes. It is over as soon
-// as a time without network ends, and short again then.
+// The pause before something is tried again: twice as long after each failure, up to five minutes unless told
+// otherwise. It is over as soon as a time without network ends, and short again then.
 #pragma once
 
 #include "Routine.h"
@@ -10,7 +10,8 @@ class RetryPause {
  public:
   static constexpr double LONGEST_SECONDS = 300;
 
-  explicit RetryPause(double firstSeconds) : _first(firstSeconds), _next(firstSeconds) {}
+  explicit RetryPause(double firstSeconds, double longestSeconds = LONGEST_SECONDS)
+      : _first(firstSeconds), _longest(longestSeconds), _next(firstSeconds) {}
 
   Routine Wait();                   // which this must outlive
   void Reset() { _next = _first; }  // after a success
@@ -18,7 +19,7 @@ class RetryPause {
  private:
   static Routine Wait(RetryPause* pause);
 
-  const double _first;
+  const double _first, _longest;
   double _next;
 };
 

@@ -10,12 +10,6 @@ namespace {
 constexpr std::size_t CHANNELS = 4;
 constexpr int OPAQUE = 255;
 
-bool IsOpaque(const Image& image) {
-  for (std::size_t i = 3; i < image.Rgba.size(); i += CHANNELS)
-    if (image.Rgba[i] != OPAQUE) return false;
-  return true;
-}
-
 Image Premultiplied(Image image) {
   for (std::size_t i = 0; i < image.Rgba.size(); i += CHANNELS) {
     const int alpha = image.Rgba[i + 3];
@@ -31,6 +25,14 @@ void Unmultiply(Image& image) {
     if (alpha == 0 || alpha == OPAQUE) continue;
     for (std::size_t c = 0; c < 3; ++c)
       image.Rgba[i + c] = static_cast<std::uint8_t>(std::min(OPAQUE, (image.Rgba[i + c] * OPAQUE + alpha / 2) / alpha));
+  }
+}
+
+GLint ModeOf(Texture::Wrap wrap) {
+  switch (wrap) {
+    case Texture::Wrap::Repeat: return GL_REPEAT;
+    case Texture::Wrap::Mirror: return GL_MIRRORED_REPEAT;
+    default: return GL_CLAMP_TO_EDGE;
   }
 }
 
@@ -76,7 +78,7 @@ void DeviceTexture::Upload(const Texture& texture) {
                       std::max(1, static_cast<int>(image->Height * share)));
     image = &changed;
   }
-  if (!IsOpaque(*image)) {
+  if (!texture.IsOpaque()) {
     changed = Premultiplied(*image);
     image = &changed;
   }
@@ -93,9 +95,8 @@ void DeviceTexture::Upload(const Texture& texture) {
   if (hasMipmaps) glGenerateMipmap(kind);
   glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, isSharp ? GL_NEAREST : hasMipmaps ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR);
   glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, isSharp ? GL_NEAREST : GL_LINEAR);
-  const GLint wrap = texture._wrap == Texture::Wrap::Repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
-  glTexParameteri(kind, GL_TEXTURE_WRAP_S, wrap);
-  glTexParameteri(kind, GL_TEXTURE_WRAP_T, wrap);
+  glTexParameteri(kind, GL_TEXTURE_WRAP_S, ModeOf(texture._wraps.Across));
+  glTexParameteri(kind, GL_TEXTURE_WRAP_T, ModeOf(texture._wraps.Up));
   texture.PictureIsOnDevice();
 }
 

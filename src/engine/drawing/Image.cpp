@@ -113,14 +113,28 @@ void Image::Set(int x, int y, Colour colour) {
   pixel[3] = ToByte(colour.A);
 }
 
-Image DecodeImage(std::string_view bytes) {
+bool Image::IsOpaque() const {
+  for (std::size_t i = CHANNELS - 1; i < Rgba.size(); i += CHANNELS)
+    if (Rgba[i] != 255) return false;
+  return true;
+}
+
+std::pair<int, int> SizeOfImage(std::string_view bytes) {
   int width = 0, height = 0, channels = 0;
-  const auto* data = reinterpret_cast<const stbi_uc*>(bytes.data());
-  const int size = static_cast<int>(std::min(bytes.size(), LARGEST_FILE));
-  if (!stbi_info_from_memory(data, size, &width, &height, &channels))
+  decoding = {2 * bytes.size() + SPARE_BYTES, 0, {}};
+  if (!stbi_info_from_memory(reinterpret_cast<const stbi_uc*>(bytes.data()),
+                             static_cast<int>(std::min(bytes.size(), LARGEST_FILE)), &width, &height, &channels))
     throw std::runtime_error("The bytes are no PNG or JPG image.");
   if (static_cast<std::int64_t>(width) * height > LARGEST_PIXEL_COUNT)
     throw std::runtime_error("The image is too large to be shown.");
+  return {width, height};
+}
+
+Image DecodeImage(std::string_view bytes) {
+  auto [width, height] = SizeOfImage(bytes);
+  int channels = 0;
+  const auto* data = reinterpret_cast<const stbi_uc*>(bytes.data());
+  const int size = static_cast<int>(std::min(bytes.size(), LARGEST_FILE));
   const std::size_t pixelBytes = static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS;
   decoding = {std::max(2 * pixelBytes, 2 * bytes.size()) + SPARE_BYTES, pixelBytes, {}};  // a pixel may take 8 bytes
   stbi_set_flip_vertically_on_load_thread(true);

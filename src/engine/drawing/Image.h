@@ -21,10 +21,12 @@ struct Image {
 
   Colour At(int x, int y) const;
   void Set(int x, int y, Colour colour);
+  bool IsOpaque() const;  // each of its pixels
 };
 
 // PNG and JPG. What cannot be decoded is an std::runtime_error with a plain sentence.
 Image DecodeImage(std::string_view bytes);
+std::pair<int, int> SizeOfImage(std::string_view bytes);  // width and height, without its pixels
 std::string EncodePng(const Image& image);
 std::string EncodeJpg(const Image& image, int quality = 75);
 Image ReadImage(const std::filesystem::path& path);

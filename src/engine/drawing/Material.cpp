@@ -130,7 +130,8 @@ const Material::Look& Material::CurrentLook() const {
   }
   look.Queue = _queue.value_or(shader.Queue);
   look.IsBlended = shader.Blend.value_or(look.Queue > LAST_OPAQUE_QUEUE);
-  look.MayBeSolid = !shader.Fade.empty() && !MainTexture();
+  const TexturePtr picture = MainTexture();
+  look.MayBeSolid = !shader.Fade.empty() && (!picture || picture->IsOpaque());
   if (const ShaderValue* fade = Find(shader.Fade)) look.OwnFade = ValueOr(fade, 0.0f);
   look.Cull = shader.Cull;
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"})

@@ -18,14 +18,30 @@ std::uint64_t NextNumber() {
 
 }  // namespace
 
-Texture::Texture(Image image, Filter filter, Wrap wrap)
-    : _image(std::move(image)), _filter(filter), _wrap(wrap), _number(NextNumber()) {}
+Texture::Texture(Image image, Filter filter, Wraps wraps)
+    : _image(std::move(image)), _filter(filter), _wraps(wraps), _number(NextNumber()) {}
 Texture::~Texture() = default;
 
-TexturePtr Texture::Decode(std::string file, Filter filter, Wrap wrap) {
-  auto texture = std::make_shared<Texture>(DecodeImage(file), filter, wrap);
-  texture->_file = std::move(file);
+TexturePtr Texture::Decode(std::string file, Filter filter, Wraps wraps) {
+  auto texture = std::make_shared<Texture>(DecodeImage(file), filter, wraps);
+  texture->_source = [file = std::move(file)] { return DecodeImage(file); };
   return texture;
+}
+
+TexturePtr Texture::Made(int width, int height, Source source, Wraps wraps) {
+  auto texture = std::make_shared<Texture>(Image(), Filter::Mipmaps, wraps);
+  texture->_image.Width = width;
+  texture->_image.Height = height;
+  texture->_source = std::move(source);
+  return texture;
+}
+
+void Texture::Replace(Image image, Source source) {
+  _image = std::move(image);
+  _isOpaque.reset();
+  _source = std::move(source);
+  ++_version;
+  if (HasGraphics()) DeviceTexture::Of(*this);
 }
 
 TexturePtr Texture::Target(int width, int height) {
@@ -40,18 +56,24 @@ TexturePtr Texture::Cube(int facePixels) {
   return cube;
 }
 
+bool Texture::IsOpaque() const {
+  if (_isTarget) return false;
+  if (!_isOpaque && !_image.Rgba.empty()) _isOpaque = _image.IsOpaque();
+  return _isOpaque.value_or(false);
+}
+
 const Image& Texture::Pixels() const {
   if (_isDrawnTo && HasGraphics()) DeviceTexture::Of(*this).ReadBack(*this);
   return Picture();
 }
 
 const Image& Texture::Picture() const {
-  if (_image.Rgba.empty() && !_file.empty()) _image = DecodeImage(_file);
+  if (_image.Rgba.empty() && _source) _image = _source();
   return _image;
 }
 
 void Texture::PictureIsOnDevice() const {
-  if (!_file.empty()) std::vector<std::uint8_t>().swap(_image.Rgba);
+  if (_source) std::vector<std::uint8_t>().swap(_image.Rgba);
 }
 
 void Texture::SetFace(CubeFace face, const Image& image) {
@@ -61,6 +83,7 @@ void Texture::SetFace(CubeFace face, const Image& image) {
   const Image& picture = fits ? image : Resized(image, side, side);
   std::copy(picture.Rgba.begin(), picture.Rgba.end(),
             _image.Rgba.begin() + static_cast<std::ptrdiff_t>(picture.Rgba.size()) * static_cast<int>(face));
+  _isOpaque.reset();
   ++_version;
 }
 

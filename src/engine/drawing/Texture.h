@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "Image.h"
@@ -16,11 +18,21 @@ enum class CubeFace { PositiveX, NegativeX, PositiveY, NegativeY, PositiveZ, Neg
 class Texture {
  public:
   enum class Filter { Nearest, Linear, Mipmaps };  // Mipmaps: smooth also when shown much smaller
-  enum class Wrap { Clamp, Repeat };
+  enum class Wrap { Clamp, Repeat, Mirror };
+  // What follows behind the picture's edges.
+  struct Wraps {
+    Wrap Across, Up;
+    Wraps(Wrap both) : Across(both), Up(both) {}
+    Wraps(Wrap across, Wrap up) : Across(across), Up(up) {}
+    auto operator<=>(const Wraps&) const = default;
+  };
+  using Source = std::function<Image()>;
 
-  explicit Texture(Image image, Filter filter = Filter::Mipmaps, Wrap wrap = Wrap::Clamp);
+  explicit Texture(Image image, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
   // From the bytes of a PNG or JPG. Once it is drawn it keeps only these, which take a fraction of the memory.
-  static std::shared_ptr<Texture> Decode(std::string file, Filter filter = Filter::Mipmaps, Wrap wrap = Wrap::Clamp);
+  static std::shared_ptr<Texture> Decode(std::string file, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
+  // Of that size. Its pixels are made when somebody asks for them, and again after the device has lost them.
+  static std::shared_ptr<Texture> Made(int width, int height, Source source, Wraps wraps);
   // Something a camera can draw into.
   static std::shared_ptr<Texture> Target(int width, int height);
   // Six pictures around a point; in Pixels() they stand above each other.
@@ -30,7 +42,11 @@ class Texture {
   int Width() const { return _image.Width; }
   int Height() const { return _image.Height; }
   bool IsCube() const { return _isCube; }
-  const Image& Pixels() const;                      // of a drawn target: read back
+  bool IsOpaque() const;                               // false also while nobody has made its pixels
+  const Image& Pixels() const;                         // of a drawn target: read back
+  const Source& OwnSource() const { return _source; }  // none: it keeps its pixels
+  // From now on it is this picture, which the device takes at once.
+  void Replace(Image image, Source source);
   void SetFace(CubeFace face, const Image& image);  // resized where needed
 
   std::uint64_t Number() const { return _number; }  // of no other texture, ever
@@ -41,12 +57,13 @@ class Texture {
   void PictureIsOnDevice() const;
 
   mutable Image _image;  // without its pixels when they are only on the device
-  std::string _file;     // that it was decoded from, if any
+  Source _source;        // makes the pixels again
   Filter _filter = Filter::Linear;
-  Wrap _wrap = Wrap::Clamp;
+  Wraps _wraps = Wrap::Clamp;
   bool _isTarget = false;
   bool _isCube = false;
   mutable bool _isDrawnTo = false;  // newer than the image
+  mutable std::optional<bool> _isOpaque;
   std::uint32_t _version = 1;
   std::uint64_t _number;
   mutable std::shared_ptr<void> _onDevice;  // the graphics device's side of it

@@ -2,6 +2,7 @@
 #include "BimModelsLoader.h"
 #include "GpsUtils.h"
 #include "IBimLoadProgressManager.h"
+#include "INotificationManager.h"
 #include "PlacemarkMobileClicker.h"
 #include "Renderer.h"
 #include "SceneRig.h"
@@ -29,6 +30,15 @@ class ModelsTest : public SceneTest {
   }
 
   const Ref<BimModelsLoader> Models = &SingletonOf<BimModelsLoader>();
+  // What the user was told.
+  struct Notices : Component, INotificationManager {
+    std::vector<std::string> Texts;
+    void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
+    Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
+    Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
+    void HideNotification(const Guid&) override {}
+  };
+  const std::vector<std::string>& Told = SceneObject::Create("Notices")->Add<Notices>().Texts;
 };
 
 TEST_F(ModelsTest, AModelStandsAtItsPlaceAndAnswersToATap) {
@@ -98,20 +108,40 @@ TEST_F(ModelsTest, WhateverFailsEndsTheLoadAndIsTriedAgain) {
   }
 }
 
-TEST_F(ModelsTest, WhatTheNetworkLeavesOutComesWithIt) {
-  for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"}) {
-    SCOPED_TRACE(path);
-    Server.Fail({.Path = path, .IsCut = true});
+TEST_F(ModelsTest, WhatAnAnswerLeavesOutComesWithALaterOne) {
+  const DemoServer::Fault faults[] = {{.IsCut = true}, {.Status = 503}, {.Status = 429}, {.Status = 400}};
+  for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"})
+    for (DemoServer::Fault fault : faults) {
+      SCOPED_TRACE(Format("{0} {1}", path, fault.Status));
+      fault.Path = path;
+      Server.Fail(fault);
+      Finish(LoadModels());
+      Server.Mend();
+      EXPECT_EQ(House(), nullptr);
+      EXPECT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }, 30));
+      const int queries = Requested("/sources/models/nodes");
+      Wait(30);
+      EXPECT_EQ(Requested("/sources/models/nodes"), queries);
+      Models->ClearAllModels();
+      Rig.RunFrames();
+    }
+}
+
+TEST_F(ModelsTest, AModelThatCannotBeReadIsToldOnceAndFetchedEverMoreSeldom) {
+  Server.Fail({.Path = "/resource/Mesh", .IsGarbled = true});
+  Finish(LoadModels());
+  EXPECT_THAT(Told, testing::ElementsAre("Models/bim_progress_details_warning"));
+  for (int reload = 0; reload < 5; ++reload) {  // the user walks on
     Finish(LoadModels());
-    Server.Mend();
-    EXPECT_EQ(House(), nullptr);
-    EXPECT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }, 30));
-    const int queries = Requested("/sources/models/nodes");
-    Wait(30);
-    EXPECT_EQ(Requested("/sources/models/nodes"), queries);
-    Models->ClearAllModels();
-    Rig.RunFrames();
+    Wait(5);
   }
+  EXPECT_LE(Requested("/resource/Mesh"), 3);
+  Rig.RunFrames(3600, 1);
+  EXPECT_GT(Requested("/resource/Mesh"), 5);
+  EXPECT_LT(Requested("/resource/Mesh"), 12);
+  EXPECT_THAT(Told, testing::ElementsAre("Models/bim_progress_details_warning"));
+  Server.Mend();
+  EXPECT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }, 3600));
 }
 
 TEST_F(ModelsTest, AModelThatNeverComesIsAskedForEverMoreSeldom) {

@@ -1,0 +1,177 @@
+// The pictures of models: what they cost, and how they lie on a drawn surface.
+#include <gtest/gtest.h>
+
+#include "BimModelsMaterialsManager.h"
+#include "GlbWriter.h"
+#include "MeshConverters.h"
+#include "ModelPictures.h"
+#include "OffscreenContext.h"
+#include "Renderer.h"
+#include "TestRig.h"
+
+// The graphics driver keeps some memory to the end.
+extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
+
+namespace plom {
+namespace {
+
+TexturePtr Made(int width, int height, std::shared_ptr<int> times = std::make_shared<int>()) {
+  return Texture::Made(
+      width, height,
+      [=] {
+        ++*times;
+        return Image(width, height, WHITE);
+      },
+      Texture::Wrap::Repeat);
+}
+
+class ModelPicturesTest : public testing::Test {
+ protected:
+  // Until nothing changes any more; how many pictures became ready in one frame at most.
+  int Settle(ModelPictures& pictures, const std::vector<TexturePtr>& all) {
+    const auto countReady = [&] {
+      return static_cast<int>(
+          std::ranges::count_if(all, [&](const TexturePtr& picture) { return pictures.IsReady(picture); }));
+    };
+    int most = 0, before = countReady();
+    for (int quiet = 0; quiet < 5; ++quiet) {
+      Rig.Wait(0.1);  // the clock stands still while they are made
+      pictures.Update();
+      const int ready = countReady();
+      if (ready > before) quiet = 0;
+      most = std::max(most, ready - std::exchange(before, ready));
+    }
+    return most;
+  }
+
+  TestRig Rig;
+};
+
+TEST_F(ModelPicturesTest, TheLargestAreHalvedUntilAllFit) {
+  constexpr std::int64_t MEGABYTE = 1 << 20;
+  ModelPictures pictures(8 * MEGABYTE);
+  std::vector<TexturePtr> all{Made(256, 256), Made(1024, 1024)};
+  EXPECT_EQ(Settle(pictures, all), 1);
+  EXPECT_EQ(all[1]->Width(), 1024);  // what fits stays as it is
+
+  all.push_back(Made(2048, 1024));
+  all.push_back(Made(64, 4));
+  EXPECT_EQ(Settle(pictures, all), 1);
+  Settle(pictures, all);
+  std::int64_t bytes = 0;
+  for (const TexturePtr& picture : all) bytes += std::int64_t{4} * picture->Width() * picture->Height();
+  EXPECT_LE(bytes, 8 * MEGABYTE);
+  EXPECT_EQ(std::pair(all[2]->Width(), all[2]->Height()), std::pair(1024, 512));
+  EXPECT_EQ(all[0]->Width(), 256);
+  EXPECT_EQ(all[3]->Width(), 64);
+
+  // Those of a building that has gone make room.
+  all.erase(all.begin() + 1, all.begin() + 3);
+  all.push_back(Made(1024, 1024));
+  Settle(pictures, all);
+  EXPECT_EQ(all.back()->Width(), 1024);
+}
+
+TEST_F(ModelPicturesTest, ADamagedOneIsWhiteAndHoldsNobodyUp) {
+  ModelPictures pictures;
+  const TexturePtr damaged = Texture::Made(
+      64, 64, []() -> Image { throw std::runtime_error("It is damaged."); }, Texture::Wrap::Repeat);
+  Settle(pictures, {damaged});
+  EXPECT_TRUE(pictures.IsReady(damaged));
+  EXPECT_EQ(damaged->Pixels().At(0, 0), WHITE);
+  EXPECT_EQ(Rig.Logged("It is damaged."), 1);
+}
+
+TEST_F(ModelPicturesTest, GoWithTheBuildingThatShowsThem) {
+  BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
+  MeshLook look;
+  std::vector<std::weak_ptr<Texture>> pictures;
+  for (SurfaceMap& map : look.Maps) {
+    map.Picture = Made(4, 4);
+    pictures.push_back(map.Picture);
+  }
+  EXPECT_EQ(materials.GetMaterialForModel({}, look)->GetTexture("_BumpMap"), look.Map(MapUse::Bump).Picture);
+  look = {};
+  for (const auto& picture : pictures) EXPECT_TRUE(picture.expired());
+}
+
+// ---- drawn ----
+
+class DrawnPicturesTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { Context = std::make_unique<OffscreenContext>(300, 300); }
+  static void TearDownTestSuite() { Context.reset(); }
+
+  // A board of one metre that fills the view, and on it a blue picture whose lower left quarter is red.
+  Image Draw(const std::string& material, const std::string& samplers) {
+    MeshData board;
+    board.Positions = {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}};
+    board.Normals.resize(4, {0, 0, 1});
+    board.Uv0 = {{0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 0}};
+    board.Indices() = {0, 1, 2, 0, 2, 3};
+    constexpr int SIDE = 64;
+    Image sign(SIDE, SIDE, {0, 0, 1, 1});
+    for (int i = 0; i < SIDE * SIDE / 4; ++i) sign.Set(i % (SIDE / 2), i / (SIDE / 2), {1, 0, 0, 1});
+    GlbWriter writer;
+    const std::string mesh = writer.AddMesh(board);
+    const std::string file = writer.File(
+        Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{1}],)"
+               R"("textures":[{{"source":0,"sampler":0}}],"samplers":[{{{2}}}],"images":[{{"bufferView":{3}}}])",
+               mesh, material, samplers, writer.AddPicture(EncodePng(sign))));
+    const auto parts = GlbModelConverter().Plan({}, {std::make_shared<const std::string>(file), nullptr}).at(0)();
+
+    BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
+    const auto object = SceneObject::Create("sign"), eye = SceneObject::Create("eye");
+    object->Add<MeshRenderer>().SetSharedMesh(parts.at(0).Shape);
+    object->Get<MeshRenderer>()->SetSharedMaterial(materials.GetMaterialForModel({}, parts[0].Looks.at(0)));
+    eye->SetPosition({0, 0, 1});
+    eye->SetEuler({0, 180, 0});
+    auto& view = eye->Add<Camera>();
+    view.IsOrthographic = true;
+    view.OrthographicHalfHeight = 0.5f;
+    Rig.RunFrames();
+    DrawFrame({});
+    const Image image = CaptureScreen();
+    DestroyNow(object);
+    DestroyNow(eye);
+    return image;
+  }
+
+  TestRig Rig;
+
+ private:
+  static inline std::unique_ptr<OffscreenContext> Context;
+};
+
+std::string TextureMaterial(const std::string& transform) {
+  return Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{)"
+                R"("KHR_texture_transform":{{{0}}}}}}}}},"extensions":{{"KHR_materials_unlit":{{}}}}}})",
+                transform);
+}
+
+TEST_F(DrawnPicturesTest, ASignAppearsAsOftenAsTheFileTells) {
+  constexpr const char* THRICE = R"("scale":[3,3],"offset":[-1,-1])";
+  const struct {
+    const char *Samplers, *Transform;
+    std::string Red;  // which of the board's 6 × 6 fields, row after row from above
+  } cases[] = {
+      {"", "", "000000000000000000111000111000111000"},
+      {"", THRICE, "000000101010000000101010000000101010"},
+      {R"("wrapS":33071,"wrapT":33071)", THRICE, "000000000000000000111000111000111000"},
+      {R"("wrapS":33648,"wrapT":10497)", THRICE, "000000011001000000011001000000011001"},
+      {"", R"("rotation":1.5707963)", "111000111000111000000000000000000000"},
+  };
+  for (const auto& [samplers, transform, red] : cases) {
+    const Image image = Draw(TextureMaterial(transform), samplers);
+    std::string found;
+    for (int row = 5; row >= 0; --row)
+      for (int column = 0; column < 6; ++column) {
+        const Colour seen = image.At(25 + 50 * column, 25 + 50 * row);
+        found += seen.R > seen.B ? '1' : '0';
+      }
+    EXPECT_EQ(found, red) << samplers << transform;
+  }
+}
+
+}  // namespace
+}  // namespace plom

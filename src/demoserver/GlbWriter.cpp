@@ -1,0 +1,161 @@
+#include "GlbWriter.h"
+
+#include <draco/compression/encode.h>
+#include <meshoptimizer.h>
+
+#include "Json.h"
+
+namespace plom {
+namespace {
+
+constexpr int NO_VIEW = -1;
+
+template <class T>
+void Append(std::string& bytes, const T& value) {
+  bytes.append(reinterpret_cast<const char*>(&value), sizeof(value));
+}
+
+template <class T>
+void AddAttribute(draco::Mesh& mesh, draco::GeometryAttribute::Type type, int components,
+                  const std::vector<T>& values) {
+  draco::GeometryAttribute attribute;
+  attribute.Init(type, nullptr, static_cast<std::int8_t>(components), draco::DT_FLOAT32, false,
+                 static_cast<std::int64_t>(components * sizeof(float)), 0);
+  const int number = mesh.AddAttribute(attribute, true, static_cast<std::uint32_t>(values.size()));
+  for (std::uint32_t i = 0; i < values.size(); ++i)
+    mesh.attribute(number)->SetAttributeValue(draco::AttributeValueIndex(i), &values[i]);
+}
+
+// Its attributes are numbered by their order: places, normals, texture places.
+std::string PackedMesh(const MeshData& shape) {
+  draco::Mesh mesh;
+  mesh.set_num_points(static_cast<std::uint32_t>(shape.Positions.size()));
+  AddAttribute(mesh, draco::GeometryAttribute::POSITION, 3, shape.Positions);
+  AddAttribute(mesh, draco::GeometryAttribute::NORMAL, 3, shape.Normals);
+  if (!shape.Uv0.empty()) AddAttribute(mesh, draco::GeometryAttribute::TEX_COORD, 2, shape.Uv0);
+  const std::vector<std::uint32_t>& corners = shape.Indices();
+  for (std::size_t i = 0; i + 2 < corners.size(); i += 3)
+    mesh.AddFace({draco::PointIndex(corners[i]), draco::PointIndex(corners[i + 1]), draco::PointIndex(corners[i + 2])});
+  draco::Encoder encoder;
+  draco::EncoderBuffer packed;
+  if (!encoder.EncodeMeshToBuffer(mesh, &packed).ok()) throw std::runtime_error("The mesh cannot be packed.");
+  return {packed.data(), packed.size()};
+}
+
+std::string PackedNumbers(const std::string& bytes, std::size_t stride, std::string_view mode) {
+  const std::size_t count = bytes.size() / stride;
+  std::string packed;
+  if (mode == "TRIANGLES") {
+    packed.resize(meshopt_encodeIndexBufferBound(count, count));
+    packed.resize(meshopt_encodeIndexBuffer(reinterpret_cast<unsigned char*>(packed.data()), packed.size(),
+                                            reinterpret_cast<const unsigned*>(bytes.data()), count));
+  } else {
+    packed.resize(meshopt_encodeVertexBufferBound(count, stride));
+    packed.resize(meshopt_encodeVertexBuffer(reinterpret_cast<unsigned char*>(packed.data()), packed.size(),
+                                             bytes.data(), count, stride));
+  }
+  return packed;
+}
+
+}  // namespace
+
+int GlbWriter::Store(const std::string& bytes, const std::string& members) {
+  _views.push_back(
+      Format(R"({{"buffer":0,"byteOffset":{0},"byteLength":{1}{2}}})", _binary.size(), bytes.size(), members));
+  _binary += bytes;
+  _binary.resize((_binary.size() + 3) / 4 * 4);
+  return static_cast<int>(_views.size()) - 1;
+}
+
+int GlbWriter::AddView(const std::string& bytes, std::size_t stride, const char* mode) {
+  if (_packing != Packing::Views || bytes.empty()) return Store(bytes, "");
+  const std::string packed = PackedNumbers(bytes, stride, mode);
+  _views.push_back(Format(
+      R"({{"buffer":1,"byteOffset":{0},"byteLength":{1}{2},"extensions":{{"EXT_meshopt_compression":{{"buffer":0,)"
+      R"("byteOffset":{3},"byteLength":{4},"byteStride":{5},"count":{6},"mode":"{7}"}}}}}})",
+      _unpackedBytes, bytes.size(),
+      mode == std::string_view("ATTRIBUTES") ? Format(R"(,"byteStride":{0})", stride) : "", _binary.size(),
+      packed.size(), stride, bytes.size() / stride, mode));
+  _unpackedBytes += bytes.size();
+  _binary += packed;
+  _binary.resize((_binary.size() + 3) / 4 * 4);
+  return static_cast<int>(_views.size()) - 1;
+}
+
+int GlbWriter::AddAccessor(const Kind& kind, int view, std::size_t count, const std::string& more) {
+  const std::string place = view == NO_VIEW ? "" : Format(R"("bufferView":{0},)", view);
+  _accessors.push_back(Format(R"({{{0}"componentType":{1},"count":{2},"type":"{3}"{4}}})", place, kind.ComponentType,
+                              count, kind.Type, more));
+  return static_cast<int>(_accessors.size()) - 1;
+}
+
+int GlbWriter::AddIndices(const std::vector<std::uint32_t>& indices) {
+  const bool areTriangles = indices.size() % 3 == 0;
+  return AddAccessor(
+      {5125, "SCALAR"},
+      areTriangles ? AddView(BytesOf(indices), sizeof(std::uint32_t), "TRIANGLES") : Store(BytesOf(indices), ""),
+      indices.size());
+}
+
+int GlbWriter::AddPicture(const std::string& encoded) { return Store(encoded, ""); }
+
+// With their bounds, as the format asks.
+int GlbWriter::AddPositions(const std::vector<Vector3>& positions, bool isPacked) {
+  Vector3 low = positions.front(), high = low;
+  for (const Vector3& place : positions) {
+    if (!std::isfinite(place.x + place.y + place.z)) continue;
+    low = glm::min(low, place);
+    high = glm::max(high, place);
+  }
+  return AddAccessor(
+      KindOf(Vector3()), isPacked ? NO_VIEW : AddView(BytesOf(positions), sizeof(Vector3), "ATTRIBUTES"),
+      positions.size(),
+      Format(R"(,"min":[{0},{1},{2}],"max":[{3},{4},{5}])", low.x, low.y, low.z, high.x, high.y, high.z));
+}
+
+std::string GlbWriter::AddMesh(const MeshData& shape) {
+  const bool isPacked = _packing == Packing::Meshes;
+  std::string attributes =
+                  Format(R"("POSITION":{0},"NORMAL":{1})", AddPositions(shape.Positions, isPacked),
+                         isPacked ? AddAccessor(KindOf(Vector3()), NO_VIEW, shape.Normals.size()) : Add(shape.Normals)),
+              packed = R"("POSITION":0,"NORMAL":1)";
+  if (!shape.Uv0.empty()) {
+    const std::vector<Vector2> places(shape.Uv0.begin(), shape.Uv0.end());
+    attributes +=
+        Format(R"(,"TEXCOORD_0":{0})", isPacked ? AddAccessor(KindOf(Vector2()), NO_VIEW, places.size()) : Add(places));
+    packed += R"(,"TEXCOORD_0":2)";
+  }
+  const int indices =
+      isPacked ? AddAccessor({5125, "SCALAR"}, NO_VIEW, shape.Indices().size()) : AddIndices(shape.Indices());
+  std::string members = Format(R"("attributes":{{{0}}},"indices":{1})", attributes, indices);
+  if (isPacked)
+    members += Format(R"(,"extensions":{{"KHR_draco_mesh_compression":{{"bufferView":{0},"attributes":{{{1}}}}}}})",
+                      Store(PackedMesh(shape), ""), packed);
+  return members;
+}
+
+std::string GlbWriter::File(const std::string& description) const {
+  std::string buffers = Format(R"({{"byteLength":{0}}})", _binary.size());
+  std::string extensions;
+  if (_packing == Packing::Views) {
+    buffers += Format(R"(,{{"byteLength":{0}}})", _unpackedBytes);
+    extensions = R"("extensionsRequired":["EXT_meshopt_compression"],)";
+  }
+  if (_packing == Packing::Meshes) extensions = R"("extensionsRequired":["KHR_draco_mesh_compression"],)";
+  std::string scene =
+      Format(R"({{"asset":{{"version":"2.0"}},{0}{1},"accessors":[{2}],"bufferViews":[{3}],"buffers":[{4}]}})",
+             extensions, description, Join(_accessors, ","), Join(_views, ","), buffers);
+  scene.resize((scene.size() + 3) / 4 * 4, ' ');
+
+  constexpr std::uint32_t VERSION = 2, HEADER = 12, CHUNK_HEADER = 8;
+  std::string model = "glTF";
+  Append(model, VERSION);
+  Append(model, static_cast<std::uint32_t>(HEADER + 2 * CHUNK_HEADER + scene.size() + _binary.size()));
+  Append(model, static_cast<std::uint32_t>(scene.size()));
+  model += "JSON" + scene;
+  Append(model, static_cast<std::uint32_t>(_binary.size()));
+  model.append("BIN\0", 4);
+  return model + _binary;
+}
+
+}  // namespace plom
