@@ -50,7 +50,7 @@ void UserPositionAndRotationBuffer::FollowNetworkTime() {
   const UtcTime start = AddSeconds(_ntpProvider->GetNetworkTime(), -CurrentClock().MonotonicSeconds());
   const auto change = start - std::exchange(_start, start);
   const bool hasPaused = std::exchange(_host->HasPaused, false);
-  if (hasPaused && std::chrono::abs(change) > SMALLEST_SETTING) Forget();
+  if (hasPaused && std::chrono::abs(change) > SMALLEST_SETTING) _positionBuffer.clear();
   for (PoseSample& sample : _positionBuffer) sample.first += change;
 }
 
