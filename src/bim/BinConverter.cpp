@@ -44,6 +44,16 @@ std::optional<BaseBinConverter::Result> BaseBinConverter::TryGetResult() {
   return std::nullopt;
 }
 
+std::vector<const ConvertedChunk*> BaseBinConverter::Upcoming() const {
+  constexpr std::size_t MOST = 64;
+  std::vector<const ConvertedChunk*> chunks;
+  for (const Result& next : _conversionQueue) {
+    if (chunks.size() == MOST || !next.Conversion->IsDone()) break;
+    if (!next.Conversion->Failure()) chunks.push_back(&next.Conversion->Result());
+  }
+  return chunks;
+}
+
 void VertexBudget::Spend(std::uint64_t vertices) {
   if (vertices > _left) throw std::runtime_error("The model has more vertices than it can hold.");
   _left -= vertices;

@@ -87,6 +87,8 @@ class BaseBinConverter {
   };
   // The next chunk if it is ready.
   std::optional<Result> TryGetResult();
+  // Those behind it that are ready, too.
+  std::vector<const ConvertedChunk*> Upcoming() const;
 
  private:
   std::deque<Result> _conversionQueue;

@@ -9,7 +9,10 @@ void MeshBuilder::OnEveryFrame() {
   while (budget >= 0 && TakeChunk()) {
     const BimNodePtr node = _current->Node;
     try {
-      if (_built.empty() && !HasPictures()) return;
+      if (_built.empty() && !HasPictures(_current->Conversion->Result())) {
+        for (const ConvertedChunk* next : _neighbours.BinConverter->Upcoming()) HasPictures(*next);
+        return;
+      }
       budget -= BuildNext();
     } catch (...) {
       _current.reset();
@@ -34,10 +37,10 @@ bool MeshBuilder::TakeChunk() {
   return _current.has_value();
 }
 
-// All of the chunk, which are made ready together.
-bool MeshBuilder::HasPictures() const {
+// Those that are missing are made ready together.
+bool MeshBuilder::HasPictures(const ConvertedChunk& chunk) const {
   bool hasAll = true;
-  for (const ConvertedMesh& mesh : _current->Conversion->Result())
+  for (const ConvertedMesh& mesh : chunk)
     for (const MeshLook& look : mesh.Looks)
       for (const SurfaceMap& map : look.Maps) hasAll &= _neighbours.Pictures->IsReady(map.Picture);
   return hasAll;

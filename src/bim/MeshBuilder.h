@@ -31,7 +31,7 @@ class MeshBuilder : public Component {
 
  private:
   bool TakeChunk();
-  bool HasPictures() const;
+  bool HasPictures(const ConvertedChunk& chunk) const;
   int BuildNext();
   std::vector<MaterialPtr> MaterialsFor(const ConvertedMesh& mesh) const;
 

@@ -5,6 +5,7 @@
 namespace plom {
 namespace {
 
+constexpr std::int64_t MOST_BYTES_A_FRAME = 2 << 20;   // of small pictures that go to the device together
 constexpr std::int64_t MOST_BYTES_AT_WORK = 96 << 20;  // of pictures that are being made; a larger one is made alone
 
 int Halved(int pixels, int times) { return std::max(1, pixels >> times); }
@@ -62,23 +63,30 @@ void ModelPictures::FitAll() {
 }
 
 void ModelPictures::ShowNext() {
+  std::int64_t shown = 0;
   for (auto& [number, entry] : _entries) {
     if (!entry.Work || !entry.Work->IsDone()) continue;
-    const auto work = std::exchange(entry.Work, nullptr);
-    const int halvings = entry.WorkHalvings;
-    entry.ShownHalvings = halvings;
-    const TexturePtr picture = entry.Picture.lock();
-    try {
-      picture->Replace(std::move(*work->Result()),
-                       [source = entry.Source, halvings] { return MakeSmaller(source, halvings); });
-    } catch (...) {  // without a picture that cannot be had, the model stands all the same
-      WriteException(std::current_exception());
-      picture->Replace(Image(1, 1, WHITE), {});
-      entry.Width = entry.Height = 1;
-      entry.Halvings = 0;
-      entry.ShownHalvings = 0;
-    }
-    return;
+    shown += entry.Bytes(entry.WorkHalvings);
+    if (shown > MOST_BYTES_A_FRAME && shown > entry.Bytes(entry.WorkHalvings)) return;
+    Show(entry);
+  }
+}
+
+// Without a picture that cannot be had, the model stands all the same.
+void ModelPictures::Show(Entry& entry) {
+  const auto work = std::exchange(entry.Work, nullptr);
+  const int halvings = entry.WorkHalvings;
+  entry.ShownHalvings = halvings;
+  const TexturePtr picture = entry.Picture.lock();
+  try {
+    picture->Replace(std::move(*work->Result()),
+                     [source = entry.Source, halvings] { return MakeSmaller(source, halvings); });
+  } catch (...) {
+    WriteException(std::current_exception());
+    picture->Replace(Image(1, 1, WHITE), {});
+    entry.Width = entry.Height = 1;
+    entry.Halvings = 0;
+    entry.ShownHalvings = 0;
   }
 }
 

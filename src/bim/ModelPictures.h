@@ -1,5 +1,6 @@
 // The pictures of all models that stand share a fixed amount of memory: as long as they need more, the largest are
-// halved. The pool's threads make them ready, and the graphics device takes one in each frame. Main thread.
+// halved. The pool's threads make them ready, and the graphics device takes one in each frame, or a few small ones.
+// Main thread.
 #pragma once
 
 #include <map>
@@ -33,6 +34,7 @@ class ModelPictures {
   };
   void FitAll();
   void ShowNext();
+  void Show(Entry& entry);
   bool BeginWork();
 
   const std::int64_t _mostBytes;

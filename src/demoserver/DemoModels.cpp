@@ -1,6 +1,8 @@
-// Buildings' models: a pavilion near the walk, and a station's halls farther to the east, one in each format.
+// Buildings' models: a pavilion near the walk, and a station's halls farther to the east, one in each format
+// and packing. A site's description may add others.
 #include "DemoBuilding.h"
 #include "DemoService.h"
+#include "Files.h"
 
 namespace plom {
 namespace {
@@ -9,14 +11,14 @@ namespace {
 struct DemoModel {
   const char* Source;
   int SourceType;
-  const char* Name;
+  std::string Name;
   int NodeType;
   SitePoint Place;
   double Width, Depth;
   int AltitudeMode;
   bool IsInteractive;
-  const char* Metadata;
-  std::string (*Mesh)();
+  std::string Metadata;
+  std::function<std::string()> Mesh;
 };
 
 const DemoBuilding& Hall() {
@@ -27,10 +29,14 @@ const DemoBuilding& Hall() {
 constexpr double LENGTH = DemoBuilding::FULL_LENGTH, WIDTH = DemoBuilding::WIDTH;
 constexpr const char* I3S_METADATA = R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true,"CullFace":"back"},)"
                                      R"("TextureDefinitions":{"Atlas":true,"Image":{"Size":256}}})";
-const DemoModel MODELS[] = {
+constexpr const char *GLB_METADATA = R"({"NodeType":2,"CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":0}})",
+                     *TURNED_GLB_METADATA =
+                         R"({"NodeType":2,"CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":180}})",
+                     *PAVILION = "pavilion";
+const std::vector<DemoModel> MODELS = {
     {"models",
      4,
-     "pavilion",
+     PAVILION,
      2,
      {12, -14},
      10,
@@ -52,31 +58,32 @@ const DemoModel MODELS[] = {
      true,
      R"({"NodeType":1,"CategoryName":"Station","CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":0}})",
      [] { return Hall().IModel(); }},
+    {"files", 4, "depot", 2, {720, -7}, LENGTH, WIDTH, 1, true, TURNED_GLB_METADATA, [] { return Hall().Glb(); }},
     {"files",
      4,
-     "depot",
+     "store",
      2,
-     {720, -7},
+     {880, -7},
      LENGTH,
      WIDTH,
      1,
      true,
-     R"({"NodeType":2,"CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":180}})",
-     [] { return Hall().Glb(); }}};
+     TURNED_GLB_METADATA,
+     [] { return Hall().Glb(GlbWriter::Packing::Views); }},
+    {"files", 4, "workshop", 2, {1040, -7}, LENGTH, WIDTH, 1, true, TURNED_GLB_METADATA, [] {
+       return Hall().Glb(GlbWriter::Packing::Meshes);
+     }}};
 
 std::string IdOf(const DemoModel& model) {
   return GuidOf(std::string("source ") + model.Source).Text() + "|1|" + model.Name + "|0";
 }
 
-const DemoModel& ModelOf(const std::string& id) {
-  for (const DemoModel& model : MODELS)
-    if (IdOf(model) == id) return model;
-  throw Refusal{404, "There is no such model."};
-}
-
 class ModelsService : public DemoService {
  public:
-  explicit ModelsService(DemoOrganisation& organisation) : DemoService(organisation) {
+  explicit ModelsService(DemoOrganisation& organisation) : DemoService(organisation), _models(MODELS) {
+    for (const SiteBuilding& building : Site.Buildings)
+      _models.push_back({"files", 4, "building " + std::to_string(_models.size()), 2, building.Place, 0, 0, 1, true,
+                         GLB_METADATA, [file = building.Model] { return ReadFile(file); }});
     using enum Access;
     Add("GET", "/api/bim/{}/teams/{}/sources", Identity, &ModelsService::ListModelSources);
     Add("GET", "/api/bim/{}/teams/{}/sources/{}/nodes", Identity, &ModelsService::ListModelNodes);
@@ -85,9 +92,15 @@ class ModelsService : public DemoService {
   }
 
  private:
+  const DemoModel& ModelOf(const std::string& id) const {
+    const auto found = std::ranges::find(_models, id, &IdOf);
+    if (found == _models.end()) throw Refusal{404, "There is no such model."};
+    return *found;
+  }
+
   Answer ListModelSources(const Call&) {
     std::map<std::string, std::string> sources;
-    for (const DemoModel& model : MODELS)
+    for (const DemoModel& model : _models)
       sources[model.Source] = Format(R"({{"Id":"{0}","Slug":"{1}","Type":{2}}})",
                                      GuidOf(std::string("source ") + model.Source), model.Source, model.SourceType);
     std::vector<std::string> records;
@@ -102,7 +115,7 @@ class ModelsService : public DemoService {
     const bool isWanted =
         layers.empty() || std::ranges::any_of(layers, [&](const auto& id) { return Guid::Parse(id) == layer; });
     std::vector<std::string> nodes;
-    for (const DemoModel& model : MODELS) {
+    for (const DemoModel& model : _models) {
       const double distance = std::hypot(model.Place.East - centre.East, model.Place.North - centre.North);
       if (isWanted && model.Source == call.Parts[2] && distance <= call.Number("radiusInMeters"))
         nodes.push_back(DescribeNode(model, layer));
@@ -136,16 +149,17 @@ class ModelsService : public DemoService {
   Answer GetModelElement(const Call& call) {
     const DemoModel& model = ModelOf(call.Parts[2]);
     const std::string& id = call.Parts[3];
-    if (model.Mesh == MODELS[0].Mesh && id == "house")
+    if (model.Name == PAVILION && id == "house")
       return {200, R"({"Id":"house","Attributes":{"Name":"Pavilion","Storeys":"1"}})"};
     const auto index = static_cast<std::size_t>(ParseInteger(id).value_or(-1));
-    if (model.Mesh == MODELS[0].Mesh || index >= Hall().Elements().size())
-      throw Refusal{404, "There is no such element."};
+    if (model.Name == PAVILION || index >= Hall().Elements().size()) throw Refusal{404, "There is no such element."};
     const DemoBuilding::Element& element = Hall().Elements()[index];
     if (element.Surface == DemoBuilding::Finish::Glass) throw Refusal{404, "The element has no attributes."};
     return {200, Format(R"({{"Id":"{0}","Attributes":{{"Name":"{1}","Building":"{2}","Triangles":"{3}"}}}})", id,
                         element.Name, model.Name, element.Shape.Indices().size() / 3)};
   }
+
+  std::vector<DemoModel> _models;
 };
 
 }  // namespace

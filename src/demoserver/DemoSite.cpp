@@ -150,6 +150,9 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
       ReadDetail(line);
     else if (command == "odd")
       _oddities.push_back(line);
+    else if (command == "building")
+      Buildings.push_back({description.parent_path() / line.Text(0, "a model's file"),
+                           {line.Number(1, "metres east"), line.Number(2, "metres north")}});
     else
       ReadObjects(line);
   }

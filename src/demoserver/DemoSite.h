@@ -29,6 +29,12 @@ struct SiteHouse {
   double Width = 0, Depth = 0, Height = 0;  // east, north, up
 };
 
+// A building's model that somebody has made: a binary glTF file, x east and z south of its place.
+struct SiteBuilding {
+  std::filesystem::path Model;
+  SitePoint Place;
+};
+
 using FullPlacemarkPtr = std::shared_ptr<PlacemarkFullDataViewModel>;
 
 class DemoSite {
@@ -55,6 +61,7 @@ class DemoSite {
   std::map<std::string, FullPlacemarkPtr> Built;  // by id: as it lies in the street, whatever the office has on record
   std::vector<TagViewModel> Tags;
   std::vector<SiteHouse> Houses;
+  std::vector<SiteBuilding> Buildings;
 
  private:
   struct Pond {

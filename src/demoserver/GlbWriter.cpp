@@ -97,6 +97,13 @@ int GlbWriter::AddIndices(const std::vector<std::uint32_t>& indices) {
       indices.size());
 }
 
+int GlbWriter::AddSparse(int count, const std::vector<std::uint32_t>& which, const std::vector<Vector3>& places) {
+  return AddAccessor(KindOf(Vector3()), NO_VIEW, static_cast<std::size_t>(count),
+                     Format(R"(,"sparse":{{"count":{0},"indices":{{"bufferView":{1},"componentType":5125}},)"
+                            R"("values":{{"bufferView":{2}}}}})",
+                            which.size(), Store(BytesOf(which), ""), Store(BytesOf(places), "")));
+}
+
 int GlbWriter::AddPicture(const std::string& encoded) { return Store(encoded, ""); }
 
 // With their bounds, as the format asks.

@@ -16,6 +16,8 @@ class GlbWriter {
   int Add(const std::vector<T>& entries) {
     return AddAccessor(KindOf(T()), AddView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
   }
+  // Of that many places, all at the origin but those that are told.
+  int AddSparse(int count, const std::vector<std::uint32_t>& which, const std::vector<Vector3>& places);
   int AddIndices(const std::vector<std::uint32_t>& indices);
   int AddPicture(const std::string& encoded);
   // The members of a primitive that tell its shape.

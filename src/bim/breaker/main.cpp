@@ -18,6 +18,36 @@ struct Sample {
   std::string Mesh, Texture;
 };
 
+// A wall with a sign, doors at several places, a barrier on bones and a wire: little, so that damage finds all of it.
+std::string EveryPart(GlbWriter::Packing packing) {
+  GlbWriter writer(packing);
+  MeshData shape;
+  shape.Positions = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+  shape.Normals.resize(4, FORWARD);
+  shape.Uv0 = {{0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 0}};
+  shape.Indices() = {0, 1, 2, 0, 2, 3};
+  const std::string wall = writer.AddMesh(shape);
+  std::string barrier = wall;
+  const int joints = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {1, 1, 0, 0}}),
+            weights = writer.Add(std::vector<Vector4>(4, {0.5f, 0.5f, 0, 0})),
+            toBones = writer.Add(std::vector<Matrix4>(2, Matrix4(1))),
+            places = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
+            turns = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
+            wire = writer.AddSparse(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
+            picture = writer.AddPicture(EncodePng(Image(8, 8, WHITE)));
+  barrier.insert(barrier.find('{') + 1, Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", joints, weights));
+  return writer.File(Format(
+      R"("scenes":[{{"nodes":[0]}}],"nodes":[{{"children":[1,2,3,4,5],"translation":[-4500000,0,0]}},{{"mesh":0,)"
+      R"("translation":[4500000,0,0]}},{{"mesh":0,"translation":[4500001,0,0],"extensions":{{"EXT_mesh_gpu_instancing":)"
+      R"({{"attributes":{{"TRANSLATION":{0},"ROTATION":{1}}}}}}}}},{{"mesh":1,"skin":0}},{{"mesh":2}},{{"scale":[2,2,2]}}],)"
+      R"("skins":[{{"joints":[4,5],"inverseBindMatrices":{2}}}],"meshes":[{{"primitives":[{{{3},"material":0}}]}},)"
+      R"({{"primitives":[{{{4}}}]}},{{"primitives":[{{"attributes":{{"POSITION":{5}}},"mode":3}}]}}],)"
+      R"("materials":[{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{"KHR_texture_transform":)"
+      R"({{"scale":[3,3],"rotation":0.5}}}}}}}}}}],"textures":[{{"source":0,"sampler":0}}],"samplers":[{{"wrapS":33071}}],)"
+      R"("images":[{{"bufferView":{6}}}])",
+      places, turns, toBones, wall, barrier, wire, picture));
+}
+
 std::vector<Sample> Samples() {
   const DemoBuilding hall(0);
   std::vector<Sample> samples;
@@ -33,7 +63,10 @@ std::vector<Sample> Samples() {
   add(BimNodeType::I3sMesh, true, hall.I3sMesh(), picture);
   add(BimNodeType::I3sMesh, false, hall.I3sMesh(), picture);
   add(BimNodeType::IModel, true, hall.IModel());
-  add(BimNodeType::GlbModel, true, hall.Glb());
+  for (const auto packing : {GlbWriter::Packing::None, GlbWriter::Packing::Views, GlbWriter::Packing::Meshes}) {
+    add(BimNodeType::GlbModel, true, hall.Glb(packing));
+    add(BimNodeType::GlbModel, true, EveryPart(packing));
+  }
   return samples;
 }
 

@@ -50,7 +50,7 @@ class ModelPicturesTest : public testing::Test {
 TEST_F(ModelPicturesTest, TheLargestAreHalvedUntilAllFit) {
   constexpr std::int64_t MEGABYTE = 1 << 20;
   ModelPictures pictures(8 * MEGABYTE);
-  std::vector<TexturePtr> all{Made(256, 256), Made(1024, 1024)};
+  std::vector<TexturePtr> all{Made(512, 512), Made(1024, 1024)};
   EXPECT_EQ(Settle(pictures, all), 1);
   EXPECT_EQ(all[1]->Width(), 1024);  // what fits stays as it is
 
@@ -62,7 +62,7 @@ TEST_F(ModelPicturesTest, TheLargestAreHalvedUntilAllFit) {
   for (const TexturePtr& picture : all) bytes += std::int64_t{4} * picture->Width() * picture->Height();
   EXPECT_LE(bytes, 8 * MEGABYTE);
   EXPECT_EQ(std::pair(all[2]->Width(), all[2]->Height()), std::pair(1024, 512));
-  EXPECT_EQ(all[0]->Width(), 256);
+  EXPECT_EQ(all[0]->Width(), 512);
   EXPECT_EQ(all[3]->Width(), 64);
 
   // Those of a building that has gone make room.
