@@ -73,6 +73,12 @@ void ReadWhole(const auto& entries, std::size_t size, std::vector<std::uint32_t>
 
 }  // namespace
 
+std::vector<std::uint32_t> CountTo(std::size_t count) {
+  std::vector<std::uint32_t> numbers(count);
+  std::iota(numbers.begin(), numbers.end(), 0u);
+  return numbers;
+}
+
 GlbFile::GlbFile(BytesPtr bytes) : _bytes(std::move(bytes)) {
   std::string_view left = *_bytes;
   if (left.size() < HEADER || ReadAt<std::uint32_t>(left.data()) != MAGIC) Refuse("it is no binary glTF.");
@@ -187,10 +193,8 @@ std::vector<Vector4> GlbFile::ReadVectors(std::uint32_t index, const std::vector
 }
 
 std::vector<Matrix4> GlbFile::ReadMatrices(std::uint32_t index, std::size_t count) const {
-  std::vector<std::uint32_t> chosen(count);
-  std::iota(chosen.begin(), chosen.end(), 0u);
   std::vector<Matrix4> matrices(count, Matrix4(1));
-  Read(EntryOf(Description.Accessors, index), chosen, 16,
+  Read(EntryOf(Description.Accessors, index), CountTo(count), 16,
        [&](std::size_t entry, int component, float value) { matrices[entry][component / 4][component % 4] = value; });
   return matrices;
 }

@@ -210,6 +210,9 @@ const T& EntryOf(const std::vector<T>& list, std::uint32_t index) {
   return list[index];
 }
 
+// 0, 1, 2 … up to so many.
+std::vector<std::uint32_t> CountTo(std::size_t count);
+
 class GlbFile {
  public:
   explicit GlbFile(BytesPtr bytes);

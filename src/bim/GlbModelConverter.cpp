@@ -1,8 +1,5 @@
-#include <numeric>
-
 #include "EngineLog.h"
-#include "GlbSurfaces.h"
-#include "GlbUnpacking.h"
+#include "GlbMeshes.h"
 #include "MeshConverters.h"
 
 namespace plom {
@@ -12,10 +9,6 @@ constexpr int DEEPEST_NESTING = 100;
 constexpr double FARTHEST_PLACE = 1e8;     // metres from the model's origin; also the largest scale
 constexpr double EXACT_PLACE = 1000;       // metres up to which single precision tells a tenth of a millimetre
 constexpr std::uint32_t OBJECT_COST = 12;  // vertices
-constexpr const char* UNKNOWN_STORAGE = "Some parts of the model are stored in an unknown way.";
-
-// The file's x goes to the left when seen along its z.
-Vector3 Mirrored(const glm::dvec3& place) { return {-place.x, place.y, place.z}; }
 
 template <int SIZE>
 glm::vec<SIZE, double> VectorOf(const std::vector<double>& numbers, const glm::vec<SIZE, double>& otherwise) {
@@ -66,8 +59,8 @@ class GlbReader {
   explicit GlbReader(BytesPtr bytes)
       : _file(std::move(bytes)),
         _description(_file.Description),
-        _surfaces(_file),
         _budget(_file.MostVertices()),
+        _reader(_file, _budget),
         _toModel(_description.Nodes.size(), glm::dmat4(1)) {}
 
   ConvertedChunk Read() {
@@ -89,10 +82,10 @@ class GlbReader {
       for (const std::uint32_t child : node.Children) steps.push_back({child, holder});
     }
     for (const auto& [part, node] : _onBones) SetShape(_chunk[part], MeshOnBones(*node));
-    if (!_missing.empty() && std::ranges::none_of(_chunk, [](const auto& part) { return part.Shape != nullptr; }))
-      throw std::runtime_error(_missing);
-    if (!_missing.empty()) {
-      WriteLog(LogKind::Error, _missing);
+    if (const std::string& missing = _reader.Missing(); !missing.empty()) {
+      const auto hasShape = [](const ConvertedMesh& part) { return part.Shape != nullptr; };
+      if (std::ranges::none_of(_chunk, hasShape)) throw std::runtime_error(missing);
+      WriteLog(LogKind::Error, missing);
       _chunk.front().IsIncomplete = true;
     }
     return std::move(_chunk);
@@ -106,16 +99,6 @@ class GlbReader {
     glm::dmat4 ToModel{1};
     glm::dvec3 Origin{0};  // where it has been moved to, in its own measures
   };
-  struct ReadMesh {
-    MeshPtr Shape;
-    std::vector<MeshLook> Looks;
-  };
-  // Where the corners of a mesh go: to their places in the part, or with the bones that hold them.
-  struct Setting {
-    glm::dvec3 Origin{0};
-    std::vector<glm::dmat4> Bones = {};
-  };
-
   std::vector<std::uint32_t> Roots() const {
     if (!_description.Scenes.empty()) return EntryOf(_description.Scenes, _description.Scene).Nodes;
     std::vector<bool> isChild(_description.Nodes.size());
@@ -127,8 +110,6 @@ class GlbReader {
       if (!isChild[i]) roots.push_back(i);
     return roots;
   }
-
-  // ---- parts ----
 
   Holder ReadNode(const GltfNode& node, std::uint32_t index, const Holder& parent) {
     std::string name = node.Name;
@@ -176,7 +157,7 @@ class GlbReader {
     return -(glm::inverse(axes) * place);
   }
 
-  static void SetShape(ConvertedMesh& part, const ReadMesh& mesh) {
+  static void SetShape(ConvertedMesh& part, const GlbMesh& mesh) {
     part.Shape = mesh.Shape;
     part.Looks = mesh.Looks;
   }
@@ -186,13 +167,13 @@ class GlbReader {
     const auto read = [&](const char* name, const Vector4& otherwise, auto set) {
       const std::uint32_t* accessor = FindIn(instances.Attributes, name);
       if (!accessor) return;
-      if (!_file.HasNumbers(*accessor)) _missing = UNKNOWN_STORAGE;
+      if (!_file.HasNumbers(*accessor)) throw std::runtime_error("The places of the model's parts are unknown.");
       const std::uint32_t count = _file.CountOf(*accessor);
       if (places.empty()) {
         _budget.Spend(std::uint64_t{OBJECT_COST} * count);
         places.resize(count);
       }
-      const std::vector<Vector4> values = _file.ReadVectors(*accessor, Counted(places.size()), otherwise);
+      const std::vector<Vector4> values = _file.ReadVectors(*accessor, CountTo(places.size()), otherwise);
       for (std::size_t i = 0; i < places.size(); ++i) set(places[i], glm::dvec4(values[i]));
     };
     read("TRANSLATION", Vector4(0), [](Place& place, const glm::dvec4& value) { place.Position = value; });
@@ -204,218 +185,31 @@ class GlbReader {
     return places;
   }
 
-  // ---- meshes ----
-
-  static std::vector<std::uint32_t> Counted(std::size_t count) {
-    std::vector<std::uint32_t> numbers(count);
-    std::iota(numbers.begin(), numbers.end(), 0u);
-    return numbers;
-  }
-
   // Parts may share a mesh.
-  const ReadMesh& MeshOf(std::uint32_t index, const glm::dvec3& origin) {
+  const GlbMesh& MeshOf(std::uint32_t index, const glm::dvec3& origin) {
     const auto [known, isNew] = _meshes.try_emplace({index, origin.x, origin.y, origin.z});
-    if (isNew) known->second = Read(EntryOf(_description.Meshes, index), {origin});
+    if (isNew) known->second = _reader.Read(index, {origin});
     return known->second;
   }
 
-  ReadMesh MeshOnBones(const GltfNode& node) {
+  GlbMesh MeshOnBones(const GltfNode& node) {
     const GltfSkin& skin = EntryOf(_description.Skins, *node.Skin);
     std::vector<Matrix4> toBones(skin.Joints.size(), Matrix4(1));
     if (skin.InverseBindMatrices) toBones = _file.ReadMatrices(*skin.InverseBindMatrices, toBones.size());
-    Setting setting;
+    GlbSetting setting;
     for (std::size_t i = 0; i < toBones.size(); ++i)
       setting.Bones.push_back(EntryOf(_toModel, skin.Joints[i]) * glm::dmat4(toBones[i]));
-    return Read(EntryOf(_description.Meshes, *node.Mesh), setting);
-  }
-
-  ReadMesh Read(const GltfMesh& mesh, const Setting& setting) {
-    ReadMesh read;
-    MeshData data;
-    data.Submeshes.clear();
-    for (const GltfPrimitive& primitive : mesh.Primitives) {
-      const GlbSurfaces::Surface& surface = _surfaces.Of(primitive.Material);
-      MeshData part = Read(primitive, surface, setting);
-      if (part.Indices().empty()) continue;
-      Append(std::move(part), data);
-      read.Looks.push_back(surface.Look);
-    }
-    if (data.Submeshes.empty()) return {};
-    if (!data.Colours.empty()) data.Colours.resize(data.Positions.size(), WHITE);
-    SeparateGlass(data, read.Looks);
-    read.Shape = FinishMesh(std::move(data));
-    return read;
-  }
-
-  static void Append(MeshData part, MeshData& mesh) {
-    const std::size_t before = mesh.Positions.size();
-    if (!part.Colours.empty()) mesh.Colours.resize(before, WHITE);
-    for (std::uint32_t& index : part.Indices()) index += static_cast<std::uint32_t>(before);
-    const auto append = [](const auto& from, auto& to) { to.insert(to.end(), from.begin(), from.end()); };
-    append(part.Positions, mesh.Positions);
-    append(part.Normals, mesh.Normals);
-    append(part.Uv0, mesh.Uv0);
-    append(part.Colours, mesh.Colours);
-    mesh.Submeshes.push_back(std::move(part.Submeshes.front()));
-  }
-
-  // The vertices that a primitive uses, rising; its indices then count among these. Many primitives may share one long
-  // list of vertices.
-  static std::vector<std::uint32_t> TakeVertices(std::vector<std::uint32_t>& indices) {
-    const auto [lowest, highest] = std::ranges::minmax(indices);
-    std::vector<std::uint32_t> used;
-    if (highest - lowest < indices.size()) {
-      used.resize(highest - lowest + 1);
-      std::iota(used.begin(), used.end(), lowest);
-      for (std::uint32_t& index : indices) index -= lowest;
-      return used;
-    }
-    used = indices;
-    std::ranges::sort(used);
-    used.erase(std::unique(used.begin(), used.end()), used.end());
-    for (std::uint32_t& index : indices)
-      index = static_cast<std::uint32_t>(std::ranges::lower_bound(used, index) - used.begin());
-    return used;
-  }
-
-  // One submesh, or nothing where nothing of it can be drawn.
-  MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const Setting& setting) {
-    const std::uint32_t* positions = FindIn(primitive.Attributes, "POSITION");
-    if (!positions) throw std::runtime_error("A mesh of the model has no vertices.");
-    std::optional<UnpackedMesh> unpacked;
-    if (!_file.HasNumbers(*positions)) {
-      if (!primitive.Extensions.Packed) {
-        _missing = UNKNOWN_STORAGE;
-        return {};
-      }
-      const GltfPackedMesh& packed = *primitive.Extensions.Packed;
-      unpacked = UnpackMesh(_file.BytesOf(packed.BufferView), packed.Attributes, _budget.Left());
-    }
-
-    MeshData part;
-    part.Submeshes.front() = SubmeshOf(primitive, *positions, unpacked);
-    std::vector<std::uint32_t>& indices = part.Indices();
-    if (indices.empty()) return {};
-    const std::vector<std::uint32_t> used = TakeVertices(indices);
-    _budget.Spend(used.size());
-    // Nothing where the vertices have none of that name.
-    const auto read = [&](const std::string& name, const Vector4& otherwise) -> std::vector<Vector4> {
-      if (unpacked)
-        if (const auto* values = FindIn(unpacked->Attributes, name)) return Chosen(*values, used);
-      const std::uint32_t* accessor = FindIn(primitive.Attributes, name);
-      if (!accessor || !_file.HasNumbers(*accessor)) return {};
-      return _file.ReadVectors(*accessor, used, otherwise);
-    };
-
-    const std::vector<Vector4> places = read("POSITION", Vector4(0)), normals = read("NORMAL", Vector4(0));
-    if (places.empty()) throw std::runtime_error("A mesh of the model has no vertices.");
-    std::vector<glm::dmat4> byBones;
-    if (!setting.Bones.empty()) byBones = Blend(setting.Bones, read, used.size());
-    for (std::size_t i = 0; i < used.size(); ++i) {
-      const glm::dvec4 place(Vector3(places[i]), 1);
-      part.Positions.push_back(Mirrored(glm::dvec3(byBones.empty() ? place : byBones[i] * place) - setting.Origin));
-    }
-    if (!LeaveOutFarCorners(part)) {
-      _missing = "Some parts of the model lie nowhere near it.";
-      return {};
-    }
-    for (std::size_t i = 0; i < normals.size(); ++i) {
-      const glm::dvec3 normal(normals[i]);
-      part.Normals.push_back(Mirrored(byBones.empty() ? normal : glm::dmat3(byBones[i]) * normal));
-    }
-    if (normals.empty()) part.RecalculateNormals();
-    part.Uv0 = read("TEXCOORD_" + std::to_string(surface.TextureSet), Vector4(0));
-    part.Uv0.resize(used.size(), Vector4(0));
-    for (Vector4& place : part.Uv0) place.y = 1 - place.y;
-    for (const Vector4& colour : read("COLOR_0", Vector4(1))) {
-      part.Colours.push_back(ToGamma(colour));
-      if (surface.IsOpaque) part.Colours.back().A = 1;
-    }
-    return part;
-  }
-
-  static std::vector<Vector4> Chosen(const std::vector<Vector4>& values, const std::vector<std::uint32_t>& chosen) {
-    std::vector<Vector4> found;
-    found.reserve(chosen.size());
-    for (const std::uint32_t index : chosen) found.push_back(EntryOf(values, index));
-    return found;
-  }
-
-  // How each vertex is moved by the bones that hold it, four in each set.
-  template <class Read>
-  static std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& read, std::size_t count) {
-    std::vector<glm::dmat4> blended(count, glm::dmat4(0));
-    std::vector<double> sums(count);
-    for (int set = 0;; ++set) {
-      const std::vector<Vector4> joints = read("JOINTS_" + std::to_string(set), Vector4(0)),
-                                 weights = read("WEIGHTS_" + std::to_string(set), Vector4(0));
-      if (joints.empty() || weights.empty()) break;
-      for (std::size_t i = 0; i < count; ++i)
-        for (int j = 0; j < Vector4::length(); ++j) {
-          if (!(weights[i][j] > 0)) continue;
-          const float bone = std::clamp(joints[i][j], 0.0f, static_cast<float>(bones.size()));
-          blended[i] += static_cast<double>(weights[i][j]) * EntryOf(bones, static_cast<std::uint32_t>(bone));
-          sums[i] += weights[i][j];
-        }
-    }
-    for (std::size_t i = 0; i < count; ++i) blended[i] = sums[i] > 0 ? blended[i] / sums[i] : bones.front();
-    return blended;
-  }
-
-  // Clockwise, while the file has triangles against the clock. Points are left out.
-  Submesh SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,
-                    const std::optional<UnpackedMesh>& unpacked) {
-    std::vector<std::uint32_t> corners;
-    auto mode = static_cast<GltfMode>(primitive.Mode);
-    if (unpacked) {
-      _budget.Spend(unpacked->Corners.size());
-      corners = unpacked->Corners;
-      mode = GltfMode::Triangles;
-    } else if (primitive.Indices) {
-      _budget.Spend(_file.CountOf(*primitive.Indices));
-      corners = _file.ReadIndices(*primitive.Indices);
-    } else {
-      _budget.Spend(_file.CountOf(positions));
-      corners = Counted(_file.CountOf(positions));
-    }
-    Submesh submesh;
-    const auto add = [&](std::initializer_list<std::size_t> places) {
-      for (const std::size_t place : places) submesh.Indices.push_back(corners[place]);
-    };
-    const std::size_t count = corners.size();
-    switch (mode) {
-      case GltfMode::Triangles:
-        for (std::size_t i = 0; i + 2 < count; i += 3) add({i, i + 2, i + 1});
-        break;
-      case GltfMode::TriangleStrip:
-        for (std::size_t i = 0; i + 2 < count; ++i) i % 2 == 0 ? add({i, i + 2, i + 1}) : add({i + 1, i + 2, i});
-        break;
-      case GltfMode::TriangleFan:
-        for (std::size_t i = 1; i + 1 < count; ++i) add({0, i + 1, i});
-        break;
-      case GltfMode::Lines:
-        for (std::size_t i = 0; i + 1 < count; i += 2) add({i, i + 1});
-        break;
-      case GltfMode::LineLoop:
-      case GltfMode::LineStrip:
-        for (std::size_t i = 0; i + 1 < count; ++i) add({i, i + 1});
-        if (mode == GltfMode::LineLoop && count > 2) add({count - 1, 0});
-        break;
-      default: break;
-    }
-    if (mode < GltfMode::Triangles) submesh.Topology = MeshTopology::Lines;
-    return submesh;
+    return _reader.Read(*node.Mesh, setting);
   }
 
   const GlbFile _file;
   const GltfDescription& _description;
-  GlbSurfaces _surfaces;
   VertexBudget _budget;
-  std::map<std::tuple<std::uint32_t, double, double, double>, ReadMesh> _meshes;
+  GlbMeshes _reader;
+  std::map<std::tuple<std::uint32_t, double, double, double>, GlbMesh> _meshes;
   std::vector<glm::dmat4> _toModel;                               // of each node
   std::vector<std::pair<std::size_t, const GltfNode*>> _onBones;  // parts whose mesh needs all bones in their places
   ConvertedChunk _chunk;
-  std::string _missing;  // why something is
 };
 
 }  // namespace
