@@ -7,13 +7,9 @@ namespace {
 
 constexpr std::int64_t MOST_BYTES_A_FRAME = 2 << 20;   // of small pictures that go to the device together
 constexpr std::int64_t MOST_BYTES_AT_WORK = 96 << 20;  // of pictures that are being made; a larger one is made alone
+constexpr int QUALITY = 90;
 
 int Halved(int pixels, int times) { return std::max(1, pixels >> times); }
-
-Image MakeSmaller(const Texture::Source& source, int halvings) {
-  Image image = source();
-  return halvings == 0 ? image : Resized(image, Halved(image.Width, halvings), Halved(image.Height, halvings));
-}
 
 }  // namespace
 
@@ -26,12 +22,11 @@ std::int64_t ModelPictures::Entry::Bytes(int halvings) const {
 bool ModelPictures::IsReady(const TexturePtr& picture) {
   if (!picture || !picture->OwnSource()) return true;
   const auto [known, isNew] = _entries.try_emplace(picture->Number());
-  Entry& entry = known->second;
   if (isNew) {
-    entry = {picture, picture->OwnSource(), picture->Width(), picture->Height()};
+    known->second = {picture, picture->OwnSource(), picture->Width(), picture->Height()};
     _hasNew = _isBusy = true;
   }
-  return entry.ShownHalvings.has_value();
+  return known->second.IsReady;
 }
 
 void ModelPictures::Update() {
@@ -66,8 +61,9 @@ void ModelPictures::ShowNext() {
   std::int64_t shown = 0;
   for (auto& [number, entry] : _entries) {
     if (!entry.Work || !entry.Work->IsDone()) continue;
-    shown += entry.Bytes(entry.WorkHalvings);
-    if (shown > MOST_BYTES_A_FRAME && shown > entry.Bytes(entry.WorkHalvings)) return;
+    const std::int64_t bytes = entry.Bytes(entry.WorkHalvings);
+    if (shown > 0 && shown + bytes > MOST_BYTES_A_FRAME) return;
+    shown += bytes;
     Show(entry);
   }
 }
@@ -75,19 +71,20 @@ void ModelPictures::ShowNext() {
 // Without a picture that cannot be had, the model stands all the same.
 void ModelPictures::Show(Entry& entry) {
   const auto work = std::exchange(entry.Work, nullptr);
-  const int halvings = entry.WorkHalvings;
-  entry.ShownHalvings = halvings;
   const TexturePtr picture = entry.Picture.lock();
+  entry.IsReady = true;
+  entry.Halvings -= entry.WorkHalvings;
   try {
-    picture->Replace(std::move(*work->Result()),
-                     [source = entry.Source, halvings] { return MakeSmaller(source, halvings); });
+    Made& made = *work->Result();
+    entry.Source = made.Source;
+    picture->Replace(std::move(made.Pixels), std::move(made.Source));
   } catch (...) {
     WriteException(std::current_exception());
-    picture->Replace(Image(1, 1, WHITE), {});
-    entry.Width = entry.Height = 1;
     entry.Halvings = 0;
-    entry.ShownHalvings = 0;
+    picture->Replace(Image(1, 1, WHITE), {});
   }
+  entry.Width = picture->Width();
+  entry.Height = picture->Height();
 }
 
 // False when there is nothing left to do.
@@ -96,15 +93,24 @@ bool ModelPictures::BeginWork() {
   for (const auto& [number, entry] : _entries)
     if (entry.Work) atWork += entry.Bytes(0);
   for (auto& [number, entry] : _entries) {
-    if (entry.Work || entry.ShownHalvings == entry.Halvings) continue;
+    if (entry.Work || (entry.IsReady && entry.Halvings == 0)) continue;
+    if (atWork > 0 && atWork + entry.Bytes(0) > MOST_BYTES_AT_WORK) return true;
     atWork += entry.Bytes(0);
-    if (atWork > MOST_BYTES_AT_WORK && atWork > entry.Bytes(0)) return true;
     entry.WorkHalvings = entry.Halvings;
-    entry.Work = RunJob([source = entry.Source, halvings = entry.Halvings] {
-      return std::make_shared<Image>(MakeSmaller(source, halvings));
-    });
+    entry.Work = RunJob(
+        [source = entry.Source, halvings = entry.Halvings] { return std::make_shared<Made>(Make(source, halvings)); });
   }
   return atWork > 0;
+}
+
+// What has been halved no longer needs the large file that it came from.
+ModelPictures::Made ModelPictures::Make(const Texture::Source& source, int halvings) {
+  Image whole = source();
+  if (halvings == 0) return {std::move(whole), source};
+  Image small = Resized(whole, Halved(whole.Width, halvings), Halved(whole.Height, halvings));
+  const auto file =
+      std::make_shared<const std::string>(small.IsOpaque() ? EncodeJpg(small, QUALITY) : EncodePng(small));
+  return {std::move(small), [file] { return DecodeImage(*file); }};
 }
 
 }  // namespace plom

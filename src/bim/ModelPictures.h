@@ -21,20 +21,25 @@ class ModelPictures {
   void Update();  // in each frame
 
  private:
+  struct Made {
+    Image Pixels;
+    Texture::Source Source;  // of these
+  };
   struct Entry {
     std::weak_ptr<Texture> Picture;
-    Texture::Source Source;  // in its full size, as the next
-    int Width = 0, Height = 0;
-    int Halvings = 0;                                        // that it shall have
-    std::optional<int> ShownHalvings = {};                   // none: it is not ready yet
-    int WorkHalvings = 0;                                    // of the next
-    std::shared_ptr<Job<std::shared_ptr<Image>>> Work = {};  // that makes it
+    Texture::Source Source;
+    int Width = 0, Height = 0;  // of what comes from there
+    int Halvings = 0;           // that are still to be done
+    bool IsReady = false;
+    std::shared_ptr<Job<std::shared_ptr<Made>>> Work = {};
+    int WorkHalvings = 0;
 
     std::int64_t Bytes(int halvings) const;
   };
+  static Made Make(const Texture::Source& source, int halvings);
   void FitAll();
   void ShowNext();
-  void Show(Entry& entry);
+  static void Show(Entry& entry);
   bool BeginWork();
 
   const std::int64_t _mostBytes;

@@ -1,0 +1,42 @@
+// The meshes of a glTF file, each in one piece with its surfaces.
+#pragma once
+
+#include "GlbSurfaces.h"
+#include "GlbUnpacking.h"
+
+namespace plom {
+
+struct GlbMesh {
+  MeshPtr Shape;  // none: nothing of it can be drawn
+  std::vector<MeshLook> Looks;
+};
+
+// Where the corners of a mesh go: to their places round that origin, or with the bones that hold them.
+struct GlbSetting {
+  glm::dvec3 Origin{0};
+  std::vector<glm::dmat4> Bones = {};
+};
+
+class GlbMeshes {
+ public:
+  GlbMeshes(const GlbFile& file, VertexBudget& budget) : _file(file), _budget(budget), _surfaces(file) {}
+
+  GlbMesh Read(std::uint32_t mesh, const GlbSetting& setting);
+  // Why something has been left out; empty when nothing has.
+  const std::string& Missing() const { return _missing; }
+
+ private:
+  MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbSetting& setting);
+  Submesh SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,
+                    const std::optional<UnpackedMesh>& unpacked);
+
+  const GlbFile& _file;
+  VertexBudget& _budget;
+  GlbSurfaces _surfaces;
+  std::string _missing;
+};
+
+// The file's x goes to the left when seen along its z.
+inline Vector3 Mirrored(const glm::dvec3& place) { return {-place.x, place.y, place.z}; }
+
+}  // namespace plom
