@@ -43,8 +43,12 @@ void FromBytesToScene(benchmark::State& state) {
   for (auto _ : state) {
     const auto root = SceneObject::Create("model");
     for (const auto& convert : converter.Plan(model.Node, model.Resources))
-      for (const ConvertedMesh& mesh : convert())
+      for (const ConvertedMesh& mesh : convert()) {
         SceneObject::Create(mesh.ElementId, &*root)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
+        for (const MeshLook& look : mesh.Looks)
+          for (const SurfaceMap& map : look.Maps)
+            if (map.Picture) benchmark::DoNotOptimize(map.Picture->Pixels().Rgba.data());
+      }
     state.PauseTiming();
     DestroyNow(root);
     rig.RunFrames();

@@ -1,6 +1,6 @@
 #include "MeshBuilder.h"
 
-#include "Renderer.h"
+#include "MeshGroup.h"
 
 namespace plom {
 
@@ -20,6 +20,7 @@ void MeshBuilder::OnEveryFrame() {
       continue;
     }
     if (_built.size() < _current->Conversion->Result().size()) continue;
+    if (!_built.empty()) _neighbours.ContainerOf(*node).Ensure<MeshGroup>().JoinSoon();
     const bool isIncomplete = std::ranges::any_of(_current->Conversion->Result(), &ConvertedMesh::IsIncomplete);
     _current.reset();
     if (isIncomplete) _neighbours.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});

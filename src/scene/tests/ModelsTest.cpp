@@ -3,6 +3,7 @@
 #include "GpsUtils.h"
 #include "IBimLoadProgressManager.h"
 #include "INotificationManager.h"
+#include "MeshGroup.h"
 #include "PlacemarkMobileClicker.h"
 #include "Renderer.h"
 #include "SceneRig.h"
@@ -51,6 +52,8 @@ TEST_F(ModelsTest, AModelStandsAtItsPlaceAndAnswersToATap) {
   EXPECT_NEAR(container.LocalPosition().z, -14, 0.01f);
   const Vector3 ground = Scene->GetLandscape().GetSurfacePoint(container.Position());
   EXPECT_NEAR(container.Position().y, ground.y, 0.05f);  // as exact as the terrain's grid
+
+  EXPECT_TRUE(container.Get<MeshGroup>());  // parts that look alike go in one call
 
   house->Get<PlacemarkMobileClicker>()->OnInputClicked();
   const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentBimModel();
