@@ -112,7 +112,7 @@ std::string_view GlbFile::BytesOf(std::uint32_t bufferView) const {
   if (!packed) return stored(view);
   const auto [known, isNew] = _unpacked.try_emplace(bufferView);
   if (isNew) {
-    constexpr std::size_t MOST_PACKING = 64;
+    constexpr std::size_t MOST_PACKING = 16;
     _unpackedBytes += std::size_t{packed->Count} * packed->ByteStride;
     if (_unpackedBytes > MOST_PACKING * _bytes->size()) Refuse("its numbers unpack to too many.");
     known->second = UnpackView(stored(*packed), *packed);
