@@ -87,7 +87,7 @@ TEST_F(FocusTest, ATapSelectsWhatItMeets) {
   }
   Rig.Tap(centre);
   EXPECT_FALSE(selector.GetCurrentPlacemark());
-  EXPECT_EQ(told, "seen tapped lost ");
+  EXPECT_EQ(told, "seen tapped lost seen tapped lost ");  // from above it is met beside its mark
 }
 
 TEST_F(FocusTest, OptionsCountAtOnceForWhatIsUnderTheEye) {

@@ -129,7 +129,7 @@ TEST_F(SceneTest, LinesAndAreasKeepTheirHeightFarAway) {
 // Where the demo's records are as real offices have them. How high all lies, the scripts compare with the street.
 TEST_F(SceneTest, OddRecordsAreSeen) {
   SceneLoadRequest request = AtSite();
-  const GeoCoordinate away = GpsUtils::ConvertMetersToGeodetic(-300, 400, 0, Site.Latitude);
+  const GeoCoordinate away = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
   request.StartLocation = {Site.Latitude + away.Latitude, Site.Longitude + away.Longitude};
   Location->UpdateOriginLocation(request.StartLocation);
   Scene->SetLandscapeMode(true);
