@@ -6,6 +6,7 @@
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
 #include "LogManager.h"
+#include "PhoneLocator.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 
@@ -34,7 +35,13 @@ bool BelongByOrder(const std::vector<KeyValue>& captions, const JsonMap<Attribut
 GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
   GnssData fix = gnssManager.ReadGnss();
   const double age = SecondsBetween(fix.CreationTimeUtc, CurrentClock().UtcNow());
-  return age > LONGEST_FIX_AGE ? GnssData::InvalidData(fix.Latitude, fix.Longitude) : fix;
+  if (age > LONGEST_FIX_AGE) return GnssData::InvalidData(fix.Latitude, fix.Longitude);
+  if (!fix.IsValid()) return fix;
+  const GeoCoordinate antenna = SingletonOf<PhoneLocator>().AntennaNow(fix);
+  fix.Latitude = antenna.Latitude;
+  fix.Longitude = antenna.Longitude;
+  if (fix.Altitude) fix.Altitude = antenna.Altitude;
+  return fix;
 }
 
 bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {

@@ -12,7 +12,8 @@ struct DataCollectionUtils {
   static constexpr float DEFAULT_MIN_ACCURACY = 0.35f;  // metres, where the company has no limit of its own
   static constexpr double LONGEST_FIX_AGE = 3;          // seconds
 
-  // The newest fix; an invalid one at its place when it is too old to tell where the antenna is now.
+  // The newest fix, brought to where the antenna is now by the way that tracking has seen since; an invalid one when it
+  // is too old for that.
   static GnssData ReadGnss(IGnssManager& gnssManager);
   static bool IsGnssDataValid(const GnssData& gnssData);  // and exact enough
 

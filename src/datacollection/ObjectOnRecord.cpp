@@ -28,9 +28,10 @@ void Change(PlacemarkFullDataViewModel& record, const std::vector<AttributeField
 void Move(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
   const PointGeometry first = PointsOf(geometry).at(0);
   const std::vector<PointGeometry> before = PointsOf(record.Geometry);
-  const double altitude = first.Altitude.value_or(0);
-  // Where the geometry has no height, the record has one of its own, which stays.
-  if (before.empty() || altitude != before[0].Altitude.value_or(0)) record.Altitude = altitude;
+  // Where the geometry has no height, the record may have one of its own, which stays; and where that has none, a
+  // bend's is not that of all.
+  if (before.empty() || (record.Altitude && first.Altitude.value_or(0) != before[0].Altitude.value_or(0)))
+    record.Altitude = first.Altitude.value_or(0);
   record.Geometry = geometry;
   record.Latitude = first.Latitude;
   record.Longitude = first.Longitude;

@@ -66,11 +66,15 @@ class DataCollectionService : public DemoService {
       const std::string* text = change.Value && attribute->Type == AttributeType::CodedValue
                                     ? FindIn(attribute->Values, *change.Value)
                                     : nullptr;
-      for (std::size_t i = 0; i < placemark.DynamicProperties.size(); ++i) {  // each with its caption at the same place
+      std::vector<KeyValue>& captions = placemark.DescriptionData;
+      for (std::size_t i = 0; i < placemark.DynamicProperties.size(); ++i) {
         auto& [key, value] = placemark.DynamicProperties[i];
         if (key != change.Key) continue;
         value = change.Value;
-        placemark.DescriptionData.at(i).Value = text ? *text : change.Value;
+        const bool isAtSamePlace = captions.size() == placemark.DynamicProperties.size();
+        const auto caption = isAtSamePlace ? captions.begin() + static_cast<std::ptrdiff_t>(i)
+                                           : std::ranges::find(captions, change.Key, &KeyValue::Key);
+        if (caption != captions.end()) caption->Value = text ? *text : change.Value;
       }
     }
   }
@@ -121,7 +125,7 @@ class DataCollectionService : public DemoService {
       const std::optional<double> own = placemark.Altitude;
       Move(placemark, GeometryOf(request.NewGeometry));
       const bool isLevel = !before.empty() && before.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
-      if (isLevel) placemark.Altitude = own;  // the record's height may be another one, or the only one
+      if (isLevel || !own) placemark.Altitude = own;  // the record's height may be another one, or the only one
     });
   }
   Answer DeletePlacemark(const Call& call) {

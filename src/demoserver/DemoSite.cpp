@@ -435,7 +435,7 @@ void DemoSite::MakeOdd(PlacemarkFullDataViewModel& placemark) const {
     for (PointGeometry& corner : area->Points) corners.push_back(&corner);
 
   for (const FileLine& line : _oddities) {
-    const std::string& oddity = line.OneOf(0, {"called", "flat", "gap", "absolute", "colour", "lost"});
+    const std::string& oddity = line.OneOf(0, {"called", "flat", "gap", "absolute", "colour", "captions", "lost"});
     if (oddity == "called") {
       placemark.Title = placemark.Name = line.Text(1, "a title");
     } else if (oddity == "flat") {
@@ -451,6 +451,11 @@ void DemoSite::MakeOdd(PlacemarkFullDataViewModel& placemark) const {
         *corner->Altitude += EllipsoidalHeight(PointOf(corner->Latitude, corner->Longitude));
       placemark.Altitude = corners.front()->Altitude;
       placemark.AltitudeMode = AltitudeMode::Absolute;
+    } else if (oddity == "captions") {
+      std::vector<KeyValue>& captions = placemark.DescriptionData;
+      for (std::size_t i = 0; i < captions.size(); ++i) captions[i].Key = placemark.DynamicProperties[i].first;
+      captions.erase(captions.begin());
+      std::ranges::reverse(captions);
     } else if (oddity == "colour") {
       placemark.MainColor = placemark.SecondColor = line.Text(1, "a colour's text");
     } else {

@@ -475,7 +475,7 @@ const std::vector<RandomStep>& RandomSteps() {
       {"works for another team", ChangeTeams},
       {"hides layers", HideLayers},
       {"puts an object on record", PutOnRecord},
-      {"puts a thing on record in a hurry", PutOnRecordInAHurry, "a fix counts for where he was when it was measured"},
+      {"puts a thing on record in a hurry", PutOnRecordInAHurry},
       {"moves a valve to where he stands", MoveRecord},
   };
   return steps;

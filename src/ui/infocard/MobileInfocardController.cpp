@@ -6,6 +6,7 @@
 #include "IUserLocationManager.h"
 #include "PlacedGeometry.h"
 #include "Screens.h"
+#include "ShownHeights.h"
 #include "TellUser.h"
 #include "VectorExtensions.h"
 
@@ -109,12 +110,32 @@ void MobileInfocardController::OnEditButtonClick() {
   const float distance = GetDistanceToPlacemark(*placemark);
   _log->LogWarningFormat("Distance to placemark {0}", distance);
   if (distance > MAX_INTERACTION_DISTANCE) return TellThatItIsTooFar();
-  auto loading = AsTask(SingletonOf<PlacemarkApiFacade>().GetAttributesInfos(Layer()));
+  auto loading = AsTask(ReadForForm());
   loading.ContinueWith([this, overlay = HoldOverlay(_loader)](const auto& task) mutable {
     overlay = nullptr;
     AttributesLoaded(task);
   });
   RunCoroutine(loading, *this);
+}
+
+// The attributes' descriptions, and the record as it is by now: a colleague may have changed it since the card was
+// opened. What is being saved from here is newer still.
+RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::ReadForForm() {
+  const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
+  const auto infos = AsTask(facade.GetAttributesInfos(Layer()));
+  if (!_sending.IsUnderWay()) {
+    const auto reading = AsTask(facade.ReadPlacemarkAnew(Layer(), _placemark->Id));
+    RunCoroutine(reading, *this);
+    co_yield infos.Run();
+    const Until isRead{[reading] { return reading.IsCompleted(); }};
+    co_yield isRead;
+    const PlacemarkFullPtr record = reading.Result();
+    if (!record) throw std::runtime_error("The placemark is no longer on record.");
+    TakeOver(*record);
+  } else {
+    co_yield infos.Run();
+  }
+  co_yield infos.Result();
 }
 
 void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading) {
@@ -156,8 +177,8 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   const bool isAbsolute = placemark.IsAbsoluteElevation;
   const bool isExternal = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
   const PointGeometry& last = points.back();
-  const bool isLine = points.size() > 1;
-  const double altitude = isLine ? shown->GetAltitudeOrDefault(last.Altitude) : last.Altitude.value_or(0);
+  const auto* line = dynamic_cast<const LineGeometry*>(shown->Geometry.get());
+  const double altitude = line ? ShownHeights(*shown, *line).back() : ShownHeight(*shown, last);
   InitialData start{{last.Latitude, last.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
   start.InitialPosition = SingletonOf<ISceneFrame>().PointOf(isAbsolute ? start.InialLocation
                                                                         : GeoCoordinate(last.Latitude, last.Longitude));
@@ -222,11 +243,15 @@ void MobileInfocardController::ReadAgain() {
   auto reading = AsTask(SingletonOf<PlacemarkApiFacade>().ReadPlacemarkAnew(Layer(), _placemark->Id));
   reading.ContinueWith([this](const Task<PlacemarkFullPtr>& task) {
     if (task.IsFaulted() || !task.Result() || _sending.IsUnderWay()) return;
-    *_placemark = *task.Result();
-    _placemark->Geometry = CopyOf(_placemark->Geometry);
+    TakeOver(*task.Result());
     if (_state == State::Infocard) Preview->ShowRows(_placemark->DescriptionData);
   });
   RunCoroutine(reading, *this);
+}
+
+void MobileInfocardController::TakeOver(const PlacemarkFullDataViewModel& record) {
+  *_placemark = record;
+  _placemark->Geometry = CopyOf(record.Geometry);
 }
 
 // ---- deletion ----

@@ -47,6 +47,7 @@ class MobileInfocardController : public Component {
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
   FeatureLayerAddress Layer() const;
 
+  RoutineOf<JsonMap<AttributeInfoViewModel>> ReadForForm();
   void AttributesLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading);
   void OpenForm(const PlacemarkRef& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
   PlacemarkInitializationViewModel CreateInitializationModel(
@@ -55,6 +56,7 @@ class MobileInfocardController : public Component {
   void UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto);
   void LeaveIfAllIsStored();
   void ReadAgain();
+  void TakeOver(const PlacemarkFullDataViewModel& record);
   Routine DeleteOnRecord();
 
   const LogPtr _log = LogManager::GetLogger<MobileInfocardController>();

@@ -5,6 +5,7 @@
 #include "RestlessClock.h"
 #include "SceneRoom.h"
 #include "Screens.h"
+#include "ShownHeights.h"
 #include "SmallDisplays.h"
 
 namespace plom {
@@ -45,8 +46,7 @@ class InfocardTest : public SceneRoomTest {
   InputField& Field(const char* key) const {
     return *Card->Placement->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
   }
-  void Drag(const Vector2& way) {
-    const Vector2 from(200, 500);
+  void Drag(const Vector2& way, const Vector2& from = {200, 500}) {
     Rig.Tap(from);
     Rig.Press(from);
     Rig.MoveTo(from + way / 2.0f);
@@ -120,21 +120,99 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
   EXPECT_NEAR(stands.z, recorded.z, CENTIMETRE);
 }
 
-TEST_F(InfocardTest, AHeightThatOnlyTheRecordHasStaysWithWhatIsMoved) {
-  Shown = FindPlacemark("Hydrant 3");
-  const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
-  const PlacemarkFullPtr kept =
-      Run(Facade->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result();
-  dynamic_cast<PointGeometry&>(*kept->Geometry).Altitude.reset();
-  kept->Altitude = -1.3;
+// A colleague has worked on it since the card was opened.
+TEST_F(InfocardTest, AFormBeginsWithTheRecordAsTheOfficeHasItNow) {
   Open("Hydrant 3");
+  const PlacemarkFullPtr before = Recorded();
+  const FeatureLayerAddress layer{"acme", "north", before->DataSourceSlug, before->FeatureLayerConfigurationId};
+  const PlacemarkOperationsApi colleague(Server.Url(), SessionProperties());
+  Run(colleague.UpdatePlacemarkAttributes(layer, before->Id, {{"Remarks", "Leaks"}})).Wait();
+  const NewPosition moved{before->Latitude + 1e-5, before->Longitude, before->Altitude};
+  Run(colleague.EditPosition(layer, before->Id, std::make_shared<PointDto>(moved, std::nullopt))).Wait();
   BeginAdjustment();
-  Drag({0, 200});
+  EXPECT_EQ(Field("Remarks").Text(), "Leaks");
+  Field("Owner").SetText("City");
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Notices->Last(), "The new position was saved.");
-  EXPECT_EQ(FindPlacemark("Hydrant 3")->PlacemarkViewModel->Altitude, -1.3);
-  EXPECT_EQ(kept->Altitude, -1.3);
+  const PlacemarkFullPtr after = Recorded();
+  EXPECT_EQ(after->Latitude, moved.Lat);
+  EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindIn(after->DynamicProperties, "Owner"), "City");
+
+  Open("Hydrant 3");
+  Server.Fail({.Path = "/placemarks/" + before->Id, .Status = 500, .Times = 10});
+  Card->Preview->EditButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("InfoCard/attributes_failed"); }));
+  EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
+}
+
+// In a street whose records are as real offices have them: without heights or with false ones, flat, with odd colours
+// and captions.
+TEST_F(InfocardTest, WhatTheUserDoesNotTouchComesBackAsItWas) {
+  ApplicationOptionsViewModel options = Options->GetOptions();
+  options.GnssMode = GnssMode::ExternalOnly;
+  Options->UpdateOptions(options);
+  const GeoCoordinate away = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
+  const GeoCoordinate street(Site.Latitude + away.Latitude, Site.Longitude + away.Longitude);
+  Location->UpdateOriginLocation(street);
+  ASSERT_TRUE(Run(Scene->LoadSceneAfterProcessesStop(
+                      {"acme", "north", street, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()}))
+                  .Result());
+  for (const char* title : {"Flat main", "Flat valve", "Main with a gap", "Main with a false bend", "Pipe with a gap",
+                            "Pipe without an end", "Pale main", "Old chamber"}) {
+    SCOPED_TRACE(title);
+    Open(title);
+    const PlacemarkFullPtr before = Recorded();
+    Eye->SetPosition(Scene->PointOf({before->Latitude, before->Longitude}) + Vector3(0, USER_HEIGHT, -2));
+    BeginAdjustment();
+    Field("Remarks").SetText("Seen");
+    Card->Placement->DoneButton->Click();
+    ASSERT_TRUE(IsClosed());
+    PlacemarkFullPtr after = Recorded();
+    EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Seen");
+    for (std::size_t i = 0; i < after->DynamicProperties.size(); ++i)
+      if (after->DynamicProperties[i].first == "Remarks") after->DynamicProperties[i] = before->DynamicProperties[i];
+    for (std::size_t i = 0; i < after->DescriptionData.size(); ++i)
+      if (after->DescriptionData[i].Key == "Remarks") after->DescriptionData[i] = before->DescriptionData[i];
+    EXPECT_EQ(ToJson(*after), ToJson(*before));
+
+    const auto cornersOf = [](const PlacemarkFullPtr& record) {
+      auto* line = dynamic_cast<LineGeometry*>(record->Geometry.get());
+      auto* point = dynamic_cast<PointGeometry*>(record->Geometry.get());
+      return line ? std::span(line->Points) : std::span(point, 1);
+    };
+    for (std::size_t corner = 0; corner < cornersOf(before).size(); ++corner) {
+      SCOPED_TRACE(corner);
+      const PlacemarkFullPtr old = Recorded();
+      const PointGeometry& place = cornersOf(old)[corner];
+      Open(title);
+      const Vector3 ground = Scene->PointOf({place.Latitude, place.Longitude});
+      Eye->SetPosition(ground + Vector3(0, USER_HEIGHT, -2));
+      BeginAdjustment();
+      if (auto* line = FindComponent<TemplateLineRenderer>()) {
+        Eye->SetPosition(ground + Vector3(0.5f, USER_HEIGHT, 0));
+        line->PointSelectedEvent.Invoke(static_cast<int>(corner));
+        Rig.Wait(15);  // the pointer follows the user
+        Card->Placement->LineButtons[1]->Click();
+      } else {
+        Drag({0, 100}, {40, 300});  // beside the handle for heights
+      }
+      Card->Placement->DoneButton->Click();
+      ASSERT_TRUE(IsClosed());
+      after = Recorded();
+      PointGeometry& moved = cornersOf(after)[corner];
+      EXPECT_NEAR(Between({moved.Latitude, moved.Longitude}, {place.Latitude, place.Longitude}), 0.5, 2 * CENTIMETRE);
+      if (KnownHeight(place.Altitude))
+        EXPECT_NEAR(*moved.Altitude, *place.Altitude, CENTIMETRE);  // the street is nearly level
+      else
+        EXPECT_EQ(moved.Altitude, place.Altitude);
+      moved = place;
+      after->Latitude = old->Latitude;
+      after->Longitude = old->Longitude;
+      if (KnownHeight(old->Altitude) && KnownHeight(place.Altitude)) after->Altitude = old->Altitude;
+      EXPECT_EQ(ToJson(*after), ToJson(*old));
+    }
+  }
 }
 
 TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
