@@ -117,9 +117,9 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   const auto uploading = clients.first.UploadFileAsync(kind.MediaType, capture->FileName(), capture->FilePath.string(),
                                                        "", kind.ContentType, stop);
   const std::string answered = co_await uploading;
-  if (stop.stop_requested()) co_return false;
+  if (stop.stop_requested() || !uploader) co_return false;
   capture->IsBeingRegistered = true;
-  if (uploader) uploader->SetState(capture, UploadingState::InProgress);  // which stores it
+  uploader->SetState(capture, UploadingState::InProgress);  // which stores it
   const auto registering = Register(*capture, clients.second, FileUrlOf(answered));
   const HttpResponsePtr response = co_await registering;
   if (!IsSuccessStatus(response->Status))

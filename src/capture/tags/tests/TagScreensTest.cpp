@@ -274,6 +274,30 @@ TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
   EXPECT_NE(Offered->GeoLocation.Latitude, tag->GeoLocation.Latitude);
 }
 
+TEST_F(TagScreensTest, WhatMayHaveChangedOnRecordIsReadAgain) {
+  const TagPtr tag = AddStoredTag();
+  const char* perhaps = "SystemMessages/may_have_been_stored";
+  OpenEditing(tag, true);
+  Reach(State::PositionTranslation);
+  Flow->PositionTranslationScreen->SetDistance(2);
+  Wait(0.7);
+  Server.Fail({.Path = "/teams/north/tags", .IsAnswerLost = true, .Times = 1});
+  Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
+  Reach(State::PositionTranslation);
+  EXPECT_EQ(Notices->Last(), Localise(perhaps));
+  Flow->PositionTranslationScreen->CloseButton->Click();
+  AnswerDialog();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_TRUE(Rig.RunUntil([&] { return std::abs(Scene->GetTagById(tag->Id)->Object().Position().z - 2) < 0.05; }));
+
+  Server.Fail({.Path = "/teams/north/tags", .Status = 504, .IsAnswerLost = true, .Times = 1});
+  Scene->RemoveTag(tag->Id);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise(perhaps); }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->GetTagById(tag->Id); }));
+  Scene->RemoveTag(tag->Id);
+  EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("SystemMessages/tag_resolved_message"); }));
+}
+
 TEST_F(TagScreensTest, ThePreviewPlaysTheMessageAndResolvesTheTagOnce) {
   struct Speaker : ISpeaker {
     double Since = -1;

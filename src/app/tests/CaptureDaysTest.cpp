@@ -1,0 +1,434 @@
+// Days of capture in the whole application. Gateways give up after storing, services are silent or refuse, calls come,
+// the phone ends the application, its disk is full, and links are tapped meanwhile. The user believes what he is told.
+// In the end the organisation has all of it as he knows it, and nothing twice.
+#include "ApplicationTest.h"
+#include "DataCollectionMenuController.h"
+#include "Files.h"
+#include "MainThread.h"
+#include "Media.h"
+#include "MobileInfocardController.h"
+#include "NotificationManager.h"
+#include "Phone.h"
+#include "PlacemarkSelector.h"
+#include "RandomDay.h"
+#include "RealityCaptureMenuController.h"
+#include "Recordings.h"
+#include "ReportCreationController.h"
+#include "SceneManager.h"
+#include "TagCreationController.h"
+#include "TemplatesCacheProvider.h"
+
+namespace plom {
+namespace {
+
+// Writes what it is told to, and nothing when the application ends before the film is whole.
+struct Recorder : IVideoRecorder {
+  std::string Content;
+  bool IsCutOff = false;
+  std::filesystem::path File;
+  void Start(const std::filesystem::path& file, const VideoFormat&) override { File = file; }
+  void AddFrame(const FrameView&, double) override {}
+  void AddSamples(const std::vector<float>&, double) override {}
+  void Finish(std::function<void(const std::string& failure)> onDone) override {
+    if (IsCutOff) return;
+    ReplaceFile(File, Content);
+    PostToMainThread([onDone = std::move(onDone)] { onDone(""); });
+  }
+};
+
+class CaptureDayTest : public ApplicationTest {
+ protected:
+  void Live(std::uint64_t seed) {
+    _dice = Dice(seed);
+    _name = Format("day {0}", static_cast<int>(seed));
+    _number = 0;
+    _objects.clear();
+    _sent.clear();
+    _films.clear();
+    Rig.reset();
+    std::filesystem::remove_all(Folder.Path);
+    std::filesystem::create_directory(Folder.Path);
+    Restart(Link("demo"));
+    for (int i = 0; i < 10 && !HasFailure(); ++i) SomethingIsMade();
+    if (HasFailure()) return;
+    Calm();
+    SendWhatIsLeft();
+    CheckObjects();
+    for (const auto& [text, path] : _sent) EXPECT_EQ(Stored(path, text), 1) << text;
+    CheckFilms();
+  }
+
+ private:
+  // Services may be silent, so that requests hold the clock only for a moment.
+  static constexpr double HOLD_SECONDS = 0.1, FRAME = 0.1;
+
+  struct Object {
+    std::vector<std::string> Names;  // that were sent for it, the newest at the end
+    bool IsNewestKnown = true;       // to be on record
+    std::string Id;                  // of its placemark; empty: he does not know it
+  };
+
+  int Any(int count) { return static_cast<int>(_dice.Between(0, count)); }
+  std::string NewName() { return Format("{0} no. {1};", _name, ++_number); }
+
+  void Restart(const std::string& link = {}) {
+    _answersAt = 0;
+    Calm();
+    Rig.reset();
+    StopHttp();  // nothing of the ended process goes on
+    Start(link, HOLD_SECONDS);
+    CurrentPhone().VideoRecorder = _recorder;
+    for (++_starts; Rig->Clock().Advance(3600.0 * _starts) == 0;) {  // each hour has films of its own
+    }
+    ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene && HasTemplates() && !IsClear(); }));
+  }
+  static bool HasTemplates() { return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north"); }
+  static bool IsClear() { return SingletonOf<SceneManager>().IsClearScene(); }
+
+  // ---- time and trouble ----
+
+  bool Await(const std::function<bool()>& condition, double seconds = 200) {
+    const double end = Rig->Clock().MonotonicSeconds() + seconds;
+    while (!condition()) {
+      if (Rig->Clock().MonotonicSeconds() > end) return false;
+      if (_answersAt > 0 && Rig->Clock().MonotonicSeconds() > _answersAt) Calm();
+      Rig->RunFrames(1, FRAME);
+      for (auto* toast : SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>())
+        _isInDoubt |= toast->Text() == Localise("SystemMessages/may_have_been_stored");
+    }
+    return true;
+  }
+  void Pass(double seconds) {
+    const double end = Rig->Clock().MonotonicSeconds() + seconds;
+    Await([&] { return Rig->Clock().MonotonicSeconds() >= end; });
+  }
+  void Calm() {
+    _answersAt = 0;
+    Server.Mend();
+  }
+  // For the next request of that path, or for none.
+  void Brew(const std::string& path) {
+    Calm();
+    DemoServer::Fault fault{.Path = path, .Times = 1};
+    switch (Any(8)) {
+      case 0: fault.Status = 500; break;
+      case 1: fault.Status = _dice.OneOf<int>({502, 504}); break;
+      case 2: fault.Status = _dice.OneOf<int>({502, 504}); [[fallthrough]];
+      case 3: fault.IsAnswerLost = true; break;
+      case 4: fault.Status = 500; [[fallthrough]];
+      case 5:
+        fault.DelaySeconds = 600;
+        _answersAt = Rig->Clock().MonotonicSeconds() + _dice.Between(5, 57);
+        break;
+      default: return;
+    }
+    Server.Fail(fault);
+  }
+  void Raise(Event event, State state) {
+    Main->TriggerEvent(event);
+    ASSERT_TRUE(Await([&] { return Main->CurrentState() == state; }));
+  }
+
+  // What the organisation has stored of that text, whatever its sender has learnt.
+  int Stored(std::string_view path, std::string_view text) const {
+    const auto requests = Server.Requests();
+    return static_cast<int>(std::ranges::count_if(requests, [&](const DemoServer::Request& request) {
+      return request.Method == "POST" && request.Status == 200 && request.Target.find(path) != std::string::npos &&
+             request.Body.find(text) != std::string::npos;
+    }));
+  }
+
+  // Sends until the form is gone, or until he finds after a doubt that it has arrived.
+  void Insist(const std::string& path, const std::function<void()>& send, const std::function<bool()>& isOpen,
+              const std::function<bool()>& isGone, const std::function<bool()>& isFound) {
+    for (int tries = 0; tries < 12 && !HasFailure(); ++tries) {
+      Brew(path);
+      _isInDoubt = false;
+      send();
+      Rig->RunFrames(2, FRAME);
+      ASSERT_TRUE(Await([&] { return isGone() || isOpen(); })) << path;
+      Pass(1);  // to read what he is told
+      if (isGone()) return;
+      if (!_isInDoubt) continue;
+      if (_dice.Toss()) Pass(Any(20));
+      if (isGone() || Await([&] { return isGone() || isFound(); }, 15)) return;
+    }
+  }
+
+  void SomethingIsMade() {
+    switch (Any(7)) {
+      case 0:
+      case 1: return PutObject();
+      case 2: return CorrectObject();
+      case 3: return PutTag();
+      case 4: return WriteNote();
+      case 5: return Film();
+      default: return SendFilms();
+    }
+  }
+
+  // ---- objects ----
+
+  // Of those that were made on these days.
+  static std::set<std::string> ObjectsInScene() {
+    std::set<std::string> ids;
+    for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+      if (one->PlacemarkViewModel->Id.find("-new-") != std::string::npos) ids.insert(one->PlacemarkViewModel->Id);
+    return ids;
+  }
+  static void Write(const PlacemarkCreationMenuController& form, const std::string& name) {
+    form.Attributes->FieldsContainer->FindChild("Serial")->GetInChildren<InputField>(true)->SetText(name);
+  }
+
+  void PutObject() {
+    Raise(Event::DataCollectionRequested, State::DataCollection);
+    const auto menu = [] { return FindComponent<DataCollectionMenuController>(); };
+    ASSERT_TRUE(Await([&] { return menu() != nullptr; }));
+    Pass(1);
+    for (const TemplatePtr& entry : Templates())
+      if (entry->FeatureLayerName == "Hydrant") menu()->Selection->TemplateSelected.Invoke(entry, nullptr);
+    Pass(0.5);
+    const std::set<std::string> before = ObjectsInScene();
+    Object object;
+    const auto send = [&] {
+      if (object.Names.empty() || _dice.Toss()) object.Names.push_back(NewName());
+      Write(*menu()->Placement, object.Names.back());
+      menu()->Placement->DoneButton->Click();
+    };
+    Insist(
+        "/placemarks?", send, [&] { return menu() && menu()->Placement->Object().IsActive(); },
+        [&] { return Main->CurrentState() == State::Scene; }, [&] { return ObjectsInScene().size() > before.size(); });
+    object.IsNewestKnown = Main->CurrentState() == State::Scene;
+    for (const std::string& id : ObjectsInScene())
+      if (!before.contains(id)) object.Id = id;
+    _objects.push_back(object);
+    if (!object.IsNewestKnown) Raise(Event::CloseDataCollectionRequested, State::Scene);
+  }
+  std::vector<TemplatePtr> Templates() {
+    const auto loading = AsTask(SingletonOf<TemplatesCacheProvider>().GetTemplatesForCompany("acme", "north"));
+    RunCoroutine(loading, *Main);
+    EXPECT_TRUE(Await([&] { return loading.IsCompleted(); }));
+    return loading.Result();
+  }
+
+  void CorrectObject() {
+    const auto known = std::ranges::find_if(
+        _objects, [](const Object& one) { return !one.Id.empty() && ObjectsInScene().contains(one.Id); });
+    if (known == _objects.end()) return;
+    const auto card = [] { return FindComponent<MobileInfocardController>(); };
+    for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+      if (one->PlacemarkViewModel->Id == known->Id) SingletonOf<IPlacemarkSelector>().SelectPlacemark(one);
+    ASSERT_TRUE(Await([&] { return card() != nullptr; }));
+    Pass(2);
+    const auto edit = [&] {
+      const auto isOpen = [&] { return card()->CurrentState() == MobileInfocardController::State::Adjustment; };
+      for (int tries = 0; tries < 4 && !isOpen(); ++tries) {  // a busy machine is slow to answer
+        card()->Preview->EditButton->Click();
+        Await(isOpen, 70);
+      }
+      ASSERT_TRUE(isOpen());
+    };
+    edit();
+    bool isFirst = true;
+    const auto send = [&] {
+      if (!std::exchange(isFirst, false) && _dice.Toss()) {  // he looks at the card, and goes on
+        card()->CancelButton->Click();
+        Pass(Any(5));
+        if (!card()) return;
+        edit();
+      }
+      known->Names.push_back(NewName());
+      Write(*card()->Placement, known->Names.back());
+      card()->Placement->DoneButton->Click();
+    };
+    Insist(
+        "/attributes?", send, [&] { return card() && card()->Placement->Object().IsActive(); }, [&] { return !card(); },
+        [] { return false; });
+    known->IsNewestKnown = !card();
+    if (card()) SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
+    Pass(1);
+  }
+
+  // In the order in which they came on record, with their present names.
+  std::vector<std::string> Recorded() {
+    std::vector<std::string> names;
+    const CompaniesApiClient client(Server.Url(), SessionProperties());
+    for (int number = 1;; ++number) {
+      const auto reading = AsTask(client.GetPlacemark("acme", "north", "water", Format("water-new-{0}", number)));
+      RunCoroutine(reading, *Main);
+      EXPECT_TRUE(Await([&] { return reading.IsCompleted(); }));
+      if (reading.IsFaulted()) return names;
+      names.push_back(FindIn(reading.Result()->DynamicProperties, "Serial")->value_or(""));
+    }
+  }
+  void CheckObjects() {
+    const std::vector<std::string> recorded = Recorded();
+    for (const Object& object : _objects) {
+      std::vector<std::string> found;
+      for (const std::string& name : recorded)
+        if (std::ranges::count(object.Names, name) > 0) found.push_back(name);
+      ASSERT_EQ(found.size(), 1u) << object.Names.front();
+      EXPECT_TRUE(!object.IsNewestKnown || found.front() == object.Names.back()) << found.front();
+    }
+  }
+
+  // ---- tags and notes ----
+
+  void PutTag() {
+    Main->TriggerEvent(Event::TagCreationRequested);
+    const auto tag = [] { return FindComponent<TagCreationController>(); };
+    ASSERT_TRUE(Await([&] { return tag() != nullptr; }));
+    Pass(1);
+    tag()->PositionTranslationScreen->NextButton->Click();
+    const auto isOpen = [&] { return tag() && tag()->CurrentState() == TagCreationState::ContentEditing; };
+    ASSERT_TRUE(Await(isOpen));
+    const std::string text = NewName();
+    tag()->Content->TextNoteInputField->SetText(text);
+    Insist(
+        "/teams/north/tags", [&] { tag()->Content->SubmitButton->Click(); }, isOpen, [&] { return !tag(); },
+        [&] {
+          const auto standing = FindComponents<TagPreviewController>();
+          return std::ranges::any_of(standing,
+                                     [&](auto* one) { return one->TagModel && one->TagModel->Comment == text; });
+        });
+    _sent.emplace_back(text, "/teams/north/tags");
+    if (!tag()) return;
+    Main->TriggerEvent(Event::CloseTagCreationRequested);
+    ASSERT_TRUE(Await([&] { return !tag(); }));
+  }
+
+  void WriteNote() {
+    Raise(Event::ReportRequested, State::Reporting);
+    const auto note = [] { return FindComponent<ReportCreationController>(); };
+    const auto isIn = [&](ReportState state) { return [=] { return note() && note()->State() == state; }; };
+    ASSERT_TRUE(Await([&] { return note() && note()->CapturingScreen->IsActive(); }));
+    note()->MakePhotoButtonPressed();
+    ASSERT_TRUE(Await(isIn(ReportState::ReportEditing)));
+    const std::string text = NewName();
+    note()->CommentScreen->TextNoteInputField->SetText(text);
+    Insist(
+        "/api/reports", [&] { note()->SubmitButtonPressed(); }, isIn(ReportState::ReportEditing),
+        [&] { return Main->CurrentState() == State::Scene; },
+        [&] { return Stored("/api/reports", text) > 0; });  // he calls the office
+    _sent.emplace_back(text, "/api/reports");
+    if (Main->CurrentState() == State::Reporting) Raise(Event::ExitReport, State::Scene);
+  }
+
+  // ---- films ----
+
+  static IRealityCapturesUploadHistory& Uploads() { return *SingletonOf<Recordings>().Uploads(); }
+
+  void Film() {
+    Raise(Event::RealityCaptureRequested, State::RealityCapture);
+    const auto menu = [] { return FindComponent<RealityCaptureMenuController>(); };
+    const auto isIn = [&](RealityCaptureState state) { return [=] { return menu() && menu()->State() == state; }; };
+    ASSERT_TRUE(Await(isIn(RealityCaptureState::StartScreen)));
+    Pass(0.5);
+    _recorder->Content = NewName();
+    _recorder->IsCutOff = false;
+    menu()->StartVideoRecord();
+    ASSERT_TRUE(Await(isIn(RealityCaptureState::RecordVideo)));
+    Pass(0.5);
+    const int end = Any(5);
+    if (end < 2) {  // a call, and the phone needs the memory
+      _recorder->IsCutOff = end == 0;
+      Engine::Current().NotifyPause(true);
+      if (end == 1) _films.push_back(_recorder->Content);
+      return Restart();
+    }
+    _films.push_back(_recorder->Content);
+    const std::filesystem::path full = Folder.Path / "videos_history.json.new";
+    if (end == 2) {
+      std::filesystem::create_directory(full);
+      ReplaceFile(full / "x", "x");
+    }
+    menu()->StopVideoRecord();
+    Pass(Any(20));
+    if (end == 2) {  // he makes room
+      std::filesystem::remove_all(full);
+      Pass(6);
+    }
+    if (_dice.Toss()) return Restart();
+    menu()->CloseMenu();
+    ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene; }));
+  }
+
+  static void SendAll() {
+    for (const CapturePtr& capture : Uploads().GetHistory())
+      if (!capture->MayBeStored && capture->UploadingState != UploadingState::Queued)
+        Uploads().StartVideoUploading(capture);
+  }
+  void SendFilms() {
+    Brew(_dice.Toss() ? "/api/media/Quorv" : "reality-captures");
+    SendAll();
+    Pass(_dice.Between(0, 3));
+    const int meanwhile = Any(4);
+    if (meanwhile == 0) return Restart();
+    if (meanwhile == 1) {
+      Phone->Links->LinkReceived.Invoke(Link("demo"));
+      Pass(10);
+      ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene && !IsClear(); }));
+    }
+    Pass(Any(60));
+  }
+
+  bool IsRegistered(const std::string& fileName) const { return Stored("reality-captures", fileName) > 0; }
+
+  // What may be stored he asks the office about.
+  void SendWhatIsLeft() {
+    for (int i = 0; i < 5 && Uploads().RealityCapturesCount() > 0; ++i) {
+      for (const CapturePtr& capture : Uploads().GetHistory()) {
+        if (capture->UploadingState == UploadingState::Queued || capture->UploadingState == UploadingState::InProgress)
+          continue;
+        const bool isThere = capture->MayBeStored && IsRegistered(capture->FileName());
+        isThere ? Uploads().RemoveVideoFromHistory(capture) : Uploads().StartVideoUploading(capture);
+      }
+      Await([] { return Uploads().RealityCapturesCount() == 0; }, 60);
+    }
+    EXPECT_EQ(Uploads().RealityCapturesCount(), 0);
+  }
+
+  std::string Download(const std::string& url) {
+    const auto call = SendHttp({.Url = url});
+    EXPECT_TRUE(Await([&] { return call->IsDone(); }));
+    return call->Response().Body;
+  }
+  void CheckFilms() {
+    std::vector<std::string> arrived;
+    for (const DemoServer::Request& request : Server.Requests()) {
+      if (request.Target.find("reality-captures") == std::string::npos || request.Status != 200) continue;
+      const JsonDocument body(request.Body);
+      const std::string film = Download(PercentDecode(std::string(body.Root().Required("FileUrl").AsText())));
+      if (film.starts_with(_name + " ")) arrived.push_back(film);
+    }
+    std::ranges::sort(arrived);
+    std::ranges::sort(_films);
+    EXPECT_EQ(arrived, _films);
+  }
+
+  const std::shared_ptr<Recorder> _recorder = std::make_shared<Recorder>();
+  Dice _dice{0};
+  std::string _name;
+  int _number = 0, _starts = 0;
+  double _answersAt = 0;  // when a silent service speaks again; 0: none is silent
+  bool _isInDoubt = false;
+  std::vector<Object> _objects;
+  std::vector<std::pair<std::string, std::string>> _sent;  // the texts of tags and notes, and where they went
+  std::vector<std::string> _films;
+};
+
+// PLOM_DAYS says how many, PLOM_FIRST_DAY the first one's seed.
+TEST_F(CaptureDayTest, TheOrganisationHasWhatTheUserWasToldItHas) {
+  const auto number = [](const char* name, int otherwise) {
+    const char* text = std::getenv(name);
+    return text ? std::atoi(text) : otherwise;
+  };
+  const int first = number("PLOM_FIRST_DAY", 1);
+  for (int day = first; day < first + number("PLOM_DAYS", 5) && !HasFailure(); ++day) {
+    SCOPED_TRACE("day " + std::to_string(day));
+    Live(static_cast<std::uint64_t>(day));
+  }
+}
+
+}  // namespace
+}  // namespace plom
