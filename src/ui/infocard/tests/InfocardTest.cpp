@@ -7,6 +7,7 @@
 #include "Screens.h"
 #include "ShownHeights.h"
 #include "SmallDisplays.h"
+#include "TemplatePointer.h"
 
 namespace plom {
 namespace {
@@ -213,6 +214,15 @@ TEST_F(InfocardTest, WhatTheUserDoesNotTouchComesBackAsItWas) {
       EXPECT_EQ(ToJson(*after), ToJson(*old));
     }
   }
+}
+
+// In the demo's street of odd records, whose shapes may have no height though the record has one.
+TEST_F(InfocardTest, ThePointerBeginsWhereTheThingIsShown) {
+  Eye->SetPosition({376, 0, -306});
+  ASSERT_TRUE(Rig.RunUntil([&] { return FindPlacemark("Flat valve") != nullptr; }, 60));
+  Open("Flat valve");
+  BeginAdjustment();
+  EXPECT_NEAR(FindComponent<TemplatePointer>()->Position().y, Shown->Placemark().Position().y, 0.05);
 }
 
 TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
