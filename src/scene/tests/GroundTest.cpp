@@ -29,14 +29,15 @@ TEST(GroundLift, WhatTheUserHasClimbedIsNoDrift) {
 // A straight street that rises by 10 % to the east, with a gas main on record by its height above the ellipsoid and a
 // water main by its depth, both 1 m deep.
 struct StreetFiles {
-  explicit StreetFiles(const std::string& ground) {
+  explicit StreetFiles(const std::string& ground, const std::string& ponds = "") {
     Folder.Write("slope.scenario", "site 51.5 -0.12 40\n" + ground);
     Site = Folder.Write(
         "slope.site",
         "street slope.scenario\ncompany acme \"Acme Utilities\"\n"
         "layer gas \"Gas\" FDD835 absolute\nlayer water \"Water\" 1E88E5 relative\n"
         "team acme north \"North\" gas water\nidentity demo acme/north\n"
-        "pipe gas \"Gas main\" 1 0 0 0.2 1 -90 2 90 2\npipe water \"Water main\" 1 0 0 0.2 1 -90 4 90 4\n");
+        "pipe gas \"Gas main\" 1 0 0 0.2 1 -90 2 90 2\npipe water \"Water main\" 1 0 0 0.2 1 -90 4 90 4\n" +
+            ponds);
   }
   const TemporaryFolder Folder;
   std::filesystem::path Site;
@@ -44,7 +45,8 @@ struct StreetFiles {
 
 class SlopeTest : public StreetFiles, public SceneTest {
  protected:
-  explicit SlopeTest(const std::string& ground = "slope 0.1 0") : StreetFiles(ground), SceneTest(StreetFiles::Site) {}
+  explicit SlopeTest(const std::string& ground = "slope 0.1 0", const std::string& ponds = "")
+      : StreetFiles(ground, ponds), SceneTest(StreetFiles::Site) {}
 
   // The user walks there with the phone as high above the ground as before, and the ground is measured.
   void Walk(float east, float height = USER_HEIGHT) {
@@ -168,6 +170,33 @@ TEST_F(HillTest, APipeFollowsTheGroundOverACrestAndThroughADip) {
     const Vector3 ground = Scene->GetLandscape().GetSurfacePoint({east, 0, 4});
     EXPECT_NEAR(HeightOf("Water main", ground), -1, 0.1f) << east;
   }
+}
+
+// Terrain has no heights of water.
+struct BridgeTest : SlopeTest {
+  BridgeTest() : SlopeTest("slope 0.01 0", "pond 0 0 12") {}
+};
+
+TEST_F(BridgeTest, OverWaterTheGroundGoesOn) {
+  Scene->SetLandscapeMode(true);
+  ASSERT_TRUE(Load());
+  Rig.RunFrames(2);
+  ExpectAllDeep();
+}
+
+struct SeaTest : SlopeTest {
+  SeaTest() : SlopeTest("slope 0 0", "pond 0 0 9999") {}
+};
+
+TEST_F(SeaTest, TilesWithoutAnyHeightCountAsNotLoadedAndAreNotAskedForAgain) {
+  Scene->SetLandscapeMode(true);
+  EXPECT_FALSE(Load());
+  EXPECT_FALSE(Scene->GetLandscape().FindSurfacePoint({}).has_value());
+  Rig.RunFrames(2);
+  ExpectAllDeep();
+  const int asked = Requested("/terrain/");
+  Rig.Wait(30);
+  EXPECT_EQ(Requested("/terrain/"), asked);
 }
 
 using GroundTest = SceneTest;
