@@ -11,7 +11,9 @@ constexpr int SHORT_SIDE = 540, LONG_SIDE = 1140;  // pixels of the simulated ph
 constexpr const char* THE_SCENE = "/DynamicObjects/InfoBubble/Screen/Scene/SceneTools/Tools";
 // What ends each screen, the gentlest first. The map leads back through the streets' pictures, and the last button of a
 // question goes on.
-constexpr const char* WAYS_BACK = "Close Cancel Back HideSearch Lower Done Stop Skip Next Choice ClosePit SceneButton StreetView Button";
+constexpr const char* WAYS_BACK =
+    "Close Cancel Back HideSearch Lower Done Stop Skip Next Choice ClosePit SceneButton StreetView Button "
+    "DropDownWindow DatePicker";
 
 class Fingers {
  public:
