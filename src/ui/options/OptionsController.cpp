@@ -30,8 +30,12 @@ void OptionsController::SpeakChosenLanguage() {
   Title->SetText(Localise("OptionsMenu/Title"));
   for (const Ref<Button>& tab : Tabs)
     tab->Object().GetInChildren<TextGraphic>(true)->SetText(Localise("OptionsMenu/" + tab->Object().Name()));
-  for (const Ref<SceneObject>& list : Containers) DestroyChildren(*list, false);
+  for (const Ref<SceneObject>& list : Containers) {
+    DestroyChildren(*list, false);
+    list->Parent()->SetActive(true);  // as at the start: rows are complete once they are active
+  }
   AddRows();
+  EnableContainer(OptionRegion::System);
 }
 
 void OptionsController::EnableContainer(OptionRegion region) {

@@ -103,7 +103,8 @@ TEST_F(OptionsTest, EveryRowIsKept) {
   for (const auto* row : screen.Object().GetAllInChildren<OptionWithDialog>(true))
     if (row->Object().Name() != "PositionMode") choices.push_back(row->Object().Name());
   for (const std::string& choice : choices) {
-    auto* row = &RowOf<OptionWithDialog>(screen, choice);  // another language makes them anew
+    Rig.RunFrames();  // after which another language has made the rows anew
+    auto* row = &RowOf<OptionWithDialog>(screen, choice);
     const std::string name = row->GetActiveFieldName();
     row->EnableDialog();
     const auto fields = screen.Dialog->Object().GetAllInChildren<DialogField>(true);
