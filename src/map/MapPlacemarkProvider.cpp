@@ -317,7 +317,7 @@ void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& pla
 void MapPlacemarkProvider::AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
                                    MapSymbols& symbols) {
   const auto material = std::make_shared<Material>("UI/Default");
-  if (const TexturePtr picture = symbols.FindBand(*placemark))
+  if (const TexturePtr picture = placemark->IsLine() ? symbols.FindBand(*placemark) : nullptr)  // none for an outline
     material->SetMainTexture(picture);
   else
     material->SetMainColour(HexToColor(VisibleColour(*placemark, placemark->SecondColor)));

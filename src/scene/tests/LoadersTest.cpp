@@ -2,8 +2,10 @@
 #include "LabelControllers.h"
 #include "LineLoaders.h"
 #include "NodePlacement.h"
+#include "Rays.h"
 #include "SceneRig.h"
 #include "SymbolsCache.h"
+#include "VertexRenderer.h"
 
 namespace plom {
 namespace {
@@ -215,6 +217,23 @@ TEST_F(SceneTest, WhatHasNoExtentIsLabelledWhereItLies) {
     ASSERT_FALSE(labels.empty());
     for (const auto* label : labels) EXPECT_NEAR(label->Object().Position().x, 0, 1e-3f);
   }
+}
+
+// An outline that crosses itself everywhere is drawn, and nothing within it.
+TEST_F(SceneTest, AScribbleIsSeenByItsOutline) {
+  ASSERT_TRUE(Load());
+  const auto polygon = std::make_shared<PolygonGeometry>();
+  for (int i = 0; i < 3000; ++i)
+    polygon->Points.emplace_back(Site.Latitude + i * 7919 % 997 * 1e-7, Site.Longitude + i * 104729 % 1009 * 1e-7);
+  const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Flood zone")->PlacemarkViewModel);
+  record->Geometry = polygon;
+  const PlacemarkRefPtr area = Placemarks->AddPlacemark(record, Site);
+  const auto& outline = *area->PlacemarkProjection->Get<VertexRenderer>();
+  ASSERT_TRUE(Rig.RunUntil([&] { return outline.IsBuilt() && area->Placemark().Get<VertexRenderer>()->IsBuilt(); }));
+  Rig.RunFrames(2);
+  RayHit hit;
+  EXPECT_FALSE(CastRay(*area->Placemark().Get<MeshCollider>(), {{0.1f, 5, 0.1f}, -UP}, 100, hit));
+  EXPECT_LT(glm::length(GetObjectBounds(*area->PlacemarkContainer).Size()), 50);
 }
 
 TEST_F(SceneTest, AreasThatCannotBeBuiltSayWhy) {
