@@ -43,17 +43,19 @@ void FillGaps(Heights& heights, const std::vector<PointGeometry>& corners) {
   }
 }
 
-std::vector<double> HeightsOf(const PlacemarkDataViewModel& record, std::vector<PointGeometry> corners, bool isRing) {
+std::vector<double> HeightsOf(const PlacemarkDataViewModel& record, const std::vector<PointGeometry>& corners,
+                              bool isRing) {
   Heights heights;
   for (const PointGeometry& corner : corners) heights.push_back(HeightOnRecord(record, corner));
   const std::size_t count = heights.size();
   if (!std::ranges::all_of(heights, &std::optional<double>::has_value)) {
+    std::vector<PointGeometry> way = corners;
     if (isRing)  // a corner has neighbours on both sides in the second of three rounds
       for (std::size_t i = 0; i < 2 * count; ++i) {
         heights.push_back(heights[i]);
-        corners.push_back(corners[i]);
+        way.push_back(way[i]);
       }
-    FillGaps(heights, corners);
+    FillGaps(heights, way);
   }
   std::vector<double> shown;
   for (std::size_t i = 0; i < count; ++i) shown.push_back(*heights[heights.size() > count ? count + i : i]);
