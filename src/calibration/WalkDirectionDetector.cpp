@@ -1,6 +1,5 @@
 #include "WalkDirectionDetector.h"
 
-#include "Clock.h"
 #include "Constants.h"
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
@@ -57,7 +56,7 @@ Routine WalkDirectionDetector::Repeat(WalkDirectionDetector* detector, void (Wal
 
 void WalkDirectionDetector::Detect() {
   const GnssData fix = _gnssManager->ReadGnss();
-  _state.EndDetection = CurrentClock().UtcNow();
+  _state.EndDetection = _state.Now();
   if (!fix.IsValid()) return _state.SetInvalid("Gnss data isn't valid");
   if (!TakeSamples(fix)) return _state.SetInvalid("Not enough stored positions");
   try {

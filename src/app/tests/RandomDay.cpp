@@ -20,9 +20,8 @@ namespace plom {
 namespace {
 
 constexpr double FRAME_SECONDS = 1.0 / 15;
-constexpr float SPEED = 1.3f;                        // metres a second
-constexpr float MOST_LEVEL = 0.3f;                   // metres
-constexpr float MOST_HEIGHT_OF_LEVEL_GROUND = 0.3f;  // with the relief hidden: it follows the user every two metres
+constexpr float SPEED = 1.3f;       // metres a second
+constexpr float MOST_LEVEL = 0.3f;  // metres
 constexpr float MOST_DEGREES = 1.5f;
 
 constexpr const char* SENSORS = R"(
@@ -105,8 +104,8 @@ std::string RandomDay::FindFault() const {
   // A heading is left alone while it is off by less than a degree: without a receiver, that moves all on the way.
   const float level =
       MOST_LEVEL + glm::distance(Pose().Position, _measuredAt) * std::sin(glm::radians(std::abs(turned)));
-  const auto excess = [isFlat, level, mostHeight = _conditions.MostHeight](const Misplacement& one) {
-    const float height = isFlat && !one.IsAboveEllipsoid ? MOST_HEIGHT_OF_LEVEL_GROUND : mostHeight;
+  const auto excess = [this, isFlat, level](const Misplacement& one) {
+    const float height = isFlat && !one.IsAboveEllipsoid ? _conditions.MostHeightOfLevelGround : _conditions.MostHeight;
     return std::max(std::hypot(one.Off.x, one.Off.z) / level, std::abs(one.Off.y) / height);
   };
   const Misplacement& worst = *std::ranges::max_element(found, {}, excess);

@@ -34,7 +34,9 @@ struct DayConditions {
   std::string Receiver = "holds";               // what else the paired one is like
   double Rise = 0;                              // how far tracking rises by mistake with each metre walked
   std::string Ground;                           // where the street lies and how it rises, in place of the demo's
-  float MostHeight = 0.13f;                     // metres that things may stand too high or too low
+  // Metres that things may stand too high or too low. With the relief hidden, a level ground follows the user every two
+  // metres.
+  float MostHeight = 0.13f, MostHeightOfLevelGround = 0.3f;
 };
 
 class RandomDay {

@@ -23,6 +23,15 @@ namespace {
 
 constexpr int STEPS_A_DAY = 25;
 
+// Each twentieth day lies on the other half of the Earth, high up, where streets rise by 30 %.
+constexpr std::uint64_t ELSEWHERE = 20;
+constexpr const char* STEEP_STREET = R"(
+site -16.5 -68.15 3000
+slope 0.01 -0.01
+hill 3 95 60 11
+hill -60 95 40 -4
+)";
+
 struct PlannedStep {
   const RandomStep* Step;
   std::uint64_t Seed;
@@ -59,6 +68,11 @@ Plan PlanDay(std::uint64_t seed, const std::vector<const RandomStep*>& steps) {
   for (std::uint64_t i = 0; i < STEPS_A_DAY; ++i) plan.Steps.push_back({dice.OneOf(steps), seed * 1000 + i});
   plan.Conditions.SecondsLate = dice.OneOf<double>({0.1, 0.6, 1});
   plan.Conditions.FixesASecond = dice.OneOf<double>({10, 5, 1});
+  if (seed % ELSEWHERE == 0) {
+    plan.Conditions.Ground = STEEP_STREET;
+    plan.Conditions.MostHeight = 0.3f;
+    plan.Conditions.MostHeightOfLevelGround = 0.9f;
+  }
   return plan;
 }
 

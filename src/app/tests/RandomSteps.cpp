@@ -350,8 +350,8 @@ void PauseApplication(RandomDay& day, Dice& dice) {
 }
 
 void SetClock(RandomDay& day, Dice& dice) {
-  constexpr double HOUR = 3600;
-  day.Phone().Time->Set(dice.OneOf<double>({0, 0.5, -0.5, 2, -5, 60, -HOUR, 9 * HOUR}),
+  constexpr double HOUR = 3600, DAY = 24 * HOUR;
+  day.Phone().Time->Set(dice.OneOf<double>({0, 0.5, -0.5, 2, -5, 60, -HOUR, 13 * HOUR, DAY, -DAY}),
                         dice.OneOf<double>({0, 2.5, -2.5}));
 }
 
