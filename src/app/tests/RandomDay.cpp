@@ -22,6 +22,7 @@ namespace {
 constexpr double FRAME_SECONDS = 1.0 / 15;
 constexpr float SPEED = 1.3f;       // metres a second
 constexpr float MOST_LEVEL = 0.3f;  // metres
+constexpr float MOST_LEVEL_ON_RECORD = 0.13f;
 constexpr float MOST_DEGREES = 1.5f;
 
 constexpr const char* SENSORS = R"(
@@ -151,7 +152,7 @@ void RandomDay::ExpectRecord(const std::string& id, const Vector3& place) const 
     if (record->Id != id) continue;
     const Vector3 ground = _phone->Walk->OverOrigin(Vector3(place.x, 0, place.z));
     const Vector3 off = RecordedPlace(*_phone->Walk, *record) - ground;
-    if (std::hypot(off.x, off.z) > MOST_LEVEL || std::abs(off.y) > _conditions.MostHeight)
+    if (std::hypot(off.x, off.z) > MOST_LEVEL_ON_RECORD || std::abs(off.y) > _conditions.MostHeight)
       throw std::runtime_error("on record, " + Misplacement{record->Title, off}.Text());
     return;
   }
