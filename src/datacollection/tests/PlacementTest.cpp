@@ -326,7 +326,9 @@ TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
   remove->Click();
   EXPECT_TRUE(Line().empty());
   EXPECT_EQ(Notices->Last(), "An insufficient amount of points");
+  EXPECT_EQ(Placement->Hints->Text->Text(), "Walk along it and press + at its ends and bends.");
   for (int i = 0; i < 4; ++i) {  // the pointer follows the user
+    EXPECT_EQ(Placement->Hints->Object().IsActive(), i < 2);
     Eye->SetPosition({0, 0, static_cast<float>(i)});
     Rig.Wait(1);
     add->Click();

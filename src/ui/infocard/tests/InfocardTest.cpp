@@ -98,6 +98,7 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
   Open("Hydrant 3");
   const auto before = Recorded();
   BeginAdjustment();
+  EXPECT_EQ(Card->Placement->Hints->Text->Text(), "Tap, then drag it.");
   Field("Remarks").SetText("Leaks");
   Drag({0, 200});
   Server.Fail({.Path = "/position", .Status = 500, .Times = 1});
