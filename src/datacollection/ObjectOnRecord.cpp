@@ -10,12 +10,6 @@
 namespace plom {
 namespace {
 
-std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
-  if (const auto* point = dynamic_cast<const PointGeometry*>(geometry.get())) return {*point};
-  if (const auto* line = dynamic_cast<const LineGeometry*>(geometry.get())) return line->Points;
-  return {};
-}
-
 void Change(PlacemarkFullDataViewModel& record, const std::vector<AttributeFieldDto>& changes) {
   for (const AttributeFieldDto& change : changes) {
     for (KeyValue& shown : record.DescriptionData)

@@ -1,5 +1,6 @@
 // Companies with their teams, and the records that stand in the scene.
 #include "DemoService.h"
+#include "PlacedGeometry.h"
 #include "PlacemarkSearch.h"
 
 namespace plom {

@@ -35,13 +35,6 @@ PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemar
   return whole;
 }
 
-std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
-  if (const auto* point = dynamic_cast<const PointGeometry*>(geometry.get())) return {*point};
-  if (const auto* line = dynamic_cast<const LineGeometry*>(geometry.get())) return line->Points;
-  if (const auto* polygon = dynamic_cast<const PolygonGeometry*>(geometry.get())) return polygon->Points;
-  return {};
-}
-
 bool Opens(const DemoSite::Identity& identity, const std::string& company, const std::string& team) {
   return std::find(identity.Teams.begin(), identity.Teams.end(), std::pair(company, team)) != identity.Teams.end();
 }

@@ -69,9 +69,6 @@ std::vector<double> Numbers(const std::string& list);
 // With its symbol in place of the symbol's name, as records are sent alone.
 PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark);
 
-// The points of any kind of geometry.
-std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry);
-
 struct Route {
   const char* Method;
   std::vector<std::string> Path;  // {} stands for any one segment

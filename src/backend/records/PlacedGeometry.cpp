@@ -12,4 +12,11 @@ GeometryPtr ToGeometry(const GeometryDtoPtr& placed) {
   return std::make_shared<PointGeometry>(place.Lat, place.Long, place.AltOrNull);
 }
 
+std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
+  if (const auto* point = dynamic_cast<const PointGeometry*>(geometry.get())) return {*point};
+  if (const auto* line = dynamic_cast<const LineGeometry*>(geometry.get())) return line->Points;
+  if (const auto* polygon = dynamic_cast<const PolygonGeometry*>(geometry.get())) return polygon->Points;
+  return {};
+}
+
 }  // namespace plom

@@ -6,5 +6,6 @@
 namespace plom {
 
 GeometryPtr ToGeometry(const GeometryDtoPtr& placed);  // none for none
+std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry);
 
 }  // namespace plom

@@ -13,12 +13,6 @@
 namespace plom {
 namespace {
 
-std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {
-  if (const auto* point = dynamic_cast<const PointGeometry*>(geometry.get())) return {*point};
-  if (const auto* line = dynamic_cast<const LineGeometry*>(geometry.get())) return line->Points;
-  return {};
-}
-
 void TellThatItIsTooFar() {
   TellUser(NotificationType::Warning, "SystemMessages/placemark_adjust_placing_on_far_distance");
 }
