@@ -113,6 +113,23 @@ TEST_F(MapScreenTest, TheSceneIsMovedAndTurnedByTheMap) {
 }
 
 // He walks 10 m on and turns by 40° meanwhile: that is no mistake of the scene.
+TEST_F(MapScreenTest, EachOfManyShortQuickStrokesAdjusts) {
+  Open(true);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks().PointPlacemarkContainer->Children().size() > 20; }, 30));
+  Map->StartAdjustCalibration();
+  Wait(0.5);
+  const auto stroke = [&] {
+    Rig.Press({200, 400});
+    Rig.Lift({220, 400});
+  };
+  const GeoCoordinate start = Middle();
+  stroke();
+  const double once = GeoCoordinate::Distance(start, Middle());
+  for (int i = 1; i < 8; ++i) stroke();
+  EXPECT_GT(once, 1);
+  EXPECT_NEAR(GeoCoordinate::Distance(start, Middle()), 8 * once, 0.1 * once);
+}
+
 TEST_F(MapScreenTest, AWalkDuringAnAdjustmentAdjustsNothing) {
   for (const float turned : {0.0f, 15.0f}) {
     SCOPED_TRACE(turned);
