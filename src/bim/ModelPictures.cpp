@@ -5,11 +5,27 @@
 namespace plom {
 namespace {
 
-constexpr std::int64_t MOST_BYTES_A_FRAME = 2 << 20;   // of small pictures that go to the device together
-constexpr std::int64_t MOST_BYTES_AT_WORK = 96 << 20;  // of pictures that are being made; a larger one is made alone
+constexpr std::int64_t MOST_BYTES_A_FRAME = 2 << 20;  // of small pictures that go to the device together
 constexpr int QUALITY = 90;
 
 int Halved(int pixels, int times) { return std::max(1, pixels >> times); }
+
+// The mean of each four pixels; of an opaque picture whose sides are even.
+Image Halved(const Image& image) {
+  constexpr std::size_t CHANNELS = 4;
+  Image half;
+  half.Width = image.Width / 2;
+  half.Height = image.Height / 2;
+  half.Rgba.resize(image.Rgba.size() / 4);
+  const std::size_t row = static_cast<std::size_t>(image.Width) * CHANNELS;
+  const std::uint8_t* from = image.Rgba.data();
+  std::uint8_t* to = half.Rgba.data();
+  for (int y = 0; y < half.Height; ++y, from += row)
+    for (int x = 0; x < half.Width; ++x, from += CHANNELS)
+      for (std::size_t c = 0; c < CHANNELS; ++c, ++from)
+        *to++ = static_cast<std::uint8_t>((from[0] + from[CHANNELS] + from[row] + from[row + CHANNELS] + 2) / 4);
+  return half;
+}
 
 }  // namespace
 
@@ -38,7 +54,7 @@ void ModelPictures::Update() {
 }
 
 void ModelPictures::FitAll() {
-  std::int64_t all = 0;
+  std::int64_t all = _mostBytesAtWork;
   std::vector<std::pair<std::int64_t, Entry*>> bySize;
   for (auto& [number, entry] : _entries) {
     bySize.emplace_back(entry.Bytes(entry.Halvings), &entry);
@@ -89,12 +105,15 @@ void ModelPictures::Show(Entry& entry) {
 
 // False when there is nothing left to do.
 bool ModelPictures::BeginWork() {
-  std::int64_t atWork = 0;
-  for (const auto& [number, entry] : _entries)
+  std::int64_t atWork = 0, standing = 0;
+  for (const auto& [number, entry] : _entries) {
     if (entry.Work) atWork += entry.Bytes(0);
+    if (entry.IsReady) standing += entry.Bytes(0);
+  }
+  const std::int64_t most = std::max(_mostBytesAtWork, _mostBytes - standing);
   for (auto& [number, entry] : _entries) {
     if (entry.Work || (entry.IsReady && entry.Halvings == 0)) continue;
-    if (atWork > 0 && atWork + entry.Bytes(0) > MOST_BYTES_AT_WORK) return true;
+    if (atWork > 0 && atWork + entry.Bytes(0) > most) return true;
     atWork += entry.Bytes(0);
     entry.WorkHalvings = entry.Halvings;
     entry.Work = RunJob(
@@ -107,7 +126,11 @@ bool ModelPictures::BeginWork() {
 ModelPictures::Made ModelPictures::Make(const Texture::Source& source, int halvings) {
   Image whole = source();
   if (halvings == 0) return {std::move(whole), source};
-  Image small = Resized(whole, Halved(whole.Width, halvings), Halved(whole.Height, halvings));
+  const int width = Halved(whole.Width, halvings), height = Halved(whole.Height, halvings);
+  while (whole.Width > width && whole.Width % 2 == 0 && whole.Height % 2 == 0 && whole.IsOpaque())
+    whole = Halved(whole);
+  Image small = whole.Width == width ? std::move(whole) : Resized(whole, width, height);
+  whole = {};
   const auto file =
       std::make_shared<const std::string>(small.IsOpaque() ? EncodeJpg(small, QUALITY) : EncodePng(small));
   return {std::move(small), [file] { return DecodeImage(*file); }};

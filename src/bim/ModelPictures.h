@@ -14,7 +14,8 @@ class ModelPictures {
  public:
   static constexpr std::int64_t MOST_BYTES = 256 << 20;
 
-  explicit ModelPictures(std::int64_t mostBytes = MOST_BYTES) : _mostBytes(mostBytes) {}
+  explicit ModelPictures(std::int64_t mostBytes = MOST_BYTES)
+      : _mostBytes(mostBytes), _mostBytesAtWork(mostBytes / 4) {}
 
   // Whether it can be drawn without a wait. It is made ready from the first time on that somebody asks.
   bool IsReady(const TexturePtr& picture);
@@ -43,6 +44,7 @@ class ModelPictures {
   bool BeginWork();
 
   const std::int64_t _mostBytes;
+  const std::int64_t _mostBytesAtWork;      // of these, kept free for pictures that are being made
   std::map<std::uint64_t, Entry> _entries;  // by the textures' numbers
   bool _hasNew = false, _isBusy = false;
 };

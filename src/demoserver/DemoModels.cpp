@@ -29,9 +29,8 @@ const DemoBuilding& Hall() {
 constexpr double LENGTH = DemoBuilding::FULL_LENGTH, WIDTH = DemoBuilding::WIDTH;
 constexpr const char* I3S_METADATA = R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true,"CullFace":"back"},)"
                                      R"("TextureDefinitions":{"Atlas":true,"Image":{"Size":256}}})";
-constexpr const char *GLB_METADATA = R"({"NodeType":2,"CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":0}})",
-                     *TURNED_GLB_METADATA =
-                         R"({"NodeType":2,"CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":180}})",
+// Turned, so that the file's x goes to the east.
+constexpr const char *GLB_METADATA = R"({"NodeType":2,"CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":180}})",
                      *PAVILION = "pavilion";
 const std::vector<DemoModel> MODELS = {
     {"models",
@@ -58,7 +57,7 @@ const std::vector<DemoModel> MODELS = {
      true,
      R"({"NodeType":1,"CategoryName":"Station","CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":0}})",
      [] { return Hall().IModel(); }},
-    {"files", 4, "depot", 2, {720, -7}, LENGTH, WIDTH, 1, true, TURNED_GLB_METADATA, [] { return Hall().Glb(); }},
+    {"files", 4, "depot", 2, {720, -7}, LENGTH, WIDTH, 1, true, GLB_METADATA, [] { return Hall().Glb(); }},
     {"files",
      4,
      "store",
@@ -68,9 +67,9 @@ const std::vector<DemoModel> MODELS = {
      WIDTH,
      1,
      true,
-     TURNED_GLB_METADATA,
+     GLB_METADATA,
      [] { return Hall().Glb(GlbWriter::Packing::Views); }},
-    {"files", 4, "workshop", 2, {1040, -7}, LENGTH, WIDTH, 1, true, TURNED_GLB_METADATA, [] {
+    {"files", 4, "workshop", 2, {1040, -7}, LENGTH, WIDTH, 1, true, GLB_METADATA, [] {
        return Hall().Glb(GlbWriter::Packing::Meshes);
      }}};
 

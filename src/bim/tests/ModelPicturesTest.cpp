@@ -49,7 +49,7 @@ class ModelPicturesTest : public testing::Test {
 
 TEST_F(ModelPicturesTest, TheLargestAreHalvedUntilAllFit) {
   constexpr std::int64_t MEGABYTE = 1 << 20;
-  ModelPictures pictures(8 * MEGABYTE);
+  ModelPictures pictures(10 * MEGABYTE);
   std::vector<TexturePtr> all{Made(512, 512), Made(1024, 1024)};
   EXPECT_EQ(Settle(pictures, all), 1);
   EXPECT_EQ(all[1]->Width(), 1024);  // what fits stays as it is
@@ -60,7 +60,7 @@ TEST_F(ModelPicturesTest, TheLargestAreHalvedUntilAllFit) {
   Settle(pictures, all);
   std::int64_t bytes = 0;
   for (const TexturePtr& picture : all) bytes += std::int64_t{4} * picture->Width() * picture->Height();
-  EXPECT_LE(bytes, 8 * MEGABYTE);
+  EXPECT_LE(bytes, 10 * MEGABYTE);
   EXPECT_EQ(std::pair(all[2]->Width(), all[2]->Height()), std::pair(1024, 512));
   EXPECT_EQ(all[0]->Width(), 512);
   EXPECT_EQ(all[3]->Width(), 64);

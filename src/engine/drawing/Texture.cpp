@@ -40,7 +40,7 @@ void Texture::Replace(Image image, Source source) {
   _image = std::move(image);
   _isOpaque.reset();
   _source = std::move(source);
-  ++_version;
+  _onDevice.reset();  // a texture of another size would keep the memory of the larger one
   if (HasGraphics()) DeviceTexture::Of(*this);
 }
 
