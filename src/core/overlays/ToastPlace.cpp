@@ -96,6 +96,7 @@ class View {
     if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
     if (const auto* group = object.Get<CanvasGroup>(); group && group->Alpha() <= 0) return;
     if (object.Get<TransformGesture>() && !object.Get<ScrollView>()) worth = MAP;  // fingers move it out of the way
+    if (object.Get<StaysInSight>()) worth = CONTROL;
     Rectangle inside = cut;
     if (const auto* rect = object.Get<RectTransform>()) {
       const Rectangle area = Intersection(rect->ScreenRectangle(), cut);

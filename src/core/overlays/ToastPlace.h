@@ -10,6 +10,9 @@
 
 namespace plom {
 
+// On what counts as much as a button though it lies on a map.
+class StaysInSight : public Component {};
+
 class ToastPlace : public Component {
  public:
   void OnEndOfFrame() override;

@@ -1,6 +1,7 @@
 #include "MapMarkers.h"
 
 #include "LineBuildUtils.h"
+#include "ToastPlace.h"
 #include "WidgetTemplates.h"
 
 namespace plom {
@@ -15,6 +16,7 @@ SceneObject& AddUserDot(SceneObject& parent, std::string name) {
   };
   SceneObject& dot = addDisc(parent, std::move(name), WHITE);
   RectOf(dot).SetSizeDelta(Vector2(DIAMETER));
+  dot.Add<StaysInSight>();
   RectOf(addDisc(dot, "Inside", MARK_BLUE)).Stretch(BORDER, BORDER, BORDER, BORDER);
   return dot;
 }

@@ -6,6 +6,7 @@
 #include "PlacemarksRequestNotificationsDecorator.h"
 #include "RoomTest.h"
 #include "Scene.h"
+#include "ToastPlace.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -128,6 +129,10 @@ TEST_F(ScreenTest, OneStackOfToastsLeavesButtonsFreeBeforeTheMap) {
   for (int i = 0; i < 400; ++i)  // everywhere but at the lower end
     RectOf(AddImage(map, "Marker", BLACK).Object())
         .Place({0, 0}, Vector2(20), {static_cast<float>(i % 16) * 20, 140 + static_cast<float>(i) / 16 * 20});
+  const Rectangle user{{150, 420}, {170, 440}};
+  SceneObject& dot = AddImage(map, "User", WHITE).Object();
+  dot.Add<StaysInSight>();
+  RectOf(dot).Place({0, 0}, user.Size(), user.Minimum);
   const Rectangle buttons[]{{{260, 580}, {320, 640}}, {{0, 0}, {320, 130}}};
   for (const Rectangle& button : buttons)
     RectOf(AddButton(*screen, "Button", "").Object()).Place({0, 0}, button.Size(), button.Minimum);
@@ -139,6 +144,7 @@ TEST_F(ScreenTest, OneStackOfToastsLeavesButtonsFreeBeforeTheMap) {
   for (int i = 0; i < 3; ++i) {
     const Rectangle toast = RectOf(*Area->Child(static_cast<std::size_t>(i))).ScreenRectangle();
     for (const Rectangle& button : buttons) EXPECT_FALSE(button.Overlaps(toast)) << i;
+    EXPECT_FALSE(user.Overlaps(toast)) << i;
     if (i > 0) {
       EXPECT_NEAR(above.Minimum.y - toast.Maximum.y, 8, 0.5) << i;
       EXPECT_EQ(above.Minimum.x, toast.Minimum.x) << i;
