@@ -5,6 +5,7 @@
 #include "AppSettings.h"
 #include "CompaniesApiClient.h"
 #include "EngineLog.h"
+#include "EqualRecords.h"
 #include "ExecutionContext.h"
 #include "GeoBoundingBox.h"
 #include "IPlacemarksManager.h"
@@ -67,11 +68,10 @@ std::vector<MapLine> OutlineIn(const GeoBoundingBox& box, GeoBoundingBox::Coordi
 
 // Those of the first that are not among the second as they were.
 std::vector<PlacemarkPtr> OutOfDate(const std::vector<PlacemarkPtr>& drawn, const std::vector<PlacemarkPtr>& fetched) {
-  std::unordered_set<std::string> records;
-  if (!drawn.empty())
-    for (const PlacemarkPtr& placemark : fetched) records.insert(ToJson(*placemark));
-  std::vector<PlacemarkPtr> outOfDate = drawn;
-  std::erase_if(outOfDate, [&](const PlacemarkPtr& placemark) { return records.contains(ToJson(*placemark)); });
+  const auto equal = FindEqual(drawn, fetched);
+  std::vector<PlacemarkPtr> outOfDate;
+  for (std::size_t i = 0; i < drawn.size(); ++i)
+    if (!equal[i]) outOfDate.push_back(drawn[i]);
   return outOfDate;
 }
 

@@ -19,6 +19,13 @@ SceneObject& SharedContainer(const SceneObject& part, SceneObject& root) {
   return shared ? *shared : *SceneObject::Create(name, &root);
 }
 
+// Loaders write the kind of a thing into a record that leaves it open.
+bool IsLeftOpen(const PlacemarkBaseDataViewModel& record) {
+  return record.ObjectType == ObjectType::Unknown ||
+         (record.ObjectType == ObjectType::Point &&
+          !dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get()));
+}
+
 }  // namespace
 
 PlacemarkBuilder::PlacemarkBuilder() : _log(LogManager::GetLogger<PlacemarkBuilder>()) {}
@@ -35,6 +42,14 @@ void PlacemarkBuilder::Initialize(ISceneManager& sceneManager, ICursorState& cur
 
 PlacemarkRefPtr PlacemarkBuilder::Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
                                         bool marksStandIns) const {
+  const PlacemarkPtr own = IsLeftOpen(*record) ? std::make_shared<PlacemarkBaseDataViewModel>(*record) : record;
+  const PlacemarkRefPtr built = BuildOrStandIn(own, origin, isPart, marksStandIns);
+  if (built) built->RecordAsItCame = record;
+  return built;
+}
+
+PlacemarkRefPtr PlacemarkBuilder::BuildOrStandIn(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
+                                                 bool marksStandIns) const {
   const bool isUnknownPoint = record->ObjectTypeData && record->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
   const auto loader = _loaders.find(isUnknownPoint ? ObjectType::Unknown : record->ObjectType);
   if (loader == _loaders.end()) {

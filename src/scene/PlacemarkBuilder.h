@@ -26,6 +26,8 @@ class PlacemarkBuilder {
   bool StandsRightly(const PlacemarkRef& placemark) const;
 
  private:
+  PlacemarkRefPtr BuildOrStandIn(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
+                                 bool marksStandIns) const;
   PlacemarkRefPtr BuildWith(PlacemarkLoader& loader, const PlacemarkPtr& record, const GeoCoordinate& origin,
                             bool isPart) const;
   void ApplyDisplay(const PlacemarkRef& placemark) const;  // what the scene has chosen by now

@@ -1,14 +1,16 @@
 #include "PlacemarksManager.h"
 
+#include <unordered_set>
+
 #include "AppSettings.h"
+#include "EqualRecords.h"
 #include "ExecutionContext.h"
 #include "LogManager.h"
 #include "ObjectIcons.h"
 #include "OutlineFocusIndicator.h"
-#include "Phone.h"
 #include "PlacemarkDisplay.h"
+#include "RetryPause.h"
 #include "Scene.h"
-#include "System.h"
 #include "Task.h"
 #include "TextAndLists.h"
 
@@ -17,10 +19,10 @@ namespace {
 
 constexpr std::size_t PLACEMARKS_A_FRAME = 10;
 constexpr std::size_t PLACEMARKS_REMOVED_A_FRAME = 100;  // thousands at once would be felt
+constexpr std::size_t PLACEMARKS_ASKED_A_FRAME = 1000;   // whether they stand rightly
 constexpr std::size_t PLACEMARKS_DECORATED_A_FRAME = 15;
 constexpr double SHORTEST_PERIOD_SECONDS = 0.001;  // a timer runs once a frame at the most
 constexpr const char* LEAVING_TIMER = "DestroyLeaving";
-constexpr const char* FAILED_LAYERS_TIMER = "AskAgainForFailedLayers";
 constexpr double SECONDS_AFTER_FAILURE = 10;
 
 // In placemarks of a few corners: a shore may have thousands.
@@ -29,25 +31,6 @@ std::size_t WorkOf(const PlacemarkBaseDataViewModel& placemark) {
   const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
   const auto* area = dynamic_cast<const PolygonGeometry*>(placemark.Geometry.get());
   return 1 + (line ? line->Points.size() : area ? area->Points.size() : 0) / CORNERS_OF_ONE;
-}
-
-// On any thread: which of the records say the same as one that stands, and which of those that stand are meant.
-struct Unchanged {
-  std::vector<bool> IsStanding;  // for each new record
-  std::vector<bool> IsKept;      // for each old one
-};
-Unchanged Compare(const std::vector<PlacemarkPtr>& standing, const std::vector<PlacemarkPtr>& records) {
-  std::unordered_multimap<std::string, std::size_t> known;
-  for (std::size_t i = 0; i < standing.size(); ++i)
-    if (standing[i]) known.emplace(ToJson(*standing[i]), i);
-  Unchanged result{std::vector<bool>(records.size()), std::vector<bool>(standing.size())};
-  for (std::size_t i = 0; i < records.size(); ++i) {
-    const auto same = known.find(ToJson(*records[i]));
-    if (same == known.end()) continue;
-    result.IsStanding[i] = result.IsKept[same->second] = true;
-    known.erase(same);
-  }
-  return result;
 }
 
 PlacemarkRefPtr Find(const std::vector<PlacemarkRefPtr>& placemarks, const Guid& dataSourceId,
@@ -94,43 +77,59 @@ Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string
 }
 
 // What stands as its record says is kept, so that a walker finds the pipes there when he comes.
-Routine PlacemarksManager::Replace(PlacemarkRefs old, std::vector<PlacemarkPtr> placemarks, GeoCoordinate location,
-                                   int renderNumber) {
-  std::vector<PlacemarkPtr> standing;
-  for (const PlacemarkRefPtr& one : old)
-    standing.push_back(_builder.StandsRightly(*one) ? one->PlacemarkViewModel : nullptr);
-  const auto comparing = RunJob([standing, placemarks] { return Compare(standing, placemarks); });
-  co_yield Operation(comparing);
-  const Unchanged& unchanged = comparing->Result();
-  const auto without = [](auto& list, const std::vector<bool>& left) {
-    std::size_t i = 0;
-    std::erase_if(list, [&](const auto&) { return left[i++]; });
-  };
-  without(placemarks, unchanged.IsStanding);
-  without(old, unchanged.IsKept);
-  if (renderNumber > _cleanedRenders) co_yield LoadPlacemarks(placemarks, location, renderNumber);
-  std::erase_if(old, [&](const auto& one) { return !IsNewest(one->PlacemarkViewModel->SceneLayer, renderNumber); });
-  for (const auto& some : Batch(old, PLACEMARKS_REMOVED_A_FRAME)) {
-    DeletePlacemarks(some);
-    co_yield NextFrame{};
+Routine PlacemarksManager::Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, int renderNumber) {
+  Placemarks standing;
+  for (const PlacemarkRefPtr& one : old) {
+    standing.push_back(_builder.StandsRightly(*one) ? one->RecordAsItCame : nullptr);
+    if (standing.size() % PLACEMARKS_ASKED_A_FRAME == 0) co_yield NextFrame{};
   }
-  KeepSelection();
+  const auto comparing = RunJob([standing, placemarks] { return FindEqual(standing, placemarks); });
+  co_yield Operation(comparing);
+  if (renderNumber <= _cleanedRenders) co_return;
+  const std::vector<std::optional<std::size_t>>& equal = comparing->Result();
+  for (std::size_t i = 0; i < old.size(); ++i) {
+    if (!equal[i]) continue;
+    old[i].reset();
+    placemarks[*equal[i]].reset();
+  }
+  std::erase(old, nullptr);
+  std::erase(placemarks, nullptr);
+
+  const auto loading = AsTask(LoadPlacemarks(placemarks, location, renderNumber));
+  co_yield loading.Run();
+  std::unordered_set<std::string> stillToCome;
+  for (const PlacemarkPtr& record : loading.Result()) stillToCome.insert(record->UniqueId());
+  std::erase_if(old, [&](const PlacemarkRefPtr& one) {
+    const PlacemarkBaseDataViewModel& record = *one->PlacemarkViewModel;
+    return !IsNewest(record.SceneLayer, renderNumber) ||
+           (!stillToCome.empty() && stillToCome.contains(record.UniqueId()));
+  });
+  Unregister(old);
+  LeaveSlowly(old);
+  KeepSelection(old);
 }
 
-Routine PlacemarksManager::LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location,
-                                          int renderNumber) {
+RoutineOf<PlacemarksManager::Placemarks> PlacemarksManager::LoadPlacemarks(Placemarks placemarks,
+                                                                           GeoCoordinate location, int renderNumber) {
   _log->LogInfoFormat("Get {0} placemarks from server.", placemarks.size());
   std::size_t work = PLACEMARKS_A_FRAME - 1;  // the answer has taken its share of this frame
-  for (const PlacemarkPtr& record : placemarks) {
+  std::size_t done = 0;
+  while (done < placemarks.size() && renderNumber > _cleanedRenders && !(work == 0 && HasUserLeft())) {
+    const PlacemarkPtr& record = placemarks[done++];
     if (IsUpToDate(*record, renderNumber))
       if (const PlacemarkRefPtr placemark = Build(record, location)) Register(placemark);
     work += WorkOf(*record);
     if (work < PLACEMARKS_A_FRAME) continue;
     work = 0;
     co_yield NextFrame{};
-    if (renderNumber <= _cleanedRenders) co_return;
   }
-  _log->LogInfoFormat("End load scene, loaded {0} placemarks.", placemarks.size());
+  if (renderNumber > _cleanedRenders) _log->LogInfoFormat("End load scene, loaded {0} placemarks.", done);
+  placemarks.erase(placemarks.begin(), placemarks.begin() + static_cast<std::ptrdiff_t>(done));
+  co_yield std::move(placemarks);
+}
+
+bool PlacemarksManager::HasUserLeft() const {
+  return _placemarksLoadingManager->NeedLoad(_userLocationManager->GetUserLocation());
 }
 
 PlacemarksManager::PlacemarkRefs PlacemarksManager::StandingBefore(int renderNumber,
@@ -139,8 +138,7 @@ PlacemarksManager::PlacemarkRefs PlacemarksManager::StandingBefore(int renderNum
   for (const Guid& id : layers)
     if (const Layer* layer = FindLayer(id))
       std::ranges::copy_if(layer->Placemarks, std::back_inserter(standing), [&](const PlacemarkRefPtr& placemark) {
-        const auto changed = _changes.find(placemark->PlacemarkViewModel->UniqueId());
-        return changed == _changes.end() || changed->second < renderNumber;
+        return !HasChangedSince(*placemark->PlacemarkViewModel, renderNumber);
       });
   return standing;
 }
@@ -152,9 +150,13 @@ bool PlacemarksManager::IsNewest(const Guid& layer, int renderNumber) const {
 
 // While a render is on its way, its layer may be switched off or rendered anew, and the placemark changed or removed.
 bool PlacemarksManager::IsUpToDate(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const {
-  if (!IsNewest(placemark.SceneLayer, renderNumber)) return false;
+  return IsNewest(placemark.SceneLayer, renderNumber) && !HasChangedSince(placemark, renderNumber);
+}
+
+bool PlacemarksManager::HasChangedSince(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const {
+  if (_changes.empty()) return false;  // as for nearly everyone
   const auto changed = _changes.find(placemark.UniqueId());
-  return changed == _changes.end() || changed->second < renderNumber;
+  return changed != _changes.end() && changed->second >= renderNumber;
 }
 
 PlacemarkRefPtr PlacemarksManager::Build(const PlacemarkPtr& record, const GeoCoordinate& origin) const {
@@ -207,17 +209,17 @@ void PlacemarksManager::ReadAgain(const Guid& sceneLayer) {
 }
 
 void PlacemarksManager::DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks) {
-  const std::set<PlacemarkRefPtr> doomed(placemarks.begin(), placemarks.end());
-  for (Layer& layer : _loadedPlacemarks)
-    std::erase_if(layer.Placemarks, [&](const PlacemarkRefPtr& placemark) { return doomed.contains(placemark); });
+  Unregister(placemarks);
   DestroyBodies(placemarks);
 }
 
-// It stands no longer for those who ask; its bodies go a few a frame, also while the scene is hidden.
-void PlacemarksManager::RemoveLayer(const Guid& id) {
-  const auto layer = std::ranges::find(_loadedPlacemarks, id, &Layer::Id);
-  if (layer == _loadedPlacemarks.end()) return;
-  const PlacemarkRefs placemarks = std::exchange(layer->Placemarks, {});
+void PlacemarksManager::Unregister(std::span<const PlacemarkRefPtr> placemarks) {
+  const std::unordered_set<PlacemarkRefPtr> doomed(placemarks.begin(), placemarks.end());
+  for (Layer& layer : _loadedPlacemarks)
+    std::erase_if(layer.Placemarks, [&](const PlacemarkRefPtr& placemark) { return doomed.contains(placemark); });
+}
+
+void PlacemarksManager::LeaveSlowly(const PlacemarkRefs& placemarks) {
   _leaving.insert(_leaving.end(), placemarks.begin(), placemarks.end());
   DestroyLeaving();
   if (!_leaving.empty() && !IsTimerRunning(LEAVING_TIMER))
@@ -273,7 +275,8 @@ void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersO
                                                  const std::vector<Guid>& removed) {
   for (const Guid& id : removed) {
     _newestRenders.erase(id);
-    RemoveLayer(id);
+    const auto layer = std::ranges::find(_loadedPlacemarks, id, &Layer::Id);
+    if (layer != _loadedPlacemarks.end()) LeaveSlowly(std::exchange(layer->Placemarks, {}));
   }
   if (!added.empty() && _loadCenter) RenderAdded(added, Loader);  // else the first load brings them
 }
@@ -286,15 +289,16 @@ void PlacemarksManager::RenderAdded(const std::vector<Guid>& layers, const Ref<I
     if (overlay) overlay->HideLoader();
     if (!task.IsFaulted()) return;
     _log->LogException(task.Exception());
-    StartTimer(FAILED_LAYERS_TIMER, SECONDS_AFTER_FAILURE, 1, [this] { AskAgainForFailedLayers(); });
+    if (!_askingAgain.IsRunning()) _askingAgain = StartRoutine(AskAgainForFailedLayers());
   });
   if (overlay) overlay->ShowLoader();
   RunCoroutine(rendering, *this);
 }
 
-void PlacemarksManager::AskAgainForFailedLayers() {
-  if (!CurrentPhone().System->IsNetworkReachable()) return;  // in a second again
-  CancelTimer(FAILED_LAYERS_TIMER);
+// Always after the same pause: one that grows would leave pipes out long after the service is back.
+Routine PlacemarksManager::AskAgainForFailedLayers() {
+  RetryPause pause(SECONDS_AFTER_FAILURE);
+  co_yield pause.Wait();
   std::vector<Guid> layers;
   for (const auto& [layer, renderNumber] : std::exchange(_failedRenders, {}))
     if (IsNewest(layer, renderNumber)) layers.push_back(layer);
@@ -379,9 +383,9 @@ void PlacemarksManager::SelectPlacemark(const Guid& dataSourceId, const std::str
 }
 
 // Who walks towards what he has selected still sees which one it is, though all around him was built anew.
-void PlacemarksManager::KeepSelection() const {
+void PlacemarksManager::KeepSelection(const PlacemarkRefs& gone) const {
   const PlacemarkRefPtr selected = _placemarkSelector->GetCurrentPlacemark();
-  if (!selected || selected->PlacemarkContainer) return;
+  if (!selected || (selected->PlacemarkContainer && std::ranges::find(gone, selected) == gone.end())) return;
   const PlacemarkBaseDataViewModel& record = *selected->PlacemarkViewModel;
   for (const PlacemarkRefPtr& placemark : GetAllPlacemasks()) {
     const PlacemarkBaseDataViewModel& other = *placemark->PlacemarkViewModel;

@@ -24,7 +24,8 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   // A load round the place has begun: layers that are switched on meanwhile are searched there.
   void ExpectLoad(const GeoCoordinate& loadCenter) { _loadCenter = loadCenter; }
   // Builds the layers' placemarks around the centre, the nearest first; the origin is the scene's. Those of the same
-  // layers go once the new ones stand, but for what stands as its record says. A scene that is cleaned meanwhile gets
+  // layers go once the new ones stand, but for what stands as its record says. Ends early when the user has gone far
+  // enough for the next load: what it has not come to stays as it is until then. A scene that is cleaned meanwhile gets
   // none.
   Routine RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,
                            GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers);
@@ -71,24 +72,29 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
     PlacemarkRefs Placemarks;
   };
 
-  Routine Replace(PlacemarkRefs old, std::vector<PlacemarkPtr> placemarks, GeoCoordinate location, int renderNumber);
-  Routine LoadPlacemarks(std::vector<PlacemarkPtr> placemarks, GeoCoordinate location, int renderNumber);
+  using Placemarks = std::vector<PlacemarkPtr>;
+  Routine Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, int renderNumber);
+  // Yields those that it has not come to.
+  RoutineOf<Placemarks> LoadPlacemarks(Placemarks placemarks, GeoCoordinate location, int renderNumber);
+  bool HasUserLeft() const;  // for the next load
   // What stands of the layers, but for what the user has changed since the render began.
   PlacemarkRefs StandingBefore(int renderNumber, const std::vector<Guid>& layers) const;
   void RenderAdded(const std::vector<Guid>& layers, const Ref<ILoaderController>& overlay);
-  void AskAgainForFailedLayers();
+  Routine AskAgainForFailedLayers();
   Routine ApplyProjectionModeToAll();
   bool IsNewest(const Guid& layer, int renderNumber) const;
   bool IsUpToDate(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const;
+  bool HasChangedSince(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const;
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin) const;
   void Register(const PlacemarkRefPtr& placemark);
   void RemoveAllParts(const PlacemarkBaseDataViewModel& placemark);
   void Forget(const Guid& sceneLayer);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
                                 const std::vector<Guid>& removed);
-  void RemoveLayer(const Guid& id);
+  void Unregister(std::span<const PlacemarkRefPtr> placemarks);  // they stand no longer for those who ask
+  void LeaveSlowly(const PlacemarkRefs& placemarks);         // a few bodies a frame, also while the scene is hidden
   void DestroyLeaving();
-  void KeepSelection() const;
+  void KeepSelection(const PlacemarkRefs& gone) const;
   static void DestroyBodies(std::span<const PlacemarkRefPtr> placemarks);
   const Layer* FindLayer(const Guid& id) const;
   PlacemarkRefPtr FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
@@ -101,7 +107,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Ref<IUserLocationManager> _userLocationManager;
   Ref<PlacemarkSelector> _placemarkSelector;
   std::vector<Layer> _loadedPlacemarks;
-  PlacemarkRefs _leaving;  // of layers that were switched off
+  PlacemarkRefs _leaving;  // stand no longer, but are still seen
   // Renders may run side by side. They are numbered as they begin.
   int _renderNumber = 0;
   std::optional<GeoCoordinate> _loadCenter;      // of the newest load that has begun, answered or not
@@ -110,7 +116,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   std::unordered_map<Guid, int> _newestRenders;  // of each layer that is shown
   // Of placemarks that were replaced or removed by themselves: the last render that knows them as they were.
   std::unordered_map<std::string, int> _changes;
-  RoutineHandle _applyingMode;
+  RoutineHandle _applyingMode, _askingAgain;
   LogPtr _log;
 };
 

@@ -10,6 +10,7 @@
 #include "LogManager.h"
 #include "Phone.h"
 #include "PlacemarkMobileClicker.h"
+#include "RetryPause.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "System.h"
@@ -21,7 +22,6 @@ namespace plom {
 namespace {
 
 constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
-constexpr const char* TAGS_TIMER = "LoadTagsAgain";
 constexpr double AUTO_LOAD_SECONDS = 1;
 constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
 constexpr double MOST_SECONDS_FOR_TAGS = 10;
@@ -77,7 +77,6 @@ RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest reque
 
 RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay) {
   CancelTimer(AUTO_LOAD_TIMER);
-  CancelTimer(TAGS_TIMER);
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
   // At once, not when its terrain is there: until then the user's place would be wrong for all who ask or correct it.
@@ -100,7 +99,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   // corrects the user's place.
   LoadTags(request.CompanySlug, request.TeamSlug, request.StartLocation);
   const double latest = CurrentClock().MonotonicSeconds() + MOST_SECONDS_FOR_TAGS;
-  while (_loadingTags.IsRunning() && CurrentClock().MonotonicSeconds() < latest) co_yield NextFrame{};
+  while (_areTagsOnTheWay && CurrentClock().MonotonicSeconds() < latest) co_yield NextFrame{};
   overlay = nullptr;
   _bimModelsLoader->LoadModelsAsync(request.CompanySlug, request.TeamSlug, request.StartLocation, LayersNow(request));
   _isClearScene = false;
@@ -130,8 +129,8 @@ RoutineOf<bool> SceneManager::LoadGround(std::string companySlug, GeoCoordinate 
 }
 
 void SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
-  CancelTimer(TAGS_TIMER);
   _loadingTags.Stop();
+  _areTagsOnTheWay = true;
   _loadingTags = StartRoutine(AskForTags(std::move(companySlug), std::move(teamSlug), location));
 }
 
@@ -141,13 +140,15 @@ void SceneManager::ReadTagsAgain() {
 }
 
 Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
-  const auto loading = AsTask(_tags->Load(companySlug, teamSlug, location, GetOrigin()));
-  co_yield loading.Run();
-  if (!loading.IsFaulted()) co_return;
-  TellFailure(loading.Exception());
-  StartTimer(TAGS_TIMER, SECONDS_AFTER_FAILED_LOAD, AUTO_LOAD_SECONDS, [this, companySlug, teamSlug, location] {
-    if (CurrentPhone().System->IsNetworkReachable()) LoadTags(companySlug, teamSlug, location);
-  });
+  RetryPause pause(SECONDS_AFTER_FAILED_LOAD);
+  while (true) {
+    const auto loading = AsTask(_tags->Load(companySlug, teamSlug, location, GetOrigin()));
+    co_yield loading.Run();
+    _areTagsOnTheWay = false;
+    if (!loading.IsFaulted()) co_return;
+    TellFailure(loading.Exception());
+    co_yield pause.Wait();
+  }
 }
 
 RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate) {
@@ -174,7 +175,6 @@ void SceneManager::CleanScene() {
 void SceneManager::StopAndCleanScene() {
   StopAllRoutines();
   CancelTimer(AUTO_LOAD_TIMER);
-  CancelTimer(TAGS_TIMER);
   CleanScene();
 }
 

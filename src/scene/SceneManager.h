@@ -85,6 +85,7 @@ class SceneManager : public SceneFrame, public ISceneManager {
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
   RoutineHandle _loadingTags;
+  bool _areTagsOnTheWay = false;  // asked for, and neither come nor failed yet
   SceneMode _projectionsMode = SceneMode::SmartProjections;
   ProjectionType _projectionType = ProjectionType::Dashed;
   bool _isProjectionAutosizeEnabled = false;

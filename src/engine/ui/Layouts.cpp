@@ -91,7 +91,7 @@ void ListLayout::PlaceChildren() const {
   for (SceneObject* child : children) {
     const Vector2 now = RectOf(*child).Size();
     // The width comes first: a text's height follows from it.
-    if (controls[across] && across == 0) PlaceChild(*child, Vector2(0), {room.x, now.y});
+    if (controls[across] && across == 0 && now.x != room.x) PlaceChild(*child, Vector2(0), {room.x, now.y});
     const Vector2 wish = PreferredSizeOf(*child);
     Vector2 size;
     size[along] = controls[along] ? wish[along] : now[along];
@@ -183,7 +183,7 @@ void ContentFitter::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 // Parents give their children room, children tell what they need: the walk down sets widths, the walk up heights, and
-// the second walk settles what depended on both.
+// the second walk settles what depended on both, if anything has changed.
 void LayOutNow(SceneObject& object) {
   const std::function<void(SceneObject&)> walk = [&](SceneObject& node) {
     if (!node.IsActiveSelf() || node.IsBeingDestroyed()) return;
@@ -201,8 +201,9 @@ void LayOutNow(SceneObject& object) {
     if (size != rect.SizeDelta()) rect.SetSizeByLayout(size);
     if (places) layout->PlaceChildren();
   };
+  const std::uint32_t before = object.SubtreeVersion();
   walk(object);
-  walk(object);
+  if (object.SubtreeVersion() != before) walk(object);
 }
 
 }  // namespace plom

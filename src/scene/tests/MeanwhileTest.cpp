@@ -183,5 +183,71 @@ TEST_F(IslandTest, TheSceneGoesOnAcrossTheAntimeridian) {
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // 0 is a height
 }
 
+// A valve every 40 cm along a flat street: 600 are in reach, and take 60 frames.
+struct RowFiles {
+  RowFiles() {
+    Folder.Write("row.scenario", "site 51.5 -0.1 46");
+    Site = Folder.Write("row.site",
+                        "street row.scenario\ncompany acme \"Acme Utilities\"\nlayer water \"Water\" 1E88E5 relative\n"
+                        "team acme north \"North\" water\nidentity demo acme/north\n"
+                        "object water \"Valve\" 1500 0.4 0 Cylinder 0.3 0.3 0 -300 3\n");
+  }
+  const TemporaryFolder Folder;
+  std::filesystem::path Site;
+};
+struct RowTest : RowFiles, SceneTest {
+  RowTest() : SceneTest(RowFiles::Site) {}
+  using Placed = std::vector<PlacemarkRefPtr>;
+  Placed Near(float metres) const {
+    Placed near = Placemarks->GetAllPlacemasks();
+    std::erase_if(near, [&](const PlacemarkRefPtr& one) {
+      return std::abs(one->Placemark().Position().x - Eye->Position().x) > metres;
+    });
+    return near;
+  }
+  // Frames of a slow phone until that holds.
+  template <class Condition>
+  int FramesUntil(Condition condition) {
+    int frames = 0;
+    for (; frames < 1000 && !condition(); ++frames) Rig.RunFrames(1, 0.2);
+    return frames;
+  }
+};
+
+TEST_F(RowTest, WhoWalksOnDuringALoadFindsWhatIsNearHim) {
+  const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  RunCoroutine(loading, *Owner);
+  FramesUntil([&] { return Count() > 100; });
+  Eye->SetPosition({100, 0, 0});
+  FramesUntil([&] { return Near(3).size() > 10; });
+  EXPECT_LT(Count(), 200u);  // the other 500 about the old place were never begun
+  EXPECT_TRUE(loading.IsCompleted());
+  FramesUntil([&] { return Rig.Logged("Scene preload end") > 0; });
+  EXPECT_EQ(Count(), 599u);
+  EXPECT_EQ(Near(120).size(), Count());  // what is out of reach has gone
+}
+
+TEST_F(RowTest, WhatAnEndedLoadHasNotReplacedStaysUntilTheNextOne) {
+  ASSERT_TRUE(Load());
+  const Placed before = Placemarks->GetAllPlacemasks();
+  for (const PlacemarkRefPtr& one : before) one->PlacesWithoutTerrain = 5;  // as if it had come since
+  const auto isOld = [&](const PlacemarkRefPtr& one) { return std::ranges::find(before, one) != before.end(); };
+  std::size_t fewest = SIZE_MAX;
+  for (const float east : {50, 100}) {
+    Eye->SetPosition({east, 0, 0});
+    const int loads = Rig.Logged("Scene preload start");
+    FramesUntil([&] { return Rig.Logged("Scene preload start") > loads; });
+    for (int i = 0; i < 10; ++i) {
+      Rig.RunFrames(1, 0.2);
+      fewest = std::min(fewest, Near(15).size());
+    }
+  }
+  EXPECT_GT(fewest, 70u);
+  FramesUntil([&] { return Rig.Logged("Scene preload end") == 2; });
+  const Placed now = Placemarks->GetAllPlacemasks();
+  EXPECT_EQ(now.size(), 599u);
+  EXPECT_EQ(std::ranges::count_if(now, isOld), 0);
+}
+
 }  // namespace
 }  // namespace plom

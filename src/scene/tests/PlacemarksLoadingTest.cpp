@@ -132,5 +132,22 @@ TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreToldApart) {
   EXPECT_FALSE(container);
 }
 
+// Its loader decides what such a thing is; the next answer still says the same.
+TEST_F(PlacemarksLoadingTest, WhatLeavesItsKindOpenIsNotBuiltAnewAtEachLoad) {
+  Add("wire", ObjectType::Unknown, Through<LineGeometry>({{0, 0}, {5, 0}}));
+  Add("post", ObjectType::Point, std::make_shared<PointGeometry>(At({3, 0})));
+  AppSettings::Instance().MoveToServer(Backend.Url());
+  auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
+  Rig.RunFrames();
+  const auto load = [&](double east) {
+    const PointGeometry place = At({east, 0});
+    Run(manager.RenderPlacemarks("a", "t", {place.Latitude, place.Longitude}, Site, {Layer})).Wait();
+    return manager.GetAllPlacemasks();
+  };
+  const auto first = load(0), second = load(60);
+  EXPECT_EQ(first.size(), 2u);
+  EXPECT_EQ(first, second);
+}
+
 }  // namespace
 }  // namespace plom

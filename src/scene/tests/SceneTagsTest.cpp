@@ -59,7 +59,7 @@ TEST_F(SceneTagsTest, TagsThatFailedComeLater) {
   Server.Fail({.Path = "/tags/inradius", .Status = 500, .Times = 2});
   ASSERT_TRUE(Load());
   EXPECT_EQ(Comments().size(), 0u);
-  Rig.Wait(25);
+  Rig.Wait(35);  // after 10 seconds, then after 20
   EXPECT_EQ(Comments().size(), 4u);
   EXPECT_EQ(Requested("/tags/inradius"), 3);
 }
