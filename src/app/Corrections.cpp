@@ -31,10 +31,8 @@ void Corrections::OnFirstFrame() {
   for (auto* changed : {&options.OnIsAutoVerticalDriftAdjustmentEnabledChanged, &options.OnIsFixedHeightEnabledChanged})
     changed->AddListener(
         this, [this](bool) { _orchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(IsGroundMeasured()); });
-  options.OnIsGnssElevationEnabledChanged.AddListener(this, [this](bool isEnabled) {
-    _orchestrator->OnIsGnssElevationEnabledChanged(isEnabled);
-    ChooseHeights();
-  });
+  options.OnIsGnssElevationEnabledChanged.AddListener(this, [this](bool) { ChooseHeights(); });
+  options.OnGnssModeChanged.AddListener(this, [this](const auto&...) { ChooseHeights(); });
   StartTimer("ChooseHeights", 1, 1, [this] { ChooseHeights(); });
   DebugInfoPanelController* panel = &SingletonOf<DebugTools>().InfoPanel();
   _wrapper->OnPositionCorrected.AddListener(panel, &DebugInfoPanelController::UserGeoPositionChangedIndicator);
@@ -70,7 +68,9 @@ void Corrections::ChooseHeights() {
   HearReceiver();
   if (options.GnssMode != GnssMode::ExternalOnly) _heightToldAt = NEVER;  // it has to speak again before they are used
   const bool hasHeights = CurrentClock().MonotonicSeconds() < _heightToldAt + LONGEST_SILENCE;
-  SingletonOf<SceneManager>().OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasHeights);
+  const bool areUsed = options.IsGnssElevationEnabled && hasHeights;
+  SingletonOf<ISceneFrame>().OnIsGnssElevationEnabledChanged(areUsed);
+  _orchestrator->OnIsGnssElevationEnabledChanged(areUsed);
 }
 
 // The scene has stayed where it was in the tracking's frame, and that lies elsewhere now. A receiver moves it back with
@@ -111,7 +111,8 @@ bool Corrections::IsGroundMeasured() const {
 }
 
 void Corrections::InitHeightCorrectionState() {
-  _orchestrator->InitHeightCorrectionState(IsGroundMeasured(), Main().CurrentOptions().IsGnssElevationEnabled);
+  _orchestrator->InitHeightCorrectionState(IsGroundMeasured(), false);
+  ChooseHeights();
 }
 
 }  // namespace plom

@@ -35,6 +35,7 @@ void Panorama::LoadStreetView() {
   _streetViewInstance = Instantiate(BuildPanorama, "StreetView");
   AddToRoot(*_streetViewInstance);
   const double azimuth = TheUser().GetOriginRotation() + 180;  // of the pictures' front, on the tracking's -z
+  _together = SingletonOf<SceneFrame>().HoldTogether();
   _sceneLocation = TheUser().GetUserLocation();
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
   _cameraBefore = MainCamera().Position();
@@ -83,6 +84,7 @@ void Panorama::DestroyStreetView() {
     SingletonOf<SceneLoads>().CleanScene();
     TheUser().UpdateOriginLocation(_sceneLocation);
   }
+  _together = nullptr;
   Destroy(_streetViewInstance);
 }
 

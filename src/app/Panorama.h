@@ -38,6 +38,7 @@ class Panorama : public MainScenePart {
   GeoCoordinate _streetViewLocation, _sceneLocation;  // the panorama's, and the user's before it opened
   Vector3 _cameraBefore{0};                           // as it opened
   float _previousUserHeight = 0;                      // metres
+  std::shared_ptr<void> _together;                    // ground and what has an absolute height, while he is elsewhere
 };
 
 }  // namespace plom

@@ -2,6 +2,7 @@
 
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "SceneFrame.h"
 
 namespace plom {
 
@@ -20,7 +21,12 @@ void FixedHeightController::OnCreated() {
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);
 }
 
+// Who bends down takes the ground along. On a pole it always lies where it truly is.
 void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
+  if (state != FixedHeightState::RelatedUserHeight)
+    _depths = nullptr;
+  else if (!_depths)
+    _depths = SingletonOf<SceneFrame>().KeepDepths();
   switch (state) {
     case FixedHeightState::None: _currentOffsetter = nullptr; break;
     case FixedHeightState::RelatedPoleHeight: _currentOffsetter = _relatedPoleOffsetter.get(); break;

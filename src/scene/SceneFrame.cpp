@@ -85,7 +85,7 @@ void SceneFrame::SetEllipsoidalHeight(float metres) {
 
 void SceneFrame::LiftSceneRoot(float metres) {
   _landscapeRelatedRoot->Translate(UP * metres);
-  if (!IsGnssHeightUsed()) LiftEllipsoidalRoot(metres);
+  if (!IsGnssHeightUsed() || !_together.expired()) LiftEllipsoidalRoot(metres);
 }
 
 void SceneFrame::LiftEllipsoidalRoot(float metres) { SetEllipsoidalHeight(_ellipsoidalHeight + metres); }
@@ -114,14 +114,32 @@ void SceneFrame::UpdateSurfaceOffset(float metres) {
   SetEllipsoidalHeight(_ellipsoidalHeight);
 }
 
+std::shared_ptr<void> SceneFrame::HoldTogether() {
+  std::shared_ptr<void> hold = _together.lock();
+  if (!hold) _together = hold = std::make_shared<char>();
+  return hold;
+}
+
+std::shared_ptr<void> SceneFrame::KeepDepths() {
+  const auto depth = std::make_shared<float>(_ellipsoidalHeight - GroundInRoot());
+  _keptDepth = depth;
+  return depth;
+}
+
+template <class Change>
+void SceneFrame::ChangeHeights(const Change& change) {
+  const bool wasGnssUsed = IsGnssHeightUsed();
+  change();
+  const auto depth = _keptDepth.lock();
+  SetEllipsoidalHeight(wasGnssUsed && !IsGnssHeightUsed() && depth ? GroundInRoot() + *depth : _ellipsoidalHeight);
+}
+
 void SceneFrame::OnGnssModeChanged(GnssMode mode) {
-  _gnssMode = mode;
-  SetEllipsoidalHeight(_ellipsoidalHeight);
+  ChangeHeights([&] { _gnssMode = mode; });
 }
 
 void SceneFrame::OnIsGnssElevationEnabledChanged(bool isEnabled) {
-  if (std::exchange(_isGnssHeightEnabled, isEnabled) == isEnabled) return;
-  SetEllipsoidalHeight(_ellipsoidalHeight);
+  if (isEnabled != _isGnssHeightEnabled) ChangeHeights([&] { _isGnssHeightEnabled = isEnabled; });
 }
 
 // ---- the ground ----

@@ -57,6 +57,12 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   void UpdateSurfaceOffset(float metres) override;
   void OnGnssModeChanged(GnssMode mode) override;
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
+  // While the receiver's heights count, a lift moves the ground alone. These two are for who moves it for a time; they
+  // last for as long as anybody keeps what they return.
+  // What has an absolute height moves along, there and back.
+  [[nodiscard]] std::shared_ptr<void> HoldTogether();
+  // Should it begin to move with the ground meanwhile, it lies as deep below it as now.
+  [[nodiscard]] std::shared_ptr<void> KeepDepths();
   // Then only the GNSS height moves what is placed by ellipsoidal height.
   bool IsGnssHeightUsed() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
 
@@ -80,6 +86,9 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   float StartLevel() const { return _landscape->FlatLevel() - _groundLift.Climbed(); }
   Routine LiftWithAnimation(float metres, void (SceneFrame::*lift)(float));
   void SetEllipsoidalHeight(float metres);
+  float GroundInRoot() const { return StartLevel() - _sceneRoot->Position().y; }  // where the scene began
+  template <class Change>
+  void ChangeHeights(const Change& change);
   std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
 
   const std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
@@ -95,6 +104,8 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   GroundLift _groundLift;
   float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
   float _surfaceOffset = 0;
+  std::weak_ptr<void> _together;
+  std::weak_ptr<const float> _keptDepth;  // metres of the ellipsoid above the ground
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;
 };

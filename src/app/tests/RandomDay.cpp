@@ -26,11 +26,11 @@ constexpr float MOST_LEVEL_ON_RECORD = 0.13f;
 constexpr float MOST_DEGREES = 1.5f;
 
 constexpr const char* SENSORS = R"(
-location 0.02 0 5
+location {5}
 compass 0
 trench 7 68 1 2 1.2
 gnss "Rover 7" 0.01 {0} {1} {2}
-ar-drift 0 0 {3}
+ar-drift {4} 0 {3}
 extras "Model R2" 0.01 {0} {1}
 direct "Rover D1" 0.01 {0} {1}
 walk 0 3 27 0 15
@@ -45,8 +45,8 @@ std::string ScenarioOf(const DayConditions& conditions) {
   std::string scenario = conditions.Ground;
   for (const FileLine& line : ReadLines(DemoFile("site.scenario")))
     if (std::ranges::find(taken, line.Command()) != taken.end()) scenario += line.Text() + "\n";
-  return scenario +
-         Format(SENSORS, conditions.SecondsLate, conditions.FixesASecond, conditions.Receiver, conditions.Rise);
+  return scenario + Format(SENSORS, conditions.SecondsLate, conditions.FixesASecond, conditions.Receiver,
+                           conditions.Rise, conditions.Sideways, conditions.Location);
 }
 
 // The organisation's records lie in the same street.
@@ -78,7 +78,7 @@ RandomDay::RandomDay(const DayConditions& conditions)
   SimulatedPositioning::AddTo(*_phone, &AntennaOffset);
   _phone->Install(false);
   _rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { _phone->Update(); }, .HandleInput = HandleTouches});
-  BuildApplication({.IsCalibrationUnattended = true});
+  BuildApplication({.IsCalibrationUnattended = conditions.IsCalibrationUnattended});
   _main = &SingletonOf<MobileMainSceneManager>();
 }
 

@@ -32,7 +32,9 @@ class Dice {
 struct DayConditions {
   double SecondsLate = 0.1, FixesASecond = 10;  // of the receivers
   std::string Receiver = "holds";               // what else the paired one is like
-  double Rise = 0;                              // how far tracking rises by mistake with each metre walked
+  std::string Location = "0.02 0 5";            // the phone's own positions, as a scenario says it
+  double Sideways = 0, Rise = 0;                // how far tracking strays by mistake with each metre walked
+  bool IsCalibrationUnattended = true;
   std::string Ground;                           // where the street lies and how it rises, in place of the demo's
   // Metres that things may stand too high or too low. With the relief hidden, a level ground follows the user every two
   // metres.
