@@ -219,10 +219,11 @@ void MobileCalibrationManager::DoneButtonClicked() {
 
 // While tracking is lost nobody knows where the camera looks. He may turn back or leave meanwhile.
 Routine MobileCalibrationManager::FinishOnceTracking() {
+  constexpr double PERIOD_SECONDS = 0.1;
   const auto& tracking = SingletonOf<TrackingWatch>();
-  if (tracking.IsWorthWaitingFor()) TellUser(NotificationType::Info, "Calibration/wait_for_tracking");
   while (tracking.IsWorthWaitingFor()) {
-    co_yield NextFrame{};
+    TellUser(NotificationType::Info, "Calibration/wait_for_tracking");  // again once it has gone
+    co_yield Seconds{PERIOD_SECONDS};
     if (!_fsm.IsInState(State::PlomDirectionCalibration)) co_return;
   }
   CalibrationFinished();

@@ -40,6 +40,49 @@ TEST_F(CalibrationTest, TheSceneStandsWhereTheMapSays) {
   EXPECT_NEAR(Result->UserRotation.y, 40, 1e-3);
 }
 
+// Until tracking is back nobody knows where the camera looks. Nobody is held on the screen for it.
+TEST_F(CalibrationTest, DoneWaitsForTracking) {
+  auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
+  const auto finish = [&](const char* button) {
+    SCOPED_TRACE(button);
+    Result.reset();
+    ar.TrackingState = ArTrackingState::SessionTracking;
+    Open();
+    EXPECT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+    Click(Tool("Next"));
+    EXPECT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
+    Wait(0.5);
+    ar.TrackingState = ArTrackingState::Limited;
+    Wait(0.2);
+    button == std::string_view("Done") ? Manager->DoneButtonClicked() : Manager->SkipButtonClicked();
+    Wait(1);
+  };
+  finish("Done");
+  EXPECT_FALSE(Result);
+  EXPECT_EQ(Toasts->Texts.back(), Localise("Calibration/wait_for_tracking"));
+  Eye->SetEuler({0, 90, 0});
+  ar.TrackingState = ArTrackingState::SessionTracking;
+  Wait(0.5);
+  ASSERT_TRUE(Result);
+  EXPECT_NEAR(Result->UserRotation.y, 90, 0.1);
+  EXPECT_TRUE(Result->IsMeasured);
+
+  finish("Done");
+  Manager->GoToPositionCalibration();
+  ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+  ar.TrackingState = ArTrackingState::SessionTracking;
+  Wait(1);
+  EXPECT_FALSE(Result);  // he had turned back
+
+  finish("Skip");
+  ASSERT_TRUE(Result);
+  EXPECT_FALSE(Result->IsMeasured);
+  finish("Done");
+  ar.TrackingState = ArTrackingState::Unsupported;
+  Wait(0.5);
+  EXPECT_TRUE(Result);
+}
+
 // Whoever has begun to look for his place is not led away from it.
 TEST_F(CalibrationTest, ALateFixMovesOnlyAnUntouchedMap) {
   const GeoCoordinate fix(Site.Latitude + 0.0002, Site.Longitude);
