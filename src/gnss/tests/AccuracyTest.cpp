@@ -14,6 +14,7 @@ using enum AccuracyState;
 class AccuracyTest : public GnssManagerTest {
  protected:
   AccuracyTest() {
+    Choose(GnssMode::ExternalWithPrecissionDetection);
     ChooseCompany({.SufficientAccuracy = 1, .AllowedAccuracyCalculationError = 5});
     const auto eye = SceneObject::Create("Eye");
     eye->SetTag("MainCamera");
@@ -28,6 +29,8 @@ class AccuracyTest : public GnssManagerTest {
     Accuracy->OnPositionStateChangedEvent.AddListener(&*Owner,
                                                       [this](AccuracyState state) { States.push_back(state); });
   }
+
+  void Choose(GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); }
 
   // The source reports a place that far north and east of where the user is, for some seconds.
   void Report(double metresNorth, double accuracy, int seconds, double metresEast = 0) {
@@ -60,6 +63,31 @@ TEST_F(AccuracyTest, TheStateFollowsWhatClearlyLeads) {
   Report(0.5, 3, 10);  // a fix that is not exact enough says nothing
   EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
   EXPECT_EQ(States, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
+}
+
+// However poor a fix is, the scene cannot stand four times as far from it. The phone's own positions say nothing else.
+TEST_F(AccuracyTest, APoorFixSaysThatTheSceneIsWrongAndNeverThatItIsRight) {
+  for (const GnssMode mode : {GnssMode::ExternalWithPrecissionDetection, GnssMode::Internal}) {
+    SCOPED_TRACE(ToText(mode));
+    Choose(mode);
+    Report(11, 3, 15);
+    EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+    Report(13, 3, 15);
+    EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
+    EXPECT_EQ(Accuracy->HasSceneLeft(), mode == GnssMode::Internal);
+    EXPECT_EQ(Accuracy->IsSceneDoubtful(), mode == GnssMode::Internal);
+    Accuracy->ResetAccuracy();
+  }
+  Report(0.5, 0.02, 15);
+  EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+}
+
+TEST_F(AccuracyTest, NothingIsJudgedWhileTrackingIsLost) {
+  Report(0.5, 0.02, 12);
+  dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
+  Report(20, 0.02, 20);
+  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  EXPECT_TRUE(Accuracy->IsSceneDoubtful());
 }
 
 TEST_F(AccuracyTest, ADoubtfulSceneIsNeverExact) {
