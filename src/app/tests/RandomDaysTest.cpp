@@ -191,6 +191,21 @@ TEST(RandomDays, WhoWalksFarWithoutAReceiverIsToldOnceTheSceneHasLeftHim) {
   EXPECT_FALSE(IsTold("SystemMessages/scene_drifted_away"));
 }
 
+TEST(RandomDays, ACalibrationNeverTakesTheUserToBeElsewhere) {
+  RandomDay day;
+  day.Begin();
+  day.WalkTo(3, 87);
+  double farthest = 0;
+  const int loads = day.Loads();
+  day.Main().TriggerEvent(MainSceneEvent::RecalibrationRequested);
+  day.WaitFor("the calibration", [&] {
+    const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
+    farthest = std::max(farthest, GeoCoordinate::Distance(SingletonOf<UserLocationManager>().GetUserLocation(), place));
+    return day.Loads() > loads && day.HasScene();
+  });
+  EXPECT_LT(farthest, 0.3);
+}
+
 // His receiver tells the place at once, and which way he looks as soon as he walks.
 TEST(RandomDays, WhoSkipsTheCalibrationSeesNoFigureUntilPlaceAndHeadingAreKnown) {
   RandomDay day({.IsCalibrationUnattended = false});
