@@ -322,6 +322,7 @@ TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
   Move(2, 0);
   EXPECT_GT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 4);
   CurrentPhone().Ar->FrameBeganAnew.Invoke();
+  Move(1.1, 0);  // what comes earlier may have been measured before
   Gnss->Fix = Receiver::FixAt(ToGeoCoordinate(fix), CurrentClock().UtcNow());
   Move(3, 0);
   EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 0.02);
