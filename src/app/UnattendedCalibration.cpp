@@ -49,14 +49,13 @@ Routine UnattendedCalibration::Calibrate() {
   co_yield reading.Run();
   const auto heading = AsTask(ReadHeading());
   co_yield heading.Run();
-  result.GnssData.Azimuth = heading.Result();
   while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
-  // The place of this moment: the user may walk on while his height is measured.
+  // All of this moment: the user may have turned since, or walk on while his height is measured.
+  result.GnssData.Azimuth = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   const SceneObject& camera = Camera::Main()->Object();
   result.UserPosition = camera.Position();
   result.UserRotation = camera.Euler();
-  if (!reading.IsFaulted() && reading.Result().IsValid()) {
-    const GnssData fix = reading.Result();
+  if (const GnssData fix = SingletonOf<IGnssManager>().ReadGnss(); fix.IsValid()) {
     result.GnssData.Location = SingletonOf<PhoneLocator>().PhoneNow(fix, result.GnssData.Azimuth).IgnoreAltitude();
     result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
