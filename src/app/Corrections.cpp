@@ -57,7 +57,7 @@ void Corrections::HearReceiver() {
     return;
   const GnssData fix = positions.ReadGnss();
   if (!fix.IsValid() || std::exchange(_lastFix, fix.CreationTimeUtc) == fix.CreationTimeUtc) return;
-  _receiverSpokeAt = CurrentClock().MonotonicSeconds();
+  _receiverSpokeAt = SingletonOf<PhoneLocator>().MeasuredAt(fix);
   if (fix.Altitude) _heightToldAt = _receiverSpokeAt;
 }
 

@@ -1,5 +1,6 @@
 #include "PhoneLocator.h"
 
+#include "Clock.h"
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
@@ -30,6 +31,12 @@ GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) co
   const Vector3 way = FromEuler({0, -north, 0}) * (camera.Position() - then->Position);
   return _antenna->ApplyOffset(place, then->Heading - north) +
          GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, place.Latitude);
+}
+
+double PhoneLocator::MeasuredAt(const GnssData& fix) const {
+  const double age = _networkTime ? SecondsBetween(EstimateFixTime(fix, *_networkTime), _networkTime->GetNetworkTime())
+                                  : SecondsBetween(fix.CreationTimeUtc, CurrentClock().UtcNow());
+  return CurrentClock().MonotonicSeconds() - age;
 }
 
 GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix) const {

@@ -20,6 +20,8 @@ class PhoneLocator : public Component {
   // The bearing is his now, and tells where north lies: the scene need not know it yet.
   GeoCoordinate PhoneNow(const GnssData& fix, double userBearing) const;
   GeoCoordinate AntennaNow(const GnssData& fix) const;
+  // When it was measured, in monotonic seconds: sources may repeat old fixes as new ones.
+  double MeasuredAt(const GnssData& fix) const;
 
  private:
   Ref<const INtpProvider> _networkTime;

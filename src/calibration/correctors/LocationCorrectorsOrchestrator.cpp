@@ -22,7 +22,8 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
       _directionCorrector(std::move(directionCorrector)),
       _arHeightCorrector(std::move(arHeightCorrector)),
       _gnssHeightCorrector(std::move(gnssHeightCorrector)),
-      _tracking(&SingletonOf<TrackingWatch>()) {
+      _tracking(&SingletonOf<TrackingWatch>()),
+      _phoneLocator(&SingletonOf<PhoneLocator>()) {
   ExpectGiven(_gnssManager, "gnssManager");
   ExpectGiven(_positionCorrector, "positionCorrector");
   ExpectGiven(_directionCorrector, "directionCorrector");
@@ -65,23 +66,22 @@ void LocationCorrectorsOrchestrator::InitHeightCorrectionState(bool isAutoVertic
 
 void LocationCorrectorsOrchestrator::UpdateLocation() {
   constexpr double GEOCOORDINATE_TOLERANCE = 1e-8;  // degrees
-  constexpr double OLDEST_FIX = 1;                  // seconds
   const GnssData fix = _gnssManager->ReadGnss();
   if (std::exchange(_newestRecord, fix.CreationTimeUtc) != fix.CreationTimeUtc)
-    _newestCameAt = CurrentClock().MonotonicSeconds();
+    _newestMeasuredAt = _phoneLocator->MeasuredAt(fix);
   if (_isPaused) return;
   if (!HasExternalReceiver()) {
     if (!_tracking->IsLost() && IsSecondOver()) CorrectArHeight();
     return;
   }
   // Nobody knows the way since a fix from before tracking was back. The first one after it is news wherever it lies.
-  const double since = _tracking->KnownSince() + OLDEST_FIX;
-  if (!fix.IsValid() || _newestCameAt < since) return;
+  const double since = _tracking->KnownSince();
+  if (!fix.IsValid() || _newestMeasuredAt < since) return;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
-      std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE || _previousCameAt < since) {
+      std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE || _previousMeasuredAt < since) {
     _previousLatitude = fix.Latitude;
     _previousLongitude = fix.Longitude;
-    _previousCameAt = _newestCameAt;
+    _previousMeasuredAt = _newestMeasuredAt;
     _isFixWaiting = true;
     _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);

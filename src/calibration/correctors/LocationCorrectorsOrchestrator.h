@@ -50,12 +50,13 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   const std::unique_ptr<ArHeightCorrector> _arHeightCorrector;
   const std::unique_ptr<GnssHeightCorrector> _gnssHeightCorrector;
   const Ref<TrackingWatch> _tracking;
+  const Ref<PhoneLocator> _phoneLocator;
   std::vector<Subscription> _subscriptions;
   Ref<Component> _host;  // runs the timer
   bool _isPaused = true;
-  UtcTime _newestRecord{};                                                    // when it was made, by the phone's clock
-  double _newestCameAt = 0;                                                   // monotonic seconds
-  double _previousLatitude = 0, _previousLongitude = 0, _previousCameAt = 0;  // of the last fix for the correctors
+  UtcTime _newestRecord{};       // when it was made, by the phone's clock
+  double _newestMeasuredAt = 0;  // monotonic seconds
+  double _previousLatitude = 0, _previousLongitude = 0, _previousMeasuredAt = 0;  // of the correctors' last fix
   bool _isFixWaiting = false;                                     // it came since the last second's corrections
   double _lastPeriod = -std::numeric_limits<double>::infinity();  // monotonic seconds
   std::shared_ptr<const DebugState> _debugState = std::make_shared<DebugState>();
