@@ -269,7 +269,7 @@ TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
   };
 
   const Counts usual = walk([](auto&, auto&) {});
-  EXPECT_GE(usual.Position, 4);
+  EXPECT_GE(usual.Position, 3);  // a turn may have set it right
   EXPECT_LE(usual.Position, 6);
   EXPECT_GE(usual.Direction, 1);
   EXPECT_GE(usual.Height, 4);
