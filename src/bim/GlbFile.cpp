@@ -41,9 +41,10 @@ struct NumberType {
   std::size_t Size;
   float (*Read)(const char* bytes, bool isNormalized);
 };
+constexpr std::uint32_t FLOAT = 5126;
 constexpr NumberType COMPONENTS[] = {{5120, 1, &Number<std::int8_t>},   {5121, 1, &Number<std::uint8_t>},
                                      {5122, 2, &Number<std::int16_t>},  {5123, 2, &Number<std::uint16_t>},
-                                     {5125, 4, &Number<std::uint32_t>}, {5126, 4, &Number<float>}};
+                                     {5125, 4, &Number<std::uint32_t>}, {FLOAT, 4, &Number<float>}};
 
 const NumberType& ComponentOf(std::uint32_t type) {
   const auto* found = std::ranges::find(COMPONENTS, type, &NumberType::Type);
@@ -162,9 +163,9 @@ std::vector<std::uint32_t> GlbFile::ReadIndices(std::uint32_t index) const {
   return indices;
 }
 
-template <class Store>
+template <class TargetOf>
 void GlbFile::Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& chosen, std::size_t mostComponents,
-                   Store store) const {
+                   TargetOf targetOf) const {
   if (!chosen.empty() && chosen.back() >= accessor.Count) Refuse("some vertices lack what others have.");
   const NumberType& number = ComponentOf(accessor.ComponentType);
   const std::size_t components = ComponentCountOf(accessor.Type), size = components * number.Size;
@@ -179,23 +180,28 @@ void GlbFile::Read(const GltfAccessor& accessor, const std::vector<std::uint32_t
     const char* entry = accessor.BufferView ? entries[chosen[i]] : nullptr;
     while (next != places.end() && *next < chosen[i]) ++next;
     if (next != places.end() && *next == chosen[i]) entry = others[static_cast<std::size_t>(next - places.begin())];
-    for (std::size_t c = 0; c < components; ++c)
-      store(i, static_cast<int>(c), entry ? number.Read(entry + c * number.Size, accessor.Normalized) : 0.0f);
+    float* target = targetOf(i);
+    if (!entry)
+      std::fill_n(target, components, 0.0f);
+    else if (accessor.ComponentType == FLOAT)
+      std::memcpy(target, entry, size);
+    else
+      for (std::size_t c = 0; c < components; ++c)
+        target[c] = number.Read(entry + c * number.Size, accessor.Normalized);
   }
 }
 
 std::vector<Vector4> GlbFile::ReadVectors(std::uint32_t index, const std::vector<std::uint32_t>& chosen,
                                           const Vector4& otherwise) const {
   std::vector<Vector4> vectors(chosen.size(), otherwise);
-  Read(EntryOf(Description.Accessors, index), chosen, 4,
-       [&](std::size_t entry, int component, float value) { vectors[entry][component] = value; });
+  Read(EntryOf(Description.Accessors, index), chosen, 4, [&](std::size_t entry) { return &vectors[entry][0]; });
   return vectors;
 }
 
 std::vector<Matrix4> GlbFile::ReadMatrices(std::uint32_t index, std::size_t count) const {
   std::vector<Matrix4> matrices(count, Matrix4(1));
   Read(EntryOf(Description.Accessors, index), CountTo(count), 16,
-       [&](std::size_t entry, int component, float value) { matrices[entry][component / 4][component % 4] = value; });
+       [&](std::size_t entry) { return &matrices[entry][0][0]; });
   return matrices;
 }
 

@@ -240,9 +240,10 @@ class GlbFile {
   };
   Entries Find(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count, std::size_t size) const;
   std::vector<std::uint32_t> SparsePlaces(const GltfAccessor& accessor) const;
-  template <class Store>
+  // The numbers of each chosen entry go to where targetOf says.
+  template <class TargetOf>
   void Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& chosen, std::size_t mostComponents,
-            Store store) const;
+            TargetOf targetOf) const;
 
   const BytesPtr _bytes;
   std::string_view _binary;

@@ -119,6 +119,8 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
   if (places.empty()) throw std::runtime_error("A mesh of the model has no vertices.");
   std::vector<glm::dmat4> byBones;
   if (!setting.Bones.empty()) byBones = Blend(setting.Bones, read, used.size());
+  part.Positions.reserve(used.size());
+  part.Normals.reserve(normals.size());
   for (std::size_t i = 0; i < used.size(); ++i) {
     const glm::dvec4 place(Vector3(places[i]), 1);
     part.Positions.push_back(Mirrored(glm::dvec3(byBones.empty() ? place : byBones[i] * place) - setting.Origin));

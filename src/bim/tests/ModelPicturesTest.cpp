@@ -2,8 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "BimModelsMaterialsManager.h"
-#include "GlbWriter.h"
+#include "DemoBuilding.h"
 #include "MeshConverters.h"
+#include "MeshGroup.h"
 #include "ModelPictures.h"
 #include "OffscreenContext.h"
 #include "Renderer.h"
@@ -171,6 +172,41 @@ TEST_F(DrawnPicturesTest, ASignAppearsAsOftenAsTheFileTells) {
       }
     EXPECT_EQ(found, red) << samplers << transform;
   }
+}
+
+// Each part has a renderer of its own; those with pictures count, too.
+TEST_F(DrawnPicturesTest, PartsOfAHallThatLookAlikeGoInOneCall) {
+  const auto file = std::make_shared<const std::string>(DemoBuilding(6).Glb());
+  const auto parts = GlbModelConverter().Plan({}, {file, nullptr}).at(0)();
+  ModelPictures pictures;
+  const auto isReady = [&](const ConvertedMesh& part) {
+    return pictures.IsReady(part.Looks.at(0).Map(MapUse::Main).Picture);
+  };
+  ASSERT_TRUE(Rig.RunUntil([&] {
+    pictures.Update();
+    return std::ranges::count_if(parts, isReady) == std::ssize(parts);
+  }));
+
+  BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
+  const auto hall = SceneObject::Create("hall"), eye = SceneObject::Create("eye");
+  for (const ConvertedMesh& part : parts) {
+    auto& renderer = SceneObject::Create(part.ElementId, hall.Get())->Add<MeshRenderer>();
+    renderer.SetSharedMesh(part.Shape);
+    renderer.SetSharedMaterial(materials.GetMaterialForModel({}, part.Looks[0]));
+  }
+  eye->SetPosition({-3, 3, -30});
+  eye->Add<Camera>();
+  const auto countCalls = [&] {
+    Rig.RunFrames();
+    DrawFrame({});
+    return LastDrawStatistics().DrawCalls;
+  };
+  const int before = countCalls();
+  EXPECT_GT(before, 30);
+  hall->Add<MeshGroup>().JoinSoon();
+  Rig.Wait(2);
+  const auto isGlass = [](const ConvertedMesh& part) { return part.Looks[0].IsGlass; };
+  EXPECT_LE(countCalls(), std::ranges::count_if(parts, isGlass) + 4);  // tiles, bricks, wood and steel
 }
 
 }  // namespace
