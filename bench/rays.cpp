@@ -119,11 +119,12 @@ void PlaceByRays(benchmark::State& state) {
 }
 BENCHMARK(PlaceByRays)->Arg(5000)->Arg(50000)->Unit(benchmark::kMillisecond);
 
-// One thing moves before each ray; or all of them do.
+// One thing moves before each ray; or all of them do, each by itself or carried.
 void RayAfterMoves(benchmark::State& state) {
   constexpr int MANY = 50000;
   TestRig rig;
   const auto root = SceneObject::Create("root");
+  if (state.range(0) == 2) root->CarryAll();
   for (int i = 0; i < MANY; ++i) {
     const auto object = SceneObject::Create("collider", root.Get());
     object->SetPosition(PlaceOf(i));
@@ -138,6 +139,6 @@ void RayAfterMoves(benchmark::State& state) {
     benchmark::DoNotOptimize(CastRay({PlaceOf(turn % MANY) + UP * 9.0f, -UP}, 1000, ALL_LAYERS, hit));
   }
 }
-BENCHMARK(RayAfterMoves)->ArgName("all")->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
+BENCHMARK(RayAfterMoves)->ArgName("all")->Arg(0)->Arg(1)->Arg(2)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -232,7 +232,10 @@ void SwitchLayers(benchmark::State& state) {
     const auto run = [&](double& longest, int frames, const std::function<void(float)>& change = {}) {
       for (int i = 0; i < frames; ++i) {
         if (change) change(static_cast<float>(i) / static_cast<float>(frames));
-        longest = std::max(longest, WorkOfFrames(application));
+        longest = std::max(longest, WorkOf([&] {
+                             application.Rig.RunFrames();
+                             PaintCanvases();
+                           }));
       }
     };
     for (int i = 0; i < 2; ++i) {

@@ -190,6 +190,7 @@ void LayOutNow(SceneObject& object) {
     const auto* layout = node.Get<Layout>();
     const bool places = layout && layout->IsEnabled() && node.Get<RectTransform>();
     if (places) layout->PlaceChildren();
+    const std::uint32_t placed = node.SubtreeVersion();
     for (SceneObject* child : std::vector(node.Children())) walk(*child);
     const auto* fitter = node.Get<ContentFitter>();
     if (!fitter || !fitter->IsEnabled()) return;
@@ -199,7 +200,7 @@ void LayOutNow(SceneObject& object) {
     const Vector2 size(fitter->FitsWidth ? wish.x - parentShare.x : rect.SizeDelta().x,
                        fitter->FitsHeight ? wish.y - parentShare.y : rect.SizeDelta().y);
     if (size != rect.SizeDelta()) rect.SetSizeByLayout(size);
-    if (places) layout->PlaceChildren();
+    if (places && node.SubtreeVersion() != placed) layout->PlaceChildren();
   };
   const std::uint32_t before = object.SubtreeVersion();
   walk(object);
