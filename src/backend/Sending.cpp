@@ -90,8 +90,10 @@ Routine Sending::WithWayBack(Routine uploading) {
       _isUnderWay = false;
       GoBack();
     });
+  const std::shared_ptr<void> withdrawing(nullptr, [loader](void*) {  // nobody could tell whether the rest is stored
+    if (loader) loader->OfferWayBack({});
+  });
   co_yield uploading;
-  if (loader) loader->OfferWayBack({});  // nobody could tell whether the rest is stored
 }
 
 }  // namespace plom

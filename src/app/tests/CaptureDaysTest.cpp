@@ -1,6 +1,8 @@
 // Days of capture in the whole application. Gateways give up after storing, services are silent or refuse, calls come,
 // the phone ends the application, its disk is full, and links are tapped meanwhile. The user believes what he is told.
 // In the end the organisation has all of it as he knows it, and nothing twice.
+#include <ranges>
+
 #include "ApplicationTest.h"
 #include "DataCollectionMenuController.h"
 #include "Files.h"
@@ -45,6 +47,8 @@ class CaptureDayTest : public ApplicationTest {
     _objects.clear();
     _sent.clear();
     _films.clear();
+    _recordsBefore = Stored("/placemarks?", "");
+    _requestsBefore = Server.Requests().size();
     Rig.reset();
     std::filesystem::remove_all(Folder.Path);
     std::filesystem::create_directory(Folder.Path);
@@ -65,7 +69,8 @@ class CaptureDayTest : public ApplicationTest {
   struct Object {
     std::vector<std::string> Names;  // that were sent for it, the newest at the end
     bool IsNewestKnown = true;       // to be on record
-    std::string Id;                  // of its placemark; empty: he does not know it
+    bool IsDeleted = false;
+    std::string Id;  // of its placemark; empty: he does not know it
   };
 
   int Any(int count) { return static_cast<int>(_dice.Between(0, count)); }
@@ -228,6 +233,7 @@ class CaptureDayTest : public ApplicationTest {
       }
       ASSERT_TRUE(isOpen());
     };
+    if (Any(4) == 0) return DeleteObject(*known);
     edit();
     bool isFirst = true;
     const auto send = [&] {
@@ -249,17 +255,29 @@ class CaptureDayTest : public ApplicationTest {
     Pass(1);
   }
 
-  // In the order in which they came on record, with their present names.
+  void DeleteObject(Object& object) {
+    const auto card = [] { return FindComponent<MobileInfocardController>(); };
+    Insist(
+        "/deletions", [&] { card()->DeletePlacemark(); },
+        [&] { return card() && card()->Preview->Object().IsActive(); }, [&] { return !card(); }, [] { return false; });
+    ASSERT_FALSE(card());
+    object.IsDeleted = true;
+    object.Id.clear();
+    Pass(1);
+  }
+
+  // The present names of all that have come on record today.
   std::vector<std::string> Recorded() {
     std::vector<std::string> names;
     const CompaniesApiClient client(Server.Url(), SessionProperties());
-    for (int number = 1;; ++number) {
+    for (int number = _recordsBefore + 1; number <= Stored("/placemarks?", ""); ++number) {
       const auto reading = AsTask(client.GetPlacemark("acme", "north", "water", Format("water-new-{0}", number)));
       RunCoroutine(reading, *Main);
       EXPECT_TRUE(Await([&] { return reading.IsCompleted(); }));
-      if (reading.IsFaulted()) return names;
+      if (reading.IsFaulted()) continue;  // it was deleted
       names.push_back(FindIn(reading.Result()->DynamicProperties, "Serial")->value_or(""));
     }
+    return names;
   }
   void CheckObjects() {
     const std::vector<std::string> recorded = Recorded();
@@ -267,8 +285,8 @@ class CaptureDayTest : public ApplicationTest {
       std::vector<std::string> found;
       for (const std::string& name : recorded)
         if (std::ranges::count(object.Names, name) > 0) found.push_back(name);
-      ASSERT_EQ(found.size(), 1u) << object.Names.front();
-      EXPECT_TRUE(!object.IsNewestKnown || found.front() == object.Names.back()) << found.front();
+      ASSERT_EQ(found.size(), object.IsDeleted ? 0u : 1u) << object.Names.front();
+      EXPECT_TRUE(object.IsDeleted || !object.IsNewestKnown || found.front() == object.Names.back()) << found.front();
     }
   }
 
@@ -395,11 +413,11 @@ class CaptureDayTest : public ApplicationTest {
   }
   void CheckFilms() {
     std::vector<std::string> arrived;
-    for (const DemoServer::Request& request : Server.Requests()) {
+    for (const DemoServer::Request& request : Server.Requests() | std::views::drop(_requestsBefore)) {
       if (request.Target.find("reality-captures") == std::string::npos || request.Status != 200) continue;
       const JsonDocument body(request.Body);
       const std::string film = Download(PercentDecode(std::string(body.Root().Required("FileUrl").AsText())));
-      if (film.starts_with(_name + " ")) arrived.push_back(film);
+      arrived.push_back(film);
     }
     std::ranges::sort(arrived);
     std::ranges::sort(_films);
@@ -409,7 +427,8 @@ class CaptureDayTest : public ApplicationTest {
   const std::shared_ptr<Recorder> _recorder = std::make_shared<Recorder>();
   Dice _dice{0};
   std::string _name;
-  int _number = 0, _starts = 0;
+  int _number = 0, _starts = 0, _recordsBefore = 0;
+  std::size_t _requestsBefore = 0;
   double _answersAt = 0;  // when a silent service speaks again; 0: none is silent
   bool _isInDoubt = false;
   std::vector<Object> _objects;
