@@ -88,6 +88,7 @@ void ModelPictures::ShowNext() {
 void ModelPictures::Show(Entry& entry) {
   const auto work = std::exchange(entry.Work, nullptr);
   const TexturePtr picture = entry.Picture.lock();
+  if (!picture) return;
   entry.IsReady = true;
   entry.Halvings -= entry.WorkHalvings;
   try {
