@@ -147,7 +147,7 @@ class CaptureDayTest : public ApplicationTest {
   void Insist(const std::string& path, const std::function<void()>& send, const std::function<bool()>& isOpen,
               const std::function<bool()>& isGone, const std::function<bool()>& isFound) {
     for (int tries = 0; tries < 12 && !HasFailure(); ++tries) {
-      Brew(path);
+      tries < 6 ? Brew(path) : Calm();  // no trouble lasts for ever
       _isInDoubt = false;
       send();
       Rig->RunFrames(2, FRAME);
