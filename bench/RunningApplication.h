@@ -3,17 +3,8 @@
 
 #include <ctime>
 
-#include "AppSettings.h"
-#include "Application.h"
-#include "DemoServer.h"
-#include "Gestures.h"
-#include "Graphics.h"
-#include "Localisation.h"
-#include "SimulatedPhone.h"
-#include "SimulatedPositioning.h"
-#include "SimulatedTimeServer.h"
+#include "StartApplication.h"
 #include "TemporaryFolder.h"
-#include "TestRig.h"
 
 namespace plom {
 
@@ -22,20 +13,12 @@ struct RunningApplication {
   explicit RunningApplication(const std::filesystem::path& site = {}, const std::filesystem::path& scenario = {},
                               const std::string& options = {})
       : Server({.Site = site}) {
-    LoadLocalisation(ResourceFolder() / "Localisation");
-    SetScreenSize(540, 1140);
-    AppSettings& settings = AppSettings::Instance();
-    settings.MoveToServer(Server.Url());
-    settings.NetworkTimeHost = "127.0.0.1";
-    settings.NetworkTimePort = TimeServer.Port();
     if (!options.empty()) Folder.Write("options.json", options);
-    Phone = std::make_unique<SimulatedPhone>(
-        Scenario(scenario.empty() ? ResourceFolder().parent_path() / "scenarios/site.scenario" : scenario), Folder.Path,
-        "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north", false);
-    SimulatedPositioning::AddTo(*Phone);
-    Phone->Install(false);
-    Rig.TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
-    BuildApplication({.IsCalibrationUnattended = true});
+    PhoneSetup setup{.Data = Folder.Path,
+                     .Link = "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north"};
+    if (!scenario.empty()) setup.Site = scenario;
+    UseOrganisation(Server, TimeServer);
+    StartApplication(Rig, Phone, setup);
   }
   bool RunUntil(std::string_view log) {
     return Rig.RunUntil([&] { return Rig.Logged(log) > 0; }, 300);

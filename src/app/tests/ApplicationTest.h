@@ -3,23 +3,14 @@
 
 #include <gtest/gtest.h>
 
-#include "AppSettings.h"
-#include "Application.h"
 #include "CompanyButtonController.h"
-#include "DemoServer.h"
-#include "Gestures.h"
-#include "Graphics.h"
 #include "Http.h"
-#include "Localisation.h"
 #include "LogentriesLog.h"
 #include "MobileMainSceneManager.h"
 #include "PlacemarksManager.h"
 #include "Scene.h"
-#include "SimulatedPhone.h"
-#include "SimulatedPositioning.h"
-#include "SimulatedTimeServer.h"
+#include "StartApplication.h"
 #include "TemporaryFolder.h"
-#include "TestRig.h"
 
 namespace plom {
 
@@ -28,13 +19,7 @@ class ApplicationTest : public ::testing::Test {
   using State = MainSceneState;
   using Event = MainSceneEvent;
 
-  ApplicationTest() {
-    LoadLocalisation(ResourceFolder() / "Localisation");
-    SetScreenSize(540, 1140);
-    AppSettings::Instance().MoveToServer(Server.Url());
-    AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
-    AppSettings::Instance().NetworkTimePort = TimeServer.Port();
-  }
+  ApplicationTest() { UseOrganisation(Server, TimeServer); }
   ~ApplicationTest() override {
     Rig.reset();
     LogentriesLog::StopSending();
@@ -48,13 +33,7 @@ class ApplicationTest : public ::testing::Test {
   void Start(const std::string& link = {}, double holdLimitSeconds = 20) {
     Rig.reset();
     Rig = std::make_unique<TestRig>(holdLimitSeconds);
-    Phone = std::make_unique<SimulatedPhone>(Scenario(ResourceFolder().parent_path() / "scenarios/site.scenario"),
-                                             Folder.Path, link, false);
-    SimulatedPositioning::AddTo(*Phone);
-    Phone->Install(false);
-    ForgetLastTap();
-    Rig->TheEngine().SetFrameHandlers({.ReadPhone = [this] { Phone->Update(); }, .HandleInput = HandleTouches});
-    BuildApplication({.IsCalibrationUnattended = true});
+    StartApplication(*Rig, Phone, {.Data = Folder.Path, .Link = link});
     Main = &SingletonOf<MobileMainSceneManager>();
   }
   bool Reaches(State state) {

@@ -35,7 +35,7 @@ struct DayConditions {
   std::string Location = "0.02 0 5";            // the phone's own positions, as a scenario says it
   double Sideways = 0, Rise = 0;                // how far tracking strays by mistake with each metre walked
   bool IsCalibrationUnattended = true;
-  std::string Ground;                           // where the street lies and how it rises, in place of the demo's
+  std::string Ground;  // where the street lies and how it rises, in place of the demo's
   // Metres that things may stand too high or too low. With the relief hidden, a level ground follows the user every two
   // metres.
   float MostHeight = 0.13f, MostHeightOfLevelGround = 0.3f;

@@ -53,7 +53,7 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
 void ArHeightCorrector::Correct() {
   constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
   const auto sight = Look();
-  if (!sight || !IsGroundToStandOn(*sight) || !IsDue()) return;
+  if (!sight || !TakeAsGround(*sight) || !IsDue()) return;
   const float height = sight->Height();
   _userLocationManager->SetUserHeight(height);
   if (_loggedHeight.IsNews(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
@@ -64,7 +64,7 @@ void ArHeightCorrector::Correct() {
 std::optional<float> ArHeightCorrector::MeasureHeight() {
   const auto sight = Look();
   if (!sight) return std::nullopt;
-  IsGroundToStandOn(*sight);  // else the last one was
+  TakeAsGround(*sight);  // else the last one stays
   return Sight{sight->Camera, _lastSight->Ground}.Height();
 }
 
@@ -81,7 +81,7 @@ bool ArHeightCorrector::IsDue() const {
          glm::distance(_sceneManager->GetSceneRootPosition(), _lastLift->SceneRoot) > SCENE_MOVED_METERS;
 }
 
-bool ArHeightCorrector::IsGroundToStandOn(const Sight& sight) {
+bool ArHeightCorrector::TakeAsGround(const Sight& sight) {
   constexpr float HIGHEST_STEP = 0.5f, ON_STAIRS = 0.2f, WAY_OF_DOUBT = 5;  // metres
   const float step = _lastSight ? sight.Ground.y - _lastSight->Ground.y : 0;
   const float climbed = _lastSight ? sight.Camera.y - _lastSight->Camera.y : 0;

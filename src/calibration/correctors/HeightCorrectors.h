@@ -47,8 +47,8 @@ class ArHeightCorrector {
     float Height() const { return Camera.y - Ground.y; }
   };
   bool IsDue() const;
-  // Not the bottom of a trench that the phone is held over, nor a table.
-  bool IsGroundToStandOn(const Sight& sight);
+  // False for what is no ground: the bottom of a trench that the phone is held over, a table.
+  bool TakeAsGround(const Sight& sight);
   std::optional<Sight> Look() const;
   void Lift(float drift, float height);
 

@@ -209,13 +209,13 @@ class Transfer {
   bool HasAllHeaders() const { return _hasAllHeaders; }
   bool IsAnswerTooLong() const { return _isAnswerTooLong; }
   bool IsOverdue() const { return HasPassed(_request.TimeoutSeconds, _start); }
-  bool IsSilent() {
+  void NoteWhatMoved() {
     curl_off_t sent = 0, received = 0;
     curl_easy_getinfo(_easy, CURLINFO_SIZE_UPLOAD_T, &sent);
     curl_easy_getinfo(_easy, CURLINFO_SIZE_DOWNLOAD_T, &received);
     if (std::exchange(_moved, sent + received) != sent + received) _lastMove = CurrentClock().MonotonicSeconds();
-    return HasPassed(_request.LongestSilenceSeconds, _lastMove);
   }
+  bool IsSilent() const { return HasPassed(_request.LongestSilenceSeconds, _lastMove); }
   bool IsConnectionOverdue() const {
     curl_off_t readyAfter = 0;  // microseconds; 0 until the server can be talked to
     curl_easy_getinfo(_easy, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
@@ -453,6 +453,7 @@ class IoThread {
   void EndOverdue() {
     for (std::size_t i = _transfers.size(); i-- > 0;) {
       Transfer& transfer = *_transfers[i];
+      transfer.NoteWhatMoved();
       if (transfer.Owner->IsCancelled())
         End(transfer, HttpEnd::Cancelled, "The request was cancelled.");
       else if (transfer.IsSilent() || transfer.IsOverdue())
