@@ -45,17 +45,21 @@ Routine UnattendedCalibration::Calibrate() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CalibrationResult result;
   result.GnssData.Location = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-  const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
-  co_yield reading.Run();
-  const auto heading = AsTask(ReadHeading());
-  co_yield heading.Run();
-  while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
-  // All of this moment: the user may have turned since, or walk on while his height is measured.
-  result.GnssData.Azimuth = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  GnssData fix;
+  do {  // the user may cover the lens again meanwhile
+    while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
+    const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
+    co_yield reading.Run();
+    fix = reading.IsFaulted() ? GnssData() : reading.Result();
+    const auto heading = AsTask(ReadHeading());
+    co_yield heading.Run();
+    result.GnssData.Azimuth = heading.Result();
+  } while (SingletonOf<TrackingWatch>().IsWorthWaitingFor());
+  // All of this moment: the user may walk on while his height is measured.
   const SceneObject& camera = Camera::Main()->Object();
   result.UserPosition = camera.Position();
   result.UserRotation = camera.Euler();
-  if (const GnssData fix = SingletonOf<IGnssManager>().ReadGnss(); fix.IsValid()) {
+  if (fix.IsValid()) {
     result.GnssData.Location = SingletonOf<PhoneLocator>().PhoneNow(fix, result.GnssData.Azimuth).IgnoreAltitude();
     result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {

@@ -142,7 +142,10 @@ void RandomDay::ExpectRecord(const std::string& id, const Vector3& place) const 
     if (record->Id != id) continue;
     const Vector3 ground = _phone->Walk->OverOrigin(Vector3(place.x, 0, place.z));
     const Vector3 off = RecordedPlace(*_phone->Walk, *record) - ground;
-    if (std::hypot(off.x, off.z) > MOST_LEVEL_ON_RECORD || std::abs(off.y) > _conditions.MostHeight)
+    // Without a receiver the place is the scene's.
+    const bool isMeasured = _main->CurrentOptions().GnssMode == GnssMode::ExternalOnly;
+    if (std::hypot(off.x, off.z) > (isMeasured ? MOST_LEVEL_ON_RECORD : MOST_LEVEL) ||
+        std::abs(off.y) > _conditions.MostHeight)
       throw std::runtime_error("on record, " + Misplacement{record->Title, off}.Text());
     return;
   }

@@ -313,7 +313,7 @@ void PutOnRecordInAHurry(RandomDay& day, Dice& dice) {
 }
 
 // A valve that was found elsewhere: beside the user, where the receiver is.
-void MoveRecord(RandomDay& day, Dice&) {
+void MoveRecord(RandomDay& day, Dice& dice) {
   PlacemarkRefPtr nearest;
   const auto metres = [](const PlacemarkRef& placemark) {
     return glm::distance(placemark.Placemark().Position(), MainCamera().Position());
@@ -323,6 +323,8 @@ void MoveRecord(RandomDay& day, Dice&) {
         (!nearest || metres(*placemark) < metres(*nearest)))
       nearest = placemark;
   const std::string id = nearest->PlacemarkViewModel->Id;
+  // What he has put there himself lies on the ground: over a trench it would come to the floor.
+  if (nearest->PlacemarkViewModel->Title.find("(new") != std::string::npos) Walk(day, dice, 10);
   SingletonOf<IPlacemarkSelector>().SelectPlacemark(nearest);
   const auto card = [] { return FindComponent<MobileInfocardController>(); };
   day.WaitFor("the card", [&] { return card() != nullptr; });
