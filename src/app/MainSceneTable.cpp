@@ -30,11 +30,13 @@ namespace {
 
 using Main = MobileMainSceneManager;
 
-// One piece of a state's or a row's work: a method of the main scene, or of any part that stands beside it.
+// One piece of a state's or a row's work: a method of the main scene, or of any part that stands beside it. Who does it
+// is looked up at the start, before thousands of placemarks lengthen the search.
 class Step {
  public:
   template <class Part>
-  Step(void (Part::*action)()) : _do([action](Main&) { (SingletonOf<Part>().*action)(); }) {}
+  Step(void (Part::*action)())
+      : _do([part = Ref<Part>(&SingletonOf<Part>()), action](Main&) { ((*part).*action)(); }) {}
   template <class Work>
   requires std::is_invocable_v<Work&, Main&> Step(Work work) : _do(std::move(work)) {}
   void operator()(Main& main) const { _do(main); }
@@ -55,8 +57,10 @@ Step Raise(MainSceneEvent event) {
 }
 
 // What may have been opened in the same moment in which its state was left.
-const Steps HIDE_MENUS{&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &Models::HideBimProgressDetails,
-                       &InfoCards::DestroyInfocard};
+Steps HideMenus() {
+  return {&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &Models::HideBimProgressDetails,
+          &InfoCards::DestroyInfocard};
+}
 
 Steps operator+(Steps first, const Steps& second) {
   first.insert(first.end(), second.begin(), second.end());
@@ -86,12 +90,12 @@ void MobileMainSceneManager::DescribeStates() {
         {&Adjustment::DestroyAdjustCalibrationScreen});
   state(State::Scene, {Loading, Correcting, LookingAround, EditingRecords, SeeingTheScene, Leaving},
         {&Main::InitSurfaceOffsetRelatedData, &Panels::ShowScenePanels},
-        Steps{&Panels::HideScenePanels} + HIDE_MENUS + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
+        Steps{&Panels::HideScenePanels} + HideMenus() + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
   state(State::Map, {Loading, Correcting, LookingAround, Leaving}, {&Maps::LoadMap},
-        HIDE_MENUS + Steps{&Maps::DestroyMap});
+        HideMenus() + Steps{&Maps::DestroyMap});
   state(State::DataCollection, {Correcting, SeeingTheScene}, {}, {});
   state(State::AddingNewCompanyAtTheScene, {Correcting},
-        Steps{&Panels::HideScenePanels} + HIDE_MENUS +
+        Steps{&Panels::HideScenePanels} + HideMenus() +
             Steps{&Menus::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
         {&SignIn::StopAddingNewCompany, &Panels::ShowScenePanels})
       .Parent(State::Scene);
