@@ -60,7 +60,7 @@ bool MobileMainSceneManager::IsAtWork() const {
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
-  if (IsTellingOfFinger()) LetFingersWait();
+  if (IsTellingOfFinger() && Handles(event)) LetFingersWait();  // what any state takes leads nowhere else
   _fsm.TriggerEvent(event);
 }
 
