@@ -436,17 +436,8 @@ class CaptureDayTest : public ApplicationTest {
   std::vector<std::string> _films;
 };
 
-// PLOM_DAYS says how many, PLOM_FIRST_DAY the first one's seed.
 TEST_F(CaptureDayTest, TheOrganisationHasWhatTheUserWasToldItHas) {
-  const auto number = [](const char* name, int otherwise) {
-    const char* text = std::getenv(name);
-    return text ? std::atoi(text) : otherwise;
-  };
-  const int first = number("PLOM_FIRST_DAY", 1);
-  for (int day = first; day < first + number("PLOM_DAYS", 5) && !HasFailure(); ++day) {
-    SCOPED_TRACE("day " + std::to_string(day));
-    Live(static_cast<std::uint64_t>(day));
-  }
+  LiveDays([this](std::uint64_t seed) { Live(seed); });
 }
 
 }  // namespace

@@ -308,17 +308,8 @@ class RoughDayTest : public SignInTest {
   std::set<std::string> _wanted;  // where links lead and what was tapped since he came there
 };
 
-// PLOM_DAYS says how many, PLOM_FIRST_DAY the first one's seed.
 TEST_F(RoughDayTest, EveryoneEndsWhereHeWantedToBe) {
-  const auto number = [](const char* name, int otherwise) {
-    const char* text = std::getenv(name);
-    return text ? std::atoi(text) : otherwise;
-  };
-  const int first = number("PLOM_FIRST_DAY", 1);
-  for (int day = first; day < first + number("PLOM_DAYS", 5) && !HasFailure(); ++day) {
-    SCOPED_TRACE("day " + std::to_string(day));
-    Live(static_cast<std::uint64_t>(day));
-  }
+  LiveDays([this](std::uint64_t seed) { Live(seed); });
 }
 
 }  // namespace
