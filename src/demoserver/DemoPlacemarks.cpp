@@ -71,6 +71,10 @@ class PlacemarksService : public DemoService {
           !allows(search.TypeFilter, placemark->ObjectType) || !allows(search.Layers, placemark->SceneLayer) ||
           !isNear(*placemark))
         continue;
+      if (ClosedSources.contains(placemark->DataSourceSlug)) {
+        result.Status = PlacemarksSearchStatus::PartialSuccess;
+        continue;
+      }
       if (result.Count == most) break;
       if (search.Size == PlacemarkSize::Full) {
         result.PlacemarkFullDataList.push_back(placemark);

@@ -94,6 +94,7 @@ struct DemoServer::State {
     };
     add("POST", "/demo/fail", &State::SwitchFault);
     add("POST", "/demo/speed", &State::SwitchSpeed);
+    add("POST", "/demo/close-source", &State::SwitchSource);
     add("POST", "/demo/mend", &State::SwitchMend);
     add("POST", "/demo/expire-tokens", &State::SwitchExpire);
     add("GET", "/demo/requests", &State::ListRequests);
@@ -191,6 +192,7 @@ struct DemoServer::State {
   }
   void EndFaults() {
     Faults.clear();
+    Organisation.ClosedSources.clear();
     Http.Line.SetBytesPerSecond(0);
     ++TimesMended;
     Mended.notify_all();
@@ -237,6 +239,10 @@ struct DemoServer::State {
     Http.Line.SetBytesPerSecond(*bytes);
     return {204, ""};
   }
+  Answer SwitchSource(const Call& call) {
+    Organisation.ClosedSources.insert(call.Query("slug"));
+    return {204, ""};
+  }
   Answer SwitchMend(const Call&) {
     EndFaults();
     return {204, ""};
@@ -271,6 +277,11 @@ std::string DemoServer::Url() const { return _state->Organisation.Url; }
 void DemoServer::Fail(Fault fault) {
   const std::lock_guard lock(_state->Mutex);
   _state->Faults.push_back(std::move(fault));
+}
+
+void DemoServer::CloseSource(std::string slug) {
+  const std::lock_guard lock(_state->Mutex);
+  _state->Organisation.ClosedSources.insert(std::move(slug));
 }
 
 void DemoServer::SetBytesPerSecond(double bytes) { _state->Http.Line.SetBytesPerSecond(bytes); }

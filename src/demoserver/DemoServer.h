@@ -8,7 +8,8 @@
 //
 // What is posted is kept and shows in later answers. The same switches are paths of the server, for programs that run
 // beside it: POST /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1, /demo/speed?bytes=…,
-// /demo/expire-tokens, /demo/mend, and GET /demo/requests. A script says: demo "fail?path=/tags&lost=1&times=1".
+// /demo/close-source?slug=…, /demo/expire-tokens, /demo/mend, and GET /demo/requests. A script says: demo
+// "fail?path=/tags&lost=1&times=1".
 #pragma once
 
 #include <filesystem>
@@ -55,6 +56,7 @@ class DemoServer {
 
   void Fail(Fault fault);
   void SetBytesPerSecond(double bytes);  // 0: as fast as this machine is
+  void CloseSource(std::string slug);    // is away: searches tell what the other sources of records have
   void Mend();                           // ends all faults, delays under way and a slow line included
   void ExpireTokens();                   // access tokens are refused until they are renewed
   std::vector<Request> Requests() const;

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 
 #include "DemoSite.h"
 #include "SitePictures.h"
@@ -86,6 +87,7 @@ struct DemoOrganisation {
   std::string Url;
   std::vector<Route> Routes;
   std::map<std::string, const DemoSite::Identity*> Tokens;  // the access tokens that hold
+  std::set<std::string> ClosedSources;                      // by slug
 };
 
 class DemoService {
@@ -94,6 +96,7 @@ class DemoService {
       : Site(organisation.Site),
         Pictures(organisation.Pictures),
         Tokens(organisation.Tokens),
+        ClosedSources(organisation.ClosedSources),
         _organisation(organisation) {}
   virtual ~DemoService() = default;
   DemoService(const DemoService&) = delete;
@@ -121,6 +124,7 @@ class DemoService {
   DemoSite& Site;
   SitePictures& Pictures;
   std::map<std::string, const DemoSite::Identity*>& Tokens;
+  std::set<std::string>& ClosedSources;
 
  private:
   DemoOrganisation& _organisation;

@@ -107,6 +107,17 @@ void SortByDistance(PlacemarksLoadingManager::Placemarks& records, const GeoCoor
   std::ranges::transform(sorted, records.begin(), [](auto& entry) { return std::move(entry.second); });
 }
 
+// Of a part of a record, as it stands.
+bool ReachesInto(const PlacemarkBaseDataViewModel& part, const GeoBoundingBox& box) {
+  if (const auto* line = dynamic_cast<const LineGeometry*>(part.Geometry.get()))
+    return !box.GetLineSegments(CoordinatesOf(*line, part)).empty();
+  const auto* area = dynamic_cast<const PolygonGeometry*>(part.Geometry.get());
+  if (area && area->Points.size() > 2) return !box.GetPolygonSegments(CoordinatesOf(*area, part)).empty();
+  return box.Contains({part.Latitude, part.Longitude});
+}
+
+std::string TeamOf(const std::string& companySlug, const std::string& teamSlug) { return companySlug + "/" + teamSlug; }
+
 ILog& Log() {
   static const LogPtr log = LogManager::GetLogger<PlacemarksLoadingManager>();
   return *log;
@@ -154,14 +165,17 @@ bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
   return GpsUtils::GetDistance(_loadCenter, location) > double(GetPreloadRadiusMeters());
 }
 
-RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPlacemarks(std::string companySlug,
-                                                                                        std::string teamSlug,
-                                                                                        GeoCoordinate location,
-                                                                                        std::vector<Guid> layers) {
+GeoCoordinate PlacemarksLoadingManager::CentreFor(const std::string& companySlug, const std::string& teamSlug,
+                                                  const GeoCoordinate& location) const {
+  return NeedLoad(location) || TeamOf(companySlug, teamSlug) != _loadTeam ? location : _loadCenter;
+}
+
+RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPlacemarks(
+    std::string companySlug, std::string teamSlug, GeoCoordinate location, std::vector<Guid> layers, bool isQuiet) {
   const int loadNumber = ++_loadNumber;
-  const std::string team = companySlug + "/" + teamSlug;
+  const std::string team = TeamOf(companySlug, teamSlug);
   const bool startsAnew = NeedLoad(location) || team != _loadTeam;
-  const GeoCoordinate centre = startsAnew ? location : _loadCenter;
+  const GeoCoordinate centre = CentreFor(companySlug, teamSlug, location);
   Placemarks result;
   std::vector<Guid> missing;
   for (const Guid& layer : layers) {
@@ -171,10 +185,11 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPla
     else
       result.insert(result.end(), cached->second.begin(), cached->second.end());
   }
-  const auto searching = AsTask(Search(companySlug, teamSlug, centre, missing));
+  const auto searching = AsTask(Search(companySlug, teamSlug, centre, missing, isQuiet));
   co_yield searching.Run();
+  const Found found = searching.Result();
   // An outline may cross the square thousands of times: that takes longer than a frame.
-  const auto preparing = RunJob([records = searching.Result(), location] { return Prepare(records, location); });
+  const auto preparing = RunJob([records = found.Records, location] { return Prepare(records, location); });
   co_yield Operation(preparing);
   const Prepared prepared = preparing->Result();
   TellLeftOut(prepared.LeftOut);
@@ -187,7 +202,7 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPla
     _loadCenter = centre;
     _loadTeam = team;
   }
-  if (centre == _loadCenter && team == _loadTeam) {
+  if (found.IsWhole && centre == _loadCenter && team == _loadTeam) {
     std::unordered_map<Guid, Placemarks> byLayer;
     for (const Guid& layer : missing) byLayer[layer];  // also those without any
     for (const PlacemarkPtr& placemark : fetched) byLayer[placemark->SceneLayer].push_back(placemark);
@@ -203,12 +218,11 @@ void PlacemarksLoadingManager::InvalidateCacheForLayer(const Guid& layer) {
   _invalidations[layer] = _loadNumber;
 }
 
-RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::Search(std::string companySlug,
-                                                                                 std::string teamSlug,
-                                                                                 GeoCoordinate centre,
-                                                                                 std::vector<Guid> layers) {
+RoutineOf<PlacemarksLoadingManager::Found> PlacemarksLoadingManager::Search(std::string companySlug,
+                                                                            std::string teamSlug, GeoCoordinate centre,
+                                                                            std::vector<Guid> layers, bool isQuiet) {
   if (layers.empty()) {
-    co_yield Placemarks();
+    co_yield Found();
     co_return;
   }
   PlacemarkSearchInRadiusRequest search;
@@ -218,13 +232,25 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::Search
   search.Layers = std::move(layers);
   search.Size = PlacemarkSize::Base;
   search.IncludeSymbols = true;
-  const auto searching =
-      AsTask(SearchAndTell(_companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search)));
+  auto request = _companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search);
+  const auto searching = AsTask(isQuiet ? std::move(request) : SearchAndTell(std::move(request)));
   co_yield searching.Run();
-  const PlacemarksSearchResultPtr found = searching.Result();
-  _isLastAnswerWhole = found->Status == PlacemarksSearchStatus::Success;
-  _symbolsCache.AddSymbols(found->Symbols);
-  co_yield Placemarks(found->PlacemarkBaseDataList);
+  const PlacemarksSearchResultPtr answer = searching.Result();
+  _symbolsCache.AddSymbols(answer->Symbols);
+  Found found{answer->PlacemarkBaseDataList, answer->Status == PlacemarksSearchStatus::Success};
+  co_yield std::move(found);
+}
+
+PlacemarksLoadingManager::Placemarks PlacemarksLoadingManager::FindLeftOut(const Placemarks& standing,
+                                                                           const Placemarks& answer,
+                                                                           const GeoCoordinate& location) {
+  std::unordered_set<std::string> answered;
+  for (const PlacemarkPtr& record : answer) answered.insert(record->UniqueId());
+  const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(location, CLIPPING_HALF_SIDE);
+  Placemarks leftOut;
+  for (const PlacemarkPtr& record : standing)
+    if (!answered.contains(record->UniqueId()) && ReachesInto(*record, box)) leftOut.push_back(record);
+  return leftOut;
 }
 
 bool PlacemarksLoadingManager::IsSymbolExists(const std::string& gisSymbol) const {

@@ -18,13 +18,19 @@ class PlacemarksLoadingManager {
   float GetPreloadRadiusMeters() const;  // a load farther than this from the last centre starts anew
   bool NeedLoad(const GeoCoordinate& location) const;
 
+  // Where a load there searches: what is known of a place nearby serves.
+  GeoCoordinate CentreFor(const std::string& companySlug, const std::string& teamSlug,
+                          const GeoCoordinate& location) const;
+
   // Yields Placemarks of the layers: points one by one, lines and areas as their parts within 119 m to each side of the
-  // location. A failure changes nothing: centre and cache stay.
+  // location. A failure changes nothing: centre and cache stay. Quietly, the user is not told.
   RoutineOf<Placemarks> GetPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate location,
-                                      std::vector<Guid> layers);
+                                      std::vector<Guid> layers, bool isQuiet = false);
   void InvalidateCacheForLayer(const Guid& layer);
-  // Whether the last answer held the records of all sources.
-  bool IsLastAnswerWhole() const { return _isLastAnswerWhole; }
+  // Whether all is known that its sources have on record round the last centre.
+  bool IsWhole(const Guid& layer) const { return _cache.contains(layer); }
+  // Of what stands, all that an answer leaves out though it reaches into the square about the location. On any thread.
+  static Placemarks FindLeftOut(const Placemarks& standing, const Placemarks& answer, const GeoCoordinate& location);
 
   // Whether a record came as several geometries, which share a container.
   bool WasMultiGeometry(const std::string& uniqueId) const { return _multiGeometryIds.contains(uniqueId); }
@@ -32,13 +38,17 @@ class PlacemarksLoadingManager {
   TexturePtr GetPlacemarkSymbol(const std::string& gisSymbol) const;  // none, with a warning, for an unknown key
 
  private:
-  RoutineOf<Placemarks> Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre,
-                               std::vector<Guid> layers);
+  struct Found {
+    Placemarks Records;
+    bool IsWhole = true;  // else some of their sources were away
+  };
+  RoutineOf<Found> Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre, std::vector<Guid> layers,
+                          bool isQuiet);
   bool IsSmallSite() const;
 
   CompaniesApiClient _companiesApiClient;
   SessionPtr _session;
-  std::unordered_map<Guid, Placemarks> _cache;  // by layer, all fetched around the load centre
+  std::unordered_map<Guid, Placemarks> _cache;  // by layer, all that lies around the load centre
   GeoCoordinate _loadCenter;
   std::string _loadTeam;                         // with its company: others may see less of the same layers
   int _loadNumber = 0;                           // of the newest load
@@ -46,7 +56,6 @@ class PlacemarksLoadingManager {
   std::unordered_map<Guid, int> _invalidations;  // the newest load then: answers to it are out of date
   std::unordered_set<std::string> _multiGeometryIds;
   SymbolsCache _symbolsCache;
-  bool _isLastAnswerWhole = true;
 };
 
 }  // namespace plom

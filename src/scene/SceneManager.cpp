@@ -5,7 +5,6 @@
 #include "Clock.h"
 #include "Constants.h"
 #include "ExecutionContext.h"
-#include "GpsUtils.h"
 #include "Localisation.h"
 #include "LogManager.h"
 #include "Phone.h"
@@ -25,7 +24,6 @@ constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
 constexpr double AUTO_LOAD_SECONDS = 1;
 constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
 constexpr double MOST_SECONDS_FOR_TAGS = 10;
-constexpr double METRES_BETWEEN_WARNINGS = 45;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
 // The user may have chosen others since the load began.
@@ -82,7 +80,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   // At once, not when its terrain is there: until then the user's place would be wrong for all who ask or correct it.
   BeginAt(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
           request.InitialUserRotationAngles);
-  _placemarksManager->ExpectLoad(request.StartLocation);
+  _placemarksManager->ExpectLoad(request.CompanySlug, request.TeamSlug, request.StartLocation);
 
   const auto ground = AsTask(LoadGround(request.CompanySlug, request.StartLocation));
   co_yield ground.Run();
@@ -103,8 +101,8 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   overlay = nullptr;
   _bimModelsLoader->LoadModelsAsync(request.CompanySlug, request.TeamSlug, request.StartLocation, LayersNow(request));
   _isClearScene = false;
-  WatchUser(!rendering.IsFaulted());
-  co_yield hasTerrain && !rendering.IsFaulted() && _placemarksManager->IsLastAnswerWhole();
+  WatchUser();
+  co_yield hasTerrain && !rendering.IsFaulted() && _placemarksManager->IsWhole();
 }
 
 RoutineOf<bool> SceneManager::LoadGround(std::string companySlug, GeoCoordinate location) {
@@ -135,8 +133,16 @@ void SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCo
 }
 
 void SceneManager::ReadTagsAgain() {
-  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  if (!_isClearScene) LoadTags(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
+  _settlingTags.Stop();
+  _settlingTags = RunCoroutine(AsTask(ReadTagsUntilSettled()), *_tags);  // another load doesn't end it
+}
+
+Routine SceneManager::ReadTagsUntilSettled() {
+  for (const double pause : PAUSES_AFTER_DOUBT_SECONDS) {
+    if (pause > 0) co_yield Seconds{pause};
+    const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+    if (!_isClearScene) LoadTags(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
+  }
 }
 
 Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
@@ -178,25 +184,18 @@ void SceneManager::StopAndCleanScene() {
   CleanScene();
 }
 
-void SceneManager::WatchUser(bool hasPlacemarks) {
-  _hasPlacemarks = hasPlacemarks;
-  _lastTriedAt = _userLocationManager->GetUserLocation();
-  const bool isWhole = hasPlacemarks && _isGroundHeightKnown;
-  StartTimer(AUTO_LOAD_TIMER, isWhole ? AUTO_LOAD_SECONDS : SECONDS_AFTER_FAILED_LOAD, AUTO_LOAD_SECONDS,
+void SceneManager::WatchUser() {
+  StartTimer(AUTO_LOAD_TIMER, _isGroundHeightKnown ? AUTO_LOAD_SECONDS : SECONDS_AFTER_FAILED_LOAD, AUTO_LOAD_SECONDS,
              [this] { CheckAutoLoad(); });
 }
 
 void SceneManager::CheckAutoLoad() {
   FollowGround();
   GetLandscapeProvider().CheckLoadNeeded();  // a tile may have failed alone
-  const GeoCoordinate user = _userLocationManager->GetUserLocation();
-  const bool needsPlacemarks =
-      !_hasPlacemarks || (!_hadWholeTerrain && GetLandscapeProvider().IsWhole()) || _placemarksManager->NeedLoad(user);
-  if (!needsPlacemarks && _isGroundHeightKnown) return;
-  // Without a network whoever walks on is told again that what lies there is not shown.
-  const bool isTold =
-      !(_hasPlacemarks && _isGroundHeightKnown) && GpsUtils::GetDistance(_lastTriedAt, user) < METRES_BETWEEN_WARNINGS;
-  if (isTold && !CurrentPhone().System->IsNetworkReachable()) return;
+  const bool needsPlacemarks = (!_hadWholeTerrain && GetLandscapeProvider().IsWhole()) ||
+                               _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
+  const bool needsHeight = !_isGroundHeightKnown && CurrentPhone().System->IsNetworkReachable();
+  if (!needsPlacemarks && !needsHeight) return;
   CancelTimer(AUTO_LOAD_TIMER);
   StartRoutine(LoadWhatIsMissing(needsPlacemarks));
 }
@@ -214,7 +213,7 @@ Routine SceneManager::LoadWhatIsMissing(bool needsPlacemarks) {
   if (needsPlacemarks)
     co_yield Preload();
   else
-    WatchUser(true);
+    WatchUser();
 }
 
 Routine SceneManager::Preload() {
@@ -229,7 +228,7 @@ Routine SceneManager::Preload() {
   if (rendering.IsFaulted()) TellFailure(rendering.Exception());
   LoadTags(company->Slug, company->TeamSlug, user);
   _bimModelsLoader->LoadModelsAsync(company->Slug, company->TeamSlug, user, layers);
-  WatchUser(!rendering.IsFaulted());
+  WatchUser();
   _log->LogInfo("Scene preload end");
 }
 

@@ -71,12 +71,13 @@ class SceneManager : public SceneFrame, public ISceneManager {
   // Metres of the ground above the ellipsoid, by the service, else by the terrain; none when nobody knows.
   RoutineOf<std::optional<float>> FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate);
 
-  void WatchUser(bool hasPlacemarks);
+  void WatchUser();
   void CheckAutoLoad();
   Routine LoadWhatIsMissing(bool needsPlacemarks);
   Routine Preload();
   // Again after a while if it fails, until the next load.
   void LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location);
+  Routine ReadTagsUntilSettled();
   Routine AskForTags(std::string companySlug, std::string teamSlug, GeoCoordinate location);
 
   Ref<PlacemarksManager> _placemarksManager;
@@ -84,7 +85,7 @@ class SceneManager : public SceneFrame, public ISceneManager {
   Ref<class BimModelsLoader> _bimModelsLoader;
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
-  RoutineHandle _loadingTags;
+  RoutineHandle _loadingTags, _settlingTags;
   bool _areTagsOnTheWay = false;  // asked for, and neither come nor failed yet
   SceneMode _projectionsMode = SceneMode::SmartProjections;
   ProjectionType _projectionType = ProjectionType::Dashed;
@@ -94,9 +95,7 @@ class SceneManager : public SceneFrame, public ISceneManager {
   RenderMode _renderMode = RenderMode::TransparentMode;
   SurfaceGridMode _surfaceGridMode = SurfaceGridMode::None;
   bool _isClearScene = true;
-  bool _hasPlacemarks = false;        // the last load brought them
-  GeoCoordinate _lastTriedAt;         // where the user was when a load ended
-  bool _hadWholeTerrain = false;      // then; else some that lies underground passes for standing above it
+  bool _hadWholeTerrain = false;      // when a load ended; else some that lies underground passes for standing above it
   bool _isGroundHeightKnown = false;  // else what has an absolute height stands wrong
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   LogPtr _log;

@@ -18,7 +18,7 @@ class IPlacemarksManager {
   // Takes the place of all parts of the same record. None when it cannot be built.
   virtual PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) = 0;
   virtual void DeletePlacemark(const PlacemarkRef& placemark) = 0;  // with all parts of its record
-  // Nobody knows what became of a change: what is on record of this layer is asked for again.
+  // Nobody knows what became of a change: this layer is read again, now and twice within a minute.
   virtual void ReadAgain(const Guid& sceneLayer) = 0;
 
   // An unloaded layer is an std::invalid_argument; an unknown placemark a warning and none.

@@ -119,6 +119,33 @@ TEST_F(MeanwhileTest, AnotherCompanyIsNotAskedForTheLayersOfTheFirst) {
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);
 }
 
+// A company's records may come from several sources.
+TEST_F(MeanwhileTest, WhatASourceThatIsAwayHasOnRecordIsNotTakenForGone) {
+  Server.CloseSource("sewer");
+  EXPECT_FALSE(Load());
+  EXPECT_FALSE(Find("Sewer"));
+  EXPECT_TRUE(Find("Water main"));
+  const int told = Rig.Logged("partial_success");
+  Server.Mend();
+  EXPECT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
+  EXPECT_EQ(Rig.Logged("partial_success"), told);
+
+  Server.CloseSource("sewer");
+  Eye->SetPosition({50, 0, 0});
+  ASSERT_TRUE(RunUntilLogged("Scene preload end"));
+  EXPECT_TRUE(Find("Sewer"));
+  const auto all = Placemarks->GetAllPlacemasks();
+  const auto isFar = [](const PlacemarkRefPtr& one) {
+    return one->PlacemarkViewModel->IsPoint() && one->Placemark().Position().x < 50 - 125;
+  };
+  EXPECT_EQ(std::ranges::count_if(all, isFar), 0);  // what lies out of reach has gone all the same
+  Server.Mend();
+  Wait(65);
+  const int searches = Requested("/placemarks/inradius");
+  Wait(120);
+  EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // all is known again
+}
+
 struct SilentNetworkTest : SceneTest {
   SilentNetworkTest() : SceneTest({}, 1) {}
 };
@@ -225,6 +252,19 @@ TEST_F(RowTest, WhoWalksOnDuringALoadFindsWhatIsNearHim) {
   FramesUntil([&] { return Rig.Logged("Scene preload end") > 0; });
   EXPECT_EQ(Count(), 599u);
   EXPECT_EQ(Near(120).size(), Count());  // what is out of reach has gone
+}
+
+TEST_F(RowTest, ALoadThatEndedEarlyIsFinishedWhereverTheUserIs) {
+  const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  RunCoroutine(loading, *Owner);
+  FramesUntil([&] { return Count() > 100; });
+  Eye->SetPosition({50, 0, 0});  // by a wrong fix
+  FramesUntil([&] { return loading.IsCompleted(); });
+  Eye->SetPosition({0, 0, 0});
+  EXPECT_LT(Count(), 200u);
+  FramesUntil([&] { return Placemarks->IsWhole(); });
+  EXPECT_EQ(Count(), 599u);
+  EXPECT_EQ(Requested("/placemarks/inradius"), 1);
 }
 
 TEST_F(RowTest, WhatAnEndedLoadHasNotReplacedStaysUntilTheNextOne) {

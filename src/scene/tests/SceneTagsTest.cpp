@@ -42,7 +42,11 @@ TEST_F(SceneTagsTest, TheNewerObjectOfATagTakesTheEarlierOnesPlace) {
              [&] {
                Eye->SetPosition({50, 0, 0});
              }},
-            {"the scene loads anew", [&] { EXPECT_TRUE(Load()); }},
+            {"the scene loads anew",
+             [&] {
+               Eye->SetPosition({});
+               EXPECT_TRUE(Load());
+             }},
             {"a tag is created again", [&] {
                const auto* tag = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();
                const TagPtr record = tag->TagModel;

@@ -56,12 +56,13 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
   Eye->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
-  EXPECT_TRUE(Placemarks->NeedLoad(Location->GetUserLocation()));
+  const int searches = Requested("/placemarks/inradius");
   Rig.Wait(9);
-  EXPECT_EQ(Rig.Logged("Scene preload start"), 1);  // not at once again
+  EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // not at once again
 
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 2; }));
-  EXPECT_FALSE(Placemarks->NeedLoad(Location->GetUserLocation()));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
+  Rig.Wait(2);
+  EXPECT_EQ(Rig.Logged("Scene preload start"), 1);
   EXPECT_FALSE(before.front()->PlacemarkContainer);
   EXPECT_EQ(selector.GetCurrentPlacemark(), Find("Hydrant 4"));
   EXPECT_TRUE(Find("Hydrant 4")->IsHighlighted());
@@ -75,7 +76,7 @@ TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLinesAndWarnings) {
   SetHttpOffline(true);
   Eye->SetPosition({50, 0, 0});
   Rig.Wait(300, 1);
-  EXPECT_GT(Rig.Logged("Scene preload start"), 10);
+  EXPECT_EQ(Rig.Logged("Scene preload start"), 1);
   EXPECT_LT(Rig.Logged("there is no network"), 15);
 
   Phone.System->HasNetwork = false;
@@ -88,8 +89,9 @@ TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLinesAndWarnings) {
   Rig.ClearLog();
   SetHttpOffline(false);
   Phone.System->HasNetwork = true;
-  Rig.Wait(3);
-  EXPECT_EQ(Rig.Logged("Scene preload end"), 1);
+  EXPECT_FALSE(Placemarks->IsWhole());
+  Rig.Wait(5);
+  EXPECT_TRUE(Placemarks->IsWhole());
   EXPECT_FALSE(Placemarks->NeedLoad(Location->GetUserLocation()));
 }
 
