@@ -106,14 +106,18 @@ struct DemoServer::State {
   static Answer FaultAnswer(int status) { return {status, status == 204 ? "" : R"("Refused for a test.")"}; }
 
   void Serve(const httplib::Request& http, httplib::Response& response) {
+    HandleLate(http.path == "/demo/mend");
     const Fault fault = TakeFault(http.target);
     if (fault.DelaySeconds > 0) Delay(fault.DelaySeconds);
+    if (fault.IsAnswerLost && fault.StoredAfterSeconds > 0) {
+      Postpone(http, fault.StoredAfterSeconds);
+      return LoseAnswer(fault.Status, response);
+    }
     Answer answer = fault.Status != 0 && !fault.IsAnswerLost ? FaultAnswer(fault.Status) : Handle(http);
     if (fault.IsGarbled)
       for (std::size_t i = answer.Body.size() / 3; i < answer.Body.size(); i += 7) answer.Body[i] = '\x01';
     Remember(http, fault.IsCut ? 0 : answer.Status);
-    if (fault.IsAnswerLost && fault.Status == 0) RoughConnection::Current()->Break();
-    if (fault.IsAnswerLost) answer = FaultAnswer(fault.Status);
+    if (fault.IsAnswerLost) return LoseAnswer(fault.Status, response);
     if (fault.IsCut) {
       const auto half = std::make_shared<std::string>(answer.Body.substr(0, answer.Body.size() / 2));
       response.set_content_provider(answer.Body.size() + 1000, answer.Type.c_str(),
@@ -123,8 +127,33 @@ struct DemoServer::State {
                                     });
       return;
     }
+    Respond(answer, response);
+  }
+
+  static void Respond(const Answer& answer, httplib::Response& response) {
     response.status = answer.Status;
     response.set_content(answer.Body, answer.Type);
+  }
+  static void LoseAnswer(int gatewayStatus, httplib::Response& response) {
+    if (gatewayStatus == 0) RoughConnection::Current()->Break();
+    Respond(FaultAnswer(gatewayStatus), response);
+  }
+
+  void Postpone(const httplib::Request& http, double seconds) {
+    const std::lock_guard lock(LateMutex);
+    Late.push_back({std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds), http});
+  }
+  // Nobody can tell whether it happens when it is due or just before the next one asks.
+  void HandleLate(bool isAllDue = false) {
+    const std::lock_guard lock(LateMutex);
+    for (auto late = Late.begin(); late != Late.end();) {
+      if (!isAllDue && late->Due > std::chrono::steady_clock::now()) {
+        ++late;
+        continue;
+      }
+      Remember(late->Http, Handle(late->Http).Status);
+      late = Late.erase(late);
+    }
   }
 
   Answer Handle(const httplib::Request& http) {
@@ -187,6 +216,7 @@ struct DemoServer::State {
   }
 
   void Mend() {
+    HandleLate(true);
     const std::lock_guard lock(Mutex);
     EndFaults();
   }
@@ -230,7 +260,7 @@ struct DemoServer::State {
     };
     Faults.push_back({call.Query("path"), static_cast<int>(number("status", 0)), number("delay", 0),
                       number("cut", 0) != 0, number("garble", 0) != 0, number("lost", 0) != 0,
-                      static_cast<int>(number("times", -1))});
+                      number("stored-after", 0), static_cast<int>(number("times", -1))});
     return {204, ""};
   }
   Answer SwitchSpeed(const Call& call) {
@@ -259,6 +289,13 @@ struct DemoServer::State {
   RoughHttpServer Http;
   std::thread Thread;
   int Port = 0;
+
+  struct LateRequest {
+    std::chrono::time_point<std::chrono::steady_clock, std::chrono::duration<double>> Due;
+    httplib::Request Http;
+  };
+  std::mutex LateMutex;  // locked before the other one
+  std::vector<LateRequest> Late;
 
   mutable std::mutex Mutex;  // for everything below and for the organisation
   std::vector<Fault> Faults;
@@ -294,6 +331,7 @@ void DemoServer::ExpireTokens() {
 }
 
 std::vector<DemoServer::Request> DemoServer::Requests() const {
+  _state->HandleLate();
   const std::lock_guard lock(_state->Mutex);
   return _state->Seen;
 }

@@ -4,10 +4,11 @@
 //   AppSettings::Instance().MoveToServer(server.Url());
 //   server.Fail({.Path = "/placemarks/", .Status = 500, .Times = 2});
 //   server.Fail({.Path = "/tags", .IsAnswerLost = true, .Times = 1});   // stored, but the phone does not learn it
+//   server.Fail({.Path = "/tags", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 5});   // and only later
 //   server.SetBytesPerSecond(20000);                                    // of real time, up and down together
 //
 // What is posted is kept and shows in later answers. The same switches are paths of the server, for programs that run
-// beside it: POST /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1, /demo/speed?bytes=…,
+// beside it: POST /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1&stored-after=…, /demo/speed?bytes=…,
 // /demo/close-source?slug=…, /demo/expire-tokens, /demo/mend, and GET /demo/requests. A script says: demo
 // "fail?path=/tags&lost=1&times=1".
 #pragma once
@@ -38,7 +39,8 @@ class DemoServer {
     bool IsGarbled = false;  // the answer's bytes are damaged
     // The connection ends when the request has taken effect, before the answer; with a status, a gateway answers that.
     bool IsAnswerLost = false;
-    int Times = -1;  // how often; -1: until it is mended
+    double StoredAfterSeconds = 0;  // when the answer is lost: that end comes first, the effect so much later
+    int Times = -1;                 // how often; -1: until it is mended
   };
 
   struct Options {
@@ -57,8 +59,8 @@ class DemoServer {
   void Fail(Fault fault);
   void SetBytesPerSecond(double bytes);  // 0: as fast as this machine is
   void CloseSource(std::string slug);    // is away: searches tell what the other sources of records have
-  void Mend();                           // ends all faults, delays under way and a slow line included
-  void ExpireTokens();                   // access tokens are refused until they are renewed
+  void Mend();  // ends all faults, delays under way and a slow line included; what was to take effect later does now
+  void ExpireTokens();  // access tokens are refused until they are renewed
   std::vector<Request> Requests() const;
   int DelayedRequests() const;  // whose fault's delay is under way
 

@@ -148,6 +148,30 @@ TEST_F(DemoServerTest, GoesWrongAsItIsTold) {
   EXPECT_NE(ReadFile(Record).find(R"("Status":401)"), std::string::npos);
 }
 
+TEST_F(DemoServerTest, StoresAfterItsGatewayHasGivenUp) {
+  const std::string tags = "/api/companies/acme/teams/north/tags";
+  const auto count = [&] {
+    const std::string around = "/inradius?latitude=10&longitude=10&radiusInMeters=1";
+    return FromJson<std::vector<TagViewModel>>(Get(tags + around)->body).size();
+  };
+  const std::string tag = R"({"GeoLocation":{"Latitude":10,"Longitude":10,"Altitude":0}})";
+  Server.Fail({.Path = "/tags", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 600, .Times = 1});
+  EXPECT_EQ(Post(tags, tag)->status, 504);
+  EXPECT_EQ(count(), 0u);
+  Server.Mend();
+  EXPECT_EQ(count(), 1u);
+
+  EXPECT_EQ(Post("/demo/fail?path=/tags&lost=1&stored-after=0.2&times=1", "")->status, 204);
+  EXPECT_FALSE(Post(tags, tag));
+  std::size_t stored = count();
+  EXPECT_EQ(stored, 1u);
+  for (int tries = 0; tries < 100 && stored == 1; ++tries) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    stored = count();
+  }
+  EXPECT_EQ(stored, 2u);
+}
+
 TEST_F(DemoServerTest, CarriesBytesAsSlowlyAsItIsTold) {
   Server.SetBytesPerSecond(100000);
   const auto start = std::chrono::steady_clock::now();
