@@ -3,11 +3,13 @@
 #include "Deletions.h"
 #include "LogManager.h"
 #include "PlacedGeometry.h"
+#include "Refusal.h"
 
 namespace plom {
 namespace {
 
 constexpr double CACHE_LIFE_SECONDS = 3000;
+constexpr double LATEST_CHANGE_SECONDS = 120;  // after whoever sent it has given up
 constexpr std::size_t MAX_KEPT_PIXELS = 16'000'000;
 
 std::size_t PixelsOf(const Texture& image) { return static_cast<std::size_t>(image.Width()) * image.Height(); }
@@ -59,8 +61,10 @@ struct PlacemarkApiFacade::State {
   }
   PlacemarkFullPtr FindFresh(const std::string& key) const {
     const auto found = Placemarks.find(key);
+    const auto doubt = InDoubt.find(key);
     const bool isFresh = found != Placemarks.end() && found->second.StoredBy == SignedInIdentity() &&
-                         CurrentClock().MonotonicSeconds() - found->second.StoredAt < CACHE_LIFE_SECONDS;
+                         CurrentClock().MonotonicSeconds() - found->second.StoredAt < CACHE_LIFE_SECONDS &&
+                         (doubt == InDoubt.end() || found->second.StoredAt > doubt->second + LATEST_CHANGE_SECONDS);
     return isFresh ? found->second.Placemark : nullptr;
   }
   std::string SignedInIdentity() const {
@@ -76,6 +80,7 @@ struct PlacemarkApiFacade::State {
   DataCollectionApiClient Creation;
   Deletions Deleted;
   std::unordered_map<std::string, Cached> Placemarks;
+  std::unordered_map<std::string, double> InDoubt;  // since when a change is under way to that record, or unanswered
   std::vector<std::pair<std::string, TexturePtr>> Images;  // with their addresses, the last seen ones at the end
 
   // The routines behind the facade's operations.
@@ -88,7 +93,8 @@ struct PlacemarkApiFacade::State {
   static Routine Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
                         AttributeValues dynamicProperties, Routine sending);
   static Routine Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending);
-  static Routine Delete(Ptr state, std::string key, Routine sending);
+  static Routine Delete(Ptr state, std::string key, Routine sending, RoutineOf<PlacemarkFullPtr> reading);
+  static Routine Change(Ptr state, std::string key, Routine sending);
   static RoutineOf<TexturePtr> LoadImage(Ptr state, std::string url);
 
   TexturePtr FindImage(const std::string& url) const {
@@ -134,9 +140,25 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::strin
   state->Placemarks.erase(key);
   const auto task = AsTask(std::move(reading));
   co_yield task.Run();
-  const PlacemarkFullPtr placemark = task.Result();
-  if (placemark) state->Store(key, placemark);
+  const PlacemarkFullPtr placemark = IsNotFound(task.Exception()) ? nullptr : task.Result();
+  if (!placemark) throw GoneFromRecord();
+  state->Store(key, placemark);
   co_yield placemark;
+}
+
+// Its sender may be gone before the answer comes. An earlier change that got none may still follow this one.
+Routine PlacemarkApiFacade::State::Change(Ptr state, std::string key, Routine sending) {
+  const auto earlier = state->InDoubt.extract(key);
+  state->InDoubt[key] = CurrentClock().MonotonicSeconds();
+  const Task<> changing(std::move(sending));
+  co_yield changing.Run();
+  if (MayBeStored(changing.Exception()))
+    state->InDoubt[key] = CurrentClock().MonotonicSeconds();
+  else if (earlier.empty())
+    state->InDoubt.erase(key);
+  else
+    state->InDoubt[key] = earlier.mapped();
+  changing.Wait();
 }
 
 RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::CreatePlacemark(
@@ -189,7 +211,7 @@ Routine PlacemarkApiFacade::UpdatePlacemarkAttributes(const FeatureLayerAddress&
 
 Routine PlacemarkApiFacade::State::Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
                                           AttributeValues dynamicProperties, Routine sending) {
-  const Task<> updating(std::move(sending));
+  const Task<> updating(Change(state, key, std::move(sending)));
   co_yield updating.Run();
   if (MayBeStored(updating.Exception())) state->Placemarks.erase(key);  // nobody knows what is on record
   updating.Wait();
@@ -215,8 +237,9 @@ Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoP
     UpdatePosition(placemark, geometry);
     if (HeightOf(placemark.Geometry) == before) placemark.Altitude = ownAltitude;  // it has moved on the level only
   }
+  const Routine changing = Change(state, key, std::move(sending));
   try {
-    co_yield sending;
+    co_yield changing;
   } catch (...) {
     state->Placemarks.erase(key);  // nobody knows what is on record
     throw;
@@ -224,13 +247,23 @@ Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoP
 }
 
 Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const {
-  return State::Delete(_state, KeyOf(layer, placemarkId), _state->Operations.DeletePlacemark(layer, placemarkId));
+  return State::Delete(
+      _state, KeyOf(layer, placemarkId), _state->Operations.DeletePlacemark(layer, placemarkId),
+      _state->Companies.GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
 }
 
-Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending) {
+// What a colleague has deleted is deleted.
+Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending,
+                                          RoutineOf<PlacemarkFullPtr> reading) {
   state->Placemarks.erase(key);
-  const Routine deleting = state->Deleted.Delete(key, std::move(sending));
-  co_yield deleting;
+  const Task<> deleting(Change(state, key, state->Deleted.Delete(key, std::move(sending))));
+  co_yield deleting.Run();
+  if (IsNotFound(deleting.Exception())) {
+    const auto looking = AsTask(std::move(reading));
+    co_yield looking.Run();
+    if (IsNotFound(looking.Exception())) co_return;
+  }
+  deleting.Wait();
 }
 
 RoutineOf<TexturePtr> PlacemarkApiFacade::GetPlacemarkImage(const std::string& url) const {

@@ -13,7 +13,7 @@ class PlacemarkApiFacade : public Component {
  public:
   PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext);
 
-  // The kept record itself, so later edits show in it.
+  // The kept record itself, so later edits show in it. What is not on record any more is GoneFromRecord.
   RoutineOf<PlacemarkFullPtr> GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
                                            const std::string& dataSourceSlug, const std::string& placemarkId) const;
 
@@ -33,6 +33,7 @@ class PlacemarkApiFacade : public Component {
                                     std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
                                     std::vector<KeyValue> changedAttributes) const;
   Routine EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId, GeometryDtoPtr geometry) const;
+  // Also succeeds when it has gone already.
   Routine DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
   RoutineOf<TexturePtr> GetPlacemarkImage(const std::string& url) const;

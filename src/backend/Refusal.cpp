@@ -6,14 +6,14 @@ namespace {
 // 0 without an answer.
 int StatusOf(const std::exception_ptr& failure) {
   try {
-    std::rethrow_exception(failure);
+    if (failure) std::rethrow_exception(failure);
   } catch (const RequestFailure& request) {
     return request.Status();
   } catch (const UnexpectedStatus& answer) {
     return answer.Status;
   } catch (...) {
-    return 0;
   }
+  return 0;
 }
 
 }  // namespace
@@ -27,6 +27,22 @@ bool IsRefused(const std::exception_ptr& failure) {
 bool EndsSignIn(const std::exception_ptr& failure) {
   const int status = StatusOf(failure);
   return status == 400 || status == 401 || status == 403;
+}
+
+bool IsGone(const std::exception_ptr& failure) {
+  try {
+    if (failure) std::rethrow_exception(failure);
+  } catch (const GoneFromRecord&) {
+    return true;
+  } catch (...) {
+  }
+  return false;
+}
+
+bool IsNotFound(const std::exception_ptr& failure) {
+  constexpr int NOT_FOUND = 404, GONE = 410;
+  const int status = StatusOf(failure);
+  return status == NOT_FOUND || status == GONE;
 }
 
 }  // namespace plom

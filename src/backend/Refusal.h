@@ -1,4 +1,4 @@
-// Whether it is of use to ask a service again.
+// What a failure tells: whether it is of use to ask a service again, and whether a record is still there.
 #pragma once
 
 #include "HttpExchange.h"
@@ -16,5 +16,15 @@ class UnexpectedStatus : public std::runtime_error {
 bool IsRefused(const std::exception_ptr& failure);
 // Of an identity's renewal: the user has to sign in anew. Gateways answer 404 while a service is being updated.
 bool EndsSignIn(const std::exception_ptr& failure);
+
+// The service was asked for a record itself, and does not know it: somebody has removed it. What a search leaves out
+// may still be there.
+class GoneFromRecord : public std::runtime_error {
+ public:
+  GoneFromRecord() : std::runtime_error("It is no longer on record.") {}
+};
+bool IsGone(const std::exception_ptr& failure);
+// Of an address: for whatever reason, so that only the record itself tells whether it is gone.
+bool IsNotFound(const std::exception_ptr& failure);
 
 }  // namespace plom

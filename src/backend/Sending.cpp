@@ -3,20 +3,26 @@
 #include "HttpExchange.h"
 #include "LoaderController.h"
 #include "LogManager.h"
+#include "Refusal.h"
 #include "Scene.h"
 #include "TellUser.h"
 
 namespace plom {
 namespace {
 
+bool IsInDoubt(const std::exception_ptr& failure) {
+  return MayBeStored(failure) || IsRefused(failure) || IsGone(failure);
+}
+
 constexpr const char* PERHAPS_STORED = "SystemMessages/may_have_been_stored";
+constexpr const char* GONE = "SystemMessages/gone_from_record";
 constexpr const char* TIMER = "Sending";
 
 }  // namespace
 
 void TellOutcome(const std::exception_ptr& failure, const char* stored, const char* refused) {
   if (!failure) return TellUser(NotificationType::Success, stored);
-  TellUser(NotificationType::Error, MayBeStored(failure) ? PERHAPS_STORED : refused);
+  TellUser(NotificationType::Error, MayBeStored(failure) ? PERHAPS_STORED : IsGone(failure) ? GONE : refused);
 }
 
 void Sending::Send(Wish wish) {
@@ -44,7 +50,7 @@ void Sending::Ended(const std::exception_ptr& failure) {
   const bool isFormAway = std::exchange(_isFormAway, false);
   if (!failure) return wish.OnStored();
   if (isFormAway) wish.ComeBack();
-  if (MayBeStored(failure) && wish.OnDoubt) wish.OnDoubt();
+  if (IsInDoubt(failure) && wish.OnDoubt) wish.OnDoubt();
 }
 
 Routine Sending::Tell(Routine part, const char* stored, const char* refused) {
@@ -65,7 +71,9 @@ void Sending::ShowSign() {
     return _host->StartTimer(TIMER, RENEWAL_SECONDS, RENEWAL_SECONDS, [loader] { HoldOverlay(loader); });
   _host->StartTimer(TIMER, PATIENCE_SECONDS, [this] {
     TellUser(NotificationType::Error, PERHAPS_STORED);
+    const auto ask = _newest.OnDoubt;
     GoBack();
+    if (ask) ask();
   });
 }
 

@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// By these terms, or by the one for what may be stored though no answer told it.
+// By these terms, or by those for what may be stored though no answer told it, and for what a colleague has removed.
 void TellOutcome(const std::exception_ptr& failure, const char* stored, const char* refused);
 
 class Sending {
@@ -20,8 +20,9 @@ class Sending {
     std::function<Routine()> Begin;  // when its turn has come
     std::function<void()> OnStored;  // and nothing newer is wanted; the form may be open again, and changed
     std::function<void()> ComeBack;  // the form has to; its user has been told why
-    std::function<void()> OnDoubt;   // no answer told what is on record now: whoever shows it has to ask again
-    bool StaysUnderSign = false;     // else the form comes back after a while of silence, and the answer still counts
+    // It was refused, or no answer has told yet what is on record now: whoever shows that has to ask again.
+    std::function<void()> OnDoubt;
+    bool StaysUnderSign = false;  // else the form comes back after a while of silence, and the answer still counts
   };
 
   explicit Sending(Component& host) : _host(&host) {}  // one for each

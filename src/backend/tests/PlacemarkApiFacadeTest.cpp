@@ -1,6 +1,7 @@
 #include "PlacemarkApiFacade.h"
 
 #include "BackendRig.h"
+#include "Refusal.h"
 
 namespace plom {
 namespace {
@@ -87,6 +88,38 @@ TEST_F(PlacemarkApiFacadeTest, EditsShowOnceTheyAreSaved) {
   Server.TakeRequests();
   Get("v1");
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
+}
+
+// Its gateway has given up, and a colleague's phone is as slow.
+TEST_F(PlacemarkApiFacadeTest, WhatMayStillChangeIsReadEachTime) {
+  Server.Answer(504);
+  EXPECT_TRUE(MayBeStored(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));
+  Server.Answer(200, R"({"Id":"v1","Latitude":1})");
+  EXPECT_EQ(Get("v1")->Latitude, 1);
+  Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})).Wait();
+  Server.Answer(200, R"({"Id":"v1","Latitude":5})");
+  EXPECT_EQ(Get("v1")->Latitude, 5);
+  Rig.Clock().Advance(121);
+  Get("v1");
+  Server.TakeRequests();
+  Get("v1");
+  EXPECT_TRUE(Server.TakeRequests().empty());
+}
+
+TEST_F(PlacemarkApiFacadeTest, GoneIsOnlyWhatIsNotFoundItself) {
+  const auto answerToRecord = [this](int status) {
+    Server.Answer([=](const httplib::Request& request) {
+      return ServerAnswer{request.method == "GET" ? status : 404, R"({"Id":"v1"})"};
+    });
+  };
+  answerToRecord(404);
+  EXPECT_TRUE(IsGone(Run(Facade->ReadPlacemarkAnew(Layer, "v1")).Exception()));
+  EXPECT_FALSE(Run(Facade->DeletePlacemark(Layer, "v1")).IsFaulted());
+  for (const int status : {200, 500}) {
+    answerToRecord(status);
+    EXPECT_FALSE(IsGone(Run(Facade->ReadPlacemarkAnew(Layer, "v1")).Exception()));
+    EXPECT_TRUE(Run(Facade->DeletePlacemark(Layer, "v1")).IsFaulted());
+  }
 }
 
 TEST_F(PlacemarkApiFacadeTest, ImagesAreKeptByTheirAddress) {

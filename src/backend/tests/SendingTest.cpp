@@ -6,6 +6,7 @@
 #include "BackendRig.h"
 #include "INotificationManager.h"
 #include "LoaderController.h"
+#include "Refusal.h"
 
 namespace plom {
 namespace {
@@ -36,13 +37,15 @@ class SendingTest : public BackendTest {
                    },
                .OnStored = [this] { ++Stored; },
                .ComeBack = [this] { IsOpen = true; },
+               .OnDoubt = [this] { ++Doubts; },
                .StaysUnderSign = staysUnderSign});
   }
-  enum class Answers { None, Stored, Refused, Nothing };
+  enum class Answers { None, Stored, Refused, Nothing, Gone };
   static Routine Wait(Answers* answer) {
     const Until hasCome{[answer] { return *answer != Answers::None; }};
     co_yield hasCome;
     const Answers came = std::exchange(*answer, Answers::None);
+    if (came == Answers::Gone) throw GoneFromRecord();
     if (came != Answers::Stored)
       throw RequestFailure(ErrorReason(std::string("No.")), nullptr, came == Answers::Nothing);
   }
@@ -55,7 +58,7 @@ class SendingTest : public BackendTest {
   Sending Form{*Host};
   Answers Answer = Answers::None;
   std::vector<std::string> Sent;
-  int Stored = 0;
+  int Stored = 0, Doubts = 0;
   bool IsOpen = true;
   Ref<LoaderController> Loader;
   Ref<Toasts> Told;
@@ -72,6 +75,7 @@ TEST_F(SendingTest, TheFormComesBackAfterSilenceAndTheLateAnswerCounts) {
   EXPECT_FALSE(Loader->IsShown());
   EXPECT_TRUE(IsOpen && Form.IsUnderWay());
   EXPECT_THAT(TakeTold(), ElementsAre(PERHAPS));
+  EXPECT_EQ(Doubts, 1) << "he is asked to look";
   Get(Answers::Stored);
   EXPECT_EQ(Stored, 1);
   EXPECT_THAT(TakeTold(), ElementsAre("stored"));
@@ -106,6 +110,20 @@ TEST_F(SendingTest, OfWhatIsWantedMeanwhileTheNewestFollowsAnAnswerThatTells) {
   Get(Answers::Refused);
   EXPECT_TRUE(IsOpen);
   EXPECT_THAT(TakeTold(), ElementsAre("refused"));
+}
+
+TEST_F(SendingTest, WhatIsDoubtfulOrGoneIsAskedForAgain) {
+  const std::tuple<Answers, int, const char*> cases[] = {{Answers::Refused, 0, "refused"},
+                                                         {Answers::Nothing, 1, PERHAPS},
+                                                         {Answers::Gone, 1, "SystemMessages/gone_from_record"}};
+  for (const auto& [answer, doubts, told] : cases) {
+    Doubts = 0;
+    Want("A");
+    Get(answer);
+    EXPECT_TRUE(IsOpen);
+    EXPECT_EQ(Doubts, doubts) << told;
+    EXPECT_THAT(TakeTold(), ElementsAre(told));
+  }
 }
 
 TEST_F(SendingTest, WhatStaysUnderTheSignWaitsForItsAnswer) {
