@@ -6,8 +6,10 @@
 #include "Maps.h"
 #include "MobileInfocardController.h"
 #include "MobileMainSceneManager.h"
+#include "Refusal.h"
 #include "Scene.h"
 #include "Screens.h"
+#include "Sending.h"
 #include "TellUser.h"
 
 namespace plom {
@@ -77,9 +79,21 @@ RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) cons
 // Something else may have been selected since.
 void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
   if (!IsSelected(selected)) return;
-  if (!loading.IsFaulted() && loading.Result()) return CreateInfocard(loading.Result());
-  TellUser(NotificationType::Error, "SystemMessages/create_infocard_failed");
-  SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
+  if (!loading.IsFaulted()) return CreateInfocard(loading.Result());
+  TellOutcome(loading.Exception(), "", "SystemMessages/create_infocard_failed");
+  auto& selector = SingletonOf<IPlacemarkSelector>();
+  const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark();
+  selector.DeselectPlacemark();
+  if (placemark && IsGone(loading.Exception())) Remove(*placemark);
+}
+
+// A colleague has deleted it.
+void InfoCards::Remove(const PlacemarkRef& placemark) {
+  const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
+  SingletonOf<Maps>().RemovePlacemark(record.DataSourceId, record.Id);
+  auto& placemarks = SingletonOf<IPlacemarksManager>();
+  placemarks.DeletePlacemark(placemark);
+  placemarks.ReadAgain(record.SceneLayer);
 }
 
 void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {

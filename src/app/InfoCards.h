@@ -4,7 +4,7 @@
 #include "BimApiClient.h"
 #include "MainScenePart.h"
 #include "PlacemarkApiFacade.h"
-#include "PlacemarkController.h"
+#include "PlacemarkRef.h"
 #include "Task.h"
 
 namespace plom {
@@ -23,6 +23,7 @@ class InfoCards : public MainScenePart {
   // A model's part has attributes only; the rest of its record is made here.
   RoutineOf<PlacemarkFullPtr> GetBimElement(PlacemarkPtr selected) const;
   void PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected);
+  static void Remove(const PlacemarkRef& placemark);
   void CreateInfocard(const PlacemarkFullPtr& placemark);
   void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
   void CloseInfocard();

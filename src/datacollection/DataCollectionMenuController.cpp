@@ -149,7 +149,7 @@ void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkC
 }
 
 Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
-  if (_created) return _created->Correct(_sending, form);
+  if (_created && !_created->IsGone()) return _created->Correct(_sending, form);
   return _sending.Tell(SendPlacemarkCreationRequest(form, Placement->Model()),
                        "SystemMessages/placemark_creation_successfully",
                        "SystemMessages/placemark_dont_creation_successfully");

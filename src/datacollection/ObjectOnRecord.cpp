@@ -5,6 +5,7 @@
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
 #include "PlacedGeometry.h"
+#include "Refusal.h"
 #include "Scene.h"
 
 namespace plom {
@@ -31,6 +32,47 @@ void Move(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
   record.Longitude = first.Longitude;
 }
 
+// But for rounding.
+bool IsSamePlace(const PointGeometry& a, const PointGeometry& b) {
+  constexpr double SAME_DEGREES = 1e-7;
+  return std::abs(a.Latitude - b.Latitude) <= SAME_DEGREES && std::abs(a.Longitude - b.Longitude) <= SAME_DEGREES;
+}
+bool IsSameHeight(const PointGeometry& a, const PointGeometry& b) {
+  constexpr double SAME_METRES = 0.01;
+  return std::abs(a.Altitude.value_or(0) - b.Altitude.value_or(0)) <= SAME_METRES;
+}
+
+bool IsLocationChanged(const std::vector<PointGeometry>& before, const GeometryDtoPtr& placed) {
+  return !std::ranges::equal(before, PointsOf(ToGeometry(placed)), [](const PointGeometry& a, const PointGeometry& b) {
+    return IsSamePlace(a, b) && IsSameHeight(a, b);
+  });
+}
+
+// Of the corners' places and heights those that the user has left as they were.
+std::vector<PointGeometry> UntouchedBy(std::vector<PointGeometry> corners, const GeometryDtoPtr& placed) {
+  constexpr double UNKNOWN = std::numeric_limits<double>::quiet_NaN();
+  const std::vector<PointGeometry> now = PointsOf(ToGeometry(placed));
+  if (now.size() != corners.size()) return {};
+  for (std::size_t i = 0; i < now.size(); ++i) {
+    if (!IsSameHeight(corners[i], now[i])) corners[i].Altitude = UNKNOWN;
+    if (!IsSamePlace(corners[i], now[i])) corners[i].Latitude = corners[i].Longitude = UNKNOWN;
+  }
+  return corners;
+}
+
+std::vector<NewPosition*> PositionsOf(IGeometryDto& placed) {
+  std::vector<NewPosition*> positions;
+  if (auto* point = dynamic_cast<PointDto*>(&placed)) positions.push_back(&point->GeoCoordinate);
+  if (auto* line = dynamic_cast<LineDto*>(&placed))
+    for (PointDto& point : line->Points) positions.push_back(&point.GeoCoordinate);
+  return positions;
+}
+
+GeometryDtoPtr CopyOf(const GeometryDtoPtr& placed) {
+  if (const auto* point = dynamic_cast<const PointDto*>(placed.get())) return std::make_shared<PointDto>(*point);
+  return std::make_shared<LineDto>(dynamic_cast<const LineDto&>(*placed));
+}
+
 }  // namespace
 
 std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
@@ -40,21 +82,11 @@ std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFiel
   return now;
 }
 
-bool IsLocationChanged(const GeometryPtr& before, const GeometryDtoPtr& placed) {
-  constexpr double SAME_DEGREES = 1e-7, SAME_METRES = 0.01;
-  return !std::ranges::equal(PointsOf(before), PointsOf(ToGeometry(placed)),
-                             [](const PointGeometry& a, const PointGeometry& b) {
-                               return std::abs(a.Latitude - b.Latitude) <= SAME_DEGREES &&
-                                      std::abs(a.Longitude - b.Longitude) <= SAME_DEGREES &&
-                                      std::abs(a.Altitude.value_or(0) - b.Altitude.value_or(0)) <= SAME_METRES;
-                             });
-}
-
 ObjectOnRecord::ObjectOnRecord(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
-                               GeometryPtr geometry, PlacemarkFullPtr example)
+                               const GeometryPtr& geometry, PlacemarkFullPtr example)
     : _model(std::move(model)),
       _attributes(std::move(attributes)),
-      _geometry(std::move(geometry)),
+      _corners(PointsOf(geometry)),
       _example(std::move(example)) {}
 
 FeatureLayerAddress ObjectOnRecord::LayerOf(const PlacemarkInitializationViewModel& model) {
@@ -63,7 +95,7 @@ FeatureLayerAddress ObjectOnRecord::LayerOf(const PlacemarkInitializationViewMod
 }
 
 bool ObjectOnRecord::IsAsIn(const PlacemarkCreationDto& form) const {
-  return ChangedAttributes(_attributes, form.Attributes).empty() && !IsLocationChanged(_geometry, form.Geometry);
+  return ChangedAttributes(_attributes, form.Attributes).empty() && !IsLocationChanged(_corners, form.Geometry);
 }
 
 PlacemarkFullPtr ObjectOnRecord::With(const PlacemarkCreationDto& form) const {
@@ -74,16 +106,28 @@ PlacemarkFullPtr ObjectOnRecord::With(const PlacemarkCreationDto& form) const {
 }
 
 Routine ObjectOnRecord::Correct(Sending& sending, PlacemarkCreationDto form) {
+  if (IsAsIn(form)) co_return;
+  PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
+  const auto reading = AsTask(SingletonOf<PlacemarkApiFacade>().ReadPlacemarkAnew(LayerOf(_model), record.Id));
+  co_yield reading.Run();
+  _isGone = plom::IsGone(reading.Exception());
+  if (!reading.IsFaulted()) {
+    record = *reading.Result();
+    record.Geometry = CopyOf(record.Geometry);
+  }
+
   std::exception_ptr failure;
   if (const std::vector<AttributeFieldDto> changes = ChangedAttributes(_attributes, form.Attributes);
       !changes.empty()) {
-    const Task<> saving(sending.Tell(SaveAttributes(changes), "SystemMessages/placemark_attributes_update_success",
+    const Task<> saving(sending.Tell(SaveAttributes(reading, changes),
+                                     "SystemMessages/placemark_attributes_update_success",
                                      "SystemMessages/placemark_attributes_update_failed"));
     co_yield saving.Run();
     failure = saving.Exception();
   }
-  if (IsLocationChanged(_geometry, form.Geometry)) {
-    const Task<> saving(sending.Tell(SavePosition(form.Geometry), "SystemMessages/placemark_position_update_success",
+  if (IsLocationChanged(_corners, form.Geometry)) {
+    const Task<> saving(sending.Tell(SavePosition(reading, form.Geometry),
+                                     "SystemMessages/placemark_position_update_success",
                                      "SystemMessages/placemark_position_update_failed"));
     co_yield saving.Run();
     if (!failure || MayBeStored(saving.Exception())) failure = saving.Exception();
@@ -91,7 +135,8 @@ Routine ObjectOnRecord::Correct(Sending& sending, PlacemarkCreationDto form) {
   if (failure) std::rethrow_exception(failure);
 }
 
-Routine ObjectOnRecord::SaveAttributes(std::vector<AttributeFieldDto> changes) {
+Routine ObjectOnRecord::SaveAttributes(Task<PlacemarkFullPtr> reading, std::vector<AttributeFieldDto> changes) {
+  reading.Wait();
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
   PlacemarkFullDataViewModel changed = record;
   Change(changed, changes);
@@ -110,34 +155,40 @@ Routine ObjectOnRecord::SaveAttributes(std::vector<AttributeFieldDto> changes) {
   _attributes.insert(_attributes.end(), changes.begin(), changes.end());
 }
 
-Routine ObjectOnRecord::SavePosition(GeometryDtoPtr placed) {
+Routine ObjectOnRecord::SavePosition(Task<PlacemarkFullPtr> reading, GeometryDtoPtr placed) {
+  reading.Wait();
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  const GeometryDtoPtr recorded = WithRecordedHeights(placed);
-  const GeometryPtr before = std::exchange(_geometry, nullptr);  // until an answer tells
+  const GeometryDtoPtr recorded = AsToBeRecorded(placed);
+  const auto before = std::exchange(_corners, UntouchedBy(_corners, placed));  // until an answer tells
   const Task<> moving(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recorded));
   co_yield moving.Run();
-  if (moving.IsFaulted() && !MayBeStored(moving.Exception())) _geometry = before;
+  if (moving.IsFaulted() && !MayBeStored(moving.Exception())) _corners = before;
   moving.Wait();
   Move(record, ToGeometry(recorded));
-  _geometry = ToGeometry(placed);
+  _corners = PointsOf(ToGeometry(placed));
   ShowInScene();
 }
 
-GeometryDtoPtr ObjectOnRecord::WithRecordedHeights(const GeometryDtoPtr& placed) const {
-  if (!_example) return placed;
-  PlacemarkDataViewModel moved;
-  moved.Geometry = ToGeometry(placed);
-  DataCollectionUtils::KeepHeightsAsRecorded(moved, *_example);
-  const std::vector<PointGeometry> points = PointsOf(moved.Geometry);
-  const auto keep = [&](PointDto& point, std::size_t i) { point.GeoCoordinate.AltOrNull = points.at(i).Altitude; };
-  if (const auto* point = dynamic_cast<const PointDto*>(placed.get())) {
-    auto copy = std::make_shared<PointDto>(*point);
-    keep(*copy, 0);
-    return copy;
+GeometryDtoPtr ObjectOnRecord::AsToBeRecorded(const GeometryDtoPtr& placed) const {
+  const GeometryDtoPtr recorded = CopyOf(placed);
+  const std::vector<NewPosition*> positions = PositionsOf(*recorded);
+  if (_example) {
+    PlacemarkDataViewModel moved;
+    moved.Geometry = ToGeometry(placed);
+    DataCollectionUtils::KeepHeightsAsRecorded(moved, *_example);
+    const std::vector<PointGeometry> points = PointsOf(moved.Geometry);
+    for (std::size_t i = 0; i < positions.size(); ++i) positions[i]->AltOrNull = points.at(i).Altitude;
   }
-  auto copy = std::make_shared<LineDto>(dynamic_cast<const LineDto&>(*placed));
-  for (std::size_t i = 0; i < copy->Points.size(); ++i) keep(copy->Points[i], i);
-  return copy;
+  const std::vector<PointGeometry> now = PointsOf(_model.FullDataViewModel->Geometry);
+  const std::vector<PointGeometry> untouched = UntouchedBy(_corners, placed);
+  if (untouched.size() != now.size()) return recorded;  // which corner is which, nobody knows
+  for (std::size_t i = 0; i < now.size(); ++i) {
+    if (!std::isnan(untouched[i].Altitude.value_or(0))) positions[i]->AltOrNull = now[i].Altitude;
+    if (std::isnan(untouched[i].Latitude)) continue;
+    positions[i]->Lat = now[i].Latitude;
+    positions[i]->Long = now[i].Longitude;
+  }
+  return recorded;
 }
 
 void ObjectOnRecord::ShowInScene() const {

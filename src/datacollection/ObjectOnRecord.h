@@ -1,5 +1,6 @@
 // An object that the organisation has on record, as its form tells of it. What differs from the record is sent as a
-// correction, whether the object has stood there for years or was made a minute ago.
+// correction, whether the object has stood there for years or was made a minute ago. What the user has not touched
+// stays as it is on record by then: a colleague may work on the same thing.
 #pragma once
 
 #include "PlacemarkApiFacade.h"
@@ -13,7 +14,7 @@ class ObjectOnRecord {
   // The record, which follows what is saved, and what the form gives for it. The heights of a new object's form are as
   // placed; the example tells how its record counts them. Without one they are the record's own.
   ObjectOnRecord(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
-                 GeometryPtr geometry, PlacemarkFullPtr example = nullptr);
+                 const GeometryPtr& geometry, PlacemarkFullPtr example = nullptr);
 
   bool IsAsIn(const PlacemarkCreationDto& form) const;
   // A copy of the record as that form, with the record's own heights, would have it.
@@ -21,24 +22,24 @@ class ObjectOnRecord {
   // Each part that differs is tried, and the user is told of each.
   Routine Correct(Sending& sending, PlacemarkCreationDto form);
   void ShowInScene() const;
+  bool IsGone() const { return _isGone; }  // since the last correction was tried
 
   static FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model);
 
  private:
-  Routine SaveAttributes(std::vector<AttributeFieldDto> changes);
-  Routine SavePosition(GeometryDtoPtr placed);
-  GeometryDtoPtr WithRecordedHeights(const GeometryDtoPtr& placed) const;
+  Routine SaveAttributes(Task<PlacemarkFullPtr> reading, std::vector<AttributeFieldDto> changes);
+  Routine SavePosition(Task<PlacemarkFullPtr> reading, GeometryDtoPtr placed);
+  GeometryDtoPtr AsToBeRecorded(const GeometryDtoPtr& placed) const;
 
   PlacemarkInitializationViewModel _model;
   // As far as it is known: what may have changed on record without an answer is sent again with the next correction.
   std::vector<AttributeFieldDto> _attributes;
-  GeometryPtr _geometry;
+  std::vector<PointGeometry> _corners;  // what may have changed is no number
   PlacemarkFullPtr _example;
+  bool _isGone = false;
 };
 
 std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
                                                  std::vector<AttributeFieldDto> now);
-// Whether a placed geometry differs from another one by more than rounding.
-bool IsLocationChanged(const GeometryPtr& before, const GeometryDtoPtr& placed);
 
 }  // namespace plom

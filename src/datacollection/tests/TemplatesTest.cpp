@@ -89,7 +89,8 @@ TEST_F(TemplatesTest, OneRequestServesAllAndAFailedOneIsMadeAgain) {
   status.UpdateStatus();
   ASSERT_TRUE(Rig.RunUntil([&] { return first.IsCompleted() && button.IsInteractable(); }));
   EXPECT_GT(first.Result().size(), 10u);
-  const auto count = server.Requests().size();
+  constexpr std::size_t count = 4;  // to sign in, the failed one, the stopped one, and the first
+  ASSERT_TRUE(Rig.RunUntil([&] { return server.Requests().size() == count; }));
   EXPECT_EQ(Run(cache.GetTemplatesForCompany("acme", "north")).Result(), first.Result());
   EXPECT_TRUE(Run(cache.GetTemplatesForCompany("acme", "")).Result().empty());
   EXPECT_EQ(server.Requests().size(), count);

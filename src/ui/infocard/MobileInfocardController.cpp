@@ -5,6 +5,7 @@
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
 #include "PlacedGeometry.h"
+#include "Refusal.h"
 #include "Screens.h"
 #include "ShownHeights.h"
 #include "TellUser.h"
@@ -12,6 +13,8 @@
 
 namespace plom {
 namespace {
+
+constexpr double PAUSES_SECONDS[] = {0, 15, 45};  // before a doubtful record is read
 
 void TellThatItIsTooFar() {
   TellUser(NotificationType::Warning, "SystemMessages/placemark_adjust_placing_on_far_distance");
@@ -123,9 +126,7 @@ RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::ReadForForm
     co_yield infos.Run();
     const Until isRead{[reading] { return reading.IsCompleted(); }};
     co_yield isRead;
-    const PlacemarkFullPtr record = reading.Result();
-    if (!record) throw std::runtime_error("The placemark is no longer on record.");
-    TakeOver(*record);
+    TakeOver(*reading.Result());
   } else {
     co_yield infos.Run();
   }
@@ -142,9 +143,11 @@ void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfo
     Enter(State::Adjustment);
     AdjustmentRequested.Invoke();
   } catch (...) {
-    _log->LogException(std::current_exception());
+    const std::exception_ptr failure = std::current_exception();
+    _log->LogException(failure);
     Placement->Dispose();
-    TellUser(NotificationType::Error, "InfoCard/attributes_failed");
+    TellOutcome(failure, "", "InfoCard/attributes_failed");
+    if (IsGone(failure)) Leave();
   }
 }
 
@@ -198,6 +201,7 @@ void MobileInfocardController::OnAdjustmentCanceled() {
   if (_state != State::Adjustment) return;
   _sending.Withdraw();
   CanselAdjustPlacemarkRequeseted.Invoke();
+  if (_isGone) return Enter(State::Exit);
   Preview->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
   Enter(State::Infocard);
 }
@@ -209,6 +213,7 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
   Placement->Disable();
   CancelButton->Object().SetActive(false);
   _wanted = dto;
+  _isToBeDeleted = false;
   _isDone = true;
   _sending.Send({.Begin = [this, dto] { return _onRecord->Correct(_sending, dto); },
                  .OnStored = [this] { LeaveIfAllIsStored(); },
@@ -234,13 +239,37 @@ void MobileInfocardController::ComeBack() {
 // The record and its layer.
 void MobileInfocardController::ReadAgain() {
   SingletonOf<IPlacemarksManager>().ReadAgain(_placemark->SceneLayer);
-  auto reading = AsTask(SingletonOf<PlacemarkApiFacade>().ReadPlacemarkAnew(Layer(), _placemark->Id));
-  reading.ContinueWith([this](const Task<PlacemarkFullPtr>& task) {
-    if (task.IsFaulted() || !task.Result() || _sending.IsUnderWay()) return;
-    TakeOver(*task.Result());
-    if (_state == State::Infocard) Preview->ShowRows(_placemark->DescriptionData);
-  });
-  RunCoroutine(reading, *this);
+  _readingAgain.Stop();
+  _readingAgain = StartRoutine(ReadRecordAgain());
+}
+
+// A gateway may have given up before the service has stored it. What is being sent goes first.
+Routine MobileInfocardController::ReadRecordAgain() {
+  for (const double pauseSeconds : PAUSES_SECONDS) {
+    if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
+    const auto reading = AsTask(SingletonOf<PlacemarkApiFacade>().ReadPlacemarkAnew(Layer(), _placemark->Id));
+    co_yield reading.Run();
+    if (_sending.IsUnderWay()) continue;
+    if (IsGone(reading.Exception())) {
+      const std::exception_ptr surprise = _isToBeDeleted ? nullptr : reading.Exception();
+      TellOutcome(surprise, "SystemMessages/placemark_deletion_success", "");
+      Leave();
+      co_return;
+    }
+    if (reading.IsFaulted()) continue;
+    const std::vector<KeyValue> shown = _placemark->DescriptionData;
+    TakeOver(*reading.Result());
+    if (_state == State::Infocard && _placemark->DescriptionData != shown)
+      Preview->ShowRows(_placemark->DescriptionData);
+  }
+}
+
+// A colleague has deleted it.
+void MobileInfocardController::Leave() {
+  RemoveFromScene();
+  SingletonOf<IPlacemarksManager>().ReadAgain(_placemark->SceneLayer);
+  _isGone = _state == State::Adjustment;
+  if (!_isGone) Enter(State::Exit);
 }
 
 void MobileInfocardController::TakeOver(const PlacemarkFullDataViewModel& record) {
@@ -251,6 +280,7 @@ void MobileInfocardController::TakeOver(const PlacemarkFullDataViewModel& record
 // ---- deletion ----
 
 void MobileInfocardController::DeletePlacemark() {
+  _isToBeDeleted = true;
   Preview->DisableInfocard();
   _sending.Send({.Begin =
                      [this] {
@@ -265,6 +295,10 @@ void MobileInfocardController::DeletePlacemark() {
 Routine MobileInfocardController::DeleteOnRecord() {
   const Routine deleting = SingletonOf<PlacemarkApiFacade>().DeletePlacemark(Layer(), _placemark->Id);
   co_yield deleting;
+  RemoveFromScene();
+}
+
+void MobileInfocardController::RemoveFromScene() {
   DeletePlacemarkEvent.Invoke(_placemark->DataSourceId, _placemark->Id);
   if (const PlacemarkRefPtr placemark = CurrentPlacemark())
     SingletonOf<IPlacemarksManager>().DeletePlacemark(*placemark);

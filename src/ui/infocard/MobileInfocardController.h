@@ -56,6 +56,9 @@ class MobileInfocardController : public Component {
   void UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto);
   void LeaveIfAllIsStored();
   void ReadAgain();
+  Routine ReadRecordAgain();
+  void Leave();
+  void RemoveFromScene();
   void TakeOver(const PlacemarkFullDataViewModel& record);
   Routine DeleteOnRecord();
 
@@ -68,6 +71,9 @@ class MobileInfocardController : public Component {
   std::optional<ObjectOnRecord> _onRecord;  // once a form was opened
   PlacemarkCreationDto _wanted;             // when the user was done last
   bool _isDone = false;                     // with the form that was opened last
+  bool _isGone = false;                     // from the record, while a form with something typed is open
+  bool _isToBeDeleted = false;              // by this user
+  RoutineHandle _readingAgain;
   Sending _sending{*this};
 };
 

@@ -47,6 +47,16 @@ class InfocardTest : public SceneRoomTest {
   InputField& Field(const char* key) const {
     return *Card->Placement->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
   }
+  std::string Row(std::string_view key) const {
+    for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>())
+      if (row->Key() == key) return row->Value();
+    return "";
+  }
+  FeatureLayerAddress Layer() const {
+    const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
+    return {"acme", "north", placemark.DataSourceSlug, placemark.FeatureLayerConfigurationId};
+  }
+  PlacemarkOperationsApi Colleague() const { return {Server.Url(), SessionProperties()}; }
   void Drag(const Vector2& way, const Vector2& from = {200, 500}) {
     Rig.Tap(from);
     Rig.Press(from);
@@ -126,11 +136,9 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
 TEST_F(InfocardTest, AFormBeginsWithTheRecordAsTheOfficeHasItNow) {
   Open("Hydrant 3");
   const PlacemarkFullPtr before = Recorded();
-  const FeatureLayerAddress layer{"acme", "north", before->DataSourceSlug, before->FeatureLayerConfigurationId};
-  const PlacemarkOperationsApi colleague(Server.Url(), SessionProperties());
-  Run(colleague.UpdatePlacemarkAttributes(layer, before->Id, {{"Remarks", "Leaks"}})).Wait();
+  Run(Colleague().UpdatePlacemarkAttributes(Layer(), before->Id, {{"Remarks", "Leaks"}})).Wait();
   const NewPosition moved{before->Latitude + 1e-5, before->Longitude, before->Altitude};
-  Run(colleague.EditPosition(layer, before->Id, std::make_shared<PointDto>(moved, std::nullopt))).Wait();
+  Run(Colleague().EditPosition(Layer(), before->Id, std::make_shared<PointDto>(moved, std::nullopt))).Wait();
   BeginAdjustment();
   EXPECT_EQ(Field("Remarks").Text(), "Leaks");
   Field("Owner").SetText("City");
@@ -331,10 +339,82 @@ TEST_F(InfocardTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   Card->DeletePlacemark();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Preview->Object().IsActive(); }));
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
-  EXPECT_TRUE(Rig.RunUntil([&] { return !FindPlacemark("Hydrant 3"); }));
+  ASSERT_TRUE(IsClosed());
+  EXPECT_FALSE(FindPlacemark("Hydrant 3"));
+  EXPECT_EQ(Notices->Last(), "The object was deleted.");
+}
+
+TEST_F(InfocardTest, WhatAColleagueChangesWhileTheFormIsOpenStays) {
+  Open("Hydrant 3");
+  BeginAdjustment();
+  const PlacemarkFullPtr before = Recorded();
+  Run(Colleague().UpdatePlacemarkAttributes(Layer(), before->Id, {{"Remarks", "Leaks"}})).Wait();
+  const NewPosition lifted{before->Latitude, before->Longitude, before->Altitude.value_or(0) - 0.7};
+  Run(Colleague().EditPosition(Layer(), before->Id, std::make_shared<PointDto>(lifted, std::nullopt))).Wait();
+  Field("Owner").SetText("City");
+  Drag({0, 200});
+  for (const char* path : {"/attributes?", "/position"})
+    Server.Fail({.Path = path, .Status = 504, .IsAnswerLost = true, .Times = 1});
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(IsClosed());
+  const PlacemarkFullPtr after = Recorded();
+  EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindIn(after->DynamicProperties, "Owner"), "City");
+  EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 1, CENTIMETRE);
+  EXPECT_NEAR(after->Altitude.value_or(0), *lifted.AltOrNull, CENTIMETRE);
+  Open("Hydrant 3");
+  EXPECT_EQ(Row("Remarks"), "Leaks");
+}
+
+TEST_F(InfocardTest, ACardShowsWhatIsStoredAfterItsGatewayHasGivenUp) {
+  Open("Hydrant 3");
+  BeginAdjustment();
+  Field("Remarks").SetText("Leaks");
+  Server.Fail({.Path = "/attributes?", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 600, .Times = 1});
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+  Card->CancelButton->Click();
+  Rig.Wait(5);
+  EXPECT_NE(Row("Remarks"), "Leaks");
+  Server.Mend();
+  Rig.Wait(15);
+  EXPECT_EQ(Row("Remarks"), "Leaks");
+}
+
+TEST_F(InfocardTest, WhatAColleagueHasDeletedLeavesTheSceneButNoFormInWhichSomethingWasTyped) {
+  const std::string gone = Localise("SystemMessages/gone_from_record");
+  const auto deleteElsewhere = [&] { Run(Colleague().DeletePlacemark(Layer(), Shown->PlacemarkViewModel->Id)).Wait(); };
+  Open("Hydrant 3");
+  deleteElsewhere();
+  Card->Preview->EditButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Notices->Last(), gone);
+  EXPECT_FALSE(FindPlacemark("Hydrant 3"));
+
+  Open("Hydrant 4");
+  BeginAdjustment();
+  Field("Remarks").SetText("Leaks");
+  deleteElsewhere();
+  for (int tries = 0; tries < 2; ++tries) {
+    Notices->Texts.clear();
+    Card->Placement->DoneButton->Click();
+    ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+    Rig.Wait(1);
+    EXPECT_EQ(Notices->Texts.front(), gone);
+    EXPECT_EQ(Field("Remarks").Text(), "Leaks");
+    EXPECT_FALSE(FindPlacemark("Hydrant 4"));
+  }
+  Card->CancelButton->Click();
+  ASSERT_TRUE(IsClosed());
+
+  Open("Hydrant 5");
+  deleteElsewhere();
   Card->DeletePlacemark();
   ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Notices->Last(), "The object was deleted.");
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_deletion_success"));
+  EXPECT_FALSE(FindPlacemark("Hydrant 5"));
 }
 
 TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
