@@ -2,6 +2,7 @@
 
 #include "LogManager.h"
 #include "ReadableRecords.h"
+#include "Refusal.h"
 
 namespace plom {
 namespace {
@@ -40,6 +41,26 @@ RoutineOf<std::vector<TagViewModel>> ReadTags(RoutineOf<HttpResponsePtr> sending
   co_yield tags;
 }
 
+RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> reading) {
+  const auto task = AsTask(std::move(reading));
+  co_yield task.Run();
+  const std::vector<TagViewModel> tags = task.Result();
+  const auto found = std::ranges::find(tags, id, &TagViewModel::Id);
+  if (found == tags.end()) throw GoneFromRecord();
+  co_yield TagViewModel(*found);
+}
+
+Routine RemoveUnlessGone(Routine removing, RoutineOf<TagViewModel> reading) {
+  const Task<> task(std::move(removing));
+  co_yield task.Run();
+  if (IsNotFound(task.Exception())) {
+    const auto looking = AsTask(std::move(reading));
+    co_yield looking.Run();
+    if (IsGone(looking.Exception())) co_return;
+  }
+  task.Wait();
+}
+
 }  // namespace
 
 TagsApiClient::TagsApiClient(std::string apiDomain, SessionPtr executionContext)
@@ -57,6 +78,13 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
                                                {"latitude", NumberText(location.Latitude)},
                                                {"longitude", NumberText(location.Longitude)},
                                                {"radiusInMeters", std::to_string(radiusInMeters)}}}));
+}
+
+RoutineOf<TagViewModel> TagsApiClient::ReadTagAnew(const std::string& companySlug, const std::string& teamSlug,
+                                                   const TagViewModel& tag) const {
+  constexpr int RADIUS = 100;  // metres: a colleague may have moved it
+  const GeoCoordinate place(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
+  return FindTag(tag.Id, GetTagsInRadius(companySlug, teamSlug, place, RADIUS));
 }
 
 RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug, const std::string& teamSlug,
@@ -85,6 +113,11 @@ Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::stri
                        .Required = Slugs(companySlug, teamSlug),
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
                        .TimeoutSeconds = LONGEST_USER_WAIT});
+}
+
+Routine TagsApiClient::ResolveTag(const std::string& companySlug, const std::string& teamSlug,
+                                  const TagViewModel& tag) const {
+  return RemoveUnlessGone(RemoveTag(companySlug, teamSlug, tag.Id), ReadTagAnew(companySlug, teamSlug, tag));
 }
 
 }  // namespace plom

@@ -22,10 +22,15 @@ class TagsApiClient {
 
   RoutineOf<std::vector<TagViewModel>> GetTagsInRadius(const std::string& companySlug, const std::string& teamSlug,
                                                        const GeoCoordinate& location, int radiusInMeters) const;
+  // As it is on record now, found round its own place; GoneFromRecord when it is not there any more.
+  RoutineOf<TagViewModel> ReadTagAnew(const std::string& companySlug, const std::string& teamSlug,
+                                      const TagViewModel& tag) const;
   RoutineOf<TagViewModel> CreateTag(const std::string& companySlug, const std::string& teamSlug, const Tag& tag) const;
   Routine UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
                     const Tag& tag) const;
   Routine RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const;
+  // The same, but it also succeeds when a colleague has resolved it already.
+  Routine ResolveTag(const std::string& companySlug, const std::string& teamSlug, const TagViewModel& tag) const;
 
  private:
   RestClient _client;

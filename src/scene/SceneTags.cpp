@@ -8,6 +8,7 @@
 #include "IUserLocationManager.h"
 #include "LogManager.h"
 #include "OnSurface.h"
+#include "Refusal.h"
 #include "Renderer.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -113,7 +114,9 @@ void SceneTags::Remove(const Guid& tagId) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Ref<TagPreviewController> marker = Find(tagId);
   const TagPtr tag = marker ? marker->TagModel : nullptr;
-  Task<> removing(_deletions.Delete(tagId.Text(), Client().RemoveTag(company->Slug, company->TeamSlug, tagId)));
+  const TagsApiClient client = Client();
+  Task<> removing(_deletions.Delete(tagId.Text(), tag ? client.ResolveTag(company->Slug, company->TeamSlug, *tag)
+                                                      : client.RemoveTag(company->Slug, company->TeamSlug, tagId)));
   removing.ContinueWith([this, tagId, tag, company](const Task<>& task) {
     if (task.IsFaulted()) {
       _log->LogException(task.Exception());
@@ -128,7 +131,7 @@ void SceneTags::Remove(const Guid& tagId) {
     }
     if (FindComponent<INotificationManager>())
       TellOutcome(task.Exception(), "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");
-    if (MayBeStored(task.Exception())) _sceneManager->ReadTagsAgain();
+    if (MayBeStored(task.Exception()) || IsRefused(task.Exception())) _sceneManager->ReadTagsAgain();
   });
   RunCoroutine(removing, *this);
   RemoveFromScene(tagId);

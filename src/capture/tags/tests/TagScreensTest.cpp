@@ -298,6 +298,16 @@ TEST_F(TagScreensTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("SystemMessages/tag_resolved_message"); }));
 }
 
+TEST_F(TagScreensTest, WhatAColleagueHasResolvedDoesNotRiseAgain) {
+  const TagPtr tag = AddStoredTag();
+  Run(TagsApiClient(Server.Url(), SessionProperties()).RemoveTag("acme", "north", tag->Id)).Wait();
+  Scene->RemoveTag(tag->Id);
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_resolved_message"));
+  Rig.RunFrames(5);
+  EXPECT_FALSE(Scene->GetTagById(tag->Id));
+}
+
 TEST_F(TagScreensTest, ThePreviewPlaysTheMessageAndResolvesTheTagOnce) {
   struct Speaker : ISpeaker {
     double Since = -1;
