@@ -49,6 +49,7 @@ void NoteFilm::Keep(const std::filesystem::path& file, const std::string& failur
 void NoteFilm::Remove() {
   if (_film) _film->Discard();
   RemoveFile(std::exchange(_file, {}));
+  Address.clear();
   ++_number;
   _isRunning = _isBeingFinished = false;
   _lengthSeconds = 0;

@@ -21,6 +21,7 @@ class NoteFilm : public Component {
   double Seconds() const;  // so far, or of the whole film
   // Empty while there is none, or none yet.
   const std::filesystem::path& File() const { return _file; }
+  std::string Address;  // where the organisation keeps it; empty until it has been uploaded
 
   void OnCreated() override;
   void OnDestroyed() override { Remove(); }

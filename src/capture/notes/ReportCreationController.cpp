@@ -192,10 +192,7 @@ void ReportCreationController::ShowPhoto() {
   PhotoPreviewPanel->SetActive(true);
 }
 
-void ReportCreationController::RemovePhoto() {
-  _photo.RemoveScreenshot();
-  _photoUrl.clear();
-}
+void ReportCreationController::RemovePhoto() { _photo.RemoveScreenshot(); }
 
 // ---- films ----
 
@@ -252,7 +249,6 @@ void ReportCreationController::LoseFilm() {
 
 void ReportCreationController::RemoveFilm() {
   _film->Remove();
-  _filmUrl.clear();
   _isFilmLost = false;
 }
 
@@ -274,13 +270,11 @@ void ReportCreationController::EndVoice() {
 
 void ReportCreationController::KeepVoice() {
   const auto& clip = RecordScreen->RecordedAudioClip;
-  _voiceUrl.clear();
   CommentScreen->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
 }
 
 void ReportCreationController::RemoveVoice() {
   RecordScreen->RemoveVoiceRecord();
-  _voiceUrl.clear();
   CommentScreen->ShowRecord(std::nullopt);
 }
 
@@ -343,34 +337,34 @@ Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
 
   const Routine uploading = note->_sending.WithWayBack(UploadMedia(note));
   co_yield uploading;
-  record.ScreenshotUrl = note->_photoUrl;
-  record.VideoRecord = note->_filmUrl;
-  record.VoiceRecordingUrl = note->_voiceUrl;
+  record.ScreenshotUrl = note->_photo.Address;
+  record.VideoRecord = note->_film->Address;
+  record.VoiceRecordingUrl = note->RecordScreen->Address;
   co_yield companies.CreateNote(company->Slug, company->TeamSlug, record);
 }
 
 // What has arrived with an earlier try is not sent again.
 Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
   const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  if (note->_photo.HasScreenshot() && note->_photoUrl.empty()) {
+  if (note->_photo.HasScreenshot() && note->_photo.Address.empty()) {
     const auto uploading = AsTask(UploadPhoto(media, note->_photo.ScreenshotData, IMAGE_MEDIA_TYPE));
     co_yield uploading.Run();
-    note->_photoUrl = uploading.Result();
+    note->_photo.Address = uploading.Result();
   }
-  if (const std::filesystem::path file = note->_film->File(); !file.empty() && note->_filmUrl.empty()) {
+  if (const std::filesystem::path file = note->_film->File(); !file.empty() && note->_film->Address.empty()) {
     const auto reading = RunJob([file] { return ReadFile(file); });
     co_yield Operation(reading);
     note->_log->LogInfoFormat(" Data bytes length: {0}", reading->Result().size());
     const auto uploading =
         AsTask(media.UploadFile(file.filename().string(), reading->Result(), VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
     co_yield uploading.Run();
-    note->_filmUrl = uploading.Result();
+    note->_film->Address = uploading.Result();
   }
-  if (note->RecordScreen->RecordedAudioClip && note->_voiceUrl.empty()) {
+  if (note->RecordScreen->RecordedAudioClip && note->RecordScreen->Address.empty()) {
     const VoiceRecordController& voice = *note->RecordScreen;
     const auto uploading = AsTask(UploadVoice(media, *voice.RecordedAudioClip, voice.ClipName, AUDIO_MEDIA_TYPE));
     co_yield uploading.Run();
-    note->_voiceUrl = uploading.Result();
+    note->RecordScreen->Address = uploading.Result();
   }
 }
 

@@ -135,7 +135,6 @@ class ReportCreationController : public Component {
   bool _isFilmLost = false;
   bool _isVoiceWanted = false;
   PlacemarkPtr _linkedPlacemark;
-  std::string _photoUrl, _filmUrl, _voiceUrl;  // of what has arrived already
   Sending _sending{*this};
 };
 

@@ -14,8 +14,6 @@
 #include "UserLocationManager.h"
 
 namespace plom {
-namespace {}  // namespace
-
 BaseTagCreationBehaviour::BaseTagCreationBehaviour()
     : _fsm(this, State::PositionTranslation, "BaseTagCreationBehaviour"),
       _log(LogManager::GetLogger<BaseTagCreationBehaviour>()) {}
@@ -42,7 +40,6 @@ void BaseTagCreationBehaviour::ListenToPhoto() {
   photo.RemoveButton->Clicked.AddListener(this, [this] {
     AskToRemove([this] {
       _photo.RemoveScreenshot();
-      _photoUrl.clear();
       Content->ShowPhoto(nullptr);
     });
   });
@@ -56,7 +53,6 @@ void BaseTagCreationBehaviour::ListenToVoice() {
   voice.RemoveButton->Clicked.AddListener(this, [this] {
     AskToRemove([this] {
       VoiceRecorder->RemoveVoiceRecord();
-      _recordingUrl.clear();
       Content->ShowRecord({});
     });
   });
@@ -65,7 +61,6 @@ void BaseTagCreationBehaviour::ListenToVoice() {
   VoiceRecorder->CancelationRequested.AddListener(this, Raise(Event::Canceled));
   VoiceRecorder->StopAudioRecording.AddListener(this, [this] {
     const auto& clip = VoiceRecorder->RecordedAudioClip;
-    _recordingUrl.clear();
     Content->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
     if (_fsm.IsInState(State::RecordingVoice)) _fsm.TriggerEvent(Event::AudioRecordStopped);
   });
@@ -89,7 +84,11 @@ void BaseTagCreationBehaviour::OnFirstFrame() {
   StartRoutine(_fsm.StartFsm());
 }
 
-void BaseTagCreationBehaviour::OnDestroyed() { DestroyNow(_previewInstance); }
+void BaseTagCreationBehaviour::OnDestroyed() {
+  DestroyNow(_previewInstance);
+  auto* const tags = FindComponent<ISceneTags>();
+  if (_sending.IsUnderWay() && tags) tags->ReadTagsAgain();  // nobody waits for its answer
+}
 
 void BaseTagCreationBehaviour::DescribeStates() {
   const auto showIn = [this](State state, const Ref<SceneObject>& screen) {
@@ -166,7 +165,6 @@ void BaseTagCreationBehaviour::MakePhoto() {
       _log->LogException(task.Exception());
       return _fsm.TriggerEvent(Event::Canceled);
     }
-    _photoUrl.clear();
     Content->ShowPhoto(_photo.Screenshot);
     _fsm.TriggerEvent(Event::PhotoMade);
   });
@@ -199,22 +197,22 @@ TagsApiClient::Tag BaseTagCreationBehaviour::Describe() const {
           .Type = _type,
           .LinkedObject = _linkedPlacemark,
           .Comment = Content->TextNoteInputField->Text(),
-          .PhotoUrl = _photoUrl,
-          .RecordingUrl = _recordingUrl};
+          .PhotoUrl = _photo.Address,
+          .RecordingUrl = VoiceRecorder->Address};
 }
 
 Routine BaseTagCreationBehaviour::UploadMedia() {
   const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  if (_photo.HasScreenshot() && _photoUrl.empty()) {
+  if (_photo.HasScreenshot() && _photo.Address.empty()) {
     const auto uploading = AsTask(UploadPhoto(media, _photo.ScreenshotData, IMAGE_MEDIA_TYPE));
     co_yield uploading.Run();
-    _photoUrl = uploading.Result();
+    _photo.Address = uploading.Result();
   }
-  if (VoiceRecorder->RecordedAudioClip && _recordingUrl.empty()) {
+  if (VoiceRecorder->RecordedAudioClip && VoiceRecorder->Address.empty()) {
     const auto uploading =
         AsTask(UploadVoice(media, *VoiceRecorder->RecordedAudioClip, VoiceRecorder->ClipName, AUDIO_MEDIA_TYPE));
     co_yield uploading.Run();
-    _recordingUrl = uploading.Result();
+    VoiceRecorder->Address = uploading.Result();
   }
 }
 

@@ -77,7 +77,7 @@ class BaseTagCreationBehaviour : public Component {
   SceneObject& PreviewInstance();  // the sign that is placed; made on first use
   // Sends the tag and puts it into the scene. A failure leads back to the state from which it was sent.
   void Submit(std::function<Routine()> begin, const char* successTerm, std::function<void()> onSent);
-  // Uploads what is new, first the photo, and fills in the addresses.
+  // Uploads what is new, first the photo. What the organisation has already keeps its address.
   Routine UploadMedia();
   // As the user has made it, but for its place.
   TagsApiClient::Tag Describe() const;
@@ -94,8 +94,6 @@ class BaseTagCreationBehaviour : public Component {
   PlacemarkPtr _linkedPlacemark;  // or none
   ScreenshotCreator _photo;
   Sending _sending{*this};
-  // Addresses of what the organisation has already; it stays unless the user removes or replaces it.
-  std::string _photoUrl, _recordingUrl;
 
  private:
   auto Raise(Event event) {

@@ -13,11 +13,13 @@ Routine ScreenshotCreator::MakeScreenshot() {
   co_yield Operation(encoding);
   ScreenshotData = encoding->Result();
   Screenshot = std::make_shared<Texture>(*screen);
+  Address.clear();
 }
 
 void ScreenshotCreator::RemoveScreenshot() {
   ScreenshotData.clear();
   Screenshot = nullptr;
+  Address.clear();
 }
 
 }  // namespace plom

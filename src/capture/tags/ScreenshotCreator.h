@@ -12,6 +12,7 @@ class ScreenshotCreator {
  public:
   std::string ScreenshotData;  // JPG; empty without a photo
   TexturePtr Screenshot;       // or none
+  std::string Address;         // where the organisation keeps it; empty until it has been uploaded
 
   // At the end of this frame. The photo is there when the routine has ended; until then the former one stays.
   Routine MakeScreenshot();

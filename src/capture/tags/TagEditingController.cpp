@@ -6,6 +6,7 @@
 #include "IPlacemarksManager.h"
 #include "ISceneManager.h"
 #include "Localisation.h"
+#include "Refusal.h"
 #include "Renderer.h"
 #include "StoredMedia.h"
 #include "TagMarker.h"
@@ -42,12 +43,13 @@ PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
 void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
   Linker->Initialize(cursorState);
   _tag = tag;
-  _photoUrl = tag->Photo;
-  _recordingUrl = tag->Recording;
+  _photo.Address = tag->Photo;
+  VoiceRecorder->Address = tag->Recording;
   ShowLink(LinkedPlacemarkOf(*tag));
   Content->TextNoteInputField->SetTextSilently(tag->Comment);
   for (const TagToggle& toggle : Toggles) toggle.Toggle->SetOnSilently(toggle.TagType == tag->Type);
   TypeChanged(tag->Type);
+  _held = {Describe()};
   HideTag();
   if (_editableTag) PreviewInstance().SetPosition(_editableTag->Object().Position());
 }
@@ -105,13 +107,13 @@ void TagEditingController::SetupFsmTransitions() {
 
 // It may have been removed or replaced meanwhile.
 Routine TagEditingController::LoadStoredPhoto() {
-  const auto loading = AsTask(LoadPhoto(_photoUrl));
+  const auto loading = AsTask(LoadPhoto(_photo.Address));
   co_yield loading.Run();
   if (loading.IsFaulted()) {
     _log->LogException(loading.Exception());
     co_return;
   }
-  if (_photoUrl.empty() || _photo.HasScreenshot()) co_return;
+  if (_photo.Address.empty() || _photo.HasScreenshot()) co_return;
   const StoredPhoto photo = loading.Result();
   _photo.ScreenshotData = photo.Jpg;
   _photo.Screenshot = photo.Picture;
@@ -119,13 +121,13 @@ Routine TagEditingController::LoadStoredPhoto() {
 }
 
 Routine TagEditingController::LoadStoredRecording() {
-  const auto loading = AsTask(LoadRecording(_recordingUrl));
+  const auto loading = AsTask(LoadRecording(VoiceRecorder->Address));
   co_yield loading.Run();
   if (loading.IsFaulted()) {
     _log->LogException(loading.Exception());
     co_return;
   }
-  if (_recordingUrl.empty() || VoiceRecorder->RecordedAudioClip) co_return;
+  if (VoiceRecorder->Address.empty() || VoiceRecorder->RecordedAudioClip) co_return;
   VoiceRecorder->RecordedAudioClip = *loading.Result();
   VoiceRecorder->ClipName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameSeconds());
   Content->ShowRecord(VoiceRecorder->RecordedAudioClip->Seconds());
@@ -136,26 +138,32 @@ Routine TagEditingController::LoadStoredRecording() {
 Routine TagEditingController::SubmitContent() {
   const Routine uploading = _sending.WithWayBack(UploadMedia());
   co_yield uploading;
-  const Routine updating = UpdateTag(*_tag);
+  const Routine updating = UpdateTag({});
   co_yield updating;
 }
 
 Routine TagEditingController::SubmitPlace() {
-  const GeoCoordinate place = GetTagGeocoordinate(PreviewInstance().Position());
-  TagViewModel moved = *_tag;
-  moved.GeoLocation = {place.Latitude, place.Longitude, place.Altitude};
-  const Routine updating = UpdateTag(std::move(moved));
+  const Routine updating = UpdateTag(GetTagGeocoordinate(PreviewInstance().Position()));
   co_yield updating;
 }
 
-Routine TagEditingController::UpdateTag(TagViewModel changed) {
-  TagsApiClient::Tag tag = Describe();
-  tag.Location = changed.GeoLocation.ToGeoCoordinate();
+// A colleague may have changed the tag since it was opened here, or resolved it.
+Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newPlace) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient tags(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const Routine updating = tags.UpdateTag(company->Slug, company->TeamSlug, changed.Id, tag);
-  co_yield updating;
+  const auto reading = AsTask(tags.ReadTagAnew(company->Slug, company->TeamSlug, *_tag));
+  co_yield reading.Run();
+  _isGone = IsGone(reading.Exception());
+  if (_isGone) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
+  TagViewModel changed = reading.Result();
+  TagsApiClient::Tag tag = WithUntouchedOf(changed);
+  tag.Location = newPlace.value_or(changed.GeoLocation.ToGeoCoordinate());
+  const Task<> updating(tags.UpdateTag(company->Slug, company->TeamSlug, changed.Id, tag));
+  co_yield updating.Run();
+  if (MayBeStored(updating.Exception())) _held.push_back(Describe());
+  updating.Wait();
 
+  changed.GeoLocation = {tag.Location.Latitude, tag.Location.Longitude, tag.Location.Altitude};
   changed.CreatorDevice = tag.DeviceId;
   changed.LastUpdatedAtUtc = CurrentClock().UtcNow();
   changed.Type = tag.Type;
@@ -173,9 +181,23 @@ Routine TagEditingController::UpdateTag(TagViewModel changed) {
   CreateTag(_tag);  // in the former one's place
 }
 
+TagsApiClient::Tag TagEditingController::WithUntouchedOf(const TagViewModel& recorded) const {
+  TagsApiClient::Tag tag = Describe();
+  const auto keep = [&](auto part, const auto& onRecord) {
+    const auto isAsNow = [&](const TagsApiClient::Tag& held) { return held.*part == tag.*part; };
+    if (std::ranges::all_of(_held, isAsNow)) tag.*part = onRecord;
+  };
+  keep(&TagsApiClient::Tag::Type, recorded.Type);
+  keep(&TagsApiClient::Tag::LinkedObject, LinkedPlacemarkOf(recorded));
+  keep(&TagsApiClient::Tag::Comment, recorded.Comment);
+  keep(&TagsApiClient::Tag::PhotoUrl, recorded.Photo);
+  keep(&TagsApiClient::Tag::RecordingUrl, recorded.Recording);
+  return tag;
+}
+
 // ---- the end ----
 
-void TagEditingController::Discard() { Close(_tag); }
+void TagEditingController::Discard() { Close(_isGone ? nullptr : _editableTag ? _editableTag->TagModel : _tag); }
 
 // The notice of closing comes first: the panels of the scene that it brings back would cover the tag's preview.
 void TagEditingController::Close(const TagPtr& offered) {

@@ -26,12 +26,17 @@ class TagEditingController : public BaseTagCreationBehaviour {
   Routine LoadStoredRecording();
   Routine SubmitContent();
   Routine SubmitPlace();
-  Routine UpdateTag(TagViewModel changed);
+  Routine UpdateTag(std::optional<GeoCoordinate> newPlace);
+  // As the form has it; what the user has not touched comes from the record.
+  TagsApiClient::Tag WithUntouchedOf(const TagViewModel& recorded) const;
   void Close(const TagPtr& offered);
 
   TagPtr _tag;  // as the organisation knows it
+  // The form when it was opened, and at each try that got no answer. What was the same all along is untouched.
+  std::vector<TagsApiClient::Tag> _held;
   Ref<TagPreviewController> _editableTag;  // as it stands in the scene
   bool _isTagHidden = false;
+  bool _isGone = false;        // from the record
   Ref<SceneObject> _ghostTag;  // where it stands, while it is being moved
 };
 

@@ -34,8 +34,13 @@ void VoiceRecordController::OnDestroyed() {
   Destroy(_permissionScreen);
 }
 
-void VoiceRecordController::StartRecording() {
+void VoiceRecordController::RemoveVoiceRecord() {
   RecordedAudioClip.reset();
+  Address.clear();
+}
+
+void VoiceRecordController::StartRecording() {
+  RemoveVoiceRecord();
   if (_capturer.StartRecording()) return Timer->StartTimer();
   if (auto* notices = FindComponent<INotificationManager>())
     notices->ShowNotification(NotificationType::Error, Localise("SystemMessages/microphone_not_available"));

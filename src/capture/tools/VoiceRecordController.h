@@ -18,6 +18,7 @@ class VoiceRecordController : public Component {
 
   std::optional<SoundClip> RecordedAudioClip;  // the last message, or none
   std::string ClipName;                        // "CapturedSound{seconds since the start}_n.wav"
+  std::string Address;                         // where the organisation keeps it; empty until it has been uploaded
   bool EndsAtMaximum = false;                  // else with the first frame after it
 
   // The panel. Its buttons do nothing by themselves: the screen decides what becomes of the message.
@@ -28,7 +29,7 @@ class VoiceRecordController : public Component {
   void CheckVoicePermissions();  // and starts once the user has allowed it
   void StartRecording();
   void StopRecording();
-  void RemoveVoiceRecord() { RecordedAudioClip.reset(); }
+  void RemoveVoiceRecord();
   bool IsRecording() const { return _capturer.IsRecording(); }
   void CreateRecordingView() { RecordingView->SetActive(true); }
   void RemoveRecordingView() { RecordingView->SetActive(false); }

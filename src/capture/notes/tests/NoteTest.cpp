@@ -307,6 +307,49 @@ TEST_F(NoteTest, WhatCouldNotBeSentStays) {
   EXPECT_THAT(arrived[3], AllOf(HasSubstr("Leak"), HasSubstr("film_"), HasSubstr("CapturedSound")));
 }
 
+TEST_F(NoteTest, AnotherPictureAfterARefusalIsTheOneThatIsSent) {
+  const auto speak = [&] {
+    Speak(1);
+    Note->StopButtonPressed();
+    ASSERT_TRUE(Reaches(ReportEditing));
+  };
+  const auto film = [&] {
+    Film(1);
+    Note->StopVideoRecordingButtonPressed();
+    ASSERT_TRUE(Reaches(ReportEditing));
+  };
+  const auto send = [&] {
+    Server.Fail({.Path = "/api/reports", .Status = 500, .Times = 1});
+    Note->SubmitButtonPressed();
+    ASSERT_TRUE(Reaches(SendingNote));
+    ASSERT_TRUE(Reaches(ReportEditing));
+  };
+  TakePhoto();
+  speak();
+  send();  // files 1 and 2
+  Note->RetakePhotoRequested();
+  ASSERT_TRUE(Reaches(CapturingPhoto));
+  TakePhoto();
+  speak();
+  send();
+  Note->RetakePhotoRequested();
+  ASSERT_TRUE(Reaches(CapturingPhoto));
+  film();
+  send();
+  Note->RetakeVideoRequested();
+  ASSERT_TRUE(Reaches(CapturingPhoto));
+  film();
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(IsGone());
+  std::vector<std::string> sent;
+  for (const DemoServer::Request& request : Server.Requests())
+    if (request.Target.find("/api/reports") == 0) sent.push_back(request.Body);
+  ASSERT_EQ(sent.size(), 4u);
+  EXPECT_THAT(sent[1], AllOf(HasSubstr("/files/3/"), HasSubstr("/files/4/")));
+  EXPECT_THAT(sent[2], AllOf(HasSubstr("/files/5/"), HasSubstr("/files/4/"), Not(HasSubstr("/files/3/"))));
+  EXPECT_THAT(sent[3], AllOf(HasSubstr("/files/6/"), Not(HasSubstr("/files/5/"))));
+}
+
 struct SlowNoteTest : NoteTest {
   SlowNoteTest() : NoteTest(0.5) {}
 };

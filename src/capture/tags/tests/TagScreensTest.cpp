@@ -146,6 +146,35 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
+TEST_F(TagScreensTest, AnotherPhotoAfterARefusalIsTheOneThatIsSent) {
+  OpenCreation();
+  Reach(State::PositionTranslation);
+  Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+  Flow->Content->TextNoteInputField->SetText("Cover rattles");
+  const auto takePhoto = [&] {
+    Press(Flow->Content->PhotoButtonPairController->AddButton, State::CapturingPhoto);
+    Press(Flow->MakePhotoButton, State::ContentEditing);
+  };
+  const auto speak = [&](double seconds) {
+    Press(Flow->Content->AudioButtonPairController->AddButton, State::RecordingVoice);
+    Rig.RunUntil([&] { return Flow->VoiceRecorder->Timer->Seconds() >= seconds; });
+    Press(Flow->VoiceRecorder->StopButton, State::ContentEditing);
+  };
+  takePhoto();
+  speak(1);
+  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+  Press(Flow->Content->SubmitButton, State::Submitting);
+  Reach(State::ContentEditing);
+  takePhoto();
+  speak(3);
+  Flow->Content->SubmitButton->Click();
+  ASSERT_TRUE(IsClosed());
+  const TagPtr tag = Recorded("Cover rattles");
+  ASSERT_TRUE(tag);
+  EXPECT_NE(tag->Photo.find("/files/3/"), std::string::npos) << tag->Photo << " is the former one";
+  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->Seconds(), 3.1, 0.15);
+}
+
 TEST_F(TagScreensTest, ANewTagStaysWhereItWasPlacedThoughTheSceneIsMovedWhileItsUserTypes) {
   ASSERT_TRUE(Scene->IsSurfaceFlat());
   OpenCreation();
@@ -281,7 +310,7 @@ TEST_F(TagScreensTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   Reach(State::PositionTranslation);
   Flow->PositionTranslationScreen->SetDistance(2);
   Wait(0.7);
-  Server.Fail({.Path = "/teams/north/tags", .IsAnswerLost = true, .Times = 1});
+  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .IsAnswerLost = true, .Times = 1});
   Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
   Reach(State::PositionTranslation);
   EXPECT_EQ(Notices->Last(), Localise(perhaps));
@@ -296,6 +325,59 @@ TEST_F(TagScreensTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->GetTagById(tag->Id); }));
   Scene->RemoveTag(tag->Id);
   EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("SystemMessages/tag_resolved_message"); }));
+}
+
+// The scene does not know of that yet. The first try gets no answer, and he takes one of his own changes back.
+TEST_F(TagScreensTest, WhatAColleagueHasWrittenStaysUnlessTheUserHasChangedItHimself) {
+  const TagPtr tag = AddStoredTag();
+  const TagsApiClient client(Server.Url(), SessionProperties());
+  const auto writeElsewhere = [&](const std::string& comment) {
+    const TagsApiClient::Tag warning{.Location = tag->GeoLocation.ToGeoCoordinate(), .Comment = comment};
+    Run(client.UpdateTag("acme", "north", tag->Id, warning)).Wait();
+  };
+  writeElsewhere("Gas leak: keep off");
+  OpenEditing(tag, true);
+  Reach(State::PositionTranslation);
+  Flow->PositionTranslationScreen->SetDistance(2);
+  Wait(0.7);
+  Flow->PositionTranslationScreen->NextButton->Click();
+  ASSERT_TRUE(IsClosed());
+  TagPtr changed = Recorded("Gas leak: keep off");
+  ASSERT_TRUE(changed);
+  EXPECT_NE(changed->GeoLocation.Latitude, tag->GeoLocation.Latitude);
+  EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Gas leak: keep off");
+
+  OpenEditing(tag, false);
+  Reach(State::ContentEditing);
+  Flow->Toggles.at(2).Toggle->SetOn(true);
+  Flow->Content->TextNoteInputField->SetText("Dry");
+  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .Status = 504, .IsAnswerLost = true, .Times = 1});
+  Press(Flow->Content->SubmitButton, State::Submitting);
+  Reach(State::ContentEditing);
+  Flow->Content->TextNoteInputField->SetText(tag->Comment);
+  Flow->Content->SubmitButton->Click();
+  ASSERT_TRUE(IsClosed());
+  changed = Recorded(tag->Comment);
+  ASSERT_TRUE(changed);
+  EXPECT_EQ(changed->Type, TagType::Warning);
+  EXPECT_EQ(changed->Photo, "") << "the colleague has taken it away";
+}
+
+TEST_F(TagScreensTest, AFormOfATagThatAColleagueHasResolvedKeepsWhatWasTyped) {
+  const TagPtr tag = AddStoredTag();
+  OpenEditing(tag, false);
+  Reach(State::ContentEditing);
+  Flow->Content->TextNoteInputField->SetText("Getting worse");
+  Run(TagsApiClient(Server.Url(), SessionProperties()).RemoveTag("acme", "north", tag->Id)).Wait();
+  Press(Flow->Content->SubmitButton, State::Submitting);
+  Reach(State::ContentEditing);
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/gone_from_record"));
+  EXPECT_EQ(Flow->Content->TextNoteInputField->Text(), "Getting worse");
+  EXPECT_FALSE(Scene->GetTagById(tag->Id));
+  Flow->Content->Panel->CloseRequested.Invoke();
+  AnswerDialog();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_FALSE(Offered);
 }
 
 TEST_F(TagScreensTest, WhatAColleagueHasResolvedDoesNotRiseAgain) {
