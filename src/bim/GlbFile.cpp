@@ -10,6 +10,8 @@ namespace {
 
 constexpr std::size_t HEADER = 12, CHUNK_HEADER = 8;
 constexpr std::uint32_t MAGIC = 0x46546C67, VERSION = 2, JSON_CHUNK = 0x4E4F534A, BINARY_CHUNK = 0x004E4942;
+// What a file may stand for, in times of its size; a small one may always stand for more, as one shape in many colours.
+constexpr std::size_t MOST_PACKING = 16, ALWAYS_VERTICES = 1'000'000, ALWAYS_BYTES = 16 * ALWAYS_VERTICES;
 
 [[noreturn]] void Refuse(const std::string& why) { throw std::runtime_error("The model cannot be read: " + why); }
 
@@ -28,28 +30,31 @@ Chunk TakeChunk(std::string_view& bytes) {
   return chunk;
 }
 
-// One number as the file stores it; whole ones may stand for shares of their range.
-template <class T>
-float Number(const char* bytes, bool isNormalized) {
-  const auto value = static_cast<float>(ReadAt<T>(bytes));
-  if (!isNormalized || std::is_floating_point_v<T>) return value;
-  return std::max(value / static_cast<float>(std::numeric_limits<T>::max()), -1.0f);
-}
-
 struct NumberType {
   std::uint32_t Type;
   std::size_t Size;
-  float (*Read)(const char* bytes, bool isNormalized);
+  float Largest;
+  float (*Read)(const char* bytes);
 };
+template <class T>
+constexpr NumberType NumbersOf(std::uint32_t type) {
+  return {type, sizeof(T), static_cast<float>(std::numeric_limits<T>::max()),
+          [](const char* bytes) { return static_cast<float>(ReadAt<T>(bytes)); }};
+}
 constexpr std::uint32_t FLOAT = 5126;
-constexpr NumberType COMPONENTS[] = {{5120, 1, &Number<std::int8_t>},   {5121, 1, &Number<std::uint8_t>},
-                                     {5122, 2, &Number<std::int16_t>},  {5123, 2, &Number<std::uint16_t>},
-                                     {5125, 4, &Number<std::uint32_t>}, {FLOAT, 4, &Number<float>}};
+constexpr NumberType COMPONENTS[] = {NumbersOf<std::int8_t>(5120),   NumbersOf<std::uint8_t>(5121),
+                                     NumbersOf<std::int16_t>(5122),  NumbersOf<std::uint16_t>(5123),
+                                     NumbersOf<std::uint32_t>(5125), NumbersOf<float>(FLOAT)};
 
 const NumberType& ComponentOf(std::uint32_t type) {
   const auto* found = std::ranges::find(COMPONENTS, type, &NumberType::Type);
   if (found == std::end(COMPONENTS)) Refuse("its numbers are of an unknown type.");
   return *found;
+}
+
+// What a stored number means: whole ones may stand for shares of their range.
+float ValueOf(float stored, const GltfAccessor& accessor, const NumberType& type) {
+  return accessor.Normalized && type.Type != FLOAT ? std::max(stored / type.Largest, -1.0f) : stored;
 }
 
 std::size_t ComponentCountOf(const std::string& type) {
@@ -93,13 +98,12 @@ GlbFile::GlbFile(BytesPtr bytes) : _bytes(std::move(bytes)) {
 }
 
 std::size_t GlbFile::MostVertices() const {
-  constexpr std::size_t PACKING = 16;
   const auto isPacked = [](const auto& part) { return part.Extensions.Packed.has_value(); };
   const bool hasPacked = std::ranges::any_of(Description.BufferViews, isPacked) ||
                          std::ranges::any_of(Description.Meshes, [&](const GltfMesh& mesh) {
                            return std::ranges::any_of(mesh.Primitives, isPacked);
                          });
-  return _bytes->size() * (hasPacked ? PACKING : 1);
+  return std::max(ALWAYS_VERTICES, _bytes->size() * (hasPacked ? MOST_PACKING : 1));
 }
 
 std::string_view GlbFile::BytesOf(std::uint32_t bufferView) const {
@@ -113,9 +117,9 @@ std::string_view GlbFile::BytesOf(std::uint32_t bufferView) const {
   if (!packed) return stored(view);
   const auto [known, isNew] = _unpacked.try_emplace(bufferView);
   if (isNew) {
-    constexpr std::size_t MOST_PACKING = 16;
     _unpackedBytes += std::size_t{packed->Count} * packed->ByteStride;
-    if (_unpackedBytes > MOST_PACKING * _bytes->size()) Refuse("its numbers unpack to too many.");
+    if (_unpackedBytes > std::max(ALWAYS_BYTES, MOST_PACKING * _bytes->size()))
+      Refuse("its numbers unpack to too many.");
     known->second = UnpackView(stored(*packed), *packed);
   }
   return known->second;
@@ -187,7 +191,7 @@ void GlbFile::Read(const GltfAccessor& accessor, const std::vector<std::uint32_t
       std::memcpy(target, entry, size);
     else
       for (std::size_t c = 0; c < components; ++c)
-        target[c] = number.Read(entry + c * number.Size, accessor.Normalized);
+        target[c] = ValueOf(number.Read(entry + c * number.Size), accessor, number);
   }
 }
 
@@ -196,6 +200,15 @@ std::vector<Vector4> GlbFile::ReadVectors(std::uint32_t index, const std::vector
   std::vector<Vector4> vectors(chosen.size(), otherwise);
   Read(EntryOf(Description.Accessors, index), chosen, 4, [&](std::size_t entry) { return &vectors[entry][0]; });
   return vectors;
+}
+
+void GlbFile::Interpret(std::uint32_t index, std::vector<Vector4>& unpacked, const Vector4& otherwise) const {
+  const GltfAccessor& accessor = EntryOf(Description.Accessors, index);
+  const NumberType& number = ComponentOf(accessor.ComponentType);
+  const auto components = static_cast<int>(ComponentCountOf(accessor.Type));
+  for (Vector4& vector : unpacked)
+    for (int c = 0; c < Vector4::length(); ++c)
+      vector[c] = c < components ? ValueOf(vector[c], accessor, number) : otherwise[c];
 }
 
 std::vector<Matrix4> GlbFile::ReadMatrices(std::uint32_t index, std::size_t count) const {

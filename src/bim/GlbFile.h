@@ -70,19 +70,22 @@ PLOM_DESCRIBE(GltfPrimitiveExtensions, (Packed, "KHR_draco_mesh_compression"))
 
 enum class GltfMode { Points, Lines, LineLoop, LineStrip, Triangles, TriangleStrip, TriangleFan };
 
+// Each target tells how far the vertices are from their own values when its weight is 1.
 struct GltfPrimitive {
   GltfAttributes Attributes;
+  std::vector<GltfAttributes> Targets;
   GltfIndex Indices, Material;
   std::uint32_t Mode = static_cast<std::uint32_t>(GltfMode::Triangles);
   GltfPrimitiveExtensions Extensions;
 };
-PLOM_DESCRIBE(GltfPrimitive, Attributes, Indices, Material, Mode, Extensions)
+PLOM_DESCRIBE(GltfPrimitive, Attributes, Targets, Indices, Material, Mode, Extensions)
 
 struct GltfMesh {
   std::string Name;
   std::vector<GltfPrimitive> Primitives;
+  std::vector<float> Weights;  // of the targets at rest, unless its node has others
 };
-PLOM_DESCRIBE(GltfMesh, Name, Primitives)
+PLOM_DESCRIBE(GltfMesh, Name, Primitives, Weights)
 
 // The bones that a mesh hangs on are nodes.
 struct GltfSkin {
@@ -106,9 +109,10 @@ struct GltfNode {
   GltfIndex Mesh, Skin;
   std::vector<std::uint32_t> Children;
   std::vector<double> Matrix, Translation, Rotation, Scale;
+  std::vector<float> Weights;
   GltfNodeExtensions Extensions;
 };
-PLOM_DESCRIBE(GltfNode, Name, Mesh, Skin, Children, Matrix, Translation, Rotation, Scale, Extensions)
+PLOM_DESCRIBE(GltfNode, Name, Mesh, Skin, Children, Matrix, Translation, Rotation, Scale, Weights, Extensions)
 
 struct GltfScene {
   std::vector<std::uint32_t> Nodes;
@@ -230,6 +234,8 @@ class GlbFile {
   std::vector<Vector4> ReadVectors(std::uint32_t accessor, const std::vector<std::uint32_t>& chosen,
                                    const Vector4& otherwise) const;
   std::vector<Matrix4> ReadMatrices(std::uint32_t accessor, std::size_t count) const;
+  // What that accessor makes of numbers that have been unpacked elsewhere.
+  void Interpret(std::uint32_t accessor, std::vector<Vector4>& unpacked, const Vector4& otherwise) const;
 
  private:
   // Entries that follow each other at that distance.

@@ -67,11 +67,13 @@ std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& 
 
 }  // namespace
 
-GlbMesh GlbMeshes::Read(std::uint32_t index, const GlbSetting& setting) {
+GlbMesh GlbMeshes::Read(std::uint32_t index, GlbSetting setting) {
   GlbMesh read;
   MeshData data;
   data.Submeshes.clear();
-  for (const GltfPrimitive& primitive : EntryOf(_file.Description.Meshes, index).Primitives) {
+  const GltfMesh& mesh = EntryOf(_file.Description.Meshes, index);
+  if (setting.Weights.empty()) setting.Weights = mesh.Weights;
+  for (const GltfPrimitive& primitive : mesh.Primitives) {
     const GlbSurfaces::Surface& surface = _surfaces.Of(primitive.Material);
     MeshData part = Read(primitive, surface, setting);
     if (part.Indices().empty()) continue;
@@ -107,12 +109,21 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
   const std::vector<std::uint32_t> used = TakeVertices(indices);
   _budget.Spend(used.size());
   // Nothing where the vertices have none of that name.
-  const auto read = [&](const std::string& name, const Vector4& otherwise) -> std::vector<Vector4> {
-    if (unpacked)
-      if (const auto* values = FindIn(unpacked->Attributes, name)) return Chosen(*values, used);
+  const auto readOwn = [&](const std::string& name, const Vector4& otherwise) -> std::vector<Vector4> {
     const std::uint32_t* accessor = FindIn(primitive.Attributes, name);
+    if (unpacked)
+      if (const auto* stored = FindIn(unpacked->Attributes, name)) {
+        std::vector<Vector4> values = Chosen(*stored, used);
+        if (accessor) _file.Interpret(*accessor, values, otherwise);
+        return values;
+      }
     if (!accessor || !_file.HasNumbers(*accessor)) return {};
     return _file.ReadVectors(*accessor, used, otherwise);
+  };
+  const auto read = [&](const std::string& name, const Vector4& otherwise) {
+    std::vector<Vector4> values = readOwn(name, otherwise);
+    if (!values.empty()) Morph(primitive, setting.Weights, name, used, values);
+    return values;
   };
 
   const std::vector<Vector4> places = read("POSITION", Vector4(0)), normals = read("NORMAL", Vector4(0));
@@ -142,6 +153,18 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
     if (surface.IsOpaque) part.Colours.back().A = 1;
   }
   return part;
+}
+
+// Adds what the targets change of the vertices' values.
+void GlbMeshes::Morph(const GltfPrimitive& primitive, const std::vector<float>& weights, const std::string& name,
+                      const std::vector<std::uint32_t>& used, std::vector<Vector4>& values) {
+  for (std::size_t i = 0; i < std::min(weights.size(), primitive.Targets.size()); ++i) {
+    const std::uint32_t* accessor = FindIn(primitive.Targets[i], name);
+    if (weights[i] == 0 || !accessor || !_file.HasNumbers(*accessor)) continue;
+    _budget.Spend(used.size());
+    const std::vector<Vector4> changes = _file.ReadVectors(*accessor, used, Vector4(0));
+    for (std::size_t vertex = 0; vertex < used.size(); ++vertex) values[vertex] += weights[i] * changes[vertex];
+  }
 }
 
 // Clockwise, while the file has triangles against the clock. Points are left out.

@@ -14,6 +14,7 @@ struct GlbMesh {
 // Where the corners of a mesh go: to their places round that origin, or with the bones that hold them.
 struct GlbSetting {
   glm::dvec3 Origin{0};
+  std::vector<float> Weights = {};  // of the mesh's targets; none: its own ones
   std::vector<glm::dmat4> Bones = {};
 };
 
@@ -21,12 +22,14 @@ class GlbMeshes {
  public:
   GlbMeshes(const GlbFile& file, VertexBudget& budget) : _file(file), _budget(budget), _surfaces(file) {}
 
-  GlbMesh Read(std::uint32_t mesh, const GlbSetting& setting);
+  GlbMesh Read(std::uint32_t mesh, GlbSetting setting);
   // Why something has been left out; empty when nothing has.
   const std::string& Missing() const { return _missing; }
 
  private:
   MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbSetting& setting);
+  void Morph(const GltfPrimitive& primitive, const std::vector<float>& weights, const std::string& name,
+             const std::vector<std::uint32_t>& used, std::vector<Vector4>& values);
   Submesh SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,
                     const std::optional<UnpackedMesh>& unpacked);
 

@@ -7,7 +7,7 @@ namespace {
 
 constexpr int DEEPEST_NESTING = 100;
 constexpr double FARTHEST_PLACE = 1e8;     // metres from the model's origin; also the largest scale
-constexpr double EXACT_PLACE = 1000;       // metres up to which single precision tells a tenth of a millimetre
+constexpr double EXACT_PLACE = 20'000;     // metres up to which single precision tells a millimetre
 constexpr std::uint32_t OBJECT_COST = 12;  // vertices
 
 template <int SIZE>
@@ -124,10 +124,10 @@ class GlbReader {
     } else if (node.Extensions.Instances) {
       for (const Place& place : PlacesOf(*node.Extensions.Instances)) {
         const Holder copy = AddPart(name, place, holder);
-        SetShape(_chunk.back(), MeshOf(*node.Mesh, copy.Origin));
+        SetShape(_chunk.back(), MeshOf(node, copy.Origin));
       }
     } else {
-      SetShape(_chunk.back(), MeshOf(*node.Mesh, holder.Origin));
+      SetShape(_chunk.back(), MeshOf(node, holder.Origin));
     }
     return holder;
   }
@@ -186,9 +186,9 @@ class GlbReader {
   }
 
   // Parts may share a mesh.
-  const GlbMesh& MeshOf(std::uint32_t index, const glm::dvec3& origin) {
-    const auto [known, isNew] = _meshes.try_emplace({index, origin.x, origin.y, origin.z});
-    if (isNew) known->second = _reader.Read(index, {origin});
+  const GlbMesh& MeshOf(const GltfNode& node, const glm::dvec3& origin) {
+    const auto [known, isNew] = _meshes.try_emplace({*node.Mesh, origin.x, origin.y, origin.z, node.Weights});
+    if (isNew) known->second = _reader.Read(*node.Mesh, {origin, node.Weights});
     return known->second;
   }
 
@@ -196,7 +196,7 @@ class GlbReader {
     const GltfSkin& skin = EntryOf(_description.Skins, *node.Skin);
     std::vector<Matrix4> toBones(skin.Joints.size(), Matrix4(1));
     if (skin.InverseBindMatrices) toBones = _file.ReadMatrices(*skin.InverseBindMatrices, toBones.size());
-    GlbSetting setting;
+    GlbSetting setting{.Weights = node.Weights};
     for (std::size_t i = 0; i < toBones.size(); ++i)
       setting.Bones.push_back(EntryOf(_toModel, skin.Joints[i]) * glm::dmat4(toBones[i]));
     return _reader.Read(*node.Mesh, setting);
@@ -206,7 +206,7 @@ class GlbReader {
   const GltfDescription& _description;
   VertexBudget _budget;
   GlbMeshes _reader;
-  std::map<std::tuple<std::uint32_t, double, double, double>, GlbMesh> _meshes;
+  std::map<std::tuple<std::uint32_t, double, double, double, std::vector<float>>, GlbMesh> _meshes;
   std::vector<glm::dmat4> _toModel;                               // of each node
   std::vector<std::pair<std::size_t, const GltfNode*>> _onBones;  // parts whose mesh needs all bones in their places
   ConvertedChunk _chunk;

@@ -28,7 +28,7 @@ UnpackedMesh UnpackMesh(std::string_view packed, const GltfAttributes& attribute
   draco::Decoder decoder;
   const auto decoded = decoder.DecodeMeshFromBuffer(&buffer);
   if (!decoded.ok()) Refuse();
-  const draco::Mesh& mesh = *decoded.value();
+  draco::Mesh& mesh = *decoded.value();
   if (mesh.num_points() > mostVertices || mesh.num_faces() > mostVertices) Refuse();
 
   UnpackedMesh unpacked;
@@ -39,9 +39,12 @@ UnpackedMesh UnpackMesh(std::string_view packed, const GltfAttributes& attribute
       if (corner.value() >= mesh.num_points()) Refuse();
       unpacked.Corners.push_back(corner.value());
     }
-  for (const auto& [name, number] : attributes)
-    if (const draco::PointAttribute* attribute = mesh.GetAttributeByUniqueId(number))
-      unpacked.Attributes.emplace_back(name, ValuesOf(*attribute, mesh.num_points()));
+  for (const auto& [name, number] : attributes) {
+    const int place = mesh.GetAttributeIdByUniqueId(number);
+    if (place < 0) continue;
+    mesh.attribute(place)->set_normalized(false);
+    unpacked.Attributes.emplace_back(name, ValuesOf(*mesh.attribute(place), mesh.num_points()));
+  }
   return unpacked;
 }
 

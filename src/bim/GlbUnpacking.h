@@ -8,7 +8,7 @@ namespace plom {
 struct UnpackedMesh {
   std::vector<std::uint32_t> Corners;  // three for each triangle
   std::size_t VertexCount = 0;
-  JsonMap<std::vector<Vector4>> Attributes;  // one entry for each vertex
+  JsonMap<std::vector<Vector4>> Attributes;  // one entry for each vertex, as stored: see GlbFile::Interpret
 };
 // With those of the attributes that the names ask for.
 UnpackedMesh UnpackMesh(std::string_view packed, const GltfAttributes& attributes, std::size_t mostVertices);

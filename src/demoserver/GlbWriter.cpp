@@ -16,14 +16,23 @@ void Append(std::string& bytes, const T& value) {
 }
 
 template <class T>
-void AddAttribute(draco::Mesh& mesh, draco::GeometryAttribute::Type type, int components,
-                  const std::vector<T>& values) {
+void AddAttribute(draco::Mesh& mesh, draco::GeometryAttribute::Type type, int components, const std::vector<T>& values,
+                  draco::DataType numbers = draco::DT_FLOAT32) {
   draco::GeometryAttribute attribute;
-  attribute.Init(type, nullptr, static_cast<std::int8_t>(components), draco::DT_FLOAT32, false,
-                 static_cast<std::int64_t>(components * sizeof(float)), 0);
+  attribute.Init(type, nullptr, static_cast<std::int8_t>(components), numbers, false,
+                 components * std::int64_t{draco::DataTypeLength(numbers)}, 0);
   const int number = mesh.AddAttribute(attribute, true, static_cast<std::uint32_t>(values.size()));
   for (std::uint32_t i = 0; i < values.size(); ++i)
     mesh.attribute(number)->SetAttributeValue(draco::AttributeValueIndex(i), &values[i]);
+}
+
+std::string Packed(draco::Mesh& mesh, const std::vector<std::uint32_t>& corners) {
+  for (std::size_t i = 0; i + 2 < corners.size(); i += 3)
+    mesh.AddFace({draco::PointIndex(corners[i]), draco::PointIndex(corners[i + 1]), draco::PointIndex(corners[i + 2])});
+  draco::Encoder encoder;
+  draco::EncoderBuffer packed;
+  if (!encoder.EncodeMeshToBuffer(mesh, &packed).ok()) throw std::runtime_error("The mesh cannot be packed.");
+  return {packed.data(), packed.size()};
 }
 
 // Its attributes are numbered by their order: places, normals, texture places.
@@ -33,13 +42,7 @@ std::string PackedMesh(const MeshData& shape) {
   AddAttribute(mesh, draco::GeometryAttribute::POSITION, 3, shape.Positions);
   AddAttribute(mesh, draco::GeometryAttribute::NORMAL, 3, shape.Normals);
   if (!shape.Uv0.empty()) AddAttribute(mesh, draco::GeometryAttribute::TEX_COORD, 2, shape.Uv0);
-  const std::vector<std::uint32_t>& corners = shape.Indices();
-  for (std::size_t i = 0; i + 2 < corners.size(); i += 3)
-    mesh.AddFace({draco::PointIndex(corners[i]), draco::PointIndex(corners[i + 1]), draco::PointIndex(corners[i + 2])});
-  draco::Encoder encoder;
-  draco::EncoderBuffer packed;
-  if (!encoder.EncodeMeshToBuffer(mesh, &packed).ok()) throw std::runtime_error("The mesh cannot be packed.");
-  return {packed.data(), packed.size()};
+  return Packed(mesh, shape.Indices());
 }
 
 std::string PackedNumbers(const std::string& bytes, std::size_t stride, std::string_view mode) {
@@ -120,7 +123,32 @@ int GlbWriter::AddPositions(const std::vector<Vector3>& positions, bool isPacked
       Format(R"(,"min":[{0},{1},{2}],"max":[{3},{4},{5}])", low.x, low.y, low.z, high.x, high.y, high.z));
 }
 
+std::string GlbWriter::AddShares(const MeshData& shape) {
+  draco::Mesh mesh;
+  mesh.set_num_points(static_cast<std::uint32_t>(shape.Positions.size()));
+  std::string attributes, packed;
+  const auto add = [&](const char* name, draco::GeometryAttribute::Type type, const auto& vectors) {
+    std::vector<glm::i16vec3> shares;
+    for (const auto& vector : vectors) shares.emplace_back(glm::round(Vector3(vector) * 32767.0f));
+    if (shares.empty()) return;
+    const std::string comma = attributes.empty() ? "" : ",";
+    packed += Format(R"({0}"{1}":{2})", comma, name, mesh.num_attributes());
+    attributes += Format(R"({0}"{1}":{2})", comma, name,
+                         AddAccessor({5122, "VEC3"}, NO_VIEW, shares.size(), R"(,"normalized":true)"));
+    AddAttribute(mesh, type, 3, shares, draco::DT_INT16);
+  };
+  add("POSITION", draco::GeometryAttribute::POSITION, shape.Positions);
+  add("NORMAL", draco::GeometryAttribute::GENERIC, shape.Normals);
+  std::vector<Vector3> colours;
+  for (const Colour& colour : shape.Colours) colours.emplace_back(colour.R, colour.G, colour.B);
+  add("COLOR_0", draco::GeometryAttribute::COLOR, colours);
+  return Format(R"("attributes":{{{0}}},"extensions":{{"KHR_draco_mesh_compression":{{"bufferView":{1},)"
+                R"("attributes":{{{2}}}}}}})",
+                attributes, Store(Packed(mesh, shape.Indices()), ""), packed);
+}
+
 std::string GlbWriter::AddMesh(const MeshData& shape) {
+  if (_packing == Packing::Shares) return AddShares(shape);
   const bool isPacked = _packing == Packing::Meshes;
   std::string attributes =
                   Format(R"("POSITION":{0},"NORMAL":{1})", AddPositions(shape.Positions, isPacked),
@@ -148,7 +176,7 @@ std::string GlbWriter::File(const std::string& description) const {
     buffers += Format(R"(,{{"byteLength":{0}}})", _unpackedBytes);
     extensions = R"("extensionsRequired":["EXT_meshopt_compression"],)";
   }
-  if (_packing == Packing::Meshes) extensions = R"("extensionsRequired":["KHR_draco_mesh_compression"],)";
+  if (_packing >= Packing::Meshes) extensions = R"("extensionsRequired":["KHR_draco_mesh_compression"],)";
   std::string scene =
       Format(R"({{"asset":{{"version":"2.0"}},{0}{1},"accessors":[{2}],"bufferViews":[{3}],"buffers":[{4}]}})",
              extensions, description, Join(_accessors, ","), Join(_views, ","), buffers);

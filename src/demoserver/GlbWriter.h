@@ -7,7 +7,8 @@ namespace plom {
 
 class GlbWriter {
  public:
-  enum class Packing { None, Views, Meshes };  // of the numbers, and of whole meshes
+  // Of the numbers; of whole meshes; of meshes whose numbers are shares of the largest whole one: no longer than 1 m.
+  enum class Packing { None, Views, Meshes, Shares };
 
   explicit GlbWriter(Packing packing = Packing::None) : _packing(packing) {}
 
@@ -41,6 +42,7 @@ class GlbWriter {
     return {reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof(T)};
   }
   int AddAccessor(const Kind& kind, int view, std::size_t count, const std::string& more = {});
+  std::string AddShares(const MeshData& shape);
   int AddPositions(const std::vector<Vector3>& positions, bool isPacked);
   int AddView(const std::string& bytes, std::size_t stride, const char* mode);
   int Store(const std::string& bytes, const std::string& members);

@@ -34,18 +34,20 @@ std::string EveryPart(GlbWriter::Packing packing) {
             places = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
             turns = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
             wire = writer.AddSparse(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
+            open = writer.AddSparse(4, {1, 2}, {{1, 0, 0}, {1, 0, 0}}),
             picture = writer.AddPicture(EncodePng(Image(8, 8, WHITE)));
   barrier.insert(barrier.find('{') + 1, Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", joints, weights));
   return writer.File(Format(
       R"("scenes":[{{"nodes":[0]}}],"nodes":[{{"children":[1,2,3,4,5],"translation":[-4500000,0,0]}},{{"mesh":0,)"
       R"("translation":[4500000,0,0]}},{{"mesh":0,"translation":[4500001,0,0],"extensions":{{"EXT_mesh_gpu_instancing":)"
       R"({{"attributes":{{"TRANSLATION":{0},"ROTATION":{1}}}}}}}}},{{"mesh":1,"skin":0}},{{"mesh":2}},{{"scale":[2,2,2]}}],)"
-      R"("skins":[{{"joints":[4,5],"inverseBindMatrices":{2}}}],"meshes":[{{"primitives":[{{{3},"material":0}}]}},)"
+      R"("skins":[{{"joints":[4,5],"inverseBindMatrices":{2}}}],"meshes":[{{"weights":[0.5],"primitives":[{{{3},"material":0,)"
+      R"("targets":[{{"POSITION":{7},"NORMAL":{7}}}]}}]}},)"
       R"({{"primitives":[{{{4}}}]}},{{"primitives":[{{"attributes":{{"POSITION":{5}}},"mode":3}}]}}],)"
       R"("materials":[{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{"KHR_texture_transform":)"
       R"({{"scale":[3,3],"rotation":0.5}}}}}}}}}}],"textures":[{{"source":0,"sampler":0}}],"samplers":[{{"wrapS":33071}}],)"
       R"("images":[{{"bufferView":{6}}}])",
-      places, turns, toBones, wall, barrier, wire, picture));
+      places, turns, toBones, wall, barrier, wire, picture, open));
 }
 
 std::vector<Sample> Samples() {
@@ -63,8 +65,9 @@ std::vector<Sample> Samples() {
   add(BimNodeType::I3sMesh, true, hall.I3sMesh(), picture);
   add(BimNodeType::I3sMesh, false, hall.I3sMesh(), picture);
   add(BimNodeType::IModel, true, hall.IModel());
-  for (const auto packing : {GlbWriter::Packing::None, GlbWriter::Packing::Views, GlbWriter::Packing::Meshes}) {
-    add(BimNodeType::GlbModel, true, hall.Glb(packing));
+  using enum GlbWriter::Packing;
+  for (const auto packing : {None, Views, Meshes, Shares}) {
+    if (packing != Shares) add(BimNodeType::GlbModel, true, hall.Glb(packing));
     add(BimNodeType::GlbModel, true, EveryPart(packing));
   }
   return samples;

@@ -377,6 +377,74 @@ TEST(Formats, ARepeatedPartStandsAtEachOfItsPlaces) {
   EXPECT_EQ(chunk[0][2].ElementId, "door");
 }
 
+// An optimiser has rounded its numbers to whole ones and packed them.
+TEST(Formats, SharesMeanTheSameInAPackedMesh) {
+  MeshData shape = Triangle();
+  shape.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
+  GlbWriter writer(GlbWriter::Packing::Shares);
+  const std::string mesh = writer.AddMesh(shape);
+  const auto chunk =
+      Convert(NodeOf(BimNodeType::GlbModel),
+              writer.File(R"("nodes":[{"mesh":0,"scale":[20,20,20]}],"materials":[{"alphaMode":"BLEND"}],)"
+                          R"("meshes":[{"primitives":[{"material":0,)" +
+                          mesh + "}]}]"));
+  ExpectCorners(chunk[0], {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}});
+  const MeshData& read = chunk[0][0].Shape->Data();
+  EXPECT_TRUE(NearlyEqual(read.Normals.at(0), UP));
+  EXPECT_TRUE(std::ranges::any_of(read.Colours, [](const Colour& colour) {
+    return std::abs(colour.R - 0.735f) < 0.001f && colour.G == 0 && colour.A == 1;
+  }));
+}
+
+// A village's lamps: each in its place, however far from the survey point, and all of them with one shape.
+TEST(Formats, ManyPartsShareAShapeFarFromTheOrigin) {
+  constexpr int LAMPS = 200;
+  MeshData shape = Triangle();
+  for (int i = 0; i < 2000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
+  GlbWriter writer(GlbWriter::Packing::Shares);
+  const std::string mesh = writer.AddMesh(shape);
+  std::vector<std::string> nodes;
+  for (int i = 0; i < LAMPS; ++i)
+    nodes.push_back(Format(R"({{"mesh":0,"translation":[{0},0,15000],"scale":[0.01,0.01,0.01]}})", 10 * i));
+  const auto chunk =
+      Convert(NodeOf(BimNodeType::GlbModel),
+              writer.File(Format(R"("nodes":[{0}],"meshes":[{{"primitives":[{{{1}}}]}}])", Join(nodes, ","), mesh)));
+  ASSERT_EQ(chunk.at(0).size(), std::size_t{LAMPS});
+  for (const ConvertedMesh& lamp : chunk[0]) EXPECT_EQ(lamp.Shape, chunk[0][0].Shape);
+  EXPECT_LT(glm::distance(CornersOf(chunk[0]).back(), {0, 0, 15000}), 0.02f);
+}
+
+TEST(Formats, ASmallFileMayShowOneShapeInManyColours) {
+  MeshData shape = Triangle();
+  for (int i = 0; i < 1000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
+  GlbWriter writer;
+  const std::string mesh = writer.AddMesh(shape);
+  std::vector<std::string> chairs, nodes;
+  for (int i = 0; i < 50; ++i) {
+    chairs.push_back(Format(R"({{"primitives":[{{{0}}}]}})", mesh));
+    nodes.push_back(Format(R"({{"mesh":{0}}})", i));
+  }
+  const auto chunk =
+      Convert(NodeOf(BimNodeType::GlbModel),
+              writer.File(Format(R"("nodes":[{0}],"meshes":[{1}])", Join(nodes, ","), Join(chairs, ","))));
+  EXPECT_EQ(chunk.at(0).size(), chairs.size());
+}
+
+// A door that stands half open, and another that its node opens wide.
+TEST(Formats, ShapesRestWithTheWeightsOfTheirTargets) {
+  GlbWriter writer;
+  const std::string mesh = writer.AddMesh(Triangle());
+  const int wide = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
+            high = writer.AddSparse(3, {1}, {{0, 4, 0}});
+  const auto chunk =
+      Convert(NodeOf(BimNodeType::GlbModel),
+              writer.File(Format(
+                  R"("nodes":[{{"mesh":0}},{{"mesh":0,"weights":[0,1],"translation":[10,0,0]}}],"meshes":[{{)"
+                  R"("weights":[0.5,0],"primitives":[{{{0},"targets":[{{"POSITION":{1}}},{{"POSITION":{2}}}]}}]}}])",
+                  mesh, wide, high)));
+  ExpectCorners(chunk[0], {{2, 0, 0}, {0, 1, 0}, {0, 0, 1}, {11, 0, 0}, {10, 5, 0}, {10, 0, 1}});
+}
+
 TEST(Formats, CornersStandWhereTheirBonesHoldThem) {
   GlbWriter writer;
   MeshData shape = Triangle();
