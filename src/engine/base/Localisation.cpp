@@ -1,10 +1,13 @@
 #include "Localisation.h"
 
 #include <map>
-#include <set>
+#include <unordered_set>
 
+#include "Culture.h"
 #include "Files.h"
 #include "Json.h"
+#include "OwnLetters.h"
+#include "Text.h"
 
 namespace plom {
 namespace {
@@ -16,6 +19,7 @@ using Terms = std::map<std::string, std::string, std::less<>>;
 struct Table {
   std::map<std::string, Terms, std::less<>> ByLanguage;
   std::string Current{FALLBACK};
+  std::unordered_set<char32_t> Letters;  // of the current language and the fallback; empty until asked for
   Event<> Changed;
 };
 
@@ -31,9 +35,24 @@ const std::string* Find(std::string_view language, std::string_view term) {
   return text == terms->second.end() ? nullptr : &text->second;
 }
 
+const std::unordered_set<char32_t>& Letters() {
+  auto& letters = State().Letters;
+  if (!letters.empty()) return letters;
+  for (const auto& [language, terms] : State().ByLanguage) {
+    if (language != State().Current && language != FALLBACK) continue;
+    for (const auto& [term, text] : terms)
+      for (const std::string& shown : {text, ToUpperForUser(text)}) {
+        const std::u32string points = ToCodePoints(shown);
+        letters.insert(points.begin(), points.end());
+      }
+  }
+  return letters;
+}
+
 }  // namespace
 
 void LoadLocalisation(const std::filesystem::path& folder) {
+  State().Letters.clear();
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
     const std::string language = file.path().stem().extension().string();  // ROOM.LANGUAGE.json
     if (file.path().extension() != ".json" || language.size() != 3) continue;
@@ -58,7 +77,13 @@ void SetLanguage(std::string_view code) {
     throw std::invalid_argument("There are no texts in the language " + std::string(code) + ".");
   if (State().Current == code) return;
   State().Current = code;
+  State().Letters.clear();
   State().Changed.Invoke();
+}
+
+bool IsOwnLetter(char32_t letter) {
+  constexpr char32_t WESTERN = 0x100;  // the letters before it, with all digits and signs of common use
+  return letter < WESTERN || Letters().contains(letter);
 }
 
 std::string CurrentLanguage() { return State().Current; }

@@ -11,12 +11,14 @@
 #include "EngineLog.h"
 #include "Graphics.h"
 #include "Kerning.h"
+#include "OwnLetters.h"
 
 namespace plom {
 namespace {
 
-constexpr int GROWTH = 512;           // rows
-constexpr int LARGEST_HEIGHT = 8192;  // some 4,000 letters
+constexpr int GROWTH = 512;                      // rows
+constexpr int LARGEST_HEIGHT = 8192;             // some 4,000 letters
+constexpr int KEPT_HEIGHT = LARGEST_HEIGHT / 4;  // for the application's own letters, whatever stands in records
 constexpr char32_t MISSING = U'□';
 constexpr std::array FONT_FILES{"Roboto-Regular.ttf",    "Roboto-Bold.ttf",           "Roboto-Italic.ttf",
                                 "Roboto-BoldItalic.ttf", "DroidSansFallbackFull.ttf", "Symbola.ttf"};
@@ -125,8 +127,12 @@ FontAtlas::~FontAtlas() = default;
 
 const Letter& FontAtlas::Get(char32_t codePoint, FontStyle style) {
   const std::uint32_t key = static_cast<std::uint32_t>(codePoint) << 2 | static_cast<std::uint32_t>(style);
-  const auto known = _letters.find(key);
-  return known != _letters.end() ? known->second : _letters.emplace(key, Draw(codePoint, style)).first->second;
+  const auto [known, isNew] = _letters.try_emplace(key);
+  if (isNew) known->second = &Find(codePoint, style);
+  Letter& letter = *known->second;
+  // Another language may have made it the application's own.
+  if (letter.LacksRoom && IsOwnLetter(codePoint)) Draw(letter, true);
+  return letter;
 }
 
 float FontAtlas::KerningBetween(const Letter& left, const Letter& right) const {
@@ -135,22 +141,32 @@ float FontAtlas::KerningBetween(const Letter& left, const Letter& right) const {
   return static_cast<float>(_fonts->Pairs[font].Between(left.Glyph, right.Glyph)) / _fonts->Faces[font]->units_per_EM;
 }
 
-Letter FontAtlas::Draw(char32_t codePoint, FontStyle style) {
-  Letter letter;
-  if (IsUnseen(codePoint)) return letter;
-  for (const auto& [point, font] : {std::pair(codePoint, static_cast<int>(style)), std::pair(codePoint, EASTERN),
-                                    std::pair(codePoint, SYMBOLS), std::pair(MISSING, SYMBOLS)}) {
-    letter.Font = font;
-    letter.Glyph = FT_Get_Char_Index(_fonts->Faces[static_cast<std::size_t>(font)], point);
-    if (letter.Glyph != 0) break;
+Letter& FontAtlas::Find(char32_t codePoint, FontStyle style) {
+  if (IsUnseen(codePoint)) return _unseen;
+  int font = 0;
+  unsigned glyph = 0;
+  for (const auto& [point, candidate] : {std::pair(codePoint, static_cast<int>(style)), std::pair(codePoint, EASTERN),
+                                         std::pair(codePoint, SYMBOLS), std::pair(MISSING, SYMBOLS)}) {
+    font = candidate;
+    glyph = FT_Get_Char_Index(_fonts->Faces[static_cast<std::size_t>(font)], point);
+    if (glyph != 0) break;
   }
+  const auto [drawn, isNew] = _glyphs.try_emplace(std::uint64_t{glyph} << 8 | static_cast<std::uint64_t>(font));
+  Letter& letter = drawn->second;
+  letter.Font = font;
+  letter.Glyph = glyph;
+  if (isNew) Draw(letter, IsOwnLetter(codePoint));
+  return letter;
+}
+
+void FontAtlas::Draw(Letter& letter, bool isOwn) {
   const FT_Face face = _fonts->Faces[static_cast<std::size_t>(letter.Font)];
-  if (FT_Load_Glyph(face, letter.Glyph, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) != 0) return letter;
+  if (FT_Load_Glyph(face, letter.Glyph, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) != 0) return;
   constexpr float WHOLE = 65536;
   letter.Advance = static_cast<float>(face->glyph->linearHoriAdvance) / WHOLE / EM_PIXELS;
 
   Flattener outline(face->glyph->outline);
-  if (outline.Edges.empty()) return letter;
+  if (outline.Edges.empty()) return;
   Vector2 minimum = outline.Edges.front().From, maximum = minimum;
   for (const OutlineEdge& edge : outline.Edges) {
     minimum = glm::min(minimum, glm::min(edge.From, edge.To));
@@ -159,33 +175,38 @@ Letter FontAtlas::Draw(char32_t codePoint, FontStyle style) {
   minimum = glm::floor(minimum) - static_cast<float>(SPREAD);
   maximum = glm::ceil(maximum) + static_cast<float>(SPREAD);
   for (OutlineEdge& edge : outline.Edges) edge = {edge.From - minimum, edge.To - minimum};
-  const Vector2 size = maximum - minimum;
-  const int width = static_cast<int>(size.x), height = static_cast<int>(size.y);
+  const int width = static_cast<int>(maximum.x - minimum.x), height = static_cast<int>(maximum.y - minimum.y);
   letter.Minimum = minimum / static_cast<float>(EM_PIXELS);
   letter.Maximum = maximum / static_cast<float>(EM_PIXELS);
-  Put(letter, MakeDistanceField(outline.Edges, width, height, SPREAD), width, height);
-  return letter;
-}
+  letter.LacksRoom = !TakeRoom(letter, width, height, isOwn);
+  if (letter.LacksRoom) return;
 
-void FontAtlas::Put(Letter& letter, const std::vector<std::uint8_t>& picture, int width, int height) {
-  constexpr int GAP = 1;
-  if (_rowEnd + width > WIDTH) {
-    _rowTop += _rowHeight + GAP;
-    _rowHeight = _rowEnd = 0;
-  }
-  if (width > WIDTH || _rowTop + height > LARGEST_HEIGHT) {
-    WriteLog(LogKind::Warning, "There is no room for more letters; one stays blank.");
-    return;
-  }
-  _rowHeight = std::max(_rowHeight, height);
-  while (_rowTop + _rowHeight > Height()) _pixels.resize(_pixels.size() + static_cast<std::size_t>(WIDTH) * GROWTH, 0);
+  const std::vector<std::uint8_t> picture = MakeDistanceField(outline.Edges, width, height, SPREAD);
+  const auto left = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.x),
+             top = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.y);
   for (int row = 0; row < height; ++row)
     std::copy_n(picture.begin() + static_cast<std::ptrdiff_t>(row) * width, width,
-                _pixels.begin() + static_cast<std::ptrdiff_t>(_rowTop + row) * WIDTH + _rowEnd);
+                _pixels.begin() + (top + row) * WIDTH + left);
+}
+
+// In rows from left to right.
+bool FontAtlas::TakeRoom(Letter& letter, int width, int height, bool isOwn) {
+  constexpr int GAP = 1;
+  const bool fitsRow = _rowEnd + width <= WIDTH;
+  const int top = fitsRow ? _rowTop : _rowTop + _rowHeight + GAP;
+  if (width > WIDTH || top + height > LARGEST_HEIGHT - (isOwn ? 0 : KEPT_HEIGHT)) {
+    if (!std::exchange(_wasFull, true))
+      WriteLog(LogKind::Warning, "There is no room for more letters; some stay blank.");
+    return false;
+  }
+  if (!fitsRow) _rowTop = top, _rowHeight = _rowEnd = 0;
+  _rowHeight = std::max(_rowHeight, height);
+  while (_rowTop + _rowHeight > Height()) _pixels.resize(_pixels.size() + static_cast<std::size_t>(WIDTH) * GROWTH, 0);
   letter.AtlasMinimum = {_rowEnd, _rowTop};
   letter.AtlasMaximum = letter.AtlasMinimum + Vector2(width, height);
   _changes.emplace_back(_rowTop, _rowTop + height);
   _rowEnd += width + GAP;
+  return true;
 }
 
 std::pair<int, int> FontAtlas::RowsSince(std::uint32_t version) const {

@@ -16,7 +16,8 @@ struct Letter {
   Vector2 Minimum{0}, Maximum{0};            // of the picture, margin included; empty for blanks
   Vector2 AtlasMinimum{0}, AtlasMaximum{0};  // pixels
   int Font = 0;
-  unsigned Glyph = 0;  // in its font
+  unsigned Glyph = 0;      // in its font
+  bool LacksRoom = false;  // and stays blank
 
   bool HasPicture() const { return AtlasMaximum.x > AtlasMinimum.x; }
 };
@@ -27,7 +28,9 @@ class FontAtlas {
   static constexpr int EM_PIXELS = 56;
   static constexpr int SPREAD = 6;  // pixels on both sides of the outline that the field covers
 
-  static FontAtlas& Instance();  // std::runtime_error when a font is missing or damaged
+  FontAtlas();  // std::runtime_error when a font is missing or damaged
+  ~FontAtlas();
+  static FontAtlas& Instance();  // the one that is drawn
 
   const Letter& Get(char32_t codePoint, FontStyle style);
   float KerningBetween(const Letter& left, const Letter& right) const;  // ems, negative when closer
@@ -42,18 +45,20 @@ class FontAtlas {
   std::pair<int, int> RowsSince(std::uint32_t version) const;
 
  private:
-  FontAtlas();
-  ~FontAtlas();
-  Letter Draw(char32_t codePoint, FontStyle style);
-  void Put(Letter& letter, const std::vector<std::uint8_t>& picture, int width, int height);
+  Letter& Find(char32_t codePoint, FontStyle style);
+  void Draw(Letter& letter, bool isOwn);
+  bool TakeRoom(Letter& letter, int width, int height, bool isOwn);
 
   struct Fonts;
   std::unique_ptr<Fonts> _fonts;
-  std::unordered_map<std::uint32_t, Letter> _letters;
+  std::unordered_map<std::uint32_t, Letter*> _letters;  // by code point and style
+  std::unordered_map<std::uint64_t, Letter> _glyphs;    // by font and glyph: many letters may look alike
   std::vector<std::uint8_t> _pixels;
   std::vector<std::pair<int, int>> _changes;
   int _rowTop = 0, _rowHeight = 0, _rowEnd = 0;
   float _ascender = 0, _lineHeight = 0;
+  Letter _unseen;
+  bool _wasFull = false;
 };
 
 }  // namespace plom

@@ -2,7 +2,10 @@
 
 #include <ctime>
 
+#include "EngineLog.h"
 #include "FontAtlas.h"
+#include "Graphics.h"
+#include "Localisation.h"
 #include "TextLayout.h"
 
 namespace plom {
@@ -117,6 +120,27 @@ TEST(FontAtlas, PlacesLettersApart) {
       ASSERT_TRUE(isApart) << i << " and " << j;
     }
   }
+}
+
+// Records may bring any number of letters: what the application itself says stays readable.
+TEST(FontAtlas, KeepsRoomForTheApplicationsOwnLetters) {
+  LoadLocalisation(ResourceFolder() / "Localisation");
+  FontAtlas atlas;
+  const auto isShown = [&](char32_t letter) { return atlas.Get(letter, FontStyle::Regular).HasPicture(); };
+  const Letter first = atlas.Get(U'一', FontStyle::Regular);
+  char32_t stranger = U'一';
+  SetConsoleLog(false);
+  while (isShown(stranger)) ++stranger;
+  SetConsoleLog(true);
+  EXPECT_GT(stranger - U'一', 2500u);
+  for (const char32_t letter : U"-2.6m") EXPECT_TRUE(letter == 0 || isShown(letter));
+
+  EXPECT_FALSE(isShown(U'開'));
+  SetLanguage("ja");
+  EXPECT_TRUE(isShown(U'開'));
+  EXPECT_FALSE(isShown(stranger));
+  EXPECT_EQ(atlas.Get(U'一', FontStyle::Regular).AtlasMinimum, first.AtlasMinimum);
+  SetLanguage("en");
 }
 
 }  // namespace

@@ -1,0 +1,9 @@
+// The letters with which the application itself speaks: of its texts in the current language, and what is written in
+// every language, as digits.
+#pragma once
+
+namespace plom {
+
+bool IsOwnLetter(char32_t letter);
+
+}  // namespace plom
