@@ -156,14 +156,16 @@ struct DemoServer::State {
     }
   }
 
-  Answer Handle(const httplib::Request& http) {
+  // Who has no identity yet must be let in.
+  Answer Handle(const httplib::Request& http, const DemoSite::Identity* identity = nullptr) {
     try {
       Call call{http, {}};
       const std::vector<std::string> path = Split(http.path, '/');
       for (const Route& route : Organisation.Routes) {
         if (http.method != route.Method || !Fits(route.Path, path, call.Parts)) continue;
         std::unique_lock lock(Mutex);
-        CheckAccess(route, call);
+        call.Identity = identity;
+        if (!identity) CheckAccess(route, call);
         if (!route.IsDrawn) return route.Handle(call);
         lock.unlock();
         return Draw(route, call);
@@ -310,6 +312,21 @@ DemoServer::DemoServer(const Options& options) : _state(std::make_unique<State>(
 DemoServer::~DemoServer() { Mend(); }
 
 std::string DemoServer::Url() const { return _state->Organisation.Url; }
+
+DemoServer::Reply DemoServer::Ask(const std::string& method, const std::string& target, const std::string& body) {
+  httplib::Request http;
+  http.method = method;
+  http.target = target;
+  http.path = target.substr(0, target.find('?'));
+  http.body = body;
+  if (http.path != target)
+    for (const std::string& part : Split(target.substr(http.path.size() + 1), '&')) {
+      const std::size_t sign = part.find('=');
+      http.params.emplace(PercentDecode(part.substr(0, sign)), PercentDecode(part.substr(sign + 1)));
+    }
+  const Answer answer = _state->Handle(http, &_state->Organisation.Site.Identities.front());
+  return {answer.Status, answer.Body};
+}
 
 void DemoServer::Fail(Fault fault) {
   const std::lock_guard lock(_state->Mutex);

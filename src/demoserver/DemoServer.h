@@ -56,6 +56,13 @@ class DemoServer {
 
   std::string Url() const;  // without "/" at the end
 
+  struct Reply {
+    int Status;
+    std::string Body;
+  };
+  // Of a colleague at his desk, at once: no fault concerns him, and he is not among the requests.
+  Reply Ask(const std::string& method, const std::string& target, const std::string& body = {});
+
   void Fail(Fault fault);
   void SetBytesPerSecond(double bytes);  // 0: as fast as this machine is
   void CloseSource(std::string slug);    // is away: searches tell what the other sources of records have

@@ -3,22 +3,18 @@
 // In the end the organisation has all of it as he knows it, and nothing twice.
 #include <ranges>
 
-#include "ApplicationTest.h"
+#include "CaptureRig.h"
 #include "DataCollectionMenuController.h"
 #include "Files.h"
 #include "MainThread.h"
 #include "Media.h"
 #include "MobileInfocardController.h"
-#include "NotificationManager.h"
 #include "Phone.h"
 #include "PlacemarkSelector.h"
-#include "RandomDay.h"
 #include "RealityCaptureMenuController.h"
 #include "Recordings.h"
 #include "ReportCreationController.h"
-#include "SceneManager.h"
 #include "TagCreationController.h"
-#include "TemplatesCacheProvider.h"
 
 namespace plom {
 namespace {
@@ -38,10 +34,10 @@ struct Recorder : IVideoRecorder {
   }
 };
 
-class CaptureDayTest : public ApplicationTest {
+class CaptureDayTest : public CaptureRig {
  protected:
   void Live(std::uint64_t seed) {
-    _dice = Dice(seed);
+    Chance = Dice(seed);
     _name = Format("day {0}", static_cast<int>(seed));
     _number = 0;
     _objects.clear();
@@ -52,7 +48,7 @@ class CaptureDayTest : public ApplicationTest {
     Rig.reset();
     std::filesystem::remove_all(Folder.Path);
     std::filesystem::create_directory(Folder.Path);
-    Restart(Link("demo"));
+    Begin(Link("demo"));
     for (int i = 0; i < 10 && !HasFailure(); ++i) SomethingIsMade();
     if (HasFailure()) return;
     Calm();
@@ -63,9 +59,6 @@ class CaptureDayTest : public ApplicationTest {
   }
 
  private:
-  // Services may be silent, so that requests hold the clock only for a moment.
-  static constexpr double HOLD_SECONDS = 0.1, FRAME = 0.1;
-
   struct Object {
     std::vector<std::string> Names;  // that were sent for it, the newest at the end
     bool IsNewestKnown = true;       // to be on record
@@ -73,65 +66,11 @@ class CaptureDayTest : public ApplicationTest {
     std::string Id;  // of its placemark; empty: he does not know it
   };
 
-  int Any(int count) { return static_cast<int>(_dice.Between(0, count)); }
   std::string NewName() { return Format("{0} no. {1};", _name, ++_number); }
 
-  void Restart(const std::string& link = {}) {
-    _answersAt = 0;
-    Calm();
-    Rig.reset();
-    StopHttp();  // nothing of the ended process goes on
-    Start(link, HOLD_SECONDS);
+  void Begin(const std::string& link = {}) {
+    Restart(link);
     CurrentPhone().VideoRecorder = _recorder;
-    for (++_starts; Rig->Clock().Advance(3600.0 * _starts) == 0;) {  // each hour has films of its own
-    }
-    ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene && HasTemplates() && !IsClear(); }));
-  }
-  static bool HasTemplates() { return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north"); }
-  static bool IsClear() { return SingletonOf<SceneManager>().IsClearScene(); }
-
-  // ---- time and trouble ----
-
-  bool Await(const std::function<bool()>& condition, double seconds = 200) {
-    const double end = Rig->Clock().MonotonicSeconds() + seconds;
-    while (!condition()) {
-      if (Rig->Clock().MonotonicSeconds() > end) return false;
-      if (_answersAt > 0 && Rig->Clock().MonotonicSeconds() > _answersAt) Calm();
-      Rig->RunFrames(1, FRAME);
-      for (auto* toast : SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>())
-        _isInDoubt |= toast->Text() == Localise("SystemMessages/may_have_been_stored");
-    }
-    return true;
-  }
-  void Pass(double seconds) {
-    const double end = Rig->Clock().MonotonicSeconds() + seconds;
-    Await([&] { return Rig->Clock().MonotonicSeconds() >= end; });
-  }
-  void Calm() {
-    _answersAt = 0;
-    Server.Mend();
-  }
-  // For the next request of that path, or for none.
-  void Brew(const std::string& path) {
-    Calm();
-    DemoServer::Fault fault{.Path = path, .Times = 1};
-    switch (Any(8)) {
-      case 0: fault.Status = 500; break;
-      case 1: fault.Status = _dice.OneOf<int>({502, 504}); break;
-      case 2: fault.Status = _dice.OneOf<int>({502, 504}); [[fallthrough]];
-      case 3: fault.IsAnswerLost = true; break;
-      case 4: fault.Status = 500; [[fallthrough]];
-      case 5:
-        fault.DelaySeconds = 600;
-        _answersAt = Rig->Clock().MonotonicSeconds() + _dice.Between(5, 57);
-        break;
-      default: return;
-    }
-    Server.Fail(fault);
-  }
-  void Raise(Event event, State state) {
-    Main->TriggerEvent(event);
-    ASSERT_TRUE(Await([&] { return Main->CurrentState() == state; }));
   }
 
   // What the organisation has stored of that text, whatever its sender has learnt.
@@ -148,15 +87,15 @@ class CaptureDayTest : public ApplicationTest {
               const std::function<bool()>& isGone, const std::function<bool()>& isFound) {
     for (int tries = 0; tries < 12 && !HasFailure(); ++tries) {
       tries < 6 ? Brew(path) : Calm();  // no trouble lasts for ever
-      _isInDoubt = false;
+      ForgetWhatWasTold();
       send();
       Rig->RunFrames(2, FRAME);
       ASSERT_TRUE(Await([&] { return isGone() || isOpen(); })) << path;
       Pass(1);  // to read what he is told
       if (isGone()) return;
-      if (!_isInDoubt) continue;
-      if (_dice.Toss()) Pass(Any(20));
-      if (isGone() || Await([&] { return isGone() || isFound(); }, 15)) return;
+      if (!IsInDoubt()) continue;
+      if (Chance.Toss()) Pass(Any(20));
+      if (isGone() || Await([&] { return isGone() || isFound(); }, 70)) return;
     }
   }
 
@@ -196,7 +135,7 @@ class CaptureDayTest : public ApplicationTest {
     const std::set<std::string> before = ObjectsInScene();
     Object object;
     const auto send = [&] {
-      if (object.Names.empty() || _dice.Toss()) object.Names.push_back(NewName());
+      if (object.Names.empty() || Chance.Toss()) object.Names.push_back(NewName());
       Write(*menu()->Placement, object.Names.back());
       menu()->Placement->DoneButton->Click();
     };
@@ -237,7 +176,7 @@ class CaptureDayTest : public ApplicationTest {
     edit();
     bool isFirst = true;
     const auto send = [&] {
-      if (!std::exchange(isFirst, false) && _dice.Toss()) {  // he looks at the card, and goes on
+      if (!std::exchange(isFirst, false) && Chance.Toss()) {  // he looks at the card, and goes on
         card()->CancelButton->Click();
         Pass(Any(5));
         if (!card()) return;
@@ -352,7 +291,7 @@ class CaptureDayTest : public ApplicationTest {
       _recorder->IsCutOff = end == 0;
       Engine::Current().NotifyPause(true);
       if (end == 1) _films.push_back(_recorder->Content);
-      return Restart();
+      return Begin();
     }
     _films.push_back(_recorder->Content);
     const std::filesystem::path full = Folder.Path / "videos_history.json.new";
@@ -366,7 +305,7 @@ class CaptureDayTest : public ApplicationTest {
       std::filesystem::remove_all(full);
       Pass(6);
     }
-    if (_dice.Toss()) return Restart();
+    if (Chance.Toss()) return Begin();
     menu()->CloseMenu();
     ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene; }));
   }
@@ -377,11 +316,11 @@ class CaptureDayTest : public ApplicationTest {
         Uploads().StartVideoUploading(capture);
   }
   void SendFilms() {
-    Brew(_dice.Toss() ? "/api/media/Quorv" : "reality-captures");
+    Brew(Chance.Toss() ? "/api/media/Quorv" : "reality-captures");
     SendAll();
-    Pass(_dice.Between(0, 3));
+    Pass(Chance.Between(0, 3));
     const int meanwhile = Any(4);
-    if (meanwhile == 0) return Restart();
+    if (meanwhile == 0) return Begin();
     if (meanwhile == 1) {
       Phone->Links->LinkReceived.Invoke(Link("demo"));
       Pass(10);
@@ -425,12 +364,9 @@ class CaptureDayTest : public ApplicationTest {
   }
 
   const std::shared_ptr<Recorder> _recorder = std::make_shared<Recorder>();
-  Dice _dice{0};
   std::string _name;
-  int _number = 0, _starts = 0, _recordsBefore = 0;
+  int _number = 0, _recordsBefore = 0;
   std::size_t _requestsBefore = 0;
-  double _answersAt = 0;  // when a silent service speaks again; 0: none is silent
-  bool _isInDoubt = false;
   std::vector<Object> _objects;
   std::vector<std::pair<std::string, std::string>> _sent;  // the texts of tags and notes, and where they went
   std::vector<std::string> _films;
