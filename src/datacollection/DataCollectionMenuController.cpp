@@ -45,6 +45,7 @@ void DataCollectionMenuController::Initialize(
     const Ref<IArPlaneDetector>& arPlaneDetector) {
   _options = applicationOptionsManager;
   _arPlaneDetector = arPlaneDetector;
+  _templates = &templatesCacheProvider;
   ExecutionContext& session = ExecutionContext::Instance();
   _recentTemplates = std::make_unique<RecentTemplatesStorage>(CurrentPhone().System->DataFolder(),
                                                               RECENT_TEMPLATES_STORAGE_NAME, session);
@@ -145,7 +146,11 @@ void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkC
   _sending.Send({.Begin = [this, templateDto] { return Save(templateDto); },
                  .OnStored = [this] { LeaveIfAllIsStored(); },
                  .ComeBack = [this] { ComeBack(); },
-                 .OnDoubt = [this] { ReadLayerAgain(); }});
+                 .OnDoubt =
+                     [this] {
+                       ReadLayerAgain();
+                       ReadTemplatesAgain();
+                     }});
 }
 
 Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
@@ -163,6 +168,22 @@ void DataCollectionMenuController::ComeBack() {
 
 void DataCollectionMenuController::ReadLayerAgain() const {
   SingletonOf<IPlacemarksManager>().ReadAgain(_currentTemplate->Template->SceneLayer);
+}
+
+// The office may want to know other things of such an object by now.
+void DataCollectionMenuController::ReadTemplatesAgain() {
+  if (_created) return;
+  auto reading = AsTask(_templates->ReadTemplatesAnew(*ExecutionContext::Instance().ActiveCompany()));
+  reading.ContinueWith([this](const Task<TemplatesCacheProvider::Templates>& task) {
+    if (task.IsFaulted() || _created || _sending.IsUnderWay()) return;
+    for (const TemplatePtr& entry : task.Result())
+      if (AreEquals(*entry, *_currentTemplate)) {
+        _currentTemplate = entry;
+        return Placement->DescribeAnew(entry->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
+                                       *entry->Template);
+      }
+  });
+  RunCoroutine(reading, *this);
 }
 
 // After a late answer the user may have gone on with the form.

@@ -49,11 +49,13 @@ class DataCollectionMenuController : public Component {
   void ComeBack();
   void LeaveIfAllIsStored();
   void ReadLayerAgain() const;
+  void ReadTemplatesAgain();
   Routine SendPlacemarkCreationRequest(PlacemarkCreationDto templateDto, PlacemarkInitializationViewModel model);
 
   const LogPtr _log = LogManager::GetLogger<DataCollectionMenuController>();
   std::shared_ptr<BaseApplicationOptionsManager> _options;
   Ref<IArPlaneDetector> _arPlaneDetector;
+  Ref<const TemplatesCacheProvider> _templates;
   std::unique_ptr<RecentTemplatesStorage> _recentTemplates;
   State _state = State::TemplateSelection;
   TemplatePtr _currentTemplate;

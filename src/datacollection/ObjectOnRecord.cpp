@@ -11,15 +11,6 @@
 namespace plom {
 namespace {
 
-void Change(PlacemarkFullDataViewModel& record, const std::vector<AttributeFieldDto>& changes) {
-  for (const AttributeFieldDto& change : changes) {
-    for (KeyValue& shown : record.DescriptionData)
-      if (shown.Key == change.Name) shown.Value = change.DescriptionValue;
-    for (auto& [key, value] : record.DynamicProperties)
-      if (key == change.Alias) value = change.DynamicPropertyValue;
-  }
-}
-
 void Move(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
   const PointGeometry first = PointsOf(geometry).at(0);
   const std::vector<PointGeometry> before = PointsOf(record.Geometry);
@@ -100,7 +91,7 @@ bool ObjectOnRecord::IsAsIn(const PlacemarkCreationDto& form) const {
 
 PlacemarkFullPtr ObjectOnRecord::With(const PlacemarkCreationDto& form) const {
   const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_model.FullDataViewModel);
-  Change(*record, ChangedAttributes(_attributes, form.Attributes));
+  WriteAttributes(ChangedAttributes(_attributes, form.Attributes), *record);
   Move(*record, ToGeometry(form.Geometry));
   return record;
 }
@@ -139,7 +130,7 @@ Routine ObjectOnRecord::SaveAttributes(Task<PlacemarkFullPtr> reading, std::vect
   reading.Wait();
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
   PlacemarkFullDataViewModel changed = record;
-  Change(changed, changes);
+  WriteAttributes(changes, changed);
   std::vector<KeyValue> values;
   for (const AttributeFieldDto& change : changes) values.push_back({change.Alias, change.DynamicPropertyValue});
   const std::vector<AttributeFieldDto> before = _attributes;
@@ -151,7 +142,7 @@ Routine ObjectOnRecord::SaveAttributes(Task<PlacemarkFullPtr> reading, std::vect
   co_yield updating.Run();
   if (updating.IsFaulted() && !MayBeStored(updating.Exception())) _attributes = before;
   updating.Wait();
-  Change(record, changes);
+  WriteAttributes(changes, record);
   _attributes.insert(_attributes.end(), changes.begin(), changes.end());
 }
 

@@ -110,7 +110,7 @@ PlacementStrategyType LineCreationController::ChoosePlacementStrategy(const Init
 LineCreationController::Vertex LineCreationController::VertexAtPointer() const {
   Vertex vertex{PointDto(Place.ActualLocation(), Place.MetaInfo()), {}};
   vertex.Position = _renderer->Object().ToLocal(_pointer->Position());
-  if (_line.Active < 0) return vertex;
+  if (!HasActiveVertex()) return vertex;
   const auto& recorded = _line.Vertices[static_cast<std::size_t>(_line.Active)].Point.GeoCoordinate.AltOrNull;
   if (KeepsHeight(recorded)) vertex.Point.GeoCoordinate.AltOrNull = recorded;
   return vertex;
@@ -121,6 +121,7 @@ void LineCreationController::Show(const Line& line) {
   std::vector<Vector3> points;
   for (const Vertex& vertex : _line.Vertices) points.push_back(vertex.Position);
   _renderer->Show(std::move(points), _line.Active);
+  LineShown.Invoke();
 }
 
 void LineCreationController::Edit(Line line) {
@@ -140,7 +141,7 @@ void LineCreationController::AddPointRequest() {
 }
 
 void LineCreationController::MoveSelectedPointRequested() {
-  if (_line.Active < 0) return;
+  if (!HasActiveVertex()) return;
   Line line = _line;
   line.Vertices[static_cast<std::size_t>(line.Active)] = VertexAtPointer();
   Edit(line);
@@ -148,7 +149,7 @@ void LineCreationController::MoveSelectedPointRequested() {
 }
 
 void LineCreationController::DeleteSelectedPointRequested() {
-  if (_line.Active < 0) return;
+  if (!HasActiveVertex()) return;
   Line line = _line;
   line.Vertices.erase(line.Vertices.begin() + line.Active);
   line.Active = static_cast<int>(line.Vertices.size()) - 1;

@@ -46,6 +46,7 @@ class PointCreationController : public IPlacemarkCreationController {
 class LineCreationController : public IPlacemarkCreationController, public Subscriber {
  public:
   Event<const UndoRedoCommand&> LineEditionEvent;
+  Event<> LineShown;  // after each edit, also when it is undone
 
   // Begins with the vertices that the record has. Another geometry than a line is an std::invalid_argument.
   LineCreationController(GnssMode currentGnssMode, const PlacemarkInitializationViewModel& initializationModel,
@@ -56,6 +57,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const override;
   GeometryDtoPtr CreateGeometry() const override;
 
+  bool HasActiveVertex() const { return _line.Active >= 0; }
   bool HasVertexAt(const Vector2& pixel) const { return _renderer->VertexAt(pixel).has_value(); }
   void AddPointRequest();  // behind the active vertex
   void MoveSelectedPointRequested();

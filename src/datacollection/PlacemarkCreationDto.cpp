@@ -31,6 +31,15 @@ std::string AttributeFieldViewModel::GuaranteedInitialValue() const {
   return text ? *text : key;
 }
 
+void WriteAttributes(const std::vector<AttributeFieldDto>& attributes, PlacemarkFullDataViewModel& record) {
+  for (const AttributeFieldDto& attribute : attributes) {
+    for (KeyValue& shown : record.DescriptionData)
+      if (shown.Key == attribute.Name) shown.Value = attribute.DescriptionValue;
+    for (auto& [key, value] : record.DynamicProperties)
+      if (key == attribute.Alias) value = attribute.DynamicPropertyValue;
+  }
+}
+
 std::vector<KeyValue> PlacemarkCreationDto::DescriptionData() const {
   std::vector<KeyValue> descriptions;
   for (const AttributeFieldDto& attribute : Attributes)

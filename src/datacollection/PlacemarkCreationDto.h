@@ -59,6 +59,9 @@ struct AttributeFieldDto {
   bool operator==(const AttributeFieldDto&) const = default;
 };
 
+// Of these attributes those that the record has.
+void WriteAttributes(const std::vector<AttributeFieldDto>& attributes, PlacemarkFullDataViewModel& record);
+
 struct PlacemarkCreationDto {
   std::vector<AttributeFieldDto> Attributes;
   GeometryDtoPtr Geometry;

@@ -110,6 +110,11 @@ void PlacemarkCreationMenuController::BeginCreation(GnssMode gnssMode) {
       remember(command);
       Hints->Dismiss();  // with the second vertex the user knows how
     });
+    const auto offerMoveAndDelete = [this, &line = *line] {
+      for (const std::size_t button : {1, 2}) LineButtons.at(button)->SetInteractable(line.HasActiveVertex());
+    };
+    line->LineShown.AddListener(this, offerMoveAndDelete);
+    offerMoveAndDelete();
     _creation = std::move(line);
   } else if (_model.FullDataViewModel->ObjectType == ObjectType::Point) {
     _creation = std::make_unique<PointCreationController>(gnssMode, _model, placement);
@@ -182,6 +187,27 @@ void PlacemarkCreationMenuController::ShowTemplateData(const TexturePtr& gisSymb
     header->WriteInfoIntoHeader(_model.InitialPointData.InialLocation, placemark.MainColor, _model.HeaderText,
                                 gisSymbolImage);
   Attributes->ShowTemplateDataFields(placemark, _model.AttributesInfos, _model.IsOnRecord);
+  ValidateFieldsContentHandler(Attributes->IsValidateFieldsContent());
+}
+
+void PlacemarkCreationMenuController::DescribeAnew(const JsonMap<AttributeInfoViewModel>& attributesInfos,
+                                                   const PlacemarkFullDataViewModel& record) {
+  if (!_options || ToJson(attributesInfos) == ToJson(_model.AttributesInfos)) return;
+  PlacemarkFullDataViewModel described = *_model.FullDataViewModel;
+  described.DescriptionData = record.DescriptionData;
+  described.DynamicProperties = record.DynamicProperties;
+  const std::vector<AttributeFieldDto> typed = Attributes->GetAttributes();
+  WriteAttributes(typed, described);
+  Attributes->Dispose();
+  try {
+    Attributes->ShowTemplateDataFields(described, attributesInfos, _model.IsOnRecord);
+  } catch (...) {
+    WriteAttributes(typed, *_model.FullDataViewModel);
+    Attributes->ShowTemplateDataFields(*_model.FullDataViewModel, _model.AttributesInfos, _model.IsOnRecord);
+    throw;
+  }
+  *_model.FullDataViewModel = described;
+  _model.AttributesInfos = attributesInfos;
   ValidateFieldsContentHandler(Attributes->IsValidateFieldsContent());
 }
 

@@ -62,9 +62,14 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::GetTemplate
   return Load(_cache, std::move(companySlug), std::move(teamSlug));
 }
 
+RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::ReadTemplatesAnew(
+    const CompanyViewModel& company) const {
+  return Load(_cache, company.Slug, company.TeamSlug, true);
+}
+
 RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::shared_ptr<Cache> cache,
-                                                                          std::string companySlug,
-                                                                          std::string teamSlug) {
+                                                                          std::string companySlug, std::string teamSlug,
+                                                                          bool isAnew) {
   if (companySlug.empty() || teamSlug.empty()) {
     cache->Log->LogError("Company or team slug is null or empty");
     co_yield Templates();
@@ -72,7 +77,7 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::s
   }
   const std::string key = CreateCacheKey(companySlug, teamSlug);
   while (cache->Running.contains(key)) co_yield NextFrame{};
-  if (!cache->Loaded.contains(key)) {
+  if (isAnew || !cache->Loaded.contains(key)) {
     const Cache::Mark mark(cache, key);
     const auto loading = AsTask(cache->Client.GetTemplates(companySlug, teamSlug));
     co_yield loading.Run();

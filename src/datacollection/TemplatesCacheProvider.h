@@ -1,4 +1,4 @@
-// The templates for new placemarks of each company and team, asked for once in a run.
+// The templates for new placemarks of each company and team, asked for once in a run, and again after a refusal.
 #pragma once
 
 #include <set>
@@ -23,11 +23,15 @@ class TemplatesCacheProvider : public Component {
   RoutineOf<Templates> GetTemplatesForCompany(const CompanyViewModel& company) const;
   RoutineOf<Templates> GetTemplatesForCompany(std::string companySlug, std::string teamSlug) const;
 
+  // As the office has them now.
+  RoutineOf<Templates> ReadTemplatesAnew(const CompanyViewModel& company) const;
+
   void OnCreated() override;
 
  private:
   struct Cache;  // shared with the loads under way
-  static RoutineOf<Templates> Load(std::shared_ptr<Cache> cache, std::string companySlug, std::string teamSlug);
+  static RoutineOf<Templates> Load(std::shared_ptr<Cache> cache, std::string companySlug, std::string teamSlug,
+                                   bool isAnew = false);
 
   std::shared_ptr<Cache> _cache;
 };

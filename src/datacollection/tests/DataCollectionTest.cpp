@@ -136,6 +136,29 @@ TEST_F(DataCollectionTest, NothingIsLostWhenTheServiceRefuses) {
   EXPECT_TRUE(IsClosed());
 }
 
+TEST_F(DataCollectionTest, AnAttributeThatTheOfficeHasTakenOutHoldsNothingBackForLong) {
+  const TemplatePtr hydrant = Template("Hydrant");  // as it was this morning
+  hydrant->AttributesInfos->insert(hydrant->AttributesInfos->begin(), {"Gone", {.FieldType = "string"}});
+  hydrant->Template->DynamicProperties.insert(hydrant->Template->DynamicProperties.begin(), {"Gone", "x"});
+  hydrant->Template->DescriptionData.insert(hydrant->Template->DescriptionData.begin(), {"Gone", "x"});
+  Open();
+  Menu->Selection->TemplateSelected.Invoke(hydrant, nullptr);
+  Rig.RunFrames(2);
+  Field("Serial").SetText("H 17");
+  Menu->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Menu->Placement->Object().IsActive(); }));
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_dont_creation_successfully"));
+  const auto isAskedFor = [&](const char* key) {
+    return Menu->Placement->Attributes->FieldsContainer->FindChild(key) != nullptr;
+  };
+  ASSERT_TRUE(Rig.RunUntil([&] { return !isAskedFor("Gone"); }));
+  EXPECT_EQ(Field("Serial").Text(), "H 17");
+  Menu->Placement->DoneButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_TRUE(IsStanding("water-new-2"));  // the first number went with the refusal
+  EXPECT_EQ(*FindIn(Template("Hydrant")->Template->DynamicProperties, "Serial"), "H 17");
+}
+
 TEST_F(DataCollectionTest, WhatIsCorrectedBeforeALateAnswerIsCorrectedOnRecord) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;

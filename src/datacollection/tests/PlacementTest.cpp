@@ -322,8 +322,7 @@ TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
   const auto& add = Placement->LineButtons[0];
   const auto& move = Placement->LineButtons[1];
   const auto& remove = Placement->LineButtons[2];
-  move->Click();
-  remove->Click();
+  EXPECT_FALSE(move->IsInteractable() || remove->IsInteractable());
   EXPECT_TRUE(Line().empty());
   EXPECT_EQ(Notices->Last(), "An insufficient amount of points");
   EXPECT_EQ(Placement->Hints->Text->Text(), "Walk along it and press + at its ends and bends.");
@@ -341,6 +340,7 @@ TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
     return text;
   };
   EXPECT_EQ(lengths(), "1 1 1 ");
+  EXPECT_TRUE(move->IsInteractable() && remove->IsInteractable());
   remove->Click();
   EXPECT_EQ(lengths(), "1 1 ");
   Eye->SetPosition({0, 0, 5});
