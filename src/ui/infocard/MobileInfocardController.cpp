@@ -245,9 +245,10 @@ void MobileInfocardController::ReadAgain() {
 
 // A gateway may have given up before the service has stored it. What is being sent goes first.
 Routine MobileInfocardController::ReadRecordAgain() {
+  const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
   for (const double pauseSeconds : PAUSES_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
-    const auto reading = AsTask(SingletonOf<PlacemarkApiFacade>().ReadPlacemarkAnew(Layer(), _placemark->Id));
+    const auto reading = AsTask(facade.ReadPlacemarkAnew(Layer(), _placemark->Id));
     co_yield reading.Run();
     if (_sending.IsUnderWay()) continue;
     if (IsGone(reading.Exception())) {
@@ -261,6 +262,11 @@ Routine MobileInfocardController::ReadRecordAgain() {
     TakeOver(*reading.Result());
     if (_state == State::Infocard && _placemark->DescriptionData != shown)
       Preview->ShowRows(_placemark->DescriptionData);
+    if (_state != State::Adjustment) continue;
+    const auto infos = AsTask(facade.GetAttributesInfos(Layer()));  // the office may have taken one out
+    co_yield infos.Run();
+    const bool isFormOpen = _state == State::Adjustment && !_sending.IsUnderWay();
+    if (isFormOpen && !infos.IsFaulted()) Placement->DescribeAnew(infos.Result(), *_placemark);
   }
 }
 

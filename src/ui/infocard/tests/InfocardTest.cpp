@@ -417,6 +417,26 @@ TEST_F(InfocardTest, WhatAColleagueHasDeletedLeavesTheSceneButNoFormInWhichSomet
   EXPECT_FALSE(FindPlacemark("Hydrant 5"));
 }
 
+TEST_F(InfocardTest, AnAttributeThatTheOfficeHasTakenOutHoldsNothingBackForLong) {
+  Open("Hydrant 3");
+  BeginAdjustment();
+  PlacemarkFullDataViewModel then = *Recorded();
+  then.DynamicProperties.insert(then.DynamicProperties.begin(), {"Gone", "x"});
+  then.DescriptionData.insert(then.DescriptionData.begin(), {"Gone", "x"});
+  JsonMap<AttributeInfoViewModel> infos = Card->Placement->Model().AttributesInfos;
+  infos.insert(infos.begin(), {"Gone", {.FieldType = "string", .IsDisplayable = true}});
+  Card->Placement->DescribeAnew(infos, then);
+  Field("Gone").SetText("y");
+  Field("Remarks").SetText("Leaks");
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_attributes_update_failed"));
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Card->Placement->Attributes->FieldsContainer->FindChild("Gone"); }));
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(*FindIn(Recorded()->DynamicProperties, "Remarks"), "Leaks");
+}
+
 TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
   Open("Hydrant 3");
   Server.Fail({.Path = "/deletions", .Status = 403, .Times = 1});
