@@ -623,6 +623,35 @@ TEST_F(MainSceneTest, ACardOpensThoughTheSceneIsBuiltAnewMeanwhileAndMakesRoomFo
   }
 }
 
+TEST_F(MainSceneTest, WhatAColleagueHasDeletedLeavesTheSceneAsSoonAsItIsTapped) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  auto& selector = SingletonOf<PlacemarkSelector>();
+  const auto standing = [](const std::string& id) -> PlacemarkRefPtr {
+    for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+      if (one->PlacemarkViewModel->Id == id) return one;
+    return nullptr;
+  };
+  const PlacemarkPtr record = SingletonOf<PlacemarksManager>().GetAllPlacemasks().front()->PlacemarkViewModel;
+  Server.Fail({.Path = "/placemarks/" + PercentEncode(record->Id), .Status = 500, .Times = 1});
+  selector.SelectPlacemark(standing(record->Id));
+  ASSERT_TRUE(Rig->RunUntil([&] { return !selector.GetCurrentPlacemark(); }));
+  EXPECT_TRUE(standing(record->Id));
+
+  const FeatureLayerAddress layer{record->CompanySlug, "north", record->DataSourceSlug,
+                                  record->FeatureLayerConfigurationId};
+  const auto deleting =
+      AsTask(PlacemarkOperationsApi(Server.Url(), SessionProperties()).DeletePlacemark(layer, record->Id));
+  RunCoroutine(deleting, *Main);
+  ASSERT_TRUE(Rig->RunUntil([&] { return deleting.IsCompleted() && !deleting.IsFaulted(); }));
+  selector.SelectPlacemark(standing(record->Id));
+  ASSERT_TRUE(Rig->RunUntil([&] { return !selector.GetCurrentPlacemark(); }));
+  EXPECT_FALSE(standing(record->Id));
+  EXPECT_FALSE(FindComponent<MobileInfocardController>());
+  Rig->Wait(2);
+  EXPECT_FALSE(standing(record->Id));
+}
+
 TEST_F(MainSceneTest, WhoeverCancelsFindsTheRecordsOfTheActiveTeam) {
   const std::vector<std::function<void()>> ways{
       [&] {  // a link during a calibration
