@@ -102,6 +102,7 @@ std::optional<Vector3> AbstractPlacemarkIndicatorController::PlaceUnderCursor() 
   constexpr float REACH = 200;  // metres
   const Vector3 focus = CursorState->GetFocusPoint();
   if (!IsProjection) return focus;
+  if (!Placemark->IsActive()) return std::nullopt;  // it is brought out a moment later
   const Collider& collider = ColliderOf(*Placemark);
   RayHit hit;
   if (CastRay(collider, {focus, -UP}, REACH, hit) || CastRay(collider, {focus, UP}, REACH, hit)) return hit.Point;

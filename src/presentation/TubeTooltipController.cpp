@@ -35,16 +35,19 @@ void TubeTooltipController::ChangeLater(bool isInFocus) {
 void TubeTooltipController::HideTooltip() { DestroyNow(std::exchange(_columnContainer, nullptr)); }
 
 void TubeTooltipController::ShowTooltip() {
-  constexpr float FIRST = 0.5f;  // metres from the pipe's start
+  constexpr float FIRST = 0.5f, TOLERANCE = 0.01f;  // metres: from the pipe's start, and of rounding
   HideTooltip();
   const auto* pipe = _placemarkObject ? _placemarkObject->Get<AbstractLineRenderer>() : nullptr;
   if (!pipe || pipe->Vertices().size() < 2) return;
   std::vector<Vector3> line = pipe->Vertices();
   const float firstStretch = glm::distance(line[0], line[1]);
   line[0] = glm::mix(line[0], line[1], std::min(FIRST / std::max(firstStretch, FIRST), 0.5f));
+  std::vector<Vector3> places = ProceduralMeshUtils::DetailLineVerticesIgnoreOriginal(line, _columnDistance);
+  const std::size_t count = places.size();
+  if (count > 1 && glm::distance(places[count - 2], places[count - 1]) < _columnDistance - TOLERANCE)
+    places.pop_back();  // round a bend
   _columnContainer = SceneObject::Create("ColumnContainer", &Object());
-  for (const Vector3& place : ProceduralMeshUtils::DetailLineVerticesIgnoreOriginal(line, _columnDistance))
-    AddColumn(_placemarkObject->ToWorld(place));
+  for (const Vector3& place : places) AddColumn(_placemarkObject->ToWorld(place));
 }
 
 void TubeTooltipController::AddColumn(const Vector3& placeOnPipe) {

@@ -4,19 +4,6 @@
 #include "PlacemarkInformationHelper.h"
 
 namespace plom {
-namespace {
-
-constexpr double DELAY_SECONDS = 0.5;  // what the eye only passes over stays as it is
-
-Routine ShowLater(Ref<SceneObject> object, bool isShown) {
-  co_yield Seconds{DELAY_SECONDS};
-  if (!object) co_return;
-  const auto* controller = object->Get<PlacemarkController>();
-  object->SetActive(isShown && !(controller && controller->HasHighlightedCopy()));
-}
-
-}  // namespace
-
 void PlacemarkObjectController::OnFirstFrame() {
   const auto* information = Object().Get<PlacemarkInformationHelper>();
   _placemarkObject = information->PlacemarkObject;
@@ -24,9 +11,14 @@ void PlacemarkObjectController::OnFirstFrame() {
     if (part) FollowFocus(*part, *this);
 }
 
+// A timer, as the whole scene may be hidden meanwhile.
 void PlacemarkObjectController::ChangeFocus(bool isFocused) {
-  _changing.Stop();
-  _changing = StartRoutine(ShowLater(_placemarkObject, isFocused));
+  constexpr double DELAY_SECONDS = 0.5;  // what the eye only passes over stays as it is
+  StartTimer("Object", DELAY_SECONDS, [this, isFocused] {
+    if (!_placemarkObject) return;
+    const auto* controller = _placemarkObject->Get<PlacemarkController>();
+    _placemarkObject->SetActive(isFocused && !(controller && controller->HasHighlightedCopy()));
+  });
 }
 
 }  // namespace plom

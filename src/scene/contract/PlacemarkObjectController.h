@@ -18,7 +18,6 @@ class PlacemarkObjectController : public Component, public IFocusFollower {
   void ChangeFocus(bool isFocused);
 
   Ref<SceneObject> _placemarkObject;
-  RoutineHandle _changing;
 };
 
 }  // namespace plom

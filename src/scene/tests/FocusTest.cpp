@@ -6,6 +6,7 @@
 #include "PlacemarkMobileClicker.h"
 #include "ProjectionsRadiusDetector.h"
 #include "SceneRig.h"
+#include "TubeTooltipController.h"
 
 namespace plom {
 namespace {
@@ -135,6 +136,43 @@ TEST_F(FocusTest, NothingStaysOfWhatGoesUnderTheEye) {
         EXPECT_TRUE(placemark->Placemark().IsActive());
       }
     }
+}
+
+TEST_F(FocusTest, AHiddenPipeIsBroughtOutByItsMarkAndGoesBackWhenTheSceneIsLeft) {
+  Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
+  Wait(15);
+  const PlacemarkRefPtr main = Find("Water main");
+  const auto& line = main->Placemark().Get<VertexRenderer>()->Vertices();
+  const Vector3 place = main->Placemark().ToWorld(line[line.size() / 2]);
+  const std::size_t colliders = main->Placemark().GetAll<Collider>().size();
+  Eye->SetPosition(Scene->GetLandscape().GetSurfacePoint(place) + UP);
+  Eye->SetEuler({90, 0, 0});
+  Wait(0.4);
+  EXPECT_FALSE(main->Placemark().IsActiveSelf());
+  Wait(0.2);
+  EXPECT_TRUE(main->Placemark().IsActiveSelf());
+  EXPECT_EQ(main->Placemark().GetAll<Collider>().size(), colliders);
+  Scene->DisableScene();  // as recordings do
+  Wait(1);
+  LookAway();
+  Scene->EnableScene();
+  Wait(1);
+  EXPECT_FALSE(main->Placemark().IsActiveSelf());
+}
+
+// 3 m out, 3 m aside: the third column would stand 1.6 m from the second.
+TEST_F(FocusTest, ColumnsKeepTheirDistanceRoundABend) {
+  const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
+  const auto line = std::make_shared<LineGeometry>();
+  constexpr double METRE = 1 / 111'000.0;  // degrees of latitude
+  for (const auto& [north, east] : {std::pair(0, 0), {3, 0}, {3, 3}})
+    line->Points.emplace_back(Site.Latitude + north * METRE,
+                              Site.Longitude + east * METRE / std::cos(Site.Latitude * 3.14159 / 180), 0);
+  record->Id = "bent";
+  record->Geometry = line;
+  auto& tooltip = *Placemarks->AddPlacemark(record, Site)->PlacemarkContainer->Get<TubeTooltipController>();
+  tooltip.ShowTooltip();
+  EXPECT_EQ(Columns(), 2u);
 }
 
 // Two things in one place would flicker.
