@@ -8,9 +8,10 @@ namespace plom {
 namespace {
 
 constexpr double LOOK_SECONDS = 0.5;
-constexpr float WIDTHS[]{340, 250, 180};  // canvas units, as all below
+constexpr float WIDTHS[]{340, 240, 180};  // canvas units, as all below; the second leaves room for a way out
 constexpr float MARGIN = 12, DISTANCE = 4, SPACING = 8, STEP = 8;
-constexpr int MAP = 1, CONTROL = 1000;  // what to cover a cell of it costs
+constexpr int MAP = 1, DISPLAY = 1000;  // what to cover a cell of it costs
+constexpr float BUTTON = 1e9f;          // the same, spread over its pixels: a small one is sooner out of reach
 constexpr float WORTH_MOVING = 0.5f;    // the part of what is covered that stays covered
 
 Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
@@ -85,7 +86,7 @@ class View {
       if (canvas->FillsScreen()) canvases.push_back(canvas);
     std::stable_sort(canvases.begin(), canvases.end(),
                      [](const Canvas* a, const Canvas* b) { return a->PointerOrder() < b->PointerOrder(); });
-    for (const Canvas* canvas : canvases) Add(canvas->Object(), {{}, ScreenSize()}, CONTROL);
+    for (const Canvas* canvas : canvases) Add(canvas->Object(), {{}, ScreenSize()}, DISPLAY);
   }
 
   const std::vector<Thing>& Things() const { return _things; }
@@ -96,16 +97,20 @@ class View {
     if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
     if (const auto* group = object.Get<CanvasGroup>(); group && group->Alpha() <= 0) return;
     if (object.Get<TransformGesture>() && !object.Get<ScrollView>()) worth = MAP;  // fingers move it out of the way
-    if (object.Get<StaysInSight>()) worth = CONTROL;
+    if (object.Get<StaysInSight>()) worth = DISPLAY;
     Rectangle inside = cut;
     if (const auto* rect = object.Get<RectTransform>()) {
-      const Rectangle area = Intersection(rect->ScreenRectangle(), cut);
+      const Rectangle whole = rect->ScreenRectangle(), area = Intersection(whole, cut);
       if (const auto* graphic = object.Get<Graphic>(); graphic && IsSeen(*graphic)) AddThing(*graphic, {area, worth});
+      if (worth == DISPLAY && object.Get<Selectable>() && AreaOf(area) > 0 && !FillsScreen(whole))
+        _things.push_back({area, static_cast<int>(BUTTON / std::max(AreaOf(whole), 1.0f))});
       if (object.Get<Mask>()) inside = area;
     }
     if (AreaOf(inside) > 0)
       for (const SceneObject* child : object.Children()) Add(*child, inside, worth);
   }
+
+  static bool FillsScreen(const Rectangle& area) { return AreaOf(area) >= 0.98f * ScreenSize().x * ScreenSize().y; }
 
   static bool IsSeen(const Graphic& graphic) {
     const auto* text = dynamic_cast<const TextGraphic*>(&graphic);
@@ -115,7 +120,7 @@ class View {
   // Beneath a sheet or a shade over the whole screen nobody works.
   void AddThing(const Graphic& graphic, const Thing& thing) {
     if (AreaOf(thing.Area) <= 0) return;
-    if (AreaOf(thing.Area) < 0.98f * ScreenSize().x * ScreenSize().y)
+    if (!FillsScreen(thing.Area))
       _things.push_back(thing);
     else if (graphic.IsHit)
       _things.clear();

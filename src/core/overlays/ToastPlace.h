@@ -1,6 +1,6 @@
 // Stacks an object's children, the toasts, where they keep off what the user works with, without being told: it looks
 // at what stands on the screen, and takes the topmost place where nothing does, else one that leaves buttons and
-// displays free, else the one where least lies beneath.
+// displays free, else the one where least lies beneath: anything else rather than a button.
 #pragma once
 
 #include <vector>
@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// On what counts as much as a button though it lies on a map.
+// On what counts as much as a display though it lies on a map.
 class StaysInSight : public Component {};
 
 class ToastPlace : public Component {

@@ -119,6 +119,26 @@ TEST_F(ScreenTest, ToastsCoverNothingThatIsInUse) {
   EXPECT_LT(RectOf(*Area->Child(1)).ScreenRectangle().Maximum.y, RectOf(*Area->Child(0)).ScreenRectangle().Minimum.y);
 }
 
+// Where a sheet leaves no free place, its way out stays free.
+TEST_F(ScreenTest, ToastsCoverASheetBeforeItsButtons) {
+  SetScreenSize(320, 640);
+  const auto screen = SceneObject::Create("Menu");
+  screen->Add<Canvas>().Order = -1;
+  const Guid bar = Toasts->ShowNotificationPermanent(NotificationType::Info, "Models");
+  Toasts->ShowNotification(NotificationType::Info, "Low");
+  Rig.RunFrames(1);
+  RectOf(AddImage(*screen, "Sheet", WHITE).Object()).Place({0, 0}, {320, 530});
+  SceneObject& close = AddImage(*screen, "Close", CLEAR).Object();
+  close.Add<Button>();
+  RectOf(close).Place({0, 0}, Vector2(56), {264, 474});
+  for (int i = 0; i < 4; ++i)
+    RectOf(AddButton(*screen, "Row", "").Object()).Place({0, 0}, {320, 100}, {0, static_cast<float>(i) * 110});
+  Wait(1);
+  for (SceneObject* toast : Area->Children())
+    EXPECT_FALSE(RectOf(*toast).ScreenRectangle().Overlaps(RectOf(close).ScreenRectangle()));
+  Toasts->HideNotification(bar);
+}
+
 TEST_F(ScreenTest, OneStackOfToastsLeavesButtonsFreeBeforeTheMap) {
   SetScreenSize(320, 640);
   const auto screen = SceneObject::Create("Map");
