@@ -257,6 +257,45 @@ void SwitchLayers(benchmark::State& state) {
 }
 BENCHMARK(SwitchLayers)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
+// The longest frame while each tool opens among so many placemarks, for the first time since the start and again.
+void OpenTools(benchmark::State& state) {
+  using enum MainSceneEvent;
+  constexpr struct {
+    const char* Name;
+    MainSceneEvent Open, Close;
+  } tools[]{{"note", ReportRequested, ExitReport},
+            {"tag", TagCreationRequested, CloseTagCreationRequested},
+            {"object", DataCollectionRequested, CloseDataCollectionRequested},
+            {"pit", PitViewRequested, DestroyPitViewRequested},
+            {"menu", ShowMainMenuRequested, HideMainMenuRequested}};
+  for (auto _ : state) {
+    const TemporaryFolder folder;
+    const auto scenario = folder.Write("stand.scenario", "site 51.50070 -0.12460 46.0\nwalk 0 -100 0 90 20\n");
+    RunningApplication application(DenseSite(folder, static_cast<int>(state.range(0))), scenario,
+                                   R"({"GnssMode": 2, "StartState": 1})");
+    if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
+    application.Rig.RunFrames(100);
+    double all = 0;
+    for (const char* time : {"first_", "again_"})
+      for (const auto& [name, open, close] : tools) {
+        double longest = 0;
+        for (const MainSceneEvent event : {open, close}) {
+          SingletonOf<MobileMainSceneManager>().TriggerEvent(event);
+          for (int i = 0; i < 20; ++i) {
+            const double w = WorkOfFrames(application);
+            if (w > 5) std::fprintf(stderr, "%s%s %s frame %d: %.1f ms\n", time, name, ToText(event).c_str(), i, w);
+            longest = std::max(longest, w);
+          }
+        }
+        state.counters[time + std::string(name) + "_ms"] = longest;
+        all += longest;
+      }
+    state.SetIterationTime(all / 1000);
+    state.counters["placemarks"] = static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
+  }
+}
+BENCHMARK(OpenTools)->Arg(5000)->Arg(20000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
 // A shore that crosses the loaded square's edge 5,000 times, and a lake of 8,000 corners.
 void LoadShore(benchmark::State& state) {
   for (auto _ : state) {

@@ -93,7 +93,7 @@ void BuildApplication(const ApplicationSetup& setup) {
     return std::make_unique<HttpEventPublisher>(host, AppSettings::Instance().BackendServerUrl, SessionProperties());
   });
 
-  SceneObject::Create("DynamicObjects");
+  const auto dynamicObjects = SceneObject::Create("DynamicObjects");
   const auto sessionOrigin = SceneObject::Create("ArSessionOrigin");
   BuildArCamera(*sessionOrigin);
   BuildArPlanes(*sessionOrigin, CurrentPhone().Ar);
@@ -104,6 +104,7 @@ void BuildApplication(const ApplicationSetup& setup) {
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loader);
   BuildMainScene(*SceneObject::Create("MainScene"), setup);
+  dynamicObjects->SetAsLastSibling();  // who looks for a service finds it before he comes to thousands of placemarks
 }
 
 Vector3 AntennaOffset() {

@@ -13,6 +13,9 @@ void Call(const Action& action, const Arguments&... arguments) {
   if (current) current(arguments...);
 }
 
+// At the top of the scene: a receiver may be tried again and again while thousands of objects stand.
+SceneObject* FindReceiver() { return FindObject("/" + std::string(BluetoothDeviceScript::OBJECT_NAME)); }
+
 }  // namespace
 
 BluetoothLeProxy::BluetoothLeProxy(std::shared_ptr<IBluetoothSerial> plugin) : _plugin(std::move(plugin)) {
@@ -20,7 +23,7 @@ BluetoothLeProxy::BluetoothLeProxy(std::shared_ptr<IBluetoothSerial> plugin) : _
 }
 
 BluetoothDeviceScript& BluetoothLeProxy::Receiver() {
-  SceneObject* object = FindObject(BluetoothDeviceScript::OBJECT_NAME);
+  SceneObject* object = FindReceiver();
   if (!object) object = SceneObject::Create(std::string(BluetoothDeviceScript::OBJECT_NAME)).Get();
   return object->Ensure<BluetoothDeviceScript>();
 }
@@ -54,7 +57,7 @@ void BluetoothLeProxy::ConnectToDevice(
 }
 
 void BluetoothLeProxy::DeInitialize(std::function<void()> action) {
-  const SceneObject* object = FindObject(BluetoothDeviceScript::OBJECT_NAME);  // at the scene's end there is none
+  const SceneObject* object = FindReceiver();  // at the scene's end there is none
   if (auto* receiver = object ? object->Get<BluetoothDeviceScript>() : nullptr)
     receiver->ExpectDeInitialized(std::move(action));
   _plugin->DeInitialize();

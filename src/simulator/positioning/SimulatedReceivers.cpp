@@ -146,7 +146,7 @@ void SimulatedBluetooth::Update() {
 
 void SimulatedBluetooth::Send(const std::string& text) {
   static Ref<SceneObject> object;  // a sentence may come in every frame, while thousands of objects stand
-  if (!object || !object->IsActive()) object = FindObject("BluetoothLEReceiver");
+  if (!object || !object->IsActive()) object = FindObject("/BluetoothLEReceiver");
   if (auto* receiver = object ? object->Get<IBluetoothMessageReceiver>() : nullptr) receiver->OnBluetoothMessage(text);
 }
 
