@@ -127,7 +127,6 @@ GnssData ExternalAccessoryGnssProvider::ReadFix(const nmeaINFO& info) const {
     meta.ThreeDrms = info.dev_xyz;
     meta.ProviderName = "ExternalAccessoryGnssProvider";
     meta.RawData = ToString(info, ",");
-    meta.IsTrusted = true;
     const double latitude = meta.Gga.Latitude, longitude = meta.Gga.Longitude;
     std::optional<double> altitude;
     if (meta.Gsa.FixMode != GnssFixMode::Fix2D) altitude = info.elv + info.geoidal_sep;

@@ -107,7 +107,6 @@ RoutineOf<GnssData> AndroidLocationGnssProvider::GetGnssData() {
   meta.Gsa.Vdop = extras->GetVdop();
   meta.ProviderName = "AndroidLocationGnssProvider";
   meta.RawData = extras->GetRaw();
-  meta.IsTrusted = true;
   co_yield GnssData(location->Latitude, location->Longitude, location->Altitude, std::move(meta));
 }
 

@@ -8,8 +8,10 @@
 namespace plom {
 namespace {
 
+// Many a program writes the largest number for what it does not know. The scene is in single precision, whose largest
+// one counts as well.
 void ExpectFinite(double value, const char* name) {
-  if (!std::isfinite(value))
+  if (!(std::abs(value) < std::numeric_limits<float>::max()))
     throw std::invalid_argument(std::string(name) + " should be finite (zero, normal or subnormal double)");
 }
 
@@ -29,6 +31,7 @@ GnssData::GnssData(double latitude, double longitude, std::optional<double> alti
 GnssData GnssData::InvalidData(double latitude, double longitude) {
   GnssMetaInfo nothing;
   nothing.HorizontalAccuracy = PRECISION_LIMIT;
+  nothing.IsTrusted = false;
   return {latitude, longitude, {}, std::move(nothing)};
 }
 

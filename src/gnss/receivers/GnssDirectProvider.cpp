@@ -170,7 +170,6 @@ RoutineOf<GnssData> GnssDirectProvider::ReadSolution(PositionSolution solution, 
   meta.ProviderName = "GnssDirectProvider";
   meta.RawData = std::move(raw);
   meta.IsEstimatedAccuracy = true;
-  meta.IsTrusted = true;
   co_yield GnssData(latitude, longitude, AltitudeOf(solution, undulation), std::move(meta));
 }
 

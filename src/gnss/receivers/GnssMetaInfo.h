@@ -96,7 +96,7 @@ struct GnssMetaInfo {
   std::string ProviderName;
   std::string RawData;  // what the fix was made from, as received
   bool IsEstimatedAccuracy = false;
-  bool IsTrusted = false;  // the accuracies may be relied on
+  bool IsTrusted = true;  // the accuracies may be relied on, unless the source says otherwise
 
   // By this value a fix is judged.
   double HorizontalAccuracyOrStub() const { return IsTrusted ? HorizontalAccuracy : HORIZONTAL_ACCURACY_STUB; }

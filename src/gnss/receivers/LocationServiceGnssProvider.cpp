@@ -64,7 +64,6 @@ RoutineOf<GnssData> LocationServiceGnssProvider::GetGnssData() {
   meta.HorizontalAccuracy = reading.HorizontalAccuracy;
   meta.VerticalAccuracy = reading.VerticalAccuracy;
   meta.ProviderName = "LocationServiceGnssProvider";
-  meta.IsTrusted = true;
   co_yield GnssData(reading.Latitude, reading.Longitude, reading.Altitude, std::move(meta));
 }
 

@@ -242,8 +242,11 @@ TEST_F(GnssTest, AFixKnowsWhetherItIsOne) {
   EXPECT_EQ(invalid.MetaInfo.HorizontalAccuracy, 2147483647);
   EXPECT_EQ(invalid.MetaInfo.HorizontalAccuracyOrStub(), 0.029999999329447746);
   EXPECT_EQ(FailureOf([] { Fix(1, std::nan("")); }), "longitude should be finite (zero, normal or subnormal double)");
-  EXPECT_EQ(FailureOf([] { GnssData(1, 1, INFINITY, {}); }),
-            "altitude should be finite (zero, normal or subnormal double)");
+  constexpr double LARGEST = std::numeric_limits<double>::max(), LARGEST_FLOAT = std::numeric_limits<float>::max();
+  for (const double unknown : {double(INFINITY), LARGEST, -LARGEST, LARGEST_FLOAT})  // as programs write it
+    EXPECT_EQ(FailureOf([&] { GnssData(1, 1, unknown, {}); }),
+              "altitude should be finite (zero, normal or subnormal double)");
+  EXPECT_EQ(Fix(51, 1, 4).MetaInfo.HorizontalAccuracyOrStub(), 4);  // nobody has said that it may not be relied on
 }
 
 }  // namespace

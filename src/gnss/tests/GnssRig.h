@@ -7,10 +7,10 @@
 #include "Clock.h"
 #include "ExecutionContext.h"
 #include "IGeoidUndulationDetector.h"
-#include "Identity.h"
 #include "IGnssProvider.h"
 #include "INotificationManager.h"
 #include "INtpProvider.h"
+#include "Identity.h"
 #include "LogManager.h"
 #include "Phone.h"
 #include "Scene.h"
@@ -95,7 +95,7 @@ std::string FailureOf(Function function) {
 
 inline GnssData Fix(double latitude, double longitude, double accuracy = 0.02) {
   GnssMetaInfo meta;
-  meta.IsValid = meta.IsTrusted = true;
+  meta.IsValid = true;
   meta.HorizontalAccuracy = accuracy;
   return {latitude, longitude, 50, meta};
 }
