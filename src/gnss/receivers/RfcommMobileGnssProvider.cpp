@@ -26,15 +26,21 @@ void ZeroUnlessFinite(Numbers&... numbers) {
 
 }  // namespace
 
-void GstBuffer::Set(const GnssGst& value, std::string_view sentence) {
+void GstBuffer::Set(const GnssGst& value, std::string_view sentence, std::optional<GnssFixQuality> kind) {
   _value = value;
   _raw = sentence;
   _receivedAt = CurrentClock().MonotonicSeconds();
+  _kind = kind;
+}
+
+void GstBuffer::HearFix(GnssFixQuality kind) {
+  _lastHeard = kind;
+  if (!_kind) _kind = kind;
 }
 
 bool GstBuffer::IsValid() const {
   constexpr double TIME_TO_LIVE_SECONDS = 10;
-  return CurrentClock().MonotonicSeconds() < _receivedAt + TIME_TO_LIVE_SECONDS;
+  return _kind == _lastHeard && CurrentClock().MonotonicSeconds() < _receivedAt + TIME_TO_LIVE_SECONDS;
 }
 
 RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy,
@@ -136,6 +142,7 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
     if (const auto* gga = std::get_if<GnssGga>(&sentence.Record)) {
       _gga = *gga;
       _ggaMessage = text;
+      _gstBuffer.HearFix(_gga.Quality);
       return BuildFix();
     }
     if (const auto* gsa = std::get_if<GnssGsa>(&sentence.Record)) {
@@ -147,7 +154,9 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
     } else if (const auto* gst = std::get_if<GnssGst>(&sentence.Record)) {
       const bool saysHowGood = std::isfinite(gst->SigmaHeightError) &&
                                IsKnown(std::hypot(gst->SigmaLatitudeError, gst->SigmaLongitudeError));
-      saysHowGood ? _gstBuffer.Set(*gst, text) : _gstBuffer.Clear();
+      const bool isAhead = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers tell it before the fix
+      const auto kind = isAhead ? std::nullopt : std::optional(_gga.Quality);
+      saysHowGood ? _gstBuffer.Set(*gst, text, kind) : _gstBuffer.Clear();
     }
     return {};
   } catch (const std::invalid_argument& error) {
@@ -184,7 +193,6 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   }
   meta.ProviderName = "RfcommMobileGnssProvider";
   meta.RawData = _ggaMessage + " " + _gsaMessage + " " + _gstBuffer.Raw() + " " + _vtgMessage;
-  meta.IsTrusted = true;
   std::optional<double> altitude;  // none in a 2D fix, nor from a receiver that does not know the geoid
   if (std::isfinite(_gga.Altitude) && std::isfinite(_gga.HeightOfGeoid))
     altitude = meta.Gga.Altitude + meta.Gga.HeightOfGeoid;

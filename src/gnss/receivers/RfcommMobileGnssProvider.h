@@ -11,10 +11,12 @@
 
 namespace plom {
 
-// Error statistics with their sentence, good for ten seconds.
+// Error statistics with their sentence, good for ten seconds and for the kind of fix that they were told with.
 class GstBuffer {
  public:
-  void Set(const GnssGst& value, std::string_view sentence);
+  void Set(const GnssGst& value, std::string_view sentence,
+           std::optional<GnssFixQuality> kind);  // none: of the next fix
+  void HearFix(GnssFixQuality kind);
   void Clear() { *this = {}; }
   bool IsValid() const;
   GnssGst Value() const { return IsValid() ? _value : GnssGst(); }
@@ -24,6 +26,7 @@ class GstBuffer {
   GnssGst _value;
   std::string _raw;
   double _receivedAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
+  std::optional<GnssFixQuality> _kind, _lastHeard;
 };
 
 // Each GGA sentence makes a fix, with the newest of the other sentences. Without fresh statistics the accuracies are

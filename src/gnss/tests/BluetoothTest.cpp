@@ -175,6 +175,27 @@ TEST_F(RfcommTest, MakesAFixOfEachGga) {
   EXPECT_THAT(later.MetaInfo.RawData, ::testing::Not(HasSubstr("GST")));
 }
 
+// Whether it tells its accuracy before the fix or behind it.
+TEST_F(RfcommTest, AnAccuracyCountsForTheKindOfFixThatItWasToldWith) {
+  const auto fix = [](int second, int quality) {
+    return WithChecksum(Format("GNGGA,1235{0}.00,4530.0,N,07336.0,W,{1},12,0.7,50.0,M,-32.0,M,,", second, quality));
+  };
+  const auto statistics = [](int second, double metres) {
+    return WithChecksum(Format("GNGST,1235{0}.00,,,,,{1},0,{1}", second, metres));
+  };
+  const double byDop = 0.7 * 4.7;
+  const auto accuracy = [&](std::initializer_list<std::string> messages) {
+    return Send(messages).MetaInfo.HorizontalAccuracy;
+  };
+  Listen();
+  EXPECT_EQ(accuracy({fix(20, 4), statistics(20, 0.01), fix(21, 4)}), 0.01);
+  EXPECT_NEAR(accuracy({statistics(21, 0.01), fix(22, 1)}), byDop, 1e-9);  // the corrections are lost
+  EXPECT_EQ(accuracy({statistics(22, 2.5), fix(23, 1)}), 2.5);
+  EXPECT_NEAR(accuracy({statistics(23, 2.5), fix(24, 4)}), byDop, 1e-9);
+  EXPECT_EQ(accuracy({statistics(25, 0.01), fix(25, 4)}), 0.01);
+  EXPECT_EQ(accuracy({statistics(26, 2.5), fix(26, 1)}), 2.5);
+}
+
 // What a receiver leaves out must not read as perfect.
 TEST_F(RfcommTest, AMissingAccuracyIsNotAGoodOne) {
   const std::string emptyGst = WithChecksum("GNGST,123519.20,,,,,,,"),
