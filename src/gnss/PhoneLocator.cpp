@@ -18,13 +18,16 @@ void PhoneLocator::Init(const INtpProvider* networkTime, std::shared_ptr<const I
   _antenna = std::move(antenna);
 }
 
+std::optional<PositionAndRotationValue> PhoneLocator::PoseAt(const GnssData& fix) const {
+  const auto& fixTime = fix.MetaInfo.Gga.FixTime;
+  if (!_timeMachine || !fixTime) return {};
+  return _timeMachine->GetPositionAndRotationAtTime(FormFixTime(_networkTime->GetNetworkTime(), *fixTime));
+}
+
 GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) const {
   const GeoCoordinate place = ToGeoCoordinate(fix);
-  if (!_timeMachine) return place;
-  const auto& fixTime = fix.MetaInfo.Gga.FixTime;
-  const auto then =
-      fixTime ? _timeMachine->GetPositionAndRotationAtTime(FormFixTime(_networkTime->GetNetworkTime(), *fixTime))
-              : std::nullopt;
+  if (!_antenna) return place;
+  const auto then = PoseAt(fix);
   if (!then) return _antenna->ApplyOffset(place, userBearing);
   const SceneObject& camera = MainCamera();
   const double north = camera.Heading() - userBearing;
@@ -33,15 +36,34 @@ GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) co
          GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, place.Latitude);
 }
 
+GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix, double userBearing) const {
+  if (!_timeMachine) return ToGeoCoordinate(fix);
+  const GeoCoordinate moved =
+      CalculateCoordinateNow(fix, *_timeMachine, _networkTime->GetNetworkTime(), MainCamera().Position());
+  const auto then = PoseAt(fix);
+  if (!then) return moved;
+  const double bearingThen = then->Heading - MainCamera().Heading() + userBearing;
+  const Vector2d offset = _antenna->ApplyOffsetToTheDevice({}, userBearing);
+  return _antenna->ApplyOffset(moved, bearingThen) +
+         GpsUtils::ConvertMetersToGeodetic(offset.y, offset.x, offset.Altitude, moved.Latitude);
+}
+
 double PhoneLocator::MeasuredAt(const GnssData& fix) const {
   const double age = _networkTime ? SecondsBetween(EstimateFixTime(fix, *_networkTime), _networkTime->GetNetworkTime())
                                   : SecondsBetween(fix.CreationTimeUtc, CurrentClock().UtcNow());
   return CurrentClock().MonotonicSeconds() - age;
 }
 
-GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix) const {
-  if (!_timeMachine) return ToGeoCoordinate(fix);
-  return CalculateCoordinateNow(fix, *_timeMachine, _networkTime->GetNetworkTime(), MainCamera().Position());
+double PhoneLocator::FarthestInLast(double seconds) const {
+  constexpr double STEP_SECONDS = 0.1;
+  if (!_timeMachine) return 0;
+  const Vector3 here = MainCamera().Position();
+  const UtcTime now = _networkTime->GetNetworkTime();
+  double farthest = 0;
+  for (double ago = STEP_SECONDS; ago <= seconds; ago += STEP_SECONDS)
+    if (const auto then = _timeMachine->GetPositionAndRotationAtTime(AddSeconds(now, -ago)))
+      farthest = std::max<double>(farthest, std::hypot(here.x - then->Position.x, here.z - then->Position.z));
+  return farthest;
 }
 
 }  // namespace plom

@@ -19,11 +19,17 @@ class PhoneLocator : public Component {
   // The antenna's offset is taken off, turned as its user held it when the fix was taken, and the way since is added.
   // The bearing is his now, and tells where north lies: the scene need not know it yet.
   GeoCoordinate PhoneNow(const GnssData& fix, double userBearing) const;
-  GeoCoordinate AntennaNow(const GnssData& fix) const;
+  // It has gone and turned with the phone.
+  GeoCoordinate AntennaNow(const GnssData& fix, double userBearing) const;
+  // How far he has been from here in the last seconds, as far back as his way is known: metres on the level. So far may
+  // a place be behind him that does not say when it was measured.
+  double FarthestInLast(double seconds) const;
   // When it was measured, in monotonic seconds: sources may repeat old fixes as new ones.
   double MeasuredAt(const GnssData& fix) const;
 
  private:
+  std::optional<PositionAndRotationValue> PoseAt(const GnssData& fix) const;  // none when one of them is not known
+
   Ref<const INtpProvider> _networkTime;
   std::shared_ptr<const ITimeMachine> _timeMachine;
   std::shared_ptr<const IAntennaOffsetDetector> _antenna;

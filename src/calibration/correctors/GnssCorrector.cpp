@@ -44,7 +44,9 @@ GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {
   return _phoneLocator->PhoneNow(fix, _userLocationManager->GetUserRotation());
 }
 
-GeoCoordinate GnssCorrector::FindAntenna(const GnssData& fix) const { return _phoneLocator->AntennaNow(fix); }
+GeoCoordinate GnssCorrector::FindAntenna(const GnssData& fix) const {
+  return _phoneLocator->AntennaNow(fix, _userLocationManager->GetUserRotation());
+}
 
 void GnssCorrector::LogStart(std::string_view what, const GnssData& fix) const {
   const auto& fixTime = fix.MetaInfo.Gga.FixTime;

@@ -164,6 +164,11 @@ TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
     const Enu way = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
     EXPECT_NEAR(way.East, 3, 0.01) << north;
     EXPECT_NEAR(way.North, -1, 0.01) << north;
+    SceneRoot->Object().SetEuler({0, north, 0});
+    const GeoCoordinate there = locator.AntennaNow(fix, 90);
+    const Enu carried = GpsUtils::GeodeticToEnu(there.Latitude, there.Longitude, 0, fix.Latitude, fix.Longitude, 0);
+    EXPECT_NEAR(carried.East, 4, 0.01) << north;
+    EXPECT_NEAR(carried.North, -1, 0.01) << north;
   }
 }
 
