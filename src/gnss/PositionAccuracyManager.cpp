@@ -117,6 +117,13 @@ void PositionAccuracyManager::DecideState() {
     SetPositionState(leading);
 }
 
+// The phone's own places come late and do not say when they were measured: how far he has gone meanwhile is no error.
+double PositionAccuracyManager::FarthestBehind(const GnssData& gnssData) const {
+  constexpr double LATEST = 3;          // seconds
+  constexpr double SHARE_OF_WAY = 1.2;  // he may have been faster just before
+  return gnssData.MetaInfo.Gga.FixTime ? 0 : SHARE_OF_WAY * _phoneLocator->FarthestInLast(LATEST);
+}
+
 AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const CompanyViewModel& company) const {
   using enum AccuracyState;
   const double sufficient = company.SufficientAccuracy, allowed = company.AllowedAccuracyCalculationError;
@@ -128,11 +135,11 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   const GeoCoordinate measured =
       _phoneLocator->PhoneNow(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
   const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
-  const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub();
+  const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(), behind = FarthestBehind(gnssData);
   if (accuracy > sufficient) {
     // A poor fix cannot say that the scene is right, but it can say that it is wrong.
     constexpr double FARTHEST = 4;  // times its accuracy
-    if (GpsUtils::GetDistance(measured, believed) > FARTHEST * accuracy) {
+    if (GpsUtils::GetDistance(measured, believed) > FARTHEST * accuracy + behind) {
       _log->LogTraceFormat("State {0}.", ErrorAccuracy);
       return ErrorAccuracy;
     }
@@ -150,7 +157,7 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
     _log->LogTraceFormat("State {0}. Gnss coordinates within sufficient accuracy {1}.", NormalAccuracy, sufficient);
     return NormalAccuracy;
   }
-  if (IsWithin(measured, believed, allowed)) {
+  if (IsWithin(measured, believed, allowed + behind)) {
     _log->LogTraceFormat("State {0}. Gnss coordinates within allowed calculation error. {1}.", WarningAccuracy,
                          allowed);
     return WarningAccuracy;

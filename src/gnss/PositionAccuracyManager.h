@@ -50,6 +50,7 @@ class PositionAccuracyManager : public Component {
   bool IsWithoutReceiver() const;
   void AccuracyProcessing();
   void DecideState();
+  double FarthestBehind(const GnssData& gnssData) const;  // metres
   AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;
 
   const LogPtr _log;

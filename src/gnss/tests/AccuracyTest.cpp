@@ -108,6 +108,30 @@ TEST_F(AccuracyTest, MetresCountAlikeInEachDirection) {
   }
 }
 
+// Places that do not say when they were measured are behind him. Once he stands, that is no excuse.
+TEST_F(AccuracyTest, WhoWalksIsAheadOfHisPhonesOwnPlaces) {
+  struct Walk : ITimeMachine {
+    explicit Walk(double speed) : Speed(speed) {}
+    GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& then, UtcTime, const Vector3&) const override {
+      return then;
+    }
+    std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const override {
+      return PositionAndRotationValue{.Position = {0, 0, -Speed * SecondsBetween(time, CurrentClock().UtcNow())}};
+    }
+    double Speed;
+  };
+  Choose(GnssMode::Internal);
+  auto& time = Owner->Object().Add<PhoneTime>();
+  for (const auto& [speed, behind, accuracy, hasLeft] :
+       {std::tuple(1.3, 9.0, 0.02, false), std::tuple(0.0, 9.0, 0.02, true), std::tuple(1.3, 10.0, 0.02, true),
+        std::tuple(1.3, 16.0, 3.0, false), std::tuple(0.0, 16.0, 3.0, true), std::tuple(1.3, 17.0, 3.0, true)}) {
+    Locator->Init(&time, std::make_shared<Walk>(speed), std::make_shared<AntennaOffsetDetector>());
+    Accuracy->ResetAccuracy();
+    Report(-behind, accuracy, 12);
+    EXPECT_EQ(Accuracy->HasSceneLeft(), hasLeft) << behind << " m behind at " << speed << " m/s";
+  }
+}
+
 // A pole a metre ahead, and a fix that is three metres old.
 TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
   struct Way : ITimeMachine {
