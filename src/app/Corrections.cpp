@@ -52,9 +52,7 @@ void Corrections::OnFirstFrame() {
 // When it spoke last, by the count of seconds: the phone's clock may be set.
 void Corrections::HearReceiver() {
   auto& positions = SingletonOf<IGnssManager>();
-  if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly ||
-      positions.GetStatus() != GnssStatus::ConnectedExternal)
-    return;
+  if (positions.GetGnssMode() != GnssMode::ExternalOnly || positions.GetStatus() == GnssStatus::Disconnected) return;
   const GnssData fix = positions.ReadGnss();
   if (!fix.IsValid() || std::exchange(_lastFix, fix.CreationTimeUtc) == fix.CreationTimeUtc) return;
   _receiverSpokeAt = SingletonOf<PhoneLocator>().MeasuredAt(fix);

@@ -55,14 +55,14 @@ void Positions::GnssModeChanged() {
   UpdateAntennaOffsetDetectorSettings();
 }
 
-// The former source is heard for some seconds after another one was chosen.
+// Where the antenna sits follows from the source in force, whatever its device calls itself: the former one is heard
+// for some seconds after another one was chosen.
 void Positions::UpdateAntennaOffsetDetectorSettings() {
   _log->LogInfo("FSM ACTION update antenna offset detector settings");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const auto antenna = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
-  const GnssStatus status = _gnssManager->GetStatus();
-  const bool isInPhone = status == GnssStatus::Disconnected ? options.GnssMode == GnssMode::Internal
-                                                            : status == GnssStatus::ConnectedInternal;
+  const bool isHeard = _gnssManager->GetStatus() != GnssStatus::Disconnected;
+  const bool isInPhone = (isHeard ? _gnssManager->GetGnssMode() : options.GnssMode) == GnssMode::Internal;
   _antennaOffsetDetector->UpdateAntennaConfiguration(antenna.AntennaPlacement, isInPhone ? Vector3(0) : antenna.Offset);
 }
 

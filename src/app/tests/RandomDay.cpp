@@ -26,7 +26,7 @@ compass 0
 trench 7 68 1 2 1.2
 gnss "Rover 7" 0.01 {0} {1} {2}
 ar-drift {4} 0 {3}
-extras "Model R2" 0.01 {0} {1}
+extras "{6}" 0.01 {0} {1}
 direct "Rover D1" 0.01 {0} {1}
 walk 0 3 27 0 15
 )";
@@ -41,7 +41,7 @@ std::string ScenarioOf(const DayConditions& conditions) {
   for (const FileLine& line : ReadLines(DemoFile("site.scenario")))
     if (std::ranges::find(taken, line.Command()) != taken.end()) scenario += line.Text() + "\n";
   return scenario + Format(SENSORS, conditions.SecondsLate, conditions.FixesASecond, conditions.Receiver,
-                           conditions.Rise, conditions.Sideways, conditions.Location);
+                           conditions.Rise, conditions.Sideways, conditions.Location, conditions.Companion);
 }
 
 // The organisation's records lie in the same street.
@@ -114,7 +114,9 @@ void RandomDay::RunFrame() {
   while (_rig.Clock().Advance(FRAME_SECONDS) == 0) {
   }
   _rig.TheEngine().RunFrame();
-  if (SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal) _measuredAt = Pose().Position;
+  const auto& receiver = SingletonOf<IGnssManager>();
+  if (receiver.GetGnssMode() != GnssMode::Internal && receiver.GetStatus() != GnssStatus::Disconnected)
+    _measuredAt = Pose().Position;
 }
 
 void RandomDay::KeepLog(const std::filesystem::path& file) const {

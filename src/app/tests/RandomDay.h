@@ -32,6 +32,7 @@ class Dice {
 struct DayConditions {
   double SecondsLate = 0.1, FixesASecond = 10;  // of the receivers
   std::string Receiver = "holds";               // what else the paired one is like
+  std::string Companion = "Model R2";           // how the one that feeds the phone calls itself, or empty
   std::string Location = "0.02 0 5";            // the phone's own positions, as a scenario says it
   double Sideways = 0, Rise = 0;                // how far tracking strays by mistake with each metre walked
   bool IsCalibrationUnattended = true;
