@@ -299,6 +299,7 @@ void PutOnRecordInAHurry(RandomDay& day, Dice& dice) {
     Walk(day, dice, 8);
     pose = day.Pose();
     pose.Position.y = bends ? static_cast<float>(dice.Between(0.5, 1.5)) : height;
+    if (hasPole) pose.HeadingDegrees += static_cast<float>(dice.Between(-170, 170));  // the antenna swings round him
     day.Hold(pose);
     placement.GnssButton->Click();
     day.Wait(dice.Between(0, 1));
