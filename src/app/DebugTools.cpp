@@ -38,9 +38,12 @@ void DebugTools::OpenDebugMenu() {
   _debugMenu->SignInRequested.AddListener(this, [this] { SignInRequested.Invoke(); });
   _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [this](float degrees) {
     _log->LogInfoFormat("FSM ACTION Set bearing accuracy limit to {0} degrees.", degrees);
+    WalkDirectionDetector::SetLimitOfAll(degrees);  // of the next calibration, too
     if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true))
       walk->SetCurrentBearingAccuracyLimitDegrees(degrees);
+    _debugMenu->ShowBearingLimit(degrees);
   });
+  _debugMenu->ShowBearingLimit(static_cast<float>(WalkDirectionDetector::LimitOfAll()));
 }
 
 void DebugTools::CloseDebugMenu() {

@@ -4,6 +4,7 @@
 #include "Canvas.h"
 #include "ExecutionContext.h"
 #include "Phone.h"
+#include "SceneExtensions.h"
 #include "Tiles.h"
 
 namespace plom {
@@ -115,8 +116,17 @@ void DebugMenuController::AddBearingLimits() {
   row.IsVertical = false;
   row.ExpandsWidth = true;
   row.Spacing = SCREEN_SPACING;
+  _bearingLimits = &buttons;
+  ShowBearingLimit(_bearingLimit);
+}
+
+void DebugMenuController::ShowBearingLimit(float inForce) {
+  _bearingLimit = inForce;
+  if (!_bearingLimits) return;  // the rows come with the first frame
+  DestroyChildren(*_bearingLimits);
   for (const float degrees : BEARING_LIMITS)
-    AddAction(buttons, Format("{0}", degrees), Format("{0}°", degrees), ButtonRole::Other)
+    AddAction(*_bearingLimits, Format("{0}", degrees), Format("{0}°", degrees),
+              degrees == inForce ? ButtonRole::Main : ButtonRole::Other)
         .Clicked.AddListener(this, [this, degrees] { BearingAccuracyLimitDegreesRequested.Invoke(degrees); });
 }
 

@@ -19,6 +19,7 @@ class DebugMenuController : public Component {
   // Its canvas only: the settings last as long as the application runs.
   void Show() const;
   void Hide() const;
+  void ShowBearingLimit(float degrees);  // the one that holds
   const std::shared_ptr<DebugState>& GetCorrectorsDebugState() const { return _correctorsDebugState; }
 
   void OnFirstFrame() override;
@@ -34,6 +35,8 @@ class DebugMenuController : public Component {
 
   const std::shared_ptr<DebugState> _correctorsDebugState = std::make_shared<DebugState>();
   Ref<TextGraphic> _arSessionTroublesTracker;
+  Ref<SceneObject> _bearingLimits;
+  float _bearingLimit = 0;  // degrees
   int _dialogs = 0;
 };
 

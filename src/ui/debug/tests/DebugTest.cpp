@@ -34,6 +34,22 @@ TEST_F(DebugTest, CorrectionsAreTunedWhileTheyRun) {
   EXPECT_EQ(changes, 3);
 }
 
+TEST_F(DebugTest, TheBearingLimitThatHoldsIsMarked) {
+  auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
+  menu.ShowBearingLimit(1);
+  const auto marked = [&] {
+    Rig.RunFrames(1);
+    std::string names;
+    for (const auto* button : menu.Content->FindChild("BearingLimits")->GetAllInChildren<Button>())
+      if (button->Object().Get<ImageGraphic>()->Tint() == ACCENT_COLOUR) names += button->Object().Name() + " ";
+    return names;
+  };
+  EXPECT_EQ(marked(), "1 ");
+  menu.BearingAccuracyLimitDegreesRequested.AddListener(&menu, &DebugMenuController::ShowBearingLimit);
+  menu.Content->FindChild("BearingLimits")->FindChild("5")->Get<Button>()->Click();
+  EXPECT_EQ(marked(), "5 ");
+}
+
 TEST_F(DebugTest, TheMenuTellsWhyTrackingIsLost) {
   auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
   Rig.RunFrames(1);
