@@ -65,10 +65,10 @@ class BimModelsLoader : public Component {
   struct Missing {
     bool IsTold = false;
     int UnreadableAnswers = 0;
-    RetryPause Pause{FIRST_PAUSE_SECONDS, LONGEST_PAUSE_SECONDS};  // of what cannot be read
+    RetryPause Pause{RetryPause::FIRST_SECONDS, LONGEST_PAUSE_SECONDS};  // of what cannot be read
     RoutineHandle AskingAgain = {};
   };
-  static constexpr double FIRST_PAUSE_SECONDS = 10, LONGEST_PAUSE_SECONDS = 3600;
+  static constexpr double LONGEST_PAUSE_SECONDS = 3600;
 
   void AddMeshBuilders();
   void BeginLoad(const Request& request, std::function<void()> onComplete);
@@ -106,7 +106,7 @@ class BimModelsLoader : public Component {
   std::map<std::string, Missing> _missing;
   std::stop_source _loads;  // of the present scene
   bool _hasLoaded = false;
-  RetryPause _pause{FIRST_PAUSE_SECONDS};
+  RetryPause _pause;
   RoutineHandle _askingAgain;
   LogPtr _log;
   RepeatedFailures _failures;

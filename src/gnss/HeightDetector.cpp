@@ -3,6 +3,7 @@
 #include "Clock.h"
 #include "ErrorReason.h"
 #include "ExpectGiven.h"
+#include "RetryPause.h"
 #include "SignedIn.h"
 
 namespace plom {
@@ -25,10 +26,9 @@ RoutineOf<double> HeightDetector::Detect(const GeoCoordinate& location) {
 // A failure counts for a while only, lest every fix asks again.
 bool HeightDetector::MayServe(const GeoCoordinate& location) const {
   constexpr double THRESHOLD_METERS = 10;
-  constexpr double PAUSE_AFTER_FAILURE_SECONDS = 10;
   if (!_request || !location.Equals(_request->Location, THRESHOLD_METERS)) return false;
   return !_request->Outcome.IsFaulted() ||
-         CurrentClock().MonotonicSeconds() < _request->FailedAt + PAUSE_AFTER_FAILURE_SECONDS;
+         CurrentClock().MonotonicSeconds() < _request->FailedAt + RetryPause::FIRST_SECONDS;
 }
 
 void HeightDetector::Ask(const GeoCoordinate& location) {

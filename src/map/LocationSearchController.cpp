@@ -54,7 +54,7 @@ void LocationSearchController::SearchInputChanged(const std::string& input) {
 Routine LocationSearchController::Search(std::string input) {
   constexpr auto FIELDS = BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Id |
                           BasicOutputFields::Name;
-  RetryPause pause(3);
+  RetryPause pause(RetryPause::SEARCH_SECONDS);
   while (true) {
     const auto searching = AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
     co_yield searching.Run();

@@ -122,7 +122,7 @@ void MapPlacemarkProvider::SceneLayersChanged(const Layers& added, const Layers&
 
 // A layer that is chosen where there is no network comes when there is one.
 Routine MapPlacemarkProvider::CreateSwitchedOn(TileId tileId, Layers layers) {
-  RetryPause pause(MapTile::RETRY_SECONDS);
+  RetryPause pause;
   while (!layers.empty()) {
     const auto creating = AsTask(CreatePlacemarksOf(tileId, layers));
     co_yield creating.Run();

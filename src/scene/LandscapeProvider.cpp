@@ -6,6 +6,7 @@
 #include "ErrorReason.h"
 #include "GpsUtils.h"
 #include "LogManager.h"
+#include "RetryPause.h"
 #include "Task.h"
 
 namespace plom {
@@ -90,7 +91,7 @@ RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoord
 
 void LandscapeProvider::CheckLoadNeeded() {
   if (!_isFollowingUser) return;
-  constexpr double RETRY_SECONDS = 9;  // the scene looks again ten seconds after a failure
+  constexpr double RETRY_SECONDS = RetryPause::FIRST_SECONDS - 1;  // which is when the scene looks again
   const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
   if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _askedAt + RETRY_SECONDS) return;
   _currentTile = tile;

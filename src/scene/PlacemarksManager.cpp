@@ -26,7 +26,7 @@ constexpr std::size_t PLACEMARKS_DECORATED_A_FRAME = 15;
 constexpr double SHORTEST_PERIOD_SECONDS = 0.001;  // a timer runs once a frame at the most
 constexpr const char* LEAVING_TIMER = "DestroyLeaving";
 // One pause that grows on would leave pipes out long after the service is back.
-constexpr double SECONDS_AFTER_FAILURE = 10, MOST_SECONDS_BETWEEN_TRIES = 60;
+constexpr double MOST_SECONDS_BETWEEN_TRIES = 60;
 
 // In placemarks of a few corners: a shore may have thousands.
 std::size_t WorkOf(const PlacemarkBaseDataViewModel& placemark) {
@@ -359,7 +359,7 @@ Routine PlacemarksManager::RenderHere(std::vector<Guid> layers, bool isQuiet) {
 
 // What stands serves meanwhile.
 Routine PlacemarksManager::AskAgain() {
-  RetryPause pause(SECONDS_AFTER_FAILURE, MOST_SECONDS_BETWEEN_TRIES);
+  RetryPause pause(RetryPause::FIRST_SECONDS, MOST_SECONDS_BETWEEN_TRIES);
   while (!_unread.empty()) {
     co_yield pause.Wait();
     const std::vector<Guid> layers(_unread.begin(), _unread.end());

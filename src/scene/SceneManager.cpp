@@ -22,7 +22,6 @@ namespace {
 
 constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
 constexpr double AUTO_LOAD_SECONDS = 1;
-constexpr double SECONDS_AFTER_FAILED_LOAD = 10;
 constexpr double MOST_SECONDS_FOR_TAGS = 10;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
@@ -146,7 +145,7 @@ Routine SceneManager::ReadTagsUntilSettled() {
 }
 
 Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
-  RetryPause pause(SECONDS_AFTER_FAILED_LOAD);
+  RetryPause pause;
   while (true) {
     const auto loading = AsTask(_tags->Load(companySlug, teamSlug, location, GetOrigin()));
     co_yield loading.Run();
@@ -185,7 +184,7 @@ void SceneManager::StopAndCleanScene() {
 }
 
 void SceneManager::WatchUser() {
-  StartTimer(AUTO_LOAD_TIMER, _isGroundHeightKnown ? AUTO_LOAD_SECONDS : SECONDS_AFTER_FAILED_LOAD, AUTO_LOAD_SECONDS,
+  StartTimer(AUTO_LOAD_TIMER, _isGroundHeightKnown ? AUTO_LOAD_SECONDS : RetryPause::FIRST_SECONDS, AUTO_LOAD_SECONDS,
              [this] { CheckAutoLoad(); });
 }
 

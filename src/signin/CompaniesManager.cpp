@@ -15,8 +15,7 @@ namespace {
 
 constexpr std::string_view DEVICE_COMPANIES_PROPERTY = "DeviceCompanies";
 constexpr std::string_view DEVICE_TEAMS_PROPERTY = "DeviceTeams";  // with those that are still missing
-constexpr double SECONDS_AFTER_FAILURE = 10;
-constexpr double LONGEST_WAIT_FOR_ALL = 60;  // seconds
+constexpr double LONGEST_WAIT_FOR_ALL = 60;                        // seconds
 constexpr int REQUESTS_AT_A_TIME = 4;
 
 bool IsSame(const CompanyPtr& a, const CompanyPtr& b) { return a->Id == b->Id && a->TeamSlug == b->TeamSlug; }
@@ -145,7 +144,7 @@ void CompaniesManager::Ask(const TeamsPtr& teams) {
 }
 
 Routine CompaniesManager::AskForTeams(CompaniesManager* manager, TeamsPtr teams) {
-  RetryPause pause(SECONDS_AFTER_FAILURE);
+  RetryPause pause;
   while (!teams->Missing.empty()) {
     const std::size_t index = teams->Missing.front();
     teams->Missing.pop_front();

@@ -9,6 +9,7 @@
 #include "NotificationManager.h"
 #include "Phone.h"
 #include "Refusal.h"
+#include "RetryPause.h"
 #include "Scene.h"
 #include "Screens.h"
 #include "System.h"
@@ -20,7 +21,6 @@ namespace {
 constexpr char QR_CODE_RESULT_SPLIT_SYMBOL = '|';
 constexpr const char* REQUEST_FAILED = "SystemMessages/request_failed_or_time_out";
 constexpr double QR_CODE_RETRY_SECONDS = 3;
-constexpr double SERVICE_RETRY_SECONDS = 5;
 
 // "token|company|team"; what follows is ignored.
 SignInTokenData ReadQrCode(const std::string& text) {
@@ -227,12 +227,12 @@ RoutineOf<bool> EntryManager::LoadCompanies() {
   co_yield hasCompanies;
 }
 
-void EntryManager::TryAgainLater() { _trying = StartRoutine(KeepTrying(SERVICE_RETRY_SECONDS)); }
+void EntryManager::TryAgainLater() { _trying = StartRoutine(KeepTrying(RetryPause::SIGN_IN_SECONDS)); }
 
 // Nobody should need a new code because the service is down for a moment, or has no companies yet.
 Routine EntryManager::KeepTrying(double firstPauseSeconds) {
   ShowWorking(_signedInBy && firstPauseSeconds == 0);
-  for (double pause = firstPauseSeconds; _signedInBy; pause = SERVICE_RETRY_SECONDS) {
+  for (double pause = firstPauseSeconds; _signedInBy; pause = RetryPause::SIGN_IN_SECONDS) {
     co_yield Seconds{pause};
     const auto renewing = AsTask(Renew());
     co_yield renewing.Run();

@@ -1,5 +1,5 @@
-// The pause before something is tried again: twice as long after each failure, up to five minutes unless told
-// otherwise. It is over as soon as a time without network ends, and short again then.
+// The pause before something is tried again: ten seconds after the first failure, twice as long after each further one,
+// up to five minutes. It is over as soon as a time without network ends, and short again then.
 #pragma once
 
 #include "Routine.h"
@@ -8,9 +8,11 @@ namespace plom {
 
 class RetryPause {
  public:
-  static constexpr double LONGEST_SECONDS = 300;
+  static constexpr double FIRST_SECONDS = 10, LONGEST_SECONDS = 300;
+  static constexpr double SEARCH_SECONDS = 3,
+                          SIGN_IN_SECONDS = 5;  // the first where a user sees nothing else meanwhile
 
-  explicit RetryPause(double firstSeconds, double longestSeconds = LONGEST_SECONDS)
+  explicit RetryPause(double firstSeconds = FIRST_SECONDS, double longestSeconds = LONGEST_SECONDS)
       : _first(firstSeconds), _longest(longestSeconds), _next(firstSeconds) {}
 
   Routine Wait();                   // which this must outlive

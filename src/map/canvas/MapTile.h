@@ -14,7 +14,6 @@ class MapTile : public Component {
  public:
   static constexpr int PROJECTION_SIZE = 1024;                        // virtual pixels a side
   static constexpr double WORLD_SIZE_RESOLUTION = 39135.75848201024;  // metres a virtual pixel at zoom 0
-  static constexpr double RETRY_SECONDS = 10;                         // the pause after a first failure
 
   MapTile();
 
@@ -49,7 +48,7 @@ class MapTile : public Component {
   PlaneBounds _mercatorBounds;
   Ref<IMapPlacemarksProvider> _mapPlacemarksProvider;
   RoutineHandle _loading, _waitingForPicture;
-  RetryPause _placemarksPause{RETRY_SECONDS}, _picturePause{RETRY_SECONDS};
+  RetryPause _placemarksPause, _picturePause;
   bool _hasAsked = false;  // since the last clearing
   bool _placemarkLoaded = false;
 };

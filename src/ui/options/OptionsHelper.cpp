@@ -6,51 +6,80 @@
 namespace plom {
 namespace {
 
-// In the order of the option's values, which count from 0.
-Choices Named(std::initializer_list<std::string> names) {
-  Choices choices;
-  for (const std::string& name : names) choices.emplace_back(name, static_cast<int>(choices.size()));
-  return choices;
-}
-
-Choices Listed(std::initializer_list<const char*> keys) {
-  Choices choices;
-  for (const char* key : keys)
-    choices.emplace_back(Localise(std::string("Choices/") + key), static_cast<int>(choices.size()));
-  return choices;
-}
-
 std::string Upper(std::string_view term) { return ToUpperForUser(Localise(term)); }
+
+// Each value of an option with its term: the compiler refuses a list that leaves one out.
+template <DescribedEnum E, std::size_t COUNT>
+Choices Named(const std::pair<E, const char*> (&terms)[COUNT], std::string (*read)(std::string_view) = Localise) {
+  static_assert(COUNT == EnumEntries<E>().size());
+  Choices choices;
+  for (const auto& [value, term] : terms) choices.emplace_back(read(term), static_cast<int>(value));
+  return choices;
+}
 
 }  // namespace
 
 Choices OptionsHelper::GetLaunchStates() {
-  return Named({Upper("Options/start_state_map"), Upper("Options/start_state_calibration")});
+  using enum StartState;
+  return Named<StartState>({{Map, "Options/start_state_map"}, {Calibration, "Options/start_state_calibration"}}, Upper);
 }
 Choices OptionsHelper::GetMeasurementSystemNames() {
-  return Named({Localise("MeasurementSystem/metric"), Localise("MeasurementSystem/imperial")});
+  using enum MeasurementSystem;
+  return Named<MeasurementSystem>({{Metric, "MeasurementSystem/metric"}, {Imperial, "MeasurementSystem/imperial"}});
 }
 Choices OptionsHelper::GetLanguagesLocalized() {
-  return Named({Upper("OptionsLanguages/english_label"), Upper("OptionsLanguages/french_label"),
-                Upper("OptionsLanguages/german_label"), Upper("OptionsLanguages/portuguese_label"),
-                Upper("OptionsLanguages/dutch_label"), Upper("OptionsLanguages/swedish_label"),
-                Upper("OptionsLanguages/spanish_label"), Upper("OptionsLanguages/russian_label"),
-                Upper("OptionsLanguages/japanese_label")});
+  using enum Language;
+  return Named<Language>({{English, "OptionsLanguages/english_label"},
+                          {French, "OptionsLanguages/french_label"},
+                          {German, "OptionsLanguages/german_label"},
+                          {Portuguese, "OptionsLanguages/portuguese_label"},
+                          {Dutch, "OptionsLanguages/dutch_label"},
+                          {Swedish, "OptionsLanguages/swedish_label"},
+                          {Spanish, "OptionsLanguages/spanish_label"},
+                          {Russian, "OptionsLanguages/russian_label"},
+                          {Japanese, "OptionsLanguages/japanese_label"}},
+                         Upper);
 }
 Choices OptionsHelper::GetGnssModes() {
-  return Named({Localise("GnssMode/internal"), Localise("GnssMode/external_with_precission_detected"),
-                Localise("GnssMode/external_only")});
+  using enum GnssMode;
+  return Named<GnssMode>({{Internal, "GnssMode/internal"},
+                          {ExternalWithPrecissionDetection, "GnssMode/external_with_precission_detected"},
+                          {ExternalOnly, "GnssMode/external_only"}});
 }
 Choices OptionsHelper::GetExternalGnssProviderDetails() {
-  return Named({Localise("OptionsGnssMode/bluetooth"), Localise("OptionsGnssMode/mock_integration"),
-                Localise("OptionsGnssMode/gnss_direct")});
+  using enum ExternalGnssProviderDetails;
+  return Named<ExternalGnssProviderDetails>({{Bluetooth, "OptionsGnssMode/bluetooth"},
+                                             {MockIntegration, "OptionsGnssMode/mock_integration"},
+                                             {GnssDirect, "OptionsGnssMode/gnss_direct"}});
 }
-Choices OptionsHelper::GetDirectionCalibrations() { return Listed({"walk", "map"}); }
-Choices OptionsHelper::GetProjectionLineTypeNames() { return Listed({"dashed", "solid"}); }
-Choices OptionsHelper::GetSurfaceShadingTypeNames() { return Listed({"none", "wireframe", "grid", "edge_outlines"}); }
-Choices OptionsHelper::GetDepthIndicatorsTypeNames() { return Listed({"surface_offset", "depth_attribute", "none"}); }
+Choices OptionsHelper::GetDirectionCalibrations() {
+  using enum DirectionCalibration;
+  return Named<DirectionCalibration>({{Walk, "Choices/walk"}, {Plom, "Choices/map"}});
+}
+Choices OptionsHelper::GetProjectionLineTypeNames() {
+  using enum ProjectionType;
+  return Named<ProjectionType>({{Dashed, "Choices/dashed"}, {Solid, "Choices/solid"}});
+}
+Choices OptionsHelper::GetSurfaceShadingTypeNames() {
+  using enum SurfaceShadingType;
+  return Named<SurfaceShadingType>({{Plain, "Choices/none"},
+                                    {Wireframe, "Choices/wireframe"},
+                                    {Grid, "Choices/grid"},
+                                    {EdgeOutlines, "Choices/edge_outlines"}});
+}
+Choices OptionsHelper::GetDepthIndicatorsTypeNames() {
+  using enum DepthIndicatorsType;
+  return Named<DepthIndicatorsType>(
+      {{SurfaceOffset, "Choices/surface_offset"}, {DepthAttribute, "Choices/depth_attribute"}, {None, "Choices/none"}});
+}
 Choices OptionsHelper::GetCallouts() {
-  return Listed({"none", "action_bar_overlay", "top", "center", "bottom", "above_action_bar"});
+  using enum CalloutState;
+  return Named<CalloutState>({{None, "Choices/none"},
+                              {ActionBarOverlay, "Choices/action_bar_overlay"},
+                              {BubbleTop, "Choices/top"},
+                              {BubbleCenter, "Choices/center"},
+                              {BubbleBottom, "Choices/bottom"},
+                              {Text, "Choices/above_action_bar"}});
 }
 
 }  // namespace plom

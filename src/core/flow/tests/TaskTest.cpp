@@ -179,7 +179,7 @@ TEST_F(TaskTest, MainThreadQueueRunsInOrderAndGoesOnAfterAFailure) {
 }
 
 TEST_F(TaskTest, WhatFailsIsTriedAgainEverMoreSeldom) {
-  RetryPause pause(10);
+  RetryPause pause;
   const auto wait = [&] {
     const double start = Rig.Clock().FrameSeconds();
     const RoutineHandle waiting = Owner.StartRoutine(pause.Wait());
