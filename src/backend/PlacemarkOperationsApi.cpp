@@ -58,13 +58,12 @@ Routine PlacemarkOperationsApi::Post(const char* resource, const FeatureLayerAdd
   required.insert(required.end(), alsoRequired.begin(), alsoRequired.end());
   auto parameters = layer.Parameters();
   parameters.emplace_back("placemarkId", placemarkId);
-  const bool isDeletion = body.empty();  // which would be refused if it were sent again after a late success
   return _client.Send({.Method = "POST",
                        .Resource = resource,
                        .Required = std::move(required),
                        .Parameters = std::move(parameters),
                        .Body = std::move(body),
-                       .TimeoutSeconds = isDeletion ? std::nullopt : std::optional(LONGEST_USER_WAIT)});
+                       .TimeoutSeconds = LONGEST_USER_WAIT});
 }
 
 }  // namespace plom

@@ -13,6 +13,7 @@
 #include "HttpTaskFactory.h"
 #include "IdentityApiClient.h"
 #include "MediaApiClient.h"
+#include "PlacemarkOperationsApi.h"
 #include "RestClient.h"
 
 namespace plom {
@@ -350,6 +351,8 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
       {"uploading", AsTask(MediaApiClient(url, Session).UploadFile("photo", "a photo", "TagsImage", "image/jpg")), 60,
        "The request timed out."},
       {"a new object", AsTask(DataCollectionApiClient(url, Session).CreatePlacemark(layer, "template", {}, point)), 60,
+       "The request timed out."},
+      {"a deletion", AsTask(PlacemarkOperationsApi(url, Session).DeletePlacemark(layer, "id")), 60,
        "The request timed out."},
       {"searching", AsTask(CompaniesApiClient(url, Session).GetPlacemarksInRadiusDelayed("acme", "north", {})), 120,
        "The request timed out."},
