@@ -3,8 +3,10 @@
 #include "HttpExchange.h"
 #include "LoaderController.h"
 #include "LogManager.h"
+#include "Patience.h"
 #include "Refusal.h"
 #include "Scene.h"
+#include "SignedIn.h"
 #include "TellUser.h"
 
 namespace plom {
@@ -16,13 +18,16 @@ bool IsInDoubt(const std::exception_ptr& failure) {
 
 constexpr const char* PERHAPS_STORED = "SystemMessages/may_have_been_stored";
 constexpr const char* GONE = "SystemMessages/gone_from_record";
-constexpr const char* TIMER = "Sending";
+constexpr const char* SIGN_IN_ENDED = "SystemMessages/sign_in_ended";
 
 }  // namespace
 
 void TellOutcome(const std::exception_ptr& failure, const char* stored, const char* refused) {
   if (!failure) return TellUser(NotificationType::Success, stored);
-  TellUser(NotificationType::Error, MayBeStored(failure) ? PERHAPS_STORED : IsGone(failure) ? GONE : refused);
+  TellUser(NotificationType::Error, MayBeStored(failure) ? PERHAPS_STORED
+                                    : IsGone(failure)    ? GONE
+                                    : IsSignInRefused()  ? SIGN_IN_ENDED
+                                                         : refused);
 }
 
 void Sending::Send(Wish wish) {
@@ -64,21 +69,23 @@ Routine Sending::Tell(Routine part, const char* stored, const char* refused) {
 // ---- the loading sign ----
 
 void Sending::ShowSign() {
-  constexpr double RENEWAL_SECONDS = 20;  // it gives up by itself after a while
+  constexpr int RENEWAL_SECONDS = 20;  // it gives up by itself after a while
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
   _sign = HoldOverlay(loader);
-  if (_newest.StaysUnderSign)
-    return _host->StartTimer(TIMER, RENEWAL_SECONDS, RENEWAL_SECONDS, [loader] { HoldOverlay(loader); });
-  _host->StartTimer(TIMER, PATIENCE_SECONDS, [this] {
-    TellUser(NotificationType::Error, PERHAPS_STORED);
-    const auto ask = _newest.OnDoubt;
-    GoBack();
-    if (ask) ask();
+  _patience = CountWaiting(*_host, [this, loader, staysUnderSign = _newest.StaysUnderSign](int seconds) {
+    if (staysUnderSign) {
+      if (seconds % RENEWAL_SECONDS == 0) HoldOverlay(loader);
+    } else if (seconds == PATIENCE_SECONDS) {
+      TellUser(NotificationType::Error, PERHAPS_STORED);
+      const auto ask = _newest.OnDoubt;
+      GoBack();
+      if (ask) ask();
+    }
   });
 }
 
 void Sending::HideSign() {
-  _host->CancelTimer(TIMER);
+  _patience = nullptr;
   _sign = nullptr;
 }
 

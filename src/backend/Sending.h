@@ -9,12 +9,13 @@
 
 namespace plom {
 
-// By these terms, or by those for what may be stored though no answer told it, and for what a colleague has removed.
+// By these terms, or by those for what may be stored though no answer told it, for what a colleague has removed, and
+// for a sign-in that has ended.
 void TellOutcome(const std::exception_ptr& failure, const char* stored, const char* refused);
 
 class Sending {
  public:
-  static constexpr double PATIENCE_SECONDS = 45;
+  static constexpr int PATIENCE_SECONDS = 45;  // of waiting
 
   struct Wish {
     std::function<Routine()> Begin;  // when its turn has come
@@ -48,7 +49,7 @@ class Sending {
   bool _isNewestWaiting = false;
   bool _isUnderWay = false;
   bool _isFormAway = false;
-  std::shared_ptr<void> _sign;
+  std::shared_ptr<void> _sign, _patience;
   RoutineHandle _routine;
 };
 

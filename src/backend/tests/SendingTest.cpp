@@ -68,7 +68,11 @@ constexpr const char* PERHAPS = "SystemMessages/may_have_been_stored";
 
 TEST_F(SendingTest, TheFormComesBackAfterSilenceAndTheLateAnswerCounts) {
   Want("A");
-  Rig.Wait(44, 1);
+  Rig.Wait(30, 1);
+  Rig.TheEngine().NotifyPause(true);  // while he is on the phone, nobody waits
+  Rig.Wait(30, 1);
+  Rig.TheEngine().NotifyPause(false);
+  Rig.Wait(14, 1);
   EXPECT_TRUE(Loader->IsShown());
   EXPECT_FALSE(IsOpen);
   Rig.RunFrames(2, 1);

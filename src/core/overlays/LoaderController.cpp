@@ -1,19 +1,16 @@
 #include "LoaderController.h"
 
-#include "Clock.h"
 #include "GlobalLoaderController.h"
 #include "LogManager.h"
+#include "Patience.h"
 
 namespace plom {
-namespace {
-constexpr std::string_view WATCHDOG = "watchdog";
-}
 
 LoaderController::LoaderController()
     : OverlayTemplate(&BuildLoaderOverlay), _log(LogManager::GetLogger<LoaderController>()) {}
 
 void LoaderController::ShowLoader() {
-  _timeoutSeconds = CurrentClock().MonotonicSeconds() + TIMEOUT_SECONDS;
+  _secondsLeft = TIMEOUT_SECONDS;
   if (_showCount == 0) {
     if (!_overlay) {
       _overlay = Instantiate(OverlayTemplate, "Loader", &Object());
@@ -22,7 +19,7 @@ void LoaderController::ShowLoader() {
           if (const auto goBack = std::exchange(_goBack, {})) goBack();
         });
     }
-    StartTimer(std::string(WATCHDOG), PERIOD_TIME, PERIOD_TIME, [this] { Watch(); });
+    _watching = CountWaiting(*this, [this](int) { Watch(); });
   }
   ++_showCount;
 }
@@ -46,17 +43,17 @@ void LoaderController::ShowWayBack() const {
 void LoaderController::ResetLoaderAfterTimeout() {
   _goBack = {};
   _showCount = 0;
-  CancelTimer(WATCHDOG);
+  _watching = nullptr;
   Destroy(_overlay);
 }
 
 void LoaderController::Watch() {
   ShowWayBack();
   try {
-    if (CurrentClock().MonotonicSeconds() <= _timeoutSeconds) return;
+    if (--_secondsLeft >= 0) return;
     _log->LogWarningFormat("Loader {0} is timed out. {1}", Object().Name(), WithTimoutNotification);
     if (WithTimoutNotification) {
-      _timeoutSeconds = CurrentClock().MonotonicSeconds() + TIMEOUT_SECONDS;
+      _secondsLeft = TIMEOUT_SECONDS;
       OnLoaderTimout.Invoke();
     } else {
       ResetLoaderAfterTimeout();

@@ -1,4 +1,5 @@
-// Counts who is busy in its screen area and shows the overlay meanwhile. 45 s after the last ShowLoader it gives up.
+// Counts who is busy in its screen area and shows the overlay meanwhile. When the user has waited for 45 s since the last
+// ShowLoader, it gives up.
 #pragma once
 
 #include "Component.h"
@@ -11,7 +12,6 @@ namespace plom {
 class LoaderController : public Component, public ILoaderController {
  public:
   static constexpr int TIMEOUT_SECONDS = 45;
-  static constexpr int PERIOD_TIME = 1;  // seconds between looks at the time
 
   LoaderController();
 
@@ -31,13 +31,14 @@ class LoaderController : public Component, public ILoaderController {
   bool IsShown() const { return static_cast<bool>(_overlay); }
 
  private:
-  void Watch();
+  void Watch();  // each second
   void ShowWayBack() const;
 
   Ref<SceneObject> _overlay;
   std::function<void()> _goBack;
   int _showCount = 0;
-  double _timeoutSeconds = 0;  // monotonic
+  int _secondsLeft = 0;
+  std::shared_ptr<void> _watching;
   LogPtr _log;
 };
 

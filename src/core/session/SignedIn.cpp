@@ -5,10 +5,25 @@
 
 namespace plom {
 
-bool IsSignedIn() {
+namespace {
+
+IdentityPtr Find(const char* property) {
   const auto session = SessionProperties();
   IdentityPtr identity;
-  return session && session->TryGetProperty("IdentityData", identity) && identity && !identity->AccessToken.empty();
+  if (session) session->TryGetProperty(property, identity);
+  return identity;
+}
+
+}  // namespace
+
+bool IsSignedIn() {
+  const IdentityPtr identity = Find("IdentityData");
+  return identity && !identity->AccessToken.empty();
+}
+
+bool IsSignInRefused() {
+  const IdentityPtr refused = Find("RefusedIdentity");
+  return refused && refused == Find("IdentityData");
 }
 
 }  // namespace plom

@@ -1,8 +1,9 @@
-// Whether services may be asked for anything: nobody answers a phone without an identity.
+// What becomes of all that services are asked for.
 #pragma once
 
 namespace plom {
 
-bool IsSignedIn();
+bool IsSignedIn();       // else nobody answers
+bool IsSignInRefused();  // he was signed in, and has to do so anew
 
 }  // namespace plom

@@ -257,6 +257,21 @@ TEST_F(LoaderTest, GivesUpAfter45SecondsWithoutANewCaller) {
   EXPECT_EQ(Rig.Logged("Exception at the loader."), 1);
 }
 
+// With frames, as on the desk, and without, as in a pocket.
+TEST_F(LoaderTest, WhileTheApplicationRestsNobodyWaits) {
+  Loader.ShowLoader();
+  for (const double frameSeconds : {1.0, 200.0}) {
+    Wait(20);
+    Rig.TheEngine().NotifyPause(true);
+    Rig.Wait(200, frameSeconds);
+    Rig.TheEngine().NotifyPause(false);
+  }
+  Wait(3);
+  EXPECT_TRUE(Loader.IsShown());
+  Wait(3);
+  EXPECT_FALSE(Loader.IsShown());
+}
+
 TEST_F(LoaderTest, ALongWaitHasAWayBackWhereOneIsOffered) {
   int ways = 0;
   const auto button = [&] { return Loader.Object().FindByPath("Loader/WayBackCanvas/WayBack"); };

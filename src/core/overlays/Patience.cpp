@@ -1,0 +1,32 @@
+#include "Patience.h"
+
+#include "Scene.h"
+
+namespace plom {
+namespace {
+
+// On an object of its own: hidden ones are not told of a pause. One without frames counts for a second at most.
+class Patience : public Component {
+ public:
+  void Begin(std::function<void()> callback) {
+    StartTimer("second", 1, 1, [this, callback = std::move(callback)] {
+      if (!_isResting) callback();
+    });
+  }
+  void OnPause(bool isPaused) override { _isResting = isPaused; }
+
+ private:
+  bool _isResting = false;
+};
+
+}  // namespace
+
+std::shared_ptr<void> CountWaiting(Component& host, std::function<void(int seconds)> callback) {
+  const Ref<SceneObject> object = SceneObject::Create("Patience");
+  object->Add<Patience>().Begin([host = Ref<Component>(&host), callback = std::move(callback), seconds = 0]() mutable {
+    if (host) callback(++seconds);
+  });
+  return {nullptr, [object](void*) { Destroy(object); }};
+}
+
+}  // namespace plom
