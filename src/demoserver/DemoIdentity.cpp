@@ -11,9 +11,11 @@ constexpr double TOKEN_SECONDS = 3600;
 struct Role {
   const char* Name;
   std::string_view RefreshPrefix;
+  bool IsGuest = false;
 };
 constexpr Role DEVICE{"Device", "refresh-"};
 constexpr Role SUPER_DEVICE{"SuperDevice", "super-refresh-"};
+constexpr Role GUEST{"Device", "guest-refresh-", true};
 
 struct SignInBody {
   std::string Token;
@@ -34,7 +36,7 @@ class IdentityService : public DemoService {
   }
 
  private:
-  Answer Sign(const DemoSite::Identity& identity, const Role& role, bool isByLink = false) {
+  Answer Sign(const DemoSite::Identity& identity, const Role& role) {
     IdentityViewModel answer;
     answer.AccessToken = Guid::New().Text();
     answer.RefreshToken = std::string(role.RefreshPrefix) + identity.Token;
@@ -51,9 +53,13 @@ class IdentityService : public DemoService {
       }
       answer.TeamSlugsPerCompany.back().second.push_back(team);
     }
-    if (isByLink) answer.SharedLinkToken = "link-" + identity.Token;
+    if (role.IsGuest) answer.SharedLinkToken = LinkTokenOf(identity);
     Tokens.emplace(answer.AccessToken, &identity);
     return Of(answer);
+  }
+
+  std::string LinkTokenOf(const DemoSite::Identity& identity) const {
+    return "link-" + identity.Token + std::string(static_cast<std::size_t>(EndedLinks), '+');
   }
 
   const DemoSite::Identity& IdentityOf(const std::string& token) const {
@@ -68,13 +74,17 @@ class IdentityService : public DemoService {
   }
   Answer SignInByDevice(const Call&) { return Sign(Site.Identities.front(), DEVICE); }
   Answer SignInBySharedLink(const Call& call) {
-    return Sign(IdentityOf(Read<SignInBody>(call.Body()).SharedLinkData), DEVICE, true);
+    return Sign(IdentityOf(Read<SignInBody>(call.Body()).SharedLinkData), GUEST);
   }
   Answer RefreshToken(const Call& call) {
     const std::string token = Read<ValueViewModel<std::string>>(call.Body()).Data;
-    for (const Role& role : {DEVICE, SUPER_DEVICE})
-      if (token.starts_with(role.RefreshPrefix))
-        return Sign(IdentityOf(token.substr(role.RefreshPrefix.size())), role, call.HasHeader("x-shared-link-token"));
+    for (const Role& role : {DEVICE, SUPER_DEVICE, GUEST}) {
+      if (!token.starts_with(role.RefreshPrefix)) continue;
+      const DemoSite::Identity& identity = IdentityOf(token.substr(role.RefreshPrefix.size()));
+      if (role.IsGuest && call.Header("x-shared-link-token") != LinkTokenOf(identity))
+        throw Refusal{403, "The shared link has ended."};
+      return Sign(identity, role);
+    }
     throw Refusal{403, "The refresh token is not valid."};
   }
   Answer CreateRelayToken(const Call&) { return Of(ValueViewModel<std::string>{Guid::New().Text()}); }

@@ -97,6 +97,8 @@ struct DemoServer::State {
     add("POST", "/demo/close-source", &State::SwitchSource);
     add("POST", "/demo/mend", &State::SwitchMend);
     add("POST", "/demo/expire-tokens", &State::SwitchExpire);
+    add("POST", "/demo/end-shared-links", &State::SwitchEndSharedLinks);
+    add("POST", "/demo/move", &State::SwitchMove);
     add("GET", "/demo/requests", &State::ListRequests);
   }
 
@@ -283,6 +285,25 @@ struct DemoServer::State {
     Organisation.Tokens.clear();
     return {204, ""};
   }
+  Answer SwitchEndSharedLinks(const Call&) {
+    EndSharedLinks();
+    return {204, ""};
+  }
+  Answer SwitchMove(const Call& call) {
+    Move(call.Query("token"), call.Query("team"));
+    return {204, ""};
+  }
+  void EndSharedLinks() {
+    Organisation.Tokens.clear();  // all others are renewed
+    ++Organisation.EndedLinks;
+  }
+  void Move(const std::string& token, const std::string& team) {
+    const std::vector<std::string> slugs = Split(team, '/');
+    const auto identity = std::ranges::find(Organisation.Site.Identities, token, &DemoSite::Identity::Token);
+    if (slugs.size() != 2 || identity == Organisation.Site.Identities.end())
+      throw Refusal{400, "token is an identity's, team has the form company/team."};
+    identity->Teams = {{slugs[0], slugs[1]}};
+  }
   Answer ListRequests(const Call&) { return Of(Seen); }
 
   DemoOrganisation Organisation;
@@ -345,6 +366,16 @@ void DemoServer::Mend() { _state->Mend(); }
 void DemoServer::ExpireTokens() {
   const std::lock_guard lock(_state->Mutex);
   _state->Organisation.Tokens.clear();
+}
+
+void DemoServer::EndSharedLinks() {
+  const std::lock_guard lock(_state->Mutex);
+  _state->EndSharedLinks();
+}
+
+void DemoServer::Move(const std::string& token, const std::string& team) {
+  const std::lock_guard lock(_state->Mutex);
+  _state->Move(token, team);
 }
 
 std::vector<DemoServer::Request> DemoServer::Requests() const {

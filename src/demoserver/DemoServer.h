@@ -9,8 +9,8 @@
 //
 // What is posted is kept and shows in later answers. The same switches are paths of the server, for programs that run
 // beside it: POST /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1&stored-after=…, /demo/speed?bytes=…,
-// /demo/close-source?slug=…, /demo/expire-tokens, /demo/mend, and GET /demo/requests. A script says: demo
-// "fail?path=/tags&lost=1&times=1".
+// /demo/close-source?slug=…, /demo/expire-tokens, /demo/end-shared-links, /demo/move?token=…&team=…, /demo/mend, and
+// GET /demo/requests. A script says: demo "fail?path=/tags&lost=1&times=1".
 #pragma once
 
 #include <filesystem>
@@ -67,7 +67,10 @@ class DemoServer {
   void SetBytesPerSecond(double bytes);  // 0: as fast as this machine is
   void CloseSource(std::string slug);    // is away: searches tell what the other sources of records have
   void Mend();  // ends all faults, delays under way and a slow line included; what was to take effect later does now
-  void ExpireTokens();  // access tokens are refused until they are renewed
+  void ExpireTokens();    // access tokens are refused until they are renewed
+  void EndSharedLinks();  // whoever is a guest by then is refused for good
+  // Whoever signed in with the token works for this team alone from now on, as "company/team".
+  void Move(const std::string& token, const std::string& team);
   std::vector<Request> Requests() const;
   int DelayedRequests() const;  // whose fault's delay is under way
 

@@ -5,7 +5,7 @@
 namespace plom {
 
 const std::string& Call::Body() const { return Http.body; }
-bool Call::HasHeader(const char* name) const { return Http.has_header(name); }
+std::string Call::Header(const char* name) const { return Http.get_header_value(name); }
 std::string Call::Query(const char* name) const { return Http.get_param_value(name); }
 std::vector<std::string> Call::Queries(const char* name) const {
   std::vector<std::string> values(Http.get_param_value_count(name));

@@ -44,7 +44,7 @@ struct Call {
   const DemoSite::Identity* Identity = nullptr;
 
   const std::string& Body() const;
-  bool HasHeader(const char* name) const;
+  std::string Header(const char* name) const;  // empty for none
   std::string Query(const char* name) const;
   std::vector<std::string> Queries(const char* name) const;  // when it may stand there several times
   double Number(const char* name) const;                     // of the query, which must have it
@@ -88,6 +88,7 @@ struct DemoOrganisation {
   std::vector<Route> Routes;
   std::map<std::string, const DemoSite::Identity*> Tokens;  // the access tokens that hold
   std::set<std::string> ClosedSources;                      // by slug
+  int EndedLinks = 0;                                       // how often all guests have been refused
 };
 
 class DemoService {
@@ -97,6 +98,7 @@ class DemoService {
         Pictures(organisation.Pictures),
         Tokens(organisation.Tokens),
         ClosedSources(organisation.ClosedSources),
+        EndedLinks(organisation.EndedLinks),
         _organisation(organisation) {}
   virtual ~DemoService() = default;
   DemoService(const DemoService&) = delete;
@@ -125,6 +127,7 @@ class DemoService {
   SitePictures& Pictures;
   std::map<std::string, const DemoSite::Identity*>& Tokens;
   std::set<std::string>& ClosedSources;
+  const int& EndedLinks;
 
  private:
   DemoOrganisation& _organisation;

@@ -20,6 +20,8 @@ constexpr const char* USAGE =
     "                 the status), stored-after=SECONDS (with lost=1: it takes effect only then, or at /demo/mend)\n"
     "  curl -d '' 'ADDRESS/demo/speed?bytes=20000'   a second, up and down together; 0: as fast as it goes\n"
     "  curl -d '' ADDRESS/demo/expire-tokens\n"
+    "  curl -d '' ADDRESS/demo/end-shared-links\n"
+    "  curl -d '' 'ADDRESS/demo/move?token=demo&team=acme/south'\n"
     "  curl -d '' ADDRESS/demo/mend\n"
     "  curl ADDRESS/demo/requests\n";
 constexpr int DEFAULT_PORT = 8080;
