@@ -8,7 +8,9 @@
 #include "Menus.h"
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
+#include "Refusal.h"
 #include "Screens.h"
+#include "SignedIn.h"
 #include "Telemetry.h"
 #include "TellUser.h"
 
@@ -49,6 +51,7 @@ void SignIn::OnFirstFrame() {
   _identityManager = &SingletonOf<IdentityManager>();
   _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
   _deepLinkReceiver->SignInTriggered.AddListener(this, [this](const SignInTokenData&) {
+    _isFailureTold = false;
     StartTimer(OPEN_LINK, 1, 1, [this] { OpenWaitingLink(); });
     OpenWaitingLink();
   });
@@ -56,20 +59,66 @@ void SignIn::OnFirstFrame() {
 }
 
 void SignIn::OpenWaitingLink() {
-  if (!_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return CancelTimer(OPEN_LINK);  // it has been used
+  const auto link = _deepLinkReceiver->NewestWaiting();
+  if (!link) return CancelTimer(OPEN_LINK);  // it has been used
+  if (CanSignInHere(*link)) return SignInHere(*link);
   LeaveForAnotherTeam(MainSceneEvent::SignInByDeepLinkRequested);
 }
 
-// Whoever was taken off the organisation's list has to sign in anew: every request of his is refused.
+// What he is at can only be sent by somebody who is signed in, and to the team for which it was made.
+bool SignIn::CanSignInHere(const SignInTokenData& link) const {
+  if (!IsSignInRefused() || _signingInHere.IsRunning() || MayLeave()) return false;
+  if (_entryManager || Main().CurrentState() == MainSceneState::Authentication) return false;
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  return link.IsValid() && link.CompanySlug == company->Slug && link.TeamSlug == company->TeamSlug;
+}
+
+void SignIn::SignInHere(const SignInTokenData& link) {
+  _log->LogInfo("Sign in without leaving.");
+  _signingInHere = StartRoutine(GetIn(link));
+}
+
+// A link that could not be tried goes on waiting.
+Routine SignIn::GetIn(SignInTokenData link) {
+  constexpr double SECONDS_AFTER_FAILURE = 5;
+  const auto signingIn = AsTask(link.Type == SignInTokenType::SharedLink
+                                    ? _identityManager->SignInBySharedLink(link.Data)
+                                    : _identityManager->SignIn(link.Data, link.CompanySlug));
+  co_yield signingIn.Run();
+  if (!signingIn.IsFaulted()) {
+    _deepLinkReceiver->Forget(link);
+    TellUser(NotificationType::Success, "SignIn/signed_in_again");
+    _loadingCompanies = StartRoutine(_identityManager->LoadDeviceCompanies());
+    co_return;
+  }
+  _log->LogException(signingIn.Exception());
+  if (IsRefused(signingIn.Exception())) {
+    _deepLinkReceiver->Forget(link);
+    TellUser(NotificationType::Warning, EntryManager::RefusalOf(link));
+    co_return;
+  }
+  if (!std::exchange(_isFailureTold, true))
+    TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+  StartTimer(OPEN_LINK, SECONDS_AFTER_FAILURE, 1, [this] { OpenWaitingLink(); });
+}
+
+// A late answer would change who he is by now.
+void SignIn::StopSigningInHere() {
+  _signingInHere.Stop();
+  _loadingCompanies.Stop();
+}
+
+// Every request of his is refused. Signing in tells whether the organisation still knows him, and for which team.
 void SignIn::LeaveIfRefused() {
-  IdentityPtr refused;
-  ExecutionContext::Instance().TryGetProperty("RefusedIdentity", refused);
-  if (refused && refused == _identityManager->Identity()) LeaveForAnotherTeam(MainSceneEvent::IdentityRefused);
+  if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // that may lead him further
+  if (IsSignInRefused() || _identityManager->HasLostTeam()) LeaveForAnotherTeam(MainSceneEvent::IdentityRefused);
 }
 
 // Whatever the user is at comes first, also what he has just tapped.
+bool SignIn::MayLeave() const { return Main().Allows(Activity::Leaving) && !Main().IsAtWork(); }
+
 void SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
-  if (!Main().Allows(Activity::Leaving) || Main().IsAtWork()) return;
+  if (!MayLeave() || _signingInHere.IsRunning()) return;
   SingletonOf<Menus>().CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
@@ -112,6 +161,7 @@ void SignIn::HidePermissionScreen() {
 }
 
 EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
+  StopSigningInHere();
   DestroyCompaniesMenu();  // of the team before: a link may come while the user chooses
   _entryManager = &Object().Add<EntryManager>();
   _entryManager->InitData(&SingletonOf<QrCodeDetector>(),
@@ -163,6 +213,7 @@ void SignIn::AlreadySignedIn() {
 
 void SignIn::SignOut() {
   _log->LogInfo("FSM ACTION Sign out.");
+  StopSigningInHere();
   // Support's menu would cover the sign-in screen. A super device can sign in again from there.
   if (_identityManager->GetDeviceRole() == DeviceRole::Device) SingletonOf<DebugTools>().CloseDebugMenu();
   _identityManager->SignOut();

@@ -34,7 +34,12 @@ class SignIn : public MainScenePart {
   void CreatePermissionScreen();
   void HidePermissionScreen();
   void OpenWaitingLink();
+  bool CanSignInHere(const SignInTokenData& link) const;
+  void SignInHere(const SignInTokenData& link);
+  Routine GetIn(SignInTokenData link);
+  void StopSigningInHere();
   void LeaveIfRefused();
+  bool MayLeave() const;
   void LeaveForAnotherTeam(MainSceneEvent event);
   void InitEntryManager(bool permissionsResult);
   EntryManager& StartEntryFlow(EntryManager::TaskType task);
@@ -48,6 +53,9 @@ class SignIn : public MainScenePart {
   Ref<CompanySelectionMenuController> _companySelectionMenu;
   Ref<SceneObject> _disclaimer;
   RoutineHandle _authorizing;
+  RoutineHandle _signingInHere;     // without leaving what he is at
+  RoutineHandle _loadingCompanies;  // that he may work for since
+  bool _isFailureTold = false;      // of the newest link
 };
 
 }  // namespace plom

@@ -18,8 +18,9 @@ constexpr const char* SHARED_LINK_TOKEN_HEADER = "x-shared-link-token";
 constexpr const char* SESSION_ID_HEADER = "DranokSessionId";
 constexpr const char* IDENTITY_PROPERTY = "IdentityData";
 constexpr const char* REFUSED_IDENTITY_PROPERTY = "RefusedIdentity";
+constexpr const char* FORBIDDEN_IDENTITY_PROPERTY = "ForbiddenIdentity";
 constexpr std::size_t LONGEST_LOGGED_TEXT = 4096;  // bytes of an answer in each field
-constexpr int UNAUTHORIZED = 401;
+constexpr int UNAUTHORIZED = 401, FORBIDDEN = 403;
 constexpr const char* WEB_PAGE_CAME = "A web page came instead of the service's answer.";
 
 // "?a=1&key=secret&b=2" without the key.
@@ -53,6 +54,17 @@ bool IsSameSignIn(const IdentityViewModel& a, const IdentityViewModel& b) {
 void NoteRefusal(IExecutionContext& session, const IdentityPtr& identity, const std::exception_ptr& failure) {
   if (EndsSignIn(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
     session.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
+}
+
+// Whoever is forbidden something may have got other rights since, which a renewed identity knows. Some things stay
+// forbidden: once a minute is enough.
+bool MayHaveOtherRights(IExecutionContext& session) {
+  constexpr double PAUSE_SECONDS = 60;
+  const double now = CurrentClock().MonotonicSeconds();
+  double askedAt = 0;
+  if (session.TryGetProperty("RightsAskedAt", askedAt) && now < askedAt + PAUSE_SECONDS) return false;
+  session.SetProperty("RightsAskedAt", now);
+  return true;
 }
 
 std::string PathOf(const std::string& address) {
@@ -197,6 +209,7 @@ Routine HttpExchange::SendLogged(Ptr exchange) {
       co_yield SendWithRetries(exchange);
   } catch (...) {
     failure = std::current_exception();
+    exchange->NoteForbidden();
     exchange->LogFailure(failure);
   }
   exchange->Trace(*log, name + " request end.");
@@ -206,16 +219,21 @@ Routine HttpExchange::SendLogged(Ptr exchange) {
 Routine HttpExchange::SendAuthorized(Ptr exchange) {
   const IdentityPtr identity = exchange->RequireIdentity();
   exchange->SetIdentityHeaders(*identity);
+  std::exception_ptr forbidden;
   try {
     co_yield SendWithRetries(exchange);
     co_return;
   } catch (const RequestFailure& failure) {
-    if (failure.Status() != UNAUTHORIZED) throw;
+    if (failure.Status() == FORBIDDEN && MayHaveOtherRights(*exchange->_session))
+      forbidden = std::current_exception();
+    else if (failure.Status() != UNAUTHORIZED)
+      throw;
   }
 
   const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
   const auto refreshing = AsTask(identityClient.RefreshAccessToken(identity->RefreshToken, identity->SharedLinkToken));
   co_yield refreshing.Run();
+  if (refreshing.IsFaulted() && forbidden) std::rethrow_exception(forbidden);
   if (refreshing.IsFaulted()) NoteRefusal(*exchange->_session, identity, refreshing.Exception());
   exchange->StoreRenewedIdentity(refreshing.Result());
   co_yield SendWithRetries(exchange);
@@ -263,6 +281,7 @@ Async<HttpResponsePtr> HttpExchange::SendLoggedAsync(Ptr exchange, std::stop_tok
       response = co_await SendAuthorizedAsync(exchange, stop);
     else
       response = co_await SendOnceAsync(exchange, stop);
+    exchange->NoteForbidden();
     exchange->Trace(*log, "Http request end.");
     co_return response;
   } catch (const OperationCancelled&) {
@@ -281,14 +300,18 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
   const IdentityPtr identity = exchange->RequireIdentity();
   exchange->SetIdentityHeaders(*identity);
   const HttpResponsePtr response = co_await SendOnceAsync(exchange, stop);
-  if (response->Status != UNAUTHORIZED) co_return response;
+  const bool isForbidden = response->Status == FORBIDDEN && MayHaveOtherRights(*exchange->_session);
+  if (response->Status != UNAUTHORIZED && !isForbidden) co_return response;
 
   const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
   try {
     const IdentityPtr renewed =
         co_await identityClient.RefreshAccessTokenAsync(identity->RefreshToken, identity->SharedLinkToken, stop);
     exchange->StoreRenewedIdentity(renewed);
+  } catch (const OperationCancelled&) {
+    throw;
   } catch (...) {
+    if (isForbidden) co_return response;
     NoteRefusal(*exchange->_session, identity, std::current_exception());
     throw;
   }
@@ -331,10 +354,19 @@ void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
 // Whoever has signed out meanwhile, or signed in anew, stays so. What another request has renewed gives way.
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
   const auto present = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
-  const bool wasRefused =
-      std::ranges::count(_request.Headers, BearerOf(*present), &HttpHeaders::value_type::second) > 0;
-  if (wasRefused || IsSameSignIn(*present, *identity)) _session->SetProperty(IDENTITY_PROPERTY, identity);
+  if (IsSentBy(*present) || IsSameSignIn(*present, *identity)) _session->SetProperty(IDENTITY_PROPERTY, identity);
   SetHeader(AUTHORIZATION_HEADER, BearerOf(*identity));
+}
+
+bool HttpExchange::IsSentBy(const IdentityViewModel& identity) const {
+  return std::ranges::count(_request.Headers, BearerOf(identity), &HttpHeaders::value_type::second) > 0;
+}
+
+// The session then has the identity under "ForbiddenIdentity".
+void HttpExchange::NoteForbidden() const {
+  if (!IsAuthorized || !_response || _response->Status != FORBIDDEN) return;
+  const auto present = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  if (IsSentBy(*present)) _session->SetProperty(FORBIDDEN_IDENTITY_PROPERTY, present);
 }
 
 void HttpExchange::SetSessionHeader() { SetHeader(SESSION_ID_HEADER, _session->GetProperty<Guid>("SessionId").Text()); }

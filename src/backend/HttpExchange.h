@@ -88,6 +88,8 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   IdentityPtr RequireIdentity() const;
   void SetIdentityHeaders(const IdentityViewModel& identity);
   void StoreRenewedIdentity(const IdentityPtr& identity);
+  bool IsSentBy(const IdentityViewModel& identity) const;
+  void NoteForbidden() const;
   void SetSessionHeader();
   void SetHeader(std::string_view name, std::string value);
   bool IsSuccess(int status) const;

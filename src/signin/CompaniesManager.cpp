@@ -175,7 +175,9 @@ void CompaniesManager::StopLoading() {
 void CompaniesManager::ResumeLoading() {
   TeamsPtr teams;
   _session->TryGetProperty(DEVICE_TEAMS_PROPERTY, teams);
-  if (teams) Ask(teams);
+  if (!teams) return;
+  teams->AreOffered = true;
+  Ask(teams);
 }
 
 // In the identity's order; what only a link has opened comes last. Present entries know their company's latest options.

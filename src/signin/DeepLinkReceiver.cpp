@@ -85,4 +85,14 @@ std::vector<SignInTokenData> DeepLinkReceiver::GetLatestSignInTriggeredEvents() 
   return std::exchange(_signInRequestedOldEvents, {});
 }
 
+std::optional<SignInTokenData> DeepLinkReceiver::NewestWaiting() const {
+  if (_signInRequestedOldEvents.empty()) return {};
+  return _signInRequestedOldEvents.back();
+}
+
+void DeepLinkReceiver::Forget(const SignInTokenData& used) {
+  const auto last = std::find(_signInRequestedOldEvents.rbegin(), _signInRequestedOldEvents.rend(), used);
+  _signInRequestedOldEvents.erase(_signInRequestedOldEvents.begin(), last.base());
+}
+
 }  // namespace plom

@@ -29,10 +29,6 @@ SignInTokenData ReadQrCode(const std::string& text) {
   return {parts[0], parts[1], parts[2], SignInTokenType::OneTimeToken};
 }
 
-const char* RefusalOf(const SignInTokenData& token) {
-  return token.Type == SignInTokenType::SharedLink ? "SignIn/shared_link_refused" : "SignIn/token_refused";
-}
-
 bool NamesOne(const std::vector<std::string>& slugs) {
   return !slugs.empty() && std::ranges::all_of(slugs, [&](const std::string& slug) { return slug == slugs.front(); });
 }
@@ -41,6 +37,10 @@ bool NamesOne(const std::vector<std::string>& slugs) {
 
 EntryManager::EntryManager()
     : _fsm(this, EntryState::TokenRefreshing, "EntryManager"), _log(LogManager::GetLogger<EntryManager>()) {}
+
+const char* EntryManager::RefusalOf(const SignInTokenData& token) {
+  return token.Type == SignInTokenType::SharedLink ? "SignIn/shared_link_refused" : "SignIn/token_refused";
+}
 
 void EntryManager::InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                             TaskType task) {
@@ -56,6 +56,7 @@ void EntryManager::OnFirstFrame() {
   _log->LogInfo("Start.");
   _identityManager = &SingletonOf<IdentityManager>();
   _companiesManager = &SingletonOf<CompaniesManager>();
+  ExecutionContext::Instance().TryGetProperty("ActiveCompany", _companyBefore);
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
   _loader->WithTimoutNotification = true;  // it stays as long as work goes on
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::CompanyActivated);
@@ -147,7 +148,10 @@ void EntryManager::CompanyActivated() {
 
 void EntryManager::NotifyCompanySelected() {
   _log->LogInfo("Notify about selected company.");
-  if (_task == TaskType::AddingCompany || (_signedInBy && _signedInBy->IsValid())) TellWhereTheUserIs();
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const bool isElsewhere =
+      _companyBefore && (_companyBefore->Id != company->Id || _companyBefore->TeamSlug != company->TeamSlug);
+  if (_task == TaskType::AddingCompany || (_signedInBy && _signedInBy->IsValid()) || isElsewhere) TellWhereTheUserIs();
   CompanySelected.Invoke();
 }
 
@@ -156,7 +160,7 @@ void EntryManager::NotifySignInCanceled() {
   SignInCanceled.Invoke();
 }
 
-// Any page may hold a link, and what the user records from now on goes there.
+// Any page may hold a link, or the office has moved him, and what the user records from now on goes there.
 void EntryManager::TellWhereTheUserIs() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const bool hasTeam = company->TeamSlug != CompanyButtonController::DEFAULT_TEAM_SLUG;
@@ -196,9 +200,10 @@ Routine EntryManager::WaitForNetwork() {
   notifications.HideNotification(notice);
 }
 
-// Yields whether the user is let in.
+// Yields whether the user is let in. A guest whose link has ended is again whom the phone remembers.
 RoutineOf<bool> EntryManager::Renew() {
-  const auto refreshing = AsTask(_identityManager->AccessTokenRefresh(_identityManager->GetDeviceRefreshToken()));
+  const std::string token = _identityManager->GetDeviceRefreshToken();
+  const auto refreshing = AsTask(_identityManager->AccessTokenRefresh(token));
   co_yield refreshing.Run();
   if (!refreshing.IsFaulted()) {
     const auto loading = AsTask(LoadCompanies());
@@ -209,8 +214,16 @@ RoutineOf<bool> EntryManager::Renew() {
   if (EndsSignIn(refreshing.Exception())) {
     _log->LogInfo("Can't refresh access token, sign in is required.");
     _identityManager->Forget();
-    _signedInBy.reset();
     _signInTokenData = {};
+    const std::string remembered = _identityManager->GetDeviceRefreshToken();
+    if (_task == TaskType::SignIn && !remembered.empty() && remembered != token) {
+      _signedInBy.emplace();
+      const auto renewing = AsTask(Renew());
+      co_yield renewing.Run();
+      co_yield renewing.Result();
+      co_return;
+    }
+    _signedInBy.reset();
   } else {
     TellOfFailure();
   }

@@ -55,6 +55,8 @@ class EntryManager : public Component {
   Event<bool, bool> CompanyMenuRequested;  // allows adding a company, closable
   Event<> CloseCompaniesMenuRequested;
 
+  static const char* RefusalOf(const SignInTokenData& token);  // the term that tells the user
+
   // Right after adding the component. A missing detector or adapter is an std::invalid_argument.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                 TaskType task);
@@ -117,6 +119,7 @@ class EntryManager : public Component {
   const std::shared_ptr<std::set<std::string>> _passedOverCodes = std::make_shared<std::set<std::string>>();
   bool _isFailureTold = false;  // of this try
   bool _isOver = false;
+  CompanyPtr _companyBefore;  // none at the application's start
 
   Ref<SceneObject> _signInMenu;
   Ref<LoaderController> _loader;

@@ -101,7 +101,8 @@ void IdentityManager::SaveRefreshToken() {
 
 std::string IdentityManager::GetDeviceRefreshToken() const {
   IdentityPtr identity;
-  if (_session->TryGetProperty(IDENTITY_PROPERTY, identity)) return identity->RefreshToken;
+  _session->TryGetProperty(IDENTITY_PROPERTY, identity);
+  if (identity && !identity->RefreshToken.empty()) return identity->RefreshToken;
   return _storage.Load(RefreshTokenKey()).value_or("");
 }
 
@@ -122,6 +123,19 @@ DeviceRole IdentityManager::GetDeviceRole() const {
   const auto isSuper = [](const std::string& role) { return EqualsIgnoreCase(role, SUPER_DEVICE_ROLE_NAME); };
   return std::any_of(identity->Roles.begin(), identity->Roles.end(), isSuper) ? DeviceRole::SuperDevice
                                                                               : DeviceRole::Device;
+}
+
+bool IdentityManager::HasLostTeam() const {
+  IdentityPtr present, forbidden;
+  CompanyPtr active;
+  _session->TryGetProperty(IDENTITY_PROPERTY, present);
+  _session->TryGetProperty("ForbiddenIdentity", forbidden);
+  _session->TryGetProperty("ActiveCompany", active);
+  if (!present || present != forbidden || !active || GetDeviceRole() == DeviceRole::SuperDevice) return false;
+  const auto& teams = present->TeamSlugsPerCompany;
+  const bool worksForSome = std::ranges::any_of(teams, [](const auto& entry) { return !entry.second.empty(); });
+  const auto* ofCompany = FindIn(teams, active->Slug);
+  return worksForSome && (!ofCompany || std::ranges::count(*ofCompany, active->TeamSlug) == 0);
 }
 
 Routine IdentityManager::LoadDeviceCompanies() const {

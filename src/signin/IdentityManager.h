@@ -27,12 +27,15 @@ class IdentityManager : public Component {
   void BeginTrial();
   void EndTrial();
 
-  std::string GetDeviceRefreshToken() const;  // empty for none
+  // Of the present identity, else of whom the phone remembers; empty for none.
+  std::string GetDeviceRefreshToken() const;
   void SignOut();
   void Forget();  // for this run only: the next start tries the stored token again
 
   IdentityPtr Identity() const;      // std::invalid_argument before the first sign-in
   DeviceRole GetDeviceRole() const;  // the same
+  // It was forbidden something, and works for other teams than the active one.
+  bool HasLostTeam() const;
   Routine LoadDeviceCompanies() const;
 
   static bool IsSignInTokenForSuperdevice(std::string_view companySlug);

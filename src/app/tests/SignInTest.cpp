@@ -7,7 +7,9 @@
 #include "IdentityManager.h"
 #include "NotificationManager.h"
 #include "RandomDay.h"
+#include "ReportCreationController.h"
 #include "SceneLoads.h"
+#include "SignedIn.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -51,6 +53,37 @@ class SignInTest : public ApplicationTest {
     return (state == State::Scene || state == State::Map) && !Find(COMPANY_MENU);
   }
 
+  static std::string SharedLink(const std::string& token, const std::string& team) {
+    return Replace(Link(token, team), "action=signin", "action=sharedlink");
+  }
+  // The office sends no new tokens to whoever is signed in now.
+  void EndSignIns() {
+    Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
+    Server.ExpireTokens();
+  }
+  static bool IsEditingNote() {
+    const auto note = FindComponent<ReportCreationController>();
+    return note && note->State() == ReportState::ReportEditing;
+  }
+  void WriteNote(const std::string& text) {
+    Main->TriggerEvent(Event::ReportRequested);
+    const auto note = [] { return FindComponent<ReportCreationController>(); };
+    ASSERT_TRUE(Rig->RunUntil([&] { return note() && note()->CapturingScreen->IsActive(); }));
+    note()->MakePhotoButtonPressed();
+    ASSERT_TRUE(Rig->RunUntil(IsEditingNote));
+    note()->CommentScreen->TextNoteInputField->SetText(text);
+  }
+  static void SendNote() { SingletonOf<ReportCreationController>().SubmitButtonPressed(); }
+
+  // Of the team's records, as the application does when there is something to show.
+  void Ask() const {
+    CompanyPtr company;
+    ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
+    if (!company || !IsSignedIn()) return;
+    const CompaniesApiClient companies(Server.Url(), SessionProperties());
+    RunCoroutine(AsTask(companies.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, {})),
+                 SingletonOf<CompaniesManager>());
+  }
   // Whether the present identity may work for that team.
   static bool Opens(const std::string& team) {
     const IdentityPtr identity = SingletonOf<IdentityManager>().Identity();
@@ -149,6 +182,79 @@ TEST_F(SignInTest, WhoWasTakenOffTheListSignsInAnewOnceNoFormIsOpen) {
   ASSERT_TRUE(Reaches(State::Scene));
 }
 
+TEST_F(SignInTest, WhoseSignInEndsWhileHeWritesSignsInWhereHeIs) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  WriteNote("A leak");
+  EndSignIns();
+  SendNote();
+  const std::string ended = Localise("SystemMessages/sign_in_ended");
+  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(ended) == 1 && IsEditingNote(); }));
+
+  Open(Link("field", "field"));  // leads elsewhere
+  Rig->Wait(10);
+  EXPECT_TRUE(IsEditingNote());
+  SendNote();
+  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(ended) == 1 && IsEditingNote(); }));
+
+  Server.Fail({.Path = "signindevice", .Status = 503, .Times = 2});
+  Open(Link("teams"));
+  ASSERT_TRUE(Rig->RunUntil([] { return Shown(Localise("SignIn/signed_in_again")) == 1; }));
+  EXPECT_EQ(Requested("signindevice"), 4);
+  EXPECT_TRUE(IsEditingNote());
+  SendNote();
+  ASSERT_TRUE(Reaches(State::Scene));
+  EXPECT_EQ(Requested("/api/reports"), 1);
+  Rig->Wait(10);
+  EXPECT_EQ(ActiveTeam(), "acme/north");
+  EXPECT_TRUE(Opens("acme/south"));
+  EXPECT_EQ(SingletonOf<CompaniesManager>().DeviceCompanies().size(), 2u);
+
+  WriteNote("Another one");
+  EndSignIns();
+  SendNote();
+  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(ended) == 1 && IsEditingNote(); }));
+  Open(Link("field", "field"));
+  Main->TriggerEvent(Event::ExitReport);
+  EXPECT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/field"; }));
+}
+
+TEST_F(SignInTest, AGuestWhoseLinkHasEndedIsAgainWhomThePhoneRemembers) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  Open(SharedLink("teams", "south"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/south"; }));
+  WriteNote("A leak");
+  Server.EndSharedLinks();
+  SendNote();
+  ASSERT_TRUE(Rig->RunUntil([] { return Shown(Localise("SystemMessages/sign_in_ended")) == 1; }));
+  Rig->Wait(10);
+  EXPECT_TRUE(IsEditingNote());
+  Main->TriggerEvent(Event::ExitReport);
+  EXPECT_TRUE(Rig->RunUntil([&] { return Find(SIGN_IN) || (IsAtWork() && ActiveTeam() == "acme/north"); }));
+  EXPECT_FALSE(Find(SIGN_IN));
+  EXPECT_EQ(SearchAgain(), 200);
+}
+
+TEST_F(SignInTest, WhomTheOfficeMovesFindsHisNewTeamOnceNoFormIsOpen) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  Server.Fail({.Path = "/inradius", .Status = 403, .Times = 2});  // whatever that was, the team is still his
+  EXPECT_EQ(SearchAgain(), 403);
+  Rig->Wait(70);
+  EXPECT_EQ(Main->CurrentState(), State::Scene);
+
+  WriteNote("A leak");
+  Server.Move("demo", "acme/south");
+  Ask();
+  Rig->Wait(10);
+  EXPECT_TRUE(IsEditingNote());
+  Main->TriggerEvent(Event::ExitReport);
+  EXPECT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/south"; }));
+  EXPECT_EQ(Shown(Format(Localise("CompanySelection/now_active"), "Acme Utilities, South")), 1);
+  EXPECT_EQ(SearchAgain(), 200);
+}
+
 TEST_F(SignInTest, AfterSigningOutNothingAsksAnyMore) {
   Start(Link("companies"));
   ASSERT_TRUE(HasPlacemarks());
@@ -180,8 +286,9 @@ TEST_F(SignInTest, ATeamsLockIsAskedForWhereverItIsOpenedButOnlyOnce) {
   }
 }
 
-// A day of links, dead spots, slow and refusing services and restarts, drawn from a seed. Whatever happens, the user
-// ends where he or his last link wanted to be, and every screen leads on.
+// A day of links, dead spots, slow and refusing services and restarts, drawn from a seed. The office ends links and
+// moves people. Whatever happens, the user ends where he, his last link or the office wanted him to be, every screen
+// leads on, and nobody takes a form from him.
 class RoughDayTest : public SignInTest {
  protected:
   void Live(std::uint64_t seed) {
@@ -189,18 +296,27 @@ class RoughDayTest : public SignInTest {
     Wipe();
     _home = "";
     _wanted.clear();
+    _signedInFor.clear();
+    _alsoHis.clear();
+    Server.Move("demo", _teamOfDemo = "acme/north");
     Restart(_dice.Toss());
     for (int i = 0; i < 40 && !HasFailure(); ++i) {
       SomethingHappens();
       Any(3) ? Rig->RunFrames(Any(8)) : Rig->Wait(Any(90));
+      EXPECT_TRUE(!_isWriting || Main->CurrentState() == State::Reporting);
     }
     Server.Mend();
     Phone->System->SetNetwork(true);
+    if (_isWriting) CloseForm();
     FindTheWay();
     EXPECT_TRUE(Opens(ActiveTeam()));
     Open(Link("teams", "south"));
     _wanted.insert("acme/south");
-    ASSERT_TRUE(Rig->RunUntil([&] { return ActiveTeam() == "acme/south" && IsAtWork(); }, LONGEST_WAIT));
+    const auto isInSouth = [&] {
+      const bool isGuest = !SingletonOf<IdentityManager>().Identity()->SharedLinkToken.empty();
+      return ActiveTeam() == "acme/south" && Opens("acme/north") && !isGuest && IsAtWork();
+    };
+    ASSERT_TRUE(Rig->RunUntil(isInSouth, LONGEST_WAIT));
 
     Start();
     ASSERT_TRUE(Rig->RunUntil([] { return Find(COMPANY_MENU) || Find(SIGN_IN); }));
@@ -221,10 +337,13 @@ class RoughDayTest : public SignInTest {
   void Restart(bool byLink) {
     constexpr double HOLD_SECONDS = 0.1;      // services may hang
     if (Main && IsAdding()) _wanted.clear();  // he had not decided for it yet
+    _isWriting = false;
+    _alsoHis.merge(std::set(_signedInFor));  // whoever is a guest is so until then
     Start(byLink ? RandomLink() : "", HOLD_SECONDS);
     SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(Main.Get(), [this] {
       const std::string team = ActiveTeam();
-      EXPECT_TRUE(team == _home || _wanted.contains(team)) << "in " << team << " and not in " << _home;
+      EXPECT_TRUE(team == _home || _wanted.contains(team) || _alsoHis.contains(team))
+          << "in " << team << " and not in " << _home;
       _home = team;
       _wanted.clear();
     });
@@ -232,18 +351,21 @@ class RoughDayTest : public SignInTest {
 
   std::string RandomLink() {
     const struct Choice {
-      const char *Token, *Team, *Leads;
-    } link = _dice.OneOf<Choice>({{"demo", "north", "acme/north"},
+      const char *Token, *Team;
+      std::string Leads;
+    } link = _dice.OneOf<Choice>({{"demo", "north", _teamOfDemo},
                                   {"field", "field", "acme/field"},
                                   {"teams", "south", "acme/south"},
                                   {"teams", "unknown", ""},
                                   {"unknown", "north", ""}});
     _wanted.insert(link.Leads);
+    if (Any(4) == 0) return SharedLink(link.Token, link.Team);
+    _signedInFor.insert(link.Leads);
     return Link(link.Token, link.Team);
   }
 
   void SomethingHappens() {
-    switch (Any(11)) {
+    switch (Any(17)) {
       case 0:
       case 1: return Open(RandomLink());
       case 2: return Phone->System->SetNetwork(_dice.Toss());
@@ -256,9 +378,36 @@ class RoughDayTest : public SignInTest {
       case 9:
         if (Main->CurrentState() == State::Scene && Any(4) == 0) Main->TriggerEvent(Event::SignOutRequested);
         return;
-      default:
+      case 10:
         if (Main->CurrentState() == State::Scene) Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+        return;
+      case 11:
+        _alsoHis.merge(std::set(_signedInFor));
+        Server.EndSharedLinks();
+        return Ask();
+      case 12:
+        _alsoHis.insert(_teamOfDemo = _dice.OneOf<std::string>({"acme/north", "acme/south"}));
+        Server.Move("demo", _teamOfDemo);
+        return Ask();
+      case 13:
+        if (_isWriting) EndSignIns();
+        return Ask();
+      case 14:
+        if (_isWriting) CloseForm();
+        return;
+      default: OpenForm();
     }
+  }
+
+  void OpenForm() {
+    if (Main->CurrentState() != State::Scene || Find(COMPANY_MENU)) return;
+    Main->TriggerEvent(Event::ReportRequested);
+    Rig->Wait(1);
+    _isWriting = Main->CurrentState() == State::Reporting;
+  }
+  void CloseForm() {
+    Main->TriggerEvent(Event::ExitReport);
+    _isWriting = false;
   }
 
   DemoServer::Fault RandomFault() {
@@ -290,22 +439,29 @@ class RoughDayTest : public SignInTest {
 
   void FindTheWay() {
     const auto isAsked = [&] { return IsAtWork() || Find(COMPANY_MENU) || Find(SIGN_IN); };
-    for (int i = 0; i < 10 && !IsAtWork(); ++i) {
+    const auto hasArrived = [&] { return IsAtWork() && Opens(ActiveTeam()); };
+    for (int i = 0; i < 20 && !hasArrived(); ++i) {
       ASSERT_TRUE(Rig->RunUntil(isAsked, LONGEST_WAIT));
       if (Find(COMPANY_MENU)) {
         TapATeam();
       } else if (Find(SIGN_IN) && !Close(SIGN_IN)) {
-        _wanted.insert("acme/north");
+        _wanted.insert(_teamOfDemo);
         Open(Link("demo"));
+      } else {
+        Ask();  // so that he learns whether he may still work there
       }
       Rig->Wait(10);
     }
-    ASSERT_TRUE(IsAtWork());
+    ASSERT_TRUE(hasArrived());
   }
 
   Dice _dice{0};
   std::string _home;              // company/team
   std::set<std::string> _wanted;  // where links lead and what was tapped since he came there
+  std::string _teamOfDemo;
+  std::set<std::string> _signedInFor;  // by links that the phone remembers
+  std::set<std::string> _alsoHis;      // where the office has sent him, or his own sign-in once he is no guest any more
+  bool _isWriting = false;
 };
 
 TEST_F(RoughDayTest, EveryoneEndsWhereHeWantedToBe) {

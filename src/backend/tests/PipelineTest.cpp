@@ -85,6 +85,37 @@ TEST_F(PipelineTest, RenewsARefusedTokenOnce) {
   }
 }
 
+// The office may have given him other rights. Some things stay forbidden.
+TEST_F(PipelineTest, WhoIsForbiddenSomethingIsRenewedOnceInAMinute) {
+  for (const Form form : {Form::Rest, Form::Task}) {
+    const auto send = [&] {
+      try {
+        return Send(form);
+      } catch (const RequestFailure& failure) {
+        return failure.Status();
+      }
+    };
+    for (const bool hasOtherRights : {true, false}) {
+      SignIn("old-token", "link-token");
+      Server.Answer([=](const httplib::Request& request) -> ServerAnswer {
+        if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
+        return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : 403, ""};
+      });
+      EXPECT_EQ(send(), hasOtherRights ? 200 : 403);
+      EXPECT_EQ(Conversation(), "old refresh new");
+      EXPECT_EQ(send(), hasOtherRights ? 200 : 403);
+      EXPECT_EQ(Conversation(), "new");
+      Rig.Wait(61, 1);
+    }
+    Server.Answer(403);  // a wall that lets nobody through ends no sign-in
+    EXPECT_EQ(send(), 403);
+    EXPECT_EQ(Conversation(), "new refresh");
+    IdentityPtr refused;
+    EXPECT_FALSE(Session->TryGetProperty("RefusedIdentity", refused));
+    Rig.Wait(61, 1);
+  }
+}
+
 TEST_F(PipelineTest, TokensThatAreNotRenewedStillHold) {
   for (const Form form : {Form::Rest, Form::Task}) {
     SignIn("old-token", "link-token");
