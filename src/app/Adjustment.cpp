@@ -11,6 +11,7 @@
 #include "SceneLoads.h"
 #include "Screens.h"
 #include "UserLocationManager.h"
+#include "UsersWord.h"
 
 namespace plom {
 namespace {
@@ -28,6 +29,7 @@ void Adjustment::AdjustCalibration() {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
   if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() < sufficient) {
+    if (!TakeUsersWord()) return;
     SingletonOf<SceneLoads>().UpdateUserLocation(
         SingletonOf<PhoneLocator>().PhoneNow(fix, TheUser().GetUserRotation()).IgnoreAltitude());
   } else {

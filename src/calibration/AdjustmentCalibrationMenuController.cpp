@@ -8,6 +8,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
+#include "UsersWord.h"
 
 namespace plom {
 namespace {
@@ -60,22 +61,24 @@ void AdjustmentCalibrationMenuController::EnableHeightAdjustment(bool state) {
 }
 
 void AdjustmentCalibrationMenuController::HeightSliderValueChanged(float newHeight) {
+  CloseTimer->ResetTimer();
+  if (!TakeUsersWord()) return HeightSliderController->Initialize(_currentHeight);
   const float change = newHeight - _currentHeight;
   UpdateHeightValue(newHeight);
-  CloseTimer->ResetTimer();
   OnHeightAdjustmentDone.Invoke(change);
 }
 
 void AdjustmentCalibrationMenuController::DirectionSliderValueChanged(float newRotation) {
+  CloseTimer->ResetTimer();
+  if (!TakeUsersWord()) return DirectionSliderController->Initialize(_currentRotation);
   const float change = newRotation - std::exchange(_currentRotation, newRotation);
   ShowRotation(newRotation);
-  CloseTimer->ResetTimer();
   OnRotationAdjustmentDone.Invoke(change);
 }
 
 void AdjustmentCalibrationMenuController::PositionAdjusted(const Vector3& delta) {
   CloseTimer->ResetTimer();
-  OnPositionAdjustmentDone.Invoke(delta);
+  if (TakeUsersWord()) OnPositionAdjustmentDone.Invoke(delta);
 }
 
 void AdjustmentCalibrationMenuController::ShowRotation(float degrees) {
@@ -94,6 +97,7 @@ void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight)
 
 void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
+  if (!TakeUsersWord()) return;
   float height = _start.MeasureHeight ? _start.MeasureHeight().value_or(0) : 0;
   const bool isMeasured = IArPlaneDetector::IsSpatialHeightAcceptable(height);
   TellUser(isMeasured ? NotificationType::Success : NotificationType::Error,
@@ -107,6 +111,7 @@ void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
 void AdjustmentCalibrationMenuController::OnFixVerticalDriftButtonClicked() {
   if (_start.IsFixedHeightEnabled) return;
   CloseTimer->ResetTimer();
+  if (!TakeUsersWord()) return;
   OnFixVerticalDriftRequested.Invoke();
   DriftScaleController->ResetControlsPosition();
 }

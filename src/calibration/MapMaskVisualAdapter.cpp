@@ -107,6 +107,13 @@ Routine MapMaskVisualAdapter::RotateAutomatically() {
   }
 }
 
+void MapMaskVisualAdapter::FollowCompass() {
+  _rotationDelay.Stop();
+  _lastCompassTrueHeading.reset();
+  _pauseMapRotation = false;
+  SwipeToRotateLabel->SetActive(true);
+}
+
 void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, GestureState) {
   if (now == GestureState::Began) return;
   _rotationDelay.Stop();

@@ -30,6 +30,7 @@ class MapMaskVisualAdapter : public Component {
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);
+  void FollowCompass();  // at once, though the user has just turned the map
   void ForceStopAllActions();
 
   void OnDestroyed() override { ForceStopAllActions(); }

@@ -10,7 +10,7 @@
 #include "SceneExtensions.h"
 #include "Telemetry.h"
 #include "TellUser.h"
-#include "TrackingWatch.h"
+#include "UsersWord.h"
 
 namespace plom {
 namespace {
@@ -213,20 +213,17 @@ void MobileCalibrationManager::ConfirmPositionButtonClicked() {
 // still turning.
 void MobileCalibrationManager::DoneButtonClicked() {
   constexpr double DOUBLE_TAP_SECONDS = 0.4;
-  if (CurrentClock().MonotonicSeconds() < _turningSince + DOUBLE_TAP_SECONDS || _waitingForTracking.IsRunning()) return;
-  _waitingForTracking = StartRoutine(FinishOnceTracking());
+  if (CurrentClock().MonotonicSeconds() < _turningSince + DOUBLE_TAP_SECONDS) return;
+  if (TakeUsersWord()) return CalibrationFinished();
+  Controller->MapMaskAdapter->FollowCompass();
+  _askingAgain.Stop();
+  _askingAgain = StartRoutine(AskAgainOnceTracking());
 }
 
-// While tracking is lost nobody knows where the camera looks. He may turn back or leave meanwhile.
-Routine MobileCalibrationManager::FinishOnceTracking() {
-  constexpr double PERIOD_SECONDS = 0.1;
-  const auto& tracking = SingletonOf<TrackingWatch>();
-  while (tracking.IsWorthWaitingFor()) {
-    TellUser(NotificationType::Info, "Calibration/wait_for_tracking");  // again once it has gone
-    co_yield Seconds{PERIOD_SECONDS};
-    if (!_fsm.IsInState(State::PlomDirectionCalibration)) co_return;
-  }
-  CalibrationFinished();
+// He may have turned meanwhile: where the map lay then means nothing any more.
+Routine MobileCalibrationManager::AskAgainOnceTracking() {
+  co_yield Until{&CanTakeUsersWord};
+  if (_fsm.IsInState(State::PlomDirectionCalibration)) TellUser(NotificationType::Info, "Calibration/tracking_is_back");
 }
 
 // Without a fix it leads nowhere yet: the first one still does.

@@ -102,7 +102,7 @@ class MobileCalibrationManager : public Component {
   float MapTurn() const;  // degrees
 
   void DirectionDetected(double azimuth, const GnssData& fix);
-  Routine FinishOnceTracking();
+  Routine AskAgainOnceTracking();
   void CalibrationFinished();
   void FinishCalibration();
   GeoCoordinate GetPosition() const;
@@ -122,7 +122,7 @@ class MobileCalibrationManager : public Component {
   bool _isFirstCalibration = true;
   bool _isMapTouched = false;  // by the user: from then on no fix of the start moves it
   double _turningSince = 0;    // the clock's monotonic seconds
-  RoutineHandle _waitingForTracking;
+  RoutineHandle _askingAgain;
   double _azimut = 0;  // what the walk has found, as the next
   GeoCoordinate _walkedTo;
   CalibrationResult _calibrationResult;

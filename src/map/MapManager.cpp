@@ -1,6 +1,7 @@
 #include "MapManager.h"
 
 #include "AppSettings.h"
+#include "Clock.h"
 #include "Culture.h"
 #include "DisplayOrientation.h"
 #include "EngineLog.h"
@@ -9,6 +10,7 @@
 #include "PhoneLocator.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
+#include "UsersWord.h"
 
 namespace plom {
 namespace {
@@ -321,6 +323,7 @@ void MapManager::ActivateAdjustmentScreen() {
   _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>()->Initialize(heading);
   SliderValueChanged(heading);
   _adjustedFrom = {_mapPositionController->GetCurrentGeoCoordinates(), MapTurn()};
+  _adjustedSince = CurrentClock().MonotonicSeconds();
   MapGesture().Kinds = TRANSFORM_TRANSLATION | TRANSFORM_SCALING;
   Transformer().TurnsAboutMiddle = true;
   Count(*CloseButtonFillingTimerController, true);
@@ -344,11 +347,15 @@ void MapManager::DisableAdjustmentScreen() {
 }
 
 // He may have walked on and turned meanwhile: only what the map was moved and turned by counts.
-void MapManager::TellAdjustment() const {
+void MapManager::TellAdjustment() {
   const auto& [from, turnBefore] = _adjustedFrom;
   const GeoCoordinate to = _mapPositionController->GetCurrentGeoCoordinates();
   const float turned = std::remainder(MapTurn() - turnBefore, 360.0f);
   if (to.Latitude == from.Latitude && to.Longitude == from.Longitude && turned == 0) return;
+  if (!TakeUsersWordSince(_adjustedSince)) {
+    Transformer().RotationTransform->SetLocalEuler({0, 0, turnBefore});
+    return GoTo(from);
+  }
   const GeoCoordinate user = _userLocationManager->GetUserLocation();
   OnUserPositionChanged.Invoke(
       {user.Latitude + to.Latitude - from.Latitude, user.Longitude + to.Longitude - from.Longitude}, turned);

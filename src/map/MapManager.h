@@ -111,7 +111,7 @@ class MapManager : public Component {
   void ActivateAdjustmentScreen();
   void DisableAdjustmentScreen();
   void SliderValueChanged(float newRotation);
-  void TellAdjustment() const;
+  void TellAdjustment();
   void ShowSearchBar();
   void HideSearchBar();
   void LocationSelected(const GeoCoordinate& coordinate);
@@ -135,6 +135,7 @@ class MapManager : public Component {
   Ref<MapBubbleController> _bubble;
   std::unique_ptr<GoogleStreetViewCoverageProvider> _additionalDataLoader;
   std::pair<GeoCoordinate, float> _adjustedFrom;  // where the map's middle was, and how it was turned
+  double _adjustedSince = 0;                      // monotonic seconds
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
   GnssMode _gnssMode = GnssMode::Internal;

@@ -3,6 +3,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "SceneFrame.h"
+#include "TrackingWatch.h"
 
 namespace plom {
 
@@ -32,11 +33,14 @@ void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
     case FixedHeightState::RelatedPoleHeight: _currentOffsetter = _relatedPoleOffsetter.get(); break;
     case FixedHeightState::RelatedUserHeight: _currentOffsetter = _relatedUserHeightOffsetter.get(); break;
   }
-  if (_currentOffsetter) _currentOffsetter->Reset();
+  _isBeginning = true;
 }
 
+// While tracking is lost nobody knows how high the phone is.
 void FixedHeightController::OnEveryFrame() {
-  if (_currentOffsetter) _currentOffsetter->FixedSceneHeight();
+  if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return;
+  if (std::exchange(_isBeginning, false)) _currentOffsetter->Reset();
+  _currentOffsetter->FixedSceneHeight();
 }
 
 }  // namespace plom

@@ -64,6 +64,7 @@ class FixedHeightController : public Component {
   std::unique_ptr<RelatedUserHeightOffsetter> _relatedUserHeightOffsetter;
   std::unique_ptr<RelatedPoleOffsetter> _relatedPoleOffsetter;
   AbstractSceneHeightOffsetter* _currentOffsetter = nullptr;  // one of the two, or none
+  bool _isBeginning = false;
   std::shared_ptr<void> _depths;
 };
 

@@ -1,4 +1,5 @@
 // What a user may do in the street that must leave everything where it truly is.
+#include "AdjustmentCalibrationMenuController.h"
 #include "Application.h"
 #include "DataCollectionMenuController.h"
 #include "IPlacemarksManager.h"
@@ -390,6 +391,59 @@ void WalkWithCall(RandomDay& day, Dice& dice) {
   UncoverLens(day, 5);
 }
 
+// He moves what seems to stand wrong on the screen made for it.
+void AdjustScene(RandomDay& day, Dice& dice) {
+  day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+  day.Wait(0.5);
+  auto& menu = *FindComponent<AdjustmentCalibrationMenuController>();
+  const auto slide = [&](AdjustmentCalibrationSliderController& slider, double most) {
+    slider.SetSliderValue(slider.SliderControl->Value + static_cast<float>(dice.Between(-most, most)));
+  };
+  slide(*menu.DirectionSliderController, 60);
+  slide(*menu.HeightSliderController, 80);
+  menu.PositionAdjuster->OnPositionAdjusted.Invoke({2, 0, -1});
+  if (dice.Toss()) menu.OnAutoHeightAdjustButtonClicked();
+  if (dice.Toss()) menu.OnFixVerticalDriftButtonClicked();
+}
+
+void AdjustMap(RandomDay& day, Dice& dice) {
+  day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  day.Wait(1);
+  auto& map = *FindComponent<MapManager>();
+  map.StartAdjustCalibration();
+  day.WaitFor("the adjustment", [&] { return map.CurrentState() == MapState::Adjustment; });
+  auto& slider = *map.Object().GetInChildren<AdjustmentCalibrationSliderController>();
+  slider.SetSliderValue(slider.SliderControl->Value + static_cast<float>(dice.Between(-60, 60)));
+}
+
+// While tracking is lost the scene goes along with him, and he sets it right: of which nothing may stay. It may be back
+// before he has finished.
+void AdjustInTheDark(RandomDay& day, Dice& dice) {
+  CoverLens(day, dice);
+  if (dice.Toss()) Walk(day, dice, 4);
+  const bool isAtMap = dice.Toss(), isBackFirst = dice.Toss();
+  isAtMap ? AdjustMap(day, dice) : AdjustScene(day, dice);
+  if (isBackFirst) UncoverLens(day, 2);
+  if (isAtMap) FindComponent<MapManager>()->CloseAdjustCalibrationButtonClicked();
+  day.Wait(1);
+  day.Raise(isAtMap ? MainSceneEvent::SceneRequested : MainSceneEvent::CloseAdjustCalibrationRequested,
+            MainSceneState::Scene);
+  UncoverLens(day, 5);
+}
+
+// However he holds the phone meanwhile, the height that counts is the one at which tracking finds it.
+void FixHeightInTheDark(RandomDay& day, Dice& dice) {
+  CoverLens(day, dice);
+  const TruePose before = day.Pose();
+  TruePose pose = before;
+  pose.Position.y = static_cast<float>(dice.Between(0.6, 1.5));
+  day.Hold(pose);
+  Switch(day, &ApplicationOptions::IsFixedHeightEnabled);
+  day.Wait(1);
+  day.Hold(before);
+  UncoverLens(day, 1);
+}
+
 void CalibrateInTheDark(RandomDay& day, Dice& dice) {
   const int loads = day.Loads();
   CoverLens(day, dice);
@@ -437,6 +491,8 @@ const std::vector<RandomStep>& RandomSteps() {
       {"walks up or down with the lens covered", LoseTrackingOnSlope},
       {"turns with the lens covered", LoseTrackingAndTurn},
       {"walks with the lens covered and loses his receiver", LoseTrackingAndReceiver},
+      {"sets the scene right by hand with the lens covered", AdjustInTheDark},
+      {"switches the fixed height with the lens covered", FixHeightInTheDark},
       {"walks while he answers a call", WalkWithCall},
       {"walks while tracking stands still, which begins anew", ComeBackElsewhere},
       {"walks without a network", LoseNetwork},

@@ -64,6 +64,35 @@ TEST_F(AdjustmentScreenTest, AFingerMovesTheSceneAndKeepsTheScreenOpen) {
   EXPECT_EQ(Told.at(0), "close");
 }
 
+// The scene goes along with him then, and would be wrong by whatever he sets right.
+TEST_F(AdjustmentScreenTest, WhileTrackingIsLostAllGoesBack) {
+  OpenMenu();
+  dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
+  Wait(0.2);
+  Measured = 1.5f;
+  const std::vector<std::function<void()>> ways{
+      [&] { Menu->HeightSliderController->SetSliderValue(180); },
+      [&] { Menu->DirectionSliderController->SetSliderValue(20); },
+      [&] {
+        Drag({200, 500}, {225, 550});
+      },
+      [&] { Menu->OnAutoHeightAdjustButtonClicked(); },
+      [&] { Menu->OnFixVerticalDriftButtonClicked(); },
+  };
+  Menu->OnFixVerticalDriftRequested.AddListener(&*Owner, [this] { Told.emplace_back("mended"); });
+  for (const auto& adjust : ways) {
+    Toasts->Texts.clear();
+    adjust();
+    ASSERT_FALSE(Toasts->Texts.empty());
+    EXPECT_EQ(Toasts->Texts.back(), Localise("SystemMessages/does_not_count_while_lost"));
+  }
+  EXPECT_TRUE(Told.empty());
+  EXPECT_EQ(Moved, Vector3(0));
+  EXPECT_EQ(Menu->HeightSliderController->SliderControl->Value, 170);
+  EXPECT_EQ(Menu->DirectionSliderController->SliderControl->Value, -40);
+  EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");
+}
+
 TEST_F(AdjustmentScreenTest, ShowsHowFarTheSceneHasDrifted) {
   struct Case {
     float Drift;

@@ -40,12 +40,13 @@ TEST_F(CalibrationTest, TheSceneStandsWhereTheMapSays) {
   EXPECT_NEAR(Result->UserRotation.y, 40, 1e-3);
 }
 
-// Until tracking is back nobody knows where the camera looks. Nobody is held on the screen for it.
-TEST_F(CalibrationTest, DoneWaitsForTracking) {
+// Until tracking is back nobody knows where the camera looks, and he may turn meanwhile: his first tap ends nothing,
+// then or later. Nobody is held on the screen for it.
+TEST_F(CalibrationTest, DoneCountsOnlyWhileTheCameraIsKnown) {
   auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
-  const auto finish = [&](const char* button) {
-    SCOPED_TRACE(button);
+  const auto turnMapInTheDark = [&] {
     Result.reset();
+    DestroyNow(Screen);
     ar.TrackingState = ArTrackingState::SessionTracking;
     Open();
     EXPECT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
@@ -53,33 +54,37 @@ TEST_F(CalibrationTest, DoneWaitsForTracking) {
     EXPECT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
     Wait(0.5);
     ar.TrackingState = ArTrackingState::Limited;
+    Drag({200, 200}, {230, 200});
     Wait(0.2);
-    button == std::string_view("Done") ? Manager->DoneButtonClicked() : Manager->SkipButtonClicked();
-    Wait(1);
   };
-  finish("Done");
-  EXPECT_FALSE(Result);
-  EXPECT_EQ(Toasts->Texts.back(), Localise("Calibration/wait_for_tracking"));
+  turnMapInTheDark();
+  Compass->Heading = 150;
+  Click(Tool("Done"));
+  Wait(0.5);
+  EXPECT_EQ(Toasts->Texts.back(), Localise("SystemMessages/does_not_count_while_lost"));
+  EXPECT_NEAR(MapTurn(), 150, 0.1);
   Eye->SetEuler({0, 90, 0});
   ar.TrackingState = ArTrackingState::SessionTracking;
-  Wait(0.5);
+  Wait(2);
+  EXPECT_FALSE(Result);
+  EXPECT_EQ(Toasts->Texts.back(), Localise("Calibration/tracking_is_back"));
+  Click(Tool("Done"));
+  Wait(0.3);
   ASSERT_TRUE(Result);
   EXPECT_NEAR(Result->UserRotation.y, 90, 0.1);
+  EXPECT_NEAR(Result->GnssData.Azimuth, 150, 0.1);
   EXPECT_TRUE(Result->IsMeasured);
 
-  finish("Done");
-  Manager->GoToPositionCalibration();
-  ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
-  ar.TrackingState = ArTrackingState::SessionTracking;
-  Wait(1);
-  EXPECT_FALSE(Result);  // he had turned back
-
-  finish("Skip");
+  turnMapInTheDark();
+  Manager->SkipButtonClicked();
+  Wait(0.3);
   ASSERT_TRUE(Result);
   EXPECT_FALSE(Result->IsMeasured);
-  finish("Done");
+  turnMapInTheDark();
   ar.TrackingState = ArTrackingState::Unsupported;
-  Wait(0.5);
+  Wait(0.2);
+  Click(Tool("Done"));
+  Wait(0.3);
   EXPECT_TRUE(Result);
 }
 

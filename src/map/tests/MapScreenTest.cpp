@@ -154,6 +154,31 @@ TEST_F(MapScreenTest, AWalkDuringAnAdjustmentAdjustsNothing) {
   }
 }
 
+// What he moves the map by then is how far the scene has gone along with him.
+TEST_F(MapScreenTest, AnAdjustmentDuringWhichTrackingWasLostGoesBack) {
+  auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
+  Open(true);
+  const GeoCoordinate place = Middle();
+  const auto heading = static_cast<float>(Location->GetUserRotation());
+  for (const bool isBack : {false, true}) {
+    ar.TrackingState = ArTrackingState::Limited;
+    Wait(0.2);
+    Map->StartAdjustCalibration();
+    Wait(0.2);
+    Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(heading + 15);
+    Drag({200, 400}, {230, 430});
+    if (isBack) ar.TrackingState = ArTrackingState::SessionTracking;
+    Wait(0.2);
+    Click("MapMask/Adjustment/Done");
+    Wait(0.2);
+    EXPECT_TRUE(Moves.empty());
+    EXPECT_EQ(Toasts->Texts.back(), Localise(isBack ? "SystemMessages/does_not_count_as_lost_meanwhile"
+                                                    : "SystemMessages/does_not_count_while_lost"));
+    EXPECT_LT(GeoCoordinate::Distance(Middle(), place), 0.01);
+    EXPECT_NEAR(std::remainder(Marker("PositionMarker").Euler().z, 360), 0, 0.1);
+  }
+}
+
 TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
   Open(true);
   Click("SearchButton");

@@ -40,6 +40,22 @@ TEST_F(FixedHeightTest, TheGroundKeepsItsDistanceOnASlope) {
   EXPECT_NEAR(Height(), 3, 1e-3f);  // moves freely again
 }
 
+// He may hold it anywhere while the camera's pose means nothing.
+TEST_F(FixedHeightTest, TheHeightThatIsKeptIsTheOneThatTrackingKnows) {
+  auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
+  Scene->SetLandscapeMode(true);
+  ASSERT_TRUE(Load());
+  ar.TrackingState = ArTrackingState::Limited;
+  Eye->SetPosition({0, -0.4f, 0});
+  Rig.RunFrames(2);
+  Control->SetFixedHeightState(FixedHeightState::RelatedUserHeight);
+  Rig.RunFrames(2);
+  Eye->SetPosition(Vector3(0));
+  ar.TrackingState = ArTrackingState::SessionTracking;
+  Rig.RunFrames(2);
+  EXPECT_NEAR(Height(), USER_HEIGHT, 0.01f);
+}
+
 TEST_F(FixedHeightTest, SwitchedOnBeforeThereIsTerrainItWaitsForIt) {
   for (const FixedHeightState state : {FixedHeightState::RelatedPoleHeight, FixedHeightState::RelatedUserHeight})
     Control->SetFixedHeightState(state);

@@ -9,6 +9,8 @@
 #include "RoomTest.h"
 #include "SceneBuilder.h"
 #include "SceneExtensions.h"
+#include "TestAr.h"
+#include "TrackingWatch.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -26,6 +28,8 @@ class SceneTest : public RoomTest {
     Eye = SceneObject::Create("Eye");
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
+    CurrentPhone().Ar = std::make_shared<TestAr>();
+    SceneObject::Create("Tracking")->Add<TrackingWatch>();
 
     const auto identity = Run(IdentityApiClient(Server.Url(), SessionProperties())
                                   .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"));

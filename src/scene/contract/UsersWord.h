@@ -1,0 +1,14 @@
+// The one door for what a user says of himself: where he stands, where he looks, how high he is. He says it by what he
+// sees of the scene. While tracking is lost that goes along with him, and all would be wrong by as much once it is
+// back.
+#pragma once
+
+namespace plom {
+
+bool CanTakeUsersWord();
+// False: it does not count, and he was told so. What he has moved on the screen goes back then.
+bool TakeUsersWord();
+// The same for what he has said by and by, since so many monotonic seconds.
+bool TakeUsersWordSince(double monotonicSeconds);
+
+}  // namespace plom
