@@ -78,11 +78,13 @@ void MobileMainSceneManager::DescribeStates() {
     return _fsm.CreateState(name).Enter(InTurn(std::move(enter))).Exit(InTurn(std::move(exit)));
   };
   const bool isDebugLayerShown = AppSettings::Instance().IsDebugLayerEnabled;
-  const Steps authorize{&SignIn::StartAuthorization};
-  state(State::Authentication, {}, isDebugLayerShown ? Steps{&Panels::ShowSceneScreenInfoPanel} + authorize : authorize,
-        isDebugLayerShown
-            ? Steps{&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &SignIn::StopAuthorization}
-            : Steps{&SignIn::StopAuthorization});
+  // Support's way to sign in by the device's number.
+  const Steps showSupport = isDebugLayerShown ? Steps{&Panels::ShowMenuButton} : Steps{},
+              hideSupport = isDebugLayerShown ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
+                                                      &DebugTools::CloseDebugMenu}
+                                              : Steps{};
+  state(State::Authentication, {}, showSupport + Steps{&SignIn::StartAuthorization},
+        hideSupport + Steps{&SignIn::StopAuthorization});
   state(State::LocalAuthentication, {}, {&PhoneLock::CheckDeviceAuthentication}, {&PhoneLock::ExitFromAuthentication});
   state(State::StartStateDispatcher, {}, {&Main::Dispatch}, {});
   state(State::Calibration, {Leaving}, {}, {&Calibrations::DestroyCalibrationSystem});
@@ -105,13 +107,13 @@ void MobileMainSceneManager::DescribeStates() {
       State::StreetView, {Loading, LookingAround, StandingElsewhere},
       {&Positions::StopGnssPositionUpdateInStreetViewMode, &Panorama::OpenStreetViewHUD,
        &Panels::ShowPlacemarkInformationHUD, &Panorama::LoadStreetView, &Panorama::CreateStreetViewAdjustmentController,
-       &Panels::HideSceneSlider},
+       &Panels::SuspendSceneSlider},
       {&Panorama::CloseStreetViewHUD, &Panorama::CloseStreetViewAdjustmentScreen, &Panels::HidePlacemarkInformationHUD,
        &Panorama::DestroyStreetView, &Positions::StartGnssPositionUpdateInStreetViewMode, &Panels::ShowSceneSlider});
   state(
       State::PitView, {Correcting, LookingAround, SeeingTheScene},
       {&Pit::SetCorrectSceneModeForPitView, &Pit::CreatePitView, &Pit::CreatePitViewMovementScreen,
-       &Panels::HideInfoBubble, &Panels::HideSceneSlider},
+       &Panels::HideInfoBubble, &Panels::SuspendSceneSlider},
       {&Pit::ReturnSceneModeToConfigured, &Pit::DestroyPitView, &Pit::DestroyPitViewConfigurationMenu,
        &Pit::DestroyPitViewMovementScreen, &Panels::ShowInfoBubble, &Panels::ShowToolsBubble, &Panels::ShowSceneSlider})
       .Parent(State::Scene);
@@ -158,10 +160,8 @@ void MobileMainSceneManager::DescribeRows() {
       {Authentication, Event::SignInByDeepLinkRequested, STAYS, {}},
       {Authentication, Event::SignInByDeviceIdRequested, STAYS, {}},
       {Authentication, Event::SignOutRequested, STAYS, {&SignIn::AlreadySignedOut}},
-      {Authentication, Event::ShowMainMenuRequested, STAYS,
-       {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HideSceneSlider, &Menus::ShowMapMenu}},
-      {Authentication, Event::HideMainMenuRequested, STAYS,
-       {&Panels::ShowSceneScreenInfoPanel, &Panels::ShowInfoBubble, &Panels::ShowSceneSlider, &Menus::HideMainMenu}},
+      {Authentication, Event::ShowMainMenuRequested, STAYS, {&Panels::HideSceneScreenInfoPanel, &Menus::ShowSignInMenu}},
+      {Authentication, Event::HideMainMenuRequested, STAYS, {&Panels::ShowMenuButton, &Menus::HideMainMenu}},
       {Authentication, Event::CompanySelected, STAYS,
        {&Main::LoadOptionsAfterSelection, &Panels::InitialezeSceneHudAccuracyBubble, &Recordings::UpdateVideosHistory,
         &Collection::LoadTemplatesCacheForCompany, &Recordings::SetRealityCaptureConfig}},

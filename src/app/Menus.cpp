@@ -58,10 +58,19 @@ void Menus::HideToolsMenu() {
 }
 
 void Menus::ShowMainMenu(bool isSceneRequest) {
+  OpenMainMenu();
+  _mainMenu->Show(Main().Options(), &SingletonOf<CompanyLogoProvider>(), isSceneRequest);
+}
+
+void Menus::ShowSignInMenu() {
+  OpenMainMenu();
+  _mainMenu->ShowBeforeSignIn(Main().Options());
+}
+
+void Menus::OpenMainMenu() {
   _log->LogInfo("FSM ACTION Show main menu.");
   CloseScreen(_mainMenu);
   _mainMenu = &OpenScreen<MainMenuController>(&BuildMainMenu, "MainMenu");
-  _mainMenu->Show(Main().Options(), &SingletonOf<CompanyLogoProvider>(), isSceneRequest);
   TriggerOn(_mainMenu->OnDebugMenuRequested, MainSceneEvent::DebugMenuRequested);
   TriggerOn(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
   TriggerOn(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);

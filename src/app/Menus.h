@@ -17,6 +17,7 @@ class Menus : public MainScenePart {
   void HideToolsMenu();
   void ShowSceneMenu() { ShowMainMenu(true); }
   void ShowMapMenu() { ShowMainMenu(false); }
+  void ShowSignInMenu();
   void HideMainMenu();
   void ShowSceneLayersMenu();
   void HideSceneLayersMenu();
@@ -28,6 +29,7 @@ class Menus : public MainScenePart {
   void ShowToolsMenu();
   void CloseToolsMenu();
   void ShowMainMenu(bool isSceneRequest);
+  void OpenMainMenu();
   void ShowOptionsMenu();
   void ShowSurfaceOffsetScreen();
 

@@ -20,9 +20,9 @@ void Panels::OnCreated() {
   _sceneHud = &OpenScreen<SceneHUDController>(&BuildSceneHUD, "SceneHUD");
   _infoBubble = &OpenScreen<InfoBubbleController>(&BuildInfoBubble, "InfoBubble");
   _information = &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
-  AddSlider(_transparencySlider, &BuildTransparencySlider, "TransparencySlider",
+  AddSlider(_transparency, &BuildTransparencySlider, "TransparencySlider",
             SingletonOf<PlacemarksTransparencyController>().StorageData, OPAQUE);
-  AddSlider(_crossSectionSlider, &BuildCrossSectionSlider, "CrossSectionSlider",
+  AddSlider(_crossSection, &BuildCrossSectionSlider, "CrossSectionSlider",
             SingletonOf<CrossSectionController>().StorageData, UNCUT);
   _sceneHud->Hide();
   _infoBubble->Hide();
@@ -30,12 +30,12 @@ void Panels::OnCreated() {
   HideSceneSlider();
 }
 
-void Panels::AddSlider(Ref<SliderController>& slider, void (*build)(SceneObject&), const char* name,
-                       const std::shared_ptr<StoredFloatData>& value, float initial) {
-  slider = &OpenScreen<SliderController>(build, name);
-  value->SetData(initial);
-  slider->InitData(initial);
-  slider->ValueChanged.AddListener(this, [value](float now) { value->SetData(now); });
+void Panels::AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
+                       const std::shared_ptr<StoredFloatData>& effect, float none) {
+  slider = {&OpenScreen<SliderController>(build, name), effect, none};
+  effect->SetData(none);
+  slider.Control->InitData(none);
+  slider.Control->ValueChanged.AddListener(this, [effect](float now) { effect->SetData(now); });
 }
 
 void Panels::OnFirstFrame() {
@@ -74,8 +74,9 @@ void Panels::ListenToOptions() {
     _information->UpdateCursoreState(state);
   });
   options.OnIsTransparencySliderEnabledChanged.AddListener(
-      this, [this](bool isEnabled) { _transparencySlider->ChangeSliderState(isEnabled); });
-  options.OnCrossSectionActivityChanged.AddListener(this, &Panels::ChangeCrossSectionSliderState);
+      this, [this](bool isEnabled) { ChangeSliderState(_transparency, isEnabled); });
+  options.OnCrossSectionActivityChanged.AddListener(
+      this, [this](bool isEnabled) { ChangeSliderState(_crossSection, isEnabled); });
 }
 
 void Panels::InitInformation() {
@@ -90,8 +91,8 @@ void Panels::ApplyOptions() {
   InitialezeSceneHudAccuracyBubble();
   _infoBubble->Init(_cursor, options.CalloutState);
   _infoBubble->SetMeasurementSystem(options.MeasurementSystem);
-  _transparencySlider->ChangeSliderState(options.IsTransparencySliderEnabled);
-  ChangeCrossSectionSliderState(options.IsCrossSectionEnabled);
+  ChangeSliderState(_transparency, options.IsTransparencySliderEnabled);
+  ChangeSliderState(_crossSection, options.IsCrossSectionEnabled);
 }
 
 void Panels::CountUploads(const std::shared_ptr<IRealityCapturesUploadHistory>& history) {
@@ -119,7 +120,7 @@ void Panels::InitialezeSceneHudAccuracyBubble() {
 // A lying screen has no room for the details beside the sliders.
 void Panels::CollapseAccuracyBubbleToSimpeView() {
   const bool isLying = !DisplayOrientation::Instance().IsPortrait();
-  if (isLying && _sceneHud->AccuracyIndicator->IsEnabled() && _crossSectionSlider->Slider->Object().IsActiveSelf())
+  if (isLying && _sceneHud->AccuracyIndicator->IsEnabled() && _crossSection.Control->Slider->Object().IsActiveSelf())
     _sceneHud->AccuracyIndicator->ChangeActiveBubble(GnssBubbles::Simple);
 }
 
@@ -135,14 +136,20 @@ void Panels::HidePlacemarkInformationHUD() {
 
 void Panels::ShowSceneSlider() {
   _log->LogInfo("FSM ACTION Show adjust transparency screen panel.");
-  _transparencySlider->Object().SetActive(true);
-  _crossSectionSlider->Object().SetActive(true);
+  for (const SceneSlider& slider : {_transparency, _crossSection}) {
+    slider.Control->Object().SetActive(true);
+    slider.Effect->SetData(slider.Control->Slider->Value());
+  }
 }
 
 void Panels::HideSceneSlider() {
   _log->LogInfo("FSM ACTION Hide slider on the scene.");
-  _transparencySlider->Object().SetActive(false);
-  _crossSectionSlider->Object().SetActive(false);
+  for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Control->Object().SetActive(false);
+}
+
+void Panels::SuspendSceneSlider() {
+  HideSceneSlider();
+  for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Effect->SetData(slider.None);
 }
 
 void Panels::ShowScenePanels() {
@@ -160,13 +167,13 @@ void Panels::HideScenePanels() {
 }
 
 void Panels::ResetSceneSliders() {
-  _transparencySlider->ResetValue();
-  _crossSectionSlider->ResetValue();
+  for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Control->ResetValue();
 }
 
-void Panels::ChangeCrossSectionSliderState(bool isActive) {
-  _crossSectionSlider->ChangeSliderState(isActive);
-  if (!isActive) _crossSectionSlider->ResetValue();
+// One that is put away takes its effect with it.
+void Panels::ChangeSliderState(const SceneSlider& slider, bool isActive) {
+  slider.Control->ChangeSliderState(isActive);
+  if (!isActive) slider.Control->ResetValue();
 }
 
 }  // namespace plom

@@ -18,6 +18,7 @@ class Panels : public MainScenePart {
 
   void ShowSceneScreenInfoPanel();
   void HideSceneScreenInfoPanel();
+  void ShowMenuButton() { _sceneHud->ShowMenuButton(); }
   void InitialezeSceneHudAccuracyBubble();
   void ShowInfoBubble() { _infoBubble->Show(true); }
   void HideInfoBubble() { _infoBubble->Hide(); }
@@ -25,6 +26,7 @@ class Panels : public MainScenePart {
   void HidePlacemarkInformationHUD();
   void ShowSceneSlider();
   void HideSceneSlider();
+  void SuspendSceneSlider();  // with its effect, until it is shown again
   void ShowToolsBubble() { _infoBubble->SetDefaultState(InfoBubbleState::SceneToolsBubble); }
   void ShowScenePanels();  // all of them
   void HideScenePanels();
@@ -34,20 +36,25 @@ class Panels : public MainScenePart {
   void CountUploads(const std::shared_ptr<IRealityCapturesUploadHistory>& history);  // on the ways to them; once
 
  private:
+  struct SceneSlider {
+    Ref<SliderController> Control;
+    std::shared_ptr<class StoredFloatData> Effect;
+    float None = 0;  // its value without an effect
+  };
   void ListenToOptions();
   void ListenToPanels();
-  void AddSlider(Ref<SliderController>& slider, void (*build)(SceneObject&), const char* name,
-                 const std::shared_ptr<class StoredFloatData>& value, float initial);
+  void AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
+                 const std::shared_ptr<StoredFloatData>& effect, float none);
   void InitInformation();
   void CollapseAccuracyBubbleToSimpeView();
   void ResetSceneSliders();
-  void ChangeCrossSectionSliderState(bool isActive);
+  static void ChangeSliderState(const SceneSlider& slider, bool isActive);
 
   Ref<ICursorState> _cursor;
   Ref<SceneHUDController> _sceneHud;
   Ref<InfoBubbleController> _infoBubble;
   Ref<PlacemarkInformationHUDController> _information;
-  Ref<SliderController> _transparencySlider, _crossSectionSlider;
+  SceneSlider _transparency, _crossSection;
 };
 
 }  // namespace plom

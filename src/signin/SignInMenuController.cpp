@@ -13,7 +13,7 @@ void SignInMenuController::InitData(bool allowToClose) { CloseButton->Object().S
 
 // Glass at the bottom: the rest is free for the camera image, yet nothing behind it can be touched.
 void BuildSignInMenu(SceneObject& root) {
-  SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
+  SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
   RectOf(AddImage(screen, "Blocker", CLEAR).Object()).Stretch();
   SceneObject& panel = AddCard(screen, "Panel", Ground::Glass);
   RectOf(panel)

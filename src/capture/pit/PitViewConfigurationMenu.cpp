@@ -147,7 +147,7 @@ SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfiguration
 }  // namespace
 
 void BuildPitViewConfigurationMenu(SceneObject& root) {
-  SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
+  SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
   auto& area = AddImage(screen, "Area", CLEAR);  // takes the fingers beside the panel
   RectOf(area.Object()).Stretch();
   auto& dispatcher = root.Add<PitViewConfigurationMenuDispatcher>();

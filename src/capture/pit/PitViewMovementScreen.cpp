@@ -60,7 +60,7 @@ void PitViewMovementScreen::OnEveryFrame() {
 }
 
 void BuildPitViewMovementScreen(SceneObject& root) {
-  SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
+  SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
   auto& area = AddImage(screen, "Area", CLEAR);  // takes the fingers
   RectOf(area.Object()).Stretch();
   auto& movement = root.Add<PitViewMovementScreen>();

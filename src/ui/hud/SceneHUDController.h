@@ -8,6 +8,7 @@ namespace plom {
 class SceneHUDController : public Component {
  public:
   Ref<GnssAccuracyBubblesController> AccuracyIndicator;
+  Ref<Button> MapButton;
   Event<> OnMainMenuRequested, OnMapRequested;
 
   void Initialize(LocationCorrectorsOrchestratorWrapper& corrections, MeasurementSystem system,
@@ -15,10 +16,14 @@ class SceneHUDController : public Component {
   void SetAccuracyVisible(bool state) { AccuracyIndicator->SetAccuracyBubblesVisible(state); }
   void SetMeasurementAccuracyBubble(MeasurementSystem system) { AccuracyIndicator->SetMeasurementSystem(system); }
   // Only its canvas: the accuracy goes on being watched.
-  void Show() const;
+  void Show() const { Show(true); }
+  void ShowMenuButton() const { Show(false); }  // alone: at the sign-in screen there is no map to go to
   void Hide() const;
   void MainMenuButtonClicked() { OnMainMenuRequested.Invoke(); }
   void MapButtonClicked() { OnMapRequested.Invoke(); }
+
+ private:
+  void Show(bool hasMap) const;
 };
 
 void BuildSceneHUD(SceneObject& root);

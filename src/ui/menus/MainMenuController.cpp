@@ -15,6 +15,13 @@ void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManage
   AddQuickOptions();
 }
 
+void MainMenuController::ShowBeforeSignIn(const std::shared_ptr<BaseApplicationOptionsManager>& options) {
+  _options.emplace(options);
+  AddRequests(false);
+  for (const char* later : {"Options", "Recalibration"})
+    SetRowActive(*Content->FindChild("Requests")->FindChild(later), false);
+}
+
 void MainMenuController::AddCompany(const Ref<CompanyLogoProvider>& logoProvider) {
   constexpr int LOGO_SIZE = 1024;  // pixels
   CompanyPtr company;

@@ -19,6 +19,8 @@ class MainMenuController : public Component {
   // Once, right after opening it. Without a company there is no company row.
   void Show(const std::shared_ptr<BaseApplicationOptionsManager>& options, const Ref<CompanyLogoProvider>& logoProvider,
             bool isSceneRequest);
+  // The same at the sign-in screen, where there is nothing to set up yet: for support staff.
+  void ShowBeforeSignIn(const std::shared_ptr<BaseApplicationOptionsManager>& options);
 
  private:
   void AddCompany(const Ref<CompanyLogoProvider>& logoProvider);

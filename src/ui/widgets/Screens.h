@@ -13,6 +13,7 @@ namespace plom {
 // What covers what.
 enum class ScreenLayer {
   SceneHud = 0,        // displays over the scene
+  SceneSwipes = 5,     // what takes fingers anywhere on the scene: the buttons that are shown beside it stay free
   SceneControls = 10,  // buttons, sliders and bubbles over it
   Screen = 20,         // a screen of its own: a map, a card, a form
   Menu = 30,           // opened from any of these
