@@ -95,15 +95,21 @@ void LocationSearchController::SearchFieldSelected() {
   ToggleVariantsPopUpBarState(!_variants.empty());
 }
 
-// A finger on the list takes the focus from the field, too; the list must stay until the tap has ended.
 void LocationSearchController::DeselectSearchField() {
-  if (!_isShown) return;
+  if (_isShown && InputField->Text().empty()) LocationSearchCanceled.Invoke();
+}
+
+// What was found stays without the keyboard, until a finger goes elsewhere.
+void LocationSearchController::OnEveryFrame() {
+  if (_variants.empty()) return;
   const auto fingers = PressedFingers();
-  const bool isOnList = std::ranges::any_of(fingers, [this](const PointerEvent& finger) {
-    return finger.Hit.Target && finger.Hit.Target->IsChildOf(*VariantBackground);
+  const bool isElsewhere = std::ranges::any_of(fingers, [this](const PointerEvent& finger) {
+    return !finger.Hit.Target || !finger.Hit.Target->IsChildOf(Object());
   });
-  if (isOnList) return;
-  if (InputField->Text().empty()) return LocationSearchCanceled.Invoke();
+  if (isElsewhere) HideVariants();
+}
+
+void LocationSearchController::HideVariants() {
   VariantsContainer->SetActive(false);
   ToggleVariantsPopUpBarState(false);
 }

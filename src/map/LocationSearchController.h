@@ -51,10 +51,12 @@ class LocationSearchController : public Component {
   void ToggleVariantsPopUpBarState(bool enable) { VariantBackground->SetActive(enable); }
 
   void OnCreated() override;
+  void OnEveryFrame() override;
 
  private:
   Routine Search(std::string input);
   void ShowVariants(const std::vector<CandidateViewModel>& candidates);
+  void HideVariants();
   void ClearVariants();
   void SelectLocation(const CandidateViewModel& candidate);
 

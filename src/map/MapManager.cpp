@@ -136,6 +136,10 @@ void MapManager::BuildStateMachine() {
                                          {State::LocationSearch, MapEvent::AdjustmentRequested, State::Adjustment},
                                          {State::LocationSearch, MapEvent::StreetViewRequested, State::StreetView}})
     _fsm.AddTransition(row.From, row.On, row.To);
+  // One finger may ask for the end twice: it takes the keyboard from an empty search, and presses another button.
+  for (const MapEvent end :
+       {MapEvent::LocationSearchCanceled, MapEvent::AdjustmentFinished, MapEvent::StreetViewHideRequested})
+    _fsm.AddSilentEvent(end);
 }
 
 void MapManager::OnEnabled() { _fsmRoutine = StartRoutine(_fsm.StartFsm()); }

@@ -214,6 +214,34 @@ TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
   EXPECT_TRUE(Part("SearchButton").IsActive());
 }
 
+TEST_F(MapScreenTest, OnlyAFingerElsewhereHidesWhatWasFound) {
+  Open(true);
+  Click("SearchButton");
+  Wait(0.2);
+  const LocationSearchController& search = *Map->LocationSearchController;
+  search.InputField->SetText("demo");
+  Wait(0.5);
+  Rig.Type({.Special = KeyInput::Key::Enter});
+  Rig.Frame();
+  ASSERT_FALSE(search.InputField->IsFocused());
+  EXPECT_TRUE(search.VariantsContainer->IsActive());
+  const Vector2 map = ScreenSize() * Vector2(0.5f, 0.3f);
+  Rig.Tap(map);
+  EXPECT_FALSE(search.VariantsContainer->IsActive());
+  Rig.Tap(PixelOf(search.InputField->Object()));
+  EXPECT_TRUE(search.VariantsContainer->IsActive());
+}
+
+TEST_F(MapScreenTest, AnEmptySearchIsLeftByAnotherButton) {
+  Open(true);
+  Click("SearchButton");
+  Wait(0.2);
+  Rig.Tap(PixelOf(Part("Toolbar/UserPositionButton")));
+  Wait(0.3);
+  EXPECT_TRUE(Part("SearchButton").IsActive());
+  EXPECT_THAT(Lines(), testing::Not(testing::Contains(testing::HasSubstr("can't handle event"))));
+}
+
 // On a slow network the keyboard is closed long before the places come.
 TEST_F(MapScreenTest, PlacesThatComeLateAreSeen) {
   Open(true);
