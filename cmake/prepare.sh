@@ -9,21 +9,27 @@ install_packages() {
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || echo "$package"
   done)
   [ -z "$missing" ] && return
-  echo "Installing $(echo "$missing" | wc -l) packages…"
   local as_root=()
-  [ "$(id -u)" = 0 ] || as_root=(sudo)
+  if [ "$(id -u)" != 0 ]; then
+    command -v sudo >/dev/null || { echo "Packages are missing. Root has to install them: apt-get install" $missing >&2; exit 1; }
+    as_root=(sudo)
+  fi
+  echo "Installing $(echo "$missing" | wc -l) packages…" >&2
   "${as_root[@]}" apt-get update -qq
   # shellcheck disable=SC2086
   "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null
 }
 
-# build PRESET [TARGET…]: quiet when it works, the whole output when it does not.
+# build PRESET [TARGET…]: quiet when it works, the whole output when it does not. The standard output stays free for what
+# a program writes.
 build() {
-  local preset=$1 log
+  local preset=$1 log made_in fresh=
   shift
   log=$(mktemp)
-  echo "Building ($preset)…$([ -d "build/$preset" ] || echo " The first time takes some minutes.")"
-  if ! { cmake --preset "$preset" && cmake --build "build/$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
+  made_in=$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "build/$preset/CMakeCache.txt" 2>/dev/null || true)
+  [ -z "$made_in" ] || [ "$made_in" -ef "build/$preset" ] || fresh=--fresh  # the folder has been renamed or copied
+  echo "Building ($preset)…$([ -d "build/$preset" ] || echo " The first time takes some minutes.")" >&2
+  if ! { cmake --preset "$preset" $fresh && cmake --build "build/$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
     grep -E 'error:|FAILED|Error' "$log" | head -40 >&2
     echo "The build failed; all of its output is in $log." >&2
     exit 1
