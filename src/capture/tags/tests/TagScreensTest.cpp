@@ -380,6 +380,33 @@ TEST_F(TagScreensTest, AFormOfATagThatAColleagueHasResolvedKeepsWhatWasTyped) {
   EXPECT_FALSE(Offered);
 }
 
+// Its gateway has given up; or a link has led the user away before any answer came.
+TEST_F(TagScreensTest, WhatIsStoredLateStandsInTheSceneThoughTheFormIsClosed) {
+  for (const int gatewayStatus : {504, 0}) {
+    SCOPED_TRACE(gatewayStatus);
+    const std::string comment = Format("Cover {0}", gatewayStatus);
+    OpenCreation();
+    Reach(State::PositionTranslation);
+    Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+    Flow->Content->TextNoteInputField->SetText(comment);
+    DemoServer::Fault late{.Path = "/teams/north/tags", .Status = gatewayStatus, .Times = 1};
+    late.IsAnswerLost = gatewayStatus != 0;
+    (late.IsAnswerLost ? late.StoredAfterSeconds : late.DelaySeconds) = 600;
+    Server.Fail(late);
+    Press(Flow->Content->SubmitButton, State::Submitting);
+    if (late.IsAnswerLost)
+      Reach(State::ContentEditing);
+    else
+      while (Server.DelayedRequests() == 0) Rig.RunFrames(1, 0);
+    Destroy(Ref<SceneObject>(&Flow->Object()));
+    Rig.RunFrames(5);
+    Server.Mend();
+    Rig.Wait(17);
+    const auto standing = FindComponents<TagPreviewController>();
+    EXPECT_TRUE(std::ranges::any_of(standing, [&](auto* one) { return one->TagModel->Comment == comment; }));
+  }
+}
+
 TEST_F(TagScreensTest, WhatAColleagueHasResolvedDoesNotRiseAgain) {
   const TagPtr tag = AddStoredTag();
   Run(TagsApiClient(Server.Url(), SessionProperties()).RemoveTag("acme", "north", tag->Id)).Wait();

@@ -383,6 +383,18 @@ TEST_F(InfocardTest, ACardShowsWhatIsStoredAfterItsGatewayHasGivenUp) {
   EXPECT_EQ(Row("Remarks"), "Leaks");
 }
 
+TEST_F(InfocardTest, ADeletionWhoseAnswerNobodyWaitsForIsSeenAllTheSame) {
+  Open("Hydrant 3");
+  Server.Fail({.Path = "/deletions", .DelaySeconds = 600, .Times = 1});
+  Card->DeletePlacemark();
+  ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
+  Destroy(Ref<SceneObject>(&Card->Object()));
+  Rig.RunFrames(5);
+  Server.Mend();
+  Rig.Wait(17);
+  EXPECT_FALSE(FindPlacemark("Hydrant 3"));
+}
+
 TEST_F(InfocardTest, WhatAColleagueHasDeletedLeavesTheSceneButNoFormInWhichSomethingWasTyped) {
   const std::string gone = Localise("SystemMessages/gone_from_record");
   const auto deleteElsewhere = [&] { Run(Colleague().DeletePlacemark(Layer(), Shown->PlacemarkViewModel->Id)).Wait(); };
