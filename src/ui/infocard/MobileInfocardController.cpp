@@ -102,11 +102,11 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
 }
 
 void MobileInfocardController::OnEditButtonClick() {
-  const PlacemarkRefPtr placemark = CurrentPlacemark();
-  if (!placemark) return TellThatItIsTooFar();
-  const float distance = GetDistanceToPlacemark(*placemark);
-  _log->LogWarningFormat("Distance to placemark {0}", distance);
-  if (distance > MAX_INTERACTION_DISTANCE) return TellThatItIsTooFar();
+  if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {  // else it may be gone: the record tells
+    const float distance = GetDistanceToPlacemark(*placemark);
+    _log->LogWarningFormat("Distance to placemark {0}", distance);
+    if (distance > MAX_INTERACTION_DISTANCE) return TellThatItIsTooFar();
+  }
   auto loading = AsTask(ReadForForm());
   loading.ContinueWith([this, overlay = HoldOverlay(_loader)](const auto& task) mutable {
     overlay = nullptr;

@@ -466,12 +466,14 @@ TEST_F(InfocardTest, WhatIsTooFarAwayCannotBeMoved) {
   Open("Hydrant 3");
   Eye->SetPosition(Eye->Position() + Vector3(0, 0, -18.1f));
   Card->OnEditButtonClick();
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_adjust_placing_on_far_distance"));
+  const std::string tooFar = Localise("SystemMessages/placemark_adjust_placing_on_far_distance");
+  EXPECT_EQ(Notices->Last(), tooFar);
+  EXPECT_EQ(Requested("attributesinfo"), 0);
   Notices->Texts.clear();
   SingletonOf<IPlacemarksManager>().DeletePlacemark(*Shown);  // the scene has been loaded anew round another place
   Card->OnEditButtonClick();
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_adjust_placing_on_far_distance"));
-  EXPECT_EQ(Requested("attributesinfo"), 0);
+  EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == tooFar; }));
+  EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
 TEST(InfocardValues, MomentsAreShownAsDays) {
