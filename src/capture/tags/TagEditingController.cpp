@@ -51,7 +51,10 @@ void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const R
   TypeChanged(tag->Type);
   _held = {Describe()};
   HideTag();
-  if (_editableTag) PreviewInstance().SetPosition(_editableTag->Object().Position());
+  // It may have left the scene while its card was open.
+  const GeoCoordinate place(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
+  PreviewInstance().SetPosition(_editableTag ? _editableTag->Object().Position()
+                                             : SingletonOf<ISceneFrame>().PointOf(place));
 }
 
 void TagEditingController::HideTag() {
