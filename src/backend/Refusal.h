@@ -12,6 +12,10 @@ class UnexpectedStatus : public std::runtime_error {
   const int Status;
 };
 
+// What may have changed on record is asked for several times: a service may store it long after its gateway has given
+// up.
+inline constexpr double PAUSES_AFTER_DOUBT_SECONDS[] = {0, 15, 45};
+
 // By the service, which will not change its mind. Whatever else fails, a damaged answer too, may go well later.
 bool IsRefused(const std::exception_ptr& failure);
 // Of an identity's renewal: the user has to sign in anew. Gateways answer 404 while a service is being updated.

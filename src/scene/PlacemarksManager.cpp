@@ -11,6 +11,7 @@
 #include "ObjectIcons.h"
 #include "OutlineFocusIndicator.h"
 #include "PlacemarkDisplay.h"
+#include "Refusal.h"
 #include "RetryPause.h"
 #include "Scene.h"
 #include "Task.h"

@@ -16,10 +16,6 @@
 
 namespace plom {
 
-// What may have changed on record is asked for several times: a service may store it long after its gateway has given
-// up.
-inline constexpr double PAUSES_AFTER_DOUBT_SECONDS[] = {0, 15, 45};
-
 class PlacemarksManager : public Component, public IPlacemarksManager {
  public:
   Ref<ILoaderController> Loader;  // shown while layers change; may be none

@@ -9,6 +9,7 @@
 #include "LogManager.h"
 #include "Phone.h"
 #include "PlacemarkMobileClicker.h"
+#include "Refusal.h"
 #include "RetryPause.h"
 #include "Scene.h"
 #include "SceneExtensions.h"

@@ -14,8 +14,6 @@
 namespace plom {
 namespace {
 
-constexpr double PAUSES_SECONDS[] = {0, 15, 45};  // before a doubtful record is read
-
 void TellThatItIsTooFar() {
   TellUser(NotificationType::Warning, "SystemMessages/placemark_adjust_placing_on_far_distance");
 }
@@ -243,10 +241,10 @@ void MobileInfocardController::ReadAgain() {
   _readingAgain = StartRoutine(ReadRecordAgain());
 }
 
-// A gateway may have given up before the service has stored it. What is being sent goes first.
+// What is being sent goes first.
 Routine MobileInfocardController::ReadRecordAgain() {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
-  for (const double pauseSeconds : PAUSES_SECONDS) {
+  for (const double pauseSeconds : PAUSES_AFTER_DOUBT_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
     const auto reading = AsTask(facade.ReadPlacemarkAnew(Layer(), _placemark->Id));
     co_yield reading.Run();
