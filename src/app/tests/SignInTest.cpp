@@ -390,13 +390,25 @@ class RoughDayTest : public SignInTest {
         Server.Move("demo", _teamOfDemo);
         return Ask();
       case 13:
-        if (_isWriting) EndSignIns();
-        return Ask();
-      case 14:
+      case 14: return LoseSignInWhileWriting();
+      case 15:
         if (_isWriting) CloseForm();
         return;
       default: OpenForm();
     }
+  }
+
+  void LoseSignInWhileWriting() {
+    OpenForm();
+    if (!_isWriting) return;
+    EndSignIns();
+    Ask();
+    Rig->Wait(Any(10));
+    if (Any(4) == 0) return;
+    const bool isInSouth = _home == "acme/south";
+    _wanted.insert(_home);
+    Open(_home == "acme/field" ? Link("field", "field") : Link("teams", isInSouth ? "south" : "north"));
+    _signedInFor.insert({"acme/north", "acme/south", _home});
   }
 
   void OpenForm() {
