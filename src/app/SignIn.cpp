@@ -227,6 +227,9 @@ void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable
   _companySelectionMenu->CompanySelected.AddListener(this, [this] {
     if (!_entryManager) TriggerEvent(MainSceneEvent::CompanySelected);  // while it runs, the entry flow tells it
   });
+  _companySelectionMenu->CompanyRefused.AddListener(this, [this] {
+    if (_entryManager) _entryManager->LearnCompanies();
+  });
   TriggerOn(_companySelectionMenu->CompanyAddingRequested, MainSceneEvent::AddingNewCompanyRequested);
   _companySelectionMenu->CloseMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
   _companySelectionMenu->CloseButton->Clicked.AddListener(this, [this] {

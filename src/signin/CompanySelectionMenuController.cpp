@@ -2,6 +2,7 @@
 
 #include "EngineLog.h"
 #include "IdentityManager.h"
+#include "Refusal.h"
 #include "Scene.h"
 #include "TellUser.h"
 
@@ -76,7 +77,11 @@ void CompanySelectionMenuController::Select(const CompanyPtr& company) {
   auto updating = AsTask(SingletonOf<CompaniesManager>().UpdateActiveCompany(company->Slug, company->TeamSlug, _lock));
   updating.ContinueWith([this, &shade](const Task<>& task) {
     shade.Interactable = true;
-    if (task.IsFaulted()) return ShowFailure(task.Exception());
+    if (task.IsFaulted()) {
+      ShowFailure(task.Exception());
+      if (IsRefused(task.Exception())) CompanyRefused.Invoke();
+      return;
+    }
     CompanySelected.Invoke();
     CloseMenuRequested.Invoke();
   });

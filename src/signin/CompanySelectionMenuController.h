@@ -9,8 +9,9 @@ namespace plom {
 class CompanySelectionMenuController : public Component {
  public:
   Event<> CompanySelected;  // the chosen one is active now
+  Event<> CompanyRefused;   // the chosen one is not open to the user, or not any more
   Event<> CompanyAddingRequested;
-  Event<> CloseMenuRequested;  // also after each of the two above; the owner destroys the menu
+  Event<> CloseMenuRequested;  // also after choosing and adding; the owner destroys the menu
 
   // What the template is made of.
   Ref<SceneObject> Container;  // of the buttons

@@ -112,6 +112,7 @@ void EntryManager::Describe() {
            {CompanySelection, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
            {CompanySelection, Event::DeepLinkTriggered, SignIn, &EntryManager::SignInByToken},
            {CompanySelection, Event::QrCodeDetected, SignIn, &EntryManager::SignInByToken},
+           {CompanySelection, Event::RefreshAccessTokenFailed, SignIn, &EntryManager::TryAgain},
            {CompanySelection, Event::SignInFailed, STAYS},
            {CompanySelection, Event::SignBySharedLinkFailed, STAYS}};
   for (const auto& [from, on, to, action] : rows)
@@ -121,6 +122,10 @@ void EntryManager::Describe() {
 void EntryManager::OnDestroyed() {
   End();
   if (_loader) Destroy(Ref<SceneObject>(&_loader->Object()));
+}
+
+void EntryManager::LearnCompanies() {
+  if (!_isOver) _fsm.TriggerEvent(EntryEvent::RefreshAccessTokenFailed);
 }
 
 void EntryManager::GiveUp() {
@@ -238,6 +243,11 @@ RoutineOf<bool> EntryManager::LoadCompanies() {
   const bool hasCompanies = !loading.IsFaulted() && !_companiesManager->DeviceCompanies().empty();
   if (!hasCompanies) TellOfFailure();
   co_yield hasCompanies;
+}
+
+void EntryManager::TryAgain() {
+  _trying.Stop();
+  _trying = StartRoutine(KeepTrying(0));
 }
 
 void EntryManager::TryAgainLater() { _trying = StartRoutine(KeepTrying(RetryPause::SIGN_IN_SECONDS)); }

@@ -60,6 +60,7 @@ class EntryManager : public Component {
   // Right after adding the component. A missing detector or adapter is an std::invalid_argument.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                 TaskType task);
+  void LearnCompanies();  // anew, as one that was offered has refused the user
   void GiveUp();  // by the cross of the sign-in screen or of the company menu
   void End();     // the owner wants no more of it; a company that has not been chosen yet will not be
 
@@ -73,7 +74,7 @@ class EntryManager : public Component {
   static Routine WaitForNetwork();
   RoutineOf<bool> Renew();
   RoutineOf<bool> LoadCompanies();
-  void TryAgain() { _trying = StartRoutine(KeepTrying(0)); }
+  void TryAgain();
   void TryAgainLater();
   Routine KeepTrying(double firstPauseSeconds);
 

@@ -255,6 +255,14 @@ TEST_F(SignInTest, WhomTheOfficeMovesFindsHisNewTeamOnceNoFormIsOpen) {
   EXPECT_EQ(SearchAgain(), 200);
 }
 
+TEST_F(SignInTest, WhomTheOfficeMovesWhileHeChoosesATeamIsNotOfferedTheOldOnesForEver) {
+  Start(Link("teams", "unknown"));
+  ASSERT_TRUE(Rig->RunUntil([] { return Find(COMPANY_MENU) != nullptr; }));
+  Server.Move("teams", "acme/field");
+  Find(COMPANY_MENU)->GetAllInChildren<CompanyButtonController>().front()->Object().Get<Button>()->Click();
+  EXPECT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/field"; }));
+}
+
 TEST_F(SignInTest, AfterSigningOutNothingAsksAnyMore) {
   Start(Link("companies"));
   ASSERT_TRUE(HasPlacemarks());
@@ -314,7 +322,7 @@ class RoughDayTest : public SignInTest {
     _wanted.insert("acme/south");
     const auto isInSouth = [&] {
       const bool isGuest = !SingletonOf<IdentityManager>().Identity()->SharedLinkToken.empty();
-      return ActiveTeam() == "acme/south" && Opens("acme/north") && !isGuest && IsAtWork();
+      return ActiveTeam() == "acme/south" && Opens("acme/north") && Opens("acme/south") && !isGuest && IsAtWork();
     };
     ASSERT_TRUE(Rig->RunUntil(isInSouth, LONGEST_WAIT));
 
