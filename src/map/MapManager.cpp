@@ -136,10 +136,11 @@ void MapManager::BuildStateMachine() {
                                          {State::LocationSearch, MapEvent::AdjustmentRequested, State::Adjustment},
                                          {State::LocationSearch, MapEvent::StreetViewRequested, State::StreetView}})
     _fsm.AddTransition(row.From, row.On, row.To);
-  // One finger may ask for the end twice: it takes the keyboard from an empty search, and presses another button.
-  for (const MapEvent end :
-       {MapEvent::LocationSearchCanceled, MapEvent::AdjustmentFinished, MapEvent::StreetViewHideRequested})
-    _fsm.AddSilentEvent(end);
+  // What is asked for twice before the machine looks: one finger takes the keyboard from an empty search, and presses
+  // another button.
+  for (const MapEvent again : {MapEvent::LocationSearchRequested, MapEvent::LocationSearchCanceled,
+                               MapEvent::AdjustmentFinished, MapEvent::StreetViewHideRequested})
+    _fsm.AddSilentEvent(again);
 }
 
 void MapManager::OnEnabled() { _fsmRoutine = StartRoutine(_fsm.StartFsm()); }

@@ -1,5 +1,6 @@
 #include "PitViewMovementScreen.h"
 
+#include "DisplayOrientation.h"
 #include "ISceneFrame.h"
 #include "Localisation.h"
 #include "PitViewTypeConfigurator.h"
@@ -10,6 +11,16 @@ namespace plom {
 namespace {
 
 constexpr std::string_view AIMING = "Aim";
+
+// A lying phone has the hint beside the buttons, so that the distance to the pit stays in sight.
+void ArrangePanel(SceneObject& panel) {
+  const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  const float rows = isPortrait ? 2 : 1;
+  RectOf(panel).SetOffsetMax({-SCREEN_MARGIN, SCREEN_MARGIN + rows * TOUCH_SIZE + (rows + 1) * SCREEN_SPACING});
+  auto& list = *panel.Get<ListLayout>();
+  list.IsVertical = isPortrait;
+  list.ExpandsWidth = !isPortrait;
+}
 
 }  // namespace
 
@@ -67,19 +78,19 @@ void BuildPitViewMovementScreen(SceneObject& root) {
   movement.Gesture = &area.Object().Add<PointerGesture>();
 
   SceneObject& plate = AddPlate(screen, "Panel", Ground::Glass).Object();
-  RectOf(plate)
-      .SetAnchors({0, 0}, {1, 0})
-      .SetPivot({0.5f, 0})
-      .SetOffsetMin({SCREEN_MARGIN, SCREEN_MARGIN})
-      .SetOffsetMax({-SCREEN_MARGIN, SCREEN_MARGIN + 2 * TOUCH_SIZE + 3 * SCREEN_SPACING});
+  RectOf(plate).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetOffsetMin({SCREEN_MARGIN, SCREEN_MARGIN});
   auto& list = plate.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;
+  ArrangePanel(plate);
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&movement,
+                                                                [&plate](ScreenOrientation) { ArrangePanel(plate); });
   auto& hint =
       AddText(plate, "Hint", Localise("PitView/hint"), FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
-  hint.Object().Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  constexpr Vector2 HALF_OR_WHOLE{1, TOUCH_SIZE};  // of the width
+  hint.Object().Add<LayoutElement>().PreferredSize = HALF_OR_WHOLE;
   SceneObject& actions = AddRectangle(plate, "Actions");
-  actions.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  actions.Add<LayoutElement>().PreferredSize = HALF_OR_WHOLE;
   auto& place = AddAction(actions, "Place", Localise("PitView/place"));
   RectOf(place.Object()).Stretch(0, 0, TOUCH_SIZE + SCREEN_SPACING, 0);
   place.Clicked.AddListener(&movement, &PitViewMovementScreen::PlaceButtonClicked);

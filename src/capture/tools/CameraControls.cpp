@@ -28,9 +28,14 @@ RecordTimerController& AddRecordTimer(SceneObject& screen) {
   constexpr float WIDTH = 150;
   SceneObject& plate = AddPlate(screen, "Timer", Ground::Glass).Object();
   RectOf(plate).Place({0.5f, 0}, {WIDTH, TOUCH_SIZE}, {0, RING_PLACE + RING + SCREEN_MARGIN});
-  auto& circle = AddImage(plate, "Circle", DANGER_COLOUR);
-  circle.SetSprite(DiscSprite());
-  RectOf(circle.Object()).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
+  const auto addDisc = [&](const char* name, Colour colour) -> ImageGraphic& {
+    auto& disc = AddImage(plate, name, colour);
+    disc.SetSprite(DiscSprite());
+    RectOf(disc.Object()).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
+    return disc;
+  };
+  addDisc("Whole", GLASS_FIELD_COLOUR);
+  auto& circle = addDisc("Circle", DANGER_COLOUR);  // fills until the film has to end
   auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(ICON_SIZE + SCREEN_MARGIN, 0, 0, 0);
   auto& timer = screen.Add<RecordTimerController>();
