@@ -47,9 +47,11 @@ void InfoBubbleController::AddPitViewBubble(IPitViewBubble& bubble) {
 
 void InfoBubbleController::OnEveryFrame() {
   if (!_isVisible || !_isAutoSelectBubble || !_cursorState || !IsNeedToUpdate()) return;
+  const bool isStale = !_isGazingAtObject;  // what stands there belongs to another place, or to a pit that is gone
   _currentHitObject = _cursorState->HitObject();
   _isGazingAtObject = _cursorState->IsGazingAtObject();
   SwitchBubble(CurrentBubbleState());
+  if (isStale) Switcher->SwitchNow();
 }
 
 bool InfoBubbleController::IsNeedToUpdate() const {
@@ -79,6 +81,7 @@ void InfoBubbleController::SetMeasurementSystem(MeasurementSystem measurement) {
 }
 
 void InfoBubbleController::Show(bool isVisible) {
+  if (isVisible && !_isVisible) _isGazingAtObject.reset();
   _isVisible = isVisible;
   Object().Get<Canvas>()->SetEnabled(isVisible);
 }

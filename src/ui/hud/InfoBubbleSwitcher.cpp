@@ -1,6 +1,9 @@
 #include "InfoBubbleSwitcher.h"
 
 namespace plom {
+namespace {
+constexpr const char* SWITCH = "switch";
+}
 
 void InfoBubbleSwitcher::Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble,
                               IIBubbleAdapter& tagBubble, IIBubbleAdapter& pitViewBubble) {
@@ -27,7 +30,12 @@ void InfoBubbleSwitcher::SwitchBubble(const Ref<ICursorState>& cursorState, Info
   _cursorState = cursorState;
   _next.Shown = BubblesFor(gazedObject, calloutState, isInPit);
   _next.Callout = calloutState;
-  StartTimer("switch", DELAY_EXECUTE_COMMAND, [this] { Execute(); });
+  StartTimer(SWITCH, DELAY_EXECUTE_COMMAND, [this] { Execute(); });
+}
+
+void InfoBubbleSwitcher::SwitchNow() {
+  CancelTimer(SWITCH);
+  Execute();
 }
 
 // What stays in sight is not hidden in between: a press on its buttons goes on.

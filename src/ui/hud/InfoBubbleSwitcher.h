@@ -24,6 +24,7 @@ class InfoBubbleSwitcher : public Component {
   // Of several requests within the delay the last one counts. While a pit is open, its bar stands where the tools do.
   void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState,
                     bool isInPit);
+  void SwitchNow();  // without the delay
 
  private:
   using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // shown together, in this order

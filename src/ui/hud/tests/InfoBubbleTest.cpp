@@ -126,6 +126,10 @@ TEST_F(InfoBubbleTest, TheBarThatClosesThePitStaysInReach) {
     EXPECT_EQ(Shown().find("SceneTools"), std::string::npos) << Shown();
     EXPECT_EQ(Shown().find("ActionBarOverlay"), std::string::npos) << Shown();
   }
+  LookAt(nullptr);
+  Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // the pit is closed, and its bar at once
+  Rig.RunFrames(2);
+  EXPECT_FALSE(bar->IsActive());
 }
 
 TEST_F(InfoBubbleTest, ATapSelectsWhatItTellsAboutThoughTheCursorMoves) {
