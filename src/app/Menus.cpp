@@ -64,7 +64,7 @@ void Menus::ShowMainMenu(bool isSceneRequest) {
 
 void Menus::ShowSignInMenu() {
   OpenMainMenu();
-  _mainMenu->ShowBeforeSignIn(Main().Options());
+  _mainMenu->ShowBeforeSignIn();
 }
 
 void Menus::OpenMainMenu() {

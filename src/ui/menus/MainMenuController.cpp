@@ -11,12 +11,14 @@ void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManage
                               const Ref<CompanyLogoProvider>& logoProvider, bool isSceneRequest) {
   _options.emplace(options);
   AddCompany(logoProvider);
-  AddRequests(isSceneRequest);
+  // Heights that come from the receiver leave nothing to shift.
+  const auto& now = _options->Options;
+  const bool usesGnssHeight = now.GnssMode == GnssMode::ExternalOnly && now.IsGnssElevationEnabled;
+  AddRequests(isSceneRequest && !usesGnssHeight);
   AddQuickOptions();
 }
 
-void MainMenuController::ShowBeforeSignIn(const std::shared_ptr<BaseApplicationOptionsManager>& options) {
-  _options.emplace(options);
+void MainMenuController::ShowBeforeSignIn() {
   AddRequests(false);
   for (const char* later : {"Options", "Recalibration"})
     SetRowActive(*Content->FindChild("Requests")->FindChild(later), false);
@@ -38,7 +40,7 @@ void MainMenuController::AddCompany(const Ref<CompanyLogoProvider>& logoProvider
   RunCoroutine(showing, *this);
 }
 
-void MainMenuController::AddRequests(bool isSceneRequest) {
+void MainMenuController::AddRequests(bool canShiftSurface) {
   SceneObject& grid = AddTiles(*Content, "Requests");
   AddRequest(grid, "Options", ICON_OPTIONS, "Open options clicked", OnOptionsMenuRequested, true);
   AddRequest(grid, "Recalibration", "o 12 12 8, 12 12 16 16, . 12 12 1.5, 12 4 12 6, 12 18 12 20",
@@ -47,10 +49,7 @@ void MainMenuController::AddRequests(bool isSceneRequest) {
   AddRequest(grid, "Help", "o 12 12 9, a 12 13.5 3 -60 180, 13.4 10.9 12 9.5, . 12 6.5 1.3", "Help clicked",
              OnHelpRequested, false);
   AddRequest(grid, "DebugMenu", "4 6 9 12 4 18, 12 6 20 6", "", OnDebugMenuRequested, false);
-  // Heights that come from the receiver leave nothing to shift.
-  const auto& options = _options->Options;
-  const bool usesGnssHeight = options.GnssMode == GnssMode::ExternalOnly && options.IsGnssElevationEnabled;
-  SetRowActive(*grid.FindChild("SurfaceOffset"), isSceneRequest && !usesGnssHeight);
+  SetRowActive(*grid.FindChild("SurfaceOffset"), canShiftSurface);
 }
 
 void MainMenuController::AddRequest(SceneObject& grid, const char* name, std::string_view icon, const char* logLine,

@@ -20,11 +20,11 @@ class MainMenuController : public Component {
   void Show(const std::shared_ptr<BaseApplicationOptionsManager>& options, const Ref<CompanyLogoProvider>& logoProvider,
             bool isSceneRequest);
   // The same at the sign-in screen, where there is nothing to set up yet: for support staff.
-  void ShowBeforeSignIn(const std::shared_ptr<BaseApplicationOptionsManager>& options);
+  void ShowBeforeSignIn();
 
  private:
   void AddCompany(const Ref<CompanyLogoProvider>& logoProvider);
-  void AddRequests(bool isSceneRequest);
+  void AddRequests(bool canShiftSurface);
   void AddQuickOptions();
   void AddRequest(SceneObject& grid, const char* name, std::string_view icon, const char* logLine,
                   const Event<>& request, bool writesOptions);
