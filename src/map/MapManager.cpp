@@ -433,6 +433,7 @@ Routine MapManager::CheckStreetView(GeoCoordinate place) {
   }
   const StatusCodeViewModel status = asking.Result().Status;
   if (status == StatusCodeViewModel::OK) {
+    _additionalDataLoader->Hide();  // one more tap would ask for another street
     OnStreetViewRequested.Invoke(place);
     co_return;
   }
