@@ -131,6 +131,8 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReadPlacemarkAnew(const FeatureL
   return GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
+void PlacemarkApiFacade::ForgetRecords() const { _state->Placemarks.clear(); }
+
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key,
                                                            RoutineOf<PlacemarkFullPtr> reading) {
   if (PlacemarkFullPtr cached = state->FindFresh(key)) {

@@ -20,6 +20,9 @@ class PlacemarkApiFacade : public Component {
   // As the organisation has it now.
   RoutineOf<PlacemarkFullPtr> ReadPlacemarkAnew(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
+  // What has been read so far may be out of date: whoever looks at a record from now on reads it.
+  void ForgetRecords() const;
+
   // The new id. The given id is the template's; the record is brought up to date with what
   // was created, and a copy of it is kept.
   RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,

@@ -12,10 +12,6 @@
 namespace plom {
 namespace {
 
-bool IsInDoubt(const std::exception_ptr& failure) {
-  return MayBeStored(failure) || IsRefused(failure) || IsGone(failure);
-}
-
 constexpr const char* PERHAPS_STORED = "SystemMessages/may_have_been_stored";
 constexpr const char* GONE = "SystemMessages/gone_from_record";
 constexpr const char* SIGN_IN_ENDED = "SystemMessages/sign_in_ended";
@@ -55,7 +51,7 @@ void Sending::Ended(const std::exception_ptr& failure) {
   const bool isFormAway = std::exchange(_isFormAway, false);
   if (!failure) return wish.OnStored();
   if (isFormAway) wish.ComeBack();
-  if (IsInDoubt(failure) && wish.OnDoubt) wish.OnDoubt();
+  if (wish.OnDoubt) wish.OnDoubt();
 }
 
 Routine Sending::Tell(Routine part, const char* stored, const char* refused) {

@@ -21,7 +21,7 @@ class Sending {
     std::function<Routine()> Begin;  // when its turn has come
     std::function<void()> OnStored;  // and nothing newer is wanted; the form may be open again, and changed
     std::function<void()> ComeBack;  // the form has to; its user has been told why
-    // It was refused, or no answer has told yet what is on record now: whoever shows that has to ask again.
+    // It has failed, or no answer has told yet what is on record now: whoever shows that has to ask again.
     std::function<void()> OnDoubt;
     bool StaysUnderSign = false;  // else the form comes back after a while of silence, and the answer still counts
   };

@@ -10,6 +10,7 @@
 #include "LogManager.h"
 #include "ObjectIcons.h"
 #include "OutlineFocusIndicator.h"
+#include "PlacemarkApiFacade.h"
 #include "PlacemarkDisplay.h"
 #include "Refusal.h"
 #include "RetryPause.h"
@@ -65,7 +66,9 @@ void PlacemarksManager::OnFirstFrame() {
 
 void PlacemarksManager::ExpectLoad(const std::string& companySlug, const std::string& teamSlug,
                                    const GeoCoordinate& loadCenter) {
-  _loadCenter = _placemarksLoadingManager->CentreFor(companySlug, teamSlug, loadCenter);
+  const GeoCoordinate centre = _placemarksLoadingManager->CentreFor(companySlug, teamSlug, loadCenter);
+  if (std::exchange(_loadCenter, centre) == centre) return;
+  if (const Ref<PlacemarkApiFacade> records = FindComponent<PlacemarkApiFacade>()) records->ForgetRecords();
 }
 
 Routine PlacemarksManager::RenderPlacemarks(std::string companySlug, std::string teamSlug, GeoCoordinate loadCenter,

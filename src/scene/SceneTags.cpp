@@ -131,7 +131,7 @@ void SceneTags::Remove(const Guid& tagId) {
     }
     if (FindComponent<INotificationManager>())
       TellOutcome(task.Exception(), "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");
-    if (MayBeStored(task.Exception()) || IsRefused(task.Exception())) _sceneManager->ReadTagsAgain();
+    if (task.IsFaulted()) _sceneManager->ReadTagsAgain();
   });
   RunCoroutine(removing, *this);
   RemoveFromScene(tagId);
