@@ -9,8 +9,8 @@ namespace plom {
 class RetryPause {
  public:
   static constexpr double FIRST_SECONDS = 10, LONGEST_SECONDS = 300;
-  static constexpr double SEARCH_SECONDS = 3,
-                          SIGN_IN_SECONDS = 5;  // the first where a user sees nothing else meanwhile
+  // The first ones where a user sees nothing else meanwhile.
+  static constexpr double SEARCH_SECONDS = 3, SIGN_IN_SECONDS = 5;
 
   explicit RetryPause(double firstSeconds = FIRST_SECONDS, double longestSeconds = LONGEST_SECONDS)
       : _first(firstSeconds), _longest(longestSeconds), _next(firstSeconds) {}
