@@ -451,7 +451,7 @@ TEST_F(InfocardTest, AnAttributeThatTheOfficeHasTakenOutHoldsNothingBackForLong)
 
 TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
   Open("Hydrant 3");
-  Server.Fail({.Path = "/deletions", .Status = 403, .Times = 1});
+  Server.Fail({.Path = "/deletions", .Status = 409, .Times = 1});
   Card->DeletePlacemark();
   ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "The object could not be deleted."; }));
   EXPECT_TRUE(Card->Preview->Object().IsActive());
