@@ -81,9 +81,9 @@ void SignIn::SignInHere(const SignInTokenData& link) {
 // A link that could not be tried goes on waiting.
 Routine SignIn::GetIn(SignInTokenData link) {
   constexpr double SECONDS_AFTER_FAILURE = 5;
-  const auto signingIn = AsTask(link.Type == SignInTokenType::SharedLink
-                                    ? _identityManager->SignInBySharedLink(link.Data)
-                                    : _identityManager->SignIn(link.Data, link.CompanySlug));
+  const auto signingIn =
+      AsTask(link.Type == SignInTokenType::SharedLink ? _identityManager->SignInBySharedLink(link.Data)
+                                                      : _identityManager->SignIn(link.Data, link.CompanySlug));
   co_yield signingIn.Run();
   if (!signingIn.IsFaulted()) {
     _deepLinkReceiver->Forget(link);

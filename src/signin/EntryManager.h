@@ -61,8 +61,8 @@ class EntryManager : public Component {
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                 TaskType task);
   void LearnCompanies();  // anew, as one that was offered has refused the user
-  void GiveUp();  // by the cross of the sign-in screen or of the company menu
-  void End();     // the owner wants no more of it; a company that has not been chosen yet will not be
+  void GiveUp();          // by the cross of the sign-in screen or of the company menu
+  void End();             // the owner wants no more of it; a company that has not been chosen yet will not be
 
   void OnFirstFrame() override;
   void OnDestroyed() override;

@@ -1,5 +1,5 @@
-// Counts who is busy in its screen area and shows the overlay meanwhile. When the user has waited for 45 s since the last
-// ShowLoader, it gives up.
+// Counts who is busy in its screen area and shows the overlay meanwhile. When the user has waited for 45 s since the
+// last ShowLoader, it gives up.
 #pragma once
 
 #include "Component.h"
