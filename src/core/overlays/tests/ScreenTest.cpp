@@ -260,10 +260,10 @@ TEST_F(LoaderTest, GivesUpAfter45SecondsWithoutANewCaller) {
 // With frames, as on the desk, and without, as in a pocket.
 TEST_F(LoaderTest, WhileTheApplicationRestsNobodyWaits) {
   Loader.ShowLoader();
-  for (const double frameSeconds : {1.0, 200.0}) {
+  for (const bool hasFrames : {true, false}) {
     Wait(20);
     Rig.TheEngine().NotifyPause(true);
-    Rig.Wait(200, frameSeconds);
+    hasFrames ? Wait(200) : (void)Rig.Clock().Advance(200);
     Rig.TheEngine().NotifyPause(false);
   }
   Wait(3);
