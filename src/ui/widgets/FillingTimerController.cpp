@@ -32,6 +32,7 @@ FillingTimerController& AddCountdown(SceneObject& button, Colour colour) {
   circle.Object().SetAsFirstSibling();
   auto& timer = circle.Object().Add<FillingTimerController>();
   timer.CircleImage = &circle;
+  timer.ResetTimer();
   return timer;
 }
 

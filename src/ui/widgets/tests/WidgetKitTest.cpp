@@ -463,6 +463,9 @@ TEST_F(Kit, ATapThatComesLatePressesNothingThatTookTheButtonsPlace) {
   });
   int pressed = 0;
   const auto token = revealed.Clicked.Subscribe([&] { ++pressed; });
+  EXPECT_EQ(countdown.CircleImage->FillAmount(), 0);
+  Rig.Wait(countdown.DelayTime + countdown.AnimationTime / 2);
+  EXPECT_NEAR(countdown.CircleImage->FillAmount(), 0.5f, 0.05f);
   ASSERT_TRUE(Rig.RunUntil([&] { return revealed.Object().IsActive(); }, 10));
   const Vector2 place = Centre(revealed) + Vector2(20, 20);
   Rig.Wait(0.25);
