@@ -1,5 +1,6 @@
 #include "SceneOptions.h"
 
+#include "Corrections.h"
 #include "IArPlaneDetector.h"
 #include "IdentityManager.h"
 #include "MobileMainSceneManager.h"
@@ -10,6 +11,7 @@ namespace plom {
 
 void SceneOptions::OnCreated() {
   _fixedHeight = &Object().Add<FixedHeightController>();
+  _fixedHeight->MeasureHeight = [] { return SingletonOf<Corrections>().MeasureHeight(); };
   SingletonOf<IArPlaneDetector>().DisableVerticalPlanesVisualization();
 }
 

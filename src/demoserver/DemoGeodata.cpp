@@ -57,7 +57,7 @@ class GeodataService : public DemoService {
   }
 
   double HeightAt(double latitude, double longitude, bool isEllipsoidal) const {
-    return Site.EllipsoidalHeight(Site.PointOf(latitude, longitude)) - (isEllipsoidal ? 0 : Site.Undulation());
+    return Site.SurveyedHeight(Site.PointOf(latitude, longitude)) - (isEllipsoidal ? 0 : Site.Undulation());
   }
   Answer GetHeight(const Call& call) {
     const double height = HeightAt(call.Number("latitude"), call.Number("longitude"), call.Parts[1] == "ellipsoidal");

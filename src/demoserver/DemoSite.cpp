@@ -130,6 +130,8 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
       ReadStreet(description.parent_path() / line.Text(0, "a scenario's file"));
     else if (command == "undulation")
       _undulation = line.Number(0, "metres");
+    else if (command == "terrain-off")
+      _terrainOff = line.Number(0, "metres");
     else if (command == "pond")
       _ponds.push_back({{line.Number(0, "metres east"), line.Number(1, "metres north")}, line.Number(2, "a radius")});
     else if (command == "company")
@@ -190,6 +192,8 @@ SitePoint DemoSite::PointOf(double latitude, double longitude) const {
 double DemoSite::EllipsoidalHeight(SitePoint point) const {
   return _origin.Altitude + _ground->HeightAt(point.East, point.North);
 }
+
+double DemoSite::SurveyedHeight(SitePoint point) const { return EllipsoidalHeight(point) + _terrainOff; }
 
 bool DemoSite::HasTerrain(SitePoint point) const {
   return std::ranges::none_of(_ponds, [point](const Pond& pond) {

@@ -51,6 +51,7 @@ class DemoSite {
   GeoCoordinate CoordinateOf(SitePoint point) const;
   SitePoint PointOf(double latitude, double longitude) const;
   double EllipsoidalHeight(SitePoint point) const;  // of the ground
+  double SurveyedHeight(SitePoint point) const;     // the same, as the terrain model has it
   bool HasTerrain(SitePoint point) const;           // a survey knows no heights of water
   double Undulation() const { return _undulation; }
 
@@ -99,6 +100,7 @@ class DemoSite {
   std::optional<EnuFrame> _frame;
   std::shared_ptr<SiteGround> _ground;
   double _undulation = 0;
+  double _terrainOff = 0;  // metres
   std::vector<Pond> _ponds;
   std::map<std::string, Company> _companies;                   // by id
   std::map<std::string, LabelConfigurationViewModel> _labels;  // by the objects' name

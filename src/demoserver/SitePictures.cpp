@@ -77,7 +77,7 @@ std::string SitePictures::TerrainTile(const TileId& tile) const {
     for (int column = 0; column < TERRAIN_SIDE; ++column) {
       const double longitude = std::lerp(southWest.Longitude, northEast.Longitude, column / (TERRAIN_SIDE - 1.0));
       const SitePoint place = _site.PointOf(latitude, longitude);
-      heights.push_back(static_cast<float>(_site.EllipsoidalHeight(place)));
+      heights.push_back(static_cast<float>(_site.SurveyedHeight(place)));
       mask.push_back(_site.HasTerrain(place));
     }
   }

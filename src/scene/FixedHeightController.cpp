@@ -20,27 +20,36 @@ void FixedHeightController::OnCreated() {
   const auto& location = SingletonOf<IUserLocationManager>();
   _relatedUserHeightOffsetter = std::make_unique<RelatedUserHeightOffsetter>(scene, location);
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);
+  SingletonOf<SceneFrame>().ReceiversHeightsEnded.AddListener(this, &FixedHeightController::LowerAsBentDown);
 }
 
-// Who bends down takes the ground along. On a pole it always lies where it truly is.
+// Who bends down takes the ground along, and brings it back as he rises. What lies where the receiver has put it will
+// come up with it, and so has to go down first. On a pole the ground always lies where it truly is.
+void FixedHeightController::LowerAsBentDown() {
+  if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _isBeginning || !MeasureHeight) return;
+  auto& scene = SingletonOf<ISceneFrame>();
+  if (const auto height = MeasureHeight()) scene.LiftEllipsoidalRoot(-scene.GetVerticalDrift(*height));
+}
+
 void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
-  if (state != FixedHeightState::RelatedUserHeight)
-    _depths = nullptr;
-  else if (!_depths)
-    _depths = SingletonOf<SceneFrame>().KeepDepths();
   switch (state) {
     case FixedHeightState::None: _currentOffsetter = nullptr; break;
     case FixedHeightState::RelatedPoleHeight: _currentOffsetter = _relatedPoleOffsetter.get(); break;
     case FixedHeightState::RelatedUserHeight: _currentOffsetter = _relatedUserHeightOffsetter.get(); break;
   }
   _isBeginning = true;
+  Begin();
 }
 
 // While tracking is lost nobody knows how high the phone is.
-void FixedHeightController::OnEveryFrame() {
-  if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return;
+bool FixedHeightController::Begin() {
+  if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return false;
   if (std::exchange(_isBeginning, false)) _currentOffsetter->Reset();
-  _currentOffsetter->FixedSceneHeight();
+  return true;
+}
+
+void FixedHeightController::OnEveryFrame() {
+  if (Begin()) _currentOffsetter->FixedSceneHeight();
 }
 
 }  // namespace plom

@@ -2,7 +2,9 @@
 // uneven the ground is that the user walks on.
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <optional>
 
 #include "ISceneFrame.h"
 #include "IUserLocationManager.h"
@@ -60,12 +62,16 @@ class FixedHeightController : public Component {
   void SetElevationPole(float metres) { _relatedPoleOffsetter->SetElevationPoleHeight(metres); }
   void SetFixedHeightState(FixedHeightState state);
 
+  std::function<std::optional<float>()> MeasureHeight;  // metres of the phone above the ground, if it is seen
+
  private:
+  bool Begin();  // false while nothing is to be kept, or nobody knows how high the phone is
+  void LowerAsBentDown();
+
   std::unique_ptr<RelatedUserHeightOffsetter> _relatedUserHeightOffsetter;
   std::unique_ptr<RelatedPoleOffsetter> _relatedPoleOffsetter;
   AbstractSceneHeightOffsetter* _currentOffsetter = nullptr;  // one of the two, or none
   bool _isBeginning = false;
-  std::shared_ptr<void> _depths;
 };
 
 }  // namespace plom

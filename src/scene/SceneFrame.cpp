@@ -120,18 +120,12 @@ std::shared_ptr<void> SceneFrame::HoldTogether() {
   return hold;
 }
 
-std::shared_ptr<void> SceneFrame::KeepDepths() {
-  const auto depth = std::make_shared<float>(_ellipsoidalHeight - GroundInRoot());
-  _keptDepth = depth;
-  return depth;
-}
-
 template <class Change>
 void SceneFrame::ChangeHeights(const Change& change) {
   const bool wasGnssUsed = IsGnssHeightUsed();
   change();
-  const auto depth = _keptDepth.lock();
-  SetEllipsoidalHeight(wasGnssUsed && !IsGnssHeightUsed() && depth ? GroundInRoot() + *depth : _ellipsoidalHeight);
+  SetEllipsoidalHeight(_ellipsoidalHeight);
+  if (wasGnssUsed && !IsGnssHeightUsed() && _together.expired()) ReceiversHeightsEnded.Invoke();
 }
 
 void SceneFrame::OnGnssModeChanged(GnssMode mode) {

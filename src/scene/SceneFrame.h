@@ -57,12 +57,11 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   void UpdateSurfaceOffset(float metres) override;
   void OnGnssModeChanged(GnssMode mode) override;
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
-  // While the receiver's heights count, a lift moves the ground alone. These two are for who moves it for a time; they
-  // last for as long as anybody keeps what they return.
-  // What has an absolute height moves along, there and back.
+  // While the receiver's heights count, a lift moves the ground alone. For as long as anybody keeps what this returns,
+  // what has an absolute height moves along, there and back.
   [[nodiscard]] std::shared_ptr<void> HoldTogether();
-  // Should it begin to move with the ground meanwhile, it lies as deep below it as now.
-  [[nodiscard]] std::shared_ptr<void> KeepDepths();
+  // They have ceased to count: from now on it goes with the ground, as it did not until now.
+  Event<> ReceiversHeightsEnded;
   // Then only the GNSS height moves what is placed by ellipsoidal height.
   bool IsGnssHeightUsed() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
 
@@ -86,7 +85,6 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   float StartLevel() const { return _landscape->FlatLevel() - _groundLift.Climbed(); }
   Routine LiftWithAnimation(float metres, void (SceneFrame::*lift)(float));
   void SetEllipsoidalHeight(float metres);
-  float GroundInRoot() const { return StartLevel() - _sceneRoot->Position().y; }  // where the scene began
   template <class Change>
   void ChangeHeights(const Change& change);
   std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
@@ -105,7 +103,6 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
   float _surfaceOffset = 0;
   std::weak_ptr<void> _together;
-  std::weak_ptr<const float> _keptDepth;  // metres of the ellipsoid above the ground
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;
 };

@@ -36,7 +36,8 @@ struct DayConditions {
   std::string Location = "0.02 0 5";            // the phone's own positions, as a scenario says it
   double Sideways = 0, Rise = 0;                // how far tracking strays by mistake with each metre walked
   bool IsCalibrationUnattended = true;
-  std::string Ground;  // where the street lies and how it rises, in place of the demo's
+  std::string Ground;     // where the street lies and how it rises, in place of the demo's
+  double TerrainOff = 0;  // metres that the organisation's model of it lies too high
   // Metres that things may stand too high or too low. With the relief hidden, a level ground follows the user every two
   // metres.
   float MostHeight = 0.13f, MostHeightOfLevelGround = 0.3f;
@@ -86,7 +87,8 @@ class RandomDay {
   const SimulatedTimeServer _timeServer;
   TestRig _rig{20};
   std::unique_ptr<SimulatedPhone> _phone;
-  Vector3 _measuredAt{0};  // where a receiver last told the user's place
+  Vector3 _measuredAt{0};          // where a receiver last told the user's place
+  double _secondsWithHeights = 0;  // of a receiver, since the scene was loaded
   Ref<MobileMainSceneManager> _main;
 };
 

@@ -23,7 +23,10 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
 
   void Start() override;
   void Stop() override;
-  void Resume() override { _isPaused = false; }
+  void Resume() override {
+    _isPaused = false;
+    HearAnew();  // a load may have just ended
+  }
   void Pause() override { _isPaused = true; }
   void ChangeState(std::shared_ptr<const DebugState> state) override;
   void InitHeightCorrectionState(bool isAutoVerticalDriftAdjustmentEnabled, bool isGnssElevationEnabled) override;
@@ -32,12 +35,18 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
     _isAutoVerticalDriftAdjustmentEnabled = isEnabled;
     _arHeightCorrector->MeasureAnew();  // a pole may have told the height until now
   }
-  void OnIsGnssElevationEnabledChanged(bool isEnabled) override { _isGnssElevationEnabled = isEnabled; }
+  void OnIsGnssElevationEnabledChanged(bool isEnabled) override {
+    if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) HearAnew();
+  }
 
-  std::optional<float> MeasureHeight() { return _arHeightCorrector->MeasureHeight(); }
+  std::optional<float> MeasureHeight() {
+    return _tracking->IsLost() ? std::nullopt : _arHeightCorrector->MeasureHeight();
+  }
 
  private:
   void UpdateLocation();
+  // The next fix is news wherever it lies: a receiver that holds its place at rest has nothing else to tell.
+  void HearAnew() { _previousMeasuredAt = -std::numeric_limits<double>::infinity(); }
   bool HasExternalReceiver() const;
   bool IsSecondOver();
   // Those whose timing is 0 are asked in real time, the others periodically.
