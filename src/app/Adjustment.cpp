@@ -2,6 +2,7 @@
 
 #include "AdjustmentCalibrationMenuController.h"
 #include "CalibrationIndicators.h"
+#include "Clock.h"
 #include "Corrections.h"
 #include "ExecutionContext.h"
 #include "MobileMainSceneManager.h"
@@ -16,6 +17,8 @@
 namespace plom {
 namespace {
 
+constexpr double STILL_SECONDS = 2;  // so far may a place of now lie back
+
 ISceneFrame& TheScene() { return SingletonOf<ISceneFrame>(); }
 IUserLocationManager& TheUser() { return SingletonOf<IUserLocationManager>(); }
 
@@ -26,16 +29,24 @@ void Adjustment::AdjustCalibration() {
   auto& accuracy = SingletonOf<PositionAccuracyManager>();
   if (accuracy.GetCurrentState() != AccuracyState::ErrorAccuracy)
     return TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
-  const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
-  if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() < sufficient) {
-    if (!TakeUsersWord()) return;
-    SingletonOf<SceneLoads>().UpdateUserLocation(
-        SingletonOf<PhoneLocator>().PhoneNow(fix, TheUser().GetUserRotation()).IgnoreAltitude());
+  if (const auto place = MeasuredPlace()) {
+    if (!TakeUsersWordSince(CurrentClock().MonotonicSeconds() - STILL_SECONDS)) return;
+    SingletonOf<SceneLoads>().UpdateUserLocation(*place);
   } else {
     TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
   }
   accuracy.ResetAccuracy();
+}
+
+// A fix that does not say when it was measured lies behind whoever has just moved.
+std::optional<GeoCoordinate> Adjustment::MeasuredPlace() const {
+  constexpr double STILL_METRES = 0.2;
+  const auto& phone = SingletonOf<PhoneLocator>();
+  const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
+  const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
+  if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficient) return {};
+  if (!fix.MetaInfo.Gga.FixTime && phone.FarthestInLast(STILL_SECONDS) > STILL_METRES) return {};
+  return phone.PhoneNow(fix, TheUser().GetUserRotation()).IgnoreAltitude();
 }
 
 // ---- the screen ----

@@ -1,6 +1,7 @@
 // Moving and turning the scene by hand, its height above the ground, and the compass display.
 #pragma once
 
+#include "GeoCoordinate.h"
 #include "MainScenePart.h"
 #include "SceneObject.h"
 
@@ -8,7 +9,7 @@ namespace plom {
 
 class Adjustment : public MainScenePart {
  public:
-  // By the receiver, where the scene is clearly wrong and the fix a good one; else by hand.
+  // By the receiver, where the scene is clearly wrong and the fix a good one of now; else by hand.
   void AdjustCalibration();
   void CreateAdjustCalibrationScreen();
   void DestroyAdjustCalibrationScreen();
@@ -25,6 +26,7 @@ class Adjustment : public MainScenePart {
   void HideCompass();
 
  private:
+  std::optional<GeoCoordinate> MeasuredPlace() const;
   void AutoHeightAdjustmentDone(float height);
   Routine LiftScene(float drift, float height);
   void FixElevation();
