@@ -50,6 +50,7 @@ void MobileMainSceneManager::OnFirstFrame() {
 }
 
 bool MobileMainSceneManager::Allows(Activity activity) const {
+  if (activity == Activity::Leaving && !_fsm.IsAtRest()) return false;  // first comes what was asked for before
   const auto allowed = _allowed.find(CurrentState());
   return allowed != _allowed.end() && std::ranges::count(allowed->second, activity) > 0;
 }

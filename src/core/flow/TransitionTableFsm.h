@@ -122,7 +122,7 @@ class TransitionTableFsm {
                        [&](const Transition& row) { return row.From == _currentState && row.Event == event; });
   }
   // All that was raised has been handled.
-  bool IsAtRest() {
+  bool IsAtRest() const {
     const std::lock_guard lock(_queueMutex);
     return _queue.empty() && !_isHandling;
   }
@@ -269,7 +269,7 @@ class TransitionTableFsm {
   std::vector<Transition> _transitions;
   std::vector<Transition> _globalActions;
   std::vector<EventType> _silentEvents;
-  std::mutex _queueMutex;
+  mutable std::mutex _queueMutex;
   std::deque<QueuedEvent> _queue;
   bool _isHandling = false;
 };
