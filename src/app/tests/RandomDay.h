@@ -95,7 +95,6 @@ class RandomDay {
 struct RandomStep {
   const char* Name;
   std::function<void(RandomDay& day, Dice& dice)> Do;
-  const char* Fault = nullptr;  // why the day fails with it today; such steps are left out unless all are asked for
 };
 const std::vector<RandomStep>& RandomSteps();
 
