@@ -136,11 +136,9 @@ void MapManager::BuildStateMachine() {
                                          {State::LocationSearch, MapEvent::AdjustmentRequested, State::Adjustment},
                                          {State::LocationSearch, MapEvent::StreetViewRequested, State::StreetView}})
     _fsm.AddTransition(row.From, row.On, row.To);
-  // What is asked for twice before the machine looks: one finger takes the keyboard from an empty search, and presses
-  // another button.
-  for (const MapEvent again : {MapEvent::LocationSearchRequested, MapEvent::LocationSearchCanceled,
-                               MapEvent::AdjustmentFinished, MapEvent::StreetViewHideRequested})
-    _fsm.AddSilentEvent(again);
+  // What is asked for twice before the machine looks counts once: one finger takes the keyboard from an empty search,
+  // and presses another button.
+  for (const auto& [event, name] : EnumEntries<MapEvent>()) _fsm.AddSilentEvent(event);
 }
 
 void MapManager::OnEnabled() { _fsmRoutine = StartRoutine(_fsm.StartFsm()); }
