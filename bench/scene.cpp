@@ -260,6 +260,7 @@ BENCHMARK(SwitchLayers)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillis
 // The longest frame while each tool opens among so many placemarks, for the first time since the start and again.
 void OpenTools(benchmark::State& state) {
   using enum MainSceneEvent;
+  constexpr double SECONDS = 2;  // until a tool stands or is gone
   constexpr struct {
     const char* Name;
     MainSceneEvent Open, Close;
@@ -281,11 +282,9 @@ void OpenTools(benchmark::State& state) {
         double longest = 0;
         for (const MainSceneEvent event : {open, close}) {
           SingletonOf<MobileMainSceneManager>().TriggerEvent(event);
-          for (int i = 0; i < 20; ++i) {
-            const double w = WorkOfFrames(application);
-            if (w > 5) std::fprintf(stderr, "%s%s %s frame %d: %.1f ms\n", time, name, ToText(event).c_str(), i, w);
-            longest = std::max(longest, w);
-          }
+          const double end = application.Rig.Clock().MonotonicSeconds() + SECONDS;
+          while (application.Rig.Clock().MonotonicSeconds() < end)
+            longest = std::max(longest, WorkOfFrames(application));
         }
         state.counters[time + std::string(name) + "_ms"] = longest;
         all += longest;
