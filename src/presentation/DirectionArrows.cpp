@@ -29,7 +29,6 @@ const MeshData& Arrow() {
 void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line, float stepMetres,
                           const DirectionArrowStyle& style,
                           const std::function<bool(const Vector3& place)>& isLeftOut) {
-  Destroy(Ref<SceneObject>(object.FindChild(ARROWS)));
   std::vector<MeshPart> arrows;
   const auto add = [&](const Vector3& place, const Vector3& way) {
     if (isLeftOut && isLeftOut(place)) return;
@@ -48,13 +47,14 @@ void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line,
     for (; next < length; next += isShort ? whole : stepMetres) add(line[i] + way * next, way);
     next -= length;
   }
-  if (arrows.empty()) return;
-
-  const auto all = SceneObject::Create(ARROWS, &object);
-  auto& renderer = all->Add<MeshRenderer>();
+  Ref<SceneObject> all = object.FindChild(ARROWS);
+  if (arrows.empty()) return Destroy(all);
+  const bool isNew = !all;
+  if (isNew) all = SceneObject::Create(ARROWS, &object);
+  auto& renderer = all->Ensure<MeshRenderer>();
   renderer.SetSharedMesh(std::make_shared<Mesh>(Joined(arrows)));
-  renderer.SetSharedMaterial(style.Look);
-  if (style.IsOnMap) all->Add<ClippableObject>();
+  if (isNew || !style.IsOnMap) renderer.SetSharedMaterial(style.Look);  // on a map they have been given a clipped one
+  if (isNew && style.IsOnMap) all->Add<ClippableObject>();
 }
 
 }  // namespace plom

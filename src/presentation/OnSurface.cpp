@@ -1,5 +1,6 @@
 #include "OnSurface.h"
 
+#include "Camera.h"
 #include "Clock.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
@@ -9,25 +10,23 @@
 namespace plom {
 namespace {
 
-void Check(const HeightFrame& frame) {
-  ExpectGiven(frame.Root, "root");
-  ExpectGiven(frame.Surface, "surfacePointDetector");
-}
-
-void CheckInitialised(const HeightFrame& frame, const SceneObject& object) {
-  if (!frame.Surface) throw std::logic_error("Start method called prior to initialization " + object.Name());
-}
-
 // Whether this frame has time for so many more vertices.
-bool TakeTime(std::size_t vertices) {
-  constexpr std::size_t VERTICES_A_FRAME = 12000;
+bool TakeTime(std::size_t vertices, bool isUrgent) {
+  constexpr std::size_t VERTICES_A_FRAME = 4000;
   static double frame = -1;
   static std::size_t taken = 0;
   const double now = CurrentClock().FrameSeconds();
   if (std::exchange(frame, now) != now) taken = 0;
-  if (taken >= VERTICES_A_FRAME) return false;
+  if (taken >= VERTICES_A_FRAME && !isUrgent) return false;
   taken += vertices;
   return true;
+}
+
+// From a point to a stretch of a line, both seen from above.
+float LevelDistance(const Vector3& point, const Vector3& from, const Vector3& to) {
+  const Vector2 start(from.x - point.x, from.z - point.z), way(to.x - from.x, to.z - from.z);
+  const float length = glm::dot(way, way);
+  return glm::length(start + way * (length > 0 ? std::clamp(-glm::dot(start, way) / length, 0.0f, 1.0f) : 0));
 }
 
 }  // namespace
@@ -38,72 +37,88 @@ std::optional<float> HeightFrame::LevelAt(const Vector3& worldPoint) const {
   return surface->y - Root->Position().y;
 }
 
-void OnSurfaceObject::Init(double altitude, const HeightFrame& frame) {
-  Check(frame);
-  _initialAltitude = static_cast<float>(altitude);
+void SurfaceFollower::Follow(const HeightFrame& frame) {
+  ExpectGiven(frame.Root, "root");
+  ExpectGiven(frame.Surface, "surfacePointDetector");
   _frame = frame;
-  SurfaceLevel = frame.LevelWithoutSurface;
   if (!frame.SurfaceChanged) return;
   frame.SurfaceChanged->AddListener(this, [this] {
-    constexpr std::size_t VERTICES_OF_SAME_COST = 3;
-    TakeTime(VERTICES_OF_SAME_COST);  // it moves at once, and lines have less time left
-    UpdateHeight();
+    constexpr float NEAR_THE_USER = 15;  // metres
+    const Camera* eye = Camera::Main();
+    FollowInTime(eye && IsWithin(NEAR_THE_USER, eye->Object().Position()));
   });
 }
 
-void OnSurfaceObject::OnFirstFrame() {
-  CheckInitialised(_frame, Object());
+void SurfaceFollower::FollowInTime(bool isUrgent) {
+  _isBehind = !TakeTime(Cost(), isUrgent);
+  _isBehind ? SetEnabled(true) : UpdateHeight();
+}
+
+void SurfaceFollower::OnFirstFrame() {
+  if (!_frame.Surface) throw std::logic_error("Start method called prior to initialization " + Object().Name());
   UpdateHeight();
 }
 
-void OnSurfaceObject::CopyTo(Component& copy, const CopyMap& map) const {
+void SurfaceFollower::OnEveryFrame() {
+  if (_isBehind) FollowInTime(false);
+  SetEnabled(_isBehind);
+}
+
+void SurfaceFollower::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& other = static_cast<OnSurfaceObject&>(copy);
-  other.SurfaceLevel = SurfaceLevel;
-  other._initialAltitude = _initialAltitude;
+  auto& other = static_cast<SurfaceFollower&>(copy);
+  other.SetEnabled(true);
   other._frame = _frame;
 }
 
+void OnSurfaceObject::Init(double altitude, const HeightFrame& frame) {
+  Follow(frame);
+  _initialAltitude = static_cast<float>(altitude);
+  SurfaceLevel = frame.LevelWithoutSurface;
+}
+
+bool OnSurfaceObject::IsWithin(float metres, const Vector3& worldPoint) const {
+  const Vector3 place = Object().Position();
+  return LevelDistance(worldPoint, place, place) < metres;
+}
+
+void OnSurfaceObject::CopyTo(Component& copy, const CopyMap& map) const {
+  SurfaceFollower::CopyTo(copy, map);
+  auto& other = static_cast<OnSurfaceObject&>(copy);
+  other.SurfaceLevel = SurfaceLevel;
+  other._initialAltitude = _initialAltitude;
+}
+
 void OnSurfaceObject::UpdateHeight() {
-  SurfaceLevel = _frame.LevelAt(Object().Position()).value_or(SurfaceLevel);
+  SurfaceLevel = Frame().LevelAt(Object().Position()).value_or(SurfaceLevel);
   SetYPosition(Object(), _initialAltitude + SurfaceLevel, true);
   UpdateHeightEvent.Invoke();
 }
 
 void OnSurfaceLine::Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightFrame& frame) {
-  Check(frame);
   if (initialAltitudes.size() != renderer.Vertices().size())
     throw std::invalid_argument("Size of initial altitudes array does not match actual number of vertices");
+  Follow(frame);
   _renderer = &renderer;
   _initialAltitudes = std::move(initialAltitudes);
   _surfaceLevels.resize(_initialAltitudes.size());
-  _frame = frame;
-  if (frame.SurfaceChanged) frame.SurfaceChanged->AddListener(this, &OnSurfaceLine::FollowSurface);
 }
 
-void OnSurfaceLine::OnFirstFrame() {
-  CheckInitialised(_frame, Object());
-  UpdateHeight();
-}
-
-void OnSurfaceLine::OnEveryFrame() {
-  if (_isBehind) FollowSurface();
-  SetEnabled(_isBehind);
-}
-
-void OnSurfaceLine::FollowSurface() {
-  _isBehind = !TakeTime(_initialAltitudes.size());
-  _isBehind ? SetEnabled(true) : UpdateHeight();
+bool OnSurfaceLine::IsWithin(float metres, const Vector3& worldPoint) const {
+  if (!_renderer) return false;
+  const std::vector<Vector3>& line = _renderer->Vertices();
+  const Vector3 point = Object().ToLocal(worldPoint);
+  for (std::size_t i = 1; i < line.size(); ++i)
+    if (LevelDistance(point, line[i - 1], line[i]) < metres) return true;
+  return false;
 }
 
 void OnSurfaceLine::CopyTo(Component& copy, const CopyMap& map) const {
-  Component::CopyTo(copy, map);
+  SurfaceFollower::CopyTo(copy, map);
   auto& other = static_cast<OnSurfaceLine&>(copy);
-  other.SetEnabled(true);
   other._renderer = map.Find(_renderer);
   other._initialAltitudes = _initialAltitudes;
   other._surfaceLevels = _surfaceLevels;
-  other._frame = _frame;
 }
 
 std::optional<float> OnSurfaceLine::FindLevel(std::size_t vertex) const {
@@ -111,11 +126,11 @@ std::optional<float> OnSurfaceLine::FindLevel(std::size_t vertex) const {
   constexpr float STEP = 0.01f;  // of the way to the neighbour
   const std::vector<Vector3>& vertices = _renderer->Vertices();
   const Vector3 place = Object().ToWorld(vertices[vertex]);
-  if (const auto level = _frame.LevelAt(place)) return level;
+  if (const auto level = Frame().LevelAt(place)) return level;
   const std::size_t neighbour = vertex + 1 < vertices.size() ? vertex + 1 : std::max<std::size_t>(vertex, 1) - 1;
   const Vector3 towards = Object().ToWorld(vertices[neighbour]);
   for (int i = 1; i <= TRIES; ++i)
-    if (const auto level = _frame.LevelAt(glm::mix(place, towards, STEP * static_cast<float>(i)))) return level;
+    if (const auto level = Frame().LevelAt(glm::mix(place, towards, STEP * static_cast<float>(i)))) return level;
   return std::nullopt;
 }
 
@@ -128,12 +143,12 @@ void OnSurfaceLine::UpdateHeight() {
   // What has never had a surface lies level with the vertex before it, or with the first that has one.
   const auto known =
       std::find_if(_surfaceLevels.begin(), _surfaceLevels.end(), [](const auto& level) { return level.has_value(); });
-  float last = known == _surfaceLevels.end() ? _frame.LevelWithoutSurface : **known;
+  float last = known == _surfaceLevels.end() ? Frame().LevelWithoutSurface : **known;
   for (std::size_t i = 0; i < vertices.size(); ++i) {
     last = _surfaceLevels[i].value_or(last);
     vertices[i].y = _initialAltitudes[i] + last;
   }
-  const bool mayStillCome = _frame.SurfaceChanged != nullptr;  // with the next tile of the terrain
+  const bool mayStillCome = Frame().SurfaceChanged != nullptr;  // with the next tile of the terrain
   if (known == _surfaceLevels.end() && !mayStillCome && !vertices.empty()) {
     static const LogPtr log = LogManager::GetLogger<OnSurfaceLine>();
     const Vector3 start = Object().ToWorld(vertices.front());

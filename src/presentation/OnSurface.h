@@ -20,46 +20,67 @@ struct HeightFrame {
   std::optional<float> LevelAt(const Vector3& worldPoint) const;
 };
 
-// Moves one object: its local height is its altitude above the surface's level.
-class OnSurfaceObject : public Component {
- public:
-  Event<> UpdateHeightEvent;
-  float SurfaceLevel = 0;  // metres above the root
-
-  // A frame without a root or a surface is an std::invalid_argument.
-  void Init(double altitude, const HeightFrame& frame);
-  void UpdateHeight();
-  void OnFirstFrame() override;
-  void CopyTo(Component& copy, const CopyMap& map) const override;
-
- private:
-  float _initialAltitude = 0;
-  HeightFrame _frame;
-};
-
-// Moves each vertex of a line or area by itself. When the surface changes under thousands of them, some follow a few
-// frames later.
-class OnSurfaceLine : public Component {
+// Follows the surface. When that changes under thousands, what stands near the user follows at once, the others within
+// some frames.
+class SurfaceFollower : public Component {
  public:
   Event<> UpdateHeightEvent;
 
-  // One altitude for each vertex.
-  void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightFrame& frame);
-  void UpdateHeight();
+  virtual void UpdateHeight() = 0;
   void OnFirstFrame() override;
   void OnEveryFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
+ protected:
+  // A frame without a root or a surface is an std::invalid_argument.
+  void Follow(const HeightFrame& frame);
+  const HeightFrame& Frame() const { return _frame; }
+  virtual std::size_t Cost() const = 0;                                      // in vertices of a line
+  virtual bool IsWithin(float metres, const Vector3& worldPoint) const = 0;  // seen from above
+
  private:
-  void FollowSurface();
+  void FollowInTime(bool isUrgent);
+
+  bool _isBehind = false;
+  HeightFrame _frame;
+};
+
+// Moves one object: its local height is its altitude above the surface's level.
+class OnSurfaceObject : public SurfaceFollower {
+ public:
+  float SurfaceLevel = 0;  // metres above the root
+
+  void Init(double altitude, const HeightFrame& frame);
+  void UpdateHeight() override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  std::size_t Cost() const override { return 3; }
+  bool IsWithin(float metres, const Vector3& worldPoint) const override;
+
+ private:
+  float _initialAltitude = 0;
+};
+
+// Moves each vertex of a line or area by itself.
+class OnSurfaceLine : public SurfaceFollower {
+ public:
+  // One altitude for each vertex.
+  void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightFrame& frame);
+  void UpdateHeight() override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
+
+ protected:
+  std::size_t Cost() const override { return _initialAltitudes.size(); }
+  bool IsWithin(float metres, const Vector3& worldPoint) const override;
+
+ private:
   // A vertex beside the surface takes the level a little further along the line.
   std::optional<float> FindLevel(std::size_t vertex) const;
 
   Ref<VertexRenderer> _renderer;
   std::vector<float> _initialAltitudes;
   std::vector<std::optional<float>> _surfaceLevels;
-  bool _isBehind = false;
-  HeightFrame _frame;
 };
 
 using OnSurfaceArea = OnSurfaceLine;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "Camera.h"
 #include "TestRig.h"
 
 namespace plom {
@@ -84,6 +85,25 @@ TEST_F(OnSurfaceTest, EachVertexOfALineFollows) {
 
   Destroy(pipe);  // it lasts until the frame ends
   EXPECT_NO_THROW(Change(13, 100));
+}
+
+TEST_F(OnSurfaceTest, AmongThousandsWhatStandsNearTheUserFollowsFirst) {
+  const auto eye = SceneObject::Create("Eye");
+  eye->SetTag("MainCamera");
+  eye->Add<Camera>();
+  std::vector<Ref<SceneObject>> valves;
+  for (int i = 0; i < 5000; ++i) {
+    valves.push_back(SceneObject::Create("Valve", &*Root));
+    valves.back()->SetLocalPosition({i < 4990 ? 50 : 5, 0, 0});
+    valves.back()->Add<OnSurfaceObject>().Init(0, Frame);
+  }
+  Rig.RunFrames(2);
+  Change(11, 100);
+  const auto moved = [&](const Ref<SceneObject>& valve) { return valve->LocalPosition().y == 1; };
+  EXPECT_TRUE(std::all_of(valves.end() - 10, valves.end(), moved));
+  EXPECT_FALSE(std::ranges::all_of(valves, moved));
+  Rig.RunFrames(10);
+  EXPECT_TRUE(std::ranges::all_of(valves, moved));
 }
 
 TEST_F(OnSurfaceTest, WhoWasNotToldWhatToFollowSaysSo) {
