@@ -29,9 +29,10 @@ TexturePtr NodeTexture::PartAt(const Region& region) { return _width == 0 ? null
 
 TexturePtr NodeTexture::Share(const Rectangle& place) {
   const std::lock_guard lock(_mutex);
-  std::weak_ptr<Texture>& known = _parts[place];
+  const auto [found, isNew] = _parts.try_emplace(place);
+  std::weak_ptr<Texture>& known = found->second;
   if (TexturePtr part = known.lock()) return part;
-  _cutPixels += static_cast<std::int64_t>(place.Width) * place.Height;
+  if (isNew) _cutPixels += static_cast<std::int64_t>(place.Width) * place.Height;
   if (_cutPixels > MOST_OVERLAPS * _width * _height)
     throw std::runtime_error("The parts of the model's picture overlap too much.");
   ++_uncut;

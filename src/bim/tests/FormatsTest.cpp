@@ -665,6 +665,7 @@ TEST(Formats, EachPartOfAPictureIsCutOnceAndNeverEmpty) {
   EXPECT_EQ(texture.PartAt(cases[0].Part), texture.Whole());
   EXPECT_EQ(texture.PartAt(cases[1].Part), texture.PartAt(cases[2].Part));
   EXPECT_EQ(texture.PartAt(cases[1].Part)->Pixels().At(0, 0), WHITE);
+  for (int i = 0; i < 100; ++i) EXPECT_TRUE(texture.PartAt({0, 0, 0.75f, 1}));  // each time let go
   EXPECT_EQ(NodeTexture::RoundToEven(3.6f), 4);
   EXPECT_EQ(NodeTexture::RoundToEven(3.0f), 2);
   EXPECT_EQ(NodeTexture::RoundToEven(5.4f), 4);
