@@ -84,7 +84,6 @@ class CaptureRig : public ApplicationTest {
 
   bool WasTold(const char* term) const { return _told.contains(Localise(term)); }
   bool IsInDoubt() const { return WasTold("SystemMessages/may_have_been_stored"); }
-  const std::set<std::string>& Toasts() const { return _told; }
   void ForgetWhatWasTold() { _told.clear(); }
 
   Dice Chance{0};

@@ -215,7 +215,6 @@ class ColleagueDayTest : public CaptureRig {
       Pass(1);
       isStored = isGone() && !WasTold("SystemMessages/gone_from_record");
       Tell(thing, isStored ? "stored" : isGone() ? "gone" : IsInDoubt() ? "in doubt" : "refused");
-      for (auto& t : Toasts()) Tell(thing, "TOLD " + t);
       if (isGone()) break;
     }
     if (isStored) _underWay = nullptr;
@@ -271,8 +270,8 @@ class ColleagueDayTest : public CaptureRig {
     }
     if (isAdjusting()) card()->CancelButton->Click();
     Pass(1);
-    SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
-    EXPECT_TRUE(Await([&] { return !card(); }));
+    if (card()) card()->CloseInfocardRequested.Invoke();
+    EXPECT_TRUE(Await([&] { return !card(); })) << thing.Story;
   }
 
   void WorkOnTag(Thing& thing) {

@@ -116,8 +116,8 @@ TEST_F(SendingTest, OfWhatIsWantedMeanwhileTheNewestFollowsAnAnswerThatTells) {
   EXPECT_THAT(TakeTold(), ElementsAre("refused"));
 }
 
-TEST_F(SendingTest, WhatIsDoubtfulOrGoneIsAskedForAgain) {
-  const std::tuple<Answers, int, const char*> cases[] = {{Answers::Refused, 0, "refused"},
+TEST_F(SendingTest, WhatHasFailedIsAskedForAgain) {
+  const std::tuple<Answers, int, const char*> cases[] = {{Answers::Refused, 1, "refused"},
                                                          {Answers::Nothing, 1, PERHAPS},
                                                          {Answers::Gone, 1, "SystemMessages/gone_from_record"}};
   for (const auto& [answer, doubts, told] : cases) {
