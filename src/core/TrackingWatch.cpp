@@ -40,7 +40,7 @@ void TrackingWatch::OnEveryFrame() {
 
 // Where nothing has jumped, tracking goes on from the one of the two places that is nearer to the last one.
 void TrackingWatch::EndLoss(const Vector3& lastStep) {
-  constexpr float SURE = 0.3f;  // metres
+  constexpr float SURE = 0.1f;  // metres
   const Loss loss = *std::exchange(_loss, {});
   const bool isNearer = glm::length(lastStep - loss.Led) < glm::length(lastStep);
   if (!loss.HasBegunAnew && (loss.HasJumped || isNearer))

@@ -39,7 +39,8 @@ TEST_F(TrackingWatchTest, OnceTrackingIsBackTheSessionIsWhereEverythingStandsAsB
   } cases[]{{"he has walked", 0, 6, 6, false, false, false},
             {"he has walked on since the receiver fell silent", 0, 6, 12, false, false, false},
             {"he has walked back since then, or tracking goes on from where it stopped", 0, 6, 0, false, true, true},
-            {"he has stood still", 0, 0.1f, 0.01f, false, true, false},
+            {"he has walked nearly back since then", 0, 0.25f, -0.3f, false, true, true},
+            {"he has stood still", 0, 0.08f, 0.01f, false, true, false},
             {"he has made a step", 0, 0.4f, 0.4f, false, false, false},
             {"the phone has guessed too long a way", 2.4f, -0.4f, 2, false, false, false},
             {"tracking has begun anew while he walked on", 0, 6, 1, true, true, false}};
