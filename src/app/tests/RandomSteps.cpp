@@ -45,6 +45,21 @@ void BendDown(RandomDay& day, Dice& dice) {
   day.Hold(before);
 }
 
+// What it has told of heights holds until it speaks again, and so does the user's promise to keep his own.
+void BendDownInSilence(RandomDay& day, Dice& dice) {
+  const TruePose before = day.Pose();
+  TruePose pose = before;
+  pose.Position.y = static_cast<float>(dice.Between(0.5, 1.5));
+  day.Hold(pose);
+  day.Phone().Walk->CoverSky(true);
+  day.Wait(12);
+  day.Hold(before);
+  day.Wait(1);
+  day.ExpectNoSilentFault();
+  day.Phone().Walk->CoverSky(false);
+  day.Wait(5);
+}
+
 void TurnPhone(RandomDay& day, Dice& dice) {
   day.Phone().Screen->Hold(dice.Toss() ? ScreenOrientation::LandscapeLeft : ScreenOrientation::LandscapeRight);
   day.Wait(1);
@@ -431,6 +446,13 @@ void AdjustInTheDark(RandomDay& day, Dice& dice) {
   UncoverLens(day, 5);
 }
 
+void LookIntoPanoramaInTheDark(RandomDay& day, Dice& dice) {
+  CoverLens(day, dice);
+  if (dice.Toss()) Walk(day, dice, 4);
+  LookIntoPanorama(day, dice);
+  UncoverLens(day, 5);
+}
+
 // However he holds the phone meanwhile, the height that counts is the one at which tracking finds it.
 void FixHeightInTheDark(RandomDay& day, Dice& dice) {
   CoverLens(day, dice);
@@ -470,6 +492,7 @@ const std::vector<RandomStep>& RandomSteps() {
       {"looks around", [](RandomDay& day, Dice& dice) { Look(day, dice, dice.Between(-20, 50)); }},
       {"looks at his feet", [](RandomDay& day, Dice& dice) { Look(day, dice, dice.Between(70, 120)); }},
       {"bends down and rises again", BendDown},
+      {"bends down as his receiver falls silent", BendDownInSilence},
       {"stands over an open trench",
        [](RandomDay& day, Dice& dice) {
          day.WalkTo(5, 69);
@@ -493,6 +516,7 @@ const std::vector<RandomStep>& RandomSteps() {
       {"walks with the lens covered and loses his receiver", LoseTrackingAndReceiver},
       {"sets the scene right by hand with the lens covered", AdjustInTheDark},
       {"switches the fixed height with the lens covered", FixHeightInTheDark},
+      {"looks into a panorama with the lens covered", LookIntoPanoramaInTheDark},
       {"walks while he answers a call", WalkWithCall},
       {"walks while tracking stands still, which begins anew", ComeBackElsewhere},
       {"walks without a network", LoseNetwork},
