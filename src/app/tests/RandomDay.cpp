@@ -88,6 +88,12 @@ void RandomDay::Begin() {
   Wait(2);
 }
 
+// Until a receiver tells heights, those above the ellipsoid are as wrong as the terrain.
+float RandomDay::MostHeight(bool isAboveEllipsoid) const {
+  const bool isByTerrain = isAboveEllipsoid && _secondsWithHeights < SECONDS_TO_HEIGHT;
+  return _conditions.MostHeight + (isByTerrain ? static_cast<float>(std::abs(_conditions.TerrainOff)) : 0);
+}
+
 std::string RandomDay::FindFault() const {
   const float turned = TrueSight(*_phone->Walk).DegreesOff();
   if (std::abs(turned) > (_conditions.FixesASecond > 1 ? MOST_DEGREES : MOST_DEGREES_BY_FEW_FIXES))
@@ -99,9 +105,8 @@ std::string RandomDay::FindFault() const {
   const float level =
       MOST_LEVEL + glm::distance(Pose().Position, _measuredAt) * std::sin(glm::radians(std::abs(turned)));
   const auto excess = [this, isFlat, level](const Misplacement& one) {
-    float height = isFlat && !one.IsAboveEllipsoid ? _conditions.MostHeightOfLevelGround : _conditions.MostHeight;
-    if (one.IsAboveEllipsoid && _secondsWithHeights < SECONDS_TO_HEIGHT)
-      height += static_cast<float>(std::abs(_conditions.TerrainOff));
+    const float height =
+        isFlat && !one.IsAboveEllipsoid ? _conditions.MostHeightOfLevelGround : MostHeight(one.IsAboveEllipsoid);
     return std::max(std::hypot(one.Off.x, one.Off.z) / level, std::abs(one.Off.y) / height);
   };
   const Misplacement& worst = *std::ranges::max_element(found, {}, excess);
@@ -157,7 +162,7 @@ void RandomDay::ExpectRecord(const std::string& id, const Vector3& place) const 
     // Without a receiver the place is the scene's.
     const bool isMeasured = _main->CurrentOptions().GnssMode == GnssMode::ExternalOnly;
     if (std::hypot(off.x, off.z) > (isMeasured ? MOST_LEVEL_ON_RECORD : MOST_LEVEL) ||
-        std::abs(off.y) > _conditions.MostHeight)
+        std::abs(off.y) > MostHeight(record->AltitudeMode == AltitudeMode::Absolute))
       throw std::runtime_error("on record, " + Misplacement{record->Title, off}.Text());
     return;
   }
