@@ -171,6 +171,8 @@ void WithPole(RandomDay& day, Dice& dice, const std::function<void()>& work) {
   pose.Position.y = hand.Position.y;
   day.Hold(pose);
   day.Choose([&](ApplicationOptionsViewModel& options) { options.IsFixedHeightEnabled = before.IsFixedHeightEnabled; });
+  // Else the receiver might leave him while tracking is lost, and nobody know where it had led him.
+  if (before.GnssMode != GnssMode::ExternalOnly) day.Wait(15);
 }
 
 void Calibrate(RandomDay& day, Dice& dice) {
