@@ -118,6 +118,11 @@ TEST_F(ProvidersTest, TheExtrasOfACompanionAreRead) {
   manager->Location->AgeSeconds.reset();
   Listen(provider);
   EXPECT_THAT(Connected, ElementsAre("R2"));
+  const double altitude = std::exchange(manager->Location->Altitude, std::numeric_limits<double>::max());
+  Rig.RunFrames(5);
+  ASSERT_FALSE(Fixes.empty());
+  EXPECT_FALSE(Fixes.back().IsValid());  // so some write what they do not know
+  manager->Location->Altitude = altitude;
 
   struct Case {
     Extras Given;
