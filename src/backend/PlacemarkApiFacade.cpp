@@ -1,6 +1,5 @@
 #include "PlacemarkApiFacade.h"
 
-#include "Deletions.h"
 #include "LogManager.h"
 #include "PlacedGeometry.h"
 #include "Refusal.h"
@@ -78,7 +77,6 @@ struct PlacemarkApiFacade::State {
   CompaniesApiClient Companies;
   PlacemarkOperationsApi Operations;
   DataCollectionApiClient Creation;
-  Deletions Deleted;
   std::unordered_map<std::string, Cached> Placemarks;
   std::unordered_map<std::string, double> InDoubt;  // since when a change is under way to that record, or unanswered
   std::vector<std::pair<std::string, TexturePtr>> Images;  // with their addresses, the last seen ones at the end
@@ -258,7 +256,7 @@ Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, co
 Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending,
                                           RoutineOf<PlacemarkFullPtr> reading) {
   state->Placemarks.erase(key);
-  const Task<> deleting(Change(state, key, state->Deleted.Delete(key, std::move(sending))));
+  const Task<> deleting(Change(state, key, std::move(sending)));
   co_yield deleting.Run();
   if (IsNotFound(deleting.Exception())) {
     const auto looking = AsTask(std::move(reading));

@@ -115,11 +115,13 @@ void SceneTags::Remove(const Guid& tagId) {
   const Ref<TagPreviewController> marker = Find(tagId);
   const TagPtr tag = marker ? marker->TagModel : nullptr;
   const TagsApiClient client = Client();
-  Task<> removing(_deletions.Delete(tagId.Text(), tag ? client.ResolveTag(company->Slug, company->TeamSlug, *tag)
-                                                      : client.RemoveTag(company->Slug, company->TeamSlug, tagId)));
+  Task<> removing(tag ? client.ResolveTag(company->Slug, company->TeamSlug, *tag)
+                      : client.RemoveTag(company->Slug, company->TeamSlug, tagId));
   removing.ContinueWith([this, tagId, tag, company](const Task<>& task) {
-    if (task.IsFaulted()) {
-      _log->LogException(task.Exception());
+    const bool isNowhere = !tag && IsNotFound(task.Exception());  // neither here nor on record
+    const std::exception_ptr failure = isNowhere ? nullptr : task.Exception();
+    if (failure) {
+      _log->LogException(failure);
       // It is still open, and may be resolved with the next attempt.
       const bool isMissing = tag && !_loadedTags.contains(tagId);
       if (isMissing && company == ExecutionContext::Instance().ActiveCompany())
@@ -130,8 +132,8 @@ void SceneTags::Remove(const Guid& tagId) {
       _changed.insert(tagId);
     }
     if (FindComponent<INotificationManager>())
-      TellOutcome(task.Exception(), "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");
-    if (task.IsFaulted()) _sceneManager->ReadTagsAgain();
+      TellOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");
+    if (failure) _sceneManager->ReadTagsAgain();
   });
   RunCoroutine(removing, *this);
   RemoveFromScene(tagId);

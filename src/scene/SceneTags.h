@@ -4,7 +4,6 @@
 #include <map>
 #include <set>
 
-#include "Deletions.h"
 #include "ILog.h"
 #include "ISceneManager.h"
 #include "PlainTag.h"
@@ -39,7 +38,6 @@ class SceneTags : public Component {
   Ref<ISceneManager> _sceneManager;
   std::map<Guid, Ref<TagPreviewController>> _loadedTags;
   int _loadNumber = 0;
-  Deletions _deletions;
   std::set<Guid> _changed;    // by the user, since the newest load began: its answer does not know of that
   std::string _markerShader;  // as the template has it
   RenderMode _renderMode = RenderMode::TransparentMode;

@@ -116,16 +116,15 @@ TEST_F(SendingTest, OfWhatIsWantedMeanwhileTheNewestFollowsAnAnswerThatTells) {
   EXPECT_THAT(TakeTold(), ElementsAre("refused"));
 }
 
-TEST_F(SendingTest, WhatHasFailedIsAskedForAgain) {
-  const std::tuple<Answers, int, const char*> cases[] = {{Answers::Refused, 1, "refused"},
-                                                         {Answers::Nothing, 1, PERHAPS},
-                                                         {Answers::Gone, 1, "SystemMessages/gone_from_record"}};
-  for (const auto& [answer, doubts, told] : cases) {
+TEST_F(SendingTest, WhateverFailsIsAskedForAgain) {
+  const std::pair<Answers, const char*> cases[] = {
+      {Answers::Refused, "refused"}, {Answers::Nothing, PERHAPS}, {Answers::Gone, "SystemMessages/gone_from_record"}};
+  for (const auto& [answer, told] : cases) {
     Doubts = 0;
     Want("A");
     Get(answer);
     EXPECT_TRUE(IsOpen);
-    EXPECT_EQ(Doubts, doubts) << told;
+    EXPECT_EQ(Doubts, 1) << told;
     EXPECT_THAT(TakeTold(), ElementsAre(told));
   }
 }

@@ -415,6 +415,11 @@ TEST_F(TagScreensTest, WhatAColleagueHasResolvedDoesNotRiseAgain) {
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_resolved_message"));
   Rig.RunFrames(5);
   EXPECT_FALSE(Scene->GetTagById(tag->Id));
+
+  Notices->Texts.clear();  // the card was open all the while
+  Scene->RemoveTag(tag->Id);
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_resolved_message"));
 }
 
 TEST_F(TagScreensTest, ThePreviewPlaysTheMessageAndResolvesTheTagOnce) {
