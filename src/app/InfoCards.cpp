@@ -131,10 +131,10 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
 void InfoCards::CloseInfocard() {
   ShowHighlightedPlacemark();
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  if (selector.GetCurrentPlacemark() || selector.GetCurrentBimModel())
-    selector.DeselectPlacemark();
-  else
-    TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
+  const bool isWaiting = IsPlacemarkInWork();  // for an answer: only the user himself closes it then
+  const bool isSelected = selector.GetCurrentPlacemark() || selector.GetCurrentBimModel();
+  if (isSelected) selector.DeselectPlacemark();
+  if (isWaiting || !isSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
 }
 
 void InfoCards::DestroyInfocard() {

@@ -198,7 +198,8 @@ class ColleagueDayTest : public CaptureRig {
     }
   }
   void Says(Thing& thing, const char* name, const std::string& value, bool isCertain) {
-    thing.Claims[name].push_back({value, isCertain});
+    std::vector<Claim>& claims = thing.Claims[name];
+    claims.push_back({value, isCertain && claims.back().IsCertain});  // else the colleague spoke in between
   }
   // Sends until the form is gone, or he has had enough. Tells whether it has gone as it should.
   bool Insists(Thing& thing, const std::string& path, const std::function<void()>& send,
@@ -209,6 +210,7 @@ class ColleagueDayTest : public CaptureRig {
       ForgetWhatWasTold();
       _underWay = &thing;
       Tell(thing, "the user sends to " + path);
+      thing.IsTouchedLast = true;
       send();
       Rig->RunFrames(2, FRAME);
       EXPECT_TRUE(Await([&] { return isGone() || isOpen(); })) << path;
@@ -218,7 +220,6 @@ class ColleagueDayTest : public CaptureRig {
       if (isGone()) break;
     }
     if (isStored) _underWay = nullptr;
-    thing.IsTouchedLast = true;
     return isStored;
   }
 
@@ -320,13 +321,13 @@ class ColleagueDayTest : public CaptureRig {
     ForgetWhatWasTold();
     _underWay = &thing;
     Tell(thing, "the user resolves it");
+    thing.IsTouchedLast = true;
     SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(thing.Id));
     Main->TriggerEvent(Event::CloseTagPreviewRequested);
     const char *stored = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_error_message";
     EXPECT_TRUE(Await([&] { return WasTold(stored) || WasTold(refused) || IsInDoubt(); }));
     Tell(thing, WasTold(stored) ? "resolved" : WasTold(refused) ? "refused" : "in doubt");
     thing.Existence.push_back({ANY, WasTold(stored)});
-    thing.IsTouchedLast = true;
   }
 
   // ---- what must hold ----
