@@ -66,6 +66,17 @@ GeometryDtoPtr CopyOf(const GeometryDtoPtr& placed) {
 
 }  // namespace
 
+void FollowInScene(const PlacemarkFullDataViewModel& record) {
+  auto& placemarks = SingletonOf<IPlacemarksManager>();
+  const PlacemarkRefPtr standing = placemarks.FindPlacemarkRef(record.DataSourceId, record.Id);
+  if (!standing) return;
+  const PlacemarkBaseDataViewModel& shown =
+      standing->RecordAsItCame ? *standing->RecordAsItCame : *standing->PlacemarkViewModel;
+  const PointGeometry now(record.Latitude, record.Longitude, record.Altitude);
+  const PointGeometry then(shown.Latitude, shown.Longitude, shown.Altitude);
+  if (!IsSamePlace(now, then) || !IsSameHeight(now, then)) placemarks.ReadAgain(record.SceneLayer);
+}
+
 std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
                                                  std::vector<AttributeFieldDto> now) {
   std::erase_if(
@@ -105,6 +116,7 @@ Routine ObjectOnRecord::Correct(Sending& sending, PlacemarkCreationDto form) {
   if (!reading.IsFaulted()) {
     record = *reading.Result();
     record.Geometry = CopyOf(record.Geometry);
+    FollowInScene(record);
   }
 
   std::exception_ptr failure;

@@ -39,6 +39,9 @@ class ObjectOnRecord {
   bool _isGone = false;
 };
 
+// Where a colleague has moved what still stands elsewhere in the scene, the scene reads it again.
+void FollowInScene(const PlacemarkFullDataViewModel& record);
+
 std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
                                                  std::vector<AttributeFieldDto> now);
 

@@ -279,6 +279,7 @@ void MobileInfocardController::Leave() {
 void MobileInfocardController::TakeOver(const PlacemarkFullDataViewModel& record) {
   *_placemark = record;
   _placemark->Geometry = CopyOf(record.Geometry);
+  FollowInScene(record);
 }
 
 // ---- deletion ----

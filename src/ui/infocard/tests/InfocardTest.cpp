@@ -141,6 +141,10 @@ TEST_F(InfocardTest, AFormBeginsWithTheRecordAsTheOfficeHasItNow) {
   Run(Colleague().EditPosition(Layer(), before->Id, std::make_shared<PointDto>(moved, std::nullopt))).Wait();
   BeginAdjustment();
   EXPECT_EQ(Field("Remarks").Text(), "Leaks");
+  EXPECT_TRUE(Rig.RunUntil([&] {
+    const PlacemarkRefPtr now = FindPlacemark("Hydrant 3");
+    return now && now->PlacemarkViewModel->Latitude == moved.Lat;
+  })) << "it stands where it was";
   Field("Owner").SetText("City");
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
