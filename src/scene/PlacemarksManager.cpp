@@ -101,6 +101,7 @@ void PlacemarksManager::NoteAnswer(const std::vector<Guid>& layers, int renderNu
     _unread.erase(layer);
     if (!hasFailed && _placemarksLoadingManager->IsWhole(layer)) continue;
     _unread.insert(layer);
+    _isPartlyAnswered = !hasFailed;
     _unbuilt.erase(layer);  // by the next answer
   }
   if (!_unread.empty() && !_askingAgain.IsRunning()) _askingAgain = StartRoutine(AskAgain());
@@ -367,7 +368,12 @@ Routine PlacemarksManager::AskAgain() {
   while (!_unread.empty()) {
     co_yield pause.Wait();
     const std::vector<Guid> layers(_unread.begin(), _unread.end());
-    co_yield RenderHere(layers, true);
+    if (!_isPartlyAnswered) co_yield RenderHere(layers, true);
+    // One by one, so that in the end only those are asked for again and again whose source is away.
+    for (const Guid& layer : layers) {
+      const std::vector<Guid> alone{layer};
+      if (_isPartlyAnswered && _unread.contains(layer)) co_yield RenderHere(alone, true);
+    }
   }
 }
 

@@ -126,6 +126,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   std::unordered_map<std::string, int> _changes;
   // Layers in doubt: no answer was whole, or the load has ended before all of them stood.
   std::unordered_set<Guid> _unread, _unbuilt;
+  bool _isPartlyAnswered = false;                     // the newest of these had some sources away
   std::unordered_map<Guid, RoutineHandle> _settling;  // layers of which a change may be on record late
   RoutineHandle _applyingMode, _askingAgain;
   LogPtr _log;

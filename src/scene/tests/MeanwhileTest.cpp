@@ -139,6 +139,12 @@ TEST_F(MeanwhileTest, WhatASourceThatIsAwayHasOnRecordIsNotTakenForGone) {
     return one->PlacemarkViewModel->IsPoint() && one->Placemark().Position().x < 50 - 125;
   };
   EXPECT_EQ(std::ranges::count_if(all, isFar), 0);  // what lies out of reach has gone all the same
+  Wait(60);
+  std::optional<std::vector<Guid>> asked;
+  for (const DemoServer::Request& request : Server.Requests())
+    if (request.Target.find("/placemarks/inradius") != std::string::npos)
+      asked = FromJson<PlacemarkSearchInRadiusRequest>(request.Body).Layers;
+  EXPECT_EQ(asked->size(), 1u);  // the others are known
   Server.Mend();
   Wait(65);
   const int searches = Requested("/placemarks/inradius");
