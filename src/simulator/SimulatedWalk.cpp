@@ -22,6 +22,12 @@ float Swing(double seconds, double perSecond) {
 
 float Turned(float from, float to, float share) { return from + std::remainder(to - from, 360.0f) * share; }
 
+TruePose Between(const TruePose& from, const TruePose& to, double share) {
+  const auto part = static_cast<float>(share);
+  return {glm::mix(from.Position, to.Position, part), Turned(from.HeadingDegrees, to.HeadingDegrees, part),
+          glm::mix(from.PitchDegrees, to.PitchDegrees, part), glm::mix(from.RollDegrees, to.RollDegrees, part)};
+}
+
 }  // namespace
 
 SimulatedWalk::SimulatedWalk(const Scenario& scenario)
@@ -59,11 +65,7 @@ TruePose SimulatedWalk::At(double seconds) const {
   if (next == _waypoints.begin()) return _waypoints.front().Pose;
   if (next == _waypoints.end()) return _waypoints.back().Pose;
   const Waypoint& last = *std::prev(next);
-  const auto share = static_cast<float>((seconds - last.Seconds) / (next->Seconds - last.Seconds));
-  return {glm::mix(last.Pose.Position, next->Pose.Position, share),
-          Turned(last.Pose.HeadingDegrees, next->Pose.HeadingDegrees, share),
-          glm::mix(last.Pose.PitchDegrees, next->Pose.PitchDegrees, share),
-          glm::mix(last.Pose.RollDegrees, next->Pose.RollDegrees, share)};
+  return Between(last.Pose, next->Pose, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
 }
 
 double SimulatedWalk::SecondsNow() const { return TrueClock().MonotonicSeconds() - _start; }
@@ -74,10 +76,16 @@ void SimulatedWalk::Remember(const std::optional<TruePose>& placed) {
   _changes.push_back({now, placed});
 }
 
+// Who is placed anew with each frame has moved on between them.
 TruePose SimulatedWalk::HeldAt(double seconds) const {
-  const auto last =
-      std::find_if(_changes.rbegin(), _changes.rend(), [&](const Change& change) { return change.Seconds <= seconds; });
-  return last != _changes.rend() && last->Placed ? *last->Placed : At(seconds);
+  constexpr double LONGEST_FRAME = 0.1;  // seconds
+  const auto next = std::find_if(_changes.rbegin(), _changes.rend(), [&](const Change& change) {
+                      return change.Seconds <= seconds;
+                    }).base();
+  if (next == _changes.begin() || !std::prev(next)->Placed) return At(seconds);
+  const Change& last = *std::prev(next);
+  if (next == _changes.end() || !next->Placed || next->Seconds - last.Seconds > LONGEST_FRAME) return *last.Placed;
+  return Between(*last.Placed, *next->Placed, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
 }
 
 TruePose SimulatedWalk::InHand(TruePose pose, double seconds) const {

@@ -79,7 +79,7 @@ class RandomDay {
   DemoServer& Organisation() { return _server; }
 
  private:
-  void RunFrame();
+  void RunFrame(const std::optional<TruePose>& moved = {});
   float MostHeight(bool isAboveEllipsoid) const;  // metres that something may stand too high or too low
 
   const DayConditions _conditions;

@@ -55,6 +55,23 @@ TEST(SimulatedWalk, LeadsFromPointToPoint) {
   EXPECT_NEAR(walk.ToGeo({0, 1.5f, 0}).Altitude, 41.5, 1e-3);
 }
 
+TEST(SimulatedWalk, WhoIsPlacedAnewWithEachFrameMovesOnBetweenThem) {
+  TestRig rig;
+  const TemporaryFolder folder;
+  SimulatedWalk walk(Scenario(folder.Write("a", "")));
+  const auto placeAfter = [&](double seconds, float east) {
+    rig.Clock().Advance(seconds);
+    walk.Place({{east, 1.5f, 0}, 350 + 20 * east});
+  };
+  placeAfter(0, 0);
+  placeAfter(0.06, 1);
+  EXPECT_NEAR(walk.Ago(0.03).Position.x, 0.5, 1e-3);
+  EXPECT_NEAR(std::remainder(walk.Ago(0.03).HeadingDegrees, 360.0f), 0, 0.1);
+  placeAfter(5, 9);  // carried there in no time
+  EXPECT_EQ(walk.Ago(0.03).Position.x, 1);
+  EXPECT_EQ(walk.Now().Position.x, 9);
+}
+
 TEST(SimulatedWalk, AHandLeansTremblesAndLooksAtTheFeetAlsoWhereItWasPlaced) {
   TestRig rig;
   const TemporaryFolder folder;
