@@ -223,6 +223,18 @@ class ColleagueDayTest : public CaptureRig {
     return isStored;
   }
 
+  void Drag(const Vector2& way) {
+    const Vector2 from(200, 500);
+    const std::pair<TouchPhase, Vector2> touches[] = {
+        {TouchPhase::Began, from},       {TouchPhase::Ended, from},
+        {TouchPhase::Began, from},       {TouchPhase::Moved, from + way / 2.0f},
+        {TouchPhase::Moved, from + way}, {TouchPhase::Ended, from + way}};
+    for (const auto& [phase, place] : touches) {
+      Phone->Touches->Put(0, phase, place);
+      Rig->RunFrames(1, FRAME);
+    }
+  }
+
   PlacemarkRefPtr Standing(const Thing& thing) const {
     for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
       if (one->PlacemarkViewModel->Id == thing.Id) return one;
@@ -256,17 +268,18 @@ class ColleagueDayTest : public CaptureRig {
       card()->Preview->EditButton->Click();
       Await([&] { return !card() || isAdjusting(); }, 70);
       if (isAdjusting()) {
+        const bool isMoved = Any(3) == 0;
         const std::string text = NewText();
-        card()->Placement->Attributes->FieldsContainer->FindChild("Serial")->GetInChildren<InputField>(true)->SetText(
-            text);
+        const auto& attributes = *card()->Placement->Attributes->FieldsContainer;
+        isMoved ? Drag({0, 200}) : attributes.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(text);
         Pass(Any(10));
         const bool isStored = Insists(
-            thing, "/attributes?",
+            thing, isMoved ? "/position" : "/attributes?",
             [&] {
               if (card()) card()->Placement->DoneButton->Click();
             },
             [&] { return card() && card()->Placement->Object().IsActive(); }, [&] { return !card(); });
-        Says(thing, "Serial", text, isStored);
+        isMoved ? Says(thing, PLACE, ANY, isStored) : Says(thing, "Serial", text, isStored);
       }
     }
     if (isAdjusting()) card()->CancelButton->Click();
