@@ -1,26 +1,13 @@
 #include "OnSurface.h"
 
-#include "Camera.h"
-#include "Clock.h"
 #include "ExpectGiven.h"
+#include "FollowerRow.h"
 #include "LogManager.h"
 #include "SceneExtensions.h"
 #include "Text.h"
 
 namespace plom {
 namespace {
-
-// Whether this frame has time for so many more vertices.
-bool TakeTime(std::size_t vertices, bool isUrgent) {
-  constexpr std::size_t VERTICES_A_FRAME = 4000;
-  static double frame = -1;
-  static std::size_t taken = 0;
-  const double now = CurrentClock().FrameSeconds();
-  if (std::exchange(frame, now) != now) taken = 0;
-  if (taken >= VERTICES_A_FRAME && !isUrgent) return false;
-  taken += vertices;
-  return true;
-}
 
 // From a point to a stretch of a line, both seen from above.
 float LevelDistance(const Vector3& point, const Vector3& from, const Vector3& to) {
@@ -42,33 +29,23 @@ void SurfaceFollower::Follow(const HeightFrame& frame) {
   ExpectGiven(frame.Surface, "surfacePointDetector");
   _frame = frame;
   if (!frame.SurfaceChanged) return;
-  frame.SurfaceChanged->AddListener(this, [this] {
-    constexpr float NEAR_THE_USER = 15;  // metres
-    const Camera* eye = Camera::Main();
-    FollowInTime(eye && IsWithin(NEAR_THE_USER, eye->Object().Position()));
-  });
+  _row = &_frame.Root->Ensure<FollowerRow>();
+  _number = _row->Add(*this, *frame.SurfaceChanged);
 }
 
-void SurfaceFollower::FollowInTime(bool isUrgent) {
-  _isBehind = !TakeTime(Cost(), isUrgent);
-  _isBehind ? SetEnabled(true) : UpdateHeight();
+SurfaceFollower::~SurfaceFollower() {
+  if (_row) _row->Remove(_number);
 }
 
 void SurfaceFollower::OnFirstFrame() {
   if (!_frame.Surface) throw std::logic_error("Start method called prior to initialization " + Object().Name());
   UpdateHeight();
-}
-
-void SurfaceFollower::OnEveryFrame() {
-  if (_isBehind) FollowInTime(false);
-  SetEnabled(_isBehind);
+  if (_row) _row->NotePlace(_number);
 }
 
 void SurfaceFollower::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& other = static_cast<SurfaceFollower&>(copy);
-  other.SetEnabled(true);
-  other._frame = _frame;
+  static_cast<SurfaceFollower&>(copy)._frame = _frame;
 }
 
 void OnSurfaceObject::Init(double altitude, const HeightFrame& frame) {

@@ -26,23 +26,22 @@ class SurfaceFollower : public Component {
  public:
   Event<> UpdateHeightEvent;
 
+  ~SurfaceFollower() override;
   virtual void UpdateHeight() = 0;
+  virtual std::size_t Cost() const = 0;                                      // in vertices of a line
+  virtual bool IsWithin(float metres, const Vector3& worldPoint) const = 0;  // seen from above
   void OnFirstFrame() override;
-  void OnEveryFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
   // A frame without a root or a surface is an std::invalid_argument.
   void Follow(const HeightFrame& frame);
   const HeightFrame& Frame() const { return _frame; }
-  virtual std::size_t Cost() const = 0;                                      // in vertices of a line
-  virtual bool IsWithin(float metres, const Vector3& worldPoint) const = 0;  // seen from above
 
  private:
-  void FollowInTime(bool isUrgent);
-
-  bool _isBehind = false;
   HeightFrame _frame;
+  Ref<class FollowerRow> _row;  // none for who follows a surface that never changes
+  std::size_t _number = 0;      // there
 };
 
 // Moves one object: its local height is its altitude above the surface's level.
@@ -52,11 +51,9 @@ class OnSurfaceObject : public SurfaceFollower {
 
   void Init(double altitude, const HeightFrame& frame);
   void UpdateHeight() override;
-  void CopyTo(Component& copy, const CopyMap& map) const override;
-
- protected:
   std::size_t Cost() const override { return 3; }
   bool IsWithin(float metres, const Vector3& worldPoint) const override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
   float _initialAltitude = 0;
@@ -68,11 +65,9 @@ class OnSurfaceLine : public SurfaceFollower {
   // One altitude for each vertex.
   void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightFrame& frame);
   void UpdateHeight() override;
-  void CopyTo(Component& copy, const CopyMap& map) const override;
-
- protected:
   std::size_t Cost() const override { return _initialAltitudes.size(); }
   bool IsWithin(float metres, const Vector3& worldPoint) const override;
+  void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
   // A vertex beside the surface takes the level a little further along the line.

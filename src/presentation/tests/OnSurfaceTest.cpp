@@ -102,7 +102,12 @@ TEST_F(OnSurfaceTest, AmongThousandsWhatStandsNearTheUserFollowsFirst) {
   const auto moved = [&](const Ref<SceneObject>& valve) { return valve->LocalPosition().y == 1; };
   EXPECT_TRUE(std::all_of(valves.end() - 10, valves.end(), moved));
   EXPECT_FALSE(std::ranges::all_of(valves, moved));
+  Change(12, 100);  // before all have followed
+  Rig.RunFrames();
+  Destroy(valves[3000]);
+  Change(11, 100);
   Rig.RunFrames(10);
+  valves.erase(valves.begin() + 3000);
   EXPECT_TRUE(std::ranges::all_of(valves, moved));
 }
 

@@ -1,0 +1,74 @@
+#include "FollowerRow.h"
+
+#include "Camera.h"
+#include "LevelExtent.h"
+
+namespace plom {
+namespace {
+
+constexpr std::size_t VERTICES_A_FRAME = 4000;
+constexpr float NEAR_THE_USER = 15;  // metres
+
+}  // namespace
+
+std::size_t FollowerRow::Add(SurfaceFollower& follower, Event<>& surfaceChanged) {
+  if (std::exchange(_surfaceChanged, &surfaceChanged) != &surfaceChanged)
+    surfaceChanged.AddListener(this, &FollowerRow::SurfaceHasChanged);
+  if (_free.empty()) {
+    _free.push_back(_entries.size());
+    _entries.emplace_back();
+  }
+  const std::size_t number = _free.back();
+  _free.pop_back();
+  _entries[number] = {&follower};
+  return number;
+}
+
+void FollowerRow::Remove(std::size_t number) {
+  _entries[number] = {};
+  _free.push_back(number);
+}
+
+void FollowerRow::NotePlace(std::size_t number) {
+  Entry& entry = _entries[number];
+  if (!entry.Follower) return;
+  entry.Extent = LevelExtent(entry.Follower->Object(), Object());
+  entry.IsPlaced = true;
+}
+
+void FollowerRow::SurfaceHasChanged() {
+  for (Entry& entry : _entries) entry.IsBehind = true;
+  SetEnabled(true);  // the others follow though one of them fails
+  std::size_t cost = 0;
+  if (const Camera* eye = Camera::Main()) {
+    const Vector3 user = eye->Object().Position(), userInRoot = Object().ToLocal(user);
+    for (std::size_t i = 0; i < _entries.size(); ++i) {  // who follows may make others
+      const Entry& entry = _entries[i];
+      if (entry.IsPlaced && LevelDistance(userInRoot, entry.Extent) >= NEAR_THE_USER) continue;
+      if (entry.Follower && entry.Follower->IsWithin(NEAR_THE_USER, user)) cost += BringUp(i);
+    }
+  }
+  BringUpOthers(cost);
+}
+
+std::size_t FollowerRow::BringUp(std::size_t number) {
+  _entries[number].IsBehind = false;
+  const Ref<SurfaceFollower> follower = _entries[number].Follower;
+  if (!follower) return 0;
+  follower->UpdateHeight();
+  if (follower) NotePlace(number);
+  return follower ? follower->Cost() : 0;
+}
+
+void FollowerRow::BringUpOthers(std::size_t cost) {
+  for (std::size_t looked = 0; looked < _entries.size(); ++looked) {
+    if (cost >= VERTICES_A_FRAME) return;
+    _next = (_next + 1) % _entries.size();
+    if (_entries[_next].IsBehind) cost += BringUp(_next);
+  }
+  SetEnabled(false);
+}
+
+void FollowerRow::OnEveryFrame() { BringUpOthers(0); }
+
+}  // namespace plom
