@@ -1,17 +1,9 @@
 #include "PitWatcher.h"
 
+#include "LevelExtent.h"
 #include "Scene.h"
 
 namespace plom {
-namespace {
-
-// Seen from above.
-bool MeetsPit(const PitViewConfiguration& pit, const Bounds& bounds) {
-  const Vector3 away = pit.Position - glm::clamp(pit.Position, bounds.Minimum, bounds.Maximum);
-  return pit.Diameter > 0 && std::hypot(away.x, away.z) < pit.Diameter / 2;
-}
-
-}  // namespace
 
 void PitWatcher::OnFirstFrame() {
   _pit = &SingletonOf<ScenePit>();
@@ -23,19 +15,23 @@ void PitWatcher::OnEveryFrame() {
   const PitViewConfiguration now = isThroughBands ? PitViewConfiguration() : _pit->Configuration;
   if (now == _cut) return;
   _cut = now;
-  for (ProjectionRenderer* band : Object().GetAllInChildren<ProjectionRenderer>(true))
-    if (!band->IsBuilt() || band->_isCut || MeetsPit(_cut, band->Object().Get<MeshRenderer>()->CachedBounds()))
-      band->Rebuild();
+  const Vector3 pit = Object().ToLocal(_cut.Position);
+  for (const auto& [band, built] : _bands)
+    if (built.IsCut || MeetsPit(built.Extent, pit)) band->Rebuild();
 }
 
-std::optional<PitOpening> PitWatcher::OpeningUnder(const ProjectionRenderer& band) const {
-  if (_cut.Diameter <= 0 || band.Vertices().empty()) return std::nullopt;
-  Bounds bounds{band.Vertices().front(), band.Vertices().front()};
-  for (const Vector3& vertex : band.Vertices()) bounds.Include(vertex);
-  bounds.Minimum -= Vector3(band.DashWidth);
-  bounds.Maximum += Vector3(band.DashWidth);
-  if (!MeetsPit(_cut, bounds.Transformed(band.Object().LocalToWorld()))) return std::nullopt;
+std::optional<PitOpening> PitWatcher::OpeningUnder(ProjectionRenderer& band) {
+  Bounds extent = LevelExtent(band.Object(), Object());
+  extent.Minimum -= Vector3(band.DashWidth);
+  extent.Maximum += Vector3(band.DashWidth);
+  const bool isCut = MeetsPit(extent, Object().ToLocal(_cut.Position));
+  _bands[&band] = {extent, isCut};
+  if (!isCut) return std::nullopt;
   return PitOpening{band.Object().ToLocal(_cut.Position), _cut.Diameter / 2, _cut.Height};
+}
+
+bool PitWatcher::MeetsPit(const Bounds& extent, const Vector3& pit) const {
+  return _cut.Diameter > 0 && LevelDistance(pit, extent) < _cut.Diameter / 2;
 }
 
 bool PitWatcher::IsOverPit(const Vector3& worldPoint) const {

@@ -34,6 +34,10 @@ TexturePtr DashTexture() {
   return texture;
 }
 
+ProjectionRenderer::~ProjectionRenderer() {
+  if (_watcher) _watcher->Forget(*this);
+}
+
 void ProjectionRenderer::OnCreated() {
   auto& renderer = Object().Ensure<MeshRenderer>();
   if (renderer.SharedMaterial()) return;  // a copied band has its own
@@ -50,8 +54,8 @@ void ProjectionRenderer::SetVertices(std::vector<Vector3> vertices) {
 }
 
 VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
-  const auto* watcher = Object().GetInParents<PitWatcher>();
-  const std::optional<PitOpening> pit = watcher ? watcher->OpeningUnder(*this) : std::nullopt;
+  if (!_watcher) _watcher = Object().GetInParents<PitWatcher>();
+  const std::optional<PitOpening> pit = _watcher ? _watcher->OpeningUnder(*this) : std::nullopt;
   _isCut = pit.has_value();
   return [line = Vertices(), halfWidth = DashWidth, pit] {
     const auto kept = ProceduralMeshUtils::WithoutStraights(line, ProceduralMeshUtils::UNEVENNESS);
@@ -71,10 +75,9 @@ void ProjectionRenderer::OnBuilt() {
   if (!ShowDirection) return;
   if (!_arrowLook) _arrowLook = std::make_shared<Material>(Look());
   _arrowLook->SetMainTexture(nullptr);
-  const auto* pit = _isCut ? Object().GetInParents<PitWatcher>() : nullptr;
   PlaceDirectionArrows(Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
                        {Direction, DirectionScale, _arrowLook, IsMapProjection},
-                       [&](const Vector3& place) { return pit && pit->IsOverPit(Object().ToWorld(place)); });
+                       [&](const Vector3& place) { return _isCut && _watcher->IsOverPit(Object().ToWorld(place)); });
 }
 
 Material& ProjectionRenderer::Look() const { return *Object().Get<MeshRenderer>()->SharedMaterial(); }

@@ -24,6 +24,7 @@ class ProjectionRenderer : public AbstractLineRenderer {
   void SetShader(const std::string& shader);
   Material& Look() const;
 
+  ~ProjectionRenderer() override;
   void OnCreated() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -32,10 +33,9 @@ class ProjectionRenderer : public AbstractLineRenderer {
   void OnBuilt() override;
 
  private:
-  friend class PitWatcher;
-
-  MaterialPtr _arrowLook;  // none without arrows
-  bool _isCut = false;     // as the scene's pit lies under it
+  MaterialPtr _arrowLook;          // none without arrows
+  Ref<class PitWatcher> _watcher;  // since it was first built; none elsewhere than in the scene
+  bool _isCut = false;             // as the scene's pit lies under it
 };
 
 // Opaque for the first half of each repeat.
