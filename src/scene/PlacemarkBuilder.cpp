@@ -1,6 +1,7 @@
 #include "PlacemarkBuilder.h"
 
 #include "Highlighters.h"
+#include "LevelExtent.h"
 #include "LineLoaders.h"
 #include "LogManager.h"
 #include "PlacemarkDisplay.h"
@@ -84,6 +85,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWith(PlacemarkLoader& loader, const Place
     for (SceneObject* part : {&*parts.Projection, &controller.Object()})
       part->Ensure<PlacemarkMobileClicker>().PlacemarkController = &controller;
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
+    built->Extent = LevelExtent(built->Placemark(), root);
     built->PlacesWithoutTerrain = CountWithoutTerrain(*built);
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
     ApplyDisplay(*built);
@@ -103,8 +105,12 @@ void PlacemarkBuilder::ApplyDisplay(const PlacemarkRef& placemark) const {
   if (type != ProjectionType::Dashed) ApplyProjectionType(placemark, type);
   const SurfaceShadingType shading = _sceneManager->GetCurrentSurfaceShadingType();
   if (shading != SurfaceShadingType::Plain) ApplySurfaceShading(placemark, shading);
-  if (RenderMode != plom::RenderMode::TransparentMode && (!IsRenderModeJustForUnderground || placemark.IsUnderground()))
-    ApplyRenderMode(placemark, RenderMode, shading);
+  if (RenderMode != plom::RenderMode::TransparentMode) ShowInRenderMode(placemark);
+}
+
+void PlacemarkBuilder::ShowInRenderMode(const PlacemarkRef& placemark) const {
+  if (!IsRenderModeJustForUnderground || placemark.IsUnderground())
+    ApplyRenderMode(placemark, RenderMode, _sceneManager->GetCurrentSurfaceShadingType());
 }
 
 bool PlacemarkBuilder::StandsRightly(const PlacemarkRef& placemark) const {

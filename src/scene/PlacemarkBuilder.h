@@ -24,6 +24,8 @@ class PlacemarkBuilder {
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart, bool marksStandIns) const;
   // Whether it was built on the terrain that there is now: by that its depth is judged.
   bool StandsRightly(const PlacemarkRef& placemark) const;
+  // In the present one, if that is meant for it.
+  void ShowInRenderMode(const PlacemarkRef& placemark) const;
 
  private:
   PlacemarkRefPtr BuildOrStandIn(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,

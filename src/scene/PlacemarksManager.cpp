@@ -3,10 +3,12 @@
 #include <unordered_set>
 
 #include "AppSettings.h"
+#include "Camera.h"
 #include "EqualRecords.h"
 #include "ErrorReason.h"
 #include "ExecutionContext.h"
 #include "GpsUtils.h"
+#include "LevelExtent.h"
 #include "LogManager.h"
 #include "ObjectIcons.h"
 #include "OutlineFocusIndicator.h"
@@ -25,7 +27,8 @@ constexpr std::size_t PLACEMARKS_A_FRAME = 10;
 constexpr std::size_t PLACEMARKS_REMOVED_A_FRAME = 100;  // thousands at once would be felt
 constexpr std::size_t PLACEMARKS_ASKED_A_FRAME = 1000;   // whether they stand rightly
 constexpr std::size_t PLACEMARKS_DECORATED_A_FRAME = 15;
-constexpr double SHORTEST_PERIOD_SECONDS = 0.001;  // a timer runs once a frame at the most
+constexpr std::size_t PLACEMARKS_SHADED_A_FRAME = 1000;  // more than stand about a pit
+constexpr double SHORTEST_PERIOD_SECONDS = 0.001;        // a timer runs once a frame at the most
 constexpr const char* LEAVING_TIMER = "DestroyLeaving";
 // One pause that grows on would leave pipes out long after the service is back.
 constexpr double MOST_SECONDS_BETWEEN_TRIES = 60;
@@ -412,9 +415,32 @@ void PlacemarksManager::SetShaderForPlacemarks(RenderMode mode, bool justForUnde
   _builder.RenderMode = mode;
   _builder.IsRenderModeJustForUnderground = justForUnderground;
   if (_loadedPlacemarks.empty()) _log->LogWarning("No one placemark loaded to the scene");
-  for (const PlacemarkRefPtr& placemark : GetAllPlacemasks())
-    if (!justForUnderground || placemark->IsUnderground())
-      ApplyRenderMode(*placemark, mode, _sceneManager->GetCurrentSurfaceShadingType());
+  _applyingRenderMode.Stop();
+  _applyingRenderMode = StartRoutine(ApplyRenderModeToAll());
+}
+
+Routine PlacemarksManager::ApplyRenderModeToAll() {
+  const PlacemarkRefs placemarks = NearestFirst();
+  for (std::size_t i = 0; i < placemarks.size(); ++i) {
+    if (i > 0 && i % PLACEMARKS_SHADED_A_FRAME == 0) co_yield NextFrame{};
+    if (placemarks[i]->PlacemarkContainer) _builder.ShowInRenderMode(*placemarks[i]);
+  }
+}
+
+PlacemarksManager::PlacemarkRefs PlacemarksManager::NearestFirst() const {
+  PlacemarkRefs all = GetAllPlacemasks();
+  const Camera* eye = Camera::Main();
+  if (!eye) return all;
+  const Vector3 user = _sceneManager->GetSceneRootContainer().ToLocal(eye->Object().Position());
+  std::vector<std::pair<float, std::size_t>> byDistance;
+  byDistance.reserve(all.size());
+  for (const PlacemarkRefPtr& placemark : all)
+    byDistance.emplace_back(LevelDistance(user, placemark->Extent), byDistance.size());
+  std::ranges::sort(byDistance);
+  PlacemarkRefs sorted;
+  sorted.reserve(all.size());
+  for (const auto& [distance, index] : byDistance) sorted.push_back(std::move(all[index]));
+  return sorted;
 }
 
 // ---- finding ----

@@ -67,7 +67,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void ApplyProjectionMode();  // a few placemarks a frame
   void ApplyProjectionType();
   void ApplySurfaceShadingType();
-  void SetShaderForPlacemarks(RenderMode mode, bool justForUnderground);
+  void SetShaderForPlacemarks(RenderMode mode, bool justForUnderground);  // the nearest at once, then some a frame
   void ApplyOutlines();
 
  private:
@@ -91,6 +91,8 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Routine AskAgain();                                          // until all is read
   Routine ReadUntilSettled(Guid sceneLayer);
   Routine ApplyProjectionModeToAll();
+  Routine ApplyRenderModeToAll();
+  PlacemarkRefs NearestFirst() const;  // all that stand
   bool IsNewest(const Guid& layer, int renderNumber) const;
   bool IsUpToDate(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const;
   bool HasChangedSince(const PlacemarkBaseDataViewModel& placemark, int renderNumber) const;
@@ -128,7 +130,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   std::unordered_set<Guid> _unread, _unbuilt;
   bool _isPartlyAnswered = false;                     // the newest of these had some sources away
   std::unordered_map<Guid, RoutineHandle> _settling;  // layers of which a change may be on record late
-  RoutineHandle _applyingMode, _askingAgain;
+  RoutineHandle _applyingMode, _applyingRenderMode, _askingAgain;
   LogPtr _log;
   RepeatedFailures _failures;
 };

@@ -23,6 +23,7 @@ class PlacemarkRef {
   const Ref<SceneObject> PlacemarkRoot;
   const bool IsAbsoluteElevation;
   const Ref<plom::PlacemarkInformationHelper> PlacemarkInformationHelper;
+  Bounds Extent;                 // in its root, when it was built
   int PlacesWithoutTerrain = 0;  // along it, when it was built
   PlacemarkPtr RecordAsItCame;   // into the other one its loader may have written
 

@@ -218,18 +218,19 @@ TEST_F(IslandTest, TheSceneGoesOnAcrossTheAntimeridian) {
 
 // A valve every 40 cm along a flat street: 600 are in reach, and take 60 frames.
 struct RowFiles {
-  RowFiles() {
+  explicit RowFiles(const std::string& row) {
     Folder.Write("row.scenario", "site 51.5 -0.1 46");
     Site = Folder.Write("row.site",
                         "street row.scenario\ncompany acme \"Acme Utilities\"\nlayer water \"Water\" 1E88E5 relative\n"
-                        "team acme north \"North\" water\nidentity demo acme/north\n"
-                        "object water \"Valve\" 1500 0.4 0 Cylinder 0.3 0.3 0 -300 3\n");
+                        "team acme north \"North\" water\nidentity demo acme/north\n" +
+                            row + '\n');
   }
   const TemporaryFolder Folder;
   std::filesystem::path Site;
 };
 struct RowTest : RowFiles, SceneTest {
-  RowTest() : SceneTest(RowFiles::Site) {}
+  explicit RowTest(const std::string& row = "object water \"Valve\" 1500 0.4 0 Cylinder 0.3 0.3 0 -300 3")
+      : RowFiles(row), SceneTest(RowFiles::Site) {}
   using Placed = std::vector<PlacemarkRefPtr>;
   Placed Near(float metres) const {
     Placed near = Placemarks->GetAllPlacemasks();
@@ -293,6 +294,38 @@ TEST_F(RowTest, WhatAnEndedLoadHasNotReplacedStaysUntilTheNextOne) {
   const Placed now = Placemarks->GetAllPlacemasks();
   EXPECT_EQ(now.size(), 599u);
   EXPECT_EQ(std::ranges::count_if(now, isOld), 0);
+}
+
+// A shaft every 10 cm.
+struct BuriedRowTest : RowTest {
+  BuriedRowTest() : RowTest("manhole water \"Manhole\" 3000 0.1 0 ManholeSymmetric 0.6 1.8 -150 3") {}
+  static std::size_t CountIn(RenderMode mode, const Placed& placed) {
+    return static_cast<std::size_t>(std::ranges::count_if(placed, [&](const PlacemarkRefPtr& one) {
+      return one->Placemark().GetInChildren<MeshRenderer>(true)->SharedMaterial()->Shader() == ShaderOf(mode);
+    }));
+  }
+};
+
+TEST_F(BuriedRowTest, AmongThousandsAPitIsOpenAndClosedFirstWhereTheUserIs) {
+  using enum RenderMode;
+  ASSERT_TRUE(Load());
+  ASSERT_GT(Count(), 2000u);
+  Eye->SetPosition({45, 0, 0});
+  const Placed near = Near(20);
+  for (const RenderMode mode : {PitViewClippingMode, PortalMode, TransparentMode}) {  // each before the last is done
+    SCOPED_TRACE(ToText(mode));
+    Scene->SetRenderMode(mode, true);
+    EXPECT_EQ(CountIn(mode, near), near.size());
+    EXPECT_LT(CountIn(mode, Placemarks->GetAllPlacemasks()), Count());
+    const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*near.front()->PlacemarkViewModel);
+    record->Id = ToText(mode);
+    const Placed built{Placemarks->AddPlacemark(record, SceneTest::Site)};
+    EXPECT_EQ(CountIn(mode, built), 1u);
+    Rig.RunFrames();
+    EXPECT_EQ(CountIn(mode, near) + CountIn(mode, built), near.size() + 1);
+  }
+  Rig.RunFrames(5);
+  EXPECT_EQ(CountIn(TransparentMode, Placemarks->GetAllPlacemasks()), Count());
 }
 
 }  // namespace
