@@ -40,6 +40,15 @@ double HeightOf(const GeometryPtr& geometry) {
   return point ? point->Altitude.value_or(0) : 0;
 }
 
+// What the service does not know is gone.
+RoutineOf<PlacemarkFullPtr> ReadRecord(RoutineOf<PlacemarkFullPtr> asking) {
+  const auto task = AsTask(std::move(asking));
+  co_yield task.Run();
+  const PlacemarkFullPtr placemark = IsNotFound(task.Exception()) ? nullptr : task.Result();
+  if (!placemark) throw GoneFromRecord();
+  co_yield placemark;
+}
+
 }  // namespace
 
 struct PlacemarkApiFacade::State {
@@ -138,10 +147,9 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::strin
     co_return;
   }
   state->Placemarks.erase(key);
-  const auto task = AsTask(std::move(reading));
+  const auto task = AsTask(ReadRecord(std::move(reading)));
   co_yield task.Run();
-  const PlacemarkFullPtr placemark = IsNotFound(task.Exception()) ? nullptr : task.Result();
-  if (!placemark) throw GoneFromRecord();
+  const PlacemarkFullPtr placemark = task.Result();
   state->Store(key, placemark);
   co_yield placemark;
 }
@@ -252,18 +260,11 @@ Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, co
       _state->Companies.GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
 }
 
-// What a colleague has deleted is deleted.
 Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending,
                                           RoutineOf<PlacemarkFullPtr> reading) {
   state->Placemarks.erase(key);
-  const Task<> deleting(Change(state, key, std::move(sending)));
-  co_yield deleting.Run();
-  if (IsNotFound(deleting.Exception())) {
-    const auto looking = AsTask(std::move(reading));
-    co_yield looking.Run();
-    if (IsNotFound(looking.Exception())) co_return;
-  }
-  deleting.Wait();
+  const Routine deleting = RemoveUnlessGone(Change(state, key, std::move(sending)), ReadRecord(std::move(reading)));
+  co_yield deleting;
 }
 
 RoutineOf<TexturePtr> PlacemarkApiFacade::GetPlacemarkImage(const std::string& url) const {

@@ -1,5 +1,7 @@
 #include "Refusal.h"
 
+#include "Task.h"
+
 namespace plom {
 namespace {
 
@@ -43,6 +45,17 @@ bool IsNotFound(const std::exception_ptr& failure) {
   constexpr int NOT_FOUND = 404, GONE = 410;
   const int status = StatusOf(failure);
   return status == NOT_FOUND || status == GONE;
+}
+
+Routine RemoveUnlessGone(Routine removing, Routine reading) {
+  const Task<> task(std::move(removing));
+  co_yield task.Run();
+  if (IsNotFound(task.Exception())) {
+    const Task<> looking(std::move(reading));
+    co_yield looking.Run();
+    if (IsGone(looking.Exception())) co_return;
+  }
+  task.Wait();
 }
 
 }  // namespace plom

@@ -50,17 +50,6 @@ RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> re
   co_yield TagViewModel(*found);
 }
 
-Routine RemoveUnlessGone(Routine removing, RoutineOf<TagViewModel> reading) {
-  const Task<> task(std::move(removing));
-  co_yield task.Run();
-  if (IsNotFound(task.Exception())) {
-    const auto looking = AsTask(std::move(reading));
-    co_yield looking.Run();
-    if (IsGone(looking.Exception())) co_return;
-  }
-  task.Wait();
-}
-
 }  // namespace
 
 TagsApiClient::TagsApiClient(std::string apiDomain, SessionPtr executionContext)
