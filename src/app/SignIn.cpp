@@ -9,6 +9,7 @@
 #include "MobileMainSceneManager.h"
 #include "PermissionsManager.h"
 #include "Refusal.h"
+#include "RetryPause.h"
 #include "Screens.h"
 #include "SignedIn.h"
 #include "Telemetry.h"
@@ -80,7 +81,6 @@ void SignIn::SignInHere(const SignInTokenData& link) {
 
 // A link that could not be tried goes on waiting.
 Routine SignIn::GetIn(SignInTokenData link) {
-  constexpr double SECONDS_AFTER_FAILURE = 5;
   const auto signingIn =
       AsTask(link.Type == SignInTokenType::SharedLink ? _identityManager->SignInBySharedLink(link.Data)
                                                       : _identityManager->SignIn(link.Data, link.CompanySlug));
@@ -99,7 +99,7 @@ Routine SignIn::GetIn(SignInTokenData link) {
   }
   if (!std::exchange(_isFailureTold, true))
     TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
-  StartTimer(OPEN_LINK, SECONDS_AFTER_FAILURE, 1, [this] { OpenWaitingLink(); });
+  StartTimer(OPEN_LINK, RetryPause::SIGN_IN_SECONDS, 1, [this] { OpenWaitingLink(); });
 }
 
 // A late answer would change who he is by now.
