@@ -165,17 +165,21 @@ bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
   return GpsUtils::GetDistance(_loadCenter, location) > double(GetPreloadRadiusMeters());
 }
 
+bool PlacemarksLoadingManager::StartsAnew(const std::string& team, const GeoCoordinate& location) const {
+  return NeedLoad(location) || team != _loadTeam;
+}
+
 GeoCoordinate PlacemarksLoadingManager::CentreFor(const std::string& companySlug, const std::string& teamSlug,
                                                   const GeoCoordinate& location) const {
-  return NeedLoad(location) || TeamOf(companySlug, teamSlug) != _loadTeam ? location : _loadCenter;
+  return StartsAnew(TeamOf(companySlug, teamSlug), location) ? location : _loadCenter;
 }
 
 RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPlacemarks(
     std::string companySlug, std::string teamSlug, GeoCoordinate location, std::vector<Guid> layers, bool isQuiet) {
   const int loadNumber = ++_loadNumber;
   const std::string team = TeamOf(companySlug, teamSlug);
-  const bool startsAnew = NeedLoad(location) || team != _loadTeam;
-  const GeoCoordinate centre = CentreFor(companySlug, teamSlug, location);
+  const bool startsAnew = StartsAnew(team, location);
+  const GeoCoordinate centre = startsAnew ? location : _loadCenter;
   Placemarks result;
   std::vector<Guid> missing;
   for (const Guid& layer : layers) {

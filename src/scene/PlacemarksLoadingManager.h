@@ -44,6 +44,7 @@ class PlacemarksLoadingManager {
   };
   RoutineOf<Found> Search(std::string companySlug, std::string teamSlug, GeoCoordinate centre, std::vector<Guid> layers,
                           bool isQuiet);
+  bool StartsAnew(const std::string& team, const GeoCoordinate& location) const;
   bool IsSmallSite() const;
 
   CompaniesApiClient _companiesApiClient;
