@@ -71,7 +71,6 @@ void Material::SetVector(std::string_view name, const Vector4& value) { Set(name
 void Material::SetTexture(std::string_view name, TexturePtr value) { Set(name, std::move(value)); }
 
 float Material::GetFloat(std::string_view name) const { return ValueOr(Find(name), 0.0f); }
-Vector4 Material::GetVector(std::string_view name) const { return ValueOr(Find(name), Vector4(0)); }
 TexturePtr Material::GetTexture(std::string_view name) const { return ValueOr(Find(name), TexturePtr()); }
 
 Colour Material::GetColour(std::string_view name) const {
@@ -100,13 +99,6 @@ Vector2 Material::TextureOffset(std::string_view texture) const {
 
 void Material::EnableKeyword(std::string keyword) {
   if (_keywords.insert(std::move(keyword)).second) _isLookStale = true;
-}
-
-void Material::DisableKeyword(std::string_view keyword) {
-  const auto found = _keywords.find(keyword);
-  if (found == _keywords.end()) return;
-  _keywords.erase(found);
-  _isLookStale = true;
 }
 
 int Material::RenderQueue() const { return _queue ? *_queue : DescribeShader(_shader).Queue; }

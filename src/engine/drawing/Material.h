@@ -38,7 +38,6 @@ class Material {
   void SetTexture(std::string_view name, TexturePtr value);
   float GetFloat(std::string_view name) const;    // 0 when never set
   Colour GetColour(std::string_view name) const;  // white when never set
-  Vector4 GetVector(std::string_view name) const;
   TexturePtr GetTexture(std::string_view name) const;
   bool HasProperty(std::string_view name) const { return Find(name) != nullptr; }
   const ShaderValue* Find(std::string_view name) const { return FindValue(_properties, name); }  // or none
@@ -56,7 +55,6 @@ class Material {
   void SetMainTexture(TexturePtr texture) { SetTexture("_MainTex", std::move(texture)); }
 
   void EnableKeyword(std::string keyword);
-  void DisableKeyword(std::string_view keyword);
   bool IsKeywordEnabled(std::string_view keyword) const { return _keywords.contains(keyword); }
 
   // The shader's own queue until one is set.

@@ -5,7 +5,7 @@ namespace plom {
 bool Routine::Step(std::exception_ptr failure) {
   if (HasEnded()) return false;
   const auto keep = _state;  // the step may drop the last other copy
-  auto& promise = keep->Coroutine.promise();
+  auto& promise = keep->Promise;
   promise.Incoming = std::move(failure);
   keep->Coroutine.resume();
   if (promise.Failure) std::rethrow_exception(std::exchange(promise.Failure, nullptr));

@@ -34,6 +34,8 @@ struct Until {
   std::function<bool()> Condition;  // polled every frame
 };
 using Operation = std::shared_ptr<AsyncOperation>;  // a request, a job
+template <class T>
+concept IsOperation = std::is_convertible_v<T, Operation> && !std::is_same_v<T, std::nullptr_t>;
 
 struct StartedRoutine;
 
@@ -64,14 +66,15 @@ class Routine {
 };
 
 struct Routine::State {
-  explicit State(std::coroutine_handle<promise_type> coroutine) : Coroutine(coroutine) {}
+  State(std::coroutine_handle<> coroutine, promise_type& promise) : Coroutine(coroutine), Promise(promise) {}
   ~State() { FreeFrame(); }
   State(const State&) = delete;
   void FreeFrame() {
     if (Coroutine) std::exchange(Coroutine, nullptr).destroy();
   }
 
-  std::coroutine_handle<promise_type> Coroutine;  // none once its frame is free
+  std::coroutine_handle<> Coroutine;  // none once its frame is free
+  promise_type& Promise;              // lies in that frame
   std::any Current;
   bool IsStarted = false;                                // the scheduler steps it
   std::vector<std::shared_ptr<StartedRoutine>> Waiting;  // started by others, until this one ends
@@ -92,8 +95,9 @@ struct Routine::promise_type {
     }
   };
 
-  Routine get_return_object() {
-    auto state = std::make_shared<State>(std::coroutine_handle<promise_type>::from_promise(*this));
+  Routine get_return_object() { return Begin(std::coroutine_handle<promise_type>::from_promise(*this)); }
+  Routine Begin(std::coroutine_handle<> coroutine) {
+    auto state = std::make_shared<State>(coroutine, *this);
     Owner = state.get();
     return Routine(std::move(state));
   }
@@ -110,7 +114,7 @@ struct Routine::promise_type {
       current = std::forward<Value>(value);
     else if constexpr (std::is_convertible_v<Plain, Routine>)
       current = Routine(std::forward<Value>(value));
-    else if constexpr (std::is_convertible_v<Plain, Operation> && !std::is_same_v<Plain, std::nullptr_t>)
+    else if constexpr (IsOperation<Plain>)
       current = Operation(std::forward<Value>(value));
     else
       current.emplace<Plain>(std::forward<Value>(value));
@@ -128,11 +132,26 @@ class RoutineOf : public Routine {
   RoutineOf(Routine routine) : Routine(std::move(routine)) {}
   template <class Other>
   RoutineOf(RoutineOf<Other>) = delete;
+
+  struct promise_type;
+};
+
+// What a RoutineOf<T> yields: its result, or what it waits for, also in the name of a routine that it steps itself.
+template <class Value, class T>
+concept IsYieldOf = std::is_same_v<Value, T> || std::is_same_v<Value, NextFrame> || std::is_same_v<Value, Seconds> ||
+    std::is_same_v<Value, EndOfFrame> || std::is_same_v<Value, Until> || IsOperation<Value> ||
+    std::is_convertible_v<Value, Routine> || std::is_same_v<Value, std::any>;
+
+template <class T>
+struct RoutineOf<T>::promise_type : Routine::promise_type {
+  promise_type() = default;  // no aggregate either
+  Routine get_return_object() { return Begin(std::coroutine_handle<promise_type>::from_promise(*this)); }
+
+  template <class Value>
+  Yield yield_value(Value&& value) {
+    static_assert(IsYieldOf<std::remove_cvref_t<Value>, T>, "The result has to be of exactly the routine's type.");
+    return Routine::promise_type::yield_value(std::forward<Value>(value));
+  }
 };
 
 }  // namespace plom
-
-template <class T, class... Arguments>
-struct std::coroutine_traits<plom::RoutineOf<T>, Arguments...> {
-  using promise_type = plom::Routine::promise_type;
-};

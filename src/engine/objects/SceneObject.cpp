@@ -237,11 +237,6 @@ void SceneObject::SetLocalScale(const Vector3& scale) {
   SubtreeChanged();
 }
 
-Vector3 SceneObject::WorldScale() const {
-  const glm::mat3 unturned = glm::transpose(glm::mat3_cast(Rotation())) * glm::mat3(LocalToWorld());
-  return {unturned[0][0], unturned[1][1], unturned[2][2]};
-}
-
 Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
   const Vector3 place(LocalToCarrier() * Vector4(localPoint, 1));
   return _carrier ? _carrier->ToWorld(place) : place;

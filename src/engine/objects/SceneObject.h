@@ -93,7 +93,6 @@ class SceneObject final : public Referable {
   void SetLocalEuler(const Vector3& degrees) { SetLocalRotation(FromEuler(degrees)); }
   Vector3 LocalScale() const { return _localScale; }
   void SetLocalScale(const Vector3& scale);
-  Vector3 WorldScale() const;  // as far as a vector can tell it; a mirrored parent shows here, too
   Vector3 Forward() const { return Rotation() * FORWARD; }
   Vector3 Right() const { return DirectionToWorld(RIGHT); }
   Vector3 Up() const { return Rotation() * UP; }

@@ -216,6 +216,10 @@ TEST_F(RoutineTest, RunsInStartOrder) {
   EXPECT_EQ(steps, 2);
 }
 
+// A result of another type would be missed where it is read.
+static_assert(IsYieldOf<double, double> && IsYieldOf<Seconds, double> && !IsYieldOf<int, double>);
+static_assert(!IsYieldOf<std::nullptr_t, std::shared_ptr<int>>);
+
 TEST_F(RoutineTest, IsAValueUntilItIsStarted) {
   const auto numbers = []() -> Routine {
     co_yield 1;
