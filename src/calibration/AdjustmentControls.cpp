@@ -11,7 +11,7 @@ void PositionAdjustmentControl::OnDisabled() {
 }
 
 void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& finger) {
-  const Vector2 way = finger.Position - finger.Previous;
+  const Vector2 way = (finger.Position - finger.Previous) / PixelsPerMillimetre();
   OnPositionAdjusted.Invoke(Vector3(way.x, 0, way.y) * Sensitivity);
 }
 

@@ -13,7 +13,7 @@ using PositionAdjustedEvent = Vector3Event;
 class PositionAdjustmentControl : public Component {
  public:
   Ref<PointerGesture> Gesture;
-  float Sensitivity = 0.004f;                // metres a pixel
+  float Sensitivity = 0.04f;                 // metres a millimetre of the screen
   PositionAdjustedEvent OnPositionAdjusted;  // to the right and ahead, metres
 
   void OnEnabled() override;

@@ -71,31 +71,31 @@ bool CameraControl::PlaceVertically() {
   return height && before && *height != *before && _strategy.IncreaseElevation(*height - *before);
 }
 
-bool HandControl::Drag(PlacementType type, const Vector2& pixels) {
+bool HandControl::Drag(PlacementType type, const Vector2& way) {
   if (!_pointer) return false;
-  if (type == PlacementType::Movement) return DragHorizontally(pixels);
+  if (type == PlacementType::Movement) return DragHorizontally(way);
   return type == PlacementType::Elevation && IsInCameraView(_pointer->Position()) &&
-         _strategy.IncreaseElevation(pixels.y * SWIPE_SENSITIVITY);
+         _strategy.IncreaseElevation(way.y * SWIPE_SENSITIVITY);
 }
 
-bool HandControl::DragHorizontally(const Vector2& pixels) {
+bool HandControl::DragHorizontally(const Vector2& way) {
   constexpr float CAMERA_FORWARD_OFFSET = 5;  // metres
   if (_moveAxis == MoveAxis::None) {
-    _moveAxis = std::abs(pixels.x) > std::abs(pixels.y) ? MoveAxis::X : MoveAxis::Z;
+    _moveAxis = std::abs(way.x) > std::abs(way.y) ? MoveAxis::X : MoveAxis::Z;
     _xDirection = _pointer->Object().Right();
   }
   const Vector3 now = _pointer->Position();
   if (_moveAxis == MoveAxis::X) {
-    _pointer->ShowFadeEffect(pixels.x < 0 ? FadeDirection::Left : FadeDirection::Right);
-    return _strategy.SetHorizontalPosition(now + _xDirection * (SWIPE_SENSITIVITY * pixels.x));
+    _pointer->ShowFadeEffect(way.x < 0 ? FadeDirection::Left : FadeDirection::Right);
+    return _strategy.SetHorizontalPosition(now + _xDirection * (SWIPE_SENSITIVITY * way.x));
   }
-  _pointer->ShowFadeEffect(pixels.y < 0 ? FadeDirection::Bottom : FadeDirection::Top);
+  _pointer->ShowFadeEffect(way.y < 0 ? FadeDirection::Bottom : FadeDirection::Top);
   Vector3 direction = _pointer->Object().Forward();
-  if (pixels.y > 0 && !IsInCameraView(now)) {  // it comes to where the user looks
+  if (way.y > 0 && !IsInCameraView(now)) {  // it comes to where the user looks
     const Ray look = Look();
     direction = look.At(CAMERA_FORWARD_OFFSET) - now;
   }
-  return _strategy.SetHorizontalPosition(now + direction * (SWIPE_SENSITIVITY * pixels.y));
+  return _strategy.SetHorizontalPosition(now + direction * (SWIPE_SENSITIVITY * way.y));
 }
 
 void HandControl::EndDrag() {

@@ -16,7 +16,7 @@ class IPlacementControl {
   virtual ~IPlacementControl() = default;
   virtual void Begin() {}
   virtual bool Step(PlacementType, float /*seconds*/) { return false; }  // once a frame
-  virtual bool Drag(PlacementType, const Vector2& /*pixels*/) { return false; }
+  virtual bool Drag(PlacementType, const Vector2& /*millimetres*/) { return false; }
   virtual void EndDrag() {}
 };
 
@@ -58,16 +58,16 @@ class CameraControl : public IPlacementControl {
 // The pointer is dragged along one of its axes.
 class HandControl : public IPlacementControl {
  public:
-  static constexpr float SWIPE_SENSITIVITY = 0.005f;  // metres a pixel
+  static constexpr float SWIPE_SENSITIVITY = 0.05f;  // metres a millimetre of the screen
 
   HandControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
       : _strategy(strategy), _pointer(std::move(pointer)) {}
-  bool Drag(PlacementType type, const Vector2& pixels) override;
+  bool Drag(PlacementType type, const Vector2& way) override;
   void EndDrag() override;
 
  private:
   enum class MoveAxis { None, X, Z };
-  bool DragHorizontally(const Vector2& pixels);
+  bool DragHorizontally(const Vector2& way);
 
   PlacementStrategy& _strategy;
   const Ref<TemplatePointer> _pointer;

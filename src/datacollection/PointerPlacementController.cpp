@@ -107,8 +107,8 @@ void PointerPlacementController::Pressed(const PointerEvent& finger) {
 void PointerPlacementController::Dragged() {
   if (!_pointer) return;
   _isDragged = true;
-  const Vector2 pixels = TouchArea->Get<TransformGesture>()->DeltaPixels;
-  if (!_controls.at(static_cast<std::size_t>(_controlType))->Drag(_placementType, pixels)) return;
+  const Vector2 way = TouchArea->Get<TransformGesture>()->DeltaPixels / PixelsPerMillimetre();
+  if (!_controls.at(static_cast<std::size_t>(_controlType))->Drag(_placementType, way)) return;
   _hasMoved = true;
   Report();
 }

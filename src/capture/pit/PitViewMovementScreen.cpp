@@ -53,8 +53,8 @@ void PitViewMovementScreen::PointerMoved(const PointerEvent& finger) {
   if (!IsActiveAndEnabled()) return;
   if (!_swipeDistance) _swipeDistance = glm::distance(MainCamera().Position(), _pit->Configuration.Position);
   _placement = PitViewPlacementType::Swipes;
-  const float pixels = finger.Position.y - finger.Previous.y;
-  _swipeDistance = std::clamp(*_swipeDistance + pixels * SwipeSensitivity, 0.0f, MAX_TRANSLATION_DISTANCE);
+  const float way = (finger.Position.y - finger.Previous.y) / PixelsPerMillimetre();
+  _swipeDistance = std::clamp(*_swipeDistance + way * SwipeSensitivity, 0.0f, MAX_TRANSLATION_DISTANCE);
 }
 
 void PitViewMovementScreen::OnEveryFrame() {

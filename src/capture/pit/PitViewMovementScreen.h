@@ -28,7 +28,7 @@ enum class PitViewPlacementType { Cursor, Swipes };
 class PitViewMovementScreen : public Component {
  public:
   static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres
-  float SwipeSensitivity = 0.005f;                       // metres a pixel
+  float SwipeSensitivity = 0.05f;                        // metres a millimetre of the screen
   Ref<PointerGesture> Gesture;
   Ref<Button> PlaceButton;  // only while the pit has a place
   Event<> OnPitViewMovementFinished, OnCloseButtonClicked;

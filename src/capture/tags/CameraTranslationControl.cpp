@@ -5,7 +5,6 @@
 #include "Culture.h"
 #include "ISceneFrame.h"
 #include "Localisation.h"
-#include "Swipes.h"
 #include "TagMarker.h"
 
 namespace plom {
@@ -17,7 +16,7 @@ std::string Metres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
 
 void CameraTranslationControl::OnCreated() {
   TouchArea->Moved.AddListener(this, [this](const PointerEvent& finger) {
-    const float centimetres = (finger.Position.y - finger.Previous.y) / CentimetresToPixels(1);
+    const float centimetres = (finger.Position.y - finger.Previous.y) / (10 * PixelsPerMillimetre());
     SetDistance(_distance + centimetres * SwipeSensitivity);
   });
 }

@@ -33,7 +33,7 @@ void FlickGesture::OnReleased(const PointerEvent& finger) {
   const Vector2 way = end.Pixels - glm::mix(first.Pixels, second.Pixels, static_cast<float>(share));
   const bool isHorizontal = std::abs(way.x) > std::abs(way.y);
   const bool fits = Allowed == Direction::Any || (Allowed == Direction::Horizontal) == isHorizontal;
-  if (glm::length(way) < MinimumPixels || !fits) return;
+  if (glm::length(way) < MinimumMillimetres * PixelsPerMillimetre() || !fits) return;
   SetState(GestureState::Ended);
   Flicked.Invoke(way, seconds);
 }
@@ -42,7 +42,7 @@ void FlickGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
   auto& flick = static_cast<FlickGesture&>(copy);
   flick.MaximumSeconds = MaximumSeconds;
-  flick.MinimumPixels = MinimumPixels;
+  flick.MinimumMillimetres = MinimumMillimetres;
   flick.Allowed = Allowed;
 }
 

@@ -10,7 +10,7 @@ class FlickGesture : public Gesture {
   enum class Direction { Any, Horizontal, Vertical };
 
   double MaximumSeconds = 0.1;  // the stretch at the end that counts
-  float MinimumPixels = 60;
+  float MinimumMillimetres = 6;
   Direction Allowed = Direction::Any;
   Event<const Vector2& /*pixels*/, double /*seconds*/> Flicked;
 

@@ -10,7 +10,8 @@ void LongPressGesture::OnPressed(const PointerEvent& finger) {
 }
 
 void LongPressGesture::OnMoved() {
-  const bool hasLeft = Fingers().size() != 1 || glm::distance(Fingers().front().Position, _start) > MaximumPixels;
+  const bool hasLeft = Fingers().size() != 1 ||
+                       glm::distance(Fingers().front().Position, _start) > MaximumMillimetres * PixelsPerMillimetre();
   if (State() == GestureState::Possible && hasLeft) SetState(GestureState::Failed);
 }
 
@@ -25,7 +26,7 @@ void LongPressGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
   auto& press = static_cast<LongPressGesture&>(copy);
   press.Seconds = Seconds;
-  press.MaximumPixels = MaximumPixels;
+  press.MaximumMillimetres = MaximumMillimetres;
 }
 
 }  // namespace plom

@@ -8,7 +8,7 @@ namespace plom {
 class LongPressGesture : public Gesture {
  public:
   double Seconds = 1;
-  float MaximumPixels = 30;
+  float MaximumMillimetres = SAME_PLACE;
   Event<const PointerEvent&> LongPressed;
 
   void CopyTo(Component& copy, const CopyMap& map) const override;

@@ -11,17 +11,20 @@ void TapGesture::OnPressed(const PointerEvent& finger) {
   if (Fingers().size() > 1) SetState(GestureState::Failed);
 }
 
+bool TapGesture::IsNear(const Vector2& place, const Vector2& other) const {
+  return glm::distance(place, other) <= MaximumMillimetres * PixelsPerMillimetre();
+}
+
 void TapGesture::OnMoved() {
-  if (glm::distance(Fingers().front().Position, _start) > MaximumPixels) SetState(GestureState::Failed);
+  if (!IsNear(Fingers().front().Position, _start)) SetState(GestureState::Failed);
 }
 
 void TapGesture::OnReleased(const PointerEvent& finger) {
-  const double now = CurrentClock().FrameSeconds();
-  if (State() != GestureState::Possible || now - _pressedAt > MaximumSeconds) return;
-  const bool isNext = _pressedAt - _lastTapAt <= MaximumSeconds && glm::distance(_start, _lastTap) <= MaximumPixels;
+  if (State() != GestureState::Possible) return;
+  const bool isNext = _pressedAt - _lastTapAt <= MaximumSeconds && IsNear(_start, _lastTap);
   const int count = _count = isNext ? _count + 1 : 1;
   _lastTap = _start;
-  _lastTapAt = now;
+  _lastTapAt = CurrentClock().FrameSeconds();
   if (count < RequiredTaps) return;
   SetState(GestureState::Ended);
   Tapped.Invoke(finger, count);
@@ -32,7 +35,7 @@ void TapGesture::CopyTo(Component& copy, const CopyMap& map) const {
   auto& tap = static_cast<TapGesture&>(copy);
   tap.RequiredTaps = RequiredTaps;
   tap.MaximumSeconds = MaximumSeconds;
-  tap.MaximumPixels = MaximumPixels;
+  tap.MaximumMillimetres = MaximumMillimetres;
 }
 
 }  // namespace plom

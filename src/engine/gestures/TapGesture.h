@@ -1,4 +1,4 @@
-// A short press that stays in its place; several in a row are counted.
+// A press that stays in its place, however long; several in a row are counted.
 #pragma once
 
 #include "Gesture.h"
@@ -8,8 +8,8 @@ namespace plom {
 class TapGesture : public Gesture {
  public:
   int RequiredTaps = 1;
-  double MaximumSeconds = 0.5;  // from press to release, and between taps
-  float MaximumPixels = 30;     // likewise
+  double MaximumSeconds = 0.5;            // between taps
+  float MaximumMillimetres = SAME_PLACE;  // from press to release, and between taps
   Event<const PointerEvent&, int /*count*/> Tapped;
   // What lay under the finger when it came: the hand may have moved since.
   const Ref<SceneObject>& Target() const { return _target; }
@@ -22,6 +22,8 @@ class TapGesture : public Gesture {
   void OnReleased(const PointerEvent& finger) override;
 
  private:
+  bool IsNear(const Vector2& place, const Vector2& other) const;
+
   Vector2 _start{0};
   Ref<SceneObject> _target;
   double _pressedAt = 0;

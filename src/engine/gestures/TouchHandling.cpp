@@ -24,14 +24,13 @@ struct Finger {
 };
 
 constexpr double NERVOUS_SECONDS = 0.3;
-constexpr float SAME_PLACE = 30;  // pixels
 
 // Until when the next one there is meant for what it saw.
 struct Tap {
   double Until = -1e9;
   double LongestFrameSince = 0;
   Vector2 Place{0};
-  float Reach = SAME_PLACE;
+  float Reach = 0;  // pixels
   bool CoveredScene = false;
   ShownWidgets Shown;  // on the screen before it pressed anything
 };
@@ -159,9 +158,12 @@ void End(const Touch& touch) {
   const Finger finger = *place;
   const bool isCancelled = touch.Phase == TouchPhase::Cancelled, mustWait = MustFingersWait();
   std::optional<Tap> tap;
-  if (!isCancelled && glm::distance(touch.Position, finger.Start) <= SAME_PLACE)
-    tap = {
-        .Until = CurrentClock().FrameSeconds() + NERVOUS_SECONDS, .Place = finger.Start, .Shown = State().ListShown()};
+  const float reach = SAME_PLACE * PixelsPerMillimetre();
+  if (!isCancelled && glm::distance(touch.Position, finger.Start) <= reach)
+    tap = {.Until = CurrentClock().FrameSeconds() + NERVOUS_SECONDS,
+           .Place = finger.Start,
+           .Reach = reach,
+           .Shown = State().ListShown()};
   for (const bool isFirst : {true, false})
     ForEach(finger.Gestures, [&](Gesture& gesture) {
       if (gesture.IsReleasedFirst() != isFirst) return;
@@ -214,6 +216,11 @@ void SetShownWidgets(ShownWidgets (*list)()) { State().ListShown = list; }
 void RegisterPointerSurface(Component& surface) {
   std::erase_if(State().Surfaces, [&](const Ref<Component>& known) { return !known || known == &surface; });
   State().Surfaces.emplace_back(&surface);
+}
+
+float PixelsPerMillimetre() {
+  constexpr float MILLIMETRES_PER_INCH = 25.4f;
+  return CurrentPhone().Screen->DotsPerInch() / MILLIMETRES_PER_INCH;
 }
 
 std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases) {

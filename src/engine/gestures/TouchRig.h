@@ -3,10 +3,9 @@
 
 #include "Camera.h"
 #include "Gestures.h"
-#include "Graphics.h"
 #include "Phone.h"
-#include "Screen.h"
 #include "TestRig.h"
+#include "TestScreen.h"
 
 namespace plom {
 
@@ -22,7 +21,7 @@ class FakeTouches : public ITouches {
 class TouchRig : public TestRig {
  public:
   explicit TouchRig(double holdLimitSeconds = HOLD_LIMIT_SECONDS) : TestRig(holdLimitSeconds) {
-    SetCurrentPhone({.Touches = _touches});
+    SetCurrentPhone({.Screen = Screen, .Touches = _touches});
     ForgetLastTap();
     TheEngine().SetFrameHandlers({.HandleInput = HandleTouches});
     SetScreenSize(400, 800);
@@ -44,6 +43,8 @@ class TouchRig : public TestRig {
   void Lift(const Vector2& place) { Put(TouchPhase::Ended, place), Frame(); }
   void Tap(const Vector2& place) { Press(place), Lift(place); }
   void Type(KeyInput key) { _touches->Typed.push_back(std::move(key)); }
+
+  const std::shared_ptr<TestScreen> Screen = std::make_shared<TestScreen>();
 
  private:
   std::shared_ptr<FakeTouches> _touches = std::make_shared<FakeTouches>();

@@ -39,8 +39,8 @@ void TransformGesture::Measure() {
 
 bool TransformGesture::IsFarEnough() const {
   constexpr float MINIMUM_DEGREES = 3, MINIMUM_STRETCH = 0.03f;
-  return glm::length(DeltaPixels) >= MinimumPixels || std::abs(DeltaRotationDegrees) >= MINIMUM_DEGREES ||
-         std::abs(DeltaScale - 1) >= MINIMUM_STRETCH;
+  return glm::length(DeltaPixels) >= MinimumMillimetres * PixelsPerMillimetre() ||
+         std::abs(DeltaRotationDegrees) >= MINIMUM_DEGREES || std::abs(DeltaScale - 1) >= MINIMUM_STRETCH;
 }
 
 void TransformGesture::OnMoved() {
@@ -78,7 +78,7 @@ void TransformGesture::CopyTo(Component& copy, const CopyMap& map) const {
   transform.Kinds = Kinds;
   transform.MinimumFingers = MinimumFingers;
   transform.MaximumFingers = MaximumFingers;
-  transform.MinimumPixels = MinimumPixels;
+  transform.MinimumMillimetres = MinimumMillimetres;
 }
 
 }  // namespace plom

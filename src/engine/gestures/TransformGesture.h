@@ -12,8 +12,8 @@ class TransformGesture : public Gesture {
  public:
   int Kinds = TRANSFORM_TRANSLATION | TRANSFORM_ROTATION | TRANSFORM_SCALING;
   int MinimumFingers = 1;
-  int MaximumFingers = 0;    // 0: any
-  float MinimumPixels = 10;  // until it begins
+  int MaximumFingers = 0;           // 0: any
+  float MinimumMillimetres = 1.6f;  // until it begins
 
   // Since the last event.
   Vector2 DeltaPixels{0};

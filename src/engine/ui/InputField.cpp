@@ -67,15 +67,9 @@ void InputField::OnDisabled() {
   Unfocus();
 }
 
-void InputField::OnReleased(const PointerEvent& finger) {
-  Selectable::OnReleased(finger);
-  if (State() != GestureState::Ended) return;  // no click
-  const bool wasFocused = _isFocused;
-  Focus();
-  if (!TextArea || (IsTypedOver && !wasFocused)) return;
-  _isAllChosen = false;
-  // The caret goes to the nearest gap between letters.
-  auto& rect = RectOf(TextArea->Object());
+// The gap between letters that is nearest to the finger.
+std::size_t InputField::CaretUnder(const PointerEvent& finger) const {
+  const auto& rect = RectOf(TextArea->Object());
   const Vector2 point = Vector2(TextArea->Object().ToLocal(finger.Hit.WorldPoint)) - rect.LocalRectangle().Minimum;
   const auto& carets = TextArea->Layout(rect.Size()).Carets;
   const auto distance = [&](const Vector2& caret) {
@@ -83,7 +77,18 @@ void InputField::OnReleased(const PointerEvent& finger) {
   };
   const auto nearest = std::min_element(carets.begin(), carets.end(),
                                         [&](const Vector2& a, const Vector2& b) { return distance(a) < distance(b); });
-  _caret = std::min(static_cast<std::size_t>(nearest - carets.begin()), ToCodePoints(_text).size());
+  return static_cast<std::size_t>(nearest - carets.begin());
+}
+
+void InputField::OnReleased(const PointerEvent& finger) {
+  Selectable::OnReleased(finger);
+  if (State() != GestureState::Ended) return;  // no click
+  const bool wasFocused = _isFocused;
+  const std::size_t caret = TextArea ? CaretUnder(finger) : 0;  // before the line scrolls to its end
+  Focus();
+  if (!TextArea || (IsTypedOver && !wasFocused)) return;
+  _isAllChosen = false;
+  _caret = std::min(caret, ToCodePoints(_text).size());
   Show();
 }
 

@@ -42,6 +42,7 @@ class InputField : public Selectable {
   void OnReleased(const PointerEvent& finger) override;
 
  private:
+  std::size_t CaretUnder(const PointerEvent& finger) const;
   void Apply(const KeyInput& key);
   bool MayInsert(char32_t letter, const std::u32string& into) const;
   void Show();

@@ -45,7 +45,7 @@ void SwipeUpScreen::OnFirstFrame() {
 }
 
 void SwipeUpScreen::SetFlickDistance(float centimetres) {
-  if (_flickGesture) _flickGesture->MinimumPixels = CentimetresToPixels(centimetres);
+  if (_flickGesture) _flickGesture->MinimumMillimetres = 10 * centimetres;
 }
 
 void SwipeUpScreen::SetFlickTime(float seconds) {

@@ -1,20 +1,12 @@
 #include "Swipes.h"
 
-#include "MeasurementUnits.h"
-#include "Phone.h"
-#include "Screen.h"
-
 namespace plom {
-
-float CentimetresToPixels(float centimetres) {
-  return centimetres / CENTIMETRES_PER_INCH * CurrentPhone().Screen->DotsPerInch();
-}
 
 void SwipeEventHandler::OnCreated() {
   ResetSwipeStates();
   _flickGesture = &Object().Ensure<FlickGesture>();
   _flickGesture->Allowed = GestureDirection;
-  _flickGesture->MinimumPixels = CentimetresToPixels(SwipeCapInCentimeters);
+  _flickGesture->MinimumMillimetres = 10 * SwipeCapInCentimeters;
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { FlickRecognised(pixels); });
 }
 

@@ -9,8 +9,6 @@ namespace plom {
 enum class SwipeDirection { Up, Down };
 using SwipeDirectionChanged = Event<SwipeDirection>;
 
-float CentimetresToPixels(float centimetres);
-
 // Tells flicks on its object, each direction once or every time.
 class SwipeEventHandler : public Component {
  public:

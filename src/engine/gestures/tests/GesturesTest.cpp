@@ -35,16 +35,47 @@ TEST_F(Touching, TapsCountAndReachTheParent) {
   Rig.Tap(MIDDLE);
   Rig.Wait(1);
   Rig.Tap(MIDDLE);
+  Rig.Wait(1);
+  Rig.Press(MIDDLE);
+  Rig.Wait(3);  // he takes his time
+  Rig.Lift(MIDDLE);
   Rig.Tap({10, 10});  // beside it
   Rig.Press(MIDDLE);
   Rig.MoveTo(MIDDLE + Vector2(50, 0));
   Rig.Lift(MIDDLE);  // moved too far
-  EXPECT_EQ(counts, (std::vector{1, 2, 1}));
+  EXPECT_EQ(counts, (std::vector{1, 2, 1, 1}));
+}
+
+TEST_F(Touching, AFingerStraysAsFarOnEachPhone) {
+  int count = 0, drags = 0;
+  const auto tokens =
+      std::vector{Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int taps) { count = taps; }),
+                  Parent->Add<TransformGesture>().TransformStarted.Subscribe([&] { ++drags; })};
+  for (const float pixels : {10.0f, 20.0f}) {  // a millimetre
+    Rig.Screen->Dots = pixels * 25.4f;
+    const auto slip = [&](float millimetres) {
+      Rig.Wait(1);
+      Rig.Press(MIDDLE);
+      Rig.MoveTo(MIDDLE + Vector2(0, pixels * millimetres));
+      Rig.Lift(MIDDLE + Vector2(0, pixels * millimetres));
+      return std::pair(std::exchange(count, 0), std::exchange(drags, 0));
+    };
+    EXPECT_EQ(slip(1.5f), std::pair(1, 0)) << pixels;
+    EXPECT_EQ(slip(1.7f), std::pair(0, 1)) << pixels;
+    const auto tapTwice = [&](float millimetres) {
+      Rig.Wait(1);
+      Rig.Tap(MIDDLE);
+      Rig.Tap(MIDDLE + Vector2(0, pixels * millimetres));
+      return std::exchange(count, 0);
+    };
+    EXPECT_EQ(tapTwice(3), 2) << pixels;
+    EXPECT_EQ(tapTwice(3.4f), 1) << pixels;
+  }
 }
 
 TEST_F(Touching, ADragCancelsTheTapBeneathUnlessTheyAreFriends) {
   auto& tap = Box->Add<TapGesture>();
-  tap.MaximumPixels = 1000;
+  tap.MaximumMillimetres = 100;
   auto& drag = Parent->Add<TransformGesture>();
   int taps = 0, completed = 0;
   Vector2 moved(0);
@@ -77,7 +108,7 @@ TEST_F(Touching, ADragThatAListenerStopsHasAsManyEndsAsStarts) {
   for (const int stop : {0, 1, 2, 3}) {
     auto& tap = Box->Add<TapGesture>();
     auto& drag = Box->Add<TransformGesture>();
-    tap.MaximumPixels = 1000;
+    tap.MaximumMillimetres = 100;
     int starts = 0, ends = 0;
     GestureState last = GestureState::Idle;
     const auto tokens = std::vector{
@@ -175,7 +206,7 @@ TEST_F(Touching, AFlicksLengthDoesNotDependOnTheFrameRate) {
 TEST_F(Touching, AFlickIsNoTap) {
   int taps = 0, flicks = 0;
   auto& tap = Box->Add<TapGesture>();
-  tap.MaximumPixels = 1000;
+  tap.MaximumMillimetres = 100;
   const auto tokens =
       std::vector{tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; }),
                   Parent->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; })};

@@ -255,7 +255,8 @@ TEST_F(Ui, OneToggleOfAGroupIsOn) {
 
 // However long the frame takes in which it opens.
 TEST_F(Ui, TheSecondTapOfANervousFingerPressesNothingThatTheFirstHasOpened) {
-  const Vector2 place(100, 300);
+  const Vector2 place(100, 300), strayed = place + Vector2(0, 60);  // by 3 mm
+  Rig.Screen->Dots = 508;
   auto& opener = AddButton(*Root, "opener", "");
   auto& opened = AddButton(*Root, "opened", "");
   for (Button* button : {&opener, &opened}) RectOf(button->Object()).Place({0, 0}, {200, 600});
@@ -270,7 +271,7 @@ TEST_F(Ui, TheSecondTapOfANervousFingerPressesNothingThatTheFirstHasOpened) {
       Rig.Wait(1);
       Rig.Tap(place);
       Rig.Clock().Advance(frame - TestRig::FRAME_SECONDS);
-      Rig.Tap(place);
+      Rig.Tap(strayed);
       EXPECT_EQ(pressed, 0) << frame;
       Rig.Wait(0.5);
       Rig.Tap(place);
@@ -608,6 +609,12 @@ TEST_F(Ui, LongLinesFollowTheirCaret) {
   Rig.Press(Centre(field));
   Rig.Lift({1, 1});
   EXPECT_FALSE(field.IsFocused());  // lifted elsewhere, a finger has chosen nothing
+  const auto& letters = field.TextArea->Layout(RectOf(field.TextArea->Object()).Size()).Carets;
+  Rig.Tap(RectOf(field.TextArea->Object()).ScreenRectangle().Minimum + letters.at(8));
+  Rig.Type({.Text = "2"});
+  Rig.Frame();
+  EXPECT_TRUE(field.Text().starts_with("A remark2 that")) << field.Text();
+  field.Unfocus();
   const auto isInSight = [&](const Component& part) {
     const Rectangle seen = RectOf(*field.TextArea->Object().Parent()).ScreenRectangle();
     const Vector2 place = Centre(part);
