@@ -7,13 +7,8 @@
 
 namespace plom {
 
-struct StoredPhoto {
-  std::string Jpg;
-  TexturePtr Picture;
-};
-
 // Each throws a plain sentence when nothing comes that can be shown or heard.
-RoutineOf<StoredPhoto> LoadPhoto(std::string url);
+RoutineOf<TexturePtr> LoadPhoto(std::string url);
 RoutineOf<std::shared_ptr<const SoundClip>> LoadRecording(std::string url);
 
 }  // namespace plom

@@ -117,10 +117,8 @@ Routine TagEditingController::LoadStoredPhoto() {
     co_return;
   }
   if (_photo.Address.empty() || _photo.HasScreenshot()) co_return;
-  const StoredPhoto photo = loading.Result();
-  _photo.ScreenshotData = photo.Jpg;
-  _photo.Screenshot = photo.Picture;
-  Content->ShowPhoto(photo.Picture);
+  _photo.Screenshot = loading.Result();
+  Content->ShowPhoto(_photo.Screenshot);
 }
 
 Routine TagEditingController::LoadStoredRecording() {

@@ -42,7 +42,7 @@ Routine TagMenuController::LoadPhotoOf(std::string url) {
     PhotoPreview->Object().SetActive(false);
     co_return;
   }
-  const TexturePtr picture = loading.Result().Picture;
+  const TexturePtr picture = loading.Result();
   PhotoPreview->SetTint(WHITE);
   PhotoPreview->SetTexture(picture);
   FullScreenPhoto->SetTexture(picture);

@@ -10,6 +10,7 @@ namespace plom {
 namespace {
 
 constexpr int CUBE_FACES = 6;
+constexpr int MOST_SHOWN = 2048;  // pixels of a side, on any phone
 
 std::uint64_t NextNumber() {
   static std::atomic<std::uint64_t> last = 0;  // textures may be made on any thread
@@ -23,7 +24,14 @@ Texture::Texture(Image image, Filter filter, Wraps wraps)
 Texture::~Texture() = default;
 
 TexturePtr Texture::Decode(std::string file, Filter filter, Wraps wraps) {
-  auto texture = std::make_shared<Texture>(DecodeImage(file), filter, wraps);
+  constexpr int QUALITY = 90;
+  Image image = DecodeImage(file);
+  if (const int side = std::max(image.Width, image.Height); side > MOST_SHOWN) {
+    image = Resized(image, std::max(1, image.Width * MOST_SHOWN / side), std::max(1, image.Height * MOST_SHOWN / side));
+    file = image.IsOpaque() ? EncodeJpg(image, QUALITY) : EncodePng(image);
+  }
+  auto texture = std::make_shared<Texture>(std::move(image), filter, wraps);
+  texture->_isOpaque = texture->_image.IsOpaque();
   texture->_source = [file = std::move(file)] { return DecodeImage(file); };
   return texture;
 }

@@ -29,7 +29,8 @@ class Texture {
   using Source = std::function<Image()>;
 
   explicit Texture(Image image, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
-  // From the bytes of a PNG or JPG. Once it is drawn it keeps only these, which take a fraction of the memory.
+  // From the bytes of a PNG or JPG, no larger than a screen can show it. Once it is drawn it keeps only a file, which
+  // takes a fraction of the memory. A photo takes a second: make it in a job.
   static std::shared_ptr<Texture> Decode(std::string file, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
   // Of that size. Its pixels are made when somebody asks for them, and again after the device has lost them.
   static std::shared_ptr<Texture> Made(int width, int height, Source source, Wraps wraps);

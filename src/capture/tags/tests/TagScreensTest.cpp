@@ -138,7 +138,7 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   EXPECT_EQ(tag->ObjectId, "far-1");
   EXPECT_EQ(tag->CreatorDevice, "Model 7");
   EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->Seconds(), 2.1, 0.15);
-  EXPECT_EQ(Run(LoadPhoto(tag->Photo)).Result().Picture->Width(), 400);
+  EXPECT_EQ(Run(LoadPhoto(tag->Photo)).Result()->Width(), 400);
   const Ref<TagPreviewController> marker = Scene->GetTagById(tag->Id);
   ASSERT_TRUE(marker);
   EXPECT_LT(glm::distance(marker->Object().Position(), Vector3(0, 0, 3)), 0.05f);

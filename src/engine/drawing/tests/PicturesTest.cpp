@@ -94,6 +94,15 @@ TEST(Pictures, ShrinkWithoutMixingInInvisibleColours) {
   EXPECT_EQ(Resized(Image(), 2, 2).At(1, 1), CLEAR);
 }
 
+TEST(Pictures, APhotoIsNoLargerThanAScreenCanShowIt) {
+  for (const Colour colour : {Colour{1, 0, 0, 1}, Colour{1, 0, 0, 0.2f}}) {
+    const TexturePtr photo = Texture::Decode(EncodePng(Image(30, 4096, colour)));
+    EXPECT_EQ(std::pair(photo->Width(), photo->Height()), std::pair(15, 2048));
+    EXPECT_EQ(photo->IsOpaque(), colour.A == 1);
+    EXPECT_EQ(photo->OwnSource()().Height, 2048);  // what it is made of once the device has lost it
+  }
+}
+
 TEST(Colours, AreReadInAllTheirForms) {
   EXPECT_EQ(ParseColour("#F00"), (Colour{1, 0, 0, 1}));
   EXPECT_EQ(ParseColour("00ff0000"), (Colour{0, 1, 0, 0}));
