@@ -7,6 +7,7 @@
 #include "GpsUtils.h"
 #include "LogManager.h"
 #include "RetryPause.h"
+#include "SceneLoad.h"
 #include "Task.h"
 
 namespace plom {
@@ -77,14 +78,16 @@ float LandscapeProvider::FlatLevel() const {
                            : _root->Position().y - _userLocationManager->GetUserHeight();
 }
 
-RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate initialLocation) {
+RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate initialLocation,
+                                               std::shared_ptr<const Patience> patience) {
   Reset();
   _companySlug = std::move(companySlug);
   _initialLocation = initialLocation;
   _originTile = _currentTile = TileId::CoordinateToTileId(initialLocation, ZOOM_LEVEL);
   const float userHeight = _userLocationManager->GetUserHeight();
   _surfaceContainer->SetLocalPosition(GetSurfaceShiftXz(initialLocation, _originTile.Center()) - UP * userHeight);
-  co_yield LoadTiles(GetTilesInRadius());
+  const Routine loading = LoadTiles(GetTilesInRadius(), patience);
+  co_yield loading;
   _isFollowingUser = true;
   co_yield FindTile(_originTile) != nullptr;
 }
@@ -96,7 +99,8 @@ void LandscapeProvider::CheckLoadNeeded() {
   if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _askedAt + RETRY_SECONDS) return;
   _currentTile = tile;
   const std::vector<TileId> missing = GetTilesInRadius();
-  if (!missing.empty()) StartRoutine(LoadTiles(missing));
+  if (missing.empty()) return;
+  StartRoutine(LoadTiles(missing, std::make_shared<const Patience>(*this, SECONDS_BEFORE_KNOWN_SERVES)));
 }
 
 std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
@@ -119,13 +123,13 @@ std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
   return tiles;
 }
 
-Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles) {
+Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const Patience> patience) {
   _askedAt = CurrentClock().MonotonicSeconds();
   const int loadNumber = _loadNumber;
   const std::size_t loadedBefore = _loadedTiles.size();
   std::vector<Task<>> loads;
   for (const TileId& tile : tiles) {
-    loads.push_back(AsTask(LoadLandscape(tile)));
+    loads.push_back(AsTask(LoadLandscape(tile, patience)));
     RunCoroutine(loads.back(), *this);
   }
   for (const Task<>& load : loads) {
@@ -135,30 +139,54 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles) {
   if (!_isFollowingUser || loadNumber != _loadNumber || _loadedTiles.size() == loadedBefore) co_return;
   TilesAdded.Invoke();
   const std::vector<TileId> missing = GetTilesInRadius();
-  if (loadedBefore == 0 && !missing.empty()) co_yield LoadTiles(missing);  // they had to wait for the first one
+  if (loadedBefore > 0 || missing.empty()) co_return;
+  const Routine loadingOthers = LoadTiles(missing, patience);  // they had to wait for the first one
+  co_yield loadingOthers;
 }
 
-Routine LandscapeProvider::LoadLandscape(TileId tile) {
+std::string LandscapeProvider::KeyOf(const TileId& tile) const {
+  return Format("{0}/{1}/{2}", _companySlug, CustomElevationProvider ? ToText(*CustomElevationProvider) : "", tile);
+}
+
+RoutineOf<LandscapeProvider::Heights> LandscapeProvider::Fetch(TileId tile) {
+  constexpr std::size_t MOST_SENT_TILES = 100;  // some 2 km of a street, and the places before it
+  const std::string key = KeyOf(tile);
+  const auto asking =
+      AsTask(_facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(tile)));
+  co_yield asking.Run();
+  const Heights heights = std::make_shared<const EllipsoidData>(asking.Result());
+  std::erase_if(_sentTiles, [&](const auto& sent) { return sent.first == key; });
+  if (_sentTiles.size() == MOST_SENT_TILES) _sentTiles.erase(_sentTiles.begin());
+  _sentTiles.emplace_back(key, heights);
+  co_yield Heights(heights);
+}
+
+Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const Patience> patience) {
   const int loadNumber = _loadNumber;
   _pendingTiles.insert(ToText(tile));
-  const auto loading =
-      AsTask(_facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(tile)));
-  co_yield loading.Run();
+  const auto sent = std::ranges::find(_sentTiles, KeyOf(tile), &std::pair<std::string, Heights>::first);
+  Heights heights = sent == _sentTiles.end() ? nullptr : sent->second;
+  const auto loading = AsTask(Fetch(tile));
+  RunCoroutine(loading, *this);
+  while (!loading.IsCompleted() && !(heights && patience->IsOver())) co_yield NextFrame{};
   if (loading.IsFaulted())
     Log().LogErrorFormat("Get tile data request failed with message: {0}", MessageOf(loading.Exception()));
+  else if (loading.IsCompleted())
+    heights = loading.Result();
   const bool isOrigin = tile == _originTile;
   while (loadNumber == _loadNumber && !isOrigin && _pendingTiles.contains(ToText(_originTile))) co_yield NextFrame{};
   if (loadNumber != _loadNumber) co_return;
   _pendingTiles.erase(ToText(tile));
-  if (loading.IsFaulted()) co_return;
+  if (!heights) co_return;
   // Without the origin's tile, nobody knows how high another one lies in the scene.
-  if (loading.Result().Heights.empty())
+  if (heights->Heights.empty())
     _emptyTiles.insert(ToText(tile));
   else if (isOrigin || FindTile(_originTile))
-    AddTile(tile, loading.Result());
+    AddTile(tile, heights);
 }
 
-void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
+void LandscapeProvider::AddTile(const TileId& tile, Heights sent) {
+  const EllipsoidData& data = *sent;
   constexpr float OVERLAP = 0.01f;  // metres; rounding leaves no gaps between neighbours
   const auto [side, stretch] = Extent(tile);
   const float size = side + OVERLAP, cell = size / static_cast<float>(data.Columns - 1);
@@ -184,7 +212,7 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidData data) {
   surface.SetHeights(std::move(heights), data.Columns);
   if (_isElevated) surface.ElevateMesh();
   if (_gridMode != SurfaceGridMode::None) surface.ChangeSurfaceGridMode(_gridMode);
-  _loadedTiles.push_back({tile, std::move(data), &surface});
+  _loadedTiles.push_back({tile, std::move(sent), &surface});
 }
 
 const LandscapeProvider::Tile* LandscapeProvider::FindTile(const TileId& tile) const {
@@ -196,7 +224,7 @@ const LandscapeProvider::Tile* LandscapeProvider::FindTile(const TileId& tile) c
 std::optional<float> LandscapeProvider::GetEllipsoidalHeight(const GeoCoordinate& coordinate) const {
   const Tile* tile = FindTile(TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL));
   if (!tile) return std::nullopt;
-  return HeightIn(tile->Data, tile->Id, coordinate);
+  return HeightIn(*tile->Data, tile->Id, coordinate);
 }
 
 void LandscapeProvider::ElevateMesh() {

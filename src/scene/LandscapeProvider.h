@@ -8,6 +8,7 @@
 #include "ILandscapeApiFacade.h"
 #include "ILog.h"
 #include "IUserLocationManager.h"
+#include "Patience.h"
 #include "Surface.h"
 #include "TileId.h"
 
@@ -23,8 +24,9 @@ class LandscapeProvider : public Component, public ISurface {
                   SceneObject& root, SceneObject& ellipsoidRoot);
 
   // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether
-  // that ground came.
-  RoutineOf<bool> InitialLoad(std::string companySlug, GeoCoordinate initialLocation);
+  // that ground came. Tiles that don't come are taken from those that the same source has sent before.
+  RoutineOf<bool> InitialLoad(std::string companySlug, GeoCoordinate initialLocation,
+                              std::shared_ptr<const Patience> patience);
   // Asks for missing tiles when the user has come to another one, and from time to time for those that failed.
   void CheckLoadNeeded();
   // Whether none of the tiles about the user is missing.
@@ -55,17 +57,20 @@ class LandscapeProvider : public Component, public ISurface {
   bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const override;
 
  private:
+  using Heights = std::shared_ptr<const EllipsoidData>;
   struct Tile {
     TileId Id;
-    EllipsoidData Data;
+    Heights Data;
     Ref<Surface> Landscape;
   };
 
   void Reset();
   std::vector<TileId> GetTilesInRadius() const;
-  Routine LoadTiles(std::vector<TileId> tiles);
-  Routine LoadLandscape(TileId tile);
-  void AddTile(const TileId& tile, EllipsoidData data);
+  Routine LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const Patience> patience);
+  Routine LoadLandscape(TileId tile, std::shared_ptr<const Patience> patience);
+  RoutineOf<Heights> Fetch(TileId tile);
+  std::string KeyOf(const TileId& tile) const;  // with the source
+  void AddTile(const TileId& tile, Heights sent);
   const Surface* FindNearest(const Vector3& worldPoint) const;  // no other can hold the point
   const Tile* FindTile(const TileId& tile) const;
   static ILog& Log();
@@ -74,7 +79,8 @@ class LandscapeProvider : public Component, public ISurface {
   Ref<IUserLocationManager> _userLocationManager;
   Ref<SceneObject> _root, _ellipsoidRoot, _surfaceContainer;
   SurfaceMaterials _materials;
-  std::vector<Tile> _loadedTiles;  // as they came
+  std::vector<Tile> _loadedTiles;                           // as they came
+  std::vector<std::pair<std::string, Heights>> _sentTiles;  // by their keys, the newest at the end
   std::set<std::string> _pendingTiles;
   std::set<std::string> _emptyTiles;  // whose terrain nobody knows
   double _askedAt = 0;                // monotonic seconds

@@ -87,6 +87,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWith(PlacemarkLoader& loader, const Place
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
     built->Extent = LevelExtent(built->Placemark(), root);
     built->PlacesWithoutTerrain = CountWithoutTerrain(*built);
+    built->EllipsoidHeight = _sceneManager->EllipsoidAboveTrueGround();
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
     ApplyDisplay(*built);
     return built;
@@ -114,10 +115,21 @@ void PlacemarkBuilder::ShowInRenderMode(const PlacemarkRef& placemark) const {
 }
 
 bool PlacemarkBuilder::StandsRightly(const PlacemarkRef& placemark) const {
-  if (!placemark.PlacemarkContainer) return false;
+  if (!placemark.PlacemarkContainer || IsHeightOutOfDate(placemark)) return false;
   if (placemark.PlacesWithoutTerrain == 0) return true;
   // Of what has an absolute height, nobody could tell how deep it lies.
   return !placemark.IsAbsoluteElevation && placemark.PlacesWithoutTerrain == CountWithoutTerrain(placemark);
+}
+
+bool PlacemarkBuilder::IsHeightOutOfDate(const PlacemarkRef& placemark) const {
+  return placemark.PlacemarkViewModel->AltitudeMode == AltitudeMode::Absolute &&
+         !IsSameHeight(placemark.EllipsoidHeight, _sceneManager->EllipsoidAboveTrueGround());
+}
+
+// With less, all gas mains would be built anew every few seconds while a receiver sets heights right.
+bool PlacemarkBuilder::IsSameHeight(float one, float other) {
+  constexpr float MOST_CHANGE = 0.2f;  // metres
+  return std::abs(one - other) <= MOST_CHANGE;
 }
 
 // Of a line or an area about so many corners are asked, as a shore has thousands.

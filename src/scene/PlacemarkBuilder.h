@@ -22,8 +22,11 @@ class PlacemarkBuilder {
   // What cannot be built as its record says gets a stand-in, in red if it is to be marked. None when that fails, too.
   // The parts of a record of several geometries share a container.
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart, bool marksStandIns) const;
-  // Whether it was built on the terrain that there is now: by that its depth is judged.
+  // Whether it was built on the terrain that there is now, and as high above it: by that its depth is judged.
   bool StandsRightly(const PlacemarkRef& placemark) const;
+  bool IsHeightOutOfDate(const PlacemarkRef& placemark) const;
+  // Of the ellipsoid, in metres: nobody would see another depth.
+  static bool IsSameHeight(float one, float other);
   // In the present one, if that is meant for it.
   void ShowInRenderMode(const PlacemarkRef& placemark) const;
 

@@ -41,7 +41,7 @@ PlacemarkPtr WithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundin
 }
 
 struct Prepared {
-  PlacemarksLoadingManager::Placemarks Records;
+  std::unordered_map<Guid, PlacemarksLoadingManager::Placemarks> Records;  // by layer
   std::vector<std::string> MultiGeometryIds, LeftOut;
 };
 
@@ -123,12 +123,16 @@ ILog& Log() {
   return *log;
 }
 
-// On any thread.
-Prepared Prepare(const PlacemarksLoadingManager::Placemarks& records, const GeoCoordinate& location) {
-  const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(location, CLIPPING_HALF_SIDE);
+// An answer's records as their parts within reach. What it leaves out that is not whole is kept as it was known. On any
+// thread.
+Prepared Prepare(const PlacemarksLoadingManager::Placemarks& answer, const PlacemarksLoadingManager::Placemarks& known,
+                 const GeoCoordinate& centre) {
+  const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
   Prepared prepared;
-  PlacemarksLoadingManager::Placemarks& parts = prepared.Records;
-  for (const PlacemarkPtr& record : records) {
+  std::unordered_set<std::string> answered;
+  for (const PlacemarkPtr& record : answer) {
+    if (!known.empty()) answered.insert(record->UniqueId());
+    PlacemarksLoadingManager::Placemarks& parts = prepared.Records[record->SceneLayer];
     try {
       if (record->IsShapeless()) {
         Log().LogWarningFormat("Placemark {0} has no geometry and is left out.", record->UniqueId());
@@ -145,7 +149,8 @@ Prepared Prepare(const PlacemarksLoadingManager::Placemarks& records, const GeoC
       prepared.LeftOut.push_back(record->UniqueId());
     }
   }
-  SortByDistance(parts, location);
+  for (const PlacemarkPtr& record : known)
+    if (!answered.contains(record->UniqueId())) prepared.Records[record->SceneLayer].push_back(record);
   return prepared;
 }
 
@@ -162,99 +167,133 @@ int PlacemarksLoadingManager::GetRequestRadiusMeters() const { return IsSmallSit
 float PlacemarksLoadingManager::GetPreloadRadiusMeters() const { return IsSmallSite() ? 30 : 45; }
 
 bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
-  return GpsUtils::GetDistance(_loadCenter, location) > double(GetPreloadRadiusMeters());
+  return GpsUtils::GetDistance(_centre, location) > double(GetPreloadRadiusMeters());
 }
 
-bool PlacemarksLoadingManager::StartsAnew(const std::string& team, const GeoCoordinate& location) const {
-  return NeedLoad(location) || team != _loadTeam;
-}
-
-GeoCoordinate PlacemarksLoadingManager::CentreFor(const std::string& companySlug, const std::string& teamSlug,
-                                                  const GeoCoordinate& location) const {
-  return StartsAnew(TeamOf(companySlug, teamSlug), location) ? location : _loadCenter;
-}
-
-RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPlacemarks(
-    std::string companySlug, std::string teamSlug, GeoCoordinate location, std::vector<Guid> layers, bool isQuiet) {
-  const int loadNumber = ++_loadNumber;
+SceneLoad PlacemarksLoadingManager::Begin(const std::string& companySlug, const std::string& teamSlug,
+                                          const GeoCoordinate& location) {
   const std::string team = TeamOf(companySlug, teamSlug);
-  const bool startsAnew = StartsAnew(team, location);
-  const GeoCoordinate centre = startsAnew ? location : _loadCenter;
-  Placemarks result;
-  std::vector<Guid> missing;
+  if (team != _team) _known.clear();
+  if (team != _team || NeedLoad(location)) _centre = location;
+  _team = team;
+  return {++_newestLoad, companySlug, teamSlug, _centre, nullptr};
+}
+
+// ---- what is known ----
+
+bool PlacemarksLoadingManager::IsKnown(const Guid& layer) const {
+  const auto known = _known.find(layer);
+  return known != _known.end() && known->second.Centre == _centre && known->second.ReadBy > known->second.DoubtedAt;
+}
+
+bool PlacemarksLoadingManager::IsKnownAround(const Guid& layer, const GeoCoordinate& place) const {
+  const auto known = _known.find(layer);
+  return known != _known.end() && known->second.Centre &&
+         GpsUtils::GetDistance(*known->second.Centre, place) + double(GetPreloadRadiusMeters()) <=
+             GetRequestRadiusMeters();
+}
+
+void PlacemarksLoadingManager::Put(const PlacemarkPtr& record) {
+  Remove(*record);
+  _known[record->SceneLayer].Records.push_back(record);
+}
+
+void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) {
+  const std::string id = record.UniqueId();
+  std::erase_if(_known[record.SceneLayer].Records, [&](const PlacemarkPtr& part) { return part->UniqueId() == id; });
+  _changes[id] = _newestLoad;
+  Doubt(record.SceneLayer);
+}
+
+void PlacemarksLoadingManager::Doubt(const Guid& layer) { _known[layer].DoubtedAt = _newestLoad; }
+
+bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
+  if (_changes.empty()) return false;  // as for nearly everyone
+  const auto changed = _changes.find(record.UniqueId());
+  return changed != _changes.end() && changed->second >= loadNumber;
+}
+
+void PlacemarksLoadingManager::Keep(const SceneLoad& load, const Guid& layer, Placemarks records, bool isWhole) {
+  Known& known = _known[layer];
+  if (load.Number < known.ReadBy) return;
+  const auto isTheUsers = [&](const PlacemarkPtr& record) { return HasChangedSince(*record, load.Number); };
+  std::erase_if(records, isTheUsers);
+  std::ranges::copy_if(known.Records, std::back_inserter(records), isTheUsers);
+  known.Records = std::move(records);
+  known.ReadBy = load.Number;
+  if (isWhole)
+    known.Centre = load.Centre;
+  else
+    known.DoubtedAt = std::max(known.DoubtedAt, load.Number);
+}
+
+// ---- reading ----
+
+RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPlacemarks(SceneLoad load,
+                                                                                        std::vector<Guid> layers,
+                                                                                        bool isQuiet) {
+  std::vector<Guid> doubtful;
+  std::ranges::copy_if(layers, std::back_inserter(doubtful), [&](const Guid& layer) { return !IsKnown(layer); });
+  if (!doubtful.empty()) {
+    const Routine reading = Read(load, doubtful, isQuiet);
+    co_yield reading;
+  }
+  const auto finding = AsTask(GetKnownPlacemarks(load, layers));
+  co_yield finding.Run();
+  co_yield finding.Result();
+}
+
+RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetKnownPlacemarks(
+    SceneLoad load, std::vector<Guid> layers) const {
+  Placemarks records, elsewhere;
   for (const Guid& layer : layers) {
-    const auto cached = _cache.find(layer);
-    if (startsAnew || cached == _cache.end())
-      missing.push_back(layer);
-    else
-      result.insert(result.end(), cached->second.begin(), cached->second.end());
+    const auto known = _known.find(layer);
+    if (known == _known.end()) continue;
+    Placemarks& all = known->second.Centre == load.Centre ? records : elsewhere;
+    all.insert(all.end(), known->second.Records.begin(), known->second.Records.end());
   }
-  const auto searching = AsTask(Search(companySlug, teamSlug, centre, missing, isQuiet));
+  const auto sorting = RunJob([records, elsewhere, centre = load.Centre]() mutable {
+    const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
+    std::ranges::copy_if(elsewhere, std::back_inserter(records),
+                         [&](const PlacemarkPtr& record) { return ReachesInto(*record, box); });
+    SortByDistance(records, centre);
+    return std::move(records);
+  });
+  co_yield Operation(sorting);
+  co_yield sorting->Result();
+}
+
+Routine PlacemarksLoadingManager::Read(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
+  const auto searching = AsTask(Search(load, layers, isQuiet));
   co_yield searching.Run();
-  const Found found = searching.Result();
+  const PlacemarksSearchResultPtr answer = searching.Result();
+  _symbolsCache.AddSymbols(answer->Symbols);
+  const bool isWhole = answer->Status == PlacemarksSearchStatus::Success;  // else some of their sources were away
+  Placemarks known;
+  for (const Guid& layer : layers)
+    if (!isWhole) known.insert(known.end(), _known[layer].Records.begin(), _known[layer].Records.end());
   // An outline may cross the square thousands of times: that takes longer than a frame.
-  const auto preparing = RunJob([records = found.Records, location] { return Prepare(records, location); });
+  const auto preparing =
+      RunJob([answer, known, centre = load.Centre] { return Prepare(answer->PlacemarkBaseDataList, known, centre); });
   co_yield Operation(preparing);
-  const Prepared prepared = preparing->Result();
+  Prepared prepared = preparing->Result();
   TellLeftOut(prepared.LeftOut);
-  const Placemarks& fetched = prepared.Records;
   _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
-
-  if (startsAnew && loadNumber > _centreLoadNumber) {
-    _centreLoadNumber = loadNumber;
-    if (centre != _loadCenter || team != _loadTeam) _cache.clear();
-    _loadCenter = centre;
-    _loadTeam = team;
-  }
-  if (found.IsWhole && centre == _loadCenter && team == _loadTeam) {
-    std::unordered_map<Guid, Placemarks> byLayer;
-    for (const Guid& layer : missing) byLayer[layer];  // also those without any
-    for (const PlacemarkPtr& placemark : fetched) byLayer[placemark->SceneLayer].push_back(placemark);
-    for (auto& [layer, placemarks] : byLayer)
-      if (_invalidations[layer] < loadNumber) _cache.insert_or_assign(layer, std::move(placemarks));
-  }
-  result.insert(result.end(), fetched.begin(), fetched.end());
-  co_yield std::move(result);
+  if (TeamOf(load.CompanySlug, load.TeamSlug) != _team) co_return;  // its answer is nobody's business any more
+  for (const Guid& layer : layers) Keep(load, layer, std::move(prepared.Records[layer]), isWhole);
 }
 
-void PlacemarksLoadingManager::InvalidateCacheForLayer(const Guid& layer) {
-  _cache.erase(layer);
-  _invalidations[layer] = _loadNumber;
-}
-
-RoutineOf<PlacemarksLoadingManager::Found> PlacemarksLoadingManager::Search(std::string companySlug,
-                                                                            std::string teamSlug, GeoCoordinate centre,
-                                                                            std::vector<Guid> layers, bool isQuiet) {
-  if (layers.empty()) {
-    co_yield Found();
-    co_return;
-  }
+RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::Search(SceneLoad load, std::vector<Guid> layers,
+                                                                      bool isQuiet) {
   PlacemarkSearchInRadiusRequest search;
-  search.Latitude = centre.Latitude;
-  search.Longitude = centre.Longitude;
+  search.Latitude = load.Centre.Latitude;
+  search.Longitude = load.Centre.Longitude;
   search.RadiusInMeters = GetRequestRadiusMeters();
   search.Layers = std::move(layers);
   search.Size = PlacemarkSize::Base;
   search.IncludeSymbols = true;
-  auto request = _companiesApiClient.GetPlacemarksInRadiusDelayed(companySlug, teamSlug, search);
-  const auto searching = AsTask(isQuiet ? std::move(request) : SearchAndTell(std::move(request)));
-  co_yield searching.Run();
-  const PlacemarksSearchResultPtr answer = searching.Result();
-  _symbolsCache.AddSymbols(answer->Symbols);
-  Found found{answer->PlacemarkBaseDataList, answer->Status == PlacemarksSearchStatus::Success};
-  co_yield std::move(found);
-}
-
-PlacemarksLoadingManager::Placemarks PlacemarksLoadingManager::FindLeftOut(const Placemarks& standing,
-                                                                           const Placemarks& answer,
-                                                                           const GeoCoordinate& location) {
-  std::unordered_set<std::string> answered;
-  for (const PlacemarkPtr& record : answer) answered.insert(record->UniqueId());
-  const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(location, CLIPPING_HALF_SIDE);
-  Placemarks leftOut;
-  for (const PlacemarkPtr& record : standing)
-    if (!answered.contains(record->UniqueId()) && ReachesInto(*record, box)) leftOut.push_back(record);
-  return leftOut;
+  auto request = _companiesApiClient.GetPlacemarksInRadiusDelayed(load.CompanySlug, load.TeamSlug, search);
+  return isQuiet ? std::move(request) : SearchAndTell(std::move(request));
 }
 
 bool PlacemarksLoadingManager::IsSymbolExists(const std::string& gisSymbol) const {

@@ -23,7 +23,6 @@ namespace {
 
 constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
 constexpr double AUTO_LOAD_SECONDS = 1;
-constexpr double MOST_SECONDS_FOR_TAGS = 10;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
 // The user may have chosen others since the load began.
@@ -80,39 +79,37 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   // At once, not when its terrain is there: until then the user's place would be wrong for all who ask or correct it.
   BeginAt(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
           request.InitialUserRotationAngles);
-  _placemarksManager->ExpectLoad(request.CompanySlug, request.TeamSlug, request.StartLocation);
+  const SceneLoad load = _load =
+      _placemarksManager->BeginLoad(request.CompanySlug, request.TeamSlug, request.StartLocation);
 
-  const auto ground = AsTask(LoadGround(request.CompanySlug, request.StartLocation));
+  const auto ground = AsTask(LoadGround(load, request.StartLocation));
   co_yield ground.Run();
   const bool hasTerrain = ground.Result();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
-  const auto rendering = AsTask(_placemarksManager->RenderPlacemarks(
-      request.CompanySlug, request.TeamSlug, request.StartLocation, request.StartLocation, LayersNow(request)));
-  co_yield rendering.Run();
-  if (rendering.IsFaulted()) TellFailure(rendering.Exception());
+  const auto showing = AsTask(ShowPlacemarks(load, LayersNow(request)));
+  co_yield showing.Run();
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
   // The scene can be used before its tags and models have come, which may take minutes: until a load has ended, nothing
   // corrects the user's place.
-  LoadTags(request.CompanySlug, request.TeamSlug, request.StartLocation);
-  const double latest = CurrentClock().MonotonicSeconds() + MOST_SECONDS_FOR_TAGS;
-  while (_areTagsOnTheWay && CurrentClock().MonotonicSeconds() < latest) co_yield NextFrame{};
+  LoadTags(load);
+  while (_areTagsOnTheWay && !load.Patience->IsOver()) co_yield NextFrame{};
   overlay = nullptr;
-  _bimModelsLoader->LoadModelsAsync(request.CompanySlug, request.TeamSlug, request.StartLocation, LayersNow(request));
+  _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, LayersNow(request));
   _isClearScene = false;
   WatchUser();
-  co_yield hasTerrain && !rendering.IsFaulted() && _placemarksManager->IsWhole();
+  co_yield hasTerrain&& showing.Result();
 }
 
-RoutineOf<bool> SceneManager::LoadGround(std::string companySlug, GeoCoordinate location) {
+RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location) {
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
-  const auto terrain = AsTask(GetLandscapeProvider().InitialLoad(companySlug, location));
+  const auto terrain = AsTask(GetLandscapeProvider().InitialLoad(load.CompanySlug, location, load.Patience));
   co_yield terrain.Run();
   if (terrain.IsFaulted()) TellFailure(terrain.Exception());
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
 
-  const auto measuring = AsTask(FindEllipsoidalHeight(companySlug, location));
+  const auto measuring = AsTask(FindEllipsoidalHeight(load, location));
   co_yield measuring.Run();
   if (!measuring.Result()) {
     _log->LogWarning("Elevation can't be detected, 0 will be used");
@@ -126,10 +123,23 @@ RoutineOf<bool> SceneManager::LoadGround(std::string companySlug, GeoCoordinate 
   co_yield !terrain.IsFaulted() && terrain.Result();
 }
 
-void SceneManager::LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
+RoutineOf<bool> SceneManager::ShowPlacemarks(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
+  _heightOfEllipsoid = EllipsoidAboveTrueGround();
+  _judgedAt = CurrentClock().MonotonicSeconds();
+  auto rendering = AsTask(_placemarksManager->RenderPlacemarks(load, GetOrigin(), std::move(layers), isQuiet));
+  rendering.ContinueWith([this](const Task<>& task) {
+    if (task.IsFaulted()) TellFailure(task.Exception());
+  });
+  _showingPlacemarks.Stop();
+  _showingPlacemarks = RunCoroutine(rendering, *_placemarksManager);
+  while (!rendering.IsCompleted() && !_placemarksManager->IsServedByKnown(load)) co_yield NextFrame{};
+  co_yield rendering.IsCompleted() && !rendering.IsFaulted() && _placemarksManager->IsWhole();
+}
+
+void SceneManager::LoadTags(const SceneLoad& load) {
   _loadingTags.Stop();
   _areTagsOnTheWay = true;
-  _loadingTags = StartRoutine(AskForTags(std::move(companySlug), std::move(teamSlug), location));
+  _loadingTags = StartRoutine(AskForTags(load));
 }
 
 void SceneManager::ReadTagsAgain() {
@@ -140,15 +150,14 @@ void SceneManager::ReadTagsAgain() {
 Routine SceneManager::ReadTagsUntilSettled() {
   for (const double pause : PAUSES_AFTER_DOUBT_SECONDS) {
     if (pause > 0) co_yield Seconds{pause};
-    const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-    if (!_isClearScene) LoadTags(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
+    if (!_isClearScene) LoadTags(_load);
   }
 }
 
-Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, GeoCoordinate location) {
+Routine SceneManager::AskForTags(SceneLoad load) {
   RetryPause pause;
   while (true) {
-    const auto loading = AsTask(_tags->Load(companySlug, teamSlug, location, GetOrigin()));
+    const auto loading = AsTask(_tags->Load(load, GetOrigin()));
     co_yield loading.Run();
     _areTagsOnTheWay = false;
     if (!loading.IsFaulted()) co_return;
@@ -157,18 +166,22 @@ Routine SceneManager::AskForTags(std::string companySlug, std::string teamSlug, 
   }
 }
 
-RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate) {
+RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(SceneLoad load, GeoCoordinate coordinate) {
   const auto asking = AsTask(LandscapeApi()->GetEllipsoidalHeightAtPoint(
-      companySlug, coordinate, GetLandscapeProvider().CustomElevationProvider));
-  co_yield asking.Run();
-  if (asking.IsFaulted()) TellFailure(asking.Exception());
-  const std::optional<float> height =
-      asking.IsFaulted() ? GetLandscapeProvider().GetEllipsoidalHeight(coordinate) : asking.Result();
-  co_yield height;
+      load.CompanySlug, coordinate, GetLandscapeProvider().CustomElevationProvider));
+  RunCoroutine(asking, *this);
+  std::optional<float> height = GetLandscapeProvider().GetEllipsoidalHeight(coordinate);
+  while (!asking.IsCompleted() && !(height && load.Patience->IsOver())) co_yield NextFrame{};
+  if (asking.IsFaulted())
+    TellFailure(asking.Exception());
+  else if (asking.IsCompleted())
+    height = asking.Result();
+  co_yield std::optional<float>(height);
 }
 
 void SceneManager::CleanScene() {
   try {
+    _showingPlacemarks.Stop();
     _placemarksManager->DestroyAllPlacemarks();
     _tags->Clear();
     _bimModelsLoader->ClearAllModels();
@@ -195,14 +208,28 @@ void SceneManager::CheckAutoLoad() {
   const bool needsPlacemarks = (!_hadWholeTerrain && GetLandscapeProvider().IsWhole()) ||
                                _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
   const bool needsHeight = !_isGroundHeightKnown && CurrentPhone().System->IsNetworkReachable();
-  if (!needsPlacemarks && !needsHeight) return;
+  if (!needsPlacemarks && !needsHeight && !AreHeightsOutOfDate()) return;
   CancelTimer(AUTO_LOAD_TIMER);
-  StartRoutine(LoadWhatIsMissing(needsPlacemarks));
+  StartRoutine(needsPlacemarks || needsHeight ? LoadWhatIsMissing(needsPlacemarks) : JudgeAnew());
+}
+
+bool SceneManager::AreHeightsOutOfDate() const {
+  constexpr double SECONDS_BETWEEN_ROUNDS = 10;
+  return CurrentClock().MonotonicSeconds() - _judgedAt >= SECONDS_BETWEEN_ROUNDS &&
+         !PlacemarkBuilder::IsSameHeight(_heightOfEllipsoid, EllipsoidAboveTrueGround());
+}
+
+Routine SceneManager::JudgeAnew() {
+  const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const SceneLoad load = _placemarksManager->BeginLoad(_load.CompanySlug, _load.TeamSlug, _load.Centre);
+  const auto showing = AsTask(ShowPlacemarks(load, layers, true));
+  co_yield showing.Run();
+  WatchUser();
 }
 
 Routine SceneManager::LoadWhatIsMissing(bool needsPlacemarks) {
   if (!_isGroundHeightKnown) {
-    const auto finding = AsTask(FindEllipsoidalHeight(ExecutionContext::Instance().ActiveCompany()->Slug, GetOrigin()));
+    const auto finding = AsTask(FindEllipsoidalHeight(_load, GetOrigin()));
     co_yield finding.Run();
     if (const std::optional<float> height = finding.Result()) {
       _isGroundHeightKnown = true;
@@ -220,14 +247,12 @@ Routine SceneManager::Preload() {
   _log->LogInfo("Scene preload start");
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  const GeoCoordinate user = _userLocationManager->GetUserLocation();
+  _load = _placemarksManager->BeginLoad(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
   _hadWholeTerrain = GetLandscapeProvider().IsWhole();
-  const auto rendering =
-      AsTask(_placemarksManager->RenderPlacemarks(company->Slug, company->TeamSlug, user, GetOrigin(), layers));
-  co_yield rendering.Run();
-  if (rendering.IsFaulted()) TellFailure(rendering.Exception());
-  LoadTags(company->Slug, company->TeamSlug, user);
-  _bimModelsLoader->LoadModelsAsync(company->Slug, company->TeamSlug, user, layers);
+  const auto showing = AsTask(ShowPlacemarks(_load, layers));
+  co_yield showing.Run();
+  LoadTags(_load);
+  _bimModelsLoader->LoadModelsAsync(_load.CompanySlug, _load.TeamSlug, _load.Centre, layers);
   WatchUser();
   _log->LogInfo("Scene preload end");
 }

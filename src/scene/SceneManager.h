@@ -67,25 +67,31 @@ class SceneManager : public SceneFrame, public ISceneManager {
   RoutineOf<bool> LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
   void TellFailure(const std::exception_ptr& failure);
   // The terrain, and how high it lies; false without the terrain.
-  RoutineOf<bool> LoadGround(std::string companySlug, GeoCoordinate location);
+  RoutineOf<bool> LoadGround(SceneLoad load, GeoCoordinate location);
   // Metres of the ground above the ellipsoid, by the service, else by the terrain; none when nobody knows.
-  RoutineOf<std::optional<float>> FindEllipsoidalHeight(std::string companySlug, GeoCoordinate coordinate);
+  RoutineOf<std::optional<float>> FindEllipsoidalHeight(SceneLoad load, GeoCoordinate coordinate);
+  // Yields whether all of them stand. Where just what is known does, the search goes on until the next load.
+  RoutineOf<bool> ShowPlacemarks(SceneLoad load, std::vector<Guid> layers, bool isQuiet = false);
+  // Whether heights have been set right by decimetres since the placemarks were built.
+  bool AreHeightsOutOfDate() const;
 
   void WatchUser();
   void CheckAutoLoad();
   Routine LoadWhatIsMissing(bool needsPlacemarks);
   Routine Preload();
+  Routine JudgeAnew();  // how deep things are, and what is hidden underground
   // Again after a while if it fails, until the next load.
-  void LoadTags(std::string companySlug, std::string teamSlug, GeoCoordinate location);
+  void LoadTags(const SceneLoad& load);
   Routine ReadTagsUntilSettled();
-  Routine AskForTags(std::string companySlug, std::string teamSlug, GeoCoordinate location);
+  Routine AskForTags(SceneLoad load);
 
   Ref<PlacemarksManager> _placemarksManager;
   Ref<SceneTags> _tags;
   Ref<class BimModelsLoader> _bimModelsLoader;
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
-  RoutineHandle _loadingTags, _settlingTags;
+  SceneLoad _load;  // the newest one of all round the user
+  RoutineHandle _showingPlacemarks, _loadingTags, _settlingTags;
   bool _areTagsOnTheWay = false;  // asked for, and neither come nor failed yet
   SceneMode _projectionsMode = SceneMode::SmartProjections;
   ProjectionType _projectionType = ProjectionType::Dashed;
@@ -97,6 +103,8 @@ class SceneManager : public SceneFrame, public ISceneManager {
   bool _isClearScene = true;
   bool _hadWholeTerrain = false;      // when a load ended; else some that lies underground passes for standing above it
   bool _isGroundHeightKnown = false;  // else what has an absolute height stands wrong
+  float _heightOfEllipsoid = 0;       // above the true ground, when the newest placemarks began to be built,
+  double _judgedAt = 0;               // in monotonic seconds
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   LogPtr _log;
   RepeatedFailures _failures;

@@ -33,19 +33,30 @@ void SceneTags::Initialize(ISceneManager& sceneManager) {
     Icons[type] = TagPicture(type);
 }
 
-Routine SceneTags::Load(std::string companySlug, std::string teamSlug, GeoCoordinate location,
-                        GeoCoordinate originLocation) {
+Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
   const int loadNumber = ++_loadNumber;
   _changed.clear();
+  const std::string team = load.CompanySlug + "/" + load.TeamSlug;
+  if (std::exchange(_knownTeam, team) != team) _knownTags.clear();
+  const auto asking = AsTask(Client().GetTagsInRadius(load.CompanySlug, load.TeamSlug, load.Centre, RADIUS));
+  const std::shared_ptr<void> search(nullptr,
+                                     [running = RunCoroutine(asking, *this)](void*) mutable { running.Stop(); });
+  const Routine waiting = Patience::WaitFor(asking, load.Patience);
+  co_yield waiting;
+  if (_loadedTags.empty() && (!asking.IsCompleted() || asking.IsFaulted())) BuildKnown(load, originLocation);
+  while (!asking.IsCompleted()) co_yield NextFrame{};
+
+  std::vector<TagPtr> tags;
+  for (const TagViewModel& tag : asking.Result())
+    if (!_changed.contains(tag.Id)) tags.push_back(std::make_shared<TagViewModel>(tag));
+  if (loadNumber != _loadNumber) co_return;
+  std::erase_if(_knownTags, [&](const auto& known) { return !_changed.contains(known.first); });
+  for (const TagPtr& tag : tags) _knownTags[tag->Id] = tag;
   const auto before = _loadedTags;
-  const auto asking = AsTask(Client().GetTagsInRadius(companySlug, teamSlug, location, RADIUS));
-  co_yield asking.Run();
-  const std::vector<TagViewModel> tags = asking.Result();
   for (std::size_t i = 0; i < tags.size(); ++i) {
     if (loadNumber != _loadNumber) co_return;
     try {
-      if (!_changed.contains(tags[i].Id))
-        Build(std::make_shared<TagViewModel>(tags[i]), tags[i].GeoLocation.ToGeoCoordinate(), originLocation);
+      if (!_changed.contains(tags[i]->Id)) Build(tags[i], tags[i]->GeoLocation.ToGeoCoordinate(), originLocation);
     } catch (...) {
       _log->LogException(std::current_exception());
     }
@@ -54,9 +65,16 @@ Routine SceneTags::Load(std::string companySlug, std::string teamSlug, GeoCoordi
   if (loadNumber != _loadNumber) co_return;
   for (const auto& [id, tag] : before) {
     const auto now = _loadedTags.find(id);
-    if (now == _loadedTags.end() || now->second != tag) continue;
+    if (now == _loadedTags.end() || now->second != tag || _changed.contains(id)) continue;
     if (tag) Destroy(Ref<SceneObject>(&tag->Object()));
     _loadedTags.erase(now);
+  }
+}
+
+void SceneTags::BuildKnown(const SceneLoad& load, const GeoCoordinate& originLocation) {
+  for (const auto& [id, tag] : _knownTags) {
+    const GeoCoordinate place = tag->GeoLocation.ToGeoCoordinate();
+    if (GpsUtils::GetDistance(place, load.Centre) <= RADIUS) Build(tag, place, originLocation);
   }
 }
 
@@ -68,6 +86,7 @@ void SceneTags::Clear() {
 
 void SceneTags::Create(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) {
   _changed.insert(tag->Id);
+  _knownTags[tag->Id] = tag;
   Build(tag, tagLocation, originLocation);
 }
 
@@ -103,6 +122,7 @@ Ref<TagPreviewController> SceneTags::Find(const Guid& tagId) const {
 
 void SceneTags::RemoveFromScene(const Guid& tagId) {
   _changed.insert(tagId);
+  _knownTags.erase(tagId);
   const auto found = _loadedTags.find(tagId);
   if (found == _loadedTags.end())
     return WriteLog(LogKind::Error, Format("Tag with ID {0} already removed or hasn`t been added yet", tagId));
@@ -130,6 +150,7 @@ void SceneTags::Remove(const Guid& tagId) {
       RemoveFromScene(tagId);  // a load has asked for tags before the organisation knew
     } else {
       _changed.insert(tagId);
+      _knownTags.erase(tagId);
     }
     if (FindComponent<INotificationManager>())
       TellOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");

@@ -7,6 +7,7 @@
 #include "ILog.h"
 #include "ISceneManager.h"
 #include "PlainTag.h"
+#include "SceneLoad.h"
 
 namespace plom {
 
@@ -18,8 +19,9 @@ class SceneTags : public Component {
 
   void Initialize(ISceneManager& sceneManager);
 
-  // Puts the tags near the location in the place of those that stand. A failure changes nothing.
-  Routine Load(std::string companySlug, std::string teamSlug, GeoCoordinate location, GeoCoordinate originLocation);
+  // Puts the tags near the load's centre in the place of those that stand. A failure changes nothing; where none stand,
+  // those that are known serve until the answer comes.
+  Routine Load(SceneLoad load, GeoCoordinate originLocation);
   void Clear();
 
   // See ISceneTags.
@@ -33,10 +35,13 @@ class SceneTags : public Component {
 
  private:
   void Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation);
+  void BuildKnown(const SceneLoad& load, const GeoCoordinate& originLocation);
   void ApplyRenderMode(TagPreviewController& tag) const;
 
   Ref<ISceneManager> _sceneManager;
   std::map<Guid, Ref<TagPreviewController>> _loadedTags;
+  std::map<Guid, TagPtr> _knownTags;  // of the team, also while the scene is empty
+  std::string _knownTeam;
   int _loadNumber = 0;
   std::set<Guid> _changed;    // by the user, since the newest load began: its answer does not know of that
   std::string _markerShader;  // as the template has it

@@ -6,7 +6,7 @@ namespace plom {
 namespace {
 
 // On an object of its own: hidden ones are not told of a pause. One without frames counts for a second at most.
-class Patience : public Component {
+class SecondsCounter : public Component {
  public:
   void Begin(std::function<void()> callback) {
     StartTimer("second", 1, 1, [this, callback = std::move(callback)] {
@@ -23,10 +23,19 @@ class Patience : public Component {
 
 std::shared_ptr<void> CountWaiting(Component& host, std::function<void(int seconds)> callback) {
   const Ref<SceneObject> object = SceneObject::Create("Patience");
-  object->Add<Patience>().Begin([host = Ref<Component>(&host), callback = std::move(callback), seconds = 0]() mutable {
-    if (host) callback(++seconds);
-  });
+  object->Add<SecondsCounter>().Begin(
+      [host = Ref<Component>(&host), callback = std::move(callback), seconds = 0]() mutable {
+        if (host) callback(++seconds);
+      });
   return {nullptr, [object](void*) { Destroy(object); }};
+}
+
+Patience::Patience(Component& host, int seconds)
+    : _secondsLeft(std::make_shared<int>(seconds)),
+      _counting(CountWaiting(host, [left = _secondsLeft](int) { --*left; })) {}
+
+Routine Patience::WaitFor(Task<> task, std::shared_ptr<const Patience> patience) {
+  while (!task.IsCompleted() && !patience->IsOver()) co_yield NextFrame{};
 }
 
 }  // namespace plom

@@ -39,6 +39,9 @@ class ISceneFrame : public ISceneRootPose {
     return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTrueGround(point)
                                                            : HeightAboveShownGround(point);
   }
+  // Of the ellipsoid below the scene's origin. It changes as heights are set right, and with it how deep lies what has an
+  // absolute height.
+  float EllipsoidAboveTrueGround() const { return HeightAboveTrueGround(GetEllipsoidalRootContainer().Position()); }
   // Where a coordinate lies: at its altitude above the ellipsoid, without one on the ground as it is shown.
   virtual Vector3 PointOf(const GeoCoordinate& coordinate) const = 0;
   // The relief is shown for as long as anybody keeps what this returns, as while something is placed or a pit is open.

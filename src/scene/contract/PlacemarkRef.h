@@ -25,6 +25,7 @@ class PlacemarkRef {
   const Ref<plom::PlacemarkInformationHelper> PlacemarkInformationHelper;
   Bounds Extent;                 // in its root, when it was built
   int PlacesWithoutTerrain = 0;  // along it, when it was built
+  float EllipsoidHeight = 0;     // above the true ground, when it was built
   PlacemarkPtr RecordAsItCame;   // into the other one its loader may have written
 
   SceneObject& Placemark() const { return PlacemarkController->Object(); }

@@ -110,6 +110,7 @@ TEST_F(SlopeTest, WithoutTerrainTheGroundLiesAtTheUsersFeetAndLaterWhereItIs) {
     Server.Fail({.Path = "/tiledata/", .Status = 500});
     Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
     Scene->SetLandscapeMode(isReliefShown);
+    Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // who has sent nothing before
     EXPECT_FALSE(Load());
     Walk(30);
     EXPECT_NEAR(HeightOf("Water main"), -1, CENTIMETRE);

@@ -173,6 +173,7 @@ TEST_F(SilentNetworkTest, NobodyWaitsForTagsAndModelsToUseTheScene) {
 TEST_F(MeanwhileTest, EarlierLiftsDoNotCountWithoutTerrain) {
   ASSERT_TRUE(Load());
   Scene->LiftSceneRoot(0.5f);
+  Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // who has sent nothing before
   Server.Fail({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   Rig.RunFrames(2);

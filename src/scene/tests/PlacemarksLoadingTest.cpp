@@ -60,7 +60,7 @@ TEST_F(PlacemarksLoadingTest, RecordsComeAsTheirPartsWithinReach) {
   const auto load = [&](const GeoCoordinate& place) {
     std::vector<std::string> parts;
     for (const PlacemarkPtr& part :
-         Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks("a", "t", place, {Layer})).Result()) {
+         Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.Begin("a", "t", place), {Layer})).Result()) {
       std::string text = part->Id;
       if (part->IsPoint()) text += Format(" {0:F1}", *part->Altitude);
       std::vector<PointGeometry> points;
@@ -85,7 +85,8 @@ TEST_F(PlacemarksLoadingTest, APipeKeepsItsHeightWhereItIsCut) {
   Add("pipe", ObjectType::Line, Through<LineGeometry>({{0, 0, 46}, {238, 0}}), 44);
   Add("flat", ObjectType::Line, Through<LineGeometry>({{0, 0}, {238, 0}}), 44);
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
-  const auto parts = Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks("a", "t", Site, {Layer})).Result();
+  const auto parts =
+      Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.Begin("a", "t", Site), {Layer})).Result();
   ASSERT_EQ(parts.size(), 2u);
   EXPECT_NEAR(*parts[0]->GetLineGeometry().at(0)->Points.back().Altitude, 45, 0.01);
   EXPECT_EQ(parts[1]->GetLineGeometry().at(0)->Points.back().Altitude, 44);
@@ -93,7 +94,9 @@ TEST_F(PlacemarksLoadingTest, APipeKeepsItsHeightWhereItIsCut) {
 
 TEST_F(PlacemarksLoadingTest, NothingFromAGisThatIsAwayIsNotTakenForAnEmptyGround) {
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
-  const auto load = [&] { return Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks("a", "t", Site, {Layer})); };
+  const auto load = [&] {
+    return Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.Begin("a", "t", Site), {Layer}));
+  };
   PlacemarksSearchResult away;
   away.Status = PlacemarksSearchStatus::GisUnavailable;
   Backend.Answer(200, ToJson(away));
@@ -107,7 +110,8 @@ TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
   for (const auto& [company, team, requests] :
        {std::tuple{"a", "t", 1u}, {"a", "t", 0u}, {"a", "u", 1u}, {"b", "u", 1u}}) {
-    const auto records = Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(company, team, Site, {Layer})).Result();
+    const auto records =
+        Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.Begin(company, team, Site), {Layer})).Result();
     EXPECT_EQ(records.size(), 3u);
     EXPECT_EQ(Backend.TakeRequests().size(), requests) << company << "/" << team;
   }
@@ -118,7 +122,7 @@ TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreToldApart) {
   AppSettings::Instance().MoveToServer(Backend.Url());
   auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
   Rig.RunFrames();
-  Run(manager.RenderPlacemarks("a", "t", Site, Site, {Layer})).Wait();
+  Run(manager.RenderPlacemarks(manager.BeginLoad("a", "t", Site), Site, {Layer})).Wait();
   const auto taps = manager.GetAllPlacemasks();
   ASSERT_EQ(taps.size(), 3u);
   const Ref<SceneObject> container = taps[0]->PlacemarkContainer->Parent();
@@ -141,7 +145,7 @@ TEST_F(PlacemarksLoadingTest, WhatLeavesItsKindOpenIsNotBuiltAnewAtEachLoad) {
   Rig.RunFrames();
   const auto load = [&](double east) {
     const PointGeometry place = At({east, 0});
-    Run(manager.RenderPlacemarks("a", "t", {place.Latitude, place.Longitude}, Site, {Layer})).Wait();
+    Run(manager.RenderPlacemarks(manager.BeginLoad("a", "t", {place.Latitude, place.Longitude}), Site, {Layer})).Wait();
     return manager.GetAllPlacemasks();
   };
   const auto first = load(0), second = load(60);

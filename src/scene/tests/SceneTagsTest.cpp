@@ -99,7 +99,7 @@ TEST_F(SceneTagsTest, AResolvedTagDoesNotComeBackWithAnAnswerFromBefore) {
   const std::size_t count = Comments().size();
   Server.Fail({.Path = "/tags/" + ToText(id), .DelaySeconds = 0.5});
   Scene->RemoveTag(id);
-  Run(Scene->Tags().Load(Company->Slug, Company->TeamSlug, Site, Site));
+  Run(Scene->Tags().Load(Placemarks->BeginLoad(Company->Slug, Company->TeamSlug, Site), Site));
   ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/tags/" + ToText(id)) == 1; }));
   Rig.Wait(0.4);
   EXPECT_EQ(Comments().size(), count - 1);

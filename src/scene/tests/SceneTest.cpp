@@ -63,7 +63,9 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
   Rig.Wait(2);
   EXPECT_EQ(Rig.Logged("Scene preload start"), 1);
-  EXPECT_FALSE(before.front()->PlacemarkContainer);
+  const PlacemarkRefPtr farthest =
+      *std::ranges::min_element(before, {}, [](const PlacemarkRefPtr& one) { return one->Extent.Minimum.x; });
+  EXPECT_FALSE(farthest->PlacemarkContainer);
   EXPECT_EQ(selector.GetCurrentPlacemark(), Find("Hydrant 4"));
   EXPECT_TRUE(Find("Hydrant 4")->IsHighlighted());
   EXPECT_EQ(news, 0);

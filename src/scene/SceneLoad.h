@@ -1,0 +1,20 @@
+// One load of what lies round a place: terrain, placemarks, tags and models, all for one team and round one centre.
+#pragma once
+
+#include <string>
+
+#include "GeoCoordinate.h"
+#include "Patience.h"
+
+namespace plom {
+
+constexpr int SECONDS_BEFORE_KNOWN_SERVES = 5;  // where a newer answer does not come
+
+struct SceneLoad {
+  int Number = 0;  // newer ones have greater numbers
+  std::string CompanySlug, TeamSlug;
+  GeoCoordinate Centre;
+  std::shared_ptr<const plom::Patience> Patience;  // the user's: once it is over, what is known serves
+};
+
+}  // namespace plom

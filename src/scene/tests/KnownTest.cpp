@@ -1,0 +1,154 @@
+// Where the network ends, what is known serves until something newer has come.
+#include "GpsUtils.h"
+#include "LoaderController.h"
+#include "PlacemarkApiFacade.h"
+#include "SceneRig.h"
+
+namespace plom {
+namespace {
+
+struct KnownTest : SceneTest {
+  explicit KnownTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : SceneTest({}, holdLimitSeconds) {}
+  ~KnownTest() override { SetHttpOffline(false); }
+  // He has walked so far to the east and calibrates there.
+  bool LoadAt(float east) {
+    Eye->SetPosition({east, 0, 0});
+    const GeoCoordinate way = GpsUtils::ConvertMetersToGeodetic(0, east, 0, Site.Latitude);
+    SceneLoadRequest request = AtSite();
+    request.StartLocation = {Site.Latitude + way.Latitude, Site.Longitude + way.Longitude};
+    request.InitialUserPosition = Eye->Position();
+    Location->UpdateOriginLocation(request.StartLocation);
+    return Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result();
+  }
+  int Tags() const { return static_cast<int>(Scene->GetTagsRootContainer().ChildCount()); }
+  void ExpectStreet() const {
+    EXPECT_GT(Count(), 200u);
+    EXPECT_TRUE(Find("Sewer"));
+    const PlacemarkRefPtr main = Find("Gas main");  // by its height above the ellipsoid
+    ASSERT_TRUE(main);
+    EXPECT_TRUE(main->IsUnderground());
+    EXPECT_NEAR(Scene->HeightAboveTrueGround(main->Placemark().ToWorld(main->Extent.Centre())), -0.8f, 0.3f);
+  }
+};
+
+TEST_F(KnownTest, WithoutANetworkHeCalibratesAgainAndAllStands) {
+  ASSERT_TRUE(Load());
+  const int tags = Tags();
+  Placemarks->DeletePlacemark(*Find("Hydrant 4"));
+  const auto valve = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Manhole 5")->PlacemarkViewModel);
+  valve->Title = "As he has corrected it";
+  Placemarks->AddPlacemark(valve, Site);
+  SetHttpOffline(true);
+  for (const float east : {0.0f, 50.0f}) {
+    SCOPED_TRACE(east);
+    EXPECT_FALSE(LoadAt(east));
+    ExpectStreet();
+    EXPECT_FALSE(Find("Hydrant 4"));
+    EXPECT_TRUE(Find(valve->Title));
+    EXPECT_GT(Tags(), 0);
+    EXPECT_LE(Tags(), tags);
+  }
+  EXPECT_FALSE(Placemarks->IsMissingNear(Location->GetUserLocation()));
+  EXPECT_TRUE(Placemarks->IsMissingNear(Location->GetLocation({80, 0, 0})));
+
+  auto& layers = SingletonOf<SceneLayersManager>();
+  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {});
+  EXPECT_EQ(Count(), 0u);
+  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  Wait(2);
+  ExpectStreet();
+
+  SetHttpOffline(false);
+  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
+  EXPECT_TRUE(Find("Hydrant 4"));  // as the organisation has never heard of its end
+
+  SetHttpOffline(true);
+  const auto other = std::make_shared<CompanyViewModel>(*Company);
+  other->TeamSlug = "field";
+  Company = other;
+  Session->SetProperty("ActiveCompany", CompanyPtr(other));
+  EXPECT_FALSE(Load());
+  EXPECT_EQ(Count(), 0u);
+  EXPECT_EQ(Tags(), 0);
+}
+
+struct BarsWithoutAnswersTest : KnownTest {
+  BarsWithoutAnswersTest() : KnownTest(0.5) {}
+};
+
+TEST_F(BarsWithoutAnswersTest, FiveSecondsOfSilenceAreEnough) {
+  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Scene->Loader = Placemarks->Loader = &overlay;
+  ASSERT_TRUE(Load());
+  Server.Fail({.DelaySeconds = 300});
+  const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  RunCoroutine(loading, *Owner);
+  Wait(8);
+  EXPECT_TRUE(loading.IsCompleted());
+  EXPECT_FALSE(overlay.IsShown());
+  ExpectStreet();
+  Server.Mend();
+  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
+}
+
+TEST_F(KnownTest, OnlyTheSourceThatIsAwayIsAskedAgain) {
+  Server.CloseSource("sewer");
+  EXPECT_FALSE(Load());
+  EXPECT_TRUE(Placemarks->IsMissingNear(Site));
+  Wait(30);
+  const int before = Requested("/placemarks/inradius");
+  for (int i = 1; i <= 4; ++i) {
+    Eye->SetPosition({50.0f * static_cast<float>(i), 0, 0});
+    Wait(10);
+  }
+  EXPECT_TRUE(Find("Water main"));
+  EXPECT_LE(Requested("/placemarks/inradius") - before, 4 + 4 + 2);  // each load, the source, and that twice again
+}
+
+TEST_F(KnownTest, ACardThatHeHasReadOpensAgainInADeadSpot) {
+  auto& cards = SceneObject::Create("Cards")->Add<PlacemarkApiFacade>(Server.Url(), SessionProperties());
+  ASSERT_TRUE(Load());
+  const PlacemarkPtr record = Find("Hydrant 4")->PlacemarkViewModel;
+  const auto isRead = [&] {
+    return !Run(cards.GetPlacemark("acme", "north", record->DataSourceSlug, record->Id)).IsFaulted();
+  };
+  ASSERT_TRUE(isRead());
+  SetHttpOffline(true);
+  Eye->SetPosition({50, 0, 0});
+  Wait(5);
+  EXPECT_TRUE(isRead());
+  SetHttpOffline(false);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
+  SetHttpOffline(true);
+  EXPECT_FALSE(isRead());  // a colleague may have changed it
+}
+
+// A receiver sets right what the organisation's terrain has wrong, and the ellipsoid with it.
+TEST_F(KnownTest, WhatWasJudgedByAHeightIsJudgedAnewOnceThatHasChanged) {
+  ASSERT_TRUE(Load());
+  const int searches = Requested("/placemarks/inradius");
+  const PlacemarkRefPtr gas = Find("Gas main"), water = Find("Water main");
+  EXPECT_TRUE(gas->IsUnderground());
+  Scene->LiftEllipsoidalRoot(0.15f);
+  Wait(25);
+  EXPECT_EQ(Find("Gas main"), gas);
+  SetHttpOffline(true);
+  Scene->LiftEllipsoidalRoot(1);
+  Wait(5);
+  EXPECT_FALSE(Find("Gas main")->IsUnderground());
+  EXPECT_EQ(Find("Water main"), water);
+  EXPECT_EQ(Requested("/placemarks/inradius"), searches);
+}
+
+// Tags reach 100 m from the middle of a load, and it serves for 45.
+TEST_F(KnownTest, AllIsLoadedRoundOneCentre) {
+  ASSERT_TRUE(Load());
+  const int tags = Tags();
+  ASSERT_TRUE(LoadAt(43));
+  EXPECT_EQ(Tags(), tags);
+  EXPECT_EQ(Requested("/placemarks/inradius"), 1);
+}
+
+}  // namespace
+}  // namespace plom
