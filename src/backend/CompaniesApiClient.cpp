@@ -34,8 +34,6 @@ constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
 constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
 constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
 
-constexpr double LONGEST_SEARCH_SILENCE = 120;  // seconds
-
 RestRequest SearchRequest(const char* resource, const std::string& companySlug, const std::string& teamSlug,
                           std::string body) {
   return {.Method = "POST",
@@ -43,7 +41,6 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
           .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"slug", companySlug}, {"teamSlug", teamSlug}},
           .Body = std::move(body),
-          .LongestSilenceSeconds = LONGEST_SEARCH_SILENCE,
           .MayBeRepeated = true};
 }
 
@@ -103,15 +100,13 @@ CompaniesApiClient::CompaniesApiClient(std::string apiDomain, SessionPtr executi
       _client(std::move(apiDomain), std::move(executionContext), BackendVersion(*_log)) {}
 
 RoutineOf<std::vector<CompanyPtr>> CompaniesApiClient::GetCompanies() const {
-  return _client.Read<std::vector<CompanyPtr>>(
-      {.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}, .TimeoutSeconds = LONGEST_USER_WAIT});
+  return _client.Read<std::vector<CompanyPtr>>({.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}});
 }
 
 RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, const std::string& team) const {
   return _client.Read<CompanyPtr>({.Resource = API_COMPANY_URL,
                                    .Required = {{"slug", slug}, {"team", team}},
-                                   .Parameters = {{"companySlug", slug}, {"field", "Layers"}, {"teamSlug", team}},
-                                   .TimeoutSeconds = LONGEST_USER_WAIT});
+                                   .Parameters = {{"companySlug", slug}, {"field", "Layers"}, {"teamSlug", team}}});
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadiusDelayed(
@@ -155,8 +150,7 @@ RoutineOf<PlacemarkFullPtr> CompaniesApiClient::GetPlacemark(const std::string& 
                                          .Parameters = {{"companySlug", companySlug},
                                                         {"teamSlug", teamSlug},
                                                         {"dataSourceSlug", dataSourceSlug},
-                                                        {"placemarkId", placemarkId}},
-                                         .TimeoutSeconds = LONGEST_USER_WAIT});
+                                                        {"placemarkId", placemarkId}}});
 }
 
 Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std::string& teamSlug,
@@ -174,8 +168,7 @@ Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std
                        .Resource = API_REPORT_CREATE_URL,
                        .Required = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
-                       .Body = ToJson(body),
-                       .TimeoutSeconds = LONGEST_USER_WAIT});
+                       .Body = ToJson(body)});
 }
 
 RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {

@@ -33,9 +33,8 @@ DataCollectionApiClient::DataCollectionApiClient(std::string apiDomain, SessionP
 
 RoutineOf<std::vector<TemplatePtr>> DataCollectionApiClient::GetTemplates(const std::string& companySlug,
                                                                           const std::string& teamSlug) const {
-  return _client.Read<std::vector<TemplatePtr>>({.Resource = API_FEATURELAYER_URL,
-                                                 .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
-                                                 .TimeoutSeconds = LONGEST_USER_WAIT});
+  return _client.Read<std::vector<TemplatePtr>>(
+      {.Resource = API_FEATURELAYER_URL, .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}}});
 }
 
 RoutineOf<ValueViewModel<std::string>> DataCollectionApiClient::CreatePlacemark(const FeatureLayerAddress& layer,
@@ -50,8 +49,7 @@ RoutineOf<ValueViewModel<std::string>> DataCollectionApiClient::CreatePlacemark(
        .Resource = API_CREATE_PLACEMARK_URL,
        .Required = std::move(required),
        .Parameters = layer.Parameters(),
-       .Body = ToJson(NewPlacemarkCreateViewModel{geometry, std::move(attributes)}),
-       .TimeoutSeconds = LONGEST_USER_WAIT});
+       .Body = ToJson(NewPlacemarkCreateViewModel{geometry, std::move(attributes)})});
 }
 
 }  // namespace plom

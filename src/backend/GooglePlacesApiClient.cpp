@@ -35,7 +35,6 @@ RoutineOf<PlaceViewModel> GooglePlacesApiClient::FindPlace(const std::string& in
                                                       {"input", input},
                                                       {"inputtype", ToLowerInvariant(ToText(inputType))},
                                                       {"fields", outputFields ? NamesOf(*outputFields) : ""}},
-                                       .TimeoutSeconds = LONGEST_USER_WAIT,
                                        .IsAuthorized = false});
 }
 

@@ -29,7 +29,6 @@ RoutineOf<std::string> GoogleStreetViewApiClient::GetStreetViewImagery(double la
                                              {"heading", NumberText(heading)},
                                              {"pitch", NumberText(pitch)},
                                              {"fov", NumberText(fov)}},
-                              .LongestSilenceSeconds = LONGEST_UPLOAD_SILENCE,
                               .IsAuthorized = false});
 }
 
@@ -38,7 +37,6 @@ RoutineOf<ImageMetadataViewModel> GoogleStreetViewApiClient::GetStreetViewImager
   return _client.Read<ImageMetadataViewModel>(
       {.Resource = METADATA_URL,
        .Parameters = {{"latitude", NumberText(latitude)}, {"longitude", NumberText(longitude)}},
-       .TimeoutSeconds = LONGEST_USER_WAIT,
        .IsAuthorized = false});
 }
 

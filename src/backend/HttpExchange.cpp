@@ -73,7 +73,7 @@ std::string PathOf(const std::string& address) {
   return path == std::string::npos ? "/" : address.substr(path);
 }
 
-// What has no fixed end goes with whoever waits for it.
+// A long answer, or a film, takes the line from others.
 struct CancelledWithItsWaiter {
   const std::shared_ptr<HttpCall> Call;  // or none
   ~CancelledWithItsWaiter() {
@@ -253,17 +253,9 @@ Routine HttpExchange::SendWithRetries(Ptr exchange) {
 Routine HttpExchange::SendOnce(Ptr exchange) {
   exchange->_response = nullptr;
   exchange->SetSessionHeader();
-  const bool isEndless = exchange->_request.LongestSilenceSeconds > 0;
-  const double deadline = CurrentClock().MonotonicSeconds() + AsyncDecorator<HttpResponsePtr>::DEFAULT_TIMEOUT_SECONDS;
   const auto call = SendHttp(exchange->_request);
-  const CancelledWithItsWaiter ending{isEndless ? call : nullptr};
-  const Until isOver{[=] { return call->IsDone() || (!isEndless && CurrentClock().MonotonicSeconds() > deadline); }};
-  co_yield isOver;
-  if (!call->IsDone()) {
-    call->Cancel();
-    throw RequestFailure(ErrorReason("Async action timeout."), nullptr,
-                         exchange->MayBeStored({.MayHaveArrived = true}));
-  }
+  const CancelledWithItsWaiter ending{exchange->LeavesNothing() ? call : nullptr};
+  co_yield Operation(call);
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpEnd::Answered) exchange->_response = HttpResponsePtr(call, &response);
@@ -390,10 +382,14 @@ bool HttpExchange::IsSuccess(int status) const {
   return _dialect == Dialect::Http ? IsSuccessStatus(status) : status == 200 || status == 201 || status == 204;
 }
 
-// Records that were to be made, changed or deleted. A file that nothing names is none, and neither is a token.
+// A file that nothing names is nothing.
+bool HttpExchange::LeavesNothing() const {
+  return _request.Method == "GET" || !_request.Form.empty() || _request.MayBeRepeated;
+}
+
+// Records that were to be made, changed or deleted. A token is none.
 bool HttpExchange::MayBeStored(const HttpResponse& response) const {
-  return (response.MayHaveArrived || IsGatewaysAnswer(response.Status)) && IsAuthorized && _request.Method != "GET" &&
-         _request.Form.empty() && !_request.MayBeRepeated;
+  return (response.MayHaveArrived || IsGatewaysAnswer(response.Status)) && IsAuthorized && !LeavesNothing();
 }
 
 std::string HttpExchange::ReasonOfFailure(const HttpResponse& response) const {

@@ -94,6 +94,7 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   void SetHeader(std::string_view name, std::string value);
   bool IsSuccess(int status) const;
   bool IsUnseen(const HttpResponse& response) const;  // by the service
+  bool LeavesNothing() const;
   bool MayBeStored(const HttpResponse& response) const;
   std::string ReasonOfFailure(const HttpResponse& response) const;
   void Trace(ILog& log, std::string_view message) const;

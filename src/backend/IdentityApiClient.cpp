@@ -117,7 +117,6 @@ RoutineOf<IdentityPtr> IdentityApiClient::Post(const char* resource, std::string
                                     .Resource = resource,
                                     .Headers = SharedLinkHeader(sharedLinkToken),
                                     .Body = std::move(body),
-                                    .TimeoutSeconds = LONGEST_USER_WAIT,
                                     .IsAuthorized = false,
                                     .HasSecretAnswer = true});
 }

@@ -38,14 +38,14 @@ MediaApiClient::MediaApiClient(std::string apiDomain, SessionPtr executionContex
 
 RoutineOf<std::string> MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes,
                                                   const std::string& type, const std::string& fileContentType) const {
-  return ReadFileAddress(_client.Send({.Method = "POST",
-                                       .Resource = API_FILE_UPLOAD_URL,
-                                       .Parameters = {{"type", type}},
-                                       .Form = {{.Name = "file",
-                                                 .FileName = fileName,
-                                                 .ContentType = fileContentType,
-                                                 .Content = std::make_shared<const std::string>(std::move(fileBytes))}},
-                                       .LongestSilenceSeconds = LONGEST_UPLOAD_SILENCE}));
+  return ReadFileAddress(
+      _client.Send({.Method = "POST",
+                    .Resource = API_FILE_UPLOAD_URL,
+                    .Parameters = {{"type", type}},
+                    .Form = {{.Name = "file",
+                              .FileName = fileName,
+                              .ContentType = fileContentType,
+                              .Content = std::make_shared<const std::string>(std::move(fileBytes))}}}));
 }
 
 Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string fileName, std::string filePath,
@@ -60,7 +60,6 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string
                                                  .ContentType = mimeType,
                                                  .Content = std::make_shared<const std::string>(std::move(fileBytes)),
                                                  .FilePath = streamedFrom}},
-                                       .TimeoutSeconds = 0,
                                        .LongestSilenceSeconds = TIMEOUT_UPLOAD_VIDEO});
   return ReadFileAddress(
       HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.Session(), std::move(stop)));

@@ -26,10 +26,8 @@ PlacemarkOperationsApi::PlacemarkOperationsApi(std::string apiDomain, SessionPtr
 
 RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkOperationsApi::GetAttributesInfos(
     const FeatureLayerAddress& layer) const {
-  return _client.Read<JsonMap<AttributeInfoViewModel>>({.Resource = GET_ATTRIBUTES_INFOS_URL,
-                                                        .Required = layer.Required(),
-                                                        .Parameters = layer.Parameters(),
-                                                        .TimeoutSeconds = LONGEST_USER_WAIT});
+  return _client.Read<JsonMap<AttributeInfoViewModel>>(
+      {.Resource = GET_ATTRIBUTES_INFOS_URL, .Required = layer.Required(), .Parameters = layer.Parameters()});
 }
 
 Routine PlacemarkOperationsApi::UpdatePlacemarkAttributes(const FeatureLayerAddress& layer,
@@ -62,8 +60,7 @@ Routine PlacemarkOperationsApi::Post(const char* resource, const FeatureLayerAdd
                        .Resource = resource,
                        .Required = std::move(required),
                        .Parameters = std::move(parameters),
-                       .Body = std::move(body),
-                       .TimeoutSeconds = LONGEST_USER_WAIT});
+                       .Body = std::move(body)});
 }
 
 }  // namespace plom

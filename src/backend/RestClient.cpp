@@ -38,9 +38,7 @@ std::shared_ptr<HttpExchange> RestClient::Prepare(RestRequest request) const {
   HttpExchange::Summary summary{request.Method, request.Resource, DescribeForLog(request.Parameters)};
   const bool isAuthorized = request.IsAuthorized;
   const bool hasSecretAnswer = request.HasSecretAnswer;
-  const double timeoutSeconds = request.TimeoutSeconds.value_or(0);
   HttpRequest built = Build(std::move(request));
-  built.TimeoutSeconds = timeoutSeconds;
   built.ConnectTimeoutSeconds = 0;
   auto exchange = std::make_shared<HttpExchange>(std::move(built), _session, std::move(summary));
   exchange->IsAuthorized = isAuthorized;
@@ -63,9 +61,9 @@ HttpRequest RestClient::Build(RestRequest request) const {
   built.Body = std::move(request.Body);
   built.Form = std::move(request.Form);
   built.MayBeRepeated = request.MayBeRepeated;
+  built.TimeoutSeconds = request.TimeoutSeconds;
   built.LongestSilenceSeconds = request.LongestSilenceSeconds;
-  if (request.MaximumAnswerBytes) built.MaximumAnswerBytes = *request.MaximumAnswerBytes;
-  if (request.TimeoutSeconds) built.TimeoutSeconds = *request.TimeoutSeconds;
+  built.MaximumAnswerBytes = request.MaximumAnswerBytes;
   return built;
 }
 

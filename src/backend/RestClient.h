@@ -29,10 +29,6 @@ struct RequiredArgument {
   bool IsMissing = false;
 };
 
-// Seconds.
-inline constexpr double LONGEST_USER_WAIT = 60;  // of what the user cannot go on without
-inline constexpr double LONGEST_UPLOAD_SILENCE =
-    60;  // of a file for which he waits; it may take any time while it moves
 inline constexpr const char* JSON_IN_UTF8 = "application/json; charset=UTF-8";
 
 using RestParameters = std::vector<std::pair<std::string, std::string>>;
@@ -46,10 +42,13 @@ struct RestRequest {
   std::string Body;  // JSON
   std::string ContentType = "application/json";
   std::vector<HttpFormPart> Form;
-  std::optional<double> TimeoutSeconds;           // absent: none but the 1200 s that every routine has
-  double LongestSilenceSeconds = 0;               // as in HttpRequest; it replaces the 1200 s
-  std::optional<std::size_t> MaximumAnswerBytes;  // absent: as in HttpRequest
-  bool MayBeRepeated = false;                     // as in HttpRequest
+
+  // As in HttpRequest.
+  double TimeoutSeconds = 0;
+  double LongestSilenceSeconds = LONGEST_SILENCE;
+  std::size_t MaximumAnswerBytes = HttpRequest().MaximumAnswerBytes;
+  bool MayBeRepeated = false;
+
   bool IsAuthorized = true;
   bool HasSecretAnswer = false;  // neither log nor error messages quote it
 };
@@ -92,8 +91,7 @@ class RestClient {
     return BytesOf(Send(std::move(request)));
   }
 
-  // The same request for HttpCoroutineFactory and HttpTaskFactory, with the time-outs of HttpRequest unless it has its
-  // own.
+  // The same request for HttpCoroutineFactory and HttpTaskFactory.
   HttpRequest Build(RestRequest request) const;
 
   const SessionPtr& Session() const { return _session; }

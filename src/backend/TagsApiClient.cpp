@@ -82,8 +82,7 @@ RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug,
                                      .Resource = API_TAG_CREATE_URL,
                                      .Required = Slugs(companySlug, teamSlug),
                                      .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
-                                     .Body = BodyOf(tag),
-                                     .TimeoutSeconds = LONGEST_USER_WAIT});
+                                     .Body = BodyOf(tag)});
 }
 
 Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
@@ -92,16 +91,14 @@ Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::stri
                        .Resource = API_TAG_URL,
                        .Required = Slugs(companySlug, teamSlug),
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
-                       .Body = BodyOf(tag),
-                       .TimeoutSeconds = LONGEST_USER_WAIT});
+                       .Body = BodyOf(tag)});
 }
 
 Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const {
   return _client.Send({.Method = "DELETE",
                        .Resource = API_TAG_URL,
                        .Required = Slugs(companySlug, teamSlug),
-                       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
-                       .TimeoutSeconds = LONGEST_USER_WAIT});
+                       .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}}});
 }
 
 Routine TagsApiClient::ResolveTag(const std::string& companySlug, const std::string& teamSlug,

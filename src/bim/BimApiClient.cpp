@@ -196,7 +196,6 @@ Async<BytesPtr> BimApiClient::GetNodeResourceAsync(std::string companySlug, std:
                                                       {"teamSlug", teamSlug},
                                                       {"compositeId", compositeId},
                                                       {"resourceType", ToText(resourceType)}});
-  call.TimeoutSeconds = 0;
   return Download(_client, std::move(call), std::move(compositeId), std::move(progressTracker), std::move(stop));
 }
 
@@ -207,7 +206,6 @@ RoutineOf<BimElementDataViewModel> BimApiClient::GetElementData(const std::strin
   RestRequest call = Call(
       API_GET_ELEMENT_DATA_URL,
       {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"compositeId", compositeId}, {"elementId", elementId}});
-  call.TimeoutSeconds = LONGEST_USER_WAIT;
   return ReadElement(_client.Read<BimElementDataViewModel>(std::move(call)), elementId);
 }
 

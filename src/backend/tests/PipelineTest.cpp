@@ -15,6 +15,7 @@
 #include "MediaApiClient.h"
 #include "PlacemarkOperationsApi.h"
 #include "RestClient.h"
+#include "TagsApiClient.h"
 
 namespace plom {
 namespace {
@@ -385,9 +386,10 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
        "The request timed out."},
       {"a deletion", AsTask(PlacemarkOperationsApi(url, Session).DeletePlacemark(layer, "id")), 60,
        "The request timed out."},
-      {"searching", AsTask(CompaniesApiClient(url, Session).GetPlacemarksInRadiusDelayed("acme", "north", {})), 120,
+      {"searching", AsTask(CompaniesApiClient(url, Session).GetPlacemarksInRadiusDelayed("acme", "north", {})), 60,
        "The request timed out."},
-      {"resting", AsTask(RestClient(url, Session).Send({})), 1200, "Async action timeout."}};
+      {"tags", AsTask(TagsApiClient(url, Session).GetTagsInRadius("acme", "north", {}, 50)), 60,
+       "The request timed out."}};
   for (const auto& one : cases) RunCoroutine(one.Asking, *Host);
   for (std::size_t i = 0; i < std::size(cases); ++i) {  // until all have begun to speak
     char first = 0;
@@ -440,6 +442,25 @@ TEST_F(PipelineTimeTest, ALongFilmIsSentForAsLongAsItMoves) {
   EXPECT_EQ(MessageOf(note.Exception()), "Async coroutine is failed, reason: The request timed out.");
   ASSERT_TRUE(recording.IsDone());
   EXPECT_THROW(recording.Result(), NoAnswer);
+}
+
+TEST_F(PipelineTimeTest, ALongListComesForAsLongAsItMoves) {
+  SilentServer slow;
+  const auto companies = AsTask(CompaniesApiClient("http://" + slow.Host, Session).GetCompanies());
+  RunCoroutine(companies, *Host);
+  const int connection = slow.Accept();
+  const std::string list = R"([{"Slug":"acme"}])";
+  const std::string answer = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", list.size());
+  for (const std::string& part : {answer + list.substr(0, 4), list.substr(4, 4), list.substr(8)}) {
+    Rig.RunFrames(1, 50);
+    ASSERT_EQ(send(connection, part.data(), part.size(), 0), static_cast<ssize_t>(part.size()));
+    SettleTransfers();
+  }
+  for (int i = 0; i < 1000 && !companies.IsCompleted(); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    Rig.RunFrames(1, 0);
+  }
+  EXPECT_EQ(companies.Result().front()->Slug, "acme");
 }
 
 TEST_F(PipelineTest, CancelledTasksEndCancelled) {

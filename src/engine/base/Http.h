@@ -2,8 +2,8 @@
 //
 // Certificates are validated. On a redirect to another host all credentials are dropped; one that asks to send a body
 // there is not followed but is the answer, while forms go on. Nothing here writes a body, a header or a query to the
-// log. What may not be repeated is sent once and no more, whatever becomes of its connection. One whose other side is
-// gone ends within a minute, while slow servers keep their time.
+// log. What may not be repeated is sent once and no more, whatever becomes of its connection. A request ends after a
+// minute of silence, and may take any time while something moves.
 #pragma once
 
 #include <functional>
@@ -19,6 +19,7 @@ namespace plom {
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
+inline constexpr double LONGEST_SILENCE = 60;                             // seconds
 inline constexpr std::size_t MOST_PICTURE_BYTES = std::size_t{64} << 20;  // of an answer with a picture or terrain
 
 struct HttpFormPart {
@@ -34,11 +35,11 @@ struct HttpRequest {
   std::string Url;  // goes out as it is, but for blanks, which are encoded
   HttpHeaders Headers;
   std::string Body;
-  std::vector<HttpFormPart> Form;     // when not empty, sent as multipart/form-data instead of Body
-  bool MayBeRepeated = false;         // a second one does no harm, as of a search; so it is with each GET and HEAD
-  double TimeoutSeconds = 60;         // on the current clock; 0: none
-  double LongestSilenceSeconds = 0;   // the same while nothing moves, neither out nor in
-  double ConnectTimeoutSeconds = 20;  // the same until the server can be talked to
+  std::vector<HttpFormPart> Form;  // when not empty, sent as multipart/form-data instead of Body
+  bool MayBeRepeated = false;      // a second one does no harm, as of a search; so it is with each GET and HEAD
+  double TimeoutSeconds = 0;       // on the current clock; 0: none
+  double LongestSilenceSeconds = LONGEST_SILENCE;           // the same while nothing moves, neither out nor in
+  double ConnectTimeoutSeconds = 20;                        // the same until the server can be talked to
   std::size_t MaximumAnswerBytes = std::size_t{512} << 20;  // unpacked; a longer answer is a failure
   std::optional<HttpHeaders> RedirectHeaders;               // sent instead of Headers once a redirect is followed
 
