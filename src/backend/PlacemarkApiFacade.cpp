@@ -40,11 +40,17 @@ double HeightOf(const GeometryPtr& geometry) {
   return point ? point->Altitude.value_or(0) : 0;
 }
 
-// What the service does not know is gone.
-RoutineOf<PlacemarkFullPtr> ReadRecord(RoutineOf<PlacemarkFullPtr> asking) {
-  const auto task = AsTask(std::move(asking));
-  co_yield task.Run();
-  const PlacemarkFullPtr placemark = IsNotFound(task.Exception()) ? nullptr : task.Result();
+// What the service does not know is gone, if it knows its team: while a service is being updated, its gateway finds
+// nothing at all.
+RoutineOf<PlacemarkFullPtr> ReadRecord(RoutineOf<PlacemarkFullPtr> asking, RoutineOf<CompanyPtr> askingForTeam) {
+  const auto record = AsTask(std::move(asking));
+  co_yield record.Run();
+  if (IsNotFound(record.Exception())) {
+    const auto team = AsTask(std::move(askingForTeam));
+    co_yield team.Run();
+    if (!team.IsFaulted() || IsForbidden(team.Exception())) throw GoneFromRecord();
+  }
+  const PlacemarkFullPtr placemark = record.Result();
   if (!placemark) throw GoneFromRecord();
   co_yield placemark;
 }
@@ -90,6 +96,13 @@ struct PlacemarkApiFacade::State {
   std::unordered_map<std::string, double> InDoubt;  // since when a change is under way to that record, or unanswered
   std::vector<std::pair<std::string, TexturePtr>> Images;  // with their addresses, the last seen ones at the end
 
+  // As the organisation has it now, or GoneFromRecord.
+  RoutineOf<PlacemarkFullPtr> Read(const std::string& companySlug, const std::string& teamSlug,
+                                   const std::string& dataSourceSlug, const std::string& placemarkId) const {
+    return ReadRecord(Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId),
+                      Companies.GetCompany(companySlug, teamSlug));
+  }
+
   // The routines behind the facade's operations.
   using Ptr = std::shared_ptr<State>;
   static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, RoutineOf<PlacemarkFullPtr> reading);
@@ -129,7 +142,7 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::GetPlacemark(const std::string& 
                                                              const std::string& dataSourceSlug,
                                                              const std::string& placemarkId) const {
   return State::Get(_state, FormPlacemarkUniqueKey(companySlug, teamSlug, dataSourceSlug, placemarkId),
-                    _state->Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId));
+                    _state->Read(companySlug, teamSlug, dataSourceSlug, placemarkId));
 }
 
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReadPlacemarkAnew(const FeatureLayerAddress& layer,
@@ -147,7 +160,7 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::strin
     co_return;
   }
   state->Placemarks.erase(key);
-  const auto task = AsTask(ReadRecord(std::move(reading)));
+  const auto task = AsTask(std::move(reading));
   co_yield task.Run();
   const PlacemarkFullPtr placemark = task.Result();
   state->Store(key, placemark);
@@ -255,15 +268,14 @@ Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoP
 }
 
 Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const {
-  return State::Delete(
-      _state, KeyOf(layer, placemarkId), _state->Operations.DeletePlacemark(layer, placemarkId),
-      _state->Companies.GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
+  return State::Delete(_state, KeyOf(layer, placemarkId), _state->Operations.DeletePlacemark(layer, placemarkId),
+                       _state->Read(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
 }
 
 Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending,
                                           RoutineOf<PlacemarkFullPtr> reading) {
   state->Placemarks.erase(key);
-  const Routine deleting = RemoveUnlessGone(Change(state, key, std::move(sending)), ReadRecord(std::move(reading)));
+  const Routine deleting = RemoveUnlessGone(Change(state, key, std::move(sending)), std::move(reading));
   co_yield deleting;
 }
 

@@ -47,6 +47,11 @@ bool IsNotFound(const std::exception_ptr& failure) {
   return status == NOT_FOUND || status == GONE;
 }
 
+bool IsForbidden(const std::exception_ptr& failure) {
+  constexpr int FORBIDDEN = 403;
+  return StatusOf(failure) == FORBIDDEN;
+}
+
 Routine RemoveUnlessGone(Routine removing, Routine reading) {
   const Task<> task(std::move(removing));
   co_yield task.Run();

@@ -30,6 +30,7 @@ class GoneFromRecord : public std::runtime_error {
 bool IsGone(const std::exception_ptr& failure);
 // Of an address: for whatever reason, so that only the record itself tells whether it is gone.
 bool IsNotFound(const std::exception_ptr& failure);
+bool IsForbidden(const std::exception_ptr& failure);  // to this user, by the service
 // What somebody has removed already is removed. The reading asks for the record itself, and fails as GoneFromRecord.
 Routine RemoveUnlessGone(Routine removing, Routine reading);
 

@@ -107,18 +107,24 @@ TEST_F(PlacemarkApiFacadeTest, WhatMayStillChangeIsReadEachTime) {
 }
 
 TEST_F(PlacemarkApiFacadeTest, GoneIsOnlyWhatIsNotFoundItself) {
-  const auto answerToRecord = [this](int status) {
+  const struct {
+    const char* What;
+    int Record, Team;  // how the service answers when it is asked for them
+    bool IsGone;
+  } cases[]{{"a colleague has deleted it", 404, 200, true},
+            {"a guest asks, who may not read his team", 404, 403, true},
+            {"the gateway finds nothing", 404, 404, false},
+            {"the service has just come back", 200, 200, false},
+            {"the service has an error", 500, 200, false}};
+  for (const auto& [what, record, team, isGone] : cases) {
+    SCOPED_TRACE(what);
     Server.Answer([=](const httplib::Request& request) {
-      return ServerAnswer{request.method == "GET" ? status : 404, R"({"Id":"v1"})"};
+      const bool isOfRecord = request.path.find("/placemarks/") != std::string::npos;
+      if (request.method == "GET" && !isOfRecord) return ServerAnswer{team, "{}"};
+      return ServerAnswer{request.method == "GET" ? record : 404, R"({"Id":"v1"})"};
     });
-  };
-  answerToRecord(404);
-  EXPECT_TRUE(IsGone(Run(Facade->ReadPlacemarkAnew(Layer, "v1")).Exception()));
-  EXPECT_FALSE(Run(Facade->DeletePlacemark(Layer, "v1")).IsFaulted());
-  for (const int status : {200, 500}) {
-    answerToRecord(status);
-    EXPECT_FALSE(IsGone(Run(Facade->ReadPlacemarkAnew(Layer, "v1")).Exception()));
-    EXPECT_TRUE(Run(Facade->DeletePlacemark(Layer, "v1")).IsFaulted());
+    EXPECT_EQ(IsGone(Run(Facade->ReadPlacemarkAnew(Layer, "v1")).Exception()), isGone);
+    EXPECT_EQ(Run(Facade->DeletePlacemark(Layer, "v1")).IsFaulted(), !isGone);
   }
 }
 
