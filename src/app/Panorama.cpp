@@ -45,11 +45,11 @@ void Panorama::LoadStreetView() {
 
 Routine Panorama::ShowPictures(MaterialPtr material, double azimuth) const {
   constexpr int FACE_PIXELS = 640;
-  const auto overlay = HoldOverlay(&SingletonOf<ILoaderController>());
   const CubemapStreetViewVisualizer visualizer(
       std::make_shared<GoogleStreetViewProvider>(AppSettings::Instance().GoogleApiKey, SessionProperties()), material,
       FACE_PIXELS);
-  co_yield visualizer.CreateStreetViewVisualization(_streetViewLocation, azimuth);
+  co_yield visualizer.CreateStreetViewVisualization(_streetViewLocation, azimuth,
+                                                    HoldOverlay(&SingletonOf<ILoaderController>()));
 }
 
 void Panorama::SetUserLocation(const GeoCoordinate& newLocation) {

@@ -1,7 +1,9 @@
 #include "StreetViewPanorama.h"
 
 #include "ExpectGiven.h"
+#include "Refusal.h"
 #include "Renderer.h"
+#include "RetryPause.h"
 #include "SceneExtensions.h"
 #include "Task.h"
 
@@ -30,14 +32,21 @@ RoutineOf<std::shared_ptr<Image>> Download(RoutineOf<std::string> asking) {
 }
 
 Routine Create(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int size,
-               GeoCoordinate location, double azimuth) {
+               GeoCoordinate location, double azimuth, std::shared_ptr<void> loadingSign) {
   std::array<std::shared_ptr<Image>, SIDES.size()> pictures;
-  for (std::size_t i = 0; i < SIDES.size(); ++i) {
+  RetryPause pause;
+  for (std::size_t i = 0; i < SIDES.size();) {
     const auto loading =
         AsTask(provider->GetStreetViewImage(location, size, size, azimuth + SIDES[i].Heading, SIDES[i].Pitch,
                                             CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
     co_yield loading.Run();
-    pictures[i] = loading.Result();
+    if (loading.IsFaulted() && !IsRefused(loading.Exception())) {
+      loadingSign = nullptr;
+      co_yield pause.Wait();
+      continue;
+    }
+    pictures[i++] = loading.Result();
+    pause.Reset();
   }
   const TexturePtr cube = Texture::Cube(size);
   for (std::size_t i = 0; i < SIDES.size(); ++i) cube->SetFace(SIDES[i].Cube, *pictures[i]);
@@ -69,8 +78,9 @@ CubemapStreetViewVisualizer::CubemapStreetViewVisualizer(std::shared_ptr<const I
   ExpectGiven(_material, "cubemapStreetViewMaterial");
 }
 
-Routine CubemapStreetViewVisualizer::CreateStreetViewVisualization(GeoCoordinate location, double azimuth) const {
-  return Create(_streetViewProvider, _material, _textureSize, location, azimuth);
+Routine CubemapStreetViewVisualizer::CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
+                                                                   std::shared_ptr<void> loadingSign) const {
+  return Create(_streetViewProvider, _material, _textureSize, location, azimuth, std::move(loadingSign));
 }
 
 void PanoramicViewController::OnEveryFrame() { Object().SetPosition(MainCamera().Position()); }

@@ -40,8 +40,10 @@ class CubemapStreetViewVisualizer {
                               MaterialPtr cubemapStreetViewMaterial, int texturesSize);
 
   // Gives the material its "_Cube", whose front was taken in the direction of the azimuth. Without all pictures the
-  // material keeps what it has. The visualizer may go meanwhile.
-  Routine CreateStreetViewVisualization(GeoCoordinate location, double azimuth) const;
+  // material keeps what it has; those that get no answer are asked for again. The loading sign goes once all are there,
+  // or one is late. The visualizer may go meanwhile.
+  Routine CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
+                                        std::shared_ptr<void> loadingSign = nullptr) const;
 
  private:
   std::shared_ptr<const IStreetViewProvider> _streetViewProvider;

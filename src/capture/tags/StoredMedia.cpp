@@ -1,41 +1,49 @@
 #include "StoredMedia.h"
 
-#include "Http.h"
-#include "HttpExchange.h"
+#include "LogManager.h"
+#include "Refusal.h"
+#include "RetryPause.h"
 #include "SoundCapturer.h"
 
 namespace plom {
 namespace {
 
-// The answer, once it is there: its body may be too large to be copied between two frames.
-std::shared_ptr<HttpCall> Ask(std::string url, std::size_t maximumBytes = HttpRequest().MaximumAnswerBytes) {
+// The body may be too large to be copied between two frames.
+RoutineOf<HttpResponsePtr> Ask(std::string url, std::size_t maximumBytes = HttpRequest().MaximumAnswerBytes) {
   HttpRequest request;
   request.Url = std::move(url);
   request.MaximumAnswerBytes = maximumBytes;
-  return SendHttp(std::move(request));
-}
-
-const std::string& BodyOf(const HttpCall& call) {
-  const HttpResponse& response = call.Response();
-  if (!IsSuccessStatus(response.Status))
-    throw std::runtime_error(response.Error.empty() ? StatusText(response.Status) : response.Error);
-  return response.Body;
+  for (RetryPause pause;;) {
+    const auto call = SendHttp(request);
+    co_yield Operation(call);
+    const HttpResponse& response = call->Response();
+    if (IsSuccessStatus(response.Status)) {
+      co_yield HttpResponsePtr(call, &response);
+      co_return;
+    }
+    const auto failure = std::make_exception_ptr(
+        UnexpectedStatus(response.Error.empty() ? StatusText(response.Status) : response.Error, response.Status));
+    if (IsRefused(failure)) std::rethrow_exception(failure);
+    LogManager::GetLogger("StoredMedia")->LogException(failure);
+    co_yield pause.Wait();
+  }
 }
 
 }  // namespace
 
 RoutineOf<TexturePtr> LoadPhoto(std::string url) {
-  const auto call = Ask(std::move(url), MOST_PICTURE_BYTES);
-  co_yield Operation(call);
-  const auto decoding = RunJob([call] { return Texture::Decode(BodyOf(*call)); });
+  const auto asking = AsTask(Ask(std::move(url), MOST_PICTURE_BYTES));
+  co_yield asking.Run();
+  const auto decoding = RunJob([answer = asking.Result()] { return Texture::Decode(answer->Body); });
   co_yield Operation(decoding);
   co_yield TexturePtr(decoding->Result());
 }
 
 RoutineOf<std::shared_ptr<const SoundClip>> LoadRecording(std::string url) {
-  const auto call = Ask(std::move(url));
-  co_yield Operation(call);
-  const auto decoding = RunJob([call] { return std::make_shared<const SoundClip>(DecodeWav(BodyOf(*call))); });
+  const auto asking = AsTask(Ask(std::move(url)));
+  co_yield asking.Run();
+  const auto decoding =
+      RunJob([answer = asking.Result()] { return std::make_shared<const SoundClip>(DecodeWav(answer->Body)); });
   co_yield Operation(decoding);
   co_yield std::shared_ptr<const SoundClip>(decoding->Result());
 }

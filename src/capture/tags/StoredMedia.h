@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Each throws a plain sentence when nothing comes that can be shown or heard.
+// Each asks until there is an answer, and throws a plain sentence when that can't be shown or heard.
 RoutineOf<TexturePtr> LoadPhoto(std::string url);
 RoutineOf<std::shared_ptr<const SoundClip>> LoadRecording(std::string url);
 

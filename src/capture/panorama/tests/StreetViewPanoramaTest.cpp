@@ -1,5 +1,6 @@
 #include "StreetViewPanorama.h"
 
+#include "Refusal.h"
 #include "RoomTest.h"
 
 namespace plom {
@@ -9,14 +10,15 @@ namespace {
 struct Street : IStreetViewProvider {
   mutable std::vector<std::string> Asked;
   std::size_t Pictures = 6;
+  mutable int Silences = 0;  // before the next picture
 
   RoutineOf<std::shared_ptr<Image>> GetStreetViewImage(GeoCoordinate, int width, int height, double heading,
                                                        double pitch, double fov) const override {
     Asked.push_back(Format("{0}x{1} {2} {3} {4}", width, height, heading, pitch, fov));
-    return Answer(Asked.size() <= Pictures);
+    return Answer(Silences-- > 0 ? 0 : Asked.size() <= Pictures ? 200 : 403);
   }
-  static RoutineOf<std::shared_ptr<Image>> Answer(bool hasPicture) {
-    if (!hasPicture) throw std::runtime_error("There is no picture.");
+  static RoutineOf<std::shared_ptr<Image>> Answer(int status) {
+    if (status != 200) throw UnexpectedStatus("There is no picture.", status);
     co_yield std::make_shared<Image>(2, 3, WHITE);
   }
 };
@@ -36,6 +38,19 @@ TEST_F(RoomTest, APanoramaHasSixPicturesOrStaysAsItWas) {
   EXPECT_TRUE(Run(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0)).IsFaulted());
   EXPECT_EQ(street->Asked.size(), 4u);
   EXPECT_EQ(material->GetTexture("_Cube"), cube);
+
+  street->Pictures = 10;
+  street->Silences = 2;
+  auto sign = std::make_shared<int>();
+  const std::weak_ptr<int> shown = sign;
+  const Task<> late(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(sign)));
+  RunCoroutine(late, *Owner);
+  Wait(5);
+  EXPECT_TRUE(shown.expired());
+  EXPECT_FALSE(late.IsCompleted());
+  Wait(30);
+  EXPECT_TRUE(late.IsCompleted() && !late.IsFaulted());
+  EXPECT_NE(material->GetTexture("_Cube"), cube);
 }
 
 }  // namespace

@@ -109,6 +109,7 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   Flow->PositionTranslationScreen->SetDistance(3);
   Wait(0.7);  // until it stands there
   Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+  EXPECT_FALSE(Flow->PositionTranslationScreen->Object().IsActive());
   Flow->Toggles.at(2).Toggle->SetOn(true);
   Flow->Content->TextNoteInputField->SetText("Cover rattles");
   Press(Flow->Content->PhotoButtonPairController->AddButton, State::CapturingPhoto);
@@ -437,6 +438,7 @@ TEST_F(TagScreensTest, ThePreviewPlaysTheMessageAndResolvesTheTagOnce) {
   };
   CurrentPhone().Speaker = std::make_shared<Speaker>();
   const TagPtr tag = AddStoredTag();
+  Server.Fail({.Path = "/files/", .Status = 502, .Times = 2});  // each is asked for again
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   menu.Initialize(tag);
   menu.Player->StartPlayback();  // nothing has come yet
