@@ -6,6 +6,7 @@
 #include "ExecutionContext.h"
 #include "Files.h"
 #include "Localisation.h"
+#include "OwnPlace.h"
 #include "Phone.h"
 #include "Screen.h"
 #include "ScreenPhoto.h"
@@ -175,9 +176,8 @@ void ReportCreationController::MakePhotoButtonPressed() {
 }
 
 void ReportCreationController::KeepViewpoint() {
-  const auto& location = SingletonOf<UserLocationManager>();
-  _viewpoint = location.GetUserLocation();
-  _heading = location.GetUserRotation();
+  _viewpoint = FindOwnPlace().Place;
+  _heading = SingletonOf<UserLocationManager>().GetUserRotation();
 }
 
 Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
@@ -300,11 +300,7 @@ void ReportCreationController::RemoveLink() {
 
 void ReportCreationController::StartSending() {
   _sending.Send({.Begin = [this] { return Send(this); },
-                 .OnStored =
-                     [this] {
-                       CommentScreen->TextNoteInputField->SetText("");
-                       TriggerEvent(ReportEvent::SendingDone);
-                     },
+                 .OnStored = [this] { TriggerEvent(ReportEvent::SendingDone); },
                  .ComeBack = [this] { TriggerEvent(ReportEvent::SendingFaulted); },
                  .StaysUnderSign = true});
 }

@@ -7,6 +7,7 @@
 #include "ExpectGiven.h"
 #include "Files.h"
 #include "ObjExporter.h"
+#include "OwnPlace.h"
 #include "Phone.h"
 #include "PhoneLocator.h"
 #include "Scene.h"
@@ -276,25 +277,21 @@ RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
   constexpr double FULL_TURN = 360;  // of the camera's axis, as the three angles are
   sample.Azimuth = std::fmod(user.GetOriginRotation() + FULL_TURN + double(angles.y), FULL_TURN);
 
-  const GnssData fix = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
-  GeoCoordinate place = user.GetUserLocation();
-  if (fix.IsValid()) {
-    place = SingletonOf<PhoneLocator>().PhoneNow(fix, user.GetUserRotation());
-    sample.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
-    sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
-    sample.Validated = true;
-    _withoutGnssSeconds = 0;
-  } else {
-    sample.HorizontalAccuracy = DEFAULT_HORIZONTAL_ACCURACY;
-    sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
-  }
+  const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
+  sample.Validated = receivers.IsValid();
+  if (sample.Validated) _withoutGnssSeconds = 0;
+  const auto& [place, fix] =
+      sample.Validated ? OwnPlace{SingletonOf<PhoneLocator>().PhoneNow(receivers, user.GetUserRotation()), receivers}
+                       : FindOwnPlace();
+  sample.HorizontalAccuracy = fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
+  sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
   sample.Latitude = place.Latitude;
   sample.Longitude = place.Longitude;
   sample.Altitude =
       fix.IsValid() && fix.Altitude  // a receiver may know its place alone
           ? place.Altitude
           : _ellipsoid->GetEllipsoidalHeightOfThePoint(camera.Position(), user.GetUserLocation().Altitude);
-  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
+  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || sample.Validated;
   return sample;
 }
 
@@ -334,7 +331,9 @@ void RealityCaptureMenuController::AddScan(MeshData scanned) {
   _samples.clear();
   WriteCoordinates();
   RealityCaptureCoordinatesViewModel& sample = _samples.front();
-  const GeoCoordinate place = SingletonOf<UserLocationManager>().GetLocation(pivot);
+  const auto& user = SingletonOf<UserLocationManager>();
+  GeoCoordinate place = user.GetLocation(pivot);
+  if (!sample.Validated) place = place + (GeoCoordinate(sample.Latitude, sample.Longitude) - user.GetUserLocation());
   sample.Latitude = place.Latitude;
   sample.Longitude = place.Longitude;
   sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)  // the fix's own

@@ -1,7 +1,7 @@
 #include "AntennaOffsetDetector.h"
 #include "Camera.h"
 #include "ObjExporter.h"
-#include "PhoneLocator.h"
+#include "PositionAccuracyManager.h"
 #include "RealityCaptureMenuController.h"
 #include "RecordingRig.h"
 #include "TestAr.h"
@@ -190,6 +190,25 @@ TEST_F(CaptureScreenTest, WhatMayBeStoredIsSentByItsOwnButtonOnly) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Recorded().empty(); }));
 }
 
+TEST_F(CaptureScreenTest, AFilmIsRemovedOnceItsUserHasSaidSo) {
+  Open();
+  Record(1);
+  Menu->StopVideoRecord();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  const std::filesystem::path file = Recorded().front()->FilePath;
+  const auto answer = [&](std::size_t button) {
+    Menu->Object().GetInChildren<RealityCaptureVideoButton>()->DeleteButtonClick();
+    const SceneObject& row = *Menu->History->ConfirmationDialog->HorizontalLayout->FindChild("Container");
+    row.Children().at(button)->Get<Button>()->Click();
+  };
+  answer(0);
+  EXPECT_EQ(Recorded().size(), 1u);
+  answer(1);
+  EXPECT_TRUE(Recorded().empty());
+  EXPECT_TRUE(Rig.RunUntil([&] { return !std::filesystem::exists(file); }));
+  EXPECT_FALSE(Menu->Object().GetInChildren<RealityCaptureVideoButton>(true));
+}
+
 TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
   Open(GnssMode::ExternalOnly);
   GnssMetaInfo meta;
@@ -212,6 +231,34 @@ TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
   EXPECT_EQ(body.Coordinates[0].Altitude, 47.5);  // which the receiver does not know
   EXPECT_EQ(body.Coordinates[1].Altitude, 50);
   EXPECT_FALSE(body.Coordinates.back().Validated);
+}
+
+TEST_F(CaptureScreenTest, WhileNobodyVouchesForTheSceneAFilmLiesWhereThePhoneIsSureToBe) {
+  auto& scene = Owner->Object().Add<PositionAccuracyManager>();
+  scene.SetEnabled(false);  // it is told, and judges nothing
+  const auto fixAt = [](double metresNorth) {
+    GnssMetaInfo meta;
+    meta.IsValid = true;
+    meta.HorizontalAccuracy = 4;
+    return GnssData(51.5 + metresNorth / 111270, -0.12, {}, meta);
+  };
+  Open();
+  Gnss->Fix = fixAt(250);
+  Record(0.5);
+  scene.DoubtPlace();
+  Pass(1);
+  Gnss->Fix = fixAt(15);
+  Pass(1);
+  Menu->StopVideoRecord();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  const auto& body = dynamic_cast<const RealityCaptureVideoCreateViewModel&>(*Recorded().front()->Registration);
+  constexpr double METRES[]{0, 250, 0}, ACCURACY[]{0.35, 4, 0.35};
+  ASSERT_EQ(body.Coordinates.size(), std::size(METRES));
+  for (std::size_t i = 0; i < std::size(METRES); ++i) {
+    EXPECT_NEAR((body.Coordinates[i].Latitude - 51.5) * 111270, METRES[i], 0.1) << i;
+    EXPECT_EQ(body.Coordinates[i].HorizontalAccuracy, ACCURACY[i]) << i;
+    EXPECT_FALSE(body.Coordinates[i].Validated);
+  }
 }
 
 // The antenna is a metre ahead of him; since the fix he has turned from north to east.

@@ -1,4 +1,5 @@
 #include "Localisation.h"
+#include "PositionAccuracyManager.h"
 #include "RealityCaptureMenuController.h"
 #include "SceneRoom.h"
 #include "TestAr.h"
@@ -59,6 +60,19 @@ TEST_F(ScanTest, HasTheHeightOfTheFixHoweverTheSceneStands) {
   ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
   const auto& body = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recorded().front()->Registration);
   EXPECT_NEAR(body.Coordinate.Altitude, 50 - 1, 0.01);  // it lies a metre below the phone
+}
+
+TEST_F(ScanTest, LiesWhereThePhoneIsSureToBeWhileNobodyVouchesForTheScene) {
+  Menu->Initialize(&Scene->GetEllipsoid(), Entry.RealityCapturesUploadHistory, GnssMode::Internal, &*Receiver,
+                   std::make_shared<StoredBooleanData>(true));
+  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);  // it is told, and judges nothing
+  accuracy.DoubtPlace();
+  SetFix(0, 250, 50, 4);
+  Menu->StopModelCapture();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  const auto& body = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recorded().front()->Registration);
+  EXPECT_LT(Between(Location->GetLocation({2, -1, 253}), {body.Coordinate.Latitude, body.Coordinate.Longitude}), 0.1);
 }
 
 // Afterwards tracking may begin anew, and know nothing of what it saw.
