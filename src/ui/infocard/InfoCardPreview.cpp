@@ -67,9 +67,15 @@ bool InfoCardPreview::HasPermissions(const PlacemarkFullDataViewModel& model) {
 }
 
 std::string InfoCardPreview::ShownValue(const std::string& value) {
-  const bool isMoment = value.size() >= Constants::UNIX_TIME_MIN_LENGTH &&
-                        value.size() <= Constants::UNIX_TIME_MAX_LENGTH && ParseInteger(value);
-  return isMoment ? LocalDateText(*ParseInteger(value)) : value;
+  const auto milliseconds = ParseInteger(value);
+  const bool isMoment = milliseconds && value.size() >= Constants::UNIX_TIME_MIN_LENGTH &&
+                        value.size() <= Constants::UNIX_TIME_MAX_LENGTH && !value.starts_with('0');
+  if (!isMoment) return value;
+  const std::string date = LocalDateText(*milliseconds);
+  // A person gives a whole second, a computer's clock any moment since 2001: all else may be a number of its own.
+  const bool isDate =
+      *milliseconds % 1000 == 0 || (value.size() == Constants::UNIX_TIME_MAX_LENGTH && value.starts_with('1'));
+  return isDate ? date : Format("{0} ({1})", date, value);
 }
 
 void InfoCardPreview::Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto,

@@ -485,7 +485,10 @@ TEST(InfocardValues, MomentsAreShownAsDays) {
                                                        {"16172352000000", "16172352000000"},
                                                        {"1617235200", "1617235200"},
                                                        {"abcdefghijk", "abcdefghijk"},
-                                                       {"-86400000000", "1967-04-07"}};
+                                                       {"-86400000000", "1967-04-07"},
+                                                       {"1617235200123", "2021-04-01"},  // by a computer's clock
+                                                       {"08001111999", "08001111999"},   // a telephone
+                                                       {"2000012345678", "2033-05-18 (2000012345678)"}};
   for (const auto& [value, shown] : cases) EXPECT_EQ(InfoCardPreview::ShownValue(value), shown);
 }
 
