@@ -12,7 +12,7 @@ namespace plom {
 namespace {
 
 constexpr const char* EMPTY_GUID = "00000000-0000-0000-0000-000000000000";
-constexpr float FIELD_SPACING = 2, LINE_HEIGHT = 2;
+constexpr float FIELD_SPACING = 2, LINE_HEIGHT = 2, VALUE_MARGIN = 4;
 
 }  // namespace
 
@@ -201,9 +201,9 @@ Field& AddField(SceneObject& container, const std::string& name) {
   } else {
     opener->SetSprite(RoundedSprite());
     RectOf(opener->Object()).SetSizeDelta({0, TOUCH_SIZE});
-    opener->Object().Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
     auto& value = AddText(opener->Object(), "Text", "", FormatOf(TextRole::Body));
-    RectOf(value.Object()).Stretch(SCREEN_MARGIN, 0, TOUCH_SIZE, 0);
+    RectOf(value.Object()).Stretch(SCREEN_MARGIN, VALUE_MARGIN, TOUCH_SIZE, VALUE_MARGIN);
+    opener->Object().Add<TextRowLayout>().Text = &value;
     auto& icon = AddIcon(opener->Object(), "Icon", ICON_DOWN, HINT_COLOUR);
     RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE / 2), {-SCREEN_MARGIN, 0});
     field.Value = &value;

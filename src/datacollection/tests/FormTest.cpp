@@ -179,6 +179,22 @@ TEST_F(FormTest, ALongListOfValuesStaysOnTheScreenWhenThePhoneIsTurned) {
   }
 }
 
+TEST_F(FormTest, AFieldGrowsWithTheValueThatWasChosen) {
+  RectOf(*Form->FieldsContainer).SetSizeDelta({300, 600});
+  Form->FieldsContainer->Add<ListLayout>();
+  std::string words;
+  for (int i = 0; i < 20; ++i) words += "ductile iron ";
+  Add("material", "string", "1", {.Type = AttributeType::CodedValue, .Values = {{"1", "PVC"}, {"2", words}}});
+  Form->ShowTemplateDataFields(Record, Infos, false);
+  Rig.RunFrames(2);
+  const RectTransform& field = RectOf(Opener("material").Object());
+  EXPECT_EQ(field.Size().y, TOUCH_SIZE);
+  Opener("material").Click();
+  Form->DropDownWindow->OnValueChanged.Invoke("2");
+  Rig.RunFrames(2);
+  EXPECT_GT(field.Size().y, field.Object().GetInChildren<TextGraphic>()->PreferredSize().y);
+}
+
 TEST_F(FormTest, AnUnknownTypeLeavesNoHalfForm) {
   Add("known", "string", "");
   Add("strange", "blob", "");
