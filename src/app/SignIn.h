@@ -54,7 +54,7 @@ class SignIn : public MainScenePart {
   Ref<SceneObject> _disclaimer;
   RoutineHandle _authorizing;
   RoutineHandle _signingInHere;     // without leaving what he is at
-  RoutineHandle _loadingCompanies;  // that he may work for since
+  RoutineHandle _loadingCompanies;  // of whoever has signed in there
   bool _isFailureTold = false;      // of the newest link
 };
 

@@ -43,8 +43,8 @@ class PlacemarkCreationMenuController : public Component {
   void Dispose();
 
   const PlacemarkInitializationViewModel& Model() const { return _model; }
-  std::optional<PlacemarkCreationDto> Content()
-      const;  // as the user has made it by now; none while a line has no length
+  // What the user has made so far; none while a line has no length.
+  std::optional<PlacemarkCreationDto> Content() const;
 
   void OnCreated() override;
   void OnDestroyed() override { Release(); }
