@@ -1,6 +1,7 @@
 #include "Adjustment.h"
 #include "ApplicationTest.h"
 #include "Calibrations.h"
+#include "CompanySelectionMenuController.h"
 #include "Corrections.h"
 #include "DeepLinkReceiver.h"
 #include "Files.h"
@@ -14,6 +15,7 @@
 #include "PlacemarkSelector.h"
 #include "Positions.h"
 #include "SceneLoads.h"
+#include "SignInMenuController.h"
 #include "Slider.h"
 #include "SliderControllers.h"
 #include "SmallDisplays.h"
@@ -116,10 +118,18 @@ TEST_F(MainSceneTest, TheMenuSwitchesTheTeamAndALinkClosesIt) {
   EXPECT_EQ(ExecutionContext::Instance().ActiveCompanyTeamSlug(), "south");
   EXPECT_FALSE(menu());
 
+  const auto signInMenu = [] { return FindObject("/DynamicObjects/SignInMenu"); };
+  Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+  ASSERT_TRUE(Rig->RunUntil(menu));
+  menu()->Get<CompanySelectionMenuController>()->AddCompanyButton->Click();
+  ASSERT_TRUE(Rig->RunUntil(signInMenu));
+  signInMenu()->Get<SignInMenuController>()->CloseButton->Click();
+  ASSERT_TRUE(Reaches(State::Scene));
+
   Main->TriggerEvent(Event::SelectCompanyMenuRequested);
   ASSERT_TRUE(Rig->RunUntil(menu));
   Phone->Links->LinkReceived.Invoke(Link("refused"));
-  ASSERT_TRUE(Rig->RunUntil([] { return FindObject("/DynamicObjects/SignInMenu") != nullptr; }));
+  ASSERT_TRUE(Rig->RunUntil(signInMenu));
   EXPECT_FALSE(menu());
 }
 

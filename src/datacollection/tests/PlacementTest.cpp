@@ -434,6 +434,24 @@ TEST_F(PlacementTest, AHeightThatNobodyKnewStaysUnknownUntilItIsMeasured) {
   }
 }
 
+TEST_F(PlacementTest, WhatIsLiftedByItsHandleIsStoredWithThatHeight) {
+  UseReceiver(2);
+  PlacemarkInitializationViewModel model;
+  model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>();
+  model.FullDataViewModel->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude);
+  model.IsOnRecord = true;
+  model.InitialPointData = {Site, false, true, {0, -USER_HEIGHT, 0}};
+  Eye->SetPosition({0, 0, -1});
+  Begin(ObjectType::Point, model);
+  EXPECT_FALSE(Point().GeoCoordinate.AltOrNull);
+  Rig.Tap({200, 500});
+  const SceneObject& handle = FindComponent<TemplatePointer>()->YAxis->Object();
+  Rig.Tap(Vector2(Camera::Main()->WorldToScreen(handle.Position())));
+  Drag({0, 100});
+  ASSERT_TRUE(Point().GeoCoordinate.AltOrNull);
+  EXPECT_NEAR(HeightOf(Point()), 0.5, CENTIMETRE);
+}
+
 TEST_F(PlacementTest, WhatStandsInTheGroundKeepsItsDepthWhenItIsMoved) {
   UseReceiver(2);
   SetFix(2, 0, 48);

@@ -92,6 +92,7 @@ TEST_F(TemplatesTest, OneRequestServesAllAndAFailedOneIsMadeAgain) {
   constexpr std::size_t count = 4;  // to sign in, the failed one, the stopped one, and the first
   ASSERT_TRUE(Rig.RunUntil([&] { return server.Requests().size() == count; }));
   EXPECT_EQ(Run(cache.GetTemplatesForCompany("acme", "north")).Result(), first.Result());
+  EXPECT_FALSE(cache.IsTemplatesLoaded("acme", "south"));
   EXPECT_TRUE(Run(cache.GetTemplatesForCompany("acme", "")).Result().empty());
   EXPECT_EQ(server.Requests().size(), count);
   StopHttp();

@@ -3,9 +3,7 @@
 #include "Graphics.h"
 #include "Localisation.h"
 #include "PositionAccuracyManager.h"
-#include "RoomTest.h"
-#include "SceneBuilder.h"
-#include "UserLocationManager.h"
+#include "SceneRoom.h"
 
 namespace plom {
 namespace {
@@ -150,6 +148,13 @@ TEST_F(AccuracyBubblesTest, ATapShowsMoreAndTheSourceIsSharedByAllScreens) {
   Bubbles->SetAccuracyBubblesVisible(false);
   Bubbles->ChangeActiveBubble(GnssBubbles::Detailed);
   EXPECT_EQ(Shown(), "");
+}
+
+// The street lies 46 m above the ellipsoid there.
+TEST_F(SceneRoomTest, TheUserIsToldHowHighHeIsAboveTheSea) {
+  const auto provider = std::make_shared<const LocationDataProvider>(std::make_shared<Geoid>(), &*Receiver);
+  const auto told = Run(LocationDataProvider::GetGnssData(provider, LocationProviderMode::MockMode));
+  EXPECT_NEAR(told.Result().Altitude.value_or(0), 46 + USER_HEIGHT - 22.5, 0.05);
 }
 
 }  // namespace
