@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 constexpr float SAME_OFFSET_SQUARED = 1e-10f;
-constexpr float SAME_SURFACE_OFFSET = 10.0f / (1 << 24);
+constexpr float SAME_NUMBER = 10.0f / (1 << 24);
 constexpr const char* NO_BRIDGE = "None";
 }  // namespace
 
@@ -25,9 +25,11 @@ std::optional<float> ApplicationOptions::HeightOnPole() const {
 }
 
 bool ApplicationOptions::operator==(const ApplicationOptions& other) const {
-  bool isEqual = std::abs(SurfaceOffset - other.SurfaceOffset) < SAME_SURFACE_OFFSET;
+  bool isEqual = true;
   VisitMembers<ApplicationOptions>([&](std::string_view, auto member) {
-    if constexpr (!std::is_same_v<decltype(member), float ApplicationOptions::*>)
+    if constexpr (std::is_same_v<decltype(member), float ApplicationOptions::*>)
+      isEqual = isEqual && std::abs(this->*member - other.*member) < SAME_NUMBER;
+    else
       isEqual = isEqual && this->*member == other.*member;
   });
   return isEqual;

@@ -126,7 +126,7 @@ struct ApplicationOptions {
 
   // Metres of the phone above the ground while the receiver stands there on its pole; none without a pole.
   std::optional<float> HeightOnPole() const;
-  // The surface offset within 10 × 2^-24, everything else exactly.
+  // Numbers within 10 × 2^-24, everything else exactly.
   bool operator==(const ApplicationOptions& other) const;
 };
 PLOM_DESCRIBE(ApplicationOptions, GnssMode, PitViewType, MapProvider, ElevationProvider, IsCompassEnabled,

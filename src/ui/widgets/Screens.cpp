@@ -92,6 +92,8 @@ SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFoot
   return content;
 }
 
+void ScrollToTop(SceneObject& content) { content.Parent()->Get<ScrollView>()->ScrollTo(RectOf(content)); }
+
 SceneObject& AddFooter(SceneObject& sheet) {
   SceneObject& footer = AddRectangle(sheet, "Footer");
   RectOf(footer).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, FOOTER_HEIGHT});

@@ -35,6 +35,7 @@ inline constexpr Colour GLASS_HINT_COLOUR{0.76f, 0.81f, 0.86f, 1};
 inline constexpr Colour SHADE_COLOUR{0, 0, 0, 0.45f};  // over what a dialog covers
 inline constexpr Colour GOOD_COLOUR{0.18f, 0.62f, 0.32f, 1}, WARNING_COLOUR{0.9f, 0.58f, 0.1f, 1},
     DANGER_COLOUR{0.78f, 0.2f, 0.18f, 1};
+inline constexpr Colour GLASS_WARNING_COLOUR{1, 0.78f, 0.43f, 1};  // of texts and signs; the darker one suits areas
 
 enum class Ground { Sheet, Glass };
 enum class TextRole { Title, Heading, Body, Note };
@@ -71,6 +72,8 @@ ImageGraphic& AddPlate(SceneObject& parent, std::string name, Ground ground);
 SceneObject& AddCard(SceneObject& screen, std::string name, Ground ground = Ground::Sheet);
 // Below the title a list that scrolls once it is higher than its place; returned is what holds its rows, "Content".
 SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFooter = false);
+// Back to its first row, as for each new search: what was found would lie out of sight.
+void ScrollToTop(SceneObject& content);
 // Along the lower edge, where the thumb is: a row "Footer" whose buttons share the width.
 SceneObject& AddFooter(SceneObject& sheet);
 
