@@ -252,7 +252,7 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetKno
     Placemarks& all = known->second.Centre == load.Centre ? records : elsewhere;
     all.insert(all.end(), known->second.Records.begin(), known->second.Records.end());
   }
-  const auto sorting = RunJob([records, elsewhere, centre = load.Centre]() mutable {
+  const auto sorting = RunJob([records = std::move(records), elsewhere, centre = load.Centre]() mutable {
     const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
     std::ranges::copy_if(elsewhere, std::back_inserter(records),
                          [&](const PlacemarkPtr& record) { return ReachesInto(*record, box); });

@@ -89,16 +89,19 @@ Routine PlacemarksManager::RenderPlacemarks(SceneLoad load, GeoCoordinate origin
   const std::shared_ptr<void> search(nullptr, [running = RunCoroutine(fetching, *this)](void*) mutable {
     running.Stop();  // it ends with its load
   });
-  const Routine waiting = Patience::WaitFor(fetching, load.Patience);
-  co_yield waiting;
-  if (!fetching.IsCompleted() || fetching.IsFaulted()) {
+  const auto isWanted = [&] {  // until the scene is cleaned, or newer loads bring all of it
+    return layers.empty() ? load.Number > _cleanedLoads
+                          : std::ranges::any_of(layers, [&](const Guid& id) { return IsNewest(id, load.Number); });
+  };
+  while (!fetching.IsCompleted() && !load.Patience->IsOver() && isWanted()) co_yield NextFrame{};
+  if (isWanted() && (!fetching.IsCompleted() || fetching.IsFaulted())) {
     for (const Guid& id : layers)
       if (IsNewest(id, load.Number)) LayerOf(id).Doubt = std::max(LayerOf(id).Doubt, Doubt::NoAnswer);
     const Routine building = BuildKnown(load, originLocation, layers);
     co_yield building;
-    while (!fetching.IsCompleted() && load.Number > _cleanedLoads) co_yield NextFrame{};
+    while (!fetching.IsCompleted() && isWanted()) co_yield NextFrame{};
   }
-  if (load.Number <= _cleanedLoads) co_return;
+  if (!isWanted()) co_return;
   if (fetching.IsFaulted()) AskAgainWhereInDoubt();
   const Placemarks placemarks = fetching.Result();
   if (std::exchange(_answeredCentre, load.Centre) != load.Centre)

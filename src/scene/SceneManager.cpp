@@ -130,8 +130,7 @@ RoutineOf<bool> SceneManager::ShowPlacemarks(SceneLoad load, std::vector<Guid> l
   rendering.ContinueWith([this](const Task<>& task) {
     if (task.IsFaulted()) TellFailure(task.Exception());
   });
-  _showingPlacemarks.Stop();
-  _showingPlacemarks = RunCoroutine(rendering, *_placemarksManager);
+  RunCoroutine(rendering, *_placemarksManager);
   while (!rendering.IsCompleted() && !_placemarksManager->IsServedByKnown(load)) co_yield NextFrame{};
   co_yield rendering.IsCompleted() && !rendering.IsFaulted() && _placemarksManager->IsWhole();
 }
@@ -181,7 +180,6 @@ RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(SceneLoad lo
 
 void SceneManager::CleanScene() {
   try {
-    _showingPlacemarks.Stop();
     _placemarksManager->DestroyAllPlacemarks();
     _tags->Clear();
     _bimModelsLoader->ClearAllModels();

@@ -91,7 +91,7 @@ class SceneManager : public SceneFrame, public ISceneManager {
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
   SceneLoad _load;  // the newest one of all round the user
-  RoutineHandle _showingPlacemarks, _loadingTags, _settlingTags;
+  RoutineHandle _loadingTags, _settlingTags;
   bool _areTagsOnTheWay = false;  // asked for, and neither come nor failed yet
   SceneMode _projectionsMode = SceneMode::SmartProjections;
   ProjectionType _projectionType = ProjectionType::Dashed;

@@ -41,8 +41,7 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
   const auto asking = AsTask(Client().GetTagsInRadius(load.CompanySlug, load.TeamSlug, load.Centre, RADIUS));
   const std::shared_ptr<void> search(nullptr,
                                      [running = RunCoroutine(asking, *this)](void*) mutable { running.Stop(); });
-  const Routine waiting = Patience::WaitFor(asking, load.Patience);
-  co_yield waiting;
+  while (!asking.IsCompleted() && !load.Patience->IsOver()) co_yield NextFrame{};
   if (_loadedTags.empty() && (!asking.IsCompleted() || asking.IsFaulted())) BuildKnown(load, originLocation);
   while (!asking.IsCompleted()) co_yield NextFrame{};
 

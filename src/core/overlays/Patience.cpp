@@ -34,8 +34,4 @@ Patience::Patience(Component& host, int seconds)
     : _secondsLeft(std::make_shared<int>(seconds)),
       _counting(CountWaiting(host, [left = _secondsLeft](int) { --*left; })) {}
 
-Routine Patience::WaitFor(Task<> task, std::shared_ptr<const Patience> patience) {
-  while (!task.IsCompleted() && !patience->IsOver()) co_yield NextFrame{};
-}
-
 }  // namespace plom

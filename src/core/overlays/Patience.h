@@ -1,7 +1,7 @@
 // For how long a user waits. While the application rests, he does not.
 #pragma once
 
-#include "Task.h"
+#include "Component.h"
 
 namespace plom {
 
@@ -13,8 +13,6 @@ class Patience {
  public:
   Patience(Component& host, int seconds);
   bool IsOver() const { return *_secondsLeft <= 0; }
-  // Ends with the task, which somebody else runs, or once patience is over.
-  static Routine WaitFor(Task<> task, std::shared_ptr<const Patience> patience);
 
  private:
   std::shared_ptr<int> _secondsLeft;

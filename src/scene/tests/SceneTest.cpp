@@ -173,9 +173,12 @@ TEST_F(SceneTest, LayersComeAndGo) {
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") == 1; }));
   layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});  // while the others are on their way
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
-  EXPECT_TRUE(Find("Water main"));
-  EXPECT_FALSE(Find("Sewer"));
+  for (const int loads : {1, 2}) {
+    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == loads; }));
+    EXPECT_TRUE(Find("Water main"));
+    EXPECT_FALSE(Find("Sewer"));
+    Eye->Translate({50, 0, 0});
+  }
 }
 
 TEST_F(SceneTest, ALayerThatIsSwitchedWhileItIsBuiltStandsOnce) {
