@@ -88,4 +88,15 @@ float LetterCover(sampler2D atlas, vec2 pixel) {
   }
   return cover / 4.0;
 }
+
+// A letter in the scene has a dark rim, to be read before any street and sky.
+vec4 RimmedLetter(sampler2D atlas, vec2 pixel) {
+  const float RIM = 4.0;  // pixels of the atlas
+  float letter = LetterCover(atlas, pixel);
+  vec2 right = dFdx(pixel), up = dFdy(pixel);
+  float size = max(sqrt(0.5 * (dot(right, right) + dot(up, up))), 0.001);
+  float rim = clamp((LetterDistance(atlas, pixel) + RIM) / size + 0.5, 0.0, 1.0) * 0.75;
+  float cover = max(letter, rim);
+  return vec4(tint.rgb * letter / max(cover, 0.001), tint.a * cover);
+}
 #endif

@@ -21,17 +21,11 @@ void main() {
   gl_Position = ViewProjection * vec4(worldPosition, 1.0);
 }
 //@ fragment
-// Letters with a dark rim, to be read before any street. While a pit is open, what has no riser is seen only in there.
+// While a pit is open, what has no riser is seen only in there.
 flat in vec3 foot;
 uniform float _Riser;
 uniform sampler2D _FontAtlas;
-const float RIM = 4.0;  // pixels of the atlas
 void main() {
   if (_Riser == 0.0 && IsHiddenByGround(foot)) discard;
-  float letter = LetterCover(_FontAtlas, uv.xy);
-  vec2 right = dFdx(uv.xy), up = dFdy(uv.xy);
-  float size = max(sqrt(0.5 * (dot(right, right) + dot(up, up))), 0.001);
-  float rim = clamp((LetterDistance(_FontAtlas, uv.xy) + RIM) / size + 0.5, 0.0, 1.0) * 0.75;
-  float cover = max(letter, rim);
-  colour = vec4(tint.rgb * letter / max(cover, 0.001), tint.a * cover);
+  colour = RimmedLetter(_FontAtlas, uv.xy);
 }

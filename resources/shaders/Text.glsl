@@ -4,4 +4,4 @@
 void main() { PlaceVertex(); }
 //@ fragment
 uniform sampler2D _FontAtlas;
-void main() { colour = vec4(tint.rgb, tint.a * LetterCover(_FontAtlas, uv.xy)); }
+void main() { colour = RimmedLetter(_FontAtlas, uv.xy); }

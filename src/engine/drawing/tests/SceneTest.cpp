@@ -74,6 +74,19 @@ TEST_F(SceneDrawing, KnowsTheBoundsOfWhatWasJustChanged) {
   EXPECT_NEAR(text.CachedBounds().Centre().x, 0, 1e-5);
 }
 
+TEST_F(SceneDrawing, WhatIsWrittenCanBeReadBeforeAWhiteWall) {
+  View.ClearColour = WHITE;
+  auto& text = SceneObject::Create("text")->Add<TextRenderer>();
+  text.SetText("I");
+  for (const float metres : {1.0f, 2.0f}) {
+    text.Object().SetPosition({0, 0, metres});
+    const Image image = Draw();
+    float darkest = 1;
+    for (int x = 0; x < image.Width; ++x) darkest = std::min(darkest, image.At(x, image.Height / 2).G);
+    EXPECT_LT(darkest, 0.5f) << metres;
+  }
+}
+
 TEST_F(SceneDrawing, SeesEachChangeThatBringsSomethingIntoView) {
   const Vector3 away{100, 0, 10};
   MeshData shifted = CubeMesh()->Data();
