@@ -117,18 +117,45 @@ class LineBreaker {
   const TextFormat& _format;
 };
 
-// Shortens a line so that an ellipsis has room at its end; what follows it is gone.
-void EndWithEllipsis(std::vector<PlacedLetter>& letters, Line& line, const LineBreaker& breaker, float maximumWidth) {
-  if (letters.empty()) return;
-  StyledCharacter dots = letters[std::min(line.End, letters.size() - 1)].Character;
+PlacedLetter EllipsisLike(const PlacedLetter& letter) {
+  StyledCharacter dots = letter.Character;
   dots.CodePoint = ELLIPSIS;
-  const float width = LetterOf(dots, nullptr).Width;
-  std::size_t end = maximumWidth > 0 ? breaker.EndWithin(maximumWidth - width, line) : line.End;
-  while (end > line.First && letters[end - 1].Character.CodePoint == U' ') --end;
-  if (end < letters.size()) dots.Index = letters[end].Character.Index;
-  letters.erase(letters.begin() + static_cast<std::ptrdiff_t>(end), letters.end());
-  letters.push_back(LetterOf(dots, nullptr));
+  return LetterOf(dots, nullptr);
+}
+
+// The ellipsis takes the place of the line's letters from the first up to the end, and of blanks beside them.
+void Replace(std::vector<PlacedLetter>& letters, std::size_t first, std::size_t end, const Line& line,
+             PlacedLetter ellipsis) {
+  const auto isBlank = [&](std::size_t letter) { return letters[letter].Character.CodePoint == U' '; };
+  while (first > line.First && isBlank(first - 1)) --first;
+  while (end < letters.size() && isBlank(end)) ++end;
+  if (first < letters.size()) ellipsis.Character.Index = letters[first].Character.Index;
+  if (end < letters.size()) letters[end].Kerning = 0;
+  const auto at = [&](std::size_t letter) { return letters.begin() + static_cast<std::ptrdiff_t>(letter); };
+  letters.insert(letters.erase(at(first), at(end)), ellipsis);
+}
+
+// What follows the line is gone.
+void CutEnd(std::vector<PlacedLetter>& letters, Line& line, const LineBreaker& breaker, float maximumWidth) {
+  if (letters.empty()) return;
+  const PlacedLetter ellipsis = EllipsisLike(letters[std::min(line.End, letters.size() - 1)]);
+  const std::size_t end = maximumWidth > 0 ? breaker.EndWithin(maximumWidth - ellipsis.Width, line) : line.End;
+  Replace(letters, end, letters.size(), line, ellipsis);
   line = breaker.MakeLine(line.First, letters.size());
+}
+
+// Names differ at their end: all of the text becomes one line, without its middle.
+void CutMiddle(std::vector<PlacedLetter>& letters, Line& line, const LineBreaker& breaker, float maximumWidth) {
+  const PlacedLetter ellipsis = EllipsisLike(letters.front());
+  const float room = maximumWidth - ellipsis.Width;
+  std::size_t tail = letters.size();
+  float width = 0;
+  for (std::size_t i = tail; i-- > 0 && (width += letters[i].Width) <= room / 2;)
+    if (letters[i].Width > 0) tail = i;  // an accent stays with its letter
+  const Line whole{0, letters.size(), 0, 0};
+  const std::size_t end = breaker.EndWithin(room - breaker.MakeLine(tail, letters.size()).Width, whole);
+  Replace(letters, std::min(end, tail), tail, whole, ellipsis);
+  line = breaker.MakeLine(0, letters.size());
 }
 
 }  // namespace
@@ -155,8 +182,10 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
       height += heightOf(lines[fitting++]);
     const bool isCut = fitting < lines.size() || (box.x > 0 && lines[fitting - 1].Width > box.x * ROUNDING);
     lines.resize(fitting);
-    if (isCut && format.Overflow == TextFormat::TextOverflow::Ellipsis)
-      EndWithEllipsis(letters, lines.back(), breaker, box.x);
+    if (isCut && format.Overflow == TextFormat::TextOverflow::Ellipsis) {
+      const bool isName = fitting == 1 && box.x > 0 && points.find(U'\n') == points.npos;
+      (isName ? CutMiddle : CutEnd)(letters, lines.back(), breaker, box.x);
+    }
   }
 
   TextLayout layout;

@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <ctime>
+#include <set>
 
 #include "EngineLog.h"
 #include "FontAtlas.h"
 #include "Graphics.h"
 #include "Localisation.h"
+#include "Text.h"
 #include "TextLayout.h"
 
 namespace plom {
@@ -62,6 +64,24 @@ TEST(TextLayout, CutsWhatHasNoRoom) {
   const TextFormat narrow{.Size = 10, .Overflow = Overflow::Ellipsis};
   EXPECT_EQ(LayOutText("wide", narrow, {1, 1}).LineCount, 1);
   EXPECT_EQ(LayOutText("", narrow, {1, 1}).Glyphs.size(), 0u);
+}
+
+TEST(TextLayout, ShowsBothEndsOfANameThatIsTooLong) {
+  std::string accents = "Absperrschieber ";  // each accent is a letter of its own
+  for (int i = 0; i < 20; ++i) accents += "e\xCC\x81";
+  for (const std::string& name : {std::string("Absperrschieber mit Einbauform 081"), accents})
+    for (const bool wraps : {false, true})
+      for (float width = 30; width < 150; width += 0.7f) {
+        const TextLayout cut =
+            LayOutText(name, {.Size = 10, .Wrap = wraps, .Overflow = Overflow::Ellipsis}, {width, 12});
+        ASSERT_LE(cut.Size.x, width * 1.001f);
+        ASSERT_GT(cut.Size.x, width - 16);
+        std::set<int> shown;
+        for (const Glyph& glyph : cut.Glyphs) shown.insert(glyph.Character);
+        const int last = static_cast<int>(ToCodePoints(name).size()) - 1;
+        ASSERT_TRUE(shown.contains(0) && shown.contains(last)) << width;
+        ASSERT_TRUE(name != accents || shown.contains(last - 1)) << width;
+      }
 }
 
 TEST(TextLayout, ReadsTagsAndLeavesOtherBracketsAlone) {
