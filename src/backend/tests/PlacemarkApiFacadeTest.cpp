@@ -143,14 +143,14 @@ TEST_F(PlacemarkApiFacadeTest, ImagesAreKeptByTheirAddress) {
 }
 
 TEST_F(PlacemarkApiFacadeTest, OfLargeImagesTheLastSeenOnesAreKept) {
-  Server.Answer(200, EncodePng(Image(2500, 2500)));
+  Server.Answer(200, EncodePng(Image(2048, 2048)));
   const auto isAskedFor = [&](const std::string& path) {
     ResultOf(Facade->GetPlacemarkImage(Server.Url() + path));
     return !Server.TakeRequests().empty();
   };
-  for (const char* first : {"/a", "/b"}) EXPECT_TRUE(isAskedFor(first));
+  for (const char* first : {"/a", "/b", "/c"}) EXPECT_TRUE(isAskedFor(first));
   EXPECT_FALSE(isAskedFor("/a"));
-  EXPECT_TRUE(isAskedFor("/c"));
+  EXPECT_TRUE(isAskedFor("/d"));
   EXPECT_FALSE(isAskedFor("/a"));
   EXPECT_TRUE(isAskedFor("/b"));
 }

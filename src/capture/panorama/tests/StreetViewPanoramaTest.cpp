@@ -39,8 +39,9 @@ TEST_F(RoomTest, APanoramaHasSixPicturesOrStaysAsItWas) {
   EXPECT_EQ(street->Asked.size(), 4u);
   EXPECT_EQ(material->GetTexture("_Cube"), cube);
 
-  street->Pictures = 10;
+  street->Asked.clear();
   street->Silences = 2;
+  street->Pictures = 8;
   auto sign = std::make_shared<int>();
   const std::weak_ptr<int> shown = sign;
   const Task<> late(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(sign)));
