@@ -186,6 +186,11 @@ void Calibrate(RandomDay& day, Dice& dice) {
 void LoseNetwork(RandomDay& day, Dice& dice) {
   day.Phone().System->SetNetwork(false);
   Walk(day, dice, 40);
+  if (dice.Toss()) {
+    Calibrate(day, dice);
+    if (const std::string fault = day.FindFault(); !fault.empty())
+      throw std::runtime_error("calibrated without a network, " + fault);
+  }
   day.Phone().System->SetNetwork(true);
   day.Wait(15);  // until what is missing is asked for again
 }
