@@ -104,7 +104,7 @@ TEST_F(CalibrationTest, ALateFixMovesOnlyAnUntouchedMap) {
       Manager->GpsButtonClicked();
       Gnss->Fix = late;
     }
-    if (std::string_view(user) == "drags") Drag({200, 400}, {215, 400});
+    if (std::string_view(user) == "drags") Drag({200, 400}, {220, 400});
     if (std::string_view(user) == "confirms") Click(Tool("Next"));
     Wait(0.5);
     const GeoCoordinate before = MapMiddle();
