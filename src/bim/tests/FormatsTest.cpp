@@ -4,8 +4,11 @@
 #include "BimModelsMaterialsManager.h"
 #include "DemoBuilding.h"
 #include "EngineLog.h"
+#include "MeshBuilder.h"
 #include "MeshConverters.h"
 #include "NodeTexture.h"
+#include "Renderer.h"
+#include "TestRig.h"
 
 namespace plom {
 namespace {
@@ -207,6 +210,27 @@ TEST(Formats, AGlbKeepsItsHierarchyAndNeedsNoMaterial) {
   EXPECT_EQ(turned.Position, Vector3(-5, 6, 7));
   // The file turns its x to -z, which is +x to -z here, seen from the other side.
   EXPECT_TRUE(NearlyEqual(turned.Rotation * Vector3(-1, 0, 0), Vector3(0, 0, -1)));
+}
+
+TEST(Formats, AModelDrawnInCentimetresStandsInMetres) {
+  TestRig rig;
+  const auto scene = SceneObject::Create("scene");
+  const auto converter = std::make_shared<GlbModelConverter>();
+  scene->Add<MeshBuilder>(
+      MeshBuilder::Neighbours{
+          .BinConverter = converter,
+          .MaterialFactory = std::make_shared<BimModelsMaterialsManager>(Material("Standard"), DefaultShadingModes()),
+          .Pictures = std::make_shared<ModelPictures>(),
+          .Hub = std::make_shared<MessageHub>(),
+          .ContainerOf = [&](const BimNodeViewModel&) -> SceneObject& { return *scene; }},
+      MeshBuilder::Pace{1, [](const BimNodeViewModel&, std::size_t) { return 1; }});
+  std::string corners;
+  for (const Vector3& corner : {Vector3(0), Vector3(0, 900, 0), Vector3(0, 0, 900)}) Append(corners, corner);
+  converter->QueueForConversion(
+      std::make_shared<BimNodeViewModel>(NodeOf(BimNodeType::GlbModel, false)),
+      {Shared(SmallGlb(Described(R"({"mesh":0,"scale":[0.01,0.01,0.01]})"), corners)), nullptr}, {});
+  ASSERT_TRUE(rig.RunUntil([&] { return scene->GetInChildren<MeshRenderer>(); }));
+  EXPECT_NEAR(scene->GetInChildren<MeshRenderer>()->CachedBounds().Maximum.y, 9, 0.01);
 }
 
 TEST(Formats, WhatIsNotAsItShouldBeIsRefused) {
