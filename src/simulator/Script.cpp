@@ -233,6 +233,15 @@ bool Script::StepCommand(Routine& command, const FileLine& line) {
   }
 }
 
+float Script::PixelsAPixel() const {
+  constexpr float DOTS_PER_INCH = 240;
+  return _phone.Screen->DotsPerInch() / DOTS_PER_INCH;
+}
+
+Vector2 Script::PlaceAt(const FileLine& line, std::size_t first) const {
+  return Vector2(line.Number(first, "a number"), line.Number(first + 1, "a number")) * PixelsAPixel();
+}
+
 Routine Script::RunFurther(FileLine line) {
   FindFurther(line)->Run(_phone, line);
   co_return;
@@ -287,15 +296,13 @@ Routine Script::ScrollTo(FileLine line) {
 }
 
 Routine Script::TapAt(FileLine line) {
-  const Vector2 place(line.Number(0, "X"), line.Number(1, "Y")), size = _phone.Screen->Size();
+  const Vector2 place = PlaceAt(line, 0), size = _phone.Screen->Size();
   if (place.x < 0 || place.y < 0 || place.x > size.x || place.y > size.y)
-    line.Fail(Format("the screen has {0} x {1} pixels.", size.x, size.y));
+    line.Fail(Format("the screen has {0} x {1} pixels.", size.x / PixelsAPixel(), size.y / PixelsAPixel()));
   return Touch(place);
 }
 
-Routine Script::TapBoth(FileLine line) {
-  return Touch({line.Number(0, "X1"), line.Number(1, "Y1")}, {line.Number(2, "X2"), line.Number(3, "Y2")});
-}
+Routine Script::TapBoth(FileLine line) { return Touch(PlaceAt(line, 0), PlaceAt(line, 2)); }
 
 Routine Script::TapAny(FileLine line) {
   std::vector<Vector2> places = PressablePlaces();
@@ -352,7 +359,7 @@ Routine Script::Touch(Vector2 place) {
 }
 
 Routine Script::Drag(FileLine line) {
-  const Vector2 from(line.Number(0, "X1"), line.Number(1, "Y1")), to(line.Number(2, "X2"), line.Number(3, "Y2"));
+  const Vector2 from = PlaceAt(line, 0), to = PlaceAt(line, 2);
   const double start = CurrentClock().FrameSeconds(), seconds = line.NumberOr(4, FLICK_SECONDS, "seconds");
   _phone.Touches->Put(0, TouchPhase::Began, from);
   co_yield NextFrame{};
@@ -388,17 +395,17 @@ Routine Script::MoveFingers(Vector2 middle, double seconds, std::function<Vector
 }
 
 Routine Script::Pinch(FileLine line) {
-  const auto from = static_cast<float>(line.Number(2, "FROM")), to = static_cast<float>(line.Number(3, "TO"));
-  return MoveFingers({line.Number(0, "X"), line.Number(1, "Y")}, line.Number(4, "SECONDS"),
-                     [=](float share) { return Vector2(glm::mix(from, to, share) / 2, 0); });
+  const Vector2 reach = PlaceAt(line, 2);
+  return MoveFingers(PlaceAt(line, 0), line.Number(4, "SECONDS"),
+                     [=](float share) { return Vector2(glm::mix(reach.x, reach.y, share) / 2, 0); });
 }
 
 Routine Script::Turn(FileLine line) {
-  constexpr float REACH = 100;  // pixels from the place to each finger
+  const float reach = 100 * PixelsAPixel();  // from the place to each finger
   const auto degrees = static_cast<float>(line.Number(2, "DEGREES"));
-  return MoveFingers({line.Number(0, "X"), line.Number(1, "Y")}, line.Number(3, "SECONDS"), [=](float share) {
+  return MoveFingers(PlaceAt(line, 0), line.Number(3, "SECONDS"), [=](float share) {
     const float angle = glm::radians(-degrees * share);
-    return REACH * Vector2(std::cos(angle), std::sin(angle));
+    return reach * Vector2(std::cos(angle), std::sin(angle));
   });
 }
 
@@ -439,7 +446,7 @@ Routine Script::Set(FileLine line) {
     _phone.Screen->Hold(static_cast<ScreenOrientation>(place));
   } else if (what == "keyboard") {
     value == "hidden" ? _phone.Screen->HideKeyboard()
-                      : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")));
+                      : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")) * PixelsAPixel());
   } else if (what == "link") {
     _phone.Links->LinkReceived.Invoke(value);
   } else if (what == "qr") {

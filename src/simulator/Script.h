@@ -39,7 +39,8 @@
 //   expect-truth 0.1               all that is drawn within 10 m stands so many metres at most from where it truly is
 //   expect-depth "Gas main" 0.8    what the display tells of the thing under the cursor, to 0.1 m
 //
-// Pixels count from the lower left corner.
+// Places on the screen are pixels from its lower left corner, of a phone that has 240 to the inch. Another phone is
+// touched in the same places.
 #pragma once
 
 #include <deque>
@@ -89,6 +90,9 @@ class Script {
   const ScriptCommand* FindFurther(const FileLine& line) const;  // or none
   static Routine Run(Script* script);
   static bool StepCommand(Routine& command, const FileLine& line);
+
+  float PixelsAPixel() const;  // of this phone, for one of the script's
+  Vector2 PlaceAt(const FileLine& line, std::size_t first) const;
 
   Routine RunFurther(FileLine line);
   Routine Wait(FileLine line);
