@@ -34,7 +34,7 @@ RoutineOf<std::shared_ptr<Image>> Download(RoutineOf<std::string> asking) {
 Routine Create(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int size,
                GeoCoordinate location, double azimuth, std::shared_ptr<void> loadingSign) {
   std::array<std::shared_ptr<Image>, SIDES.size()> pictures;
-  RetryPause pause;
+  RetryPause pause(RetryPause::SEARCH_SECONDS);
   for (std::size_t i = 0; i < SIDES.size();) {
     const auto loading =
         AsTask(provider->GetStreetViewImage(location, size, size, azimuth + SIDES[i].Heading, SIDES[i].Pitch,

@@ -24,7 +24,7 @@ RoutineOf<HttpResponsePtr> Ask(std::string url, std::size_t maximumBytes = HttpR
     const auto failure = std::make_exception_ptr(
         UnexpectedStatus(response.Error.empty() ? StatusText(response.Status) : response.Error, response.Status));
     if (IsRefused(failure)) std::rethrow_exception(failure);
-    LogManager::GetLogger("StoredMedia")->LogException(failure);
+    LogManager::GetLogger("StoredMedia")->LogWarningFormat("A stored file is asked for again. {0}", MessageOf(failure));
     co_yield pause.Wait();
   }
 }

@@ -43,6 +43,7 @@ Routine TagMenuController::LoadPhotoOf(std::string url) {
     co_return;
   }
   const TexturePtr picture = loading.Result();
+  PhotoPreview->Object().FindChild("Awaited")->SetActive(false);
   PhotoPreview->SetTint(WHITE);
   PhotoPreview->SetTexture(picture);
   FullScreenPhoto->SetTexture(picture);
@@ -169,6 +170,8 @@ void BuildTagMenu(SceneObject& root) {
   menu.PhotoPreview = &AddImage(list, "Photo", FIELD_COLOUR);
   menu.PhotoPreview->Object().Add<CroppedPicture>();
   menu.PhotoPreview->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
+  auto& awaited = AddIcon(menu.PhotoPreview->Object(), "Awaited", ICON_CAMERA, HINT_COLOUR);
+  RectOf(awaited.Object()).Place({0.5f, 0.5f}, Vector2(ICON_SIZE));
   menu.PhotoPreview->Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::ShowPhotoPreview);
   menu.Player = &AddPlayer(list);
   menu.LinkedPlacemark = &AddLinkedPlacemark(list);
