@@ -346,10 +346,11 @@ void MoveRecord(RandomDay& day, Dice& dice) {
     if (placemark->PlacemarkViewModel->LayerName.ends_with("alve") &&
         (!nearest || metres(*placemark) < metres(*nearest)))
       nearest = placemark;
-  const std::string id = nearest->PlacemarkViewModel->Id;
+  const PlacemarkPtr record = nearest->PlacemarkViewModel;
+  const std::string id = record->Id;
   // What he has put there himself lies on the ground: over a trench it would come to the floor.
-  if (nearest->PlacemarkViewModel->Title.find("(new") != std::string::npos) Walk(day, dice, 10);
-  SingletonOf<IPlacemarkSelector>().SelectPlacemark(nearest);
+  if (record->Title.find("(new") != std::string::npos) Walk(day, dice, 10);
+  SingletonOf<IPlacemarksManager>().SelectPlacemark(record->DataSourceId, id);  // it may have been built anew meanwhile
   const auto card = [] { return FindComponent<MobileInfocardController>(); };
   day.WaitFor("the card", [&] { return card() != nullptr; });
   day.Wait(2);
