@@ -60,8 +60,9 @@ void SceneMarkers::OnFirstFrame() {
   Main().Options()->OnGnssLocationEnableChanged.AddListener(this, &SceneMarkers::SetGnssMarkerState);
 }
 
-// With the scene, whoever turns it.
+// The letters stay round the user and turn with the scene, whoever turns it.
 void SceneMarkers::OnEveryFrame() {
+  _worldDirections->SetPosition(MainCamera().Position());
   const float yaw = SingletonOf<SceneManager>().GetSceneRootRotation();
   if (std::exchange(_northDegrees, yaw) != yaw) _worldDirections->SetEuler({0, yaw, 0});
 }

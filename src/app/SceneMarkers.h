@@ -1,4 +1,4 @@
-// Where the receiver's fix lies in the scene, and which way north is.
+// Where the receiver's fix lies in the scene, and the letters N, E, S and W round the user.
 #pragma once
 
 #include "MainScenePart.h"

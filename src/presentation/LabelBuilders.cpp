@@ -63,19 +63,21 @@ void AddText(SceneObject& parent, const char* name, const std::string& text, flo
   renderer.SetText(text);
 }
 
+// An empty object with what is seen of the label below it.
 Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container) {
   const auto label = SceneObject::Create("Label", &container);
-  const auto look = std::make_shared<Material>("Label");
-  look->SetMainColour(HexToColor(VisibleColour(placemark, placemark.MainColor)));
-  const auto group = SceneObject::Create("LayoutGroup", &*label);
+  const auto look = SceneObject::Create("Look", &*label);
+  const auto material = std::make_shared<Material>("Label");
+  material->SetMainColour(HexToColor(VisibleColour(placemark, placemark.MainColor)));
+  const auto group = SceneObject::Create("LayoutGroup", &*look);
   AddText(*group, "Id", placemark.ValidateHeaderText(), TITLE_SIZE, LAYER_SIZE * 1.2f);
   AddText(*group, "Layer", placemark.ValidateLayerHeaderText(), LAYER_SIZE, 0);
   for (const auto& [name, parent, mesh] :
        {std::tuple{"Riser", &*group, RiserMesh()},
-        std::tuple{"Marker", &*label, MarkerMesh(placemark.LabelConfiguration->LabelMarker)}}) {
+        std::tuple{"Marker", &*look, MarkerMesh(placemark.LabelConfiguration->LabelMarker)}}) {
     auto& renderer = SceneObject::Create(name, parent)->Add<MeshRenderer>();
     renderer.SetSharedMesh(mesh);
-    renderer.SetSharedMaterial(look);
+    renderer.SetSharedMaterial(material);
   }
   return label;
 }
@@ -130,7 +132,7 @@ Ref<SceneObject> PointLabelBuilder::CreateLabel(const PlacemarkBaseDataViewModel
                                                 const Vector3& place, const HeightFrame& frame, ISceneFrame& scene) {
   const auto label = plom::CreateLabel(placemark, container);
   label->SetLocalPosition(place);
-  label->Add<RelativeToSurfaceLabelController>().Init(scene, frame, place.y);
+  label->Add<RelativeToSurfaceLabelController>().Init(scene, *label->Child(0), frame, place.y);
   return label;
 }
 
@@ -147,7 +149,7 @@ void LineLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark,
   for (const RelativeToVerticesLabelDto& place : GetLineLabelsDto(line.Vertices(), SPACING)) {
     const auto label = plom::CreateLabel(placemark, container);
     label->SetLocalPosition(place.LabelPosition);
-    label->Add<RelativeToVerticesLabelController>().Init(scene, line, place, metresAboveLine);
+    label->Add<RelativeToVerticesLabelController>().Init(scene, *label->Child(0), line, place, metresAboveLine);
   }
 }
 

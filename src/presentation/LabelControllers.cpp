@@ -4,28 +4,33 @@
 
 namespace plom {
 
-void AbstractLabelController::FollowSurface(ISceneFrame& scene) {
+void AbstractLabelController::Follow(ISceneFrame& scene, SceneObject& look) {
   _scene = &scene;
+  _look = &look;
   scene.GetOnSurfaceModeChanged().AddListener(this, &AbstractLabelController::UpdateLabelPosition);
 }
 
 void AbstractLabelController::UpdateMovableStrategy(SceneMode mode) {
   const bool isOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
-  if (std::exchange(_isOnGround, isOnGround) != isOnGround) UpdateLabelPosition();
+  if (std::exchange(_isOnGround, isOnGround) == isOnGround) return;
+  _look->SetParent(isOnGround ? &_scene->GetLandscapeRelatedRootContainer() : &Object());
+  if (!isOnGround) _look->SetLocalPosition(Vector3(0));
+  UpdateLabelPosition();
 }
 
 void AbstractLabelController::UpdateLabelPosition() {
   if (_isOnGround)
-    Object().SetPosition(_scene->GetLandscape().GetSurfacePoint(Object().Position()));
+    _look->SetPosition(_scene->GetLandscape().GetSurfacePoint(_look->Position()));
   else
     SetYPosition(Object(), HeightAtObject(), true);
 }
 
-void RelativeToSurfaceLabelController::Init(ISceneFrame& scene, const HeightFrame& frame, float altitude) {
+void RelativeToSurfaceLabelController::Init(ISceneFrame& scene, SceneObject& look, const HeightFrame& frame,
+                                            float altitude) {
   _frame = frame;
   _altitude = altitude;
   _surfaceLevel = frame.LevelWithoutSurface;
-  FollowSurface(scene);
+  Follow(scene, look);
 }
 
 float RelativeToSurfaceLabelController::HeightAtObject() {
@@ -33,14 +38,14 @@ float RelativeToSurfaceLabelController::HeightAtObject() {
   return _altitude + _surfaceLevel;
 }
 
-void RelativeToVerticesLabelController::Init(ISceneFrame& scene, VertexRenderer& line,
+void RelativeToVerticesLabelController::Init(ISceneFrame& scene, SceneObject& look, VertexRenderer& line,
                                              const RelativeToVerticesLabelDto& place, float metresAboveLine) {
   _line = &line;
   _place = place;
   _metresAboveLine = metresAboveLine;
   if (auto* follower = line.Object().Get<OnSurfaceLine>())
     follower->UpdateHeightEvent.AddListener(this, [this] { UpdateLabelPosition(); });
-  FollowSurface(scene);
+  Follow(scene, look);
 }
 
 float RelativeToVerticesLabelController::HeightAtObject() {

@@ -6,28 +6,33 @@
 
 namespace plom {
 
-// On a label below the placemark's container.
+// On a label below the placemark's container. What is seen of it hangs below the label, or below the ground's root
+// while it stands on the ground: it moves with that, however the placemark's heights are measured.
 class AbstractLabelController : public Component {
  public:
   void UpdateMovableStrategy(SceneMode mode);
   void UpdateLabelPosition();
+  const SceneObject& Look() const { return *_look; }  // its foot at the origin
 
   void OnFirstFrame() override { UpdateLabelPosition(); }
+  void OnDestroyed() override { Destroy(_look); }
 
  protected:
-  void FollowSurface(ISceneFrame& scene);
+  void Follow(ISceneFrame& scene, SceneObject& look);
   // Where it stands above the object: its local height.
   virtual float HeightAtObject() = 0;
 
  private:
   Ref<ISceneFrame> _scene;
+  Ref<SceneObject> _look;
   bool _isOnGround = false;
 };
 
 // Of points and areas.
 class RelativeToSurfaceLabelController : public AbstractLabelController {
  public:
-  void Init(ISceneFrame& scene, const HeightFrame& frame, float altitude);  // metres above the frame's surface
+  // The altitude is in metres above the frame's surface.
+  void Init(ISceneFrame& scene, SceneObject& look, const HeightFrame& frame, float altitude);
 
  protected:
   float HeightAtObject() override;
@@ -47,7 +52,8 @@ struct RelativeToVerticesLabelDto {
 // Of pipes and lines.
 class RelativeToVerticesLabelController : public AbstractLabelController {
  public:
-  void Init(ISceneFrame& scene, VertexRenderer& line, const RelativeToVerticesLabelDto& place, float metresAboveLine);
+  void Init(ISceneFrame& scene, SceneObject& look, VertexRenderer& line, const RelativeToVerticesLabelDto& place,
+            float metresAboveLine);
 
  protected:
   float HeightAtObject() override;

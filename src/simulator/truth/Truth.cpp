@@ -5,6 +5,7 @@
 #include "EngineLog.h"
 #include "GpsUtils.h"
 #include "ICursorState.h"
+#include "LabelControllers.h"
 #include "Localisation.h"
 #include "PlacemarkBubble.h"
 #include "PlacemarkInformationHUDController.h"
@@ -73,12 +74,13 @@ class Comparison {
       : _walk(walk), _sight(walk), _user(walk.Now().Position), _isFlat(SingletonOf<ISceneManager>().IsSurfaceFlat()) {}
 
   void Add(const PlacemarkRef& placemark, std::vector<Misplacement>& found) const {
+    AddLabels(placemark, found);
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
     const bool isMark = !placemark.Placemark().IsActive();  // on the ground, in place of a hidden body
     const SceneObject& shown = isMark ? *placemark.PlacemarkProjection : placemark.Placemark();
     if (!shown.IsActive()) return;
     const auto look = [&](const Place& place, const std::vector<Vector3>& stands) {
-      if (glm::distance(Vector2(place.Position.x, place.Position.z), Vector2(_user.x, _user.z)) > REACH) return;
+      if (!IsNear(place.Position)) return;
       const Vector3 world = _sight.WorldOf(place.Position);
       found.push_back({record.ValidateHeaderText() + " (" + record.Id + ")",
                        _sight.ToStreet(NearestOn(stands, world) - world), place.IsAbsolute});
@@ -105,6 +107,33 @@ class Comparison {
   Vector3 OnGround(const Vector3& place) const {
     const Vector3 feet(_user.x, 0, _user.z);
     return _isFlat ? place + UP * _walk.OverOrigin(feet).y : _walk.OverOrigin(place);
+  }
+
+  bool IsNear(const Vector3& place) const { return glm::length(SkipY(place - _user)) <= REACH; }
+
+  // While marks stand for objects they stand on the ground; else on what they name, whose own place is compared anyway.
+  void AddLabels(const PlacemarkRef& placemark, std::vector<Misplacement>& found) const {
+    const SceneMode mode = SingletonOf<ISceneManager>().GetCurrentProjectionsMode();
+    const bool areOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
+    for (const auto* label : placemark.PlacemarkContainer->GetAllInChildren<AbstractLabelController>()) {
+      const Vector3 foot = label->Look().Position(), place = _sight.PlaceOf(foot);
+      if (!IsNear(place)) continue;
+      const Vector3 off =
+          areOnGround ? place - OnGround(SkipY(place)) : _sight.ToStreet(foot - TopBelow(placemark, foot));
+      found.push_back({"the label of " + placemark.PlacemarkViewModel->ValidateHeaderText(), off,
+                       !areOnGround && placemark.IsAbsoluteElevation});
+    }
+  }
+
+  // Where a label stands on an object as it is drawn. Those of an area stand inside of its outline.
+  static Vector3 TopBelow(const PlacemarkRef& placemark, const Vector3& foot) {
+    const SceneObject& object = placemark.Placemark();
+    const auto* line = object.Get<VertexRenderer>();
+    if (!line) return {object.Position().x, GetObjectBounds(object).Maximum.y, object.Position().z};
+    if (placemark.PlacemarkViewModel->IsArea()) return foot;
+    std::vector<Vector3> course;
+    for (const Vector3& vertex : line->Vertices()) course.push_back(object.ToWorld(vertex));
+    return NearestOn(course, foot);
   }
 
   // What the office has on record may tell less than the street. What the user has placed himself lies where he says.
@@ -193,6 +222,18 @@ Vector3 TrueSight::WorldOf(const Vector3& place) const { return _eye + _toWorld 
 float TrueSight::DegreesOff() const {
   const Vector3 north = ToStreet(SingletonOf<ISceneFrame>().GetSceneRootGlobalRotation() * FORWARD);
   return glm::degrees(std::atan2(north.x, north.z));
+}
+
+float TrueSight::LettersOff() const {
+  constexpr float QUARTER = 90, FULL_TURN = 360;
+  float worst = 0, expected = 0;
+  for (const SceneObject* letter : FindObject("/StaticObjects/WorldDirections")->Children()) {
+    const Vector3 way = ToStreet(letter->Child(0)->Position() - _eye);
+    const float off = std::remainder(glm::degrees(std::atan2(way.x, way.z)) - expected, FULL_TURN);
+    if (std::abs(off) > std::abs(worst)) worst = off;
+    expected += QUARTER;
+  }
+  return worst;
 }
 
 std::string Misplacement::Text() const {

@@ -15,10 +15,13 @@ class TrueSight {
 
   // A place of the street: metres east, above the site's origin, and north.
   Vector3 WorldOf(const Vector3& place) const;
+  Vector3 PlaceOf(const Vector3& world) const { return _trueEye + ToStreet(world - _eye); }
   // A way in the scene, in metres to the true east, up and north.
   Vector3 ToStreet(const Vector3& way) const { return glm::inverse(_toWorld) * way; }
   // How far the scene is turned against the street, clockwise from above.
   float DegreesOff() const;
+  // The same for the letters N, E, S and W, as the user sees them: the worst of them.
+  float LettersOff() const;
 
  private:
   Vector3 _eye, _trueEye;
@@ -34,8 +37,8 @@ struct Misplacement {
   std::string Text() const;
 };
 
-// How far off all is that is drawn within 10 m of the user; lines and areas have a place for each metre of their
-// outline. How high it must be seen stands in the demo site's description, not on record.
+// How far off all is that is drawn within 10 m of the user, with its labels; lines and areas have a place for each
+// metre of their outline. How high it must be seen stands in the demo site's description, not on record.
 std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
 
 // Where a point is on record: metres east, above the site's origin, and north.
