@@ -26,21 +26,23 @@ void ZeroUnlessFinite(Numbers&... numbers) {
 
 }  // namespace
 
-void GstBuffer::Set(const GnssGst& value, std::string_view sentence, std::optional<GnssFixQuality> kind) {
-  _value = value;
-  _raw = sentence;
-  _receivedAt = CurrentClock().MonotonicSeconds();
-  _kind = kind;
+void GstBuffer::Set(Statistics statistics, std::optional<GnssFixQuality> kind) {
+  if (kind)
+    _newest[*kind] = std::move(statistics);
+  else
+    _ofNextFix = std::move(statistics);
 }
 
 void GstBuffer::HearFix(GnssFixQuality kind) {
-  _lastHeard = kind;
-  if (!_kind) _kind = kind;
+  _kind = kind;
+  if (_ofNextFix) _newest[kind] = *std::exchange(_ofNextFix, {});
 }
 
 bool GstBuffer::IsValid() const {
   constexpr double TIME_TO_LIVE_SECONDS = 10;
-  return _kind == _lastHeard && CurrentClock().MonotonicSeconds() < _receivedAt + TIME_TO_LIVE_SECONDS;
+  const auto newest = _newest.find(_kind);
+  return newest != _newest.end() &&
+         CurrentClock().MonotonicSeconds() < newest->second.ReceivedAt + TIME_TO_LIVE_SECONDS;
 }
 
 RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy,
@@ -156,7 +158,9 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
                                IsKnown(std::hypot(gst->SigmaLatitudeError, gst->SigmaLongitudeError));
       const bool isAhead = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers tell it before the fix
       const auto kind = isAhead ? std::nullopt : std::optional(_gga.Quality);
-      saysHowGood ? _gstBuffer.Set(*gst, text, kind) : _gstBuffer.Clear();
+      GstBuffer::Statistics statistics;
+      if (saysHowGood) statistics = {*gst, std::string(text), CurrentClock().MonotonicSeconds()};
+      _gstBuffer.Set(std::move(statistics), kind);
     }
     return {};
   } catch (const std::invalid_argument& error) {

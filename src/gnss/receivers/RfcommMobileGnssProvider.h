@@ -1,6 +1,7 @@
 // Fixes from receivers that are paired over Bluetooth and send NMEA sentences.
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "BluetoothLeProxy.h"
@@ -11,22 +12,28 @@
 
 namespace plom {
 
-// Error statistics with their sentence, good for ten seconds and for the kind of fix that they were told with.
+// Error statistics with their sentence: for each kind of fix the newest ones, good for ten seconds. Under trees a
+// receiver changes between two kinds again and again, and may tell them behind the fix.
 class GstBuffer {
  public:
-  void Set(const GnssGst& value, std::string_view sentence,
-           std::optional<GnssFixQuality> kind);  // none: of the next fix
+  struct Statistics {
+    GnssGst Value;
+    std::string Sentence;
+    double ReceivedAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
+  };
+
+  // None counts for the next fix, whose kind is not known yet. Empty ones take the place of what was told before.
+  void Set(Statistics statistics, std::optional<GnssFixQuality> kind);
   void HearFix(GnssFixQuality kind);
-  void Clear() { *this = {}; }
+  // Of the last fix's kind.
   bool IsValid() const;
-  GnssGst Value() const { return IsValid() ? _value : GnssGst(); }
-  std::string Raw() const { return IsValid() ? _raw : std::string(); }
+  GnssGst Value() const { return IsValid() ? _newest.at(_kind).Value : GnssGst(); }
+  std::string Raw() const { return IsValid() ? _newest.at(_kind).Sentence : std::string(); }
 
  private:
-  GnssGst _value;
-  std::string _raw;
-  double _receivedAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
-  std::optional<GnssFixQuality> _kind, _lastHeard;
+  std::map<GnssFixQuality, Statistics> _newest;
+  std::optional<Statistics> _ofNextFix;
+  GnssFixQuality _kind{};
 };
 
 // Each GGA sentence makes a fix, with the newest of the other sentences. Without fresh statistics the accuracies are

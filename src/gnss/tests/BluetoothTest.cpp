@@ -175,7 +175,7 @@ TEST_F(RfcommTest, MakesAFixOfEachGga) {
   EXPECT_THAT(later.MetaInfo.RawData, ::testing::Not(HasSubstr("GST")));
 }
 
-// Whether it tells its accuracy before the fix or behind it.
+// Whether it tells its accuracy before the fix or behind it, and though the kind of fix changes each second.
 TEST_F(RfcommTest, AnAccuracyCountsForTheKindOfFixThatItWasToldWith) {
   const auto fix = [](int second, int quality) {
     return WithChecksum(Format("GNGGA,1235{0}.00,4530.0,N,07336.0,W,{1},12,0.7,50.0,M,-32.0,M,,", second, quality));
@@ -191,9 +191,13 @@ TEST_F(RfcommTest, AnAccuracyCountsForTheKindOfFixThatItWasToldWith) {
   EXPECT_EQ(accuracy({fix(20, 4), statistics(20, 0.01), fix(21, 4)}), 0.01);
   EXPECT_NEAR(accuracy({statistics(21, 0.01), fix(22, 1)}), byDop, 1e-9);  // the corrections are lost
   EXPECT_EQ(accuracy({statistics(22, 2.5), fix(23, 1)}), 2.5);
-  EXPECT_NEAR(accuracy({statistics(23, 2.5), fix(24, 4)}), byDop, 1e-9);
-  EXPECT_EQ(accuracy({statistics(25, 0.01), fix(25, 4)}), 0.01);
+  EXPECT_EQ(accuracy({statistics(23, 2.5), fix(24, 4)}), 0.01);
+  EXPECT_EQ(accuracy({statistics(25, 0.02), fix(25, 4)}), 0.02);
   EXPECT_EQ(accuracy({statistics(26, 2.5), fix(26, 1)}), 2.5);
+  Rig.Wait(8, 1);
+  EXPECT_EQ(accuracy({fix(34, 4)}), 0.02);
+  Rig.Wait(3, 1);
+  EXPECT_NEAR(accuracy({fix(37, 4)}), byDop, 1e-9);
 }
 
 // What a receiver leaves out must not read as perfect.
