@@ -256,7 +256,7 @@ void DemoSite::ReadTeam(const FileLine& line) {
     team.DefaultZoom = 18;
   }
   team.SufficientAccuracy = 0.1;
-  team.AllowedAccuracyCalculationError = 0.05;
+  team.AllowedAccuracyCalculationError = 0.5;
   team.ApplicationOptions->StartState = line.Command() == MAP_TEAM ? StartState::Map : StartState::Calibration;
   team.ApplicationOptions->IsLocalAuthenticationEnabled = line.Command() == LOCKED_TEAM;
   team.ApplicationOptions->IsLandscapeEnabled = true;
