@@ -10,11 +10,11 @@ namespace plom {
 
 class PhoneClock : public Clock {
  public:
-  PhoneClock();  // right at first
+  PhoneClock();  // shows the true time until somebody sets it
 
-  // From now on the time of day is so many seconds ahead of the true one, and loses some each day.
+  // The time of day is set so many seconds ahead of the true one; from then on its clock loses some each day.
   void Set(double secondsAhead, double lostADay = 0);
-  // The count has stood still for so long.
+  // The phone has slept for so long, and its count of seconds stood still meanwhile.
   void StandStill(double seconds);
 
   UtcTime UtcNow() const override;
@@ -32,7 +32,7 @@ class PhoneClock : public Clock {
   double _stoodStill = 0;
 };
 
-// Behind the phone's clock, if that is the current one.
+// The clock that shows the true time, also while the application is given the phone's.
 Clock& TrueClock();
 
 }  // namespace plom

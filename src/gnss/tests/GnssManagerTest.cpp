@@ -76,6 +76,7 @@ TEST_P(GnssManagerFailureTest, IsGotOver) {
   RunWithData([] { return false; }, 40);
   EXPECT_EQ(Manager->GetStatus() == GnssStatus::Disconnected, !failsLate);  // a failing stop holds up nobody
   EXPECT_EQ(Manager->ReadGnss().IsValid(), failsLate);
+  EXPECT_TRUE(GetParam() != Step::Data || From.Created > 1);  // a link that stays silent is given up
   From.FailsAt = Step::None;
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
   EXPECT_EQ(From.Mode, failsLate ? GnssMode::ExternalOnly : GnssMode::Internal);

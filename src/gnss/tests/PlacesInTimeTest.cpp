@@ -170,6 +170,11 @@ TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
     EXPECT_NEAR(carried.East, 4, 0.01) << north;
     EXPECT_NEAR(carried.North, -1, 0.01) << north;
   }
+  fix.MetaInfo.Gga.FixTime.reset();  // he is taken to have stood as he does now
+  const GeoCoordinate phone = locator.PhoneNow(fix, 90);
+  const Enu way = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
+  EXPECT_NEAR(way.East, -1, 0.01);
+  EXPECT_NEAR(way.North, 0, 0.01);
 }
 
 struct Landscape : ILandscapeApiFacade {

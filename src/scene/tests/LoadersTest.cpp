@@ -1,3 +1,4 @@
+#include "DemoSite.h"
 #include "GpsUtils.h"
 #include "LabelControllers.h"
 #include "LineLoaders.h"
@@ -168,13 +169,17 @@ TEST_F(SceneTest, ASingleRecordsFalseHeightBuildsNoTower) {
   EXPECT_EQ(line->Points[1].Altitude, 9999);
 }
 
-// A record may call its height absolute and hold a depth all the same: the reading that stays nearer to the ground counts.
+// A record may call its height absolute and hold a depth all the same: the reading that stays nearer to the ground
+// counts, which is not the level one that the scene shows up a hill.
 TEST_F(SceneTest, AnOldManholeReachesDownFromTheGround) {
   ASSERT_TRUE(Load());
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Manhole 5")->PlacemarkViewModel);
-  for (const double height : {-1.5, 44.5}) {  // on ground of 46 m
+  const DemoSite site(DemoSite::DemoDescription());
+  const SitePoint uphill{1.5, 70};
+  const GeoCoordinate place = site.CoordinateOf(uphill);
+  for (const double height : {-1.5, site.EllipsoidalHeight(uphill) - 1.5}) {
     record->AltitudeMode = AltitudeMode::Absolute;
-    record->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude, height);
+    record->Geometry = std::make_shared<PointGeometry>(place.Latitude, place.Longitude, height);
     const PlacemarkRefPtr manhole = Placemarks->AddPlacemark(record, Site);
     Rig.RunFrames(2);
     EXPECT_NEAR(GetObjectBounds(manhole->Placemark()).Minimum.y, -USER_HEIGHT - 1.5, 0.03) << height;
