@@ -38,7 +38,7 @@ void Adjustment::AdjustCalibration() {
   accuracy.ResetAccuracy();
 }
 
-// A fix that does not say when it was measured lies behind whoever has just moved.
+// A fix that does not say when it was measured lies behind whoever has just moved, and so does one that is old.
 std::optional<GeoCoordinate> Adjustment::MeasuredPlace() const {
   constexpr double STILL_METRES = 0.2;
   const auto& phone = SingletonOf<PhoneLocator>();
@@ -46,6 +46,7 @@ std::optional<GeoCoordinate> Adjustment::MeasuredPlace() const {
   const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
   if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficient) return {};
   if (!fix.MetaInfo.Gga.FixTime && phone.FarthestInLast(STILL_SECONDS) > STILL_METRES) return {};
+  if (phone.MeasuredAt(fix) < phone.WayKnownSince()) return {};
   return phone.PhoneNow(fix, TheUser().GetUserRotation()).IgnoreAltitude();
 }
 

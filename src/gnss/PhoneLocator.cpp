@@ -4,7 +4,9 @@
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
+#include "Scene.h"
 #include "SceneExtensions.h"
+#include "TrackingWatch.h"
 
 namespace plom {
 
@@ -52,6 +54,11 @@ double PhoneLocator::MeasuredAt(const GnssData& fix) const {
   const double age = _networkTime ? SecondsBetween(EstimateFixTime(fix, *_networkTime), _networkTime->GetNetworkTime())
                                   : SecondsBetween(fix.CreationTimeUtc, CurrentClock().UtcNow());
   return CurrentClock().MonotonicSeconds() - age;
+}
+
+double PhoneLocator::WayKnownSince() const {
+  constexpr double KEPT_SECONDS = 14;  // of the camera's way
+  return std::max(SingletonOf<TrackingWatch>().KnownSince(), CurrentClock().MonotonicSeconds() - KEPT_SECONDS);
 }
 
 double PhoneLocator::FarthestInLast(double seconds) const {

@@ -26,6 +26,8 @@ class PhoneLocator : public Component {
   double FarthestInLast(double seconds) const;
   // When it was measured, in monotonic seconds: sources may repeat old fixes as new ones.
   double MeasuredAt(const GnssData& fix) const;
+  // Where the phone is now, only a fix can tell that was measured since then: monotonic seconds.
+  double WayKnownSince() const;
 
  private:
   std::optional<PositionAndRotationValue> PoseAt(const GnssData& fix) const;  // none when one of them is not known

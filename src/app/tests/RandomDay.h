@@ -73,6 +73,7 @@ class RandomDay {
   int Loads() const { return _rig.Logged("Start load scene"); }
   bool HasScene() const;  // with all that is loaded
 
+  double Seconds() { return _rig.Clock().MonotonicSeconds(); }
   TruePose Pose() const { return _phone->Walk->Now(); }
   SimulatedPhone& Phone() { return *_phone; }
   MobileMainSceneManager& Main() { return *_main; }

@@ -66,6 +66,7 @@ void LocationCorrectorsOrchestrator::InitHeightCorrectionState(bool isAutoVertic
 
 void LocationCorrectorsOrchestrator::UpdateLocation() {
   constexpr double GEOCOORDINATE_TOLERANCE = 1e-8;  // degrees
+  constexpr double SAME_FIX = 0.02;                 // seconds
   const GnssData fix = _gnssManager->ReadGnss();
   if (std::exchange(_newestRecord, fix.CreationTimeUtc) != fix.CreationTimeUtc)
     _newestMeasuredAt = _phoneLocator->MeasuredAt(fix);
@@ -74,11 +75,13 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
     if (!_tracking->IsLost() && IsSecondOver()) CorrectArHeight();
     return;
   }
-  // Nobody knows the way since a fix from before tracking was back. The first one after it is news wherever it lies.
-  const double since = _tracking->KnownSince();
-  if (!fix.IsValid() || _newestMeasuredAt < since) return;
+  if (!fix.IsValid() || _newestMeasuredAt < _phoneLocator->WayKnownSince()) return;
+  // The first one after tracking was back is news wherever it lies. A source may repeat its last one for long.
+  const bool isLater = _newestMeasuredAt > _previousMeasuredAt + SAME_FIX;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
-      std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE || _previousMeasuredAt < since) {
+      std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
+      (isLater && (_hearsAnew || _previousMeasuredAt < _tracking->KnownSince()))) {
+    _hearsAnew = false;
     _previousLatitude = fix.Latitude;
     _previousLongitude = fix.Longitude;
     _previousMeasuredAt = _newestMeasuredAt;

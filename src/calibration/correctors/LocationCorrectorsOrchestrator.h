@@ -46,7 +46,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
  private:
   void UpdateLocation();
   // The next fix is news wherever it lies: a receiver that holds its place at rest has nothing else to tell.
-  void HearAnew() { _previousMeasuredAt = -std::numeric_limits<double>::infinity(); }
+  void HearAnew() { _hearsAnew = true; }
   bool HasExternalReceiver() const;
   bool IsSecondOver();
   // Those whose timing is 0 are asked in real time, the others periodically.
@@ -66,6 +66,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   UtcTime _newestRecord{};       // when it was made, by the phone's clock
   double _newestMeasuredAt = 0;  // monotonic seconds
   double _previousLatitude = 0, _previousLongitude = 0, _previousMeasuredAt = 0;  // of the correctors' last fix
+  bool _hearsAnew = true;
   bool _isFixWaiting = false;                                     // it came since the last second's corrections
   double _lastPeriod = -std::numeric_limits<double>::infinity();  // monotonic seconds
   std::shared_ptr<const DebugState> _debugState = std::make_shared<DebugState>();

@@ -107,7 +107,9 @@ RoutineOf<GnssData> AndroidLocationGnssProvider::GetGnssData() {
   meta.Gsa.Vdop = extras->GetVdop();
   meta.ProviderName = "AndroidLocationGnssProvider";
   meta.RawData = extras->GetRaw();
-  co_yield GnssData(location->Latitude, location->Longitude, location->Altitude, std::move(meta));
+  GnssData fix(location->Latitude, location->Longitude, location->Altitude, std::move(meta));
+  fix.CreationTimeUtc = AddSeconds(fix.CreationTimeUtc, -location->AgeSeconds.value_or(0));
+  co_yield fix;
 }
 
 }  // namespace plom

@@ -8,8 +8,8 @@
 
 namespace plom {
 
-// The last known location counts for ten seconds: the companion may have stopped while its user walks on. A receiver
-// that tells its model is an external device under that name.
+// The last known location counts for ten seconds, and is as old as it is, however often it is read: the companion may
+// have stopped while its user walks on. A receiver that tells its model is an external device under that name.
 class AndroidLocationGnssProvider : public PollingGnssProvider {
  public:
   AndroidLocationGnssProvider(std::shared_ptr<ILocationManager> locationManager,

@@ -26,7 +26,7 @@ struct GnssData {
   double Longitude;
   std::optional<double> Altitude;  // metres above the ellipsoid
   GnssMetaInfo MetaInfo;
-  UtcTime CreationTimeUtc;  // of this record, by the phone's clock
+  UtcTime CreationTimeUtc;  // when it reached the phone, by the phone's clock
 };
 
 }  // namespace plom

@@ -113,7 +113,11 @@ TEST_F(ProvidersTest, TheExtrasOfACompanionAreRead) {
   EXPECT_EQ(fix.MetaInfo.RawData.substr(0, 33), "receiverModel: R2,DIFFAGE: 2.5,di");
   for (const auto& [age, isValid] : {std::pair(9.9, true), std::pair(10.0, false)}) {
     manager->Location->AgeSeconds = age;
-    EXPECT_EQ(ResultOf(provider.GetGnssData()).IsValid(), isValid) << age;
+    const GnssData old = ResultOf(provider.GetGnssData());
+    EXPECT_EQ(old.IsValid(), isValid) << age;
+    if (isValid) {
+      EXPECT_NEAR(SecondsBetween(old.CreationTimeUtc, CurrentClock().UtcNow()), age, 0.1);
+    }
   }
   manager->Location->AgeSeconds.reset();
   Listen(provider);

@@ -326,6 +326,16 @@ TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
   Gnss->Fix = Receiver::FixAt(ToGeoCoordinate(fix), CurrentClock().UtcNow());
   Move(3, 0);
   EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 0.02);
+
+  // Under a bridge he walks on, and comes back from another screen: the last place is no news.
+  const Vector3 scene = Scene->GetSceneRootPosition();
+  for (const double seconds : {8, 12}) {
+    Move(seconds, WALKING);
+    correctors->Pause();
+    correctors->Resume();
+    Move(2, 0);
+    EXPECT_EQ(Scene->GetSceneRootPosition(), scene) << seconds;
+  }
 }
 
 }  // namespace
