@@ -52,6 +52,8 @@ class RandomDay {
   void Begin();
   // What is wrong with the scene now; empty: nothing.
   std::string FindFault() const;
+  // By a receiver, for long enough to have set right those of the terrain.
+  bool AreHeightsMeasured() const;
   // Throws where something is wrong and nobody tells the user so.
   void ExpectNoSilentFault() const;
 

@@ -68,9 +68,12 @@ void TurnPhone(RandomDay& day, Dice& dice) {
   day.Phone().Screen->Hold(ScreenOrientation::Portrait);
 }
 
+// It counts only while no receiver tells heights.
 void TryOffset(RandomDay& day, Dice& dice) {
   day.Choose([&](ApplicationOptionsViewModel& options) { options.SurfaceOffset = dice.Toss() ? 0.5f : -0.5f; });
   if (dice.Toss()) Walk(day, dice, 6);
+  day.Wait(1);
+  if (day.AreHeightsMeasured()) day.ExpectNoSilentFault();
   day.Choose([](ApplicationOptionsViewModel& options) { options.SurfaceOffset = 0; });
 }
 
