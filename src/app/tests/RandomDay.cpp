@@ -47,12 +47,20 @@ std::string ScenarioOf(const DayConditions& conditions) {
                            conditions.Rise, conditions.Sideways, conditions.Location, conditions.Companion);
 }
 
+// Records whose heights count from the ellipsoid, along the way.
+constexpr const char* FURTHER_RECORDS = R"(
+object gas "Marker post" 15 0 6   Cone 0.3 0.6 0   5.2 27
+odd called "Old chamber"
+odd absolute
+manhole sewer Manhole 8 0 12   ManholeSymmetric 0.8 1.5   2.5 30
+)";
+
 // The organisation's records lie in the same street.
 DemoServer::Options OrganisationFor(const DayConditions& conditions, const TemporaryFolder& folder) {
   folder.Write("day.scenario", ScenarioOf(conditions));
   std::string site = Replace(ReadFile(DemoFile("demo.site")), "site.scenario", "day.scenario");
   site = Replace(site, "terrain-off 0 ", Format("terrain-off {0} ", conditions.TerrainOff));
-  return {.Site = folder.Write("day.site", site)};
+  return {.Site = folder.Write("day.site", site + FURTHER_RECORDS)};
 }
 
 }  // namespace
@@ -120,6 +128,18 @@ std::string RandomDay::FindFault() const {
   };
   const Misplacement& worst = *std::ranges::max_element(found, {}, excess);
   return excess(worst) > 1 ? worst.Text() : "";
+}
+
+std::string RandomDay::FindFalseWord() {
+  constexpr int LONGEST = 25;  // seconds
+  std::string word;
+  for (int second = 0; second < LONGEST; ++second) {
+    if (_secondsWithHeights < SECONDS_TO_HEIGHT) return {};
+    word = plom::FindFalseWord(*_phone->Walk);
+    if (word.empty()) break;
+    Wait(1);
+  }
+  return word;
 }
 
 void RandomDay::ExpectNoSilentFault() const {

@@ -52,6 +52,8 @@ class RandomDay {
   void Begin();
   // What is wrong with the scene now; empty: nothing.
   std::string FindFault() const;
+  // The same of what is said of things, which may take some seconds to follow their heights.
+  std::string FindFalseWord();
   // By a receiver, for long enough to have set right those of the terrain.
   bool AreHeightsMeasured() const;
   // Throws where something is wrong and nobody tells the user so.

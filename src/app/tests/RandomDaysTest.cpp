@@ -91,6 +91,7 @@ Failure Live(const Plan& plan) {
       step->Do(day, dice);
       day.Wait(1);
       failure.Text = day.FindFault();
+      if (failure.Text.empty()) failure.Text = day.FindFalseWord();
     }
   } catch (const std::exception& error) {
     failure.Text = error.what();

@@ -5,6 +5,7 @@
 #include "EngineLog.h"
 #include "GpsUtils.h"
 #include "ICursorState.h"
+#include "IDepthIndicator.h"
 #include "LabelControllers.h"
 #include "Localisation.h"
 #include "PlacemarkBubble.h"
@@ -22,6 +23,7 @@ namespace {
 constexpr float REACH = 10;         // metres about the user
 constexpr float STEP = 1;           // metres between two places of a line
 constexpr float SAME_PLACE = 0.1f;  // metres on the level
+constexpr float CLEARLY = 0.35f;    // metres between what is said of a height and what is true
 
 Vector3 NearestOn(const std::vector<Vector3>& line, const Vector3& place) {
   Vector3 nearest = line.front();
@@ -93,6 +95,39 @@ class Comparison {
       for (const Place& place : Outline(placemark, isMark)) look(place, line);
   }
 
+  std::string FalseWordOf(const PlacemarkRef& placemark) const {
+    const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
+    const auto* point = dynamic_cast<const PointGeometry*>(record.Geometry.get());
+    const auto* data = dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get());
+    const std::vector<PointGeometry> corners = point ? std::vector{*point} : CornersOf(record);
+    float highest = -std::numeric_limits<float>::infinity();  // metres above the ground
+    bool isNear = false;
+    for (const PointGeometry& corner : corners) {
+      const Vector3 place = StreetPlace(_walk, {corner.Latitude, corner.Longitude, corner.Altitude.value_or(0)},
+                                        record.AltitudeMode == AltitudeMode::Absolute);
+      isNear = isNear || IsNear(place);
+      highest =
+          std::max(highest, record.AltitudeMode == AltitudeMode::Absolute ? place.y - _walk.OverOrigin(SkipY(place)).y
+                                                                          : place.y);
+    }
+    if (!isNear || (point && !data)) return {};
+    const std::string name = record.ValidateHeaderText() + " (" + record.Id + ")";
+    if (data && data->PointSubtype() == PointSubtype::Manhole) {
+      if (!placemark.Placemark().IsActive()) return {};  // it comes to its height when it is brought out
+      const auto* end = placemark.Placemark().GetInChildren<DepthMarker>(true);
+      const float told =
+          SingletonOf<ISceneFrame>().HeightAboveGround(end->Object().Position(), *placemark.PlacemarkRoot);
+      return std::abs(told - highest) < CLEARLY
+                 ? ""
+                 : Format("{0} is said to reach {1:F2} m up from the ground, not {2:F2} m", name, told, highest);
+    }
+    if (const auto* body = dynamic_cast<const ObjectPointDataViewModel*>(data))
+      highest += static_cast<float>(std::max(body->BoundingBoxHeight.value_or(0), 0.0));
+    if (std::abs(highest) < CLEARLY || placemark.IsUnderground() == (highest < 0)) return {};
+    return Format("{0}, up to {1:F2} m above the ground, is taken to lie {2} it", name, highest,
+                  placemark.IsUnderground() ? "under" : "on");
+  }
+
  private:
   struct Place {
     Vector3 Position{0};
@@ -133,7 +168,8 @@ class Comparison {
     if (placemark.PlacemarkViewModel->IsArea()) return foot;
     std::vector<Vector3> course;
     for (const Vector3& vertex : line->Vertices()) course.push_back(object.ToWorld(vertex));
-    return NearestOn(course, foot);
+    const auto* pipe = object.Get<TubeRenderer>();
+    return NearestOn(course, foot) + UP * (pipe ? pipe->Radius : 0);
   }
 
   // What the office has on record may tell less than the street. What the user has placed himself lies where he says.
@@ -253,6 +289,13 @@ std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk) {
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
     comparison.Add(*placemark, found);
   return found;
+}
+
+std::string FindFalseWord(const SimulatedWalk& walk) {
+  const Comparison comparison(walk);
+  for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+    if (const std::string word = comparison.FalseWordOf(*placemark); !word.empty()) return word;
+  return {};
 }
 
 ScriptCommand ExpectTruth() {

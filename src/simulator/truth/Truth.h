@@ -41,6 +41,10 @@ struct Misplacement {
 // metre of their outline. How high it must be seen stands in the demo site's description, not on record.
 std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
 
+// What is said of things within 10 m of the user and is clearly wrong, or nothing: that they lie in the ground, by
+// which they are hidden or shown, and how deep they reach.
+std::string FindFalseWord(const SimulatedWalk& walk);
+
 // Where a point is on record: metres east, above the site's origin, and north.
 Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point);
 
