@@ -1,6 +1,7 @@
 #include "OutlineFocusIndicator.h"
 
 #include "DrawList.h"
+#include "Pointers.h"
 #include "SceneExtensions.h"
 
 namespace plom {
@@ -35,7 +36,7 @@ void OutlineFocusIndicator::Initialize(ICursorState& cursorState, bool isHighlig
 }
 
 float OutlineFocusIndicator::CalculateOutlineWidth(float metres) {
-  constexpr float WIDEST = 5, THINNEST = 2;  // pixels
+  constexpr float WIDEST = 5, THINNEST = 2;
   constexpr float FIXED_DISTANCE = 15;       // metres; up to here it is the widest
   return std::clamp(WIDEST - (metres - FIXED_DISTANCE) / (WIDEST - THINNEST), THINNEST, WIDEST);
 }
@@ -47,11 +48,13 @@ void OutlineFocusIndicator::OnFocusIn() {
 
 void OutlineFocusIndicator::Show() {
   constexpr double INTERVAL_SECONDS = 0.5;
+  constexpr float TENTH = 0.1f;
   if (!_canHighlight || _outline) return;
   _outline = &Object().Add<OutlineRenderer>();
   StartTimer(WIDTH_TIMER, 0, INTERVAL_SECONDS, [this] {
     const Vector3 away = _cursor->HitInfo().Point - MainCamera().Position();
-    if (_outline) _outline->SetWidth(CalculateOutlineWidth(std::hypot(away.x, away.z)));
+    const float millimetres = TENTH * CalculateOutlineWidth(std::hypot(away.x, away.z));
+    if (_outline) _outline->SetWidth(millimetres * PixelsPerMillimetre());
   });
 }
 

@@ -35,7 +35,7 @@ class OutlineFocusIndicator : public Component, public IFocusIndicator {
   void OnFocusIn() override;
   void UnFocus() override;
   void SetHighlightActive(bool isActive) override;
-  // Of an outline for what the eye meets so many metres away.
+  // Of an outline for what the eye meets so many metres away; tenths of a millimetre of the screen.
   static float CalculateOutlineWidth(float metres);
 
   void OnDisabled() override { UnFocus(); }
