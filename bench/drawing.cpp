@@ -65,10 +65,32 @@ void DrawObjects(benchmark::State& state) {
 }
 BENCHMARK(DrawObjects)->ArgNames({"", "ownMeshes"})->ArgsProduct({{500, 5000}, {0, 1}})->Unit(benchmark::kMicrosecond);
 
+// The frame in which an office's photo of 50 megapixels appears, once a job has read it.
+void ShowPhoto(benchmark::State& state) {
+  TestRig rig;
+  const OffscreenContext context(64, 64);
+  FillScene(1);
+  const std::string file = EncodeJpg(Image(8660, 5773, {0, 1, 0, 1}));
+  for (auto _ : state) {
+    state.PauseTiming();
+    const TexturePtr photo = Texture::Decode(file);
+    state.ResumeTiming();
+    FindObject("thing")->Get<MeshRenderer>()->OwnMaterial().SetMainTexture(photo);
+    DrawFrame({});
+  }
+}
+BENCHMARK(ShowPhoto)->Unit(benchmark::kMillisecond)->Iterations(5);
+
 void LayOutParagraph(benchmark::State& state) {
   const std::string text = "A longer text that wraps at the end of its line, with Вода и газ and 水道管の文章。";
   for (auto _ : state) benchmark::DoNotOptimize(LayOutText(text, {.Size = 14}, {200, 0}));
 }
 BENCHMARK(LayOutParagraph)->Unit(benchmark::kMicrosecond);
+
+void LayOutCutName(benchmark::State& state) {
+  const TextFormat format{.Size = 14, .Wrap = false, .Overflow = TextFormat::TextOverflow::Ellipsis};
+  for (auto _ : state) benchmark::DoNotOptimize(LayOutText("Absperrschieber mit Einbauform 081", format, {100, 0}));
+}
+BENCHMARK(LayOutCutName)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
