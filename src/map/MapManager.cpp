@@ -52,6 +52,7 @@ void MapManager::OnCreated() {
   _positionPin->SetActive(false);
   _adjustmentCalibration->SetActive(false);
   ListenToControls();
+  SingletonOf<IGnssManager>().OnNewGnss.AddListener(this, &MapManager::FollowFix);
   BuildStateMachine();
 }
 
@@ -145,6 +146,9 @@ void MapManager::OnEnabled() { _fsmRoutine = StartRoutine(_fsm.StartFsm()); }
 
 // ---- where ----
 
+// Until then the map says where the scene is, and follows the fixes.
+bool MapManager::HasScenePlace() const { return _isAdjusted || IsCalibrated(); }
+
 GeoCoordinate MapManager::DefaultPlace() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   return {company->DefaultLatitude, company->DefaultLongitude};
@@ -158,13 +162,13 @@ GeoCoordinate MapManager::PlaceOf(const GnssData& fix) const {
 GeoCoordinate MapManager::GetUserGeoCoordinate() const {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   if (_gnssMode == GnssMode::ExternalOnly && fix.IsValid()) return PlaceOf(fix);
-  return IsCalibrated() ? _userLocationManager->GetUserLocation() : PlaceOf(fix);
+  return HasScenePlace() ? _userLocationManager->GetUserLocation() : PlaceOf(fix);
 }
 
 void MapManager::LoadMap() {
   Object().SetActive(true);
   _isViewTouched = false;
-  if (!IsCalibrated()) PlaceScene(SingletonOf<IGnssManager>().ReadGnss());
+  if (!HasScenePlace()) PlaceScene(SingletonOf<IGnssManager>().ReadGnss());
   InitializeMap(GetUserGeoCoordinate());
   StartUpdates();
   FindFirstPlace();
@@ -207,19 +211,23 @@ void MapManager::GoTo(const GeoCoordinate& place) {
   CentreMap(*_mapPositionController, Transformer(), place);
 }
 
-// Until the first calibration the map says where the scene is.
 void MapManager::FindFirstPlace() {
   _readingFix.Stop();
-  if (!IsCalibrated()) _readingFix = StartRoutine(ReadFirstFix());
+  if (!HasScenePlace()) _readingFix = StartRoutine(ReadFirstFix());
 }
 
 Routine MapManager::ReadFirstFix() {
   const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
   co_yield reading.Run();
-  if (IsCalibrated()) co_return;
+  if (HasScenePlace() || CurrentState() == State::Adjustment) co_return;
   PlaceScene(reading.Result());
   UpdateUserPosition();
   if (!_isViewTouched) GoTo(_userLocationManager->GetUserLocation());
+}
+
+// He may have driven to another place since. The view stays where it is.
+void MapManager::FollowFix(const GnssData& fix) {
+  if (Object().IsActive() && CurrentState() != State::Adjustment && !HasScenePlace()) PlaceScene(fix);
 }
 
 // The scene's root takes the camera's place and the compass's heading, else the way since the start would count as a
@@ -359,6 +367,7 @@ void MapManager::TellAdjustment() {
     Transformer().RotationTransform->SetLocalEuler({0, 0, turnBefore});
     return GoTo(from);
   }
+  _isAdjusted = true;
   const GeoCoordinate user = _userLocationManager->GetUserLocation();
   OnUserPositionChanged.Invoke(
       {user.Latitude + to.Latitude - from.Latitude, user.Longitude + to.Longitude - from.Longitude}, turned);

@@ -95,6 +95,7 @@ class MapManager : public Component {
   TransformGesture& MapGesture() const { return *Transformer().Object().Get<TransformGesture>(); }
   float MapTurn() const { return Transformer().RotationTransform->LocalEuler().z; }
 
+  bool HasScenePlace() const;
   GeoCoordinate GetUserGeoCoordinate() const;
   GeoCoordinate DefaultPlace() const;
   GeoCoordinate PlaceOf(const GnssData& fix) const;
@@ -102,6 +103,7 @@ class MapManager : public Component {
   void GoTo(const GeoCoordinate& place);
   void FindFirstPlace();
   Routine ReadFirstFix();
+  void FollowFix(const GnssData& fix);
   void PlaceScene(const GnssData& fix) const;
   void StartUpdates();
   void UpdateUserPosition();
@@ -142,6 +144,7 @@ class MapManager : public Component {
   GeoCoordinate _pinnedPlace;  // that was searched
   bool _accuracyVisible = false;
   bool _isViewTouched = false;  // since the map was shown: no late fix moves it then
+  bool _isAdjusted = false;     // by hand, so that no fix knows better
 };
 
 void BuildMapScreen(SceneObject& root);

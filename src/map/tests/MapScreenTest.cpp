@@ -92,6 +92,38 @@ TEST_F(MapScreenTest, ALateFixMovesOnlyAnUntouchedView) {
   }
 }
 
+// He looks at the map in the depot and drives to the site.
+TEST_F(MapScreenTest, TheMarkerFollowsEachFixUntilTheUserHasAdjustedIt) {
+  const auto drive = [&](double degreesNorth) {
+    Gnss->Fix = Receiver::FixAt({Site.Latitude + degreesNorth, Site.Longitude}, CurrentClock().UtcNow());
+    Gnss->OnNewGnss.Invoke(Gnss->Fix);
+    Wait(0.3);
+    return GeoCoordinate::Distance(Location->GetUserLocation(), {Gnss->Fix.Latitude, Gnss->Fix.Longitude});
+  };
+  drive(0);
+  Open(false);
+  const GeoCoordinate view = Middle();
+  EXPECT_LT(drive(0.01), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(Middle(), view), 0.1);
+  Map->HideMap();
+  EXPECT_GT(drive(0.02), 1000);
+  Map->ShowMap();
+  Wait(0.3);
+  EXPECT_LT(drive(0.02), 0.1);
+  Map->StartAdjustCalibration();
+  Wait(0.2);
+  EXPECT_GT(drive(0.021), 100);
+  Drag({200, 400}, {230, 430});
+  Click("MapMask/Adjustment/Done");
+  Wait(0.2);
+  ASSERT_EQ(Moves.size(), 1u);
+  EXPECT_GT(drive(0.021), 100);
+  Map->HideMap();
+  Map->ShowMap();
+  EXPECT_GT(drive(0.021), 100);
+  EXPECT_LT(GeoCoordinate::Distance(Middle(), Location->GetUserLocation()), 0.1);
+}
+
 TEST_F(MapScreenTest, TheSceneIsMovedAndTurnedByTheMap) {
   Open(true);
   for (int i = 0; i < 2; ++i) Map->HideMap(), Rig.RunFrames(), Map->ShowMap(), Rig.RunFrames();
@@ -264,13 +296,15 @@ TEST_F(MapScreenTest, WhatIsSearchedInADeadSpotIsFoundBehindIt) {
   search.InputField->SetText("refused");
   Wait(10);
   EXPECT_EQ(Requested("findplacefromtext"), 1);
-  Server.Mend();
-  Server.Fail({.Path = "findplacefromtext", .IsCut = true});
-  search.InputField->SetText("demo");
-  Wait(5);
-  EXPECT_TRUE(search.VariantsContainer->Children().empty());
-  Server.Mend();
-  EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
+  for (const auto& [text, gatewaysAnswer] : {std::pair("demo", 0), {"demo town", 502}}) {
+    Server.Mend();
+    Server.Fail({.Path = "findplacefromtext", .Status = gatewaysAnswer, .IsCut = gatewaysAnswer == 0});
+    search.InputField->SetText(text);
+    Wait(5);
+    EXPECT_TRUE(search.VariantsContainer->Children().empty());
+    Server.Mend();
+    EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
+  }
 }
 
 TEST_F(MapScreenTest, APinStaysOnItsPlaceWhenTheMapBeginsAnewElsewhere) {
