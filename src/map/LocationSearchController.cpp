@@ -3,6 +3,7 @@
 #include "AppSettings.h"
 #include "EngineLog.h"
 #include "ExecutionContext.h"
+#include "Refusal.h"
 #include "RetryPause.h"
 #include "Task.h"
 #include "TouchHandling.h"
@@ -64,7 +65,7 @@ Routine LocationSearchController::Search(std::string input) {
       co_return;
     }
     WriteException(searching.Exception());
-    if (!IsConnectionLost(searching.Exception())) co_return;
+    if (IsRefused(searching.Exception())) co_return;
     co_yield pause.Wait();  // what was typed in a dead spot is found behind it
   }
 }
@@ -122,7 +123,6 @@ void LocationSearchController::SearchButtonClicked() {
 void LocationSearchController::SelectLocation(const CandidateViewModel& candidate) {
   const CandidateViewModel chosen = candidate;                     // its row goes
   InputField->SetTextSilently(chosen.GetReadableIdentificator());  // which is no new search
-  InputField->Unfocus();
   ClearVariants();
   LocationSelected.Invoke({chosen.Geometry.Location.Latitude, chosen.Geometry.Location.Longitude});
   SearchState->SetActive(false);
