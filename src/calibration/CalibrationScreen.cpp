@@ -333,7 +333,7 @@ AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
     return Ref<SceneObject>(&badge.Object());
   };
   panel.GoodAccuracy = addBadge("Good", ICON_TICK, GOOD_COLOUR);
-  panel.AcceptableAccuracy = addBadge("Acceptable", "5 10 19 10, 5 14 19 14", WARNING_COLOUR);
+  panel.AcceptableAccuracy = addBadge("Acceptable", "5 10 19 10, 5 14 19 14", GLASS_WARNING_COLOUR);
   panel.PoorAccuracy = addBadge("Poor", ICON_WARNING, DANGER_COLOUR);
   panel.Title = &title;
   panel.Value = &value;

@@ -1,6 +1,7 @@
 #include "DataCollectionSearch.h"
 
 #include "Culture.h"
+#include "Screens.h"
 
 namespace plom {
 
@@ -31,6 +32,7 @@ void DataCollectionSearch::UpdateSearchStatus() const {
     row.Row->SetActive(isInView && matches && !showsFolders);
     row.DataSourceTitle->SetActive(!_openFolder);
   }
+  if (!Templates.empty()) ScrollToTop(*Templates.front().Row->Parent());
 }
 
 }  // namespace plom

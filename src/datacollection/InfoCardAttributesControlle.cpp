@@ -137,7 +137,7 @@ PreviewHeader& AddFormOpener(SceneObject& parent) {
   SceneObject& texts = *header.Location->Object().Parent();
   RectOf(texts).SetOffsetMax({-(ICON_SIZE + 2 * SCREEN_SPACING), 0});
   TextFormat format = header.Location->Format();
-  format.Tint = WARNING_COLOUR;
+  format.Tint = GLASS_WARNING_COLOUR;
   header.Fault = &AddText(texts, "Fault", "", format);
   return header;
 }

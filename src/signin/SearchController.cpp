@@ -1,6 +1,7 @@
 #include "SearchController.h"
 
 #include "Culture.h"
+#include "Screens.h"
 
 namespace plom {
 
@@ -25,6 +26,7 @@ void SearchController::Filter(const std::string& keyword) {
     if (isShown) lastUnderline = company->Underline.Get();
   }
   if (lastUnderline) lastUnderline->SetActive(false);
+  if (!_companies.empty()) ScrollToTop(*_companies.front()->Object().Parent());
 }
 
 }  // namespace plom

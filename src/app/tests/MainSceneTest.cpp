@@ -15,6 +15,8 @@
 #include "PlacemarkSelector.h"
 #include "Positions.h"
 #include "SceneLoads.h"
+#include "SceneSliders.h"
+#include "Screens.h"
 #include "SignInMenuController.h"
 #include "Slider.h"
 #include "SliderControllers.h"
@@ -571,6 +573,10 @@ TEST_F(MainSceneTest, WhereNoSliderIsShownThereIsNoneOfItsEffect) {
   const auto shown = [] { return SingletonOf<PlacemarksTransparencyController>().StorageData->Data(); };
   FindObject("/DynamicObjects/TransparencySlider")->GetInChildren<Slider>()->SetValue(0);
   ASSERT_EQ(shown(), 0);
+  const SceneObject& glass = *FindObject("/DynamicObjects/TransparencySlider")->FindByPath("Screen/Slider");
+  Rig->Wait(1);  // what lies on it has faded by now
+  EXPECT_EQ(glass.Get<ImageGraphic>()->Tint().A, GLASS_COLOUR.A);
+  EXPECT_EQ(glass.FindChild("Icon")->Get<ImageGraphic>()->Tint().A, ImagesGreyOut::GREY_OUT_ALPHA);
   Main->TriggerEvent(Event::PitViewRequested);
   ASSERT_TRUE(Reaches(State::PitView));
   EXPECT_EQ(shown(), 1);

@@ -13,10 +13,11 @@ struct Mark {
   const char* Name;
   Colour Tint;
   const char* Sign;
+  Colour SignTint = WHITE;
 };
 // In the order of AccuracyIndicator. The sign tells apart what colours alone may not.
 constexpr std::array<Mark, 7> MARKS{{{"NormalIndicator", {0.16f, 0.65f, 0.3f, 1}, ""},
-                                     {"WarningIndicator", {0.95f, 0.66f, 0.1f, 1}, "!"},
+                                     {"WarningIndicator", {0.95f, 0.66f, 0.1f, 1}, "!", TEXT_COLOUR},
                                      {"ErrorIndicator", {0.86f, 0.2f, 0.18f, 1}, "!!"},
                                      {"LostConnectionIndicator", {0.5f, 0.54f, 0.58f, 1}, "–"},
                                      {"ValidationDataIndicator", {0.2f, 0.5f, 0.85f, 1}, "..."},
@@ -39,7 +40,11 @@ void AddMarks(AbstractAccuracyGnssIndicator& bubble) {
     RectOf(disc.Object()).Place({0, 1}, Vector2(MARK_SIZE), {MARGIN, -(ROW_HEIGHT + 2 * MARGIN - MARK_SIZE) / 2});
     if (i == 0) AddTick(disc.Object());
     auto& sign = AddText(disc.Object(), "Sign", MARKS[i].Sign,
-                         {.Size = 14, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Wrap = false});
+                         {.Size = 14,
+                          .Style = FontStyle::Bold,
+                          .Alignment = TextAlignment::Centre,
+                          .Tint = MARKS[i].SignTint,
+                          .Wrap = false});
     RectOf(sign.Object()).Stretch();
     disc.Object().SetActive(false);
     bubble.Indicators[i] = &disc.Object();

@@ -21,18 +21,18 @@ AdjustCalibrationControlController& AddAdjustCalibrationControl(SceneObject& par
   constexpr float MARK_SIZE = 20;
   auto& button = AddIconButton(parent, "AdjustCalibration", ICON_ADJUST, Ground::Glass);
   // The sign tells apart what colours alone may not.
-  const auto addMark = [&](const char* name, Colour colour, std::string_view sign) {
+  const auto addMark = [&](const char* name, Colour colour, std::string_view sign, Colour tint = WHITE) {
     auto& disc = AddImage(button.Object(), name, colour);
     disc.SetSprite(DiscSprite());
     disc.IsHit = false;
     RectOf(disc.Object()).Place({1, 1}, Vector2(MARK_SIZE));
-    RectOf(AddIcon(disc.Object(), "Sign", sign, WHITE).Object()).Stretch(3, 3, 3, 3);
+    RectOf(AddIcon(disc.Object(), "Sign", sign, tint).Object()).Stretch(3, 3, 3, 3);
     disc.Object().SetActive(false);
     return &disc.Object();
   };
   auto& control = button.Object().Add<AdjustCalibrationControlController>();
   control.NormalIndicator = addMark("Normal", GOOD_COLOUR, ICON_TICK);
-  control.WarningIndicator = addMark("Warning", WARNING_COLOUR, "12 21 12 9, . 12 4 2");
+  control.WarningIndicator = addMark("Warning", WARNING_COLOUR, "12 21 12 9, . 12 4 2", TEXT_COLOUR);
   control.ErrorIndicator = addMark("Error", DANGER_COLOUR, ICON_CLOSE);
   button.Clicked.AddListener(&control, &AdjustCalibrationControlController::AdjustCalibrationButtonClicked);
   return control;

@@ -51,7 +51,8 @@ void BuildSlider(SceneObject& root, float side, std::string_view icon) {
   slider.FillArea = &RectOf(filled);
   auto& dragArea = glass.Object().Add<PointerGesture>();
   auto& dimming = glass.Object().Add<ImagesGreyOut>();
-  for (auto* image : glass.Object().GetAllInChildren<ImageGraphic>()) dimming.AddConfig(image);
+  for (auto* image : glass.Object().GetAllInChildren<ImageGraphic>())
+    if (image != &glass) dimming.AddConfig(image);  // without its glass nothing can be read before a bright street
   auto& fading = glass.Object().Add<SliderFadeController>();
   fading.DragArea = &dragArea;
   fading.TransparencyRegulators.push_back(&dimming);

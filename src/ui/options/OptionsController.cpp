@@ -153,7 +153,7 @@ void OptionsController::AddGnssRows() {
   AddSwitch(GNSS, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
   AddSwitch(GNSS, "GnssLocation", &Options::IsGnssLocationEnabled);
   _gnssElevation = &AddSwitch(GNSS, "GnssElevation", &Options::IsGnssElevationEnabled);
-  if (!IsExternalOnly()) _gnssElevation->SetOn(false);  // this one alone tells it, too
+  if (!IsExternalOnly()) _gnssElevation->SetOn(false);  // the option, too: no other mode has heights
 
   _pole = &AddPoleEditor(List(GNSS));
   _pole->Init(_options.ElevationPole.value_or(ElevationPole()), IsExternalOnly());
