@@ -61,9 +61,9 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
   std::unordered_map<TileId, std::map<Guid, Placemarks>> _placemarksCache;  // by layer; an empty one has nothing there
-  int _forgottenLayers = 0;                                                 // so far
-  std::shared_ptr<MapSymbols> _symbols =
-      std::make_shared<MapSymbols>();  // what is being drawn keeps those it came with
+  int _forgottenLayers = 0;  // how often one was: what was fetched meanwhile is not kept
+  // Replaced as a whole, never emptied: drawings under way keep the symbols that they began with.
+  std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   std::string _currentCompanyUniqueId;
 };
 

@@ -38,7 +38,7 @@ void FollowerRow::NotePlace(std::size_t number) {
 
 void FollowerRow::SurfaceHasChanged() {
   for (Entry& entry : _entries) entry.IsBehind = true;
-  SetEnabled(true);  // the others follow though one of them fails
+  SetEnabled(true);  // first: if one follower throws, the next frames move the others
   std::size_t cost = 0;
   if (const Camera* eye = Camera::Main()) {
     const Vector3 user = eye->Object().Position(), userInRoot = Object().ToLocal(user);

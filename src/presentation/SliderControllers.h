@@ -18,8 +18,8 @@ class PlacemarksTransparencyController : public Component {
 
 class CrossSectionController : public Component {
  public:
-  const std::shared_ptr<StoredFloatData> StorageData =
-      std::make_shared<StoredFloatData>();  // 0 cuts nothing, 1 at 40 m
+  // At 0 nothing is cut away, at 1 all that is nearer than 40 m.
+  const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();
 
   void OnEveryFrame() override;
 };
