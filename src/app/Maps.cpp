@@ -7,6 +7,7 @@
 #include "MapManager.h"
 #include "MobileMainSceneManager.h"
 #include "Panorama.h"
+#include "PositionAccuracyManager.h"
 #include "Screens.h"
 
 namespace plom {
@@ -99,10 +100,15 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
   if (_mapManager) _mapManager->RemovePlacemark(dataSourceId, placemarkId);
 }
 
+// What he has not moved, he has not vouched for.
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
+  constexpr double SAME_PLACE = 0.01;  // metres
+  const GeoCoordinate before = SingletonOf<UserLocationManager>().GetUserLocation();
   auto& adjustment = SingletonOf<Adjustment>();
   adjustment.RotationAdjustmentDone(newRotation);
   adjustment.MoveAlongTerrain([&] { SingletonOf<ISceneFrame>().TranslateSceneRoot(newUserPosition, false); });
+  if (GeoCoordinate::Distance(before, newUserPosition) > SAME_PLACE)
+    SingletonOf<PositionAccuracyManager>().TrustPlace();
 }
 
 }  // namespace plom

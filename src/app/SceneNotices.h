@@ -1,5 +1,4 @@
-// What the user has to know of the scene in sight, told for as long as it holds: it does not follow him, or has left
-// him.
+// What the user has to know of the scene in sight, told for as long as it holds: the gravest alone.
 #pragma once
 
 #include "Guid.h"
@@ -14,12 +13,18 @@ class SceneNotices : public MainScenePart {
  private:
   struct Notice {
     const char* Term;
-    std::optional<Guid> Shown;
+    std::function<bool()> Holds;
+    double Delay = 0;             // seconds for which it has to hold before it is told
+    std::optional<double> Since;  // monotonic seconds
   };
   void Update();
-  static void Show(Notice& notice, bool isWanted);
+  bool IsRoomForOne() const;
+  void Show(const Notice* notice);
 
-  Notice _lost{"SystemMessages/tracking_lost", {}}, _left{"SystemMessages/scene_drifted_away", {}};
+  std::vector<Notice> _notices;  // the gravest first
+  const Notice* _shown = nullptr;
+  Guid _toast;
+  Ref<class ToastPlace> _place;
 };
 
 }  // namespace plom

@@ -44,14 +44,26 @@ bool WorldDirectionCalibrationController::IsStartDetection() const {
 
 void WorldDirectionCalibrationController::StartDetection() {
   if (!_isDetectionWasTried && !IsStartDetection()) {
-    _notificationManager->ShowNotification(NotificationType::Warning, Localise("Calibration/wait_for_receiver"));
+    TellToWait();
     DetectionDirectionStateEvent.Invoke(false);
   }
   _gnssConnectionRoutine = StartRoutine(WaitForReceiver());
 }
 
+void WorldDirectionCalibrationController::TellToWait() {
+  if (!_waitingNotice)
+    _waitingNotice = _notificationManager->ShowNotificationPermanent(NotificationType::Warning,
+                                                                     Localise("Calibration/wait_for_receiver"));
+}
+
+void WorldDirectionCalibrationController::EndWaiting() {
+  if (_waitingNotice && _notificationManager) _notificationManager->HideNotification(*_waitingNotice);
+  _waitingNotice.reset();
+}
+
 Routine WorldDirectionCalibrationController::WaitForReceiver() {
   while (!_isDetectionWasTried && !IsStartDetection()) co_yield NextFrame{};
+  EndWaiting();
   _isDetectionWasTried = true;
   DetectionDirectionStateEvent.Invoke(true);
   _currentOrientationUi->SetResetButtonState(true);
@@ -87,6 +99,7 @@ void WorldDirectionCalibrationController::OnDebugInfo() {
 }
 
 void WorldDirectionCalibrationController::StopDetection() {
+  EndWaiting();
   if (_azimuthDetector) _azimuthDetector->Stop();
   if (!CalibrationVisualizator) return;  // the whole step goes
   DebugInfo->SetText("");

@@ -58,12 +58,15 @@ class WorldDirectionCalibrationController : public Component {
   void Detected(double azimuth, const GnssData& gnssData);
   void PathEnded();
   void OnDebugInfo();
+  void TellToWait();
+  void EndWaiting();
   void WarnOfAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(WARNING_SECONDS); }
 
   std::unique_ptr<AzimuthDetector> _azimuthDetector;
   Ref<IGnssManager> _gnssManager;
   Ref<INotificationManager> _notificationManager;
   Ref<WalkOrientationAdapter> _currentOrientationUi;
+  std::optional<Guid> _waitingNotice;  // while the receiver is silent
   bool _isEndPath = false;
   bool _isDetectionWasTried = false;
   RoutineHandle _gnssConnectionRoutine, _checkingAccuracy;

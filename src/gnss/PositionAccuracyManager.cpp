@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "Clock.h"
 #include "ExecutionContext.h"
 #include "GpsUtils.h"
 #include "Scene.h"
@@ -27,6 +28,8 @@ void PositionAccuracyManager::OnFirstFrame() {
   _phoneLocator = &SingletonOf<PhoneLocator>();
   _tracking = &SingletonOf<TrackingWatch>();
   StartAccuracyDetection();
+  _gnssManager->OnNewGnss.AddListener(this, &PositionAccuracyManager::HearFix);
+  StartTimer("FollowUser", 1, 1, [this] { FollowUser(); });
 }
 
 void PositionAccuracyManager::StartAccuracyDetection() {
@@ -52,6 +55,12 @@ void PositionAccuracyManager::DoubtScene() {
   DoubtPlace();
 }
 
+void PositionAccuracyManager::TrustPlace() {
+  _isPlaceDoubtful = false;
+  _metresInSilence = 0;
+  _followedTo.reset();
+}
+
 void PositionAccuracyManager::TrustScene() {
   TrustPlace();
   TrustHeading();
@@ -69,6 +78,30 @@ bool PositionAccuracyManager::IsWithoutReceiver() const {
 
 bool PositionAccuracyManager::HasSceneLeft() const {
   return _currentState == AccuracyState::ErrorAccuracy && IsWithoutReceiver();
+}
+
+bool PositionAccuracyManager::IsReceiverSilent() const {
+  constexpr double LONGEST_WAY = 20;  // metres
+  return !IsWithoutReceiver() && _metresInSilence >= LONGEST_WAY;
+}
+
+// Some sources repeat their last fix as long as they have no other.
+void PositionAccuracyManager::HearFix(const GnssData& fix) {
+  constexpr double LONGEST_SILENCE = 10;  // seconds
+  if (CurrentClock().MonotonicSeconds() - _phoneLocator->MeasuredAt(fix) > LONGEST_SILENCE) return;
+  _metresInSilence = 0;
+  _followedTo.reset();
+}
+
+void PositionAccuracyManager::FollowUser() {
+  constexpr double STEP = 2;  // metres: who stands still moves his hands
+  if (IsWithoutReceiver()) _metresInSilence = 0;
+  if (IsWithoutReceiver() || _tracking->IsLost()) return _followedTo.reset();
+  const GeoCoordinate place = _userLocationManager->GetUserLocation();
+  const double way = _followedTo ? GpsUtils::GetDistance(*_followedTo, place) : STEP;
+  if (way < STEP) return;
+  if (_followedTo) _metresInSilence += way;
+  _followedTo = place;
 }
 
 void PositionAccuracyManager::SetPositionState(AccuracyState newAccuracyState) {

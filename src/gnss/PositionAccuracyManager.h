@@ -35,19 +35,25 @@ class PositionAccuracyManager : public Component {
   // place alone, its walk the heading: until both are known, the scene is never told to be exact.
   void DoubtScene();
   void DoubtPlace();
-  void TrustPlace() { _isPlaceDoubtful = false; }
+  void TrustPlace();
   void TrustHeading() { _isHeadingDoubtful = false; }
   void TrustScene();
+  bool IsPlaceDoubtful() const { return _isPlaceDoubtful; }
+  bool IsHeadingDoubtful() const { return _isHeadingDoubtful; }
   // Then no fix tells how exactly it stands; nor while tracking is lost, or once the scene has left the user.
   bool IsSceneDoubtful() const;
   // Without a receiver nothing corrects the scene: the phone's own positions tell when it clearly stands elsewhere, and
   // nothing else.
   bool HasSceneLeft() const;
+  // The scene relies on a receiver, and has heard nothing of it while the user went 20 m: it may be metres off.
+  bool IsReceiverSilent() const;
 
   void OnFirstFrame() override;
 
  private:
   bool IsWithoutReceiver() const;
+  void HearFix(const GnssData& fix);
+  void FollowUser();
   void AccuracyProcessing();
   void DecideState();
   double FarthestBehind(const GnssData& gnssData) const;  // metres
@@ -61,6 +67,8 @@ class PositionAccuracyManager : public Component {
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;
   bool _isPlaceDoubtful = false, _isHeadingDoubtful = false;
+  std::optional<GeoCoordinate> _followedTo;  // the user, since the place was known last
+  double _metresInSilence = 0;               // that he has gone since
 };
 
 }  // namespace plom

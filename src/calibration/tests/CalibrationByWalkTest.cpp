@@ -70,13 +70,29 @@ TEST_F(CalibrationTest, TheWalkWaitsForAReceiver) {
   Gnss->Status = GnssStatus::Disconnected;
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   ASSERT_TRUE(Reach(CalibrationStep::WalkDirectionCalibration));
-  Wait(1);
-  EXPECT_EQ(Toasts->Texts.back(), "Please wait");
+  Wait(20);
+  ASSERT_EQ(Toasts->Staying.size(), 1u);
+  EXPECT_EQ(Toasts->Staying.begin()->second, "Please wait for the receiver.");
   EXPECT_FALSE(FindObject("WalkingPath"));
   Gnss->Status = GnssStatus::ConnectedExternal;
   Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
   Wait(0.2);
   EXPECT_TRUE(FindObject("WalkingPath"));
+  EXPECT_TRUE(Toasts->Staying.empty());
+}
+
+TEST_F(CalibrationTest, WhoNoLongerWaitsForAReceiverIsNotToldTo) {
+  Begin(SITE);
+  Gnss->Status = GnssStatus::Disconnected;
+  for (const bool isClosed : {true, false}) {
+    Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
+    ASSERT_TRUE(Reach(CalibrationStep::WalkDirectionCalibration));
+    Wait(1);
+    EXPECT_EQ(Toasts->Staying.size(), 1u);
+    if (!isClosed) Manager->GoToPlomDirectionCalibration(), Wait(1);
+    if (isClosed) Destroy(Screen), Rig.RunFrames(1);
+    EXPECT_TRUE(Toasts->Staying.empty());
+  }
 }
 
 // The arrow points down at rotation 0.

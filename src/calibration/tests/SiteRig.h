@@ -17,10 +17,15 @@ struct TestCompass : Component, ICompassManager {
 
 struct TestToasts : Component, INotificationManager {
   std::vector<std::string> Texts;
+  std::map<Guid, std::string> Staying;
   void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
-  Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
+  Guid ShowNotificationPermanent(NotificationType, const std::string& text) override {
+    const Guid id = Guid::New();
+    Staying[id] = text;
+    return id;
+  }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid&) override {}
+  void HideNotification(const Guid& id) override { Staying.erase(id); }
 };
 
 // Its first fix may take a while.

@@ -1,5 +1,7 @@
 #include "NotificationController.h"
 
+#include "Patience.h"
+
 namespace plom {
 namespace {
 
@@ -10,10 +12,9 @@ constexpr float MARK_SIZE = 24;
 constexpr float TEXT_SIZE = 16;
 constexpr Colour PANEL{0.13f, 0.16f, 0.2f, 0.95f};
 
-void AddSign(SceneObject& mark, const char* sign) {
-  auto& text =
-      AddText(mark, "Sign", sign,
-              {.Size = TEXT_SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = WHITE});
+void AddSign(SceneObject& mark, const char* sign, Colour tint = WHITE) {
+  auto& text = AddText(mark, "Sign", sign,
+                       {.Size = TEXT_SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = tint});
   RectOf(text.Object()).Stretch();
 }
 
@@ -51,12 +52,15 @@ SceneObject& BuildToast(SceneObject& root, Colour colour) {
 }  // namespace
 
 void NotificationController::OnFirstFrame() {
-  if (!IsPermanent) StartTimer("end", MESSAGE_LIFETIME, [this] { Destroy(Ref<SceneObject>(&Object())); });
+  if (IsPermanent) return;
+  _reading = CountWaiting(*this, [this](int seconds) {
+    if (seconds >= MESSAGE_LIFETIME) Destroy(Ref<SceneObject>(&Object()));
+  });
 }
 
 void BuildInfoToast(SceneObject& root) { AddSign(BuildToast(root, {0.16f, 0.5f, 0.85f, 1}), "i"); }
 void BuildSuccessToast(SceneObject& root) { AddTick(BuildToast(root, {0.18f, 0.62f, 0.32f, 1})); }
-void BuildWarningToast(SceneObject& root) { AddSign(BuildToast(root, {0.9f, 0.58f, 0.1f, 1}), "!"); }
+void BuildWarningToast(SceneObject& root) { AddSign(BuildToast(root, {0.9f, 0.58f, 0.1f, 1}), "!", TEXT_COLOUR); }
 void BuildErrorToast(SceneObject& root) { AddSign(BuildToast(root, {0.84f, 0.24f, 0.22f, 1}), "×"); }
 
 }  // namespace plom

@@ -8,12 +8,15 @@ namespace plom {
 
 class NotificationController : public Component {
  public:
-  static constexpr float MESSAGE_LIFETIME = 5.0f;  // seconds from its first frame
+  static constexpr int MESSAGE_LIFETIME = 5;  // seconds of its user's time, from its first frame
 
   Ref<TextGraphic> NotificationText;
   bool IsPermanent = false;
 
   void OnFirstFrame() override;
+
+ private:
+  std::shared_ptr<void> _reading;  // while it counts the seconds
 };
 
 // The toast templates.

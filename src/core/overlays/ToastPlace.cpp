@@ -90,6 +90,7 @@ class View {
   }
 
   const std::vector<Thing>& Things() const { return _things; }
+  float LargestThing() const { return _largest; }  // the part of the screen
 
  private:
   void Add(const SceneObject& object, const Rectangle& cut, int worth) {
@@ -120,14 +121,15 @@ class View {
   // Beneath a sheet or a shade over the whole screen nobody works.
   void AddThing(const Graphic& graphic, const Thing& thing) {
     if (AreaOf(thing.Area) <= 0) return;
-    if (!FillsScreen(thing.Area))
-      _things.push_back(thing);
-    else if (graphic.IsHit)
-      _things.clear();
+    const bool fillsScreen = FillsScreen(thing.Area);
+    if (fillsScreen && !graphic.IsHit) return;
+    _largest = std::max(_largest, AreaOf(thing.Area) / AreaOf({{}, ScreenSize()}));
+    fillsScreen ? _things.clear() : _things.push_back(thing);
   }
 
   const SceneObject& _toasts;
   std::vector<Thing> _things;
+  float _largest = 0;
 };
 
 // One below the other, as high as that width makes them.
@@ -147,6 +149,8 @@ float StackUp(const std::vector<Ref<SceneObject>>& toasts, const Vector2& corner
 }
 
 }  // namespace
+
+float ToastPlace::LargestSheet() const { return View(Object()).LargestThing(); }
 
 void ToastPlace::OnEndOfFrame() {
   std::vector<Ref<SceneObject>> toasts;

@@ -15,6 +15,9 @@ class StaysInSight : public Component {};
 
 class ToastPlace : public Component {
  public:
+  // The part of the screen that the largest sheet, menu or form takes: 0 to 1.
+  float LargestSheet() const;
+
   void OnEndOfFrame() override;
 
  private:

@@ -150,6 +150,33 @@ TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
 }
 
+TEST_F(AccuracyTest, AReceiverThatIsSilentWhileItsUserWalksIsKnown) {
+  SceneObject& eye = Accuracy->Object();
+  const auto walk = [&](float metres) {
+    for (float way = 0; way < metres; ++way) {
+      eye.Translate({0, 0, way < metres / 2 ? 1.0f : -1.0f});  // and back
+      Rig.Wait(1);
+    }
+  };
+  Choose(GnssMode::ExternalOnly);
+  Report(0, 0.02, 1);
+  for (int i = 0; i < 100; ++i) eye.Translate({0, 0, i % 2 == 0 ? 0.6f : -0.6f}), Rig.Wait(1);  // his hand
+  walk(16);
+  EXPECT_FALSE(Accuracy->IsReceiverSilent());
+  walk(16);
+  EXPECT_TRUE(Accuracy->IsReceiverSilent());
+  EXPECT_FALSE(Accuracy->IsSceneDoubtful());
+  Report(0, 0.02, 15);  // it has to be connected again
+  EXPECT_FALSE(Accuracy->IsReceiverSilent());
+  walk(30);
+  EXPECT_TRUE(Accuracy->IsReceiverSilent());
+  Accuracy->TrustPlace();  // by his own word
+  EXPECT_FALSE(Accuracy->IsReceiverSilent());
+  walk(30);
+  Choose(GnssMode::Internal);
+  EXPECT_TRUE(Rig.RunUntil([&] { return !Accuracy->IsReceiverSilent(); }, 20));
+}
+
 TEST_F(AccuracyTest, AResetStartsAnew) {
   Report(0.5, 0.02, 12);
   Accuracy->ResetAccuracy();

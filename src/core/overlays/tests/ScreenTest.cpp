@@ -48,6 +48,19 @@ TEST_F(ScreenTest, ShortToastsGoAfterFiveSecondsAndAreNotRepeated) {
   EXPECT_THROW(Toasts->ShowNotification(NotificationType::Custom, "no template"), std::out_of_range);
 }
 
+// He sends something and takes a call at once.
+TEST_F(ScreenTest, NobodyReadsAToastWhileTheApplicationRests) {
+  Toasts->ShowNotification(NotificationType::Warning, "please check");
+  Wait(2);
+  Rig.TheEngine().NotifyPause(true);
+  Wait(100);
+  Rig.TheEngine().NotifyPause(false);
+  Wait(2);
+  EXPECT_EQ(Shown(), Texts{"please check"});
+  Wait(1.5);
+  EXPECT_EQ(Shown(), Texts());
+}
+
 TEST_F(ScreenTest, PermanentToastsStayUntilTheyAreHidden) {
   const Guid first = Toasts->ShowNotificationPermanent(NotificationType::Info, "busy");
   EXPECT_EQ(Toasts->ShowNotificationPermanent(NotificationType::Info, "busy"), first);
@@ -117,6 +130,29 @@ TEST_F(ScreenTest, ToastsCoverNothingThatIsInUse) {
   Toasts->ShowNotification(NotificationType::Info, "Lower");
   Rig.RunFrames(1);
   EXPECT_LT(RectOf(*Area->Child(1)).ScreenRectangle().Maximum.y, RectOf(*Area->Child(0)).ScreenRectangle().Minimum.y);
+}
+
+TEST_F(ScreenTest, TheLargestSheetIsKnown) {
+  SetScreenSize(320, 640);
+  const auto screen = SceneObject::Create("Work");
+  screen->Add<Canvas>().Order = -1;
+  const auto& place = *Area->Get<ToastPlace>();
+  const auto show = [&](const char* name, const Vector2& size) -> ImageGraphic& {
+    auto& thing = AddImage(*screen, name, WHITE);
+    RectOf(thing.Object()).Place({0, 0}, size);
+    return thing;
+  };
+  Toasts->ShowNotificationPermanent(NotificationType::Info, "No sheet");
+  for (int i = 0; i < 8; ++i) show("Button", {56, 56});
+  EXPECT_LT(place.LargestSheet(), 0.02f);
+  show("Sheet", {320, 320});
+  EXPECT_NEAR(place.LargestSheet(), 0.5f, 0.01f);
+  auto& veil = show("Veil", {320, 640});
+  veil.IsHit = false;  // as a picture's frame, through which he works on
+  EXPECT_NEAR(place.LargestSheet(), 0.5f, 0.01f);
+  veil.IsHit = true;
+  show("Dialog", {200, 100});
+  EXPECT_NEAR(place.LargestSheet(), 1, 0.01f);
 }
 
 // Where a sheet leaves no free place, its way out stays free.
