@@ -82,6 +82,9 @@ TEST(TextLayout, ShowsBothEndsOfANameThatIsTooLong) {
         ASSERT_TRUE(shown.contains(0) && shown.contains(last)) << width;
         ASSERT_TRUE(name != accents || shown.contains(last - 1)) << width;
       }
+  const TextFormat line{.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis};
+  const TextLayout number = LayOutText("-122.4194000°", line, {50, 12});
+  EXPECT_EQ(number.Glyphs.back().Character, static_cast<int>(number.Glyphs.size()) - 1);  // the last digits are gone
 }
 
 TEST(TextLayout, ReadsTagsAndLeavesOtherBracketsAlone) {
