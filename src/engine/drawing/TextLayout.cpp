@@ -183,8 +183,8 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
     const bool isCut = fitting < lines.size() || (box.x > 0 && lines[fitting - 1].Width > box.x * ROUNDING);
     lines.resize(fitting);
     if (isCut && format.Overflow == TextFormat::TextOverflow::Ellipsis) {
-      const bool isNumber =
-          points.find_first_not_of(U"-+0123456789.,° ") == points.npos;  // its first digits count most
+      // Of a number the first digits count most.
+      const bool isNumber = points.find_first_not_of(U"-+0123456789.,° ") == points.npos;
       const bool isName = fitting == 1 && box.x > 0 && !isNumber && points.find(U'\n') == points.npos;
       (isName ? CutMiddle : CutEnd)(letters, lines.back(), breaker, box.x);
     }
