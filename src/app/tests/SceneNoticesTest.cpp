@@ -72,6 +72,19 @@ TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene)
   EXPECT_EQ(Told(), "");
 }
 
+TEST(SceneNotices, WhatIsMissingIsToldUntilItIsThere) {
+  RandomDay day;
+  day.Begin();
+  EXPECT_EQ(Told(), "");
+  day.Organisation().Fail({.Path = "inradius", .Status = 503});
+  day.Phone().Links->LinkReceived.Invoke(
+      "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
+  day.Wait(60);
+  EXPECT_EQ(Told(), "partial_success");
+  day.Organisation().Mend();
+  day.WaitFor("the team's records", [] { return Told().empty(); });
+}
+
 TEST(SceneNotices, AReceiverThatIsSilentWhileItsUserWalksIsTold) {
   RandomDay day;
   day.Begin();
