@@ -211,10 +211,16 @@ void SceneManager::CheckAutoLoad() {
   StartRoutine(needsPlacemarks || needsHeight ? LoadWhatIsMissing(needsPlacemarks) : JudgeAnew());
 }
 
+// Most placemarks were built as the newest load began, others later and by themselves, while the user bent down.
 bool SceneManager::AreHeightsOutOfDate() const {
   constexpr double SECONDS_BETWEEN_ROUNDS = 10;
-  return CurrentClock().MonotonicSeconds() - _judgedAt >= SECONDS_BETWEEN_ROUNDS &&
-         !PlacemarkBuilder::IsSameHeight(_heightOfEllipsoid, EllipsoidAboveTrueGround());
+  if (CurrentClock().MonotonicSeconds() - _judgedAt < SECONDS_BETWEEN_ROUNDS) return false;
+  const float height = EllipsoidAboveTrueGround();
+  return !PlacemarkBuilder::IsSameHeight(_heightOfEllipsoid, height) ||
+         std::ranges::any_of(_placemarksManager->GetAllPlacemasks(), [&](const PlacemarkRefPtr& placemark) {
+           return !PlacemarkBuilder::IsSameHeight(placemark->EllipsoidHeight, height) &&
+                  placemark->PlacemarkViewModel->AltitudeMode == AltitudeMode::Absolute;
+         });
 }
 
 Routine SceneManager::JudgeAnew() {

@@ -54,7 +54,7 @@ class RandomDay {
   std::string FindFault() const;
   // The same of what is said of things, which may take some seconds to follow their heights.
   std::string FindFalseWord();
-  // By a receiver, for long enough to have set right those of the terrain.
+  // By a receiver that has been heard for some seconds.
   bool AreHeightsMeasured() const;
   // Throws where something is wrong and nobody tells the user so.
   void ExpectNoSilentFault() const;
@@ -94,6 +94,7 @@ class RandomDay {
   TestRig _rig{20};
   std::unique_ptr<SimulatedPhone> _phone;
   Vector3 _measuredAt{0};          // where a receiver last told the user's place
+  double _secondsHeard = 0;        // without a break
   double _secondsWithHeights = 0;  // of a receiver, since the scene was loaded
   Ref<MobileMainSceneManager> _main;
 };
