@@ -90,12 +90,13 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
     PlacemarkRefs Placemarks;
     int NewestLoad = 0;  // that brings it, or 0 while it is switched off
     plom::PlacemarksManager::Doubt Doubt = Doubt::None;
-    bool IsUnbuilt = false;  // its load has ended before all of it stood
+    bool IsUnbuilt = false;                   // its load has ended before all of it stood
+    std::optional<GeoCoordinate> BuiltRound;  // all that is known of it about that place stands
   };
 
   using Placemarks = std::vector<PlacemarkPtr>;
   // With an answer, what it leaves out goes.
-  Routine Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, int loadNumber, bool isAnswer);
+  Routine Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load, bool isAnswer);
   // Yields those that it has not come to.
   RoutineOf<Placemarks> LoadPlacemarks(Placemarks placemarks, GeoCoordinate location, int loadNumber);
   Routine BuildKnown(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers);

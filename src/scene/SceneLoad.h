@@ -9,6 +9,8 @@
 namespace plom {
 
 constexpr int SECONDS_BEFORE_KNOWN_SERVES = 5;  // where a newer answer does not come
+// One pause that grows on would leave things out long after the service is back.
+constexpr double MOST_SECONDS_BETWEEN_TRIES = 60;
 
 struct SceneLoad {
   int Number = 0;  // newer ones have greater numbers

@@ -154,7 +154,7 @@ Routine SceneManager::ReadTagsUntilSettled() {
 }
 
 Routine SceneManager::AskForTags(SceneLoad load) {
-  RetryPause pause;
+  RetryPause pause(RetryPause::FIRST_SECONDS, MOST_SECONDS_BETWEEN_TRIES);
   while (true) {
     const auto loading = AsTask(_tags->Load(load, GetOrigin()));
     co_yield loading.Run();

@@ -42,7 +42,7 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
   const std::shared_ptr<void> search(nullptr,
                                      [running = RunCoroutine(asking, *this)](void*) mutable { running.Stop(); });
   while (!asking.IsCompleted() && !load.Patience->IsOver()) co_yield NextFrame{};
-  if (_loadedTags.empty() && (!asking.IsCompleted() || asking.IsFaulted())) BuildKnown(load, originLocation);
+  if (!asking.IsCompleted() || asking.IsFaulted()) BuildKnown(load, originLocation);
   while (!asking.IsCompleted()) co_yield NextFrame{};
 
   std::vector<TagPtr> tags;
@@ -73,7 +73,8 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
 void SceneTags::BuildKnown(const SceneLoad& load, const GeoCoordinate& originLocation) {
   for (const auto& [id, tag] : _knownTags) {
     const GeoCoordinate place = tag->GeoLocation.ToGeoCoordinate();
-    if (GpsUtils::GetDistance(place, load.Centre) <= RADIUS) Build(tag, place, originLocation);
+    if (!_loadedTags.contains(id) && GpsUtils::GetDistance(place, load.Centre) <= RADIUS)
+      Build(tag, place, originLocation);
   }
 }
 
@@ -133,12 +134,13 @@ void SceneTags::Remove(const Guid& tagId) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Ref<TagPreviewController> marker = Find(tagId);
   const TagPtr tag = marker ? marker->TagModel : nullptr;
-  const TagsApiClient client = Client();
-  Task<> removing(tag ? client.ResolveTag(company->Slug, company->TeamSlug, *tag)
-                      : client.RemoveTag(company->Slug, company->TeamSlug, tagId));
+  TagViewModel record;  // of one that stands no more, a search about the user tells whether the service is there at all
+  record.Id = tagId;
+  const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
+  record.GeoLocation = {user.Latitude, user.Longitude};
+  Task<> removing(Client().ResolveTag(company->Slug, company->TeamSlug, tag ? *tag : record));
   removing.ContinueWith([this, tagId, tag, company](const Task<>& task) {
-    const bool isNowhere = !tag && IsNotFound(task.Exception());  // neither here nor on record
-    const std::exception_ptr failure = isNowhere ? nullptr : task.Exception();
+    const std::exception_ptr failure = task.Exception();
     if (failure) {
       _log->LogException(failure);
       // It is still open, and may be resolved with the next attempt.

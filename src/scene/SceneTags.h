@@ -19,8 +19,8 @@ class SceneTags : public Component {
 
   void Initialize(ISceneManager& sceneManager);
 
-  // Puts the tags near the load's centre in the place of those that stand. A failure changes nothing; where none stand,
-  // those that are known serve until the answer comes.
+  // Puts the tags near the load's centre in the place of those that stand. A failure takes none away; until the answer
+  // comes, those that are known serve.
   Routine Load(SceneLoad load, GeoCoordinate originLocation);
   void Clear();
 

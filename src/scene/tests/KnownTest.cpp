@@ -1,4 +1,6 @@
 // Where the network ends, what is known serves until something newer has come.
+#include <set>
+
 #include "GpsUtils.h"
 #include "LoaderController.h"
 #include "PlacemarkApiFacade.h"
@@ -10,12 +12,15 @@ namespace {
 struct KnownTest : SceneTest {
   explicit KnownTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : SceneTest({}, holdLimitSeconds) {}
   ~KnownTest() override { SetHttpOffline(false); }
+  GeoCoordinate PlaceAt(float east) const {
+    const GeoCoordinate way = GpsUtils::ConvertMetersToGeodetic(0, east, 0, Site.Latitude);
+    return {Site.Latitude + way.Latitude, Site.Longitude + way.Longitude};
+  }
   // He has walked so far to the east and calibrates there.
   bool LoadAt(float east) {
     Eye->SetPosition({east, 0, 0});
-    const GeoCoordinate way = GpsUtils::ConvertMetersToGeodetic(0, east, 0, Site.Latitude);
     SceneLoadRequest request = AtSite();
-    request.StartLocation = {Site.Latitude + way.Latitude, Site.Longitude + way.Longitude};
+    request.StartLocation = PlaceAt(east);
     request.InitialUserPosition = Eye->Position();
     Location->UpdateOriginLocation(request.StartLocation);
     return Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result();
@@ -71,6 +76,51 @@ TEST_F(KnownTest, WithoutANetworkHeCalibratesAgainAndAllStands) {
   EXPECT_FALSE(Load());
   EXPECT_EQ(Count(), 0u);
   EXPECT_EQ(Tags(), 0);
+}
+
+TEST_F(KnownTest, WhoCalibratesInADeadSpotAndWalksBackFindsWhatHeKnows) {
+  ASSERT_TRUE(Load());
+  const auto tag = std::make_shared<TagViewModel>();
+  tag->Id = Guid::New();
+  tag->GeoLocation = {PlaceAt(-70).Latitude, PlaceAt(-70).Longitude, 0};
+  Scene->CreateTag(tag, PlaceAt(-70), Site);
+  const auto near = [&] {
+    return std::ranges::count_if(Placemarks->GetAllPlacemasks(), [&](const PlacemarkRefPtr& one) {
+      const PlacemarkBaseDataViewModel& record = *one->PlacemarkViewModel;
+      return record.IsPoint() && GpsUtils::GetDistance(PlaceAt(-80), {record.Latitude, record.Longitude}) < 25;
+    });
+  };
+  const auto known = near();
+  ASSERT_GT(known, 5);
+  SetHttpOffline(true);
+  EXPECT_FALSE(LoadAt(60));
+  ASSERT_LT(near(), known);
+  Eye->SetPosition({-60, 0, 0});
+  Wait(8);
+  EXPECT_EQ(near(), known);
+  EXPECT_TRUE(Scene->GetTagById(tag->Id));
+}
+
+// What lies near him is built first. He walks on into a dead spot before the mains have their turn.
+TEST_F(KnownTest, NoPipeStandsTwiceWhereALoadHasEndedEarly) {
+  for (const int frames : {0, 1, 2, 4}) {
+    SCOPED_TRACE(frames);
+    SetHttpOffline(false);
+    LoadAt(-140);
+    const int answers = Rig.Logged("placemarks from server");
+    Eye->SetPosition({-20, 0, 80});
+    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") > answers; }));
+    Rig.RunFrames(frames);
+    SetHttpOffline(true);
+    Eye->SetPosition({40, 0, 80});
+    Wait(10);
+    std::set<std::string> pipes;
+    for (const PlacemarkRefPtr& one : Placemarks->GetAllPlacemasks())
+      if (one->PlacemarkViewModel->IsLine()) {
+        EXPECT_TRUE(pipes.insert(one->PlacemarkViewModel->UniqueId()).second) << one->PlacemarkViewModel->Title;
+      }
+    EXPECT_GT(pipes.size(), 10u);
+  }
 }
 
 struct BarsWithoutAnswersTest : KnownTest {

@@ -1,3 +1,5 @@
+#include "Graphics2d.h"
+#include "Localisation.h"
 #include "NotificationManager.h"
 #include "Renderer.h"
 #include "SceneRig.h"
@@ -123,6 +125,25 @@ TEST_F(SceneTagsTest, ATagThatCouldNotBeResolvedIsBackInItsPlace) {
       EXPECT_LT(glm::distance(now->Object().Position(), place), 0.01f);
     }
   }
+}
+
+// Its card is still open. While a service is being updated, its gateway finds nothing at all.
+TEST_F(SceneTagsTest, ATagThatHasLeftTheSceneIsResolvedOnlyOnceItIsOffTheRecord) {
+  ASSERT_TRUE(Load());
+  SceneObject::Create("Toasts")->Add<NotificationManager>();
+  const TagPtr tag = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>()->TagModel;
+  const auto isTold = [](std::string_view term) {
+    return std::ranges::any_of(FindComponents<TextGraphic>(),
+                               [&](const TextGraphic* text) { return text->Text() == Localise(term); });
+  };
+  Scene->RemoveTagFromScene(tag->Id);
+  Server.Fail({.Path = "/api/", .Status = 404});
+  Scene->RemoveTag(tag->Id);
+  EXPECT_TRUE(Rig.RunUntil([&] { return isTold("SystemMessages/tag_error_message"); }, 5));
+  EXPECT_FALSE(isTold("SystemMessages/tag_resolved_message"));
+  Server.Mend();
+  Scene->RemoveTag(tag->Id);
+  EXPECT_TRUE(Rig.RunUntil([&] { return isTold("SystemMessages/tag_resolved_message"); }, 5));
 }
 
 TEST_F(SceneTagsTest, RemovingTellsHowItWent) {
