@@ -169,10 +169,12 @@ Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const Pati
   const auto loading = AsTask(Fetch(tile));
   RunCoroutine(loading, *this);
   while (!loading.IsCompleted() && !(heights && patience->IsOver())) co_yield NextFrame{};
-  if (loading.IsFaulted())
-    Log().LogErrorFormat("Get tile data request failed with message: {0}", MessageOf(loading.Exception()));
-  else if (loading.IsCompleted())
+  if (loading.IsFaulted()) {
+    const std::string failure = MessageOf(loading.Exception());
+    if (_failures.IsNews(failure)) Log().LogErrorFormat("Get tile data request failed with message: {0}", failure);
+  } else if (loading.IsCompleted()) {
     heights = loading.Result();
+  }
   const bool isOrigin = tile == _originTile;
   while (loadNumber == _loadNumber && !isOrigin && _pendingTiles.contains(ToText(_originTile))) co_yield NextFrame{};
   if (loadNumber != _loadNumber) co_return;
@@ -225,6 +227,14 @@ std::optional<float> LandscapeProvider::GetEllipsoidalHeight(const GeoCoordinate
   const Tile* tile = FindTile(TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL));
   if (!tile) return std::nullopt;
   return HeightIn(*tile->Data, tile->Id, coordinate);
+}
+
+std::optional<float> LandscapeProvider::GetHeightOnceSent(const GeoCoordinate& coordinate) const {
+  const TileId tile = TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL);
+  const std::string end = "/" + ToText(tile);
+  for (auto sent = _sentTiles.rbegin(); sent != _sentTiles.rend(); ++sent)
+    if (sent->first.ends_with(end) && !sent->second->Heights.empty()) return HeightIn(*sent->second, tile, coordinate);
+  return std::nullopt;
 }
 
 void LandscapeProvider::ElevateMesh() {

@@ -9,6 +9,7 @@
 #include "ILog.h"
 #include "IUserLocationManager.h"
 #include "Patience.h"
+#include "RepeatedFailures.h"
 #include "Surface.h"
 #include "TileId.h"
 
@@ -35,6 +36,8 @@ class LandscapeProvider : public Component, public ISurface {
 
   // Metres above the ellipsoid of the loaded terrain, or none.
   std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
+  // The same by what any source has sent before: where nobody knows better, decimetres off are little.
+  std::optional<float> GetHeightOnceSent(const GeoCoordinate& coordinate) const;
   // Metres of the true ground above the surface's container, shown or not; none without terrain there.
   std::optional<float> FindRelief(const Vector3& worldPoint) const;
   bool HasTerrain() const { return !_loadedTiles.empty(); }
@@ -92,6 +95,7 @@ class LandscapeProvider : public Component, public ISurface {
   bool _isElevated = false;
   SurfaceGridMode _gridMode = SurfaceGridMode::None;
   std::string _companySlug;
+  RepeatedFailures _failures;
 };
 
 }  // namespace plom

@@ -111,13 +111,15 @@ RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location)
 
   const auto measuring = AsTask(FindEllipsoidalHeight(load, location));
   co_yield measuring.Run();
-  if (!measuring.Result()) {
+  _isGroundHeightKnown = measuring.Result().has_value();
+  const std::optional<float> height =
+      _isGroundHeightKnown ? measuring.Result() : GetLandscapeProvider().GetHeightOnceSent(location);
+  if (!height) {
     _log->LogWarning("Elevation can't be detected, 0 will be used");
     if (_notificationManager)
       _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/elevation_unknown"));
   }
-  _isGroundHeightKnown = measuring.Result().has_value();
-  PlaceEllipsoid(measuring.Result().value_or(0));
+  PlaceEllipsoid(height.value_or(0));
   GetLandscapeProvider().CheckLoadNeeded();
   _hadWholeTerrain = GetLandscapeProvider().IsWhole();
   co_yield !terrain.IsFaulted() && terrain.Result();

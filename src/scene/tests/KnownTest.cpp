@@ -26,13 +26,13 @@ struct KnownTest : SceneTest {
     return Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result();
   }
   int Tags() const { return static_cast<int>(Scene->GetTagsRootContainer().ChildCount()); }
-  void ExpectStreet() const {
+  void ExpectStreet(float metresOff = 0.3f) const {
     EXPECT_GT(Count(), 200u);
     EXPECT_TRUE(Find("Sewer"));
     const PlacemarkRefPtr main = Find("Gas main");  // by its height above the ellipsoid
     ASSERT_TRUE(main);
     EXPECT_TRUE(main->IsUnderground());
-    EXPECT_NEAR(Scene->HeightAboveTrueGround(main->Placemark().ToWorld(main->Extent.Centre())), -0.8f, 0.3f);
+    EXPECT_NEAR(Scene->HeightAboveTrueGround(main->Placemark().ToWorld(main->Extent.Centre())), -0.8f, metresOff);
   }
 };
 
@@ -54,6 +54,11 @@ TEST_F(KnownTest, WithoutANetworkHeCalibratesAgainAndAllStands) {
     EXPECT_LE(Tags(), tags);
   }
   EXPECT_FALSE(Placemarks->IsMissingNear(Location->GetUserLocation()));
+  Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // which has sent nothing
+  EXPECT_FALSE(LoadAt(50));
+  ExpectStreet(0.5f);  // on level ground, though the street slopes
+  Scene->GetLandscapeProvider().CustomElevationProvider.reset();
+  EXPECT_FALSE(LoadAt(50));
   EXPECT_TRUE(Placemarks->IsMissingNear(Location->GetLocation({80, 0, 0})));
 
   auto& layers = SingletonOf<SceneLayersManager>();
