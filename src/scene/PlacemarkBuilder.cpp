@@ -115,21 +115,18 @@ void PlacemarkBuilder::ShowInRenderMode(const PlacemarkRef& placemark) const {
 }
 
 bool PlacemarkBuilder::StandsRightly(const PlacemarkRef& placemark) const {
-  if (!placemark.PlacemarkContainer || IsHeightOutOfDate(placemark)) return false;
+  if (!placemark.PlacemarkContainer || IsHeightOutOfDate(placemark, _sceneManager->EllipsoidAboveTrueGround()))
+    return false;
   if (placemark.PlacesWithoutTerrain == 0) return true;
   // Of what has an absolute height, nobody could tell how deep it lies.
   return !placemark.IsAbsoluteElevation && placemark.PlacesWithoutTerrain == CountWithoutTerrain(placemark);
 }
 
-bool PlacemarkBuilder::IsHeightOutOfDate(const PlacemarkRef& placemark) const {
-  return placemark.PlacemarkViewModel->AltitudeMode == AltitudeMode::Absolute &&
-         !IsSameHeight(placemark.EllipsoidHeight, _sceneManager->EllipsoidAboveTrueGround());
-}
-
 // With less, all gas mains would be built anew every few seconds while a receiver sets heights right.
-bool PlacemarkBuilder::IsSameHeight(float one, float other) {
+bool PlacemarkBuilder::IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight) {
   constexpr float MOST_CHANGE = 0.2f;  // metres
-  return std::abs(one - other) <= MOST_CHANGE;
+  return std::abs(placemark.EllipsoidHeight - ellipsoidHeight) > MOST_CHANGE &&
+         placemark.PlacemarkViewModel->AltitudeMode == AltitudeMode::Absolute;
 }
 
 // Of a line or an area about so many corners are asked, as a shore has thousands.

@@ -24,9 +24,8 @@ class PlacemarkBuilder {
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart, bool marksStandIns) const;
   // Whether it was built on the terrain that there is now, and as high above it: by that its depth is judged.
   bool StandsRightly(const PlacemarkRef& placemark) const;
-  bool IsHeightOutOfDate(const PlacemarkRef& placemark) const;
-  // Of the ellipsoid, in metres: nobody would see another depth.
-  static bool IsSameHeight(float one, float other);
+  // With the ellipsoid so many metres above the true ground.
+  static bool IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight);
   // In the present one, if that is meant for it.
   void ShowInRenderMode(const PlacemarkRef& placemark) const;
 

@@ -126,7 +126,6 @@ RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location)
 }
 
 RoutineOf<bool> SceneManager::ShowPlacemarks(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
-  _heightOfEllipsoid = EllipsoidAboveTrueGround();
   _judgedAt = CurrentClock().MonotonicSeconds();
   auto rendering = AsTask(_placemarksManager->RenderPlacemarks(load, GetOrigin(), std::move(layers), isQuiet));
   rendering.ContinueWith([this](const Task<>& task) {
@@ -213,16 +212,10 @@ void SceneManager::CheckAutoLoad() {
   StartRoutine(needsPlacemarks || needsHeight ? LoadWhatIsMissing(needsPlacemarks) : JudgeAnew());
 }
 
-// Most placemarks were built as the newest load began, others later and by themselves, while the user bent down.
 bool SceneManager::AreHeightsOutOfDate() const {
   constexpr double SECONDS_BETWEEN_ROUNDS = 10;
-  if (CurrentClock().MonotonicSeconds() - _judgedAt < SECONDS_BETWEEN_ROUNDS) return false;
-  const float height = EllipsoidAboveTrueGround();
-  return !PlacemarkBuilder::IsSameHeight(_heightOfEllipsoid, height) ||
-         std::ranges::any_of(_placemarksManager->GetAllPlacemasks(), [&](const PlacemarkRefPtr& placemark) {
-           return !PlacemarkBuilder::IsSameHeight(placemark->EllipsoidHeight, height) &&
-                  placemark->PlacemarkViewModel->AltitudeMode == AltitudeMode::Absolute;
-         });
+  return CurrentClock().MonotonicSeconds() - _judgedAt >= SECONDS_BETWEEN_ROUNDS &&
+         _placemarksManager->AreHeightsOutOfDate();
 }
 
 Routine SceneManager::JudgeAnew() {

@@ -103,8 +103,7 @@ class SceneManager : public SceneFrame, public ISceneManager {
   bool _isClearScene = true;
   bool _hadWholeTerrain = false;      // when a load ended; else some that lies underground passes for standing above it
   bool _isGroundHeightKnown = false;  // else what has an absolute height stands wrong
-  float _heightOfEllipsoid = 0;       // above the true ground, when the newest placemarks began to be built,
-  double _judgedAt = 0;               // in monotonic seconds
+  double _judgedAt = 0;               // when the newest placemarks began to be built: monotonic seconds
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   LogPtr _log;
   RepeatedFailures _failures;
