@@ -20,6 +20,11 @@ UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider) {
                  : ntpProvider.ToNetworkTime(data.CreationTimeUtc);
 }
 
+double AgeOf(const GnssData& data, const INtpProvider* ntpProvider) {
+  return ntpProvider ? SecondsBetween(EstimateFixTime(data, *ntpProvider), ntpProvider->GetNetworkTime())
+                     : SecondsBetween(data.CreationTimeUtc, CurrentClock().UtcNow());
+}
+
 void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider) {
   constexpr double FARTHEST_AHEAD = 1;  // seconds
   auto& fixTime = data.MetaInfo.Gga.FixTime;

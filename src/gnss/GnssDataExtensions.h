@@ -15,6 +15,8 @@ GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& t
 
 // In network time: the fix's own time, else when its record was made.
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider);
+// Seconds since then. Without network time, by the phone's own clock.
+double AgeOf(const GnssData& data, const INtpProvider* ntpProvider);
 // What is dated more than a second ahead was taken when it arrived.
 void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider);
 // A time of day on the day that brings it nearest to now.

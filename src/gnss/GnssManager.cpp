@@ -27,6 +27,9 @@ GnssData DefaultPosition() {
                  : GnssData::InvalidData(0, 0);
 }
 
+// By the phone's clock.
+UtcTime BeginOfCount() { return CurrentClock().UtcNow() - SecondsToDuration(CurrentClock().MonotonicSeconds()); }
+
 }  // namespace
 
 bool GnssManager::DataBuffer::UpdateData(const GnssData& data) {
@@ -134,7 +137,12 @@ void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 
 // Nothing could arrive while the phone slept. Timers count from the frame, which is the one before the sleep still.
 void GnssManager::OnPause(bool isPaused) {
-  if (isPaused) return;
+  if (isPaused) {
+    _countBegan = BeginOfCount();
+    return;
+  }
+  const double uncounted = std::max(0.0, SecondsBetween(_countBegan, BeginOfCount()));
+  _times = {_times.Arrived - uncounted, _times.Measured - uncounted};
   Post([this] {
     _listeningSince = CurrentClock().MonotonicSeconds();
     if (IsTimerRunning(VALIDATION_TIMER)) RegisterValidationTimeout();
@@ -184,9 +192,26 @@ void GnssManager::TriggerEvent(Event event, bool logAsTrace) {
 void GnssManager::Tell(const std::string& line) { _told.IsNews(line) ? _log->LogInfo(line) : _log->LogTrace(line); }
 
 GnssData GnssManager::ReadGnss() {
-  if (_currentGnssData.IsValid()) return _currentGnssData;
+  if (_currentGnssData.IsValid() && IsOfNow()) return _currentGnssData;
   RequestConnecting();
   return DefaultPosition();
+}
+
+// The way since is known for 14 s. What has just come counts, even if somebody has set the clock wrong.
+bool GnssManager::IsOfNow() const {
+  constexpr double LONGEST_KNOWN_WAY = 14, JUST_NOW = 2;  // seconds
+  const double now = CurrentClock().MonotonicSeconds();
+  return now < _times.Measured + LONGEST_KNOWN_WAY || now < _times.Arrived + JUST_NOW;
+}
+
+// Some sources repeat their last fix as long as they have no other: that is no arrival.
+void GnssManager::TakeTimes(const GnssData& data) {
+  const auto& time = data.MetaInfo.Gga.FixTime;
+  const bool isRepeated = time && time == _currentGnssData.MetaInfo.Gga.FixTime &&
+                          data.Latitude == _currentGnssData.Latitude && data.Longitude == _currentGnssData.Longitude;
+  if (isRepeated) return;
+  const double now = CurrentClock().MonotonicSeconds();
+  _times = {now, now - AgeOf(data, _networkTime.Get())};
 }
 
 void GnssManager::RequestConnecting() {
@@ -321,6 +346,7 @@ void GnssManager::ReceiveData(GnssData data) {
       _networkTime->HearFix(data);
       CorrectFixTime(data, *_networkTime);
     }
+    TakeTimes(data);
     _currentGnssData = data;
     if (_validDataBuffer.UpdateData(data)) TriggerEvent(Event::ValidDataReceived, IsConnected());
   } else if (_invalidDataBuffer.UpdateData(data)) {

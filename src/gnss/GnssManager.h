@@ -96,6 +96,11 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
     int WaitValidDataForSeconds = 7;
   };
   enum class ProviderSlot { None, Main, Spare };
+  // When the newest fix came and was measured: monotonic seconds, whatever the phone's clock is set to meanwhile.
+  struct Times {
+    double Arrived = -std::numeric_limits<double>::infinity();
+    double Measured = -std::numeric_limits<double>::infinity();
+  };
   struct Connection {
     ProviderSlot UsedSlot = ProviderSlot::None;
     std::unique_ptr<IGnssProvider> Provider;  // with a slot
@@ -136,6 +141,8 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   bool HasProvider(const std::shared_ptr<IGnssProviderFactory>& factory) const;
   void DropProvider();
   void ReceiveData(GnssData data);
+  void TakeTimes(const GnssData& data);
+  bool IsOfNow() const;
   void RequestConnecting();
 
   static RoutineOf<GnssData> WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
@@ -166,6 +173,8 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   DataBuffer _invalidDataBuffer;
   double _listeningSince = -std::numeric_limits<double>::infinity();  // monotonic seconds; the phone woke up then
   GnssData _currentGnssData;
+  Times _times;
+  UtcTime _countBegan{};  // by the phone's clock, at the last pause: the count may stand still while the phone sleeps
 };
 
 }  // namespace plom

@@ -51,9 +51,7 @@ GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix, double userBearing) 
 }
 
 double PhoneLocator::MeasuredAt(const GnssData& fix) const {
-  const double age = _networkTime ? SecondsBetween(EstimateFixTime(fix, *_networkTime), _networkTime->GetNetworkTime())
-                                  : SecondsBetween(fix.CreationTimeUtc, CurrentClock().UtcNow());
-  return CurrentClock().MonotonicSeconds() - age;
+  return CurrentClock().MonotonicSeconds() - AgeOf(fix, _networkTime.Get());
 }
 
 double PhoneLocator::WayKnownSince() const {

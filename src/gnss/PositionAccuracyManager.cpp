@@ -56,6 +56,7 @@ void PositionAccuracyManager::DoubtScene() {
 }
 
 void PositionAccuracyManager::TrustPlace() {
+  _isPlaceKnown = true;
   _isPlaceDoubtful = false;
   _metresInSilence = 0;
   _followedTo.reset();
@@ -77,7 +78,8 @@ bool PositionAccuracyManager::IsWithoutReceiver() const {
 }
 
 bool PositionAccuracyManager::HasSceneLeft() const {
-  return _currentState == AccuracyState::ErrorAccuracy && IsWithoutReceiver();
+  return _currentState == AccuracyState::ErrorAccuracy && _gnssManager &&
+         _gnssManager->GetGnssMode() != GnssMode::ExternalOnly;
 }
 
 bool PositionAccuracyManager::IsReceiverSilent() const {
@@ -119,7 +121,7 @@ void PositionAccuracyManager::AccuracyProcessing() {
       !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
     return;
   const AccuracyState state = GetState(_gnssManager->ReadGnss(), *company);
-  if (state == AccuracyState::NormalAccuracy) TrustPlace();
+  if (state == AccuracyState::NormalAccuracy && _isPlaceKnown) TrustPlace();  // else the map has put it at the fix
   const bool isJudged = state == AccuracyState::ErrorAccuracy || !IsWithoutReceiver();
   _stateQueue.push_back(isJudged ? state : AccuracyState::Undetectable);
   if (_stateQueue.size() < REQUIRED_SIZE) {

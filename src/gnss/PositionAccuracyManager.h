@@ -33,6 +33,7 @@ class PositionAccuracyManager : public Component {
 
   // Since tracking began anew the scene may stand anywhere, and be turned by any angle. A receiver's fix tells the
   // place alone, its walk the heading: until both are known, the scene is never told to be exact.
+  bool IsPlaceKnown() const { return _isPlaceKnown; }  // somebody has told it once: a user, or a receiver
   void DoubtScene();
   void DoubtPlace();
   void TrustPlace();
@@ -42,8 +43,7 @@ class PositionAccuracyManager : public Component {
   bool IsHeadingDoubtful() const { return _isHeadingDoubtful; }
   // Then no fix tells how exactly it stands; nor while tracking is lost, or once the scene has left the user.
   bool IsSceneDoubtful() const;
-  // Without a receiver nothing corrects the scene: the phone's own positions tell when it clearly stands elsewhere, and
-  // nothing else.
+  // Nothing corrects the scene unless it relies on a receiver: it clearly stands elsewhere, whoever has found that.
   bool HasSceneLeft() const;
   // The scene relies on a receiver, and has heard nothing of it while the user went 20 m: it may be metres off.
   bool IsReceiverSilent() const;
@@ -51,7 +51,7 @@ class PositionAccuracyManager : public Component {
   void OnFirstFrame() override;
 
  private:
-  bool IsWithoutReceiver() const;
+  bool IsWithoutReceiver() const;  // the phone's own positions tell when the scene is wrong, and nothing else
   void HearFix(const GnssData& fix);
   void FollowUser();
   void AccuracyProcessing();
@@ -66,7 +66,7 @@ class PositionAccuracyManager : public Component {
   Ref<TrackingWatch> _tracking;
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;
-  bool _isPlaceDoubtful = false, _isHeadingDoubtful = false;
+  bool _isPlaceKnown = false, _isPlaceDoubtful = false, _isHeadingDoubtful = false;
   std::optional<GeoCoordinate> _followedTo;  // the user, since the place was known last
   double _metresInSilence = 0;               // that he has gone since
 };

@@ -280,8 +280,9 @@ RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
   const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
   sample.Validated = receivers.IsValid();
   if (sample.Validated) _withoutGnssSeconds = 0;
-  const auto& [place, fix] =
-      sample.Validated ? OwnPlace{SingletonOf<PhoneLocator>().PhoneNow(receivers, user.GetUserRotation()), receivers}
+  const auto& [place, teller, fix] =
+      sample.Validated ? OwnPlace{SingletonOf<PhoneLocator>().PhoneNow(receivers, user.GetUserRotation()),
+                                  PlaceTeller::Phone, receivers}
                        : FindOwnPlace();
   sample.HorizontalAccuracy = fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
   sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);

@@ -66,16 +66,17 @@ TEST_F(AccuracyTest, TheStateFollowsWhatClearlyLeads) {
 }
 
 // However poor a fix is, the scene cannot stand four times as far from it. The phone's own positions say nothing else.
+// Where the receiver moves the scene, that is soon over; where nothing does, the scene has left its user.
 TEST_F(AccuracyTest, APoorFixSaysThatTheSceneIsWrongAndNeverThatItIsRight) {
-  for (const GnssMode mode : {GnssMode::ExternalWithPrecissionDetection, GnssMode::Internal}) {
+  for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection, GnssMode::Internal}) {
     SCOPED_TRACE(ToText(mode));
     Choose(mode);
     Report(11, 3, 15);
     EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
     Report(13, 3, 15);
     EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-    EXPECT_EQ(Accuracy->HasSceneLeft(), mode == GnssMode::Internal);
-    EXPECT_EQ(Accuracy->IsSceneDoubtful(), mode == GnssMode::Internal);
+    EXPECT_EQ(Accuracy->HasSceneLeft(), mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(Accuracy->IsSceneDoubtful(), mode != GnssMode::ExternalOnly);
     Accuracy->ResetAccuracy();
   }
   Report(0.5, 0.02, 15);

@@ -52,6 +52,30 @@ TEST_F(GnssManagerTest, AFixDatedAheadWasTakenWhenItArrived) {
   }
 }
 
+// However long its source repeats it, and whatever the clocks say of a fix that has just come.
+TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
+  auto& time = Owner->Object().Add<PhoneTime>();
+  Manager->SetNetworkTime(&time);
+  ASSERT_TRUE(Connect());
+  const auto repeat = [&](double taken, double seconds) {
+    GnssData fix = Fix(51, 1);
+    const UtcTime now = AddSeconds(time.GetNetworkTime(), taken);
+    fix.MetaInfo.Gga.FixTime = now - std::chrono::floor<std::chrono::days>(now);
+    for (int i = 0; i < seconds * 2; ++i) From.Send(fix), Rig.Wait(0.5);
+    return Manager->ReadGnss().IsValid();
+  };
+  EXPECT_TRUE(repeat(0, 13));
+  EXPECT_FALSE(repeat(0, 15));
+  EXPECT_FALSE(repeat(-4, 11));
+  EXPECT_TRUE(repeat(-60, 1));
+  EXPECT_TRUE(repeat(0, 1));
+  Rig.TheEngine().NotifyPause(true);
+  Rig.Clock().Advance(60);
+  Rig.TheEngine().NotifyPause(false);
+  EXPECT_FALSE(Manager->ReadGnss().IsValid());
+  EXPECT_EQ(Manager->GetStatus(), GnssStatus::ConnectedExternal);
+}
+
 TEST_F(GnssManagerTest, TheInternalReceiverConnectsWithoutANotification) {
   From.DeviceName = "Internal device";
   ASSERT_TRUE(Connect());

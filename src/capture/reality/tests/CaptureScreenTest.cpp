@@ -236,6 +236,7 @@ TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
 TEST_F(CaptureScreenTest, WhileNobodyVouchesForTheSceneAFilmLiesWhereThePhoneIsSureToBe) {
   auto& scene = Owner->Object().Add<PositionAccuracyManager>();
   scene.SetEnabled(false);  // it is told, and judges nothing
+  scene.TrustScene();
   const auto fixAt = [](double metresNorth) {
     GnssMetaInfo meta;
     meta.IsValid = true;

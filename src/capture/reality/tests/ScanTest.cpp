@@ -67,6 +67,7 @@ TEST_F(ScanTest, LiesWhereThePhoneIsSureToBeWhileNobodyVouchesForTheScene) {
                    std::make_shared<StoredBooleanData>(true));
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it is told, and judges nothing
+  accuracy.TrustScene();
   accuracy.DoubtPlace();
   SetFix(0, 250, 50, 4);
   Menu->StopModelCapture();

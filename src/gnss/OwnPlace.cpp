@@ -1,5 +1,6 @@
 #include "OwnPlace.h"
 
+#include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "PositionAccuracyManager.h"
 #include "Scene.h"
@@ -9,14 +10,16 @@ namespace plom {
 OwnPlace FindOwnPlace() {
   constexpr double SURE = 4;  // times its accuracy
   const auto& user = SingletonOf<UserLocationManager>();
-  const GeoCoordinate believed = user.GetUserLocation();
   const auto* accuracy = FindComponent<PositionAccuracyManager>();
-  if (!accuracy || !accuracy->IsSceneDoubtful()) return {believed, {}};
+  const bool isKnown = !accuracy || accuracy->IsPlaceKnown();
+  const GeoCoordinate believed = user.GetUserLocation();
+  if (isKnown && !(accuracy && accuracy->IsSceneDoubtful())) return {believed, PlaceTeller::Scene, {}};
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  if (!fix.IsValid()) return {believed, {}};
+  if (!fix.IsValid()) return {isKnown ? believed : ToGeoCoordinate(fix), PlaceTeller::Nobody, {}};
   const GeoCoordinate measured = SingletonOf<PhoneLocator>().PhoneNow(fix, user.GetUserRotation());
   const bool isElsewhere = GpsUtils::GetDistance(measured, believed) > SURE * fix.MetaInfo.HorizontalAccuracyOrStub();
-  return isElsewhere ? OwnPlace{measured, fix} : OwnPlace{believed, {}};
+  if (!isKnown || isElsewhere) return {measured, PlaceTeller::Phone, fix};
+  return {believed, PlaceTeller::Nobody, {}};
 }
 
 }  // namespace plom

@@ -1,0 +1,24 @@
+// Where the user is, and who says so: the one answer for whatever tells his own place. It is asked each time anew, and
+// nobody keeps what it said: he may have driven on.
+#pragma once
+
+#include "GeoCoordinate.h"
+#include "GnssData.h"
+
+namespace plom {
+
+enum class PlaceTeller : std::uint8_t { Nobody, Scene, Phone };
+PLOM_DESCRIBE_ENUM(PlaceTeller, Nobody, Scene, Phone)
+
+struct OwnPlace {
+  GeoCoordinate Place;  // by the phone it has an altitude only if the fix has one
+  PlaceTeller Teller = PlaceTeller::Nobody;
+  GnssData Fix;  // which tells it; an invalid one unless the phone does
+};
+
+// His place in the scene, as long as somebody vouches for that. Else the phone's own fix, where it is sure that he is
+// elsewhere or nobody has ever told the scene's place. Else the scene's, which nobody tells then; before the first
+// calibration that is where the company works.
+OwnPlace FindOwnPlace();
+
+}  // namespace plom
