@@ -28,7 +28,7 @@ GnssData DefaultPosition() {
 }
 
 // By the phone's clock.
-UtcTime BeginOfCount() { return CurrentClock().UtcNow() - SecondsToDuration(CurrentClock().MonotonicSeconds()); }
+UtcTime BeginOfCount() { return AddSeconds(CurrentClock().UtcNow(), -CurrentClock().MonotonicSeconds()); }
 
 }  // namespace
 
