@@ -11,6 +11,7 @@ class Adjustment : public MainScenePart {
  public:
   // By the receiver, where the scene is clearly wrong and the fix a good one of now; else by hand.
   void AdjustCalibration();
+  std::optional<GeoCoordinate> MeasuredPlace() const;  // to which one touch puts him
   void CreateAdjustCalibrationScreen();
   void DestroyAdjustCalibrationScreen();
 
@@ -26,7 +27,6 @@ class Adjustment : public MainScenePart {
   void HideCompass();
 
  private:
-  std::optional<GeoCoordinate> MeasuredPlace() const;
   void AutoHeightAdjustmentDone(float height);
   Routine LiftScene(float drift, float height);
   void FixElevation();

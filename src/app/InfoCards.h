@@ -15,6 +15,7 @@ class InfoCards : public MainScenePart {
 
   void ShowInfoCard();
   void DestroyInfocard();
+  bool IsBeingRead() const { return _infoCard && !IsPlacemarkInWork(); }
   bool IsPlacemarkInWork() const;  // moved, its attributes changed, or a change of it under way
   void HideHighlightedPlacemark() { HighlightLine(&PlacemarkController::HideHighlightedPlacemark); }
 

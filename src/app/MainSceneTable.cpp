@@ -172,7 +172,7 @@ void MobileMainSceneManager::DescribeRows() {
       {LocalAuthentication, Event::AuthenticationCanceled, Authentication, {}},
       {StartStateDispatcher, Event::SceneRequested, Calibration,
        {&Calibrations::StartCalibration, &Adjustment::HideCompass, &SignIn::ShowDisclaimer, &Panels::HideScenePanels}},
-      {StartStateDispatcher, Event::MapRequested, Map, {}},
+      {StartStateDispatcher, Event::MapRequested, Map, {&SignIn::ShowDisclaimer}},
 
       {Calibration, Event::Calibrated, Scene, {&SceneLoads::LoadScene, &Adjustment::ShowCompass}},
       {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},

@@ -1,62 +1,178 @@
 #include "SceneNotices.h"
 
+#include "Adjustment.h"
+#include "ArSession.h"
 #include "Clock.h"
+#include "Corrections.h"
+#include "ExecutionContext.h"
 #include "INotificationManager.h"
+#include "InfoCards.h"
 #include "Localisation.h"
+#include "LocationSensors.h"
 #include "MobileMainSceneManager.h"
+#include "OwnPlace.h"
+#include "Phone.h"
 #include "PlacemarksManager.h"
 #include "PositionAccuracyManager.h"
+#include "Positioning.h"
 #include "Scene.h"
+#include "TagScreens.h"
 #include "ToastPlace.h"
 
 namespace plom {
+namespace {
+
+GeoCoordinate PlaceInScene() { return SingletonOf<UserLocationManager>().GetUserLocation(); }
+
+// Without it the phone finds neither the user's place nor north.
+bool IsLocationOff() {
+  const auto& service = CurrentPositioning().LocationService;
+  return service && service->Status() == LocationServiceStatus::Failed;
+}
+
+}  // namespace
 
 void SceneNotices::OnFirstFrame() {
   constexpr double PERIOD_SECONDS = 0.2;
-  constexpr double SHORTEST_LOSS = 1;     // seconds
-  constexpr double AFTER_THE_NEWS = 4.5;  // a short message has told of it until then
   _place = &SingletonOf<ToastPlace>();
-  const Ref<PositionAccuracyManager> accuracy(&SingletonOf<PositionAccuracyManager>());
-  _notices = {
-      {"SystemMessages/tracking_lost", [] { return SingletonOf<TrackingWatch>().SecondsLost() >= SHORTEST_LOSS; }},
-      {"SystemMessages/scene_drifted_away", [=] { return accuracy->HasSceneLeft(); }},
-      {"SystemMessages/scene_may_stand_elsewhere", [=] { return accuracy->IsPlaceDoubtful(); }, AFTER_THE_NEWS},
-      {"SystemMessages/partial_success",
-       [] {
-         return SingletonOf<PlacemarksManager>().IsMissingNear(SingletonOf<UserLocationManager>().GetUserLocation());
-       },
-       AFTER_THE_NEWS},
-      {"SystemMessages/scene_may_be_turned", [=] { return accuracy->IsHeadingDoubtful(); }, AFTER_THE_NEWS},
-      {"SystemMessages/receiver_is_silent",
-       [=, this] { return accuracy->IsReceiverSilent() && Main().CurrentOptions().GnssMode != GnssMode::Internal; },
-       AFTER_THE_NEWS}};
+  _accuracy = &SingletonOf<PositionAccuracyManager>();
+  DescribeNotices();
   StartTimer("Update", PERIOD_SECONDS, PERIOD_SECONDS, [this] { Update(); });
 }
 
-void SceneNotices::Update() {
-  if (!Main().Allows(Activity::SeeingTheScene)) return Show(nullptr);
-  const double now = CurrentClock().MonotonicSeconds();
-  const Notice* gravest = nullptr;
-  for (Notice& notice : _notices) {
-    const bool holds = notice.Holds();
-    notice.Since = holds ? std::optional(notice.Since.value_or(now)) : std::nullopt;
-    if (holds && !gravest && now >= *notice.Since + notice.Delay) gravest = &notice;
-  }
-  Show(gravest && IsRoomForOne() ? gravest : nullptr);
+void SceneNotices::DescribeNotices() {
+  using enum Turn;
+  constexpr double AFTER_THE_NEWS = 4.5;  // a short message has told of it until then
+  constexpr double NO_PASSING_TROUBLE = 10;
+  const auto when = [](auto holds, const char* term) {
+    return [=]() -> const char* { return holds() ? term : nullptr; };
+  };
+  _notices = {
+      {Alone, [this] { return WhyNotFollowed(); }},
+      {Alone,
+       [this]() -> const char* {
+         if (!_accuracy->HasSceneLeft()) return nullptr;
+         return _needsCalibration ? "SystemMessages/scene_left_behind" : "SystemMessages/scene_drifted_away";
+       }},
+      {StandsWrong,
+       [this]() -> const char* {
+         if (!_accuracy->IsPlaceDoubtful()) return nullptr;
+         return _needsCalibration ? "SystemMessages/scene_may_stand_far_off"
+                                  : "SystemMessages/scene_may_stand_elsewhere";
+       },
+       AFTER_THE_NEWS},
+      {StandsWrong, when([this] { return _accuracy->IsHeadingDoubtful(); }, "SystemMessages/scene_may_be_turned"),
+       AFTER_THE_NEWS},
+      {StandsWrong,
+       when([this] { return _accuracy->IsReceiverSilent() && Main().CurrentOptions().GnssMode != GnssMode::Internal; },
+            "SystemMessages/receiver_is_silent"),
+       AFTER_THE_NEWS},
+      {StandsWrong, when([this] { return IsReceiverPoor(); }, "SystemMessages/receiver_is_poor"), NO_PASSING_TROUBLE},
+      {StandsWrong, when([this] { return IsPoleWrong(); }, "SystemMessages/pole_does_not_fit")},
+      {IsMissing,
+       when([] { return SingletonOf<PlacemarksManager>().IsMissingNear(PlaceInScene()); },
+            "SystemMessages/partial_success"),
+       AFTER_THE_NEWS}};
 }
 
-// Beside a sheet it would lie on fields, or where the cursor aims.
+void SceneNotices::Update() {
+  _ofPhone.Show(NeedsLocation() && IsLocationOff() ? "SystemMessages/location_is_off" : nullptr);
+  _needsCalibration = IsAstray() && (_needsCalibration || !EndsByAdjusting());
+  const char* gravest = Main().Allows(Activity::SeeingTheScene) ? FindGravest() : nullptr;
+  _ofScene.Show(gravest && IsRoomForOne() ? gravest : nullptr);
+}
+
+const char* SceneNotices::FindGravest() {
+  constexpr double TURN_SECONDS = 10;
+  const double now = CurrentClock().MonotonicSeconds();
+  std::map<Turn, const char*> gravest;
+  for (Notice& notice : _notices) {
+    const char* term = notice.Term();
+    notice.Since = term ? std::optional(notice.Since.value_or(now)) : std::nullopt;
+    if (term && now >= *notice.Since + notice.Delay) gravest.try_emplace(notice.Whose, term);
+  }
+  if (gravest.empty()) return nullptr;
+  if (gravest.contains(Turn::Alone)) return gravest[Turn::Alone];
+  if (!gravest.contains(_turn) || now >= _turnSince + TURN_SECONDS) {
+    const auto next = gravest.upper_bound(_turn);
+    _turn = next == gravest.end() ? gravest.begin()->first : next->first;
+    _turnSince = now;
+  }
+  return gravest[_turn];
+}
+
+// A card lies beside what its reader goes to. Over another sheet it would lie on fields, or where the cursor aims.
 bool SceneNotices::IsRoomForOne() const {
   constexpr float LARGEST_SHEET = 0.4f;  // of the screen
-  return _place->LargestSheet() < LARGEST_SHEET;
+  return SingletonOf<InfoCards>().IsBeingRead() || SingletonOf<TagScreens>().IsTagBeingRead() ||
+         _place->LargestSheet() < LARGEST_SHEET;
 }
 
-void SceneNotices::Show(const Notice* notice) {
-  if (notice == _shown) return;
+// Over notes and forms it waits.
+bool SceneNotices::NeedsLocation() const {
+  using enum MainSceneState;
+  const MainSceneState state = Main().CurrentState();
+  const bool isFillingIn = state == Reporting || state == DataCollection || Main().IsAtWork();
+  return Main().CurrentOptions().GnssMode == GnssMode::Internal && !isFillingIn &&
+         (state == Map || state == Calibration || Main().Allows(Activity::SeeingTheScene));
+}
+
+// ---- what holds ----
+
+const char* SceneNotices::WhyNotFollowed() const {
+  constexpr double SHORTEST_LOSS = 1;  // seconds
+  if (SingletonOf<TrackingWatch>().SecondsLost() < SHORTEST_LOSS) return nullptr;
+  return CurrentPhone().Ar->NotTrackingReason() == ArNotTrackingReason::InsufficientLight
+             ? "SystemMessages/too_dark"
+             : "SystemMessages/tracking_lost";
+}
+
+bool SceneNotices::IsAstray() const { return _accuracy->HasSceneLeft() || _accuracy->IsPlaceDoubtful(); }
+
+// By one touch where a receiver knows the place, else by a drag or two.
+bool SceneNotices::EndsByAdjusting() const {
+  constexpr double TWO_DRAGS = 10;  // metres
+  if (_accuracy->GetCurrentState() == AccuracyState::ErrorAccuracy && SingletonOf<Adjustment>().MeasuredPlace())
+    return true;
+  if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly || !SingletonOf<IGnssManager>().ReadGnss().IsValid())
+    return false;
+  return GeoCoordinate::Distance(FindOwnPlace().Place, PlaceInScene()) < TWO_DRAGS;
+}
+
+// Where the scene follows it.
+bool SceneNotices::IsReceiverPoor() const {
+  constexpr double USABLE = 0.5;  // metres
+  if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
+  const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
+  const double allowed = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
+  return fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() > std::max(USABLE, allowed);
+}
+
+// The pole that the options tell, and the ground that the phone sees. Between two points a pole is carried: only who
+// stands still tells, and what he has told holds until he stands still again.
+bool SceneNotices::IsPoleWrong() {
+  constexpr float MOST = 0.25f, STILL_METRES = 0.2f;
+  constexpr double STILL_SECONDS = 10;
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  const auto pole = options.IsFixedHeightEnabled ? options.HeightOnPole() : std::nullopt;
+  const double now = CurrentClock().MonotonicSeconds();
+  if (std::exchange(_judgedPole, pole) != pole) {
+    _isPoleWrong = false;
+    _poleSince = now;
+  }
+  if (!pole || now < _poleSince + STILL_SECONDS || !SingletonOf<TrackingWatch>().IsWorking() ||
+      SingletonOf<PhoneLocator>().FarthestInLast(STILL_SECONDS) > STILL_METRES)
+    return _isPoleWrong;
+  if (const auto seen = SingletonOf<Corrections>().MeasureHeight()) _isPoleWrong = std::abs(*seen - *pole) > MOST;
+  return _isPoleWrong;
+}
+
+void SceneNotices::Toast::Show(const char* term) {
+  if (term == Term) return;
   auto& toasts = SingletonOf<INotificationManager>();
-  if (_shown) toasts.HideNotification(_toast);
-  _shown = notice;
-  if (notice) _toast = toasts.ShowNotificationPermanent(NotificationType::Warning, Localise(notice->Term));
+  if (Term) toasts.HideNotification(Id);
+  Term = term;
+  if (term) Id = toasts.ShowNotificationPermanent(NotificationType::Warning, Localise(term));
 }
 
 }  // namespace plom

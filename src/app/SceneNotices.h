@@ -1,6 +1,9 @@
-// What the user has to know of the scene in sight, told for as long as it holds: the gravest alone.
+// What the user has to know of the scene in sight, and of his phone, told for as long as it holds. The dark, lost
+// tracking and a scene that has left him are told alone, the gravest of them. Else what stands wrong takes turns with
+// what is missing, ten seconds each.
 #pragma once
 
+#include "GeoCoordinate.h"
 #include "Guid.h"
 #include "MainScenePart.h"
 
@@ -11,19 +14,40 @@ class SceneNotices : public MainScenePart {
   void OnFirstFrame() override;
 
  private:
+  enum class Turn { Alone, StandsWrong, IsMissing, IsHidden };
   struct Notice {
-    const char* Term;
-    std::function<bool()> Holds;
-    double Delay = 0;             // seconds for which it has to hold before it is told
-    std::optional<double> Since;  // monotonic seconds
+    Turn Whose;
+    std::function<const char*()> Term;  // none as long as there is nothing to tell
+    double Delay = 0;                   // seconds for which it has to hold before it is told
+    std::optional<double> Since;        // monotonic seconds
   };
-  void Update();
-  bool IsRoomForOne() const;
-  void Show(const Notice* notice);
+  struct Toast {
+    void Show(const char* term);  // none: nothing
+    const char* Term = nullptr;
+    Guid Id;
+  };
 
-  std::vector<Notice> _notices;  // the gravest first
-  const Notice* _shown = nullptr;
-  Guid _toast;
+  void DescribeNotices();
+  void Update();
+  const char* FindGravest();
+  bool IsRoomForOne() const;
+  bool NeedsLocation() const;
+
+  bool IsAstray() const;
+  bool EndsByAdjusting() const;
+  const char* WhyNotFollowed() const;
+  bool IsReceiverPoor() const;
+  bool IsPoleWrong();
+
+  std::vector<Notice> _notices;  // the gravest of each turn first
+  Turn _turn = Turn::StandsWrong;
+  double _turnSince = 0;  // monotonic seconds
+  Toast _ofScene, _ofPhone;
+  bool _needsCalibration = false;    // since the scene went astray: it is too far off to be moved by hand
+  std::optional<float> _judgedPole;  // metres of the phone above the ground, as the options have it
+  double _poleSince = 0;             // monotonic seconds
+  bool _isPoleWrong = false;
+  Ref<class PositionAccuracyManager> _accuracy;
   Ref<class ToastPlace> _place;
 };
 

@@ -15,6 +15,7 @@ class TagScreens : public MainScenePart {
   void HideTagPreview() { Destroy(_tagPreviewInstance); }
   void ShowTagCreationMenu();
   void HideTagCreationMenu();
+  bool IsTagBeingRead() const { return bool(_tagPreviewInstance); }
   bool IsTagInWork() const { return _tagCreationMenu && !_isTagDone; }
   void InitializeTagUpdate();
   void InitializeTagPlacement();

@@ -27,7 +27,7 @@ constexpr const char* SENSORS = R"(
 location {5}
 compass 0
 trench 7 68 1 2 1.2
-gnss "Rover 7" 0.01 {0} {1} {2}
+gnss "Rover 7" {7} {0} {1} {2}
 ar-drift {4} 0 {3}
 extras "{6}" 0.01 {0} {1}
 direct "Rover D1" 0.01 {0} {1}
@@ -44,7 +44,7 @@ std::string ScenarioOf(const DayConditions& conditions) {
   for (const FileLine& line : ReadLines(DemoFile("site.scenario")))
     if (std::ranges::find(taken, line.Command()) != taken.end()) scenario += line.Text() + "\n";
   return scenario + Format(SENSORS, conditions.SecondsLate, conditions.FixesASecond, conditions.Receiver,
-                           conditions.Rise, conditions.Sideways, conditions.Location, conditions.Companion);
+                           conditions.Rise, conditions.Sideways, conditions.Location, conditions.Companion, conditions.Noise);
 }
 
 // Records whose heights count from the ellipsoid, along the way.
@@ -72,6 +72,7 @@ RandomDay::RandomDay(const DayConditions& conditions)
   options.StartState = StartState::Calibration;
   options.AntennaPositionOffset.emplace().Offset = Vector3(0);
   options.IsAutoVerticalDriftAdjustmentEnabled = options.IsGnssElevationEnabled = options.IsLandscapeEnabled = true;
+  if (conditions.Choose) conditions.Choose(options);
   _folder.Write("options.json", ToJson(options));
   UseOrganisation(_server, _timeServer);
   StartApplication(_rig, _phone,

@@ -2,11 +2,16 @@
 #include <gtest/gtest.h>
 
 #include "AdjustmentCalibrationMenuController.h"
+#include "IPlacemarkSelector.h"
+#include "IPlacemarksManager.h"
 #include "Localisation.h"
 #include "MobileCalibrationManager.h"
+#include "MobileInfocardController.h"
 #include "NotificationController.h"
+#include "PositionAccuracyManager.h"
 #include "RandomDay.h"
 #include "Scene.h"
+#include "SceneManager.h"
 
 namespace plom {
 namespace {
@@ -16,8 +21,10 @@ std::string Told() {
   std::string told;
   for (const auto* toast : FindComponents<NotificationController>())
     if (toast->IsPermanent)
-      for (const char* term : {"tracking_lost", "scene_drifted_away", "scene_may_stand_elsewhere", "partial_success",
-                               "scene_may_be_turned", "receiver_is_silent"})
+      for (const char* term :
+           {"tracking_lost", "too_dark", "scene_drifted_away", "scene_left_behind", "scene_may_stand_elsewhere",
+            "scene_may_stand_far_off", "partial_success", "scene_may_be_turned", "receiver_is_silent",
+            "receiver_is_poor", "pole_does_not_fit", "location_is_off"})
         if (toast->NotificationText->Text() == Localise(std::string("SystemMessages/") + term)) told += term;
   return told;
 }
@@ -36,7 +43,7 @@ TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene)
   day.Wait(3);
   EXPECT_EQ(Told(), "");  // a short message tells it first
   day.Wait(3);
-  constexpr const char* ELSEWHERE = "scene_may_stand_elsewhere";
+  constexpr const char* ELSEWHERE = "scene_may_stand_far_off";  // no drag would end that
   EXPECT_EQ(Told(), ELSEWHERE);
   day.Wait(60);
   EXPECT_EQ(Told(), ELSEWHERE);
@@ -54,7 +61,7 @@ TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene)
   day.Wait(1);
   day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientLight);
   day.Wait(2);
-  EXPECT_EQ(Told(), "tracking_lost");
+  EXPECT_EQ(Told(), "too_dark");
   day.Phone().Ar->Lose(ArNotTrackingReason::None);
   day.Wait(1);
 
@@ -83,6 +90,108 @@ TEST(SceneNotices, WhatIsMissingIsToldUntilItIsThere) {
   EXPECT_EQ(Told(), "partial_success");
   day.Organisation().Mend();
   day.WaitFor("the team's records", [] { return Told().empty(); });
+}
+
+// Pipes that stick to the glass are worse than a card that is covered.
+TEST(SceneNotices, WhoGoesToAThingWithItsCardOpenIsToldOfALostScene) {
+  RandomDay day;
+  day.Begin();
+  SingletonOf<IPlacemarkSelector>().SelectPlacemark(SingletonOf<IPlacemarksManager>().GetAllPlacemasks().front());
+  day.WaitFor("the card", [] { return FindComponent<MobileInfocardController>() != nullptr; });
+  day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  day.Wait(2);
+  EXPECT_EQ(Told(), "tracking_lost");
+  day.Phone().Ar->Lose(ArNotTrackingReason::None);
+  day.Wait(1);
+  EXPECT_EQ(Told(), "");
+}
+
+TEST(SceneNotices, WhatIsMissingTakesTurnsWithWhatStandsWrong) {
+  RandomDay day;
+  day.Begin();
+  day.Organisation().Fail({.Path = "inradius", .Status = 503});
+  day.Phone().Links->LinkReceived.Invoke(
+      "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
+  day.Wait(60);
+  SingletonOf<PositionAccuracyManager>().DoubtScene();
+  ChooseSource(day, GnssMode::Internal);
+  std::map<std::string, int> seconds;
+  day.Wait(5);
+  for (int second = 0; second < 40; ++second) {
+    ++seconds[Told()];
+    day.Wait(1);
+  }
+  ASSERT_EQ(seconds.size(), 2u);
+  for (const auto& [told, shown] : seconds) EXPECT_NEAR(shown, 20, 2) << told;
+}
+
+// At the next site he would drag it a hundred metres, five at a time.
+TEST(SceneNotices, AdjustIsNamedOnlyWhereItEndsTheMatter) {
+  RandomDay day({.Location = "4 0.5 1"});
+  day.Begin();
+  ChooseSource(day, GnssMode::Internal);
+  day.Wait(15);
+  const auto toldWhenOff = [&](float metres) {
+    SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * metres, true);
+    SingletonOf<PositionAccuracyManager>().DoubtPlace();
+    day.Wait(6);
+    const std::string told = Told();
+    SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * -metres, true);
+    SingletonOf<PositionAccuracyManager>().TrustPlace();
+    day.Wait(1);
+    return told;
+  };
+  EXPECT_EQ(toldWhenOff(3), "scene_may_stand_elsewhere");
+  EXPECT_EQ(toldWhenOff(120), "scene_may_stand_far_off");
+}
+
+TEST(SceneNotices, AReceiverWithoutCorrectionsIsTold) {
+  for (const auto& [noise, told] : {std::pair(0.3, ""), std::pair(0.8, "receiver_is_poor")}) {
+    RandomDay day({.Noise = noise});
+    day.Begin();
+    day.Wait(15);
+    EXPECT_EQ(Told(), told) << noise;
+  }
+}
+
+// The options still say how high yesterday's pole was.
+TEST(SceneNotices, APoleThatDoesNotFitIsToldToWhoStandsStill) {
+  RandomDay day;
+  day.Begin();
+  const auto choosePole = [&](float height) {
+    day.Choose([&](ApplicationOptionsViewModel& options) {
+      options.IsFixedHeightEnabled = true;
+      options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = height};
+    });
+  };
+  choosePole(day.Pose().Position.y + 0.4f);
+  day.WalkTo(3, 45);
+  EXPECT_EQ(Told(), "");
+  day.Wait(12);
+  EXPECT_EQ(Told(), "pole_does_not_fit");
+  day.WalkTo(3, 40);
+  EXPECT_EQ(Told(), "pole_does_not_fit");
+  choosePole(day.Pose().Position.y);
+  day.Wait(1);
+  EXPECT_EQ(Told(), "");
+  day.Wait(15);
+  EXPECT_EQ(Told(), "");
+}
+
+TEST(SceneNotices, AMissingLocationIsToldOverTheMapToo) {
+  RandomDay day({.Location = "0.02 0 5\nsilence location 30 1000 off"});
+  day.Begin();
+  day.Wait(30);
+  EXPECT_EQ(Told(), "");  // his receiver tells the place
+  ChooseSource(day, GnssMode::Internal);
+  day.WaitFor("the notice", [] { return Told() == "location_is_off"; });
+  day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  day.Wait(0.5);
+  EXPECT_EQ(Told(), "location_is_off");
+  day.Raise(MainSceneEvent::SceneRequested, MainSceneState::Scene);
+  day.Raise(MainSceneEvent::ReportRequested, MainSceneState::Reporting);
+  day.Wait(0.5);
+  EXPECT_EQ(Told(), "");
 }
 
 TEST(SceneNotices, AReceiverThatIsSilentWhileItsUserWalksIsTold) {
