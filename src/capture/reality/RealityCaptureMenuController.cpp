@@ -96,7 +96,8 @@ void RealityCaptureMenuController::ShowHistoryButton() {
 
 void RealityCaptureMenuController::CloseMenu() {
   ShouldShowMainMenuBeforeClose = false;
-  TriggerEvent(RealityCaptureEvent::CloseMenu);
+  const auto close = [this] { TriggerEvent(RealityCaptureEvent::CloseMenu); };
+  _isRecording || _isScanning ? History->AskToDelete(close) : close();
 }
 
 // ---- the machine ----
@@ -208,6 +209,7 @@ void RealityCaptureMenuController::CheckGnss() {
 // the application without another frame.
 void RealityCaptureMenuController::StopVideoRecord() {
   if (!std::exchange(_isRecording, false)) return;
+  History->ConfirmationDialog->HideDialog();  // it is kept, whatever was asked
   RecordingScreen->SetActive(false);
   CancelTimer(SAMPLING);
   RecordTimer->ResetTimer();

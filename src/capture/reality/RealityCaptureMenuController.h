@@ -57,7 +57,7 @@ class RealityCaptureMenuController : public Component {
   void StartModelCapture() { TriggerEvent(RealityCaptureEvent::StartModelCapturing); }
   void StopModelCapture();
   void OnRecordSwitch(bool isScan);
-  void CloseMenu();
+  void CloseMenu();  // what is being filmed or scanned goes only once its user has said so
   void ShowHistory() { TriggerEvent(RealityCaptureEvent::ShowVideosUploadingHistory); }
   void HideHistory() { TriggerEvent(RealityCaptureEvent::HideVideosUploadingHistory); }
   void HideMenu() { CloseMenuTrigerred.Invoke(); }

@@ -84,15 +84,9 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
       _history->StartVideoUploading(capture);
 }
 
-void UploadHistoryMenuController::ShowDialogBeforeRemoving(const CapturePtr& capture) {
-  const auto remove = [this, capture] {
-    ConfirmationDialog->HideDialog();
-    _history->RemoveVideoFromHistory(capture);
-    RemoveRow(capture);
-  };
-  ConfirmationDialog->ShowDialog(QuestionForUser(Term("video_removing_dialog_header")), ButtonsLayout::Horizontal,
-                                 {{ToUpperForUser(Term("no")), [this] { ConfirmationDialog->HideDialog(); }},
-                                  {ToUpperForUser(Term("yes")), remove}});
+void UploadHistoryMenuController::AskToDelete(std::function<void()> deleteRecording) const {
+  ConfirmationDialog->Ask(QuestionForUser(Term("video_removing_dialog_header")), Term("yes"),
+                          std::move(deleteRecording));
 }
 
 void UploadHistoryMenuController::Swiped(SwipeDirection direction) {
@@ -124,7 +118,12 @@ void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
   row.Initialize(capture);
   row.SendRequested.AddListener(this, [this](const CapturePtr& sent) { _history->StartVideoUploading(sent); });
   row.CancelRequested.AddListener(this, [this](const CapturePtr& sent) { _history->CancelVideoUploading(sent); });
-  row.DeleteRequested.AddListener(this, &UploadHistoryMenuController::ShowDialogBeforeRemoving);
+  row.DeleteRequested.AddListener(this, [this](const CapturePtr& unwanted) {
+    AskToDelete([this, unwanted] {
+      _history->RemoveVideoFromHistory(unwanted);
+      RemoveRow(unwanted);
+    });
+  });
   _rows.emplace_back(capture, &row);
 }
 

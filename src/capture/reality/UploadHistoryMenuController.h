@@ -31,12 +31,12 @@ class UploadHistoryMenuController : public Component {
   void HideMenu();
   void AddVideoToHistory(const CapturePtr& capture);
   void SendAllVideosRequested();  // but for those that may be stored
+  void AskToDelete(std::function<void()> deleteRecording) const;
 
  private:
   void CreateRow(const CapturePtr& capture);
   void HandleStateChange(const CapturePtr& capture, UploadingState state);
   void RemoveRow(const CapturePtr& capture);
-  void ShowDialogBeforeRemoving(const CapturePtr& capture);
   void Swiped(SwipeDirection direction);
   void UpdateLabels();
   static Routine SlideClosed(Ref<UploadHistoryMenuController> menu);
