@@ -14,11 +14,13 @@ std::string Metres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
 
 }  // namespace
 
-void CameraTranslationControl::OnCreated() {
-  TouchArea->Moved.AddListener(this, [this](const PointerEvent& finger) {
-    const float centimetres = (finger.Position.y - finger.Previous.y) / (10 * PixelsPerMillimetre());
-    SetDistance(_distance + centimetres * SwipeSensitivity);
-  });
+void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe); }
+
+// What stands farther off already, or nearer, does not leap to the limit.
+void CameraTranslationControl::Swipe(const PointerEvent& finger) {
+  const float centimetres = (finger.Position.y - finger.Previous.y) / (10 * PixelsPerMillimetre());
+  SetDistance(std::clamp(_distance + centimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _distance),
+                         std::max(MAX_DISTANCE, _distance)));
 }
 
 void CameraTranslationControl::Initialize(const Ref<SceneObject>& targetObject, float distance) {
@@ -28,7 +30,7 @@ void CameraTranslationControl::Initialize(const Ref<SceneObject>& targetObject, 
 }
 
 void CameraTranslationControl::SetDistance(float metres) {
-  _distance = std::clamp(metres, MIN_DISTANCE, MAX_DISTANCE);
+  _distance = metres;
   DistanceValue->SetText(Metres(_distance));
 }
 

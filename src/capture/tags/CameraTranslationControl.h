@@ -10,7 +10,7 @@ namespace plom {
 
 class CameraTranslationControl : public Component {
  public:
-  static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres
+  static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres to which a swipe carries
 
   // The buttons do nothing by themselves.
   Ref<TextGraphic> DistanceValue, DepthLabel, DepthValue;
@@ -28,6 +28,7 @@ class CameraTranslationControl : public Component {
   void OnEveryFrame() override;
 
  private:
+  void Swipe(const PointerEvent& finger);
   void FollowCamera();
   void ShowDepth();
 

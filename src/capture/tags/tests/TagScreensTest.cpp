@@ -304,6 +304,35 @@ TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
   EXPECT_NE(Offered->GeoLocation.Latitude, tag->GeoLocation.Latitude);
 }
 
+TEST_F(TagScreensTest, ATagThatStandsFarOffIsMovedFromThere) {
+  const TagPtr tag = AddStoredTag();
+  Eye->SetPosition({0, 0, -20});
+  OpenEditing(tag, true);
+  Reach(State::PositionTranslation);
+  const auto& control = *Flow->PositionTranslationScreen;
+  const float metres = control.Distance();
+  EXPECT_NEAR(metres, 24.5, 0.2);
+  const auto swipe = [&](float centimetres) {
+    const Vector2 start(200, 500);
+    Rig.Press(start);
+    Rig.MoveTo(start + Vector2(0, 100 * centimetres));
+    Rig.Lift(start + Vector2(0, 100 * centimetres));
+    return control.Distance();
+  };
+  EXPECT_FLOAT_EQ(swipe(1), metres) << "it is out of reach already";
+  EXPECT_FLOAT_EQ(swipe(-2), metres - 2);
+  Rig.Wait(1);
+
+  // A colleague has carried it on.
+  const TagsApiClient client(Server.Url(), SessionProperties());
+  const GeoCoordinate farther(tag->GeoLocation.Latitude + 0.005, tag->GeoLocation.Longitude, 1);
+  Run(client.UpdateTag("acme", "north", tag->Id, {.Location = farther, .Comment = "Leak"})).Wait();
+  control.NextButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_editing_success_message"));
+  EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, metres - 2 - 20, 0.1);
+}
+
 TEST_F(TagScreensTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   const TagPtr tag = AddStoredTag();
   const char* perhaps = "SystemMessages/may_have_been_stored";
