@@ -81,6 +81,10 @@ struct PlacemarkApiFacade::State {
                          (doubt == InDoubt.end() || found->second.StoredAt > doubt->second + LATEST_CHANGE_SECONDS);
     return isFresh ? found->second.Placemark : nullptr;
   }
+  bool MayChange(const std::string& key) const {
+    const auto doubt = InDoubt.find(key);
+    return doubt != InDoubt.end() && CurrentClock().MonotonicSeconds() <= doubt->second + LATEST_CHANGE_SECONDS;
+  }
   std::string SignedInIdentity() const {
     IdentityPtr identity;
     Session->TryGetProperty("IdentityData", identity);
@@ -94,6 +98,7 @@ struct PlacemarkApiFacade::State {
   DataCollectionApiClient Creation;
   std::unordered_map<std::string, Cached> Placemarks;
   std::unordered_map<std::string, double> InDoubt;  // since when a change is under way to that record, or unanswered
+  int Changes = 0;                                  // that have been answered, or given up
   std::vector<std::pair<std::string, TexturePtr>> Images;  // with their addresses, the last seen ones at the end
 
   // As the organisation has it now, or GoneFromRecord.
@@ -105,7 +110,7 @@ struct PlacemarkApiFacade::State {
 
   // The routines behind the facade's operations.
   using Ptr = std::shared_ptr<State>;
-  static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, RoutineOf<PlacemarkFullPtr> reading);
+  static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, std::function<RoutineOf<PlacemarkFullPtr>()> read);
   static RoutineOf<ValueViewModel<std::string>> Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
                                                        std::vector<KeyValue> descriptionData,
                                                        AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
@@ -142,7 +147,7 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::GetPlacemark(const std::string& 
                                                              const std::string& dataSourceSlug,
                                                              const std::string& placemarkId) const {
   return State::Get(_state, FormPlacemarkUniqueKey(companySlug, teamSlug, dataSourceSlug, placemarkId),
-                    _state->Read(companySlug, teamSlug, dataSourceSlug, placemarkId));
+                    [=, state = _state] { return state->Read(companySlug, teamSlug, dataSourceSlug, placemarkId); });
 }
 
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReadPlacemarkAnew(const FeatureLayerAddress& layer,
@@ -153,17 +158,22 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReadPlacemarkAnew(const FeatureL
 
 void PlacemarkApiFacade::ForgetRecords() const { _state->Placemarks.clear(); }
 
+// An answer that was asked for before a change does not undo it.
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key,
-                                                           RoutineOf<PlacemarkFullPtr> reading) {
+                                                           std::function<RoutineOf<PlacemarkFullPtr>()> read) {
   if (PlacemarkFullPtr cached = state->FindFresh(key)) {
     co_yield cached;
     co_return;
   }
   state->Placemarks.erase(key);
-  const auto task = AsTask(std::move(reading));
-  co_yield task.Run();
-  const PlacemarkFullPtr placemark = task.Result();
-  state->Store(key, placemark);
+  PlacemarkFullPtr placemark;
+  for (int changes = -1; changes != state->Changes;) {
+    changes = state->Changes;
+    const auto task = AsTask(read());
+    co_yield task.Run();
+    placemark = task.Result();
+  }
+  if (!state->MayChange(key)) state->Store(key, placemark);
   co_yield placemark;
 }
 
@@ -173,6 +183,7 @@ Routine PlacemarkApiFacade::State::Change(Ptr state, std::string key, Routine se
   state->InDoubt[key] = CurrentClock().MonotonicSeconds();
   const Task<> changing(std::move(sending));
   co_yield changing.Run();
+  ++state->Changes;
   if (MayBeStored(changing.Exception()))
     state->InDoubt[key] = CurrentClock().MonotonicSeconds();
   else if (earlier.empty())

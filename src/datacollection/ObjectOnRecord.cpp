@@ -136,6 +136,8 @@ Routine ObjectOnRecord::Correct(Sending& sending, PlacemarkCreationDto form) {
     if (!failure || MayBeStored(saving.Exception())) failure = saving.Exception();
   }
   if (failure) std::rethrow_exception(failure);
+  // How deep it lies and how it is drawn may follow from its attributes: only the service knows.
+  SingletonOf<IPlacemarksManager>().ReadAgain(record.SceneLayer);
 }
 
 Routine ObjectOnRecord::SaveAttributes(Task<PlacemarkFullPtr> reading, std::vector<AttributeFieldDto> changes) {

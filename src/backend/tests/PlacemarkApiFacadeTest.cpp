@@ -90,6 +90,27 @@ TEST_F(PlacemarkApiFacadeTest, EditsShowOnceTheyAreSaved) {
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
 }
 
+TEST_F(PlacemarkApiFacadeTest, AnAnswerThatWasAskedForBeforeAChangeDoesNotUndoIt) {
+  std::atomic<int> depth = 1, asked = 0;
+  std::atomic<bool> isSlow = true;
+  Server.Answer([&](const httplib::Request& request) {
+    if (request.method == "POST") return ServerAnswer{204, ""};
+    const std::string body = Format(R"({{"Id":"v1","DynamicProperties":{{"depth":"{0}"}}}})", depth.load());
+    ++asked;
+    while (isSlow) std::this_thread::yield();
+    return ServerAnswer{200, body};
+  });
+  const auto reading = AsTask(Facade->GetPlacemark("acme", "north", "water", "v1"));
+  RunCoroutine(reading, *Host);
+  ASSERT_TRUE(Rig.RunUntil([&] { return asked > 0; }));
+  depth = 2;
+  Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
+  isSlow = false;
+  ASSERT_TRUE(Rig.RunUntil([&] { return reading.IsCompleted(); }));
+  for (const PlacemarkFullPtr& record : {reading.Result(), Get("v1")})
+    EXPECT_EQ(record->DynamicProperties, (AttributeValues{{"depth", "2"}}));
+}
+
 // Its gateway has given up, and a colleague's phone is as slow.
 TEST_F(PlacemarkApiFacadeTest, WhatMayStillChangeIsReadEachTime) {
   Server.Answer(504);

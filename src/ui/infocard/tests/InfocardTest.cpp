@@ -132,6 +132,17 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
   EXPECT_NEAR(stands.z, recorded.z, CENTIMETRE);
 }
 
+// Its depth may be one of its attributes.
+TEST_F(InfocardTest, TheSceneAsksAgainForWhatWasCorrected) {
+  Open("Hydrant 3");
+  BeginAdjustment();
+  Field("Remarks").SetText("Leaks");
+  const int searches = Requested("/placemarks/inradius");
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(IsClosed());
+  EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inradius") > searches; })) << "it is drawn as it was";
+}
+
 // A colleague has worked on it since the card was opened.
 TEST_F(InfocardTest, AFormBeginsWithTheRecordAsTheOfficeHasItNow) {
   Open("Hydrant 3");
