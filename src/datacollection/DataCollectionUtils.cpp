@@ -9,6 +9,7 @@
 #include "PhoneLocator.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -50,6 +51,10 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   const std::optional<double> limit = company ? company->DataCollectionMinAccuracy : std::nullopt;
   return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < limit.value_or(DEFAULT_MIN_ACCURACY);
+}
+
+void DataCollectionUtils::WarnOfPoorFix(const GnssData& fix) {
+  if (!IsGnssDataValid(fix)) TellUser(NotificationType::Warning, "Placement/low_accuracy");
 }
 
 GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) {

@@ -16,6 +16,7 @@ struct DataCollectionUtils {
   // is too old for that.
   static GnssData ReadGnss(IGnssManager& gnssManager);
   static bool IsGnssDataValid(const GnssData& gnssData);  // and exact enough
+  static void WarnOfPoorFix(const GnssData& fix);         // a good one may go unused, as by its user's choice
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera

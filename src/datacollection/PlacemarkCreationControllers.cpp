@@ -34,7 +34,7 @@ PointCreationController::PointCreationController(GnssMode currentGnssMode,
     : IPlacemarkCreationController(currentGnssMode, initializationModel, pointerPlacementController) {
   const IObjectGeometry* geometry = initializationModel.FullDataViewModel->Geometry.get();
   if (const auto* point = dynamic_cast<const PointGeometry*>(geometry)) _recordedHeight = point->Altitude;
-  if (!Place.IsLastReadDataValid()) TellUser(NotificationType::Warning, "Placement/low_accuracy");
+  if (const auto& fix = initializationModel.ReadGnssData) DataCollectionUtils::WarnOfPoorFix(*fix);
 }
 
 PlacementStrategyType PointCreationController::ChoosePlacementStrategy(const InitialData& initialData) const {

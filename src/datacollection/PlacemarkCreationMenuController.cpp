@@ -274,7 +274,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
     _creation->Place.SetPoleHeight(_poleHeightDetector->GetPoleHeight());
     JumpToFix();
   } else {
-    TellUser(NotificationType::Warning, "Placement/low_accuracy");
+    DataCollectionUtils::WarnOfPoorFix(fix);
     JumpSideways(DataCollectionUtils::GetUserPosition());
   }
   ShowActualLocation();

@@ -143,7 +143,9 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   menu.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Ground::Glass));
   auto& more = AddIconButton(row, "More", ICON_MORE, Ground::Glass);
   menu.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));
-  menu.DoneButton->Object().Add<LayoutElement>().FlexibleSize = {1, -1};
+  auto& leftover = menu.DoneButton->Object().Add<LayoutElement>();  // the others keep their width
+  leftover.PreferredSize = {0, -1};
+  leftover.FlexibleSize = {1, -1};
 
   AddFoldedMenu(placement, panel, more, menu);
 }

@@ -133,10 +133,32 @@ TEST_F(PlacementTest, WhereThereIsNoTerrainThePointerStandsOnTheGroundNotAtEyeLe
   EXPECT_NEAR(place.y, -USER_HEIGHT, CENTIMETRE);
 }
 
+// At each bend of a pipe he presses "+", and beside it lies what moves the pointer away.
+TEST_F(PlacementTest, EveryButtonIsAsWideAsAGlovedFingerNeeds) {
+  Begin(ObjectType::Line);
+  for (SceneObject* button :
+       {&Placement->GnssButton->Object(), &Placement->FreeFlowButton->Object(), &Placement->LineButtons[0]->Object(),
+        &Placement->Menu->Opener->Object(), &Placement->DoneButton->Object()})
+    EXPECT_GE(RectOf(*button).Size().x, TOUCH_SIZE) << button->Name();
+}
+
+TEST_F(PlacementTest, OnlyAPoorFixIsCalledOne) {
+  for (const double accuracy : {0.02, 5.0}) {
+    const std::vector<std::string> told(accuracy > 1, "Low GNSS accuracy");
+    SetFix(0, 0, 48, accuracy);
+    PlacemarkInitializationViewModel model;
+    model.ReadGnssData = Receiver->Fix;
+    Notices->Texts.clear();
+    Begin(ObjectType::Point, model);  // the scene does not rely on the receiver
+    EXPECT_EQ(std::exchange(Notices->Texts, {}), told) << accuracy;
+    Placement->GnssButton->Click();
+    EXPECT_EQ(Notices->Texts, told) << accuracy;
+  }
+}
+
 TEST_F(PlacementTest, TheReceiverPlacesOnlyWhereItIsNow) {
   UseReceiver(1.8f);
   Begin(ObjectType::Point);
-  EXPECT_EQ(Notices->Last(), "Low GNSS accuracy");
   Rig.Tap({200, 500});
   Drag({0, 200});
   Placement->GnssButton->Click();  // still not exact enough
