@@ -1,5 +1,6 @@
 #include "StreetViewScreens.h"
 
+#include "Localisation.h"
 #include "MeasurementUnits.h"
 #include "Screens.h"
 
@@ -17,6 +18,24 @@ void StreetViewHUDController::LayersButtonClicked() {
   LayersRequested.Invoke();
 }
 
+namespace {
+
+// Beside the cross: nobody is to take the pictures for today's street.
+void AddOrigin(SceneObject& screen) {
+  SceneObject& plate = AddPlate(screen, "Origin", Ground::Glass).Object();
+  plate.Get<ImageGraphic>()->IsHit = false;
+  RectOf(plate)
+      .SetAnchors({0, 1}, {1, 1})
+      .SetPivot({0.5f, 1})
+      .SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN})
+      .SetOffsetMax({-SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING, -SCREEN_MARGIN});
+  plate.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  plate.Add<ContentFitter>();
+  AddText(plate, "Text", Localise("StreetView/stored"), FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+}
+
+}  // namespace
+
 void BuildStreetViewHUD(SceneObject& root) {
   auto& hud = root.Add<StreetViewHUDController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
@@ -26,6 +45,7 @@ void BuildStreetViewHUD(SceneObject& root) {
   auto& layers = AddIconButton(screen, "Layers", ICON_LAYERS, Ground::Glass);
   RectOf(layers.Object()).Place({0, 0}, Vector2(TOUCH_SIZE), Vector2(SCREEN_MARGIN));
   layers.Clicked.AddListener(&hud, &StreetViewHUDController::LayersButtonClicked);
+  AddOrigin(screen);
 }
 
 void StreetViewHeightAdjustmentController::Initialize(float heightValue, MeasurementSystem measurementSystem) {
