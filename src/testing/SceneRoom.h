@@ -10,27 +10,16 @@
 #include "DisplayOrientation.h"
 #include "GpsUtils.h"
 #include "Http.h"
-#include "IGnssManager.h"
 #include "INotificationManager.h"
 #include "IdentityApiClient.h"
 #include "PhoneLocator.h"
 #include "PlacemarkApiFacade.h"
 #include "RoomTest.h"
 #include "SceneBuilder.h"
+#include "TestReceiver.h"
 #include "UserLocationManager.h"
 
 namespace plom {
-
-struct TestReceiver : Component, IGnssManager {
-  GnssData Fix;
-  GnssData ReadGnss() override { return Fix; }
-  GnssStatus GetStatus() const override { return GnssStatus::ConnectedExternal; }
-  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
-  RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
-  void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
-  GnssDeviceInfo GetConnectedDevice() const override { return {"1", "Rover 7"}; }
-  GnssMode GetGnssMode() const override { return GnssMode::ExternalOnly; }
-};
 
 // What the user was told.
 struct TestNotices : Component, INotificationManager {

@@ -6,7 +6,6 @@
 #include "ExecutionContext.h"
 #include "Files.h"
 #include "Localisation.h"
-#include "OwnPlace.h"
 #include "Phone.h"
 #include "Screen.h"
 #include "ScreenPhoto.h"
@@ -91,6 +90,7 @@ void ReportCreationController::Init(const Ref<ICursorState>& cursorState) {
 
 void ReportCreationController::OnCreated() {
   using Note = ReportCreationController;
+  _whereabouts = &Object().Add<Whereabouts>();
   _film = &Object().Add<NoteFilm>();
   _film->Failed.AddListener(this, &Note::LoseFilm);
   RecordScreen->StopAudioRecording.AddListener(this, &Note::EndVoice);
@@ -176,7 +176,8 @@ void ReportCreationController::MakePhotoButtonPressed() {
 }
 
 void ReportCreationController::KeepViewpoint() {
-  _viewpoint = FindOwnPlace().Place;
+  _whereabouts->Forget();  // where an earlier picture was taken
+  _whereabouts->Tell([this](const OwnPlace& own) { _viewpoint = own.Place; });
   _heading = SingletonOf<UserLocationManager>().GetUserRotation();
 }
 

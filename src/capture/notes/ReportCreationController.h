@@ -10,6 +10,7 @@
 #include "Sending.h"
 #include "TransitionTableFsm.h"
 #include "VoiceRecordController.h"
+#include "Whereabouts.h"
 
 namespace plom {
 
@@ -128,6 +129,8 @@ class ReportCreationController : public Component {
   // Where the user stood and looked when the photo was taken or the film began.
   GeoCoordinate _viewpoint;
   double _heading = 0;  // degrees
+
+  Ref<Whereabouts> _whereabouts;
 
   ScreenshotCreator _photo;
   Ref<NoteFilm> _film;

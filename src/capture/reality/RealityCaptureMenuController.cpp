@@ -7,7 +7,6 @@
 #include "ExpectGiven.h"
 #include "Files.h"
 #include "ObjExporter.h"
-#include "OwnPlace.h"
 #include "Phone.h"
 #include "PhoneLocator.h"
 #include "Scene.h"
@@ -45,6 +44,7 @@ CompanyPtr ActiveCompany() { return ExecutionContext::Instance().ActiveCompany()
 
 void RealityCaptureMenuController::OnCreated() {
   _film = &Object().Add<SceneFilm>();
+  _whereabouts = &Object().Add<Whereabouts>();
   SceneObject* const origin = FindObject("ArSessionOrigin");
   _meshing = &(origin ? *origin : Object()).Ensure<ARMeshingFacade>();
 }
@@ -161,7 +161,7 @@ void RealityCaptureMenuController::ChooseNextScreen() {
 // ---- films ----
 
 void RealityCaptureMenuController::StartRecording() {
-  _samples.clear();
+  ForgetSamples();
   RecordTimer->RecordingLength = static_cast<int>(MaxVideoLength);
   RecordTimer->ResetTimer();
   try {
@@ -254,19 +254,35 @@ void RealityCaptureMenuController::DiscardRecording() {
 
 // ---- where the phone was ----
 
+void RealityCaptureMenuController::ForgetSamples() {
+  _samples.clear();
+  _whereabouts->Forget();
+}
+
 void RealityCaptureMenuController::WriteCoordinates() {
-  const RealityCaptureCoordinatesViewModel sample = TakeSample();
+  const std::size_t number = _samples.size();
+  _samples.push_back(TakePose());
+  const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
+  const double heading = SingletonOf<UserLocationManager>().GetUserRotation();
+  if (receivers.IsValid()) {
+    Place(_samples[number], {SingletonOf<PhoneLocator>().PhoneNow(receivers, heading), PlaceTeller::Phone, receivers});
+    _samples[number].Validated = true;
+    _withoutGnssSeconds = 0;
+  } else {
+    _whereabouts->Tell([this, number](const OwnPlace& own) { Place(_samples.at(number), own); });
+  }
+  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || receivers.IsValid();
+
   const IArSession& ar = *CurrentPhone().Ar;
   JsonMap<std::string> event{{"ARSessionState", ToText(ar.State())},
                              {"NotTrackingReason", ToText(ar.NotTrackingReason())}};
   VisitMembers<RealityCaptureCoordinatesViewModel>([&](std::string_view name, auto member) {
-    event.emplace_back(std::string(name), Format("{0}", sample.*member));
+    event.emplace_back(std::string(name), Format("{0}", _samples[number].*member));
   });
   Telemetry::Instance().Send(Constants::TelemetryEvents::REALITY_CAPTURE_VIDEO_RECORD, std::move(event));
-  _samples.push_back(sample);
 }
 
-RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
+RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakePose() const {
   const UserLocationManager& user = SingletonOf<UserLocationManager>();
   const SceneObject& camera = MainCamera();
   const Vector3 angles = camera.Euler();
@@ -278,30 +294,24 @@ RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakeSample() {
   sample.Roll = static_cast<std::int32_t>(angles.z);
   constexpr double FULL_TURN = 360;  // of the camera's axis, as the three angles are
   sample.Azimuth = std::fmod(user.GetOriginRotation() + FULL_TURN + double(angles.y), FULL_TURN);
+  sample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(camera.Position(), user.GetUserLocation().Altitude);
+  return sample;
+}
 
-  const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
-  sample.Validated = receivers.IsValid();
-  if (sample.Validated) _withoutGnssSeconds = 0;
-  const auto& [place, teller, fix] =
-      sample.Validated ? OwnPlace{SingletonOf<PhoneLocator>().PhoneNow(receivers, user.GetUserRotation()),
-                                  PlaceTeller::Phone, receivers}
-                       : FindOwnPlace();
+void RealityCaptureMenuController::Place(RealityCaptureCoordinatesViewModel& sample, const OwnPlace& own) {
+  const auto& [place, teller, fix] = own;
   sample.HorizontalAccuracy = fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
   sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
   sample.Latitude = place.Latitude;
   sample.Longitude = place.Longitude;
-  sample.Altitude =
-      fix.IsValid() && fix.Altitude  // a receiver may know its place alone
-          ? place.Altitude
-          : _ellipsoid->GetEllipsoidalHeightOfThePoint(camera.Position(), user.GetUserLocation().Altitude);
-  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || sample.Validated;
-  return sample;
+  if (fix.IsValid() && fix.Altitude) sample.Altitude = place.Altitude;  // a receiver may know its place alone
 }
 
 // ---- scans ----
 
 void RealityCaptureMenuController::StopModelCapture() {
   if (!std::exchange(_isScanning, false)) return;
+  History->ConfirmationDialog->HideDialog();
   try {
     AddScan(_meshing->StopProcessing());
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
@@ -331,7 +341,7 @@ void RealityCaptureMenuController::AddScan(MeshData scanned) {
   mesh.SetSharedMesh(std::make_shared<Mesh>(std::move(scanned)));
   ObjExporter::MeshToFile(mesh, file, -scene.GetSceneRootRotation());
 
-  _samples.clear();
+  ForgetSamples();
   WriteCoordinates();
   RealityCaptureCoordinatesViewModel& sample = _samples.front();
   const auto& user = SingletonOf<UserLocationManager>();

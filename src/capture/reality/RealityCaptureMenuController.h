@@ -11,6 +11,7 @@
 #include "TransitionTableFsm.h"
 #include "UploadHistoryMenuController.h"
 #include "VideosInHistoryCounter.h"
+#include "Whereabouts.h"
 
 namespace plom {
 
@@ -80,8 +81,10 @@ class RealityCaptureMenuController : public Component {
 
   void StartRecording();
   void DiscardRecording();
+  void ForgetSamples();
   void WriteCoordinates();
-  RealityCaptureCoordinatesViewModel TakeSample();
+  RealityCaptureCoordinatesViewModel TakePose() const;
+  static void Place(RealityCaptureCoordinatesViewModel& sample, const OwnPlace& own);
   void CheckGnss();
   static Routine SavePreview(std::filesystem::path file);
   void TellFailure();
@@ -93,6 +96,7 @@ class RealityCaptureMenuController : public Component {
   const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
   TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
   Ref<SceneFilm> _film;
+  Ref<Whereabouts> _whereabouts;
   Ref<ARMeshingFacade> _meshing;
   Ref<IEllipsoidDataDetector> _ellipsoid;
   std::shared_ptr<IRealityCapturesUploadHistory> _history;

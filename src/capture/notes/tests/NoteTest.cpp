@@ -4,8 +4,11 @@
 #include "Localisation.h"
 #include "OrganisationTest.h"
 #include "PermissionScreenController.h"
+#include "PositionAccuracyManager.h"
 #include "ReportCreationController.h"
+#include "TestAr.h"
 #include "TestMicrophone.h"
+#include "TestReceiver.h"
 #include "TestRoot.h"
 #include "UserLocationManager.h"
 
@@ -43,6 +46,7 @@ class NoteTest : public OrganisationTest {
  protected:
   explicit NoteTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : OrganisationTest(holdLimitSeconds) {
     LoadLocalisation(ResourceFolder() / "Localisation");
+    CurrentPhone().Ar = std::make_shared<TestAr>();
     const auto eye = SceneObject::Create("Eye");
     eye->SetTag("MainCamera");
     eye->Add<Camera>();
@@ -181,6 +185,48 @@ TEST_F(NoteTest, ANoteTellsWhereItsPictureWasTakenAndWhichWayItLooks) {
     const JsonDocument note(Arrived().back());
     EXPECT_NEAR((ParseDouble(note.Root().Required("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1) << isFilm;
     EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01) << isFilm;
+  }
+}
+
+// As in the first seconds after the phone was unlocked at the next site.
+TEST_F(NoteTest, WhileNobodyVouchesForTheSceneANoteLiesWhereThePhoneIsSureToBe) {
+  SceneObject& scene = Owner->Object();
+  scene.Add<PhoneLocator>();
+  auto& receiver = scene.Add<TestReceiver>();
+  auto& accuracy = scene.Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);  // it is told, and judges nothing
+  constexpr double METRES_A_DEGREE = 111250, NONE = 0;
+  const auto fixAt = [](double metresNorth) {
+    GnssMetaInfo meta;
+    meta.IsValid = metresNorth != NONE;
+    meta.HorizontalAccuracy = 4;
+    return GnssData(51.5 + metresNorth / METRES_A_DEGREE, -0.125, {}, meta);
+  };
+  const struct {
+    const char* What;
+    bool IsDoubtful;
+    double FixAtPhoto, FixAtSending;
+    bool HasDrivenOn;
+    double Metres;
+  } cases[]{{"the scene is vouched for", false, 250, 250, false, 0},
+            {"the phone knows it already", true, 250, 400, false, 250},
+            {"the phone knows it by now", true, NONE, 250, false, 240},
+            {"the phone is at the next site by now", true, NONE, 250, true, 0}};
+  for (const auto& [what, isDoubtful, fixAtPhoto, fixAtSending, hasDrivenOn, metres] : cases) {
+    if (!Note) Open();
+    Camera::Main()->Object().SetPosition({0, 0, 0});
+    accuracy.TrustScene();
+    if (isDoubtful) accuracy.DoubtPlace();
+    receiver.Fix = fixAt(fixAtPhoto);
+    TakePhoto();
+    Camera::Main()->Object().SetPosition({0, 0, 10});  // he walks while he writes
+    if (hasDrivenOn) CurrentPhone().Ar->FrameBeganAnew.Invoke();
+    receiver.Fix = fixAt(fixAtSending);
+    Note->SubmitButtonPressed();
+    ASSERT_TRUE(IsGone());
+    const JsonDocument note(Arrived().back());
+    const double latitude = ParseDouble(note.Root().Required("Latitude").AsText()).value();
+    EXPECT_NEAR((latitude - 51.5) * METRES_A_DEGREE, metres, 0.1) << what;
   }
 }
 

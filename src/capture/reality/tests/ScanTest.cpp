@@ -77,8 +77,12 @@ TEST_F(ScanTest, LiesWhereThePhoneIsSureToBeWhileNobodyVouchesForTheScene) {
 }
 
 // Afterwards tracking may begin anew, and know nothing of what it saw.
-TEST_F(ScanTest, IsKeptWhenACallComes) {
+TEST_F(ScanTest, IsKeptWhenACallComesWhateverItsUserIsAsked) {
+  Menu->CloseMenu();
+  Rig.Wait(1);
+  ASSERT_EQ(Menu->State(), RealityCaptureState::ModelCapture);
   Menu->OnPause(true);
+  EXPECT_FALSE(Menu->History->ConfirmationDialog->Object().IsActive());
   Rig.RunFrames(2);
   Ar->IsScanning = false;
   ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));

@@ -1,0 +1,20 @@
+// A receiver that the test leads by the hand.
+#pragma once
+
+#include "Component.h"
+#include "IGnssManager.h"
+
+namespace plom {
+
+struct TestReceiver : Component, IGnssManager {
+  GnssData Fix;
+  GnssData ReadGnss() override { return Fix; }
+  GnssStatus GetStatus() const override { return GnssStatus::ConnectedExternal; }
+  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
+  RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
+  void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
+  GnssDeviceInfo GetConnectedDevice() const override { return {"1", "Rover 7"}; }
+  GnssMode GetGnssMode() const override { return GnssMode::ExternalOnly; }
+};
+
+}  // namespace plom
