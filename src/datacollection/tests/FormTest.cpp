@@ -191,7 +191,7 @@ TEST_F(FormTest, AFieldGrowsWithTheValueThatWasChosen) {
   EXPECT_EQ(field.Size().y, TOUCH_SIZE);
   Opener("material").Click();
   Form->DropDownWindow->OnValueChanged.Invoke("2");
-  Rig.RunFrames(2);
+  LayOutNow(*Form->FieldsContainer);
   EXPECT_GT(field.Size().y, field.Object().GetInChildren<TextGraphic>()->PreferredSize().y);
 }
 

@@ -203,6 +203,19 @@ TEST_F(Touching, AFlicksLengthDoesNotDependOnTheFrameRate) {
   }
 }
 
+TEST_F(Touching, AFlickIsAsLongOnEachPhone) {
+  int flicks = 0;
+  const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; });
+  for (const float pixels : {10.0f, 20.0f}) {  // a millimetre
+    Rig.Screen->Dots = pixels * 25.4f;
+    for (const auto& [millimetres, isFlick] : {std::pair(5.5f, 0), std::pair(6.5f, 1)}) {
+      Rig.Press(MIDDLE);
+      Rig.Lift(MIDDLE + Vector2(0, pixels * millimetres));
+      EXPECT_EQ(std::exchange(flicks, 0), isFlick) << pixels << " " << millimetres;
+    }
+  }
+}
+
 TEST_F(Touching, AFlickIsNoTap) {
   int taps = 0, flicks = 0;
   auto& tap = Box->Add<TapGesture>();
