@@ -136,6 +136,7 @@ TEST_F(PlacementTest, WhereThereIsNoTerrainThePointerStandsOnTheGroundNotAtEyeLe
 // At each bend of a pipe he presses "+", and beside it lies what moves the pointer away.
 TEST_F(PlacementTest, EveryButtonIsAsWideAsAGlovedFingerNeeds) {
   Begin(ObjectType::Line);
+  LayOutNow(Placement->Object());
   for (SceneObject* button :
        {&Placement->GnssButton->Object(), &Placement->FreeFlowButton->Object(), &Placement->LineButtons[0]->Object(),
         &Placement->Menu->Opener->Object(), &Placement->DoneButton->Object()})
