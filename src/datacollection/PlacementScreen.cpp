@@ -127,6 +127,18 @@ void AddFoldedMenu(SceneObject& placement, SceneObject& panel, Button& more, Pla
   menu.Menu = &dropDown;
 }
 
+// The other buttons of its row keep their width.
+void TakeWhatIsLeft(Button& button) {
+  auto& place = button.Object().Add<LayoutElement>();
+  place.PreferredSize = {0, -1};
+  place.FlexibleSize = {1, -1};
+  TextGraphic& text = *button.Object().GetInChildren<TextGraphic>(true);
+  TextFormat format = text.Format();
+  format.Size = 15;  // one long word must fit on a narrow phone
+  text.SetFormat(format);
+  RectOf(text.Object()).Stretch(2, 2, 2, 2);
+}
+
 void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   SceneObject& panel = AddPlate(placement, "Panel", Ground::Glass).Object();
   menu.Panel = &RectOf(panel);
@@ -143,9 +155,7 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   menu.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Ground::Glass));
   auto& more = AddIconButton(row, "More", ICON_MORE, Ground::Glass);
   menu.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));
-  auto& leftover = menu.DoneButton->Object().Add<LayoutElement>();  // the others keep their width
-  leftover.PreferredSize = {0, -1};
-  leftover.FlexibleSize = {1, -1};
+  TakeWhatIsLeft(*menu.DoneButton);
 
   AddFoldedMenu(placement, panel, more, menu);
 }
