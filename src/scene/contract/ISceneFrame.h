@@ -39,8 +39,8 @@ class ISceneFrame : public ISceneRootPose {
     return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTrueGround(point)
                                                            : HeightAboveShownGround(point);
   }
-  // Of the ellipsoid below the scene's origin. It changes as heights are set right, and with it how deep lies what has an
-  // absolute height.
+  // Of the ellipsoid below the scene's origin. It changes as heights are set right, and with it how deep lies what has
+  // an absolute height.
   float EllipsoidAboveTrueGround() const { return HeightAboveTrueGround(GetEllipsoidalRootContainer().Position()); }
   // Where a coordinate lies: at its altitude above the ellipsoid, without one on the ground as it is shown.
   virtual Vector3 PointOf(const GeoCoordinate& coordinate) const = 0;
@@ -75,7 +75,7 @@ class ISceneFrame : public ISceneRootPose {
 
   // The ground was measured so far below the camera. It comes there by what the user has climbed; what is left is the
   // drift, which is for the caller to lift the scene by.
-  virtual float MeasureGround(float metresBelowCamera) = 0;
+  [[nodiscard]] virtual float MeasureGround(float metresBelowCamera) = 0;
   // The drift alone: how much higher above the true ground the camera is than expected; 0 without terrain.
   virtual float GetVerticalDrift(float expectedHeightMetres) const = 0;
   virtual void UpdateSurfaceOffset(float metres) = 0;  // lowers what is placed by ellipsoidal height
