@@ -3,6 +3,7 @@
 #include "HttpCoroutineFactory.h"
 #include "LogManager.h"
 #include "ObjectTypeData.h"
+#include "ShownHeights.h"
 
 namespace plom {
 namespace {
@@ -45,7 +46,9 @@ RestParameters PointParameters(const std::string& companySlug, double latitude, 
 RoutineOf<float> ReadHeight(RoutineOf<ValueViewModel<float>> reading) {
   const auto task = AsTask(std::move(reading));
   co_yield task.Run();
-  co_yield task.Result().Data;
+  const float height = task.Result().Data;
+  if (!KnownHeight(height)) throw std::runtime_error(Format("{0} m is no height: nobody has measured there.", height));
+  co_yield height;
 }
 
 RoutineOf<std::string> ReadTileAddress(RoutineOf<HttpResponsePtr> sending) {

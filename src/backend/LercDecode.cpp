@@ -2,6 +2,8 @@
 
 #include <Lerc_c_api.h>
 
+#include "ShownHeights.h"
+
 namespace plom {
 namespace {
 
@@ -100,12 +102,15 @@ EllipsoidData LercToEllipsoidData(std::string_view lercData) {
   data.Rows = static_cast<int>(info[ROWS]);
   data.Min = static_cast<float>(range[LOWEST]);
   data.Max = static_cast<float>(range[HIGHEST]);
-  if (info[VALID_CELLS] == 0) return data;
   std::vector<double> heights(static_cast<std::size_t>(data.Columns) * static_cast<std::size_t>(data.Rows));
   std::vector<unsigned char> mask(heights.size());
   Check(lerc_decodeToDouble(blob, size, 1, mask.data(), 1, data.Columns, data.Rows, 1, heights.data()));
+  for (std::size_t i = 0; i < heights.size(); ++i)
+    if (!KnownHeight(heights[i])) mask[i] = 0;  // a survey may write a number where it has measured nothing
+  const auto gaps = static_cast<std::size_t>(std::ranges::count(mask, 0));
+  if (gaps == heights.size()) return data;
   data.Heights.assign(heights.begin(), heights.end());
-  if (info[VALID_CELLS] < heights.size()) GapFiller(data, std::move(mask)).Run();
+  if (gaps > 0) GapFiller(data, std::move(mask)).Run();
   return data;
 }
 

@@ -241,6 +241,11 @@ TEST_F(ClientsTest, ReadAnswers) {
                   .empty());
   Server.Answer(200, "[null,{}]");
   EXPECT_EQ(ResultOf<std::vector<CompanyPtr>>(CompaniesApiClient(Server.Url(), Session).GetCompanies()).size(), 1u);
+  for (const char* height : {"-9999", "-999", "null"}) {
+    Server.Answer(200, Format(R"({{"Data":{0}}})", height));
+    EXPECT_NE(FailureOf(GeodataApiClient(Server.Url(), Session).GetEllipsoidalHeightAtPoint("acme", {}, {})), "")
+        << height;
+  }
   // A missing height is no sea level, a missing address no stored photo, a missing result no empty street.
   for (const char* nothing : {"", "null"}) {
     Server.Answer(200, nothing);
@@ -345,10 +350,15 @@ TEST_F(ClientsTest, EventsAreSentAndForgotten) {
   EXPECT_EQ(FromJson<TelemetryEvent>(sent.body).EventType, "app_started");
 }
 
-// Each cell is a quarter of a metre higher than the one before it. The mask has a 0 where there is no data.
-std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::vector<unsigned char> mask = {}) {
+// Each cell is a quarter of a metre higher than the one before it. The mask has a 0 where there is no data; some
+// surveys write a number there instead.
+std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::vector<unsigned char> mask = {},
+                 std::optional<float> unmeasured = {}) {
   std::vector<float> heights(static_cast<std::size_t>(columns * rows * bands * depth));
   for (std::size_t i = 0; i < heights.size(); ++i) heights[i] = static_cast<float>(i) * 0.25f;
+  for (std::size_t i = 0; unmeasured && i < heights.size(); ++i)
+    if (!mask[i]) heights[i] = *unmeasured;
+  if (unmeasured) mask.clear();
   constexpr unsigned FLOAT = 6;
   std::string blob(heights.size() * 8 + 1000, '\0');
   unsigned written = 0;
@@ -375,14 +385,16 @@ TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
   EXPECT_FALSE(download.has_header("Authorization"));
 
   const std::string half = blob.substr(0, blob.size() / 2);
-  blob = Blob(3, 3, 1, 1, {1, 1, 0, 1, 0, 0, 0, 0, 0});
-  const auto shore = ResultOf(load());  // two rings from a corner: 0, 0.25 and 0.75 are known
-  const float first = (0 + 0.25f + 0.75f) / 3;
-  EXPECT_THAT(shore.Heights,
-              testing::Pointwise(testing::FloatNear(1e-6f),
-                                 {0.0f, 0.25f, 0.25f, 0.75f, first, 0.25f, 0.75f, 0.75f, (first + 0.25f + 0.75f) / 3}));
-  blob = Blob(3, 3, 1, 1, std::vector<unsigned char>(9, 0));
-  EXPECT_TRUE(ResultOf(load()).Heights.empty());
+  for (const std::optional<float> unmeasured : {std::optional<float>(), {-9999}, {-999}, {32767}, {-3.4e38f}}) {
+    SCOPED_TRACE(unmeasured.value_or(0));
+    blob = Blob(3, 3, 1, 1, {1, 1, 0, 1, 0, 0, 0, 0, 0}, unmeasured);
+    const auto shore = ResultOf(load());  // two rings from a corner: 0, 0.25 and 0.75 are known
+    const float first = (0 + 0.25f + 0.75f) / 3;
+    EXPECT_THAT(shore.Heights, testing::Pointwise(testing::FloatNear(1e-6f), {0.0f, 0.25f, 0.25f, 0.75f, first, 0.25f,
+                                                                              0.75f, 0.75f, (first + 1) / 3}));
+    blob = Blob(3, 3, 1, 1, std::vector<unsigned char>(9, 0), unmeasured);
+    EXPECT_TRUE(ResultOf(load()).Heights.empty());
+  }
 
   std::string huge = Blob(5000, 1);
   const struct {
