@@ -61,14 +61,39 @@ SceneLayersOptions DefaultsOf(const CompanyViewModel& company) {
   return options;
 }
 
+bool HasLayer(const CompanyViewModel& company, const Guid& id) {
+  return std::ranges::find(company.Layers, id, &SceneLayerViewModel::Id) != company.Layers.end();
+}
+
+// What is new begins as the company has it, what it has lost goes.
+void Follow(SceneLayersOptions& choice, const CompanyViewModel& before, const CompanyViewModel& now) {
+  const SceneLayersOptions defaults = DefaultsOf(now);
+  const auto follow = [&](std::vector<Guid> layers, const std::vector<Guid>& offered) {
+    std::erase_if(layers, [&](const Guid& id) { return !HasLayer(now, id); });
+    std::ranges::copy_if(offered, std::back_inserter(layers), [&](const Guid& id) { return !HasLayer(before, id); });
+    return layers;
+  };
+  for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D})
+    choice.SetGroup(group, follow(choice.SceneLayers(group), defaults.SceneLayers(group)),
+                    follow(choice.ActiveSceneLayers(group), defaults.ActiveSceneLayers(group)));
+}
+
 }  // namespace
 
-const SceneLayersOptions& SceneLayersManager::GetSceneLayersOptions() {
+const SceneLayersOptions& SceneLayersManager::Choice() const {
   const ExecutionContext& session = ExecutionContext::Instance();
+  const CompanyPtr company = session.ActiveCompany();
   if (!_cachedSceneLayersOptions ||
       !_cachedSceneLayersOptions->IsForTeam(session.ActiveCompanyId(), session.ActiveCompanyTeamSlug()))
-    _cachedSceneLayersOptions = DefaultsOf(*session.ActiveCompany());
+    _cachedSceneLayersOptions = DefaultsOf(*company);
+  else if (company != _company)
+    Follow(*_cachedSceneLayersOptions, *_company, *company);
+  _company = company;
   return *_cachedSceneLayersOptions;
+}
+
+bool SceneLayersManager::AreAllLayersOff() const {
+  return Choice().ActiveSceneLayers(LayersGroup::All).empty() && !_company->Layers.empty();
 }
 
 std::string SceneLayersManager::GetLayerNameById(const Guid& id) const {

@@ -126,6 +126,29 @@ TEST_F(LayersTest, TheChoiceLivesAsLongAsTheTeam) {
   EXPECT_EQ(Shown(LayersGroup::All), "ACD");
 }
 
+TEST_F(LayersTest, WhatTheOfficeGivesOrTakesChangesNoneOfTheOthers) {
+  Open("acme", "north", {"Water", "Gas", "Sewer", "Area"});
+  const CompanyPtr all = Session.ActiveCompany();
+  const auto signInAnewWith = [&](std::string_view layers) {
+    const auto company = std::make_shared<CompanyViewModel>(*all);
+    std::erase_if(company->Layers, [&](const auto& layer) { return layers.find(Text({layer.Id})) == layers.npos; });
+    Session.SetProperty("ActiveCompany", CompanyPtr(company));
+  };
+  signInAnewWith("ABC");
+  Layers.SetActiveLayersForGroup(LayersGroup::All, {Ids[0], Ids[1]});
+  signInAnewWith("BCD");
+  EXPECT_EQ(Shown(LayersGroup::All) + " " + Offered(LayersGroup::All), "BD BCD");
+  signInAnewWith("CD");
+  EXPECT_EQ(Shown(LayersGroup::All), "D");
+  signInAnewWith("BCD");
+  EXPECT_EQ(Shown(LayersGroup::All), "D");  // the office has it off at first
+  EXPECT_FALSE(Layers.AreAllLayersOff());
+  Layers.SetActiveLayersForGroup(LayersGroup::All, {});
+  EXPECT_TRUE(Layers.AreAllLayersOff());
+  signInAnewWith("");
+  EXPECT_FALSE(Layers.AreAllLayersOff());
+}
+
 TEST_F(LayersTest, SomeCompaniesChooseTheLayersOfTheirMaps) {
   const struct {
     const char* Slug;
