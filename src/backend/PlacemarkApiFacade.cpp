@@ -60,7 +60,8 @@ RoutineOf<PlacemarkFullPtr> ReadRecord(RoutineOf<PlacemarkFullPtr> asking, Routi
 struct PlacemarkApiFacade::State {
   struct Cached {
     PlacemarkFullPtr Placemark;
-    double StoredAt;       // on the monotonic clock
+    double StoredAt;  // on the monotonic clock
+    UtcTime ReadAt;
     std::string StoredBy;  // the identity whose permissions the record tells
   };
 
@@ -71,13 +72,14 @@ struct PlacemarkApiFacade::State {
         Creation(backendServerUrl, session) {}
 
   void Store(const std::string& key, PlacemarkFullPtr placemark) {
-    Placemarks[key] = {std::move(placemark), CurrentClock().MonotonicSeconds(), SignedInIdentity()};
+    Placemarks[key] = {std::move(placemark), CurrentClock().MonotonicSeconds(), CurrentClock().UtcNow(),
+                       SignedInIdentity()};
   }
   PlacemarkFullPtr FindFresh(const std::string& key) const {
     const auto found = Placemarks.find(key);
     const auto doubt = InDoubt.find(key);
     const bool isFresh = found != Placemarks.end() && found->second.StoredBy == SignedInIdentity() &&
-                         CurrentClock().MonotonicSeconds() - found->second.StoredAt < CACHE_LIFE_SECONDS &&
+                         !IsOutOfDate(found->second.ReadAt) &&
                          (doubt == InDoubt.end() || found->second.StoredAt > doubt->second + LATEST_CHANGE_SECONDS);
     return isFresh ? found->second.Placemark : nullptr;
   }
@@ -154,6 +156,11 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReadPlacemarkAnew(const FeatureL
                                                                   const std::string& placemarkId) const {
   _state->Placemarks.erase(KeyOf(layer, placemarkId));
   return GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
+}
+
+bool PlacemarkApiFacade::IsOutOfDate(UtcTime readAt) {
+  const double age = SecondsBetween(readAt, CurrentClock().UtcNow());
+  return age < 0 || age >= CACHE_LIFE_SECONDS;
 }
 
 void PlacemarkApiFacade::ForgetRecords() const { _state->Placemarks.clear(); }

@@ -7,6 +7,7 @@
 #include "GpsUtils.h"
 #include "Jobs.h"
 #include "LogManager.h"
+#include "PlacemarkApiFacade.h"
 #include "PlacemarksRequestNotificationsDecorator.h"
 #include "ShownHeights.h"
 #include "Text.h"
@@ -181,9 +182,13 @@ SceneLoad PlacemarksLoadingManager::Begin(const std::string& companySlug, const 
 
 // ---- what is known ----
 
-bool PlacemarksLoadingManager::IsKnown(const Guid& layer) const {
+bool PlacemarksLoadingManager::IsRead(const Guid& layer) const {
   const auto known = _known.find(layer);
   return known != _known.end() && known->second.Centre == _centre && known->second.ReadBy > known->second.DoubtedAt;
+}
+
+bool PlacemarksLoadingManager::IsKnown(const Guid& layer) const {
+  return IsRead(layer) && !PlacemarkApiFacade::IsOutOfDate(_known.at(layer).ReadAt);
 }
 
 bool PlacemarksLoadingManager::IsKnownAround(const Guid& layer, const GeoCoordinate& place) const {
@@ -221,6 +226,7 @@ void PlacemarksLoadingManager::Keep(const SceneLoad& load, const Guid& layer, Pl
   std::ranges::copy_if(known.Records, std::back_inserter(records), isTheUsers);
   known.Records = std::move(records);
   known.ReadBy = load.Number;
+  known.ReadAt = CurrentClock().UtcNow();
   if (isWhole)
     known.Centre = load.Centre;
   else
@@ -235,7 +241,8 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPla
   std::vector<Guid> doubtful;
   std::ranges::copy_if(layers, std::back_inserter(doubtful), [&](const Guid& layer) { return !IsKnown(layer); });
   if (!doubtful.empty()) {
-    const Routine reading = Read(load, doubtful, isQuiet);
+    const bool isNews = !std::ranges::all_of(doubtful, [&](const Guid& layer) { return IsRead(layer); });
+    const Routine reading = Read(load, doubtful, isQuiet || !isNews);
     co_yield reading;
   }
   const auto finding = AsTask(GetKnownPlacemarks(load, layers));

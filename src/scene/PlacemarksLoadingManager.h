@@ -32,7 +32,8 @@ class PlacemarksLoadingManager {
   // The same without asking anybody.
   RoutineOf<Placemarks> GetKnownPlacemarks(SceneLoad load, std::vector<Guid> layers) const;
 
-  // Whether all is known that the layer's sources have on record round the centre, and nothing has cast doubt on it.
+  // Whether all is known that the layer's sources have on record round the centre, and nothing has cast doubt on it, as
+  // time does.
   bool IsKnown(const Guid& layer) const;
   // Whether its records, however old, reach as far round the place as a user sees.
   bool IsKnownAround(const Guid& layer, const GeoCoordinate& place) const;
@@ -54,7 +55,9 @@ class PlacemarksLoadingManager {
     std::optional<GeoCoordinate> Centre;  // round which they were last read whole
     int ReadBy = 0;                       // the newest load that was answered, in part or whole
     int DoubtedAt = 0;                    // the newest load then: only a later one makes sure
+    UtcTime ReadAt{};
   };
+  bool IsRead(const Guid& layer) const;  // however long ago
   RoutineOf<PlacemarksSearchResultPtr> Search(SceneLoad load, std::vector<Guid> layers, bool isQuiet);
   Routine Read(SceneLoad load, std::vector<Guid> layers, bool isQuiet);
   void Keep(const SceneLoad& load, const Guid& layer, Placemarks records, bool isWhole);
