@@ -49,6 +49,8 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   bool AreHeightsOutOfDate() const;  // by which was judged how deep something lies
   // Whether something of a layer in doubt may lie in sight of the user, and nobody knows it.
   bool IsMissingNear(const GeoCoordinate& user) const;
+  // Whether something stands in sight of the user by its height above the ellipsoid.
+  bool HasAbsoluteHeightNear(const GeoCoordinate& user) const;
   int GetPlacemarksLoadingRadius() const { return _records->GetRequestRadiusMeters(); }
 
   // Follows the choice of layers; updated, it first brings the scene in line with it.
@@ -132,6 +134,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void KeepSelection(const PlacemarkRefs& gone) const;
   static void DestroyBodies(std::span<const PlacemarkRefPtr> placemarks);
   const Layer* FindLayer(const Guid& id) const;
+  bool IsSwitchedOn(const Guid& id) const;
   Layer& LayerOf(const Guid& id);
   PlacemarkRefPtr FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
                             const std::string& placemarkId) const;

@@ -3,6 +3,7 @@
 
 #include "GpsUtils.h"
 #include "LoaderController.h"
+#include "NotificationManager.h"
 #include "PlacemarkApiFacade.h"
 #include "SceneRig.h"
 
@@ -147,6 +148,38 @@ TEST_F(BarsWithoutAnswersTest, FiveSecondsOfSilenceAreEnough) {
   EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
 }
 
+// Nothing of its gas lies in this street.
+struct StreetWithoutGas {
+  StreetWithoutGas() {
+    Folder.Write("street.scenario", "site 51.5 -0.12 40");
+    Site = Folder.Write("street.site",
+                        "street street.scenario\ncompany acme \"Acme Utilities\"\nlayer gas \"Gas\" FDD835 absolute\n"
+                        "layer water \"Water\" 1E88E5 relative\nteam acme north \"North\" gas water\n"
+                        "identity demo acme/north\npipe water \"Water main\" 1 0 0 0.2 1 -200 4 200 4\n");
+  }
+  const TemporaryFolder Folder;
+  std::filesystem::path Site;
+};
+struct SilentStreetTest : StreetWithoutGas, SceneTest {
+  SilentStreetTest() : SceneTest(StreetWithoutGas::Site, 0.5) {}
+};
+
+TEST_F(SilentStreetTest, NobodyWaitsLongForWhatMayNotExist) {
+  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Placemarks->Loader = &overlay;
+  ASSERT_TRUE(Load());
+  Server.Fail({.DelaySeconds = 300});
+  Eye->SetPosition({60, 0, 0});
+  Wait(10);
+  Scene->DisableScene();  // he looks at his films
+  Wait(2);
+  Scene->EnableScene();
+  Wait(8);
+  EXPECT_TRUE(Find("Water main"));
+  EXPECT_FALSE(overlay.IsShown());
+  Server.Mend();
+}
+
 TEST_F(KnownTest, OnlyTheSourceThatIsAwayIsAskedAgain) {
   Server.CloseSource("sewer");
   EXPECT_FALSE(Load());
@@ -177,6 +210,39 @@ TEST_F(KnownTest, ACardThatHeHasReadOpensAgainInADeadSpot) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
   SetHttpOffline(true);
   EXPECT_FALSE(isRead());  // a colleague may have changed it
+}
+
+TEST_F(KnownTest, WhatWasReadLongAgoIsReadAnewWithoutAWord) {
+  const auto toasts = SceneObject::Create("Toasts");
+  BuildNotificationArea(*toasts);
+  const auto tellsOfItsSearch = [&] {
+    const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(AtSite()));
+    RunCoroutine(loading, *Owner);
+    bool isTold = false;
+    EXPECT_TRUE(Rig.RunUntil([&] {
+      isTold |= toasts->FindChild("InfoNotification") != nullptr;
+      return loading.IsCompleted();
+    }));
+    return isTold;
+  };
+  EXPECT_TRUE(tellsOfItsSearch());
+  const PlacemarkBaseDataViewModel record = *Find("Hydrant 4")->PlacemarkViewModel;
+  const std::string deletions = Format("/companies/acme/teams/north/sources/{0}/layer/{1}/placemarks/{2}/deletions",
+                                       record.DataSourceSlug, record.FeatureLayerConfigurationId, record.Id);
+  EXPECT_EQ(Server.Ask("POST", deletions, "{}").Status, 204);
+  Rig.Clock().Advance(49 * 60);
+  EXPECT_FALSE(tellsOfItsSearch());
+  EXPECT_EQ(Requested("/placemarks/inradius"), 1);
+  EXPECT_TRUE(Find("Hydrant 4"));
+
+  Rig.Clock().Advance(2 * 60);
+  EXPECT_FALSE(tellsOfItsSearch());
+  EXPECT_EQ(Requested("/placemarks/inradius"), 2);
+  EXPECT_FALSE(Find("Hydrant 4"));
+  SetHttpOffline(true);
+  Rig.Clock().Advance(24 * 3600);
+  EXPECT_FALSE(Load());
+  ExpectStreet();
 }
 
 // A receiver sets right what the organisation's terrain has wrong, and the ellipsoid with it.

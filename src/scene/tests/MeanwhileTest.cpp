@@ -152,6 +152,19 @@ TEST_F(MeanwhileTest, WhatASourceThatIsAwayHasOnRecordIsNotTakenForGone) {
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // all is known again
 }
 
+TEST_F(MeanwhileTest, WhatIsSwitchedOffWhileOthersAreMissingStaysOff) {
+  const std::vector<Guid> all = Active();
+  Server.CloseSource("sewer");
+  EXPECT_FALSE(Load());
+  const int searches = Requested("/placemarks/inradius");
+  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inradius") > searches; }));  // layer by layer
+  Show({all.front()});
+  Wait(10);
+  const auto standing = Placemarks->GetAllPlacemasks();
+  EXPECT_FALSE(standing.empty());
+  for (const PlacemarkRefPtr& one : standing) EXPECT_EQ(one->PlacemarkViewModel->SceneLayer, all.front());
+}
+
 struct SilentNetworkTest : SceneTest {
   SilentNetworkTest() : SceneTest({}, 1) {}
 };
