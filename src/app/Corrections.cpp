@@ -66,9 +66,10 @@ void Corrections::ChooseHeights() {
   HearReceiver();
   if (options.GnssMode != GnssMode::ExternalOnly) _heightToldAt = NEVER;  // it has to speak again before they are used
   const bool hasHeights = CurrentClock().MonotonicSeconds() < _heightToldAt + LONGEST_SILENCE;
-  const bool areUsed = options.IsGnssElevationEnabled && hasHeights;
-  SingletonOf<ISceneFrame>().OnIsGnssElevationEnabledChanged(areUsed);
-  _orchestrator->OnIsGnssElevationEnabledChanged(areUsed);
+  auto& scene = SingletonOf<SceneManager>();
+  scene.HearReceiversHeights(hasHeights);
+  scene.OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled);
+  _orchestrator->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasHeights);
 }
 
 // The scene has stayed where it was in the tracking's frame, and that lies elsewhere now. A receiver moves it back with

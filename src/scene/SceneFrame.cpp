@@ -80,15 +80,18 @@ void SceneFrame::TranslateSceneRoot(const Vector3& offset, bool relatedToCamera)
 
 void SceneFrame::SetEllipsoidalHeight(float metres) {
   _ellipsoidalHeight = metres;
-  SetYPosition(*_ellipsoidalRoot, _ellipsoidalHeight - (IsGnssHeightUsed() ? 0 : _surfaceOffset), true);
+  SetYPosition(*_ellipsoidalRoot, _ellipsoidalHeight - (IsGnssHeightChosen() ? 0 : _surfaceOffset), true);
 }
 
 void SceneFrame::LiftSceneRoot(float metres) {
   _landscapeRelatedRoot->Translate(UP * metres);
-  if (!IsGnssHeightUsed() || !_together.expired()) LiftEllipsoidalRoot(metres);
+  if (!IsGnssHeightUsed() || !_together.expired()) SetEllipsoidalHeight(_ellipsoidalHeight + metres);
 }
 
-void SceneFrame::LiftEllipsoidalRoot(float metres) { SetEllipsoidalHeight(_ellipsoidalHeight + metres); }
+void SceneFrame::LiftEllipsoidalRoot(float metres) {
+  if (IsGnssHeightUsed()) _isEllipsoidPlaced = true;  // by the receiver
+  SetEllipsoidalHeight(_ellipsoidalHeight + metres);
+}
 
 Routine SceneFrame::LiftWithAnimation(float metres, void (SceneFrame::*lift)(float)) {
   constexpr double SPEED = 4;  // lifts a second
@@ -134,6 +137,10 @@ void SceneFrame::OnGnssModeChanged(GnssMode mode) {
 
 void SceneFrame::OnIsGnssElevationEnabledChanged(bool isEnabled) {
   if (isEnabled != _isGnssHeightEnabled) ChangeHeights([&] { _isGnssHeightEnabled = isEnabled; });
+}
+
+void SceneFrame::HearReceiversHeights(bool areTold) {
+  if (areTold != _areReceiversHeightsTold) ChangeHeights([&] { _areReceiversHeightsTold = areTold; });
 }
 
 // ---- the ground ----
@@ -205,7 +212,9 @@ float SceneFrame::GetVerticalDrift(float expectedHeightMetres) const {
 // ---- the ellipsoid ----
 
 // The ground under the origin comes to be as far above the ellipsoid as on the Earth.
-void SceneFrame::PlaceEllipsoid(float groundHeight) {
+void SceneFrame::PlaceEllipsoid(std::optional<float> groundHeightMetres) {
+  _isEllipsoidPlaced = groundHeightMetres.has_value();
+  const float groundHeight = groundHeightMetres.value_or(0);
   const Vector3 origin = GetSceneRootPosition();
   const Vector3 ground(origin.x, StartLevel(), origin.z);
   SetEllipsoidalHeight(ground.y - origin.y - groundHeight);

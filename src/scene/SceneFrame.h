@@ -52,18 +52,19 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   void LiftEllipsoidalRoot(float metres) override;
   Routine LiftEllipsoidalRootWithAnimation(float metres) override;
 
-  float MeasureGround(float metresBelowCamera) override;
+  [[nodiscard]] float MeasureGround(float metresBelowCamera) override;
   float GetVerticalDrift(float expectedHeightMetres) const override;
   void UpdateSurfaceOffset(float metres) override;
   void OnGnssModeChanged(GnssMode mode) override;
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
+  void HearReceiversHeights(bool areTold);  // or the receiver is silent
   // While the receiver's heights count, a lift moves the ground alone. For as long as anybody keeps what this returns,
   // what has an absolute height moves along, there and back.
   [[nodiscard]] std::shared_ptr<void> HoldTogether();
   // They have ceased to count: from now on it goes with the ground, as it did not until now.
   Event<> ReceiversHeightsEnded;
   // Then only the GNSS height moves what is placed by ellipsoidal height.
-  bool IsGnssHeightUsed() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
+  bool IsGnssHeightUsed() const { return IsGnssHeightChosen() && _areReceiversHeightsTold; }
 
   double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const override;
   Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const override;
@@ -71,8 +72,10 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
 
  protected:
   const std::shared_ptr<const ILandscapeApiFacade>& LandscapeApi() const { return _landscapeApiFacade; }
-  // The ground under the origin comes to be as far above the ellipsoid as on the Earth.
-  void PlaceEllipsoid(float groundHeightMetres);
+  // The ground under the origin comes to be as far above the ellipsoid as on the Earth; none where nobody knows it.
+  void PlaceEllipsoid(std::optional<float> groundHeightMetres);
+  // Else what has an absolute height may hang high in the air.
+  bool IsEllipsoidPlaced() const { return _isEllipsoidPlaced; }
   bool IsReliefShown() const { return _isReliefShown; }
   bool IsReliefChosen() const { return _isReliefChosen; }
   void ChooseRelief(bool isChosen);
@@ -84,6 +87,8 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   GroundLift::Terrain TerrainAtUser() const;
   float StartLevel() const { return _landscape->FlatLevel() - _groundLift.Climbed(); }
   Routine LiftWithAnimation(float metres, void (SceneFrame::*lift)(float));
+  // In a receiver's silence, too: the surface offset is older than what it has told, and its user can't change it.
+  bool IsGnssHeightChosen() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
   void SetEllipsoidalHeight(float metres);
   template <class Change>
   void ChangeHeights(const Change& change);
@@ -101,10 +106,12 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   std::weak_ptr<void> _reliefHold;
   GroundLift _groundLift;
   float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
+  bool _isEllipsoidPlaced = true;
   float _surfaceOffset = 0;
   std::weak_ptr<void> _together;
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;
+  bool _areReceiversHeightsTold = true;
 };
 
 }  // namespace plom

@@ -119,7 +119,7 @@ RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location)
     if (_notificationManager)
       _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/elevation_unknown"));
   }
-  PlaceEllipsoid(height.value_or(0));
+  PlaceEllipsoid(height);
   GetLandscapeProvider().CheckLoadNeeded();
   _hadWholeTerrain = GetLandscapeProvider().IsWhole();
   co_yield !terrain.IsFaulted() && terrain.Result();
@@ -196,6 +196,11 @@ void SceneManager::StopAndCleanScene() {
   CleanScene();
 }
 
+bool SceneManager::IsGroundUnknownNear(const GeoCoordinate& place) const {
+  return !IsEllipsoidPlaced() &&
+         (GetEllipsoidalBimContainer().ChildCount() > 0 || _placemarksManager->HasAbsoluteHeightNear(place));
+}
+
 void SceneManager::WatchUser() {
   StartTimer(AUTO_LOAD_TIMER, _isGroundHeightKnown ? AUTO_LOAD_SECONDS : RetryPause::FIRST_SECONDS, AUTO_LOAD_SECONDS,
              [this] { CheckAutoLoad(); });
@@ -232,7 +237,7 @@ Routine SceneManager::LoadWhatIsMissing(bool needsPlacemarks) {
     co_yield finding.Run();
     if (const std::optional<float> height = finding.Result()) {
       _isGroundHeightKnown = true;
-      PlaceEllipsoid(*height);
+      PlaceEllipsoid(height);
       needsPlacemarks = true;  // what stands was built for another height
     }
   }

@@ -29,6 +29,9 @@ class SceneManager : public SceneFrame, public ISceneManager {
   // Ends the load in progress and the watch over the user's way, too.
   void StopAndCleanScene();
   bool IsClearScene() const override { return _isClearScene; }
+  // Nobody knows how high the ground lies, and something with an absolute height stands round the place: perhaps high
+  // in the air.
+  bool IsGroundUnknownNear(const GeoCoordinate& place) const;
   void EnableScene() override;
   void DisableScene() override;
   bool IsSceneRootActive() const override { return GetSceneRootContainer().IsActiveSelf(); }

@@ -69,12 +69,19 @@ void TurnPhone(RandomDay& day, Dice& dice) {
   day.Phone().Screen->Hold(ScreenOrientation::Portrait);
 }
 
-// It counts only while no receiver tells heights.
+// It counts only while no receiver's heights are chosen, also when that has just fallen silent.
 void TryOffset(RandomDay& day, Dice& dice) {
   day.Choose([&](ApplicationOptionsViewModel& options) { options.SurfaceOffset = dice.Toss() ? 0.5f : -0.5f; });
   if (dice.Toss()) Walk(day, dice, 6);
   day.Wait(1);
-  if (day.AreHeightsMeasured()) day.ExpectNoSilentFault();
+  if (day.AreHeightsMeasured()) {
+    const bool isSilent = dice.Toss();
+    day.Phone().Walk->CoverSky(isSilent);
+    if (isSilent) day.Wait(12);
+    day.ExpectNoSilentFault();
+    day.Phone().Walk->CoverSky(false);
+    if (isSilent) day.Wait(5);
+  }
   day.Choose([](ApplicationOptionsViewModel& options) { options.SurfaceOffset = 0; });
 }
 

@@ -128,6 +128,32 @@ TEST_F(SlopeTest, WithoutTerrainTheGroundLiesAtTheUsersFeetAndLaterWhereItIs) {
   }
 }
 
+// The office's own terrain is refused, or its survey has no heights there.
+TEST_F(SlopeTest, WhoSeesWhatMayHangInTheAirIsTold) {
+  auto& layers = SingletonOf<SceneLayersManager>();
+  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  for (const char* path : {"/tiledata/", "/elevation/ellipsoidal"}) Server.Fail({.Path = path, .Status = 403});
+  EXPECT_FALSE(Load());
+  EXPECT_TRUE(Scene->IsGroundUnknownNear(SceneTest::Site));
+  EXPECT_FALSE(Scene->IsGroundUnknownNear(Location->GetLocation({250, 0, 0})));
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all.back()});  // water, by its depth
+  EXPECT_FALSE(Scene->IsGroundUnknownNear(SceneTest::Site));
+  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  EXPECT_TRUE(Rig.RunUntil([&] { return Scene->IsGroundUnknownNear(SceneTest::Site); }));
+
+  Scene->OnGnssModeChanged(GnssMode::ExternalOnly);
+  Scene->OnIsGnssElevationEnabledChanged(true);
+  EXPECT_TRUE(Scene->IsGroundUnknownNear(SceneTest::Site));
+  Scene->LiftEllipsoidalRoot(-40);  // as the receiver tells
+  Scene->OnGnssModeChanged(GnssMode::Internal);
+  EXPECT_FALSE(Scene->IsGroundUnknownNear(SceneTest::Site));
+
+  EXPECT_FALSE(Load());
+  EXPECT_TRUE(Scene->IsGroundUnknownNear(SceneTest::Site));
+  Server.Mend();
+  EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->IsGroundUnknownNear(SceneTest::Site); }));
+}
+
 // As where a receiver connects far from where the phone's own position had the user, or after a phone was in a pocket.
 TEST_F(SlopeTest, WhenTheSceneIsMovedLevelTheGroundKeepsItsDistance) {
   for (const bool isReliefShown : {false, true}) {

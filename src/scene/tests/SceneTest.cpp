@@ -264,6 +264,11 @@ TEST_F(SceneTest, TheFrameFollowsTheCalibrationAndTheCorrectors) {
   Run(Scene->LiftSceneRootWithAnimation(1));
   EXPECT_NEAR(heights().first, terrain + 2, 1e-4f);
   EXPECT_NEAR(heights().second, ellipsoid + 1, 1e-4f);
+  Scene->HearReceiversHeights(false);  // what it has told holds, and the ground takes it along
+  Scene->LiftSceneRoot(-1);
+  EXPECT_NEAR(heights().second, ellipsoid, 1e-4f);
+  Scene->OnGnssModeChanged(GnssMode::Internal);
+  EXPECT_NEAR(heights().second, ellipsoid - 2, 1e-4f);
 
   const GeoCoordinate target(Site.Latitude + 0.0002, Site.Longitude);
   Scene->TranslateSceneRoot(target, true);
