@@ -16,6 +16,7 @@
 #include "PositionAccuracyManager.h"
 #include "Positioning.h"
 #include "Scene.h"
+#include "SceneLayersManager.h"
 #include "TagScreens.h"
 #include "ToastPlace.h"
 
@@ -61,6 +62,10 @@ void SceneNotices::DescribeNotices() {
                                   : "SystemMessages/scene_may_stand_elsewhere";
        },
        AFTER_THE_NEWS},
+      {StandsWrong,
+       when([] { return SingletonOf<SceneManager>().IsGroundUnknownNear(PlaceInScene()); },
+            "SystemMessages/ground_is_unknown"),
+       AFTER_THE_NEWS},
       {StandsWrong, when([this] { return _accuracy->IsHeadingDoubtful(); }, "SystemMessages/scene_may_be_turned"),
        AFTER_THE_NEWS},
       {StandsWrong,
@@ -72,7 +77,9 @@ void SceneNotices::DescribeNotices() {
       {IsMissing,
        when([] { return SingletonOf<PlacemarksManager>().IsMissingNear(PlaceInScene()); },
             "SystemMessages/partial_success"),
-       AFTER_THE_NEWS}};
+       AFTER_THE_NEWS},
+      {IsHidden,
+       when([] { return SingletonOf<SceneLayersManager>().AreAllLayersOff(); }, "SystemMessages/layers_are_off")}};
 }
 
 void SceneNotices::Update() {

@@ -21,7 +21,8 @@ class IGnssManager {
   NewGnssDataEvent OnNewGnss;  // valid fixes, at most ten a second
 
   virtual GnssStatus GetStatus() const = 0;
-  // The newest valid fix, unless it was measured more than 14 s ago; without one an invalid fix at the company's default place. The first call starts connecting.
+  // The newest valid fix, unless it was measured more than 14 s ago; without one an invalid fix at the company's
+  // default place. The first call starts connecting.
   virtual GnssData ReadGnss() = 0;
   // The same as a routine that yields a GnssData last; it waits for a valid one, by default 7 s.
   virtual RoutineOf<GnssData> ReadGnssWithTimeout(int timeoutSeconds) = 0;

@@ -24,7 +24,7 @@ std::string Told() {
       for (const char* term :
            {"tracking_lost", "too_dark", "scene_drifted_away", "scene_left_behind", "scene_may_stand_elsewhere",
             "scene_may_stand_far_off", "partial_success", "scene_may_be_turned", "receiver_is_silent",
-            "receiver_is_poor", "pole_does_not_fit", "location_is_off"})
+            "receiver_is_poor", "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"})
         if (toast->NotificationText->Text() == Localise(std::string("SystemMessages/") + term)) told += term;
   return told;
 }
@@ -191,6 +191,20 @@ TEST(SceneNotices, AMissingLocationIsToldOverTheMapToo) {
   day.Raise(MainSceneEvent::SceneRequested, MainSceneState::Scene);
   day.Raise(MainSceneEvent::ReportRequested, MainSceneState::Reporting);
   day.Wait(0.5);
+  EXPECT_EQ(Told(), "");
+}
+
+// A bare street reads as "dig away".
+TEST(SceneNotices, WhoHasSwitchedAllLayersOffIsToldUntilOneIsOn) {
+  RandomDay day;
+  day.Begin();
+  auto& layers = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> shown = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {});
+  day.Wait(1);
+  EXPECT_EQ(Told(), "layers_are_off");
+  layers.SetActiveLayersForGroup(LayersGroup::All, {shown.front()});
+  day.Wait(1);
   EXPECT_EQ(Told(), "");
 }
 
