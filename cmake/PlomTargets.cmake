@@ -6,15 +6,23 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_ENABLE_EXPORTS ON)  # stack traces name the functions
 
+option(PLOM_DESKTOP "With the simulated phone, the programs, tests and benchmarks; a real phone's build leaves them out" ON)
+
 set(PLOM_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
 if(PLOM_SANITIZE)
   add_compile_options(-fsanitize=${PLOM_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${PLOM_SANITIZE})
 endif()
 
-# GCC 12 reports uninitialised and overflowing reads inside the standard library once it inlines under sanitizers.
-add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-maybe-uninitialized
-                    -Wno-stringop-overflow -Wno-stringop-overread -Wno-array-bounds -Wno-restrict -Wno-dangling-pointer)
+add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+  # GCC 12 reports uninitialised and overflowing reads inside the standard library once it inlines under sanitizers.
+  add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-array-bounds
+                      -Wno-restrict -Wno-dangling-pointer)
+else()
+  add_compile_options(-fexperimental-library)  # libc++ has std::stop_token and std::jthread only there
+  add_link_options(-fexperimental-library)
+endif()
 
 add_compile_definitions(_REENTRANT)  # as some packages ask: the precompiled prelude must agree
 
@@ -31,12 +39,14 @@ endif()
 
 # Links in a fifth of the time.
 find_program(PLOM_MOLD mold)
-if(PLOM_MOLD)
+if(PLOM_MOLD AND PLOM_DESKTOP)
   add_link_options(-fuse-ld=mold)
 endif()
 
 find_package(PkgConfig REQUIRED)
-find_package(GTest REQUIRED)
+if(PLOM_DESKTOP)
+  find_package(GTest REQUIRED)
+endif()
 find_package(Threads REQUIRED)
 
 # A package known to pkg-config, as the target PkgConfig::NAME.
@@ -167,7 +177,7 @@ function(plom_library FOLDER)
   endforeach()
 
   file(GLOB tests CONFIGURE_DEPENDS ${directory}/tests/*.cpp)
-  if(tests)
+  if(tests AND PLOM_DESKTOP)
     plom_check_needs(${FOLDER}/tests "${ARG_TEST_USES}" "${tests}")
     add_executable(${name}_test ${tests})
     list(TRANSFORM ARG_TEST_USES REPLACE "/" "_")

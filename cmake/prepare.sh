@@ -2,9 +2,10 @@
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
+# install_packages FILE: the packages that FILE lists.
 install_packages() {
   local wanted missing
-  wanted=$(grep -v '^#' packages.txt)
+  wanted=$(grep -v '^#' "$1")
   missing=$(for package in $wanted; do
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || echo "$package"
   done)
@@ -37,4 +38,4 @@ build() {
   rm "$log"
 }
 
-install_packages
+install_packages packages.txt

@@ -79,7 +79,7 @@ void MobileMainSceneManager::ListenToOptions() {
       this, [](const AntennaPositionOffset&) { SingletonOf<Positions>().UpdateAntennaOffsetDetectorSettings(); });
   options.OnIsCompassEnabledChanged.AddListener(
       this, [](bool isEnabled) { SingletonOf<Adjustment>().SetCompassState(isEnabled); });
-  options.OnLanguageChanged.AddListener(this, [this](Language language) {
+  options.OnLanguageChanged.AddListener(this, [](Language language) {
     SetLanguage(std::string(LanguageCode(language)));
     SingletonOf<Panels>().Translate();
   });

@@ -48,7 +48,7 @@ std::vector<double> HeightsOf(const PlacemarkDataViewModel& record, const std::v
   Heights heights;
   for (const PointGeometry& corner : corners) heights.push_back(HeightOnRecord(record, corner));
   const std::size_t count = heights.size();
-  if (!std::ranges::all_of(heights, &std::optional<double>::has_value)) {
+  if (!std::ranges::all_of(heights, [](const auto& height) { return height.has_value(); })) {
     std::vector<PointGeometry> way = corners;
     if (isRing)  // a corner has neighbours on both sides in the second of three rounds
       for (std::size_t i = 0; i < 2 * count; ++i) {

@@ -79,7 +79,7 @@ void StopHttp();
 // As without a network: every request fails, also those under way.
 void SetHttpOffline(bool isOffline);
 
-// Trusts this certificate authority file instead of the system's; for tests with a server of their own.
+// Trusts this certificate authority file instead of the system's: a phone has none, a test's server one of its own.
 void SetHttpCertificateAuthority(std::string path);
 
 // Fills "{name}" placeholders with percent-encoded values; a placeholder without a value is an std::invalid_argument.

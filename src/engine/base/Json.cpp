@@ -34,12 +34,12 @@ std::pair<std::size_t, bool> ScanNumber(std::string_view text) {
     skip("+-");
     isNumber = skipDigits() > 0 && isNumber;
   }
-  const auto isTooLarge = [&](auto number) {
-    return std::from_chars(text.data(), text.data() + end, number).ec == std::errc::result_out_of_range;
+  const auto isTooLarge = [&](auto whole) {
+    return std::from_chars(text.data(), text.data() + end, whole).ec == std::errc::result_out_of_range;
   };
   const bool isWhole = !hasDecimals && !hasExponent;
   return {end, isNumber && (isWhole ? isTooLarge(std::int64_t()) && (first > 0 || isTooLarge(std::uint64_t()))
-                                    : isTooLarge(double()))};
+                                    : !ParseDouble(text.substr(0, end)))};
 }
 
 // The code unit of an escape like "\\u00e4" that the text begins with, or none.

@@ -1,6 +1,9 @@
 #include "Text.h"
 
+#include <cerrno>
 #include <charconv>
+#include <clocale>
+#include <cstdlib>
 
 namespace plom {
 namespace {
@@ -14,6 +17,24 @@ std::string Digits(Options... options) {
   const auto [end, error] = std::to_chars(text, text + LONGEST_NUMBER, options...);
   if (error != std::errc()) throw std::invalid_argument("The number has too many decimals to be written.");
   return {text, end};
+}
+
+// Whether all of the text is a number. The libraries of some phones read decimals by std::strtod alone, which goes by
+// the phone's language, and takes more for a number.
+bool ReadDecimal(std::string_view text, double& value) {
+#ifdef __cpp_lib_to_chars
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  return error == std::errc() && end == text.data() + text.size();
+#else
+  static const locale_t invariant = newlocale(LC_ALL_MASK, "C", nullptr);
+  if (text.find_first_of(" \t\n\v\f\r+") == 0 || text.find_first_of("xX") != std::string_view::npos) return false;
+  const std::string number(text);
+  char* end = nullptr;
+  errno = 0;
+  value = strtod_l(number.c_str(), &end, invariant);
+  const bool isOutOfRange = errno == ERANGE && (value == 0 || std::isinf(value));
+  return !isOutOfRange && end == number.c_str() + number.size();
+#endif
 }
 
 std::string General(double value, int digits) {
@@ -215,9 +236,7 @@ std::optional<double> ParseDouble(std::string_view text) {
   text = Trim(text);
   if (text.starts_with('+')) text.remove_prefix(1);
   double value = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return {};
-  return value;
+  return !text.empty() && ReadDecimal(text, value) ? std::optional(value) : std::nullopt;
 }
 
 std::optional<std::int64_t> ParseInteger(std::string_view text) {

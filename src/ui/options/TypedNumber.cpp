@@ -1,6 +1,5 @@
 #include "TypedNumber.h"
 
-#include <charconv>
 #include <cmath>
 
 #include "Text.h"
@@ -11,13 +10,8 @@ std::optional<double> ReadTypedNumber(std::string text, std::string_view unit) {
   if (const auto at = ToLowerInvariant(text).find(ToLowerInvariant(unit)); at != std::string::npos)
     text.erase(at, unit.size());
   std::ranges::replace(text, ',', '.');
-  const std::string number(Trim(text));
-  const char* first = number.data() + (number.starts_with('+') ? 1 : 0);
-  const char* last = number.data() + number.size();
-  double value = 0;
-  const auto read = std::from_chars(first, last, value);
-  if (read.ec != std::errc() || read.ptr != last || !std::isfinite(value)) return {};
-  return value;
+  const auto value = ParseDouble(text);
+  return value && std::isfinite(*value) ? value : std::nullopt;
 }
 
 }  // namespace plom

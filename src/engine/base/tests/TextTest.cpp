@@ -33,9 +33,13 @@ TEST(Text, FormatsAsPatternsSay) {
   EXPECT_THROW(Format("{1}", 1), std::invalid_argument);
   EXPECT_THROW(Format("{x}", 1), std::invalid_argument);
   EXPECT_THROW(Format("{0:D2}", 1.5), std::invalid_argument);
-  EXPECT_EQ(ParseDouble(" 12.5 "), 12.5);
-  EXPECT_FALSE(ParseDouble("12,5"));
-  EXPECT_FALSE(ParseDouble(""));
+}
+
+TEST(Text, ReadsDecimals) {
+  for (const auto& [text, number] : {std::pair(" 12.5 ", 12.5), {"+.5", 0.5}, {"-1e3", -1000}, {"1e-310", 1e-310}})
+    EXPECT_EQ(ParseDouble(text), number) << text;
+  for (const char* none : {"", " ", "12,5", "1 2", "+ 5", "++5", "0x10", "5m", "1e400", "-1e400", "1e-400"})
+    EXPECT_FALSE(ParseDouble(none)) << none;
 }
 
 TEST(Text, FollowsTheLanguageForTheUserOnly) {
