@@ -83,6 +83,7 @@ GraphicsDevice* GraphicsDevice::Current() { return TheRunning().Device.get(); }
 int GraphicsDevice::CurrentNumber() { return TheRunning().Number; }
 
 void GraphicsDevice::Start() {
+  TheRunning().Number = 0;  // an earlier device went with its context, where its names may be another's by now
   Stop();
   auto device = std::make_unique<GraphicsDevice>();
   TheRunning().Device = std::move(device);
@@ -124,6 +125,7 @@ void GraphicsDevice::MakeCanvasBuffers() {
 }
 
 GraphicsDevice::~GraphicsDevice() {
+  if (CurrentNumber() == 0) return;  // gone with its context
   const GLuint buffers[]{_instances, _canvasVertices, _canvasIndices};
   glDeleteBuffers(3, buffers);
   glDeleteVertexArrays(1, &_canvasArray);

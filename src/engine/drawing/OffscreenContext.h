@@ -33,6 +33,13 @@ class OffscreenContext {
     SDL_DestroyWindow(_window);
     SDL_Quit();
   }
+  // As on a phone that has taken the context away while the application rested.
+  void Renew() {
+    SDL_GL_DeleteContext(_context);
+    _context = SDL_GL_CreateContext(_window);
+    Check(_context);
+    StartGraphics();
+  }
   OffscreenContext(const OffscreenContext&) = delete;
   OffscreenContext& operator=(const OffscreenContext&) = delete;
 

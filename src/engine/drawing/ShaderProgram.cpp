@@ -61,7 +61,9 @@ ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<
   FindUniforms(shader);
 }
 
-ShaderProgram::~ShaderProgram() { glDeleteProgram(_id); }
+ShaderProgram::~ShaderProgram() {
+  if (GraphicsDevice::CurrentNumber() != 0) glDeleteProgram(_id);  // else it is gone with its context
+}
 
 void ShaderProgram::FindUniforms(const ShaderDescription& shader) {
   GLint count = 0;

@@ -36,6 +36,8 @@ class DrawingRig : public ::testing::Test {
     return image;
   }
 
+  static void RenewContext() { Context->Renew(); }
+
   static MeshRenderer& Shape(MeshPtr mesh, const Vector3& position, const char* shader, Colour colour) {
     auto& renderer = SceneObject::Create("shape")->Add<MeshRenderer>();
     renderer.SetSharedMesh(std::move(mesh));

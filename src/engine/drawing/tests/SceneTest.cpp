@@ -181,7 +181,7 @@ TEST_F(SceneDrawing, APictureFromAFileIsStillThereOnceItIsDrawn) {
   for (int device = 0; device < 2; ++device) {
     EXPECT_EQ(Draw().At(160, 120), GREEN);
     EXPECT_EQ(picture->Pixels().At(1, 1), GREEN);
-    StartGraphics();  // as after a lost context
+    RenewContext();
   }
 }
 

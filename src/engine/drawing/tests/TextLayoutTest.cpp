@@ -80,7 +80,8 @@ TEST(TextLayout, ShowsBothEndsOfANameThatIsTooLong) {
         for (const Glyph& glyph : cut.Glyphs) shown.insert(glyph.Character);
         const int last = static_cast<int>(ToCodePoints(name).size()) - 1;
         ASSERT_TRUE(shown.contains(0) && shown.contains(last)) << width;
-        ASSERT_TRUE(name != accents || shown.contains(last - 1)) << width;
+        for (const int letter : shown)
+          ASSERT_TRUE(ToCodePoints(name)[letter] != U'\u0301' || shown.contains(letter - 1)) << width;
       }
   const TextFormat line{.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis};
   const TextLayout number = LayOutText("-122.4194000°", line, {50, 12});
