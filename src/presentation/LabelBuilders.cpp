@@ -41,12 +41,11 @@ MeshPtr MarkerMesh(LabelMarkerViewModel marker) {
   static const MeshPtr triangle = FlatMesh({{0, 0}, {-MARKER / 2, MARKER}, {MARKER / 2, MARKER}}),
                        pin = DropMesh(MARKER / 2), point = DropMesh(0);
   switch (marker) {
-    case LabelMarkerViewModel::None: return nullptr;
     case LabelMarkerViewModel::Triangle: return triangle;
     case LabelMarkerViewModel::Pin: return pin;
     case LabelMarkerViewModel::Point: return point;
+    default: return nullptr;  // also for one that is newer than this phone
   }
-  throw std::out_of_range("Label marker is out of range");
 }
 
 MeshPtr RiserMesh() {

@@ -17,12 +17,11 @@ ObjectTypeDataPtr ReadPoint(const JsonValue& value) {
   }
 }
 
+// Of a kind that is newer than this phone, the line is known all the same.
 ObjectTypeDataPtr ReadLine(const JsonValue& value) {
-  const auto subtype = value.Required("LineSubtype").As<LineSubtype>();
-  switch (subtype) {
+  switch (value.Required("LineSubtype").As<LineSubtype>()) {
     case LineSubtype::Pipe: return ReadAs<PipeLineDataViewModel>(value);
-    case LineSubtype::Line: return ReadAs<PlainLineDataViewModel>(value);
-    default: throw JsonError("LineSubtype " + ToText(subtype) + " is out of range.");
+    default: return ReadAs<PlainLineDataViewModel>(value);
   }
 }
 

@@ -224,6 +224,15 @@ TEST_F(SceneTest, WhatHasNoExtentIsLabelledWhereItLies) {
   }
 }
 
+TEST_F(SceneTest, AMarkerThatIsNewerThanThePhoneCostsNothingElse) {
+  ASSERT_TRUE(Load());
+  const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Flood zone")->PlacemarkViewModel);
+  record->LabelConfiguration = {static_cast<LabelMarkerViewModel>(9), true, true};
+  const PlacemarkRefPtr area = Placemarks->AddPlacemark(record, Site);
+  ASSERT_TRUE(area);
+  EXPECT_TRUE(area->PlacemarkContainer->GetInChildren<AbstractLabelController>());
+}
+
 // An outline that crosses itself everywhere is drawn, and nothing within it.
 TEST_F(SceneTest, AScribbleIsSeenByItsOutline) {
   ASSERT_TRUE(Load());

@@ -51,6 +51,7 @@ TEST(ObjectTypeData, ChoosesItsRecordAndReadsBackAsTheSame) {
                {R"({"ObjectType":1,"PointSubtype":7})", typeid(UnknownPointDataViewModel)},
                {R"({"ObjectType":2,"LineSubtype":0,"Diameter":0.3})", typeid(PipeLineDataViewModel)},
                {R"({"ObjectType":2,"LineSubtype":1,"Width":0.3})", typeid(PlainLineDataViewModel)},
+               {R"({"ObjectType":2,"LineSubtype":5})", typeid(PlainLineDataViewModel)},
                {R"({"ObjectType":3,"Height":2})", typeid(AreaDataViewModel)},
                {R"({"ObjectType":5})", typeid(ObjectTypeDataViewModel)}};
   for (const auto& [json, type] : cases) {
@@ -63,8 +64,7 @@ TEST(ObjectTypeData, ChoosesItsRecordAndReadsBackAsTheSame) {
     EXPECT_EQ(typeid(sameRecord), type);
     EXPECT_EQ(ToJson(again), ToJson(data));
   }
-  for (const char* broken :
-       {R"({})", R"({"ObjectType":1})", R"({"ObjectType":2})", R"({"ObjectType":2,"LineSubtype":5})"})
+  for (const char* broken : {R"({})", R"({"ObjectType":1})", R"({"ObjectType":2})"})
     EXPECT_NE(ProblemOf<ObjectTypeDataPtr>(broken), "") << broken;
 
   ManholePointDataViewModel manhole;
