@@ -20,7 +20,7 @@ constexpr const char* IDENTITY_PROPERTY = "IdentityData";
 constexpr const char* REFUSED_IDENTITY_PROPERTY = "RefusedIdentity";
 constexpr const char* FORBIDDEN_IDENTITY_PROPERTY = "ForbiddenIdentity";
 constexpr std::size_t LONGEST_LOGGED_TEXT = 4096;  // bytes of an answer in each field
-constexpr int UNAUTHORIZED = 401, FORBIDDEN = 403;
+constexpr int UNAUTHORIZED = 401;
 constexpr const char* WEB_PAGE_CAME = "A web page came instead of the service's answer.";
 
 // "?a=1&key=secret&b=2" without the key.
@@ -55,6 +55,9 @@ void NoteRefusal(IExecutionContext& session, const IdentityPtr& identity, const 
   if (EndsSignIn(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
     session.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
 }
+
+// To this user, if his team is no longer his. Of a team that is no more services know nothing.
+bool IsClosed(int status) { return status == 403 || status == 404; }
 
 // Whoever is forbidden something may have got other rights since, which a renewed identity knows. Some things stay
 // forbidden: once a minute is enough.
@@ -98,12 +101,6 @@ std::string ReasonOfMissingAnswer(const HttpResponse& response) {
     case HttpEnd::TimedOut: return "Processing the request Timed Out!";
     default: return response.Error;
   }
-}
-
-bool IsWebPage(const HttpResponse& response) {
-  const auto start = response.Body.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
-  return start != std::string::npos && response.Body[start] == '<' &&
-         ToLowerInvariant(response.Header("Content-Type")).starts_with("text/html");
 }
 
 // The beginning, up to a whole letter.
@@ -224,7 +221,7 @@ Routine HttpExchange::SendAuthorized(Ptr exchange) {
     co_yield SendWithRetries(exchange);
     co_return;
   } catch (const RequestFailure& failure) {
-    if (failure.Status() == FORBIDDEN && MayHaveOtherRights(*exchange->_session))
+    if (IsClosed(failure.Status()) && MayHaveOtherRights(*exchange->_session))
       forbidden = std::current_exception();
     else if (failure.Status() != UNAUTHORIZED)
       throw;
@@ -292,7 +289,7 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
   const IdentityPtr identity = exchange->RequireIdentity();
   exchange->SetIdentityHeaders(*identity);
   const HttpResponsePtr response = co_await SendOnceAsync(exchange, stop);
-  const bool isForbidden = response->Status == FORBIDDEN && MayHaveOtherRights(*exchange->_session);
+  const bool isForbidden = IsClosed(response->Status) && MayHaveOtherRights(*exchange->_session);
   if (response->Status != UNAUTHORIZED && !isForbidden) co_return response;
 
   const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
@@ -356,7 +353,7 @@ bool HttpExchange::IsSentBy(const IdentityViewModel& identity) const {
 
 // The session then has the identity under "ForbiddenIdentity".
 void HttpExchange::NoteForbidden() const {
-  if (!IsAuthorized || !_response || _response->Status != FORBIDDEN) return;
+  if (!IsAuthorized || !_response || !IsClosed(_response->Status)) return;
   const auto present = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
   if (IsSentBy(*present)) _session->SetProperty(FORBIDDEN_IDENTITY_PROPERTY, present);
 }

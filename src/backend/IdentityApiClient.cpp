@@ -63,7 +63,7 @@ Async<IdentityPtr> ReadRenewedIdentity(Async<HttpResponsePtr> refreshing, std::s
   if (!IsSuccessStatus(response->Status))
     throw UnexpectedStatus(
         Format("Unable to refresh access token. Response: {0} {1}", response->Status, StatusText(response->Status)),
-        response->Status);
+        IsWebPage(*response) ? 0 : response->Status);
   co_return WithTokens(FromAnswer<IdentityPtr>(response->Body), refreshToken, sharedLinkToken);
 }
 

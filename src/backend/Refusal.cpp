@@ -1,6 +1,7 @@
 #include "Refusal.h"
 
 #include "Task.h"
+#include "Text.h"
 
 namespace plom {
 namespace {
@@ -18,16 +19,33 @@ int StatusOf(const std::exception_ptr& failure) {
   return 0;
 }
 
+// The same without the pages of gateways, which tell nothing of the service behind them.
+int ServicesStatusOf(const std::exception_ptr& failure) {
+  try {
+    if (failure) std::rethrow_exception(failure);
+  } catch (const RequestFailure& request) {
+    if (request.Response && IsWebPage(*request.Response)) return 0;
+  } catch (...) {
+  }
+  return StatusOf(failure);
+}
+
 }  // namespace
+
+bool IsWebPage(const HttpResponse& response) {
+  const auto start = response.Body.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
+  return start != std::string::npos && response.Body[start] == '<' &&
+         ToLowerInvariant(response.Header("Content-Type")).starts_with("text/html");
+}
 
 bool IsRefused(const std::exception_ptr& failure) {
   constexpr int REQUEST_TIMEOUT = 408, TOO_MANY_REQUESTS = 429;
-  const int status = StatusOf(failure);
+  const int status = ServicesStatusOf(failure);
   return status >= 400 && status < 500 && status != REQUEST_TIMEOUT && status != TOO_MANY_REQUESTS;
 }
 
 bool EndsSignIn(const std::exception_ptr& failure) {
-  const int status = StatusOf(failure);
+  const int status = ServicesStatusOf(failure);
   return status == 400 || status == 401 || status == 403;
 }
 

@@ -16,6 +16,8 @@ class UnexpectedStatus : public std::runtime_error {
 // up.
 inline constexpr double PAUSES_AFTER_DOUBT_SECONDS[] = {0, 15, 45};
 
+// Instead of the service's answer: from a gateway, or a network that asks for a sign-in.
+bool IsWebPage(const HttpResponse& response);
 // By the service, which will not change its mind. Whatever else fails, a damaged answer too, may go well later.
 bool IsRefused(const std::exception_ptr& failure);
 // Of an identity's renewal: the user has to sign in anew. Gateways answer 404 while a service is being updated.

@@ -47,11 +47,12 @@ class IdentityService : public DemoService {
     answer.IdentityId = GuidOf(identity.Token).Text();
     answer.Roles = {role.Name};
     for (const auto& [company, team] : identity.Teams) {
-      if (answer.CompaniesSlugs.empty() || answer.CompaniesSlugs.back() != company) {
+      if (answer.CompaniesSlugs.empty() || answer.CompaniesSlugs.back() != company)
         answer.CompaniesSlugs.push_back(company);
-        answer.TeamSlugsPerCompany.emplace_back(company, std::vector<std::string>());
-      }
-      answer.TeamSlugsPerCompany.back().second.push_back(team);
+      if (team.empty()) continue;
+      auto& teams = answer.TeamSlugsPerCompany;
+      if (teams.empty() || teams.back().first != company) teams.emplace_back(company, std::vector<std::string>());
+      teams.back().second.push_back(team);
     }
     if (role.IsGuest) answer.SharedLinkToken = LinkTokenOf(identity);
     Tokens.emplace(answer.AccessToken, &identity);

@@ -282,7 +282,7 @@ void DemoSite::ReadIdentity(const FileLine& line) {
     const std::vector<std::string> parts = Split(line.Text(i, "a team"), '/');
     const bool isKnown =
         parts.size() == 2 && std::any_of(Teams.begin(), Teams.end(), [&](const CompanyViewModel& team) {
-          return team.Slug == parts[0] && team.TeamSlug == parts[1];
+          return team.Slug == parts[0] && (team.TeamSlug == parts[1] || parts[1].empty());
         });
     if (!isKnown) line.Fail("expected teams above this line as company/team, not \"" + line.Text(i, "a team") + "\".");
     identity.Teams.emplace_back(parts[0], parts[1]);

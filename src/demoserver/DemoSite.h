@@ -45,7 +45,7 @@ class DemoSite {
 
   struct Identity {
     std::string Token;
-    std::vector<std::pair<std::string, std::string>> Teams;  // company and team
+    std::vector<std::pair<std::string, std::string>> Teams;  // company and team; empty: it has none yet
   };
 
   GeoCoordinate CoordinateOf(SitePoint point) const;

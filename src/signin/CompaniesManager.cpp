@@ -118,11 +118,9 @@ Routine CompaniesManager::DeviceCompaniesLoading(const std::vector<std::string>&
 Routine CompaniesManager::LoadTeams(CompaniesManager* manager, std::vector<std::string> companySlugs,
                                     JsonMap<std::vector<std::string>> teamSlugsPerCompany) {
   const auto teams = std::make_shared<Teams>();
-  for (const std::string& company : companySlugs) {
-    const auto* slugs = FindIn(teamSlugsPerCompany, company);
-    if (!slugs) throw std::runtime_error("The identity names no teams of the company " + company + ".");
-    for (const std::string& slug : *slugs) teams->Add(company, slug);
-  }
+  for (const std::string& company : companySlugs)
+    if (const auto* slugs = FindIn(teamSlugsPerCompany, company))
+      for (const std::string& slug : *slugs) teams->Add(company, slug);
   manager->_session->SetProperty(DEVICE_TEAMS_PROPERTY, teams);
   manager->Ask(teams);
   const double patienceEnds = CurrentClock().MonotonicSeconds() + LONGEST_WAIT_FOR_ALL;

@@ -28,7 +28,7 @@ class CompaniesManager : public Component {
   void UpdateActiveCompany(const CompanyPtr& company);
 
   // Ends when every team has been asked for, or after a minute if some have come by then. The others join them as they
-  // come: each is asked for until the service refuses it. A company without its list of teams fails the loading.
+  // come: each is asked for until the service refuses it. A company may have no teams yet.
   Routine DeviceCompaniesLoading(const std::vector<std::string>& companySlugs,
                                  const JsonMap<std::vector<std::string>>& teamSlugsPerCompany);
   Routine SuperDeviceCompaniesLoading();

@@ -29,8 +29,15 @@ SignInTokenData ReadQrCode(const std::string& text) {
   return {parts[0], parts[1], parts[2], SignInTokenType::OneTimeToken};
 }
 
-bool NamesOne(const std::vector<std::string>& slugs) {
-  return !slugs.empty() && std::ranges::all_of(slugs, [&](const std::string& slug) { return slug == slugs.front(); });
+using Team = std::pair<std::string, std::string>;  // the slugs of the company and the team
+
+// Unless there are several, or none. A company without teams offers nothing to choose.
+std::optional<Team> OnlyTeamOf(const IdentityViewModel& identity) {
+  std::set<Team> teams;
+  for (const std::string& company : identity.CompaniesSlugs)
+    if (const auto* slugs = FindIn(identity.TeamSlugsPerCompany, company))
+      for (const std::string& slug : *slugs) teams.emplace(company, slug);
+  return teams.size() == 1 ? std::optional(*teams.begin()) : std::nullopt;
 }
 
 }  // namespace
@@ -255,6 +262,7 @@ void EntryManager::TryAgainLater() { _trying = StartRoutine(KeepTrying(RetryPaus
 // Nobody should need a new code because the service is down for a moment, or has no companies yet.
 Routine EntryManager::KeepTrying(double firstPauseSeconds) {
   ShowWorking(_signedInBy && firstPauseSeconds == 0);
+  ShowWhetherToWait();
   for (double pause = firstPauseSeconds; _signedInBy; pause = RetryPause::SIGN_IN_SECONDS) {
     co_yield Seconds{pause};
     const auto renewing = AsTask(Renew());
@@ -264,6 +272,7 @@ Routine EntryManager::KeepTrying(double firstPauseSeconds) {
       co_return;
     }
     ShowWorking(false);
+    ShowWhetherToWait();
   }
 }
 
@@ -384,11 +393,8 @@ Routine EntryManager::OpenCompany() {
 
 std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() const {
   const IdentityPtr identity = _identityManager->Identity();
-  if (_identityManager->GetDeviceRole() == DeviceRole::Device && NamesOne(identity->CompaniesSlugs)) {
-    const std::string& company = identity->CompaniesSlugs.front();
-    const auto* teams = FindIn(identity->TeamSlugsPerCompany, company);
-    if (teams && NamesOne(*teams)) return std::pair(company, teams->front());
-  }
+  if (_identityManager->GetDeviceRole() == DeviceRole::Device)
+    if (const auto team = OnlyTeamOf(*identity)) return team;
   if (!_signedInBy->IsValid() || IdentityManager::IsSignInTokenForSuperdevice(_signedInBy->CompanySlug)) return {};
   for (const std::string& company : identity->CompaniesSlugs) {
     const auto* teams = FindIn(identity->TeamSlugsPerCompany, company);
@@ -414,10 +420,9 @@ void EntryManager::ExitSignIn() {
 
 void EntryManager::ShowSignInScreen() {
   _log->LogInfo("Show sign in menu.");
-  auto& menu = OpenScreen<SignInMenuController>(&BuildSignInMenu, "SignInMenu");
-  _signInMenu = &menu.Object();
-  menu.InitData(_task == TaskType::AddingCompany);
-  menu.CloseSignInRequested.AddListener(this, &EntryManager::GiveUp);
+  _signInMenu = &OpenScreen<SignInMenuController>(&BuildSignInMenu, "SignInMenu");
+  _signInMenu->InitData(_task == TaskType::AddingCompany);
+  _signInMenu->CloseSignInRequested.AddListener(this, &EntryManager::GiveUp);
   _log->LogInfo("Start read qr code.");
   _qrReading = StartRoutine(ReadQrCodes(this));
   _log->LogInfo("Start listen debug sign in.");
@@ -427,13 +432,16 @@ void EntryManager::ShowSignInScreen() {
 void EntryManager::HideSignInScreen() {
   if (!_signInMenu) return;
   _log->LogInfo("Hide sign in menu.");
-  Destroy(_signInMenu);
-  _signInMenu = nullptr;
+  CloseScreen(_signInMenu);
   _log->LogInfo("Stop read qr code.");
   _qrReading.Stop();
   if (_qrCodeDetector) _qrCodeDetector->CancelQrCodeScanning();
   _log->LogInfo("Stop listen debug sign in.");
   _debugSignIn = nullptr;
+}
+
+void EntryManager::ShowWhetherToWait() const {
+  if (_signInMenu) _signInMenu->ShowWhetherToWait(_signedInBy.has_value());
 }
 
 // One code after the other, also while one is being used. None counts twice, unless the service could not tell what it

@@ -101,6 +101,7 @@ class EntryManager : public Component {
 
   void ShowSignInScreen();
   void HideSignInScreen();
+  void ShowWhetherToWait() const;
   static Routine ReadQrCodes(EntryManager* entry);
   void ShowWorking(bool isWorking);
   void TellOfFailure();
@@ -122,7 +123,7 @@ class EntryManager : public Component {
   bool _isOver = false;
   CompanyPtr _companyBefore;  // none at the application's start
 
-  Ref<SceneObject> _signInMenu;
+  Ref<SignInMenuController> _signInMenu;
   Ref<LoaderController> _loader;
   Subscription _links, _debugSignIn;
   RoutineHandle _qrReading;

@@ -34,7 +34,7 @@ class IdentityManager : public Component {
 
   IdentityPtr Identity() const;      // std::invalid_argument before the first sign-in
   DeviceRole GetDeviceRole() const;  // the same
-  // It was forbidden something, and works for other teams than the active one.
+  // It was forbidden something, or that was not found, and it works for other teams than the active one.
   bool HasLostTeam() const;
   Routine LoadDeviceCompanies() const;
 

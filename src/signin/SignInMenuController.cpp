@@ -11,6 +11,11 @@ void SignInMenuController::OnCreated() {
 
 void SignInMenuController::InitData(bool allowToClose) { CloseButton->Object().SetActive(allowToClose); }
 
+void SignInMenuController::ShowWhetherToWait(bool isKnown) {
+  Title->SetText(Localise(isKnown ? "SignIn/wait_title" : "SignIn/title"));
+  Help->SetText(Localise(isKnown ? "SignIn/wait_help" : "SignIn/help"));
+}
+
 // Glass at the bottom: the rest is free for the camera image, yet nothing behind it can be touched.
 void BuildSignInMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
@@ -22,9 +27,12 @@ void BuildSignInMenu(SceneObject& root) {
       .SetSizeDelta({-2 * SCREEN_MARGIN, 0})
       .SetAnchoredPosition({0, SCREEN_MARGIN});
   panel.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
-  AddTitle(panel, Localise("SignIn/title"), Ground::Glass);
-  AddText(panel, "Help", Localise("SignIn/help"), FormatOf(TextRole::Body, Ground::Glass));
-  root.Add<SignInMenuController>().CloseButton = &AddCloseButton(panel, Ground::Glass);
+  auto& title = AddTitle(panel, Localise("SignIn/title"), Ground::Glass);
+  auto& help = AddText(panel, "Help", Localise("SignIn/help"), FormatOf(TextRole::Body, Ground::Glass));
+  auto& controller = root.Add<SignInMenuController>();
+  controller.Title = &title;
+  controller.Help = &help;
+  controller.CloseButton = &AddCloseButton(panel, Ground::Glass);
 }
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// The sign-in screen: tells how to get in, and can be closed when there is something to go back to.
+// The sign-in screen: tells how to get in, or that a known user only has to wait. It can be closed when there is
+// something to go back to.
 #pragma once
 
 #include "Widgets.h"
@@ -9,8 +10,10 @@ class SignInMenuController : public Component {
  public:
   Event<> CloseSignInRequested;
   Ref<Button> CloseButton;
+  Ref<TextGraphic> Title, Help;
 
   void InitData(bool allowToClose);
+  void ShowWhetherToWait(bool isKnown);
   void OnCreated() override;
 };
 

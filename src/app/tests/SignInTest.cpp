@@ -253,6 +253,12 @@ TEST_F(SignInTest, WhomTheOfficeMovesFindsHisNewTeamOnceNoFormIsOpen) {
   EXPECT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/south"; }));
   EXPECT_EQ(Shown(Format(Localise("CompanySelection/now_active"), "Acme Utilities, South")), 1);
   EXPECT_EQ(SearchAgain(), 200);
+
+  Rig->Wait(61);
+  Server.Fail({.Path = "/teams/south/", .Status = 404});  // it has become part of another
+  Server.Move("demo", "acme/north");
+  Ask();
+  EXPECT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/north"; }));
 }
 
 TEST_F(SignInTest, WhomTheOfficeMovesWhileHeChoosesATeamIsNotOfferedTheOldOnesForEver) {

@@ -86,35 +86,53 @@ TEST_F(PipelineTest, RenewsARefusedTokenOnce) {
   }
 }
 
-// The office may have given him other rights. Some things stay forbidden.
+// The office may have given him other rights, or another team for one that is no more. Some things stay forbidden.
 TEST_F(PipelineTest, WhoIsForbiddenSomethingIsRenewedOnceInAMinute) {
-  for (const Form form : {Form::Rest, Form::Task}) {
-    const auto send = [&] {
-      try {
-        return Send(form);
-      } catch (const RequestFailure& failure) {
-        return failure.Status();
+  for (const int closed : {403, 404})
+    for (const Form form : {Form::Rest, Form::Task}) {
+      const auto send = [&] {
+        try {
+          return Send(form);
+        } catch (const RequestFailure& failure) {
+          return failure.Status();
+        }
+      };
+      for (const bool hasOtherRights : {true, false}) {
+        SignIn("old-token", "link-token");
+        Server.Answer([=](const httplib::Request& request) -> ServerAnswer {
+          if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
+          return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : closed, ""};
+        });
+        EXPECT_EQ(send(), hasOtherRights ? 200 : closed);
+        EXPECT_EQ(Conversation(), "old refresh new");
+        EXPECT_EQ(send(), hasOtherRights ? 200 : closed);
+        EXPECT_EQ(Conversation(), "new");
+        Rig.Wait(61, 1);
       }
-    };
-    for (const bool hasOtherRights : {true, false}) {
-      SignIn("old-token", "link-token");
-      Server.Answer([=](const httplib::Request& request) -> ServerAnswer {
-        if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
-        return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : 403, ""};
-      });
-      EXPECT_EQ(send(), hasOtherRights ? 200 : 403);
-      EXPECT_EQ(Conversation(), "old refresh new");
-      EXPECT_EQ(send(), hasOtherRights ? 200 : 403);
-      EXPECT_EQ(Conversation(), "new");
+      Server.Answer(closed);  // a wall that lets nobody through ends no sign-in
+      EXPECT_EQ(send(), closed);
+      EXPECT_EQ(Conversation(), "new refresh");
+      IdentityPtr refused;
+      EXPECT_FALSE(Session->TryGetProperty("RefusedIdentity", refused));
       Rig.Wait(61, 1);
     }
-    Server.Answer(403);  // a wall that lets nobody through ends no sign-in
-    EXPECT_EQ(send(), 403);
-    EXPECT_EQ(Conversation(), "new refresh");
-    IdentityPtr refused;
-    EXPECT_FALSE(Session->TryGetProperty("RefusedIdentity", refused));
-    Rig.Wait(61, 1);
-  }
+}
+
+// While it is being updated, a page may come in its place.
+TEST_F(PipelineTest, OnlyTheIdentityServiceEndsASignIn) {
+  for (const Form form : {Form::Rest, Form::Task})
+    for (const bool isPage : {true, false}) {
+      SignIn("old-token", "link-token");
+      Server.Answer([=](const httplib::Request& request) -> ServerAnswer {
+        if (request.path != REFRESH_PATH) return {401, ""};
+        return isPage ? ServerAnswer{403, "<html>Back soon</html>", "text/html"} : ServerAnswer{403, "{}"};
+      });
+      EXPECT_ANY_THROW(Send(form));
+      EXPECT_EQ(Conversation(), "old refresh");
+      IdentityPtr refused;
+      Session->TryGetProperty("RefusedIdentity", refused);
+      EXPECT_EQ(refused == Session->GetProperty<IdentityPtr>("IdentityData"), !isPage);
+    }
 }
 
 TEST_F(PipelineTest, TokensThatAreNotRenewedStillHold) {
@@ -276,7 +294,7 @@ TEST_F(PipelineTest, TheSameFailureIsLoggedOnceInTenMinutes) {
   };
   for (int i = 0; i < 5; ++i) failAt(45 + i * 1e-5);
   EXPECT_EQ(Rig.Logged("Rest request failed."), 1);
-  Server.Answer(404, "none");
+  Server.Answer(409, "none");
   failAt(45);
   EXPECT_EQ(Rig.Logged("Rest request failed."), 2);
   Rig.RunFrames(1, 601);
@@ -412,6 +430,23 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
       Rig.RunFrames(1, 0);
     }
     EXPECT_EQ(MessageOf(asking.Exception()), std::string("Async coroutine is failed, reason: ") + reason);
+  }
+}
+
+// A long answer that nobody waits for any more takes the line from others. What is to be on record goes on.
+TEST_F(PipelineTimeTest, ASearchEndsWithWhoeverWaitsForIt) {
+  SilentServer silent;
+  for (const char* method : {"GET", "POST"}) {
+    auto asking = RunCoroutine(
+        AsTask(RestClient("http://" + silent.Host, Session).Send({.Method = method, .Resource = "data"})), *Host);
+    const int connection = silent.Accept();
+    std::string request(4096, '\0');
+    ASSERT_GT(recv(connection, request.data(), request.size(), 0), 0);
+    asking.Stop();
+    Rig.RunFrames();
+    SettleTransfers();
+    const bool isClosed = recv(connection, request.data(), request.size(), MSG_DONTWAIT) == 0;
+    EXPECT_EQ(isClosed, std::string(method) == "GET");
   }
 }
 

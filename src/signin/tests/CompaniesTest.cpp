@@ -199,5 +199,18 @@ TEST_F(CompanyMenuTest, TheSearchMatchesCompaniesAndTeamsInAnyCase) {
   EXPECT_FALSE(search.ClearButton->Object().IsActive());
 }
 
+TEST_F(CompanyMenuTest, EachSearchBeginsAtTheListsTop) {
+  SetScreenSize(400, 480);  // room for two or three of those that are found
+  auto& menu = Open("companies");
+  auto& list = *menu.Container->Parent()->Get<ScrollView>();
+  LayOutNow(list.Object());
+  list.SetNormalisedPosition({0, 0});
+  ASSERT_LT(list.NormalisedPosition().y, 0.1f);
+  menu.CompaniesSearch->SearchInputField->SetText("a");
+  LayOutNow(list.Object());
+  ASSERT_GT(list.Content->Size().y, list.Viewport->Size().y);
+  EXPECT_NEAR(list.NormalisedPosition().y, 1, 1e-3f);
+}
+
 }  // namespace
 }  // namespace plom

@@ -76,6 +76,8 @@ TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
   Server.Fail({.Path = "refreshaccesstoken", .Status = 500, .Times = 2});
   Enter();
   ASSERT_TRUE(Rig->RunUntil(IsSignInShown, 5));
+  const auto help = [] { return SingletonOf<SignInMenuController>().Help->Text(); };
+  EXPECT_EQ(help(), Localise("SignIn/wait_help"));
   Links->LinkReceived.Invoke(Link("unknown"));  // does not end the waiting
   ASSERT_TRUE(Rig->RunUntil([&] { return Shown(BAD_TOKEN) == 1; }));
   EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
@@ -106,7 +108,8 @@ TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
   const int before = Requested("refreshaccesstoken");
   Enter();
   EXPECT_FALSE(Rig->RunUntil([&] { return !Events.empty(); }, 30));
-  EXPECT_TRUE(IsSignInShown());
+  ASSERT_TRUE(IsSignInShown());
+  EXPECT_EQ(help(), Localise("SignIn/help"));
   EXPECT_EQ(Requested("refreshaccesstoken"), before + 1);
 }
 
@@ -320,6 +323,8 @@ TEST_F(SessionTest, TheTokenOrTheUserChoosesAmongSeveralTeams) {
       {Link("teams", "SYSTEM", "south"), {"menu ", ""}},  // a super device's token names no company
       {Link("teams", "acme", "unknown"), {"menu ", ""}},  // a team that cannot be opened
       {Link("demo", "SYSTEM", "any"), {"menu ", ""}},     // a super device chooses even from one
+      // A company without teams offers nothing to choose.
+      {Link("newcomer", "borough", "any"), {"selected ", "acme/north"}},
   };
   for (const auto& [link, expected] : cases) {
     SCOPED_TRACE(expected.first + expected.second);
