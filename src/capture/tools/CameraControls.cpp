@@ -1,5 +1,7 @@
 #include "CameraControls.h"
 
+#include "FingersInTurn.h"
+
 namespace plom {
 namespace {
 constexpr float RING = 80, RING_PLACE = TOUCH_SIZE + 2 * SCREEN_MARGIN;  // above the lower edge
@@ -21,6 +23,7 @@ Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bo
   shape.SetSprite(ends ? RoundedSprite(6) : DiscSprite());
   shape.IsHit = false;
   RectOf(shape.Object()).Place({0.5f, 0.5f}, Vector2(ends ? SQUARE : DISC));
+  if (ends) ring.Object().Add<NeedsToBeSeen>();
   return ring.Object().Add<Button>();
 }
 

@@ -3,6 +3,7 @@
 #include "Camera.h"
 #include "Clock.h"
 #include "Culture.h"
+#include "FingersInTurn.h"
 #include "Localisation.h"
 #include "Widgets.h"
 
@@ -68,6 +69,7 @@ void BuildLoaderOverlay(SceneObject& root) {
   screen.SetScaler(REFERENCE_SIZE, 0.5f);
   auto& wayBack = AddButton(above, "WayBack", ToUpperForUser(Localise("Labels/cancel_label")));
   RectOf(wayBack.Object()).Place({0.5f, 0}, {WAY_BACK_WIDTH, TOUCH_SIZE}, {0, WAY_BACK_MARGIN});
+  wayBack.Object().Add<NeedsToBeSeen>();
   wayBack.Object().SetActive(false);
   loader.WayBack = &wayBack;
 }

@@ -3,9 +3,22 @@
 
 #include <functional>
 
+#include "Component.h"
 #include "Placement.h"
 
 namespace plom {
+
+// On a button that does what can't be taken back: where it has come up under a finger that taps once more, it takes
+// none until its user can have seen it.
+class NeedsToBeSeen : public Component {
+ public:
+  void OnEnabled() override { ++_running; }
+  void OnDisabled() override { --_running; }
+  static bool IsAnyRunning() { return _running > 0; }
+
+ private:
+  inline static int _running = 0;
+};
 
 // Whoever is told of a finger has all others press nothing until isOver; what they move goes on. Told of none, every
 // finger waits.

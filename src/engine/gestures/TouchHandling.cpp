@@ -21,9 +21,10 @@ struct Finger {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
   Vector2 Start{0};
+  bool HasMovedWithOthers = false;
 };
 
-constexpr double NERVOUS_SECONDS = 0.3;
+constexpr double NERVOUS_SECONDS = 0.3, SEEING_SECONDS = 0.8;
 
 // Until when the next one there is meant for what it saw.
 struct Tap {
@@ -32,7 +33,9 @@ struct Tap {
   Vector2 Place{0};
   float Reach = 0;  // pixels
   bool CoveredScene = false;
-  ShownWidgets Shown;  // on the screen before it pressed anything
+  ShownWidgets Shown;        // on the screen before it pressed anything
+  Ref<SceneObject> Topmost;  // of the widgets in that place
+  double TopmostSince = -1e9;
 };
 
 struct TouchState {
@@ -127,16 +130,50 @@ void Move(Finger& finger, const Touch& touch) {
   ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Move(finger.Event); });
 }
 
+Ref<SceneObject> TopmostWidget(const Vector2& pixel) {
+  const auto hits = CanvasHits(pixel);
+  return hits.empty() ? Ref<SceneObject>() : hits.front().Target;
+}
+
+Tap TapAt(const Vector2& place, float reach, double seconds) {
+  return {.Until = CurrentClock().FrameSeconds() + seconds,
+          .Place = place,
+          .Reach = reach,
+          .Shown = State().ListShown(),
+          .Topmost = TopmostWidget(place)};
+}
+
+// Much later, too, something may come up there, or lie open as what covered it has gone.
+void WatchPlaceOfLastTap() {
+  Tap& last = State().LastTap;
+  const Ref<SceneObject> topmost = NeedsToBeSeen::IsAnyRunning() ? TopmostWidget(last.Place) : nullptr;
+  if (topmost == last.Topmost) return;
+  last.Topmost = topmost;
+  last.TopmostSince = CurrentClock().FrameSeconds();
+}
+
 // A nervous finger taps twice, and the second time it meets what the first tap has opened. However long that took: the
 // longest frame does not count.
 bool IsMeantForWhatWasThere(const PointerEvent& touch) {
   Tap& last = State().LastTap;
   const double now = CurrentClock().FrameSeconds();
-  if (now - last.LongestFrameSince > last.Until || glm::distance(touch.Position, last.Place) > last.Reach) return false;
+  if (glm::distance(touch.Position, last.Place) > last.Reach) return false;
+  const Ref<SceneObject>& target = touch.Hit.Target;
   const bool isNew =
-      (touch.Hit.IsCanvas || last.CoveredScene) && std::ranges::find(last.Shown, touch.Hit.Target) == last.Shown.end();
-  if (isNew) last.Until = now + NERVOUS_SECONDS, last.LongestFrameSince = 0;
-  return isNew;
+      (touch.Hit.IsCanvas || last.CoveredScene) && std::ranges::find(last.Shown, target) == last.Shown.end();
+  if (target && target->GetInParents<NeedsToBeSeen>())
+    return (isNew || target == last.Topmost) && now < last.TopmostSince + SEEING_SECONDS;
+  if (!isNew || now - last.LongestFrameSince > last.Until) return false;
+  last.Until = now + NERVOUS_SECONDS;
+  last.LongestFrameSince = 0;
+  return true;
+}
+
+bool MovesWithOthers(const Finger& finger) {
+  return std::ranges::any_of(finger.Gestures, [](const Ref<Gesture>& gesture) {
+    const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
+    return transform && transform->State() == GestureState::Changed && transform->Fingers().size() > 1;
+  });
 }
 
 // Asked after its end. Fingers that go on may have made the way.
@@ -155,19 +192,18 @@ void End(const Touch& touch) {
       std::find_if(fingers.begin(), fingers.end(), [&](const Finger& f) { return f.Event.Finger == touch.Finger; });
   if (place == fingers.end()) return;
   Move(*place, touch);
+  for (Finger& each : fingers) each.HasMovedWithOthers |= MovesWithOthers(each);
   const Finger finger = *place;
-  const bool isCancelled = touch.Phase == TouchPhase::Cancelled, mustWait = MustFingersWait();
+  const bool isCancelled = touch.Phase == TouchPhase::Cancelled;
+  const bool tapsNothing = MustFingersWait() || finger.HasMovedWithOthers;  // however still it was kept
   std::optional<Tap> tap;
   const float reach = SAME_PLACE * PixelsPerMillimetre();
   if (!isCancelled && glm::distance(touch.Position, finger.Start) <= reach)
-    tap = {.Until = CurrentClock().FrameSeconds() + NERVOUS_SECONDS,
-           .Place = finger.Start,
-           .Reach = reach,
-           .Shown = State().ListShown()};
+    tap = TapAt(finger.Start, reach, NERVOUS_SECONDS);
   for (const bool isFirst : {true, false})
     ForEach(finger.Gestures, [&](Gesture& gesture) {
       if (gesture.IsReleasedFirst() != isFirst) return;
-      gesture.Release(finger.Event, isCancelled || (mustWait && gesture.State() == GestureState::Possible));
+      gesture.Release(finger.Event, isCancelled || (tapsNothing && gesture.State() == GestureState::Possible));
     });
   if (tap && !HasMoved(finger)) State().LastTap = std::move(*tap);
   std::erase_if(State().Fingers, [&](const Finger& f) { return f.Event.Finger == touch.Finger; });
@@ -176,6 +212,7 @@ void End(const Touch& touch) {
 void Begin(const Touch& touch) {
   End({touch.Finger, TouchPhase::Cancelled, touch.Position, touch.Position});  // in case its last end was lost
   Finger finger{.Event = ToEvent(touch), .Start = touch.Position};
+  WatchPlaceOfLastTap();  // another finger may have changed it in this frame
   if (IsMeantForWhatWasThere(finger.Event)) return;
   finger.Gestures = GesturesAbove(finger.Event.Hit.Target.Get());
   State().Fingers.push_back(finger);
@@ -236,6 +273,7 @@ void HandleTouches() {
   const double now = CurrentClock().FrameSeconds();
   double& longestFrame = State().LastTap.LongestFrameSince;
   longestFrame = std::max(longestFrame, now - std::exchange(State().FrameAt, now));
+  WatchPlaceOfLastTap();
   for (const Touch& touch : CurrentPhone().Touches->Touches()) {
     if (touch.Phase == TouchPhase::Began)
       Begin(touch);
@@ -253,11 +291,8 @@ void HandleTouches() {
 void ForgetLastTap() { State().LastTap = {}; }
 
 void ExpectLateTap(const Vector2& place, float reach, double seconds) {
-  State().LastTap = {.Until = CurrentClock().FrameSeconds() + seconds + NERVOUS_SECONDS,
-                     .Place = place,
-                     .Reach = reach,
-                     .CoveredScene = true,
-                     .Shown = State().ListShown()};
+  State().LastTap = TapAt(place, reach, seconds + NERVOUS_SECONDS);
+  State().LastTap.CoveredScene = true;
 }
 
 void LetOtherFingersWait(std::function<bool()> isOver) { State().IsWaitOver = std::move(isOver); }

@@ -2,6 +2,7 @@
 
 #include "Canvas.h"
 #include "CanvasSafeArea.h"
+#include "FingersInTurn.h"
 #include "Phone.h"
 #include "Screen.h"
 #include "SheetWidth.h"
@@ -107,6 +108,7 @@ SceneObject& AddFooter(SceneObject& sheet) {
 
 Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role, Ground ground) {
   auto& button = AddButton(parent, std::move(name), std::move(caption));
+  if (role != ButtonRole::Other) button.Object().Add<NeedsToBeSeen>();
   if (role == ButtonRole::Main) return button;
   const Colour plain = ground == Ground::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
   button.Object().Get<ImageGraphic>()->SetTint(role == ButtonRole::Danger ? DANGER_COLOUR : plain);

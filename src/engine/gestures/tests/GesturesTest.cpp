@@ -325,6 +325,35 @@ TEST_F(Touching, APinchIsNoFlick) {
   EXPECT_EQ(flicks, 0);
 }
 
+// A thumb rests on the map while another finger zooms it, whichever of the two is lifted first.
+TEST_F(Touching, AFingerThatMovesSomethingTogetherWithOthersTapsNothing) {
+  const auto thing = SceneObject::Create("thing", Box.Get());
+  thing->SetPosition({0, 0, 2});
+  thing->SetLocalScale(Vector3(0.2f));
+  thing->Add<BoxCollider>();
+  auto& tap = thing->Add<TapGesture>();
+  tap.AddFriendly(Box->Add<TransformGesture>());
+  int taps = 0;
+  const auto token = tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; });
+  const Vector2 edge = Vector2(Camera::Main()->WorldToScreen({0.49f, 0, 2.5f}));
+  ASSERT_EQ(HitsAt(MIDDLE).front().Target, thing);
+  ASSERT_EQ(HitsAt(edge).front().Target, Box);
+  for (const int first : {0, 1}) {
+    Rig.Put(TouchPhase::Began, MIDDLE, 0);
+    Rig.Put(TouchPhase::Began, edge, 1);
+    Rig.Frame();
+    Rig.Put(TouchPhase::Moved, edge + Vector2(40, 0), 1);
+    Rig.Frame();
+    for (const int finger : {first, 1 - first}) {
+      Rig.Put(TouchPhase::Ended, finger == 0 ? MIDDLE : edge + Vector2(40, 0), finger);
+      Rig.Frame();
+    }
+    EXPECT_EQ(taps, 0) << first;
+  }
+  Rig.Tap(MIDDLE);
+  EXPECT_EQ(taps, 1);
+}
+
 // Every pixel counts: the slow start, the stretch of the last frame, and what one finger does while another comes.
 TEST_F(Touching, ADragTellsTheWholeWay) {
   auto& drag = Box->Add<TransformGesture>();

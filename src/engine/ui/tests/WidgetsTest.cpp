@@ -281,6 +281,32 @@ TEST_F(Ui, TheSecondTapOfANervousFingerPressesNothingThatTheFirstHasOpened) {
   }
 }
 
+// His glove gave no feel, so he presses again; however late the button comes, or what has covered it goes.
+TEST_F(Ui, WhatCannotBeTakenBackTakesAFingerOnceItCanHaveBeenSeen) {
+  const Vector2 place(100, 300);
+  auto& last = AddButton(*Root, "last", "");
+  auto& cover = AddButton(*Root, "cover", "");
+  for (Button* button : {&last, &cover}) RectOf(button->Object()).Place({0, 0}, {200, 600});
+  last.Object().Add<NeedsToBeSeen>();
+  int pressed = 0;
+  const auto token = last.Clicked.Subscribe([&] { ++pressed; });
+  for (const bool isThere : {false, true})
+    for (const double after : {0.1, 5.0}) {
+      cover.Object().SetActive(true);
+      last.Object().SetActive(isThere);
+      Rig.Wait(0.4);
+      Rig.Tap(place);
+      Rig.Wait(after);
+      cover.Object().SetActive(false);
+      last.Object().SetActive(true);
+      for (int i = 0; i < 3; ++i) Rig.Wait(0.15), Rig.Tap(place);
+      EXPECT_EQ(pressed, 0) << after;
+      Rig.Wait(0.3);
+      Rig.Tap(place);
+      EXPECT_EQ(std::exchange(pressed, 0), 1) << after;
+    }
+}
+
 TEST_F(Ui, WhoeverMovesThingsCanGoOnAtOnce) {
   const Vector2 place(100, 300);
   auto& slider = AddSlider(*Root, "slider");
