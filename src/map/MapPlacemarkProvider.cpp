@@ -157,6 +157,13 @@ void MapPlacemarkProvider::RemovePlacemarks(const TileId& tileId) {
   ClearPlacemarksSymbols();
 }
 
+void MapPlacemarkProvider::ShowPlacemarks(const TileId& tileId, bool isShown) {
+  const auto known = _tiles.find(tileId);
+  if (known == _tiles.end() || std::exchange(known->second.IsShown, isShown) == isShown) return;
+  for (const Ref<PlacemarkController>& drawn : known->second.Drawn)
+    if (drawn) drawn->Object().SetActive(isShown);
+}
+
 void MapPlacemarkProvider::RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) {
   const auto isMeant = [&](const PlacemarkPtr& placemark) {
     return placemark->DataSourceId == dataSourceId && placemark->Id == placemarkId;
@@ -278,6 +285,7 @@ void MapPlacemarkProvider::Register(const TileId& tile, SceneObject& object, con
   controller.PlacemarkViewModel = placemark;
   controller.Highlighter = std::move(highlighter);
   object.Add<PlacemarkInformationHelper>();
+  object.SetActive(_tiles[tile].IsShown);
   _tiles[tile].Drawn.push_back(&controller);
 }
 

@@ -20,6 +20,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   void RemovePlacemarks(const TileId& tileId) override;
+  void ShowPlacemarks(const TileId& tileId, bool isShown) override;
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
   void ClearPlacemarksSymbols() { _symbols = std::make_shared<MapSymbols>(); }
 
@@ -32,6 +33,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   struct Tile {
     std::vector<Ref<PlacemarkController>> Drawn;  // several for a placemark of several parts
     std::vector<RoutineHandle> Drawing;           // what a change of layers has started
+    bool IsShown = true;
   };
 
   Routine CreatePlacemarksOf(TileId tileId, Layers layers);

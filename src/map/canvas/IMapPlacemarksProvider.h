@@ -16,6 +16,8 @@ class IMapPlacemarksProvider {
   // Once for each tile that appears; the tile stops it when it goes.
   virtual Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) = 0;
   virtual void RemovePlacemarks(const TileId& tileId) = 0;
+  // Hidden ones stay as they are. Who draws at one zoom level alone has nothing to hide.
+  virtual void ShowPlacemarks(const TileId& /*tileId*/, bool /*isShown*/) {}
   virtual void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) = 0;
 };
 

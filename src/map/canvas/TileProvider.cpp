@@ -25,6 +25,12 @@ TileDataType GetCurrentTileDataType(MapProvider provider) {
   throw std::out_of_range("There is no map provider " + std::to_string(static_cast<int>(provider)) + ".");
 }
 
+// The one in which it lies.
+std::pair<int, int> AtLevel(const TileId& tile, int zoom) {
+  const int levels = tile.Zoom() - zoom;
+  return {tile.X() >> levels, tile.Y() >> levels};
+}
+
 }  // namespace
 
 void BuildMapTile(SceneObject& root) {
@@ -213,6 +219,7 @@ void TileProvider::Cleanup() {
   CleanUp(Quality::Sharp, middle);
   CleanUp(Quality::Coarse, middle);
   RemoveSpareTiles();
+  ShowPlacemarksOnce();
   if (!ClearObsoleteZoomLvlPlacemarks) return;
   for (const auto& [id, tile] : _tilesHq) {
     if (id.Zoom() == _currentZoom || !tile.Object) continue;
@@ -260,13 +267,37 @@ void TileProvider::RemoveSpareTiles() {
 }
 
 bool TileProvider::IsViewComplete() const {
+  return WithoutPlacemarks().empty() &&
+         std::ranges::all_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& id) {
+           const auto tile = _tilesHq.find(id);
+           return tile != _tilesHq.end() && tile->second.HasPicture;
+         });
+}
+
+// Of those in view, at the level in use.
+std::vector<TileId> TileProvider::WithoutPlacemarks() const {
   const ZoomStep* step = StepOf(_currentZoom);
-  const bool needsPlacemarks = _mapPlacemarkCreator && step && step->RenderPlacemarks;
-  return std::ranges::all_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& id) {
+  if (!_mapPlacemarkCreator || !step || !step->RenderPlacemarks) return {};
+  std::vector<TileId> tiles = TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom);
+  std::erase_if(tiles, [&](const TileId& id) {
     const auto tile = _tilesHq.find(id);
-    return tile != _tilesHq.end() && tile->second.HasPicture &&
-           (!needsPlacemarks || tile->second.Object->PlacemarkLoaded());
+    return tile != _tilesHq.end() && tile->second.Object && tile->second.Object->PlacemarkLoaded();
   });
+  return tiles;
+}
+
+// What another level has drawn serves where the one in use has nothing yet. Elsewhere it would lie below as many more:
+// of half-transparent areas each hides more of the map.
+void TileProvider::ShowPlacemarksOnce() {
+  if (!_mapPlacemarkCreator) return;
+  const std::vector<TileId> missing = WithoutPlacemarks();
+  for (const auto& [id, tile] : _tilesHq) {
+    const bool isNeeded = id.Zoom() == _currentZoom || std::ranges::any_of(missing, [&id = id](const TileId& other) {
+                            const int zoom = std::min(id.Zoom(), other.Zoom());
+                            return AtLevel(id, zoom) == AtLevel(other, zoom);
+                          });
+    _mapPlacemarkCreator->ShowPlacemarks(id, isNeeded);
+  }
 }
 
 // What would be asked for now, if it were not there.

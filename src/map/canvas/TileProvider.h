@@ -73,6 +73,8 @@ class TileProvider : public Component {
   void CleanUp(Quality quality, const GeoCoordinate& middle);
   void RemoveSpareTiles();
   bool IsViewComplete() const;
+  std::vector<TileId> WithoutPlacemarks() const;
+  void ShowPlacemarksOnce();
   bool IsInUse(const TileId& id, Quality quality) const;
 
   const LogPtr _log;
