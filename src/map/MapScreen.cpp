@@ -4,11 +4,10 @@
 #include "CanvasSafeArea.h"
 #include "DisplayOrientation.h"
 #include "LoaderController.h"
-#include "Localisation.h"
 #include "MapManager.h"
 #include "MapMarkers.h"
 #include "PlaceIcons.h"
-#include "Screens.h"
+#include "Tiles.h"
 
 namespace plom {
 namespace {
@@ -62,6 +61,7 @@ void AddPin(SceneObject& mark) {
 
 // What is turned by hand here is the scene below the user, who looks upwards.
 void AddAdjustment(SceneObject& mask, MapManager& map) {
+  constexpr float HINT_WIDTH = 220;
   SceneObject& overlay = AddRectangle(mask, "Adjustment");
   RectOf(overlay).Stretch();
   AddUserMarker(AddRectangle(overlay, "User"));
@@ -73,6 +73,14 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
   RectOf(plate.Object()).Place({0.5f, 0}, {90, 34}, {0, 3 * SCREEN_MARGIN + height + SCREEN_SPACING});
   auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch();
+
+  // What he does here moves his scene, though he may only have wanted to see the next street.
+  SceneObject& hint = AddPlate(overlay, "Hint", Ground::Glass).Object();
+  hint.Get<ImageGraphic>()->IsHit = false;
+  RectOf(hint).Place({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
+  hint.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  hint.Add<ContentFitter>();
+  ShowTerm(AddText(hint, "Text", "", FormatOf(TextRole::Body, Ground::Glass)), "Calibration/place_hint");
 
   auto& close = AddIconButton(overlay, "Done", ICON_TICK, Ground::Glass);
   auto& disc = *close.Object().Get<ImageGraphic>();
@@ -127,34 +135,14 @@ Button& AddMenuButton(SceneObject& parent, const char* name, std::string_view ic
   return button;
 }
 
-// The map outlives the choice of a language.
-void ShowTerm(TextGraphic& text, const char* term) {
-  const auto show = [&text, term] { text.SetText(Localise(term)); };
-  show();
-  LanguageChanged().AddListener(&text, show);
-}
-
-// An icon with a word below it.
 template <class Controller>
 Controller& Dress(Button& button, int place, const char* term) {
   const float width = BubbleButtonWidth(button.Object());
   RectOf(button.Object()).Place({0, 0}, {width, TOUCH_SIZE}, {static_cast<float>(place) * width, 0});
   button.Object().Get<ImageGraphic>()->SetTint(CLEAR);
-  auto& icon = *button.Object().FindChild("Icon")->Get<Graphic>();
-  RectOf(icon.Object()).SetAnchoredPosition({0, 8});
-  TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
-  format.Size = width < 60 ? 11 : 12;
-  format.Tint = WHITE;
-  format.Wrap = false;
-  auto& label = AddText(button.Object(), "Label", "", format);
-  ShowTerm(label, term);
-  RectOf(label.Object())
-      .SetAnchors({0, 0}, {1, 0})
-      .SetPivot({0.5f, 0})
-      .SetSizeDelta({0, 18})
-      .SetAnchoredPosition({0, 3});
+  auto& label = AddNameBelow(button, term, width < 60 ? 11 : 12);
   auto& controller = button.Object().Add<Controller>();
-  controller.Icon = &icon;
+  controller.Icon = button.Object().FindChild("Icon")->Get<Graphic>();
   controller.Label = &label;
   return controller;
 }

@@ -1,6 +1,7 @@
 #include "SceneToolsBubble.h"
 
-#include "Screens.h"
+#include "Localisation.h"
+#include "Tiles.h"
 #include "VideosInHistoryCounter.h"
 
 namespace plom {
@@ -14,24 +15,45 @@ void SceneToolsBubble::ToolsButtonClick() {
   SwitchToolsButtonState(false);
 }
 
+namespace {
+
+// As wide as its name, in whichever language.
+TextGraphic& Name(Button& button, const char* term) {
+  constexpr float MARGIN = 4;
+  auto& width = button.Object().Add<LayoutElement>();
+  width.MinimumSize = Vector2(TOUCH_SIZE);
+  TextGraphic& name = AddNameBelow(button, term);
+  const auto fit = [&width, &name] { width.PreferredSize = {name.PreferredSize().x + 2 * MARGIN, TOUCH_SIZE}; };
+  fit();
+  LanguageChanged().AddListener(&width, fit);
+  return name;
+}
+
+}  // namespace
+
 SceneToolsBubble& AddSceneToolsBubble(SceneObject& parent) {
-  constexpr float WIDTH = 3 * TOUCH_SIZE + 4 * SCREEN_SPACING, HEIGHT = TOUCH_SIZE + SCREEN_SPACING;
   constexpr std::string_view TOOLS = "4 4 13 13, a 16.5 16.5 4.5 -20 290";
   auto& bar = AddPlate(parent, "SceneTools", Ground::Glass);
-  RectOf(bar.Object()).Place({0.5f, 0}, {WIDTH, HEIGHT}, {0, SCREEN_MARGIN});
+  RectOf(bar.Object()).Place({0.5f, 0}, {0, TOUCH_SIZE + SCREEN_SPACING}, {0, SCREEN_MARGIN});
   auto& row = bar.Object().Add<ListLayout>();
   row.IsVertical = false;
   row.ChildAlignment = TextAlignment::Centre;
   row.Spacing = SCREEN_SPACING;
+  row.Inside = {SCREEN_SPACING, SCREEN_SPACING, 0, 0};
+  auto& size = bar.Object().Add<ContentFitter>();
+  size.FitsWidth = true;
+  size.FitsHeight = false;
 
   auto& bubble = bar.Object().Add<SceneToolsBubble>();
-  AddIconButton(bar.Object(), "Layers", ICON_LAYERS, Ground::Glass)
-      .Clicked.AddListener(&bubble, &SceneToolsBubble::SceneLayersButtonClick);
+  auto& layers = AddIconButton(bar.Object(), "Layers", ICON_LAYERS, Ground::Glass);
+  layers.Clicked.AddListener(&bubble, &SceneToolsBubble::SceneLayersButtonClick);
+  Name(layers, "Map/layers");
   bubble.AdjustCalibration = &AddAdjustCalibrationControl(bar.Object());
+  Name(*bubble.AdjustCalibration->Object().Get<Button>(), "Map/adjust");
   auto& tools = AddIconButton(bar.Object(), "Tools", TOOLS, Ground::Glass);
   tools.Clicked.AddListener(&bubble, &SceneToolsBubble::ToolsButtonClick);
   bubble.ToolsButton = &tools.Object().Add<ButtonActivitySwitcher>();
-  bubble.ToolsButton->VisualElements.push_back(tools.Target);
+  bubble.ToolsButton->VisualElements = {tools.Target, &Name(tools, "Tools/Title")};
   return bubble;
 }
 

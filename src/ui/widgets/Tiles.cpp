@@ -1,5 +1,7 @@
 #include "Tiles.h"
 
+#include "Localisation.h"
+
 namespace plom {
 
 SceneObject& AddTiles(SceneObject& parent, std::string name) {
@@ -26,6 +28,28 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
   RectOf(text.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});
   RectOf(text.Object()).SetAnchoredPosition({0, 4});
   return plate.Object().Add<Button>();
+}
+
+TextGraphic& AddNameBelow(Button& iconButton, const char* term, float size) {
+  RectOf(*iconButton.Object().FindChild("Icon")).SetAnchoredPosition({0, 8});
+  TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
+  format.Size = size;
+  format.Tint = WHITE;
+  format.Wrap = false;
+  auto& label = AddText(iconButton.Object(), "Label", "", format);
+  ShowTerm(label, term);
+  RectOf(label.Object())
+      .SetAnchors({0, 0}, {1, 0})
+      .SetPivot({0.5f, 0})
+      .SetSizeDelta({0, 18})
+      .SetAnchoredPosition({0, 3});
+  return label;
+}
+
+void ShowTerm(TextGraphic& text, const char* term) {
+  const auto show = [&text, term] { text.SetText(Localise(term)); };
+  show();
+  LanguageChanged().AddListener(&text, show);
 }
 
 }  // namespace plom

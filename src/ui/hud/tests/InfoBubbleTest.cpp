@@ -68,13 +68,14 @@ class InfoBubbleTest : public RoomTest {
     Cursor->Target = target;
     Wait(seconds);
   }
-  // The bubbles in sight, by the names of their objects, with their texts.
+  // The bubbles in sight, by the names of their objects, with what they tell of the thing.
   std::string Shown() const {
     std::string shown;
     for (auto* bubble : Bubbles->Object().GetAllInChildren<IInfoBubble>()) {
       auto& component = dynamic_cast<Component&>(*bubble);
       shown += component.Object().Name();
-      for (const auto* text : component.Object().GetAllInChildren<TextGraphic>()) shown += "," + text->Text();
+      if (!component.Object().Get<SceneToolsBubble>())
+        for (const auto* text : component.Object().GetAllInChildren<TextGraphic>()) shown += "," + text->Text();
       shown += " ";
     }
     return shown;
@@ -105,6 +106,21 @@ TEST_F(InfoBubbleTest, TheBubbleFollowsTheCursorAndTheOption) {
   EXPECT_EQ(Shown(), "SceneTools BubbleBottom,Water,pipe ");
   EXPECT_EQ((LookAt(manhole), Shown()), "SceneTools BubbleBottom,manhole ");
   EXPECT_EQ((LookAt(nullptr), Shown()), "SceneTools ");
+}
+
+TEST_F(InfoBubbleTest, TheNamesOfTheToolsAreWholeInEachLanguage) {
+  constexpr float SMALLEST_WIDTH = 320;
+  LookAt(nullptr);
+  const SceneObject& bar = Bubbles->SceneBubbleAdapter->Bubble->Object();
+  for (const std::string& language : Languages()) {
+    SetLanguage(language);
+    PaintCanvases();
+    const auto names = bar.GetAllInChildren<TextGraphic>();
+    EXPECT_EQ(names.size(), 3u);
+    for (const TextGraphic* name : names)
+      EXPECT_LE(name->PreferredSize().x, RectOf(name->Object()).Size().x) << language << ": " << name->Text();
+    EXPECT_LE(RectOf(bar).Size().x, SMALLEST_WIDTH - 2 * SCREEN_SPACING) << language;
+  }
 }
 
 TEST_F(InfoBubbleTest, TheBarThatClosesThePitStaysInReach) {
