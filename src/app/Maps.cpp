@@ -4,11 +4,13 @@
 #include "Adjustment.h"
 #include "Calibrations.h"
 #include "Corrections.h"
+#include "GpsUtils.h"
 #include "MapManager.h"
 #include "MobileMainSceneManager.h"
 #include "Panorama.h"
-#include "PositionAccuracyManager.h"
+#include "SceneLoads.h"
 #include "Screens.h"
+#include "UserLocationManager.h"
 
 namespace plom {
 
@@ -16,7 +18,6 @@ void Maps::LoadMap() {
   _log->LogInfo("FSM ACTION Load map.");
   const bool isNew = !_mapManager;
   if (isNew) CreateMap();
-  _mapManager->SetGnssMode(Main().CurrentOptions().GnssMode);
   if (SetProviders() || isNew)
     _mapManager->LoadMap();
   else
@@ -56,8 +57,6 @@ void Maps::ListenToOptions() {
       this, [this](MeasurementSystem system) { _mapManager->AccuracyBubbles->SetMeasurementSystem(system); });
   options.OnGnssLocationEnableChanged.AddListener(
       this, [this](bool isEnabled) { _mapManager->SetGnss2DMarkerState(isEnabled); });
-  options.OnGnssModeChanged.AddListener(
-      this, [this](GnssMode mode, const ExternalGnssProviderDetails&, bool) { _mapManager->SetGnssMode(mode); });
   options.OnMapProviderChanged.AddListener(this, [this](MapProvider) { ReloadWithProviders(); });
   options.OnCustomMapProviderChanged.AddListener(this, [this](std::optional<Guid>) { ReloadWithProviders(); });
 }
@@ -100,15 +99,15 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
   if (_mapManager) _mapManager->RemovePlacemark(dataSourceId, placemarkId);
 }
 
-// What he has not moved, he has not vouched for.
+// What lies round another site is loaded there, with its own ground.
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
-  constexpr double SAME_PLACE = 0.01;  // metres
-  const GeoCoordinate before = SingletonOf<UserLocationManager>().GetUserLocation();
+  const double way = GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
   auto& adjustment = SingletonOf<Adjustment>();
   adjustment.RotationAdjustmentDone(newRotation);
   adjustment.MoveAlongTerrain([&] { SingletonOf<ISceneFrame>().TranslateSceneRoot(newUserPosition, false); });
-  if (GeoCoordinate::Distance(before, newUserPosition) > SAME_PLACE)
-    SingletonOf<PositionAccuracyManager>().TrustPlace();
+  if (way > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
+      SingletonOf<Calibrations>().IsFirstCalibrationWasDone())
+    SingletonOf<SceneLoads>().ReloadSceneAtUser();
 }
 
 }  // namespace plom

@@ -66,7 +66,6 @@ class MapManager : public Component {
   void SetMapProvider(MapProvider mapProvider) { _mapProvider = mapProvider; }
   std::optional<Guid> GetCustomMapProvider() const { return _customMapProvider; }
   void SetCustomMapProvider(std::optional<Guid> mapProvider) { _customMapProvider = mapProvider; }
-  void SetGnssMode(GnssMode gnssMode) { _gnssMode = gnssMode; }
   void SetAccuracyVisible(bool state);
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);
   State CurrentState() const { return _fsm.GetCurrentState(); }
@@ -96,7 +95,7 @@ class MapManager : public Component {
   float MapTurn() const { return Transformer().RotationTransform->LocalEuler().z; }
 
   bool HasScenePlace() const;
-  GeoCoordinate GetUserGeoCoordinate() const;
+  GeoCoordinate PlaceOfUser() const;
   GeoCoordinate DefaultPlace() const;
   GeoCoordinate PlaceOf(const GnssData& fix) const;
   void InitializeMap(const GeoCoordinate& location);
@@ -136,11 +135,14 @@ class MapManager : public Component {
   Ref<Graphic> _userPositionIcon;
   Ref<MapBubbleController> _bubble;
   std::unique_ptr<GoogleStreetViewCoverageProvider> _additionalDataLoader;
-  std::pair<GeoCoordinate, float> _adjustedFrom;  // where the map's middle was, and how it was turned
-  double _adjustedSince = 0;                      // monotonic seconds
+  struct {
+    GeoCoordinate Middle;  // of the map
+    float Turn = 0;
+    GeoCoordinate WayFromScene;  // to there, from where the scene had the user
+    double Seconds = 0;          // monotonic
+  } _adjustedFrom;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
-  GnssMode _gnssMode = GnssMode::Internal;
   GeoCoordinate _pinnedPlace;  // that was searched
   bool _accuracyVisible = false;
   bool _isViewTouched = false;  // since the map was shown: no late fix moves it then

@@ -3,6 +3,7 @@
 #include "GoogleStreetViewApiClient.h"
 #include "MapManager.h"
 #include "PlacemarkOperationsApi.h"
+#include "PositionAccuracyManager.h"
 
 namespace plom {
 namespace {
@@ -209,6 +210,40 @@ TEST_F(MapScreenTest, AnAdjustmentDuringWhichTrackingWasLostGoesBack) {
     EXPECT_LT(GeoCoordinate::Distance(Middle(), place), 0.01);
     EXPECT_NEAR(std::remainder(Marker("PositionMarker").Euler().z, 360), 0, 0.1);
   }
+}
+
+// He locks the phone, drives on and unlocks it: the scene is where it was, and the phone knows better.
+TEST_F(MapScreenTest, AtTheNextSiteTheMapShowsTheUserThereAndBringsTheSceneAlong) {
+  auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);  // it judges nothing by itself
+  accuracy.TrustPlace();
+  Open(true);
+  const GeoCoordinate next(Site.Latitude + 0.03, Site.Longitude + 0.01);
+  Gnss->Fix = Receiver::FixAt(next, CurrentClock().UtcNow(), 5);
+  Wait(0.3);
+  const auto marked = [this] {
+    return Position().LocalToGeoCoordinate(Vector2(Marker("PositionMarker").LocalPosition()));
+  };
+  EXPECT_LT(GeoCoordinate::Distance(marked(), Site), 0.1);
+  accuracy.DoubtPlace();
+  Wait(0.3);
+  EXPECT_LT(GeoCoordinate::Distance(marked(), next), 1);
+  Click("Toolbar/UserPositionButton");
+  EXPECT_LT(GeoCoordinate::Distance(Middle(), next), 0.1);
+
+  auto& slider = *Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>(true);
+  for (const bool isMoved : {false, true}) {
+    Map->StartAdjustCalibration();
+    Wait(0.2);
+    EXPECT_LT(GeoCoordinate::Distance(Middle(), next), 0.1);
+    isMoved ? Drag({200, 400}, {230, 430}) : slider.SetSliderValue(15);
+    const GeoCoordinate place = Middle();
+    Click("MapMask/Adjustment/Done");
+    Wait(0.2);
+    EXPECT_LT(GeoCoordinate::Distance(Moves.back().first, place), 0.1);
+    EXPECT_EQ(accuracy.IsSceneDoubtful(), !isMoved);
+  }
+  EXPECT_EQ(Moves.size(), 2u);
 }
 
 TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
@@ -425,6 +460,29 @@ TEST_F(MapScreenTest, LayersComeAndGoWithTheirTiles) {
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(5);
   EXPECT_TRUE(LayersDrawn().empty());
+}
+
+// What two levels drew would lie above each other. It stays: back at the first level nothing is fetched.
+TEST_F(MapScreenTest, EachPlacemarkIsShownOnceHoweverOftenTheMapIsZoomed) {
+  Open(true);
+  const SceneObject& points = *Placemarks().PointPlacemarkContainer;
+  const TileProvider& tiles = *Screen->GetInChildren<TileProvider>(true);
+  ASSERT_TRUE(Rig.RunUntil([&] { return points.Children().size() > 20; }, 30));
+  const auto zoomTo = [&](float scale, int level) {
+    Placemarks().RectTransformer->ScalingTransform->SetLocalScale(Vector3(scale));
+    EXPECT_TRUE(Rig.RunUntil([&] { return tiles.CurrentZoom() == level; }, 10));
+    Wait(5);
+    std::map<std::string, int> shown;
+    for (const SceneObject* marker : points.Children())
+      if (marker->IsActive()) ++shown[marker->Name()];
+    return shown;
+  };
+  const auto near = zoomTo(5, 18), far = zoomTo(2.5f, 17);
+  const int requests = Requested("/placemarks/inbbox");
+  EXPECT_GE(far.size(), near.size());
+  for (const auto& [id, count] : near) EXPECT_EQ(far.at(id), count) << id;
+  EXPECT_EQ(zoomTo(5.5f, 18), near);
+  EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
 }
 
 TEST_F(MapScreenTest, ALayerThatIsChosenWithoutANetworkComesWithIt) {
