@@ -111,7 +111,7 @@ TEST_F(InfoBubbleTest, TheBubbleFollowsTheCursorAndTheOption) {
 TEST_F(InfoBubbleTest, TheNamesOfTheToolsAreWholeInEachLanguage) {
   constexpr float SMALLEST_WIDTH = 320;
   LookAt(nullptr);
-  const SceneObject& bar = Bubbles->SceneBubbleAdapter->Bubble->Object();
+  SceneObject& bar = Bubbles->SceneBubbleAdapter->Bubble->Object();
   for (const std::string& language : Languages()) {
     SetLanguage(language);
     PaintCanvases();
@@ -121,6 +121,7 @@ TEST_F(InfoBubbleTest, TheNamesOfTheToolsAreWholeInEachLanguage) {
       EXPECT_LE(name->PreferredSize().x, RectOf(name->Object()).Size().x) << language << ": " << name->Text();
     EXPECT_LE(RectOf(bar).Size().x, SMALLEST_WIDTH - 2 * SCREEN_SPACING) << language;
   }
+  SetLanguage("en");
 }
 
 TEST_F(InfoBubbleTest, TheBarThatClosesThePitStaysInReach) {
