@@ -10,12 +10,12 @@ namespace {
 
 constexpr float VISIBLE_PLANES_OPACITY = 0.9f;
 constexpr float METRES_BETWEEN_DOTS = 0.1f;
-constexpr Colour PLANE_COLOUR{1, 0.85f, 0.3f, VISIBLE_PLANES_OPACITY};
+constexpr Colour PLANE_COLOUR{1, 1, 1, VISIBLE_PLANES_OPACITY};
 
 // One repeat: a round dot on a thin haze, so that the floor below stays in sight.
 TexturePtr MakeDots() {
   constexpr int SIDE = 32;
-  constexpr float RADIUS = 5, HAZE = 0.12f;  // pixels; opacity
+  constexpr float RADIUS = 2.5f, HAZE = 0.06f;  // pixels; opacity
   Image image(SIDE, SIDE);
   for (int y = 0; y < SIDE; ++y)
     for (int x = 0; x < SIDE; ++x) {

@@ -61,6 +61,6 @@ void NotificationController::OnFirstFrame() {
 void BuildInfoToast(SceneObject& root) { AddSign(BuildToast(root, {0.16f, 0.5f, 0.85f, 1}), "i"); }
 void BuildSuccessToast(SceneObject& root) { AddTick(BuildToast(root, {0.18f, 0.62f, 0.32f, 1})); }
 void BuildWarningToast(SceneObject& root) { AddSign(BuildToast(root, {0.9f, 0.58f, 0.1f, 1}), "!", TEXT_COLOUR); }
-void BuildErrorToast(SceneObject& root) { AddSign(BuildToast(root, {0.84f, 0.24f, 0.22f, 1}), "×"); }
+void BuildErrorToast(SceneObject& root) { AddSign(BuildToast(root, {0.84f, 0.24f, 0.22f, 1}), "⚠"); }
 
 }  // namespace plom

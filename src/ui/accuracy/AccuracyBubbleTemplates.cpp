@@ -154,8 +154,8 @@ DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesContro
   RectOf(details).Stretch(MARGIN, MARGIN, MARGIN, MARGIN);  // below the mark
   detailed.DataContainer = &details;
   float top = ROW_HEIGHT;
-  const auto addRow = [&](const char* name, const char* term) {
-    ShowTerm(detailed, AddLine(details, "Label", top, QUIET), term);
+  const auto addRow = [&](const char* name, const char* term = nullptr) {
+    if (term) ShowTerm(detailed, AddLine(details, "Label", top, QUIET), term);
     auto& value = AddLine(details, name, top);
     RectOf(value.Object()).SetOffsetMin({LABEL_WIDTH, -top - ROW_HEIGHT});
     top += ROW_HEIGHT;
@@ -164,7 +164,7 @@ DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesContro
   detailed.Latitude = addRow("Latitude", "Accuracy/latitude");
   detailed.Longitude = addRow("Longitude", "Accuracy/longitude");
   detailed.Elevation = addRow("Elevation", "Accuracy/height");
-  detailed.Accuracy = addRow("Accuracy", "±");
+  detailed.Accuracy = addRow("Accuracy");
   AddLamps(details, top);
   auto& source = AddIconButton(details, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Ground::Glass);
   RectOf(source.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {MARGIN, -MARGIN});

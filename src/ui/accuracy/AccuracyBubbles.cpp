@@ -32,7 +32,7 @@ std::string LengthText(double metres, MeasurementSystem system) {
 
 std::string AccuracyText(double metres, MeasurementSystem system) {
   if (!IsAccuracyApplicable(metres) || metres >= GnssData::PRECISION_LIMIT) return NOT_APPLICABLE_DATA_TEXT;
-  return LengthText(std::max(metres, AbstractAccuracyGnssIndicator::MIN_ACCURACY_VALUE), system);
+  return "±" + LengthText(std::max(metres, AbstractAccuracyGnssIndicator::MIN_ACCURACY_VALUE), system);
 }
 
 }  // namespace

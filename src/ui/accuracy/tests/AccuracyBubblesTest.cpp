@@ -79,12 +79,12 @@ TEST_F(AccuracyBubblesTest, TellsHowGoodThePositionIs) {
     const char* Mark;
   };
   for (const auto& [accuracy, metric, imperial, mark] :
-       std::vector<Case>{{0.004, "0.01m", "0.03'", "NormalIndicator"},
-                         {0.15, "0.15m", "0.49'", "NormalIndicator"},
-                         {0.1500001, "0.15m", "0.49'", "WarningIndicator"},
-                         {1, "1.00m", "3.28'", "ErrorIndicator"},
-                         {12.34, "12.3m", "40.5'", "ErrorIndicator"},
-                         {123.4, "123m", "405'", "ErrorIndicator"},
+       std::vector<Case>{{0.004, "±0.01m", "±0.03'", "NormalIndicator"},
+                         {0.15, "±0.15m", "±0.49'", "NormalIndicator"},
+                         {0.1500001, "±0.15m", "±0.49'", "WarningIndicator"},
+                         {1, "±1.00m", "±3.28'", "ErrorIndicator"},
+                         {12.34, "±12.3m", "±40.5'", "ErrorIndicator"},
+                         {123.4, "±123m", "±405'", "ErrorIndicator"},
                          {GnssData::PRECISION_LIMIT, "N/A", "N/A", "ErrorIndicator"},
                          {0, "N/A", "N/A", "LostConnectionIndicator"}}) {
     Fixes->Fix.MetaInfo.HorizontalAccuracy = accuracy;
@@ -96,9 +96,9 @@ TEST_F(AccuracyBubblesTest, TellsHowGoodThePositionIs) {
   Fixes->Fix.MetaInfo.HorizontalAccuracy = 0.02;
   Fixes->Fix.MetaInfo.IsTrusted = false;
   Bubbles->SetMeasurementSystem(MeasurementSystem::Metric);
-  EXPECT_EQ(After(1), "UntrustedIndicator 0.02m");
+  EXPECT_EQ(After(1), "UntrustedIndicator ±0.02m");
   Fixes->Mode = GnssMode::Internal;
-  EXPECT_EQ(After(1), "InternalDeviceConnectedIndicator 0.02m");
+  EXPECT_EQ(After(1), "InternalDeviceConnectedIndicator ±0.02m");
   Fixes->Status = GnssStatus::Disconnected;
   EXPECT_EQ(After(1), "LostConnectionIndicator ...");
 }
@@ -108,15 +108,15 @@ TEST_F(AccuracyBubblesTest, NoFixMakesADoubtfulSceneExact) {
   accuracy.DoubtScene();
   EXPECT_EQ(After(1), "ValidationDataIndicator ...");
   accuracy.TrustScene();
-  EXPECT_EQ(After(1), "NormalIndicator 0.02m");
+  EXPECT_EQ(After(1), "NormalIndicator ±0.02m");
 }
 
 TEST_F(AccuracyBubblesTest, AFailureShowsNoOldPositionAndEndsWithItsCause) {
-  EXPECT_EQ(After(0), "NormalIndicator 0.02m");
+  EXPECT_EQ(After(0), "NormalIndicator ±0.02m");
   Fixes->IsBroken = true;
   EXPECT_EQ(After(1), "LostConnectionIndicator ...");
   Fixes->IsBroken = false;
-  EXPECT_EQ(After(1), "NormalIndicator 0.02m");
+  EXPECT_EQ(After(1), "NormalIndicator ±0.02m");
 }
 
 TEST_F(AccuracyBubblesTest, ATapShowsMoreAndTheSourceIsSharedByAllScreens) {
