@@ -39,7 +39,8 @@ PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float he
   auto& info = panel.Add<PlacemarkInfoController>();
   info.DistanceContainer = &distance;
   info.DepthContainer = &depth;
-  info.DistanceText = addText(distance, "Value", TextRole::Heading, TextAlignment::Centre);
+  info.DistanceLabel = addText(distance, "Label", TextRole::Note, TextAlignment::Left);
+  info.DistanceText = addText(distance, "Value", TextRole::Heading, TextAlignment::Right);
   info.DepthLabel = addText(depth, "Label", TextRole::Note, TextAlignment::Left);
   info.DepthValue = addText(depth, "Value", TextRole::Heading, TextAlignment::Right);
   panel.SetActive(false);
@@ -76,6 +77,8 @@ void PlacemarkInformationHUDController::UpdateCursoreState(CalloutState state) {
 void PlacemarkInformationHUDController::UpdateTranslateCursorInfo() {
   _depthPositiveValue = Localise("PlacemarkInformation/depth_positive_value");
   _depthNegativeValue = Localise("PlacemarkInformation/depth_negative_value");
+  for (const auto& info : {InfoAbove, InfoUnder})
+    info->DistanceLabel->SetText(Localise("PlacemarkInformation/distance"));
 }
 
 void PlacemarkInformationHUDController::Show() const { Object().Get<Canvas>()->SetEnabled(true); }

@@ -10,7 +10,7 @@ namespace plom {
 // One place for both lines.
 class PlacemarkInfoController : public Component {
  public:
-  Ref<TextGraphic> DistanceText, DepthLabel, DepthValue;
+  Ref<TextGraphic> DistanceLabel, DistanceText, DepthLabel, DepthValue;
   Ref<SceneObject> DistanceContainer, DepthContainer;
 
   // A line without text is hidden, and the whole panel with both.

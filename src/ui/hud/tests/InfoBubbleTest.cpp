@@ -208,12 +208,12 @@ TEST_F(InfoBubbleTest, DistanceAndDepthStandBesideTheCursor) {
   Cursor->Hit.Point = {3, -7, 4};
   pipe->Add<TestIndicator>().Depth = -1.5;
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
-  EXPECT_EQ((LookAt(pipe, 0.1), texts()), "5m Depth 1.5m ");
+  EXPECT_EQ((LookAt(pipe, 0.1), texts()), "Distance 5m Depth 1.5m ");
   EXPECT_TRUE(hud.InfoUnder->Object().IsActive());
-  EXPECT_EQ((LookAt(wall, 0.1), texts()), "5m ");
+  EXPECT_EQ((LookAt(wall, 0.1), texts()), "Distance 5m ");
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleBottom);
   pipe->Get<TestIndicator>()->Depth = 0.4;
-  EXPECT_EQ((LookAt(pipe, 0.1), texts()), "5m Height 0.4m ");
+  EXPECT_EQ((LookAt(pipe, 0.1), texts()), "Distance 5m Height 0.4m ");
   EXPECT_TRUE(hud.InfoAbove->Object().IsActive() && !hud.InfoUnder->Object().IsActive());
   EXPECT_EQ((LookAt(nullptr, 0.1), texts()), "");
 }
