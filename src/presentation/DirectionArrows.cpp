@@ -39,8 +39,10 @@ void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line,
 
   float whole = 0;
   for (std::size_t i = 0; i + 1 < line.size(); ++i) whole += glm::distance(line[i], line[i + 1]);
-  const bool isShort = whole < stepMetres;
-  float next = isShort ? whole / 2 : stepMetres;  // from the start of the present stretch
+  const float dash = std::min(style.DashMetres, whole), repeat = 2 * style.DashMetres;
+  const bool isShort = whole < stepMetres + dash / 2;
+  float next = stepMetres + dash / 2;  // from the start of the present stretch
+  if (isShort) next = repeat > 0 ? std::floor(whole / 2 / repeat) * repeat + dash / 2 : whole / 2;
   for (std::size_t i = 0; i + 1 < line.size(); ++i) {
     const float length = glm::distance(line[i], line[i + 1]);
     const Vector3 way = ProceduralMeshUtils::DirectionOf(line[i + 1] - line[i]);

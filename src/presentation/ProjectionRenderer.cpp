@@ -76,7 +76,7 @@ void ProjectionRenderer::OnBuilt() {
   if (!_arrowLook) _arrowLook = std::make_shared<Material>(Look());
   _arrowLook->SetMainTexture(nullptr);
   PlaceDirectionArrows(Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
-                       {Direction, DirectionScale, _arrowLook, IsMapProjection},
+                       {Direction, DirectionScale, _arrowLook, IsMapProjection, DashLength},
                        [&](const Vector3& place) { return _isCut && _watcher->IsOverPit(Object().ToWorld(place)); });
 }
 

@@ -33,7 +33,7 @@ TEST_F(ProjectionsTest, BandsKeepTheirColourAndArrowsWhenBuiltAnew) {
   const auto look = [&]() -> const Material& { return *projection->Get<MeshRenderer>()->SharedMaterial(); };
   EXPECT_NEAR(look().TextureScale("_MainTex").y, 30, 1e-3f);
   EXPECT_THAT(Arrows(*projection),
-              ::testing::ElementsAre(::testing::FloatNear(1, 1e-4f), ::testing::FloatNear(2, 1e-4f)));
+              ::testing::ElementsAre(::testing::FloatNear(1.025f, 1e-4f), ::testing::FloatNear(2.025f, 1e-4f)));
   EXPECT_GT(ArrowsOf(*projection).Positions.front().x, 1);              // along the line
   EXPECT_TRUE(NearlyEqual(ArrowsOf(*projection).Normals.front(), UP));  // seen from above
 
@@ -47,10 +47,18 @@ TEST_F(ProjectionsTest, BandsKeepTheirColourAndArrowsWhenBuiltAnew) {
   RayHit hit;
   EXPECT_TRUE(CastRay({{1.5f, 1, 0}, -UP}, 5, ALL_LAYERS, hit));
   EXPECT_EQ(hit.Target->Object().Name(), "Band");
+}
 
-  const auto brief = AreaBuilder::CreateDashedProjection({{0, 0, 0}, {0.8f, 0, 0}}, "Short", "#FF0000", false);
-  Rig.RunFrames();
-  EXPECT_THAT(Arrows(*brief), ::testing::ElementsAre(::testing::FloatNear(0.4f, 1e-4f)));
+// Between two dashes an arrow's tip would touch the next one, and look like its tail.
+TEST_F(ProjectionsTest, EachArrowLiesInTheMiddleOfADash) {
+  const std::pair<float, float> cases[]{{0.2f, 0.1f},  {0.8f, 0.25f},  {1.2f, 0.25f},
+                                        {5.3f, 2.25f}, {10.1f, 5.25f}, {10.4f, 10.25f}};
+  for (const auto& [length, place] : cases) {
+    SCOPED_TRACE(length);
+    const auto band = AreaBuilder::CreateDashedProjection({{0, 0, 0}, {length, 0, 0}}, "Band", "#FF0000", false);
+    Rig.RunFrames();
+    EXPECT_THAT(Arrows(*band), ::testing::ElementsAre(::testing::FloatNear(place, 1e-4f)));
+  }
 }
 
 TEST_F(ProjectionsTest, ManholesShowTheOutlineOfTheirCover) {
