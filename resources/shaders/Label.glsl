@@ -1,4 +1,4 @@
-//@ queue 3050
+//@ queue 4000
 //@ cull off
 //@ vertex
 // Stands upright in the scene and turns about its foot to the eye. Farther away it grows, to be read there, too.

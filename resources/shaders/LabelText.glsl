@@ -1,4 +1,4 @@
-//@ queue 3051
+//@ queue 4000
 //@ cull off
 //@ include Pit
 //@ vertex

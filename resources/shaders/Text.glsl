@@ -1,4 +1,4 @@
-//@ queue 3050
+//@ queue 4000
 //@ cull off
 //@ vertex
 void main() { PlaceVertex(); }
