@@ -34,9 +34,7 @@ void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placema
 }
 
 bool AreaLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
-  const PolygonGeometry* polygon = PolygonOf(placemark);
-  return polygon && placemark.AltitudeMode == AltitudeMode::Absolute &&
-         !std::ranges::all_of(ShownHeights(placemark, *polygon), IsZeroAltitude);
+  return placemark.AltitudeMode == AltitudeMode::Absolute && HasAltitude(placemark);
 }
 
 LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {

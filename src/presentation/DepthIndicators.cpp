@@ -2,6 +2,7 @@
 
 #include "Camera.h"
 #include "Culture.h"
+#include "OutlineFocusIndicator.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
 #include "UprightText.h"
@@ -9,12 +10,10 @@
 namespace plom {
 namespace {
 
-constexpr Colour LOOK{1, 0.95f, 0.4f, 0.95f};
-
 Ref<SceneObject> AddPart(SceneObject& bar, const char* name, const MeshPtr& mesh, const Vector3& scale) {
   static const MaterialPtr look = [] {
     auto material = std::make_shared<Material>("DepthBar");
-    material->SetMainColour(LOOK);
+    material->SetMainColour(OUTLINE_COLOUR);
     return material;
   }();
   const auto part = SceneObject::Create(name, &bar);

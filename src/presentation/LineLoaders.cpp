@@ -43,9 +43,7 @@ void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& pla
 }
 
 bool BaseLineLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
-  const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
-  return line && placemark.AltitudeMode == AltitudeMode::Absolute &&
-         !std::ranges::all_of(ShownHeights(placemark, *line), IsZeroAltitude);
+  return placemark.AltitudeMode == AltitudeMode::Absolute && HasAltitude(placemark);
 }
 
 std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark,
@@ -74,7 +72,7 @@ bool BaseLineLoader::IsLineUnderground(const std::vector<Vector3>& vertices, con
   return IsUnderground(vertices.front(), true) && IsUnderground(vertices.back(), true) && IsUnderground(highest, true);
 }
 
-LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, VertexRenderer& renderer, float height,
+LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
                                             const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices) {
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   SceneObject& object = renderer.Object();
@@ -98,7 +96,8 @@ LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, V
       CreateLineProjection(*placemark, vertices, PROJECTION_OFFSET, line ? line->IsForwardDirection : std::nullopt);
   ConfigureInformationHelper(*container, object, *projection, *placemark, isUnderground);
   object.Add<ProjectionController>().ProjectionTubeObject = projection;
-  if (HasLabel(*placemark)) LineLabelBuilder::CreateLabels(*placemark, *container, renderer, height, Scene());
+  if (HasLabel(*placemark))
+    LineLabelBuilder::CreateLabels(*placemark, *container, renderer, renderer.TopAboveLine(), Scene());
   return {container, projection};
 }
 
@@ -111,9 +110,9 @@ LoadedPlacemarkParts LineObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
   const std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the line.");
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
   auto& renderer = SceneObject::Create(placemark->Id, &*container)->Add<PlainLineRenderer>();
-  const auto height = static_cast<float>(line->Height.value_or(0));
-  renderer.Init(height, static_cast<float>(std::abs(line->Width.value_or(DEFAULT_WIDTH) * 0.5)));
-  return Finish(container, renderer, height, placemark, vertices);
+  renderer.Init(static_cast<float>(line->Height.value_or(0)),
+                static_cast<float>(std::abs(line->Width.value_or(DEFAULT_WIDTH) * 0.5)));
+  return Finish(container, renderer, placemark, vertices);
 }
 
 float PipeObjectLoader::CalculateRadius(const PipeLineDataViewModel& pipe) {
@@ -135,8 +134,8 @@ LoadedPlacemarkParts PipeObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
   auto& renderer = SceneObject::Create(name, &*container)->Add<TubeRenderer>();
   renderer.Radius = CalculateRadius(*pipe);
   renderer.CrossSegments = SIDES;
-  const LoadedPlacemarkParts parts = Finish(container, renderer, renderer.Radius, placemark, vertices);
-  container->Add<TubeTooltipController>().Init(renderer.Object(), *parts.Projection);
+  const LoadedPlacemarkParts parts = Finish(container, renderer, placemark, vertices);
+  if (HasAltitude(*placemark)) container->Add<TubeTooltipController>().Init(renderer.Object(), *parts.Projection);
   return parts;
 }
 

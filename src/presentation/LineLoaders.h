@@ -20,9 +20,8 @@ class BaseLineLoader : public PlacemarkLoader {
   static std::vector<float> AltitudesOf(const PlacemarkBaseDataViewModel& placemark);
   bool IsLineUnderground(const std::vector<Vector3>& vertices, const std::vector<float>& altitudes,
                          bool isAbsoluteElevation) const;
-  // Gives the object its line and keeps that above the ground, then describes the placemark. The height is that of the
-  // object above its line, metres.
-  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, VertexRenderer& renderer, float height,
+  // Gives the object its line and keeps that above the ground, then describes the placemark.
+  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
                               const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices);
 
  private:

@@ -9,9 +9,8 @@ namespace plom {
 constexpr const char* WIDTH_TIMER = "OutlineWidth";
 
 OutlineRenderer::OutlineRenderer() {
-  constexpr Colour CYAN{0, 1, 1, 1};
   const auto look = std::make_shared<Material>("Outline");
-  look->SetMainColour(CYAN);
+  look->SetMainColour(OUTLINE_COLOUR);
   SetSharedMaterial(look);
 }
 
@@ -37,7 +36,7 @@ void OutlineFocusIndicator::Initialize(ICursorState& cursorState, bool isHighlig
 
 float OutlineFocusIndicator::CalculateOutlineWidth(float metres) {
   constexpr float WIDEST = 5, THINNEST = 2;
-  constexpr float FIXED_DISTANCE = 15;       // metres; up to here it is the widest
+  constexpr float FIXED_DISTANCE = 15;  // metres; up to here it is the widest
   return std::clamp(WIDEST - (metres - FIXED_DISTANCE) / (WIDEST - THINNEST), THINNEST, WIDEST);
 }
 

@@ -6,6 +6,8 @@
 
 namespace plom {
 
+inline constexpr Colour OUTLINE_COLOUR{0, 1, 1, 1};  // in which no trade draws its pipes
+
 class IFocusIndicator {
  public:
   virtual ~IFocusIndicator() = default;

@@ -4,6 +4,7 @@
 #include "ISceneManager.h"
 #include "LineLoaders.h"
 #include "OutlineFocusIndicator.h"
+#include "PointsConfig.h"
 #include "RealsizeProjectionFactory.h"
 #include "Scene.h"
 
@@ -29,6 +30,16 @@ std::optional<float> HalfWidthOf(const PlacemarkBaseDataViewModel& placemark) {
 // A manhole's cover is its mark on the ground, and a part of it.
 bool HasSolidMark(const PlacemarkBaseDataViewModel& placemark) {
   return dynamic_cast<const ManholePointDataViewModel*>(placemark.ObjectTypeData.get());
+}
+
+// Whether it is on record how high or deep it is. Nobody digs by a number that nobody has measured.
+bool IsHeightKnown(const PlacemarkBaseDataViewModel& placemark) {
+  if (placemark.GeometryType == GeometryType::Mesh || PlacemarkLoader::HasAltitude(placemark)) return true;
+  if (const auto* area = dynamic_cast<const AreaDataViewModel*>(placemark.ObjectTypeData.get()))
+    return area->Height.has_value();
+  const auto* point = dynamic_cast<const ObjectPointDataViewModel*>(placemark.ObjectTypeData.get());
+  return point && point->BoundingBoxHeight && point->BoundingBoxShape &&
+         PointsConfig::IsManhole(*point->BoundingBoxShape);
 }
 
 void AddOutline(SceneObject& object, ICursorState& cursorState, bool showsOutlines) {
@@ -65,7 +76,7 @@ void AbstractPlacemarkIndicatorController::OnCreated() {
 }
 
 void AbstractPlacemarkIndicatorController::OnFocusEnter() {
-  SetEnabled(true);
+  SetEnabled(IsHeightKnown(*PlacemarkVM));
   auto* outline = ContainsFocusIndication ? Object().Get<IFocusIndicator>() : nullptr;
   if (outline) outline->OnFocusIn();
 }
@@ -123,6 +134,12 @@ void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap
   other.PlacemarkVM = PlacemarkVM;
   other.CursorState = CursorState;
   other.SceneRootContainer = SceneRootContainer;
+}
+
+std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
+  const auto* line = Placemark->Get<AbstractLineRenderer>();
+  if (!line || !Placemark->IsActive()) return std::nullopt;  // from its mark, it is brought out a moment later
+  return line->TopNear(CursorState->GetFocusPoint(), IsProjection);
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {

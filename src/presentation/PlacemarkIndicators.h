@@ -54,7 +54,8 @@ class LinePlacemarkIndicatorController : public AbstractPlacemarkIndicatorContro
   void OnFocusExit() override;
 
  protected:
-  std::optional<Vector3> FindPlace() const override { return PlaceUnderCursor(); }
+  // On top, wherever on its side the eye rests: a digger comes from there.
+  std::optional<Vector3> FindPlace() const override;
 
  private:
   void UpdateRealWidth() const;

@@ -70,6 +70,17 @@ std::string PlacemarkLoader::FormPlacemarkName(const PlacemarkBaseDataViewModel&
 
 bool PlacemarkLoader::IsZeroAltitude(double metres) { return std::abs(metres) < 0.0001; }
 
+bool PlacemarkLoader::HasAltitude(const PlacemarkBaseDataViewModel& placemark) {
+  std::vector<double> heights;
+  if (const auto* point = dynamic_cast<const PointGeometry*>(placemark.Geometry.get()))
+    heights = {ShownHeight(placemark, *point)};
+  else if (const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get()))
+    heights = ShownHeights(placemark, *line);
+  else if (const auto* area = dynamic_cast<const PolygonGeometry*>(placemark.Geometry.get()))
+    heights = ShownHeights(placemark, *area);
+  return !std::ranges::all_of(heights, IsZeroAltitude);
+}
+
 Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin) {
   const Enu offset = GpsUtils::GeodeticToScene(coordinate, origin);
   const bool isFlat = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(origin.Altitude);
@@ -77,8 +88,7 @@ Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& co
 }
 
 bool PlacemarkLoader::IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark) {
-  const auto* point = dynamic_cast<const PointGeometry*>(placemark.Geometry.get());
-  return point && placemark.AltitudeMode == AltitudeMode::Absolute && !IsZeroAltitude(ShownHeight(placemark, *point));
+  return placemark.AltitudeMode == AltitudeMode::Absolute && HasAltitude(placemark);
 }
 
 HeightFrame PlacemarkLoader::FrameFor(bool isAbsoluteElevation) const {

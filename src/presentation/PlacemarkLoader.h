@@ -31,6 +31,8 @@ class PlacemarkLoader {
   static std::string FormProjectionName(const std::string& placemarkName) { return placemarkName + "_Projection"; }
   static Vector3 GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin);
   static bool IsZeroAltitude(double metres);
+  // Whether its record says how high or deep it lies.
+  static bool HasAltitude(const PlacemarkBaseDataViewModel& placemark);
 
  protected:
   virtual LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) = 0;

@@ -28,8 +28,9 @@ const Data& DataOf(const PlacemarkBaseDataViewModel& placemark) {
 }
 
 // With its lid as the mark on the ground.
-void AddManhole(const ObjectPointDataViewModel& configuration, SceneObject& object, SceneObject& projection,
+void AddManhole(ObjectPointDataViewModel configuration, double height, SceneObject& object, SceneObject& projection,
                 const MaterialPtr& material) {
+  configuration.BoundingBoxHeight = height;
   PointBuilder::CreateManhole(configuration, object, material, 1);
   const auto size = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
   projection.Add<ManholeProjectionDecorator>().Init(PointsConfig::GetManholeProjection(*configuration.BoundingBoxShape),
@@ -56,13 +57,16 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   object->Add<PlacemarkController>();
   object->SetPosition(place + UP * frame.LevelWithoutSurface);
   const bool isManhole = configuration.BoundingBoxShape && PointsConfig::IsManhole(*configuration.BoundingBoxShape);
-  MarkDepth(*object, isManhole ? static_cast<float>(
-                                     configuration.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_MANHOLE_HEIGHT))
-                               : 0);
+  // A manhole hangs below its cover; what lies clearly deeper than a cover is its floor.
+  const bool isFloor =
+      isManhole && IsUnderground(object->Position() + UP * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT, isAbsolute);
+  const double reach = configuration.BoundingBoxHeight.value_or(isFloor ? PointsConfig::DEFAULT_MANHOLE_HEIGHT
+                                                                        : -PointsConfig::DEFAULT_MANHOLE_HEIGHT);
+  MarkDepth(*object, isManhole ? static_cast<float>(isFloor ? std::min(reach, 0.0) : reach) : 0);
   const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
   const auto projection = CreatePointProjection(*placemark, place, width);
   if (isManhole)
-    AddManhole(configuration, *object, *projection,
+    AddManhole(configuration, reach, *object, *projection,
                NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)));
   else if (configuration.BoundingBoxShape)
     PointBuilder::CreatePoint(configuration, *object,
@@ -92,9 +96,11 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
   const auto& data = DataOf<ManholePointDataViewModel>(*placemark);
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
+  constexpr auto SHORTEST = ObsoleteManholeBuilder::MANHOLE_BODY_HEIGHT;
   const auto altitude = static_cast<float>(DepthOf(*placemark, point));
+  const bool isOfCover = altitude >= 0 && altitude < SHORTEST;  // how far it reaches down is not on record
   const ManholeParts parts = ObsoleteManholeBuilder::Build(
-      data, NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)), altitude, 1);
+      data, NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)), isOfCover ? -SHORTEST : altitude, 1);
   const HeightFrame frame = FrameFor(false);
 
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
@@ -161,7 +167,7 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
                       lateral->Position().y);
 
   lateral->Add<OnSurfaceObject>().Init(altitude, frame);
-  MarkDepth(*lateral, 0);
+  MarkDepth(*lateral, DIAMETER / 2);
   const auto projection =
       CreateLineProjection(*placemark, {place, place + lateral->Forward() * LENGTH}, 0, std::nullopt);
   ConfigureInformationHelper(*container, *lateral, *projection, *placemark, true);

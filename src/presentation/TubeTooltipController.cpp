@@ -3,6 +3,7 @@
 #include "FloatingPoint.h"
 #include "ISceneManager.h"
 #include "MeasurementUnits.h"
+#include "OnSurface.h"
 #include "ProceduralMeshUtils.h"
 #include "Scene.h"
 #include "UprightText.h"
@@ -32,7 +33,10 @@ void TubeTooltipController::ChangeLater(bool isInFocus) {
   StartTimer(FOCUS_TIMER, DELAY_SECONDS, [this, isInFocus] { isInFocus ? ShowTooltip() : HideTooltip(); });
 }
 
-void TubeTooltipController::HideTooltip() { DestroyNow(std::exchange(_columnContainer, nullptr)); }
+void TubeTooltipController::HideTooltip() {
+  _heightChanges = nullptr;
+  DestroyNow(std::exchange(_columnContainer, nullptr));
+}
 
 void TubeTooltipController::ShowTooltip() {
   constexpr float FIRST = 0.5f, TOLERANCE = 0.01f;  // metres: from the pipe's start, and of rounding
@@ -47,7 +51,10 @@ void TubeTooltipController::ShowTooltip() {
   if (count > 1 && glm::distance(places[count - 2], places[count - 1]) < _columnDistance - TOLERANCE)
     places.pop_back();  // round a bend
   _columnContainer = SceneObject::Create("ColumnContainer", &Object());
-  for (const Vector3& place : places) AddColumn(_placemarkObject->ToWorld(place));
+  for (const Vector3& place : places) AddColumn(_placemarkObject->ToWorld(place) + UP * pipe->TopAboveLine());
+  // One that was hidden comes to its height a moment after it was brought out.
+  if (auto* follower = _placemarkObject->Get<OnSurfaceLine>())
+    _heightChanges = follower->UpdateHeightEvent.Subscribe([this] { ShowTooltip(); });
 }
 
 void TubeTooltipController::AddColumn(const Vector3& placeOnPipe) {

@@ -20,7 +20,8 @@ class TubeTooltipController : public Component, public IFocusFollower {
   void AddColumn(const Vector3& placeOnPipe);
 
   Ref<SceneObject> _placemarkObject;
-  Ref<SceneObject> _columnContainer;  // while they are shown
+  Ref<SceneObject> _columnContainer;  // while they are shown, as the next
+  Subscription _heightChanges;        // of the pipe
   float _columnDistance = 2;
 };
 

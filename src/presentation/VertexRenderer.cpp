@@ -97,6 +97,19 @@ void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   other._isAsked = _isAsked || _making;
 }
 
+Vector3 AbstractLineRenderer::TopNear(const Vector3& point, bool isFromAbove) const {
+  const Vector3 counted(1, isFromAbove ? 0 : 1, 1), seen = Object().ToLocal(point) * counted;
+  Vector3 nearest = Vertices().front();
+  for (std::size_t i = 1; i < Vertices().size(); ++i) {
+    const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], way = (end - start) * counted;
+    const float length = glm::dot(way, way);
+    const float share = length > 0 ? std::clamp(glm::dot(seen - start * counted, way) / length, 0.0f, 1.0f) : 0;
+    const Vector3 place = glm::mix(start, end, share);
+    if (glm::distance(place * counted, seen) < glm::distance(nearest * counted, seen)) nearest = place;
+  }
+  return Object().ToWorld(nearest) + UP * TopAboveLine();
+}
+
 void PlainLineRenderer::Init(float extrude, float radius) {
   _extrude = extrude;
   _radius = radius;

@@ -38,13 +38,20 @@ class VertexRenderer : public Component {
   std::shared_ptr<Job<MeshPtr>> _making;  // a long one, or none
 };
 
-class AbstractLineRenderer : public VertexRenderer {};
+// Pipes, cables and bands.
+class AbstractLineRenderer : public VertexRenderer {
+ public:
+  virtual float TopAboveLine() const { return 0; }  // metres
+  // Its top where it runs nearest to a point, both in the world. Heights don't count for who looks from above.
+  Vector3 TopNear(const Vector3& point, bool isFromAbove) const;
+};
 class AbstractAreaRenderer : public VertexRenderer {};
 
 // A flat band, or a closed one of some height.
 class PlainLineRenderer : public AbstractLineRenderer {
  public:
   void Init(float extrude, float radius);  // metres; the radius is half the width
+  float TopAboveLine() const override { return std::max(_extrude, 0.0f); }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
@@ -60,6 +67,7 @@ class TubeRenderer : public AbstractLineRenderer {
  public:
   float Radius = 1;       // metres
   int CrossSegments = 3;  // sides of the cross-section
+  float TopAboveLine() const override { return Radius; }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:

@@ -35,6 +35,30 @@ class FocusTest : public SceneTest {
     const SceneObject* columns = FindObject("ColumnContainer");
     return columns ? columns->ChildCount() : 0;
   }
+  // 1.2 m wide, its top 1.2 m down, so many metres north of the site.
+  PlacemarkRefPtr AddDrain(double north) {
+    const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
+    const auto line = std::make_shared<LineGeometry>();
+    const auto pipe = std::make_shared<PipeLineDataViewModel>();
+    for (const double east : {0, 8})
+      line->Points.emplace_back(Site.Latitude + north * METRE, Site.Longitude + east * METRE, -1.8);
+    pipe->ObjectType = ObjectType::Line;
+    pipe->Diameter = 1.2;
+    record->Id = "drain";
+    record->Geometry = line;
+    record->ObjectTypeData = pipe;
+    const PlacemarkRefPtr drain = Placemarks->AddPlacemark(record, Site);
+    Rig.RunFrames(3);
+    return drain;
+  }
+  // How high the columns along a pipe say that it is.
+  std::set<std::string> Figures() const {
+    std::set<std::string> figures;
+    for (const SceneObject* column : FindObject("ColumnContainer")->Children())
+      figures.insert(column->FindChild("Information")->Get<TextRenderer>()->Text());
+    return figures;
+  }
+  static constexpr double METRE = 1 / 111'000.0;  // degrees of latitude
 };
 
 TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {
@@ -42,9 +66,10 @@ TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {
     const char* Title;
     float EyeDepth, Depth;  // metres
     bool HasColumns;
-  } cases[]{{"Water main", 1.2f, 1.2f, true},
+  } cases[]{{"Water main", 1.2f, 1.05f, true},
+            {"Gas main", 0.8f, 0.71f, true},
             {"Manhole 5", 1.3f, 2.6f, false},
-            {"Cable trench 2", 0.65f, 0.65f, false},
+            {"Cable trench 2", 0.65f, 0.55f, false},
             {"Settling tank 1", 0, -0.4f, false}};
   for (const auto& [title, eyeDepth, depth, hasColumns] : cases) {
     SCOPED_TRACE(title);
@@ -54,7 +79,7 @@ TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {
     Rig.RunFrames();
     ASSERT_TRUE(IsBarShown());
     EXPECT_TRUE(IsOutlined());
-    EXPECT_NEAR(*placemark->Placemark().Get<IIndicatorController>()->GetDepth(), -depth, 0.1);
+    EXPECT_NEAR(*placemark->Placemark().Get<IIndicatorController>()->GetDepth(), -depth, 0.03);
     Wait(0.4);
     EXPECT_EQ(Columns(), 0u);
     Wait(0.2);
@@ -74,6 +99,47 @@ TEST_F(FocusTest, AnOutlineIsAsWideOnEachPhone) {
     Wait(0.6);
     ASSERT_TRUE(IsOutlined());
     EXPECT_FLOAT_EQ(FindComponent<OutlineRenderer>()->SharedMaterial()->GetFloat("_OutlineWidth"), pixels / 2);
+  }
+}
+
+TEST_F(FocusTest, APipeIsAsDeepAsItsTopWhereverTheEyeRests) {
+  const PlacemarkRefPtr drain = AddDrain(12);
+  const std::pair<const SceneObject*, float> places[]{{&drain->Placemark(), 1.3f},
+                                                      {&drain->Placemark(), 1.8f},
+                                                      {&drain->Placemark(), 2.3f},
+                                                      {drain->PlacemarkProjection.Get(), 0}};
+  for (const auto& [part, eyeDepth] : places) {
+    SCOPED_TRACE(eyeDepth);
+    LookAt(*part, eyeDepth);
+    Wait(0.6);
+    EXPECT_NEAR(*part->Get<IIndicatorController>()->GetDepth(), -1.2, 0.01);
+    EXPECT_EQ(Figures(), std::set<std::string>{" -1.2m"});
+  }
+}
+
+// A pipe that was hidden comes to its height only when its mark brings it out.
+TEST_F(FocusTest, TheFirstLookAtAMarkUpTheHillTellsTheTruth) {
+  Scene->SetLandscapeMode(true);
+  Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
+  Wait(15);
+  const PlacemarkRefPtr drain = AddDrain(70);
+  LookAt(*drain->PlacemarkProjection, 0);
+  Wait(0.7);
+  ASSERT_TRUE(drain->Placemark().IsActive());
+  for (const std::string& figure : Figures()) EXPECT_TRUE(figure.starts_with(" -1.2")) << figure;
+}
+
+TEST_F(FocusTest, NobodyIsToldADepthThatIsNotOnRecord) {
+  for (const auto& [title, eyeDepth] : {std::pair("Unknown cable", 0.0f), {"Lateral 9", 2.0f}, {"Hydrant 4", 0.0f}}) {
+    SCOPED_TRACE(title);
+    const PlacemarkRefPtr placemark = Find(title);
+    LookAt(placemark->Placemark(), eyeDepth);
+    Wait(0.6);
+    ASSERT_TRUE(SingletonOf<ICursorState>().HitObject());
+    for (const SceneObject* part : {&placemark->Placemark(), placemark->PlacemarkProjection.Get()})
+      EXPECT_FALSE(part->Get<IIndicatorController>()->GetDepth());
+    EXPECT_FALSE(IsBarShown());
+    EXPECT_EQ(Columns(), 0u);
   }
 }
 
@@ -174,7 +240,6 @@ TEST_F(FocusTest, AHiddenPipeIsBroughtOutByItsMarkAndGoesBackWhenTheSceneIsLeft)
 TEST_F(FocusTest, ColumnsKeepTheirDistanceRoundABend) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
   const auto line = std::make_shared<LineGeometry>();
-  constexpr double METRE = 1 / 111'000.0;  // degrees of latitude
   for (const auto& [north, east] : {std::pair(0, 0), {3, 0}, {3, 3}})
     line->Points.emplace_back(Site.Latitude + north * METRE,
                               Site.Longitude + east * METRE / std::cos(Site.Latitude * 3.14159 / 180), 0);

@@ -186,6 +186,38 @@ TEST_F(SceneTest, AnOldManholeReachesDownFromTheGround) {
   }
 }
 
+// Whatever of its height is on record: nothing, the height of its cover, or that of its floor.
+TEST_F(SceneTest, NoManholeStandsOutOfTheStreet) {
+  ASSERT_TRUE(Load());
+  const struct {
+    const char* Title;
+    double Altitude;
+    float Lowest, Highest;  // metres above the ground
+  } cases[]{{"Manhole 5", 0, -0.5f, 0},
+            {"Manhole 5", 0.03, -0.5f, 0},
+            {"Valve chamber 2", 0, -0.5f, 0},
+            {"Inspection shaft 3", 0, -1.5f, 0},
+            {"Inspection shaft 3", 0.03, -1.47f, 0.03f},
+            {"Inspection shaft 3", -2, -2, -0.5f}};
+  for (const auto& [title, altitude, lowest, highest] : cases) {
+    SCOPED_TRACE(Format("{0} {1}", title, altitude));
+    const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find(title)->PlacemarkViewModel);
+    if (const auto* data = dynamic_cast<const ObjectPointDataViewModel*>(record->ObjectTypeData.get())) {
+      const auto sizeless = std::make_shared<ObjectPointDataViewModel>(*data);
+      sizeless->BoundingBoxHeight.reset();
+      record->ObjectTypeData = sizeless;
+    }
+    record->Id = "manhole";
+    record->Altitude = 0;
+    record->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude, altitude);
+    const PlacemarkRefPtr manhole = Placemarks->AddPlacemark(record, Site);
+    Rig.RunFrames(2);
+    const Bounds body = GetObjectBounds(manhole->Placemark());
+    EXPECT_NEAR(body.Minimum.y + USER_HEIGHT, lowest, 0.01);
+    EXPECT_NEAR(body.Maximum.y + USER_HEIGHT, highest, 0.01);
+  }
+}
+
 TEST_F(SceneTest, WhatItsLoaderRefusesStandsAsABall) {
   ASSERT_TRUE(Load());
   ASSERT_TRUE(Find("Substation 1"));  // a model: it has no loader

@@ -10,6 +10,7 @@
 #include "Localisation.h"
 #include "PlacemarkBubble.h"
 #include "PlacemarkInformationHUDController.h"
+#include "PlacemarkLoader.h"
 #include "PlacemarksManager.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -112,6 +113,7 @@ class Comparison {
     }
     if (!isNear || (point && !data)) return {};
     const std::string name = record.ValidateHeaderText() + " (" + record.Id + ")";
+    if (const std::string word = FalseDepthOf(placemark, name); !word.empty()) return word;
     if (data && data->PointSubtype() == PointSubtype::Manhole) {
       if (!placemark.Placemark().IsActive()) return {};  // it comes to its height when it is brought out
       const auto* end = placemark.Placemark().GetInChildren<DepthMarker>(true);
@@ -133,6 +135,24 @@ class Comparison {
     Vector3 Position{0};
     bool IsAbsolute = false;
   };
+
+  // A pipe or cable is said to be as deep as its top.
+  std::string FalseDepthOf(const PlacemarkRef& placemark, const std::string& name) const {
+    const auto* line = placemark.Placemark().Get<AbstractLineRenderer>();
+    if (!line || !placemark.Placemark().IsActive() || !PlacemarkLoader::HasAltitude(*placemark.PlacemarkViewModel))
+      return {};
+    for (const Place& place : Outline(placemark, false)) {
+      if (!IsNear(place.Position)) continue;
+      const Vector3 level = SkipY(place.Position),
+                    ground = place.IsAbsolute ? _walk.OverOrigin(level) : OnGround(level);
+      const float top = place.Position.y - ground.y + line->TopAboveLine();
+      const float told = SingletonOf<ISceneFrame>().HeightAboveGround(
+          line->TopNear(_sight.WorldOf(place.Position), true), *placemark.PlacemarkRoot);
+      if (std::abs(told - top) >= CLEARLY)
+        return Format("the top of {0} is said to lie {1:F2} m above the ground, not {2:F2} m", name, told, top);
+    }
+    return {};
+  }
 
   Place PlaceOf(const GeoCoordinate& point, bool isAbsolute) const {
     const Vector3 place = StreetPlace(_walk, point, isAbsolute);
