@@ -18,6 +18,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Text.h"
+#include "Truth.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -498,6 +499,12 @@ TEST(RandomDays, TellWhatStandsWrong) {
   scene.RotateSceneRoot(5);
   EXPECT_EQ(day.FindFault(), "the scene is turned by -5.0 degrees");
   scene.RotateSceneRoot(-5);
+  const SimulatedWalk& street = *day.Phone().Walk;
+  ASSERT_EQ(FindFalseWord(street), "");
+  scene.LiftEllipsoidalRoot(-0.5f);
+  EXPECT_THAT(FindFalseWord(street),
+              ::testing::ContainsRegex("Gas main .* is said to lie -1.2[0-9] m above the ground"));
+  scene.LiftEllipsoidalRoot(0.5f);
   scene.LiftSceneRoot(-0.3f);
   EXPECT_THAT(day.FindFault(), ::testing::ContainsRegex("[a-z]+-[0-9]+\\) stands 0.3[0-9] m off: .*, -0.30 m up"));
 }

@@ -14,7 +14,7 @@ namespace {
 
 // Beside the cursor, on a glass as large as its lines.
 PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float heightFromCursor) {
-  constexpr float WIDTH = 150, LINE_HEIGHT = 22;
+  constexpr float WIDTH = 180, LINE_HEIGHT = 22;
   SceneObject& panel = AddPlate(screen, name, Ground::Glass).Object();
   RectOf(panel).SetSizeDelta({WIDTH, 0}).SetAnchoredPosition({0, heightFromCursor});
   panel.Get<ImageGraphic>()->IsHit = false;
@@ -119,11 +119,11 @@ std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() c
 }
 
 void BuildPlacemarkInformationHUD(SceneObject& root) {
-  constexpr float FROM_CURSOR = 41;  // canvas units
+  constexpr float ABOVE_CURSOR = 41, BELOW_CURSOR = 36;  // canvas units; on a lying phone the tools lie close below
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& controller = root.Add<PlacemarkInformationHUDController>();
-  controller.InfoAbove = &AddInfo(screen, "Above", FROM_CURSOR);
-  controller.InfoUnder = &AddInfo(screen, "Under", -FROM_CURSOR);
+  controller.InfoAbove = &AddInfo(screen, "Above", ABOVE_CURSOR);
+  controller.InfoUnder = &AddInfo(screen, "Under", -BELOW_CURSOR);
 }
 
 }  // namespace plom
