@@ -12,12 +12,12 @@ void AbstractSceneHeightOffsetter::FixedSceneHeight() {
 }
 
 void RelatedUserHeightOffsetter::Reset() {
-  _aboveUserHeight = Scene().HeightAboveTrueGround(MainCamera().Position()) - UserHeight();
+  User().SetUserHeight(Scene().HeightAboveTrueGround(MainCamera().Position()));
 }
 
 void FixedHeightController::OnCreated() {
   auto& scene = SingletonOf<ISceneFrame>();
-  const auto& location = SingletonOf<IUserLocationManager>();
+  auto& location = SingletonOf<IUserLocationManager>();
   _relatedUserHeightOffsetter = std::make_unique<RelatedUserHeightOffsetter>(scene, location);
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);
   SingletonOf<SceneFrame>().ReceiversHeightsEnded.AddListener(this, &FixedHeightController::LowerAsBentDown);
@@ -32,24 +32,20 @@ void FixedHeightController::LowerAsBentDown() {
 }
 
 void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
+  AbstractSceneHeightOffsetter* next = nullptr;
   switch (state) {
-    case FixedHeightState::None: _currentOffsetter = nullptr; break;
-    case FixedHeightState::RelatedPoleHeight: _currentOffsetter = _relatedPoleOffsetter.get(); break;
-    case FixedHeightState::RelatedUserHeight: _currentOffsetter = _relatedUserHeightOffsetter.get(); break;
+    case FixedHeightState::None: break;
+    case FixedHeightState::RelatedPoleHeight: next = _relatedPoleOffsetter.get(); break;
+    case FixedHeightState::RelatedUserHeight: next = _relatedUserHeightOffsetter.get(); break;
   }
-  _isBeginning = true;
-  Begin();
+  if (next != std::exchange(_currentOffsetter, next)) _isBeginning = true;
 }
 
 // While tracking is lost nobody knows how high the phone is.
-bool FixedHeightController::Begin() {
-  if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return false;
-  if (std::exchange(_isBeginning, false)) _currentOffsetter->Reset();
-  return true;
-}
-
 void FixedHeightController::OnEveryFrame() {
-  if (Begin()) _currentOffsetter->FixedSceneHeight();
+  if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return;
+  if (std::exchange(_isBeginning, false)) _currentOffsetter->Reset();
+  _currentOffsetter->FixedSceneHeight();
 }
 
 }  // namespace plom

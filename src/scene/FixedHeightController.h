@@ -16,7 +16,7 @@ enum class FixedHeightState { None, RelatedPoleHeight, RelatedUserHeight };
 // Brings the ground under the camera to a distance.
 class AbstractSceneHeightOffsetter {
  public:
-  AbstractSceneHeightOffsetter(ISceneFrame& sceneManager, const IUserLocationManager& userLocationManager)
+  AbstractSceneHeightOffsetter(ISceneFrame& sceneManager, IUserLocationManager& userLocationManager)
       : _sceneManager(&sceneManager), _userLocationManager(&userLocationManager) {}
   virtual ~AbstractSceneHeightOffsetter() = default;
 
@@ -25,23 +25,22 @@ class AbstractSceneHeightOffsetter {
 
  protected:
   virtual float Distance() const = 0;  // metres
-  float UserHeight() const { return _userLocationManager->GetUserHeight(); }
+  IUserLocationManager& User() const { return *_userLocationManager; }
   ISceneFrame& Scene() const { return *_sceneManager; }
 
  private:
   Ref<ISceneFrame> _sceneManager;
-  Ref<const IUserLocationManager> _userLocationManager;
+  Ref<IUserLocationManager> _userLocationManager;
 };
 
-// The one that it finds; it follows the setting of the user's height.
+// The one that it finds, which is the user's height from then on: the next load has to begin with it.
 class RelatedUserHeightOffsetter : public AbstractSceneHeightOffsetter {
  public:
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
   void Reset() override;
 
  private:
-  float Distance() const override { return UserHeight() + _aboveUserHeight; }
-  float _aboveUserHeight = 0;
+  float Distance() const override { return User().GetUserHeight(); }
 };
 
 class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
@@ -60,12 +59,12 @@ class FixedHeightController : public Component {
   void OnEveryFrame() override;
 
   void SetElevationPole(float metres) { _relatedPoleOffsetter->SetElevationPoleHeight(metres); }
+  // From the next frame on: options that belong together change one by one, and only the last state is meant.
   void SetFixedHeightState(FixedHeightState state);
 
   std::function<std::optional<float>()> MeasureHeight;  // metres of the phone above the ground, if it is seen
 
  private:
-  bool Begin();  // false while nothing is to be kept, or nobody knows how high the phone is
   void LowerAsBentDown();
 
   std::unique_ptr<RelatedUserHeightOffsetter> _relatedUserHeightOffsetter;

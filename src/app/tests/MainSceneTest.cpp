@@ -835,6 +835,7 @@ TEST_F(MainSceneTest, TheSceneFollowsTheOptions) {
   };
   const auto expectFixedHeight = [&] {
     ASSERT_TRUE(Rig->RunUntil([&] { return !scene()->IsClearScene(); }));
+    Rig->RunFrames(3);  // until it is kept
     const float before = height(0);
     EXPECT_GT(before, 1);
     EXPECT_NEAR(height(40), before, 1e-3f);  // the street rises by 24 cm

@@ -27,7 +27,8 @@ TEST_F(FixedHeightTest, TheGroundKeepsItsDistanceOnASlope) {
     Eye->SetPosition(place);
     EXPECT_NEAR(Height(), height, 1e-3f) << ToJson(place);
   }
-  Location->SetUserHeight(USER_HEIGHT + 0.2f);
+  EXPECT_NEAR(Location->GetUserHeight(), height, 0.01f);  // with which the next load begins
+  Location->SetUserHeight(height + 0.2f);
   EXPECT_NEAR(Height(), height + 0.2f, 1e-3f);
 
   Control->SetElevationPole(2);
@@ -38,6 +39,17 @@ TEST_F(FixedHeightTest, TheGroundKeepsItsDistanceOnASlope) {
   EXPECT_NEAR(Height(), 2, 1e-3f);  // nothing moves
   Eye->SetPosition({-20, 1, 10});
   EXPECT_NEAR(Height(), 3, 1e-3f);  // moves freely again
+}
+
+TEST_F(FixedHeightTest, OfStatesThatFollowEachOtherAtOnceOnlyTheLastCounts) {
+  ASSERT_TRUE(Load());
+  Eye->SetPosition({0, 0.3f, 0});
+  Control->SetElevationPole(2);
+  for (const FixedHeightState state :
+       {FixedHeightState::RelatedPoleHeight, FixedHeightState::RelatedUserHeight, FixedHeightState::None})
+    Control->SetFixedHeightState(state);
+  EXPECT_NEAR(Height(), USER_HEIGHT + 0.3f, 0.01f);
+  EXPECT_EQ(Location->GetUserHeight(), USER_HEIGHT);
 }
 
 // He may hold it anywhere while the camera's pose means nothing.
