@@ -100,9 +100,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   const ApplicationOptionsViewModel options = _options->GetOptions();
   const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool isExact = options.GnssMode == GnssMode::ExternalOnly && DataCollectionUtils::IsGnssDataValid(fix);
-  const ElevationPole pole = options.ElevationPole.value_or(ElevationPole());
-  const PoleHeightDetector detector(_arPlaneDetector, pole,
-                                    options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y);
+  const PoleHeightDetector detector(_arPlaneDetector, options);
   const float poleHeight =
       fix.IsValid() ? detector.GetPoleHeight() : detector.GetHeightInPoint(MainCamera().Position());
 
@@ -110,7 +108,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData start{{user.Latitude, user.Longitude, 0}, isExact, isExact, DataCollectionUtils::GetUserPosition()};
   if (isExact) {
-    const GeoCoordinate place = pole.IsEnabled ? ToGeoCoordinate(fix) : user;
+    const GeoCoordinate place = options.HeightOnPole() ? ToGeoCoordinate(fix) : user;
     start.InialLocation = {place.Latitude, place.Longitude};
     if (fix.Altitude) start.InialLocation = {place.Latitude, place.Longitude, *fix.Altitude - poleHeight};
     start.InitialPosition = SingletonOf<ISceneFrame>().PointOf(start.InialLocation);

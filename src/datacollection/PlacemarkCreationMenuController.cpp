@@ -77,8 +77,7 @@ void PlacemarkCreationMenuController::Build(const TexturePtr& gisSymbolImage,
   ShowTemplateData(gisSymbolImage);
   ActivateGnssElevationIfNeed();
   const ApplicationOptionsViewModel options = _options->GetOptions();
-  _poleHeightDetector.emplace(arPlaneDetector, options.ElevationPole.value_or(ElevationPole()),
-                              options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y);
+  _poleHeightDetector.emplace(arPlaneDetector, options);
 
   const auto pointer = Instantiate(BuildTemplatePointer, "TemplatePointer");
   _pointer = pointer->Get<TemplatePointer>();
@@ -263,7 +262,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   placement.EndControl();
 
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  if (!_options->GetOptions().ElevationPole.value_or(ElevationPole()).IsEnabled) {
+  if (!_options->GetOptions().HeightOnPole()) {
     // The receiver is where the phone is, and the scene knows that place more steadily.
     const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
     fix.Latitude = user.Latitude;

@@ -66,12 +66,13 @@ void TemplateMetaInfoProvider::WritePositionManually(const Vector3& position) {
   _metaInfo.ManualCorrection = true;
 }
 
-PoleHeightDetector::PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ElevationPole& elevationPole,
-                                       float antennaOffset)
-    : _arPlaneDetector(std::move(arPlaneDetector)), _elevationPole(elevationPole), _antennaOffset(antennaOffset) {}
+PoleHeightDetector::PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options)
+    : _arPlaneDetector(std::move(arPlaneDetector)),
+      _heightOnPole(options.HeightOnPole()),
+      _antennaOffset(options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y) {}
 
 float PoleHeightDetector::GetPoleHeight() const {
-  return _elevationPole.IsEnabled ? _elevationPole.Height : GetHeightInPoint(MainCamera().Position()) + _antennaOffset;
+  return (_heightOnPole ? *_heightOnPole : GetHeightInPoint(MainCamera().Position())) + _antennaOffset;
 }
 
 float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {

@@ -38,16 +38,15 @@ class TemplateMetaInfoProvider {
 // How high the antenna is held.
 class PoleHeightDetector {
  public:
-  // The offset leads from the phone up to the antenna, in metres.
-  PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ElevationPole& elevationPole, float antennaOffset);
+  PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options);
 
   float GetPoleHeight() const;
   float GetHeightInPoint(const Vector3& point) const;  // above the ground
 
  private:
   const Ref<IArPlaneDetector> _arPlaneDetector;  // or none
-  const ElevationPole _elevationPole;
-  const float _antennaOffset;
+  const std::optional<float> _heightOnPole;      // metres of the phone
+  const float _antennaOffset;                    // metres from the phone up to the antenna
 };
 
 }  // namespace plom

@@ -21,7 +21,9 @@ bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const
 
 std::optional<float> ApplicationOptions::HeightOnPole() const {
   if (GnssMode != GnssMode::ExternalOnly || !ElevationPole || !ElevationPole->IsEnabled) return std::nullopt;
-  return ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
+  constexpr float LOWEST = 0.3f;  // metres, of pole and phone: he has yet to type its height
+  const float height = ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
+  return std::min(height, ElevationPole->Height) < LOWEST ? std::nullopt : std::optional(height);
 }
 
 bool ApplicationOptions::operator==(const ApplicationOptions& other) const {

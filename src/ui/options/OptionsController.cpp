@@ -159,7 +159,7 @@ void OptionsController::AddGnssRows() {
   _pole->Init(_options.ElevationPole.value_or(ElevationPole()), IsExternalOnly());
   _pole->OnElevationPoleChanged.AddListener(this, [this](const ElevationPole& pole) {
     _options.ElevationPole = pole;
-    UpdateFixedHeightMode(pole.IsEnabled);
+    UpdateFixedHeightMode();
   });
   _antenna = &AddAntennaEditor(List(GNSS));
   _antenna->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
@@ -170,7 +170,7 @@ void OptionsController::AddGnssRows() {
 }
 
 void OptionsController::OnPositionModeSwitched() {
-  UpdateFixedHeightMode(IsExternalOnly() && _pole->GetPole().IsEnabled);
+  UpdateFixedHeightMode();
   _gnssElevation->SetOn(IsExternalOnly());
   ShowGnssRows();
 }
@@ -183,9 +183,9 @@ void OptionsController::ShowGnssRows() {
   _antenna->UpdateItemsActivity(IsExternalOnly());
 }
 
-void OptionsController::UpdateFixedHeightMode(bool useFixedHeight) {
-  _options.IsAutoVerticalDriftAdjustmentEnabled = !useFixedHeight;
-  _options.IsFixedHeightEnabled = useFixedHeight;
+void OptionsController::UpdateFixedHeightMode() {
+  _options.IsFixedHeightEnabled = _options.HeightOnPole().has_value();
+  _options.IsAutoVerticalDriftAdjustmentEnabled = !_options.IsFixedHeightEnabled;
 }
 
 void BuildOptionsMenu(SceneObject& root) {

@@ -42,7 +42,7 @@ class OptionsController : public Component {
                    T ApplicationOptions::*provider, std::optional<Guid> ApplicationOptionsViewModel::*customProvider);
   void OnPositionModeSwitched();
   void ShowGnssRows();
-  void UpdateFixedHeightMode(bool useFixedHeight);
+  void UpdateFixedHeightMode();
   bool IsExternalOnly() const { return _options.GnssMode == GnssMode::ExternalOnly; }
 
   const LogPtr _log = LogManager::GetLogger<OptionsController>();

@@ -23,6 +23,18 @@ std::string ProblemOf(const std::string& json) {
   return {};
 }
 
+TEST(ApplicationOptions, WhatPutsThePhoneIntoTheGroundIsNoPole) {
+  ApplicationOptions options;
+  options.GnssMode = GnssMode::ExternalOnly;
+  for (const auto& [pole, antenna, phone] : std::vector<std::tuple<float, float, std::optional<float>>>{
+           {0, 0.1f, {}}, {0.02f, -0.5f, {}}, {0.5f, 0.4f, {}}, {1.8f, 0.1f, 1.7f}}) {
+    options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = pole};
+    options.AntennaPositionOffset.emplace().Offset.y = antenna;
+    EXPECT_EQ(options.HeightOnPole().has_value(), phone.has_value()) << pole;
+    EXPECT_NEAR(options.HeightOnPole().value_or(0), phone.value_or(0), 1e-5f);
+  }
+}
+
 TEST(Geometry, ReadsByItsOwnTypeAtAnyDepth) {
   const auto geometry = FromJson<GeometryPtr>(R"({"GeometryType":2,"Geometries":[
       {"GeometryType":0,"Latitude":1,"longitude":2,"Altitude":null},

@@ -171,7 +171,11 @@ TEST_F(OptionsTest, TheReceiversRowsFollowThePositioningMode) {
   EXPECT_TRUE(screen.GetActualData().IsGnssElevationEnabled);
   RowOf<Toggle>(screen, "PoleMode").SetOn(true);
   EXPECT_TRUE(isActive("PoleHeight"));
-  EXPECT_TRUE(screen.GetActualData().IsFixedHeightEnabled);
+  auto& pole = *screen.Object().GetInChildren<AntennaPoleController>(true);
+  for (const auto& [typed, isPole] : {std::pair("0 cm", false), std::pair("1.8", false), std::pair("180", true)}) {
+    pole.HeightInputField->EditEnded.Invoke(typed);
+    EXPECT_EQ(screen.GetActualData().IsFixedHeightEnabled, isPole) << typed;
+  }
   EXPECT_FALSE(screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled);
   Choose(screen, "PositionMode", static_cast<int>(GnssMode::Internal));
   EXPECT_EQ(active(), "");
