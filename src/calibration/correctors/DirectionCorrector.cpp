@@ -124,14 +124,20 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
 
   DirectionUpdatePath* const best = SelectOptimalPath(paths, severity);
   const Attempt before = std::exchange(_last, {position, CurrentClock().MonotonicSeconds(), Now(), best != nullptr});
+  float turned = 0;
   if (best) {
     best->Applied = true;
-    TurnScene(static_cast<float>(best->State.Angle));
+    turned = TurnScene(static_cast<float>(best->State.Angle));
     DirectionCorrected.Invoke(_camera->Heading() - _sceneManager->GetSceneRootRotation(), gnssData);
     _log->LogInfoFormat("Direction updated to {0} degrees, accuracy {1} degrees, distance error {2}", best->State.Angle,
                         best->State.AccuracyDegrees, best->State.DistanceError);
   }
 
+  // With its paths a report takes up to 200 KB, and there is an attempt with every metre.
+  constexpr float NEWS_DEGREES = 1;
+  constexpr double NEWS_SECONDS = 30;
+  if (std::abs(turned) < NEWS_DEGREES && CurrentClock().MonotonicSeconds() < _lastReport + NEWS_SECONDS) return;
+  _lastReport = CurrentClock().MonotonicSeconds();
   constexpr std::string_view TIME = "MM/dd/yyyy HH:mm:ss.fff";
   Telemetry::Instance().Send(Constants::TelemetryEvents::WALK_DIRECTION_UPDATE_STATE,
                              {{"StartProcessingTime", FormatTime(start, TIME)},
@@ -147,8 +153,10 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
 }
 
 // The scene's north comes to lie where the camera's track has it.
-void DirectionCorrector::TurnScene(float angle) {
-  _sceneManager->RotateSceneRootAround(_camera->Position(), UP, -angle - _sceneManager->GetSceneRootRotation());
+float DirectionCorrector::TurnScene(float angle) {
+  const float turn = std::remainder(-angle - _sceneManager->GetSceneRootRotation(), 360.0f);
+  _sceneManager->RotateSceneRootAround(_camera->Position(), UP, turn);
+  return turn;
 }
 
 }  // namespace plom

@@ -41,7 +41,7 @@ class DirectionCorrector {
   };
 
   bool IsDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const;
-  void TurnScene(float angle);
+  float TurnScene(float angle);  // degrees by which it has turned
 
   const Ref<INtpProvider> _ntpProvider;
   const std::shared_ptr<ITimeMachine> _timeMachine;
@@ -53,6 +53,7 @@ class DirectionCorrector {
   Vector2d _antenna;                   // where the user wears it, and since when
   UtcTime _antennaSince{};
   Attempt _last;
+  double _lastReport = -std::numeric_limits<double>::infinity();  // monotonic seconds
 };
 
 }  // namespace plom

@@ -59,6 +59,19 @@ TEST_F(DirectionCorrectorTest, AWalkTurnsTheSceneBack) {
   EXPECT_NEAR(HeadingError(), 0, 1);
 }
 
+// With its paths, a report is large.
+TEST_F(DirectionCorrectorTest, OnlyAnAttemptThatTellsNewsIsReported) {
+  const auto walk = [this](float turnedBy) {
+    WalkAlong("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 28 36.4 0 90\ngnss \"Rover\" 0.01 0.2 10\n", turnedBy, 27);
+    const int attempts = Rig.Logged("Direction update is called"), reports = Rig.Logged("walk_direction_update_state");
+    Rig.ClearLog();
+    EXPECT_GT(attempts, 15);
+    return reports;
+  };
+  EXPECT_EQ(walk(0), 1);
+  EXPECT_EQ(walk(8), 2);
+}
+
 // What a walk is like that tells nothing about the direction.
 TEST_F(DirectionCorrectorTest, ADoubtfulWalkChangesNothing) {
   const std::string site = "site 51.5 -0.12 40\nwalk 0 0 0 90\n", receiver = "gnss \"Rover\" 0.01 0.2 10\n";
