@@ -6,6 +6,7 @@
 #include "Corrections.h"
 #include "ExecutionContext.h"
 #include "MobileMainSceneManager.h"
+#include "OwnPlace.h"
 #include "PhoneLocator.h"
 #include "PositionAccuracyManager.h"
 #include "Scene.h"
@@ -80,6 +81,7 @@ void Adjustment::CreateAdjustCalibrationScreen() {
   menu.EnablePositionAdjustment(options.GnssMode != GnssMode::ExternalOnly);
   menu.EnableHeightAdjustment(!IsPoleUsed() || options.IsAutoVerticalDriftAdjustmentEnabled);
   TriggerOn(menu.OnAdjusmentCalibrationMenuCloseReuested, MainSceneEvent::CloseAdjustCalibrationRequested);
+  menu.OnAllIsRight.AddListener(this, &Adjustment::AllIsRight);
   menu.OnRotationAdjustmentDone.AddListener(this, &Adjustment::RotationAdjustmentDone);
   menu.OnHeightAdjustmentDone.AddListener(this, &Adjustment::HeightAdjustmentDone);
   menu.OnAutoHeightButtonDoneEvent.AddListener(this, &Adjustment::AutoHeightAdjustmentDone);
@@ -90,6 +92,13 @@ void Adjustment::CreateAdjustCalibrationScreen() {
 void Adjustment::DestroyAdjustCalibrationScreen() {
   _log->LogInfo("FSM ACTION Destroy adjust calibration screen.");
   CloseScreen(_screen);
+}
+
+// He has looked at a scene that nobody vouched for. Only a fix that has him elsewhere knows better.
+void Adjustment::AllIsRight() {
+  auto& accuracy = SingletonOf<PositionAccuracyManager>();
+  if (!accuracy.IsPlaceDoubtful() && !accuracy.IsHeadingDoubtful()) return;
+  if (FindOwnPlace().Teller != PlaceTeller::Phone && TakeUsersWord()) accuracy.TrustScene();
 }
 
 // ---- what it does to the scene ----

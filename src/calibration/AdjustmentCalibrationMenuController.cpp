@@ -23,7 +23,7 @@ std::string DriftText(float metres, MeasurementSystem system) {
 }  // namespace
 
 void AdjustmentCalibrationMenuController::OnCreated() {
-  CloseTimer->OnTimerEnd.AddListener(this, &AdjustmentCalibrationMenuController::CloseButtonClicked);
+  CloseTimer->OnTimerEnd.AddListener(this, [this] { OnAdjusmentCalibrationMenuCloseReuested.Invoke(); });
   PositionAdjuster->OnPositionAdjusted.AddListener(this, &AdjustmentCalibrationMenuController::PositionAdjusted);
   HeightSliderController->OnSliderValueChanged.AddListener(
       this, &AdjustmentCalibrationMenuController::HeightSliderValueChanged);
@@ -53,6 +53,11 @@ void AdjustmentCalibrationMenuController::OnDisabled() {
   CancelTimer("UpdateVerticalDrift");
   if (auto* scene = _surfaceGridMode ? FindComponent<ISceneManager>() : nullptr)
     scene->GetLandscape().ChangeSurfaceGridMode(*_surfaceGridMode);
+}
+
+void AdjustmentCalibrationMenuController::CloseButtonClicked() {
+  OnAllIsRight.Invoke();
+  OnAdjusmentCalibrationMenuCloseReuested.Invoke();
 }
 
 void AdjustmentCalibrationMenuController::EnableHeightAdjustment(bool state) {

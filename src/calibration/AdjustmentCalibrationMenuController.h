@@ -34,6 +34,7 @@ class AdjustmentCalibrationMenuController : public Component {
   Ref<TextGraphic> HeightLabel, RotationLabel, VerticalDriftValueLabel;
 
   Event<> OnAdjusmentCalibrationMenuCloseReuested;
+  Event<> OnAllIsRight;                                   // he says so, by the tick; before the one above
   RotationAdjustmentDoneEvent OnRotationAdjustmentDone;   // by how many degrees
   HeightAdjustmentDoneEvent OnHeightAdjustmentDone;       // by how many centimetres
   HeightAdjustmentDoneEvent OnAutoHeightButtonDoneEvent;  // the new height in metres
@@ -46,7 +47,7 @@ class AdjustmentCalibrationMenuController : public Component {
   void AutoHeightAdjustment(float userHeight);  // metres; tells nobody
   void UpdateHeightValue(float userHeight);     // centimetres, likewise
 
-  void CloseButtonClicked() { OnAdjusmentCalibrationMenuCloseReuested.Invoke(); }
+  void CloseButtonClicked();
   void OnAutoHeightAdjustButtonClicked();
   void OnFixVerticalDriftButtonClicked();
 

@@ -79,6 +79,27 @@ TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene)
   EXPECT_EQ(Told(), "");
 }
 
+// A screen that closes by itself says nothing, and neither does he while a fix has him elsewhere.
+TEST(SceneNotices, WhoFindsAllRightSaysSoByTheTick) {
+  RandomDay day({.Location = "0.03 0.4 1"});
+  day.Begin();
+  ChooseSource(day, GnssMode::Internal);
+  day.Wait(5);
+  auto& accuracy = SingletonOf<PositionAccuracyManager>();
+  const auto adjust = [&](bool isTicked) {
+    day.Phone().Ar->BeginAnew();
+    day.Wait(3);
+    day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+    if (isTicked) SingletonOf<AdjustmentCalibrationMenuController>().CloseButtonClicked();
+    day.WaitFor("the scene", [&] { return day.Main().CurrentState() == MainSceneState::Scene; });
+    return !accuracy.IsPlaceDoubtful() && !accuracy.IsHeadingDoubtful();
+  };
+  EXPECT_FALSE(adjust(false));
+  EXPECT_TRUE(adjust(true));
+  SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 20.0f, true);
+  EXPECT_FALSE(adjust(true));
+}
+
 TEST(SceneNotices, WhatIsMissingIsToldUntilItIsThere) {
   RandomDay day;
   day.Begin();
