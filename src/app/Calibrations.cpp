@@ -13,6 +13,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "SceneLoads.h"
+#include "SceneMarkers.h"
 #include "Screens.h"
 #include "TellUser.h"
 #include "UnattendedCalibration.h"
@@ -22,6 +23,7 @@ namespace plom {
 void Calibrations::Start(MainSceneEvent cancelationEvent) {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
   Destroy(_screen);
+  SetSceneShown(false);
   if (!_isUnattended) return ShowScreen(cancelationEvent);
   _screen = SceneObject::Create("Calibration");
   AddToRoot(*_screen);
@@ -63,8 +65,9 @@ void Calibrations::Finished(const CalibrationResult& result) {
   if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
   auto& accuracy = SingletonOf<Positions>().Accuracy();
-  accuracy.ResetAccuracy();
-  result.IsMeasured ? accuracy.TrustScene() : accuracy.DoubtScene();
+  accuracy.DoubtScene();
+  if (result.IsPlaceTold) accuracy.TrustPlace();
+  if (result.IsHeadingTold) accuracy.TrustHeading();
   SingletonOf<SceneLoads>().BeginAt(result);
   TriggerEvent(MainSceneEvent::Calibrated);
 }
@@ -72,6 +75,16 @@ void Calibrations::Finished(const CalibrationResult& result) {
 void Calibrations::DestroyCalibrationSystem() {
   _log->LogInfo("FSM ACTION DestroyCalibrationSystem action in main scene.");
   Destroy(_screen);
+  SetSceneShown(true);
+}
+
+// Who calibrates sees the street alone: he would lay the map along the pipes of the place that he has left. Nothing is
+// asked for again when they are back.
+void Calibrations::SetSceneShown(bool isShown) const {
+  SingletonOf<ISceneFrame>().GetSceneRootContainer().SetActive(isShown);
+  auto& markers = SingletonOf<SceneMarkers>();
+  const bool areShown = isShown && IsFirstCalibrationWasDone();
+  areShown ? markers.ShowMarkers() : markers.HideMarkers();
 }
 
 bool Calibrations::IsFirstCalibrationWasDone() const {

@@ -25,6 +25,7 @@ class Calibrations : public MainScenePart {
   void Start(MainSceneEvent cancelationEvent);
   void ShowScreen(MainSceneEvent cancelationEvent);
   void Finished(const CalibrationResult& result);
+  void SetSceneShown(bool isShown) const;
 
   const bool _isUnattended;
   Ref<SceneObject> _screen;

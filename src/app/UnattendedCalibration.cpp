@@ -3,11 +3,11 @@
 #include "Camera.h"
 #include "Clock.h"
 #include "Constants.h"
-#include "ExecutionContext.h"
 #include "IArPlaneDetector.h"
 #include "IGnssManager.h"
 #include "LocationSensors.h"
 #include "LogManager.h"
+#include "OwnPlace.h"
 #include "PhoneLocator.h"
 #include "Positioning.h"
 #include "Scene.h"
@@ -42,9 +42,7 @@ RoutineOf<float> UnattendedCalibration::ReadHeading() {
 Routine UnattendedCalibration::Calibrate() {
   const LogPtr log = LogManager::GetLogger<UnattendedCalibration>();
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START);
-  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CalibrationResult result;
-  result.GnssData.Location = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
   GnssData fix;
   do {  // the user may cover the lens again meanwhile
     while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
@@ -63,7 +61,10 @@ Routine UnattendedCalibration::Calibrate() {
     result.GnssData.Location = SingletonOf<PhoneLocator>().PhoneNow(fix, result.GnssData.Azimuth).IgnoreAltitude();
     result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
-    log->LogWarning("There is no valid position: the company's default place is used.");
+    const OwnPlace own = FindOwnPlace();
+    result.GnssData.Location = own.Place.IgnoreAltitude();
+    result.IsPlaceTold = own.Teller != PlaceTeller::Nobody;
+    log->LogWarningFormat("There is no valid position: {0} tells where the user is.", own.Teller);
   }
   co_yield WaitForGround();
   log->LogInfoFormat("Calibrated by {0}.", result.GnssData);

@@ -9,7 +9,7 @@ namespace plom {
 
 class UnattendedCalibration : public Component {
  public:
-  static constexpr int FIX_TIMEOUT_SECONDS = 7;      // then the company's default place counts
+  static constexpr int FIX_TIMEOUT_SECONDS = 7;      // then the scene's place counts, or where the company works
   static constexpr int GROUND_TIMEOUT_SECONDS = 5;   // then the user's height stays what it was
   static constexpr int COMPASS_TIMEOUT_SECONDS = 5;  // then the heading is that of a compass that tells nothing
 

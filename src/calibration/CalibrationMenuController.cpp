@@ -1,7 +1,7 @@
 #include "CalibrationMenuController.h"
 
 #include "DisplayOrientation.h"
-#include "ExecutionContext.h"
+#include "OwnPlace.h"
 #include "Scene.h"
 
 namespace plom {
@@ -97,10 +97,8 @@ void CalibrationMenuController::UpdateCompass() const {
 void CalibrationMenuController::UpdateGnssMarkerPosition() const {
   if (!_mapPositionController || !Gnss2DMarker) return;
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const GeoCoordinate place = fix.IsValid() ? GeoCoordinate(fix.Latitude, fix.Longitude)
-                                            : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-  Gnss2DMarker->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(place), 0));
+  const auto place = fix.IsValid() ? GeoCoordinate(fix.Latitude, fix.Longitude) : FindCompanysPlace();
+  if (place) Gnss2DMarker->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(*place), 0));
 }
 
 void CalibrationMenuController::UpdateDebugState(std::shared_ptr<const DebugState> state) const {

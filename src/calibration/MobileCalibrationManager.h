@@ -89,14 +89,15 @@ class MobileCalibrationManager : public Component {
 
   void TellStart(const GeoCoordinate& place);
   void Begin(const GeoCoordinate& place, float azimuth);
-  Routine TakeFirstFix();
-  void StickToGps(const GnssData& fix) { GoToGpsCoordinates(fix, false, false); }
-  void GoToGpsCoordinates(const GnssData& fix, bool defaultOnFail, bool updateBearing);
+  Routine FollowPhone();
+  void FollowTo(const GnssData& fix);
+  void StickToGps(const GnssData& fix);
+  bool IsMapShown() const;
+  void Find(const GeoCoordinate& place, float azimuth, bool isPlaceTold);
   void GoTo(const GeoCoordinate& target, float azimuth);
   void RenderCalibrationMap(const GeoCoordinate& location, float azimuth);
   void UpdateApproximatePlace(const GeoCoordinate& place);
   void RebuildMap();
-  GeoCoordinate DefaultPlace() const;
   GeoCoordinate PlaceOfUser(const GnssData& fix) const;
   GeoCoordinate PlaceOfUser(const GnssData& fix, double heading) const;
   float MapTurn() const;  // degrees
@@ -120,8 +121,10 @@ class MobileCalibrationManager : public Component {
   MapPositionPtr _mapPositionController;  // of the map now drawn
   GeoCoordinate _currentApproximateCoordinates;
   bool _isFirstCalibration = true;
-  bool _isMapTouched = false;  // by the user: from then on no fix of the start moves it
-  double _turningSince = 0;    // the clock's monotonic seconds
+  bool _isMapTouched = false;  // by the user: until then it follows the phone
+  bool _isPlaceTold = false;   // that lies in the map's middle: by the user, the phone, or a scene that can be trusted
+  bool _isAtScenesPlace = false;  // still: which may be more exact than a fix nearby
+  double _turningSince = 0;       // the clock's monotonic seconds
   RoutineHandle _askingAgain;
   double _azimut = 0;  // what the walk has found, as the next
   GeoCoordinate _walkedTo;

@@ -7,6 +7,7 @@
 #include "GnssProviderContractValidator.h"
 #include "Localisation.h"
 #include "LocationSensors.h"
+#include "OwnPlace.h"
 #include "Positioning.h"
 
 namespace plom {
@@ -20,11 +21,9 @@ constexpr std::string_view VALIDATION_TIMER = "ValidationTimeoutHandler";
 GnssData DefaultPosition() {
   const auto session = SessionProperties();
   std::vector<CompanyPtr> companies;
-  CompanyPtr active;
-  const bool isKnown = session && session->TryGetProperty("DeviceCompanies", companies) && !companies.empty() &&
-                       session->TryGetProperty("ActiveCompany", active) && active;
-  return isKnown ? GnssData::InvalidData(active->DefaultLatitude, active->DefaultLongitude)
-                 : GnssData::InvalidData(0, 0);
+  const bool isKnown = session && session->TryGetProperty("DeviceCompanies", companies) && !companies.empty();
+  const GeoCoordinate place = (isKnown ? FindCompanysPlace() : std::nullopt).value_or(GeoCoordinate());
+  return GnssData::InvalidData(place.Latitude, place.Longitude);
 }
 
 // By the phone's clock.

@@ -1,5 +1,6 @@
 #include "OwnPlace.h"
 
+#include "ExecutionContext.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "PositionAccuracyManager.h"
@@ -20,6 +21,16 @@ OwnPlace FindOwnPlace() {
   const bool isElsewhere = GpsUtils::GetDistance(measured, believed) > SURE * fix.MetaInfo.HorizontalAccuracyOrStub();
   if (!isKnown || isElsewhere) return {measured, PlaceTeller::Phone, fix};
   return {believed, PlaceTeller::Nobody, {}};
+}
+
+std::optional<GeoCoordinate> FindCompanysPlace() {
+  constexpr double NORTH_OF_ALL_MAPS = 85.05;  // degrees
+  const auto session = SessionProperties();
+  CompanyPtr company;
+  if (!session || !session->TryGetProperty("ActiveCompany", company) || !company) return {};
+  const double latitude = company->DefaultLatitude, longitude = company->DefaultLongitude;
+  const bool isOnMap = std::abs(latitude) < NORTH_OF_ALL_MAPS && std::abs(longitude) <= GeoCoordinate::MAX_LONGITUDE;
+  return isOnMap ? std::optional(GeoCoordinate(latitude, longitude)) : std::nullopt;
 }
 
 }  // namespace plom

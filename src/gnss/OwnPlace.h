@@ -21,4 +21,7 @@ struct OwnPlace {
 // calibration that is where the company works.
 OwnPlace FindOwnPlace();
 
+// Where the active company works, for want of a better place; none where no map shows it.
+std::optional<GeoCoordinate> FindCompanysPlace();
+
 }  // namespace plom

@@ -151,10 +151,7 @@ void MapManager::OnEnabled() { _fsmRoutine = StartRoutine(_fsm.StartFsm()); }
 // Until then the map says where the scene is, and follows the fixes.
 bool MapManager::HasScenePlace() const { return _isAdjusted || IsCalibrated(); }
 
-GeoCoordinate MapManager::DefaultPlace() const {
-  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  return {company->DefaultLatitude, company->DefaultLongitude};
-}
+GeoCoordinate MapManager::DefaultPlace() const { return FindCompanysPlace().value_or(GeoCoordinate()); }
 
 GeoCoordinate MapManager::PlaceOf(const GnssData& fix) const {
   if (!fix.IsValid()) return DefaultPlace();

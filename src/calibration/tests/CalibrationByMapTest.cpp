@@ -73,13 +73,13 @@ TEST_F(CalibrationTest, DoneCountsOnlyWhileTheCameraIsKnown) {
   ASSERT_TRUE(Result);
   EXPECT_NEAR(Result->UserRotation.y, 90, 0.1);
   EXPECT_NEAR(Result->GnssData.Azimuth, 150, 0.1);
-  EXPECT_TRUE(Result->IsMeasured);
+  EXPECT_TRUE(Result->IsHeadingTold);
 
   turnMapInTheDark();
   Manager->SkipButtonClicked();
   Wait(0.3);
   ASSERT_TRUE(Result);
-  EXPECT_FALSE(Result->IsMeasured);
+  EXPECT_FALSE(Result->IsHeadingTold || Result->IsPlaceTold);
   turnMapInTheDark();
   ar.TrackingState = ArTrackingState::Unsupported;
   Wait(0.2);
@@ -88,30 +88,63 @@ TEST_F(CalibrationTest, DoneCountsOnlyWhileTheCameraIsKnown) {
   EXPECT_TRUE(Result);
 }
 
-// Whoever has begun to look for his place is not led away from it.
-TEST_F(CalibrationTest, ALateFixMovesOnlyAnUntouchedMap) {
+// Whoever has begun to look for his place is not led away from it, unless he has driven on. What neither he nor the
+// phone nor a scene that can be trusted has told, stays in doubt.
+TEST_F(CalibrationTest, AnUntouchedMapFollowsThePhone) {
+  struct Case {
+    const char* User;
+    bool IsMoved, IsTold;
+    enum { None, Doubtful, Trusted } Scene = None;
+  };
   const GeoCoordinate fix(Site.Latitude + 0.0002, Site.Longitude);
-  const std::vector<std::pair<const char*, bool>> cases{
-      {"waits", true}, {"asks where he is", true}, {"drags", false}, {"confirms", false}};
-  for (const auto& [user, isMoved] : cases) {
-    SCOPED_TRACE(user);
-    Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
-    Slow->Seconds = 3;
-    Open();
+  for (const Case& test : std::vector<Case>{{"waits", true, true},
+                                            {"asks where he is", true, true},
+                                            {"drags", false, true},
+                                            {"confirms", false, false},
+                                            {"drags, and drives on", true, true},
+                                            {"waits", true, true, Case::Doubtful},
+                                            {"confirms", false, false, Case::Doubtful},
+                                            {"waits", false, true, Case::Trusted}}) {
+    SCOPED_TRACE(test.User);
+    const std::string user = test.User;
+    Gnss->Fix = {};  // as just after the phone has woken up
+    Location->UpdateOriginLocation(Site);
+    if (test.Scene != Case::None) Accuracy->TrustScene();
+    if (test.Scene == Case::Doubtful) Accuracy->DoubtPlace();
+    Open(GnssMode::Internal, DirectionCalibration::Plom, test.Scene == Case::None);
     ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
-    if (std::string_view(user) == "asks where he is") {  // which nobody knows yet
-      const GnssData late = std::exchange(Gnss->Fix, {});
-      Manager->GpsButtonClicked();
-      Gnss->Fix = late;
-    }
-    if (std::string_view(user) == "drags") Drag({200, 400}, {220, 400});
-    if (std::string_view(user) == "confirms") Click(Tool("Next"));
-    Wait(0.5);
+    if (user == "asks where he is") Manager->GpsButtonClicked();
+    if (user.starts_with("drags")) Drag({200, 400}, {220, 400});
+    if (user == "confirms") Click(Tool("Next"));
+    Wait(1);
     const GeoCoordinate before = MapMiddle();
-    Wait(4);
-    EXPECT_LT(GeoCoordinate::Distance(MapMiddle(), isMoved ? fix : before), 0.5);
+    if (user.ends_with("drives on")) CurrentPhone().Ar->FrameBeganAnew.Invoke();
+    Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
+    Wait(2);
+    EXPECT_LT(GeoCoordinate::Distance(MapMiddle(), test.IsMoved ? fix : before), 0.5);
+    if (user != "confirms") Click(Tool("Next"));
+    Wait(1);
+    Click(Tool("Done"));
+    ASSERT_TRUE(Reach(CalibrationStep::Exit));
+    EXPECT_EQ(Result->IsPlaceTold, test.IsTold);
     DestroyNow(Screen);
   }
+}
+
+// Latitude and longitude stand in each other's field.
+TEST_F(CalibrationTest, ADefaultPlaceThatNoMapShowsKeepsNobodyFromHis) {
+  auto company = std::make_shared<CompanyViewModel>(*Company);
+  company->DefaultLatitude = 151.2;
+  company->DefaultLongitude = -33.9;
+  Session->SetProperty("ActiveCompany", CompanyPtr(company));
+  Open();
+  ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+  Manager->DefaultCoordinatesButtonClicked();
+  Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
+  Wait(1);
+  EXPECT_LT(GeoCoordinate::Distance(MapMiddle(), Site), 0.5);
+  Click("Controls/Screen/Skip");
+  EXPECT_TRUE(Reach(CalibrationStep::Exit));
 }
 
 TEST_F(CalibrationTest, NorthIsReportedAsANumber) {

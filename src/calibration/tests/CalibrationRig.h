@@ -3,6 +3,7 @@
 
 #include "ApplicationOptionsManager.h"
 #include "MobileCalibrationManager.h"
+#include "PositionAccuracyManager.h"
 #include "SiteRig.h"
 
 namespace plom {
@@ -15,7 +16,11 @@ struct OptionsInMemory : IApplicationOptionsStore {
 
 class CalibrationTest : public SiteTest {
  protected:
-  CalibrationTest() { Run(Options->LoadOptions()); }
+  CalibrationTest() {
+    Run(Options->LoadOptions());
+    Accuracy = &Owner->Object().Add<PositionAccuracyManager>();
+    Accuracy->SetEnabled(false);  // it is told, and judges nothing
+  }
 
   void Open(GnssMode mode = GnssMode::Internal, DirectionCalibration method = DirectionCalibration::Plom,
             bool isFirst = true) {
@@ -45,6 +50,7 @@ class CalibrationTest : public SiteTest {
 
   const std::shared_ptr<ApplicationOptionsManager> Options =
       std::make_shared<ApplicationOptionsManager>(std::make_shared<OptionsInMemory>());
+  Ref<PositionAccuracyManager> Accuracy;
   Ref<MobileCalibrationManager> Manager;
   std::optional<CalibrationResult> Result;
 };
