@@ -236,8 +236,6 @@ RoutineOf<bool> EntryManager::Renew() {
       co_return;
     }
     _signedInBy.reset();
-  } else {
-    TellOfFailure();
   }
   co_yield false;
 }
@@ -247,9 +245,7 @@ RoutineOf<bool> EntryManager::LoadCompanies() {
   const auto loading = AsTask(_identityManager->LoadDeviceCompanies());
   co_yield loading.Run();
   if (loading.IsFaulted()) _log->LogException(loading.Exception());
-  const bool hasCompanies = !loading.IsFaulted() && !_companiesManager->DeviceCompanies().empty();
-  if (!hasCompanies) TellOfFailure();
-  co_yield hasCompanies;
+  co_yield !loading.IsFaulted() && !_companiesManager->DeviceCompanies().empty();
 }
 
 void EntryManager::TryAgain() {
@@ -328,7 +324,6 @@ void EntryManager::SignInByDeviceId() {
 
 void EntryManager::Try(const SignInTokenData& token, RoutineOf<IdentityPtr> request) {
   if (_isOver) return;
-  _isFailureTold = false;
   _trying.Stop();
   ShowWorking(true);
   _trying = StartRoutine(GetIn(token, std::move(request)));
@@ -363,7 +358,6 @@ void EntryManager::SignInByWaitingLink() {
 void EntryManager::StartCompanySelection() {
   if (_isOver) return;
   _log->LogInfo("Start company selection.");
-  _isFailureTold = false;
   ShowWorking(true);
   if (!_isTokenNew) _trying = StartRoutine(OpenCompany());
   StartListeningToLinks();
@@ -470,11 +464,6 @@ void EntryManager::ShowWorking(bool isWorking) {
     _loader->ResetLoaderAfterTimeout();
   else if (!_loader->IsShown())
     _loader->ShowLoader();
-}
-
-// Once for each try, however often it is repeated.
-void EntryManager::TellOfFailure() {
-  if (!std::exchange(_isFailureTold, true)) TellUser(NotificationType::Warning, REQUEST_FAILED);
 }
 
 }  // namespace plom

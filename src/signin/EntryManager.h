@@ -104,7 +104,6 @@ class EntryManager : public Component {
   void ShowWhetherToWait() const;
   static Routine ReadQrCodes(EntryManager* entry);
   void ShowWorking(bool isWorking);
-  void TellOfFailure();
 
   TransitionTableFsm<EntryEvent, EntryState, EntryManager> _fsm;
   TaskType _task = TaskType::SignIn;
@@ -119,7 +118,6 @@ class EntryManager : public Component {
   bool _isTokenNew = false;                    // and not tried yet
   std::optional<SignInTokenData> _signedInBy;  // in this pass; without a token by the stored one or the device's id
   const std::shared_ptr<std::set<std::string>> _passedOverCodes = std::make_shared<std::set<std::string>>();
-  bool _isFailureTold = false;  // of this try
   bool _isOver = false;
   CompanyPtr _companyBefore;  // none at the application's start
 

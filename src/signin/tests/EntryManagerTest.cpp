@@ -94,7 +94,7 @@ TEST_F(SessionTest, AServiceThatComesBackNeedsNoNewSignIn) {
   Server.Fail({.Path = "refreshaccesstoken", .Status = 429, .Times = 1});
   Enter();
   ASSERT_TRUE(Rig->RunUntil(IsSignInShown, 5));
-  EXPECT_EQ(Shown(Localise(REQUEST_FAILED)), 1);
+  EXPECT_EQ(help(), Localise("SignIn/wait_help"));
   Server.Fail({.Path = "refreshaccesstoken", .IsGarbled = true, .Times = 1});
   EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
 
@@ -159,7 +159,8 @@ TEST_F(SessionTest, WhoGivesUpAddingACompanyIsWhoHeWasAlsoAfterARestart) {
        [&] {
          Server.Fail({.Path = "/api/companies/", .Status = 500});
          Links->LinkReceived.Invoke(Link("companies", "acme", "north"));
-         ASSERT_TRUE(Rig->RunUntil([] { return Shown(Localise(REQUEST_FAILED)) == 1; }));
+         ASSERT_TRUE(Rig->RunUntil(
+             [] { return SingletonOf<SignInMenuController>().Help->Text() == Localise("SignIn/wait_help"); }));
        },
        false},
       {"at the company menu",
