@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "ActiveList.h"
 #include "Component.h"
 #include "Placement.h"
 
@@ -12,12 +13,8 @@ namespace plom {
 // none until its user can have seen it.
 class NeedsToBeSeen : public Component {
  public:
-  void OnEnabled() override { ++_running; }
-  void OnDisabled() override { --_running; }
-  static bool IsAnyRunning() { return _running > 0; }
-
- private:
-  inline static int _running = 0;
+  void OnEnabled() override { ActiveList<NeedsToBeSeen>::Enter(this); }
+  void OnDisabled() override { ActiveList<NeedsToBeSeen>::Leave(this); }
 };
 
 // Whoever is told of a finger has all others press nothing until isOver; what they move goes on. Told of none, every

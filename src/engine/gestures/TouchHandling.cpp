@@ -143,10 +143,18 @@ Tap TapAt(const Vector2& place, float reach, double seconds) {
           .Topmost = TopmostWidget(place)};
 }
 
+// Else nobody has to look through thousands of things on a map. Some screens stand by, hidden with their surface.
+bool IsAnythingToBeSeen() {
+  return std::ranges::any_of(ActiveList<NeedsToBeSeen>::All(), [](const NeedsToBeSeen* button) {
+    const auto* surface = dynamic_cast<const Component*>(button->Object().GetInParents<IPointerSurface>());
+    return surface && surface->IsActiveAndEnabled();
+  });
+}
+
 // Much later, too, something may come up there, or lie open as what covered it has gone.
 void WatchPlaceOfLastTap() {
   Tap& last = State().LastTap;
-  const Ref<SceneObject> topmost = NeedsToBeSeen::IsAnyRunning() ? TopmostWidget(last.Place) : nullptr;
+  const Ref<SceneObject> topmost = IsAnythingToBeSeen() ? TopmostWidget(last.Place) : nullptr;
   if (topmost == last.Topmost) return;
   last.Topmost = topmost;
   last.TopmostSince = CurrentClock().FrameSeconds();
