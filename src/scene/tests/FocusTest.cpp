@@ -115,6 +115,10 @@ TEST_F(FocusTest, APipeIsAsDeepAsItsTopWhereverTheEyeRests) {
     EXPECT_NEAR(*part->Get<IIndicatorController>()->GetDepth(), -1.2, 0.01);
     EXPECT_EQ(Figures(), std::set<std::string>{" -1.2m"});
   }
+  // No mark on the ground covers a digit.
+  const auto* figure = FindObject("ColumnContainer")->GetInChildren<TextRenderer>();
+  EXPECT_GT(figure->SharedMaterial()->RenderQueue(),
+            drain->PlacemarkProjection->Get<ProjectionRenderer>()->Look().RenderQueue());
 }
 
 // A pipe that was hidden comes to its height only when its mark brings it out.
