@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "AdjustmentCalibrationMenuController.h"
+#include "Hints.h"
 #include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
 #include "Localisation.h"
@@ -164,6 +165,27 @@ TEST(SceneNotices, AdjustIsNamedOnlyWhereItEndsTheMatter) {
   };
   EXPECT_EQ(toldWhenOff(3), "scene_may_stand_elsewhere");
   EXPECT_EQ(toldWhenOff(120), "scene_may_stand_far_off");
+}
+
+// His receiver only checks the scene, which strays 10 cm with each metre. He does as he is told.
+TEST(SceneNotices, WhoseReceiverFindsTheSceneElsewhereSetsItRightByOneTouch) {
+  RandomDay day({.Sideways = 0.1, .Choose = [](ApplicationOptions& options) {
+                   options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
+                 }});
+  day.Begin();
+  day.WalkTo(3, 70);
+  day.Wait(20);
+  EXPECT_EQ(Told(), "scene_drifted_away");
+  day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+  day.Wait(1);
+  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(day.FindFault(), "");
+}
+
+TEST(SceneNotices, WhoBeginsOnTheMapReadsHisOrganisationsDisclaimer) {
+  RandomDay day({.Choose = [](ApplicationOptions& options) { options.StartState = StartState::Map; }});
+  day.WaitFor("the map", [&] { return day.Main().CurrentState() == MainSceneState::Map; });
+  day.WaitFor("the disclaimer", [] { return FindComponent<DisclaimerController>() != nullptr; });
 }
 
 TEST(SceneNotices, AReceiverWithoutCorrectionsIsTold) {
