@@ -75,7 +75,8 @@ void Corrections::ChooseHeights() {
 // The scene has stayed where it was in the tracking's frame, and that lies elsewhere now. A receiver moves it back with
 // its next fix, and turns it once he has walked some metres.
 void Corrections::TrackingBeganAnew() {
-  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // he may have told his place on the map
+    return SingletonOf<Positions>().Accuracy().DoubtPlace();
   _log->LogWarning("Tracking has begun anew: the scene may stand anywhere.");
   SingletonOf<Positions>().Accuracy().DoubtScene();
   TellUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");

@@ -84,7 +84,8 @@ void SceneNotices::DescribeNotices() {
 
 void SceneNotices::Update() {
   _ofPhone.Show(NeedsLocation() && IsLocationOff() ? "SystemMessages/location_is_off" : nullptr);
-  _needsCalibration = IsAstray() && (_needsCalibration || !EndsByAdjusting());
+  const bool hadFix = std::exchange(_hasFix, SingletonOf<IGnssManager>().ReadGnss().IsValid());
+  _needsCalibration = IsAstray() && ((_needsCalibration && hadFix) || !EndsByAdjusting());
   const char* gravest = Main().Allows(Activity::SeeingTheScene) ? FindGravest() : nullptr;
   _ofScene.Show(gravest && IsRoomForOne() ? gravest : nullptr);
 }

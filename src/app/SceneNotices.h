@@ -44,6 +44,7 @@ class SceneNotices : public MainScenePart {
   double _turnSince = 0;  // monotonic seconds
   Toast _ofScene, _ofPhone;
   bool _needsCalibration = false;    // since the scene went astray: it is too far off to be moved by hand
+  bool _hasFix = false;              // which tells how far
   std::optional<float> _judgedPole;  // metres of the phone above the ground, as the options have it
   double _poleSince = 0;             // monotonic seconds
   bool _isPoleWrong = false;

@@ -52,7 +52,8 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
       this, &MobileCalibrationManager::DirectionDetected);
   Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformStarted.AddListener(this, [this] {
     _isMapTouched = true;
-    if (!_fsm.IsInState(State::MapPositionCalibration)) return;  // he turns it
+    const bool zooms = Controller->TransformManipulatorsRoot->Get<TransformGesture>()->Fingers().size() > 1;
+    if (!_fsm.IsInState(State::MapPositionCalibration) || zooms) return;  // he looks closer, or turns it
     _isPlaceTold = true;
     _isAtScenesPlace = false;
   });
@@ -303,12 +304,19 @@ void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData&
   CalibrationFinished();
 }
 
+// Where the phone has him just there, it could have told no better place.
+bool MobileCalibrationManager::IsConfirmedByPhone() const {
+  const GnssData fix = _gnssManager->ReadGnss();
+  return fix.IsValid() &&
+         GpsUtils::GetDistance(GetPosition(), PlaceOfUser(fix)) <= fix.MetaInfo.HorizontalAccuracyOrStub();
+}
+
 void MobileCalibrationManager::CalibrationFinished() {
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPlaceTold = _isPlaceTold};
+                        .IsPlaceTold = _isPlaceTold || IsConfirmedByPhone()};
   TriggerEvent(Event::CalibrationFinished);
 }
 

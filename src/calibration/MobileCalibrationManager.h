@@ -104,6 +104,7 @@ class MobileCalibrationManager : public Component {
 
   void DirectionDetected(double azimuth, const GnssData& fix);
   Routine AskAgainOnceTracking();
+  bool IsConfirmedByPhone() const;
   void CalibrationFinished();
   void FinishCalibration();
   GeoCoordinate GetPosition() const;

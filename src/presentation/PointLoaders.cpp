@@ -62,7 +62,9 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
       isManhole && IsUnderground(object->Position() + UP * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT, isAbsolute);
   const double reach = configuration.BoundingBoxHeight.value_or(isFloor ? PointsConfig::DEFAULT_MANHOLE_HEIGHT
                                                                         : -PointsConfig::DEFAULT_MANHOLE_HEIGHT);
-  MarkDepth(*object, isManhole ? static_cast<float>(isFloor ? std::min(reach, 0.0) : reach) : 0);
+  // The usual size is nobody's measurement: no depth is told from it.
+  const double known = isManhole ? configuration.BoundingBoxHeight.value_or(0) : 0;
+  MarkDepth(*object, static_cast<float>(IsUnderground(object->Position(), isAbsolute) ? std::min(known, 0.0) : known));
   const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
   const auto projection = CreatePointProjection(*placemark, place, width);
   if (isManhole)

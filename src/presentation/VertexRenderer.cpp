@@ -99,13 +99,18 @@ void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 Vector3 AbstractLineRenderer::TopNear(const Vector3& point, bool isFromAbove) const {
   const Vector3 counted(1, isFromAbove ? 0 : 1, 1), seen = Object().ToLocal(point) * counted;
+  // From above, what stands within the pipe's own width is met at its highest, as where it rises to a house.
+  const float width = isFromAbove ? TopAboveLine() : 0;
+  const auto gapTo = [&](const Vector3& place) { return std::max(glm::distance(place * counted, seen), width); };
   Vector3 nearest = Vertices().front();
   for (std::size_t i = 1; i < Vertices().size(); ++i) {
     const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], way = (end - start) * counted;
     const float length = glm::dot(way, way);
-    const float share = length > 0 ? std::clamp(glm::dot(seen - start * counted, way) / length, 0.0f, 1.0f) : 0;
+    const float upright = end.y > start.y ? 1 : 0;
+    const float share = length > 0 ? std::clamp(glm::dot(seen - start * counted, way) / length, 0.0f, 1.0f) : upright;
     const Vector3 place = glm::mix(start, end, share);
-    if (glm::distance(place * counted, seen) < glm::distance(nearest * counted, seen)) nearest = place;
+    const float gap = gapTo(place), least = gapTo(nearest);
+    if (gap < least || (gap == least && place.y > nearest.y)) nearest = place;
   }
   return Object().ToWorld(nearest) + UP * TopAboveLine();
 }

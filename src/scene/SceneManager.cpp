@@ -243,6 +243,8 @@ Routine SceneManager::LoadWhatIsMissing(bool needsPlacemarks) {
   }
   if (needsPlacemarks)
     co_yield Preload();
+  else if (AreHeightsOutOfDate())
+    co_yield JudgeAnew();
   else
     WatchUser();
 }

@@ -325,15 +325,15 @@ Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
   const std::string server = AppSettings::Instance().BackendServerUrl;
   const CompaniesApiClient companies(server, SessionProperties());
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  CompaniesApiClient::Note record{.Latitude = note->_viewpoint.Latitude,
-                                  .Longitude = note->_viewpoint.Longitude,
-                                  .Azimuth = note->_heading,
+  CompaniesApiClient::Note record{.Azimuth = note->_heading,
                                   .DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
                                   .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
                                   .LinkedObject = note->_linkedPlacemark};
 
   const Routine uploading = note->_sending.WithWayBack(UploadMedia(note));
   co_yield uploading;
+  record.Latitude = note->_viewpoint.Latitude;  // which may be known better by now
+  record.Longitude = note->_viewpoint.Longitude;
   record.ScreenshotUrl = note->_photo.Address;
   record.VideoRecord = note->_film->Address;
   record.VoiceRecordingUrl = note->RecordScreen->Address;

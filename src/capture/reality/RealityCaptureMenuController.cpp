@@ -215,7 +215,7 @@ void RealityCaptureMenuController::StopVideoRecord() {
   RecordTimer->ResetTimer();
   const std::filesystem::path preview = DataFile("preview_" + GeneralTime() + ".png");
   SingletonOf<UserLocationManager>().StartRoutine(SavePreview(preview));  // which outlives the screen
-  const auto registration = std::make_shared<RealityCaptureVideoCreateViewModel>(
+  const auto registration = _registration = std::make_shared<RealityCaptureVideoCreateViewModel>(
       "record_" + GeneralTime(), _samples, _gnssMode, UPRIGHT_FILM.Width, UPRIGHT_FILM.Height);
   const CompanyPtr company = ActiveCompany();
   const auto capture =
@@ -256,6 +256,7 @@ void RealityCaptureMenuController::DiscardRecording() {
 
 void RealityCaptureMenuController::ForgetSamples() {
   _samples.clear();
+  _registration = nullptr;
   _whereabouts->Forget();
 }
 
@@ -269,7 +270,10 @@ void RealityCaptureMenuController::WriteCoordinates() {
     _samples[number].Validated = true;
     _withoutGnssSeconds = 0;
   } else {
-    _whereabouts->Tell([this, number](const OwnPlace& own) { Place(_samples.at(number), own); });
+    _whereabouts->Tell([this, number](const OwnPlace& own) {
+      Place(_samples.at(number), own);
+      if (_registration) Place(_registration->Coordinates.at(number), own);
+    });
   }
   _isGnssValid = _gnssMode != GnssMode::ExternalOnly || receivers.IsValid();
 

@@ -108,6 +108,7 @@ class RealityCaptureMenuController : public Component {
   bool _isRecording = false, _isScanning = false;
   double _recordingSince = 0;  // seconds of the frame's clock
   Samples _samples;
+  std::shared_ptr<RealityCaptureVideoCreateViewModel> _registration;  // of their film, once it has ended
   bool _isGnssValid = true;
   double _withoutGnssSeconds = 0;
 };

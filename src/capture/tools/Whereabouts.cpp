@@ -27,8 +27,10 @@ void Whereabouts::OnEveryFrame() {
   const GeoCoordinate off = own.Place - user.GetUserLocation();
   const double accuracy = own.Fix.IsValid() ? own.Fix.MetaInfo.HorizontalAccuracy : 0;
   for (Untold& then : _untold) {
-    if (accuracy >= then.Accuracy) continue;
-    then.Accuracy = accuracy;
+    // The scene may be turned by any angle, and the way back to there with it.
+    const double way = own.Fix.IsValid() ? double(glm::distance(then.Position, MainCamera().Position())) : 0;
+    if (accuracy + way >= then.Accuracy) continue;
+    then.Accuracy = accuracy + way;
     const GeoCoordinate place = user.GetLocation(then.Position) + off;
     const float higher = then.Position.y - MainCamera().Position().y;
     OwnPlace known = own;

@@ -36,12 +36,13 @@ class FocusTest : public SceneTest {
     return columns ? columns->ChildCount() : 0;
   }
   // 1.2 m wide, its top 1.2 m down, so many metres north of the site.
-  PlacemarkRefPtr AddDrain(double north) {
+  PlacemarkRefPtr AddDrain(double north, double heightOfEnd = -1.8) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
     const auto line = std::make_shared<LineGeometry>();
     const auto pipe = std::make_shared<PipeLineDataViewModel>();
     for (const double east : {0, 8})
       line->Points.emplace_back(Site.Latitude + north * METRE, Site.Longitude + east * METRE, -1.8);
+    if (heightOfEnd > -1.8) line->Points.emplace_back(line->Points.back()).Altitude = heightOfEnd;
     pipe->ObjectType = ObjectType::Line;
     pipe->Diameter = 1.2;
     record->Id = "drain";
@@ -121,6 +122,13 @@ TEST_F(FocusTest, APipeIsAsDeepAsItsTopWhereverTheEyeRests) {
             drain->PlacemarkProjection->Get<ProjectionRenderer>()->Look().RenderQueue());
 }
 
+TEST_F(FocusTest, BesideARiserAMarkTellsTheRiser) {
+  const auto* pipe = AddDrain(12, -0.8)->Placemark().GetInChildren<AbstractLineRenderer>();
+  const Vector3 end = pipe->Object().ToWorld(pipe->Vertices().back());
+  EXPECT_NEAR(pipe->TopNear(end - RIGHT * 0.5f, true).y, end.y + 0.6f, 0.01);
+  EXPECT_NEAR(pipe->TopNear(end - RIGHT * 0.7f, true).y, end.y + 0.6f - 1, 0.01);
+}
+
 // A pipe that was hidden comes to its height only when its mark brings it out.
 TEST_F(FocusTest, TheFirstLookAtAMarkUpTheHillTellsTheTruth) {
   Scene->SetLandscapeMode(true);
@@ -145,6 +153,24 @@ TEST_F(FocusTest, NobodyIsToldADepthThatIsNotOnRecord) {
     EXPECT_FALSE(IsBarShown());
     EXPECT_EQ(Columns(), 0u);
   }
+}
+
+// The office has surveyed the cover alone.
+TEST_F(FocusTest, AManholeWithoutASizeIsToldNoDepthBelowItsCover) {
+  const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Inspection shaft 3")->PlacemarkViewModel);
+  const auto cover = std::make_shared<PointGeometry>(dynamic_cast<const PointGeometry&>(*record->Geometry));
+  const auto shape = std::make_shared<ObjectPointDataViewModel>(
+      dynamic_cast<const ObjectPointDataViewModel&>(*record->ObjectTypeData));
+  cover->Altitude = 0.03;
+  shape->BoundingBoxHeight.reset();
+  record->Id = "cover";
+  record->Geometry = cover;
+  record->ObjectTypeData = shape;
+  const PlacemarkRefPtr manhole = Placemarks->AddPlacemark(record, Site);
+  Rig.RunFrames(3);
+  LookAt(manhole->Placemark(), 0.5f);
+  Rig.RunFrames();
+  EXPECT_NEAR(manhole->Placemark().Get<IIndicatorController>()->GetDepth().value_or(0), 0.03, 0.02);
 }
 
 TEST_F(FocusTest, ATapSelectsWhatItMeets) {

@@ -164,8 +164,10 @@ void OptionsController::AddGnssRows() {
   _antenna = &AddAntennaEditor(List(GNSS));
   _antenna->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
                  IsExternalOnly());
-  _antenna->OnAntennaPositionOffsetEvent.AddListener(
-      this, [this](const AntennaPositionOffset& offset) { _options.AntennaPositionOffset = offset; });
+  _antenna->OnAntennaPositionOffsetEvent.AddListener(this, [this](const AntennaPositionOffset& offset) {
+    _options.AntennaPositionOffset = offset;
+    if (_options.ElevationPole && _options.ElevationPole->IsEnabled) UpdateFixedHeightMode();
+  });
   ShowGnssRows();
 }
 

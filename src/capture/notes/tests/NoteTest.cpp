@@ -230,6 +230,28 @@ TEST_F(NoteTest, WhileNobodyVouchesForTheSceneANoteLiesWhereThePhoneIsSureToBe) 
   }
 }
 
+// The scene may be turned by any angle: the way back to where he stood makes a better fix a worse answer.
+TEST_F(NoteTest, APlaceThatIsKnownIsNotMovedByAWayThroughATurnedScene) {
+  SceneObject& scene = Owner->Object();
+  scene.Add<PhoneLocator>();
+  auto& receiver = scene.Add<TestReceiver>();
+  auto& accuracy = scene.Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);
+  accuracy.TrustScene();
+  accuracy.DoubtScene();
+  std::vector<double> told;
+  scene.Add<Whereabouts>().Tell([&](const OwnPlace& own) { told.push_back(own.Place.Latitude); });
+  const auto hear = [&](double latitude, double metres) {
+    receiver.Fix = GnssData(latitude, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = metres});
+    Rig.RunFrames(2);
+  };
+  hear(51.6, 15);
+  Camera::Main()->Object().SetPosition({0, 0, 40});
+  hear(51.6003, 5);
+  ASSERT_EQ(told.size(), 2u);
+  EXPECT_NEAR(told.back(), 51.6, 1e-6);
+}
+
 TEST_F(NoteTest, AFilmEndsHoweverItIsEnded) {
   const float longest = std::exchange(AppSettings::Instance().VideoRecordingMaxLength, 1.0f);
   const std::vector<std::pair<const char*, std::function<void()>>> ends{
