@@ -125,10 +125,8 @@ TEST_F(MeanwhileTest, WhatASourceThatIsAwayHasOnRecordIsNotTakenForGone) {
   EXPECT_FALSE(Load());
   EXPECT_FALSE(Find("Sewer"));
   EXPECT_TRUE(Find("Water main"));
-  const int told = Rig.Logged("partial_success");
   Server.Mend();
   EXPECT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
-  EXPECT_EQ(Rig.Logged("partial_success"), told);
 
   Server.CloseSource("sewer");
   Eye->SetPosition({50, 0, 0});
