@@ -28,19 +28,13 @@ TEST(GroundLift, WhatTheUserHasClimbedIsNoDrift) {
 
 // A straight street that rises by 10 % to the east, with a gas main on record by its height above the ellipsoid and a
 // water main by its depth, both 1 m deep.
-struct StreetFiles {
-  explicit StreetFiles(const std::string& ground, const std::string& ponds = "") {
-    Folder.Write("slope.scenario", "site 51.5 -0.12 40\n" + ground);
-    Site = Folder.Write(
-        "slope.site",
-        "street slope.scenario\ncompany acme \"Acme Utilities\"\n"
-        "layer gas \"Gas\" FDD835 absolute\nlayer water \"Water\" 1E88E5 relative\n"
-        "team acme north \"North\" gas water\nidentity demo acme/north\n"
-        "pipe gas \"Gas main\" 1 0 0 0.2 1 -90 2 90 2\npipe water \"Water main\" 1 0 0 0.2 1 -90 4 90 4\n" +
-            ponds);
-  }
-  const TemporaryFolder Folder;
-  std::filesystem::path Site;
+struct StreetFiles : SiteFiles {
+  explicit StreetFiles(const std::string& ground, const std::string& ponds = "")
+      : SiteFiles("site 51.5 -0.12 40\n" + ground,
+                  "layer gas \"Gas\" FDD835 absolute\nlayer water \"Water\" 1E88E5 relative\n"
+                  "team acme north \"North\" gas water\npipe gas \"Gas main\" 1 0 0 0.2 1 -90 2 90 2\n"
+                  "pipe water \"Water main\" 1 0 0 0.2 1 -90 4 90 4\n" +
+                      ponds) {}
 };
 
 class SlopeTest : public StreetFiles, public SceneTest {

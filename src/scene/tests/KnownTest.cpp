@@ -149,16 +149,11 @@ TEST_F(BarsWithoutAnswersTest, FiveSecondsOfSilenceAreEnough) {
 }
 
 // Nothing of its gas lies in this street.
-struct StreetWithoutGas {
-  StreetWithoutGas() {
-    Folder.Write("street.scenario", "site 51.5 -0.12 40");
-    Site = Folder.Write("street.site",
-                        "street street.scenario\ncompany acme \"Acme Utilities\"\nlayer gas \"Gas\" FDD835 absolute\n"
-                        "layer water \"Water\" 1E88E5 relative\nteam acme north \"North\" gas water\n"
-                        "identity demo acme/north\npipe water \"Water main\" 1 0 0 0.2 1 -200 4 200 4\n");
-  }
-  const TemporaryFolder Folder;
-  std::filesystem::path Site;
+struct StreetWithoutGas : SiteFiles {
+  StreetWithoutGas()
+      : SiteFiles("site 51.5 -0.12 40",
+                  "layer gas \"Gas\" FDD835 absolute\nlayer water \"Water\" 1E88E5 relative\n"
+                  "team acme north \"North\" gas water\npipe water \"Water main\" 1 0 0 0.2 1 -200 4 200 4") {}
 };
 struct SilentStreetTest : StreetWithoutGas, SceneTest {
   SilentStreetTest() : SceneTest(StreetWithoutGas::Site, 0.5) {}

@@ -193,17 +193,12 @@ TEST_F(MeanwhileTest, EarlierLiftsDoNotCountWithoutTerrain) {
 }
 
 // A flat site by the sea, whose ground is exactly as high as the ellipsoid, and where longitudes begin anew.
-struct IslandFiles {
-  IslandFiles() {
-    Folder.Write("island.scenario", "site 51.5 179.9995 0");
-    Site = Folder.Write("island.site",
-                        "street island.scenario\ncompany acme \"Acme Utilities\"\n"
-                        "layer water \"Water\" 1E88E5 absolute\nteam acme north \"North\" water\n"
-                        "identity demo acme/north\npipe water \"Water main\" 1 0 0 0.3 1.2 -90 0 90 0\n"
-                        "object water \"Valve\" 9 20 0 Cylinder 0.3 0.3 0 -80 10\n");
-  }
-  const TemporaryFolder Folder;
-  std::filesystem::path Site;
+struct IslandFiles : SiteFiles {
+  IslandFiles()
+      : SiteFiles("site 51.5 179.9995 0",
+                  "layer water \"Water\" 1E88E5 absolute\nteam acme north \"North\" water\n"
+                  "pipe water \"Water main\" 1 0 0 0.3 1.2 -90 0 90 0\n"
+                  "object water \"Valve\" 9 20 0 Cylinder 0.3 0.3 0 -80 10") {}
 };
 struct IslandTest : IslandFiles, SceneTest {
   IslandTest() : SceneTest(IslandFiles::Site) {}
@@ -229,16 +224,10 @@ TEST_F(IslandTest, TheSceneGoesOnAcrossTheAntimeridian) {
 }
 
 // A valve every 40 cm along a flat street: 600 are in reach, and take 60 frames.
-struct RowFiles {
-  explicit RowFiles(const std::string& row) {
-    Folder.Write("row.scenario", "site 51.5 -0.1 46");
-    Site = Folder.Write("row.site",
-                        "street row.scenario\ncompany acme \"Acme Utilities\"\nlayer water \"Water\" 1E88E5 relative\n"
-                        "team acme north \"North\" water\nidentity demo acme/north\n" +
-                            row + '\n');
-  }
-  const TemporaryFolder Folder;
-  std::filesystem::path Site;
+struct RowFiles : SiteFiles {
+  explicit RowFiles(const std::string& row)
+      : SiteFiles("site 51.5 -0.1 46",
+                  "layer water \"Water\" 1E88E5 relative\nteam acme north \"North\" water\n" + row) {}
 };
 struct RowTest : RowFiles, SceneTest {
   explicit RowTest(const std::string& row = "object water \"Valve\" 1500 0.4 0 Cylinder 0.3 0.3 0 -300 3")

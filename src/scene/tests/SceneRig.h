@@ -15,6 +15,17 @@
 
 namespace plom {
 
+// A street of the test's own, and what the organisation has on record there: layers, their team, then things.
+struct SiteFiles {
+  SiteFiles(const std::string& street, const std::string& records) {
+    Folder.Write("test.scenario", street);
+    Site = Folder.Write("test.site", "street test.scenario\ncompany acme \"Acme Utilities\"\n" + records +
+                                         "\nidentity demo acme/north\n");
+  }
+  const TemporaryFolder Folder;
+  std::filesystem::path Site;
+};
+
 class SceneTest : public RoomTest {
  protected:
   static constexpr float USER_HEIGHT = 1.5f;  // metres
