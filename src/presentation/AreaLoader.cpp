@@ -33,10 +33,6 @@ void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placema
                placemark.Id, polygon->Points.size()));
 }
 
-bool AreaLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
-  return placemark.AltitudeMode == AltitudeMode::Absolute && HasAltitude(placemark);
-}
-
 LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   constexpr float LONGEST_SIDE = 20;  // metres; longer ones would not follow the ground
   const PolygonGeometry* polygon = PolygonOf(*placemark);

@@ -9,7 +9,6 @@ namespace plom {
 class AreaLoader : public PlacemarkLoader {
  public:
   explicit AreaLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Area, sceneManager) {}
-  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
 
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;

@@ -42,10 +42,6 @@ void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& pla
   if (count < 2) fail(Format("line should have at least 2 points, it has {0}", count));
 }
 
-bool BaseLineLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
-  return placemark.AltitudeMode == AltitudeMode::Absolute && HasAltitude(placemark);
-}
-
 std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark,
                                                 const GeoCoordinate& origin, const char* problem) {
   const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());

@@ -9,7 +9,6 @@ namespace plom {
 class BaseLineLoader : public PlacemarkLoader {
  public:
   explicit BaseLineLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Line, sceneManager) {}
-  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override;
 
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;

@@ -1,6 +1,6 @@
 // What answers to the eye: how deep a placemark lies, and its outline, while the eye rests on it or on its mark on the
-// ground. Without the eye they sleep. A pipe or cable is as deep as its top, a manhole as its bottom; what has no height
-// on record tells none.
+// ground. Without the eye they sleep. A pipe or cable is as deep as its top, a manhole as its bottom; what has no
+// height on record tells none.
 #pragma once
 
 #include "HoverHelper.h"

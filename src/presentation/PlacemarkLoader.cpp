@@ -87,7 +87,7 @@ Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& co
   return Vector3(offset.East, isFlat ? 0 : offset.Up, offset.North);
 }
 
-bool PlacemarkLoader::IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark) {
+bool PlacemarkLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
   return placemark.AltitudeMode == AltitudeMode::Absolute && HasAltitude(placemark);
 }
 

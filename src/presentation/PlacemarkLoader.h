@@ -25,7 +25,7 @@ class PlacemarkLoader {
   LoadedPlacemarkParts Load(const PlacemarkPtr& placemark, const GeoCoordinate& startCoordinates,
                             bool ignoreObjectTypeValidation = false);
   // Whether its height is measured from the ellipsoid instead of the terrain.
-  virtual bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const = 0;
+  virtual bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const;
 
   static std::string FormPlacemarkName(const PlacemarkBaseDataViewModel& placemark);  // "17_Point_Manhole"
   static std::string FormProjectionName(const std::string& placemarkName) { return placemarkName + "_Projection"; }
@@ -40,8 +40,6 @@ class PlacemarkLoader {
   virtual void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const = 0;
   static void ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark,
                                    const std::vector<GeometryType>& expected);
-  // A point whose altitude is kept above the ellipsoid.
-  static bool IsAbsolutePoint(const PlacemarkBaseDataViewModel& placemark);
 
   HeightFrame FrameFor(bool isAbsoluteElevation) const;
   // For a point of what was just built, before it follows the relief of the terrain.

@@ -89,7 +89,7 @@ void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewMo
 // same: of the two readings the one that stays nearer to the ground counts.
 double OnGround3DObjectLoader::DepthOf(const PlacemarkBaseDataViewModel& placemark, const PointGeometry& point) const {
   const double height = ShownHeight(placemark, point);
-  if (!IsAbsolutePoint(placemark)) return height;
+  if (!PlacemarkLoader::IsAbsoluteElevation(placemark)) return height;
   const double aboveGround = Scene().HeightAboveTrueGround(Scene().PointOf({point.Latitude, point.Longitude, height}));
   return std::abs(aboveGround) < std::abs(height) ? aboveGround : height;
 }

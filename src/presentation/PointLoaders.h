@@ -9,9 +9,6 @@ namespace plom {
 class ObjectPointLoader : public PlacemarkLoader {
  public:
   explicit ObjectPointLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
-  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override {
-    return IsAbsolutePoint(placemark);
-  }
 
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
@@ -39,9 +36,6 @@ class LateralObjectLoader : public PlacemarkLoader {
   static constexpr float LENGTH = 3.6f;
 
   explicit LateralObjectLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
-  bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const override {
-    return IsAbsolutePoint(placemark);
-  }
   static float GetDirectionAngle(const PlacemarkBaseDataViewModel& placemark);  // degrees; 0 when it is not known
 
  protected:
