@@ -3,7 +3,6 @@
 // what is missing, ten seconds each.
 #pragma once
 
-#include "GeoCoordinate.h"
 #include "Guid.h"
 #include "MainScenePart.h"
 

@@ -4,6 +4,7 @@
 #include "Constants.h"
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
+#include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "OwnPlace.h"
 #include "PhoneLocator.h"
@@ -163,11 +164,10 @@ Routine MobileCalibrationManager::FollowPhone() {
 
 // Where the scene can be trusted, the user has a better place to begin with.
 void MobileCalibrationManager::FollowTo(const GnssData& fix) {
-  constexpr double SURE = 4;  // times its accuracy
   if (!_isFirstCalibration && FindOwnPlace().Teller == PlaceTeller::Scene) return;
   const GeoCoordinate place = PlaceOfUser(fix);
   const double way = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), place);
-  const bool isElsewhere = way > SURE * fix.MetaInfo.HorizontalAccuracyOrStub();
+  const bool isElsewhere = way > FarthestByChance(fix);
   if (!isElsewhere && (_isPlaceTold || _isAtScenesPlace)) return;
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();  // by now it is awake
   Find(place, heading, true);

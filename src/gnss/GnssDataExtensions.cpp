@@ -25,6 +25,11 @@ double AgeOf(const GnssData& data, const INtpProvider* ntpProvider) {
                      : SecondsBetween(data.CreationTimeUtc, CurrentClock().UtcNow());
 }
 
+double FarthestByChance(const GnssData& data) {
+  constexpr double SURE = 4;  // times its accuracy
+  return SURE * data.MetaInfo.HorizontalAccuracyOrStub();
+}
+
 void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider) {
   constexpr double FARTHEST_AHEAD = 1;  // seconds
   auto& fixTime = data.MetaInfo.Gga.FixTime;

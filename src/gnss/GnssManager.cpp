@@ -7,6 +7,7 @@
 #include "GnssProviderContractValidator.h"
 #include "Localisation.h"
 #include "LocationSensors.h"
+#include "NtpProvider.h"
 #include "OwnPlace.h"
 #include "Positioning.h"
 
@@ -25,9 +26,6 @@ GnssData DefaultPosition() {
   const GeoCoordinate place = (isKnown ? FindCompanysPlace() : std::nullopt).value_or(GeoCoordinate());
   return GnssData::InvalidData(place.Latitude, place.Longitude);
 }
-
-// By the phone's clock.
-UtcTime BeginOfCount() { return AddSeconds(CurrentClock().UtcNow(), -CurrentClock().MonotonicSeconds()); }
 
 }  // namespace
 
@@ -137,10 +135,10 @@ void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 // Nothing could arrive while the phone slept. Timers count from the frame, which is the one before the sleep still.
 void GnssManager::OnPause(bool isPaused) {
   if (isPaused) {
-    _countBegan = BeginOfCount();
+    _settingAtPause = ClockSetting();
     return;
   }
-  const double uncounted = std::max(0.0, SecondsBetween(_countBegan, BeginOfCount()));
+  const double uncounted = std::max(0.0, std::chrono::duration<double>(ClockSetting() - _settingAtPause).count());
   _times = {_times.Arrived - uncounted, _times.Measured - uncounted};
   Post([this] {
     _listeningSince = CurrentClock().MonotonicSeconds();

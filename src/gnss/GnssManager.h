@@ -174,7 +174,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   double _listeningSince = -std::numeric_limits<double>::infinity();  // monotonic seconds; the phone woke up then
   GnssData _currentGnssData;
   Times _times;
-  UtcTime _countBegan{};  // by the phone's clock, at the last pause: the count may stand still while the phone sleeps
+  Duration _settingAtPause{};  // of the phone's clock: the count of seconds may stand still while the phone sleeps
 };
 
 }  // namespace plom

@@ -18,11 +18,6 @@ namespace {
 constexpr int MAX_POLL_INTERVAL_SECONDS = 60;
 constexpr Duration LARGEST_DIFFERENCE = std::chrono::milliseconds(500);  // between answers that agree
 
-// Changes only when the phone's clock is set, or has gone on while the phone slept.
-Duration ClockSetting() {
-  return CurrentClock().UtcNow().time_since_epoch() - SecondsToDuration(CurrentClock().MonotonicSeconds());
-}
-
 // How far the clock has been set since; what the system corrects in small steps is none.
 Duration ChangeSince(Duration setting) {
   constexpr Duration SMALLEST = std::chrono::milliseconds(20);
@@ -33,6 +28,10 @@ Duration ChangeSince(Duration setting) {
 bool WasSetSince(Duration setting) { return ChangeSince(setting).count() != 0; }
 
 }  // namespace
+
+Duration ClockSetting() {
+  return CurrentClock().UtcNow().time_since_epoch() - SecondsToDuration(CurrentClock().MonotonicSeconds());
+}
 
 NtpProvider::NtpProvider() : _log(LogManager::GetLogger<NtpProvider>()), _setting(ClockSetting()) {}
 

@@ -9,7 +9,6 @@
 namespace plom {
 
 OwnPlace FindOwnPlace() {
-  constexpr double SURE = 4;  // times its accuracy
   const auto& user = SingletonOf<UserLocationManager>();
   const auto* accuracy = FindComponent<PositionAccuracyManager>();
   const bool isKnown = !accuracy || accuracy->IsPlaceKnown();
@@ -18,7 +17,7 @@ OwnPlace FindOwnPlace() {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   if (!fix.IsValid()) return {isKnown ? believed : ToGeoCoordinate(fix), PlaceTeller::Nobody, {}};
   const GeoCoordinate measured = SingletonOf<PhoneLocator>().PhoneNow(fix, user.GetUserRotation());
-  const bool isElsewhere = GpsUtils::GetDistance(measured, believed) > SURE * fix.MetaInfo.HorizontalAccuracyOrStub();
+  const bool isElsewhere = GpsUtils::GetDistance(measured, believed) > FarthestByChance(fix);
   if (!isKnown || isElsewhere) return {measured, PlaceTeller::Phone, fix};
   return {believed, PlaceTeller::Nobody, {}};
 }

@@ -4,6 +4,7 @@
 
 #include "Clock.h"
 #include "ExecutionContext.h"
+#include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "Scene.h"
 
@@ -173,8 +174,7 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(), behind = FarthestBehind(gnssData);
   if (accuracy > sufficient) {
     // A poor fix cannot say that the scene is right, but it can say that it is wrong.
-    constexpr double FARTHEST = 4;  // times its accuracy
-    if (GpsUtils::GetDistance(measured, believed) > FARTHEST * accuracy + behind) {
+    if (GpsUtils::GetDistance(measured, believed) > FarthestByChance(gnssData) + behind) {
       _log->LogTraceFormat("State {0}.", ErrorAccuracy);
       return ErrorAccuracy;
     }
