@@ -84,7 +84,7 @@ void SceneNotices::DescribeNotices() {
 
 void SceneNotices::Update() {
   _ofPhone.Show(NeedsLocation() && IsLocationOff() ? "SystemMessages/location_is_off" : nullptr);
-  const bool hadFix = std::exchange(_hasFix, SingletonOf<IGnssManager>().ReadGnss().IsValid());
+  const bool hadFix = std::exchange(_hasFix, IsAstray() && SingletonOf<IGnssManager>().ReadGnss().IsValid());
   _needsCalibration = IsAstray() && ((_needsCalibration && hadFix) || !EndsByAdjusting());
   const char* gravest = Main().Allows(Activity::SeeingTheScene) ? FindGravest() : nullptr;
   _ofScene.Show(gravest && IsRoomForOne() ? gravest : nullptr);
@@ -116,13 +116,13 @@ bool SceneNotices::IsRoomForOne() const {
          _place->LargestSheet() < LARGEST_SHEET;
 }
 
-// Over notes and forms it waits.
+// Over notes and forms it waits. Before he has signed in there are no options to ask.
 bool SceneNotices::NeedsLocation() const {
   using enum MainSceneState;
   const MainSceneState state = Main().CurrentState();
   const bool isFillingIn = state == Reporting || state == DataCollection || Main().IsAtWork();
-  return Main().CurrentOptions().GnssMode == GnssMode::Internal && !isFillingIn &&
-         (state == Map || state == Calibration || Main().Allows(Activity::SeeingTheScene));
+  return (state == Map || state == Calibration || Main().Allows(Activity::SeeingTheScene)) && !isFillingIn &&
+         Main().CurrentOptions().GnssMode == GnssMode::Internal;
 }
 
 // ---- what holds ----

@@ -131,6 +131,13 @@ TEST_F(SignInTest, WhoClosesWhatALinkHasOpenedIsWhereHeWas) {
   EXPECT_EQ(ActiveTeam(), "acme/north");
 }
 
+// Each line would go to the log service, all night.
+TEST_F(SignInTest, NobodyAsksForOptionsBeforeTheyCanBeThere) {
+  Start();
+  Rig->Wait(5);
+  EXPECT_EQ(Rig->Logged("Options aren't loaded"), 0);
+}
+
 TEST_F(SignInTest, EndedAtAnyStepOfSigningInTheNextStartLeadsIn) {
   for (const bool isAdding : {false, true})
     for (std::size_t step = 1; step <= 6; ++step) {
