@@ -181,6 +181,14 @@ float GnssManager::GetCurrentCompassTrueHeading() {
   return compass->TrueHeading();
 }
 
+std::optional<float> GnssManager::ReadCompass() {
+  const float heading = GetCurrentCompassTrueHeading();
+  const Positioning& phone = CurrentPositioning();
+  const bool isRunning =
+      phone.Compass && phone.LocationService && phone.LocationService->Status() == LocationServiceStatus::Running;
+  return isRunning ? std::optional(heading) : std::nullopt;
+}
+
 void GnssManager::TriggerEvent(Event event, bool logAsTrace) {
   const auto isNews = [&] { return _told.IsNews(Format("{0} in {1}", event, _fsm.GetCurrentState())); };
   _fsm.TriggerEvent(event, logAsTrace || !isNews());

@@ -76,6 +76,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   GnssMode GetGnssMode() const override;
 
   float GetCurrentCompassTrueHeading() override;
+  std::optional<float> ReadCompass() override;
 
   void OnFirstFrame() override;
   void OnPause(bool isPaused) override;

@@ -37,6 +37,7 @@ class ICompassManager {
  public:
   virtual ~ICompassManager() = default;
   virtual float GetCurrentCompassTrueHeading() = 0;  // degrees; switches the compass on
+  virtual std::optional<float> ReadCompass() = 0;    // the same, none until it runs
 };
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Where the user is, and who says so: the one answer for whatever tells his own place. It is asked each time anew, and
-// nobody keeps what it said: he may have driven on.
+// Where the user is, who says so, and which way he looks: the one answer for whatever tells of him. It is asked each
+// time anew, and nobody keeps what it said: he may have driven on.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -20,6 +20,10 @@ struct OwnPlace {
 // elsewhere or nobody has ever told the scene's place. Else the scene's, which nobody tells then; before the first
 // calibration that is where the company works.
 OwnPlace FindOwnPlace();
+
+// Degrees clockwise from north: his heading in the scene, as long as somebody vouches for that. Else the compass's,
+// once it runs; where there is none, the scene's all the same.
+double FindOwnHeading();
 
 // Where the active company works, for want of a better place; none where no map shows it.
 std::optional<GeoCoordinate> FindCompanysPlace();

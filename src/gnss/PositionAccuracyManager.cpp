@@ -63,15 +63,27 @@ void PositionAccuracyManager::TrustPlace() {
   _followedTo.reset();
 }
 
+void PositionAccuracyManager::TrustHeading() {
+  _isHeadingTold = true;
+  _isHeadingDoubtful = false;
+}
+
 void PositionAccuracyManager::TrustScene() {
   TrustPlace();
   TrustHeading();
 }
 
 bool PositionAccuracyManager::IsSceneDoubtful() const {
+  return _isPlaceDoubtful || _isHeadingDoubtful || HasSceneLeft() || IsTrackingGone();
+}
+
+bool PositionAccuracyManager::IsHeadingKnown() const {
+  return _isHeadingTold && !_isHeadingDoubtful && !HasSceneLeft() && !IsTrackingGone();
+}
+
+bool PositionAccuracyManager::IsTrackingGone() const {
   constexpr double SHORTEST_LOSS = 1;  // seconds
-  return _isPlaceDoubtful || _isHeadingDoubtful || HasSceneLeft() ||
-         (_tracking && _tracking->SecondsLost() > SHORTEST_LOSS);
+  return _tracking && _tracking->SecondsLost() > SHORTEST_LOSS;
 }
 
 bool PositionAccuracyManager::IsWithoutReceiver() const {

@@ -37,10 +37,12 @@ class PositionAccuracyManager : public Component {
   void DoubtScene();
   void DoubtPlace();
   void TrustPlace();
-  void TrustHeading() { _isHeadingDoubtful = false; }
+  void TrustHeading();
   void TrustScene();
   bool IsPlaceDoubtful() const { return _isPlaceDoubtful; }
   bool IsHeadingDoubtful() const { return _isHeadingDoubtful; }
+  // Somebody has told which way the scene is turned, and it has not been carried off since.
+  bool IsHeadingKnown() const;
   // Then no fix tells how exactly it stands; nor while tracking is lost, or once the scene has left the user.
   bool IsSceneDoubtful() const;
   // Nothing corrects the scene unless it relies on a receiver: it clearly stands elsewhere, whoever has found that.
@@ -51,6 +53,7 @@ class PositionAccuracyManager : public Component {
   void OnFirstFrame() override;
 
  private:
+  bool IsTrackingGone() const;
   bool IsWithoutReceiver() const;  // the phone's own positions tell when the scene is wrong, and nothing else
   void HearFix(const GnssData& fix);
   void FollowUser();
@@ -66,7 +69,8 @@ class PositionAccuracyManager : public Component {
   Ref<TrackingWatch> _tracking;
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;
-  bool _isPlaceKnown = false, _isPlaceDoubtful = false, _isHeadingDoubtful = false;
+  bool _isPlaceKnown = false, _isPlaceDoubtful = false;
+  bool _isHeadingTold = false, _isHeadingDoubtful = false;
   std::optional<GeoCoordinate> _followedTo;  // the user, since the place was known last
   double _metresInSilence = 0;               // that he has gone since
 };

@@ -13,6 +13,7 @@ namespace plom {
 struct TestCompass : Component, ICompassManager {
   float Heading = 0;
   float GetCurrentCompassTrueHeading() override { return Heading; }
+  std::optional<float> ReadCompass() override { return Heading; }
 };
 
 struct TestToasts : Component, INotificationManager {

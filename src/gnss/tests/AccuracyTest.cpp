@@ -1,8 +1,11 @@
 #include "AntennaOffsetDetector.h"
 #include "Camera.h"
 #include "GpsUtils.h"
+#include "LocationSensors.h"
 #include "ManagerRig.h"
+#include "OwnPlace.h"
 #include "PositionAccuracyManager.h"
+#include "Positioning.h"
 #include "TestAr.h"
 #include "TestRoot.h"
 
@@ -176,6 +179,45 @@ TEST_F(AccuracyTest, AReceiverThatIsSilentWhileItsUserWalksIsKnown) {
   walk(30);
   Choose(GnssMode::Internal);
   EXPECT_TRUE(Rig.RunUntil([&] { return !Accuracy->IsReceiverSilent(); }, 20));
+}
+
+// The scene is turned by nothing, the compass tells 70 degrees.
+TEST_F(AccuracyTest, TheCompassTellsWhereHeLooksUnlessSomebodyVouchesForTheScene) {
+  struct Service : ILocationService {
+    LocationServiceStatus Status() const override { return State; }
+    void Start(float, float) override { State = LocationServiceStatus::Initializing; }
+    void Stop() override {}
+    LocationReading LastReading() const override { return {}; }
+    LocationServiceStatus State = LocationServiceStatus::Stopped;
+  };
+  struct Compass : ICompass {
+    bool IsEnabled() const override { return true; }
+    void SetEnabled(bool) override {}
+    float TrueHeading() const override { return 70; }
+  };
+  const auto service = std::make_shared<Service>();
+  SetCurrentPositioning({.LocationService = service, .Compass = std::make_shared<Compass>()});
+  Choose(GnssMode::Internal);
+  Rig.RunFrames();
+  EXPECT_EQ(FindOwnHeading(), 0);  // the question itself wakes the compass
+  service->State = LocationServiceStatus::Running;
+  EXPECT_EQ(FindOwnHeading(), 70);
+  Accuracy->TrustScene();
+  EXPECT_EQ(FindOwnHeading(), 0);
+  Accuracy->DoubtPlace();  // how it is turned is known all the same
+  EXPECT_EQ(FindOwnHeading(), 0);
+  Accuracy->DoubtScene();
+  EXPECT_EQ(FindOwnHeading(), 70);
+  Accuracy->TrustScene();
+  Accuracy->SetPositionState(ErrorAccuracy);  // a car has carried him off
+  EXPECT_EQ(FindOwnHeading(), 70);
+  Accuracy->ResetAccuracy();
+  dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
+  Rig.Wait(2);
+  EXPECT_EQ(FindOwnHeading(), 70);
+  service->State = LocationServiceStatus::Failed;
+  EXPECT_EQ(FindOwnHeading(), 0);
+  SetCurrentPositioning({});
 }
 
 TEST_F(AccuracyTest, AResetStartsAnew) {
