@@ -46,7 +46,7 @@ std::optional<GeoCoordinate> Adjustment::MeasuredPlace() const {
   const auto& phone = SingletonOf<PhoneLocator>();
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
-  if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficient) return {};
+  if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficient || phone.IsReceiverLeft()) return {};
   if (!fix.MetaInfo.Gga.FixTime && phone.FarthestInLast(STILL_SECONDS) > STILL_METRES) return {};
   if (phone.MeasuredAt(fix) < phone.WayKnownSince()) return {};
   return phone.PhoneNow(fix, TheUser().GetUserRotation()).IgnoreAltitude();

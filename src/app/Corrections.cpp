@@ -42,7 +42,13 @@ void Corrections::OnFirstFrame() {
   _wrapper->OnGnssHeightCorrected.AddListener(panel, &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
   _wrapper->OnDirectionCorrected.AddListener(
       this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustHeading(); });
-  _orchestrator->OnPlaceMeasured.AddListener(this, [] { SingletonOf<Positions>().Accuracy().TrustPlace(); });
+  _orchestrator->OnPlaceMeasured.AddListener(this, [] {
+    auto& accuracy = SingletonOf<Positions>().Accuracy();
+    if (!SingletonOf<PhoneLocator>().IsReceiverLeft())
+      accuracy.TrustPlace();
+    else if (!accuracy.IsPlaceDoubtful())
+      accuracy.DoubtPlace();
+  });
   auto& tracking = SingletonOf<TrackingWatch>();
   tracking.BeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);
   tracking.StaysWhereLed.AddListener(this, &Corrections::AwaitReceiver);

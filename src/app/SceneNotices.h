@@ -1,6 +1,6 @@
 // What the user has to know of the scene in sight, and of his phone, told for as long as it holds. The dark, lost
-// tracking and a scene that has left him are told alone, the gravest of them. Else what stands wrong takes turns with
-// what is missing, ten seconds each.
+// tracking and a scene that has left him are told alone, the gravest of them. Else what stands wrong takes turns with a
+// ground that nobody knows and with what is missing, ten seconds each.
 #pragma once
 
 #include "Guid.h"
@@ -13,7 +13,7 @@ class SceneNotices : public MainScenePart {
   void OnFirstFrame() override;
 
  private:
-  enum class Turn { Alone, StandsWrong, IsMissing, IsHidden };
+  enum class Turn { Alone, StandsWrong, HasNoGround, IsMissing, IsHidden };
   struct Notice {
     Turn Whose;
     std::function<const char*()> Term;  // none as long as there is nothing to tell
@@ -32,7 +32,9 @@ class SceneNotices : public MainScenePart {
   bool IsRoomForOne() const;
   bool NeedsLocation() const;
 
+  bool IsLocationOff();
   bool IsAstray() const;
+  bool HasFix() const;  // that tells how far
   bool EndsByAdjusting() const;
   const char* WhyNotFollowed() const;
   bool IsReceiverPoor() const;
@@ -42,8 +44,9 @@ class SceneNotices : public MainScenePart {
   Turn _turn = Turn::StandsWrong;
   double _turnSince = 0;  // monotonic seconds
   Toast _ofScene, _ofPhone;
-  bool _needsCalibration = false;    // since the scene went astray: it is too far off to be moved by hand
-  bool _hasFix = false;              // which tells how far
+  bool _isLocationOff = false;
+  bool _needsCalibration = false;  // since the scene went astray: it is too far off to be moved by hand
+  bool _hasFix = false;
   std::optional<float> _judgedPole;  // metres of the phone above the ground, as the options have it
   double _poleSince = 0;             // monotonic seconds
   bool _isPoleWrong = false;

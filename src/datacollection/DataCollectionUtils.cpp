@@ -38,8 +38,9 @@ GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
   const double age = SecondsBetween(fix.CreationTimeUtc, CurrentClock().UtcNow());
   if (age > LONGEST_FIX_AGE) return GnssData::InvalidData(fix.Latitude, fix.Longitude);
   if (!fix.IsValid()) return fix;
-  const GeoCoordinate antenna =
-      SingletonOf<PhoneLocator>().AntennaNow(fix, SingletonOf<IUserLocationManager>().GetUserRotation());
+  const auto& phone = SingletonOf<PhoneLocator>();
+  if (phone.IsReceiverLeft()) return GnssData::InvalidData(fix.Latitude, fix.Longitude);
+  const GeoCoordinate antenna = phone.AntennaNow(fix, SingletonOf<IUserLocationManager>().GetUserRotation());
   fix.Latitude = antenna.Latitude;
   fix.Longitude = antenna.Longitude;
   if (fix.Altitude) fix.Altitude = antenna.Altitude;

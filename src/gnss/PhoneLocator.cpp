@@ -26,16 +26,26 @@ std::optional<PositionAndRotationValue> PhoneLocator::PoseAt(const GnssData& fix
   return _timeMachine->GetPositionAndRotationAtTime(FormFixTime(_networkTime->GetNetworkTime(), *fixTime));
 }
 
-GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) const {
-  const GeoCoordinate place = ToGeoCoordinate(fix);
-  if (!_antenna) return place;
-  const auto then = PoseAt(fix);
-  if (!then) return _antenna->ApplyOffset(place, userBearing);
+// ---- where they are ----
+
+GeoCoordinate PhoneLocator::PhoneSince(const ReceiverWatch::Moment& then, double userBearing) const {
+  const GeoCoordinate place = ToGeoCoordinate(then.Fix);
   const SceneObject& camera = MainCamera();
   const double north = camera.Heading() - userBearing;
-  const Vector3 way = FromEuler({0, -north, 0}) * (camera.Position() - then->Position);
-  return _antenna->ApplyOffset(place, then->Heading - north) +
+  const Vector3 way = FromEuler({0, -north, 0}) * (camera.Position() - then.Phone.Position);
+  return _antenna->ApplyOffset(place, then.Phone.Heading - north) +
          GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, place.Latitude);
+}
+
+GeoCoordinate PhoneLocator::PhoneBesideReceiver(const GnssData& fix, double userBearing) const {
+  if (!_antenna) return ToGeoCoordinate(fix);
+  const auto then = PoseAt(fix);
+  return then ? PhoneSince({fix, *then}, userBearing) : _antenna->ApplyOffset(ToGeoCoordinate(fix), userBearing);
+}
+
+GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) const {
+  const auto* together = IsReceiverLeft() ? LastTogether() : nullptr;
+  return together ? PhoneSince(*together, userBearing) : PhoneBesideReceiver(fix, userBearing);
 }
 
 GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix, double userBearing) const {
@@ -49,6 +59,8 @@ GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix, double userBearing) 
   return _antenna->ApplyOffset(moved, bearingThen) +
          GpsUtils::ConvertMetersToGeodetic(offset.y, offset.x, offset.Altitude, moved.Latitude);
 }
+
+// ---- when ----
 
 double PhoneLocator::MeasuredAt(const GnssData& fix) const {
   return CurrentClock().MonotonicSeconds() - AgeOf(fix, _networkTime.Get());
@@ -69,6 +81,40 @@ double PhoneLocator::FarthestInLast(double seconds) const {
     if (const auto then = _timeMachine->GetPositionAndRotationAtTime(AddSeconds(now, -ago)))
       farthest = std::max<double>(farthest, std::hypot(here.x - then->Position.x, here.z - then->Position.z));
   return farthest;
+}
+
+// ---- his receiver ----
+
+void PhoneLocator::OnFirstFrame() {
+  _gnssManager = FindComponent<IGnssManager>();
+  if (!_gnssManager) return;
+  _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::HearStatus);
+  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearFix);
+}
+
+bool PhoneLocator::IsReceiverLeft() const {
+  return _receiver.IsLeft() && _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal;
+}
+
+const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
+  const auto& tracking = SingletonOf<TrackingWatch>();
+  return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.KnownSince());
+}
+
+// Another one may lie elsewhere. The same one does not move while its link is lost.
+void PhoneLocator::HearStatus(GnssStatus status) {
+  if (status == GnssStatus::Disconnected) return;
+  const std::string id = _gnssManager->GetConnectedDevice().Id;
+  if (std::exchange(_receiverId, id) != id) _receiver = {};
+}
+
+// Sources repeat old fixes as new ones, as if they stood still.
+void PhoneLocator::HearFix(const GnssData& fix) {
+  constexpr double LONGEST_AGE = 2;  // seconds
+  if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
+  const auto phone = PoseAt(fix);
+  if (phone && MeasuredAt(fix) > std::max(WayKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
+    _receiver.Hear({fix, *phone}, SingletonOf<TrackingWatch>().KnownSince());
 }
 
 }  // namespace plom

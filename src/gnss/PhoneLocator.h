@@ -5,8 +5,10 @@
 #include "Component.h"
 #include "GnssData.h"
 #include "IAntennaOffsetDetector.h"
+#include "IGnssManager.h"
 #include "INtpProvider.h"
 #include "ITimeMachine.h"
+#include "ReceiverWatch.h"
 
 namespace plom {
 
@@ -17,8 +19,11 @@ class PhoneLocator : public Component {
             std::shared_ptr<const IAntennaOffsetDetector> antenna);
 
   // The antenna's offset is taken off, turned as its user held it when the fix was taken, and the way since is added.
-  // The bearing is his now, and tells where north lies: the scene need not know it yet.
+  // The bearing is his now, and tells where north lies: the scene need not know it yet. Once he has left his receiver
+  // behind, that tells where he was with it, and the way since is added.
   GeoCoordinate PhoneNow(const GnssData& fix, double userBearing) const;
+  // The same as if he had it with him, wherever it lies.
+  GeoCoordinate PhoneBesideReceiver(const GnssData& fix, double userBearing) const;
   // It has gone and turned with the phone.
   GeoCoordinate AntennaNow(const GnssData& fix, double userBearing) const;
   // How far he has been from here in the last seconds, as far back as his way is known: metres on the level. So far may
@@ -28,13 +33,26 @@ class PhoneLocator : public Component {
   double MeasuredAt(const GnssData& fix) const;
   // Where the phone is now, only a fix can tell that was measured since then: monotonic seconds.
   double WayKnownSince() const;
+  // His receiver lies elsewhere, as in the van: no fix of it tells where the phone is.
+  bool IsReceiverLeft() const;
+  // Unless he has left it, and the way since has a gap.
+  bool IsPhoneKnown() const { return !IsReceiverLeft() || LastTogether(); }
+
+  void OnFirstFrame() override;
 
  private:
   std::optional<PositionAndRotationValue> PoseAt(const GnssData& fix) const;  // none when one of them is not known
+  GeoCoordinate PhoneSince(const ReceiverWatch::Moment& then, double userBearing) const;
+  const ReceiverWatch::Moment* LastTogether() const;
+  void HearStatus(GnssStatus status);
+  void HearFix(const GnssData& fix);
 
   Ref<const INtpProvider> _networkTime;
   std::shared_ptr<const ITimeMachine> _timeMachine;
   std::shared_ptr<const IAntennaOffsetDetector> _antenna;
+  Ref<IGnssManager> _gnssManager;
+  ReceiverWatch _receiver;
+  std::string _receiverId;
 };
 
 }  // namespace plom

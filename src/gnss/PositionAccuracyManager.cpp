@@ -133,6 +133,10 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
       !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
     return;
+  if (_phoneLocator->IsReceiverLeft()) {  // it may have told something wrong already while its user went away
+    if (!_stateQueue.empty()) ResetAccuracy();
+    return;
+  }
   const AccuracyState state = GetState(_gnssManager->ReadGnss(), *company);
   if (state == AccuracyState::NormalAccuracy && _isPlaceKnown) TrustPlace();  // else the map has put it at the fix
   const bool isJudged = state == AccuracyState::ErrorAccuracy || !IsWithoutReceiver();

@@ -130,6 +130,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"ar", 1, &Script::Set, "ar tracking | anew | lost | REASON"},
       {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH ROLL", 1},
       {"walk", 0, &Script::Set, "walk"},
+      {"receivers", 1, &Script::Set, "receivers left | taken"},
       {"screenshot", 1, &Script::Screenshot, "screenshot NAME.png"},
       {"dump", 1, &Script::Dump, "dump NAME.json"},
   };
@@ -153,6 +154,7 @@ void Script::Check(const FileLine& line) {
   if (name == "rotate") line.OneOf(0, ORIENTATIONS);
   if (name == "permission") line.OneOf(0, PERMISSIONS), line.OneOf(1, {"granted", "denied"});
   if (name == "network") line.OneOf(0, {"up", "down"});
+  if (name == "receivers") line.OneOf(0, {"left", "taken"});
   if (name == "app") line.OneOf(0, {"pause", "resume", "quit", "kill"});
   if (name == "ar") line.OneOf(0, TRACKING);
   if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
@@ -481,6 +483,8 @@ Routine Script::Set(FileLine line) {
     _phone.Walk->Place({{number(0), number(1), number(2)}, number(3), number(4), roll});
   } else if (what == "walk") {
     _phone.Walk->Resume();
+  } else if (what == "receivers") {
+    _phone.Walk->LeaveReceivers(value == "left");
   }
   co_yield NextFrame{};
 }

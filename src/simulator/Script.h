@@ -31,6 +31,7 @@
 //                                  sleep: it goes on as if nobody had moved since it was lost
 //   pose X Y Z YAW PITCH ROLL      places the phone: metres, then degrees; it may go without the last
 //   walk                           resumes the scenario's walk
+//   receivers left                 left | taken: those outside the phone stay where they are, as in the van
 //   screenshot NAME.png
 //   dump NAME.json                 the scene tree: path, active, placement, pixel rectangle, text
 //

@@ -120,6 +120,19 @@ std::optional<double> SimulatedWalk::SkyCoveredSince(double seconds) const {
   return {};
 }
 
+void SimulatedWalk::LeaveReceivers(bool areLeft) {
+  const double now = SecondsNow();
+  if (!_receiversLeft.empty()) _receiversLeft.back().To = std::min(_receiversLeft.back().To, now);
+  if (areLeft) _receiversLeft.push_back({now, std::numeric_limits<double>::infinity(), Now()});
+}
+
+TruePose SimulatedWalk::ReceiversAgo(double seconds) const {
+  const double then = SecondsNow() - seconds;
+  for (const Rest& rest : _receiversLeft)
+    if (rest.From <= then && then < rest.To) return rest.Pose;
+  return Ago(seconds);
+}
+
 Vector3 SimulatedWalk::OverOrigin(const Vector3& position) const {
   return position + UP * static_cast<float>(_ground->HeightAt(position.x, position.z));
 }

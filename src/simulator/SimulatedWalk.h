@@ -45,6 +45,10 @@ class SimulatedWalk {
   // Since when it was covered then, in seconds of the walk; none if it was open.
   std::optional<double> SkyCoveredSince(double seconds) const;
 
+  // As in the van: the receivers outside the phone stay where they are, until he takes them up where he is by then.
+  void LeaveReceivers(bool areLeft);
+  TruePose ReceiversAgo(double seconds) const;  // the phone's as long as he has them with him
+
   const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid
   const SiteGround& Ground() const { return *_ground; }
   // A camera position with its height above the origin in place of that above the ground.
@@ -65,6 +69,10 @@ class SimulatedWalk {
     float LeanDegrees = 0, TrembleDegrees = 0;
     double SecondsToFeet = 0;  // between two looks at them; 0: never
   };
+  struct Rest {
+    double From, To;  // seconds of the walk
+    TruePose Pose;
+  };
   void Remember(const std::optional<TruePose>& placed);
   TruePose HeldAt(double seconds) const;
   TruePose InHand(TruePose pose, double seconds) const;
@@ -74,6 +82,7 @@ class SimulatedWalk {
   std::vector<Waypoint> _waypoints;
   std::deque<Change> _changes;                         // oldest first; sensors that are late still tell of where it was
   std::vector<std::pair<double, double>> _skyCovered;  // from second to second
+  std::vector<Rest> _receiversLeft;
   Hand _hand;
   double _start;
 };

@@ -13,6 +13,7 @@
 #include "Localisation.h"
 #include "MapManager.h"
 #include "MobileCalibrationManager.h"
+#include "PhoneLocator.h"
 #include "PositionAccuracyManager.h"
 #include "RandomDay.h"
 #include "Scene.h"
@@ -130,6 +131,7 @@ Failure Live(const Plan& plan) {
       failure.Text = day.FindFault();
       if (failure.Text.empty()) failure.Text = day.FindFalseWord();
       if (IsTold("SystemMessages/pole_does_not_fit")) failure.Text = "his pole is doubted";
+      if (SingletonOf<PhoneLocator>().IsReceiverLeft()) failure.Text = "the receiver that he has with him is missed";
     }
   } catch (const std::exception& error) {
     failure.Text = error.what();

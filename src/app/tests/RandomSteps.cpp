@@ -7,6 +7,7 @@
 #include "ISceneLayersManager.h"
 #include "MapManager.h"
 #include "MobileInfocardController.h"
+#include "PhoneLocator.h"
 #include "RandomDay.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -287,6 +288,24 @@ void ComeBackElsewhere(RandomDay& day, Dice& dice) {
   day.Phone().Ar->BeginAnew();
   if (dice.Toss()) Walk(day, dice, 10);
   day.Wait(4);
+}
+
+// He lays it into the van and works further on. Where the scene follows it, he is told that it stands elsewhere.
+void LeaveReceiver(RandomDay& day, Dice& dice) {
+  const GnssMode mode = day.Main().CurrentOptions().GnssMode;
+  const Vector3 van = day.Pose().Position;
+  const double way = dice.Between(8, 30);
+  day.Phone().Walk->LeaveReceivers(true);
+  van.x > -1 ? day.WalkTo(van.x, van.z + (van.z < 70 ? way : -way))
+             : day.WalkTo(van.x + (van.x < -40 ? way : -way), van.z);
+  day.Wait(dice.Between(1, 15));
+  if (mode != GnssMode::Internal && !SingletonOf<PhoneLocator>().IsReceiverLeft())
+    throw std::runtime_error("nobody misses his receiver");
+  day.ExpectNoSilentFault();
+  day.WalkTo(van.x, van.z);
+  day.Phone().Walk->LeaveReceivers(false);
+  Walk(day, dice, 6);
+  day.Wait(5);
 }
 
 void UseReceiver(RandomDay& day, GnssMode mode, ExternalGnssProviderDetails kind) {
@@ -612,6 +631,7 @@ const std::vector<RandomStep>& RandomSteps() {
        [](RandomDay& day, Dice&) { UseReceiver(day, GnssMode::ExternalOnly, Receiver::MockIntegration); }},
       {"uses a receiver with a plug-in",
        [](RandomDay& day, Dice&) { UseReceiver(day, GnssMode::ExternalOnly, Receiver::GnssDirect); }},
+      {"leaves his receiver in the van and fetches it again", LeaveReceiver},
       // Screens.
       {"takes himself to be in another town", StandInAnotherTown},
       {"carries the antenna elsewhere", MoveAntenna},

@@ -9,6 +9,7 @@
 #include "MobileCalibrationManager.h"
 #include "MobileInfocardController.h"
 #include "NotificationController.h"
+#include "OwnPlace.h"
 #include "PositionAccuracyManager.h"
 #include "RandomDay.h"
 #include "Scene.h"
@@ -22,10 +23,10 @@ std::string Told() {
   std::string told;
   for (const auto* toast : FindComponents<NotificationController>())
     if (toast->IsPermanent)
-      for (const char* term :
-           {"tracking_lost", "too_dark", "scene_drifted_away", "scene_left_behind", "scene_may_stand_elsewhere",
-            "scene_may_stand_far_off", "partial_success", "scene_may_be_turned", "receiver_is_silent",
-            "receiver_is_poor", "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"})
+      for (const char* term : {"tracking_lost", "too_dark", "scene_drifted_away", "scene_left_behind",
+                               "scene_may_stand_elsewhere", "scene_may_stand_far_off", "partial_success",
+                               "scene_may_be_turned", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor",
+                               "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"})
         if (toast->NotificationText->Text() == Localise(std::string("SystemMessages/") + term)) told += term;
   return told;
 }
@@ -147,6 +148,20 @@ TEST(SceneNotices, WhatIsMissingTakesTurnsWithWhatStandsWrong) {
   for (const auto& [told, shown] : seconds) EXPECT_NEAR(shown, 20, 2) << told;
 }
 
+// The terrain's service may be away all day.
+TEST(SceneNotices, AGroundThatNobodyKnowsHidesNothingElse) {
+  RandomDay day;
+  day.Begin();
+  for (const char* path : {"/tiledata/", "/elevation/"}) day.Organisation().Fail({.Path = path, .Status = 503});
+  day.Phone().Links->LinkReceived.Invoke(
+      "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
+  day.WaitFor("the notice", [] { return Told() == "ground_is_unknown"; });
+  SingletonOf<PositionAccuracyManager>().DoubtScene();
+  ChooseSource(day, GnssMode::Internal);
+  day.WaitFor("the other one", [] { return Told().starts_with("scene_may_"); });
+  day.WaitFor("the notice again", [] { return Told() == "ground_is_unknown"; });
+}
+
 // At the next site he would drag it a hundred metres, five at a time.
 TEST(SceneNotices, AdjustIsNamedOnlyWhereItEndsTheMatter) {
   RandomDay day({.Location = "4 0.5 1"});
@@ -228,6 +243,10 @@ TEST(SceneNotices, AMissingLocationIsToldOverTheMapToo) {
   EXPECT_EQ(Told(), "");  // his receiver tells the place
   ChooseSource(day, GnssMode::Internal);
   day.WaitFor("the notice", [] { return Told() == "location_is_off"; });
+  for (int i = 0; i < 100; ++i) {  // while the service is tried again and again
+    day.Wait(0.2);
+    ASSERT_EQ(Told(), "location_is_off") << i;
+  }
   day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   day.Wait(0.5);
   EXPECT_EQ(Told(), "location_is_off");
@@ -249,6 +268,37 @@ TEST(SceneNotices, WhoHasSwitchedAllLayersOffIsToldUntilOneIsOn) {
   layers.SetActiveLayersForGroup(LayersGroup::All, {shown.front()});
   day.Wait(1);
   EXPECT_EQ(Told(), "");
+}
+
+// He has laid it into the van. Where the scene follows it, he is still known to be elsewhere.
+TEST(SceneNotices, AReceiverThatIsLeftBehindIsToldAndNotBelieved) {
+  for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
+    SCOPED_TRACE(ToText(mode));
+    RandomDay day({.Receiver = "", .Choose = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
+    day.Begin();
+    day.WalkTo(3, 40);
+    day.Wait(2);
+    day.Phone().Walk->LeaveReceivers(true);
+    day.WalkTo(3, 60);
+    day.Wait(15);
+    EXPECT_EQ(Told(), "receiver_is_elsewhere");
+    EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
+    const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
+    EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 0.3);
+
+    SingletonOf<PositionAccuracyManager>().SetPositionState(AccuracyState::ErrorAccuracy);
+    day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+    day.WaitFor("the screen", [&] { return day.Main().CurrentState() == MainSceneState::AdjustCalibration; });
+    day.Raise(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
+    EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
+
+    day.WalkTo(3, 40);
+    day.Phone().Walk->LeaveReceivers(false);
+    day.WalkTo(3, 50);
+    day.Wait(3);
+    EXPECT_EQ(Told(), "");
+    EXPECT_EQ(day.FindFault(), "");
+  }
 }
 
 TEST(SceneNotices, AReceiverThatIsSilentWhileItsUserWalksIsTold) {

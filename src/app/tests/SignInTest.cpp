@@ -131,9 +131,10 @@ TEST_F(SignInTest, WhoClosesWhatALinkHasOpenedIsWhereHeWas) {
   EXPECT_EQ(ActiveTeam(), "acme/north");
 }
 
-// Each line would go to the log service, all night.
+// Each line would go to the log service, all night. Who locks his phone meanwhile finds its tracking begun anew.
 TEST_F(SignInTest, NobodyAsksForOptionsBeforeTheyCanBeThere) {
   Start();
+  Phone->Ar->BeginAnew();
   Rig->Wait(5);
   EXPECT_EQ(Rig->Logged("Options aren't loaded"), 0);
 }

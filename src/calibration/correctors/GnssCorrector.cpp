@@ -40,8 +40,9 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
          MovementDetector::IsUserStay(fix, _camera->Position(), *_log, *_ntpProvider, *_timeMachine);
 }
 
+// Who relies on his receiver alone sees the scene where that is.
 GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {
-  return _phoneLocator->PhoneNow(fix, _userLocationManager->GetUserRotation());
+  return _phoneLocator->PhoneBesideReceiver(fix, _userLocationManager->GetUserRotation());
 }
 
 GeoCoordinate GnssCorrector::FindAntenna(const GnssData& fix) const {

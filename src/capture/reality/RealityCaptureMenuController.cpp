@@ -265,7 +265,7 @@ void RealityCaptureMenuController::WriteCoordinates() {
   _samples.push_back(TakePose());
   const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
   const double heading = SingletonOf<UserLocationManager>().GetUserRotation();
-  if (receivers.IsValid()) {
+  if (receivers.IsValid() && SingletonOf<PhoneLocator>().IsPhoneKnown()) {
     Place(_samples[number], {SingletonOf<PhoneLocator>().PhoneNow(receivers, heading), PlaceTeller::Phone, receivers});
     _samples[number].Validated = true;
     _withoutGnssSeconds = 0;

@@ -78,6 +78,23 @@ TEST(Localisation, NoRoomLacksATermInAnyLanguage) {
   EXPECT_GT(rooms, 0);
 }
 
+// Who is told to press a button looks for it by its name.
+TEST(Localisation, WhatANoticeQuotesCanBeReadOnAScreen) {
+  static const std::regex QUOTED("(?:“|”|„|« ?|「)(.+?)(?:“|”| ?»|」)");
+  for (const auto& [language, name] : EnumEntries<Language>()) {
+    const std::string ending = Format(".{0}.json", LanguageCode(language));
+    std::set<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation"))
+      if (file.path().string().ends_with(ending))
+        for (const auto& [term, text] : ReadTerms(file.path())) names.insert(Replace(text, "\n", ""));
+    int quotes = 0;
+    for (const auto& [term, text] : ReadTerms(RESOURCES / "Localisation" / ("core" + ending)))
+      for (std::sregex_iterator quote(text.begin(), text.end(), QUOTED), end; quote != end; ++quote, ++quotes)
+        EXPECT_TRUE(names.contains((*quote)[1])) << name << " " << term << ": " << (*quote)[1];
+    EXPECT_GT(quotes, 0) << name;
+  }
+}
+
 // A mistyped term would show itself to the user in place of its text.
 TEST(Localisation, EveryTermInTheCodeHasItsText) {
   Terms english;

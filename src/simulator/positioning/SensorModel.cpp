@@ -45,6 +45,7 @@ SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenar
     : _walk(std::move(walk)),
       _traits(traits),
       _antenna(std::move(antenna)),
+      _isInPhone(command == "location"),
       _seed(std::hash<std::string_view>()(command)) {
   static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct", "accessory"};
   for (const FileLine& line : scenario.Lines("silence")) {
@@ -107,16 +108,20 @@ std::vector<Measurement> SensorModel::TakeNew() {
   return measurements;
 }
 
+TruePose SensorModel::PoseAgo(double seconds) const {
+  return _isInPhone ? _walk->Ago(seconds) : _walk->ReceiversAgo(seconds);
+}
+
 bool SensorModel::IsHeld(const TruePose& pose, double ago) const {
   constexpr float AT_REST = 0.05f;  // metres a second
-  return _traits.HoldsAtRest && glm::distance(_walk->Ago(ago + 1).Position, pose.Position) < AT_REST;
+  return _traits.HoldsAtRest && glm::distance(PoseAgo(ago + 1).Position, pose.Position) < AT_REST;
 }
 
 Measurement SensorModel::Measure(std::int64_t count) const {
   constexpr double VERTICAL_SHARE = 1.5;
   const double seconds = static_cast<double>(count) / _traits.PerSecond;
   const double ago = _walk->SecondsNow() - seconds;
-  const TruePose pose = _walk->Ago(ago);
+  const TruePose pose = PoseAgo(ago);
   Vector3 position = pose.Position;
   if (_antenna) position += FromEuler({0, pose.HeadingDegrees, 0}) * _antenna();
   const double perAxis = _traits.NoiseMetres / std::numbers::sqrt2,

@@ -54,10 +54,12 @@ class SensorModel {
   std::optional<Silence> SilenceAt(double seconds) const;
   bool IsHeld(const TruePose& pose, double ago) const;
   Measurement Measure(std::int64_t count) const;
+  TruePose PoseAgo(double seconds) const;
 
   const std::shared_ptr<const SimulatedWalk> _walk;
   const Traits _traits;
   const Antenna _antenna;
+  const bool _isInPhone;
   const std::uint64_t _seed;
   std::vector<Silence> _silences;
   std::int64_t _taken = -1;
