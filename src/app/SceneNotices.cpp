@@ -48,31 +48,39 @@ void SceneNotices::DescribeNotices() {
   const auto whenReceiverIsLeft = [=](GnssMode mode) {
     return when([=] { return isReceiverLeft(mode); }, "SystemMessages/receiver_is_elsewhere");
   };
+  // On the screen where he sets it right he reads how that is done there.
+  const auto isAdjusting = [this] { return Main().CurrentState() == MainSceneState::AdjustCalibration; };
+  const auto whereToMoveIt = [=, this](const char* near, const char* far) {
+    return _needsCalibration ? far : isAdjusting() ? "SystemMessages/scene_is_to_be_moved" : near;
+  };
   _notices = {
       {Alone, [this] { return WhyNotFollowed(); }},
       {Alone, whenReceiverIsLeft(GnssMode::ExternalOnly)},
       {Alone,
-       [this]() -> const char* {
+       [=, this]() -> const char* {
          if (!_accuracy->HasSceneLeft()) return nullptr;
-         return _needsCalibration ? "SystemMessages/scene_left_behind" : "SystemMessages/scene_drifted_away";
+         return whereToMoveIt("SystemMessages/scene_drifted_away", "SystemMessages/scene_left_behind");
        }},
       {StandsWrong,
        [=, this]() -> const char* {
          if (!_accuracy->IsPlaceDoubtful() || isReceiverLeft(GnssMode::ExternalOnly)) return nullptr;
-         return _needsCalibration ? "SystemMessages/scene_may_stand_far_off"
-                                  : "SystemMessages/scene_may_stand_elsewhere";
+         return whereToMoveIt("SystemMessages/scene_may_stand_elsewhere", "SystemMessages/scene_may_stand_far_off");
        },
        AFTER_THE_NEWS},
-      {StandsWrong, when([this] { return _accuracy->IsHeadingDoubtful(); }, "SystemMessages/scene_may_be_turned"),
-       AFTER_THE_NEWS},
-      {StandsWrong, whenReceiverIsLeft(GnssMode::ExternalWithPrecissionDetection)},
       {StandsWrong,
+       [=, this]() -> const char* {
+         if (!_accuracy->IsHeadingDoubtful()) return nullptr;
+         return isAdjusting() ? "SystemMessages/scene_is_to_be_turned" : "SystemMessages/scene_may_be_turned";
+       },
+       AFTER_THE_NEWS},
+      {StandsWrong, when([this] { return IsPoleWrong(); }, "SystemMessages/pole_does_not_fit")},
+      {LacksReceiver, whenReceiverIsLeft(GnssMode::ExternalWithPrecissionDetection)},
+      {LacksReceiver,
        when([this] { return _accuracy->IsReceiverSilent() && Main().CurrentOptions().GnssMode != GnssMode::Internal; },
             "SystemMessages/receiver_is_silent"),
        AFTER_THE_NEWS},
-      {StandsWrong, when([this] { return IsReceiverPoor(); }, "SystemMessages/receiver_is_poor"), NO_PASSING_TROUBLE},
-      {StandsWrong, when([this] { return IsPoleWrong(); }, "SystemMessages/pole_does_not_fit")},
-      {HasNoGround,
+      {LacksReceiver, when([this] { return IsReceiverPoor(); }, "SystemMessages/receiver_is_poor"), NO_PASSING_TROUBLE},
+      {LacksGround,
        when([] { return SingletonOf<SceneManager>().IsGroundUnknownNear(PlaceInScene()); },
             "SystemMessages/ground_is_unknown"),
        AFTER_THE_NEWS},

@@ -1,6 +1,6 @@
 // What the user has to know of the scene in sight, and of his phone, told for as long as it holds. The dark, lost
-// tracking and a scene that has left him are told alone, the gravest of them. Else what stands wrong takes turns with a
-// ground that nobody knows and with what is missing, ten seconds each.
+// tracking and a scene that has left him are told alone, the gravest of them. Else what stands wrong takes turns with
+// what a receiver, the terrain or the records lack, ten seconds each.
 #pragma once
 
 #include "Guid.h"
@@ -13,7 +13,7 @@ class SceneNotices : public MainScenePart {
   void OnFirstFrame() override;
 
  private:
-  enum class Turn { Alone, StandsWrong, HasNoGround, IsMissing, IsHidden };
+  enum class Turn { Alone, StandsWrong, LacksReceiver, LacksGround, IsMissing, IsHidden };
   struct Notice {
     Turn Whose;
     std::function<const char*()> Term;  // none as long as there is nothing to tell

@@ -15,8 +15,9 @@ OwnPlace FindOwnPlace() {
   const GeoCoordinate believed = user.GetUserLocation();
   if (isKnown && !(accuracy && accuracy->IsSceneDoubtful())) return {believed, PlaceTeller::Scene, {}};
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  if (!fix.IsValid()) return {isKnown ? believed : ToGeoCoordinate(fix), PlaceTeller::Nobody, {}};
-  const GeoCoordinate measured = SingletonOf<PhoneLocator>().PhoneNow(fix, FindOwnHeading());
+  const auto* phone = fix.IsValid() ? &SingletonOf<PhoneLocator>() : nullptr;
+  if (!phone || !phone->IsPhoneKnown()) return {isKnown ? believed : ToGeoCoordinate(fix), PlaceTeller::Nobody, {}};
+  const GeoCoordinate measured = phone->PhoneNow(fix, FindOwnHeading());
   const bool isElsewhere = GpsUtils::GetDistance(measured, believed) > FarthestByChance(fix);
   if (!isKnown || isElsewhere) return {measured, PlaceTeller::Phone, fix};
   return {believed, PlaceTeller::Nobody, {}};

@@ -23,10 +23,11 @@ std::string Told() {
   std::string told;
   for (const auto* toast : FindComponents<NotificationController>())
     if (toast->IsPermanent)
-      for (const char* term : {"tracking_lost", "too_dark", "scene_drifted_away", "scene_left_behind",
-                               "scene_may_stand_elsewhere", "scene_may_stand_far_off", "partial_success",
-                               "scene_may_be_turned", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor",
-                               "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"})
+      for (const char* term :
+           {"tracking_lost", "too_dark", "scene_drifted_away", "scene_left_behind", "scene_may_stand_elsewhere",
+            "scene_may_stand_far_off", "scene_is_to_be_moved", "scene_is_to_be_turned", "partial_success",
+            "scene_may_be_turned", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor",
+            "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"})
         if (toast->NotificationText->Text() == Localise(std::string("SystemMessages/") + term)) told += term;
   return told;
 }
@@ -75,7 +76,7 @@ TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene)
   EXPECT_EQ(Told(), ELSEWHERE);
   adjustment.OnPositionAdjustmentDone.Invoke({0, 0, 1});
   day.Wait(0.5);
-  EXPECT_EQ(Told(), "scene_may_be_turned");
+  EXPECT_EQ(Told(), "scene_is_to_be_turned");
   adjustment.OnRotationAdjustmentDone.Invoke(2);
   day.Wait(0.5);
   EXPECT_EQ(Told(), "");
@@ -150,14 +151,10 @@ TEST(SceneNotices, WhatIsMissingTakesTurnsWithWhatStandsWrong) {
 
 // The terrain's service may be away all day.
 TEST(SceneNotices, AGroundThatNobodyKnowsHidesNothingElse) {
-  RandomDay day;
-  day.Begin();
+  RandomDay day({.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::Internal; }});
   for (const char* path : {"/tiledata/", "/elevation/"}) day.Organisation().Fail({.Path = path, .Status = 503});
-  day.Phone().Links->LinkReceived.Invoke(
-      "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.WaitFor("the notice", [] { return Told() == "ground_is_unknown"; });
   SingletonOf<PositionAccuracyManager>().DoubtScene();
-  ChooseSource(day, GnssMode::Internal);
   day.WaitFor("the other one", [] { return Told().starts_with("scene_may_"); });
   day.WaitFor("the notice again", [] { return Told() == "ground_is_unknown"; });
 }

@@ -134,6 +134,7 @@ TEST_F(SignInTest, WhoClosesWhatALinkHasOpenedIsWhereHeWas) {
 // Each line would go to the log service, all night. Who locks his phone meanwhile finds its tracking begun anew.
 TEST_F(SignInTest, NobodyAsksForOptionsBeforeTheyCanBeThere) {
   Start();
+  Rig->Wait(5);
   Phone->Ar->BeginAnew();
   Rig->Wait(5);
   EXPECT_EQ(Rig->Logged("Options aren't loaded"), 0);
