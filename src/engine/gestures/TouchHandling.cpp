@@ -1,5 +1,6 @@
 #include "TouchHandling.h"
 
+#include <map>
 #include <optional>
 
 #include "Camera.h"
@@ -21,6 +22,7 @@ struct Finger {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
   Vector2 Start{0};
+  std::map<int, Vector2> Since;  // where each finger was when this one came, or when it came itself if that was later
   bool HasMovedWithOthers = false;
 };
 
@@ -177,20 +179,30 @@ bool IsMeantForWhatWasThere(const PointerEvent& touch) {
   return true;
 }
 
+// Something, since it came. One that rests where others have moved things before has no part in that, and their trembling
+// moves nothing.
 bool MovesWithOthers(const Finger& finger) {
-  return std::ranges::any_of(finger.Gestures, [](const Ref<Gesture>& gesture) {
+  const float reach = SAME_PLACE * PixelsPerMillimetre();
+  return std::ranges::any_of(finger.Gestures, [&](const Ref<Gesture>& gesture) {
     const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
-    return transform && transform->State() == GestureState::Changed && transform->Fingers().size() > 1;
+    return transform && transform->State() == GestureState::Changed && transform->Fingers().size() > 1 &&
+           std::ranges::any_of(transform->Fingers(), [&](const PointerEvent& one) {
+             const auto since = finger.Since.find(one.Finger);
+             return since != finger.Since.end() && glm::distance(one.Position, since->second) > reach;
+           });
   });
 }
 
-// Asked after its end. Fingers that go on may have made the way.
+void NoteWhoMovesWithOthers() {
+  for (Finger& finger : State().Fingers) finger.HasMovedWithOthers |= MovesWithOthers(finger);
+}
+
+// Asked after its end.
 bool HasMoved(const Finger& finger) {
-  return std::ranges::any_of(finger.Gestures, [](const Ref<Gesture>& gesture) {
-    const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
-    return transform &&
-           (transform->State() == GestureState::Changed || transform->PreviousState() == GestureState::Ended);
-  });
+  return finger.HasMovedWithOthers || std::ranges::any_of(finger.Gestures, [](const Ref<Gesture>& gesture) {
+           const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
+           return transform && transform->PreviousState() == GestureState::Ended;
+         });
 }
 
 // The finger still counts while its recognisers are told.
@@ -200,7 +212,7 @@ void End(const Touch& touch) {
       std::find_if(fingers.begin(), fingers.end(), [&](const Finger& f) { return f.Event.Finger == touch.Finger; });
   if (place == fingers.end()) return;
   Move(*place, touch);
-  for (Finger& each : fingers) each.HasMovedWithOthers |= MovesWithOthers(each);
+  NoteWhoMovesWithOthers();
   const Finger finger = *place;
   const bool isCancelled = touch.Phase == TouchPhase::Cancelled;
   const bool tapsNothing = MustFingersWait() || finger.HasMovedWithOthers;  // however still it was kept
@@ -223,6 +235,11 @@ void Begin(const Touch& touch) {
   WatchPlaceOfLastTap();  // another finger may have changed it in this frame
   if (IsMeantForWhatWasThere(finger.Event)) return;
   finger.Gestures = GesturesAbove(finger.Event.Hit.Target.Get());
+  finger.Since[touch.Finger] = touch.Position;
+  for (Finger& other : State().Fingers) {
+    finger.Since[other.Event.Finger] = other.Event.Position;
+    other.Since[touch.Finger] = touch.Position;
+  }
   State().Fingers.push_back(finger);
   ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Take(finger.Event); });
   ForEach(finger.Gestures, [&](Gesture& gesture) { gesture.Press(finger.Event); });
@@ -292,6 +309,7 @@ void HandleTouches() {
         if (finger.Event.Finger == touch.Finger) Move(finger, touch);
   }
   ForEach(GesturesUnderFingers(), [](Gesture& gesture) { gesture.Tick(); });
+  NoteWhoMovesWithOthers();
   UpdateTrackers();
   State().Finished.Invoke();
 }

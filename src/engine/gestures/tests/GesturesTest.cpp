@@ -352,6 +352,22 @@ TEST_F(Touching, AFingerThatMovesSomethingTogetherWithOthersTapsNothing) {
   }
   Rig.Tap(MIDDLE);
   EXPECT_EQ(taps, 1);
+
+  // It goes on resting, and trembles as hands do, while the other one moves the map, leaves it, and taps.
+  Rig.Wait(1);
+  Rig.Put(TouchPhase::Began, edge, 1);
+  Rig.Frame();
+  Rig.Press(MIDDLE - Vector2(0, 20));
+  Rig.MoveTo(MIDDLE + Vector2(0, 40));
+  Rig.Lift(MIDDLE + Vector2(0, 40));
+  for (const int millimetres : {1, 5}) {
+    Rig.Wait(1);
+    Rig.Press(MIDDLE);
+    Rig.Put(TouchPhase::Moved, edge + Vector2(0, millimetres * 10), 1);
+    Rig.Frame();
+    Rig.Lift(MIDDLE);
+    EXPECT_EQ(taps, 2) << millimetres;
+  }
 }
 
 // Every pixel counts: the slow start, the stretch of the last frame, and what one finger does while another comes.
