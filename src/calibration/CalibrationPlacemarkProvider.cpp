@@ -4,7 +4,6 @@
 #include "CompaniesApiClient.h"
 #include "ExecutionContext.h"
 #include "PlacemarkColours.h"
-#include "PlacemarksRequestNotificationsDecorator.h"
 #include "TextAndLists.h"
 
 namespace plom {
@@ -24,12 +23,18 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
                              sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
   search.DisplayAtCalibration = true;
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const auto searching = AsTask(SearchAndTell(client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, search)));
+  const BoxSearch::Ask ask = [client, company](const PlacemarkSearchInBboxRequest& box) {
+    return client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, box);
+  };
+  const auto searching = AsTask(Searches.Find(tileId, ask, search));
   co_yield searching.Run();
-  const PlacemarksSearchResultPtr found = searching.Result();
+  const TileAnswer answer = searching.Result();
+  const PlacemarksSearchResultPtr& found = answer.Found;
   _symbols.Add(*found);
   _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, found->Count);
-  _placemarks[tileId];
+  Objects& drawn = _placemarks[tileId];
+  for (const Ref<SceneObject>& object : drawn) Destroy(object);  // when it was asked for once more
+  drawn.clear();
 
   std::vector<PlacemarkPtr> placemarks = found->PlacemarkBaseDataList;
   std::erase_if(placemarks, [](const PlacemarkPtr& placemark) { return placemark->ObjectType == ObjectType::Model3D; });
@@ -43,6 +48,7 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
     }
     co_yield NextFrame{};
   }
+  if (answer.Failure) std::rethrow_exception(answer.Failure);  // it is asked for again later
 }
 
 void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile,

@@ -56,13 +56,21 @@ class PlacemarksService : public DemoService {
     throw Refusal{404, "There is no such company or team."};
   }
 
-  static constexpr int NO_LIMIT = std::numeric_limits<int>::max();
+  static constexpr std::size_t NO_LIMIT = std::numeric_limits<std::size_t>::max(), MOST_IN_A_BOX = 1000;
+
+  // Where more lies than an answer holds, some of all kinds are left out, and always the same ones.
+  static void ChooseSome(std::vector<FullPlacemarkPtr>& placemarks, std::size_t most) {
+    if (placemarks.size() <= most) return;
+    std::ranges::sort(placemarks, {}, [](const FullPlacemarkPtr& one) { return std::hash<std::string>()(one->Id); });
+    placemarks.resize(most);
+  }
 
   template <class Search, class Near>
-  Answer Collect(const Call& call, const Search& search, Near isNear, int most = NO_LIMIT) {
+  Answer Collect(const Call& call, const Search& search, Near isNear, std::size_t most = NO_LIMIT) {
     const CompanyViewModel& team = TeamOf(call);
     PlacemarksSearchResult result;
     result.ReturnedPlacemarkSize = search.Size;
+    std::vector<FullPlacemarkPtr> found;
     for (const FullPlacemarkPtr& placemark : Site.Placemarks) {
       const auto allows = [](const auto& filter, const auto& value) {
         return !filter || std::find(filter->begin(), filter->end(), value) != filter->end();
@@ -75,7 +83,10 @@ class PlacemarksService : public DemoService {
         result.Status = PlacemarksSearchStatus::PartialSuccess;
         continue;
       }
-      if (result.Count == most) break;
+      found.push_back(placemark);
+    }
+    ChooseSome(found, most);
+    for (const FullPlacemarkPtr& placemark : found) {
       if (search.Size == PlacemarkSize::Full) {
         result.PlacemarkFullDataList.push_back(placemark);
       } else if (search.Size == PlacemarkSize::Base) {
@@ -132,7 +143,8 @@ class PlacemarksService : public DemoService {
       return !points.empty() && south->Latitude <= search.MaxLatitude && north->Latitude >= search.MinLatitude &&
              west->Longitude <= search.MaxLongitude && east->Longitude >= search.MinLongitude;
     };
-    return Collect(call, search, isInside, search.Count > 0 ? search.Count : NO_LIMIT);
+    const auto asked = static_cast<std::size_t>(search.Count);
+    return Collect(call, search, isInside, search.Count > 0 ? std::min(asked, MOST_IN_A_BOX) : MOST_IN_A_BOX);
   }
 
   Answer GetPlacemark(const Call& call) {

@@ -198,6 +198,7 @@ void MapManager::InitializeMap(const GeoCoordinate& location) {
   PlacePin();
   _additionalDataLoader->Clear();
   _mapPlacemarkProvider->MapPositionController = _mapPositionController;
+  _mapPlacemarkProvider->PlaceSelection();
   _tileProvider->MenuResolution = Object().Get<Canvas>()->UnitSize();
   _tileProvider->Initialize(_mapPositionController,
                             {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}}, _mapProvider,
@@ -299,8 +300,8 @@ void MapManager::RemovePlacemark(const Guid& dataSourceId, const std::string& pl
 
 void MapManager::SelectPlacemark(SceneObject& placemarkObject) {
   if (CurrentState() != State::Default && CurrentState() != State::LocationSearch) return;
-  SingletonOf<IPlacemarkSelector>().SelectPlacemark(
-      std::make_shared<PlacemarkRef>(&placemarkObject, &placemarkObject, false, nullptr));
+  SceneObject& shown = _mapPlacemarkProvider->KeepInSight(placemarkObject);
+  SingletonOf<IPlacemarkSelector>().SelectPlacemark(std::make_shared<PlacemarkRef>(&shown, &shown, false, nullptr));
 }
 
 void MapManager::StreetViewButtonClicked() {

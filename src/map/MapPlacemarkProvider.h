@@ -1,5 +1,5 @@
 // Draws the organisation's placemarks on the map: symbols, bands and areas, tile by tile, for the layers that are
-// shown. A tap on a symbol or a band selects it.
+// chosen. A tap on a symbol or a band selects it; a selected symbol stays in sight whatever becomes of its tile.
 #pragma once
 
 #include "IMapPlacemarksProvider.h"
@@ -14,33 +14,46 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   MapPlacemarkProvider();
 
   Ref<SceneObject> PointPlacemarkContainer, LinePlacemarksContainer, AreaPlacemarksContainer;
+  Ref<SceneObject> SelectionContainer;  // above them
   Ref<plom::RectTransformer> RectTransformer;
   MapPositionPtr MapPositionController;  // before any tile asks
   Event<SceneObject&> PlacemarkTapped;
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
+  bool IsOutOfDate(const TileId& tileId) const override;
   void RemovePlacemarks(const TileId& tileId) override;
   void ShowPlacemarks(const TileId& tileId, bool isShown) override;
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
   void ClearPlacemarksSymbols() { _symbols = std::make_shared<MapSymbols>(); }
 
+  // A marker of its own for what is about to be selected, until nothing is. Of a band it is the band itself.
+  SceneObject& KeepInSight(SceneObject& tapped);
+  void PlaceSelection();  // on a map that has begun anew
+
   void OnEnabled() override;
   void OnDisabled() override;
+  void OnPause(bool isPaused) override;
 
  private:
   using Layers = std::vector<Guid>;
   using Placemarks = std::vector<PlacemarkPtr>;
+  struct Known {
+    Placemarks Records;
+    double AskedAt;  // monotonic seconds
+  };
   struct Tile {
-    std::vector<Ref<PlacemarkController>> Drawn;  // several for a placemark of several parts
-    std::vector<RoutineHandle> Drawing;           // what a change of layers has started
+    std::unordered_multimap<std::string, Ref<PlacemarkController>> Drawn;  // by id; several for one of several parts
+    std::unordered_map<Guid, double> AskedAt;  // when for each layer that is drawn, monotonic seconds
+    std::vector<RoutineHandle> Drawing;        // what a change of layers has started
     bool IsShown = true;
   };
 
-  Routine CreatePlacemarksOf(TileId tileId, Layers layers);
-  RoutineOf<PlacemarksSearchResultPtr> Fetch(TileId tileId, Layers layers);
-  Placemarks TakeKnown(const TileId& tile, Layers& layers) const;
-  void Keep(const TileId& tile, const Layers& layers, const Placemarks& fetched);
-  void ForgetLayer(const Guid& layer);
+  bool IsFresh(const Guid& layer, double askedAt) const;
+  const Known* FindKnown(const TileId& tile, const Guid& layer) const;
+  Routine DrawKnown(TileId tileId, Layers layers);
+  Routine Read(TileId tileId, Layers layers);
+  RoutineOf<TileAnswer> Search(TileId tileId, Layers layers) const;
+  Routine Draw(TileId tileId, Placemarks placemarks, bool areNews);
   Placemarks DrawnOf(const TileId& tile, const Layers& layers) const;
 
   void Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines, MapSymbols& symbols);
@@ -51,21 +64,34 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
                 std::shared_ptr<IHighlighter> highlighter);
   void SelectByTap(SceneObject& touched, SceneObject& selected);
+  bool IsMarker(const SceneObject& object) const;
   void TapMarker(const Vector2& pixel) const;
   bool IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
+  void FollowMove(const PlacemarkPtr& point);
 
-  void SceneLayersChanged(const Layers& added, const Layers& removed);
-  Routine CreateSwitchedOn(TileId tileId, Layers layers);
+  bool IsCovered(const PlacemarkController& drawn) const;
+  void ShowDrawn(const Tile& tile) const;
+  void DropSelection();
+
+  void ShowChosenLayers();
+  void DoubtLayer(const Guid& layer);
+  void DoubtOldTiles();
   template <class Condition>
   void DestroyWhere(Tile& tile, Condition condition);
+  static void StopDrawing(Tile& tile);
   void ForgetOtherCompany();
 
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
-  std::unordered_map<TileId, std::map<Guid, Placemarks>> _placemarksCache;  // by layer; an empty one has nothing there
-  int _forgottenLayers = 0;  // how often one was: what was fetched meanwhile is not kept
+  std::unordered_map<TileId, std::map<Guid, Known>> _placemarksCache;  // by layer; an empty one has nothing there
+  double _freshSince = std::numeric_limits<double>::lowest();          // what was asked for earlier is out of date
+  std::unordered_map<Guid, double> _doubtedAt;                         // the same for single layers
   // Replaced as a whole, never emptied: drawings under way keep the symbols that they began with.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
+  struct {
+    Ref<PlacemarkController> Marker;  // or none
+    GeoCoordinate Place;
+  } _selected;
   std::string _currentCompanyUniqueId;
 };
 

@@ -116,6 +116,7 @@ void AddMap(SceneObject& root, MapManager& map) {
   placemarks.AreaPlacemarksContainer = SceneObject::Create("Areas", &pan);
   placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
   placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &pan);
+  placemarks.SelectionContainer = SceneObject::Create("Selected", &pan);
   map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);  // takes the taps in its mode
 
   auto& fix = AddStrokes(AddMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);

@@ -38,7 +38,8 @@ void MapTile::Initialize(const plom::TileId& tileId, const plom::TileId& centerT
 }
 
 void MapTile::LoadPlacemarks() {
-  if (!_mapPlacemarksProvider || _placemarkLoaded || _loading.IsRunning()) return;
+  if (!_mapPlacemarksProvider || _loading.IsRunning() || _mapPlacemarksProvider->Searches.IsBusy()) return;
+  if (_placemarkLoaded && !IsOutOfDate()) return;
   _hasAsked = true;
   _loading = StartRoutine(LoadPlacemarksInTurn());
 }
@@ -47,10 +48,17 @@ Routine MapTile::LoadPlacemarksInTurn() {
   const auto creating = AsTask(
       _mapPlacemarksProvider->CreatePlacemarks(_tileId, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()));
   co_yield creating.Run();
-  _placemarkLoaded = !creating.IsFaulted();
-  if (_placemarkLoaded) co_return;
+  _placemarkLoaded |= !creating.IsFaulted();
+  if (!creating.IsFaulted()) {
+    _placemarksPause.Reset();
+    co_return;
+  }
   _log->LogException(creating.Exception());
   co_yield _placemarksPause.Wait();
+}
+
+void MapTile::StopAsking() {
+  if (_mapPlacemarksProvider && _mapPlacemarksProvider->Searches.IsUnderWay(_tileId)) _loading.Stop();
 }
 
 void MapTile::ClearPlacemarks() {

@@ -7,6 +7,8 @@
 #include "Graphics2d.h"
 #include "LogManager.h"
 #include "Mercator.h"
+#include "Phone.h"
+#include "System.h"
 #include "TileDataProvider.h"
 #include "VectorExtensions.h"
 
@@ -156,7 +158,10 @@ std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom)
 }
 
 void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemarks) {
-  if (_loadingTiles.contains(id)) return;
+  if (const auto loading = _loadingTiles.find(id); loading != _loadingTiles.end()) {
+    if (loadPlacemarks && loading->second) loading->second->LoadPlacemarks();
+    return;
+  }
   Tiles& tiles = SetOf(quality);
   const auto known = tiles.find(id);
   if (known == tiles.end()) return CreateTile(id, quality, loadPlacemarks);
@@ -219,6 +224,7 @@ void TileProvider::Cleanup() {
   CleanUp(Quality::Sharp, middle);
   CleanUp(Quality::Coarse, middle);
   RemoveSpareTiles();
+  StopAskingElsewhere();
   ShowPlacemarksOnce();
   if (!ClearObsoleteZoomLvlPlacemarks) return;
   for (const auto& [id, tile] : _tilesHq) {
@@ -237,6 +243,14 @@ void TileProvider::CleanUp(Quality quality, const GeoCoordinate& middle) {
     Destroy(Ref<SceneObject>(&tile.Object->Object()));
     return true;
   });
+}
+
+// Those in sight come first, and only so many are asked for at a time.
+void TileProvider::StopAskingElsewhere() {
+  for (const auto& [id, tile] : _tilesHq)
+    if (!IsInUse(id, Quality::Sharp)) tile.Object->StopAsking();
+  for (const auto& [id, tile] : _loadingTiles)
+    if (tile && !IsInUse(id, Quality::Sharp)) tile->StopAsking();
 }
 
 // A tile's picture takes some 10 MB. Other levels stay on the screen until the sharp tiles show all that they do.
@@ -260,7 +274,11 @@ void TileProvider::RemoveSpareTiles() {
     }
   }
   std::ranges::stable_sort(spare, std::greater(), &Spare::LastSeen);
-  for (std::size_t i = SpareTiles; i < spare.size(); ++i) {
+  // Much may have changed there since. In a dead spot nothing else would come.
+  const bool areOldOnesDropped = std::exchange(_isNewlyOpened, false) && CurrentPhone().System->IsNetworkReachable();
+  for (std::size_t i = 0; i < spare.size(); ++i) {
+    const bool isOld = spare[i].Set == &_tilesHq && spare[i].LastSeen < now - FRESH_SECONDS;
+    if (i < SpareTiles && !(areOldOnesDropped && isOld)) continue;
     Destroy(Ref<SceneObject>(&spare[i].Place->second.Object->Object()));
     spare[i].Set->erase(spare[i].Place);
   }

@@ -44,6 +44,7 @@ class TileProvider : public Component {
   std::vector<Ref<MapTile>> GetLoadedTiles() const;  // the sharp ones of the level in use
   int CurrentZoom() const { return _currentZoom; }
 
+  void OnEnabled() override { _isNewlyOpened = true; }
   void OnEveryFrame() override;
   void OnDisabled() override;
 
@@ -72,6 +73,7 @@ class TileProvider : public Component {
   void Cleanup();
   void CleanUp(Quality quality, const GeoCoordinate& middle);
   void RemoveSpareTiles();
+  void StopAskingElsewhere();
   bool IsViewComplete() const;
   std::vector<TileId> WithoutPlacemarks() const;
   void ShowPlacemarksOnce();
@@ -83,6 +85,7 @@ class TileProvider : public Component {
   Ref<IMapPlacemarksProvider> _mapPlacemarkCreator;
   std::vector<ZoomStep> _zoomSteps;
   bool _run = false;
+  bool _isNewlyOpened = false;
   float _elapsedTime = 0;
   TileId _initialTileId;
   int _currentZoom = 0;

@@ -4,6 +4,7 @@
 #include "MapManager.h"
 #include "PlacemarkOperationsApi.h"
 #include "PositionAccuracyManager.h"
+#include "Templates.h"
 
 namespace plom {
 namespace {
@@ -34,6 +35,53 @@ class MapScreenTest : public SiteTest {
     PaintCanvases();  // which places what lies in lists
     return Vector2(part.ToWorld({RectOf(part).LocalRectangle().Centre(), 0}));
   }
+  // As a user sees them, by their titles: where each is, however many tiles draw it.
+  std::map<std::string, GeoCoordinate> Shown() const {
+    std::map<std::string, GeoCoordinate> shown;
+    for (const PlacemarkController* drawn : Screen->GetAllInChildren<PlacemarkController>(false))
+      shown[drawn->PlacemarkViewModel->Title] =
+          Position().LocalToGeoCoordinate(Vector2(drawn->Object().LocalPosition()));
+    return shown;
+  }
+  Ref<PlacemarkController> Drawn(std::string_view title) const {
+    for (PlacemarkController* one : Screen->GetAllInChildren<PlacemarkController>(true))
+      if (one->PlacemarkViewModel->Title == title) return one;
+    return {};
+  }
+  bool WaitFor(std::string_view title) {
+    return Rig.RunUntil([&] { return static_cast<bool>(Drawn(title)); }, 30);
+  }
+  void OpenAgainAfter(double seconds) {
+    Map->HideMap();
+    Wait(seconds);
+    Map->ShowMap();
+    Wait(3);
+  }
+  void ZoomTo(float scale, int level) {
+    Placemarks().RectTransformer->ScalingTransform->SetLocalScale(Vector3(scale));
+    const TileProvider& tiles = *Screen->GetInChildren<TileProvider>(true);
+    EXPECT_TRUE(Rig.RunUntil([&] { return tiles.CurrentZoom() == level; }, 10));
+    Wait(5);
+  }
+
+  // What a colleague does at his desk.
+  DemoServer::Reply Change(const PlacemarkDataViewModel& record, const std::string& what, const std::string& body) {
+    return Server.Ask("POST",
+                      Format("/companies/acme/teams/north/sources/{0}/layer/{1}/placemarks{2}", record.DataSourceSlug,
+                             record.FeatureLayerConfigurationId, what),
+                      body);
+  }
+  static GeometryDtoPtr At(const GeoCoordinate& place) {
+    return std::make_shared<PointDto>(NewPosition{place.Latitude, place.Longitude, 0});
+  }
+  void Add(const PlacemarkDataViewModel& example, const GeoCoordinate& place) {
+    EXPECT_EQ(Change(example, "", ToJson(NewPlacemarkCreateViewModel{At(place), {}})).Status, 200);
+  }
+  void Move(const PlacemarkDataViewModel& record, const GeoCoordinate& place) {
+    Change(record, "/" + record.Id + "/position", ToJson(EditPositionViewModel{At(place)}));
+  }
+  void Delete(const PlacemarkDataViewModel& record) { Change(record, "/" + record.Id + "/deletions", "{}"); }
+
   std::set<Guid> LayersDrawn() const {
     std::set<Guid> layers;
     for (const PlacemarkController* drawn : Screen->GetAllInChildren<PlacemarkController>(true))
@@ -362,6 +410,19 @@ struct SlowNetworkTest : MapScreenTest {
   SlowNetworkTest() : MapScreenTest(0.3) {}  // time goes on while a slow request is under way
 };
 
+// However many lie in sight; and those that he has left keep nobody waiting.
+TEST_F(SlowNetworkTest, TheServiceIsAskedForAFewTilesAtATime) {
+  Open(true);
+  ZoomTo(0.3f, 16);
+  Wait(20);
+  Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
+  for (const int place : {1, 2}) {
+    Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + place * 0.2, Site.Longitude});
+    Wait(3);
+    EXPECT_EQ(Server.DelayedRequests(), 4 * place);  // the server does not learn that nobody waits any more
+  }
+}
+
 TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   Open(true);
   Click("Toolbar/Bubble/StreetView");
@@ -483,6 +544,118 @@ TEST_F(MapScreenTest, EachPlacemarkIsShownOnceHoweverOftenTheMapIsZoomed) {
   for (const auto& [id, count] : near) EXPECT_EQ(far.at(id), count) << id;
   EXPECT_EQ(zoomTo(5.5f, 18), near);
   EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
+}
+
+TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
+  Open(true);
+  ASSERT_TRUE(WaitFor("Hydrant 4"));
+  const PlacemarkPtr hydrant = Drawn("Hydrant 4")->PlacemarkViewModel;
+  constexpr int A_SIDE = 40;
+  for (int i = 0; i < A_SIDE * A_SIDE; ++i)
+    Add(*hydrant, {Site.Latitude + (i / A_SIDE - 20) * 2.5e-5, Site.Longitude + (i % A_SIDE - 20) * 2.5e-5});
+  Toasts->Texts.clear();
+  ZoomTo(2.5f, 17);
+  const auto countNew = [this] {
+    const auto shown = Shown();
+    return std::ranges::count_if(shown, [](const auto& one) { return one.first.starts_with("Hydrant (new"); });
+  };
+  EXPECT_TRUE(Rig.RunUntil([&] { return countNew() == A_SIDE * A_SIDE; }, 20));
+  Wait(1);
+  const auto shown = Shown();
+  for (const char* title : {"Water main", "Gas main", "Hydrant 4"}) EXPECT_TRUE(shown.contains(title)) << title;
+  EXPECT_TRUE(Toasts->Texts.empty());
+}
+
+TEST_F(MapScreenTest, WhatColleaguesHaveDoneIsSeenWhenTheMapIsOpenedAgain) {
+  Open(true);
+  ASSERT_TRUE(WaitFor("Hydrant 3") && WaitFor("Hydrant 4") && WaitFor("Hydrant 5") && WaitFor("Meter box 12"));
+  Wait(5);
+  const PlacemarkPtr moved = Drawn("Hydrant 3")->PlacemarkViewModel;
+  const Ref<PlacemarkController> untouched = Drawn("Hydrant 4");
+  const GeoCoordinate place(moved->Latitude + 0.0001, moved->Longitude);
+  Move(*moved, place);
+  Delete(*Drawn("Hydrant 5")->PlacemarkViewModel);
+  Add(*moved, Site);
+  const int requests = Requested("/placemarks/inbbox");
+  OpenAgainAfter(10);
+  EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
+
+  // One source is away: its records may all be there still.
+  Server.CloseSource("water");
+  Delete(*Drawn("Meter box 12")->PlacemarkViewModel);
+  Add(*Drawn("Meter box 11")->PlacemarkViewModel, Site);
+  Toasts->Texts.clear();
+  OpenAgainAfter(40);
+  auto shown = Shown();
+  EXPECT_GT(Requested("/placemarks/inbbox"), requests);
+  EXPECT_TRUE(shown.contains("Meter box (new 2)"));
+  EXPECT_TRUE(shown.contains("Meter box 12"));
+  EXPECT_TRUE(shown.contains("Hydrant 5"));
+
+  Server.Mend();
+  OpenAgainAfter(40);
+  shown = Shown();
+  EXPECT_TRUE(shown.contains("Hydrant (new 1)"));
+  EXPECT_LT(GeoCoordinate::Distance(shown["Hydrant 3"], place), 0.1);
+  EXPECT_FALSE(shown.contains("Hydrant 5"));
+  EXPECT_FALSE(shown.contains("Meter box 12"));
+  EXPECT_TRUE(untouched);
+  EXPECT_TRUE(Toasts->Texts.empty());
+
+  // His team has lost all layers but one, and nobody has told the map.
+  const Guid left = moved->SceneLayer;
+  Server.Fail({.Path = "/placemarks/inbbox", .IsCut = true});
+  Map->HideMap();
+  SingletonOf<ISceneLayersManager>().SetSceneLayerOptions(Company->Id, Company->TeamSlug, {left}, {left},
+                                                          LayersGroup::All);
+  Map->ShowMap();
+  Wait(1);
+  EXPECT_EQ(LayersDrawn(), std::set<Guid>{left});
+}
+
+TEST_F(MapScreenTest, WhatIsSelectedStaysInSightUntilItIsDeselected) {
+  Open(true);
+  ASSERT_TRUE(WaitFor("Hydrant 4"));
+  Wait(5);
+  auto& selector = SingletonOf<IPlacemarkSelector>();
+  const auto marked = [&] {
+    float width = 0;
+    for (const PlacemarkController* one : Screen->GetAllInChildren<PlacemarkController>(false)) {
+      if (one->PlacemarkViewModel->Title != "Hydrant 4") continue;
+      EXPECT_EQ(width, 0) << "it is shown twice";
+      width = RectOf(one->Object()).Size().x;
+    }
+    return width;
+  };
+  const float normal = marked();
+  const PlacemarkPtr record = Drawn("Hydrant 4")->PlacemarkViewModel;
+  Map->SelectPlacemark(Drawn("Hydrant 4")->Object());
+  EXPECT_EQ(marked(), 2 * normal);
+  ZoomTo(2.5f, 17);
+  EXPECT_EQ(marked(), 2 * normal);
+  ZoomTo(5.5f, 18);
+  EXPECT_EQ(marked(), 2 * normal);
+
+  const GeoCoordinate place(record->Latitude + 0.0001, record->Longitude);
+  Move(*record, place);
+  OpenAgainAfter(40);
+  EXPECT_EQ(marked(), 2 * normal);
+  EXPECT_LT(GeoCoordinate::Distance(Shown()["Hydrant 4"], place), 0.1);
+  Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
+  Wait(2);
+  Click("Toolbar/UserPositionButton");
+  Wait(5);
+  EXPECT_EQ(marked(), 2 * normal);
+  EXPECT_LT(GeoCoordinate::Distance(Shown()["Hydrant 4"], place), 0.1);
+
+  Delete(*record);
+  OpenAgainAfter(40);
+  EXPECT_EQ(marked(), 2 * normal);  // its card is open
+  selector.DeselectPlacemark();
+  EXPECT_EQ(marked(), 0);
+  Map->SelectPlacemark(Drawn("Hydrant 3")->Object());
+  selector.DeselectPlacemark();
+  EXPECT_TRUE(Shown().contains("Hydrant 3"));
 }
 
 TEST_F(MapScreenTest, ALayerThatIsChosenWithoutANetworkComesWithIt) {

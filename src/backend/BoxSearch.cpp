@@ -1,0 +1,96 @@
+#include "BoxSearch.h"
+
+#include <array>
+#include <unordered_set>
+
+#include "HttpExchange.h"
+#include "Task.h"
+
+namespace plom {
+namespace {
+
+constexpr int MOST_STEPS = 2;
+
+bool IsAsLongAsItMayBe(const PlacemarksSearchResult& answer, const PlacemarkSearchInBboxRequest& box) {
+  const auto& records = answer.PlacemarkBaseDataList;
+  const auto count = std::max(records.size() + records.LeftOut.size(), static_cast<std::size_t>(answer.Count));
+  return box.Count > 0 && count >= static_cast<std::size_t>(box.Count);
+}
+
+std::array<PlacemarkSearchInBboxRequest, 4> QuartersOf(const PlacemarkSearchInBboxRequest& box) {
+  const double latitude = (box.MinLatitude + box.MaxLatitude) / 2;
+  const double longitude = (box.MinLongitude + box.MaxLongitude) / 2;
+  std::array<PlacemarkSearchInBboxRequest, 4> quarters{box, box, box, box};
+  for (const std::size_t north : {0u, 1u})
+    for (const std::size_t east : {0u, 1u}) {
+      PlacemarkSearchInBboxRequest& quarter = quarters[2 * north + east];
+      (north ? quarter.MinLatitude : quarter.MaxLatitude) = latitude;
+      (east ? quarter.MinLongitude : quarter.MaxLongitude) = longitude;
+    }
+  return quarters;
+}
+
+// What lies in several quarters comes with each of them. On any thread.
+PlacemarksSearchResultPtr Join(const std::vector<PlacemarksSearchResultPtr>& answers, bool isWhole) {
+  const auto all = std::make_shared<PlacemarksSearchResult>();
+  all->ReturnedPlacemarkSize = answers.front()->ReturnedPlacemarkSize;
+  std::unordered_set<std::string> records, leftOut, symbols;
+  for (const PlacemarksSearchResultPtr& answer : answers) {
+    isWhole &= answer->Status == PlacemarksSearchStatus::Success;
+    for (const PlacemarkPtr& record : answer->PlacemarkBaseDataList)
+      if (records.insert(record->UniqueId()).second) all->PlacemarkBaseDataList.push_back(record);
+    for (const std::string& id : answer->PlacemarkBaseDataList.LeftOut)
+      if (leftOut.insert(id).second) all->PlacemarkBaseDataList.LeftOut.push_back(id);
+    for (const auto& symbol : answer->Symbols)
+      if (symbols.insert(symbol.first).second) all->Symbols.push_back(symbol);
+  }
+  all->Count = static_cast<std::int32_t>(all->PlacemarkBaseDataList.size());
+  if (!isWhole) all->Status = PlacemarksSearchStatus::PartialSuccess;
+  return all;
+}
+
+}  // namespace
+
+RoutineOf<BoxSearch::Answer> BoxSearch::Find(PlacemarkSearchInBboxRequest box) {
+  _failure = nullptr;
+  const auto asking = AsTask(_ask(box));
+  co_yield asking.Run();
+  const Answer first = asking.Result();
+  if (!IsAsLongAsItMayBe(*first, box)) {
+    co_yield first;
+    co_return;
+  }
+  _answers.clear();
+  _isWhole = true;
+  const Routine collecting = Collect(box, first, MOST_STEPS);
+  co_yield collecting;
+  const auto joining = RunJob([answers = std::move(_answers), isWhole = _isWhole] { return Join(answers, isWhole); });
+  co_yield Operation(joining);
+  co_yield Answer(joining->Result());
+}
+
+Routine BoxSearch::Collect(PlacemarkSearchInBboxRequest box, Answer answer, int steps) {
+  if (!IsAsLongAsItMayBe(*answer, box)) {
+    _answers.push_back(answer);
+    co_return;
+  }
+  const auto quarters = QuartersOf(box);
+  std::size_t missing = quarters.size();
+  for (const PlacemarkSearchInBboxRequest& quarter : quarters) {
+    if (steps == 0 || IsConnectionLost(_failure)) break;  // the others would be waited for in vain
+    const auto asking = AsTask(_ask(quarter));
+    co_yield asking.Run();
+    if (asking.IsFaulted()) {
+      _failure = asking.Exception();
+      continue;
+    }
+    const Routine collecting = Collect(quarter, asking.Result(), steps - 1);
+    co_yield collecting;
+    --missing;
+  }
+  if (missing == 0) co_return;  // they tell all that it does
+  _isWhole = false;
+  _answers.push_back(answer);
+}
+
+}  // namespace plom

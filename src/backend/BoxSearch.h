@@ -1,0 +1,34 @@
+// Everything that lies in a box. A service answers with so many records and no more, and which ones it leaves out is up
+// to it: where an answer is as long as it may be, the box's quarters are asked for.
+#pragma once
+
+#include <functional>
+
+#include "PlacemarkSearch.h"
+#include "Routine.h"
+
+namespace plom {
+
+class BoxSearch {
+ public:
+  using Answer = PlacemarksSearchResultPtr;
+  using Ask = std::function<RoutineOf<Answer>(const PlacemarkSearchInBboxRequest&)>;
+
+  explicit BoxSearch(Ask ask) : _ask(std::move(ask)) {}
+
+  // One question after the other, two steps deep at most. What is cut off even then is a PartialSuccess, and so it is
+  // without a quarter that failed. For records of the size Base. This must outlive the routine.
+  RoutineOf<Answer> Find(PlacemarkSearchInBboxRequest box);
+  // Why a quarter is missing, which may come another time; or none.
+  const std::exception_ptr& Failure() const { return _failure; }
+
+ private:
+  Routine Collect(PlacemarkSearchInBboxRequest box, Answer answer, int steps);
+
+  const Ask _ask;
+  std::vector<Answer> _answers;  // that all count, the newer of two records first
+  bool _isWhole = true;
+  std::exception_ptr _failure;
+};
+
+}  // namespace plom
