@@ -125,6 +125,18 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
   card.DeletePlacemarkEvent.AddListener(&SingletonOf<Maps>(), &Maps::RemovePlacemark);
   card.Initialize(placemark, picture, &SingletonOf<ILoaderController>(), &SingletonOf<IArPlaneDetector>(),
                   Main().Options(), isPermissionsVisible);
+  StartRoutine(UncoverOnMap(card.Preview->Animator));
+}
+
+// The sheet rises for a moment, over what it tells about.
+Routine InfoCards::UncoverOnMap(Ref<UIAnimator> sheet) {
+  Vector2 before(0), corner(-1);
+  while (corner != before) {
+    co_yield Seconds{0.1};
+    if (!sheet) co_return;
+    before = std::exchange(corner, RectOf(sheet->Object()).ScreenRectangle().Maximum);
+  }
+  SingletonOf<Maps>().ShowTappedBeside(RectOf(sheet->Object()).ScreenRectangle());
 }
 
 // Ending the selection closes the card.

@@ -465,7 +465,7 @@ void MapPlacemarkProvider::TapMarker(const Vector2& pixel) const {
     const float distance = glm::distance(RectOf(*hit.Target).ScreenRectangle().Centre(), pixel);
     if (distance < std::exchange(least, std::min(least, distance))) nearest = hit.Target;
   }
-  if (nearest) PlacemarkTapped.Invoke(*nearest);
+  if (nearest) PlacemarkTapped.Invoke(*nearest, pixel);
 }
 
 void MapPlacemarkProvider::SelectByTap(SceneObject& touched, SceneObject& selected) {
@@ -473,7 +473,7 @@ void MapPlacemarkProvider::SelectByTap(SceneObject& touched, SceneObject& select
   if (auto* map = RectTransformer->Object().Get<TransformGesture>()) tap.AddFriendly(*map);
   tap.Tapped.AddListener(this, [this, object = Ref<SceneObject>(&selected)](const PointerEvent& finger, int) {
     if (!object) return;
-    IsMarker(*object) ? TapMarker(finger.Position) : PlacemarkTapped.Invoke(*object);
+    IsMarker(*object) ? TapMarker(finger.Position) : PlacemarkTapped.Invoke(*object, finger.Position);
   });
 }
 
