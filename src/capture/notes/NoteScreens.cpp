@@ -2,6 +2,7 @@
 #include "CameraControls.h"
 #include "CanvasSafeArea.h"
 #include "DisplayOrientation.h"
+#include "FingersInTurn.h"
 #include "Localisation.h"
 #include "ReportCreationController.h"
 
@@ -27,6 +28,7 @@ void AddCamera(Note& note, SceneObject& screen) {
   RectOf(film.Object())
       .Place({0.5f, 0}, Vector2(TOUCH_SIZE),
              {shutter.Size().x / 2 + TOUCH_SIZE, shutter.AnchoredPosition().y + (shutter.Size().y - TOUCH_SIZE) / 2});
+  film.Object().Add<NeedsToBeSeen>();
   film.Clicked.AddListener(&note, &Note::RecordVideoButtonPressed);
   auto& close = AddCloseButton(*note.CapturingScreen, Ground::Glass);
   RectOf(close.Object()).SetAnchoredPosition({-SCREEN_SPACING, 0});

@@ -23,7 +23,7 @@ Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bo
   shape.SetSprite(ends ? RoundedSprite(6) : DiscSprite());
   shape.IsHit = false;
   RectOf(shape.Object()).Place({0.5f, 0.5f}, Vector2(ends ? SQUARE : DISC));
-  if (ends) ring.Object().Add<NeedsToBeSeen>();
+  ring.Object().Add<NeedsToBeSeen>();
   return ring.Object().Add<Button>();
 }
 

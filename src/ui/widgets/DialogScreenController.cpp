@@ -17,8 +17,8 @@ SceneObject& AddLayout(SceneObject& shade, const char* name, std::size_t slots, 
   list.IsVertical = isVertical;
   list.Spacing = SCREEN_SPACING;
   list.ExpandsWidth = true;
-  for (std::size_t i = 0; i < slots; ++i)
-    AddAction(container, "Button", "", i == 0 ? ButtonRole::Other : ButtonRole::Main);
+  const ButtonRole answer = isVertical ? ButtonRole::Main : ButtonRole::Danger;
+  for (std::size_t i = 0; i < slots; ++i) AddAction(container, "Button", "", i == 0 ? ButtonRole::Other : answer);
   return card;
 }
 

@@ -165,6 +165,27 @@ TEST_F(CaptureScreenTest, OnlyARunningFilmIsDiscarded) {
   EXPECT_EQ(Recorded().size(), 1u);
 }
 
+// His glove gave no feel.
+TEST_F(CaptureScreenTest, WhoStopsAFilmTwiceBeginsNoOther) {
+  Open();
+  Record(1);
+  Menu->StopVideoRecord();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  Menu->HideHistory();
+  ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  Record(1);
+  const Vector2 ring = RectOf(*Menu->RecordingScreen->FindChild("Stop")).ScreenRectangle().Centre();
+  for (int i = 0; i < 3; ++i) {
+    Rig.Tap(ring);
+    Rig.Wait(0.3);
+  }
+  Rig.Wait(1);
+  EXPECT_EQ(Menu->State(), RealityCaptureState::StartScreen);
+  EXPECT_EQ(Recorded().size(), 2u);
+  Rig.Tap(ring);
+  EXPECT_TRUE(Reaches(RealityCaptureState::RecordVideo));
+}
+
 // A call comes, and the phone ends the application without another frame.
 TEST_F(CaptureScreenTest, AFilmThatIsWholeOutlastsTheEndOfTheApplication) {
   Open();

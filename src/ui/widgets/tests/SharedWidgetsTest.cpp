@@ -49,6 +49,10 @@ TEST_F(SharedWidgetsTest, AQuestionRunsTheActionOfTheButtonThatIsTapped) {
   Tap(*slot(0));
   EXPECT_EQ(answers, "a1 b0 ");
 
+  dialog.AskToDiscard({});  // blue has led him on all day
+  EXPECT_EQ(slot(1)->Get<ImageGraphic>()->Tint(), DANGER_COLOUR);
+  dialog.HideDialog();
+
   Lines();
   ask("c", 3);  // a row has two slots
   EXPECT_FALSE(dialog.Object().IsActive());
