@@ -1,6 +1,5 @@
 #include "ScreenPhoto.h"
 
-#include "Canvas.h"
 #include "NotificationManager.h"
 #include "Scene.h"
 #include "ScreenPictures.h"
@@ -8,12 +7,8 @@
 namespace plom {
 
 RoutineOf<Image> PhotographScreen() {
-  const auto* toasts = FindComponent<NotificationManager>();
-  const Ref<Canvas> canvas = toasts ? CanvasOf(toasts->Object()) : nullptr;
-  if (canvas) canvas->SetEnabled(false);
-  std::shared_ptr<void> hiding(nullptr, [canvas](void*) {
-    if (canvas) canvas->SetEnabled(true);
-  });
+  auto* toasts = FindComponent<NotificationManager>();
+  std::shared_ptr<void> hiding = toasts ? toasts->ShowLastingWarningsAlone() : nullptr;
   RoutineOf<Image> taking = TakeScreenshot();
   co_yield taking;
   hiding = nullptr;

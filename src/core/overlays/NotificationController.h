@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Component.h"
+#include "INotificationManager.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -11,6 +12,7 @@ class NotificationController : public Component {
   static constexpr int MESSAGE_LIFETIME = 5;  // seconds of its user's time, from its first frame
 
   Ref<TextGraphic> NotificationText;
+  NotificationType Type{};
   bool IsPermanent = false;
 
   void OnFirstFrame() override;

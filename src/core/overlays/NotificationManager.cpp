@@ -40,6 +40,7 @@ Guid NotificationManager::ShowCustomNotificationPermanent(const Ref<SceneObject>
   if (const Entry* entry = Find(NotificationType::Custom, name)) return entry->Id;
   object->SetParent(&Object(), Keep::LocalPlacement);
   KeepOutOfSight(*object);
+  ShowOrHide(*object);
   return Register(NotificationType::Custom, name, object);
 }
 
@@ -61,9 +62,11 @@ const NotificationManager::Entry* NotificationManager::Find(NotificationType typ
 Ref<SceneObject> NotificationManager::MakeToast(NotificationType type, const std::string& text, bool isPermanent) {
   const auto toast = Instantiate(Templates.at(type), ToText(type) + "Notification", &Object());
   auto* controller = toast->Get<NotificationController>();
+  controller->Type = type;
   controller->IsPermanent = isPermanent;
   controller->NotificationText->SetText(text);
   KeepOutOfSight(*toast);
+  ShowOrHide(*toast);
   return toast;
 }
 
@@ -72,6 +75,23 @@ Guid NotificationManager::Register(NotificationType type, const std::string& mes
   _permanent[id] = toast;
   _entries.push_back({type, message, CurrentClock().MonotonicSeconds(), id});
   return id;
+}
+
+// They keep their places meanwhile.
+std::shared_ptr<void> NotificationManager::ShowLastingWarningsAlone() {
+  const auto set = [manager = Ref<NotificationManager>(this)](bool areAlone) {
+    if (!manager) return;
+    manager->_areWarningsAlone = areAlone;
+    for (SceneObject* toast : manager->Object().Children()) manager->ShowOrHide(*toast);
+  };
+  set(true);
+  return std::shared_ptr<void>(nullptr, [set](void*) { set(false); });
+}
+
+void NotificationManager::ShowOrHide(SceneObject& toast) const {
+  const auto* message = toast.Get<NotificationController>();
+  const bool isLastingWarning = message && message->IsPermanent && message->Type == NotificationType::Warning;
+  toast.Ensure<CanvasGroup>().SetAlpha(_areWarningsAlone && !isLastingWarning ? 0 : 1);
 }
 
 void BuildNotificationArea(SceneObject& root) {

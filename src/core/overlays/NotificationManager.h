@@ -18,6 +18,9 @@ class NotificationManager : public Component, public INotificationManager {
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) override;
   void HideNotification(const Guid& id) override;
 
+  // While the token lives, no other message is seen, not even a new one. A lasting warning tells how true the scene is.
+  [[nodiscard]] std::shared_ptr<void> ShowLastingWarningsAlone();
+
   // One for each type but Custom; each has a NotificationController.
   std::map<NotificationType, Template> Templates;
 
@@ -32,9 +35,11 @@ class NotificationManager : public Component, public INotificationManager {
   const Entry* Find(NotificationType type, const std::string& message) const;
   Ref<SceneObject> MakeToast(NotificationType type, const std::string& text, bool isPermanent);
   Guid Register(NotificationType type, const std::string& message, const Ref<SceneObject>& toast);
+  void ShowOrHide(SceneObject& toast) const;
 
   std::vector<Entry> _entries;
   std::map<Guid, Ref<SceneObject>> _permanent;
+  bool _areWarningsAlone = false;
 };
 
 // The part of a canvas where toasts may stand, with its NotificationManager.

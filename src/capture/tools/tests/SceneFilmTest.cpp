@@ -1,6 +1,7 @@
 #include "SceneFilm.h"
 
 #include "Canvas.h"
+#include "NotificationController.h"
 #include "NotificationManager.h"
 #include "RoomTest.h"
 #include "ScreenPhoto.h"
@@ -60,15 +61,30 @@ TEST_F(SceneFilmTest, EndsWholeBeforeTheDiskIsFull) {
   EXPECT_THROW(Film->Start(Format), std::runtime_error);
 }
 
-TEST_F(SceneFilmTest, NoToastGetsIntoAPhoto) {
-  const auto toasts = SceneObject::Create("Notifications");
-  const auto& canvas = toasts->Add<Canvas>();
-  BuildNotificationArea(AddRectangle(*toasts, "Area"));
+// The office has to know, too, that the pipes may lie elsewhere.
+TEST_F(SceneFilmTest, OfAllToastsOnlyLastingWarningsGetIntoAPhoto) {
+  using enum NotificationType;
+  const auto canvas = SceneObject::Create("Notifications");
+  canvas->Add<Canvas>();
+  SceneObject& area = AddRectangle(*canvas, "Area");
+  BuildNotificationArea(area);
+  auto& toasts = *area.Get<NotificationManager>();
+  const auto seen = [&] {
+    std::string texts;
+    for (const SceneObject* toast : area.Children())
+      if (toast->Get<CanvasGroup>()->Alpha() > 0)
+        texts += toast->Get<NotificationController>()->NotificationText->Text() + " ";
+    return texts;
+  };
+  toasts.ShowNotificationPermanent(Info, "Loading");
+  toasts.ShowNotificationPermanent(Warning, "Astray");
+  toasts.ShowNotification(Warning, "Sent");
   const auto photo = AsTask(PhotographScreen());
   RunCoroutine(photo, *Owner);
-  EXPECT_FALSE(canvas.IsEnabled());
+  toasts.ShowNotification(Success, "New");
+  EXPECT_EQ(seen(), "Astray ");
   EXPECT_TRUE(Rig.RunUntil([&] { return photo.IsCompleted(); }, 1));
-  EXPECT_TRUE(canvas.IsEnabled());
+  EXPECT_EQ(seen(), "Loading Astray Sent New ");
   EXPECT_EQ(photo.Result().Width, static_cast<int>(ScreenSize().x));
 }
 
