@@ -83,7 +83,7 @@ void MobileMainSceneManager::DescribeStates() {
               hideSupport = isDebugLayerShown ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
                                                       &DebugTools::CloseDebugMenu}
                                               : Steps{};
-  state(State::Authentication, {}, showSupport + Steps{&SignIn::StartAuthorization},
+  state(State::Authentication, {}, showSupport + Steps{&Recordings::InterruptUploads, &SignIn::StartAuthorization},
         hideSupport + Steps{&SignIn::StopAuthorization});
   state(State::LocalAuthentication, {}, {&PhoneLock::CheckDeviceAuthentication}, {&PhoneLock::ExitFromAuthentication});
   state(State::StartStateDispatcher, {}, {&Main::Dispatch}, {});

@@ -40,8 +40,12 @@ void Recordings::SetRealityCaptureConfig() {
       ExecutionContext::Instance().ActiveCompany()->UseLidar && ARMeshingFacade::IsMeshingSupported();
 }
 
+void Recordings::InterruptUploads() {
+  if (_realityCaptureEntryPoint) _realityCaptureEntryPoint->VideoUploaderHost->StopAllUploadings();
+}
+
 void Recordings::UpdateVideosHistory() {
-  _realityCaptureEntryPoint->VideoUploaderHost->StopAllUploadings();
+  InterruptUploads();
   _realityCaptureEntryPoint->RealityCapturesUploadHistory->RestoreHistoryFromPreviousSession();
 }
 

@@ -18,6 +18,7 @@ class Recordings : public MainScenePart {
   void CreateRealityCaptureMenu();
   void CloseRealityCaptureMenu();
   void SetRealityCaptureConfig();
+  void InterruptUploads();     // until the next company is chosen
   void UpdateVideosHistory();  // of the company that has just been chosen
 
  private:

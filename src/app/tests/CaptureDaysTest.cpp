@@ -1,6 +1,6 @@
 // Days of capture in the whole application. Gateways give up after storing, services are silent or refuse, calls come,
-// the phone ends the application, its disk is full, and links are tapped meanwhile. The user believes what he is told.
-// In the end the organisation has all of it as he knows it, and nothing twice.
+// the phone ends the application, its disk is full, links are tapped and others use the phone meanwhile. The user
+// believes what he is told. In the end the organisation has all of it as he knows it, and nothing twice.
 #include <ranges>
 
 #include "CaptureRig.h"
@@ -100,13 +100,14 @@ class CaptureDayTest : public CaptureRig {
   }
 
   void SomethingIsMade() {
-    switch (Any(7)) {
+    switch (Any(8)) {
       case 0:
       case 1: return PutObject();
       case 2: return CorrectObject();
       case 3: return PutTag();
       case 4: return WriteNote();
       case 5: return Film();
+      case 6: return HandOver();
       default: return SendFilms();
     }
   }
@@ -327,6 +328,28 @@ class CaptureDayTest : public CaptureRig {
       ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene && !IsClear(); }));
     }
     Pass(Any(60));
+  }
+
+  // What he has just sent arrives by itself, whoever takes the phone over meanwhile.
+  void HandOver() {
+    Calm();
+    SendAll();
+    Pass(Chance.Between(0, 1));
+    const auto isIn = [&](const char* team) {
+      return [this, team] {
+        return ExecutionContext::Instance().ActiveCompany()->TeamSlug == team && Main->Allows(Activity::Leaving);
+      };
+    };
+    if (Chance.Toss()) Raise(Event::SignOutRequested, State::Authentication);
+    Phone->Links->LinkReceived.Invoke(Link("field"));
+    ASSERT_TRUE(Await(isIn("field")));
+    Pass(Any(20));
+    Phone->Links->LinkReceived.Invoke(Link("demo"));
+    ASSERT_TRUE(Await(isIn("north")));
+    EXPECT_TRUE(Await([] {
+      return std::ranges::all_of(Uploads().GetHistory(), [](const CapturePtr& one) { return one->MayBeStored; });
+    }));
+    Begin();
   }
 
   bool IsRegistered(const std::string& fileName) const { return Stored("reality-captures", fileName) > 0; }

@@ -2,6 +2,7 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
+#include "Identity.h"
 #include "Sending.h"
 #include "SignedIn.h"
 #include "TellUser.h"
@@ -14,6 +15,12 @@ struct MediaKind {
   const char* ContentType;
 };
 constexpr MediaKind VIDEO{"QuorvProcess", "video/mp4"}, MODEL{"DataSourceFile ", "text/plain"};  // with its blank
+
+std::string PresentUser() {
+  IdentityPtr identity;
+  SessionProperties()->TryGetProperty("IdentityData", identity);
+  return identity ? identity->IdentityId : "";
+}
 
 // The stored file's own address is the query of the answered one, behind "uri=". Registered without it, the recording
 // would leave the phone and be found nowhere.
@@ -49,8 +56,10 @@ void BackgroundVideosUploader::OnFirstFrame() {
 }
 
 void BackgroundVideosUploader::AddToQueue(const CapturePtr& capture) {
-  const bool isUnderWay = _current && _current->Capture == capture &&
-                          (capture->IsBeingRegistered || !_current->Cancellation.stop_requested());
+  const bool isCurrent = _current && _current->Capture == capture;
+  // Its team is chosen again before that has ended.
+  if (isCurrent && capture->IsBeingRegistered && std::exchange(_current->IsInterrupted, false)) return;
+  const bool isUnderWay = isCurrent && (capture->IsBeingRegistered || !_current->Cancellation.stop_requested());
   if (!capture || IsQueued(capture) || isUnderWay) {
     _log->LogErrorFormat("Video is null or queue already contain video with id {0}", capture ? capture->Id : Guid());
     return;
@@ -67,14 +76,19 @@ void BackgroundVideosUploader::RemoveFromQueue(const CapturePtr& capture) {
 }
 
 void BackgroundVideosUploader::CancelCurrentUploading() {
-  if (_current)
-    _current->Cancellation.request_stop();
-  else
-    _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
+  const auto upload = _current;
+  if (!upload) return _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
+  upload->IsUnwanted = true;
+  upload->Cancellation.request_stop();
+  // Whatever team is chosen, or if the application ends, before that has ended.
+  if (!upload->Capture->IsBeingRegistered) SetState(upload->Capture, UploadingState::Canceled);
 }
 
 void BackgroundVideosUploader::StopAllUploadings() {
-  if (_current) CancelCurrentUploading();
+  if (_current) {
+    _current->IsInterrupted = true;
+    _current->Cancellation.request_stop();
+  }
   _queue.clear();
 }
 
@@ -84,10 +98,10 @@ void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingStat
 }
 
 void BackgroundVideosUploader::OnEveryFrame() {
-  if (_current || _queue.empty()) return;
-  if (!IsSignedIn()) return _queue.clear();  // what waits is queued again when its team is chosen
+  if (!IsSignedIn()) return StopAllUploadings();  // what waits is queued again when its team is chosen
+  if (_current || _queue.empty() || IsSignInRefused()) return;
   TellUser(NotificationType::Info, "RealityCapture/uploading_started");
-  _current = std::make_shared<Upload>(Upload{_queue.front(), {}});
+  _current = std::make_shared<Upload>(Upload{.Capture = _queue.front(), .Sender = PresentUser()});
   _queue.pop_front();
   SetState(_current->Capture, UploadingState::InProgress);
   Run(this, _current, *_clients);
@@ -95,17 +109,15 @@ void BackgroundVideosUploader::OnEveryFrame() {
 
 Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload,
                                       Clients clients) {
-  UploadingState outcome = UploadingState::Failed;
+  bool hasArrived = false;
   std::exception_ptr failure;
   try {
     const auto sending = Send(uploader, upload->Capture, std::move(clients), upload->Cancellation.get_token());
-    const bool hasArrived = co_await sending;
-    outcome = hasArrived ? UploadingState::Done : UploadingState::Canceled;
+    hasArrived = co_await sending;
   } catch (...) {
     failure = std::current_exception();
   }
-  if (failure && upload->Cancellation.stop_requested() && !MayBeStored(failure)) outcome = UploadingState::Canceled;
-  if (uploader) uploader->Finish(*upload, outcome, failure);
+  if (uploader) uploader->Finish(*upload, hasArrived, failure);
   co_return Nothing();
 }
 
@@ -129,19 +141,34 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   co_return true;
 }
 
-void BackgroundVideosUploader::Finish(const Upload& upload, UploadingState outcome, const std::exception_ptr& failure) {
+UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool hasArrived,
+                                                   const std::exception_ptr& failure) {
+  using enum UploadingState;
+  if (hasArrived) return Done;
+  if (MayBeStored(failure)) return Failed;
+  if (upload.IsUnwanted) return Canceled;
+  const bool isSenderGone = IsSignInRefused() || PresentUser() != upload.Sender;
+  return upload.IsInterrupted || isSenderGone ? Queued : Failed;
+}
+
+void BackgroundVideosUploader::Finish(const Upload& upload, bool hasArrived, const std::exception_ptr& failure) {
+  using enum UploadingState;
   const CapturePtr capture = upload.Capture;
+  const UploadingState outcome = OutcomeOf(upload, hasArrived, failure);
   capture->IsBeingRegistered = false;
   if (MayBeStored(failure)) capture->MayBeStored = true;
-  if (outcome == UploadingState::Canceled) {
+  if (outcome == Canceled) {
     TellUser(NotificationType::Warning, "RealityCapture/uploading_canceled");
-  } else {
+  } else if (outcome != Queued || IsSignInRefused()) {
     if (failure) _log->LogException(failure);
     TellOutcome(failure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
   }
   _current = nullptr;
-  if (outcome == UploadingState::Done) std::erase(_queue, capture);
-  if (!IsQueued(capture)) SetState(capture, outcome);
+  if (outcome == Done) std::erase(_queue, capture);
+  const bool isTakenBack = outcome == Queued && capture->UploadingState != InProgress;
+  if (IsQueued(capture) || isTakenBack) return;
+  if (outcome == Queued && !upload.IsInterrupted) _queue.push_front(capture);
+  SetState(capture, outcome);
 }
 
 }  // namespace plom

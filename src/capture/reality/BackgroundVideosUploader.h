@@ -19,7 +19,7 @@ class BackgroundVideosUploader : public Component {
   void AddToQueue(const CapturePtr& capture);
   void RemoveFromQueue(const CapturePtr& capture);
   void CancelCurrentUploading();  // what the organisation has registered by then is done all the same
-  void StopAllUploadings();       // those that waited keep their state
+  void StopAllUploadings();       // of this user and team; they are still to be sent
   bool AreAllVideosUploaded() const { return _queue.empty() && !_current; }
 
   void OnFirstFrame() override;
@@ -29,7 +29,10 @@ class BackgroundVideosUploader : public Component {
   // One try; a recording that is queued again meanwhile gets another one of its own.
   struct Upload {
     CapturePtr Capture;
+    std::string Sender;  // the id of who was signed in
     std::stop_source Cancellation;
+    bool IsUnwanted = false;     // its user has cancelled it
+    bool IsInterrupted = false;  // by a change of user or team, which takes back no "Send"
   };
   using Clients = std::pair<MediaApiClient, RealityCaptureApiClient>;
   static Async<> Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload, Clients clients);
@@ -39,7 +42,8 @@ class BackgroundVideosUploader : public Component {
 
   bool IsQueued(const CapturePtr& capture) const { return std::ranges::count(_queue, capture) > 0; }
   void SetState(const CapturePtr& capture, UploadingState state);
-  void Finish(const Upload& upload, UploadingState outcome, const std::exception_ptr& failure);
+  static UploadingState OutcomeOf(const Upload& upload, bool hasArrived, const std::exception_ptr& failure);
+  void Finish(const Upload& upload, bool hasArrived, const std::exception_ptr& failure);
 
   const LogPtr _log = LogManager::GetLogger<BackgroundVideosUploader>();
   std::optional<Clients> _clients;

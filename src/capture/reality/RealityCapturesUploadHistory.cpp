@@ -105,7 +105,11 @@ void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
   for (const UploadingState state : {UploadingState::InProgress, UploadingState::Queued})  // what was cut off first
     std::ranges::copy_if(_history, std::back_inserter(waiting),
                          [&](const CapturePtr& capture) { return capture->UploadingState == state; });
-  for (const CapturePtr& capture : waiting) _uploader->AddToQueue(capture);
+  for (const CapturePtr& capture : waiting)
+    if (capture->MayBeStored && !capture->IsBeingRegistered)
+      capture->UploadingState = UploadingState::Failed;  // he has sent it again, but by now it may be on record
+    else
+      _uploader->AddToQueue(capture);
 }
 
 RealityCaptureEntryPoint::RealityCaptureEntryPoint(const SessionPtr& executionContext)

@@ -154,19 +154,58 @@ TEST_F(UploadTest, EachArrivesOnceWhateverCompanyIsChosen) {
     }
 }
 
-TEST_F(UploadTest, WhatWaitsWhenTheUserSignsOutGoesOnWithTheNextOne) {
-  const CapturePtr film = Add("a.mp4"), next = Add("b.mp4");
-  Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
-  for (const CapturePtr& capture : {film, next}) History().StartVideoUploading(capture);
-  ASSERT_TRUE(Await([&] { return film->UploadingState == InProgress; }));
+// Phones lie in the van and belong to the crew. What was sent in the evening goes out once its team is chosen again.
+TEST_F(UploadTest, AChangeOfUserOrTeamTakesBackNoSend) {
   const auto identity = Session->GetProperty<IdentityPtr>("IdentityData");
-  Session->SetProperty("IdentityData", IdentityPtr(std::make_shared<IdentityViewModel>()));
-  ASSERT_TRUE(Await([&] { return IsIdle(); }));
-  EXPECT_EQ(next->UploadingState, Queued);
-  Session->SetProperty("IdentityData", identity);
-  ChooseCompany("north");
-  ASSERT_TRUE(Await([&] { return IsIdle(); }));
-  EXPECT_THAT(Arrived(), ::testing::Contains("b.mp4"));
+  const auto signOut = [&] {
+    Session->SetProperty("IdentityData", IdentityPtr(std::make_shared<IdentityViewModel>()));
+  };
+  const std::vector<std::pair<const char*, std::function<void()>>> changes{
+      {"another team", [&] { ChooseCompany("south"); }},
+      {"signed out", signOut},
+      {"the office has ended his sign-in", [&] {
+         Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
+         Server.ExpireTokens();
+       }}};
+  for (const auto& [what, change] : changes) {
+    SCOPED_TRACE(what);
+    const CapturePtr film = Add("a.mp4"), next = Add("b.mp4"), unwanted = Add("c.mp4");
+    const std::size_t before = Arrived().size();
+    Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 2});
+    History().StartVideoUploading(unwanted);
+    ASSERT_TRUE(Await([&] { return unwanted->UploadingState == InProgress; }));
+    History().CancelVideoUploading(unwanted);
+    for (const CapturePtr& capture : {film, next}) History().StartVideoUploading(capture);
+    ASSERT_TRUE(Await([&] { return film->UploadingState == InProgress; }));
+    change();
+    Rig.Wait(3);
+    EXPECT_EQ(film->UploadingState, Queued);
+    EXPECT_EQ(next->UploadingState, Queued);
+    Server.Mend();
+    Session->SetProperty("RefusedIdentity", IdentityPtr());
+    Session->SetProperty("IdentityData", identity);
+    ChooseCompany("north");
+    ASSERT_TRUE(Await([&] { return IsIdle(); }));
+    EXPECT_EQ(Arrived().size(), before + 2);
+    EXPECT_THAT(History().GetHistory(), ElementsAre(unwanted));
+    EXPECT_EQ(unwanted->UploadingState, Canceled);
+    History().RemoveVideoFromHistory(unwanted);
+  }
+}
+
+// By the morning the organisation may have it, whatever the office could tell him in the evening.
+TEST_F(UploadTest, OneThatMayBeOnRecordWaitsForItsUserAfterAChangeOfTeam) {
+  const CapturePtr film = Add("a.mp4");
+  film->MayBeStored = true;
+  Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
+  History().StartVideoUploading(film);
+  ASSERT_TRUE(Await([&] { return film->UploadingState == InProgress; }));
+  for (const char* team : {"south", "north"}) {
+    ChooseCompany(team);
+    ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  }
+  EXPECT_EQ(film->UploadingState, Failed);
+  EXPECT_TRUE(Arrived().empty());
 }
 
 TEST_F(UploadTest, ARestartGoesOnWithWhatWasCutOff) {
