@@ -25,6 +25,10 @@ OwnPlace FindOwnPlace();
 // once it runs; where there is none, the scene's all the same.
 double FindOwnHeading();
 
+enum class HeadingTeller : std::uint8_t { Nobody, Compass, Scene };  // the later the surer
+PLOM_DESCRIBE_ENUM(HeadingTeller, Nobody, Compass, Scene)
+HeadingTeller WhoTellsHeading();
+
 // Where the active company works, for want of a better place; none where no map shows it.
 std::optional<GeoCoordinate> FindCompanysPlace();
 

@@ -1,4 +1,4 @@
-// A receiver that the test leads by the hand.
+// A receiver and a compass that the test leads by the hand.
 #pragma once
 
 #include "Component.h"
@@ -15,6 +15,13 @@ struct TestReceiver : Component, IGnssManager {
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
   GnssDeviceInfo GetConnectedDevice() const override { return {"1", "Rover 7"}; }
   GnssMode GetGnssMode() const override { return GnssMode::ExternalOnly; }
+};
+
+struct TestCompass : Component, ICompassManager {
+  float Heading = 0;
+  bool IsRunning = true;
+  float GetCurrentCompassTrueHeading() override { return Heading; }
+  std::optional<float> ReadCompass() override { return IsRunning ? std::optional(Heading) : std::nullopt; }
 };
 
 }  // namespace plom

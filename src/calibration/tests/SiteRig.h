@@ -7,14 +7,9 @@
 #include "INotificationManager.h"
 #include "Localisation.h"
 #include "OrganisationTest.h"
+#include "TestReceiver.h"
 
 namespace plom {
-
-struct TestCompass : Component, ICompassManager {
-  float Heading = 0;
-  float GetCurrentCompassTrueHeading() override { return Heading; }
-  std::optional<float> ReadCompass() override { return Heading; }
-};
 
 struct TestToasts : Component, INotificationManager {
   std::vector<std::string> Texts;

@@ -11,7 +11,6 @@
 #include "ScreenPhoto.h"
 #include "System.h"
 #include "TellUser.h"
-#include "UserLocationManager.h"
 
 namespace plom {
 namespace {
@@ -177,8 +176,10 @@ void ReportCreationController::MakePhotoButtonPressed() {
 
 void ReportCreationController::KeepViewpoint() {
   _whereabouts->Forget();  // where an earlier picture was taken
-  _whereabouts->Tell([this](const OwnPlace& own) { _viewpoint = own.Place; });
-  _heading = SingletonOf<UserLocationManager>().GetUserRotation();
+  _whereabouts->Tell([this](const OwnPlace& own, double heading) {
+    _viewpoint = own.Place;
+    _heading = heading;
+  });
 }
 
 Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
@@ -325,8 +326,7 @@ Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
   const std::string server = AppSettings::Instance().BackendServerUrl;
   const CompaniesApiClient companies(server, SessionProperties());
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  CompaniesApiClient::Note record{.Azimuth = note->_heading,
-                                  .DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
+  CompaniesApiClient::Note record{.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
                                   .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
                                   .LinkedObject = note->_linkedPlacemark};
 
@@ -334,6 +334,7 @@ Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
   co_yield uploading;
   record.Latitude = note->_viewpoint.Latitude;  // which may be known better by now
   record.Longitude = note->_viewpoint.Longitude;
+  record.Azimuth = note->_heading;
   record.ScreenshotUrl = note->_photo.Address;
   record.VideoRecord = note->_film->Address;
   record.VoiceRecordingUrl = note->RecordScreen->Address;

@@ -40,11 +40,56 @@ std::string GeneralTime() { return FormatTime(CurrentClock().UtcNow(), "MM/dd/yy
 
 CompanyPtr ActiveCompany() { return ExecutionContext::Instance().ActiveCompany(); }
 
+// Degrees from north.
+double Direction(double degrees) {
+  constexpr double FULL_TURN = 360;
+  return std::fmod(degrees + 2 * FULL_TURN, FULL_TURN);
+}
+
+// From the phone's heading to the camera's axis, which the three angles of a sample describe.
+double TurnOfCameraAxis() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
+
+void SetAccuracy(RealityCaptureCoordinatesViewModel& sample, const GnssData& fix) {
+  sample.HorizontalAccuracy = fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
+  sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
+}
+
+void Place(RealityCaptureCoordinatesViewModel& sample, const OwnPlace& own) {
+  SetAccuracy(sample, own.Fix);
+  sample.Latitude = own.Place.Latitude;
+  sample.Longitude = own.Place.Longitude;
+  const bool hasAltitude = own.Fix.IsValid() && own.Fix.Altitude;  // a receiver may know its place alone
+  if (hasAltitude) sample.Altitude = own.Place.Altitude;
+}
+
+// Stands in the phone's own frame, and is written as it lies on the Earth.
+class ScannedModel {
+ public:
+  explicit ScannedModel(MeshData scanned) : _mesh(std::make_shared<Mesh>(std::move(scanned))) {}
+
+  // By the phone's heading at the end of the scan; again only where that is known better, and the file still waits.
+  void Write(const RealityCapture& capture, double heading) {
+    const bool isWaiting = capture.IsWhole() && capture.UploadingState != UploadingState::InProgress;
+    if (_written && (*_written == heading || !isWaiting)) return;
+    const auto object = SceneObject::Create("Scan");
+    const std::shared_ptr<void> removing(nullptr, [object](void*) { DestroyNow(object); });
+    auto& mesh = AddToRoot(*object).Add<MeshRenderer>();
+    mesh.SetSharedMesh(_mesh);
+    ObjExporter::MeshToFile(mesh, capture.FilePath, static_cast<float>(heading - _headingInScene));
+    _written = heading;
+  }
+
+ private:
+  MeshPtr _mesh;
+  double _headingInScene = MainCamera().Heading();
+  std::optional<double> _written;
+};
+
 }  // namespace
 
 void RealityCaptureMenuController::OnCreated() {
   _film = &Object().Add<SceneFilm>();
-  _whereabouts = &Object().Add<Whereabouts>();
+  _whereabouts = &SingletonOf<UserLocationManager>().Object().Ensure<Whereabouts>();
   SceneObject* const origin = FindObject("ArSessionOrigin");
   _meshing = &(origin ? *origin : Object()).Ensure<ARMeshingFacade>();
 }
@@ -161,7 +206,6 @@ void RealityCaptureMenuController::ChooseNextScreen() {
 // ---- films ----
 
 void RealityCaptureMenuController::StartRecording() {
-  ForgetSamples();
   RecordTimer->RecordingLength = static_cast<int>(MaxVideoLength);
   RecordTimer->ResetTimer();
   try {
@@ -174,6 +218,8 @@ void RealityCaptureMenuController::StartRecording() {
   }
   _recordingSince = CurrentClock().FrameSeconds();
   _isRecording = true;
+  _registration = std::make_shared<RealityCaptureVideoCreateViewModel>(
+      "record_" + GeneralTime(), std::vector<Sample>(), _gnssMode, UPRIGHT_FILM.Width, UPRIGHT_FILM.Height);
   StartTimer(std::string(SAMPLING), 0, 1, [this] { WriteCoordinates(); });
 }
 
@@ -215,11 +261,10 @@ void RealityCaptureMenuController::StopVideoRecord() {
   RecordTimer->ResetTimer();
   const std::filesystem::path preview = DataFile("preview_" + GeneralTime() + ".png");
   SingletonOf<UserLocationManager>().StartRoutine(SavePreview(preview));  // which outlives the screen
-  const auto registration = _registration = std::make_shared<RealityCaptureVideoCreateViewModel>(
-      "record_" + GeneralTime(), _samples, _gnssMode, UPRIGHT_FILM.Width, UPRIGHT_FILM.Height);
+  _registration->FileName = "record_" + GeneralTime();
   const CompanyPtr company = ActiveCompany();
   const auto capture =
-      std::make_shared<RealityCapture>(_film->File(), registration, company->Slug, company->TeamSlug, preview);
+      std::make_shared<RealityCapture>(_film->File(), _registration, company->Slug, company->TeamSlug, preview);
   _history->AddVideoToHistory(capture);
   _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, capture, log = _log](
                     const std::filesystem::path&, const std::string& failure) {
@@ -254,61 +299,50 @@ void RealityCaptureMenuController::DiscardRecording() {
 
 // ---- where the phone was ----
 
-void RealityCaptureMenuController::ForgetSamples() {
-  _samples.clear();
-  _registration = nullptr;
-  _whereabouts->Forget();
-}
-
 void RealityCaptureMenuController::WriteCoordinates() {
-  const std::size_t number = _samples.size();
-  _samples.push_back(TakePose());
-  const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
-  const double heading = SingletonOf<UserLocationManager>().GetUserRotation();
-  if (receivers.IsValid() && SingletonOf<PhoneLocator>().IsPhoneKnown()) {
-    Place(_samples[number], {SingletonOf<PhoneLocator>().PhoneNow(receivers, heading), PlaceTeller::Phone, receivers});
-    _samples[number].Validated = true;
-    _withoutGnssSeconds = 0;
-  } else {
-    _whereabouts->Tell([this, number](const OwnPlace& own) {
-      Place(_samples.at(number), own);
-      if (_registration) Place(_registration->Coordinates.at(number), own);
-    });
-  }
-  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || receivers.IsValid();
-
-  const IArSession& ar = *CurrentPhone().Ar;
-  JsonMap<std::string> event{{"ARSessionState", ToText(ar.State())},
-                             {"NotTrackingReason", ToText(ar.NotTrackingReason())}};
-  VisitMembers<RealityCaptureCoordinatesViewModel>([&](std::string_view name, auto member) {
-    event.emplace_back(std::string(name), Format("{0}", _samples[number].*member));
+  std::vector<Sample>& samples = _registration->Coordinates;
+  samples.push_back(TakeSample());
+  const double turn = TurnOfCameraAxis();
+  _whereabouts->Tell([film = _registration, number = samples.size() - 1, turn, history = _history](const OwnPlace& own,
+                                                                                                   double heading) {
+    Sample& sample = film->Coordinates[number];
+    sample.Azimuth = Direction(heading + turn);
+    if (!sample.Validated) Place(sample, own);
+    history->KeepChange(film);
   });
-  Telemetry::Instance().Send(Constants::TelemetryEvents::REALITY_CAPTURE_VIDEO_RECORD, std::move(event));
+  SendTelemetry(samples.back());
 }
 
-RealityCaptureCoordinatesViewModel RealityCaptureMenuController::TakePose() const {
-  const UserLocationManager& user = SingletonOf<UserLocationManager>();
+RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() {
   const SceneObject& camera = MainCamera();
   const Vector3 angles = camera.Euler();
-  RealityCaptureCoordinatesViewModel sample;
+  Sample sample;
   const double seconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingSince : 0;
   sample.Time = DurationText(std::chrono::milliseconds(std::llround(seconds * 1000)));
   sample.Yaw = static_cast<std::int32_t>(angles.y);
   sample.Pitch = static_cast<std::int32_t>(angles.x);
   sample.Roll = static_cast<std::int32_t>(angles.z);
-  constexpr double FULL_TURN = 360;  // of the camera's axis, as the three angles are
-  sample.Azimuth = std::fmod(user.GetOriginRotation() + FULL_TURN + double(angles.y), FULL_TURN);
-  sample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(camera.Position(), user.GetUserLocation().Altitude);
+  sample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(
+      camera.Position(), SingletonOf<UserLocationManager>().GetUserLocation().Altitude);
+
+  const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
+  sample.Validated = receivers.IsValid() && SingletonOf<PhoneLocator>().IsPhoneKnown();
+  if (sample.Validated) {
+    Place(sample, {SingletonOf<PhoneLocator>().PhoneNow(receivers, FindOwnHeading()), PlaceTeller::Phone, receivers});
+    _withoutGnssSeconds = 0;
+  }
+  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || receivers.IsValid();
   return sample;
 }
 
-void RealityCaptureMenuController::Place(RealityCaptureCoordinatesViewModel& sample, const OwnPlace& own) {
-  const auto& [place, teller, fix] = own;
-  sample.HorizontalAccuracy = fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
-  sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
-  sample.Latitude = place.Latitude;
-  sample.Longitude = place.Longitude;
-  if (fix.IsValid() && fix.Altitude) sample.Altitude = place.Altitude;  // a receiver may know its place alone
+void RealityCaptureMenuController::SendTelemetry(const Sample& sample) {
+  const IArSession& ar = *CurrentPhone().Ar;
+  JsonMap<std::string> event{{"ARSessionState", ToText(ar.State())},
+                             {"NotTrackingReason", ToText(ar.NotTrackingReason())}};
+  VisitMembers<Sample>([&](std::string_view name, auto member) {
+    event.emplace_back(std::string(name), Format("{0}", sample.*member));
+  });
+  Telemetry::Instance().Send(Constants::TelemetryEvents::REALITY_CAPTURE_VIDEO_RECORD, std::move(event));
 }
 
 // ---- scans ----
@@ -338,32 +372,25 @@ void RealityCaptureMenuController::AddScan(MeshData scanned) {
   for (Vector3& position : scanned.Positions) position -= pivot;
 
   const std::filesystem::path file = DataFile(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
-  auto& scene = SingletonOf<ISceneManager>();
-  const auto model = SceneObject::Create("Scan");
-  const std::shared_ptr<void> removing(nullptr, [model](void*) { DestroyNow(model); });
-  auto& mesh = AddToRoot(*model).Add<MeshRenderer>();
-  mesh.SetSharedMesh(std::make_shared<Mesh>(std::move(scanned)));
-  ObjExporter::MeshToFile(mesh, file, -scene.GetSceneRootRotation());
-
-  ForgetSamples();
-  WriteCoordinates();
-  RealityCaptureCoordinatesViewModel& sample = _samples.front();
-  const auto& user = SingletonOf<UserLocationManager>();
-  GeoCoordinate place = user.GetLocation(pivot);
-  if (!sample.Validated) place = place + (GeoCoordinate(sample.Latitude, sample.Longitude) - user.GetUserLocation());
-  sample.Latitude = place.Latitude;
-  sample.Longitude = place.Longitude;
+  Sample sample = TakeSample();
   sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)  // the fix's own
-                                     : scene.HeightAboveTrueGround(pivot);
-  AddRecord(std::make_shared<RealityCaptureModelCreateViewModel>(
-                sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround),
-            file, {});
-}
-
-void RealityCaptureMenuController::AddRecord(const RealityCapturePtr& registration, const std::filesystem::path& file,
-                                             const std::filesystem::path& preview) {
+                                     : SingletonOf<ISceneManager>().HeightAboveTrueGround(pivot);
+  const auto registration = std::make_shared<RealityCaptureModelCreateViewModel>(
+      sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround);
   const CompanyPtr company = ActiveCompany();
-  const auto capture = std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, preview);
+  const auto capture =
+      std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, std::filesystem::path());
+  _whereabouts->TellOf(pivot, [registration, capture, turn = TurnOfCameraAxis(), history = _history,
+                               model = ScannedModel(std::move(scanned))](const OwnPlace& own, double heading) mutable {
+    Sample& known = registration->Coordinate;
+    known.Latitude = own.Place.Latitude;
+    known.Longitude = own.Place.Longitude;
+    if (!known.Validated) SetAccuracy(known, own.Fix);
+    known.Azimuth = Direction(heading + turn);
+    model.Write(*capture, heading);
+    history->KeepChange(registration);
+  });
+  SendTelemetry(registration->Coordinate);
   _history->AddVideoToHistory(capture);
   History->AddVideoToHistory(capture);
 }

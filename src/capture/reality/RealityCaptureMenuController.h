@@ -73,7 +73,7 @@ class RealityCaptureMenuController : public Component {
   void OnDisabled() override;
 
  private:
-  using Samples = std::vector<RealityCaptureCoordinatesViewModel>;
+  using Sample = RealityCaptureCoordinatesViewModel;
   void TriggerEvent(RealityCaptureEvent event) { _fsm.TriggerEvent(event, false); }
   void DescribeStates();
   void ShowModes();
@@ -81,22 +81,19 @@ class RealityCaptureMenuController : public Component {
 
   void StartRecording();
   void DiscardRecording();
-  void ForgetSamples();
   void WriteCoordinates();
-  RealityCaptureCoordinatesViewModel TakePose() const;
-  static void Place(RealityCaptureCoordinatesViewModel& sample, const OwnPlace& own);
+  Sample TakeSample();
+  static void SendTelemetry(const Sample& sample);
   void CheckGnss();
   static Routine SavePreview(std::filesystem::path file);
   void TellFailure();
   void AddScan(MeshData scanned);
-  void AddRecord(const RealityCapturePtr& registration, const std::filesystem::path& file,
-                 const std::filesystem::path& preview);
   void ChooseNextScreen();
 
   const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
   TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
   Ref<SceneFilm> _film;
-  Ref<Whereabouts> _whereabouts;
+  Ref<Whereabouts> _whereabouts;  // outlives the screen: what it records may wait on the phone for hours
   Ref<ARMeshingFacade> _meshing;
   Ref<IEllipsoidDataDetector> _ellipsoid;
   std::shared_ptr<IRealityCapturesUploadHistory> _history;
@@ -106,9 +103,8 @@ class RealityCaptureMenuController : public Component {
   bool _isVideoAllowed = false, _isScanAllowed = false;
 
   bool _isRecording = false, _isScanning = false;
-  double _recordingSince = 0;  // seconds of the frame's clock
-  Samples _samples;
-  std::shared_ptr<RealityCaptureVideoCreateViewModel> _registration;  // of their film, once it has ended
+  double _recordingSince = 0;                                         // seconds of the frame's clock
+  std::shared_ptr<RealityCaptureVideoCreateViewModel> _registration;  // of the last film
   bool _isGnssValid = true;
   double _withoutGnssSeconds = 0;
 };

@@ -64,6 +64,12 @@ void RealityCapturesUploadHistory::RemoveVideoFromHistory(const CapturePtr& capt
   Forget(own);
 }
 
+void RealityCapturesUploadHistory::KeepChange(const RealityCapturePtr& registration) {
+  if (_storage->IsStorageNullOrEmpty()) return;
+  const std::vector<CapturePtr> stored = _storage->GetDataFromStorage();
+  if (std::ranges::count(stored, registration, &RealityCapture::Registration) > 0) SaveSoon();
+}
+
 void RealityCapturesUploadHistory::Forget(const CapturePtr& capture) {
   capture->RemoveFile();
   _storage->RemoveFromStorage(capture);

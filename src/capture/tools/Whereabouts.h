@@ -1,5 +1,6 @@
-// Where the phone is when something is photographed or filmed. In the first seconds after it was unlocked nobody may be
-// able to tell that. Then the place in the scene has to do, until the phone knows how far the scene stands off.
+// Where the phone is and which way it looks when something is photographed, filmed or scanned. In the first seconds
+// after it was unlocked nobody may be able to tell that. Then the scene's answer has to do, until the phone knows how
+// far off the scene stands and how it is turned.
 #pragma once
 
 #include <functional>
@@ -12,20 +13,29 @@ namespace plom {
 
 class Whereabouts : public Component {
  public:
-  using Listener = std::function<void(const OwnPlace&)>;
+  // The heading is the phone's at that moment, in degrees.
+  using Listener = std::function<void(const OwnPlace& own, double heading)>;
 
-  // Where it is now: at once, and again whenever that is known better, until tracking begins anew.
+  // Where it is now: at once, and again whenever that is known better, until somebody vouches for the scene or tracking
+  // begins anew.
   void Tell(Listener listener);
-  void Forget() { _untold.clear(); }  // nobody listens any more
+  void TellOf(const Vector3& point, Listener listener);  // the place of a point in the scene, as it is seen from here
+  void Forget() { _untold.clear(); }                     // nobody listens any more
 
   void OnCreated() override;
   void OnEveryFrame() override;
 
  private:
+  struct View;  // of the present
   struct Untold {
     Listener OnKnown;
-    Vector3 Position;  // in the scene
-    double Accuracy;   // of the last answer, in metres
+    Vector3 Point;      // in the scene
+    double Heading;     // there, in degrees
+    OwnPlace Own;       // the last answer, as the next three
+    double Accuracy;    // metres
+    double OwnHeading;  // degrees
+    HeadingTeller Teller;
+    bool Learn(const View& now);
   };
   std::vector<Untold> _untold;
 };

@@ -230,6 +230,42 @@ TEST_F(NoteTest, WhileNobodyVouchesForTheSceneANoteLiesWhereThePhoneIsSureToBe) 
   }
 }
 
+// Just woken, the phone knows its place to 60 m, and its compass sleeps. The scene is turned by 40 degrees.
+TEST_F(NoteTest, WhatIsKnownBetterBeforeANoteIsSentIsWhatItTells) {
+  SceneObject& scene = Owner->Object();
+  scene.Add<PhoneLocator>();
+  auto& receiver = scene.Add<TestReceiver>();
+  auto& compass = scene.Add<TestCompass>();
+  auto& accuracy = scene.Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);  // it is told, and judges nothing
+  constexpr double METRES_A_DEGREE = 111250;
+  const auto hear = [&](double metresNorth, double metres) {
+    receiver.Fix =
+        GnssData(51.5 + metresNorth / METRES_A_DEGREE, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = metres});
+  };
+  for (const bool isVouchedFor : {false, true}) {
+    if (!Note) Open();
+    accuracy.TrustScene();
+    accuracy.DoubtScene();
+    compass.IsRunning = false;
+    hear(545, 60);
+    Camera::Main()->Object().SetEuler({0, 30, 0});
+    TakePhoto();
+    Camera::Main()->Object().SetEuler({0, 200, 0});  // he looks for his pencil
+    compass.IsRunning = true;
+    compass.Heading = 240;
+    hear(500, 4);
+    Rig.RunFrames(2);
+    if (isVouchedFor) accuracy.TrustScene();
+    Note->SubmitButtonPressed();
+    ASSERT_TRUE(IsGone());
+    const JsonDocument note(Arrived().back());
+    const double latitude = ParseDouble(note.Root().Required("Latitude").AsText()).value();
+    EXPECT_NEAR((latitude - 51.5) * METRES_A_DEGREE, isVouchedFor ? 0 : 500, 0.1);
+    EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), isVouchedFor ? 30 : 70, 0.01);
+  }
+}
+
 // The scene may be turned by any angle: the way back to where he stood makes a better fix a worse answer.
 TEST_F(NoteTest, APlaceThatIsKnownIsNotMovedByAWayThroughATurnedScene) {
   SceneObject& scene = Owner->Object();
@@ -240,7 +276,7 @@ TEST_F(NoteTest, APlaceThatIsKnownIsNotMovedByAWayThroughATurnedScene) {
   accuracy.TrustScene();
   accuracy.DoubtScene();
   std::vector<double> told;
-  scene.Add<Whereabouts>().Tell([&](const OwnPlace& own) { told.push_back(own.Place.Latitude); });
+  scene.Add<Whereabouts>().Tell([&](const OwnPlace& own, double) { told.push_back(own.Place.Latitude); });
   const auto hear = [&](double latitude, double metres) {
     receiver.Fix = GnssData(latitude, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = metres});
     Rig.RunFrames(2);

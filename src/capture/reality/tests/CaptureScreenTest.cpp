@@ -298,6 +298,8 @@ TEST_F(CaptureScreenTest, WhileNobodyVouchesForTheSceneAFilmLiesWhereThePhoneIsS
   ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
 
   Gnss->Fix = GnssData();  // the phone has just been unlocked
+  scene.DoubtScene();
+  Owner->Object().Add<TestCompass>().Heading = 70;
   Record(1.5);
   Gnss->Fix = fixAt(250);
   Pass(1);
@@ -305,7 +307,10 @@ TEST_F(CaptureScreenTest, WhileNobodyVouchesForTheSceneAFilmLiesWhereThePhoneIsS
   ASSERT_EQ(Recorded().size(), 2u);
   const auto& next = dynamic_cast<const RealityCaptureVideoCreateViewModel&>(*Recorded().back()->Registration);
   ASSERT_EQ(next.Coordinates.size(), 3u);
-  for (const auto& sample : next.Coordinates) EXPECT_NEAR((sample.Latitude - 51.5) * 111270, 250, 0.1) << sample.Time;
+  for (const auto& sample : next.Coordinates) {
+    EXPECT_NEAR((sample.Latitude - 51.5) * 111270, 250, 0.1) << sample.Time;
+    EXPECT_NEAR(sample.Azimuth, 70, 0.01) << sample.Time;
+  }
 }
 
 // The antenna is a metre ahead of him; since the fix he has turned from north to east.

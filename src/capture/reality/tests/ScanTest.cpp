@@ -76,6 +76,38 @@ TEST_F(ScanTest, LiesWhereThePhoneIsSureToBeWhileNobodyVouchesForTheScene) {
   EXPECT_LT(Between(Location->GetLocation({2, -1, 253}), {body.Coordinate.Latitude, body.Coordinate.Longitude}), 0.1);
 }
 
+// At the next open trench he does not calibrate: for a scan he needs no pipes. The scene is turned by 70 degrees. What
+// he calibrates afterwards counts, as long as the scan waits on the phone.
+TEST_F(ScanTest, LiesAsTheCompassTellsUntilSomebodyVouchesForTheScene) {
+  auto& compass = Owner->Object().Add<TestCompass>();
+  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);  // it is told, and judges nothing
+  accuracy.TrustScene();
+  accuracy.DoubtScene();
+  SetFix(0, 0, 50);
+  compass.Heading = 70;
+  Menu->StopModelCapture();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  const CapturePtr scan = Recorded().front();
+  const auto& body = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*scan->Registration);
+  const auto expectTurnedBy = [&](float degrees) {
+    EXPECT_NEAR(body.Coordinate.Azimuth, degrees, 0.01);
+    const Vector3 way = FromEuler({0, degrees, 0}) * Vector3(2, 0, 3),
+                  corner = FromEuler({0, degrees, 0}) * Vector3(-1, 0, -1);
+    EXPECT_LT(Between(Location->GetLocation(way), {body.Coordinate.Latitude, body.Coordinate.Longitude}), 0.01);
+    std::istringstream model(ReadFile(scan->FilePath));
+    std::string word;
+    Vector3 first;  // east, up, south
+    model >> word >> word >> word >> first.x >> first.y >> first.z;
+    EXPECT_LT(glm::distance(first, Vector3(corner.x, corner.y, -corner.z)), 1e-3f) << degrees;
+  };
+  expectTurnedBy(70);
+  DestroyNow(Ref<SceneObject>(&Menu->Object()));
+  accuracy.TrustScene();
+  Rig.RunFrames(2);
+  expectTurnedBy(0);
+}
+
 // Afterwards tracking may begin anew, and know nothing of what it saw.
 TEST_F(ScanTest, IsKeptWhenACallComesWhateverItsUserIsAsked) {
   Menu->CloseMenu();
