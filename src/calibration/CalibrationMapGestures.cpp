@@ -17,7 +17,7 @@ int WorldDirectionCalibrationMapTransformer::Follow(const TransformGesture& gest
     target.Scale *= gesture.DeltaScale;
     parts |= SCALE;
   }
-  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION) {
+  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !IsPinched()) {
     const Vector2 moved(MovedBy(gesture)), place(target.Position);
     target.Rotation = AngleAxis(Rotate(place, place + moved) * Sensitive, FORWARD) * target.Rotation;
     target.Position.y += moved.y * Sensitive / ScalingTransform->LocalScale().x;

@@ -3,7 +3,9 @@
 #include "Clock.h"
 #include "IGnssManager.h"
 #include "Scene.h"
+#include "SceneExtensions.h"
 #include "Screens.h"
+#include "UsersWord.h"
 
 namespace plom {
 namespace {
@@ -23,6 +25,7 @@ MapMaskVisualAdapter::MapMaskVisualAdapter() : _log(LogManager::GetLogger<MapMas
 void MapMaskVisualAdapter::AdaptToCalibrationState(CalibrationState state, bool isPortrait) {
   _currentState = state;
   _lastCompassTrueHeading.reset();
+  _turnFromCamera.reset();
   SwitchOrientation(isPortrait);
 }
 
@@ -87,10 +90,15 @@ void MapMaskVisualAdapter::ForceStopAllActions() {
   _pauseMapRotation = false;
 }
 
-// Each turn ends at the heading that the compass showed when it began.
+// Each turn by the compass ends at the heading that it showed when the turn began.
 Routine MapMaskVisualAdapter::RotateAutomatically() {
   SceneObject& map = *Transformer->Get<RectTransformer>()->RotationTransform;
   while (true) {
+    if (_turnFromCamera) {
+      if (!_pauseMapRotation) map.SetLocalEuler({0, 0, MainCamera().Heading() + *_turnFromCamera});
+      co_yield NextFrame{};
+      continue;
+    }
     const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
     const bool isNear = _lastCompassTrueHeading &&
                         std::abs(std::remainder(heading - *_lastCompassTrueHeading, 360.0f)) <= TURN_FROM_DEGREES;
@@ -107,29 +115,44 @@ Routine MapMaskVisualAdapter::RotateAutomatically() {
   }
 }
 
-void MapMaskVisualAdapter::FollowCompass() {
+void MapMaskVisualAdapter::EndPause() {
   _rotationDelay.Stop();
   _lastCompassTrueHeading.reset();
   _pauseMapRotation = false;
   SwipeToRotateLabel->SetActive(true);
 }
 
+void MapMaskVisualAdapter::FollowCompass() {
+  _turnFromCamera.reset();
+  EndPause();
+}
+
 void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, GestureState) {
-  if (now == GestureState::Began) return;
+  if (now == GestureState::Began) {
+    _isTurning = Transformer->Get<TransformGesture>()->Fingers().size() == 1;  // two look closer
+    return;
+  }
   _rotationDelay.Stop();
   if (now == GestureState::Possible || now == GestureState::Changed) {
     _pauseMapRotation = true;
     SwipeToRotateLabel->SetActive(false);
   } else {
+    KeepTurn();
     _rotationDelay = StartRoutine(CountRotationDelay());
   }
 }
 
+// While nobody knows where the camera looks, turning the map says nothing.
+void MapMaskVisualAdapter::KeepTurn() {
+  const bool isTurned = std::exchange(_isTurning, false), isKnown = CanTakeUsersWord();
+  const float turn = Transformer->Get<RectTransformer>()->RotationTransform->LocalEuler().z;
+  if (isTurned && isKnown) _turnFromCamera = turn - MainCamera().Heading();
+  _pauseMapRotation = !_turnFromCamera || (isTurned && !isKnown);
+}
+
 Routine MapMaskVisualAdapter::CountRotationDelay() {
-  _pauseMapRotation = true;
   co_yield Seconds{PAUSE_SECONDS};
-  _pauseMapRotation = false;
-  SwipeToRotateLabel->SetActive(true);
+  EndPause();
 }
 
 }  // namespace plom

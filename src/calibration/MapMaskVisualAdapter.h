@@ -1,5 +1,6 @@
 // The window through which the calibration map is seen: the whole screen while the user looks for his place, then a
-// disc below the camera's picture, where the map follows the compass until he turns it himself.
+// disc below the camera's picture. There the map follows the compass until he has turned it himself: then it turns with
+// the camera.
 #pragma once
 
 #include "CalibrationState.h"
@@ -13,7 +14,7 @@ namespace plom {
 class MapMaskVisualAdapter : public Component {
  public:
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
-  static constexpr double PAUSE_SECONDS = 3;                  // after a touch the map stays where it was left
+  static constexpr double PAUSE_SECONDS = 3;  // after a touch that has not turned the map it stays where it was left
   static constexpr float TURN_SECONDS = 0.3f, TURN_FROM_DEGREES = 4;
 
   MapMaskVisualAdapter();
@@ -30,7 +31,8 @@ class MapMaskVisualAdapter : public Component {
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);
-  void FollowCompass();  // at once, though the user has just turned the map
+  void EndPause();       // at once, though the user has just touched the map
+  void FollowCompass();  // again, though he has turned it
   void ForceStopAllActions();
 
   void OnDestroyed() override { ForceStopAllActions(); }
@@ -41,6 +43,7 @@ class MapMaskVisualAdapter : public Component {
   void ToWalkDirectionCalibration();
   void ShowMask(const Vector2& size, float y, const TexturePtr& picture);
   void UpdateRotationListeningState(GestureState now, GestureState before);
+  void KeepTurn();
   Routine RotateAutomatically();
   Routine CountRotationDelay();
 
@@ -48,6 +51,8 @@ class MapMaskVisualAdapter : public Component {
   CalibrationState _currentState = CalibrationState::Position;
   bool _isPortrait = true;
   bool _pauseMapRotation = false;
+  bool _isTurning = false;                       // under a finger
+  std::optional<float> _turnFromCamera;          // degrees from where the camera looks, as the user has turned the map
   std::optional<float> _lastCompassTrueHeading;  // to which the map was turned in this step
   RoutineHandle _automaticRotation, _rotationDelay;
 };

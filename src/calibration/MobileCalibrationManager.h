@@ -90,6 +90,7 @@ class MobileCalibrationManager : public Component {
   void TellStart(const GeoCoordinate& place);
   void Begin(const GeoCoordinate& place, float azimuth);
   Routine FollowPhone();
+  Routine FollowSteps();
   void FollowTo(const GnssData& fix);
   void StickToGps(const GnssData& fix);
   bool IsMapShown() const;
@@ -124,9 +125,14 @@ class MobileCalibrationManager : public Component {
   bool _isFirstCalibration = true;
   bool _isMapTouched = false;  // by the user: until then it follows the phone
   bool _isPlaceTold = false;   // that lies in the map's middle: by the user, the phone, or a scene that can be trusted
-  bool _isAtScenesPlace = false;  // still: which may be more exact than a fix nearby
-  double _turningSince = 0;       // the clock's monotonic seconds
-  RoutineHandle _askingAgain;
+  bool _isWorthMoreThanFix = false;  // by the scene or by the user's hand: only a fix far from it leads away
+  double _turningSince = 0;          // the clock's monotonic seconds
+  struct Standing {
+    GeoCoordinate Place;
+    Vector3 Camera;
+  };
+  std::optional<Standing> _confirmed;  // from where he steps aside while he turns the map
+  RoutineHandle _followingSteps, _askingAgain;
   double _azimut = 0;  // what the walk has found, as the next
   GeoCoordinate _walkedTo;
   CalibrationResult _calibrationResult;

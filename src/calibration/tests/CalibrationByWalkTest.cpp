@@ -31,6 +31,29 @@ TEST_F(CalibrationTest, AStraightWalkTellsWhereTheUserIsAndLooks) {
   }
 }
 
+// What the camera saw before lies in another frame now: he has turned, with the phone at his ear.
+TEST_F(CalibrationTest, AWalkBeginsAnewAfterACall) {
+  for (const float turned : {5.0f, 25.0f}) {
+    SCOPED_TRACE(turned);
+    Result.reset();
+    const std::string walk = Format("walk 5.5 1.73 1 {0}\nwalk 7 1.73 1 {0}\n", 60 + turned);
+    Begin(std::string(SITE) + "walk 5 1.73 1 60\n" + walk +
+          "walk 7.5 1.73 1 60\nwalk 37.5 27.71 16 60\ngnss \"Rover\" 0.06 0.2 10\n");
+    Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
+    SimulatedAr& tracking = *Eye->Get<Tracking>()->Ar;
+    Wait(5);
+    ASSERT_FALSE(Result);
+    tracking.Lose(ArNotTrackingReason::ExcessiveMotion);
+    Wait(1);
+    tracking.BeginAnew();
+    CurrentPhone().Ar->FrameBeganAnew.Invoke();
+    ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
+    const float frame = HeadingOf(FromEuler(Result->UserRotation)) - static_cast<float>(Result->GnssData.Azimuth);
+    EXPECT_NEAR(std::remainder(frame - SceneHeading(), 360.0f), 0, 2);
+    DestroyNow(Screen);
+  }
+}
+
 // From side to side, which no straight line fits.
 std::string WeavingWalk() {
   std::string walk = SITE;

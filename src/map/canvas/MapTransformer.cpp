@@ -36,7 +36,7 @@ void MapTransformer::OnDisabled() {
 
 void MapTransformer::GestureChanged(GestureState now, GestureState before) {
   switch (now) {
-    case GestureState::Possible: return BeginManual();
+    case GestureState::Possible: _isPinched = false; return BeginManual();
     case GestureState::Changed: return FollowFingers();
     case GestureState::Ended:
     case GestureState::Cancelled: return BeginAutomatic();
@@ -77,6 +77,7 @@ float MapTransformer::ScaleOf(const Pose& pose) const {
 
 void MapTransformer::FollowFingers() {
   if (_state != TransformerState::Manual) BeginManual();
+  _isPinched |= _gesture->Fingers().size() > 1;
   _parts |= Follow(*_gesture, _target);
   if (EnableSmoothing) return;
   Apply(_parts);

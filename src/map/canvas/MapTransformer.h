@@ -39,6 +39,8 @@ class MapTransformer : public Component {
   Vector3 MovedBy(const TransformGesture& gesture) const;  // canvas units
   Vector3 FromMiddle(const Vector2& pixel) const;          // canvas units from where the map is zoomed and turned
   float ScaleOf(const Pose& pose) const;                   // what the limits leave of it
+  // Two fingers have come since the map was at rest: also while the last of them is about to leave.
+  bool IsPinched() const { return _isPinched; }
 
  private:
   void GestureChanged(GestureState now, GestureState before);
@@ -56,6 +58,7 @@ class MapTransformer : public Component {
 
   TransformerState _state = TransformerState::Idle;
   Ref<TransformGesture> _gesture;
+  bool _isPinched = false;
   int _parts = 0;  // moved since the map was at rest
   Pose _target, _last;
 };

@@ -23,7 +23,7 @@ int RectTransformer::Follow(const TransformGesture& gesture, Pose& target) const
     target.Position += OnMap(target, fingers) - OnMap(before, fingers);
     parts |= POSITION;
   }
-  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION) {
+  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(TurnsAboutMiddle && IsPinched())) {
     target.Position += glm::inverse(target.Rotation) * MovedBy(gesture) * Sensitive / ScaleOf(target);
     parts |= POSITION;
   }

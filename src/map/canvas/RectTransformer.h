@@ -7,7 +7,7 @@ namespace plom {
 
 class RectTransformer : public MapTransformer {
  public:
-  bool TurnsAboutMiddle = false;  // where the middle is a place that the user has chosen
+  bool TurnsAboutMiddle = false;  // where the middle is a place that the user has chosen: no pinch moves it
 
  protected:
   int Follow(const TransformGesture& gesture, Pose& target) const override;
