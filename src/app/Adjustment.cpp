@@ -23,6 +23,12 @@ constexpr double STILL_SECONDS = 2;  // so far may a place of now lie back
 ISceneFrame& TheScene() { return SingletonOf<ISceneFrame>(); }
 IUserLocationManager& TheUser() { return SingletonOf<IUserLocationManager>(); }
 
+// Against a compass that runs, where nobody vouches for the scene's heading: by more than a car beside it makes it err.
+bool IsClearlyTurned() {
+  constexpr double CLEARLY = 25;  // degrees
+  return std::abs(std::remainder(FindOwnHeading() - TheUser().GetUserRotation(), 360.0)) >= CLEARLY;
+}
+
 }  // namespace
 
 void Adjustment::AdjustCalibration() {
@@ -34,10 +40,14 @@ void Adjustment::AdjustCalibration() {
     if (!TakeUsersWordSince(CurrentClock().MonotonicSeconds() - STILL_SECONDS)) return;
     SingletonOf<SceneLoads>().UpdateUserLocation(*place);
     accuracy.TrustPlace();
-  } else {
-    TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
+    return accuracy.ResetAccuracy();
   }
-  accuracy.ResetAccuracy();
+  // That he opens it sets nothing right yet.
+  if (!accuracy.HasSceneLeft())
+    accuracy.ResetAccuracy();
+  else
+    IsClearlyTurned() ? accuracy.DoubtScene() : accuracy.DoubtPlace();
+  TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
 }
 
 // A fix that does not say when it was measured lies behind whoever has just moved, and so does one that is old.
@@ -94,7 +104,8 @@ void Adjustment::DestroyAdjustCalibrationScreen() {
   CloseScreen(_screen);
 }
 
-// He has looked at a scene that nobody vouched for. Only a fix that has him elsewhere knows better.
+// He has looked at a scene that nobody vouched for. Only a fix that has him elsewhere knows better, and a compass that
+// has him look elsewhere.
 void Adjustment::AllIsRight() {
   auto& accuracy = SingletonOf<PositionAccuracyManager>();
   if (!accuracy.IsPlaceDoubtful() && !accuracy.IsHeadingDoubtful()) return;
@@ -102,7 +113,9 @@ void Adjustment::AllIsRight() {
   const double allowed = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
   const bool isElsewhere =
       own.Teller == PlaceTeller::Phone && GeoCoordinate::Distance(own.Place, TheUser().GetUserLocation()) > allowed;
-  if (!isElsewhere && TakeUsersWord()) accuracy.TrustScene();
+  if (isElsewhere || !TakeUsersWord()) return;
+  accuracy.TrustPlace();
+  if (!IsClearlyTurned()) accuracy.TrustHeading();
 }
 
 // ---- what it does to the scene ----

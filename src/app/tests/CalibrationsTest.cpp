@@ -1,10 +1,12 @@
 // A user who calibrates by himself, at one site after the other.
 #include <gtest/gtest.h>
 
+#include "MapManager.h"
 #include "MobileCalibrationManager.h"
 #include "PositionAccuracyManager.h"
 #include "RandomDay.h"
 #include "Scene.h"
+#include "SceneManager.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -33,9 +35,41 @@ double MetresOff(RandomDay& day) {
                                  day.Phone().Walk->ToGeo(day.Pose().Position));
 }
 
+void Drag(RandomDay& day, const Vector2& from, const Vector2& to) {
+  using enum TouchPhase;
+  for (const auto& [phase, place] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
+    day.Phone().Touches->Put(0, phase, place);
+  day.Wait(0.5);
+}
+
+// Until the place where he stands lies in the middle.
+void DragHere(RandomDay& day, const IMapPositionController& places, const MapTransformer& map) {
+  const Vector2 middle(map.ScalingTransform->Position());
+  Drag(day, middle, middle + Vector2(60, 0));  // it takes some way until the map follows
+  const Vector2 here = places.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.Pose().Position));
+  Drag(day, Vector2(map.TranslationTransform->ToWorld(Vector3(here, 0))), middle);
+}
+
+// Until it lies as the street does.
+void TurnMap(RandomDay& day, const MobileCalibrationManager& calibration) {
+  constexpr float PIVOT_BELOW = 200;  // canvas units
+  const MapTransformer& map = calibration.Controller->RectTransformer();
+  const float turn = std::remainder(day.Pose().HeadingDegrees - map.RotationTransform->LocalEuler().z, 360.0f);
+  const Vector2 middle(map.ScalingTransform->Position());
+  const float way = -PIVOT_BELOW * std::tan(glm::radians(turn)) * CanvasOf(map.Object())->ScaleFactor();
+  Drag(day, middle, middle + Vector2(way, 0));
+}
+
+void AnswerCall(RandomDay& day) {
+  day.Sleep(20, true);
+  day.Phone().Ar->BeginAnew();
+  day.Wait(5);
+}
+
 struct Calibrations : ::testing::Test {
   // The phone knows its own place to a metre, and there is no receiver.
-  Calibrations() : Day({.Location = "1 0.5 1", .IsCalibrationUnattended = false}) {
+  explicit Calibrations(const char* location = "1 0.5 1", double compass = 0)
+      : Day({.Location = location, .Compass = compass, .IsCalibrationUnattended = false}) {
     Day.WaitFor("the calibration", [] { return FindComponent<MobileCalibrationManager>() != nullptr; });
     Day.Choose([](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::Internal; });
     Day.Main().TriggerEvent(MainSceneEvent::SceneCalibrationCancelRequested);
@@ -89,6 +123,82 @@ TEST_F(Calibrations, AtTheNextSiteTheMapIsWhereHeIs) {
     EXPECT_LT(MetresOff(Day), 5);
     EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneDoubtful());
   }
+}
+
+// Between houses the phone errs by metres, and beside a car its compass does.
+struct CalibrationsInTheCity : Calibrations {
+  CalibrationsInTheCity() : Calibrations("6 0.5 1", 12) {}
+};
+
+TEST_F(CalibrationsInTheCity, WhatHeTellsByHandStands) {
+  enum Call { None, WhileHeLooksForHisPlace, WhileHeTurnsTheMap };
+  for (const Call call : {None, WhileHeLooksForHisPlace, WhileHeTurnsTheMap}) {
+    SCOPED_TRACE(call);
+    MobileCalibrationManager& calibration = OpenCalibration(Day);
+    Day.Wait(5);
+    const auto& menu = *calibration.Controller;
+    DragHere(Day, *menu.Placemarks->MapPositionController, menu.RectTransformer());
+    if (call == WhileHeLooksForHisPlace) AnswerCall(Day);
+    const int loads = Day.Loads();
+    calibration.ConfirmPositionButtonClicked();
+    Day.Wait(2);
+    TurnMap(Day, calibration);
+    if (call == WhileHeTurnsTheMap) {
+      AnswerCall(Day);
+      TurnMap(Day, calibration);
+    }
+    // He makes way for a car, looks up, compares, and glances aside.
+    Day.WalkTo(Day.Pose().Position.x + (call == None ? 2 : -2), Day.Pose().Position.z + 2);
+    TruePose pose = Day.Pose();
+    pose.PitchDegrees = 5;
+    pose.HeadingDegrees += 5;
+    Day.Hold(pose);
+    Day.Wait(5);
+    calibration.DoneButtonClicked();
+    Day.WaitFor("the scene", [&] { return Day.Loads() > loads && Day.HasScene(); });
+    Day.Wait(1);
+    EXPECT_EQ(Day.FindFault(), "");
+    EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsHeadingDoubtful());
+  }
+}
+
+// As in a car: the street stays behind, and tracking notices nothing.
+TEST_F(Calibrations, WhoOpensAdjustOnTheMapStaysThereWhereThePhoneHasHim) {
+  MobileCalibrationManager& calibration = OpenCalibration(Day);
+  Day.Wait(5);
+  Confirm(Day, calibration);
+  SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 300.0f, true);
+  Day.Wait(20);
+  Day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  Day.Wait(1);
+  auto& map = *FindComponent<MapManager>();
+  const auto& layer = *map.Object().GetInChildren<MapPlacemarkProvider>();
+  const auto metresOff = [&] {
+    return GeoCoordinate::Distance(layer.MapPositionController->GetCurrentGeoCoordinates(),
+                                   Day.Phone().Walk->ToGeo(Day.Pose().Position));
+  };
+  const auto adjust = [&](const std::function<void()>& work) {
+    Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+    Day.WaitFor("the adjustment", [&] { return map.CurrentState() == MapState::Adjustment; });
+    Day.Wait(1);
+    EXPECT_LT(metresOff(), 5);
+    work();
+    map.CloseAdjustCalibrationButtonClicked();
+    Day.WaitFor("its end", [&] { return map.CurrentState() == MapState::Default; });
+  };
+  EXPECT_LT(metresOff(), 5);
+  adjust([] {});
+  const auto& accuracy = SingletonOf<PositionAccuracyManager>();
+  EXPECT_TRUE(accuracy.IsPlaceDoubtful());
+  map.UserPositionButtonClicked();
+  EXPECT_LT(metresOff(), 5);
+
+  adjust([&] { DragHere(Day, *layer.MapPositionController, *layer.RectTransformer); });
+  EXPECT_FALSE(accuracy.IsSceneDoubtful());
+  Day.Raise(MainSceneEvent::SceneRequested, MainSceneState::Scene);
+  Day.WaitFor("the scene", [&] { return Day.HasScene(); });
+  Day.Wait(1);
+  EXPECT_EQ(Day.FindFault(), "");
 }
 
 // Its location is switched off, and he has told nothing himself.

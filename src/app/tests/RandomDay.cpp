@@ -25,7 +25,7 @@ constexpr double SECONDS_TO_HEIGHT = 4;  // after a load, until the receiver's h
 
 constexpr const char* SENSORS = R"(
 location {5}
-compass 0
+compass 0 {8}
 trench 7 68 1 2 1.2
 gnss "Rover 7" {7} {0} {1} {2}
 ar-drift {4} 0 {3}
@@ -44,7 +44,8 @@ std::string ScenarioOf(const DayConditions& conditions) {
   for (const FileLine& line : ReadLines(DemoFile("site.scenario")))
     if (std::ranges::find(taken, line.Command()) != taken.end()) scenario += line.Text() + "\n";
   return scenario + Format(SENSORS, conditions.SecondsLate, conditions.FixesASecond, conditions.Receiver,
-                           conditions.Rise, conditions.Sideways, conditions.Location, conditions.Companion, conditions.Noise);
+                           conditions.Rise, conditions.Sideways, conditions.Location, conditions.Companion,
+                           conditions.Noise, conditions.Compass);
 }
 
 // Records whose heights count from the ellipsoid, along the way.

@@ -35,11 +35,12 @@ struct DayConditions {
   std::string Companion = "Model R2";           // how the one that feeds the phone calls itself, or empty
   double Noise = 0.01;                          // metres, of the paired one
   std::string Location = "0.02 0 5";            // the phone's own positions, as a scenario says it
+  double Compass = 0;                           // degrees by which it errs
   double Sideways = 0, Rise = 0;                // how far tracking strays by mistake with each metre walked
   bool IsCalibrationUnattended = true;
   std::function<void(ApplicationOptions&)> Choose;  // what he has chosen before
-  std::string Ground;     // where the street lies and how it rises, in place of the demo's
-  double TerrainOff = 0;  // metres that the organisation's model of it lies too high
+  std::string Ground;                               // where the street lies and how it rises, in place of the demo's
+  double TerrainOff = 0;                            // metres that the organisation's model of it lies too high
   // Metres that things may stand too high or too low. With the relief hidden, a level ground follows the user every two
   // metres.
   float MostHeight = 0.13f, MostHeightOfLevelGround = 0.3f;

@@ -82,14 +82,19 @@ TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene)
   EXPECT_EQ(Told(), "");
 }
 
-// A screen that closes by itself says nothing, and neither does he while a fix has him elsewhere.
+// A screen that closes by itself says nothing, and neither does he while a fix has him elsewhere. What a compass
+// clearly contradicts he has not seen, however he leaves the screen.
 TEST(SceneNotices, WhoFindsAllRightSaysSoByTheTick) {
   RandomDay day({.Location = "0.03 0.4 1"});
   day.Begin();
   ChooseSource(day, GnssMode::Internal);
   day.Wait(5);
   auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  const auto adjust = [&](bool isTicked) {
+  const auto adjust = [&](bool isTicked, float turnedInCall = 0) {
+    day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+    TruePose pose = day.Pose();
+    pose.HeadingDegrees += turnedInCall;
+    day.Hold(pose);
     day.Phone().Ar->BeginAnew();
     day.Wait(3);
     day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
@@ -99,6 +104,11 @@ TEST(SceneNotices, WhoFindsAllRightSaysSoByTheTick) {
   };
   EXPECT_FALSE(adjust(false));
   EXPECT_TRUE(adjust(true));
+  EXPECT_TRUE(adjust(true, 15));
+  EXPECT_FALSE(adjust(true, 40));
+  EXPECT_FALSE(accuracy.IsPlaceDoubtful());
+  day.Wait(12);
+  EXPECT_EQ(Told(), "scene_may_be_turned");
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 20.0f, true);
   EXPECT_FALSE(adjust(true));
 }
