@@ -278,8 +278,11 @@ Routine MapPlacemarkProvider::DrawKnown(TileId tileId, Layers layers) {
   }
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) { return IsDrawn(tileId, *placemark); });
   co_yield Draw(tileId, std::move(placemarks), false);
-  for (const auto& [layer, seconds] : askedAt)
-    if (IsShown(layer)) _tiles[tileId].AskedAt.emplace(layer, seconds);  // unless a newer answer has come
+  for (const auto& [layer, seconds] : askedAt) {
+    if (!IsShown(layer)) continue;
+    double& drawn = _tiles[tileId].AskedAt[layer];
+    drawn = std::max(drawn, seconds);
+  }
 }
 
 Routine MapPlacemarkProvider::Read(TileId tileId, Layers layers) {

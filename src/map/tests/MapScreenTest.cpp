@@ -553,6 +553,13 @@ TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
   constexpr int A_SIDE = 40;
   for (int i = 0; i < A_SIDE * A_SIDE; ++i)
     Add(*hydrant, {Site.Latitude + (i / A_SIDE - 20) * 2.5e-5, Site.Longitude + (i % A_SIDE - 20) * 2.5e-5});
+  OpenAgainAfter(40);
+  OpenAgainAfter(1);  // while they are being drawn
+  const auto isUpToDate = [this] {
+    return std::ranges::none_of(Screen->GetInChildren<TileProvider>(true)->GetLoadedTiles(),
+                                [](const Ref<MapTile>& tile) { return tile->IsOutOfDate(); });
+  };
+  EXPECT_TRUE(Rig.RunUntil(isUpToDate, 30));
   Toasts->Texts.clear();
   ZoomTo(2.5f, 17);
   const auto countNew = [this] {

@@ -292,6 +292,30 @@ TEST_F(MapCanvasTest, AMapHiddenWhileItLoadsGoesOnWhenItIsShown) {
   EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
 }
 
+// In a dead spot they are all that there is.
+TEST_F(MapCanvasTest, OldTilesOutOfSightGoWhenTheMapIsOpenedAgainWithANetwork) {
+  WithoutPictures();
+  Begin();
+  Wait(2);
+  const std::size_t inSight = Tiles->GetLoadedTiles().size();
+  Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
+                                                      Vector3(300, 0, 0));
+  Wait(2);
+  const std::size_t all = Tiles->GetLoadedTiles().size();
+  ASSERT_GT(all, inSight);
+  const auto left = [&](double afterSeconds, bool hasNetwork) {
+    Phone.System->HasNetwork = hasNetwork;
+    Transformer->Object().SetActive(false);
+    Wait(afterSeconds);
+    Transformer->Object().SetActive(true);
+    Wait(1);
+    return Tiles->GetLoadedTiles().size();
+  };
+  EXPECT_EQ(left(10, true), all);
+  EXPECT_EQ(left(60, false), all);
+  EXPECT_EQ(left(60, true), all - inSight);
+}
+
 TEST_F(MapCanvasTest, LinesKeepTheirWidthOnTheScreen) {
   const std::vector<MapLine> lines{{{0, 0}, {100, 0}}, {{100, 0}, {100, 50}, {0, 50}}};
   Scale(1);
