@@ -76,14 +76,13 @@ class PlacemarksService : public DemoService {
         return !filter || std::find(filter->begin(), filter->end(), value) != filter->end();
       };
       if (placemark->CompanySlug != team.Slug || !HasLayer(team, placemark->SceneLayer) ||
-          !allows(search.TypeFilter, placemark->ObjectType) || !allows(search.Layers, placemark->SceneLayer) ||
-          !isNear(*placemark))
+          !allows(search.TypeFilter, placemark->ObjectType) || !allows(search.Layers, placemark->SceneLayer))
         continue;
-      if (ClosedSources.contains(placemark->DataSourceSlug)) {
+      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // nobody knows what lies there
         result.Status = PlacemarksSearchStatus::PartialSuccess;
         continue;
       }
-      found.push_back(placemark);
+      if (isNear(*placemark)) found.push_back(placemark);
     }
     ChooseSome(found, most);
     for (const FullPlacemarkPtr& placemark : found) {

@@ -439,7 +439,8 @@ void DemoSite::MakeOdd(PlacemarkFullDataViewModel& placemark) const {
     for (PointGeometry& corner : area->Points) corners.push_back(&corner);
 
   for (const FileLine& line : _oddities) {
-    const std::string& oddity = line.OneOf(0, {"called", "flat", "gap", "absolute", "colour", "captions", "lost"});
+    const std::string& oddity =
+        line.OneOf(0, {"called", "flat", "gap", "absolute", "colour", "captions", "source", "lost"});
     if (oddity == "called") {
       placemark.Title = placemark.Name = line.Text(1, "a title");
     } else if (oddity == "flat") {
@@ -460,6 +461,9 @@ void DemoSite::MakeOdd(PlacemarkFullDataViewModel& placemark) const {
       for (std::size_t i = 0; i < captions.size(); ++i) captions[i].Key = placemark.DynamicProperties[i].first;
       captions.erase(captions.begin());
       std::ranges::reverse(captions);
+    } else if (oddity == "source") {
+      placemark.DataSourceSlug = line.Text(1, "a source");
+      placemark.DataSourceId = GuidOf("source " + placemark.DataSourceSlug);
     } else if (oddity == "colour") {
       placemark.MainColor = placemark.SecondColor = line.Text(1, "a colour's text");
     } else {

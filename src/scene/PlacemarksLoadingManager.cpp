@@ -43,6 +43,7 @@ PlacemarkPtr WithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundin
 
 struct Prepared {
   std::unordered_map<Guid, PlacemarksLoadingManager::Placemarks> Records;  // by layer
+  std::unordered_set<Guid> Answered;  // the layers of which the answer holds something
   std::vector<std::string> MultiGeometryIds, LeftOut;
 };
 
@@ -133,6 +134,7 @@ Prepared Prepare(const PlacemarksLoadingManager::Placemarks& answer, const Place
   std::unordered_set<std::string> answered;
   for (const PlacemarkPtr& record : answer) {
     if (!known.empty()) answered.insert(record->UniqueId());
+    prepared.Answered.insert(record->SceneLayer);
     PlacemarksLoadingManager::Placemarks& parts = prepared.Records[record->SceneLayer];
     try {
       if (record->IsShapeless()) {
@@ -191,6 +193,11 @@ bool PlacemarksLoadingManager::IsKnown(const Guid& layer) const {
   return IsRead(layer) && !PlacemarkApiFacade::IsOutOfDate(_known.at(layer).ReadAt);
 }
 
+bool PlacemarksLoadingManager::IsSilent(const Guid& layer) const {
+  const auto known = _known.find(layer);
+  return known != _known.end() && known->second.IsSilent;
+}
+
 bool PlacemarksLoadingManager::IsKnownAround(const Guid& layer, const GeoCoordinate& place) const {
   const auto known = _known.find(layer);
   return known != _known.end() && known->second.Centre &&
@@ -218,7 +225,8 @@ bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel&
   return changed != _changes.end() && changed->second >= loadNumber;
 }
 
-void PlacemarksLoadingManager::Keep(const SceneLoad& load, const Guid& layer, Placemarks records, bool isWhole) {
+void PlacemarksLoadingManager::Keep(const SceneLoad& load, const Guid& layer, Placemarks records, bool isWhole,
+                                    bool isSilent) {
   Known& known = _known[layer];
   if (load.Number < known.ReadBy) return;
   const auto isTheUsers = [&](const PlacemarkPtr& record) { return HasChangedSince(*record, load.Number); };
@@ -227,6 +235,7 @@ void PlacemarksLoadingManager::Keep(const SceneLoad& load, const Guid& layer, Pl
   known.Records = std::move(records);
   known.ReadBy = load.Number;
   known.ReadAt = CurrentClock().UtcNow();
+  known.IsSilent = isSilent;
   if (isWhole)
     known.Centre = load.Centre;
   else
@@ -287,7 +296,8 @@ Routine PlacemarksLoadingManager::Read(SceneLoad load, std::vector<Guid> layers,
   TellLeftOut(prepared.LeftOut);
   _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
   if (TeamOf(load.CompanySlug, load.TeamSlug) != _team) co_return;  // its answer is nobody's business any more
-  for (const Guid& layer : layers) Keep(load, layer, std::move(prepared.Records[layer]), isWhole);
+  for (const Guid& layer : layers)
+    Keep(load, layer, std::move(prepared.Records[layer]), isWhole, !prepared.Answered.contains(layer));
 }
 
 RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::Search(SceneLoad load, std::vector<Guid> layers,

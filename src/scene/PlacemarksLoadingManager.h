@@ -35,6 +35,7 @@ class PlacemarksLoadingManager {
   // Whether all is known that the layer's sources have on record round the centre, and nothing has cast doubt on it, as
   // time does.
   bool IsKnown(const Guid& layer) const;
+  bool IsSilent(const Guid& layer) const;  // the newest answer held nothing of it
   // Whether its records, however old, reach as far round the place as a user sees.
   bool IsKnownAround(const Guid& layer, const GeoCoordinate& place) const;
 
@@ -55,12 +56,13 @@ class PlacemarksLoadingManager {
     std::optional<GeoCoordinate> Centre;  // round which they were last read whole
     int ReadBy = 0;                       // the newest load that was answered, in part or whole
     int DoubtedAt = 0;                    // the newest load then: only a later one makes sure
+    bool IsSilent = false;
     UtcTime ReadAt{};
   };
   bool IsRead(const Guid& layer) const;  // however long ago
   RoutineOf<PlacemarksSearchResultPtr> Search(SceneLoad load, std::vector<Guid> layers, bool isQuiet);
   Routine Read(SceneLoad load, std::vector<Guid> layers, bool isQuiet);
-  void Keep(const SceneLoad& load, const Guid& layer, Placemarks records, bool isWhole);
+  void Keep(const SceneLoad& load, const Guid& layer, Placemarks records, bool isWhole, bool isSilent);
   bool IsSmallSite() const;
 
   CompaniesApiClient _companiesApiClient;

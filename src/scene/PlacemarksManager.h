@@ -84,9 +84,12 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   enum class Doubt {
     None,
     NoAnswer,
-    PartOfAnswer,  // of some layers: asked alone, it may be whole
-    SourceAway     // it was asked alone: others would get no whole answer beside it
+    PartOfAnswer,  // which held some of it: without those whose source is away, it may be whole
+    Silent,        // which held nothing of it: its source may be away, or nothing lies there
+    SourceAway,    // it was asked alone, and nothing came
+    OneSourceAway  // the same, and a part came
   };
+  static bool IsAway(Doubt doubt) { return doubt >= Doubt::Silent; }  // as far as is known
   // What stands of a layer.
   struct Layer {
     Guid Id;
@@ -95,9 +98,13 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
     plom::PlacemarksManager::Doubt Doubt = Doubt::None;
     bool IsUnbuilt = false;                   // its load has ended before all of it stood
     std::optional<GeoCoordinate> BuiltRound;  // all that is known of it about that place stands
+    bool IsRead() const { return Doubt == plom::PlacemarksManager::Doubt::None; }
   };
 
   using Placemarks = std::vector<PlacemarkPtr>;
+  // The same by one search for all of the layers.
+  Routine Render(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers, bool isQuiet);
+  Doubt DoubtOf(const Layer& layer, bool wasAskedAlone) const;  // after an answer
   // With an answer, what it leaves out goes.
   Routine Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load, bool isAnswer);
   // Yields those that it has not come to.
@@ -109,12 +116,12 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   SceneLoad BeginHere();
   Routine ShowAdded(std::vector<Guid> layers);
   Routine ReadQuietly(std::vector<Guid> layers);
-  Routine RenderAndLog(SceneLoad load, std::vector<Guid> layers, bool isQuiet);
+  Routine LogFailureOf(Routine rendering);
   void AskAgainWhereInDoubt();
   Routine AskAgain();  // until all is read
-  Routine AskAlone(std::vector<Guid> layers);
-  bool IsRead() const { return LayersInDoubt(Doubt::NoAnswer, Doubt::SourceAway).empty(); }
-  std::vector<Guid> LayersInDoubt(Doubt least, Doubt most) const;
+  Routine AskInHalves(std::vector<Guid> layers);
+  bool IsRead() const { return std::ranges::all_of(_layers, &Layer::IsRead); }
+  std::vector<Guid> LayersInDoubt(bool areAway) const;
   Routine ReadUntilSettled(Guid sceneLayer);
   Routine ApplyProjectionModeToAll();
   Routine ApplyRenderModeToAll();
@@ -151,7 +158,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   int _servedByKnown = 0;
   GeoCoordinate _answeredCentre;                      // of the newest answer
   std::unordered_map<Guid, RoutineHandle> _settling;  // layers of which a change may be on record late
-  RoutineHandle _applyingMode, _applyingRenderMode, _askingAgain, _askingAlone;
+  RoutineHandle _applyingMode, _applyingRenderMode, _askingAgain, _askingThoseAway;
   LogPtr _log;
   RepeatedFailures _failures;
 };
