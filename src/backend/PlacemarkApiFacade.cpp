@@ -116,7 +116,7 @@ struct PlacemarkApiFacade::State {
   static RoutineOf<ValueViewModel<std::string>> Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
                                                        std::vector<KeyValue> descriptionData,
                                                        AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
-                                                       GeometryDtoPtr geometry);
+                                                       GeometryDtoPtr geometry, GeometryDtoPtr recorded);
   static Routine Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
                         AttributeValues dynamicProperties, Routine sending);
   static Routine Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending);
@@ -202,30 +202,31 @@ Routine PlacemarkApiFacade::State::Change(Ptr state, std::string key, Routine se
 
 RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::CreatePlacemark(
     const FeatureLayerAddress& layer, const std::string& placemarkId, std::vector<KeyValue> descriptionData,
-    AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry) const {
+    AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
+    GeometryDtoPtr recorded) const {
   return State::Create(_state, layer, placemarkId, std::move(descriptionData), std::move(dynamicProperties),
-                       std::move(placemark), std::move(geometry));
+                       std::move(placemark), geometry, recorded ? recorded : geometry);
 }
 
 RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::State::Create(
     Ptr state, FeatureLayerAddress layer, std::string templateId, std::vector<KeyValue> descriptionData,
-    AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry) {
+    AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry, GeometryDtoPtr recorded) {
   std::vector<KeyValue> attributes;
   for (const auto& [name, value] : dynamicProperties) attributes.push_back({name, value});
   const auto creating = AsTask(state->Creation.CreatePlacemark(layer, templateId, std::move(attributes), geometry));
   co_yield creating.Run();
   const ValueViewModel<std::string> created = creating.Result();
 
+  placemark->Id = created.Data;
+  placemark->DescriptionData = std::move(descriptionData);
+  placemark->DynamicProperties = std::move(dynamicProperties);
+  placemark->CompanySlug = layer.CompanySlug;
+  placemark->DataSourceSlug = layer.DataSourceSlug;
+  UpdatePosition(*placemark, recorded);
   const std::string key = KeyOf(layer, created.Data);
   if (state->Placemarks.contains(key)) {
     state->Log->LogErrorFormat("Created placemark {0}, already in cache", created.Data);
   } else {
-    placemark->Id = created.Data;
-    placemark->DescriptionData = std::move(descriptionData);
-    placemark->DynamicProperties = std::move(dynamicProperties);
-    placemark->CompanySlug = layer.CompanySlug;
-    placemark->DataSourceSlug = layer.DataSourceSlug;
-    UpdatePosition(*placemark, geometry);
     // The caller goes on using its record for the next placemark.
     auto copy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
     copy->Geometry = CopyOf(placemark->Geometry);

@@ -27,13 +27,14 @@ class PlacemarkApiFacade : public Component {
   // What has been read so far may be out of date: whoever looks at a record from now on reads it.
   void ForgetRecords() const;
 
-  // The new id. The given id is the template's; the record is brought up to date with what
-  // was created, and a copy of it is kept.
+  // The new id. The given id is the template's; the record is brought up to date with what was created, and a copy of
+  // it is kept. Where the record counts heights otherwise than they are sent, the last geometry has them as it does.
   RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,
                                                          const std::string& placemarkId,
                                                          std::vector<KeyValue> descriptionData,
                                                          AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
-                                                         GeometryDtoPtr geometry) const;
+                                                         GeometryDtoPtr geometry,
+                                                         GeometryDtoPtr recorded = nullptr) const;
 
   RoutineOf<JsonMap<AttributeInfoViewModel>> GetAttributesInfos(const FeatureLayerAddress& layer) const;
   Routine UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,

@@ -17,12 +17,6 @@ namespace {
 // Heights in the scene are measured from its roots, whatever altitude its origin was given with.
 GeoCoordinate Origin() { return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude(); }
 
-double GroundHeightAt(const PointGeometry& point) {
-  const ISceneFrame& scene = SingletonOf<ISceneFrame>();
-  const Vector3 place = scene.PointOf({point.Latitude, point.Longitude});
-  return scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(place, 0) - scene.HeightAboveTrueGround(place);
-}
-
 // Most captions are no attributes' names: their order tells what they belong to, as long as nothing speaks against it.
 bool BelongByOrder(const std::vector<KeyValue>& captions, const JsonMap<AttributeInfoViewModel>& attributesInfos) {
   if (captions.size() != attributesInfos.size()) return false;
@@ -105,18 +99,12 @@ std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
   return fields;
 }
 
-void DataCollectionUtils::KeepHeightsAsRecorded(PlacemarkDataViewModel& placemark,
-                                                const PlacemarkDataViewModel& example) {
-  const auto keep = [&](PointGeometry& point) {
-    point.Altitude = AltitudeOnRecord(example, point.Altitude.value_or(0), GroundHeightAt(point));
-  };
-  if (auto* point = dynamic_cast<PointGeometry*>(placemark.Geometry.get())) {
-    keep(*point);
-    placemark.Altitude = *point->Altitude;
-  } else if (auto* line = dynamic_cast<LineGeometry*>(placemark.Geometry.get())) {
-    for (PointGeometry& vertex : line->Points) keep(vertex);
-    if (!line->Points.empty()) placemark.Altitude = *line->Points.front().Altitude;
-  }
+double DataCollectionUtils::HeightOnRecord(const NewPosition& placed, const PlacemarkDataViewModel& example) {
+  const ISceneFrame& scene = SingletonOf<ISceneFrame>();
+  const Vector3 place = scene.PointOf({placed.Lat, placed.Long});
+  const double ground =
+      scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(place, 0) - scene.HeightAboveTrueGround(place);
+  return AltitudeOnRecord(example, placed.AltOrNull.value_or(0), ground);
 }
 
 }  // namespace plom

@@ -29,8 +29,8 @@ struct DataCollectionUtils {
   static std::vector<AttributeFieldViewModel> GetAttributeFields(
       const PlacemarkFullDataViewModel& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
 
-  // Brings a new record's heights, as they were placed, to what the record counts them from.
-  static void KeepHeightsAsRecorded(PlacemarkDataViewModel& placemark, const PlacemarkDataViewModel& example);
+  // The height at which something new was placed, as its record will count it, like the example's.
+  static double HeightOnRecord(const NewPosition& placed, const PlacemarkDataViewModel& example);
 };
 
 }  // namespace plom

@@ -174,16 +174,17 @@ Routine ObjectOnRecord::SavePosition(Task<PlacemarkFullPtr> reading, GeometryDto
   ShowInScene();
 }
 
-GeometryDtoPtr ObjectOnRecord::AsToBeRecorded(const GeometryDtoPtr& placed) const {
+GeometryDtoPtr ObjectOnRecord::WithRecordedHeights(const GeometryDtoPtr& placed,
+                                                   const PlacemarkDataViewModel& example) {
   const GeometryDtoPtr recorded = CopyOf(placed);
+  for (NewPosition* position : PositionsOf(*recorded))
+    position->AltOrNull = DataCollectionUtils::HeightOnRecord(*position, example);
+  return recorded;
+}
+
+GeometryDtoPtr ObjectOnRecord::AsToBeRecorded(const GeometryDtoPtr& placed) const {
+  const GeometryDtoPtr recorded = _example ? WithRecordedHeights(placed, *_example) : CopyOf(placed);
   const std::vector<NewPosition*> positions = PositionsOf(*recorded);
-  if (_example) {
-    PlacemarkDataViewModel moved;
-    moved.Geometry = ToGeometry(placed);
-    DataCollectionUtils::KeepHeightsAsRecorded(moved, *_example);
-    const std::vector<PointGeometry> points = PointsOf(moved.Geometry);
-    for (std::size_t i = 0; i < positions.size(); ++i) positions[i]->AltOrNull = points.at(i).Altitude;
-  }
   const std::vector<PointGeometry> now = PointsOf(_model.FullDataViewModel->Geometry);
   const std::vector<PointGeometry> untouched = UntouchedBy(_corners, placed);
   if (untouched.size() != now.size()) return recorded;  // which corner is which, nobody knows

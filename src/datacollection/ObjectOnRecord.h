@@ -24,6 +24,8 @@ class ObjectOnRecord {
   void ShowInScene() const;
   bool IsGone() const { return _isGone; }  // since the last correction was tried
 
+  // A new object's geometry with its heights as the record will count them, like the example's.
+  static GeometryDtoPtr WithRecordedHeights(const GeometryDtoPtr& placed, const PlacemarkDataViewModel& example);
   static FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model);
 
  private:
