@@ -10,6 +10,7 @@
 #include "PermissionsManager.h"
 #include "Refusal.h"
 #include "RetryPause.h"
+#include "SceneLayersManager.h"
 #include "Screens.h"
 #include "SignedIn.h"
 #include "Telemetry.h"
@@ -170,6 +171,10 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   _entryManager->CompanyMenuRequested.AddListener(this, &SignIn::CreateCompanySelectionMenu);
   _entryManager->CloseCompaniesMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
   TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
+  _entryManager->CompanySelected.AddListener(this, [this] {
+    if (_entryManager->HasComeByToken())
+      SingletonOf<SceneLayersManager>().ForgetChoice();  // of who had the phone before
+  });
   return *_entryManager;
 }
 

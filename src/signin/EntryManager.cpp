@@ -163,7 +163,7 @@ void EntryManager::NotifyCompanySelected() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const bool isElsewhere =
       _companyBefore && (_companyBefore->Id != company->Id || _companyBefore->TeamSlug != company->TeamSlug);
-  if (_task == TaskType::AddingCompany || (_signedInBy && _signedInBy->IsValid()) || isElsewhere) TellWhereTheUserIs();
+  if (_task == TaskType::AddingCompany || HasComeByToken() || isElsewhere) TellWhereTheUserIs();
   CompanySelected.Invoke();
 }
 

@@ -55,6 +55,8 @@ class EntryManager : public Component {
   Event<bool, bool> CompanyMenuRequested;  // allows adding a company, closable
   Event<> CloseCompaniesMenuRequested;
 
+  // Whether somebody has come in by a code or a link, in this pass.
+  bool HasComeByToken() const { return _signedInBy && _signedInBy->IsValid(); }
   static const char* RefusalOf(const SignInTokenData& token);  // the term that tells the user
 
   // Right after adding the component. A missing detector or adapter is an std::invalid_argument.

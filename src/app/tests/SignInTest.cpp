@@ -8,6 +8,7 @@
 #include "NotificationManager.h"
 #include "RandomDay.h"
 #include "ReportCreationController.h"
+#include "SceneLayersManager.h"
 #include "SceneLoads.h"
 #include "SignedIn.h"
 #include "UserLocationManager.h"
@@ -129,6 +130,33 @@ TEST_F(SignInTest, WhoClosesWhatALinkHasOpenedIsWhereHeWas) {
   Start();
   ASSERT_TRUE(Reaches(State::Scene));
   EXPECT_EQ(ActiveTeam(), "acme/north");
+}
+
+// The one before him has seen the water alone.
+TEST_F(SignInTest, WhoComesInByALinkSeesTheLayersThatTheCompanyShows) {
+  Start(Link("demo"));
+  const auto showWaterAlone = [&] {
+    ASSERT_TRUE(HasPlacemarks());
+    auto& layers = SingletonOf<SceneLayersManager>();
+    layers.SetActiveLayersForGroup(LayersGroup::All, {layers.GetSceneLayersOptions().SceneLayers(LayersGroup::All)[0]});
+    ASSERT_FALSE(Shows("gas"));
+  };
+  showWaterAlone();
+  Open(Link("teams"));
+  EXPECT_TRUE(Rig->RunUntil([] { return Shows("gas"); }));
+
+  showWaterAlone();
+  Main->TriggerEvent(Event::SignOutRequested);
+  ASSERT_TRUE(Reaches(State::Authentication));
+  Open(SharedLink("demo", "north"));
+  EXPECT_TRUE(Rig->RunUntil([] { return Shows("gas"); }));
+
+  showWaterAlone();
+  Main->TriggerEvent(Event::IdentityRefused);  // but the phone still knows him
+  ASSERT_TRUE(Reaches(State::Authentication));
+  EXPECT_TRUE(Rig->RunUntil([] { return Shows("water"); }));
+  Rig->Wait(5);
+  EXPECT_FALSE(Shows("gas"));
 }
 
 // Each line would go to the log service, all night. Who locks his phone meanwhile finds its tracking begun anew.

@@ -1,4 +1,4 @@
-// Which layers of the active company are shown. The choice lives until another company or team becomes active.
+// Which layers of the active company are shown. The choice lives until somebody comes in, or another team is active.
 #pragma once
 
 #include <map>
