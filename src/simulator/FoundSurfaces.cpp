@@ -13,7 +13,7 @@ Vector2 Extent(const ArPlane& plane) { return plane.Boundary.front(); }
 }  // namespace
 
 FoundSurfaces::FoundSurfaces(const Scenario& scenario) {
-  for (const char* command : {"house", "table", "trench"})
+  for (const char* command : {"house", "table", "hedge", "trench"})
     for (const FileLine& line : scenario.Lines(command)) {
       const auto number = [&](std::size_t i, const char* meaning) {
         return static_cast<float>(line.Number(i, meaning));
@@ -22,8 +22,9 @@ FoundSurfaces::FoundSurfaces(const Scenario& scenario) {
       const Vector3 size(number(2, "a width"), number(4, "a height or a depth"), number(3, "a depth"));
       const Vector3 middle = corner + size / 2.0f;
       if (line.Command() != "house") {
-        const float height = line.Command() == "table" ? size.y : -size.y;
+        const float height = line.Command() == "trench" ? -size.y : size.y;
         Add(ArPlaneAlignment::HorizontalUp, {middle.x, height, middle.z}, 0, {size.x, size.z});
+        if (line.Command() == "hedge") _opaque.push_back(_surfaces.back().Id);
         continue;
       }
       Add(ArPlaneAlignment::Vertical, {middle.x, middle.y, corner.z + size.z}, 0, {size.x, size.y});
@@ -41,6 +42,21 @@ void FoundSurfaces::Add(ArPlaneAlignment alignment, const glm::vec3& centre, flo
                        alignment,
                        {centre, FromEuler({tilt, headingDegrees, 0})},
                        {half, {half.x, -half.y}, -half, {-half.x, half.y}}});
+}
+
+void FoundSurfaces::PlaceBed(const std::optional<glm::vec3>& middle) {
+  constexpr float SIDE = 1.8f;  // metres
+  std::erase_if(_surfaces, [&](const ArPlane& surface) { return surface.Id == _bed; });
+  if (!middle) return;
+  Add(ArPlaneAlignment::HorizontalUp, *middle, 0, {SIDE, SIDE});
+  _surfaces.back().Id = _bed;
+}
+
+void FoundSurfaces::HideBelow(std::vector<ArHit>& hits) const {
+  const auto top = std::ranges::find_if(hits, [&](const ArHit& hit) {
+    return hit.TrackedId == _bed || std::ranges::find(_opaque, hit.TrackedId) != _opaque.end();
+  });
+  if (top != hits.end()) hits.erase(top + 1, hits.end());
 }
 
 std::vector<ArPlane> FoundSurfaces::Near(const glm::vec3& phone) const {

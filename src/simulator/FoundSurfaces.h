@@ -1,5 +1,5 @@
-// What tracking finds near the phone: the ground in patches, the walls of houses, the tops of tables and the floors of
-// trenches. All in the site's frame: metres east, above the ground there, north.
+// What tracking finds near the phone: the ground in patches, the walls of houses, the tops of tables and hedges, the
+// floors of trenches. All in the site's frame: metres east, above the ground there, north.
 #pragma once
 
 #include <map>
@@ -19,11 +19,17 @@ class FoundSurfaces {
   std::vector<ArPlane> Near(const glm::vec3& phone) const;  // but for the ground
   // Squares of 2 m that lie on its slope, as far as the reach.
   std::vector<ArPlane> GroundNear(const glm::vec3& phone, float reachMetres, const SiteGround& ground);
+  // A lorry's bed or the floor of a cab stands there, or has driven away.
+  void PlaceBed(const std::optional<glm::vec3>& middle);
+  // Nothing is found below a bed or a hedge. From near to far.
+  void HideBelow(std::vector<ArHit>& hits) const;
 
  private:
   void Add(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees, const glm::vec2& size);
 
   std::vector<ArPlane> _surfaces;
+  std::vector<Guid> _opaque;
+  const Guid _bed = Guid::New();
   std::map<std::pair<int, int>, Guid> _patches;  // by their places
 };
 

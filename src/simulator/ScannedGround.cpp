@@ -10,7 +10,7 @@ constexpr float CELL = 0.1f, REACH = 2.5f;  // metres
 }  // namespace
 
 ScannedGround::ScannedGround(const Scenario& scenario) {
-  for (const char* command : {"trench", "table", "house"})
+  for (const char* command : {"trench", "table", "hedge", "house"})
     for (const FileLine& line : scenario.Lines(command)) {
       const glm::vec2 corner(line.Number(0, "metres east"), line.Number(1, "metres north"));
       const auto height = static_cast<float>(line.Number(4, "a height or a depth"));

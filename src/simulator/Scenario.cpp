@@ -5,9 +5,9 @@
 namespace plom {
 namespace {
 
-const std::vector<std::string> COMMANDS{"site",   "slope",     "hill",    "house",    "table",    "trench",  "kerb",
-                                        "walk",   "ar-drift",  "screen",  "gnss",     "location", "compass", "extras",
-                                        "direct", "accessory", "silence", "daylight", "hand"};
+const std::vector<std::string> COMMANDS{"site",   "slope",  "hill",      "house",   "table",    "hedge",    "trench",
+                                        "kerb",   "walk",   "ar-drift",  "screen",  "gnss",     "location", "compass",
+                                        "extras", "direct", "accessory", "silence", "daylight", "hand"};
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 //   hill 3 95 70 3.4                   east and north of its top, radius, height; a hollow has a negative one
 //   house -12 8 10 9 6                 east and north of its south-west corner, width, depth, height
 //   table 4 2 1.2 0.8 0.75             the same of a table
+//   hedge 7 50 0.8 9 1                 the same of a hedge: tracking finds nothing below its top
 //   trench 9 -3.3 3 1.6 1.6 1.2 0.3    the same, down into the ground; then depth and diameter of the pipe laid bare
 //   daylight 0.2                       how bright the street is, 1 at noon
 //   kerb -30 3 60 0.3                  east and north of its south-west corner, length, width

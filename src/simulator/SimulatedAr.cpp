@@ -81,6 +81,7 @@ void SimulatedAr::Update() {
   if (!_isStarted || !_permissions->IsGranted("CAMERA")) return;
   const double now = CurrentClock().FrameSeconds();
   const TruePose truth = _walk->Now();
+  if (_bedHeight) _surfaces.PlaceBed(Vector3(truth.Position.x, *_bedHeight, truth.Position.z));
   if (_trackingSince == 0) {
     _last = truth;
     _yaw = -truth.HeadingDegrees;
@@ -168,6 +169,7 @@ std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3
     if (const auto hit = CastRayAt(plane, origin, glm::normalize(direction)))
       if (hit->Kind == ArHitKind::PlaneWithinBoundary) hits.push_back(*hit);
   std::ranges::sort(hits, {}, &ArHit::DistanceMetres);
+  _surfaces.HideBelow(hits);
   return hits;
 }
 

@@ -42,6 +42,11 @@ class SimulatedAr : public IArSession {
   LostPose WhileLost = LostPose::Held;
   // As after a call or a sleep: it goes on as if nobody had moved since it was lost, or since its guess ended.
   void BeginAnew();
+  // The user stands on a lorry's bed or in a cab, so many metres above the ground, and it goes along with him. Then it
+  // stays where he gets off, until it drives away.
+  void GetOn(float metres) { _bedHeight = metres; }
+  void GetOff() { _bedHeight.reset(); }
+  void DriveAway() { _surfaces.PlaceBed(std::nullopt); }
 
  private:
   void SetState(ArTrackingState state, ArNotTrackingReason reason);
@@ -59,6 +64,7 @@ class SimulatedAr : public IArSession {
   TruePose _last;
   float _yaw = 0;  // of the frame, as tracking has it; degrees
   double _trackingSince = 0;
+  std::optional<float> _bedHeight;
   std::vector<Guid> _reportedPlanes;
   Pose _pose;
   std::optional<Pose> _lostPose;

@@ -19,6 +19,7 @@ constexpr std::array BRICKS{Colour{0.71f, 0.5f, 0.42f, 1}, Colour{0.8f, 0.74f, 0
 constexpr Colour WINDOW{0.25f, 0.31f, 0.38f, 1};
 constexpr Colour WOOD{0.55f, 0.4f, 0.27f, 1};
 constexpr float KERB_HEIGHT = 0.12f;
+constexpr Colour LEAVES{0.24f, 0.4f, 0.2f, 1};
 constexpr Colour SOIL{0.45f, 0.34f, 0.25f, 1};
 constexpr Colour PIPE{0.2f, 0.42f, 0.66f, 1};
 constexpr float SITE_REACH = 400;  // metres
@@ -173,6 +174,7 @@ void Street::Build(const Scenario& scenario) {
   for (const FileLine& house : scenario.Lines("house"))
     AddHouse(*_root, corner(house), size(house), BRICKS[count++ % BRICKS.size()]);
   for (const FileLine& table : scenario.Lines("table")) AddTable(*_root, corner(table), size(table));
+  for (const FileLine& hedge : scenario.Lines("hedge")) AddBox(*_root, "Hedge", corner(hedge), size(hedge), LEAVES);
   const FileLine* daylight = scenario.Line("daylight");
   const auto light = static_cast<float>(daylight ? daylight->Number(0, "a brightness") : 1);
   const auto lit = [light](Colour colour) {

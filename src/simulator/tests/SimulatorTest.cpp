@@ -32,8 +32,8 @@ TEST(Scenario, SaysWhatIsWrongAndWhere) {
   const TemporaryFolder folder;
   const std::vector<std::pair<std::string, std::string>> cases{
       {"site 51 0\nhuose 1 2",
-       "a.scenario:2: expected one of site, slope, hill, house, table, trench, kerb, walk, ar-drift, screen, gnss, "
-       "location, compass, extras, direct, accessory, silence, daylight, hand, not \"huose\"."},
+       "a.scenario:2: expected one of site, slope, hill, house, table, hedge, trench, kerb, walk, ar-drift, screen, "
+       "gnss, location, compass, extras, direct, accessory, silence, daylight, hand, not \"huose\"."},
       {"site north", "a.scenario:1: expected a latitude, a number, not \"north\"."},
       {"# empty\n\nsite 95 0", "a.scenario:3: Latitude should be in range [-90;90]"},
       {"walk 1 0 0 0\nwalk 1 0 0 0", "a.scenario:2: expected a later time than in the line before."},
