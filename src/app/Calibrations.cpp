@@ -4,7 +4,6 @@
 #include "Corrections.h"
 #include "DebugTools.h"
 #include "ExecutionContext.h"
-#include "IArPlaneDetector.h"
 #include "IUserLocationManager.h"
 #include "MobileCalibrationManager.h"
 #include "MobileMainSceneManager.h"
@@ -54,9 +53,9 @@ void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
 }
 
 bool Calibrations::MeasureUserHeight() {
-  const float height = SingletonOf<Corrections>().MeasureHeight().value_or(0);
-  if (!IArPlaneDetector::IsSpatialHeightAcceptable(height)) return false;
-  SingletonOf<IUserLocationManager>().SetUserHeight(height);
+  const auto height = SingletonOf<Corrections>().MeasureHeight();
+  if (!height) return false;
+  SingletonOf<IUserLocationManager>().SetUserHeight(*height);
   TellUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
   return true;
 }

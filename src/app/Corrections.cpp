@@ -116,6 +116,11 @@ bool Corrections::IsGroundMeasured() const {
   return options.IsAutoVerticalDriftAdjustmentEnabled && !options.IsFixedHeightEnabled;
 }
 
+std::optional<float> Corrections::MeasureHeight() const {
+  const auto seen = LookDown();
+  return seen && seen->IsBelievable() ? std::optional(seen->AboveGround) : std::nullopt;
+}
+
 void Corrections::InitHeightCorrectionState() {
   _orchestrator->InitHeightCorrectionState(IsGroundMeasured(), false);
   ChooseHeights();

@@ -20,8 +20,10 @@ class Corrections : public MainScenePart {
   void InitHeightCorrectionState();  // from the options
   // What has an absolute height follows the receiver's heights only while it tells any.
   void ChooseHeights();
-  // Metres of the phone above the ground, if tracking sees any.
-  std::optional<float> MeasureHeight() const { return _orchestrator->MeasureHeight(); }
+  // None while tracking sees nothing below the phone.
+  std::optional<PhoneHeight> LookDown() const { return _orchestrator->MeasureHeight(); }
+  // Metres of the phone above the ground, where that can be believed.
+  std::optional<float> MeasureHeight() const;
   void ResumeLocationCorrections() { _orchestrator->Resume(); }
   void PauseLocationCorrections() { _orchestrator->Pause(); }
 

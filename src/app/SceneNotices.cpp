@@ -180,8 +180,9 @@ bool SceneNotices::IsReceiverPoor() const {
   return fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() > std::max(USABLE, allowed);
 }
 
-// The pole that the options tell, and the ground that the phone sees. Between two points a pole is carried: only who
-// stands still tells, and what he has told holds until he stands still again.
+// The pole that the options tell, and what the phone sees below it: the ground, or the floor of the trench in which the
+// pole stands on the bare pipe. Between two points a pole is carried: only who stands still tells, and what he has told
+// holds until he stands still again.
 bool SceneNotices::IsPoleWrong() {
   constexpr float MOST = 0.25f, STILL_METRES = 0.2f;
   constexpr double STILL_SECONDS = 10;
@@ -195,7 +196,8 @@ bool SceneNotices::IsPoleWrong() {
   if (!pole || now < _poleSince + STILL_SECONDS || !SingletonOf<TrackingWatch>().IsWorking() ||
       SingletonOf<PhoneLocator>().FarthestInLast(STILL_SECONDS) > STILL_METRES)
     return _isPoleWrong;
-  if (const auto seen = SingletonOf<Corrections>().MeasureHeight()) _isPoleWrong = std::abs(*seen - *pole) > MOST;
+  if (const auto seen = SingletonOf<Corrections>().LookDown())
+    _isPoleWrong = std::abs(seen->AboveGround - *pole) > MOST && std::abs(seen->AboveFloor - *pole) > MOST;
   return _isPoleWrong;
 }
 

@@ -1,7 +1,6 @@
 #include "AdjustmentCalibrationMenuController.h"
 
 #include "Culture.h"
-#include "IArPlaneDetector.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
 #include "MeasurementUnits.h"
@@ -103,11 +102,10 @@ void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight)
 void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
   if (!TakeUsersWord()) return;
-  float height = _start.MeasureHeight ? _start.MeasureHeight().value_or(0) : 0;
-  const bool isMeasured = IArPlaneDetector::IsSpatialHeightAcceptable(height);
-  TellUser(isMeasured ? NotificationType::Success : NotificationType::Error,
-           isMeasured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
-  if (!isMeasured) height = SingletonOf<IUserLocationManager>().GetUserHeight();
+  const auto measured = _start.MeasureHeight ? _start.MeasureHeight() : std::nullopt;
+  TellUser(measured ? NotificationType::Success : NotificationType::Error,
+           measured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
+  const float height = measured.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());
   HeightSliderController->Initialize(height * 100);
   UpdateHeightValue(height * 100);
   OnAutoHeightButtonDoneEvent.Invoke(height);

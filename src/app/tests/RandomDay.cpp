@@ -26,7 +26,9 @@ constexpr double SECONDS_TO_HEIGHT = 4;  // after a load, until the receiver's h
 constexpr const char* SENSORS = R"(
 location {5}
 compass 0 {8}
-trench 7 68 1 2 1.2
+trench 7 68.5 6 1 1.2
+trench 7.2 80 0.7 0.7 2.6
+hedge 7 55 6 0.8 1
 gnss "Rover 7" {7} {0} {1} {2}
 ar-drift {4} 0 {3}
 extras "{6}" 0.01 {0} {1}

@@ -568,6 +568,105 @@ void CalibrateInTheDark(RandomDay& day, Dice& dice) {
   day.Wait(1);
 }
 
+// ---- where what lies below the phone is not the ground ----
+
+// Who has promised to keep his height takes the ground along instead.
+void ExpectAllRight(RandomDay& day, const char* where) {
+  day.Wait(3);
+  if (day.Main().CurrentOptions().IsFixedHeightEnabled) return;
+  if (const std::string fault = day.FindFault(); !fault.empty())
+    throw std::runtime_error(std::string(where) + ", " + fault);
+}
+
+void Climb(RandomDay& day, float metres, float east = 0) {
+  TruePose pose = day.Pose();
+  pose.Position += Vector3(east, metres, 0);
+  day.Hold(pose);
+}
+
+void UnlockPhone(RandomDay& day, Dice& dice) {
+  CoverLens(day, dice);
+  day.Wait(dice.Between(0, 5));
+  day.Phone().Ar->BeginAnew();
+  day.Wait(6);
+}
+
+// Down a ladder, to the pipe, and up again.
+void WorkInTrench(RandomDay& day, Dice& dice) {
+  constexpr float DEPTH = 1.2f;  // metres
+  day.WalkTo(5, 69);
+  day.WalkTo(dice.Between(7.3, 12), 69);
+  Climb(day, -DEPTH);
+  const auto bent = static_cast<float>(dice.Between(0.2, 1));
+  Climb(day, -bent);
+  day.Wait(dice.Between(0, 5));
+  if (dice.Toss()) {
+    CoverLens(day, dice);
+    UncoverLens(day, 3);
+  }
+  if (dice.Toss()) UnlockPhone(day, dice);
+  if (dice.Toss() && !day.Main().CurrentOptions().IsFixedHeightEnabled) Calibrate(day, dice);
+  ExpectAllRight(day, "in the trench");
+  Climb(day, bent);
+  if (dice.Toss()) day.WalkTo(dice.Between(7.3, 12), 69);
+  Climb(day, DEPTH);
+  day.WalkTo(5, 69);
+}
+
+void WalkAlongTrench(RandomDay& day, Dice& dice) {
+  day.WalkTo(5, 69);
+  day.WalkTo(dice.Between(9, 12), 69);
+  ExpectAllRight(day, "along the trench");
+  day.WalkTo(5, dice.Between(68, 72));
+}
+
+void UnlockPhoneOverManhole(RandomDay& day, Dice& dice) {
+  day.WalkTo(5, 80.35);
+  day.WalkTo(7.5, 80.35);
+  UnlockPhone(day, dice);
+  ExpectAllRight(day, "over the manhole");
+  day.WalkTo(5, 80.35);
+}
+
+void LookOverHedge(RandomDay& day, Dice& dice) {
+  day.WalkTo(5, 55.4);
+  day.WalkTo(dice.Between(9, 12), 55.4);
+  ExpectAllRight(day, "over the hedge");
+  day.WalkTo(5, dice.Between(54, 58));
+}
+
+// The excavator's cab, or a lorry from whose bed he jumps.
+void DriveOn(RandomDay& day, Dice& dice) {
+  SimulatedAr& ar = *day.Phone().Ar;
+  const auto floor = static_cast<float>(dice.Between(0.4, 1.3));
+  ar.GetOn(floor);
+  day.Wait(dice.Between(0, 2));
+  Climb(day, floor);
+  day.Wait(dice.Between(0, 3));
+  Walk(day, dice, 25);
+  ar.GetOff();
+  Climb(day, -floor, day.Pose().Position.x > 3 ? -1.5f : 1.5f);
+  day.Wait(dice.Between(1, 4));
+  ar.DriveAway();
+}
+
+void TakeStairs(RandomDay& day, Dice& dice) {
+  constexpr float RISE = 0.34f;  // metres a second: two steps
+  SimulatedAr& ar = *day.Phone().Ar;
+  const int seconds = static_cast<int>(dice.Between(1, 5));
+  for (int i = 1; i <= seconds; ++i) {
+    ar.GetOn(RISE * static_cast<float>(i));
+    Climb(day, RISE, 0.5f);
+  }
+  day.Wait(dice.Between(0, 5));
+  for (int i = seconds - 1; i >= 0; --i) {
+    ar.GetOn(RISE * static_cast<float>(i));
+    Climb(day, -RISE, -0.5f);
+  }
+  ar.GetOff();
+  ar.DriveAway();
+}
+
 }  // namespace
 
 const std::vector<RandomStep>& RandomSteps() {
@@ -590,6 +689,12 @@ const std::vector<RandomStep>& RandomSteps() {
          day.WalkTo(7.5, 69);
          day.Wait(dice.Between(0, 5));
        }},
+      {"works in a trench", WorkInTrench},
+      {"walks along a trench", WalkAlongTrench},
+      {"unlocks the phone over a manhole", UnlockPhoneOverManhole},
+      {"looks over a hedge", LookOverHedge},
+      {"drives on", DriveOn},
+      {"takes some stairs up and down", TakeStairs},
       {"stands still", [](RandomDay& day, Dice& dice) { day.Wait(dice.Between(1, 20)); }},
       {"turns the phone on its side", TurnPhone},
       {"answers a call", PauseApplication},

@@ -19,7 +19,20 @@ class GnssHeightCorrector : public GnssCorrector {
   void Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled, PositionCorrectionMode mode);
 };
 
-// Measures how high the phone is held, and lifts the scene until its terrain lies as far below.
+// In metres.
+struct PhoneHeight {
+  float AboveGround;  // below 0 in a trench
+  float AboveFloor;   // of the trench, or a table: whatever lies below the phone
+
+  // A phone is held so high above one of the two.
+  bool IsBelievable() const {
+    return IArPlaneDetector::IsSpatialHeightAcceptable(AboveGround) ||
+           IArPlaneDetector::IsSpatialHeightAcceptable(AboveFloor);
+  }
+};
+
+// Measures how high the phone is held, and lifts the scene until its terrain lies as far below. The ground is what goes
+// on round the user.
 class ArHeightCorrector {
  public:
   // Keeps the main camera of this moment. Each argument is an std::invalid_argument when missing.
@@ -29,27 +42,27 @@ class ArHeightCorrector {
   Event<float /*userHeightMetres*/> HeightCorrected;  // once the scene has arrived
 
   void Correct();
-  // Metres of the phone above the ground, also while it is held over a trench; none where nothing is seen below it. Has
-  // to be asked now and then while nothing is corrected, too, to know the ground from the trench.
-  std::optional<float> MeasureHeight();
+  // None where nothing is seen below the phone. Has to be asked now and then while nothing is corrected, too, to know
+  // the ground from the trench.
+  std::optional<PhoneHeight> MeasureHeight();
   // With the next correction, however near the last one was.
   void MeasureAnew() { _lastLift.reset(); }
   // What was seen lies elsewhere now.
   void BeginAnew() {
     MeasureAnew();
-    _lastSight.reset();
-    _doubtedFrom.reset();
+    _ground.reset();
   }
 
  private:
-  struct Sight {
-    Vector3 Camera, Ground;
-    float Height() const { return Camera.y - Ground.y; }
-  };
-  bool IsDue() const;
-  // False for what is no ground: the bottom of a trench that the phone is held over, a table.
-  bool TakeAsGround(const Sight& sight);
-  std::optional<Sight> Look() const;
+  bool IsDue(float height) const;
+  // Metres of the camera above the ground; the floor is what lies below it.
+  float FindGround(const Vector3& camera, const Vector3& floor);
+  // The same above each floor that is seen about the user.
+  std::vector<float> LookAround(const Vector3& camera) const;
+  // If the terrain were level.
+  float HeightAbove(const Vector3& point, const Vector3& camera) const {
+    return _sceneManager->HeightAboveTrueGround(camera) - _sceneManager->HeightAboveTrueGround(point);
+  }
   void Lift(float drift, float height);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
@@ -57,14 +70,18 @@ class ArHeightCorrector {
   const Ref<ISceneFrame> _sceneManager;
   const Ref<SceneObject> _camera;
   const Ref<Component> _host;  // runs the lift
+  RoutineHandle _lift;
   const LogPtr _log;
   LoggedHeight _loggedHeight;
   struct Places {
     Vector3 Camera, SceneRoot;
   };
-  std::optional<Places> _lastLift;      // when it began
-  std::optional<Sight> _lastSight;      // that counted
-  std::optional<Vector3> _doubtedFrom;  // the camera when the ground first seemed to be elsewhere
+  std::optional<Places> _lastLift;  // when it began
+  struct Ground {
+    Vector3 Place;  // where it was last seen, below the phone or beside it
+    float Highest;  // metres that the phone was above it
+  };
+  std::optional<Ground> _ground;  // none until tracking knows what lies about the user
 };
 
 }  // namespace plom

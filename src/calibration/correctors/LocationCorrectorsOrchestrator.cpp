@@ -10,6 +10,8 @@ namespace {
 
 class CorrectorsHost : public Component {};
 
+constexpr double CORRECTION_RATE_SECONDS = 1;
+
 }  // namespace
 
 LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gnssManager,
@@ -71,11 +73,8 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   if (std::exchange(_newestRecord, fix.CreationTimeUtc) != fix.CreationTimeUtc)
     _newestMeasuredAt = _phoneLocator->MeasuredAt(fix);
   if (_isPaused) return;
-  if (!HasExternalReceiver()) {
-    if (!_tracking->IsLost() && IsSecondOver()) CorrectArHeight();
-    return;
-  }
-  if (!fix.IsValid() || _newestMeasuredAt < _phoneLocator->WayKnownSince()) return;
+  CorrectArHeight();
+  if (!HasExternalReceiver() || !fix.IsValid() || _newestMeasuredAt < _phoneLocator->WayKnownSince()) return;
   // The first one after tracking was back is news wherever it lies. A source may repeat its last one for long.
   const bool isLater = _newestMeasuredAt > _previousMeasuredAt + SAME_FIX;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
@@ -100,7 +99,6 @@ bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
 
 // While the position is not corrected, the others may be asked at any time.
 bool LocationCorrectorsOrchestrator::IsSecondOver() {
-  constexpr double CORRECTION_RATE_SECONDS = 1;
   const double now = CurrentClock().MonotonicSeconds();
   if (_debugState->IsPositionCorrectionEnabled && _lastPeriod + CORRECTION_RATE_SECONDS >= now) return false;
   _lastPeriod = now;
@@ -118,15 +116,17 @@ void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bo
   if (state->IsPositionCorrectionEnabled && (state->PositionCorrectionTimingSeconds == 0) == isRealTime)
     _positionCorrector->Correct(fix, state->PositionCorrectionTimingSeconds,
                                 state->IsPositionCorrectionDistanceThresholdEnabled, state->PositionCorrectionMode);
-  if (isLost) return;
-  if (!isRealTime) CorrectArHeight();
-  if (_isGnssElevationEnabled && state->IsHeightCorrectionEnabled &&
+  if (!isLost && _isGnssElevationEnabled && state->IsHeightCorrectionEnabled &&
       (state->HeightCorrectionTimingSeconds == 0) == isRealTime)
     _gnssHeightCorrector->Correct(fix, state->HeightCorrectionTimingSeconds,
                                   state->IsHeightCorrectionDistanceThresholdEnabled, state->HeightCorrectionMode);
 }
 
+// Once a second, whether or not a receiver tells anything: it may hold its place while he climbs into a trench.
 void LocationCorrectorsOrchestrator::CorrectArHeight() {
+  const double now = CurrentClock().MonotonicSeconds();
+  if (_tracking->IsLost() || now < _lastLookDown + CORRECTION_RATE_SECONDS) return;
+  _lastLookDown = now;
   if (_isAutoVerticalDriftAdjustmentEnabled)
     _arHeightCorrector->Correct();
   else

@@ -1,5 +1,6 @@
-// Asks the correctors of position, direction and height in turn, with every new fix or once a second. While tracking is
-// lost the user's place goes on following the receiver, and nothing else is corrected.
+// Asks the correctors of position, direction and height in turn, with every new fix or once a second, and once a second
+// the one that sees the ground. While tracking is lost the user's place goes on following the receiver, and nothing
+// else is corrected.
 #pragma once
 
 #include "DirectionCorrector.h"
@@ -39,7 +40,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
     if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) HearAnew();
   }
 
-  std::optional<float> MeasureHeight() {
+  std::optional<PhoneHeight> MeasureHeight() {
     return _tracking->IsLost() ? std::nullopt : _arHeightCorrector->MeasureHeight();
   }
 
@@ -69,6 +70,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   bool _hearsAnew = true;
   bool _isFixWaiting = false;                                     // it came since the last second's corrections
   double _lastPeriod = -std::numeric_limits<double>::infinity();  // monotonic seconds
+  double _lastLookDown = _lastPeriod;
   std::shared_ptr<const DebugState> _debugState = std::make_shared<DebugState>();
   bool _isAutoVerticalDriftAdjustmentEnabled = false;
   bool _isGnssElevationEnabled = false;

@@ -1,24 +1,29 @@
 #include "GnssDataExtensions.h"
 #include "LocationCorrectorsOrchestrator.h"
 #include "SceneExtensions.h"
+#include "VectorExtensions.h"
 #include "WalkRig.h"
 
 namespace plom {
 namespace {
 
-// The floor that tracking has found, and a scene whose terrain lies flat below its landscape root.
+// The floor that tracking has found below the camera, and the street round it; a scene whose terrain lies flat below
+// its landscape root.
 struct Floor : Component, ISpatialIntersectionDetector {
-  std::optional<float> Height = 0.0f;
+  std::optional<float> Height = 0.0f, Street;
+  float Reach = 100;  // metres, of the floor
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3&) const override {
-    return Height ? std::optional(Vector3(origin.x, *Height, origin.z)) : std::nullopt;
+    const auto found = glm::distance(SkipY(origin), SkipY(MainCamera().Position())) < Reach ? Height : Street;
+    return found && *found < origin.y ? std::optional(Vector3(origin.x, *found, origin.z)) : std::nullopt;
   }
   void StopIntersectionVisualization() override {}
   void StartIntersectionVisualization() override {}
 };
 struct FlatScene : SceneManager {
   using SceneManager::SceneManager;
-  float MeasureGround(float metresBelowCamera) override {
-    return MainCamera().Position().y - metresBelowCamera - GetLandscapeRelatedRootContainer().Position().y;
+  float MeasureGround(float metresBelowCamera) override { return GetVerticalDrift(metresBelowCamera); }
+  float GetVerticalDrift(float expectedHeightMetres) const override {
+    return MainCamera().Position().y - expectedHeightMetres - GetLandscapeRelatedRootContainer().Position().y;
   }
 };
 
@@ -189,27 +194,54 @@ TEST_F(CorrectorsTest, ATrenchOrATableUnderThePhoneIsNotTheGround) {
   const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
   ArHeightCorrector corrector(&*floor, &*Location, &*scene);
+  constexpr float NARROW = 1, WIDE = 100;  // metres
   const struct {
     const char* What;
-    float Phone, Floor, Terrain;  // metres above the street, every 2.1 m
-  } steps[]{{"on the street", 1.5f, 0, 0},
-            {"over a trench", 1.5f, -1.2f, 0},
-            {"still", 1.5f, -1.2f, 0},
-            {"past it", 1.5f, 0.1f, 0.1f},
-            {"over a table", 1.4f, 0.75f, 0.1f},
-            {"up some stairs", 2.3f, 0.9f, 0.9f},
-            {"down a step of a kind", 2.3f, 0.3f, 0.9f},
-            {"for longer", 2.3f, 0.3f, 0.9f},
-            {"and longer", 2.3f, 0.3f, 0.9f},
-            {"so that the stairs were the mistake", 2.3f, 0.3f, 0.3f}};
+    float Way, Phone, Floor, Reach;  // metres; the second and the third above the street
+    std::optional<float> Street;     // where tracking knows it
+    float Terrain;
+  } steps[]{{"on the street", 2, 1.5f, 0, WIDE, 0, 0},
+            {"along a trench", 6, 1.5f, -1.2f, NARROW, 0, 0},
+            {"farther along it", 6, 1.5f, -1.2f, NARROW, 0, 0},
+            {"in it", 0, 0.3f, -1.2f, NARROW, 0, 0},
+            {"crouching", 0, -0.7f, -1.2f, NARROW, 0, 0},
+            {"out of it, where the street rises", 1, 1.8f, 0.3f, WIDE, 0.3f, 0.3f},
+            {"over a table", 2, 1.7f, 1.05f, NARROW, 0.3f, 0.3f},
+            {"up some stairs", 1, 2.7f, 1.2f, NARROW, 0.3f, 1.2f},
+            {"at their foot", 1, 1.8f, 0.3f, WIDE, 0.3f, 0.3f},
+            {"into a van", 1, 2.8f, 1.3f, NARROW, {}, 1.3f},
+            {"out of it, where little is known", 1, 1.8f, 0.3f, NARROW, {}, 1.3f},
+            {"ten metres on", 10, 1.8f, 0.3f, NARROW, {}, 0.3f}};
   for (const auto& step : steps) {
     SCOPED_TRACE(step.What);
-    Eye->SetPosition({Eye->Position().x + 2.1f, step.Phone, Eye->Position().z});
+    Eye->SetPosition({Eye->Position().x + step.Way, step.Phone, Eye->Position().z});
     floor->Height = step.Floor;
+    floor->Reach = step.Reach;
+    floor->Street = step.Street;
     corrector.Correct();
     Rig.RunFrames(20);
     EXPECT_NEAR(scene->GetLandscapeRelatedRootContainer().Position().y, step.Terrain, 1e-4f);
   }
+}
+
+// His frame lies elsewhere by then, and tracking has to find the street anew.
+TEST_F(CorrectorsTest, WhoUnlocksThePhoneInATrenchStandsBelowTheStreet) {
+  const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
+  const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
+  ArHeightCorrector corrector(&*floor, &*Location, &*scene);
+  corrector.Correct();
+  corrector.BeginAnew();
+  Eye->SetPosition({Eye->Position().x, 3, Eye->Position().z});
+  floor->Height = 2;
+  floor->Reach = 1;
+  for (const auto& [street, height] : {std::pair(std::optional<float>(), 1.0f), {3.2f, -0.2f}}) {
+    floor->Street = street;
+    corrector.Correct();
+    Rig.RunFrames(20);
+    EXPECT_NEAR(Eye->Position().y - scene->GetLandscapeRelatedRootContainer().Position().y, height, 1e-4f);
+    EXPECT_NEAR(Location->GetUserHeight(), height, 1e-4f);
+  }
+  EXPECT_NEAR(corrector.MeasureHeight()->AboveFloor, 1, 1e-4f);
 }
 
 TEST_F(CorrectorsTest, OnceAPoleHasEndedTheGroundIsMeasuredWhereTheUserStands) {
