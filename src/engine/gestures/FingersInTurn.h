@@ -9,8 +9,8 @@
 
 namespace plom {
 
-// On a button that does what can't be taken back: where it has come up under a finger that taps once more, it takes
-// none until its user can have seen it.
+// On a button that does what can't be taken back: once it has come up under the last tap, it takes no finger, wherever
+// on it, until its user can have seen it.
 class NeedsToBeSeen : public Component {
  public:
   void OnEnabled() override { ActiveList<NeedsToBeSeen>::Enter(this); }

@@ -162,17 +162,23 @@ void WatchPlaceOfLastTap() {
   last.TopmostSince = CurrentClock().FrameSeconds();
 }
 
+// What has to be seen first has come up there, or lies open again; then all of it waits.
+bool LiesUnderLastTap(const NeedsToBeSeen& button) {
+  const Ref<SceneObject>& topmost = State().LastTap.Topmost;
+  return topmost && topmost->GetInParents<NeedsToBeSeen>() == &button;
+}
+
 // A nervous finger taps twice, and the second time it meets what the first tap has opened. However long that took: the
 // longest frame does not count.
 bool IsMeantForWhatWasThere(const PointerEvent& touch) {
   Tap& last = State().LastTap;
   const double now = CurrentClock().FrameSeconds();
-  if (glm::distance(touch.Position, last.Place) > last.Reach) return false;
   const Ref<SceneObject>& target = touch.Hit.Target;
-  const bool isNew =
-      (touch.Hit.IsCanvas || last.CoveredScene) && std::ranges::find(last.Shown, target) == last.Shown.end();
-  if (target && target->GetInParents<NeedsToBeSeen>())
-    return (isNew || target == last.Topmost) && now < last.TopmostSince + SEEING_SECONDS;
+  const bool isNew = glm::distance(touch.Position, last.Place) <= last.Reach &&
+                     (touch.Hit.IsCanvas || last.CoveredScene) &&
+                     std::ranges::find(last.Shown, target) == last.Shown.end();
+  if (const auto* button = target ? target->GetInParents<NeedsToBeSeen>() : nullptr)
+    return (isNew || LiesUnderLastTap(*button)) && now < last.TopmostSince + SEEING_SECONDS;
   if (!isNew || now - last.LongestFrameSince > last.Until) return false;
   last.Until = now + NERVOUS_SECONDS;
   last.LongestFrameSince = 0;

@@ -281,7 +281,8 @@ TEST_F(Ui, TheSecondTapOfANervousFingerPressesNothingThatTheFirstHasOpened) {
   }
 }
 
-// His glove gave no feel, so he presses again; however late the button comes, or what has covered it goes.
+// His glove gave no feel, so he presses again, a little beside; however late the button comes, or what has covered it
+// goes.
 TEST_F(Ui, WhatCannotBeTakenBackTakesAFingerOnceItCanHaveBeenSeen) {
   const Vector2 place(100, 300);
   auto& last = AddButton(*Root, "last", "");
@@ -291,20 +292,22 @@ TEST_F(Ui, WhatCannotBeTakenBackTakesAFingerOnceItCanHaveBeenSeen) {
   int pressed = 0;
   const auto token = last.Clicked.Subscribe([&] { ++pressed; });
   for (const bool isThere : {false, true})
-    for (const double after : {0.1, 5.0}) {
-      cover.Object().SetActive(true);
-      last.Object().SetActive(isThere);
-      Rig.Wait(0.4);
-      Rig.Tap(place);
-      Rig.Wait(after);
-      cover.Object().SetActive(false);
-      last.Object().SetActive(true);
-      for (int i = 0; i < 3; ++i) Rig.Wait(0.15), Rig.Tap(place);
-      EXPECT_EQ(pressed, 0) << after;
-      Rig.Wait(0.3);
-      Rig.Tap(place);
-      EXPECT_EQ(std::exchange(pressed, 0), 1) << after;
-    }
+    for (const double after : {0.1, 5.0})
+      for (const float millimetres : {0, 4, 25}) {
+        const Vector2 again = place + Vector2(0, millimetres * PixelsPerMillimetre());
+        cover.Object().SetActive(true);
+        last.Object().SetActive(isThere);
+        Rig.Wait(0.4);
+        Rig.Tap(place);
+        Rig.Wait(after);
+        cover.Object().SetActive(false);
+        last.Object().SetActive(true);
+        for (int i = 0; i < 3; ++i) Rig.Wait(0.15), Rig.Tap(again);
+        EXPECT_EQ(pressed, 0) << after << " s, " << millimetres << " mm";
+        Rig.Wait(0.3);
+        Rig.Tap(again);
+        EXPECT_EQ(std::exchange(pressed, 0), 1) << after << " s, " << millimetres << " mm";
+      }
 }
 
 TEST_F(Ui, WhoeverMovesThingsCanGoOnAtOnce) {
