@@ -160,10 +160,7 @@ void EntryManager::CompanyActivated() {
 
 void EntryManager::NotifyCompanySelected() {
   _log->LogInfo("Notify about selected company.");
-  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const bool isElsewhere =
-      _companyBefore && (_companyBefore->Id != company->Id || _companyBefore->TeamSlug != company->TeamSlug);
-  if (_task == TaskType::AddingCompany || HasComeByToken() || isElsewhere) TellWhereTheUserIs();
+  TellWhereTheUserIs();
   CompanySelected.Invoke();
 }
 
@@ -172,13 +169,18 @@ void EntryManager::NotifySignInCanceled() {
   SignInCanceled.Invoke();
 }
 
-// Any page may hold a link, or the office has moved him, and what the user records from now on goes there.
-void EntryManager::TellWhereTheUserIs() {
+// What the user records from now on goes there. Any page may hold a link, or the office has moved him: that is said in
+// words. At a start the names are enough for whoever has taken another team's phone.
+void EntryManager::TellWhereTheUserIs() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const bool isElsewhere =
+      _companyBefore && (_companyBefore->Id != company->Id || _companyBefore->TeamSlug != company->TeamSlug);
+  const bool isNews = _task == TaskType::AddingCompany || HasComeByToken() || isElsewhere;
+  if (!isNews && _companyBefore) return;
   const bool hasTeam = company->TeamSlug != CompanyButtonController::DEFAULT_TEAM_SLUG;
-  const std::string name = hasTeam ? company->Name + ", " + company->TeamName : company->Name;
-  SingletonOf<NotificationManager>().ShowNotification(NotificationType::Info,
-                                                      Format(Localise("CompanySelection/now_active"), name));
+  const std::string names = hasTeam ? company->Name + ", " + company->TeamName : company->Name;
+  SingletonOf<NotificationManager>().ShowNotification(
+      NotificationType::Info, isNews ? Format(Localise("CompanySelection/now_active"), names) : names);
 }
 
 // ---- whoever is known already ----

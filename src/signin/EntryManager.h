@@ -99,7 +99,7 @@ class EntryManager : public Component {
   void CompanyActivated();
   void NotifyCompanySelected();
   void NotifySignInCanceled();
-  static void TellWhereTheUserIs();
+  void TellWhereTheUserIs() const;
 
   void ShowSignInScreen();
   void HideSignInScreen();

@@ -212,6 +212,7 @@ TEST_F(SessionTest, AnAddedCompanyStaysAfterARestart) {
   Enter();
   ASSERT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));
   EXPECT_EQ(ActiveTeam(), "acme/field");
+  EXPECT_EQ(Shown("Acme Utilities, Field"), 1);  // whoever has taken this phone may belong to another team
 }
 
 TEST_F(SessionTest, EachLinkHasItsOwnAnswer) {
