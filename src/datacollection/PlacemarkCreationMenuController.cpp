@@ -27,8 +27,11 @@ void PlacemarkCreationMenuController::OnCreated() {
 
   Attributes->ValidateFieldsContentEvent.AddListener(this,
                                                      &PlacemarkCreationMenuController::ValidateFieldsContentHandler);
-  Sheet->SwipeEnded.AddListener(
-      this, [this](SwipeDirection direction) { Bubble->Object().SetActive(direction == SwipeDirection::Down); });
+  Sheet->SwipeEnded.AddListener(this, [this](SwipeDirection direction) {
+    const bool isOpen = direction == SwipeDirection::Up;
+    Bubble->Object().SetActive(!isOpen);
+    BesideForm->SetActive(isOpen && DisplayOrientation::Instance().IsPortrait());
+  });
   DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) {
     Arrange();
     SetScenarioRelatedToPlacementState();

@@ -60,6 +60,10 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   auto& blocker = AddImage(placement, "Blocker", CLEAR);
   RectOf(blocker.Object()).Stretch();
   blocker.Object().SetActive(false);
+  auto& beside = AddImage(placement, "BesideForm", CLEAR);
+  RectOf(beside.Object()).Stretch();
+  beside.Object().SetActive(false);
+  menu.BesideForm = &beside.Object();
 
   SceneObject& sheet = AddPlate(placement, "Sheet", Ground::Sheet).Object();
   sheet.Add<SheetWidth>();
@@ -90,6 +94,7 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   AddScenarios(swipe, &RectOf(sheet));
   lower.Clicked.AddListener(&swipe, &SwipeUpScreen::Swipe);
   menu.Sheet = &swipe;
+  menu.PointerPlacementController->Form = &RectOf(sheet);
 }
 
 // Lights up while the placed thing follows the camera.

@@ -104,9 +104,18 @@ void PointerPlacementController::Pressed(const PointerEvent& finger) {
   SwitchPlacementType(_placementType == PlacementType::Elevation ? PlacementType::Movement : PlacementType::Elevation);
 }
 
+// Out of view it can be brought back. At the form's edge most of it is still seen.
+bool PointerPlacementController::IsHiddenByForm() const {
+  constexpr float EDGE = 5;  // millimetres
+  const Vector3 pixel = Camera::Main()->WorldToScreen(_pointer->Position());
+  const Vector2 place(pixel), edge(EDGE * PixelsPerMillimetre(), 0);
+  return pixel.z > 0 && Rectangle{{}, ScreenSize()}.Contains(place) && Form->ScreenRectangle().Contains(place + edge);
+}
+
 void PointerPlacementController::Dragged() {
   if (!_pointer) return;
-  _isDragged = true;
+  if (!std::exchange(_isDragged, true)) _isHeld = IsHiddenByForm();
+  if (_isHeld) return;
   const Vector2 way = TouchArea->Get<TransformGesture>()->DeltaPixels / PixelsPerMillimetre();
   if (!_controls.at(static_cast<std::size_t>(_controlType))->Drag(_placementType, way)) return;
   _hasMoved = true;

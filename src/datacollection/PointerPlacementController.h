@@ -11,6 +11,7 @@ class PointerPlacementController : public Component {
  public:
   Ref<TextGraphic> HorizontalDistance;  // beside the pointer: how far it is from the camera
   Ref<SceneObject> TouchArea;           // with gestures for presses, taps and drags
+  Ref<RectTransform> Form;              // slides over the scene: what it hides, no finger moves
 
   Event<const Vector3&> PositionUpdated;  // the user has moved it; y is 0 on the terrain
   Event<PlacementType> PlacementTypeChanged;
@@ -47,6 +48,7 @@ class PointerPlacementController : public Component {
   void GoTo(const Step& step);
   void EndStepAt(const Vector3& worldPosition);
   void Pressed(const PointerEvent& finger);
+  bool IsHiddenByForm() const;
   void Dragged();
   void DragEnded();
   void CreatePointerPositionUndoRedoCommand();
@@ -59,7 +61,7 @@ class PointerPlacementController : public Component {
   PlacementControlType _controlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
   Step _start;  // of the present step
-  bool _isDragged = false, _hasMoved = false;
+  bool _isDragged = false, _isHeld = false, _hasMoved = false;
 };
 
 }  // namespace plom

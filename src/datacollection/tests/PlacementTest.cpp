@@ -133,6 +133,32 @@ TEST_F(PlacementTest, WhereThereIsNoTerrainThePointerStandsOnTheGroundNotAtEyeLe
   EXPECT_NEAR(place.y, -USER_HEIGHT, CENTIMETRE);
 }
 
+// His sleeve brushes what is left of the street while he fills in the form.
+TEST_F(PlacementTest, WhatTheFormHidesNoFingerMoves) {
+  Begin(ObjectType::Point);
+  Rig.Tap({200, 500});
+  Drag({0, 200});
+  const auto isMoved = [this](const Vector2& from) {
+    const GeoCoordinate before = PlaceOf(Point());
+    Drag({0, 100}, from);
+    return Between(PlaceOf(Point()), before) > CENTIMETRE;
+  };
+  const Vector2 above(200, 650), beside(600, 200);
+  Placement->Sheet->Swipe();
+  Wait(1);
+  EXPECT_FALSE(isMoved(above));
+  Phone.Screen->Turn(ScreenOrientation::LandscapeLeft);
+  for (const float heading : {-40, 0, 40}) {
+    Eye->SetEuler({60, heading, 0});
+    Wait(1);
+    const float pixel = Camera::Main()->WorldToScreen(FindComponent<TemplatePointer>()->Position()).x;
+    EXPECT_EQ(isMoved(beside), heading < 40) << heading << "°, at " << pixel;
+  }
+  Placement->Sheet->Swipe();
+  Wait(1);
+  EXPECT_TRUE(isMoved(beside));
+}
+
 // At each bend of a pipe he presses "+", and beside it lies what moves the pointer away.
 TEST_F(PlacementTest, EveryButtonIsAsWideAsAGlovedFingerNeeds) {
   Begin(ObjectType::Line);
