@@ -12,37 +12,42 @@
 namespace plom {
 namespace {
 
-// Beside the cursor, on a glass as large as its lines.
+// Beside the cursor, on a glass as large as its lines. How deep to dig must be read at arm's length, without glasses.
 PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float heightFromCursor) {
-  constexpr float WIDTH = 180, LINE_HEIGHT = 22;
+  constexpr float WIDTH = 212, LINE_HEIGHT = 22;           // for the longest word beside the longest figure
+  constexpr float DEPTH_SIZE = 28, DEPTH_LINE_HEIGHT = 30;  // digits of 3.2 mm
+  const bool isAbove = heightFromCursor > 0;
   SceneObject& panel = AddPlate(screen, name, Ground::Glass).Object();
-  RectOf(panel).SetSizeDelta({WIDTH, 0}).SetAnchoredPosition({0, heightFromCursor});
+  RectOf(panel).SetPivot({0.5f, isAbove ? 0 : 1}).SetSizeDelta({WIDTH, 0}).SetAnchoredPosition({0, heightFromCursor});
   panel.Get<ImageGraphic>()->IsHit = false;
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
   panel.Add<ContentFitter>();
-  const auto addLine = [&](const char* line) -> SceneObject& {
+  const auto addLine = [&](const char* line, float height) -> SceneObject& {
     SceneObject& object = AddRectangle(panel, line);
-    RectOf(object).SetSizeDelta({0, LINE_HEIGHT});
+    RectOf(object).SetSizeDelta({0, height});
     object.SetActive(false);
     return object;
   };
-  const auto addText = [](SceneObject& line, const char* part, TextRole role, TextAlignment alignment) {
-    TextFormat format = FormatOf(role, Ground::Glass, alignment);
+  const auto addText = [](SceneObject& line, const char* part, TextFormat format) {
     format.Wrap = false;
     auto& text = AddText(line, part, "", format);
     RectOf(text.Object()).Stretch();
     return &text;
   };
-  SceneObject& distance = addLine("Distance");
-  SceneObject& depth = addLine("Depth");
+  const TextFormat label = FormatOf(TextRole::Note, Ground::Glass);
+  const TextFormat distanceFormat = FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Right);
+  TextFormat depthFormat = distanceFormat;
+  depthFormat.Size = DEPTH_SIZE;
+  SceneObject& distance = addLine("Distance", LINE_HEIGHT);
+  SceneObject& depth = addLine("Depth", DEPTH_LINE_HEIGHT);
   auto& info = panel.Add<PlacemarkInfoController>();
   info.DistanceContainer = &distance;
   info.DepthContainer = &depth;
-  info.DistanceLabel = addText(distance, "Label", TextRole::Note, TextAlignment::Left);
-  info.DistanceText = addText(distance, "Value", TextRole::Heading, TextAlignment::Right);
-  info.DepthLabel = addText(depth, "Label", TextRole::Note, TextAlignment::Left);
-  info.DepthValue = addText(depth, "Value", TextRole::Heading, TextAlignment::Right);
+  info.DistanceLabel = addText(distance, "Label", label);
+  info.DistanceText = addText(distance, "Value", distanceFormat);
+  info.DepthLabel = addText(depth, "Label", label);
+  info.DepthValue = addText(depth, "Value", depthFormat);
   panel.SetActive(false);
   return info;
 }
@@ -119,7 +124,7 @@ std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() c
 }
 
 void BuildPlacemarkInformationHUD(SceneObject& root) {
-  constexpr float ABOVE_CURSOR = 41, BELOW_CURSOR = 36;  // canvas units; on a lying phone the tools lie close below
+  constexpr float ABOVE_CURSOR = 15, BELOW_CURSOR = 10;  // canvas units; on a lying phone the tools lie close below
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& controller = root.Add<PlacemarkInformationHUDController>();
   controller.InfoAbove = &AddInfo(screen, "Above", ABOVE_CURSOR);

@@ -218,5 +218,32 @@ TEST_F(InfoBubbleTest, DistanceAndDepthStandBesideTheCursor) {
   EXPECT_EQ((LookAt(nullptr, 0.1), texts()), "");
 }
 
+// His reading glasses are in the van.
+TEST_F(InfoBubbleTest, TheDepthIsTheLargestFigureAndIsWholeInEachLanguage) {
+  auto& hud = OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "Information");
+  const auto pipe = AddPlacemark("Water", "pipe");
+  for (const std::string& language : Languages())
+    for (const MeasurementSystem system : {MeasurementSystem::Metric, MeasurementSystem::Imperial})
+      for (const float depth : {-14.88f, 14.88f}) {
+        SetLanguage(language);
+        hud.UpdateTranslateCursorInfo();
+        pipe->Ensure<TestIndicator>().Depth = depth;
+        Cursor->Hit.Point = {0, 0, 14.88f};
+        hud.Init(Cursor, system, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
+        LookAt(pipe, 0.1);
+        PaintCanvases();
+        const PlacemarkInfoController& info = *hud.InfoUnder;
+        for (const auto& [label, value] : {std::pair(info.DistanceLabel, info.DistanceText),
+                                           std::pair(info.DepthLabel, info.DepthValue)}) {
+          const Vector2 line = RectOf(*label->Object().Parent()).Size();
+          const std::string shown = language + ": " + label->Text() + " " + value->Text();
+          EXPECT_LE(label->PreferredSize().x + SCREEN_SPACING / 2 + value->PreferredSize().x, line.x) << shown;
+          EXPECT_LE(value->PreferredSize().y, line.y + 4) << shown;
+        }
+        EXPECT_GT(info.DepthValue->Format().Size, 1.5f * info.DistanceText->Format().Size);
+      }
+  SetLanguage("en");
+}
+
 }  // namespace
 }  // namespace plom
