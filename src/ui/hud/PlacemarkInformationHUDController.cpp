@@ -14,8 +14,8 @@ namespace {
 
 // Beside the cursor, on a glass as large as its lines. How deep to dig must be read at arm's length, without glasses.
 PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float heightFromCursor) {
-  constexpr float WIDTH = 212, LINE_HEIGHT = 22;           // for the longest word beside the longest figure
-  constexpr float DEPTH_SIZE = 28, DEPTH_LINE_HEIGHT = 30;  // digits of 3.2 mm
+  constexpr float WIDTH = 212, LINE_HEIGHT = 20;            // for the longest word beside the longest figure
+  constexpr float DEPTH_SIZE = 28, DEPTH_LINE_HEIGHT = 28;  // digits of 3.2 mm
   const bool isAbove = heightFromCursor > 0;
   SceneObject& panel = AddPlate(screen, name, Ground::Glass).Object();
   RectOf(panel).SetPivot({0.5f, isAbove ? 0 : 1}).SetSizeDelta({WIDTH, 0}).SetAnchoredPosition({0, heightFromCursor});
@@ -124,7 +124,7 @@ std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() c
 }
 
 void BuildPlacemarkInformationHUD(SceneObject& root) {
-  constexpr float ABOVE_CURSOR = 15, BELOW_CURSOR = 10;  // canvas units; on a lying phone the tools lie close below
+  constexpr float ABOVE_CURSOR = 22, BELOW_CURSOR = 6;  // canvas units; on a lying phone the tools lie close below
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& controller = root.Add<PlacemarkInformationHUDController>();
   controller.InfoAbove = &AddInfo(screen, "Above", ABOVE_CURSOR);

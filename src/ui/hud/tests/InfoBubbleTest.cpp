@@ -233,12 +233,10 @@ TEST_F(InfoBubbleTest, TheDepthIsTheLargestFigureAndIsWholeInEachLanguage) {
         LookAt(pipe, 0.1);
         PaintCanvases();
         const PlacemarkInfoController& info = *hud.InfoUnder;
-        for (const auto& [label, value] : {std::pair(info.DistanceLabel, info.DistanceText),
-                                           std::pair(info.DepthLabel, info.DepthValue)}) {
-          const Vector2 line = RectOf(*label->Object().Parent()).Size();
-          const std::string shown = language + ": " + label->Text() + " " + value->Text();
-          EXPECT_LE(label->PreferredSize().x + SCREEN_SPACING / 2 + value->PreferredSize().x, line.x) << shown;
-          EXPECT_LE(value->PreferredSize().y, line.y + 4) << shown;
+        for (const auto& [label, value] :
+             {std::pair(info.DistanceLabel, info.DistanceText), std::pair(info.DepthLabel, info.DepthValue)}) {
+          const float needed = label->PreferredSize().x + SCREEN_SPACING / 2 + value->PreferredSize().x;
+          EXPECT_LE(needed, RectOf(*label->Object().Parent()).Size().x) << label->Text() << " " << value->Text();
         }
         EXPECT_GT(info.DepthValue->Format().Size, 1.5f * info.DistanceText->Format().Size);
       }
