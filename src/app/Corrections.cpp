@@ -43,11 +43,7 @@ void Corrections::OnFirstFrame() {
   _wrapper->OnDirectionCorrected.AddListener(
       this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustHeading(); });
   _orchestrator->OnPlaceMeasured.AddListener(this, [] {
-    auto& accuracy = SingletonOf<Positions>().Accuracy();
-    if (!SingletonOf<PhoneLocator>().IsReceiverLeft())
-      accuracy.TrustPlace();
-    else if (!accuracy.IsPlaceDoubtful())
-      accuracy.DoubtPlace();
+    if (!SingletonOf<PhoneLocator>().IsReceiverLeft()) SingletonOf<Positions>().Accuracy().TrustPlace();
   });
   auto& tracking = SingletonOf<TrackingWatch>();
   tracking.BeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);

@@ -110,6 +110,9 @@ void PositionAccuracyManager::HearFix(const GnssData& fix) {
 
 void PositionAccuracyManager::FollowUser() {
   constexpr double STEP = 2;  // metres: who stands still moves his hands
+  // A scene that relies on the receiver alone stays with it.
+  if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeft() && !_isPlaceDoubtful)
+    DoubtPlace();
   if (IsWithoutReceiver()) _metresInSilence = 0;
   if (IsWithoutReceiver() || _tracking->IsLost()) return _followedTo.reset();
   const GeoCoordinate place = _userLocationManager->GetUserLocation();

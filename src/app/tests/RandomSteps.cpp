@@ -306,6 +306,9 @@ void LeaveReceiver(RandomDay& day, Dice& dice) {
   day.Phone().Walk->LeaveReceivers(false);
   Walk(day, dice, 6);
   day.Wait(5);
+  // While the correction of heights is off, nothing mends what a load has taken for the ground meanwhile.
+  if (mode == GnssMode::ExternalOnly && !day.Main().CurrentOptions().IsAutoVerticalDriftAdjustmentEnabled)
+    Calibrate(day, dice);
 }
 
 void UseReceiver(RandomDay& day, GnssMode mode, ExternalGnssProviderDetails kind) {

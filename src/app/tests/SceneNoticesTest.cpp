@@ -308,6 +308,18 @@ TEST(SceneNotices, AReceiverThatIsLeftBehindIsToldAndNotBelieved) {
   }
 }
 
+// The phone's own positions are too poor to find that the scene has stayed with the receiver.
+TEST(SceneNotices, WhoGivesUpAReceiverThatHeHasLeftIsToldWhereItHasLeftTheScene) {
+  RandomDay day({.Receiver = "", .Location = "60 0.5 1"});
+  day.Begin();
+  day.Phone().Walk->LeaveReceivers(true);
+  day.WalkTo(3, 40);
+  day.Wait(3);
+  ChooseSource(day, GnssMode::Internal);
+  day.Wait(15);
+  EXPECT_TRUE(Told().starts_with("scene_may_stand_")) << Told();
+}
+
 TEST(SceneNotices, AReceiverThatIsSilentWhileItsUserWalksIsTold) {
   RandomDay day;
   day.Begin();
