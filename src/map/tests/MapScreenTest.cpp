@@ -748,6 +748,20 @@ TEST_F(MapScreenTest, WhatIsRemovedTakesNothingElseAlong) {
   EXPECT_EQ(withItsId(), parts);
 }
 
+TEST_F(MapScreenTest, AThumbThatRestsOnTheMapKeepsNobodyFromTapping) {
+  Open(true);
+  ASSERT_TRUE(WaitFor("Hydrant 4"));
+  Wait(5);
+  Rig.Put(TouchPhase::Began, {8, 300}, 1);
+  Rig.Frame();
+  Drag({200, 200}, {200, 240});
+  Wait(1);
+  Rig.Tap(PixelOf(Drawn("Hydrant 4")->Object()));
+  const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
+  ASSERT_TRUE(selected);
+  EXPECT_EQ(selected->PlacemarkViewModel->Title, "Hydrant 4");
+}
+
 TEST_F(MapScreenTest, ATapSelectsAPlacemark) {
   Open(true);
   auto& placemarks = Placemarks();
