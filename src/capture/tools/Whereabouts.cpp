@@ -7,6 +7,9 @@
 #include "TrackingWatch.h"
 
 namespace plom {
+namespace {
+constexpr const char* LEARNING = "Learn";
+}
 
 struct Whereabouts::View {
   OwnPlace Own = FindOwnPlace();
@@ -50,6 +53,11 @@ bool Whereabouts::Untold::Learn(const View& now) {
 
 void Whereabouts::OnCreated() { CurrentPhone().Ar->FrameBeganAnew.AddListener(this, &Whereabouts::Forget); }
 
+void Whereabouts::Forget() {
+  _untold.clear();
+  CancelTimer(LEARNING);
+}
+
 void Whereabouts::Tell(Listener listener) { TellOf(MainCamera().Position(), std::move(listener)); }
 
 void Whereabouts::TellOf(const Vector3& point, Listener listener) {
@@ -62,12 +70,14 @@ void Whereabouts::TellOf(const Vector3& point, Listener listener) {
                      .OwnHeading = FindOwnHeading(),
                      .Teller = now.Teller};
   first.OnKnown(first.Own, first.OwnHeading);
-  if (now.Own.Teller != PlaceTeller::Scene) _untold.push_back(first);
+  if (now.Own.Teller == PlaceTeller::Scene) return;
+  _untold.push_back(first);
+  constexpr double PERIOD_SECONDS = 0.2;  // recordings may wait all day
+  if (!IsTimerRunning(LEARNING)) StartTimer(LEARNING, PERIOD_SECONDS, PERIOD_SECONDS, [this] { Learn(); });
 }
 
 // While tracking is lost, as in his pocket, the scene does not know how far the user has gone since.
-void Whereabouts::OnEveryFrame() {
-  if (_untold.empty()) return;
+void Whereabouts::Learn() {
   if (const auto* tracking = FindComponent<TrackingWatch>(); tracking && tracking->IsLost()) return;
   const View now;
   for (Untold& then : _untold)

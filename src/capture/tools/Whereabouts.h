@@ -20,10 +20,9 @@ class Whereabouts : public Component {
   // begins anew.
   void Tell(Listener listener);
   void TellOf(const Vector3& point, Listener listener);  // the place of a point in the scene, as it is seen from here
-  void Forget() { _untold.clear(); }                     // nobody listens any more
+  void Forget();                                         // nobody listens any more
 
   void OnCreated() override;
-  void OnEveryFrame() override;
 
  private:
   struct View;  // of the present
@@ -37,6 +36,8 @@ class Whereabouts : public Component {
     HeadingTeller Teller;
     bool Learn(const View& now);
   };
+  void Learn();
+
   std::vector<Untold> _untold;
 };
 

@@ -222,6 +222,7 @@ TEST_F(NoteTest, WhileNobodyVouchesForTheSceneANoteLiesWhereThePhoneIsSureToBe) 
     Camera::Main()->Object().SetPosition({0, 0, 10});  // he walks while he writes
     if (hasDrivenOn) CurrentPhone().Ar->FrameBeganAnew.Invoke();
     receiver.Fix = fixAt(fixAtSending);
+    Wait(0.3);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(IsGone());
     const JsonDocument note(Arrived().back());
@@ -255,8 +256,9 @@ TEST_F(NoteTest, WhatIsKnownBetterBeforeANoteIsSentIsWhatItTells) {
     compass.IsRunning = true;
     compass.Heading = 240;
     hear(500, 4);
-    Rig.RunFrames(2);
+    Wait(0.3);
     if (isVouchedFor) accuracy.TrustScene();
+    Wait(0.3);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(IsGone());
     const JsonDocument note(Arrived().back());
@@ -279,7 +281,7 @@ TEST_F(NoteTest, APlaceThatIsKnownIsNotMovedByAWayThroughATurnedScene) {
   scene.Add<Whereabouts>().Tell([&](const OwnPlace& own, double) { told.push_back(own.Place.Latitude); });
   const auto hear = [&](double latitude, double metres) {
     receiver.Fix = GnssData(latitude, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = metres});
-    Rig.RunFrames(2);
+    Wait(0.3);
   };
   hear(51.6, 15);
   Camera::Main()->Object().SetPosition({0, 0, 40});

@@ -104,7 +104,7 @@ TEST_F(ScanTest, LiesAsTheCompassTellsUntilSomebodyVouchesForTheScene) {
   expectTurnedBy(70);
   DestroyNow(Ref<SceneObject>(&Menu->Object()));
   accuracy.TrustScene();
-  Rig.RunFrames(2);
+  Wait(0.3);
   expectTurnedBy(0);
 }
 
