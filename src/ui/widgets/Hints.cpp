@@ -31,9 +31,11 @@ void DisclaimerController::OnEveryFrame() {
 void BuildDisclaimer(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Disclaimer, SHADE_COLOUR);
   root.Add<Button>();
-  SceneObject& card = AddCard(screen, "Card");
-  RectOf(card).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // some texts are long
-  root.Add<DisclaimerController>().Text = &AddText(card, "Text", "", FormatOf(TextRole::Body));
+  constexpr float HEIGHT = 0.35f;  // below the messages of a start, also on a small lying phone
+  RectTransform& card = RectOf(AddCard(screen, "Card"));
+  card.SetAnchors({0, HEIGHT}, {1, HEIGHT}).SetPivot({0.5f, HEIGHT});
+  card.SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // some texts are long
+  root.Add<DisclaimerController>().Text = &AddText(card.Object(), "Text", "", FormatOf(TextRole::Body));
 }
 
 }  // namespace plom
