@@ -15,12 +15,22 @@ void RelatedUserHeightOffsetter::Reset() {
   User().SetUserHeight(Scene().HeightAboveTrueGround(MainCamera().Position()));
 }
 
+void RelatedPoleOffsetter::FindFoot(std::optional<float> phoneAboveGround) {
+  constexpr float DEEPEST_ON_GROUND = 0.5f;  // metres, as a pole is lifted, or measured wrongly
+  const float depth = phoneAboveGround ? _elevationPoleHeight - *phoneAboveGround : 0;
+  _depth = depth > DEEPEST_ON_GROUND ? depth : 0;
+}
+
 void FixedHeightController::OnCreated() {
   auto& scene = SingletonOf<ISceneFrame>();
   auto& location = SingletonOf<IUserLocationManager>();
   _relatedUserHeightOffsetter = std::make_unique<RelatedUserHeightOffsetter>(scene, location);
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);
   SingletonOf<SceneFrame>().ReceiversHeightsEnded.AddListener(this, &FixedHeightController::LowerAsBentDown);
+  StartTimer("FindFoot", 1, 1, [this] {
+    if (_currentOffsetter == _relatedPoleOffsetter.get() && MeasureHeight)
+      _relatedPoleOffsetter->FindFoot(MeasureHeight());
+  });
 }
 
 // Who bends down takes the ground along, and brings it back as he rises. What lies where the receiver has put it will

@@ -47,10 +47,13 @@ class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
  public:
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
   void SetElevationPoleHeight(float metres) { _elevationPoleHeight = metres; }
+  // Who surveys a bare pipe stands the pole in the trench.
+  void FindFoot(std::optional<float> phoneAboveGround);
 
  private:
-  float Distance() const override { return _elevationPoleHeight; }
+  float Distance() const override { return _elevationPoleHeight - _depth; }
   float _elevationPoleHeight = 0;
+  float _depth = 0;  // metres of its foot below the ground
 };
 
 class FixedHeightController : public Component {

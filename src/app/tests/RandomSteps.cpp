@@ -573,6 +573,8 @@ void CalibrateInTheDark(RandomDay& day, Dice& dice) {
 
 // ---- where what lies below the phone is not the ground ----
 
+constexpr float TRENCH_DEPTH = 1.2f;  // metres
+
 // Who has promised to keep his height takes the ground along instead.
 void ExpectAllRight(RandomDay& day, const char* where) {
   day.Wait(3);
@@ -596,10 +598,9 @@ void UnlockPhone(RandomDay& day, Dice& dice) {
 
 // Down a ladder, to the pipe, and up again.
 void WorkInTrench(RandomDay& day, Dice& dice) {
-  constexpr float DEPTH = 1.2f;  // metres
   day.WalkTo(5, 69);
   day.WalkTo(dice.Between(7.3, 12), 69);
-  Climb(day, -DEPTH);
+  Climb(day, -TRENCH_DEPTH);
   const auto bent = static_cast<float>(dice.Between(0.2, 1));
   Climb(day, -bent);
   day.Wait(dice.Between(0, 5));
@@ -612,8 +613,21 @@ void WorkInTrench(RandomDay& day, Dice& dice) {
   ExpectAllRight(day, "in the trench");
   Climb(day, bent);
   if (dice.Toss()) day.WalkTo(dice.Between(7.3, 12), 69);
-  Climb(day, DEPTH);
+  Climb(day, TRENCH_DEPTH);
   day.WalkTo(5, 69);
+}
+
+void SurveyBarePipe(RandomDay& day, Dice& dice) {
+  WithPole(day, dice, [&] {
+    day.WalkTo(5, 69);
+    day.WalkTo(dice.Between(7.3, 12), 69);
+    Climb(day, -TRENCH_DEPTH);
+    day.Wait(dice.Between(3, 15));
+    if (const std::string fault = day.FindFault(); !fault.empty())
+      throw std::runtime_error("with his pole in the trench, " + fault);
+    Climb(day, TRENCH_DEPTH);
+    day.WalkTo(5, 69);
+  });
 }
 
 void WalkAlongTrench(RandomDay& day, Dice& dice) {
@@ -693,6 +707,7 @@ const std::vector<RandomStep>& RandomSteps() {
          day.Wait(dice.Between(0, 5));
        }},
       {"works in a trench", WorkInTrench},
+      {"surveys a bare pipe", SurveyBarePipe},
       {"walks along a trench", WalkAlongTrench},
       {"unlocks the phone over a manhole", UnlockPhoneOverManhole},
       {"looks over a hedge", LookOverHedge},

@@ -241,6 +241,16 @@ TEST(SceneNotices, APoleThatDoesNotFitIsToldToWhoStandsStill) {
   EXPECT_EQ(Told(), "");
   day.Wait(15);
   EXPECT_EQ(Told(), "");
+
+  // It stands on the bare pipe in a trench, and the street stays above.
+  day.WalkTo(5, 69);
+  day.WalkTo(9, 69);
+  TruePose pose = day.Pose();
+  pose.Position.y -= 1.2f;
+  day.Hold(pose);
+  day.Wait(12);
+  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(day.FindFault(), "");
 }
 
 TEST(SceneNotices, AMissingLocationIsToldOverTheMapToo) {
