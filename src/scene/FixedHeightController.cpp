@@ -15,9 +15,9 @@ void RelatedUserHeightOffsetter::Reset() {
   User().SetUserHeight(Scene().HeightAboveTrueGround(MainCamera().Position()));
 }
 
-void RelatedPoleOffsetter::FindFoot(std::optional<float> phoneAboveGround) {
+void RelatedPoleOffsetter::FindFoot(float phoneAboveGround) {
   constexpr float DEEPEST_ON_GROUND = 0.5f;  // metres, as a pole is lifted, or measured wrongly
-  const float depth = phoneAboveGround ? _elevationPoleHeight - *phoneAboveGround : 0;
+  const float depth = _elevationPoleHeight - phoneAboveGround;
   _depth = depth > DEEPEST_ON_GROUND ? depth : 0;
 }
 
@@ -28,8 +28,8 @@ void FixedHeightController::OnCreated() {
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);
   SingletonOf<SceneFrame>().ReceiversHeightsEnded.AddListener(this, &FixedHeightController::LowerAsBentDown);
   StartTimer("FindFoot", 1, 1, [this] {
-    if (_currentOffsetter == _relatedPoleOffsetter.get() && MeasureHeight)
-      _relatedPoleOffsetter->FindFoot(MeasureHeight());
+    if (_currentOffsetter != _relatedPoleOffsetter.get() || !MeasureHeight) return;
+    if (const auto height = MeasureHeight()) _relatedPoleOffsetter->FindFoot(*height);
   });
 }
 

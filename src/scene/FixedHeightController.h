@@ -48,7 +48,8 @@ class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
   void SetElevationPoleHeight(float metres) { _elevationPoleHeight = metres; }
   // Who surveys a bare pipe stands the pole in the trench.
-  void FindFoot(std::optional<float> phoneAboveGround);
+  void FindFoot(float phoneAboveGround);
+  void Reset() override { _depth = 0; }
 
  private:
   float Distance() const override { return _elevationPoleHeight - _depth; }
