@@ -682,6 +682,9 @@ void TakeStairs(RandomDay& day, Dice& dice) {
   }
   ar.GetOff();
   ar.DriveAway();
+  // What is off by less than a step is set right once he has gone on.
+  const Vector3 foot = day.Pose().Position;
+  day.WalkTo(foot.x + (foot.x > 3 ? -3 : 3), foot.z);
 }
 
 }  // namespace
