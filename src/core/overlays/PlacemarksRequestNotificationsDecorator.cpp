@@ -59,14 +59,18 @@ void PlacemarksRequestNotificationsDecorator::Dispose() {
   if (_notifications && _toast) _notifications->HideNotification(*_toast);
 }
 
+void ExpectAnswer(const PlacemarksSearchResult& found) {
+  if (found.Status == PlacemarksSearchStatus::GisUnavailable && found.PlacemarkBaseDataList.empty())
+    throw std::runtime_error("The GIS is unavailable.");
+}
+
 RoutineOf<PlacemarksSearchResultPtr> SearchAndTell(RoutineOf<PlacemarksSearchResultPtr> search) {
   PlacemarksRequestNotificationsDecorator decorator(AsTask(std::move(search)));
   const auto searching = decorator.Decorate();
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });
   co_yield searching.Run();
   const PlacemarksSearchResultPtr found = searching.Result();
-  if (found->Status == PlacemarksSearchStatus::GisUnavailable && found->PlacemarkBaseDataList.empty())
-    throw std::runtime_error("The GIS is unavailable.");
+  ExpectAnswer(*found);
   co_yield found;
 }
 

@@ -28,8 +28,10 @@ class PlacemarksRequestNotificationsDecorator {
   std::optional<Guid> _toast;
 };
 
-// What the search finds, told to the user; the toast also ends when this is stopped. Nothing, while the GIS is away, is
-// a failure: something may well lie there.
+// Nothing, while the GIS is away, is a failure: something may well lie there.
+void ExpectAnswer(const PlacemarksSearchResult& found);
+
+// What the search finds, told to the user, once it is an answer; the toast also ends when this is stopped.
 RoutineOf<PlacemarksSearchResultPtr> SearchAndTell(RoutineOf<PlacemarksSearchResultPtr> search);
 
 // Tells that something is missing, once for each of these records however often they are left out.

@@ -34,11 +34,14 @@ void MapTile::Initialize(const plom::TileId& tileId, const plom::TileId& centerT
   Object().SetName(ToText(tileId));
   RectOf(Object()).SetSizeDelta(ToVector2(_mercatorBounds.Size));
   Object().SetLocalPosition(Vector3(ToVector2(_mercatorBounds.Center - GetMercatorBounds(centerTileId).Center), 0));
+  if (!_mapPlacemarksProvider) return;
+  SingletonOf<ISceneLayersManager>().OnActiveSceneLayersChanged.AddListener(this, &MapTile::EndPauseForAdded);
   LoadPlacemarks();
 }
 
 void MapTile::LoadPlacemarks() {
-  if (!_mapPlacemarksProvider || _loading.IsRunning() || _mapPlacemarksProvider->Searches.IsBusy()) return;
+  if (!_mapPlacemarksProvider || _loading.IsRunning() || _waitingForPlacemarks.IsRunning()) return;
+  if (_mapPlacemarksProvider->Searches.IsBusy()) return;
   if (_placemarkLoaded && !IsOutOfDate()) return;
   _hasAsked = true;
   _loading = StartRoutine(LoadPlacemarksInTurn());
@@ -54,7 +57,15 @@ Routine MapTile::LoadPlacemarksInTurn() {
     co_return;
   }
   _log->LogException(creating.Exception());
-  co_yield _placemarksPause.Wait();
+  _waitingForPlacemarks = StartRoutine(_placemarksPause.Wait());
+}
+
+// Whoever has just chosen a layer does not wait for what failed before.
+void MapTile::EndPauseForAdded(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
+                               const std::vector<Guid>&) {
+  if (added.empty()) return;
+  _waitingForPlacemarks.Stop();
+  _placemarksPause.Reset();
 }
 
 void MapTile::StopAsking() {
@@ -65,6 +76,7 @@ void MapTile::ClearPlacemarks() {
   if (!_mapPlacemarksProvider || !_hasAsked) return;
   _hasAsked = _placemarkLoaded = false;
   _loading.Stop();
+  _waitingForPlacemarks.Stop();
   _mapPlacemarksProvider->RemovePlacemarks(_tileId);
 }
 

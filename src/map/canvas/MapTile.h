@@ -44,12 +44,14 @@ class MapTile : public Component {
 
  private:
   Routine LoadPlacemarksInTurn();
+  void EndPauseForAdded(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
+                        const std::vector<Guid>& removed);
 
   const LogPtr _log;
   plom::TileId _tileId;
   PlaneBounds _mercatorBounds;
   Ref<IMapPlacemarksProvider> _mapPlacemarksProvider;
-  RoutineHandle _loading, _waitingForPicture;
+  RoutineHandle _loading, _waitingForPlacemarks, _waitingForPicture;
   RetryPause _placemarksPause, _picturePause;
   bool _hasAsked = false;  // since the last clearing
   bool _placemarkLoaded = false;

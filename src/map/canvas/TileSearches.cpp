@@ -21,6 +21,7 @@ RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch::Ask ask, Placem
   const auto searching = AsTask(isQuiet ? std::move(finding) : SearchAndTell(std::move(finding)));
   co_yield searching.Run();
   const TileAnswer answer{searching.Result(), search.Failure()};
+  ExpectAnswer(*answer.Found);
   co_yield answer;
 }
 

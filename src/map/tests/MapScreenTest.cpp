@@ -571,6 +571,54 @@ TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
   const auto shown = Shown();
   for (const char* title : {"Water main", "Gas main", "Hydrant 4"}) EXPECT_TRUE(shown.contains(title)) << title;
   EXPECT_TRUE(Toasts->Texts.empty());
+
+  // The service has an answer for the street as a whole, and stumbles over its parts.
+  const int requests = Requested("/placemarks/inbbox");
+  Placemarks().RectTransformer->ScalingTransform->SetLocalScale(Vector3(0.9f));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requests; }, 10));
+  Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
+  Wait(5);
+  Server.Mend();
+  Wait(20);
+  EXPECT_EQ(countNew(), A_SIDE * A_SIDE);
+}
+
+// Old tiles of another level stay as they are until somebody looks at them.
+TEST_F(MapScreenTest, WhoeverOpensTheMapTwiceAsksOnce) {
+  Open(true);
+  ASSERT_TRUE(WaitFor("Hydrant 4"));
+  Wait(60);
+  ZoomTo(2.5f, 17);
+  OpenAgainAfter(40);
+  const int requests = Requested("/placemarks/inbbox");
+  for (int i = 0; i < 3; ++i) OpenAgainAfter(1);
+  EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
+}
+
+// However long the service has failed before.
+TEST_F(MapScreenTest, ALayerThatIsChosenComesAtOnceWhenTheServiceAnswersAgain) {
+  auto& layers = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});
+  Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
+  Open(true);
+  Wait(200);
+  Server.Mend();
+  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  EXPECT_TRUE(Rig.RunUntil([&] { return LayersDrawn().size() == 4; }, 10));
+}
+
+TEST_F(SlowNetworkTest, AMapThatWasHiddenWhileItWaitedAsksAgain) {
+  Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
+  Open(true);
+  Wait(3);
+  const int waiting = Server.DelayedRequests();
+  EXPECT_GT(waiting, 0);
+  Map->HideMap();
+  Wait(1);
+  Map->ShowMap();
+  Wait(3);
+  EXPECT_EQ(Server.DelayedRequests(), 2 * waiting);
 }
 
 TEST_F(MapScreenTest, WhatColleaguesHaveDoneIsSeenWhenTheMapIsOpenedAgain) {

@@ -316,6 +316,20 @@ TEST_F(MapCanvasTest, OldTilesOutOfSightGoWhenTheMapIsOpenedAgainWithANetwork) {
   EXPECT_EQ(left(60, true), all - inSight);
 }
 
+RoutineOf<PlacemarksSearchResultPtr> FindNothingAsTheGisIsAway() {
+  const auto answer = std::make_shared<PlacemarksSearchResult>();
+  answer->Status = PlacemarksSearchStatus::GisUnavailable;
+  co_yield PlacemarksSearchResultPtr(answer);
+}
+
+TEST_F(MapCanvasTest, ATileIsAskedForAgainWhileTheGisIsAway) {
+  const TileSearches searches;
+  for (const bool isQuiet : {false, true})
+    EXPECT_TRUE(Run(searches.Find({1, 1, 1}, [](const auto&) { return FindNothingAsTheGisIsAway(); }, {}, isQuiet))
+                    .IsFaulted())
+        << isQuiet;
+}
+
 TEST_F(MapCanvasTest, LinesKeepTheirWidthOnTheScreen) {
   const std::vector<MapLine> lines{{{0, 0}, {100, 0}}, {{100, 0}, {100, 50}, {0, 50}}};
   Scale(1);
