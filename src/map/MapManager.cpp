@@ -308,14 +308,12 @@ void MapManager::SelectPlacemark(SceneObject& placemarkObject) {
 }
 
 void MapManager::ShowTappedBeside(const Rectangle& card) {
-  const std::optional<Vector2> tapped = std::exchange(_tapped, std::nullopt);
-  if (!tapped) return;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   const Rectangle free{isPortrait ? Vector2(0, card.Maximum.y) : Vector2(card.Maximum.x, 0), ScreenSize()};
   SceneObject& map = *Transformer().TranslationTransform;
-  if (free.Contains(Vector2(map.ToWorld({*tapped, 0})))) return;
+  if (free.Contains(Vector2(map.ToWorld({_tapped, 0})))) return;
   _isViewTouched = true;
-  StartRoutine(Glide(Vector2(map.ToLocal({free.Centre(), 0})) - *tapped));
+  StartRoutine(Glide(Vector2(map.ToLocal({free.Centre(), 0})) - _tapped));
 }
 
 // Whoever drags the map meanwhile does so, too.

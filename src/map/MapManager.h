@@ -68,7 +68,7 @@ class MapManager : public Component {
   void SetCustomMapProvider(std::optional<Guid> mapProvider) { _customMapProvider = mapProvider; }
   void SetAccuracyVisible(bool state);
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);
-  // Moves what was tapped out from under the card that has opened over a part of the screen, in pixels.
+  // Moves what was tapped out from under its card, which lies over a part of the screen, in pixels.
   void ShowTappedBeside(const Rectangle& card);
   State CurrentState() const { return _fsm.GetCurrentState(); }
 
@@ -146,8 +146,8 @@ class MapManager : public Component {
   } _adjustedFrom;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
-  GeoCoordinate _pinnedPlace;      // that was searched
-  std::optional<Vector2> _tapped;  // on the map, until its card has opened
+  GeoCoordinate _pinnedPlace;  // that was searched
+  Vector2 _tapped{0};          // where a placemark was tapped last, on the map
   bool _accuracyVisible = false;
   bool _isViewTouched = false;  // since the map was shown: no late fix moves it then
   bool _isAdjusted = false;     // by hand, so that no fix knows better
