@@ -1037,8 +1037,8 @@ TEST_F(MainSceneTest, WhatIsSelectedOnTheMapIsSeenBesideItsCardHoweverThePhoneIs
     const Vector2 place(SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark()->Placemark().Position());
     const Rectangle card = RectOf(*sheet()).ScreenRectangle(), screen{{}, ScreenSize()};
     EXPECT_TRUE(screen.Contains(place) && !card.Contains(place))
-        << static_cast<int>(held) << ": " << place.x << " " << place.y << " on " << screen.Maximum.x << " " << screen.Maximum.y
-        << ", the card up to " << card.Maximum.x << " " << card.Maximum.y;
+        << static_cast<int>(held) << ": " << place.x << " " << place.y << " on " << screen.Maximum.x << " "
+        << screen.Maximum.y << ", the card up to " << card.Maximum.x << " " << card.Maximum.y;
   }
 }
 

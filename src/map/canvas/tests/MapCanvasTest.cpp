@@ -325,7 +325,8 @@ RoutineOf<PlacemarksSearchResultPtr> FindNothingAsTheGisIsAway() {
 TEST_F(MapCanvasTest, ATileIsAskedForAgainWhileTheGisIsAway) {
   const TileSearches searches;
   for (const bool isQuiet : {false, true})
-    EXPECT_TRUE(Run(searches.Find({1, 1, 1}, [](const auto&) { return FindNothingAsTheGisIsAway(); }, {}, isQuiet))
+    EXPECT_TRUE(Run(searches.Find(
+                        {1, 1, 1}, [](const auto&) { return FindNothingAsTheGisIsAway(); }, {}, isQuiet))
                     .IsFaulted())
         << isQuiet;
 }
