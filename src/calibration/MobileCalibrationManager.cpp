@@ -185,12 +185,13 @@ Routine MobileCalibrationManager::FollowSteps() {
   }
 }
 
-// Where the scene can be trusted, the user has a better place to begin with.
+// Where the scene can be trusted, the user has a better place to begin with. A receiver that he has left may only tell
+// where it lies: that is better than nothing.
 void MobileCalibrationManager::FollowTo(const GnssData& fix) {
   if (!_isFirstCalibration && FindOwnPlace().Teller == PlaceTeller::Scene) return;
   const GeoCoordinate place = PlaceOfUser(fix);
   const double way = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), place);
-  const bool isElsewhere = way > FarthestByChance(fix);
+  const bool isElsewhere = IsPhoneKnown() && way > FarthestByChance(fix);
   if (!isElsewhere && (_isPlaceTold || _isWorthMoreThanFix)) return;
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();  // by now it is awake
   Find(place, heading, IsPhoneKnown());

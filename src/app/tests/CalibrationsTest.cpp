@@ -162,6 +162,23 @@ TEST_F(CalibrationsInTheCity, WhatHeTellsByHandStands) {
   }
 }
 
+// After a call, nobody knows any more how far from it he is.
+TEST_F(Calibrations, WhatHeTellsByHandStandsAlsoWhereHisReceiverLiesInTheVan) {
+  Day.Choose([](ApplicationOptionsViewModel& options) {
+    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
+  });
+  Confirm(Day, OpenCalibration(Day));
+  Day.WaitFor("the receiver", [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
+  Day.WalkTo(3, 40);
+  Day.Phone().Walk->LeaveReceivers(true);
+  Day.WalkTo(3, 60);
+  MobileCalibrationManager& calibration = OpenCalibration(Day);
+  DragHere(Day, *calibration.Controller->Placemarks->MapPositionController, calibration.Controller->RectTransformer());
+  AnswerCall(Day);
+  Confirm(Day, calibration);
+  EXPECT_LT(MetresOff(Day), 0.5);
+}
+
 // As in a car: the street stays behind, and tracking notices nothing.
 TEST_F(Calibrations, WhoOpensAdjustOnTheMapStaysThereWhereThePhoneHasHim) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
