@@ -136,10 +136,7 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
       !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
     return;
-  if (_phoneLocator->IsReceiverLeft()) {  // it may have told something wrong already while its user went away
-    if (!_stateQueue.empty()) ResetAccuracy();
-    return;
-  }
+  if (_phoneLocator->IsReceiverLeft()) return StopJudging(*company);
   const AccuracyState state = GetState(_gnssManager->ReadGnss(), *company);
   if (state == AccuracyState::NormalAccuracy && _isPlaceKnown) TrustPlace();  // else the map has put it at the fix
   const bool isJudged = state == AccuracyState::ErrorAccuracy || !IsWithoutReceiver();
@@ -150,6 +147,16 @@ void PositionAccuracyManager::AccuracyProcessing() {
   }
   DecideState();
   if (!_stateQueue.empty()) _stateQueue.pop_front();  // whoever heard of the change may have reset it
+}
+
+// The receiver may have told something wrong already while its user went away from it. But a scene that had left him
+// when he had it with him has not come back.
+void PositionAccuracyManager::StopJudging(const CompanyViewModel& company) {
+  if (_stateQueue.empty()) return;
+  if (HasSceneLeft() && GetState(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
+    _stateQueue.clear();
+  else
+    ResetAccuracy();
 }
 
 void PositionAccuracyManager::DecideState() {

@@ -58,6 +58,7 @@ class PositionAccuracyManager : public Component {
   void HearFix(const GnssData& fix);
   void FollowUser();
   void AccuracyProcessing();
+  void StopJudging(const CompanyViewModel& company);  // until the receiver is with its user again
   void DecideState();
   double FarthestBehind(const GnssData& gnssData) const;  // metres
   AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;

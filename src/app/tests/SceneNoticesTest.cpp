@@ -318,6 +318,23 @@ TEST(SceneNotices, AReceiverThatIsLeftBehindIsToldAndNotBelieved) {
   }
 }
 
+// He has driven on, and tracking has noticed nothing. At the next site he gets out, and the receiver stays in the van.
+TEST(SceneNotices, ASceneThatWasLeftBehindIsDoubtedAlsoOnceTheReceiverIsLeft) {
+  RandomDay day({.Receiver = "", .Choose = [](ApplicationOptions& options) {
+                   options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
+                 }});
+  day.Begin();
+  day.WalkTo(3, 40);
+  SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 300.0f, true);
+  day.WaitFor("the notice", [] { return Told() == "scene_drifted_away" || Told() == "scene_left_behind"; });
+  day.Phone().Walk->LeaveReceivers(true);
+  day.WalkTo(3, 60);
+  day.Wait(15);
+  EXPECT_EQ(Told(), "scene_left_behind");
+  const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
+  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 0.3);
+}
+
 // The phone's own positions are too poor to find that the scene has stayed with the receiver.
 TEST(SceneNotices, WhoGivesUpAReceiverThatHeHasLeftIsToldWhereItHasLeftTheScene) {
   RandomDay day({.Receiver = "", .Location = "60 0.5 1"});
