@@ -36,17 +36,19 @@ void Adjustment::AdjustCalibration() {
   auto& accuracy = SingletonOf<PositionAccuracyManager>();
   if (accuracy.GetCurrentState() != AccuracyState::ErrorAccuracy)
     return TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
+  const bool hasLeft = accuracy.HasSceneLeft(), isTurned = hasLeft && IsClearlyTurned();
   if (const auto place = MeasuredPlace()) {
     if (!TakeUsersWordSince(CurrentClock().MonotonicSeconds() - STILL_SECONDS)) return;
     SingletonOf<SceneLoads>().UpdateUserLocation(*place);
+    if (isTurned) accuracy.DoubtScene();  // of which the fix tells the place alone
     accuracy.TrustPlace();
     return accuracy.ResetAccuracy();
   }
   // That he opens it sets nothing right yet.
-  if (!accuracy.HasSceneLeft())
-    accuracy.ResetAccuracy();
+  if (isTurned)
+    accuracy.DoubtScene();
   else
-    IsClearlyTurned() ? accuracy.DoubtScene() : accuracy.DoubtPlace();
+    hasLeft ? accuracy.DoubtPlace() : accuracy.ResetAccuracy();
   TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
 }
 

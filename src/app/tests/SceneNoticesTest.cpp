@@ -204,6 +204,21 @@ TEST(SceneNotices, WhoseReceiverFindsTheSceneElsewhereSetsItRightByOneTouch) {
   EXPECT_EQ(day.FindFault(), "");
 }
 
+// A receiver tells the place alone, and on its way the car has turned, too.
+TEST(SceneNotices, WhomACarHasTurnedIsToldSoThoughOneTouchSetsThePlaceRight) {
+  RandomDay day({.Choose = [](ApplicationOptions& options) {
+    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
+  }});
+  day.Begin();
+  auto& scene = SingletonOf<ISceneManager>();
+  scene.RotateSceneRoot(60);
+  scene.TranslateSceneRoot(RIGHT * 40.0f, true);
+  day.WaitFor("the notice", [] { return Told() == "scene_drifted_away"; });
+  day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+  day.Wait(6);
+  EXPECT_EQ(Told(), "scene_may_be_turned");
+}
+
 TEST(SceneNotices, WhoBeginsOnTheMapReadsHisOrganisationsDisclaimer) {
   RandomDay day({.Choose = [](ApplicationOptions& options) { options.StartState = StartState::Map; }});
   day.WaitFor("the map", [&] { return day.Main().CurrentState() == MainSceneState::Map; });
