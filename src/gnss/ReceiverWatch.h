@@ -1,5 +1,5 @@
 // Whether a receiver outside the phone goes along with it. One that lies still while the phone is carried on was left
-// behind, as in the van, until the two are side by side again.
+// behind, as in the van, until the two are side by side again, or it has driven so far that he must have come along.
 #pragma once
 
 #include "GnssData.h"
@@ -25,6 +25,7 @@ class ReceiverWatch {
 
  private:
   bool _isLeft = false;
+  GeoCoordinate _layAt;      // when it was left
   Moment _start;             // of the two ways that are compared
   bool _isTogether = false;  // they began side by side
   double _trackedSince = -1;

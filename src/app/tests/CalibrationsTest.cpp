@@ -164,9 +164,8 @@ TEST_F(CalibrationsInTheCity, WhatHeTellsByHandStands) {
 
 // After a call, nobody knows any more how far from it he is.
 TEST_F(Calibrations, WhatHeTellsByHandStandsAlsoWhereHisReceiverLiesInTheVan) {
-  Day.Choose([](ApplicationOptionsViewModel& options) {
-    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
-  });
+  Day.Choose(
+      [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
   Confirm(Day, OpenCalibration(Day));
   Day.WaitFor("the receiver", [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
   Day.WalkTo(3, 40);

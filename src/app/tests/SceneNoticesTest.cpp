@@ -206,9 +206,8 @@ TEST(SceneNotices, WhoseReceiverFindsTheSceneElsewhereSetsItRightByOneTouch) {
 
 // A receiver tells the place alone, and on its way the car has turned, too.
 TEST(SceneNotices, WhomACarHasTurnedIsToldSoThoughOneTouchSetsThePlaceRight) {
-  RandomDay day({.Choose = [](ApplicationOptions& options) {
-    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
-  }});
+  RandomDay day(
+      {.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; }});
   day.Begin();
   auto& scene = SingletonOf<ISceneManager>();
   scene.RotateSceneRoot(60);
@@ -348,6 +347,25 @@ TEST(SceneNotices, ASceneThatWasLeftBehindIsDoubtedAlsoOnceTheReceiverIsLeft) {
   EXPECT_EQ(Told(), "scene_left_behind");
   const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
   EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 0.3);
+}
+
+// He comes back to the van with the phone in his pocket, drives on and unlocks it at the next site.
+TEST(SceneNotices, WhoseReceiverStaysInTheVanIsKnownToBeAtTheNextSite) {
+  RandomDay day({.Receiver = "", .Choose = [](ApplicationOptions& options) {
+                   options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
+                 }});
+  day.Begin();
+  day.WalkTo(3, 20);
+  day.Phone().Walk->LeaveReceivers(true);
+  day.WalkTo(3, 40);
+  day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  day.WalkTo(3, 20);
+  day.Phone().Walk->LeaveReceivers(false);
+  day.WalkTo(3, 170);
+  day.Phone().Ar->BeginAnew();
+  day.Wait(5);
+  const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
+  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 1);
 }
 
 // The phone's own positions are too poor to find that the scene has stayed with the receiver.

@@ -60,6 +60,25 @@ TEST_F(ReceiverWatchTest, IsWithHimAgainOnceBothGoTheSameWay) {
   EXPECT_FALSE(Watch.IsLeft());
 }
 
+// It lay in the van, and he comes back to that with the phone in his pocket.
+TEST_F(ReceiverWatchTest, IsWithHimOnceItHasDrivenFartherThanItsLinkReaches) {
+  for (const bool hasGap : {true, false}) {
+    SCOPED_TRACE(hasGap);
+    Go(50, 50);
+    Go(20, 0);
+    EXPECT_TRUE(Watch.IsLeft());
+    if (hasGap) ++TrackedSince;
+    Go(0, 60);
+    EXPECT_TRUE(Watch.IsLeft());
+    Go(0, 240);
+    EXPECT_FALSE(Watch.IsLeft());
+    Go(10, 0);
+    EXPECT_TRUE(Watch.IsLeft());
+    EXPECT_TRUE(Watch.LastTogether(TrackedSince));
+    Go(-10, 0);
+  }
+}
+
 TEST_F(ReceiverWatchTest, NobodyIsDoubtedWhoHasItWithHim) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);
