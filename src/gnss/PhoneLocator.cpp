@@ -112,6 +112,7 @@ void PhoneLocator::HearStatus(GnssStatus status) {
 void PhoneLocator::HearFix(const GnssData& fix) {
   constexpr double LONGEST_AGE = 2;  // seconds
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
+  _receiver.HearPlace(fix);
   const auto phone = PoseAt(fix);
   if (phone && MeasuredAt(fix) > std::max(WayKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
     _receiver.Hear({fix, *phone}, SingletonOf<TrackingWatch>().KnownSince());

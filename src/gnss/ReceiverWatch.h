@@ -14,6 +14,7 @@ class ReceiverWatch {
     PositionAndRotationValue Phone;  // when it was measured
   };
 
+  void HearPlace(const GnssData& fix);  // also while nobody knows where the phone was
   // Since when the phone's way is known without a gap: monotonic seconds.
   void Hear(const Moment& now, double trackedSince);
 
@@ -25,7 +26,7 @@ class ReceiverWatch {
 
  private:
   bool _isLeft = false;
-  GeoCoordinate _layAt;      // when it was left
+  GeoCoordinate _layAt;      // before it was left
   Moment _start;             // of the two ways that are compared
   bool _isTogether = false;  // they began side by side
   double _trackedSince = -1;

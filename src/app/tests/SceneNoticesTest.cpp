@@ -362,9 +362,10 @@ TEST(SceneNotices, WhoseReceiverStaysInTheVanIsKnownToBeAtTheNextSite) {
   day.WalkTo(3, 20);
   day.Phone().Walk->LeaveReceivers(false);
   day.WalkTo(3, 170);
+  const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
+  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 1);  // as the map shows him on his way
   day.Phone().Ar->BeginAnew();
   day.Wait(5);
-  const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
   EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 1);
 }
 

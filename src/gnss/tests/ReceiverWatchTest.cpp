@@ -19,7 +19,9 @@ class ReceiverWatchTest : public ::testing::Test {
       Receiver += receiversMetres / fixes;
       const double noise = Accuracy * (i % 2 == 0 ? 1 : -1);
       const Geodetic place = GpsUtils::EnuToGeodetic({0, Receiver + noise, 0}, 51, 1, 0);
-      Watch.Hear({Fix(place.Latitude, place.Longitude, Accuracy), {.Position = {0, 0, Phone}}}, TrackedSince);
+      const GnssData fix = Fix(place.Latitude, place.Longitude, Accuracy);
+      Watch.HearPlace(fix);
+      Watch.Hear({fix, {.Position = {0, 0, Phone}}}, TrackedSince);
     }
   }
 
