@@ -100,7 +100,7 @@ Routine PlacemarksManager::Render(SceneLoad load, GeoCoordinate originLocation, 
   while (!fetching.IsCompleted() && !load.Patience->IsOver() && isWanted()) co_yield NextFrame{};
   if (isWanted() && (!fetching.IsCompleted() || fetching.IsFaulted())) {
     for (const Guid& id : layers)
-      if (IsNewest(id, load.Number) && !IsAway(LayerOf(id).Doubt)) LayerOf(id).Doubt = Doubt::NoAnswer;
+      if (IsNewest(id, load.Number) && LayerOf(id).Doubt <= Doubt::Silent) LayerOf(id).Doubt = Doubt::NoAnswer;
     const Routine building = BuildKnown(load, originLocation, layers);
     co_yield building;
     while (!fetching.IsCompleted() && isWanted()) co_yield NextFrame{};

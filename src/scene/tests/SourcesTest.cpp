@@ -63,6 +63,17 @@ TEST_F(SourcesTest, ASourceThatIsAwayCostsItsServiceOneSearchAMinute) {
   EXPECT_EQ(Count(), ALL);
 }
 
+TEST_F(SourcesTest, AServiceThatFailsWhileLayersAreInDoubtIsLeftAlone) {
+  Server.CloseSource("works");
+  EXPECT_FALSE(Load());
+  Server.Fail({.Path = "/placemarks/inradius", .Status = 500});
+  const int searches = Searches();
+  Wait(SOON);
+  EXPECT_LE(Searches(), searches + 12);
+  Server.Mend();
+  EXPECT_TRUE(Stand(ALL));
+}
+
 TEST_F(SourcesTest, SourcesMayComeBackOneByOne) {
   auto& layers = SingletonOf<SceneLayersManager>();
   const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
