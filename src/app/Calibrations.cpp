@@ -63,12 +63,16 @@ bool Calibrations::MeasureUserHeight() {
 void Calibrations::Finished(const CalibrationResult& result) {
   if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
-  auto& accuracy = SingletonOf<Positions>().Accuracy();
-  accuracy.DoubtScene();
-  if (result.IsPlaceTold) accuracy.TrustPlace();
-  if (result.IsHeadingTold) accuracy.TrustHeading();
+  _result = result;
   SingletonOf<SceneLoads>().BeginAt(result);
   TriggerEvent(MainSceneEvent::Calibrated);
+}
+
+void Calibrations::VouchForScene() {
+  auto& accuracy = SingletonOf<Positions>().Accuracy();
+  accuracy.DoubtScene();
+  if (_result.IsPlaceTold) accuracy.TrustPlace();
+  if (_result.IsHeadingTold) accuracy.TrustHeading();
 }
 
 void Calibrations::DestroyCalibrationSystem() {

@@ -15,6 +15,7 @@ class Calibrations : public MainScenePart {
   void StartCalibration() { Start(MainSceneEvent::SceneCalibrationCancelRequested); }
   void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
   void DestroyCalibrationSystem();
+  void VouchForScene();  // as far as the last calibration has told; only once it stands there
 
   bool IsFirstCalibrationWasDone() const;
   void CheckCalibration();  // the map was closed: whereto?
@@ -29,6 +30,7 @@ class Calibrations : public MainScenePart {
 
   const bool _isUnattended;
   Ref<SceneObject> _screen;
+  CalibrationResult _result;
   bool _isHeightMeasured = false;
 };
 

@@ -174,7 +174,8 @@ void MobileMainSceneManager::DescribeRows() {
        {&Calibrations::StartCalibration, &Adjustment::HideCompass, &SignIn::ShowDisclaimer, &Panels::HideScenePanels}},
       {StartStateDispatcher, Event::MapRequested, Map, {&SignIn::ShowDisclaimer}},
 
-      {Calibration, Event::Calibrated, Scene, {&SceneLoads::LoadScene, &Adjustment::ShowCompass}},
+      {Calibration, Event::Calibrated, Scene,
+       {&SceneLoads::LoadScene, &Calibrations::VouchForScene, &Adjustment::ShowCompass}},
       {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Calibration, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheCalibration, {}},
       {Calibration, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},

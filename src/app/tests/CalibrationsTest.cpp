@@ -8,6 +8,7 @@
 #include "Scene.h"
 #include "SceneManager.h"
 #include "UserLocationManager.h"
+#include "Whereabouts.h"
 
 namespace plom {
 namespace {
@@ -123,6 +124,25 @@ TEST_F(Calibrations, AtTheNextSiteTheMapIsWhereHeIs) {
     EXPECT_LT(MetresOff(Day), 5);
     EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneDoubtful());
   }
+}
+
+// Whoever keeps a record of his looks for better news five times a second, in any frame.
+TEST_F(Calibrations, WhatHeHasRecordedAtTheNextSiteStaysThere) {
+  Confirm(Day, OpenCalibration(Day));
+  Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  Day.WalkTo(3, 110);
+  Day.Phone().Ar->BeginAnew();
+  Day.Wait(8);
+  const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
+  double farthest = 0;
+  for (int frame = 0; frame < 15; ++frame) {
+    SceneObject::Create("Record")->Add<Whereabouts>().Tell([&](const OwnPlace& own, double) {
+      farthest = std::max(farthest, GeoCoordinate::Distance(own.Place.IgnoreAltitude(), here));
+    });
+    Day.Wait(0.015);
+  }
+  Confirm(Day, OpenCalibration(Day));
+  EXPECT_LT(farthest, 5);
 }
 
 // Between houses the phone errs by metres, and beside a car its compass does.
