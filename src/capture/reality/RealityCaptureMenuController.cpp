@@ -49,17 +49,17 @@ double Direction(double degrees) {
 // From the phone's heading to the camera's axis, which the three angles of a sample describe.
 double TurnOfCameraAxis() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
 
-void SetAccuracy(RealityCaptureCoordinatesViewModel& sample, const GnssData& fix) {
-  sample.HorizontalAccuracy = fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
-  sample.VerticalAccuracy = fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
+double HorizontalAccuracyOf(const GnssData& fix) {
+  return fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
 }
 
 void Place(RealityCaptureCoordinatesViewModel& sample, const OwnPlace& own) {
-  SetAccuracy(sample, own.Fix);
+  sample.HorizontalAccuracy = HorizontalAccuracyOf(own.Fix);
   sample.Latitude = own.Place.Latitude;
   sample.Longitude = own.Place.Longitude;
-  const bool hasAltitude = own.Fix.IsValid() && own.Fix.Altitude;  // a receiver may know its place alone
-  if (hasAltitude) sample.Altitude = own.Place.Altitude;
+  if (!own.Fix.IsValid() || !own.Fix.Altitude) return;  // a receiver may know its place alone
+  sample.Altitude = own.Place.Altitude;
+  sample.VerticalAccuracy = own.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
 }
 
 // Stands in the phone's own frame, and is written as it lies on the Earth.
@@ -67,23 +67,25 @@ class ScannedModel {
  public:
   explicit ScannedModel(MeshData scanned) : _mesh(std::make_shared<Mesh>(std::move(scanned))) {}
 
-  // By the phone's heading at the end of the scan; again only where that is known better, and the file still waits.
-  void Write(const RealityCapture& capture, double heading) {
-    const bool isWaiting = capture.IsWhole() && capture.UploadingState != UploadingState::InProgress;
-    if (_written && (*_written == heading || !isWaiting)) return;
+  // By the phone's heading at the end of the scan.
+  void Write(const std::filesystem::path& file, double heading) const {
     const auto object = SceneObject::Create("Scan");
     const std::shared_ptr<void> removing(nullptr, [object](void*) { DestroyNow(object); });
     auto& mesh = AddToRoot(*object).Add<MeshRenderer>();
     mesh.SetSharedMesh(_mesh);
-    ObjExporter::MeshToFile(mesh, capture.FilePath, static_cast<float>(heading - _headingInScene));
-    _written = heading;
+    ObjExporter::MeshToFile(mesh, file, static_cast<float>(heading - _headingInScene));
   }
 
  private:
   MeshPtr _mesh;
   double _headingInScene = MainCamera().Heading();
-  std::optional<double> _written;
 };
+
+// Whoever sends the file reads it meanwhile.
+Routine WriteOnceItWaits(ScannedModel model, CapturePtr capture, double heading) {
+  while (capture->UploadingState == UploadingState::InProgress) co_yield NextFrame{};
+  if (capture->IsWhole()) model.Write(capture->FilePath, heading);
+}
 
 }  // namespace
 
@@ -324,6 +326,7 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() 
   sample.Roll = static_cast<std::int32_t>(angles.z);
   sample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(
       camera.Position(), SingletonOf<UserLocationManager>().GetUserLocation().Altitude);
+  sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
 
   const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
   sample.Validated = receivers.IsValid() && SingletonOf<PhoneLocator>().IsPhoneKnown();
@@ -380,14 +383,18 @@ void RealityCaptureMenuController::AddScan(MeshData scanned) {
   const CompanyPtr company = ActiveCompany();
   const auto capture =
       std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, std::filesystem::path());
-  _whereabouts->TellOf(pivot, [registration, capture, turn = TurnOfCameraAxis(), history = _history,
-                               model = ScannedModel(std::move(scanned))](const OwnPlace& own, double heading) mutable {
+  const ScannedModel model(std::move(scanned));
+  const double headingNow = FindOwnHeading();
+  model.Write(file, headingNow);
+  _whereabouts->TellOf(pivot, [registration, capture, turn = TurnOfCameraAxis(), history = _history, model,
+                               written = headingNow](const OwnPlace& own, double heading) mutable {
     Sample& known = registration->Coordinate;
     known.Latitude = own.Place.Latitude;
     known.Longitude = own.Place.Longitude;
-    if (!known.Validated) SetAccuracy(known, own.Fix);
+    if (!known.Validated) known.HorizontalAccuracy = HorizontalAccuracyOf(own.Fix);
     known.Azimuth = Direction(heading + turn);
-    model.Write(*capture, heading);
+    if (std::exchange(written, heading) != heading)
+      SingletonOf<UserLocationManager>().StartRoutine(WriteOnceItWaits(model, capture, heading));
     history->KeepChange(registration);
   });
   SendTelemetry(registration->Coordinate);

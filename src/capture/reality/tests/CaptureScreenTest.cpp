@@ -311,6 +311,17 @@ TEST_F(CaptureScreenTest, WhileNobodyVouchesForTheSceneAFilmLiesWhereThePhoneIsS
     EXPECT_NEAR((sample.Latitude - 51.5) * 111270, 250, 0.1) << sample.Time;
     EXPECT_NEAR(sample.Azimuth, 70, 0.01) << sample.Time;
   }
+
+  Gnss->Fix =
+      GnssData(51.5 + 250 / 111270.0, -0.12, 61, {.IsValid = true, .HorizontalAccuracy = 3, .VerticalAccuracy = 9});
+  Pass(0.5);
+  scene.TrustScene();
+  Pass(0.5);
+  for (const auto& sample : next.Coordinates) {
+    EXPECT_EQ(sample.HorizontalAccuracy, 0.35);
+    EXPECT_NEAR(sample.Altitude, 61, 0.01);  // still the fix's
+    EXPECT_EQ(sample.VerticalAccuracy, 9);
+  }
 }
 
 // The antenna is a metre ahead of him; since the fix he has turned from north to east.

@@ -102,9 +102,12 @@ TEST_F(ScanTest, LiesAsTheCompassTellsUntilSomebodyVouchesForTheScene) {
     EXPECT_LT(glm::distance(first, Vector3(corner.x, corner.y, -corner.z)), 1e-3f) << degrees;
   };
   expectTurnedBy(70);
+  scan->UploadingState = UploadingState::InProgress;  // he has sent it where the network is weak
   DestroyNow(Ref<SceneObject>(&Menu->Object()));
   accuracy.TrustScene();
   Wait(0.3);
+  scan->UploadingState = UploadingState::Failed;
+  Rig.RunFrames(2);
   expectTurnedBy(0);
 }
 
