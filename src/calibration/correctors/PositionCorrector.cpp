@@ -18,8 +18,9 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   if (!gnssData.IsValid() || !IsDue(gnssData, timing, isDistanceThresholdEnabled, mode)) return;
 
   const GeoCoordinate newUserLocation = FindUser(gnssData);
-  PlaceMeasured.Invoke();
   const double error = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
+  const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
+  if (!isFar || _tracking->IsLost()) PlaceMeasured.Invoke();
   const bool isStaying = IsUserStay(gnssData);
   if (error < (isStaying ? STAY_POSITION_ERROR_THRESHOLD_METERS : MOVEMENT_POSITION_ERROR_THRESHOLD_METERS))
     return _log->LogTraceFormat("Update position skipped due to {0} threshold", isStaying ? "stay" : "move");
@@ -28,7 +29,6 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   LogStart("Position", gnssData);
   _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}",
                        ToGeoCoordinate(gnssData), FindAntenna(gnssData), newUserLocation);
-  const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
   if (!isFar || _tracking->IsLost()) AllignPlacemarksRoot(newUserLocation);
   if (isFar) ReloadSceneRequested.Invoke(newUserLocation);
   PositionCorrected.Invoke();

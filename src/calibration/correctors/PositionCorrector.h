@@ -11,7 +11,7 @@ class PositionCorrector : public GnssCorrector {
   PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
                     ISceneManager* sceneManager, INtpProvider* ntpProvider);
 
-  Event<> PlaceMeasured;  // a fix has told where the user is; what is wrong is corrected now
+  Event<> PlaceMeasured;  // a fix has told where the user is; what is wrong is corrected now, but for a far scene
   Event<> BeforeStartCorrection;
   Event<> PositionCorrected;                                          // or asked for the scene to be loaded anew
   Event<const GeoCoordinate& /*userLocation*/> ReloadSceneRequested;  // he is too far away to move the scene

@@ -56,9 +56,10 @@ TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
            {0, 0.03, false}, {0, 0.05, true}, {WALKING, 0.05, false}, {WALKING, 0.12, true}, {0, radius + 1, true}}) {
     SCOPED_TRACE(Format("{0} m at {1} m/s", error, speed));
     PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
-    int corrections = 0;
+    int corrections = 0, confirmations = 0;
     std::optional<GeoCoordinate> reloadAt;
     const auto counting = corrector.PositionCorrected.Subscribe([&] { ++corrections; });
+    const auto confirming = corrector.PlaceMeasured.Subscribe([&] { ++confirmations; });
     const auto reloading =
         corrector.ReloadSceneRequested.Subscribe([&](const GeoCoordinate& place) { reloadAt = place; });
     Move(1.5, speed);
@@ -70,6 +71,7 @@ TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
       ASSERT_TRUE(reloadAt);
       EXPECT_LT(GeoCoordinate::Distance(*reloadAt, ToGeoCoordinate(fix)), 1e-3);
     }
+    EXPECT_EQ(confirmations, !reloadAt);  // until it is loaded anew, the scene stands at the last site
     const bool isMoved = isCorrected && !reloadAt;
     EXPECT_EQ(Scene->GetSceneRootPosition() != root, isMoved);
     if (isMoved) {
