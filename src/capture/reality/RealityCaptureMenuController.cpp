@@ -81,10 +81,14 @@ class ScannedModel {
   double _headingInScene = MainCamera().Heading();
 };
 
-// Whoever sends the file reads it meanwhile.
+// Whoever sends the file reads it meanwhile. Its time stays that of the scan.
 Routine WriteOnceItWaits(ScannedModel model, CapturePtr capture, double heading) {
   while (capture->UploadingState == UploadingState::InProgress) co_yield NextFrame{};
-  if (capture->IsWhole()) model.Write(capture->FilePath, heading);
+  std::error_code isGone;
+  const auto made = std::filesystem::last_write_time(capture->FilePath, isGone);
+  if (isGone) co_return;
+  model.Write(capture->FilePath, heading);
+  std::filesystem::last_write_time(capture->FilePath, made);
 }
 
 }  // namespace

@@ -102,6 +102,9 @@ TEST_F(ScanTest, LiesAsTheCompassTellsUntilSomebodyVouchesForTheScene) {
     EXPECT_LT(glm::distance(first, Vector3(corner.x, corner.y, -corner.z)), 1e-3f) << degrees;
   };
   expectTurnedBy(70);
+  std::filesystem::last_write_time(scan->FilePath,
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  const UtcTime made = scan->CreationTime();
   scan->UploadingState = UploadingState::InProgress;  // he has sent it where the network is weak
   DestroyNow(Ref<SceneObject>(&Menu->Object()));
   accuracy.TrustScene();
@@ -109,6 +112,7 @@ TEST_F(ScanTest, LiesAsTheCompassTellsUntilSomebodyVouchesForTheScene) {
   scan->UploadingState = UploadingState::Failed;
   Rig.RunFrames(2);
   expectTurnedBy(0);
+  EXPECT_EQ(scan->CreationTime(), made);  // by which he tells his scans apart
 }
 
 // Afterwards tracking may begin anew, and know nothing of what it saw.
