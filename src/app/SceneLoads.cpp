@@ -113,7 +113,18 @@ void SceneLoads::KeepCorrectedPlace() {
   PlaceNextScene(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
 }
 
+// While nothing corrects the heights, the last one may be that of a trench in which he has calibrated. What differs by
+// less he may have set by hand.
+void SceneLoads::FollowClimb() const {
+  constexpr float CLIMB = 0.5f;  // metres
+  if (Main().CurrentOptions().IsFixedHeightEnabled || Main().Allows(Activity::StandingElsewhere)) return;
+  const auto height = SingletonOf<Corrections>().MeasureHeight();
+  if (height && std::abs(*height - _userLocationManager->GetUserHeight()) > CLIMB)
+    _userLocationManager->SetUserHeight(*height);
+}
+
 void SceneLoads::PlaceNextScene(const GeoCoordinate& userLocation, double azimuth) {
+  FollowClimb();
   const SceneObject& camera = Camera::Main()->Object();
   _startSceneLocation.GnssData.Location = userLocation;
   _startSceneLocation.GnssData.Azimuth = azimuth;

@@ -39,6 +39,7 @@ class SceneLoads : public MainScenePart {
   void ResumeLocationCorrections();
   Routine RequestSceneReload();
   void PlaceNextScene(const GeoCoordinate& userLocation, double azimuth);
+  void FollowClimb() const;
   void UpdateElevationProvider();
 
   Ref<SceneManager> _sceneManager;
