@@ -79,11 +79,8 @@ DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_pt
 void DirectionCorrector::Update(const GnssData& gnssData) {
   const UtcTime now = _ntpProvider->ToNetworkTime(Now()), fixTime = EstimateFixTime(gnssData, *_ntpProvider);
   const Vector2d antenna = _antennaOffsetDetector->ApplyOffsetToTheDevice({}, 0);
-  if (!antenna.Equals(std::exchange(_antenna, antenna))) {
-    _gnssPath.clear();
-    _antennaSince = now;
-  }
-  if (fixTime < _antennaSince) return;
+  if (!antenna.Equals(std::exchange(_antenna, antenna))) ForgetWay();
+  if (fixTime < _wayBegins) return;
   _gnssPath.push_back({.HorizontalAccuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
                        .FixTime = fixTime,
                        .Latitude = gnssData.Latitude,
@@ -92,6 +89,11 @@ void DirectionCorrector::Update(const GnssData& gnssData) {
                        .IsTrusted = gnssData.MetaInfo.IsTrusted});
   const UtcTime oldest = AddSeconds(now, -GNSS_PATH_TIME_LIMIT_SECONDS);
   while (_gnssPath.size() > 1 && _gnssPath.front().FixTime < oldest) _gnssPath.pop_front();
+}
+
+void DirectionCorrector::ForgetWay() {
+  _gnssPath.clear();
+  _wayBegins = _ntpProvider->ToNetworkTime(Now());
 }
 
 bool DirectionCorrector::IsDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const {

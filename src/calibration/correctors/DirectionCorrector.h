@@ -26,6 +26,7 @@ class DirectionCorrector {
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> DirectionCorrected;
 
   void Update(const GnssData& gnssData);
+  void ForgetWay();  // what was measured until now tells nothing of the phone's
   // Makes an attempt when so many seconds have passed since the last one, or since the last one if that turned the
   // scene; or once the camera has moved by a metre.
   void Correct(const GnssData& gnssData, float timing, float successTiming, bool isDistanceThresholdEnabled,
@@ -50,8 +51,8 @@ class DirectionCorrector {
   const Ref<SceneObject> _camera;
   const LogPtr _log;
   std::deque<GnssPathNode> _gnssPath;  // of the last 15 s, oldest first; without positions
-  Vector2d _antenna;                   // where the user wears it, and since when
-  UtcTime _antennaSince{};
+  Vector2d _antenna;                   // where the user wears it
+  UtcTime _wayBegins{};                // fixes from before tell nothing
   Attempt _last;
   double _lastReport = -std::numeric_limits<double>::infinity();  // monotonic seconds
 };

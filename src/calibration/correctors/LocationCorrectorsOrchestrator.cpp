@@ -85,7 +85,7 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
     _previousLongitude = fix.Longitude;
     _previousMeasuredAt = _newestMeasuredAt;
     _isFixWaiting = true;
-    _directionCorrector->Update(fix);
+    _phoneLocator->IsReceiverLeft() ? _directionCorrector->ForgetWay() : _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);
   }
   if (!_isFixWaiting || !IsSecondOver()) return;
