@@ -78,6 +78,7 @@ class IArSession {
   // None while it tracks, or was never started.
   virtual ArNotTrackingReason NotTrackingReason() const = 0;
 
+  // Both belong to the picture that is shown, not to this moment: else all pipes run ahead of it as the user turns.
   virtual Pose CameraPose() const = 0;
   virtual glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const = 0;
 
@@ -87,12 +88,13 @@ class IArSession {
   virtual std::vector<ArPlane> Planes() const = 0;
   virtual std::vector<ArPointCloud> PointClouds() const = 0;
   virtual std::vector<ArMeshChunk> Meshes() const = 0;
-  // Near to far. The direction need not be normalised.
+  // Near to far. The direction need not be normalised. Rays begin anywhere, also metres beside the phone and above it.
   virtual std::vector<ArHit> CastRay(const glm::vec3& origin, const glm::vec3& direction) const = 0;
 
   Event<ArTrackingState> StateChanged;  // also when the reason alone has changed
   // After a call or a sleep the phone may go on as if nobody had moved: its frame lies elsewhere now, metres off and
-  // turned by any angle. Not told of a start or a reset, whose caller knows.
+  // turned by any angle. No phone tells that by itself, but an anchor does that was set before the pause and is tracked
+  // no more. Not told of a start or a reset, whose caller knows.
   Event<> FrameBeganAnew;
   Event<> PlanesChanged;
   Event<> MeshesChanged;

@@ -223,9 +223,10 @@ void ApplicationOptionsManager::CompanySwitched() {
 }
 
 std::string_view LanguageCode(Language language) {
-  constexpr std::array<std::string_view, 9> CODES{"en", "fr", "de", "pt", "nl", "sv", "es", "ru", "ja"};
+  constexpr std::string_view CODES[]{"en", "fr", "de", "pt", "nl", "sv", "es", "ru", "ja"};
+  static_assert(std::size(CODES) == EnumEntries<Language>().size(), "Each language has its code here");
   const auto index = static_cast<std::size_t>(language);
-  return index < CODES.size() ? CODES[index] : CODES.front();
+  return index < std::size(CODES) ? CODES[index] : CODES[0];
 }
 
 }  // namespace plom

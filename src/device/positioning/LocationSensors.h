@@ -38,7 +38,9 @@ class ICompass {
   virtual ~ICompass() = default;
   virtual bool IsEnabled() const = 0;
   virtual void SetEnabled(bool isEnabled) = 0;
-  virtual float TrueHeading() const = 0;  // degrees clockwise from north; needs the location service
+  // Degrees clockwise from north, which needs the location service. It is where the user looks, through the camera, not
+  // where the phone's upper edge points: that is 90° beside it on a phone that is held across.
+  virtual float TrueHeading() const = 0;
 };
 
 // A place as the phone's location manager keeps it, with what an outside application has attached.
