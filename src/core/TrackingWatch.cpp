@@ -33,9 +33,24 @@ void TrackingWatch::OnEveryFrame() {
   const Vector3 step = _camera->LocalPosition() - std::exchange(_lastPlace, _camera->LocalPosition());
   if (_isWorking && !wasWorking) _knownSince = CurrentClock().MonotonicSeconds();
   if (wasWorking && !_isWorking) _loss.emplace(Loss{.Since = now});
+  const bool isLeap = IsLeap(step, seconds);
+  if (!_loss && _isWorking && isLeap) {
+    _leaptAt = CurrentClock().MonotonicSeconds();
+    Leapt.Invoke(step);
+  }
   if (!_loss) return;
   if (glm::length(step) > std::max(FARTHEST, FASTEST * seconds)) _loss->HasJumped = true;
   if (_isWorking) EndLoss(step);
+}
+
+// Who rides or runs was nearly as fast in the frames before.
+bool TrackingWatch::IsLeap(const Vector3& step, double seconds) {
+  constexpr double SHORTEST = 0.15;  // metres
+  constexpr double FASTEST = 3;      // metres a second, and times the pace before
+  constexpr double NEWEST = 0.2;     // share of the last frame in the pace
+  const double metres = glm::length(step), limit = FASTEST * std::max(1.0, _pace) * seconds;
+  if (seconds > 0) _pace = glm::mix(_pace, metres / seconds, NEWEST);
+  return metres > std::max(SHORTEST, limit);
 }
 
 // Where nothing has jumped, tracking goes on from the one of the two places that is nearer to the last one.

@@ -23,6 +23,8 @@ class TrackingWatch : public Component {
   double SecondsLost() const;
   // Since when the camera's way is known without a gap: monotonic seconds.
   double KnownSince() const { return _knownSince; }
+  // The same, and since when it has not leapt: what moves the scene compares no places from before.
+  double SteadySince() const { return std::max(_knownSince, _leaptAt); }
 
   void LeadCamera(const Vector3& way);  // only while it is lost
 
@@ -31,6 +33,9 @@ class TrackingWatch : public Component {
   // It is back, and the camera stays where it was led to: until the receiver speaks again, nobody vouches for the
   // place.
   Event<> StaysWhereLed;
+  // It works, and has set its map right: from one frame to the next the camera is elsewhere, so far away in the world,
+  // though nobody has moved. What it sees of the street has leapt along, the scene has not.
+  Event<const Vector3& /*way*/> Leapt;
 
   void OnCreated() override;
   void OnFirstFrame() override;
@@ -44,6 +49,7 @@ class TrackingWatch : public Component {
     bool HasBegunAnew = false;
   };
 
+  bool IsLeap(const Vector3& step, double seconds);
   void EndLoss(const Vector3& lastStep);
 
   Ref<SceneObject> _camera;
@@ -51,7 +57,8 @@ class TrackingWatch : public Component {
   double _lastFrame = 0;  // monotonic seconds
   bool _isWorking = false;
   std::optional<Loss> _loss;
-  double _knownSince = 0;
+  double _knownSince = 0, _leaptAt = 0;
+  double _pace = 0;  // metres a second, in the last frames
 };
 
 }  // namespace plom

@@ -53,13 +53,17 @@ void SimulatedAr::Reset() {
   if (_isStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
 }
 
-void SimulatedAr::BeginAnew() {
+void SimulatedAr::GoOnFromGuess() {
   _lost = ArNotTrackingReason::None;
-  if (_trackingSince == 0) return;  // it has yet to begin
-  const TruePose truth = _walk->Now();
   if (_lostPose) _pose.Position = _lostPose->Position;
-  if (WhileLost == LostPose::Held) _yaw += _last.HeadingDegrees - truth.HeadingDegrees;
-  _last = truth;
+  _last = _walk->Now();
+}
+
+void SimulatedAr::BeginAnew() {
+  const float heading = _last.HeadingDegrees;
+  GoOnFromGuess();
+  if (_trackingSince == 0) return;  // it has yet to begin
+  if (WhileLost == LostPose::Held) _yaw += heading - _last.HeadingDegrees;
   _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
   _reportedPlanes.clear();
   FrameBeganAnew.Invoke();

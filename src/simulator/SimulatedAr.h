@@ -42,6 +42,10 @@ class SimulatedAr : public IArSession {
   LostPose WhileLost = LostPose::Held;
   // As after a call or a sleep: it goes on as if nobody had moved since it was lost, or since its guess ended.
   void BeginAnew();
+  // It sets its map right: from one frame to the next the phone is elsewhere in it, by so many metres.
+  void Leap(const Vector3& way) { _pose.Position += way; }
+  // It is back, and recognises nothing: the phone is where it has guessed to be.
+  void GoOnFromGuess();
   // The user stands on a lorry's bed or in a cab, so many metres above the ground, and it goes along with him. Then it
   // stays where he gets off, until it drives away.
   void GetOn(float metres) { _bedHeight = metres; }

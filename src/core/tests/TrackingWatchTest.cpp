@@ -1,6 +1,7 @@
 #include "TrackingWatch.h"
 
 #include "Camera.h"
+#include "Clock.h"
 #include "RoomTest.h"
 #include "TestAr.h"
 
@@ -65,6 +66,48 @@ TEST_F(TrackingWatchTest, OnceTrackingIsBackTheSessionIsWhereEverythingStandsAsB
     EXPECT_NEAR(Session->Position().x, step.StaysLed ? step.Led : 0, 1e-4f);
     EXPECT_EQ(Doubts, step.IsDoubted);
   }
+}
+
+// It sets its map right. Who rides is as fast in each frame, also where the display shows two for one picture.
+TEST_F(TrackingWatchTest, ItLeapsWhereOneFrameAloneIsTooFast) {
+  std::vector<Vector3> leaps;
+  Watch->Leapt.AddListener(&*Owner, [&](const Vector3& way) { leaps.push_back(way); });
+  const auto go = [&](float from, float to, int framesAPicture) {  // metres a second, in ten seconds
+    constexpr int FRAMES = 300;
+    float way = 0;
+    for (int i = 1; i <= FRAMES; ++i) {
+      way += glm::mix(from, to, static_cast<float>(i) / FRAMES) * static_cast<float>(Rig.FRAME_SECONDS);
+      if (i % framesAPicture == 0) Eye->SetLocalPosition(Eye->LocalPosition() + RIGHT * std::exchange(way, 0.0f));
+      Rig.RunFrames();
+    }
+  };
+  const auto leap = [&](float metres) {
+    Eye->SetLocalPosition(Eye->LocalPosition() + FORWARD * metres);
+    Rig.RunFrames();
+  };
+  Track(true);
+  const double since = Watch->KnownSince();
+  for (const int framesAPicture : {1, 2}) {
+    go(0, 15, framesAPicture);
+    go(15, 0, framesAPicture);
+  }
+  leap(0.1f);  // he may have moved his hand
+  EXPECT_TRUE(leaps.empty());
+  EXPECT_EQ(Watch->SteadySince(), since);
+
+  go(1.3f, 1.3f, 1);
+  leap(0.3f);
+  Rig.Wait(0.3);
+  leap(0.2f);
+  ASSERT_EQ(leaps.size(), 2u);
+  EXPECT_LT(glm::distance(leaps[1], FORWARD * 0.2f), 1e-4f);
+  EXPECT_NEAR(Watch->SteadySince(), CurrentClock().MonotonicSeconds(), 0.1);
+  EXPECT_EQ(Watch->KnownSince(), since);  // for all else it was not lost
+
+  Track(false);
+  leap(0.4f);
+  Track(true);
+  EXPECT_EQ(leaps.size(), 2u);
 }
 
 TEST_F(TrackingWatchTest, NobodyWaitsForAPhoneThatCannotTrack) {
