@@ -25,6 +25,7 @@ using namespace plom;
 
 constexpr const char* USAGE =
     "plom-backend-check [--server URL] [--link TOKEN]\n"
+    "Writes, too: it creates an object, edits and deletes it, and uploads a photo, which stays.\n"
     "  --server URL   the organisation's address (default: as configured)\n"
     "  --link TOKEN   sign in with a one-time token instead of the device's id\n";
 constexpr int RADIUS = 100;  // metres
@@ -145,7 +146,37 @@ RoutineOf<TemplatePtr> FindTemplate(SessionPtr session, CompanyPtr company) {
   throw std::runtime_error("The team has no template for a point with a text attribute.");
 }
 
-Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarks) {
+Routine EditPlacemark(CompanyPtr company, Ref<PlacemarkApiFacade> placemarks, FeatureLayerAddress layer, std::string id,
+                      TemplatePtr form) {
+  constexpr double TEN_METRES_NORTH = 0.00009;
+  const std::string attribute = TextAttributeOf(*form);
+  std::vector<KeyValue> changes;
+  changes.push_back({attribute, "checked"});
+  AttributeValues attributes;
+  attributes.emplace_back(attribute, "checked");
+  co_yield placemarks->UpdatePlacemarkAttributes(layer, id, form->Template->DescriptionData, attributes, changes);
+  co_yield placemarks->EditPosition(layer, id, PointNear(company, TEN_METRES_NORTH));
+
+  const auto reading = AsTask(placemarks->ReadPlacemarkAnew(layer, id));
+  co_yield reading.Run();
+  const PlacemarkFullPtr edited = reading.Result();
+  const std::optional<std::string>* value = FindIn(edited->DynamicProperties, attribute);
+  const double moved = edited->Latitude - company->DefaultLatitude;
+  if (!value || *value != "checked" || std::abs(moved - TEN_METRES_NORTH) > GeoCoordinate::DEFAULT_PRECISION)
+    throw std::runtime_error("The backend did not keep the edits.");
+  Say("Edited and moved it: {0} is \"{1}\", latitude {2:F6}.", attribute, **value, edited->Latitude);
+}
+
+Routine DeletePlacemark(Ref<PlacemarkApiFacade> placemarks, FeatureLayerAddress layer, std::string id) {
+  co_yield placemarks->DeletePlacemark(layer, id);
+  const auto reading = AsTask(placemarks->ReadPlacemarkAnew(layer, id));
+  co_yield reading.Run();
+  if (!reading.IsFaulted() && reading.Result()) throw std::runtime_error("The placemark is still there.");
+  Say("Deleted it.");
+}
+
+// What it puts on record goes again, whatever comes of the edits.
+Routine RecordPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarks) {
   const auto finding = AsTask(FindTemplate(session, company));
   co_yield finding.Run();
   const TemplatePtr form = finding.Result();
@@ -155,37 +186,19 @@ Routine EditPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFa
   const auto creating = AsTask(placemarks->CreatePlacemark(layer, record->Id, record->DescriptionData,
                                                            record->DynamicProperties, record, PointNear(company, 0)));
   co_yield creating.Run();
+  if (creating.IsFaulted() && MayBeStored(creating.Exception()))
+    Say("It may have been created all the same, from the template {0}: look at {1:F6}, {2:F6}.", form->FeatureLayerName,
+        company->DefaultLatitude, company->DefaultLongitude);
   const std::string id = creating.Result().Data;
   Say("Created {0} from the template {1}.", id, form->FeatureLayerName);
 
-  constexpr double TEN_METRES_NORTH = 0.00009;
-  const std::string attribute = TextAttributeOf(*form);
-  std::vector<KeyValue> changes;
-  changes.push_back({attribute, "checked"});
-  AttributeValues attributes;
-  attributes.emplace_back(attribute, "checked");
-  co_yield placemarks->UpdatePlacemarkAttributes(layer, id, record->DescriptionData, attributes, changes);
-  co_yield placemarks->EditPosition(layer, id, PointNear(company, TEN_METRES_NORTH));
-
-  // Past the facade, which would answer from its cache.
-  const CompaniesApiClient companies(AppSettings::Instance().BackendServerUrl, session);
-  const auto read = [&] {
-    return AsTask(companies.GetPlacemark(company->Slug, company->TeamSlug, layer.DataSourceSlug, id));
-  };
-  const auto readingEdited = read();
-  co_yield readingEdited.Run();
-  const PlacemarkFullPtr edited = readingEdited.Result();
-  const std::optional<std::string>* value = FindIn(edited->DynamicProperties, attribute);
-  const double moved = edited->Latitude - company->DefaultLatitude;
-  if (!value || *value != "checked" || std::abs(moved - TEN_METRES_NORTH) > GeoCoordinate::DEFAULT_PRECISION)
-    throw std::runtime_error("The backend did not keep the edits.");
-  Say("Edited and moved it: {0} is \"{1}\", latitude {2:F6}.", attribute, **value, edited->Latitude);
-
-  co_yield placemarks->DeletePlacemark(layer, id);
-  const auto readingDeleted = read();
-  co_yield readingDeleted.Run();
-  if (!readingDeleted.IsFaulted() && readingDeleted.Result()) throw std::runtime_error("The placemark is still there.");
-  Say("Deleted it.");
+  const auto editing = AsTask(EditPlacemark(company, placemarks, layer, id, form));
+  co_yield editing.Run();
+  const auto deleting = AsTask(DeletePlacemark(placemarks, layer, id));
+  co_yield deleting.Run();
+  if (deleting.IsFaulted()) Say("{0} may still be on record: delete it by hand.", id);
+  editing.Wait();
+  deleting.Wait();
 }
 
 Routine UploadPhoto(SessionPtr session) {
@@ -203,7 +216,7 @@ Routine CheckAll(SessionPtr session, std::string link, Ref<PlacemarkApiFacade> p
   const CompanyPtr company = choosing.Result();
   co_yield ListPlacemarks(session, company);
   co_yield PrintTerrain(session, company);
-  co_yield EditPlacemark(session, company, placemarks);
+  co_yield RecordPlacemark(session, company, placemarks);
   co_yield UploadPhoto(session);
 }
 
