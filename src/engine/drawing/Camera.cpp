@@ -61,7 +61,7 @@ Matrix4 Camera::ViewMatrix() const {
 }
 
 Matrix4 Camera::ProjectionMatrix() const {
-  if (Projection) return CutTo(Aspect(), *Projection);
+  if (Projection) return CutTo(Aspect(), CutTo(ScreenSize().x / ScreenSize().y, *Projection));
   if (IsOrthographic) {
     const float halfWidth = OrthographicHalfHeight * Aspect();
     return glm::orthoLH_NO(-halfWidth, halfWidth, -OrthographicHalfHeight, OrthographicHalfHeight, NearMetres,

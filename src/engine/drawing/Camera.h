@@ -29,7 +29,7 @@ class Camera : public Component {
   Clear ClearMode = Clear::Colour;  // Background: the phone's camera image
   Colour ClearColour = BLACK;
   TexturePtr TargetTexture;           // none: the screen
-  std::optional<Matrix4> Projection;  // given by the phone's camera; none: from the values above
+  std::optional<Matrix4> Projection;  // of the screen, by the phone; none: from the values above
 
   // The enabled camera tagged "MainCamera", or none.
   static Camera* Main();

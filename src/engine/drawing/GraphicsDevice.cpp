@@ -63,10 +63,16 @@ TexturePtr CameraImage() {
   return image ? std::get<TexturePtr>(*image) : nullptr;
 }
 
-// Scale and offset of the part of a picture that fills an area of another shape.
+// The middle of a shape that fills an area: shares of its width and height.
+Vector2 ShareToFill(const Vector2& area, const Vector2& shape) {
+  const Vector2 stretched = area / shape;
+  return stretched / std::max(stretched.x, stretched.y);
+}
+
+// Scale and offset of the part of the camera's picture that fills an area. It shows no more than the screen would.
 Vector4 PartToFill(const Vector2& area, const Texture& picture) {
-  const Vector2 shape = area / Vector2(picture.Width(), picture.Height());
-  const Vector2 scale = shape / std::max(shape.x, shape.y);
+  const Vector2 screen = ScreenSize();
+  const Vector2 scale = ShareToFill(screen, {picture.Width(), picture.Height()}) * ShareToFill(area, screen);
   return {scale, (1.0f - scale) / 2.0f};
 }
 

@@ -185,30 +185,40 @@ TEST_F(SceneDrawing, APictureFromAFileIsStillThereOnceItIsDrawn) {
   }
 }
 
-// A film of another shape than the screen shows the middle of what is seen, and the scene keeps its place in it.
+// A film of another shape than the screen shows the middle of what is seen, and the scene keeps its place in it. So it
+// does where the phone hands over its picture, or its projection, as the lens sees it: wider or higher than the screen.
 TEST_F(SceneDrawing, CutsTheCamerasImageForOtherShapes) {
   constexpr int WIDTH = 320, HEIGHT = 240, SQUARE = 40;
-  Image street(WIDTH, HEIGHT, GREEN);
-  for (int y = -SQUARE / 2; y < SQUARE / 2; ++y)
-    for (int x = -SQUARE / 2; x < SQUARE / 2; ++x) street.Set(WIDTH / 2 + x, HEIGHT / 2 + y, RED);
-  SetCameraBackground(std::make_shared<Texture>(street));
+  using Shape = std::pair<int, int>;
+  constexpr Shape CUT(WIDTH, HEIGHT), WIDER(480, HEIGHT), HIGHER(WIDTH, 360);
   View.ClearMode = Camera::Clear::Background;
-  View.Projection = View.ProjectionMatrix();  // made for the screen, as the phone's is
+  const Matrix4 onScreen = View.ProjectionMatrix();
   const Vector3 corner = View.ScreenToWorld({WIDTH / 2 + SQUARE / 2, HEIGHT / 2 + SQUARE / 2, 10});
-  for (const auto& [width, height, scale] :
-       {std::tuple(240, 480, 2.0f), std::tuple(640, 240, 2.0f), std::tuple(160, 120, 0.5f)}) {
-    View.TargetTexture = Texture::Target(width, height);
-    View.DrawNow();
-    const Image film = View.TargetTexture->Pixels();
-    const auto at = [&](float x, float y) {  // pixels of the street from the middle
-      return ToText(film.At(width / 2 + static_cast<int>(x * scale), height / 2 + static_cast<int>(y * scale)));
-    };
-    constexpr float IN = SQUARE / 2 - 3, OUT = SQUARE / 2 + 3;
-    EXPECT_EQ(at(IN, IN), ToText(RED));
-    EXPECT_EQ(at(OUT, 0), ToText(GREEN));
-    EXPECT_EQ(at(0, OUT), ToText(GREEN));
-    const Vector2 seen = Vector2(View.WorldToScreen(corner)) - Vector2(width, height) / 2.0f;
-    EXPECT_LT(glm::distance(seen, Vector2(SQUARE / 2 * scale)), 0.1f);
+  for (const auto& [picture, projection] : {std::pair(CUT, CUT), std::pair(WIDER, CUT), std::pair(HIGHER, CUT),
+                                            std::pair(CUT, WIDER), std::pair(HIGHER, HIGHER)}) {
+    Image street(picture.first, picture.second, GREEN);
+    for (int y = -SQUARE / 2; y < SQUARE / 2; ++y)
+      for (int x = -SQUARE / 2; x < SQUARE / 2; ++x) street.Set(street.Width / 2 + x, street.Height / 2 + y, RED);
+    SetCameraBackground(std::make_shared<Texture>(street));
+    View.Projection =
+        glm::scale(Matrix4(1), {float(WIDTH) / projection.first, float(HEIGHT) / projection.second, 1}) * onScreen;
+    for (const auto& [width, height, scale] :
+         {std::tuple(240, 480, 2.0f), std::tuple(640, 240, 2.0f), std::tuple(160, 120, 0.5f)}) {
+      SCOPED_TRACE(::testing::Message() << "picture " << picture.first << " x " << picture.second << ", projection "
+                                        << projection.first << " x " << projection.second << ", film " << width);
+      View.TargetTexture = Texture::Target(width, height);
+      View.DrawNow();
+      const Image film = View.TargetTexture->Pixels();
+      const auto at = [&](float x, float y) {  // pixels of the street from the middle
+        return ToText(film.At(width / 2 + static_cast<int>(x * scale), height / 2 + static_cast<int>(y * scale)));
+      };
+      constexpr float IN = SQUARE / 2 - 3, OUT = SQUARE / 2 + 3;
+      EXPECT_EQ(at(IN, IN), ToText(RED));
+      EXPECT_EQ(at(OUT, 0), ToText(GREEN));
+      EXPECT_EQ(at(0, OUT), ToText(GREEN));
+      const Vector2 seen = Vector2(View.WorldToScreen(corner)) - Vector2(width, height) / 2.0f;
+      EXPECT_LT(glm::distance(seen, Vector2(SQUARE / 2 * scale)), 0.1f);
+    }
   }
   SetCameraBackground(nullptr);
 }
