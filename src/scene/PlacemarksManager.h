@@ -80,31 +80,20 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void ApplyOutlines();
 
  private:
-  // Why a layer is not surely known as its sources have it. Each is graver than the one before.
-  enum class Doubt {
-    None,
-    NoAnswer,
-    PartOfAnswer,  // which held some of it: without those whose source is away, it may be whole
-    Silent,        // which held nothing of it: its source may be away, or nothing lies there
-    SourceAway,    // it was asked alone, and nothing came
-    OneSourceAway  // the same, and a part came
-  };
-  static bool IsAway(Doubt doubt) { return doubt >= Doubt::Silent; }  // as far as is known
   // What stands of a layer.
   struct Layer {
     Guid Id;
     PlacemarkRefs Placemarks;
-    int NewestLoad = 0;  // that brings it, or 0 while it is switched off
-    plom::PlacemarksManager::Doubt Doubt = Doubt::None;
+    int NewestLoad = 0;                       // that brings it, or 0 while it is switched off
+    bool IsInDoubt = false;                   // it is not surely known as its sources have it
+    bool WasAskedAlone = false;               // since then: a source is away
     bool IsUnbuilt = false;                   // its load has ended before all of it stood
     std::optional<GeoCoordinate> BuiltRound;  // all that is known of it about that place stands
-    bool IsRead() const { return Doubt == plom::PlacemarksManager::Doubt::None; }
   };
 
   using Placemarks = std::vector<PlacemarkPtr>;
   // The same by one search for all of the layers.
   Routine Render(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers, bool isQuiet);
-  Doubt DoubtOf(const Layer& layer, bool wasAskedAlone) const;  // after an answer
   // With an answer, what it leaves out goes.
   Routine Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load, bool isAnswer);
   // Yields those that it has not come to.
@@ -120,8 +109,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void AskAgainWhereInDoubt();
   Routine AskAgain();  // until all is read
   Routine AskInHalves(std::vector<Guid> layers);
-  bool IsRead() const { return std::ranges::all_of(_layers, &Layer::IsRead); }
-  std::vector<Guid> LayersInDoubt(bool areAway) const;
+  bool IsInDoubt() const { return std::ranges::any_of(_layers, &Layer::IsInDoubt); }
   Routine ReadUntilSettled(Guid sceneLayer);
   Routine ApplyProjectionModeToAll();
   Routine ApplyRenderModeToAll();
