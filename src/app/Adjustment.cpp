@@ -59,6 +59,7 @@ std::optional<GeoCoordinate> Adjustment::MeasuredPlace() const {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
   if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficient || phone.IsReceiverLeft()) return {};
+  if (SingletonOf<PositionAccuracyManager>().IsReceiverOutvoted()) return {};
   if (!fix.MetaInfo.Gga.FixTime && phone.FarthestInLast(STILL_SECONDS) > STILL_METRES) return {};
   if (phone.MeasuredAt(fix) < phone.WayKnownSince()) return {};
   return phone.PhoneNow(fix, TheUser().GetUserRotation()).IgnoreAltitude();

@@ -16,7 +16,8 @@ OwnPlace FindOwnPlace() {
   if (isKnown && !(accuracy && accuracy->IsSceneDoubtful())) return {believed, PlaceTeller::Scene, {}};
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const auto* phone = fix.IsValid() ? &SingletonOf<PhoneLocator>() : nullptr;
-  if (!phone || !phone->IsPhoneKnown()) return {isKnown ? believed : ToGeoCoordinate(fix), PlaceTeller::Nobody, {}};
+  if (!phone || !phone->IsPhoneKnown() || (accuracy && accuracy->IsReceiverOutvoted()))
+    return {isKnown ? believed : ToGeoCoordinate(fix), PlaceTeller::Nobody, {}};
   const GeoCoordinate measured = phone->PhoneNow(fix, FindOwnHeading());
   const bool isElsewhere = GpsUtils::GetDistance(measured, believed) > FarthestByChance(fix);
   if (!isKnown || isElsewhere) return {measured, PlaceTeller::Phone, fix};

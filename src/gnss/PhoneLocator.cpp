@@ -92,9 +92,11 @@ void PhoneLocator::OnFirstFrame() {
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearFix);
 }
 
-bool PhoneLocator::IsReceiverLeft() const {
-  return _receiver.IsLeft() && _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal;
-}
+bool PhoneLocator::HasReceiver() const { return _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal; }
+
+bool PhoneLocator::IsReceiverLeft() const { return _receiver.IsLeft() && HasReceiver(); }
+
+bool PhoneLocator::MayReceiverBeLeft() const { return _receiver.MayBeLeft() && HasReceiver(); }
 
 const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
   const auto& tracking = SingletonOf<TrackingWatch>();

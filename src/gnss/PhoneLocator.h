@@ -35,6 +35,8 @@ class PhoneLocator : public Component {
   double WayKnownSince() const;
   // His receiver lies elsewhere, as in the van: no fix of it tells where the phone is.
   bool IsReceiverLeft() const;
+  // So may it since he has unlocked the phone, until the two have gone a step together.
+  bool MayReceiverBeLeft() const;
   // Unless he has left it, and the way since has a gap.
   bool IsPhoneKnown() const { return !IsReceiverLeft() || LastTogether(); }
 
@@ -44,6 +46,7 @@ class PhoneLocator : public Component {
   std::optional<PositionAndRotationValue> PoseAt(const GnssData& fix) const;  // none when one of them is not known
   GeoCoordinate PhoneSince(const ReceiverWatch::Moment& then, double userBearing) const;
   const ReceiverWatch::Moment* LastTogether() const;
+  bool HasReceiver() const;
   void HearStatus(GnssStatus status);
   void HearFix(const GnssData& fix);
 

@@ -61,6 +61,8 @@ void PositionAccuracyManager::TrustPlace() {
   _isPlaceDoubtful = false;
   _metresInSilence = 0;
   _followedTo.reset();
+  _comparedReceiver.reset();
+  CompareWithReceiver();
 }
 
 void PositionAccuracyManager::TrustHeading() {
@@ -108,8 +110,26 @@ void PositionAccuracyManager::HearFix(const GnssData& fix) {
   _followedTo.reset();
 }
 
+// Once for each receiver: the phone may learn of it only later.
+void PositionAccuracyManager::CompareWithReceiver() {
+  if (!_gnssManager || IsWithoutReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
+  const std::string receiver = _gnssManager->GetConnectedDevice().Id;
+  const GnssData fix = _gnssManager->ReadGnss();
+  if (!fix.IsValid() || std::exchange(_comparedReceiver, receiver) == receiver) return;
+  const GeoCoordinate place = ToGeoCoordinate(fix);
+  const bool isFar = GpsUtils::GetDistance(place, _userLocationManager->GetUserLocation()) > ReceiverWatch::BESIDE;
+  _outvotedAt = isFar ? std::optional(place) : std::nullopt;
+}
+
+bool PositionAccuracyManager::IsReceiverOutvoted() const {
+  if (!_outvotedAt || !_phoneLocator->MayReceiverBeLeft() || _gnssManager->GetGnssMode() == GnssMode::ExternalOnly)
+    return false;
+  return GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *_outvotedAt) <= ReceiverWatch::BESIDE;
+}
+
 void PositionAccuracyManager::FollowUser() {
   constexpr double STEP = 2;  // metres: who stands still moves his hands
+  CompareWithReceiver();
   // A scene that relies on the receiver alone stays with it.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeft() && !_isPlaceDoubtful)
     DoubtPlace();
@@ -136,7 +156,7 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
       !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
     return;
-  if (_phoneLocator->IsReceiverLeft()) return StopJudging(*company);
+  if (_phoneLocator->IsReceiverLeft() || IsReceiverOutvoted()) return StopJudging(*company);
   const AccuracyState state = GetState(_gnssManager->ReadGnss(), *company);
   if (state == AccuracyState::NormalAccuracy && _isPlaceKnown) TrustPlace();  // else the map has put it at the fix
   const bool isJudged = state == AccuracyState::ErrorAccuracy || !IsWithoutReceiver();
@@ -212,6 +232,10 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
                        believed);
   if (_isHeadingDoubtful && IsWithin(measured, believed, allowed)) {
     _log->LogTraceFormat("State {0}. Which way the scene is turned is not known.", Undetectable);
+    return Undetectable;
+  }
+  if (_isPlaceDoubtful && _phoneLocator->MayReceiverBeLeft() && IsWithin(measured, believed, allowed)) {
+    _log->LogTraceFormat("State {0}. Whether the receiver is with its user is not known.", Undetectable);
     return Undetectable;
   }
   if (IsWithin(measured, believed, sufficient)) {

@@ -5,32 +5,39 @@
 
 namespace plom {
 
-// No link reaches so far: it has taken its user along, as in a car.
+// Farther than its link reaches it has taken its user along, as in a car.
 void ReceiverWatch::HearPlace(const GnssData& fix) {
-  constexpr double LINK = 100;  // metres
   const GeoCoordinate place = ToGeoCoordinate(fix);
-  if (!_isLeft)
-    _layAt = place;
-  else if (GpsUtils::GetDistance(_layAt, place) > LINK + 2 * FarthestByChance(fix))
-    *this = {};
+  if (GpsUtils::GetDistance(_layAt, place) > LINK + 2 * FarthestByChance(fix)) {
+    _isLeft = false;
+    _began = Began::Together;
+  }
+  if (!_isLeft && _began == Began::Together) _layAt = place;
 }
 
 // Lengths are compared, no directions: how the scene is turned may not be known.
 void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
-  constexpr double STEP = 1, NEAR = 2, FAR = 5;  // metres
+  constexpr double STEP = 1, NEAR = 2, ROUND_HIS_POLE = 3;  // metres
   const double chance = 2 * FarthestByChance(now.Fix);
   const Vector3 way = now.Phone.Position - _start.Phone.Position;
   const double phones = std::hypot(way.x, way.z);
   const double receivers = GpsUtils::GetDistance(ToGeoCoordinate(_start.Fix), ToGeoCoordinate(now.Fix));
-  const bool isWayKnown = std::exchange(_trackedSince, trackedSince) == trackedSince;
-  const bool goTogether = isWayKnown && receivers > STEP + chance && receivers < 2 * phones && phones < 2 * receivers;
-  if (goTogether) _isLeft = false;
-  if (goTogether || !isWayKnown || receivers > (_isTogether ? FAR : STEP) + chance) {
-    _start = now;
-    _isTogether = !_isLeft;
-  } else if (_isTogether) {
-    _isLeft = _isLeft ? std::max(phones, receivers) > NEAR + chance : phones > FAR + chance && receivers < phones / 3;
+  if (std::exchange(_trackedSince, trackedSince) != trackedSince) {
+    _layAt = ToGeoCoordinate(now.Fix);
+    return Begin(now, _isLeft ? Began::Apart : Began::Anyhow);
   }
+  if (receivers > STEP + chance && receivers < 2 * phones && phones < 2 * receivers) return Begin(now, Began::Together);
+  const bool wereTogether = _began == Began::Together;
+  if (receivers > (wereTogether ? BESIDE : STEP) + chance) return Begin(now, _isLeft ? Began::Apart : _began);
+  if (_began == Began::Apart) return;
+  _isLeft = _isLeft ? std::max(phones, receivers) > NEAR + chance
+                    : phones > (wereTogether ? BESIDE : ROUND_HIS_POLE) + chance && receivers < phones / 3;
+}
+
+void ReceiverWatch::Begin(const Moment& now, Began began) {
+  _start = now;
+  _began = began;
+  _isLeft = began == Began::Apart;
 }
 
 }  // namespace plom

@@ -1,5 +1,6 @@
 // Whether a receiver outside the phone goes along with it. One that lies still while the phone is carried on was left
 // behind, as in the van, until the two are side by side again, or it has driven so far that he must have come along.
+// While nobody knew the phone's way it may have been left, too, until it has gone a step with the phone.
 #pragma once
 
 #include "GnssData.h"
@@ -9,6 +10,9 @@ namespace plom {
 
 class ReceiverWatch {
  public:
+  // Metres: so near is whoever works with it, and farther no link reaches.
+  static constexpr double BESIDE = 5, LINK = 100;
+
   struct Moment {
     GnssData Fix;
     PositionAndRotationValue Phone;  // when it was measured
@@ -19,16 +23,21 @@ class ReceiverWatch {
   void Hear(const Moment& now, double trackedSince);
 
   bool IsLeft() const { return _isLeft; }
+  bool MayBeLeft() const { return !_isLeft && _began == Began::Anyhow; }
   // When the two were side by side last; none once the phone's way since has a gap.
   const Moment* LastTogether(double trackedSince) const {
-    return _isTogether && _trackedSince == trackedSince ? &_start : nullptr;
+    return _began == Began::Together && _trackedSince == trackedSince ? &_start : nullptr;
   }
 
  private:
+  enum class Began { Together, Apart, Anyhow };
+
+  void Begin(const Moment& now, Began began);
+
   bool _isLeft = false;
-  GeoCoordinate _layAt;      // before it was left
-  Moment _start;             // of the two ways that are compared
-  bool _isTogether = false;  // they began side by side
+  GeoCoordinate _layAt;  // when it was last known to be with him, or tracking began anew
+  Moment _start;         // of the two ways that are compared
+  Began _began = Began::Together;
   double _trackedSince = -1;
 };
 

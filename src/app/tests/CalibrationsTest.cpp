@@ -1,8 +1,11 @@
 // A user who calibrates by himself, at one site after the other.
 #include <gtest/gtest.h>
 
+#include "AdjustmentCalibrationMenuController.h"
 #include "MapManager.h"
 #include "MobileCalibrationManager.h"
+#include "OwnPlace.h"
+#include "PhoneLocator.h"
 #include "PositionAccuracyManager.h"
 #include "RandomDay.h"
 #include "Scene.h"
@@ -188,14 +191,62 @@ TEST_F(Calibrations, WhatHeTellsByHandStandsAlsoWhereHisReceiverLiesInTheVan) {
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
   Confirm(Day, OpenCalibration(Day));
   Day.WaitFor("the receiver", [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
+  for (const bool isPhoneLocked : {false, true}) {  // on his way from there
+    SCOPED_TRACE(isPhoneLocked);
+    Day.WalkTo(3, 40);
+    Day.Phone().Walk->LeaveReceivers(true);
+    if (isPhoneLocked) Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+    Day.WalkTo(3, 60);
+    if (isPhoneLocked) Day.Phone().Ar->BeginAnew();
+    Day.Wait(5);
+    MobileCalibrationManager& calibration = OpenCalibration(Day);
+    DragHere(Day, *calibration.Controller->Placemarks->MapPositionController,
+             calibration.Controller->RectTransformer());
+    AnswerCall(Day);
+    Confirm(Day, calibration);
+    EXPECT_LT(MetresOff(Day), 0.5);
+    Day.Phone().Walk->LeaveReceivers(false);
+  }
+}
+
+// He lays it into the van and pockets the phone: nobody can know that he goes to the trench without it.
+TEST_F(Calibrations, WhoCalibratesAwayFromHisReceiverIsNotToldToGoBackToIt) {
+  Day.Choose(
+      [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
+  Confirm(Day, OpenCalibration(Day));
+  Day.WaitFor("the receiver", [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
   Day.WalkTo(3, 40);
   Day.Phone().Walk->LeaveReceivers(true);
+  Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 60);
+  Day.Phone().Ar->BeginAnew();
+  Day.Wait(5);
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   DragHere(Day, *calibration.Controller->Placemarks->MapPositionController, calibration.Controller->RectTransformer());
-  AnswerCall(Day);
   Confirm(Day, calibration);
+  const auto& accuracy = SingletonOf<PositionAccuracyManager>();
+  for (const bool isCalled : {false, true}) {
+    SCOPED_TRACE(isCalled);
+    if (isCalled) AnswerCall(Day);
+    Day.Wait(15);
+    EXPECT_FALSE(accuracy.HasSceneLeft());
+    EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
+    Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+    Day.WaitFor("the screen", [&] { return Day.Main().CurrentState() == MainSceneState::AdjustCalibration; });
+    Day.Wait(1);
+    FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();  // all is right
+    Day.WaitFor("the scene", [&] { return Day.HasScene(); });
+    EXPECT_LT(MetresOff(Day), 0.5);
+    EXPECT_FALSE(accuracy.IsSceneDoubtful());
+  }
+  AnswerCall(Day);
+  MobileCalibrationManager& again = OpenCalibration(Day);
+  Day.Wait(2);
+  Confirm(Day, again);
   EXPECT_LT(MetresOff(Day), 0.5);
+  Day.WalkTo(3, 64);
+  Day.Wait(1);
+  EXPECT_TRUE(SingletonOf<PhoneLocator>().IsReceiverLeft());
 }
 
 // As in a car: the street stays behind, and tracking notices nothing.

@@ -81,6 +81,31 @@ TEST_F(ReceiverWatchTest, IsWithHimOnceItHasDrivenFartherThanItsLinkReaches) {
   }
 }
 
+// He has unlocked the phone: the receiver may lie in the van, or stand beside him on its pole.
+TEST_F(ReceiverWatchTest, MayHaveBeenLeftWhileHisWayWasUnknown) {
+  Go(50, 50);
+  EXPECT_FALSE(Watch.MayBeLeft());
+  ++TrackedSince;
+  for (int round = 0; round < 2; ++round) {
+    Go(2.5, 0);
+    EXPECT_TRUE(Watch.MayBeLeft());
+    Go(1, 0);
+    EXPECT_TRUE(Watch.IsLeft());
+    EXPECT_FALSE(Watch.LastTogether(TrackedSince));
+    Go(-3, 0);
+    EXPECT_TRUE(Watch.MayBeLeft());
+    Go(-0.5, 0);
+  }
+  Go(2, 2);
+  EXPECT_FALSE(Watch.MayBeLeft() || Watch.IsLeft());
+
+  ++TrackedSince;
+  Go(0, 80);  // he sits in a car, or sees it drive away
+  EXPECT_TRUE(Watch.MayBeLeft());
+  Go(0, 80);
+  EXPECT_FALSE(Watch.MayBeLeft() || Watch.IsLeft());
+}
+
 TEST_F(ReceiverWatchTest, NobodyIsDoubtedWhoHasItWithHim) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);
