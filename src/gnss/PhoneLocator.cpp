@@ -100,7 +100,7 @@ bool PhoneLocator::MayReceiverBeLeft() const { return _receiver.MayBeLeft() && H
 
 const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
   const auto& tracking = SingletonOf<TrackingWatch>();
-  return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.KnownSince());
+  return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.SteadySince());
 }
 
 // Another one may lie elsewhere. The same one does not move while its link is lost.
@@ -116,8 +116,9 @@ void PhoneLocator::HearFix(const GnssData& fix) {
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
   _receiver.HearPlace(fix);
   const auto phone = PoseAt(fix);
-  if (phone && MeasuredAt(fix) > std::max(WayKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
-    _receiver.Hear({fix, *phone}, SingletonOf<TrackingWatch>().KnownSince());
+  const double steadySince = SingletonOf<TrackingWatch>().SteadySince();
+  if (phone && MeasuredAt(fix) > std::max(steadySince, CurrentClock().MonotonicSeconds() - LONGEST_AGE))
+    _receiver.Hear({fix, *phone}, steadySince);
 }
 
 }  // namespace plom

@@ -332,6 +332,16 @@ TEST(SceneNotices, AReceiverThatIsLeftBehindIsToldAndNotBelieved) {
   }
 }
 
+// It has set its map right, and nobody has moved.
+TEST(SceneNotices, AReceiverIsNotMissedOnceTrackingLeaps) {
+  RandomDay day;
+  day.Begin();
+  day.WalkTo(3, 40);
+  day.Phone().Ar->Leap({0, 0, 8});
+  day.Wait(2);
+  EXPECT_EQ(Told(), "");
+}
+
 // He has driven on, and tracking has noticed nothing. At the next site he gets out, and the receiver stays in the van.
 TEST(SceneNotices, ASceneThatWasLeftBehindIsDoubtedAlsoOnceTheReceiverIsLeft) {
   RandomDay day({.Receiver = "", .Choose = [](ApplicationOptions& options) {
