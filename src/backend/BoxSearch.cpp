@@ -70,6 +70,7 @@ RoutineOf<BoxSearch::Answer> BoxSearch::Find(PlacemarkSearchInBboxRequest box) {
 }
 
 Routine BoxSearch::Collect(PlacemarkSearchInBboxRequest box, Answer answer, int steps) {
+  if (_hear) _hear(answer);
   if (!IsAsLongAsItMayBe(*answer, box)) {
     _answers.push_back(answer);
     co_return;

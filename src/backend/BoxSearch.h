@@ -14,7 +14,10 @@ class BoxSearch {
   using Answer = PlacemarksSearchResultPtr;
   using Ask = std::function<RoutineOf<Answer>(const PlacemarkSearchInBboxRequest&)>;
 
-  explicit BoxSearch(Ask ask) : _ask(std::move(ask)) {}
+  using Hear = std::function<void(const Answer&)>;
+
+  // What has come is heard at once where the rest is still to be asked for.
+  explicit BoxSearch(Ask ask, Hear hear = {}) : _ask(std::move(ask)), _hear(std::move(hear)) {}
 
   // One question after the other, two steps deep at most. What is cut off even then is a PartialSuccess, and so it is
   // without a quarter that failed. For records of the size Base. This must outlive the routine.
@@ -26,6 +29,7 @@ class BoxSearch {
   Routine Collect(PlacemarkSearchInBboxRequest box, Answer answer, int steps);
 
   const Ask _ask;
+  const Hear _hear;
   std::vector<Answer> _answers;  // that all count, the newer of two records first
   bool _isWhole = true;
   std::exception_ptr _failure;

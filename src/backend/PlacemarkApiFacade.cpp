@@ -61,7 +61,7 @@ struct PlacemarkApiFacade::State {
   struct Cached {
     PlacemarkFullPtr Placemark;
     double StoredAt;  // on the monotonic clock
-    UtcTime ReadAt;
+    Moment ReadAt;
     std::string StoredBy;  // the identity whose permissions the record tells
   };
 
@@ -72,8 +72,8 @@ struct PlacemarkApiFacade::State {
         Creation(backendServerUrl, session) {}
 
   void Store(const std::string& key, PlacemarkFullPtr placemark) {
-    Placemarks[key] = {std::move(placemark), CurrentClock().MonotonicSeconds(), CurrentClock().UtcNow(),
-                       SignedInIdentity()};
+    const Moment now = Moment::Now();
+    Placemarks[key] = {std::move(placemark), now.Seconds, now, SignedInIdentity()};
   }
   PlacemarkFullPtr FindFresh(const std::string& key) const {
     const auto found = Placemarks.find(key);
@@ -158,10 +158,7 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReadPlacemarkAnew(const FeatureL
   return GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
-bool PlacemarkApiFacade::IsOutOfDate(UtcTime readAt) {
-  const double age = SecondsBetween(readAt, CurrentClock().UtcNow());
-  return age < 0 || age >= CACHE_LIFE_SECONDS;
-}
+bool PlacemarkApiFacade::IsOutOfDate(const Moment& readAt) { return readAt.IsOlderThan(CACHE_LIFE_SECONDS); }
 
 void PlacemarkApiFacade::ForgetRecords() const { _state->Placemarks.clear(); }
 

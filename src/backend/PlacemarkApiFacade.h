@@ -4,6 +4,7 @@
 
 #include "CompaniesApiClient.h"
 #include "Component.h"
+#include "Moment.h"
 #include "PlacemarkOperationsApi.h"
 #include "Texture.h"
 
@@ -20,9 +21,8 @@ class PlacemarkApiFacade : public Component {
   // As the organisation has it now.
   RoutineOf<PlacemarkFullPtr> ReadPlacemarkAnew(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
-  // Whether a record that was read then may have changed since: after 50 minutes by the time of day, as the count of
-  // seconds may stand still while the phone sleeps. A time that lies ahead is old, too: somebody has set the clock.
-  static bool IsOutOfDate(UtcTime readAt);
+  // Whether a record that was read then may have changed since.
+  static bool IsOutOfDate(const Moment& readAt);
 
   // What has been read so far may be out of date: whoever looks at a record from now on reads it.
   void ForgetRecords() const;

@@ -23,10 +23,10 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
                              sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
   search.DisplayAtCalibration = true;
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const BoxSearch::Ask ask = [client, company](const PlacemarkSearchInBboxRequest& box) {
+  const BoxSearch asking([client, company](const PlacemarkSearchInBboxRequest& box) {
     return client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, box);
-  };
-  const auto searching = AsTask(Searches.Find(tileId, ask, search));
+  });
+  const auto searching = AsTask(Searches.Find(tileId, asking, search));
   co_yield searching.Run();
   const TileAnswer answer = searching.Result();
   const PlacemarksSearchResultPtr& found = answer.Found;

@@ -5,6 +5,7 @@
 #include "IMapPlacemarksProvider.h"
 #include "LogManager.h"
 #include "MapPlacemarks.h"
+#include "Moment.h"
 #include "PlacemarkController.h"
 
 namespace plom {
@@ -39,20 +40,20 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   using Placemarks = std::vector<PlacemarkPtr>;
   struct Known {
     Placemarks Records;
-    double AskedAt;  // monotonic seconds
+    Moment AskedAt;
   };
   struct Tile {
     std::unordered_multimap<std::string, Ref<PlacemarkController>> Drawn;  // by id; several for one of several parts
-    std::unordered_map<Guid, double> AskedAt;  // when for each layer that is drawn, monotonic seconds
-    std::vector<RoutineHandle> Drawing;        // what a change of layers has started
+    std::unordered_map<Guid, Moment> AskedAt;                              // when for each layer that is drawn
+    std::vector<RoutineHandle> Drawing;                                    // beside the tile's own routine
     bool IsShown = true;
   };
 
-  bool IsFresh(const Guid& layer, double askedAt) const;
+  bool IsFresh(const Guid& layer, const Moment& askedAt) const;
   const Known* FindKnown(const TileId& tile, const Guid& layer) const;
   Routine DrawKnown(TileId tileId, Layers layers);
   Routine Read(TileId tileId, Layers layers);
-  RoutineOf<TileAnswer> Search(TileId tileId, Layers layers) const;
+  RoutineOf<TileAnswer> Search(TileId tileId, Layers layers);
   Routine Draw(TileId tileId, Placemarks placemarks, bool areNews);
   Placemarks DrawnOf(const TileId& tile, const Layers& layers) const;
 
@@ -84,8 +85,8 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
   std::unordered_map<TileId, std::map<Guid, Known>> _placemarksCache;  // by layer; an empty one has nothing there
-  double _freshSince = std::numeric_limits<double>::lowest();          // what was asked for earlier is out of date
-  std::unordered_map<Guid, double> _doubtedAt;                         // the same for single layers
+  Moment _freshSince;                                                  // what was asked for earlier is out of date
+  std::unordered_map<Guid, Moment> _doubtedAt;                         // the same for single layers
   // Replaced as a whole, never emptied: drawings under way keep the symbols that they began with.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   struct {

@@ -234,7 +234,7 @@ void PlacemarksLoadingManager::Keep(const SceneLoad& load, const Guid& layer, Pl
   std::ranges::copy_if(known.Records, std::back_inserter(records), isTheUsers);
   known.Records = std::move(records);
   known.ReadBy = load.Number;
-  known.ReadAt = CurrentClock().UtcNow();
+  known.ReadAt = Moment::Now();
   known.IsSilent = isSilent;
   if (isWhole)
     known.Centre = load.Centre;

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "CompaniesApiClient.h"
+#include "Moment.h"
 #include "SceneLoad.h"
 #include "SymbolsCache.h"
 
@@ -57,7 +58,7 @@ class PlacemarksLoadingManager {
     int ReadBy = 0;                       // the newest load that was answered, in part or whole
     int DoubtedAt = 0;                    // the newest load then: only a later one makes sure
     bool IsSilent = false;
-    UtcTime ReadAt{};
+    Moment ReadAt;
   };
   bool IsRead(const Guid& layer) const;  // however long ago
   RoutineOf<PlacemarksSearchResultPtr> Search(SceneLoad load, std::vector<Guid> layers, bool isQuiet);

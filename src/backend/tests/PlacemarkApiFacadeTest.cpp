@@ -30,7 +30,10 @@ TEST_F(PlacemarkApiFacadeTest, KeepsRecordsFor50Minutes) {
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
 
   for (const auto& [secondsAgo, isOld] : {std::pair(0, false), {2999, false}, {3000, true}, {-1, true}})
-    EXPECT_EQ(PlacemarkApiFacade::IsOutOfDate(AddSeconds(CurrentClock().UtcNow(), -secondsAgo)), isOld) << secondsAgo;
+    EXPECT_EQ(PlacemarkApiFacade::IsOutOfDate(
+                  {CurrentClock().MonotonicSeconds(), AddSeconds(CurrentClock().UtcNow(), -secondsAgo)}),
+              isOld)
+        << secondsAgo;
 
   // A colleague on the same phone may do other things with it.
   const IdentityViewModel colleague{.AccessToken = "a", .RefreshToken = "r", .IdentityId = "colleague"};

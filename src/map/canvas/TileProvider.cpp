@@ -256,11 +256,11 @@ void TileProvider::StopAskingElsewhere() {
 // A tile's picture takes some 10 MB. Other levels stay on the screen until the sharp tiles show all that they do.
 void TileProvider::RemoveSpareTiles() {
   struct Spare {
-    double LastSeen;
+    Moment LastSeen;
     Tiles* Set;
     Tiles::iterator Place;
   };
-  const double now = CurrentClock().MonotonicSeconds();
+  const Moment now = Moment::Now();
   const bool isViewComplete = IsViewComplete();
   std::vector<Spare> spare;
   for (const Quality quality : {Quality::Coarse, Quality::Sharp}) {
@@ -277,7 +277,7 @@ void TileProvider::RemoveSpareTiles() {
   // Much may have changed there since. In a dead spot nothing else would come.
   const bool areOldOnesDropped = std::exchange(_isNewlyOpened, false) && CurrentPhone().System->IsNetworkReachable();
   for (std::size_t i = 0; i < spare.size(); ++i) {
-    const bool isOld = spare[i].Set == &_tilesHq && spare[i].LastSeen < now - FRESH_SECONDS;
+    const bool isOld = spare[i].Set == &_tilesHq && spare[i].LastSeen.IsOlderThan(FRESH_SECONDS);
     if (i < SpareTiles && !(areOldOnesDropped && isOld)) continue;
     Destroy(Ref<SceneObject>(&spare[i].Place->second.Object->Object()));
     spare[i].Set->erase(spare[i].Place);

@@ -8,6 +8,7 @@
 #include "ILoaderController.h"
 #include "MapPositionController.h"
 #include "MapTile.h"
+#include "Moment.h"
 #include "Texture.h"
 
 namespace plom {
@@ -53,7 +54,7 @@ class TileProvider : public Component {
   struct Tile {
     Ref<MapTile> Object;
     bool HasPicture = false;
-    double LastSeen = 0;  // monotonic seconds
+    Moment LastSeen;
   };
   using Tiles = std::unordered_map<TileId, Tile>;
 

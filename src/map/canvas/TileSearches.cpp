@@ -11,12 +11,11 @@ constexpr std::size_t MOST_AT_A_TIME = 4;
 
 bool TileSearches::IsBusy() const { return _underWay->size() >= MOST_AT_A_TIME; }
 
-RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch::Ask ask, PlacemarkSearchInBboxRequest box,
+RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest box,
                                          bool isQuiet) const {
   const auto underWay = _underWay;
   underWay->insert(tile);
   const std::shared_ptr<void> end(nullptr, [&](void*) { underWay->erase(tile); });  // also when this is stopped
-  BoxSearch search(std::move(ask));
   auto finding = search.Find(std::move(box));
   const auto searching = AsTask(isQuiet ? std::move(finding) : SearchAndTell(std::move(finding)));
   co_yield searching.Run();

@@ -18,7 +18,7 @@ class TileSearches {
   bool IsBusy() const;  // another tile has to wait
   bool IsUnderWay(const TileId& tile) const { return _underWay->contains(tile); }
   // The user is told of it, unless it is quiet.
-  RoutineOf<TileAnswer> Find(TileId tile, BoxSearch::Ask ask, PlacemarkSearchInBboxRequest box,
+  RoutineOf<TileAnswer> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest box,
                              bool isQuiet = false) const;
 
  private:

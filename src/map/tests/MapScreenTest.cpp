@@ -2,6 +2,7 @@
 #include "AdjustmentCalibrationSliderController.h"
 #include "GoogleStreetViewApiClient.h"
 #include "MapManager.h"
+#include "PhoneClock.h"
 #include "PlacemarkOperationsApi.h"
 #include "PositionAccuracyManager.h"
 #include "Templates.h"
@@ -76,6 +77,19 @@ class MapScreenTest : public SiteTest {
   }
   void Add(const PlacemarkDataViewModel& example, const GeoCoordinate& place) {
     EXPECT_EQ(Change(example, "", ToJson(NewPlacemarkCreateViewModel{At(place), {}})).Status, 200);
+  }
+  // More about that place than an answer holds.
+  static constexpr int CROWD = 1600;
+  void AddCrowd(const PlacemarkDataViewModel& example, const GeoCoordinate& place, double degreesApart) {
+    constexpr int A_SIDE = 40;
+    for (int i = 0; i < CROWD; ++i)
+      Add(example, {place.Latitude + (i / A_SIDE - A_SIDE / 2) * degreesApart,
+                    place.Longitude + (i % A_SIDE - A_SIDE / 2) * degreesApart});
+  }
+  int CountNew() const {
+    const auto shown = Shown();
+    return static_cast<int>(
+        std::ranges::count_if(shown, [](const auto& one) { return one.first.starts_with("Hydrant (new"); }));
   }
   void Move(const PlacemarkDataViewModel& record, const GeoCoordinate& place) {
     Change(record, "/" + record.Id + "/position", ToJson(EditPositionViewModel{At(place)}));
@@ -549,10 +563,7 @@ TEST_F(MapScreenTest, EachPlacemarkIsShownOnceHoweverOftenTheMapIsZoomed) {
 TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
-  const PlacemarkPtr hydrant = Drawn("Hydrant 4")->PlacemarkViewModel;
-  constexpr int A_SIDE = 40;
-  for (int i = 0; i < A_SIDE * A_SIDE; ++i)
-    Add(*hydrant, {Site.Latitude + (i / A_SIDE - 20) * 2.5e-5, Site.Longitude + (i % A_SIDE - 20) * 2.5e-5});
+  AddCrowd(*Drawn("Hydrant 4")->PlacemarkViewModel, Site, 2.5e-5);
   OpenAgainAfter(40);
   OpenAgainAfter(1);  // while they are being drawn
   const auto isUpToDate = [this] {
@@ -562,11 +573,7 @@ TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
   EXPECT_TRUE(Rig.RunUntil(isUpToDate, 30));
   Toasts->Texts.clear();
   ZoomTo(2.5f, 17);
-  const auto countNew = [this] {
-    const auto shown = Shown();
-    return std::ranges::count_if(shown, [](const auto& one) { return one.first.starts_with("Hydrant (new"); });
-  };
-  EXPECT_TRUE(Rig.RunUntil([&] { return countNew() == A_SIDE * A_SIDE; }, 20));
+  EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() == CROWD; }, 20));
   Wait(1);
   const auto shown = Shown();
   for (const char* title : {"Water main", "Gas main", "Hydrant 4"}) EXPECT_TRUE(shown.contains(title)) << title;
@@ -579,8 +586,24 @@ TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
   Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
   Wait(5);
   Server.Mend();
-  Wait(20);
-  EXPECT_EQ(countNew(), A_SIDE * A_SIDE);
+  Wait(10);
+  EXPECT_EQ(CountNew(), CROWD);
+}
+
+TEST_F(SlowNetworkTest, WhatHasComeOfACrowdedStreetIsDrawnWhileTheRestIsOnItsWay) {
+  Open(true);
+  ASSERT_TRUE(WaitFor("Hydrant 4"));
+  const GeoCoordinate place = TileId::CoordinateToTileId({Site.Latitude + 0.01, Site.Longitude}, 18).Center();
+  AddCrowd(*Drawn("Hydrant 4")->PlacemarkViewModel, place, 1e-5);
+  Wait(5);
+  const int requests = Requested("/placemarks/inbbox");
+  Map->LocationSearchController->LocationSelected.Invoke(place);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requests; }));
+  Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
+  EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() > CROWD / 2; }, 20));
+  EXPECT_GT(Server.DelayedRequests(), 0);
+  Server.Mend();
+  EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() == CROWD; }, 30));
 }
 
 // Old tiles of another level stay as they are until somebody looks at them.
@@ -619,6 +642,28 @@ TEST_F(SlowNetworkTest, AMapThatWasHiddenWhileItWaitedAsksAgain) {
   Map->ShowMap();
   Wait(3);
   EXPECT_EQ(Server.DelayedRequests(), 2 * waiting);
+}
+
+// The phone's count of seconds stands still while it sleeps, and its time of day may be set back.
+TEST_F(MapScreenTest, WhatAColleagueHasSurveyedOvernightIsThereInTheMorning) {
+  constexpr double NIGHT = 8 * 3600, DAY = 24 * 3600;
+  const auto clock = std::make_shared<PhoneClock>();
+  SetCurrentClock(clock);
+  Open(true);
+  ASSERT_TRUE(WaitFor("Hydrant 4"));
+  Wait(5);
+  int nights = 0;
+  for (const double ahead : {0.0, -DAY}) {
+    Engine::Current().NotifyPause(true);
+    Add(*Drawn("Hydrant 4")->PlacemarkViewModel, {Site.Latitude + ++nights * 1e-5, Site.Longitude});
+    while (Rig.Clock().Advance(NIGHT) == 0) {
+    }
+    clock->StandStill(NIGHT);
+    clock->Set(ahead);
+    Engine::Current().NotifyPause(false);
+    Wait(5);
+    EXPECT_EQ(CountNew(), nights);
+  }
 }
 
 TEST_F(MapScreenTest, WhatColleaguesHaveDoneIsSeenWhenTheMapIsOpenedAgain) {

@@ -324,11 +324,9 @@ RoutineOf<PlacemarksSearchResultPtr> FindNothingAsTheGisIsAway() {
 
 TEST_F(MapCanvasTest, ATileIsAskedForAgainWhileTheGisIsAway) {
   const TileSearches searches;
+  const BoxSearch search([](const auto&) { return FindNothingAsTheGisIsAway(); });
   for (const bool isQuiet : {false, true})
-    EXPECT_TRUE(Run(searches.Find(
-                        {1, 1, 1}, [](const auto&) { return FindNothingAsTheGisIsAway(); }, {}, isQuiet))
-                    .IsFaulted())
-        << isQuiet;
+    EXPECT_TRUE(Run(searches.Find({1, 1, 1}, search, {}, isQuiet)).IsFaulted()) << isQuiet;
 }
 
 TEST_F(MapCanvasTest, LinesKeepTheirWidthOnTheScreen) {
