@@ -1,6 +1,7 @@
 #include "GnssManager.h"
 
 #include "Clock.h"
+#include "Engine.h"
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
@@ -141,7 +142,6 @@ void GnssManager::OnPause(bool isPaused) {
   const double uncounted = std::max(0.0, std::chrono::duration<double>(ClockSetting() - _settingAtPause).count());
   _times = {_times.Arrived - uncounted, _times.Measured - uncounted};
   Post([this] {
-    _listeningSince = CurrentClock().MonotonicSeconds();
     if (IsTimerRunning(VALIDATION_TIMER)) RegisterValidationTimeout();
   });
 }
@@ -404,9 +404,9 @@ void GnssManager::MarkDataAsInvalid() {
 void GnssManager::CheckIfReconnectingRequired() {
   Tell("FSM ACTION Check if reconnection required.");
   const bool isMain = _connection.UsedSlot == ProviderSlot::Main;
-  const double freshUntil =
-      std::max(_validDataBuffer.LastFlush, _listeningSince) + _timings.DataValidationTimeoutSeconds;
-  const bool isStale = freshUntil < CurrentClock().MonotonicSeconds();
+  const double silent =
+      std::min(CurrentClock().MonotonicSeconds() - _validDataBuffer.LastFlush, Engine::Current().SecondsAwake());
+  const bool isStale = silent > _timings.DataValidationTimeoutSeconds;
   if (!_areSettingsApplied)
     TriggerEvent(Event::ReconnectionToMainRequested);
   else if (isStale && isMain)

@@ -172,7 +172,6 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   GnssDeviceInfo _connectedDevice;  // as the provider reported it
   DataBuffer _validDataBuffer;
   DataBuffer _invalidDataBuffer;
-  double _listeningSince = -std::numeric_limits<double>::infinity();  // monotonic seconds; the phone woke up then
   GnssData _currentGnssData;
   Times _times;
   Duration _settingAtPause{};  // of the phone's clock: the count of seconds may stand still while the phone sleeps

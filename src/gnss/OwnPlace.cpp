@@ -14,14 +14,19 @@ OwnPlace FindOwnPlace() {
   const bool isKnown = !accuracy || accuracy->IsPlaceKnown();
   const GeoCoordinate believed = user.GetUserLocation();
   if (isKnown && !(accuracy && accuracy->IsSceneDoubtful())) return {believed, PlaceTeller::Scene, {}};
+  const OwnPlace measured = AskPhone();
+  const bool isElsewhere = measured.Teller == PlaceTeller::Phone &&
+                           GpsUtils::GetDistance(measured.Place, believed) > FarthestByChance(measured.Fix);
+  return isKnown && !isElsewhere ? OwnPlace{believed, PlaceTeller::Nobody, {}} : measured;
+}
+
+OwnPlace AskPhone() {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const auto* phone = fix.IsValid() ? &SingletonOf<PhoneLocator>() : nullptr;
+  const auto* accuracy = FindComponent<PositionAccuracyManager>();
   if (!phone || !phone->IsPhoneKnown() || (accuracy && accuracy->IsReceiverOutvoted()))
-    return {isKnown ? believed : ToGeoCoordinate(fix), PlaceTeller::Nobody, {}};
-  const GeoCoordinate measured = phone->PhoneNow(fix, FindOwnHeading());
-  const bool isElsewhere = GpsUtils::GetDistance(measured, believed) > FarthestByChance(fix);
-  if (!isKnown || isElsewhere) return {measured, PlaceTeller::Phone, fix};
-  return {believed, PlaceTeller::Nobody, {}};
+    return {ToGeoCoordinate(fix), PlaceTeller::Nobody, {}};
+  return {phone->PhoneNow(fix, FindOwnHeading()), PlaceTeller::Phone, fix};
 }
 
 double FindOwnHeading() {

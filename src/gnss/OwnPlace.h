@@ -20,6 +20,8 @@ struct OwnPlace {
 // elsewhere or nobody has ever told the scene's place. Else the scene's, which nobody tells then; before the first
 // calibration that is where the company works.
 OwnPlace FindOwnPlace();
+// The phone's own fix, also where the scene knows better; without one nobody tells it.
+OwnPlace AskPhone();
 
 // Degrees clockwise from north: his heading in the scene, as long as somebody vouches for that. Else the compass's,
 // once it runs; where there is none, the scene's all the same.

@@ -148,6 +148,25 @@ TEST_F(Calibrations, WhatHeHasRecordedAtTheNextSiteStaysThere) {
   EXPECT_LT(farthest, 5);
 }
 
+struct CalibrationsBesideACar : Calibrations {
+  CalibrationsBesideACar() : Calibrations("1 0.5 1", 12) {}
+};
+
+TEST_F(CalibrationsBesideACar, WhatHeHasRecordedAfterACallStaysWhileHeWalksUpTheStreet) {
+  MobileCalibrationManager& calibration = OpenCalibration(Day);
+  Day.Wait(5);
+  Confirm(Day, calibration);
+  AnswerCall(Day);
+  const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
+  double farthest = 0;
+  SceneObject::Create("Record")->Add<Whereabouts>().Tell([&](const OwnPlace& own, double) {
+    farthest = std::max(farthest, GeoCoordinate::Distance(own.Place.IgnoreAltitude(), here));
+  });
+  Day.WalkTo(3, 120);
+  Day.WalkTo(3, 27);
+  EXPECT_LT(farthest, 2);
+}
+
 // Between houses the phone errs by metres, and beside a car its compass does.
 struct CalibrationsInTheCity : Calibrations {
   CalibrationsInTheCity() : Calibrations("6 0.5 1", 12) {}

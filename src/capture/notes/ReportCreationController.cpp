@@ -101,6 +101,7 @@ void ReportCreationController::OnFirstFrame() { _log->LogInfo("Start"); }
 
 void ReportCreationController::OnEveryFrame() {
   if (!_film->IsRunning()) return;
+  _whereabouts->GoOn();
   const double seconds = _film->Seconds();
   VideoTimer->SetTimerValue(seconds);
   VideoTimer->FillCircle(1);

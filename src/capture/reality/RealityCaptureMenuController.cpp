@@ -222,6 +222,7 @@ void RealityCaptureMenuController::StartRecording() {
     RecordingScreen->SetActive(false);
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
+  _whereabouts->Begin();
   _recordingSince = CurrentClock().FrameSeconds();
   _isRecording = true;
   _registration = std::make_shared<RealityCaptureVideoCreateViewModel>(
@@ -390,6 +391,7 @@ void RealityCaptureMenuController::AddScan(MeshData scanned) {
   const ScannedModel model(std::move(scanned));
   const double headingNow = FindOwnHeading();
   model.Write(file, headingNow);
+  _whereabouts->Begin();
   _whereabouts->TellOf(pivot, [registration, capture, turn = TurnOfCameraAxis(), history = _history, model,
                                written = headingNow](const OwnPlace& own, double heading) mutable {
     Sample& known = registration->Coordinate;

@@ -21,7 +21,7 @@ void Call(const std::function<void()>& handler) {
 
 }  // namespace
 
-Engine::Engine() : _world(std::make_unique<World>()) {
+Engine::Engine() : _awakeSince(CurrentClock().MonotonicSeconds()), _world(std::make_unique<World>()) {
   current = this;
   NameThisThreadMain();
 }
@@ -54,8 +54,11 @@ void Engine::RunFrame() {
 }
 
 void Engine::NotifyPause(bool isPaused) {
+  if (!isPaused) _awakeSince = CurrentClock().MonotonicSeconds();
   _world->Visit([=](Component& component) { component.OnPause(isPaused); });
 }
+
+double Engine::SecondsAwake() const { return CurrentClock().MonotonicSeconds() - _awakeSince; }
 
 void Engine::NotifyFocus(bool hasFocus) {
   _world->Visit([=](Component& component) { component.OnFocus(hasFocus); });

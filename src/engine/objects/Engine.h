@@ -32,11 +32,14 @@ class Engine {
   void RunFrame();
 
   void NotifyPause(bool isPaused);
+  // Since the application began, or was seen again: until then nothing arrived that the phone measures.
+  double SecondsAwake() const;
   void NotifyFocus(bool hasFocus);
   void NotifyQuit();
 
  private:
   FrameHandlers _handlers;
+  double _awakeSince;  // monotonic seconds
   std::unique_ptr<World> _world;
 };
 

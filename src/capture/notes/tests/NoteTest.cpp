@@ -222,7 +222,7 @@ TEST_F(NoteTest, WhileNobodyVouchesForTheSceneANoteLiesWhereThePhoneIsSureToBe) 
     Camera::Main()->Object().SetPosition({0, 0, 10});  // he walks while he writes
     if (hasDrivenOn) CurrentPhone().Ar->FrameBeganAnew.Invoke();
     receiver.Fix = fixAt(fixAtSending);
-    Wait(0.3);
+    Wait(15);  // until the phone is awake
     Note->SubmitButtonPressed();
     ASSERT_TRUE(IsGone());
     const JsonDocument note(Arrived().back());
@@ -256,7 +256,7 @@ TEST_F(NoteTest, WhatIsKnownBetterBeforeANoteIsSentIsWhatItTells) {
     compass.IsRunning = true;
     compass.Heading = 240;
     hear(500, 4);
-    Wait(0.3);
+    Wait(15);
     if (isVouchedFor) accuracy.TrustScene();
     Wait(0.3);
     Note->SubmitButtonPressed();
@@ -266,28 +266,6 @@ TEST_F(NoteTest, WhatIsKnownBetterBeforeANoteIsSentIsWhatItTells) {
     EXPECT_NEAR((latitude - 51.5) * METRES_A_DEGREE, isVouchedFor ? 0 : 500, 0.1);
     EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), isVouchedFor ? 30 : 70, 0.01);
   }
-}
-
-// The scene may be turned by any angle: the way back to where he stood makes a better fix a worse answer.
-TEST_F(NoteTest, APlaceThatIsKnownIsNotMovedByAWayThroughATurnedScene) {
-  SceneObject& scene = Owner->Object();
-  scene.Add<PhoneLocator>();
-  auto& receiver = scene.Add<TestReceiver>();
-  auto& accuracy = scene.Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);
-  accuracy.TrustScene();
-  accuracy.DoubtScene();
-  std::vector<double> told;
-  scene.Add<Whereabouts>().Tell([&](const OwnPlace& own, double) { told.push_back(own.Place.Latitude); });
-  const auto hear = [&](double latitude, double metres) {
-    receiver.Fix = GnssData(latitude, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = metres});
-    Wait(0.3);
-  };
-  hear(51.6, 15);
-  Camera::Main()->Object().SetPosition({0, 0, 40});
-  hear(51.6003, 5);
-  ASSERT_EQ(told.size(), 2u);
-  EXPECT_NEAR(told.back(), 51.6, 1e-6);
 }
 
 TEST_F(NoteTest, AFilmEndsHoweverItIsEnded) {

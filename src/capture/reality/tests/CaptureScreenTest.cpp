@@ -300,8 +300,10 @@ TEST_F(CaptureScreenTest, WhileNobodyVouchesForTheSceneAFilmLiesWhereThePhoneIsS
   Gnss->Fix = GnssData();  // the phone has just been unlocked
   scene.DoubtScene();
   Owner->Object().Add<TestCompass>().Heading = 70;
+  Wait(15);
   Record(1.5);
-  Gnss->Fix = fixAt(250);
+  Gnss->Fix =
+      GnssData(51.5 + 250 / 111270.0, -0.12, 61, {.IsValid = true, .HorizontalAccuracy = 3, .VerticalAccuracy = 9});
   Pass(1);
   Menu->StopVideoRecord();
   ASSERT_EQ(Recorded().size(), 2u);
@@ -312,9 +314,6 @@ TEST_F(CaptureScreenTest, WhileNobodyVouchesForTheSceneAFilmLiesWhereThePhoneIsS
     EXPECT_NEAR(sample.Azimuth, 70, 0.01) << sample.Time;
   }
 
-  Gnss->Fix =
-      GnssData(51.5 + 250 / 111270.0, -0.12, 61, {.IsValid = true, .HorizontalAccuracy = 3, .VerticalAccuracy = 9});
-  Pass(0.5);
   scene.TrustScene();
   Pass(0.5);
   for (const auto& sample : next.Coordinates) {

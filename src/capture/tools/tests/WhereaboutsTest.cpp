@@ -1,0 +1,183 @@
+#include "Whereabouts.h"
+
+#include "Camera.h"
+#include "PositionAccuracyManager.h"
+#include "RoomTest.h"
+#include "TestAr.h"
+#include "TestReceiver.h"
+#include "TestRoot.h"
+
+namespace plom {
+namespace {
+
+constexpr double METRES_A_DEGREE = 111250;
+
+// Places are metres north of where the scene begins. He has just unlocked his phone.
+struct WhereaboutsTest : RoomTest {
+  WhereaboutsTest() {
+    CurrentPhone().Ar = Ar;
+    Eye->SetTag("MainCamera");
+    Eye->Add<Camera>();
+    SceneObject& scene = Owner->Object();
+    auto& location = scene.Add<UserLocationManager>();
+    location.Init(&scene.Add<TestRoot>());
+    location.UpdateOriginLocation({51.5, -0.125, 46});
+    scene.Add<TrackingWatch>();
+    scene.Add<PhoneLocator>();
+    Receiver = &scene.Add<TestReceiver>();
+    Compass = &scene.Add<TestCompass>();
+    Accuracy = &scene.Add<PositionAccuracyManager>();
+    Accuracy->SetEnabled(false);  // it is told, and judges nothing
+    Accuracy->TrustScene();
+    Records = &scene.Add<Whereabouts>();
+    Rig.RunFrames();
+    Unlock();
+  }
+  void Unlock() {
+    Rig.TheEngine().NotifyPause(true);
+    Rig.TheEngine().NotifyPause(false);
+    Accuracy->DoubtScene();
+    Receiver->Fix = {};
+  }
+  void Measure(double north, double accuracy) {
+    Receiver->Fix = GnssData(51.5 + north / METRES_A_DEGREE, -0.125, {},
+                             {.IsValid = true, .HorizontalAccuracy = accuracy, .IsTrusted = true});
+  }
+  void GoTo(float north) { Eye->SetPosition({0, 0, north}); }
+  void Photograph() {
+    Records->Begin();
+    Records->Tell([this](const OwnPlace& own, double heading) {
+      North = (own.Place.Latitude - 51.5) * METRES_A_DEGREE;
+      Heading = heading;
+    });
+  }
+
+  const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
+  const Ref<SceneObject> Eye = SceneObject::Create("Eye");
+  Ref<TestReceiver> Receiver;
+  Ref<TestCompass> Compass;
+  Ref<PositionAccuracyManager> Accuracy;
+  Ref<Whereabouts> Records;
+  double North = 0, Heading = 0;
+};
+
+// The scene is right to a metre, and turned by a few degrees.
+TEST_F(WhereaboutsTest, WhatHeRecordsAfterACallStaysWhereHeRecordedIt) {
+  Compass->Heading = 5;
+  Measure(1, 4);
+  Photograph();
+  const auto expectHere = [&](const char* when) { EXPECT_NEAR(North, 0, 0.1) << when; };
+  Wait(20);
+  expectHere("the phone is awake");
+  Measure(27, 4);
+  Wait(4);
+  expectHere("a fix errs");
+  GoTo(200);
+  Measure(184, 4);
+  Wait(50);
+  expectHere("he has gone up the street");
+  GoTo(0);
+  Measure(1, 4);
+  Accuracy->TrustScene();
+  Wait(1);
+  expectHere("he has come back, and calibrated");
+  EXPECT_NEAR(Heading, 5, 0.01);
+}
+
+// He gets in on the passenger seat. Tracking sees the cab, which stands still about him.
+TEST_F(WhereaboutsTest, WhatHeRecordsBeforeHeCalibratesStaysBehindWhenHeIsDrivenOn) {
+  for (const bool isAwake : {true, false}) {
+    Unlock();
+    Measure(250, 8);
+    if (isAwake) Wait(20);
+    Photograph();
+    Wait(20);
+    GoTo(2);
+    for (int second = 0; second < 60; ++second) {
+      Measure(250 + 25 * second, second < 50 ? 8 : 3);
+      Wait(1);
+    }
+    EXPECT_NEAR(North, 250, 0.1) << isAwake;
+  }
+}
+
+// The scene is turned by 40 degrees, and he is 250 m further on. Whoever speaks late has been silent until then.
+TEST_F(WhereaboutsTest, BetterNewsCountsForAMinuteAndNearby) {
+  enum Teller { ThePhone, TheScene };
+  const struct {
+    const char* What;
+    int SecondsFilmed, SecondsSince;
+    float MetresSince;
+    Teller Who;
+    bool Counts;
+  } cases[]{{"the phone has just been unlocked", 0, 5, 0, ThePhone, false},
+            {"the phone is awake", 0, 20, 0, ThePhone, true},
+            {"he has gone on until the phone knows it", 0, 20, 20, ThePhone, true},
+            {"the phone knows it later", 0, 65, 0, ThePhone, false},
+            {"he has calibrated", 0, 50, 9, TheScene, true},
+            {"he has calibrated elsewhere", 0, 50, 11, TheScene, false},
+            {"he has calibrated later", 0, 65, 0, TheScene, false},
+            {"he has calibrated after a long film", 70, 50, 9, TheScene, true}};
+  Eye->SetEuler({0, 30, 0});
+  Compass->Heading = 70;
+  for (const auto& [what, filmed, since, metres, who, counts] : cases) {
+    GoTo(0);
+    Unlock();
+    Photograph();
+    if (who == TheScene) Measure(1, 4);
+    for (int second = 0; second < filmed; ++second) {
+      Wait(1);
+      Records->GoOn();
+    }
+    Wait(since - 1);
+    GoTo(metres);
+    Wait(1);
+    who == ThePhone ? Measure(250 + metres * std::cos(glm::radians(40.0)), 4) : Accuracy->TrustScene();
+    Wait(0.5);
+    EXPECT_NEAR(North, who == ThePhone && counts ? 250 : 0, 0.1) << what;
+    EXPECT_NEAR(Heading, who == TheScene && counts ? 30 : 70, 0.01) << what;
+  }
+}
+
+// He photographs while the phone looks whether it knows the street. Then tracking goes on as if he had not driven.
+TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingBeginsAnewIsNotLeftAtTheLastSite) {
+  const auto drive = [&] {
+    Ar->TrackingState = ArTrackingState::Limited;
+    Rig.RunFrames();
+    Unlock();
+    Wait(3);
+  };
+  const auto arrive = [&] {
+    Ar->FrameBeganAnew.Invoke();
+    Ar->TrackingState = ArTrackingState::SessionTracking;
+    Measure(250, 4);
+    Wait(20);
+  };
+  drive();
+  Photograph();
+  arrive();
+  EXPECT_NEAR(North, 250, 0.1);
+
+  Unlock();
+  Photograph();
+  drive();
+  arrive();
+  EXPECT_NEAR(North, 0, 0.1) << "it was taken at the last site";
+}
+
+// In the dark the camera's place in the scene means nothing. Under a lamp tracking finds itself again.
+TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverComesUnderALamp) {
+  Wait(20);
+  Ar->TrackingState = ArTrackingState::Limited;
+  Wait(2);
+  Measure(59, 4);
+  Photograph();
+  Wait(10);
+  Ar->TrackingState = ArTrackingState::SessionTracking;
+  Accuracy->TrustScene();
+  Wait(1);
+  EXPECT_NEAR(North, 59, 0.1);
+}
+
+}  // namespace
+}  // namespace plom
