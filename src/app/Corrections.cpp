@@ -47,7 +47,7 @@ void Corrections::OnFirstFrame() {
   });
   auto& tracking = SingletonOf<TrackingWatch>();
   tracking.BeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);
-  tracking.StaysWhereLed.AddListener(this, &Corrections::AwaitReceiver);
+  tracking.GoesOnFromGuess.AddListener(this, &Corrections::AwaitReceiver);
   _orchestrator->Start();
 }
 
@@ -86,16 +86,22 @@ void Corrections::TrackingBeganAnew() {
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly) _turning = StartRoutine(TurnToCompass());
 }
 
-// Tracking is back where the receiver had led the camera, and perhaps nobody knows any more whether the user is there.
+// Tracking is back where the receiver had led the camera, or where the phone has guessed it to be: perhaps nobody knows
+// any more whether the user is there.
 void Corrections::AwaitReceiver() {
   constexpr double LONGEST = 3;  // seconds
+  if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return DoubtPlace();
   StartTimer("AwaitReceiver", LONGEST, [this] {
     HearReceiver();
-    if (_receiverSpokeAt > SingletonOf<TrackingWatch>().KnownSince()) return;
-    _log->LogWarning("The receiver has fallen silent while tracking was lost: the scene may stand elsewhere.");
-    SingletonOf<Positions>().Accuracy().DoubtPlace();
-    TellUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");
+    if (_receiverSpokeAt <= SingletonOf<TrackingWatch>().KnownSince()) DoubtPlace();
   });
+}
+
+void Corrections::DoubtPlace() {
+  SingletonOf<Positions>().Accuracy().DoubtPlace();
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
+  _log->LogWarning("Nobody has seen how far the user went while tracking was lost: the scene may stand elsewhere.");
+  TellUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");
 }
 
 Routine Corrections::TurnToCompass() {

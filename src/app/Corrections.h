@@ -32,6 +32,7 @@ class Corrections : public MainScenePart {
   void HearReceiver();
   void TrackingBeganAnew();
   void AwaitReceiver();
+  void DoubtPlace();
   Routine TurnToCompass();
 
   RoutineHandle _turning;

@@ -30,38 +30,43 @@ void TrackingWatch::OnEveryFrame() {
   constexpr double FARTHEST = 0.5;  // metres
   const double now = CurrentClock().FrameSeconds(), seconds = now - std::exchange(_lastFrame, now);
   const bool wasWorking = std::exchange(_isWorking, CurrentPhone().Ar->State() == ArTrackingState::SessionTracking);
-  const Vector3 step = _camera->LocalPosition() - std::exchange(_lastPlace, _camera->LocalPosition());
+  const Vector3 place = _camera->LocalPosition(), before = std::exchange(_lastPlace, place), step = place - before;
   if (_isWorking && !wasWorking) _knownSince = CurrentClock().MonotonicSeconds();
-  if (wasWorking && !_isWorking) _loss.emplace(Loss{.Since = now});
-  const bool isLeap = IsLeap(step, seconds);
+  if (wasWorking && !_isWorking) _loss.emplace(Loss{.Since = now, .From = before});
+  const bool isLeap = IsLeap(step, static_cast<float>(seconds));
   if (!_loss && _isWorking && isLeap) {
     _leaptAt = CurrentClock().MonotonicSeconds();
     Leapt.Invoke(step);
   }
   if (!_loss) return;
   if (glm::length(step) > std::max(FARTHEST, FASTEST * seconds)) _loss->HasJumped = true;
-  if (_isWorking) EndLoss(step);
+  if (_isWorking) return EndLoss(step, isLeap);
+  _loss->Guessed = std::max(_loss->Guessed, glm::distance(place, _loss->From));
 }
 
-// Who rides or runs was nearly as fast in the frames before.
-bool TrackingWatch::IsLeap(const Vector3& step, double seconds) {
-  constexpr double SHORTEST = 0.15;  // metres
-  constexpr double FASTEST = 3;      // metres a second, and times the pace before
-  constexpr double NEWEST = 0.2;     // share of the last frame in the pace
-  const double metres = glm::length(step), limit = FASTEST * std::max(1.0, _pace) * seconds;
-  if (seconds > 0) _pace = glm::mix(_pace, metres / seconds, NEWEST);
+// Compared with where he would be by now: who rides or runs does not leap, nor where the display shows two frames for
+// each picture of the camera.
+bool TrackingWatch::IsLeap(const Vector3& step, float seconds) {
+  constexpr float SHORTEST = 0.15f;  // metres
+  constexpr float FASTEST = 2;       // metres a second by which he may be faster all at once
+  constexpr float UNEVEN = 1.5f;     // times his speed
+  constexpr float NEWEST = 0.2f;     // share of the last frame in it
+  const float metres = glm::length(step - _velocity * seconds);
+  const float limit = std::max(FASTEST, UNEVEN * glm::length(_velocity)) * seconds;
+  if (seconds > 0) _velocity = glm::mix(_velocity, step / seconds, NEWEST);
   return metres > std::max(SHORTEST, limit);
 }
 
 // Where nothing has jumped, tracking goes on from the one of the two places that is nearer to the last one.
-void TrackingWatch::EndLoss(const Vector3& lastStep) {
-  constexpr float SURE = 0.1f;  // metres
+void TrackingWatch::EndLoss(const Vector3& lastStep, bool isLeap) {
+  constexpr float SURE = 0.1f, FARTHEST_GUESS = 2;  // metres; he may have held his hand before the lens
   const Loss loss = *std::exchange(_loss, {});
   const bool isNearer = glm::length(lastStep - loss.Led) < glm::length(lastStep);
-  if (!loss.HasBegunAnew && (loss.HasJumped || isNearer))
+  if (loss.HasBegunAnew) return;
+  if (loss.HasJumped || isNearer)
     _camera->Parent()->Translate(-loss.Led);
-  else if (!loss.HasBegunAnew && glm::length(loss.Led) > SURE)
-    StaysWhereLed.Invoke();
+  else if (glm::length(loss.Led) > SURE || (loss.Guessed > FARTHEST_GUESS && !isLeap))
+    GoesOnFromGuess.Invoke();
 }
 
 void TrackingWatch::LeadCamera(const Vector3& way) {

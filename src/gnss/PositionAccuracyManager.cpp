@@ -157,8 +157,12 @@ void PositionAccuracyManager::AccuracyProcessing() {
       !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
     return;
   if (_phoneLocator->IsReceiverLeft() || IsReceiverOutvoted()) return StopJudging(*company);
-  const AccuracyState state = GetState(_gnssManager->ReadGnss(), *company);
-  if (state == AccuracyState::NormalAccuracy && _isPlaceKnown) TrustPlace();  // else the map has put it at the fix
+  const GnssData fix = _gnssManager->ReadGnss();
+  const AccuracyState state = GetState(fix, *company);
+  // Else the map has put it at the fix, or a late one lies by chance where he has gone on unseen.
+  if (state == AccuracyState::NormalAccuracy && _isPlaceKnown &&
+      _phoneLocator->MeasuredAt(fix) > _tracking->KnownSince())
+    TrustPlace();
   const bool isJudged = state == AccuracyState::ErrorAccuracy || !IsWithoutReceiver();
   _stateQueue.push_back(isJudged ? state : AccuracyState::Undetectable);
   if (_stateQueue.size() < REQUIRED_SIZE) {

@@ -19,8 +19,10 @@ UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpPr
 
 void UserPositionAndRotationBuffer::StartBuffering() {
   constexpr double SECONDS_BETWEEN_SAMPLES = 0.1;
-  if (_host)
-    _host->StartTimer("TakeSample", SECONDS_BETWEEN_SAMPLES, SECONDS_BETWEEN_SAMPLES, [this] { TakeSample(); });
+  if (!_host) return;
+  _host->StartTimer("TakeSample", SECONDS_BETWEEN_SAMPLES, SECONDS_BETWEEN_SAMPLES, [this] { TakeSample(); });
+  // Else he would have been halfway just after it.
+  _tracking->Leapt.AddListener(&*_host, [this](const Vector3&) { TakeSample(); });
 }
 
 void UserPositionAndRotationBuffer::StopBuffering() {

@@ -48,19 +48,21 @@ struct DayConditions {
 
 class RandomDay {
  public:
+  static constexpr float MOST_LEVEL = 0.3f;  // metres that things may stand aside
+
   explicit RandomDay(const DayConditions& conditions = {});
   ~RandomDay();
 
   // Until the scene stands, by the first fix and the compass.
   void Begin();
   // What is wrong with the scene now; empty: nothing.
-  std::string FindFault() const;
+  std::string FindFault(float mostLevel = MOST_LEVEL) const;
   // The same of what is said of things, which may take some seconds to follow their heights.
   std::string FindFalseWord();
   // By a receiver that has been heard for some seconds.
   bool AreHeightsMeasured() const;
   // Throws where something is wrong and nobody tells the user so.
-  void ExpectNoSilentFault() const;
+  void ExpectNoSilentFault(float mostLevel = MOST_LEVEL) const;
 
   void KeepLog(const std::filesystem::path& file) const;
   std::string NewestRecord() const;  // its id

@@ -7,8 +7,10 @@
 #include "GpsUtils.h"
 #include "LogManager.h"
 #include "MovementDetector.h"
+#include "Scene.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
+#include "TrackingWatch.h"
 #include "VectorExtensions.h"
 
 namespace plom {
@@ -74,6 +76,7 @@ DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_pt
   ExpectGiven(_timeMachine, "timeMachine");
   ExpectGiven(_sceneManager, "sceneManager");
   ExpectGiven(_antennaOffsetDetector, "antennaOffsetDetector");
+  _leaps = SingletonOf<TrackingWatch>().Leapt.Subscribe([this](const Vector3&) { ForgetWay(); });
 }
 
 void DirectionCorrector::Update(const GnssData& gnssData) {

@@ -74,12 +74,15 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
     _newestMeasuredAt = _phoneLocator->MeasuredAt(fix);
   if (_isPaused) return;
   CorrectArHeight();
-  if (!HasExternalReceiver() || !fix.IsValid() || _newestMeasuredAt < _phoneLocator->WayKnownSince()) return;
-  // The first one after tracking was back is news wherever it lies. A source may repeat its last one for long.
+  const double steadySince = _tracking->SteadySince();
+  if (!HasExternalReceiver() || !fix.IsValid() ||
+      _newestMeasuredAt < std::max(steadySince, _phoneLocator->WayKnownSince()))
+    return;
+  // The first one after tracking was back, or has leapt, is news wherever it lies. A source may repeat its last one for long.
   const bool isLater = _newestMeasuredAt > _previousMeasuredAt + SAME_FIX;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
       std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
-      (isLater && (_hearsAnew || _previousMeasuredAt < _tracking->KnownSince()))) {
+      (isLater && (_hearsAnew || _previousMeasuredAt < steadySince))) {
     _hearsAnew = false;
     _previousLatitude = fix.Latitude;
     _previousLongitude = fix.Longitude;

@@ -17,7 +17,7 @@ class TrackingWatchTest : public RoomTest {
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
     Watch = &Owner->Object().Add<TrackingWatch>();
-    Watch->StaysWhereLed.AddListener(&*Owner, [this] { ++Doubts; });
+    Watch->GoesOnFromGuess.AddListener(&*Owner, [this] { ++Doubts; });
     Rig.RunFrames();
   }
   void Track(bool works) {
@@ -44,6 +44,9 @@ TEST_F(TrackingWatchTest, OnceTrackingIsBackTheSessionIsWhereEverythingStandsAsB
             {"he has stood still", 0, 0.08f, 0.01f, false, true, false},
             {"he has made a step", 0, 0.4f, 0.4f, false, false, false},
             {"the phone has guessed too long a way", 2.4f, -0.4f, 2, false, false, false},
+            {"nobody has led him, and the phone has guessed his way", 2.4f, 0, 2.4f, false, true, true},
+            {"nobody has led him, and the phone finds its place again", 2.4f, 0, 2, false, true, false},
+            {"he has held his hand before the lens", 1.8f, 0, 1.8f, false, true, false},
             {"tracking has begun anew while he walked on", 0, 6, 1, true, true, false}};
   for (const auto& step : cases) {
     SCOPED_TRACE(step.What);

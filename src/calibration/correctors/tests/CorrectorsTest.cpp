@@ -350,16 +350,19 @@ TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
   Gnss->Status = GnssStatus::ConnectedExternal;
   EXPECT_TRUE(correctsAfterReceiving(10));
 
-  // Tracking begins anew, as if he had not moved: the same place is news then.
-  const GnssData fix = Gnss->Fix;
-  Eye->Translate({5, 0, 0});
-  Move(2, 0);
-  EXPECT_GT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 4);
-  CurrentPhone().Ar->FrameBeganAnew.Invoke();
-  Move(1.1, 0);  // what comes earlier may have been measured before
-  Gnss->Fix = Receiver::FixAt(ToGeoCoordinate(fix), CurrentClock().UtcNow());
-  Move(3, 0);
-  EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 0.02);
+  // Tracking leaps or begins anew, though he has not moved: the same place is news then.
+  const GeoCoordinate place = ToGeoCoordinate(Gnss->Fix);
+  const auto error = [&] { return GeoCoordinate::Distance(Location->GetUserLocation(), place); };
+  for (const float metres : {0.4f, 5.0f}) {
+    Eye->Translate({metres, 0, 0});
+    Move(2, 0);
+    EXPECT_NEAR(error(), metres, 0.1);
+    if (metres > 1) CurrentPhone().Ar->FrameBeganAnew.Invoke();
+    Move(1.1, 0);  // what comes earlier may have been measured before
+    Gnss->Fix = Receiver::FixAt(place, CurrentClock().UtcNow());
+    Move(3, 0);
+    EXPECT_LT(error(), 0.02);
+  }
 
   // Under a bridge he walks on, and comes back from another screen: the last place is no news.
   const Vector3 scene = Scene->GetSceneRootPosition();
