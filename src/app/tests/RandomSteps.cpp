@@ -291,8 +291,6 @@ void ComeBackElsewhere(RandomDay& day, Dice& dice) {
   day.Wait(4);
 }
 
-// ---- where tracking errs ----
-
 // It sets its map right while he stands at the pipe or walks, and his receiver moves the scene back.
 void Leap(RandomDay& day, Dice& dice) {
   if (day.Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return;
@@ -314,8 +312,6 @@ void GoOnFromGuess(RandomDay& day, Dice& dice) {
   day.ExpectNoSilentFault(MOST_LEVEL);
   if (day.Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) Calibrate(day, dice);  // else errors add up
 }
-
-// ---- where a receiver is left ----
 
 void GoAlongStreet(RandomDay& day, double metres) {
   const Vector3 here = day.Pose().Position;
