@@ -78,8 +78,7 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   if (!HasExternalReceiver() || !fix.IsValid() ||
       _newestMeasuredAt < std::max(steadySince, _phoneLocator->WayKnownSince()))
     return;
-  // The first one after tracking was back, or has leapt, is news wherever it lies. A source may repeat its last one for
-  // long.
+  // The first one since then is news wherever it lies. A source may repeat its last one for long.
   const bool isLater = _newestMeasuredAt > _previousMeasuredAt + SAME_FIX;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
       std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
