@@ -62,6 +62,7 @@ bool Calibrations::MeasureUserHeight() {
 
 void Calibrations::Finished(const CalibrationResult& result) {
   if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
+  SingletonOf<Corrections>().Calibrated();
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
   _result = result;
   SingletonOf<SceneLoads>().BeginAt(result);

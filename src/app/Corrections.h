@@ -24,6 +24,7 @@ class Corrections : public MainScenePart {
   std::optional<PhoneHeight> LookDown() const { return _orchestrator->MeasureHeight(); }
   // Metres of the phone above the ground, where that can be believed.
   std::optional<float> MeasureHeight() const;
+  void Calibrated() { _orchestrator->Calibrated(); }
   void ResumeLocationCorrections() { _orchestrator->Resume(); }
   void PauseLocationCorrections() { _orchestrator->Pause(); }
 

@@ -16,9 +16,9 @@ void RelatedUserHeightOffsetter::Reset() {
 }
 
 void RelatedPoleOffsetter::FindFoot(float phoneAboveGround) {
-  constexpr float DEEPEST_ON_GROUND = 0.5f;  // metres, as a pole is lifted, or measured wrongly
+  constexpr float IN_TRENCH_FROM = 0.25f, IN_TRENCH_UNTIL = 0.15f;  // metres; a pole is lifted, or measured wrongly
   const float depth = _elevationPoleHeight - phoneAboveGround;
-  _depth = depth > DEEPEST_ON_GROUND ? depth : 0;
+  _depth = depth > (_depth > 0 ? IN_TRENCH_UNTIL : IN_TRENCH_FROM) ? depth : 0;
 }
 
 void FixedHeightController::OnCreated() {

@@ -1,18 +1,26 @@
 #include "FoundSurfaces.h"
 
+#include "Clock.h"
 #include "Placement.h"
 #include "SiteGround.h"
 
 namespace plom {
 namespace {
 
-constexpr float REACH = 5;  // metres
+constexpr float REACH = 5;          // metres
+constexpr float PATCH = 2;          // metres, the sides of the ground's pieces
+constexpr float FIRST_EDGE = 0.3f;  // metres; on whole ones people would stand on two patches
+
+int PatchAt(float metres) { return static_cast<int>(std::floor((metres - FIRST_EDGE) / PATCH)); }
+float MiddleOf(int patch) { return (static_cast<float>(patch) + 0.5f) * PATCH + FIRST_EDGE; }
 
 Vector2 Extent(const ArPlane& plane) { return plane.Boundary.front(); }
 
 }  // namespace
 
 FoundSurfaces::FoundSurfaces(const Scenario& scenario) {
+  if (const FileLine* floors = scenario.Line("floors"))
+    _unevenMetres = static_cast<float>(floors->Number(0, "metres by which they are uneven"));
   for (const char* command : {"house", "table", "hedge", "trench"})
     for (const FileLine& line : scenario.Lines(command)) {
       const auto number = [&](std::size_t i, const char* meaning) {
@@ -70,28 +78,46 @@ std::vector<ArPlane> FoundSurfaces::Near(const glm::vec3& phone) const {
 }
 
 std::vector<ArPlane> FoundSurfaces::GroundNear(const glm::vec3& phone, float reachMetres, const SiteGround& ground) {
-  constexpr float SIDE = 2, FIRST_EDGE = 0.3f;  // metres; on whole ones people would stand on two patches
-  const auto place = [](float metres) { return static_cast<int>(std::floor((metres - FIRST_EDGE) / SIDE)); };
-  const auto middleOf = [](int place) { return (static_cast<float>(place) + 0.5f) * SIDE + FIRST_EDGE; };
   std::vector<ArPlane> patches;
-  for (int east = place(phone.x - reachMetres); east <= place(phone.x + reachMetres); ++east)
-    for (int north = place(phone.z - reachMetres); north <= place(phone.z + reachMetres); ++north) {
-      const Vector3 middle(middleOf(east), 0, middleOf(north));
+  for (int east = PatchAt(phone.x - reachMetres); east <= PatchAt(phone.x + reachMetres); ++east)
+    for (int north = PatchAt(phone.z - reachMetres); north <= PatchAt(phone.z + reachMetres); ++north) {
+      const Vector3 middle(MiddleOf(east), 0, MiddleOf(north));
       if (glm::distance(Vector2(middle.x, middle.z), Vector2(phone.x, phone.z)) > reachMetres) continue;
+      if (!_unevenMetres) FindPatch({east, north});
+      const auto patch = _patches.find({east, north});
+      if (patch == _patches.end() || patch->second.FoundAt > CurrentClock().FrameSeconds()) continue;
       const auto rise = [&](const Vector3& way) {
         const Vector3 from = middle - way, to = middle + way;
-        return static_cast<float>(ground.HeightAt(to.x, to.z) - ground.HeightAt(from.x, from.z)) / SIDE;
+        return static_cast<float>(ground.HeightAt(to.x, to.z) - ground.HeightAt(from.x, from.z)) / PATCH;
       };
       const Vector3 normal = glm::normalize(Vector3(-rise(RIGHT), 1, -rise(FORWARD)));
-      const float half = SIDE / 2 / normal.y;  // so that they meet, seen from above
-      const auto [known, isNew] = _patches.emplace(std::pair(east, north), Guid());
-      if (isNew) known->second = Guid::New();
-      patches.push_back({known->second,
+      const float half = PATCH / 2 / normal.y;  // so that they meet, seen from above
+      patches.push_back({patch->second.Id,
                          ArPlaneAlignment::HorizontalUp,
-                         {middle, Quaternion(UP, normal)},
+                         {middle + UP * patch->second.TooHigh, Quaternion(UP, normal)},
                          {{half, half}, {half, -half}, {-half, -half}, {-half, half}}});
     }
   return patches;
+}
+
+void FoundSurfaces::FindPatch(const std::pair<int, int>& place) {
+  constexpr double LATE = 1;  // seconds
+  if (_patches.contains(place)) return;
+  const float most = _unevenMetres.value_or(0);
+  _patches[place] = {Guid::New(), std::uniform_real_distribution(-most, most)(_random),
+                     _unevenMetres ? CurrentClock().FrameSeconds() + LATE : 0};
+}
+
+void FoundSurfaces::LookFrom(const TruePose& phone) {
+  constexpr float IN_SIGHT = 0.87f;  // cosine of 30 degrees
+  if (!_unevenMetres || phone.Position.y <= 0) return;  // out of a trench he does not see the street
+  const Vector3 &eye = phone.Position, ahead = phone.Rotation() * FORWARD;
+  FindPatch({PatchAt(eye.x), PatchAt(eye.z)});
+  for (int east = PatchAt(eye.x - REACH); east <= PatchAt(eye.x + REACH); ++east)
+    for (int north = PatchAt(eye.z - REACH); north <= PatchAt(eye.z + REACH); ++north) {
+      const Vector3 way = Vector3(MiddleOf(east), 0, MiddleOf(north)) - eye;
+      if (glm::dot(glm::normalize(way), ahead) > IN_SIGHT) FindPatch({east, north});
+    }
 }
 
 std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection) {

@@ -3,10 +3,13 @@
 #pragma once
 
 #include <map>
+#include <optional>
+#include <random>
 #include <vector>
 
 #include "ArSession.h"
 #include "Scenario.h"
+#include "SimulatedWalk.h"
 
 namespace plom {
 
@@ -17,20 +20,31 @@ class FoundSurfaces {
   explicit FoundSurfaces(const Scenario& scenario);
 
   std::vector<ArPlane> Near(const glm::vec3& phone) const;  // but for the ground
-  // Squares of 2 m that lie on its slope, as far as the reach.
+  // Squares of 2 m that lie on its slope, as far as the reach. With a line "floors" only those that the phone has
+  // looked at or was carried over, a second later, and none lies quite right.
   std::vector<ArPlane> GroundNear(const glm::vec3& phone, float reachMetres, const SiteGround& ground);
+  void LookFrom(const TruePose& phone);
+  void ForgetGround() { _patches.clear(); }
   // A lorry's bed or the floor of a cab stands there, or has driven away.
   void PlaceBed(const std::optional<glm::vec3>& middle);
   // Nothing is found below a bed or a hedge. From near to far.
   void HideBelow(std::vector<ArHit>& hits) const;
 
  private:
+  void FindPatch(const std::pair<int, int>& place);
   void Add(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees, const glm::vec2& size);
 
   std::vector<ArPlane> _surfaces;
   std::vector<Guid> _opaque;
   const Guid _bed = Guid::New();
-  std::map<std::pair<int, int>, Guid> _patches;  // by their places
+  struct Patch {
+    Guid Id;
+    float TooHigh;   // metres
+    double FoundAt;  // seconds
+  };
+  std::map<std::pair<int, int>, Patch> _patches;  // by their places
+  std::optional<float> _unevenMetres;             // none where all of the ground is found, and lies right
+  std::minstd_rand _random;
 };
 
 // Where a ray meets the plane, whether within its boundary or not; none from behind or beside it.

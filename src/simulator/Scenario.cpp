@@ -7,7 +7,7 @@ namespace {
 
 const std::vector<std::string> COMMANDS{"site",   "slope",  "hill",      "house",   "table",    "hedge",    "trench",
                                         "kerb",   "walk",   "ar-drift",  "screen",  "gnss",     "location", "compass",
-                                        "extras", "direct", "accessory", "silence", "daylight", "hand"};
+                                        "extras", "direct", "accessory", "silence", "daylight", "hand",     "floors"};
 
 }  // namespace
 

@@ -13,6 +13,7 @@
 //   walk 0 0 0 90                      seconds, east, north, heading; then pitch and roll, if not held level
 //   hand 4 0.5 25                      leans by so many degrees, trembles by so many; seconds between looks at the feet
 //   ar-drift 0.01 0.1 0.002            metres sideways, degrees, and metres up for each metre walked
+//   floors 0.03                        the ground is found only where the phone looks, uneven by so many metres
 //   screen 540 1140 1.5                width and height in pixels, upright; then the density, 1 at 160 dots per inch
 // clang-format on
 //

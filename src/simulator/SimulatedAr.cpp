@@ -49,6 +49,7 @@ void SimulatedAr::Stop() {
 void SimulatedAr::Reset() {
   _trackingSince = 0;
   _reportedPlanes.clear();
+  _surfaces.ForgetGround();
   _pose = {};
   if (_isStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
 }
@@ -66,6 +67,7 @@ void SimulatedAr::BeginAnew() {
   if (WhileLost == LostPose::Held) _yaw += heading - _last.HeadingDegrees;
   _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
   _reportedPlanes.clear();
+  _surfaces.ForgetGround();
   FrameBeganAnew.Invoke();
 }
 
@@ -104,6 +106,7 @@ void SimulatedAr::Update() {
   const Quaternion toFrame = FromEuler({0, _yaw, 0});
   _pose.Position += toFrame * step + Vector3(_driftMetres, _driftUp, 0) * metres;
   _pose.Rotation = toFrame * truth.Rotation();
+  _surfaces.LookFrom(truth);
   std::vector<Guid> found;
   for (const ArPlane& plane : Planes()) found.push_back(plane.Id);
   if (found != _reportedPlanes) {

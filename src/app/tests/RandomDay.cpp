@@ -28,11 +28,23 @@ compass 0 {8}
 trench 7 68.5 6 1 1.2
 trench 7.2 80 0.7 0.7 2.6
 hedge 7 55 6 0.8 1
+{9}
 gnss "Rover 7" {7} {0} {1} {2}
 ar-drift {4} 0 {3}
 extras "{6}" 0.01 {0} {1}
 direct "Rover D1" 0.01 {0} {1}
 walk 0 3 27 0 15
+)";
+
+// A trench for a cable, and one into which steps are cut from the west.
+const std::string EXCAVATIONS = R"(
+trench 7 62 6 0.4 0.45
+trench 7 75 0.3 0.8 0.2
+trench 7.3 75 0.3 0.8 0.4
+trench 7.6 75 0.3 0.8 0.6
+trench 7.9 75 0.3 0.8 0.8
+trench 8.2 75 0.3 0.8 1
+trench 8.5 75 4.5 0.8 1.2
 )";
 
 std::filesystem::path DemoFile(const char* name) { return ResourceFolder().parent_path() / "scenarios" / name; }
@@ -46,7 +58,7 @@ std::string ScenarioOf(const DayConditions& conditions) {
     if (std::ranges::find(taken, line.Command()) != taken.end()) scenario += line.Text() + "\n";
   return scenario + Format(SENSORS, conditions.SecondsLate, conditions.FixesASecond, conditions.Receiver,
                            conditions.Rise, conditions.Sideways, conditions.Location, conditions.Companion,
-                           conditions.Noise, conditions.Compass);
+                           conditions.Noise, conditions.Compass, EXCAVATIONS + conditions.Floors);
 }
 
 // Records whose heights count from the ellipsoid, along the way.

@@ -40,6 +40,7 @@ struct DayConditions {
   bool IsCalibrationUnattended = true;
   std::function<void(ApplicationOptions&)> Choose;  // what he has chosen before
   std::string Ground;                               // where the street lies and how it rises, in place of the demo's
+  std::string Floors;                               // what tracking finds of it, as a scenario says it
   double TerrainOff = 0;                            // metres that the organisation's model of it lies too high
   // Metres that things may stand too high or too low. With the relief hidden, a level ground follows the user every two
   // metres.
@@ -61,6 +62,7 @@ class RandomDay {
   std::string FindFalseWord();
   // By a receiver that has been heard for some seconds.
   bool AreHeightsMeasured() const;
+  bool HasToLookRound() const { return !_conditions.Floors.empty(); }  // for tracking to find the floors there
   // Throws where something is wrong and nobody tells the user so.
   void ExpectNoSilentFault(float mostLevel = MOST_LEVEL) const;
 

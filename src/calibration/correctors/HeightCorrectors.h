@@ -51,18 +51,23 @@ class ArHeightCorrector {
   void BeginAnew() {
     MeasureAnew();
     _ground.reset();
+    _leftGroundAt.reset();
+    _isMostKnown = _isCalibrated = false;
   }
+  // The user has stood on the ground, as far as anybody knows.
+  void Calibrated() { _isCalibrated = true; }
+  // Tracking has set its map right: what was seen lies so far from there.
+  void Leap(const Vector3& way);
 
  private:
   bool IsDue(float height) const;
-  // Metres of the camera above the ground; the floor is what lies below it.
-  float FindGround(const Vector3& camera, const Vector3& floor);
-  // The same above each floor that is seen about the user.
-  std::vector<float> LookAround(const Vector3& camera) const;
-  // If the terrain were level.
-  float HeightAbove(const Vector3& point, const Vector3& camera) const {
-    return _sceneManager->HeightAboveTrueGround(camera) - _sceneManager->HeightAboveTrueGround(point);
-  }
+  // All levels are metres above the terrain. The floor is what lies below the phone.
+  float LevelOf(const Vector3& point) const { return _sceneManager->HeightAboveTrueGround(point); }
+  // It is the level that most of what lies about the user shares: neither a trench below his phone, nor a hedge, nor a
+  // lift's basket.
+  float FindGround(const Vector3& camera, float floor);
+  float FollowGround(const std::vector<float>& around, const Vector3& camera, float floor);
+  std::vector<float> LookAround(const Vector3& camera) const;  // where a floor is seen
   void Lift(float drift, float height);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
@@ -76,12 +81,11 @@ class ArHeightCorrector {
   struct Places {
     Vector3 Camera, SceneRoot;
   };
-  std::optional<Places> _lastLift;  // when it began
-  struct Ground {
-    Vector3 Place;  // where it was last seen, below the phone or beside it
-    float Highest;  // metres that the phone was above it
-  };
-  std::optional<Ground> _ground;  // none until tracking knows what lies about the user
+  std::optional<Places> _lastLift;                   // when it began
+  std::optional<Vector3> _ground;                    // below the phone when it was found last
+  float _held = 0;                                   // metres of the phone above it as he walked there
+  std::optional<Vector3> _leftGroundAt;              // since then nothing of it is seen
+  bool _isMostKnown = false, _isCalibrated = false;  // since tracking began; until then any floor may be the ground
 };
 
 }  // namespace plom

@@ -41,6 +41,7 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   passOn(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
   passOn(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
   _subscriptions.push_back(_tracking->BeganAnew.Subscribe([this] { _arHeightCorrector->BeginAnew(); }));
+  _subscriptions.push_back(_tracking->Leapt.Subscribe([this](const Vector3& way) { _arHeightCorrector->Leap(way); }));
   _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
 }
 

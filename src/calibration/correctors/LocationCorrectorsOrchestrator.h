@@ -40,6 +40,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
     if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) HearAnew();
   }
 
+  void Calibrated() { _arHeightCorrector->Calibrated(); }
   std::optional<PhoneHeight> MeasureHeight() {
     return _tracking->IsLost() ? std::nullopt : _arHeightCorrector->MeasureHeight();
   }

@@ -68,6 +68,20 @@ TEST_F(FixedHeightTest, TheHeightThatIsKeptIsTheOneThatTrackingKnows) {
   EXPECT_NEAR(Height(), USER_HEIGHT, 0.01f);
 }
 
+// Its foot may stand on a bare cable; then it is lifted a little, and set down beside the trench.
+TEST_F(FixedHeightTest, APoleStandsInATrenchUntilItIsClearlyOutOfIt) {
+  ASSERT_TRUE(Load());
+  float phone = 2;  // metres above the ground
+  Control->MeasureHeight = [&] { return phone; };
+  Control->SetElevationPole(2);
+  Control->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
+  for (const auto& [measured, kept] : {std::pair(1.8f, 2.0f), {1.55f, 1.55f}, {1.8f, 1.8f}, {1.9f, 2.0f}}) {
+    phone = measured;
+    Rig.Wait(1.1);
+    EXPECT_NEAR(Height(), kept, 1e-3f) << measured;
+  }
+}
+
 TEST_F(FixedHeightTest, SwitchedOnBeforeThereIsTerrainItWaitsForIt) {
   for (const FixedHeightState state : {FixedHeightState::RelatedPoleHeight, FixedHeightState::RelatedUserHeight})
     Control->SetFixedHeightState(state);

@@ -33,7 +33,7 @@ TEST(Scenario, SaysWhatIsWrongAndWhere) {
   const std::vector<std::pair<std::string, std::string>> cases{
       {"site 51 0\nhuose 1 2",
        "a.scenario:2: expected one of site, slope, hill, house, table, hedge, trench, kerb, walk, ar-drift, screen, "
-       "gnss, location, compass, extras, direct, accessory, silence, daylight, hand, not \"huose\"."},
+       "gnss, location, compass, extras, direct, accessory, silence, daylight, hand, floors, not \"huose\"."},
       {"site north", "a.scenario:1: expected a latitude, a number, not \"north\"."},
       {"# empty\n\nsite 95 0", "a.scenario:3: Latitude should be in range [-90;90]"},
       {"walk 1 0 0 0\nwalk 1 0 0 0", "a.scenario:2: expected a later time than in the line before."},
@@ -189,6 +189,25 @@ TEST(SimulatedAr, GroundLiesOnTheSlopeAndInTheTrench) {
   ASSERT_EQ(depthsAt(3.5f).size(), 2u);  // the ground goes on over the trench
   EXPECT_NEAR(depthsAt(3.5f)[0], 1.15f, 1e-3);
   EXPECT_NEAR(depthsAt(3.5f)[1], 2.3f, 1e-3);
+}
+
+TEST(SimulatedAr, FindsUnevenFloorsWhereThePhoneHasLooked) {
+  TestRig rig;
+  const TemporaryFolder folder;
+  SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 0 0 0 30\nfloors 0.05")), folder.Path, "", false);
+  rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
+  phone.Ar->Start();
+  rig.Wait(5);
+  const auto isFound = [&](float ahead) { return !phone.Ar->CastRay({0, 0, ahead}, -UP).empty(); };
+  EXPECT_TRUE(isFound(0));
+  EXPECT_TRUE(isFound(3));
+  EXPECT_FALSE(isFound(-3));
+  phone.Walk->Place({{0, 1.5f, 0}, 180, 30});
+  rig.Wait(2);
+  ASSERT_TRUE(isFound(-3));
+  const float height = phone.Ar->CastRay({0, 0, -3}, -UP)[0].DistanceMetres;
+  EXPECT_NEAR(height, 1.5f, 0.05f);
+  EXPECT_NE(height, 1.5f);
 }
 
 TEST(SimulatedAr, DriftsWithEachStepAndFindsTheGroundWhereItIs) {

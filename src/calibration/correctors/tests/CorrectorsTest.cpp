@@ -181,15 +181,15 @@ TEST_F(CorrectorsTest, TheFloorLiftsTheSceneAndTellsHowThePhoneIsHeld) {
   EXPECT_GT(terrain(), 0);
   EXPECT_LT(terrain(), 0.3f);
   EXPECT_TRUE(heights.empty());
-  floor->Height = 0.5f;
+  floor->Height = 0.45f;
   corrector.Correct();  // he has not gone on
   EXPECT_NEAR(Location->GetUserHeight(), 1.2f, 1e-4f);
   Eye->Translate(RIGHT * 2.1f);
   corrector.Correct();  // in the middle of the first lift
   Rig.Wait(0.7);
-  EXPECT_NEAR(terrain(), 0.5f, 1e-4f);
+  EXPECT_NEAR(terrain(), 0.45f, 1e-4f);
   ASSERT_EQ(heights.size(), 1u);
-  EXPECT_NEAR(heights[0], 1, 1e-4f);
+  EXPECT_NEAR(heights[0], 1.05f, 1e-4f);
 }
 
 TEST_F(CorrectorsTest, ATrenchOrATableUnderThePhoneIsNotTheGround) {
@@ -209,11 +209,10 @@ TEST_F(CorrectorsTest, ATrenchOrATableUnderThePhoneIsNotTheGround) {
             {"crouching", 0, -0.7f, -1.2f, NARROW, 0, 0},
             {"out of it, where the street rises", 1, 1.8f, 0.3f, WIDE, 0.3f, 0.3f},
             {"over a table", 2, 1.7f, 1.05f, NARROW, 0.3f, 0.3f},
-            {"up some stairs", 1, 2.7f, 1.2f, NARROW, 0.3f, 1.2f},
+            {"up some stairs", 1, 2.7f, 1.2f, WIDE, 0.3f, 1.2f},
             {"at their foot", 1, 1.8f, 0.3f, WIDE, 0.3f, 0.3f},
-            {"into a van", 1, 2.8f, 1.3f, NARROW, {}, 1.3f},
-            {"out of it, where little is known", 1, 1.8f, 0.3f, NARROW, {}, 1.3f},
-            {"ten metres on", 10, 1.8f, 0.3f, NARROW, {}, 0.3f}};
+            {"into a van", 1, 2.8f, 1.3f, NARROW, {}, 0.3f},
+            {"out of it, where little is known", 1, 1.8f, 0.3f, NARROW, {}, 0.3f}};
   for (const auto& step : steps) {
     SCOPED_TRACE(step.What);
     Eye->SetPosition({Eye->Position().x + step.Way, step.Phone, Eye->Position().z});
