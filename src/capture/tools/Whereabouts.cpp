@@ -48,12 +48,12 @@ struct Whereabouts::View {
   }
 };
 
-// The phone is heard once: later it may have been carried on, as in a car. The scene may be turned by any angle, and
-// the way to there with it.
+// The phone is heard once: later it may have been carried on, as in a car. The scene may be turned by any angle: the way
+// to there leads up to twice as far off.
 bool Whereabouts::Untold::IsPlaceSurer(const View& now) {
   if (now.Own.Teller != PlaceTeller::Phone) return now.Own.Teller == PlaceTeller::Scene;
   if (std::exchange(HasPhoneSpoken, true)) return false;
-  const double farthest = FarthestByChance(now.Own.Fix) + glm::distance(Point, now.Eye);
+  const double farthest = FarthestByChance(now.Own.Fix) + 2 * glm::distance(Point, now.Eye);
   return farthest < std::max(FarthestByChance(Own.Fix), GpsUtils::GetDistance(now.PlaceOf(Point).Place, Own.Place));
 }
 

@@ -53,7 +53,7 @@ struct WhereaboutsTest : RoomTest {
   }
 
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
-  const Ref<SceneObject> Eye = SceneObject::Create("Eye");
+  const Ref<SceneObject> Eye = SceneObject::Create("Eye", &*SceneObject::Create("ArSessionOrigin"));
   Ref<TestReceiver> Receiver;
   Ref<TestCompass> Compass;
   Ref<PositionAccuracyManager> Accuracy;
@@ -177,6 +177,17 @@ TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverCo
   Accuracy->TrustScene();
   Wait(1);
   EXPECT_NEAR(North, 59, 0.1);
+}
+
+// He walks south, and the scene takes it for north.
+TEST_F(WhereaboutsTest, AMeasuredPlaceStandsWhereNobodyKnowsWhichWayTheSceneIsTurned) {
+  Compass->IsRunning = false;
+  Measure(250, 0.02);
+  Photograph();
+  GoTo(5);
+  Measure(245, 0.02);
+  Wait(20);
+  EXPECT_NEAR(North, 250, 0.1);
 }
 
 }  // namespace
