@@ -148,6 +148,35 @@ TEST_F(Calibrations, WhatHeHasRecordedAtTheNextSiteStaysThere) {
   EXPECT_LT(farthest, 5);
 }
 
+// He has gone up the street with the phone locked. It takes some seconds to recognise the street.
+TEST_F(Calibrations, WhatHeRecordsAsSoonAsHeHasUnlockedThePhoneLiesWhereHeIs) {
+  MobileCalibrationManager& calibration = OpenCalibration(Day);
+  Day.Wait(5);
+  Confirm(Day, calibration);
+  double north = 30;
+  for (const LostPose pose : {LostPose::Held, LostPose::Turned, LostPose::Guessed})
+    for (const double awake : {0.5, 2.0}) {
+      Day.WalkTo(3, north);
+      Day.Phone().Ar->WhileLost = pose;
+      Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+      Day.WalkTo(3, north = 130 - north);
+      Day.Sleep(1, true);
+      Day.Wait(awake);
+      const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
+      const double heading = Day.Pose().HeadingDegrees;
+      double metres = 0, degrees = 0;
+      SceneObject::Create("Record")->Add<Whereabouts>().Tell([&](const OwnPlace& own, double told) {
+        metres = GeoCoordinate::Distance(own.Place.IgnoreAltitude(), here);
+        degrees = std::abs(std::remainder(told - heading, 360.0));
+      });
+      Day.Wait(2);
+      Day.Phone().Ar->Lose(ArNotTrackingReason::None);
+      Day.Wait(1);
+      EXPECT_LT(metres, 2) << int(pose) << ", " << awake;
+      EXPECT_LT(degrees, 5) << int(pose) << ", " << awake;
+    }
+}
+
 struct CalibrationsBesideACar : Calibrations {
   CalibrationsBesideACar() : Calibrations("1 0.5 1", 12) {}
 };

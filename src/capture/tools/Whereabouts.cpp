@@ -12,13 +12,12 @@
 namespace plom {
 namespace {
 
-constexpr const char* LEARNING = "Learn";
+// So long, and so near to what was recorded, better news of its place and direction counts.
+constexpr double LONGEST_SECONDS = 60, FARTHEST_METRES = 10;
+// Until it has been awake for so long, the phone may repeat old places, or err.
+constexpr double WAKING_SECONDS = 15;
 
-// In its first seconds awake the phone may repeat old places, or err.
-bool IsWaking() {
-  constexpr double WAKING_SECONDS = 15;
-  return Engine::Current().SecondsAwake() < WAKING_SECONDS;
-}
+bool IsWaking() { return Engine::Current().SecondsAwake() < WAKING_SECONDS; }
 
 // Surer than the first answer.
 OwnPlace FindSurePlace() {
@@ -27,9 +26,9 @@ OwnPlace FindSurePlace() {
   return IsWaking() ? OwnPlace() : AskPhone();
 }
 
-double SecondsLost() {
+bool IsTrackingLost() {
   const auto* tracking = FindComponent<TrackingWatch>();
-  return tracking ? tracking->SecondsLost() : 0;
+  return tracking && tracking->IsLost();
 }
 
 }  // namespace
@@ -51,8 +50,8 @@ struct Whereabouts::View {
 // The phone is heard once: later it may have been carried on, as in a car. The scene may be turned by any angle: the way
 // to there leads up to twice as far off.
 bool Whereabouts::Untold::IsPlaceSurer(const View& now) {
-  if (now.Own.Teller != PlaceTeller::Phone) return now.Own.Teller == PlaceTeller::Scene;
-  if (std::exchange(HasPhoneSpoken, true)) return false;
+  if (now.Own.Teller == PlaceTeller::Scene) return true;
+  if (now.Own.Teller == PlaceTeller::Nobody || std::exchange(HasPhoneSpoken, true)) return false;
   const double farthest = FarthestByChance(now.Own.Fix) + 2 * glm::distance(Point, now.Eye);
   return farthest < std::max(FarthestByChance(Own.Fix), GpsUtils::GetDistance(now.PlaceOf(Point).Place, Own.Place));
 }
@@ -71,23 +70,27 @@ bool Whereabouts::Untold::Learn(const View& now) {
 
 // Who goes on before the phone can have spoken is not left at the last site.
 bool Whereabouts::Untold::IsFinal() const {
-  constexpr double LONGEST = 60;   // seconds
-  constexpr double FARTHEST = 10;  // metres
-  return CurrentClock().MonotonicSeconds() - Newest->Seconds > LONGEST ||
-         (HasPhoneSpoken && glm::distance(Newest->Eye, MainCamera().Position()) > FARTHEST);
+  return CurrentClock().MonotonicSeconds() - Newest->Seconds > LONGEST_SECONDS ||
+         (HasPhoneSpoken && glm::distance(Newest->Eye, MainCamera().Position()) > FARTHEST_METRES);
 }
 
-void Whereabouts::OnCreated() { CurrentPhone().Ar->FrameBeganAnew.AddListener(this, &Whereabouts::BeginAnew); }
-
-void Whereabouts::Forget() {
-  _untold.clear();
-  CancelTimer(LEARNING);
+// Tracking has found out that the phone is not there but here, and what it has recorded meanwhile goes along.
+void Whereabouts::Untold::GoAlong(const Pose& from, const Pose& to) {
+  const double turn = to.Heading - from.Heading;
+  Point = to.Eye + FromEuler({0, static_cast<float>(turn), 0}) * (Point - from.Eye);
+  Heading += turn;
+  Teller = HeadingTeller::Nobody;
+  IsSought = false;
 }
 
-// What he has recorded since he unlocked the phone lies where tracking goes on from.
-void Whereabouts::BeginAnew() {
-  const double since = CurrentClock().MonotonicSeconds() - (IsWaking() ? Engine::Current().SecondsAwake() : 0);
-  std::erase_if(_untold, [since](const Untold& then) { return then.Seconds < since; });
+void Whereabouts::OnCreated() {
+  CurrentPhone().Ar->FrameBeganAnew.AddListener(
+      this, [this] { std::erase_if(_untold, [](const Untold& then) { return !then.IsSought; }); });
+}
+
+// Who has locked it again may have gone on.
+void Whereabouts::OnPause(bool isPaused) {
+  if (!isPaused) std::erase_if(_untold, [](const Untold& then) { return then.IsSought; });
 }
 
 void Whereabouts::GoOn() { *_newest = {CurrentClock().MonotonicSeconds(), MainCamera().Position()}; }
@@ -99,29 +102,29 @@ void Whereabouts::TellOf(const Vector3& point, Listener listener) {
   const View now{FindOwnPlace()};
   const Untold first{.OnKnown = std::move(listener),
                      .Newest = _newest,
-                     .Seconds = _newest->Seconds,
                      .Point = point,
                      .Heading = MainCamera().Heading(),
+                     .IsSought = IsTrackingLost(),
                      .Own = now.PlaceOf(point),
                      .OwnHeading = FindOwnHeading(),
                      .Teller = now.Teller,
                      .HasPhoneSpoken = FindSurePlace().Teller == PlaceTeller::Phone};
   first.OnKnown(first.Own, first.OwnHeading);
-  const bool isWayLost = first.HasPhoneSpoken && SecondsLost() > 0;  // nobody will know where in the scene that was
-  if (now.Own.Teller == PlaceTeller::Scene || isWayLost) return;
-  _untold.push_back(first);
-  constexpr double PERIOD_SECONDS = 0.2;
-  if (!IsTimerRunning(LEARNING)) StartTimer(LEARNING, PERIOD_SECONDS, PERIOD_SECONDS, [this] { Learn(); });
+  // Who has come into the dark may go far until tracking is back.
+  const bool isFinal = first.IsSought ? !IsWaking() : now.Own.Teller == PlaceTeller::Scene;
+  if (!isFinal) _untold.push_back(first);
 }
 
-// While tracking is lost, as in his pocket, the scene does not know how far the user has gone since.
-void Whereabouts::Learn() {
-  if (SecondsLost() > 0) return;
+void Whereabouts::OnEndOfFrame() {
+  const Pose last = std::exchange(_pose, {MainCamera().Position(), MainCamera().Heading()});
+  if (_untold.empty() || IsTrackingLost()) return;
   std::erase_if(_untold, [](const Untold& then) { return then.IsFinal(); });
   const View now{FindSurePlace()};
-  for (Untold& then : _untold)
+  for (Untold& then : _untold) {
+    if (then.IsSought) then.GoAlong(last, _pose);
     if (then.Learn(now)) then.OnKnown(then.Own, then.OwnHeading);
-  if (_untold.empty() || now.Own.Teller == PlaceTeller::Scene) Forget();
+  }
+  if (now.Own.Teller == PlaceTeller::Scene) Forget();
 }
 
 }  // namespace plom

@@ -23,22 +23,28 @@ class Whereabouts : public Component {
   void Tell(Listener listener);
   void TellOf(const Vector3& point, Listener listener);  // the place of a point in the scene, as it is seen from here
   void GoOn();                                           // it is still being filmed
-  void Forget();                                         // nobody listens any more
+  void Forget() { _untold.clear(); }                     // nobody listens any more
 
   void OnCreated() override;
+  void OnPause(bool isPaused) override;
+  void OnEndOfFrame() override;
 
  private:
   struct Picture {
     double Seconds = 0;  // monotonic
     Vector3 Eye{0};      // in the scene
   };
+  struct Pose {
+    Vector3 Eye{0};
+    double Heading = 0;  // degrees
+  };
   struct View;  // of the present
   struct Untold {
     Listener OnKnown;
     std::shared_ptr<const Picture> Newest;  // of the same film
-    double Seconds;                         // monotonic
     Vector3 Point;                          // in the scene
     double Heading;                         // there, in degrees
+    bool IsSought;                          // the phone still looked for where in the scene it was
     OwnPlace Own;                           // the last answer, as the next two
     double OwnHeading;                      // degrees
     HeadingTeller Teller;
@@ -46,11 +52,11 @@ class Whereabouts : public Component {
     bool Learn(const View& now);
     bool IsPlaceSurer(const View& now);
     bool IsFinal() const;
+    void GoAlong(const Pose& from, const Pose& to);
   };
-  void BeginAnew();
-  void Learn();
 
   std::shared_ptr<Picture> _newest = std::make_shared<Picture>();
+  Pose _pose;  // in the last frame
   std::vector<Untold> _untold;
 };
 

@@ -163,6 +163,12 @@ TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingBeginsAnewIsNotLeftAtTheL
   drive();
   arrive();
   EXPECT_NEAR(North, 0, 0.1) << "it was taken at the last site";
+
+  drive();
+  Photograph();
+  Unlock();
+  arrive();
+  EXPECT_NEAR(North, 0, 0.1) << "he has locked the phone again, and driven on";
 }
 
 // In the dark the camera's place in the scene means nothing. Under a lamp tracking finds itself again.
@@ -177,6 +183,36 @@ TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverCo
   Accuracy->TrustScene();
   Wait(1);
   EXPECT_NEAR(North, 59, 0.1);
+}
+
+// He has walked up the street with the phone locked. It recognises the street some seconds after he has unlocked it, and
+// goes on turning by its gyroscope until then.
+TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWhereItIsTaken) {
+  const struct {
+    const char* What;
+    double SecondsAwake;
+    bool HasFix;
+  } cases[]{{"at once", 0.3, false}, {"then", 2, false}, {"the phone knows it", 2, true}};
+  for (const auto& [what, awake, hasFix] : cases) {
+    GoTo(0);
+    Eye->SetEuler({0, 0, 0});
+    Accuracy->TrustScene();
+    Ar->TrackingState = ArTrackingState::Limited;
+    Rig.TheEngine().NotifyPause(true);
+    Rig.TheEngine().NotifyPause(false);
+    Receiver->Fix = {};
+    if (hasFix) Measure(55, 4);
+    Wait(awake);
+    Photograph();
+    Eye->SetEuler({0, 40, 0});
+    Wait(2);
+    GoTo(59);
+    Eye->SetEuler({0, 220, 0});
+    Ar->TrackingState = ArTrackingState::SessionTracking;
+    Wait(1);
+    EXPECT_NEAR(North, 59, 0.1) << what;
+    EXPECT_NEAR(Heading, 180, 0.1) << what;
+  }
 }
 
 // He walks south, and the scene takes it for north.
