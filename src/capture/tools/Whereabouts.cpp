@@ -47,12 +47,13 @@ struct Whereabouts::View {
   }
 };
 
-// The phone is heard once: later it may have been carried on, as in a car. The scene may be turned by any angle: the way
-// to there leads up to twice as far off.
+// The phone is heard once: later it may have been carried on, as in a car.
 bool Whereabouts::Untold::IsPlaceSurer(const View& now) {
   if (now.Own.Teller == PlaceTeller::Scene) return true;
   if (now.Own.Teller == PlaceTeller::Nobody || std::exchange(HasPhoneSpoken, true)) return false;
-  const double farthest = FarthestByChance(now.Own.Fix) + 2 * glm::distance(Point, now.Eye);
+  // The way to there may lead astray: by a compass that errs, or by any angle where nobody knows the heading.
+  const double astray = (now.Teller == HeadingTeller::Nobody ? 2 : 1) * glm::distance(Point, now.Eye);
+  const double farthest = FarthestByChance(now.Own.Fix) + astray;
   return farthest < std::max(FarthestByChance(Own.Fix), GpsUtils::GetDistance(now.PlaceOf(Point).Place, Own.Place));
 }
 

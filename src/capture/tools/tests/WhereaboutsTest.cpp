@@ -215,6 +215,16 @@ TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWh
   }
 }
 
+// As the phone was on its way just now.
+TEST_F(WhereaboutsTest, AnOldPlaceThatThePhoneRepeatsIsSetRightAlsoWhereHeHasGoneOn) {
+  Measure(277, 4);
+  Photograph();
+  GoTo(8);
+  Measure(258, 4);
+  Wait(20);
+  EXPECT_NEAR(North, 250, 0.1);
+}
+
 // He walks south, and the scene takes it for north.
 TEST_F(WhereaboutsTest, AMeasuredPlaceStandsWhereNobodyKnowsWhichWayTheSceneIsTurned) {
   Compass->IsRunning = false;
