@@ -84,9 +84,11 @@ void Whereabouts::Untold::GoAlong(const Pose& from, const Pose& to) {
   IsSought = false;
 }
 
+// Once nobody knows the way since, what was recorded before is final.
 void Whereabouts::OnCreated() {
-  CurrentPhone().Ar->FrameBeganAnew.AddListener(
-      this, [this] { std::erase_if(_untold, [](const Untold& then) { return !then.IsSought; }); });
+  const auto loseWay = [this] { std::erase_if(_untold, [](const Untold& then) { return !then.IsSought; }); };
+  CurrentPhone().Ar->FrameBeganAnew.AddListener(this, loseWay);
+  if (auto* tracking = FindComponent<TrackingWatch>()) tracking->GoesOnFromGuess.AddListener(this, loseWay);
 }
 
 // Who has locked it again may have gone on.

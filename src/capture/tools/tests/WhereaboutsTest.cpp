@@ -19,9 +19,9 @@ struct WhereaboutsTest : RoomTest {
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
     SceneObject& scene = Owner->Object();
-    auto& location = scene.Add<UserLocationManager>();
-    location.Init(&scene.Add<TestRoot>());
-    location.UpdateOriginLocation({51.5, -0.125, 46});
+    Location = &scene.Add<UserLocationManager>();
+    Location->Init(&scene.Add<TestRoot>());
+    PutOrigin(0);
     scene.Add<TrackingWatch>();
     scene.Add<PhoneLocator>();
     Receiver = &scene.Add<TestReceiver>();
@@ -43,6 +43,7 @@ struct WhereaboutsTest : RoomTest {
     Receiver->Fix = GnssData(51.5 + north / METRES_A_DEGREE, -0.125, {},
                              {.IsValid = true, .HorizontalAccuracy = accuracy, .IsTrusted = true});
   }
+  void PutOrigin(double north) { Location->UpdateOriginLocation({51.5 + north / METRES_A_DEGREE, -0.125, 46}); }
   void GoTo(float north) { Eye->SetPosition({0, 0, north}); }
   void Photograph() {
     Records->Begin();
@@ -54,6 +55,7 @@ struct WhereaboutsTest : RoomTest {
 
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
   const Ref<SceneObject> Eye = SceneObject::Create("Eye", &*SceneObject::Create("ArSessionOrigin"));
+  Ref<UserLocationManager> Location;
   Ref<TestReceiver> Receiver;
   Ref<TestCompass> Compass;
   Ref<PositionAccuracyManager> Accuracy;
@@ -169,6 +171,23 @@ TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingBeginsAnewIsNotLeftAtTheL
   Unlock();
   arrive();
   EXPECT_NEAR(North, 0, 0.1) << "he has locked the phone again, and driven on";
+}
+
+// He goes 50 m with his hand before the lens, which the phone takes for 3 m, and calibrates there.
+TEST_F(WhereaboutsTest, WhatHeHasPhotographedDoesNotFollowHimWhereHeGoesUnseen) {
+  Photograph();
+  Wait(1);
+  Ar->TrackingState = ArTrackingState::Limited;
+  for (int step = 1; step <= 60; ++step) {
+    GoTo(0.05f * step);
+    Rig.RunFrames();
+  }
+  Ar->TrackingState = ArTrackingState::SessionTracking;
+  Wait(20);
+  PutOrigin(47);
+  Accuracy->TrustScene();
+  Wait(1);
+  EXPECT_NEAR(North, 0, 0.1);
 }
 
 // In the dark the camera's place in the scene means nothing. Under a lamp tracking finds itself again.
