@@ -47,6 +47,10 @@ struct Whereabouts::View {
   }
 };
 
+Whereabouts::Picture Whereabouts::Picture::OfNow() {
+  return {CurrentClock().MonotonicSeconds(), MainCamera().Position(), MainCamera().Heading()};
+}
+
 // The phone is heard once: later it may have been carried on, as in a car.
 bool Whereabouts::Untold::IsPlaceSurer(const View& now) {
   if (now.Own.Teller == PlaceTeller::Scene) return true;
@@ -76,7 +80,7 @@ bool Whereabouts::Untold::IsFinal() const {
 }
 
 // Tracking has found out that the phone is not there but here, and what it has recorded meanwhile goes along.
-void Whereabouts::Untold::GoAlong(const Pose& from, const Pose& to) {
+void Whereabouts::Untold::GoAlong(const Picture& from, const Picture& to) {
   const double turn = to.Heading - from.Heading;
   Point = to.Eye + FromEuler({0, static_cast<float>(turn), 0}) * (Point - from.Eye);
   Heading += turn;
@@ -96,7 +100,7 @@ void Whereabouts::OnPause(bool isPaused) {
   if (!isPaused) std::erase_if(_untold, [](const Untold& then) { return then.IsSought; });
 }
 
-void Whereabouts::GoOn() { *_newest = {CurrentClock().MonotonicSeconds(), MainCamera().Position()}; }
+void Whereabouts::GoOn() { *_newest = Picture::OfNow(); }
 
 void Whereabouts::Tell(Listener listener) { TellOf(MainCamera().Position(), std::move(listener)); }
 
@@ -106,7 +110,7 @@ void Whereabouts::TellOf(const Vector3& point, Listener listener) {
   const Untold first{.OnKnown = std::move(listener),
                      .Newest = _newest,
                      .Point = point,
-                     .Heading = MainCamera().Heading(),
+                     .Heading = _newest->Heading,
                      .IsSought = IsTrackingLost(),
                      .Own = now.PlaceOf(point),
                      .OwnHeading = FindOwnHeading(),
@@ -119,12 +123,12 @@ void Whereabouts::TellOf(const Vector3& point, Listener listener) {
 }
 
 void Whereabouts::OnEndOfFrame() {
-  const Pose last = std::exchange(_pose, {MainCamera().Position(), MainCamera().Heading()});
+  const Picture before = std::exchange(_last, Picture::OfNow());
   if (_untold.empty() || IsTrackingLost()) return;
   std::erase_if(_untold, [](const Untold& then) { return then.IsFinal(); });
   const View now{FindSurePlace()};
   for (Untold& then : _untold) {
-    if (then.IsSought) then.GoAlong(last, _pose);
+    if (then.IsSought) then.GoAlong(before, _last);
     if (then.Learn(now)) then.OnKnown(then.Own, then.OwnHeading);
   }
   if (now.Own.Teller == PlaceTeller::Scene) Forget();

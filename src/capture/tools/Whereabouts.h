@@ -1,7 +1,7 @@
 // Where the phone is and which way it looks when something is photographed, filmed or scanned. In the first seconds
-// after it was unlocked nobody may be able to tell that. Then the scene's answer has to do, until the phone or whoever
-// vouches for the scene tells it better. After a minute, or 10 m further on, it is final: later news would be of
-// another place.
+// after it was unlocked nobody may be able to tell that. Then the scene's answer has to do, until whoever vouches for
+// the scene tells it better, or the phone once it has been awake for 15 s. After a minute, or 10 m further on, it is
+// final: later news would be of another place.
 #pragma once
 
 #include <functional>
@@ -32,11 +32,9 @@ class Whereabouts : public Component {
  private:
   struct Picture {
     double Seconds = 0;  // monotonic
-    Vector3 Eye{0};      // in the scene
-  };
-  struct Pose {
-    Vector3 Eye{0};
+    Vector3 Eye{0};      // in the scene, as the next one
     double Heading = 0;  // degrees
+    static Picture OfNow();
   };
   struct View;  // of the present
   struct Untold {
@@ -52,11 +50,11 @@ class Whereabouts : public Component {
     bool Learn(const View& now);
     bool IsPlaceSurer(const View& now);
     bool IsFinal() const;
-    void GoAlong(const Pose& from, const Pose& to);
+    void GoAlong(const Picture& from, const Picture& to);
   };
 
   std::shared_ptr<Picture> _newest = std::make_shared<Picture>();
-  Pose _pose;  // in the last frame
+  Picture _last;  // at the end of a frame
   std::vector<Untold> _untold;
 };
 

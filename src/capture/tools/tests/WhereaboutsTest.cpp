@@ -204,8 +204,8 @@ TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverCo
   EXPECT_NEAR(North, 59, 0.1);
 }
 
-// He has walked up the street with the phone locked. It recognises the street some seconds after he has unlocked it, and
-// goes on turning by its gyroscope until then.
+// He has walked up the street with the phone locked. It recognises the street some seconds after he has unlocked it,
+// and goes on turning by its gyroscope until then.
 TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWhereItIsTaken) {
   const struct {
     const char* What;
