@@ -1,6 +1,7 @@
 #include "BoxSearch.h"
 
 #include <array>
+#include <ranges>
 #include <unordered_set>
 
 #include "HttpExchange.h"
@@ -9,7 +10,7 @@
 namespace plom {
 namespace {
 
-constexpr int MOST_STEPS = 2;
+constexpr int MOST_QUARTERED = 5;  // the whole, and each of its quarters
 
 bool IsAsLongAsItMayBe(const PlacemarksSearchResult& answer, const PlacemarkSearchInBboxRequest& box) {
   const auto& records = answer.PlacemarkBaseDataList;
@@ -30,7 +31,7 @@ std::array<PlacemarkSearchInBboxRequest, 4> QuartersOf(const PlacemarkSearchInBb
   return quarters;
 }
 
-// What lies in several quarters comes with each of them. On any thread.
+// What lies in several quarters comes with each of them, and the first one counts. On any thread.
 PlacemarksSearchResultPtr Join(const std::vector<PlacemarksSearchResultPtr>& answers, bool isWhole) {
   const auto all = std::make_shared<PlacemarksSearchResult>();
   all->ReturnedPlacemarkSize = answers.front()->ReturnedPlacemarkSize;
@@ -60,38 +61,42 @@ RoutineOf<BoxSearch::Answer> BoxSearch::Find(PlacemarkSearchInBboxRequest box) {
     co_yield first;
     co_return;
   }
-  _answers.clear();
-  _isWhole = true;
-  const Routine collecting = Collect(box, first, MOST_STEPS);
-  co_yield collecting;
-  const auto joining = RunJob([answers = std::move(_answers), isWhole = _isWhole] { return Join(answers, isWhole); });
+  if (_hear) _hear(first);
+  _parts = {{box, first}};
+  int crowded = 0;
+  for (std::size_t i = 0; i < _parts.size(); ++i) {
+    if (!IsAsLongAsItMayBe(*_parts[i].Found, _parts[i].Box) || ++crowded > MOST_QUARTERED) continue;
+    const Routine asking = AskForQuarters(i);
+    co_yield asking;
+  }
+  std::vector<Answer> latestFirst;
+  bool isWhole = true;
+  for (const Part& part : _parts | std::views::reverse) {
+    if (!part.Found) continue;
+    isWhole &= !IsAsLongAsItMayBe(*part.Found, part.Box);
+    latestFirst.push_back(part.Found);
+  }
+  const auto joining = RunJob([latestFirst, isWhole] { return Join(latestFirst, isWhole); });
   co_yield Operation(joining);
   co_yield Answer(joining->Result());
 }
 
-Routine BoxSearch::Collect(PlacemarkSearchInBboxRequest box, Answer answer, int steps) {
-  if (_hear) _hear(answer);
-  if (!IsAsLongAsItMayBe(*answer, box)) {
-    _answers.push_back(answer);
-    co_return;
-  }
-  const auto quarters = QuartersOf(box);
+Routine BoxSearch::AskForQuarters(std::size_t part) {
+  const auto quarters = QuartersOf(_parts[part].Box);
   std::size_t missing = quarters.size();
   for (const PlacemarkSearchInBboxRequest& quarter : quarters) {
-    if (steps == 0 || IsConnectionLost(_failure)) break;  // the others would be waited for in vain
+    if (IsConnectionLost(_failure)) break;  // the others would be waited for in vain
     const auto asking = AsTask(_ask(quarter));
     co_yield asking.Run();
     if (asking.IsFaulted()) {
       _failure = asking.Exception();
       continue;
     }
-    const Routine collecting = Collect(quarter, asking.Result(), steps - 1);
-    co_yield collecting;
+    _parts.push_back({quarter, asking.Result()});
+    if (_hear) _hear(_parts.back().Found);
     --missing;
   }
-  if (missing == 0) co_return;  // they tell all that it does
-  _isWhole = false;
-  _answers.push_back(answer);
+  if (missing == 0) _parts[part].Found = nullptr;
 }
 
 }  // namespace plom

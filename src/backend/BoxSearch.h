@@ -19,19 +19,23 @@ class BoxSearch {
   // What has come is heard at once where the rest is still to be asked for.
   explicit BoxSearch(Ask ask, Hear hear = {}) : _ask(std::move(ask)), _hear(std::move(hear)) {}
 
-  // One question after the other, two steps deep at most. What is cut off even then is a PartialSuccess, and so it is
-  // without a quarter that failed. For records of the size Base. This must outlive the routine.
+  // One question after the other, and a few at most: the largest parts come first. What is cut off even then is a
+  // PartialSuccess, and so it is without a quarter that failed. For records of the size Base. This must outlive the
+  // routine.
   RoutineOf<Answer> Find(PlacemarkSearchInBboxRequest box);
   // Why a quarter is missing, which may come another time; or none.
   const std::exception_ptr& Failure() const { return _failure; }
 
  private:
-  Routine Collect(PlacemarkSearchInBboxRequest box, Answer answer, int steps);
+  Routine AskForQuarters(std::size_t part);
 
   const Ask _ask;
   const Hear _hear;
-  std::vector<Answer> _answers;  // that all count, the newer of two records first
-  bool _isWhole = true;
+  struct Part {
+    PlacemarkSearchInBboxRequest Box;
+    Answer Found;  // none once its quarters tell all that it does
+  };
+  std::vector<Part> _parts;  // as they have come
   std::exception_ptr _failure;
 };
 

@@ -58,7 +58,7 @@ TEST_F(BoxSearchTest, FindsAllThatLiesThereEachOnce) {
        {Case{"few", 8, 1, 0.5, 1, true},
         Case{"as many as an answer holds, which may be all or not", 9, 1, 0.7, 5, true},
         Case{"a street across the box", 15, 0.2, 0.5, 5, true}, Case{"a crowded corner", 16, 0.1, 0.25, 9, true},
-        Case{"more than two steps tell apart", 30, 0.1, 0.01, 9, false}}) {
+        Case{"a crowded yard", 16, 0.27, 0.03, 17, true}, Case{"one heap", 30, 0.1, 0.01, 21, false}}) {
     SCOPED_TRACE(test.Name);
     Town = {};
     Build(test.Valves, test.From, test.From, test.Apart);

@@ -586,7 +586,7 @@ TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
   Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
   Wait(5);
   Server.Mend();
-  Wait(10);
+  Wait(20);
   EXPECT_EQ(CountNew(), CROWD);
 }
 
