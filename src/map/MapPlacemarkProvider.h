@@ -56,6 +56,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   RoutineOf<TileAnswer> Search(TileId tileId, Layers layers);
   Routine Draw(TileId tileId, Placemarks placemarks, bool areNews);
   Placemarks DrawnOf(const TileId& tile, const Layers& layers) const;
+  Placemarks SeenWithout(const TileId& tile, const Layers& layers) const;
 
   void Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines, MapSymbols& symbols);
   void AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const MapSymbols& symbols);

@@ -666,6 +666,18 @@ TEST_F(MapScreenTest, WhatAColleagueHasSurveyedOvernightIsThereInTheMorning) {
   }
 }
 
+TEST_F(MapScreenTest, WhatIsKnownStaysWhenTheMapIsZoomedWhileItsSourceIsAway) {
+  Open(true);
+  ASSERT_TRUE(WaitFor("Hydrant 4"));
+  Wait(5);
+  Server.CloseSource("water");
+  for (const auto& [scale, level] : {std::pair(2.5f, 17), {8.f, 19}}) {
+    ZoomTo(scale, level);
+    const auto shown = Shown();
+    for (const char* title : {"Water main", "Hydrant 4"}) EXPECT_TRUE(shown.contains(title)) << title << " " << level;
+  }
+}
+
 TEST_F(MapScreenTest, WhatColleaguesHaveDoneIsSeenWhenTheMapIsOpenedAgain) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 3") && WaitFor("Hydrant 4") && WaitFor("Hydrant 5") && WaitFor("Meter box 12"));
