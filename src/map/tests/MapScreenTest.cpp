@@ -666,6 +666,26 @@ TEST_F(MapScreenTest, WhatAColleagueHasSurveyedOvernightIsThereInTheMorning) {
   }
 }
 
+TEST_F(MapScreenTest, WhoLocksThePhoneWhileTheMapIsBeingDrawnSeesItUpToDateInTheMorning) {
+  constexpr double NIGHT = 8 * 3600;
+  const auto clock = std::make_shared<PhoneClock>();
+  SetCurrentClock(clock);
+  Open(true);
+  ASSERT_TRUE(WaitFor("Hydrant 4"));
+  const PlacemarkPtr hydrant = Drawn("Hydrant 4")->PlacemarkViewModel;
+  AddCrowd(*hydrant, Site, 5e-5);
+  DestroyNow(Screen);
+  Open(true);
+  Engine::Current().NotifyPause(true);
+  Add(*hydrant, Site);
+  while (Rig.Clock().Advance(NIGHT) == 0) {
+  }
+  clock->StandStill(NIGHT);
+  Engine::Current().NotifyPause(false);
+  Wait(30);
+  EXPECT_TRUE(Shown().contains(Format("Hydrant (new {0})", CROWD + 1)));
+}
+
 TEST_F(MapScreenTest, WhatIsKnownStaysWhenTheMapIsZoomedWhileItsSourceIsAway) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
