@@ -15,6 +15,7 @@
 #include "MediaApiClient.h"
 #include "Phone.h"
 #include "PlacemarkApiFacade.h"
+#include "Refusal.h"
 #include "SimulatedSystem.h"
 #include "TemporaryFolder.h"
 #include "TileId.h"
@@ -171,7 +172,8 @@ Routine DeletePlacemark(Ref<PlacemarkApiFacade> placemarks, FeatureLayerAddress 
   co_yield placemarks->DeletePlacemark(layer, id);
   const auto reading = AsTask(placemarks->ReadPlacemarkAnew(layer, id));
   co_yield reading.Run();
-  if (!reading.IsFaulted() && reading.Result()) throw std::runtime_error("The placemark is still there.");
+  if (!reading.IsFaulted()) throw std::runtime_error("The placemark is still there.");
+  if (!IsGone(reading.Exception())) reading.Wait();
   Say("Deleted it.");
 }
 
