@@ -127,8 +127,8 @@ class MobileCalibrationManager : public Component {
   bool _isMapTouched = false;  // by the user: until then it follows the phone
   bool _isPlaceTold = false;   // that lies in the map's middle: by the user, the phone, or a scene that can be trusted
   bool _isWorthMoreThanFix = false;  // by the scene or by the user's hand: only a fix far from it leads away
-  bool _isDragged = false;           // to there, by the user's hand
-  double _turningSince = 0;          // the clock's monotonic seconds
+  std::optional<GeoCoordinate> _receiverAtDrag;  // where it lay when the user's hand had moved the map there
+  double _turningSince = 0;                      // the clock's monotonic seconds
   struct Standing {
     GeoCoordinate Place;
     Vector3 Camera;

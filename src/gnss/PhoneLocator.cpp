@@ -98,6 +98,11 @@ bool PhoneLocator::IsReceiverLeft() const { return _receiver.IsLeft() && HasRece
 
 bool PhoneLocator::MayReceiverBeLeft() const { return _receiver.MayBeLeft() && HasReceiver(); }
 
+bool PhoneLocator::MayReceiverBeLeftAt(const GeoCoordinate& place) const {
+  return MayReceiverBeLeft() &&
+         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), place) <= ReceiverWatch::BESIDE;
+}
+
 const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
   const auto& tracking = SingletonOf<TrackingWatch>();
   return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.SteadySince());

@@ -37,6 +37,7 @@ class PhoneLocator : public Component {
   bool IsReceiverLeft() const;
   // So may it since he has unlocked the phone, until the two have gone a step together.
   bool MayReceiverBeLeft() const;
+  bool MayReceiverBeLeftAt(const GeoCoordinate& place) const;  // and lie there still
   // Unless he has left it, and the way since has a gap.
   bool IsPhoneKnown() const { return !IsReceiverLeft() || LastTogether(); }
 

@@ -122,9 +122,8 @@ void PositionAccuracyManager::CompareWithReceiver() {
 }
 
 bool PositionAccuracyManager::IsReceiverOutvoted() const {
-  if (!_outvotedAt || !_phoneLocator->MayReceiverBeLeft() || _gnssManager->GetGnssMode() == GnssMode::ExternalOnly)
-    return false;
-  return GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *_outvotedAt) <= ReceiverWatch::BESIDE;
+  return _outvotedAt && _gnssManager->GetGnssMode() != GnssMode::ExternalOnly &&
+         _phoneLocator->MayReceiverBeLeftAt(*_outvotedAt);
 }
 
 void PositionAccuracyManager::FollowUser() {

@@ -297,6 +297,33 @@ TEST_F(Calibrations, WhoCalibratesAwayFromHisReceiverIsNotToldToGoBackToIt) {
   EXPECT_TRUE(SingletonOf<PhoneLocator>().IsReceiverLeft());
 }
 
+// The scene is checked against his receiver.
+struct CalibrationsWithReceiver : Calibrations {
+  void HearReceiver() {
+    Day.Choose(
+        [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
+    Day.WaitFor("the receiver",
+                [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
+    Day.Wait(5);
+  }
+  void GoWithPhoneInPocket(double north) {
+    Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+    Day.WalkTo(3, north);
+    Day.Phone().Ar->BeginAnew();
+    Day.Wait(5);
+  }
+};
+
+TEST_F(CalibrationsWithReceiver, AMapThatHeHasDraggedFollowsThemToTheNextSite) {
+  HearReceiver();
+  MobileCalibrationManager& calibration = OpenCalibration(Day);
+  Day.Wait(5);
+  DragHere(Day, *calibration.Controller->Placemarks->MapPositionController, calibration.Controller->RectTransformer());
+  GoWithPhoneInPocket(70);
+  Confirm(Day, calibration);
+  EXPECT_LT(MetresOff(Day), 0.5);
+}
+
 // As in a car: the street stays behind, and tracking notices nothing.
 TEST_F(Calibrations, WhoOpensAdjustOnTheMapStaysThereWhereThePhoneHasHim) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
