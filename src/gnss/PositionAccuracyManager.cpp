@@ -112,7 +112,7 @@ void PositionAccuracyManager::HearFix(const GnssData& fix) {
 
 // Once for each receiver: the phone may learn of it only later.
 void PositionAccuracyManager::CompareWithReceiver() {
-  if (!_gnssManager || IsWithoutReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
+  if (!_gnssManager || _gnssManager->GetStatus() != GnssStatus::ConnectedExternal) return;
   const std::string receiver = _gnssManager->GetConnectedDevice().Id;
   const GnssData fix = _gnssManager->ReadGnss();
   if (!fix.IsValid() || std::exchange(_comparedReceiver, receiver) == receiver) return;
@@ -128,7 +128,7 @@ bool PositionAccuracyManager::IsReceiverOutvoted() const {
 
 void PositionAccuracyManager::FollowUser() {
   constexpr double STEP = 2;  // metres: who stands still moves his hands
-  CompareWithReceiver();
+  if (_isPlaceKnown && !_isPlaceDoubtful && !HasSceneLeft()) CompareWithReceiver();
   // A scene that relies on the receiver alone stays with it.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeft() && !_isPlaceDoubtful)
     DoubtPlace();

@@ -314,6 +314,15 @@ struct CalibrationsWithReceiver : Calibrations {
   }
 };
 
+TEST_F(CalibrationsWithReceiver, OneThatIsFirstHeardAtTheNextSiteTellsWhereHeIs) {
+  MobileCalibrationManager& calibration = OpenCalibration(Day);
+  Day.Wait(5);
+  Confirm(Day, calibration);
+  GoWithPhoneInPocket(110);
+  HearReceiver();
+  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
+}
+
 TEST_F(CalibrationsWithReceiver, AMapThatHeHasDraggedFollowsThemToTheNextSite) {
   HearReceiver();
   MobileCalibrationManager& calibration = OpenCalibration(Day);
