@@ -172,11 +172,12 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (!_stateQueue.empty()) _stateQueue.pop_front();  // whoever heard of the change may have reset it
 }
 
-// The receiver may have told something wrong already while its user went away from it. But a scene that had left him
-// when he had it with him has not come back.
+// The receiver may have told something wrong already while its user went away from it, or before he told his place. But
+// a scene that had left him when he had it with him has not come back.
 void PositionAccuracyManager::StopJudging(const CompanyViewModel& company) {
   if (_stateQueue.empty()) return;
-  if (HasSceneLeft() && GetState(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
+  if (!IsReceiverOutvoted() && HasSceneLeft() &&
+      GetState(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
     _stateQueue.clear();
   else
     ResetAccuracy();

@@ -312,6 +312,7 @@ struct CalibrationsWithReceiver : Calibrations {
     Day.Phone().Ar->BeginAnew();
     Day.Wait(5);
   }
+  const PositionAccuracyManager& Accuracy = SingletonOf<PositionAccuracyManager>();
 };
 
 TEST_F(CalibrationsWithReceiver, OneThatIsFirstHeardAtTheNextSiteTellsWhereHeIs) {
@@ -331,6 +332,24 @@ TEST_F(CalibrationsWithReceiver, AMapThatHeHasDraggedFollowsThemToTheNextSite) {
   GoWithPhoneInPocket(70);
   Confirm(Day, calibration);
   EXPECT_LT(MetresOff(Day), 0.5);
+}
+
+// It lies in the van, and says so while he looks for a pipe by which to lay the scene right.
+TEST_F(CalibrationsWithReceiver, WhoAdjustsFarFromItIsBelieved) {
+  HearReceiver();
+  Confirm(Day, OpenCalibration(Day));
+  Day.WalkTo(3, 40);
+  GoWithPhoneInPocket(52);
+  Day.Phone().Walk->LeaveReceivers(true);
+  GoWithPhoneInPocket(60);
+  Day.Wait(3);
+  Day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+  Day.Wait(8);
+  EXPECT_TRUE(Accuracy.HasSceneLeft());
+  FindComponent<AdjustmentCalibrationMenuController>()->PositionAdjuster->OnPositionAdjusted.Invoke({0, 0, -20});
+  Day.Wait(3);
+  EXPECT_LT(MetresOff(Day), 0.5);
+  EXPECT_FALSE(Accuracy.HasSceneLeft());
 }
 
 // As in a car: the street stays behind, and tracking notices nothing.
