@@ -38,6 +38,8 @@ class PhoneLocator : public Component {
   // So may it since he has unlocked the phone, until the two have gone a step together.
   bool MayReceiverBeLeft() const;
   bool MayReceiverBeLeftAt(const GeoCoordinate& place) const;  // and lie there still
+  // The two have gone together, and the phone's way since is known.
+  bool IsReceiverCarried() const { return !IsReceiverLeft() && LastTogether(); }
   // Unless he has left it, and the way since has a gap.
   bool IsPhoneKnown() const { return !IsReceiverLeft() || LastTogether(); }
 

@@ -129,6 +129,7 @@ bool PositionAccuracyManager::IsReceiverOutvoted() const {
 void PositionAccuracyManager::FollowUser() {
   constexpr double STEP = 2;  // metres: who stands still moves his hands
   if (_isPlaceKnown && !_isPlaceDoubtful && !HasSceneLeft()) CompareWithReceiver();
+  if (_phoneLocator->IsReceiverCarried()) _outvotedAt.reset();
   // A scene that relies on the receiver alone stays with it.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeft() && !_isPlaceDoubtful)
     DoubtPlace();

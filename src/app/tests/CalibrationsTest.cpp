@@ -352,6 +352,26 @@ TEST_F(CalibrationsWithReceiver, WhoAdjustsFarFromItIsBelieved) {
   EXPECT_FALSE(Accuracy.HasSceneLeft());
 }
 
+// He has laid the scene wrong, and his hand was before the lens for a moment.
+TEST_F(CalibrationsWithReceiver, OneThatHeHasCarriedSetsTheSceneRight) {
+  HearReceiver();
+  Confirm(Day, OpenCalibration(Day));
+  Day.WalkTo(3, 40);
+  Day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+  Day.Wait(1);
+  FindComponent<AdjustmentCalibrationMenuController>()->PositionAdjuster->OnPositionAdjusted.Invoke({0, 0, 8});
+  Day.Raise(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
+  Day.Wait(15);
+  Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  Day.Wait(0.5);
+  Day.Phone().Ar->Lose(ArNotTrackingReason::None);
+  Day.Wait(3);
+  EXPECT_TRUE(Accuracy.HasSceneLeft());
+  Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+  Day.Wait(3);
+  EXPECT_LT(MetresOff(Day), 0.5);
+}
+
 // As in a car: the street stays behind, and tracking notices nothing.
 TEST_F(Calibrations, WhoOpensAdjustOnTheMapStaysThereWhereThePhoneHasHim) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
