@@ -116,7 +116,7 @@ void SceneLoads::KeepCorrectedPlace() {
 // While nothing corrects the heights, the last one may be that of a trench in which he has calibrated. What differs by
 // less he may have set by hand.
 void SceneLoads::FollowClimb() const {
-  constexpr float CLIMB = 0.5f;  // metres
+  constexpr float CLIMB = 0.25f;  // metres, out of the shallowest trench
   if (Main().CurrentOptions().IsFixedHeightEnabled || Main().Allows(Activity::StandingElsewhere)) return;
   const auto height = SingletonOf<Corrections>().MeasureHeight();
   if (height && std::abs(*height - _userLocationManager->GetUserHeight()) > CLIMB)
