@@ -32,17 +32,20 @@ std::optional<float> FindLevelOfMost(const std::vector<float>& around) {
 // What has not been seen yet lies as the last ground did. While he stays on that, he may walk between things that stand
 // on it, or over a bridge.
 float ShareLevel(const std::vector<float>& around, float floor, float last) {
-  std::vector<float> ofLast = around;
-  ofLast.push_back(floor);
-  std::erase_if(ofLast, [&](float level) { return !IsAsHigh(level, last); });
-  const float now = ofLast.empty() ? last : MiddleOf(ofLast);
   const bool isOnLast = IsAsHigh(floor, last);
+  float now = last;
+  if (isOnLast) {
+    std::vector<float> ofLast = around;
+    ofLast.push_back(floor);
+    std::erase_if(ofLast, [&](float level) { return !IsAsHigh(level, last); });
+    now = MiddleOf(ofLast);
+  }
   std::vector<float> levels(PLACES, now);
   std::ranges::transform(around, levels.begin(), [&](float level) {
     const bool isOther = !IsAsHigh(level, last) && (isOnLast || level > last);
     return isOther ? now : level;
   });
-  return MiddleOf(levels);
+  return FindLevelOfMost(levels).value_or(last);
 }
 
 }  // namespace

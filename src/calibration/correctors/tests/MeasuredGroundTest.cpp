@@ -23,6 +23,7 @@ struct Site : Component, ISpatialIntersectionDetector {
   float Street = 0;
   float Found = 100;  // about where he begins; beyond, tracking finds nothing but what is dug into the street
   float Basket = 0;   // carries him; none where it is 0
+  float Slope = 0;    // metres up for each to the north
 
   float HeightAt(const Vector3& place) const {
     constexpr float SIDE = 0.6f;  // of the basket, to each side
@@ -31,7 +32,7 @@ struct Site : Component, ISpatialIntersectionDetector {
     for (const Block& block : Blocks)
       if (block.West < place.x && place.x < block.East && block.South < place.z && place.z < block.North)
         height = block.Height;
-    return height;
+    return height + Slope * place.z;
   }
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3&) const override {
     const float height = HeightAt(origin);
@@ -180,6 +181,23 @@ TEST_F(MeasuredGroundTest, WhereNothingElseIsFoundTheGroundStaysUntilHeHasGoneFa
   EXPECT_NEAR(Ground, 0.3f, 0.01f);
   Go({42, 0});
   EXPECT_NEAR(Ground, -0.9f, 0.01f);
+}
+
+// From the trench's floor only the lowest part of a step behind him is seen, and no asphalt.
+TEST_F(MeasuredGroundTest, TheOnlyStepThatIsFoundIsNotTheStreet) {
+  Begin({{0, -0.5f, 40, 0.5f, -1.2f}, {0, -0.5f, 0.4f, 0.5f, -0.15f}});
+  Place->Found = 7;
+  Go({{-0.5f, 0}, {1, 0, 2.7f}, {1, 0}, {2.2f, 0}, {5, 0}});
+  EXPECT_NEAR(Lowest, 0, 0.01f);
+  EXPECT_NEAR(Ground, 0, 0.01f);
+}
+
+// As for some seconds after each calibration.
+TEST_F(MeasuredGroundTest, WithoutTerrainASteepStreetIsTheGroundOfATrenchAcrossIt) {
+  Place->Slope = 0.3f;
+  Begin({{0, -0.5f, 40, 0.5f, -1.2f}});
+  Go({{-1, 0}, {3, 0, 2.7f}, {3, 0}, {3, 0, 0.5f}, {6, 0}});
+  EXPECT_NEAR(Ground, 0, 0.1f);
 }
 
 TEST_F(MeasuredGroundTest, OnceTrackingHasBegunAnewHisFloorIsTheGroundUntilMostIsKnownOrHeHasCalibrated) {
