@@ -73,9 +73,10 @@ bool Whereabouts::Untold::Learn(const View& now) {
   return isPlaceSurer || isHeadingSurer;
 }
 
-// Who goes on before the phone can have spoken is not left at the last site.
+// Who goes on before the phone can have spoken is not left at the last site. Who has come into the dark may go far
+// until tracking is back.
 bool Whereabouts::Untold::IsFinal() const {
-  return CurrentClock().MonotonicSeconds() - Newest->Seconds > LONGEST_SECONDS ||
+  return (IsSought && !IsWaking()) || CurrentClock().MonotonicSeconds() - Newest->Seconds > LONGEST_SECONDS ||
          (HasPhoneSpoken && glm::distance(Newest->Eye, MainCamera().Position()) > FARTHEST_METRES);
 }
 
@@ -117,15 +118,13 @@ void Whereabouts::TellOf(const Vector3& point, Listener listener) {
                      .Teller = now.Teller,
                      .HasPhoneSpoken = FindSurePlace().Teller == PlaceTeller::Phone};
   first.OnKnown(first.Own, first.OwnHeading);
-  // Who has come into the dark may go far until tracking is back.
-  const bool isFinal = first.IsSought ? !IsWaking() : now.Own.Teller == PlaceTeller::Scene;
-  if (!isFinal) _untold.push_back(first);
+  if (first.IsSought || now.Own.Teller != PlaceTeller::Scene) _untold.push_back(first);
 }
 
 void Whereabouts::OnEndOfFrame() {
   const Picture before = std::exchange(_last, Picture::OfNow());
-  if (_untold.empty() || IsTrackingLost()) return;
   std::erase_if(_untold, [](const Untold& then) { return then.IsFinal(); });
+  if (_untold.empty() || IsTrackingLost()) return;
   const View now{FindSurePlace()};
   for (Untold& then : _untold) {
     if (then.IsSought) then.GoAlong(before, _last);

@@ -192,16 +192,21 @@ TEST_F(WhereaboutsTest, WhatHeHasPhotographedDoesNotFollowHimWhereHeGoesUnseen) 
 
 // In the dark the camera's place in the scene means nothing. Under a lamp tracking finds itself again.
 TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverComesUnderALamp) {
-  Wait(20);
-  Ar->TrackingState = ArTrackingState::Limited;
-  Wait(2);
-  Measure(59, 4);
-  Photograph();
-  Wait(10);
-  Ar->TrackingState = ArTrackingState::SessionTracking;
-  Accuracy->TrustScene();
-  Wait(1);
-  EXPECT_NEAR(North, 59, 0.1);
+  for (const double awake : {20, 5}) {
+    GoTo(0);
+    Unlock();
+    Wait(awake);
+    Ar->TrackingState = ArTrackingState::Limited;
+    Wait(2);
+    Measure(59, 4);
+    Photograph();
+    Wait(10);
+    GoTo(80);
+    Ar->TrackingState = ArTrackingState::SessionTracking;
+    Accuracy->TrustScene();
+    Wait(1);
+    EXPECT_NEAR(North, 59, 0.1) << awake;
+  }
 }
 
 // He has walked up the street with the phone locked. It recognises the street some seconds after he has unlocked it,
