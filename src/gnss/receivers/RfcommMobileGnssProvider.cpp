@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "AccuracyByDop.h"
-#include "Clock.h"
 #include "ExpectCallbacks.h"
 #include "ExpectGiven.h"
 #include "LogManager.h"
@@ -41,8 +40,7 @@ void GstBuffer::HearFix(GnssFixQuality kind) {
 bool GstBuffer::IsValid() const {
   constexpr double TIME_TO_LIVE_SECONDS = 10;
   const auto newest = _newest.find(_kind);
-  return newest != _newest.end() &&
-         CurrentClock().MonotonicSeconds() < newest->second.ReceivedAt + TIME_TO_LIVE_SECONDS;
+  return newest != _newest.end() && !newest->second.ReceivedAt.IsOlderThan(TIME_TO_LIVE_SECONDS);
 }
 
 RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy,
@@ -159,7 +157,7 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
       const bool isAhead = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers tell it before the fix
       const auto kind = isAhead ? std::nullopt : std::optional(_gga.Quality);
       GstBuffer::Statistics statistics;
-      if (saysHowGood) statistics = {*gst, std::string(text), CurrentClock().MonotonicSeconds()};
+      if (saysHowGood) statistics = {*gst, std::string(text), Moment::Now()};
       _gstBuffer.Set(std::move(statistics), kind);
     }
     return {};

@@ -8,6 +8,7 @@
 #include "CallbackGate.h"
 #include "IGnssProvider.h"
 #include "ILog.h"
+#include "Moment.h"
 #include "OneShotTimer.h"
 
 namespace plom {
@@ -19,7 +20,7 @@ class GstBuffer {
   struct Statistics {
     GnssGst Value;
     std::string Sentence;
-    double ReceivedAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
+    Moment ReceivedAt;
   };
 
   // None counts for the next fix, whose kind is not known yet. Empty ones take the place of what was told before.

@@ -2,6 +2,7 @@
 #include "GnssRig.h"
 #include "NmeaParser.h"
 #include "Positioning.h"
+#include "RestlessClock.h"
 #include "RfcommMobileGnssProvider.h"
 
 namespace plom {
@@ -173,6 +174,21 @@ TEST_F(RfcommTest, MakesAFixOfEachGga) {
   EXPECT_EQ(later.MetaInfo.Hrms, 0);
   EXPECT_TRUE(later.MetaInfo.IsEstimatedAccuracy);
   EXPECT_THAT(later.MetaInfo.RawData, ::testing::Not(HasSubstr("GST")));
+}
+
+// The phone's count of seconds may stand still meanwhile.
+TEST_F(RfcommTest, WhatWasToldBeforeASleepIsTooOld) {
+  struct Sleeper : RestlessClock {
+    using RestlessClock::RestlessClock;
+    UtcTime UtcNow() const override { return AddSeconds(Inner.UtcNow(), Slept); }
+    double Slept = 0;
+  };
+  const auto clock = std::make_shared<Sleeper>(Rig.Clock());
+  SetCurrentClock(clock);
+  Listen();
+  EXPECT_FALSE(Send({GST, GSA, GGA}).MetaInfo.IsEstimatedAccuracy);
+  clock->Slept = 8 * 3600;
+  EXPECT_TRUE(Send({GGA}).MetaInfo.IsEstimatedAccuracy);
 }
 
 // Whether it tells its accuracy before the fix or behind it, and though the kind of fix changes each second.
