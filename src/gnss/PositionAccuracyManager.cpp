@@ -112,7 +112,7 @@ void PositionAccuracyManager::HearFix(const GnssData& fix) {
 
 // Once for each receiver: the phone may learn of it only later.
 void PositionAccuracyManager::CompareWithReceiver() {
-  if (!_gnssManager || _gnssManager->GetStatus() != GnssStatus::ConnectedExternal) return;
+  if (!_gnssManager || IsWithoutReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
   const std::string receiver = _gnssManager->GetConnectedDevice().Id;
   const GnssData fix = _gnssManager->ReadGnss();
   if (!fix.IsValid() || std::exchange(_comparedReceiver, receiver) == receiver) return;
