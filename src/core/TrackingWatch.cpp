@@ -28,7 +28,8 @@ double TrackingWatch::SecondsLost() const { return _loss ? CurrentClock().Monoto
 void TrackingWatch::OnEveryFrame() {
   constexpr double FASTEST = 3;     // metres a second
   constexpr double FARTHEST = 0.5;  // metres
-  const double now = CurrentClock().FrameSeconds(), seconds = now - std::exchange(_lastFrame, now);
+  const double now = CurrentClock().FrameSeconds(), frame = now - std::exchange(_lastFrame, now);
+  const double seconds = std::max(frame, std::exchange(_frameBefore, frame));  // its picture may come with the next one
   const bool wasWorking = std::exchange(_isWorking, CurrentPhone().Ar->State() == ArTrackingState::SessionTracking);
   const Vector3 place = _camera->LocalPosition(), before = std::exchange(_lastPlace, place), step = place - before;
   if (_isWorking && !wasWorking) _knownSince = CurrentClock().MonotonicSeconds();

@@ -94,6 +94,12 @@ TEST_F(TrackingWatchTest, ItLeapsWhereOneFrameAloneIsTooFast) {
     go(0, 15, framesAPicture);
     go(15, 0, framesAPicture);
   }
+  for (const bool isLate : {false, true}) {  // a frame hangs for a second, and its picture may come with the next one
+    if (isLate) Rig.RunFrames(1, 1);
+    Eye->SetLocalPosition(Eye->LocalPosition() + RIGHT * 1.3f);
+    Rig.RunFrames(1, isLate ? Rig.FRAME_SECONDS : 1);
+    go(1.3f, 1.3f, 1);
+  }
   leap(0.1f);  // he may have moved his hand
   EXPECT_TRUE(leaps.empty());
   EXPECT_EQ(Watch->SteadySince(), since);
