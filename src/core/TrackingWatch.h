@@ -23,7 +23,7 @@ class TrackingWatch : public Component {
   double SecondsLost() const;
   // Since when the camera's way is known without a gap: monotonic seconds.
   double KnownSince() const { return _knownSince; }
-  // The same, and since when it has not leapt: what moves the scene compares no places from before.
+  // The same, and since when it has not leapt: the correctors take no fix from before.
   double SteadySince() const { return std::max(_knownSince, _leaptAt); }
 
   void LeadCamera(const Vector3& way);  // only while it is lost
@@ -34,7 +34,8 @@ class TrackingWatch : public Component {
   // to be. Until a receiver speaks again, nobody vouches for the place.
   Event<> GoesOnFromGuess;
   // It works, and has set its map right: from one frame to the next the camera is elsewhere, so far away in the world,
-  // though nobody has moved. What it sees of the street has leapt along, the scene has not.
+  // though nobody has moved. What it sees of the street has leapt along, the scene has not. Whoever keeps where
+  // the phone was adds the way.
   Event<const Vector3& /*way*/> Leapt;
 
   void OnCreated() override;

@@ -21,8 +21,10 @@ void UserPositionAndRotationBuffer::StartBuffering() {
   constexpr double SECONDS_BETWEEN_SAMPLES = 0.1;
   if (!_host) return;
   _host->StartTimer("TakeSample", SECONDS_BETWEEN_SAMPLES, SECONDS_BETWEEN_SAMPLES, [this] { TakeSample(); });
-  // Else he would have been halfway just after it.
-  _tracking->Leapt.AddListener(&*_host, [this](const Vector3&) { TakeSample(); });
+  // He has not moved: the way that he has made leaps along.
+  _tracking->Leapt.AddListener(&*_host, [this](const Vector3& way) {
+    for (PoseSample& sample : _positionBuffer) sample.second.Position += way;
+  });
 }
 
 void UserPositionAndRotationBuffer::StopBuffering() {
