@@ -90,6 +90,7 @@ void PhoneLocator::OnFirstFrame() {
   if (!_gnssManager) return;
   _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::HearStatus);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearFix);
+  SingletonOf<TrackingWatch>().Leapt.AddListener(this, [this](const Vector3& way) { _receiver.Leap(way); });
 }
 
 bool PhoneLocator::HasReceiver() const { return _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal; }
@@ -105,7 +106,7 @@ bool PhoneLocator::MayReceiverBeLeftAt(const GeoCoordinate& place) const {
 
 const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
   const auto& tracking = SingletonOf<TrackingWatch>();
-  return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.SteadySince());
+  return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.KnownSince());
 }
 
 // Another one may lie elsewhere. The same one does not move while its link is lost.
@@ -121,9 +122,8 @@ void PhoneLocator::HearFix(const GnssData& fix) {
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
   _receiver.HearPlace(fix);
   const auto phone = PoseAt(fix);
-  const double steadySince = SingletonOf<TrackingWatch>().SteadySince();
-  if (phone && MeasuredAt(fix) > std::max(steadySince, CurrentClock().MonotonicSeconds() - LONGEST_AGE))
-    _receiver.Hear({fix, *phone}, steadySince);
+  if (phone && MeasuredAt(fix) > std::max(WayKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
+    _receiver.Hear({fix, *phone}, SingletonOf<TrackingWatch>().KnownSince());
 }
 
 }  // namespace plom

@@ -21,6 +21,8 @@ class ReceiverWatch {
   void HearPlace(const GnssData& fix);  // also while nobody knows where the phone was
   // Since when the phone's way is known without a gap: monotonic seconds.
   void Hear(const Moment& now, double trackedSince);
+  // Tracking has set its map right, and the phone has not moved.
+  void Leap(const Vector3& way) { _start.Phone.Position += way; }
 
   bool IsLeft() const { return _isLeft; }
   bool MayBeLeft() const { return !_isLeft && _began == Began::Anyhow; }

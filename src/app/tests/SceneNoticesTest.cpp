@@ -342,6 +342,19 @@ TEST(SceneNotices, AReceiverIsNotMissedOnceTrackingLeaps) {
   EXPECT_EQ(Told(), "");
 }
 
+// Else what he photographs there goes on record at the van.
+TEST(SceneNotices, WhereHeIsWithoutHisReceiverIsKnownAlsoOnceTrackingLeaps) {
+  RandomDay day({.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
+  day.Begin();
+  day.WalkTo(3, 40);
+  day.Phone().Walk->LeaveReceivers(true);
+  day.WalkTo(3, 60);
+  day.Phone().Ar->Leap({0, 0, 0.4f});
+  day.Wait(2);
+  EXPECT_EQ(Told(), "receiver_is_elsewhere");
+  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 0.3);
+}
+
 // He has driven on, and tracking has noticed nothing. At the next site he gets out, and the receiver stays in the van.
 TEST(SceneNotices, ASceneThatWasLeftBehindIsDoubtedAlsoOnceTheReceiverIsLeft) {
   RandomDay day({.Receiver = "", .Choose = [](ApplicationOptions& options) {
