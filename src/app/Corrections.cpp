@@ -91,9 +91,9 @@ void Corrections::TrackingBeganAnew() {
 void Corrections::AwaitReceiver() {
   constexpr double LONGEST = 3;  // seconds
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return DoubtPlace();
-  StartTimer("AwaitReceiver", LONGEST, [this] {
+  StartTimer("AwaitReceiver", LONGEST, [this, since = SingletonOf<TrackingWatch>().KnownSince()] {
     HearReceiver();
-    if (_receiverSpokeAt <= SingletonOf<TrackingWatch>().KnownSince()) DoubtPlace();
+    if (_receiverSpokeAt <= since) DoubtPlace();
   });
 }
 
