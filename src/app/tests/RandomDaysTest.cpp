@@ -103,7 +103,11 @@ Plan PlanDay(std::uint64_t seed, const std::vector<const RandomStep*>& steps) {
   plan.Conditions.FixesASecond = dice.OneOf<double>({10, 5, 1});
   plan.Conditions.TerrainOff = dice.Between(-0.8, 0.8);
   plan.Conditions.Companion = dice.OneOf<std::string>({"Model R2", ""});
-  if (seed % 2 == 0) plan.Conditions.Floors = "floors 0.03";
+  if (seed % 2 == 0) {
+    constexpr float UNEVEN = 0.03f;  // metres
+    plan.Conditions.Floors = Format("floors {0}", UNEVEN);
+    plan.Conditions.MostHeight += UNEVEN;
+  }
   if (seed % ELSEWHERE == 0) {
     plan.Conditions.Ground = STEEP_STREET;
     plan.Conditions.MostHeight = 0.3f;
