@@ -108,7 +108,8 @@ bool ArHeightCorrector::IsDue(float height) const {
 }
 
 void ArHeightCorrector::Leap(const Vector3& way) {
-  if (_ground) *_ground += way;
+  constexpr float FARTHEST = 0.6f;  // metres; who is farther away was carried there
+  if (_ground && glm::length(way) < FARTHEST) *_ground += way;
 }
 
 std::optional<PhoneHeight> ArHeightCorrector::MeasureHeight() {
