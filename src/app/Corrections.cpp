@@ -14,6 +14,17 @@
 #include "UserLocationManager.h"
 
 namespace plom {
+namespace {
+
+// An invalid fix unless the scene relies on the receiver.
+GnssData ReadReceiver() {
+  auto& positions = SingletonOf<IGnssManager>();
+  const bool isHeard =
+      positions.GetGnssMode() == GnssMode::ExternalOnly && positions.GetStatus() != GnssStatus::Disconnected;
+  return isHeard ? positions.ReadGnss() : GnssData();
+}
+
+}  // namespace
 
 Corrections::Corrections() {
   const Positions& positions = SingletonOf<Positions>();
@@ -51,21 +62,12 @@ void Corrections::OnFirstFrame() {
   _orchestrator->Start();
 }
 
-// When it spoke last, by the count of seconds: the phone's clock may be set.
-void Corrections::HearReceiver() {
-  auto& positions = SingletonOf<IGnssManager>();
-  if (positions.GetGnssMode() != GnssMode::ExternalOnly || positions.GetStatus() == GnssStatus::Disconnected) return;
-  const GnssData fix = positions.ReadGnss();
-  if (!fix.IsValid() || std::exchange(_lastFix, fix.CreationTimeUtc) == fix.CreationTimeUtc) return;
-  _receiverSpokeAt = SingletonOf<PhoneLocator>().MeasuredAt(fix);
-  if (fix.Altitude) _heightToldAt = _receiverSpokeAt;
-}
-
 void Corrections::ChooseHeights() {
   constexpr double LONGEST_SILENCE = 10;  // seconds
   if (!Main().Options()->IsOptionsLoaded()) return;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  HearReceiver();
+  const GnssData fix = ReadReceiver();
+  if (fix.IsValid() && fix.Altitude) _heightToldAt = fix.MeasuredAt;
   if (options.GnssMode != GnssMode::ExternalOnly) _heightToldAt = NEVER;  // it has to speak again before they are used
   const bool hasHeights = CurrentClock().MonotonicSeconds() < _heightToldAt + LONGEST_SILENCE;
   auto& scene = SingletonOf<SceneManager>();
@@ -92,8 +94,8 @@ void Corrections::AwaitReceiver() {
   constexpr double LONGEST = 3;  // seconds
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return DoubtPlace();
   StartTimer("AwaitReceiver", LONGEST, [this, since = SingletonOf<TrackingWatch>().KnownSince()] {
-    HearReceiver();
-    if (_receiverSpokeAt <= since) DoubtPlace();
+    const GnssData fix = ReadReceiver();
+    if (!fix.IsValid() || fix.MeasuredAt <= since) DoubtPlace();
   });
 }
 

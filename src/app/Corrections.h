@@ -30,7 +30,6 @@ class Corrections : public MainScenePart {
 
  private:
   bool IsGroundMeasured() const;  // by tracking; not while the height is fixed, as on a pole
-  void HearReceiver();
   void TrackingBeganAnew();
   void AwaitReceiver();
   void DoubtPlace();
@@ -41,8 +40,7 @@ class Corrections : public MainScenePart {
   std::unique_ptr<LocationCorrectorsOrchestratorWrapper> _wrapper;
   std::shared_ptr<GnssBubbleStateController> _bubbleState;
   static constexpr double NEVER = -std::numeric_limits<double>::infinity();
-  UtcTime _lastFix{};                                      // of the receiver: when its record was made
-  double _receiverSpokeAt = NEVER, _heightToldAt = NEVER;  // monotonic seconds
+  double _heightToldAt = NEVER;  // by the receiver: monotonic seconds
 };
 
 }  // namespace plom

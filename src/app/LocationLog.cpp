@@ -65,7 +65,7 @@ LocationReport LocationLog::DescribeLocation() const {
                         .Device = _gnssManager->GetConnectedDevice(),
                         .GnssMode = options.GnssMode,
                         .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
-  report.FixAtTheUser = SingletonOf<PhoneLocator>().PhoneNow(report.Fix, report.Heading);
+  report.FixAtTheUser = SingletonOf<PhoneLocator>().PhoneNow(report.Fix);
   return report;
 }
 

@@ -92,7 +92,6 @@ class MobileCalibrationManager : public Component {
   Routine FollowPhone();
   Routine FollowSteps();
   void FollowTo(const GnssData& fix);
-  bool MayFixLieInVan() const;
   void StickToGps(const GnssData& fix);
   bool IsMapShown() const;
   void Find(const GeoCoordinate& place, float azimuth, bool isPlaceTold);
@@ -127,8 +126,7 @@ class MobileCalibrationManager : public Component {
   bool _isMapTouched = false;  // by the user: until then it follows the phone
   bool _isPlaceTold = false;   // that lies in the map's middle: by the user, the phone, or a scene that can be trusted
   bool _isWorthMoreThanFix = false;  // by the scene or by the user's hand: only a fix far from it leads away
-  std::optional<GeoCoordinate> _receiverAtDrag;  // where it lay when the user's hand had moved the map there
-  double _turningSince = 0;                      // the clock's monotonic seconds
+  double _turningSince = 0;          // the clock's monotonic seconds
   struct Standing {
     GeoCoordinate Place;
     Vector3 Camera;

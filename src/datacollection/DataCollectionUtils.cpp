@@ -29,12 +29,12 @@ bool BelongByOrder(const std::vector<KeyValue>& captions, const JsonMap<Attribut
 
 GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
   GnssData fix = gnssManager.ReadGnss();
-  const double age = SecondsBetween(fix.CreationTimeUtc, CurrentClock().UtcNow());
-  if (age > LONGEST_FIX_AGE) return GnssData::InvalidData(fix.Latitude, fix.Longitude);
+  if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > LONGEST_FIX_AGE)
+    return GnssData::InvalidData(fix.Latitude, fix.Longitude);
   if (!fix.IsValid()) return fix;
   const auto& phone = SingletonOf<PhoneLocator>();
   if (phone.IsReceiverLeft()) return GnssData::InvalidData(fix.Latitude, fix.Longitude);
-  const GeoCoordinate antenna = phone.AntennaNow(fix, SingletonOf<IUserLocationManager>().GetUserRotation());
+  const GeoCoordinate antenna = phone.AntennaNow(fix);
   fix.Latitude = antenna.Latitude;
   fix.Longitude = antenna.Longitude;
   if (fix.Altitude) fix.Altitude = antenna.Altitude;

@@ -140,7 +140,8 @@ void GnssManager::OnPause(bool isPaused) {
     return;
   }
   const double uncounted = std::max(0.0, std::chrono::duration<double>(ClockSetting() - _settingAtPause).count());
-  _times = {_times.Arrived - uncounted, _times.Measured - uncounted};
+  _arrivedAt -= uncounted;
+  _currentGnssData.MeasuredAt -= uncounted;
   Post([this] {
     if (IsTimerRunning(VALIDATION_TIMER)) RegisterValidationTimeout();
   });
@@ -206,17 +207,16 @@ GnssData GnssManager::ReadGnss() {
 bool GnssManager::IsOfNow() const {
   constexpr double LONGEST_KNOWN_WAY = 14, JUST_NOW = 2;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
-  return now < _times.Measured + LONGEST_KNOWN_WAY || now < _times.Arrived + JUST_NOW;
+  return now < _currentGnssData.MeasuredAt + LONGEST_KNOWN_WAY || now < _arrivedAt + JUST_NOW;
 }
 
 // Some sources repeat their last fix as long as they have no other: that is no arrival.
-void GnssManager::TakeTimes(const GnssData& data) {
+void GnssManager::TellWhenMeasured(GnssData& data) {
   const auto& time = data.MetaInfo.Gga.FixTime;
   const bool isRepeated = time && time == _currentGnssData.MetaInfo.Gga.FixTime &&
                           data.Latitude == _currentGnssData.Latitude && data.Longitude == _currentGnssData.Longitude;
-  if (isRepeated) return;
-  const double now = CurrentClock().MonotonicSeconds();
-  _times = {now, now - AgeOf(data, _networkTime.Get())};
+  if (!isRepeated) _arrivedAt = CurrentClock().MonotonicSeconds();
+  data.MeasuredAt = isRepeated ? _currentGnssData.MeasuredAt : _arrivedAt - AgeOf(data, _networkTime.Get());
 }
 
 void GnssManager::RequestConnecting() {
@@ -351,7 +351,7 @@ void GnssManager::ReceiveData(GnssData data) {
       _networkTime->HearFix(data);
       CorrectFixTime(data, *_networkTime);
     }
-    TakeTimes(data);
+    TellWhenMeasured(data);
     _currentGnssData = data;
     if (_validDataBuffer.UpdateData(data)) TriggerEvent(Event::ValidDataReceived, IsConnected());
   } else if (_invalidDataBuffer.UpdateData(data)) {

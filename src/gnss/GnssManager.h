@@ -97,11 +97,6 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
     int WaitValidDataForSeconds = 7;
   };
   enum class ProviderSlot { None, Main, Spare };
-  // When the newest fix came and was measured: monotonic seconds, whatever the phone's clock is set to meanwhile.
-  struct Times {
-    double Arrived = -std::numeric_limits<double>::infinity();
-    double Measured = -std::numeric_limits<double>::infinity();
-  };
   struct Connection {
     ProviderSlot UsedSlot = ProviderSlot::None;
     std::unique_ptr<IGnssProvider> Provider;  // with a slot
@@ -142,7 +137,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   bool HasProvider(const std::shared_ptr<IGnssProviderFactory>& factory) const;
   void DropProvider();
   void ReceiveData(GnssData data);
-  void TakeTimes(const GnssData& data);
+  void TellWhenMeasured(GnssData& data);
   bool IsOfNow() const;
   void RequestConnecting();
 
@@ -173,7 +168,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   DataBuffer _validDataBuffer;
   DataBuffer _invalidDataBuffer;
   GnssData _currentGnssData;
-  Times _times;
+  double _arrivedAt = 0;       // the newest fix, in monotonic seconds
   Duration _settingAtPause{};  // of the phone's clock: the count of seconds may stand still while the phone sleeps
 };
 

@@ -23,10 +23,9 @@ OwnPlace FindOwnPlace() {
 OwnPlace AskPhone() {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const auto* phone = fix.IsValid() ? &SingletonOf<PhoneLocator>() : nullptr;
-  const auto* accuracy = FindComponent<PositionAccuracyManager>();
-  if (!phone || !phone->IsPhoneKnown() || (accuracy && accuracy->IsReceiverOutvoted()))
+  if (!phone || !phone->IsPhoneKnown() || phone->IsReceiverOutvoted())
     return {ToGeoCoordinate(fix), PlaceTeller::Nobody, {}};
-  return {phone->PhoneNow(fix, FindOwnHeading()), PlaceTeller::Phone, fix};
+  return {phone->PhoneNow(fix), PlaceTeller::Phone, fix};
 }
 
 double FindOwnHeading() {

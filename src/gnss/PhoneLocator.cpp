@@ -49,22 +49,14 @@ GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) co
 }
 
 GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix, double userBearing) const {
-  if (!_timeMachine) return ToGeoCoordinate(fix);
-  const GeoCoordinate moved =
-      CalculateCoordinateNow(fix, *_timeMachine, _networkTime->GetNetworkTime(), MainCamera().Position());
   const auto then = PoseAt(fix);
-  if (!then) return moved;
-  const double bearingThen = then->Heading - MainCamera().Heading() + userBearing;
+  if (!then) return ToGeoCoordinate(fix);
+  const GeoCoordinate phone = PhoneSince({fix, *then}, userBearing);
   const Vector2d offset = _antenna->ApplyOffsetToTheDevice({}, userBearing);
-  return _antenna->ApplyOffset(moved, bearingThen) +
-         GpsUtils::ConvertMetersToGeodetic(offset.y, offset.x, offset.Altitude, moved.Latitude);
+  return phone + GpsUtils::ConvertMetersToGeodetic(offset.y, offset.x, offset.Altitude, phone.Latitude);
 }
 
 // ---- when ----
-
-double PhoneLocator::MeasuredAt(const GnssData& fix) const {
-  return CurrentClock().MonotonicSeconds() - AgeOf(fix, _networkTime.Get());
-}
 
 double PhoneLocator::WayKnownSince() const {
   constexpr double KEPT_SECONDS = 14;  // of the camera's way
@@ -99,9 +91,24 @@ bool PhoneLocator::IsReceiverLeft() const { return _receiver.IsLeft() && HasRece
 
 bool PhoneLocator::MayReceiverBeLeft() const { return _receiver.MayBeLeft() && HasReceiver(); }
 
-bool PhoneLocator::MayReceiverBeLeftAt(const GeoCoordinate& place) const {
-  return MayReceiverBeLeft() &&
-         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), place) <= ReceiverWatch::BESIDE;
+void PhoneLocator::HearUsersPlace(const GeoCoordinate& place) {
+  _isComparedWithUser = false;
+  HearUserIsStillAt(place);
+}
+
+void PhoneLocator::HearUserIsStillAt(const GeoCoordinate& place) {
+  if (_isComparedWithUser || !HasReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
+  const GnssData fix = _gnssManager->ReadGnss();
+  if (!fix.IsValid()) return;
+  _isComparedWithUser = true;
+  const bool isFar = GpsUtils::GetDistance(ToGeoCoordinate(fix), place) > ReceiverWatch::BESIDE;
+  _outvotedAt = isFar ? std::optional(ToGeoCoordinate(fix)) : std::nullopt;
+}
+
+// A scene that relies on it alone goes where it lies.
+bool PhoneLocator::IsReceiverOutvoted() const {
+  return _outvotedAt && MayReceiverBeLeft() && _gnssManager->GetGnssMode() != GnssMode::ExternalOnly &&
+         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *_outvotedAt) <= ReceiverWatch::BESIDE;
 }
 
 const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
@@ -113,7 +120,9 @@ const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
 void PhoneLocator::HearStatus(GnssStatus status) {
   if (status == GnssStatus::Disconnected) return;
   const std::string id = _gnssManager->GetConnectedDevice().Id;
-  if (std::exchange(_receiverId, id) != id) _receiver = {};
+  if (std::exchange(_receiverId, id) == id) return;
+  _receiver = {};
+  _isComparedWithUser = false;
 }
 
 // Sources repeat old fixes as new ones, as if they stood still.
@@ -122,8 +131,9 @@ void PhoneLocator::HearFix(const GnssData& fix) {
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
   _receiver.HearPlace(fix);
   const auto phone = PoseAt(fix);
-  if (phone && MeasuredAt(fix) > std::max(WayKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
+  if (phone && fix.MeasuredAt > std::max(WayKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
     _receiver.Hear({fix, *phone}, SingletonOf<TrackingWatch>().KnownSince());
+  if (!IsReceiverLeft() && LastTogether()) _outvotedAt.reset();
 }
 
 }  // namespace plom

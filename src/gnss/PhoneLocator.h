@@ -8,6 +8,7 @@
 #include "IGnssManager.h"
 #include "INtpProvider.h"
 #include "ITimeMachine.h"
+#include "OwnPlace.h"
 #include "ReceiverWatch.h"
 
 namespace plom {
@@ -19,27 +20,26 @@ class PhoneLocator : public Component {
             std::shared_ptr<const IAntennaOffsetDetector> antenna);
 
   // The antenna's offset is taken off, turned as its user held it when the fix was taken, and the way since is added.
-  // The bearing is his now, and tells where north lies: the scene need not know it yet. Once he has left his receiver
-  // behind, that tells where he was with it, and the way since is added.
-  GeoCoordinate PhoneNow(const GnssData& fix, double userBearing) const;
+  // The bearing is his now, and tells where north lies: whoever moves or judges the scene gives that of the scene. Once
+  // he has left his receiver behind, that tells where he was with it, and the way since is added.
+  GeoCoordinate PhoneNow(const GnssData& fix, double userBearing = FindOwnHeading()) const;
   // The same as if he had it with him, wherever it lies.
   GeoCoordinate PhoneBesideReceiver(const GnssData& fix, double userBearing) const;
   // It has gone and turned with the phone.
-  GeoCoordinate AntennaNow(const GnssData& fix, double userBearing) const;
+  GeoCoordinate AntennaNow(const GnssData& fix, double userBearing = FindOwnHeading()) const;
   // How far he has been from here in the last seconds, as far back as his way is known: metres on the level. So far may
   // a place be behind him that does not say when it was measured.
   double FarthestInLast(double seconds) const;
-  // When it was measured, in monotonic seconds: sources may repeat old fixes as new ones.
-  double MeasuredAt(const GnssData& fix) const;
   // Where the phone is now, only a fix can tell that was measured since then: monotonic seconds.
   double WayKnownSince() const;
   // His receiver lies elsewhere, as in the van: no fix of it tells where the phone is.
   bool IsReceiverLeft() const;
   // So may it since he has unlocked the phone, until the two have gone a step together.
   bool MayReceiverBeLeft() const;
-  bool MayReceiverBeLeftAt(const GeoCoordinate& place) const;  // and lie there still
-  // The two have gone together, and the phone's way since is known.
-  bool IsReceiverCarried() const { return !IsReceiverLeft() && LastTogether(); }
+  // He has told where he is. A receiver that lies far from there, and may have been left, says nothing against that.
+  void HearUsersPlace(const GeoCoordinate& place);
+  void HearUserIsStillAt(const GeoCoordinate& place);  // for a receiver that has spoken only since
+  bool IsReceiverOutvoted() const;
   // Unless he has left it, and the way since has a gap.
   bool IsPhoneKnown() const { return !IsReceiverLeft() || LastTogether(); }
 
@@ -59,6 +59,8 @@ class PhoneLocator : public Component {
   Ref<IGnssManager> _gnssManager;
   ReceiverWatch _receiver;
   std::string _receiverId;
+  bool _isComparedWithUser = false;          // the receiver, since he told his place
+  std::optional<GeoCoordinate> _outvotedAt;  // it lay there, far from that place
 };
 
 }  // namespace plom

@@ -61,8 +61,7 @@ void PositionAccuracyManager::TrustPlace() {
   _isPlaceDoubtful = false;
   _metresInSilence = 0;
   _followedTo.reset();
-  _comparedReceiver.reset();
-  CompareWithReceiver();
+  if (_phoneLocator) _phoneLocator->HearUsersPlace(_userLocationManager->GetUserLocation());
 }
 
 void PositionAccuracyManager::TrustHeading() {
@@ -105,31 +104,15 @@ bool PositionAccuracyManager::IsReceiverSilent() const {
 // Some sources repeat their last fix as long as they have no other.
 void PositionAccuracyManager::HearFix(const GnssData& fix) {
   constexpr double LONGEST_SILENCE = 10;  // seconds
-  if (CurrentClock().MonotonicSeconds() - _phoneLocator->MeasuredAt(fix) > LONGEST_SILENCE) return;
+  if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > LONGEST_SILENCE) return;
   _metresInSilence = 0;
   _followedTo.reset();
 }
 
-// Once for each receiver: the phone may learn of it only later.
-void PositionAccuracyManager::CompareWithReceiver() {
-  if (!_gnssManager || IsWithoutReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
-  const std::string receiver = _gnssManager->GetConnectedDevice().Id;
-  const GnssData fix = _gnssManager->ReadGnss();
-  if (!fix.IsValid() || std::exchange(_comparedReceiver, receiver) == receiver) return;
-  const GeoCoordinate place = ToGeoCoordinate(fix);
-  const bool isFar = GpsUtils::GetDistance(place, _userLocationManager->GetUserLocation()) > ReceiverWatch::BESIDE;
-  _outvotedAt = isFar ? std::optional(place) : std::nullopt;
-}
-
-bool PositionAccuracyManager::IsReceiverOutvoted() const {
-  return _outvotedAt && _gnssManager->GetGnssMode() != GnssMode::ExternalOnly &&
-         _phoneLocator->MayReceiverBeLeftAt(*_outvotedAt);
-}
-
 void PositionAccuracyManager::FollowUser() {
   constexpr double STEP = 2;  // metres: who stands still moves his hands
-  if (_isPlaceKnown && !_isPlaceDoubtful && !HasSceneLeft()) CompareWithReceiver();
-  if (_phoneLocator->IsReceiverCarried()) _outvotedAt.reset();
+  if (_isPlaceKnown && !_isPlaceDoubtful && !HasSceneLeft())
+    _phoneLocator->HearUserIsStillAt(_userLocationManager->GetUserLocation());
   // A scene that relies on the receiver alone stays with it.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeft() && !_isPlaceDoubtful)
     DoubtPlace();
@@ -156,13 +139,11 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
       !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
     return;
-  if (_phoneLocator->IsReceiverLeft() || IsReceiverOutvoted()) return StopJudging(*company);
+  if (_phoneLocator->IsReceiverLeft() || _phoneLocator->IsReceiverOutvoted()) return StopJudging(*company);
   const GnssData fix = _gnssManager->ReadGnss();
   const AccuracyState state = GetState(fix, *company);
   // Else the map has put it at the fix, or a late one lies by chance where he has gone on unseen.
-  if (state == AccuracyState::NormalAccuracy && _isPlaceKnown &&
-      _phoneLocator->MeasuredAt(fix) > _tracking->KnownSince())
-    TrustPlace();
+  if (state == AccuracyState::NormalAccuracy && _isPlaceKnown && fix.MeasuredAt > _tracking->KnownSince()) TrustPlace();
   const bool isJudged = state == AccuracyState::ErrorAccuracy || !IsWithoutReceiver();
   _stateQueue.push_back(isJudged ? state : AccuracyState::Undetectable);
   if (_stateQueue.size() < REQUIRED_SIZE) {
@@ -177,7 +158,7 @@ void PositionAccuracyManager::AccuracyProcessing() {
 // a scene that had left him when he had it with him has not come back.
 void PositionAccuracyManager::StopJudging(const CompanyViewModel& company) {
   if (_stateQueue.empty()) return;
-  if (!IsReceiverOutvoted() && HasSceneLeft() &&
+  if (!_phoneLocator->IsReceiverOutvoted() && HasSceneLeft() &&
       GetState(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
     _stateQueue.clear();
   else

@@ -71,24 +71,22 @@ void LocationCorrectorsOrchestrator::InitHeightCorrectionState(bool isAutoVertic
 void LocationCorrectorsOrchestrator::UpdateLocation() {
   constexpr double GEOCOORDINATE_TOLERANCE = 1e-8;  // degrees
   constexpr double SAME_FIX = 0.02;                 // seconds
-  const GnssData fix = _gnssManager->ReadGnss();
-  if (std::exchange(_newestRecord, fix.CreationTimeUtc) != fix.CreationTimeUtc)
-    _newestMeasuredAt = _phoneLocator->MeasuredAt(fix);
   if (_isPaused) return;
   CorrectArHeight();
+  const GnssData fix = _gnssManager->ReadGnss();
   const double steadySince = _tracking->SteadySince();
   if (!HasExternalReceiver() || !fix.IsValid() ||
-      _newestMeasuredAt < std::max(steadySince, _phoneLocator->WayKnownSince()))
+      fix.MeasuredAt < std::max(steadySince, _phoneLocator->WayKnownSince()))
     return;
   // The first one since then is news wherever it lies. A source may repeat its last one for long.
-  const bool isLater = _newestMeasuredAt > _previousMeasuredAt + SAME_FIX;
+  const bool isLater = fix.MeasuredAt > _previousMeasuredAt + SAME_FIX;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
       std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
       (isLater && (_hearsAnew || _previousMeasuredAt < steadySince))) {
     _hearsAnew = false;
     _previousLatitude = fix.Latitude;
     _previousLongitude = fix.Longitude;
-    _previousMeasuredAt = _newestMeasuredAt;
+    _previousMeasuredAt = fix.MeasuredAt;
     _isFixWaiting = true;
     _phoneLocator->IsReceiverLeft() ? _directionCorrector->ForgetWay() : _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);

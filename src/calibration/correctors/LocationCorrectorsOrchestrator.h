@@ -65,8 +65,6 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   std::vector<Subscription> _subscriptions;
   Ref<Component> _host;  // runs the timer
   bool _isPaused = true;
-  UtcTime _newestRecord{};       // when it was made, by the phone's clock
-  double _newestMeasuredAt = 0;  // monotonic seconds
   double _previousLatitude = 0, _previousLongitude = 0, _previousMeasuredAt = 0;  // of the correctors' last fix
   bool _hearsAnew = true;
   bool _isFixWaiting = false;                                     // it came since the last second's corrections

@@ -353,6 +353,20 @@ TEST_F(CalibrationTest, TheAntennaStandsWhereTheMapIsTurnedTo) {
   EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, user), 0.05);
 }
 
+// He has unlocked the phone there: the scene is turned by any angle.
+TEST_F(CalibrationTest, AtTheNextSiteTheAntennaStandsWhereTheCompassHasIt) {
+  Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0, 0, 0.5f});
+  Accuracy->TrustScene();
+  Accuracy->DoubtScene();
+  Compass->Heading = 90;
+  Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
+  Open(GnssMode::ExternalWithPrecissionDetection, DirectionCalibration::Plom, false);
+  ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+  Wait(1);
+  const GeoCoordinate user = Site + GpsUtils::ConvertMetersToGeodetic(0, -0.5, 0, Site.Latitude);
+  EXPECT_LT(GeoCoordinate::Distance(MapMiddle(), user), 0.05);
+}
+
 TEST_F(CalibrationTest, APinchSpringsBack) {
   Open();
   ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));

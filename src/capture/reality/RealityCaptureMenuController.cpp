@@ -336,7 +336,7 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() 
   const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
   sample.Validated = receivers.IsValid() && SingletonOf<PhoneLocator>().IsPhoneKnown();
   if (sample.Validated) {
-    Place(sample, {SingletonOf<PhoneLocator>().PhoneNow(receivers, FindOwnHeading()), PlaceTeller::Phone, receivers});
+    Place(sample, {SingletonOf<PhoneLocator>().PhoneNow(receivers), PlaceTeller::Phone, receivers});
     _withoutGnssSeconds = 0;
   }
   _isGnssValid = _gnssMode != GnssMode::ExternalOnly || receivers.IsValid();

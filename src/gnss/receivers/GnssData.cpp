@@ -22,7 +22,8 @@ GnssData::GnssData(double latitude, double longitude, std::optional<double> alti
       Longitude(longitude),
       Altitude(altitude),
       MetaInfo(std::move(metaInfo)),
-      CreationTimeUtc(CurrentClock().UtcNow()) {
+      CreationTimeUtc(CurrentClock().UtcNow()),
+      MeasuredAt(CurrentClock().MonotonicSeconds()) {
   ExpectFinite(latitude, "latitude");
   ExpectFinite(longitude, "longitude");
   if (altitude) ExpectFinite(*altitude, "altitude");

@@ -27,6 +27,8 @@ struct GnssData {
   std::optional<double> Altitude;  // metres above the ellipsoid
   GnssMetaInfo MetaInfo;
   UtcTime CreationTimeUtc;  // when it reached the phone, by the phone's clock
+  // Monotonic seconds, as IGnssManager tells them: a source may repeat an old fix as a new one. Until then as above.
+  double MeasuredAt;
 };
 
 }  // namespace plom

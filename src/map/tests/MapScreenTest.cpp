@@ -287,9 +287,11 @@ TEST_F(MapScreenTest, AtTheNextSiteTheMapShowsTheUserThereAndBringsTheSceneAlong
     return Position().LocalToGeoCoordinate(Vector2(Marker("PositionMarker").LocalPosition()));
   };
   EXPECT_LT(GeoCoordinate::Distance(marked(), Site), 0.1);
-  accuracy.DoubtPlace();
+  accuracy.DoubtScene();
+  Compass->Heading = 126;
   Wait(0.3);
   EXPECT_LT(GeoCoordinate::Distance(marked(), next), 1);
+  EXPECT_NEAR(Marker("PositionMarker").Euler().z, 360 - 126, 0.1);
   Click("Toolbar/UserPositionButton");
   EXPECT_LT(GeoCoordinate::Distance(Middle(), next), 0.1);
 
@@ -298,12 +300,13 @@ TEST_F(MapScreenTest, AtTheNextSiteTheMapShowsTheUserThereAndBringsTheSceneAlong
     Map->StartAdjustCalibration();
     Wait(0.2);
     EXPECT_LT(GeoCoordinate::Distance(Middle(), next), 0.1);
-    isMoved ? Drag({200, 400}, {230, 430}) : slider.SetSliderValue(15);
+    isMoved ? Drag({200, 400}, {230, 430}) : slider.SetSliderValue(126 + 15);
     const GeoCoordinate place = Middle();
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
     EXPECT_LT(GeoCoordinate::Distance(Moves.back().first, place), 0.1);
-    EXPECT_EQ(accuracy.IsSceneDoubtful(), !isMoved);
+    EXPECT_NEAR(Moves.back().second, isMoved ? 0 : 126 + 15, 0.01);  // the scene has him look north
+    EXPECT_EQ(accuracy.IsPlaceDoubtful(), !isMoved);
   }
   EXPECT_EQ(Moves.size(), 2u);
 }
