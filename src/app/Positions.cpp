@@ -23,7 +23,7 @@ void Positions::OnCreated() {
   _positionAccuracyManager = &object->Add<PositionAccuracyManager>();
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
   _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_networkTime.Get());
-  _timeMachine = std::make_shared<TimeMachine>(_userPositionAndRotationBuffer, &SingletonOf<SceneManager>());
+  _timeMachine = std::make_shared<TimeMachine>(_userPositionAndRotationBuffer);
   object->Add<PhoneLocator>().Init(_networkTime.Get(), _timeMachine, _antennaOffsetDetector);
   const AppSettings& settings = AppSettings::Instance();
   _undulationDetector = std::make_shared<PlomGeoidUndulationDetector>(

@@ -49,6 +49,12 @@ Routine UnattendedCalibration::Calibrate() {
     const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
     co_yield reading.Run();
     fix = reading.IsFaulted() ? GnssData() : reading.Result();
+    const double limit = CurrentClock().MonotonicSeconds() + NEXT_FIX_TIMEOUT_SECONDS;
+    while (fix.IsValid() && fix.MeasuredAt < SingletonOf<TrackingWatch>().KnownSince() &&
+           CurrentClock().MonotonicSeconds() < limit) {
+      co_yield NextFrame{};
+      fix = SingletonOf<IGnssManager>().ReadGnss();
+    }
     const auto heading = AsTask(ReadHeading());
     co_yield heading.Run();
     result.GnssData.Azimuth = heading.Result();

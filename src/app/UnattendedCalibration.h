@@ -9,9 +9,10 @@ namespace plom {
 
 class UnattendedCalibration : public Component {
  public:
-  static constexpr int FIX_TIMEOUT_SECONDS = 7;      // then the scene's place counts, or where the company works
-  static constexpr int GROUND_TIMEOUT_SECONDS = 5;   // then the user's height stays what it was
-  static constexpr int COMPASS_TIMEOUT_SECONDS = 5;  // then the heading is that of a compass that tells nothing
+  static constexpr int FIX_TIMEOUT_SECONDS = 7;       // then the scene's place counts, or where the company works
+  static constexpr int GROUND_TIMEOUT_SECONDS = 5;    // then the user's height stays what it was
+  static constexpr int COMPASS_TIMEOUT_SECONDS = 5;   // then the heading is that of a compass that tells nothing
+  static constexpr int NEXT_FIX_TIMEOUT_SECONDS = 2;  // then one counts from before he may have turned unseen
 
   Event<const CalibrationResult&> OnCalibrationFinished;
 

@@ -6,14 +6,6 @@ namespace plom {
 
 GeoCoordinate ToGeoCoordinate(const GnssData& data) { return {data.Latitude, data.Longitude, data.Altitude}; }
 
-GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine, UtcTime networkTime,
-                                     const Vector3& cameraPosition) {
-  const GeoCoordinate place = ToGeoCoordinate(data);
-  const auto& fixTime = data.MetaInfo.Gga.FixTime;
-  if (!fixTime) return place;
-  return timeMachine.CalculateCoordinateNow(place, FormFixTime(networkTime, *fixTime), cameraPosition);
-}
-
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider) {
   const auto& fixTime = data.MetaInfo.Gga.FixTime;
   return fixTime ? FormFixTime(ntpProvider.GetNetworkTime(), *fixTime)

@@ -1,17 +1,13 @@
 // When and where a fix was taken.
 #pragma once
 
+#include "GeoCoordinate.h"
 #include "GnssData.h"
 #include "INtpProvider.h"
-#include "ITimeMachine.h"
 
 namespace plom {
 
 GeoCoordinate ToGeoCoordinate(const GnssData& data);  // std::out_of_range beyond ±90° and ±180°
-
-// The fix's place moved by the way since; a fix without a time of its own stays where it is.
-GeoCoordinate CalculateCoordinateNow(const GnssData& data, const ITimeMachine& timeMachine, UtcTime networkTime,
-                                     const Vector3& cameraPosition);
 
 // In network time: the fix's own time, else when its record was made.
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider);

@@ -1,10 +1,9 @@
-// Where the camera was a moment ago, and what that means for a place measured then.
+// Where the camera was a moment ago.
 #pragma once
 
 #include <optional>
 
 #include "DateTime.h"
-#include "GeoCoordinate.h"
 #include "Placement.h"
 
 namespace plom {
@@ -19,9 +18,6 @@ struct PositionAndRotationValue {
 class ITimeMachine {
  public:
   virtual ~ITimeMachine() = default;
-  // Moves a place by what the camera has moved since that time; unchanged when that is not known.
-  virtual GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
-                                               const Vector3& cameraPosition) const = 0;
   // None before the oldest sample, and in the future.
   virtual std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const = 0;
 };

@@ -3,6 +3,7 @@
 // While nobody knew the phone's way it may have been left, too, until it has gone a step with the phone.
 #pragma once
 
+#include "GeoCoordinate.h"
 #include "GnssData.h"
 #include "ITimeMachine.h"
 

@@ -3,8 +3,6 @@
 #include <cmath>
 
 #include "ExpectGiven.h"
-#include "GpsUtils.h"
-#include "LogManager.h"
 
 namespace plom {
 namespace {
@@ -27,13 +25,9 @@ PositionAndRotationValue Between(const PoseSample& before, const PoseSample& aft
 
 }  // namespace
 
-TimeMachine::TimeMachine(std::shared_ptr<IUserPositionAndRotationBuffer> userPositionAndRotationBuffer,
-                         ISceneRootPose* placemarksManager)
-    : _userPositionAndRotationBuffer(std::move(userPositionAndRotationBuffer)),
-      _placemarksManager(placemarksManager),
-      _log(LogManager::GetLogger<TimeMachine>()) {
+TimeMachine::TimeMachine(std::shared_ptr<IUserPositionAndRotationBuffer> userPositionAndRotationBuffer)
+    : _userPositionAndRotationBuffer(std::move(userPositionAndRotationBuffer)) {
   ExpectGiven(_userPositionAndRotationBuffer, "userPositionAndRotationBuffer");
-  ExpectGiven(placemarksManager, "placemarksManager");
 }
 
 std::optional<PositionAndRotationValue> TimeMachine::GetPositionAndRotationAtTime(UtcTime time) const {
@@ -45,24 +39,6 @@ std::optional<PositionAndRotationValue> TimeMachine::GetPositionAndRotationAtTim
   const PoseSample now = _userPositionAndRotationBuffer->GetCurrentValue();
   if (time > now.first) return {};
   return time == now.first ? now.second : Between(samples.back(), now, time);
-}
-
-GeoCoordinate TimeMachine::CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
-                                                  const Vector3& cameraPosition) const {
-  const auto then = GetPositionAndRotationAtTime(time);
-  if (!then) return coordinateAtSpecifiedTime;
-  const float rootYaw = ToEuler(_placemarksManager->GetSceneRootGlobalRotation()).y;
-  const Vector3 moved = FromEuler({0, -rootYaw, 0}) * (cameraPosition - then->Position);
-  const GeoCoordinate now =
-      coordinateAtSpecifiedTime +
-      GpsUtils::ConvertMetersToGeodetic(moved.z, moved.x, moved.y, coordinateAtSpecifiedTime.Latitude);
-  _log->LogTraceFormat(
-      "Position delta after rotation (x: {0}, y: {1}, z {2}), "
-      "[current position (x: {3}, y: {4}, z {5}), position at time (x: {6}, y: {7}, z {8})] "
-      "based on the time {9:MM/dd/yyyy HH:mm:ss.ff}, location from gnss {10}, after offset {11}",
-      moved.x, moved.y, moved.z, cameraPosition.x, cameraPosition.y, cameraPosition.z, then->Position.x,
-      then->Position.y, then->Position.z, time, coordinateAtSpecifiedTime, now);
-  return now;
 }
 
 }  // namespace plom

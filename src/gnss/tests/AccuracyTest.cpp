@@ -116,9 +116,6 @@ TEST_F(AccuracyTest, MetresCountAlikeInEachDirection) {
 TEST_F(AccuracyTest, WhoWalksIsAheadOfHisPhonesOwnPlaces) {
   struct Walk : ITimeMachine {
     explicit Walk(double speed) : Speed(speed) {}
-    GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& then, UtcTime, const Vector3&) const override {
-      return then;
-    }
     std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const override {
       return PositionAndRotationValue{.Position = {0, 0, -Speed * SecondsBetween(time, CurrentClock().UtcNow())}};
     }
@@ -139,9 +136,6 @@ TEST_F(AccuracyTest, WhoWalksIsAheadOfHisPhonesOwnPlaces) {
 // A pole a metre ahead, and a fix that is three metres old.
 TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
   struct Way : ITimeMachine {
-    GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& then, UtcTime, const Vector3&) const override {
-      return then;
-    }
     std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override {
       return PositionAndRotationValue{.Position = {0, 0, -3}};
     }

@@ -44,9 +44,9 @@ class PlacesInTimeTest : public GnssTest {
   Ref<TestRoot> SceneRoot;
 };
 
-TEST_F(PlacesInTimeTest, AFixIsMovedByTheWaySince) {
+TEST_F(PlacesInTimeTest, ThePoseBetweenTwoSamplesIsKnown) {
   const auto samples = std::make_shared<Samples>();
-  const TimeMachine machine(samples, &*SceneRoot);
+  const TimeMachine machine(samples);
   const UtcTime start = At("2024-05-01T10:00:10Z");
   const auto after = [&](int milliseconds) { return start + std::chrono::milliseconds(milliseconds); };
   EXPECT_FALSE(machine.GetPositionAndRotationAtTime(start));
@@ -58,13 +58,6 @@ TEST_F(PlacesInTimeTest, AFixIsMovedByTheWaySince) {
   EXPECT_EQ(machine.GetPositionAndRotationAtTime(start)->Position.x, 0);
   EXPECT_EQ(machine.GetPositionAndRotationAtTime(after(150))->Position.x, 2);
   for (int outside : {-1, 151}) EXPECT_FALSE(machine.GetPositionAndRotationAtTime(after(outside)));
-
-  SceneRoot->Object().SetEuler({0, 90, 0});  // the scene's north lies along world x
-  const GeoCoordinate then(51.5, -0.12, 10);
-  const GeoCoordinate now = machine.CalculateCoordinateNow(then, start, {1, 0, 0});
-  EXPECT_NEAR(now.Latitude - then.Latitude, METRE, METRE * 0.01);
-  EXPECT_NEAR(now.Longitude, then.Longitude, METRE * 0.01);
-  EXPECT_EQ(machine.CalculateCoordinateNow(then, after(-1), {1, 0, 0}), then);
 }
 
 TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
@@ -149,7 +142,7 @@ TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
   const auto samples = std::make_shared<Samples>();
   auto& locator = eye->Add<PhoneLocator>();
-  locator.Init(&eye->Add<PhoneTime>(), std::make_shared<TimeMachine>(samples, &*SceneRoot), antenna);
+  locator.Init(&eye->Add<PhoneTime>(), std::make_shared<TimeMachine>(samples), antenna);
   SceneRoot->Object().SetEuler({0, 200, 0});
   const UtcTime now = CurrentClock().UtcNow(), then = now - std::chrono::seconds(1);
   GnssData fix = Fix(51.5, -0.12);

@@ -79,7 +79,7 @@ class WalkTest : public RoomTest {
     Scene = &BuildScene();
     Poses = std::make_shared<UserPositionAndRotationBuffer>(&*Time);
     Poses->StartBuffering();
-    Machine = std::make_shared<TimeMachine>(Poses, &*Scene);
+    Machine = std::make_shared<TimeMachine>(Poses);
     Owner->Object().Add<PhoneLocator>().Init(&*Time, Machine, Antenna);
   }
 
