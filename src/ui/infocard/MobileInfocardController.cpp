@@ -212,7 +212,7 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
   CancelButton->Object().SetActive(false);
   _wanted = dto;
   _isToBeDeleted = false;
-  _isDone = true;
+  if (!std::exchange(_isDone, true) && _onRecord->IsAsIn(dto)) TellUser(NotificationType::Info, "InfoCard/unchanged");
   _sending.Send({.Begin = [this, dto] { return _onRecord->Correct(_sending, dto); },
                  .OnStored = [this] { LeaveIfAllIsStored(); },
                  .ComeBack = [this] { ComeBack(); },

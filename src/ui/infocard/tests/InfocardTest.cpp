@@ -102,6 +102,7 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
   BeginAdjustment();
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Notices->Last(), "Nothing was changed.");
   EXPECT_EQ(Requested("/attributes?"), 0);
   EXPECT_EQ(Requested("/position"), 0);
 
