@@ -133,18 +133,22 @@ void LineCreationController::Edit(Line line) {
 }
 
 void LineCreationController::AddPointRequest() {
+  Placement->CatchUp();
   Line line = _line;
   const bool isFirst = line.Vertices.empty();
   line.Vertices.insert(line.Vertices.begin() + ++line.Active, VertexAtPointer());
   isFirst && !_isEdited ? Show(line) : Edit(line);  // the very first one cannot be undone
+  Placement->FollowUser();
   TellUser(NotificationType::Info, isFirst ? "Placement/first_point" : "Placement/point_added");
 }
 
 void LineCreationController::MoveSelectedPointRequested() {
   if (!HasActiveVertex()) return;
+  Placement->CatchUp();
   Line line = _line;
   line.Vertices[static_cast<std::size_t>(line.Active)] = VertexAtPointer();
   Edit(line);
+  Placement->FollowUser();
   TellUser(NotificationType::Info, "Placement/point_updated");
 }
 

@@ -44,9 +44,8 @@ void PlacemarkCreationMenuController::OnCreated() {
     SetScenarioRelatedToPlacementState();
     Hints->ShowHint(PointerPlacementController->GetControlType(), type);
   });
-  placement.TouchArea->Get<TapGesture>()->Tapped.AddListener(this, [this](const PointerEvent& finger, int) {
-    const auto* line = dynamic_cast<LineCreationController*>(_creation.get());
-    if (!line || !line->HasVertexAt(finger.Position)) TemplatePlacementRequested();  // else it chooses the vertex
+  placement.TouchArea->Get<TapGesture>()->Tapped.AddListener(this, [this](const PointerEvent&, int) {
+    if (dynamic_cast<PointCreationController*>(_creation.get())) TemplatePlacementRequested();
   });
   placement.TouchArea->Get<PointerGesture>()->Released.AddListener(this,
                                                                    [this](const PointerEvent&) { Hints->Dismiss(); });
@@ -147,10 +146,10 @@ void PlacemarkCreationMenuController::ActivateGnssElevationIfNeed() const {
   TellUser(NotificationType::Info, "Placement/heights_from_receiver");
 }
 
-// Should the screen come back, the pointer still stands where it was when the user was done.
+// Should the screen come back, a point still stands where it was when the user was done.
 void PlacemarkCreationMenuController::Disable() {
-  if (PointerPlacementController->GetControlType() != PlacementControlType::Hand)
-    PointerPlacementController->EndControl();
+  const bool isAiming = PointerPlacementController->GetControlType() == PlacementControlType::Camera;
+  if (isAiming && dynamic_cast<PointCreationController*>(_creation.get())) PointerPlacementController->EndControl();
   LowerSheet();
   AboveKeyboardField->ReplaceFieldToDefaultPosition();
   Object().SetActive(false);
@@ -280,10 +279,10 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
     JumpSideways(DataCollectionUtils::GetUserPosition());
   }
   ShowActualLocation();
-  // What follows the user by itself stays at the fix until the next tap.
+  // What follows the user by itself stays at a good fix.
   const PlacementControlType control = _creation->DefaultPlacementControl();
-  placement.UpdatePlacementControl(
-      control, control == PlacementControlType::Auto ? PlacementType::None : PlacementType::Movement);
+  const bool isHeld = control == PlacementControlType::Auto && _creation->Place.IsLastReadDataValid();
+  placement.UpdatePlacementControl(control, isHeld ? PlacementType::None : PlacementType::Movement);
   FreeFlowButton->Init(false);
   UndoRedo->SetInteractability(true);
 }

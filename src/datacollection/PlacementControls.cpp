@@ -20,11 +20,10 @@ Ray Look() { return {MainCamera().Position(), MainCamera().Forward()}; }
 
 }  // namespace
 
-bool AutoPlacementControl::Step(PlacementType type, float seconds) {
+bool AutoPlacementControl::Step(PlacementType type, float) {
   if (type != PlacementType::Movement) return false;
-  const Vector3 now = _pointer->Position();
-  const Vector3 next = MovedTowards(SkipY(now), SkipY(MainCamera().Position()), SPEED_MOVEMENT_POINT * seconds);
-  return _strategy.SetHorizontalPosition({next.x, now.y, next.z});
+  const Vector3 user = MainCamera().Position();
+  return _strategy.SetHorizontalPosition({user.x, _pointer->Position().y, user.z});
 }
 
 void CameraControl::Begin() {

@@ -20,11 +20,9 @@ class IPlacementControl {
   virtual void EndDrag() {}
 };
 
-// The pointer follows the user.
+// The pointer is where the user is.
 class AutoPlacementControl : public IPlacementControl {
  public:
-  static constexpr float SPEED_MOVEMENT_POINT = 2;  // metres a second
-
   AutoPlacementControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
       : _strategy(strategy), _pointer(std::move(pointer)) {}
   bool Step(PlacementType type, float seconds) override;

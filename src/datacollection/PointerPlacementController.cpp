@@ -5,8 +5,17 @@
 #include "Clock.h"
 #include "Rays.h"
 #include "Scene.h"
+#include "SceneExtensions.h"
+#include "VectorExtensions.h"
 
 namespace plom {
+namespace {
+
+Vector3 UserInScene() {
+  return SkipY(SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(MainCamera().Position()));
+}
+
+}  // namespace
 
 void PointerPlacementController::OnCreated() {
   TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::Pressed);
@@ -22,7 +31,7 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
   _controls = {std::make_unique<HandControl>(*_strategy, _pointer),
                std::make_unique<CameraControl>(*_strategy, _pointer),
                std::make_unique<AutoPlacementControl>(*_strategy, _pointer)};
-  _controlType = control;
+  _controlType = _defaultControlType = control;
   SwitchPlacementType(PlacementType::None);
 }
 
@@ -41,6 +50,7 @@ void PointerPlacementController::EndStepAt(const Vector3& worldPosition) {
   const Step step{_strategy->Type, SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition),
                   _strategy->IsHeightGiven};
   const Step before = std::exchange(_start, step);
+  _stoodAt = UserInScene();
   GoTo(step);
   if (NearlyEqual(before.Position, step.Position)) return;
   const auto go = [this](const Step& place) {
@@ -69,6 +79,21 @@ void PointerPlacementController::SetHeightAboveGround(float metres) {
   Report();
 }
 
+bool PointerPlacementController::IsFollowing() const {
+  return _controlType == PlacementControlType::Auto && _placementType == PlacementType::Movement;
+}
+
+void PointerPlacementController::FollowUser() {
+  const bool isAiming = _controlType == PlacementControlType::Camera;
+  if (_defaultControlType != PlacementControlType::Auto || isAiming || IsFollowing()) return;
+  UpdatePlacementControl(PlacementControlType::Auto, PlacementType::Movement);
+  _strategy->IsHeightGiven = false;
+}
+
+void PointerPlacementController::CatchUp() {
+  if (IsFollowing() && _controls.at(static_cast<std::size_t>(_controlType))->Step(_placementType, 0)) Report();
+}
+
 void PointerPlacementController::CreatePointerPositionUndoRedoCommand() {
   if (!_pointer) return;
   EndStepAt(_pointer->Position());
@@ -94,11 +119,11 @@ void PointerPlacementController::SwitchPlacementType(PlacementType type) {
   PlacementTypeChanged.Invoke(type);
 }
 
-// The handle on the pointer leads to heights and back.
+// The handle on the pointer leads to heights and back, unless the pointer follows the user: then no finger moves it.
 void PointerPlacementController::Pressed(const PointerEvent& finger) {
   constexpr float FOCUS_DISTANCE = 100;  // metres
   RayHit hit;
-  if (!_pointer || !IsEllipsoidal() || _placementType == PlacementType::None) return;
+  if (!_pointer || !IsEllipsoidal() || _placementType == PlacementType::None || IsFollowing()) return;
   if (!_pointer->YAxis->IsActiveAndEnabled()) return;
   if (!CastRay(*_pointer->YAxis, Camera::Main()->ScreenRay(finger.Position), FOCUS_DISTANCE, hit)) return;
   SwitchPlacementType(_placementType == PlacementType::Elevation ? PlacementType::Movement : PlacementType::Elevation);
@@ -130,7 +155,9 @@ void PointerPlacementController::DragEnded() {
 }
 
 void PointerPlacementController::OnEveryFrame() {
+  constexpr float GONE_ON = 1;  // metres
   if (!_pointer) return;
+  if (!_isDragged && glm::distance(UserInScene(), _stoodAt) > GONE_ON) FollowUser();
   const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
   if (_controls.at(static_cast<std::size_t>(_controlType))->Step(_placementType, seconds)) Report();
   if (!_isDragged) _pointer->LookAtCamera();

@@ -26,6 +26,11 @@ class PointerPlacementController : public Component {
   void SetHeightAboveGround(float metres);
   bool IsHeightGiven() const { return _strategy->IsHeightGiven; }
 
+  // A pointer that follows its user stays where he has put it by finger, camera or antenna until that has served, or
+  // until he has gone a metre.
+  void FollowUser();
+  void CatchUp();  // one that follows him comes to where he is in this very frame
+
   // Ends the present control, which may report a last time.
   void EndControl();
   void UpdatePlacementControl(PlacementControlType type, PlacementType placementType);
@@ -45,6 +50,7 @@ class PointerPlacementController : public Component {
     Vector3 Position{0};  // in the scene's frame, as the scene is moved while the user walks
     bool IsHeightGiven = false;
   };
+  bool IsFollowing() const;
   void GoTo(const Step& step);
   void EndStepAt(const Vector3& worldPosition);
   void Pressed(const PointerEvent& finger);
@@ -58,9 +64,10 @@ class PointerPlacementController : public Component {
   Ref<TemplatePointer> _pointer;
   std::unique_ptr<PlacementStrategy> _strategy;
   std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // by type
-  PlacementControlType _controlType = PlacementControlType::Hand;
+  PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
-  Step _start;  // of the present step
+  Step _start;          // of the present step
+  Vector3 _stoodAt{0};  // where the user was when he put the pointer somewhere, in the scene's frame
   bool _isDragged = false, _isHeld = false, _hasMoved = false;
 };
 

@@ -4,6 +4,7 @@
 #include "PlacemarkCreationMenuController.h"
 #include "SceneRoom.h"
 #include "Screens.h"
+#include "VectorExtensions.h"
 
 namespace plom {
 namespace {
@@ -71,6 +72,19 @@ class PlacementTest : public SceneRoomTest {
     Made = {};
     Placement->DoneButton->Click();
     return Made.Geometry ? dynamic_cast<const LineDto&>(*Made.Geometry).Points : std::vector<PointDto>();
+  }
+  void GoTo(float east, float north) {
+    Eye->SetPosition({east, 0, north});
+    Rig.RunFrames(1);
+  }
+  // Its corners as east and north.
+  std::string Shape() {
+    std::string text;
+    for (const PointDto& point : Line()) {
+      const Vector3 place = Scene->PointOf(PlaceOf(point));
+      text += Format("{0:0.#},{1:0.#} ", place.x + 0.001f, place.z + 0.001f);  // no -0
+    }
+    return text;
   }
   static GeoCoordinate PlaceOf(const PointDto& point) { return {point.GeoCoordinate.Lat, point.GeoCoordinate.Long}; }
   float HeightOf(const PointDto& point) const {  // above the ground
@@ -404,6 +418,53 @@ TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
   EXPECT_EQ(lengths(), "1 1 1 ");
 }
 
+TEST_F(PlacementTest, ACornerLiesWhereTheUserIsUnlessHeHasPlacedThePointerSinceTheLastOne) {
+  const auto& add = Placement->LineButtons[0];
+  const auto addAt = [&](float east, float north) {  // within one frame, as fast as he may be
+    Eye->SetPosition({east, 0, north});
+    add->Click();
+  };
+  const auto aim = [&] {
+    Eye->SetEuler({30, 0, 0});
+    Placement->FreeFlowButton->OnClickButtons();
+    Wait(2);
+    Placement->FreeFlowButton->OnClickButtons();
+    return FindComponent<TemplatePointer>()->Position().z;
+  };
+  UseReceiver(2);
+  Begin(ObjectType::Line);
+  addAt(0, 0);
+  addAt(11, 0);
+  EXPECT_EQ(Shape(), "0,0 11,0 ");
+
+  const float aimed = aim();
+  EXPECT_GT(aimed, 2);
+  GoTo(11.5f, 0);
+  add->Click();
+  EXPECT_NEAR(Scene->PointOf(PlaceOf(Line()[2])).z, aimed, CENTIMETRE);
+  addAt(11.5f, 0.5f);
+  aim();
+  Drag({0, 200});
+  GoTo(12, 4);
+  add->Click();
+  EXPECT_EQ(Shape().substr(Shape().find("11.5,0.5")), "11.5,0.5 12,4 ");
+
+  SetFix(12, 5, 48);
+  Placement->GnssButton->Click();  // moves no corner
+  GoTo(15, 4);
+  add->Click();
+  Placement->GnssButton->Click();
+  Rig.Tap({200, 500});
+  GoTo(15, 4.5f);
+  add->Click();
+  EXPECT_EQ(Shape().substr(Shape().find("12,4")), "12,4 15,4 12,5 ");
+  SetFix(12, 5, 48, 5);
+  Placement->GnssButton->Click();  // of no use
+  GoTo(15, 5.2f);
+  add->Click();
+  EXPECT_EQ(Shape().substr(Shape().find("12,4")), "12,4 15,4 12,5 15,5.2 ");
+}
+
 TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
   UseReceiver(2);
   PlacemarkInitializationViewModel model;
@@ -434,6 +495,7 @@ TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
   // A tap on a vertex only chooses it; the pointer stays at the fix.
   Eye->SetPosition({1, 0, -1});
   Eye->SetEuler({56, 0, 0});
+  Placement->GnssButton->Click();
   Rig.RunFrames(2);
   const NewPosition& first = points[0].GeoCoordinate;
   const Vector3 vertex = Scene->PointOf({first.Lat, first.Long, *first.AltOrNull});
