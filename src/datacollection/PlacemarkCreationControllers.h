@@ -58,8 +58,9 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   GeometryDtoPtr CreateGeometry() const override;
 
   bool HasActiveVertex() const { return _line.Active >= 0; }
-  bool HasVertexAt(const Vector2& pixel) const { return _renderer->VertexAt(pixel).has_value(); }
-  void AddPointRequest();  // behind the active vertex
+  void AddPointRequest();
+  // On record these two take the vertex that the user has tapped or just added, or the active one if it lies beside
+  // him; else they only tell him to tap one.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
 
@@ -70,12 +71,15 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   };
   struct Line {
     std::vector<Vertex> Vertices;
-    int Active = -1;  // none
+    int Active = -1;        // none
+    bool IsChosen = false;  // the active one, by the user
   };
   static std::vector<PointDto> PointsOf(const Line& line);
   void AddTemplateVertices(double poleHeight);
   void PlaceAsRecorded(Line& line) const;
-  Vertex VertexAtPointer() const;  // keeping the active one's height where heights are kept
+  Vertex VertexAtPointer(int before, int after) const;
+  bool IsActiveVertexMeant() const;
+  float HeightAboveGround(const Vertex& vertex) const;
   void Edit(Line line);
   void Show(const Line& line);
   void Select(int vertex);

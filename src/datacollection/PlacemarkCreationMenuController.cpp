@@ -17,7 +17,8 @@ void PlacemarkCreationMenuController::OnCreated() {
     ChangePlacementControl(isOn ? PlacementControlType::Camera : PlacementControlType::Hand);
   });
   const auto onLine = [this](std::size_t button, void (LineCreationController::*edit)()) {
-    LineButtons.at(button)->Clicked.AddListener(this, [this, edit] {
+    LineButtons.at(button)->Clicked.AddListener(this, [this, button, edit] {
+      if (button > 0) Hints->Dismiss();  // which vertex that takes, he is told anew
       if (auto* line = dynamic_cast<LineCreationController*>(_creation.get())) (line->*edit)();
     });
   };

@@ -8,7 +8,8 @@ namespace {
 // The term of a hint, or none: what the camera does explains itself.
 const char* HintFor(PlacementControlType control, PlacementType placementType, bool isOnRecord) {
   if (control == PlacementControlType::Camera) return nullptr;
-  if (control == PlacementControlType::Auto) return isOnRecord ? nullptr : "DataCollection/walk_along";
+  if (control == PlacementControlType::Auto)
+    return isOnRecord ? "DataCollection/tap_a_corner" : "DataCollection/walk_along";
   if (placementType == PlacementType::None)
     return isOnRecord ? "DataCollection/tap_then_drag" : "DataCollection/tap_to_move";
   return placementType == PlacementType::Elevation ? "DataCollection/drag_to_lift" : "DataCollection/drag_to_move";

@@ -60,6 +60,14 @@ void PlacementStrategy::SetPointerPosition(const Vector3& worldPosition) {
   NoteWhetherItIsOnGround();
 }
 
+void PlacementStrategy::SetHeightAboveGround(float metres) {
+  if (!_pointer) return;
+  const Vector3 now = _pointer->Position();
+  const bool isOnGround = Type == PlacementStrategyType::EllipsoidalFree && std::abs(metres) <= CONSTRAINT_HEIGHT;
+  const float ground = isOnGround ? GetPointerHeight(now) : now.y - _sceneManager->HeightAboveTrueGround(now);
+  SetPointerPosition({now.x, ground + metres, now.z});
+}
+
 void PlacementStrategy::NoteWhetherItIsOnGround() {
   const Vector3 position = _pointer->Position();
   _isOnGround = Type == PlacementStrategyType::EllipsoidalFree &&

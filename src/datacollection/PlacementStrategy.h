@@ -33,6 +33,7 @@ class PlacementStrategy {
   bool SetHorizontalPosition(const Vector3& position);
   bool IncreaseElevation(float deltaY);
   void SetPointerPosition(const Vector3& worldPosition);
+  void SetHeightAboveGround(float metres);
   Vector3 PositionAt(const Vector3& place) const;  // where a step to that place ends, near or far
   // What the pointer's place counts as: on the terrain y is 0.
   Vector3 ReportedPosition() const;

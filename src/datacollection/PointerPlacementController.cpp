@@ -73,8 +73,7 @@ void PointerPlacementController::JumpSideways(const Vector3& worldPlace) {
 }
 
 void PointerPlacementController::SetHeightAboveGround(float metres) {
-  const Vector3 now = _pointer->Position();
-  _strategy->SetPointerPosition(now + UP * (metres - SingletonOf<ISceneFrame>().HeightAboveTrueGround(now)));
+  _strategy->SetHeightAboveGround(metres);
   _strategy->IsHeightGiven = false;
   Report();
 }

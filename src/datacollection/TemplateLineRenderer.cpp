@@ -4,6 +4,7 @@
 #include "Rays.h"
 #include "SceneExtensions.h"
 #include "SphereCollider.h"
+#include "VectorExtensions.h"
 
 namespace plom {
 namespace {
@@ -37,8 +38,9 @@ void AddMarker(SceneObject& container, const Vector3& place, bool isActive) {
 
 }  // namespace
 
-void TemplateLineRenderer::Init(Ref<TemplatePointer> pointer, PointerGesture& touches) {
+void TemplateLineRenderer::Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isOnRecord) {
   _pointer = std::move(pointer);
+  _isOnRecord = isOnRecord;
   touches.Pressed.AddListener(this, &TemplateLineRenderer::Pressed);
 }
 
@@ -50,29 +52,40 @@ void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) 
     AddMarker(*PointsContainer, _points[i], static_cast<int>(i) == activePointId);
 }
 
+int TemplateLineRenderer::NextPointId() const {
+  if (!_isOnRecord || _points.empty()) return _activePointId + 1;
+  const Vector3 next = SkipY(Object().ToLocal(_pointer->Position()));
+  const auto way = [&](std::size_t id) { return glm::distance(SkipY(_points[id]), next); };
+  std::size_t best = _points.size();
+  float least = way(best - 1);
+  for (std::size_t id = 0; id < _points.size(); ++id) {
+    const float before = id > 0 ? way(id - 1) - glm::distance(SkipY(_points[id - 1]), SkipY(_points[id])) : 0;
+    if (before + way(id) >= least) continue;
+    least = before + way(id);
+    best = id;
+  }
+  return static_cast<int>(best);
+}
+
 // The line lies where its frame is, which follows the corrected scene.
 void TemplateLineRenderer::OnEveryFrame() {
   std::vector<Vector3> main, ghost;
   for (const Vector3& point : _points) main.push_back(Object().ToWorld(point));
-  if (_activePointId >= 0 && _pointer) {
-    const auto active = static_cast<std::size_t>(_activePointId);
-    ghost = {main[active] + GHOST_OFFSET, _pointer->Position() + GHOST_OFFSET};
-    if (active + 1 < main.size()) ghost.push_back(main[active + 1] + GHOST_OFFSET);
+  if (!main.empty() && _pointer) {
+    const auto next = static_cast<std::size_t>(NextPointId());
+    if (next > 0) ghost.push_back(main[next - 1] + GHOST_OFFSET);
+    ghost.push_back(_pointer->Position() + GHOST_OFFSET);
+    if (next < main.size()) ghost.push_back(main[next] + GHOST_OFFSET);
   }
   MainLine->Points = std::move(main);
   GhostLine->Points = std::move(ghost);
 }
 
-std::optional<int> TemplateLineRenderer::VertexAt(const Vector2& pixel) const {
+void TemplateLineRenderer::Pressed(const PointerEvent& finger) {
   constexpr float FARTHEST = 1000;  // metres
   RayHit hit;
-  if (!CastRay(Camera::Main()->ScreenRay(pixel), FARTHEST, LayerMask(MARKER_LAYER), hit)) return {};
-  return hit.Target->Object().SiblingIndex();
-}
-
-void TemplateLineRenderer::Pressed(const PointerEvent& finger) {
-  const auto id = VertexAt(finger.Position);
-  if (id && *id != _activePointId) PointSelectedEvent.Invoke(*id);
+  if (CastRay(Camera::Main()->ScreenRay(finger.Position), FARTHEST, LayerMask(MARKER_LAYER), hit))
+    PointSelectedEvent.Invoke(hit.Target->Object().SiblingIndex());
 }
 
 void BuildTemplateLine(SceneObject& root) {

@@ -8,17 +8,20 @@ namespace plom {
 
 class TemplateLineRenderer : public Component {
  public:
-  Event<int> PointSelectedEvent;  // a tap on another vertex than the active one
+  Event<int> PointSelectedEvent;  // a tap on a vertex
   Ref<LineRenderer> MainLine, GhostLine;
   Ref<SceneObject> PointsContainer;
 
-  void Init(Ref<TemplatePointer> pointer, PointerGesture& touches);
+  void Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isOnRecord);
   void Show(std::vector<Vector3> points, int activePointId);  // in the line's own frame; -1: none is active
-  std::optional<int> VertexAt(const Vector2& pixel) const;
+  // Where a vertex at the pointer's place comes among the others. A new line is drawn from one to the next; which way
+  // one on record runs, nobody sees: there it comes where it makes the line longer by the least.
+  int NextPointId() const;
   void OnEveryFrame() override;
 
  private:
   void Pressed(const PointerEvent& finger);
+  bool _isOnRecord = false;
   int _activePointId = -1;
   std::vector<Vector3> _points;
   Ref<TemplatePointer> _pointer;
