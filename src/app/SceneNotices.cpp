@@ -11,6 +11,7 @@
 #include "LocationSensors.h"
 #include "MobileMainSceneManager.h"
 #include "OwnPlace.h"
+#include "Panels.h"
 #include "Phone.h"
 #include "PlacemarksManager.h"
 #include "PositionAccuracyManager.h"
@@ -39,45 +40,52 @@ void SceneNotices::DescribeNotices() {
   using enum Turn;
   constexpr double AFTER_THE_NEWS = 4.5;  // a short message has told of it until then
   constexpr double NO_PASSING_TROUBLE = 10;
-  const auto when = [](auto holds, const char* term) {
-    return [=]() -> const char* { return holds() ? term : nullptr; };
-  };
+  const auto when = [](auto holds, const char* what) { return [=] { return News{holds() ? what : nullptr}; }; };
   const auto isReceiverLeft = [this](GnssMode mode) {
     return SingletonOf<PhoneLocator>().IsReceiverLeft() && Main().CurrentOptions().GnssMode == mode;
   };
   const auto whenReceiverIsLeft = [=](GnssMode mode) {
     return when([=] { return isReceiverLeft(mode); }, "SystemMessages/receiver_is_elsewhere");
   };
-  // On the screen where he sets it right he reads how that is done there.
+  // Who is at work has no menu, and finishes first.
+  const auto byTool = [this](const char* advice) { return HasTools() ? advice : "SystemMessages/finish_first"; };
+  const auto whenByTool = [=](auto holds, const char* what, const char* advice) {
+    return [=] { return holds() ? News{what, byTool(advice)} : News(); };
+  };
   const auto isAdjusting = [this] { return Main().CurrentState() == MainSceneState::AdjustCalibration; };
-  const auto whereToMoveIt = [=, this](const char* near, const char* far) {
-    return _needsCalibration ? far : isAdjusting() ? "SystemMessages/scene_is_to_be_moved" : near;
+  const auto howToMoveIt = [=, this] {
+    if (isAdjusting() && !_needsCalibration) return "SystemMessages/move_scene";
+    return byTool(_needsCalibration ? "SystemMessages/recalibrate_scene" : "SystemMessages/adjust_scene");
   };
   _notices = {
-      {Alone, [this] { return WhyNotFollowed(); }},
+      {Alone, [this] { return News{WhyNotFollowed()}; }},
       {Alone, whenReceiverIsLeft(GnssMode::ExternalOnly)},
       {Alone,
-       [=, this]() -> const char* {
-         if (!_accuracy->HasSceneLeft()) return nullptr;
-         return whereToMoveIt("SystemMessages/scene_drifted_away", "SystemMessages/scene_left_behind");
+       [=, this] {
+         return _accuracy->HasSceneLeft() ? News{"SystemMessages/scene_drifted_away", howToMoveIt()} : News();
        }},
       {StandsWrong,
-       [=, this]() -> const char* {
-         if (!_accuracy->IsPlaceDoubtful() || isReceiverLeft(GnssMode::ExternalOnly)) return nullptr;
-         return whereToMoveIt("SystemMessages/scene_may_stand_elsewhere", "SystemMessages/scene_may_stand_far_off");
+       [=, this] {
+         if (!_accuracy->IsPlaceDoubtful() || isReceiverLeft(GnssMode::ExternalOnly)) return News();
+         return News{"SystemMessages/scene_may_stand_elsewhere", howToMoveIt()};
        },
        AFTER_THE_NEWS},
       {StandsWrong,
-       [=, this]() -> const char* {
-         if (!_accuracy->IsHeadingDoubtful()) return nullptr;
-         return isAdjusting() ? "SystemMessages/scene_is_to_be_turned" : "SystemMessages/scene_may_be_turned";
+       [=, this] {
+         if (!_accuracy->IsHeadingDoubtful()) return News();
+         return News{"SystemMessages/scene_may_be_turned",
+                     isAdjusting() ? "SystemMessages/turn_scene_here" : byTool("SystemMessages/turn_scene")};
        },
        AFTER_THE_NEWS},
-      {StandsWrong, when([this] { return IsPoleWrong(); }, "SystemMessages/pole_does_not_fit")},
+      {StandsWrong,
+       whenByTool([this] { return IsPoleWrong(); }, "SystemMessages/pole_does_not_fit", "SystemMessages/check_pole")},
       {LacksReceiver, whenReceiverIsLeft(GnssMode::ExternalWithPrecissionDetection)},
       {LacksReceiver,
-       when([this] { return _accuracy->IsReceiverSilent() && Main().CurrentOptions().GnssMode != GnssMode::Internal; },
-            "SystemMessages/receiver_is_silent"),
+       [this] {
+         if (!_accuracy->IsReceiverSilent() || Main().CurrentOptions().GnssMode == GnssMode::Internal) return News();
+         return News{"SystemMessages/receiver_is_silent",
+                     HasTools() ? "SystemMessages/find_other_receiver" : "SystemMessages/switch_receiver_on"};
+       },
        AFTER_THE_NEWS},
       {LacksReceiver, when([this] { return IsReceiverPoor(); }, "SystemMessages/receiver_is_poor"), NO_PASSING_TROUBLE},
       {LacksGround,
@@ -88,30 +96,30 @@ void SceneNotices::DescribeNotices() {
        when([] { return SingletonOf<PlacemarksManager>().IsMissingNear(PlaceInScene()); },
             "SystemMessages/partial_success"),
        AFTER_THE_NEWS},
-      {IsHidden,
-       when([] { return SingletonOf<SceneLayersManager>().AreAllLayersOff(); }, "SystemMessages/layers_are_off")}};
+      {IsHidden, whenByTool([] { return SingletonOf<SceneLayersManager>().AreAllLayersOff(); },
+                            "SystemMessages/layers_are_off", "SystemMessages/show_layers")}};
 }
 
 void SceneNotices::Update() {
   const bool isLocationOff = IsLocationOff();
-  _ofPhone.Show(isLocationOff && NeedsLocation() ? "SystemMessages/location_is_off" : nullptr);
-  if (!Main().Allows(Activity::SeeingTheScene)) return _ofScene.Show(nullptr);
+  _ofPhone.Show(News{isLocationOff && NeedsLocation() ? "SystemMessages/location_is_off" : nullptr}.Text());
+  if (!Main().Allows(Activity::SeeingTheScene)) return _ofScene.Show({});
   const bool hadFix = std::exchange(_hasFix, IsAstray() && HasFix());
   _needsCalibration = IsAstray() && ((_needsCalibration && hadFix) || !EndsByAdjusting());
-  const char* gravest = FindGravest();
-  _ofScene.Show(gravest && IsRoomForOne() ? gravest : nullptr);
+  const std::string gravest = FindGravest().Text();
+  _ofScene.Show(IsRoomForOne() ? gravest : "");
 }
 
-const char* SceneNotices::FindGravest() {
+SceneNotices::News SceneNotices::FindGravest() {
   constexpr double TURN_SECONDS = 10;
   const double now = CurrentClock().MonotonicSeconds();
-  std::map<Turn, const char*> gravest;
+  std::map<Turn, News> gravest;
   for (Notice& notice : _notices) {
-    const char* term = notice.Term();
-    notice.Since = term ? std::optional(notice.Since.value_or(now)) : std::nullopt;
-    if (term && now >= *notice.Since + notice.Delay) gravest.try_emplace(notice.Whose, term);
+    const News news = notice.Tell();
+    notice.Since = news.What ? std::optional(notice.Since.value_or(now)) : std::nullopt;
+    if (news.What && now >= *notice.Since + notice.Delay) gravest.try_emplace(notice.Whose, news);
   }
-  if (gravest.empty()) return nullptr;
+  if (gravest.empty()) return {};
   if (gravest.contains(Turn::Alone)) return gravest[Turn::Alone];
   if (!gravest.contains(_turn) || now >= _turnSince + TURN_SECONDS) {
     const auto next = gravest.upper_bound(_turn);
@@ -126,6 +134,11 @@ bool SceneNotices::IsRoomForOne() const {
   constexpr float LARGEST_SHEET = 0.4f;  // of the screen
   return SingletonOf<InfoCards>().IsBeingRead() || SingletonOf<TagScreens>().IsTagBeingRead() ||
          _place->LargestSheet() < LARGEST_SHEET;
+}
+
+// A card that is open, a form or another screen takes the place of "Adjust" and of the menu.
+bool SceneNotices::HasTools() const {
+  return Main().CurrentState() == MainSceneState::Scene && SingletonOf<Panels>().InfoBubble().IsShown();
 }
 
 // Over notes and forms it waits. Before he has signed in there are no options to ask.
@@ -201,12 +214,18 @@ bool SceneNotices::IsPoleWrong() {
   return _isPoleWrong;
 }
 
-void SceneNotices::Toast::Show(const char* term) {
-  if (term == Term) return;
+std::string SceneNotices::News::Text() const {
+  if (!What) return {};
+  return Advice ? Format(Localise("SystemMessages/notice_with_advice"), Localise(What), Localise(Advice))
+                : Localise(What);
+}
+
+void SceneNotices::Toast::Show(const std::string& text) {
+  if (text == Text) return;
   auto& toasts = SingletonOf<INotificationManager>();
-  if (Term) toasts.HideNotification(Id);
-  Term = term;
-  if (term) Id = toasts.ShowNotificationPermanent(NotificationType::Warning, Localise(term));
+  if (!Text.empty()) toasts.HideNotification(Id);
+  Text = text;
+  if (!text.empty()) Id = toasts.ShowNotificationPermanent(NotificationType::Warning, text);
 }
 
 }  // namespace plom

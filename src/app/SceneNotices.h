@@ -1,6 +1,6 @@
 // What the user has to know of the scene in sight, and of his phone, told for as long as it holds. The dark, lost
 // tracking and a scene that has left him are told alone, the gravest of them. Else what stands wrong takes turns with
-// what a receiver, the terrain or the records lack, ten seconds each.
+// what a receiver, the terrain or the records lack, ten seconds each. Advice names only what there is to tap.
 #pragma once
 
 #include "Guid.h"
@@ -14,22 +14,28 @@ class SceneNotices : public MainScenePart {
 
  private:
   enum class Turn { Alone, StandsWrong, LacksReceiver, LacksGround, IsMissing, IsHidden };
+  struct News {                  // terms
+    const char* What = nullptr;  // none: there is nothing to tell
+    const char* Advice = nullptr;
+    std::string Text() const;
+  };
   struct Notice {
     Turn Whose;
-    std::function<const char*()> Term;  // none as long as there is nothing to tell
-    double Delay = 0;                   // seconds for which it has to hold before it is told
-    std::optional<double> Since;        // monotonic seconds
+    std::function<News()> Tell;
+    double Delay = 0;             // seconds for which it has to hold before it is told
+    std::optional<double> Since;  // monotonic seconds
   };
   struct Toast {
-    void Show(const char* term);  // none: nothing
-    const char* Term = nullptr;
+    void Show(const std::string& text);  // empty: nothing
+    std::string Text;
     Guid Id;
   };
 
   void DescribeNotices();
   void Update();
-  const char* FindGravest();
+  News FindGravest();
   bool IsRoomForOne() const;
+  bool HasTools() const;
   bool NeedsLocation() const;
 
   bool IsLocationOff();

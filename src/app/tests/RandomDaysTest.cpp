@@ -71,7 +71,7 @@ std::vector<const RandomStep*> ChosenSteps() {
 
 bool IsTold(std::string_view term) {
   return std::ranges::any_of(FindComponents<TextGraphic>(),
-                             [&](const TextGraphic* text) { return text->Text() == Localise(term); });
+                             [&](const TextGraphic* text) { return text->Text().starts_with(Localise(term)); });
 }
 
 // A value of each, but for those that lead elsewhere than into the scene, and those that say how high the phone is.
@@ -274,13 +274,13 @@ TEST(RandomDays, WhoWalksFarWithoutAReceiverIsToldOnceTheSceneHasLeftHim) {
   for (const double north : {110, 30, 110}) day.WalkTo(3, north);  // now it stands 24 m off
   day.Wait(15);
   EXPECT_TRUE(IsSceneDoubtful());
-  EXPECT_TRUE(IsTold("SystemMessages/scene_left_behind"));
+  EXPECT_TRUE(IsTold("SystemMessages/scene_drifted_away"));
   const int loads = day.Loads();
   day.Main().TriggerEvent(MainSceneEvent::RecalibrationRequested);
   day.WaitFor("the calibration", [&] { return day.Loads() > loads && day.HasScene(); });
   day.Wait(15);
   EXPECT_FALSE(IsSceneDoubtful());
-  EXPECT_FALSE(IsTold("SystemMessages/scene_left_behind"));
+  EXPECT_FALSE(IsTold("SystemMessages/scene_drifted_away"));
 }
 
 // His phone knows its place to centimetres, though half a second late and once a second, as the demo's does.

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "AdjustmentCalibrationMenuController.h"
+#include "DataCollectionMenuController.h"
 #include "Hints.h"
 #include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
@@ -14,21 +15,32 @@
 #include "RandomDay.h"
 #include "Scene.h"
 #include "SceneManager.h"
+#include "TemplatesCacheProvider.h"
 
 namespace plom {
 namespace {
 
-// The terms of those that stay.
+// The terms of those that stay, and of the advice behind them.
 std::string Told() {
+  const auto find = [](const std::string& text, auto fits, std::initializer_list<const char*> terms) {
+    for (const char* term : terms)
+      if (fits(text, Localise(std::string("SystemMessages/") + term))) return std::string(term);
+    return std::string();
+  };
   std::string told;
-  for (const auto* toast : FindComponents<NotificationController>())
-    if (toast->IsPermanent)
-      for (const char* term :
-           {"tracking_lost", "too_dark", "scene_drifted_away", "scene_left_behind", "scene_may_stand_elsewhere",
-            "scene_may_stand_far_off", "scene_is_to_be_moved", "scene_is_to_be_turned", "partial_success",
-            "scene_may_be_turned", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor",
-            "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"})
-        if (toast->NotificationText->Text() == Localise(std::string("SystemMessages/") + term)) told += term;
+  for (const auto* toast : FindComponents<NotificationController>()) {
+    if (!toast->IsPermanent) continue;
+    const std::string text = toast->NotificationText->Text();
+    told += find(text, [](const auto& all, const auto& part) { return all.starts_with(part); },
+                 {"tracking_lost", "too_dark", "scene_drifted_away", "scene_may_stand_elsewhere", "scene_may_be_turned",
+                  "partial_success", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor",
+                  "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"});
+    const std::string advice =
+        find(text, [](const auto& all, const auto& part) { return all.ends_with(part); },
+             {"adjust_scene", "recalibrate_scene", "move_scene", "turn_scene", "turn_scene_here", "find_other_receiver",
+              "switch_receiver_on", "check_pole", "show_layers", "finish_first"});
+    if (!advice.empty()) told += ": " + advice;
+  }
   return told;
 }
 
@@ -46,7 +58,7 @@ TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene)
   day.Wait(3);
   EXPECT_EQ(Told(), "");  // a short message tells it first
   day.Wait(3);
-  constexpr const char* ELSEWHERE = "scene_may_stand_far_off";  // no drag would end that
+  constexpr const char* ELSEWHERE = "scene_may_stand_elsewhere: recalibrate_scene";  // no drag would end that
   EXPECT_EQ(Told(), ELSEWHERE);
   day.Wait(60);
   EXPECT_EQ(Told(), ELSEWHERE);
@@ -73,10 +85,10 @@ TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene)
   adjustment.OnHeightAdjustmentDone.Invoke(10);
   adjustment.OnRotationAdjustmentDone.Invoke(0);
   day.Wait(0.5);
-  EXPECT_EQ(Told(), ELSEWHERE);
+  EXPECT_EQ(Told(), "scene_may_stand_elsewhere: finish_first");
   adjustment.OnPositionAdjustmentDone.Invoke({0, 0, 1});
   day.Wait(0.5);
-  EXPECT_EQ(Told(), "scene_is_to_be_turned");
+  EXPECT_EQ(Told(), "scene_may_be_turned: turn_scene_here");
   adjustment.OnRotationAdjustmentDone.Invoke(2);
   day.Wait(0.5);
   EXPECT_EQ(Told(), "");
@@ -108,7 +120,7 @@ TEST(SceneNotices, WhoFindsAllRightSaysSoByTheTick) {
   EXPECT_FALSE(adjust(true, 40));
   EXPECT_FALSE(accuracy.IsPlaceDoubtful());
   day.Wait(12);
-  EXPECT_EQ(Told(), "scene_may_be_turned");
+  EXPECT_EQ(Told(), "scene_may_be_turned: turn_scene");
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 20.0f, true);
   EXPECT_FALSE(adjust(true));
 }
@@ -169,6 +181,27 @@ TEST(SceneNotices, AGroundThatNobodyKnowsHidesNothingElse) {
   day.WaitFor("the notice again", [] { return Told() == "ground_is_unknown"; });
 }
 
+// A call comes while he draws a pipe: there is neither "Adjust" nor a menu.
+TEST(SceneNotices, WhoIsAtWorkIsToldToFinishFirst) {
+  RandomDay day({.Location = "4 0.5 1"});
+  day.Begin();
+  ChooseSource(day, GnssMode::Internal);
+  day.Wait(15);
+  SingletonOf<PositionAccuracyManager>().DoubtPlace();
+  day.Wait(6);
+  EXPECT_EQ(Told(), "scene_may_stand_elsewhere: adjust_scene");
+  day.Raise(MainSceneEvent::DataCollectionRequested, MainSceneState::DataCollection);
+  day.WaitFor("the templates", [] { return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north"); });
+  day.Wait(1);
+  TemplatesSelectionController& selection = *FindComponent<DataCollectionMenuController>()->Selection;
+  selection.Header->ShowSearchInputfield();
+  selection.Header->SearchInput->SetText("Water main");
+  day.Wait(1);
+  selection.Content->FindChild("Water main")->Get<Button>()->Click();
+  day.Wait(2);
+  EXPECT_EQ(Told(), "scene_may_stand_elsewhere: finish_first");
+}
+
 // At the next site he would drag it a hundred metres, five at a time.
 TEST(SceneNotices, AdjustIsNamedOnlyWhereItEndsTheMatter) {
   RandomDay day({.Location = "4 0.5 1"});
@@ -185,8 +218,8 @@ TEST(SceneNotices, AdjustIsNamedOnlyWhereItEndsTheMatter) {
     day.Wait(1);
     return told;
   };
-  EXPECT_EQ(toldWhenOff(3), "scene_may_stand_elsewhere");
-  EXPECT_EQ(toldWhenOff(120), "scene_may_stand_far_off");
+  EXPECT_EQ(toldWhenOff(3), "scene_may_stand_elsewhere: adjust_scene");
+  EXPECT_EQ(toldWhenOff(120), "scene_may_stand_elsewhere: recalibrate_scene");
 }
 
 // His receiver only checks the scene, which strays 10 cm with each metre. He does as he is told.
@@ -197,7 +230,7 @@ TEST(SceneNotices, WhoseReceiverFindsTheSceneElsewhereSetsItRightByOneTouch) {
   day.Begin();
   day.WalkTo(3, 70);
   day.Wait(20);
-  EXPECT_EQ(Told(), "scene_drifted_away");
+  EXPECT_EQ(Told(), "scene_drifted_away: adjust_scene");
   day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   day.Wait(1);
   EXPECT_EQ(Told(), "");
@@ -212,10 +245,10 @@ TEST(SceneNotices, WhomACarHasTurnedIsToldSoThoughOneTouchSetsThePlaceRight) {
   auto& scene = SingletonOf<ISceneManager>();
   scene.RotateSceneRoot(60);
   scene.TranslateSceneRoot(RIGHT * 40.0f, true);
-  day.WaitFor("the notice", [] { return Told() == "scene_drifted_away"; });
+  day.WaitFor("the notice", [] { return Told() == "scene_drifted_away: adjust_scene"; });
   day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   day.Wait(6);
-  EXPECT_EQ(Told(), "scene_may_be_turned");
+  EXPECT_EQ(Told(), "scene_may_be_turned: turn_scene");
 }
 
 TEST(SceneNotices, WhoBeginsOnTheMapReadsHisOrganisationsDisclaimer) {
@@ -247,9 +280,9 @@ TEST(SceneNotices, APoleThatDoesNotFitIsToldToWhoStandsStill) {
   day.WalkTo(3, 45);
   EXPECT_EQ(Told(), "");
   day.Wait(12);
-  EXPECT_EQ(Told(), "pole_does_not_fit");
+  EXPECT_EQ(Told(), "pole_does_not_fit: check_pole");
   day.WalkTo(3, 40);
-  EXPECT_EQ(Told(), "pole_does_not_fit");
+  EXPECT_EQ(Told(), "pole_does_not_fit: check_pole");
   choosePole(day.Pose().Position.y);
   day.Wait(1);
   EXPECT_EQ(Told(), "");
@@ -295,7 +328,7 @@ TEST(SceneNotices, WhoHasSwitchedAllLayersOffIsToldUntilOneIsOn) {
   const std::vector<Guid> shown = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   layers.SetActiveLayersForGroup(LayersGroup::All, {});
   day.Wait(1);
-  EXPECT_EQ(Told(), "layers_are_off");
+  EXPECT_EQ(Told(), "layers_are_off: show_layers");
   layers.SetActiveLayersForGroup(LayersGroup::All, {shown.front()});
   day.Wait(1);
   EXPECT_EQ(Told(), "");
@@ -363,11 +396,13 @@ TEST(SceneNotices, ASceneThatWasLeftBehindIsDoubtedAlsoOnceTheReceiverIsLeft) {
   day.Begin();
   day.WalkTo(3, 40);
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 300.0f, true);
-  day.WaitFor("the notice", [] { return Told() == "scene_drifted_away" || Told() == "scene_left_behind"; });
+  day.WaitFor("the notice", [] {
+    return Told() == "scene_drifted_away: adjust_scene" || Told() == "scene_drifted_away: recalibrate_scene";
+  });
   day.Phone().Walk->LeaveReceivers(true);
   day.WalkTo(3, 60);
   day.Wait(15);
-  EXPECT_EQ(Told(), "scene_left_behind");
+  EXPECT_EQ(Told(), "scene_drifted_away: recalibrate_scene");
   const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
   EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 0.3);
 }
@@ -411,13 +446,13 @@ TEST(SceneNotices, AReceiverThatIsSilentWhileItsUserWalksIsTold) {
   day.WalkTo(3, 40);
   EXPECT_EQ(Told(), "");
   day.WalkTo(3, 70);
-  EXPECT_EQ(Told(), "receiver_is_silent");
+  EXPECT_EQ(Told(), "receiver_is_silent: find_other_receiver");
   ChooseSource(day, GnssMode::Internal);
   day.Wait(0.5);
   EXPECT_EQ(Told(), "");
   ChooseSource(day, GnssMode::ExternalOnly);
   day.WalkTo(3, 30);
-  EXPECT_EQ(Told(), "receiver_is_silent");
+  EXPECT_EQ(Told(), "receiver_is_silent: find_other_receiver");
   day.Phone().Walk->CoverSky(false);
   day.Wait(15);
   EXPECT_EQ(Told(), "");

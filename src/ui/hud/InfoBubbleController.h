@@ -32,6 +32,7 @@ class InfoBubbleController : public Component {
   void SwitchToolsButtonState(bool isActive) { SceneBubbleAdapter->SwitchToolsButtonState(isActive); }
   void Show(bool isVisible);
   void Hide() { Show(false); }
+  bool IsShown() const { return _isVisible; }
   void UseAutoSelectBubble(bool isAutoSelect) { _isAutoSelectBubble = isAutoSelect; }
   void OnPlacemarkSelectRequested();  // selects what the cursor points at
 
