@@ -1,11 +1,17 @@
 // Public services: places by name, street images, a place without a receiver.
 #include "DemoService.h"
+#include "Image.h"
 #include "Places.h"
 
 namespace plom {
 namespace {
 
+constexpr std::array<std::string_view, 9> PLACE_FIELDS{
+    "formatted_address", "geometry", "icon", "name", "permanently_closed", "photos", "place_id", "plus_code", "types"};
+
+constexpr const char* JPEG = "image/jpeg";
 constexpr int STREET_VIEW_PIXELS = 640;
+constexpr double PICTURES_APART = 10, FARTHEST_PICTURE = 80;  // metres along the street, and from the site
 
 struct Address {
   const char* Name;
@@ -33,7 +39,12 @@ class PlacesService : public DemoService {
     const GeoCoordinate place = Site.CoordinateOf(point);
     return {place.Latitude, place.Longitude};
   }
+  // With status 200, as all that this service refuses.
   Answer FindPlace(const Call& call) {
+    for (const std::string& field : Split(call.Query("fields"), ','))
+      if (!field.empty() && std::ranges::find(PLACE_FIELDS, field) == PLACE_FIELDS.end())
+        return {200, Format(R"({{"candidates":[],"error_message":"Unsupported field name '{0}'","status":"{1}"}})",
+                            field, PlacesStatusCodeViewModel::INVALID_REQUEST)};
     const std::string wanted = ToLowerInvariant(call.Query("input"));
     PlaceViewModel found;
     for (const Address& address : ADDRESSES) {
@@ -48,23 +59,32 @@ class PlacesService : public DemoService {
     return {200, Format(R"({{"candidates":{0},"status":"{1}"}})", ToJson(found.Candidates), ToText(found.Status))};
   }
 
-  Answer GetStreetView(const Call& call) {
+  // Where the nearest picture was taken: a car has driven along the middle of the road.
+  std::optional<SitePoint> FindPicture(const Call& call) const {
+    constexpr double USUAL_RADIUS = 50;
     const std::vector<double> place = Numbers(call.Query("location"));
     if (place.size() != 2) throw Refusal{400, "The location is a latitude and a longitude."};
-    return {200,
-            Pictures.StreetView(place[0], place[1], call.Number("heading"), call.Number("pitch"), STREET_VIEW_PIXELS),
-            "image/jpeg"};
+    const SitePoint wanted = Site.PointOf(place[0], place[1]);
+    const double east = std::round(wanted.East / PICTURES_APART) * PICTURES_APART;
+    const SitePoint taken{std::clamp(east, -FARTHEST_PICTURE, FARTHEST_PICTURE), 0};
+    const bool isNear =
+        std::hypot(taken.East - wanted.East, wanted.North) <= ParseDouble(call.Query("radius")).value_or(USUAL_RADIUS);
+    return isNear ? std::optional(taken) : std::nullopt;
+  }
+  Answer GetStreetView(const Call& call) {
+    constexpr Colour NO_PICTURE{0.9f, 0.89f, 0.87f, 1};
+    constexpr int QUALITY = 85;
+    const double heading = call.Number("heading");
+    if (heading < 0 || heading > 360) throw Refusal{400, "A heading lies between 0 and 360 degrees."};
+    const auto taken = FindPicture(call);
+    if (!taken) return {200, EncodeJpg(Image(STREET_VIEW_PIXELS, STREET_VIEW_PIXELS, NO_PICTURE), QUALITY), JPEG};
+    return {200, Pictures.StreetView(*taken, heading, call.Number("pitch"), STREET_VIEW_PIXELS), JPEG};
   }
   Answer DescribeStreetView(const Call& call) {
-    const std::vector<double> place = Numbers(call.Query("location"));
-    if (place.size() != 2) throw Refusal{400, "The location is a latitude and a longitude."};
-    const SitePoint point = Site.PointOf(place[0], place[1]);
-    if (std::hypot(point.East, point.North) > 300) return {200, R"({"status":"ZERO_RESULTS"})"};
-    return {
-        200,
-        Format(
-            R"({{"status":"OK","date":"2024-05","location":{{"lat":{0},"lng":{1}}},"pano_id":"demo","copyright":"Demo"}})",
-            place[0], place[1])};
+    const auto taken = FindPicture(call);
+    if (!taken) return {200, R"({"status":"ZERO_RESULTS"})"};
+    return {200, Format(R"({{"status":"OK","date":"2024-05","location":{0},"pano_id":"demo {1}","copyright":"Demo"}})",
+                        ToJson(LocationOf(*taken)), taken->East)};
   }
   Answer Locate(const Call&) { return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(LocationOf({})))}; }
 };

@@ -116,9 +116,7 @@ Colour SitePictures::SeenAlong(const glm::dvec3& eye, const glm::dvec3& ray) con
   return Mix(seen, HAZE, static_cast<float>(std::min(nearest / 300, 1.0) * 0.6));
 }
 
-std::string SitePictures::StreetView(double latitude, double longitude, double headingDegrees, double pitchDegrees,
-                                     int size) const {
-  const SitePoint place = _site.PointOf(latitude, longitude);
+std::string SitePictures::StreetView(SitePoint place, double headingDegrees, double pitchDegrees, int size) const {
   const double heading = GpsUtils::ConvertToRadians(headingDegrees), pitch = GpsUtils::ConvertToRadians(pitchDegrees);
   const glm::dvec3 ahead(std::sin(heading) * std::cos(pitch), std::cos(heading) * std::cos(pitch), std::sin(pitch));
   const glm::dvec3 right(std::cos(heading), -std::sin(heading), 0), up = glm::cross(right, ahead);

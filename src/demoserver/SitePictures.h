@@ -15,7 +15,7 @@ class SitePictures {
   // Heights above the ellipsoid, compressed, the northernmost row first.
   std::string TerrainTile(const TileId& tile) const;
   // JPG of what a camera at a man's height sees.
-  std::string StreetView(double latitude, double longitude, double headingDegrees, double pitchDegrees, int size) const;
+  std::string StreetView(SitePoint place, double headingDegrees, double pitchDegrees, int size) const;
 
  private:
   Colour SurfaceAt(SitePoint point) const;

@@ -53,19 +53,22 @@ void LocationSearchController::SearchInputChanged(const std::string& input) {
 }
 
 Routine LocationSearchController::Search(std::string input) {
-  constexpr auto FIELDS = BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Id |
-                          BasicOutputFields::Name;
+  constexpr auto FIELDS = BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Name;
   RetryPause pause(RetryPause::SEARCH_SECONDS);
   while (true) {
     const auto searching = AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
     co_yield searching.Run();
     if (!searching.IsFaulted()) {
+      using enum PlacesStatusCodeViewModel;
       const PlaceViewModel found = searching.Result();
-      if (found.Status == PlacesStatusCodeViewModel::OK) ShowVariants(found.Candidates);
-      co_return;
+      if (found.Status == OK) ShowVariants(found.Candidates);
+      if (found.Status == OK || found.Status == ZERO_RESULTS) co_return;
+      WriteLog(LogKind::Warning, Format("Place search status - '{0}': {1}", found.Status, found.ErrorMessage));
+      if (found.Status != UNKNOWN_ERROR) co_return;
+    } else {
+      WriteException(searching.Exception());
+      if (IsRefused(searching.Exception())) co_return;
     }
-    WriteException(searching.Exception());
-    if (IsRefused(searching.Exception())) co_return;
     co_yield pause.Wait();  // what was typed in a dead spot is found behind it
   }
 }

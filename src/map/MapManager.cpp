@@ -467,14 +467,18 @@ Routine MapManager::CheckStreetView(GeoCoordinate place) {
     _log->LogException(asking.Exception());
     co_return;
   }
-  const StatusCodeViewModel status = asking.Result().Status;
-  if (status == StatusCodeViewModel::OK) {
+  const ImageMetadataViewModel picture = asking.Result();
+  if (picture.Status == StatusCodeViewModel::OK) {
     _additionalDataLoader->Hide();  // one more tap would ask for another street
-    OnStreetViewRequested.Invoke(place);
+    // Where it was taken, some metres from the finger: what lies there is seen in its place.
+    OnStreetViewRequested.Invoke({picture.Location.Latitude, picture.Location.Longitude});
     co_return;
   }
-  _log->LogWarningFormat("Google street view loading status - '{0}'", status);
-  TellUser(NotificationType::Warning, "SystemMessages/street_view_location_selected_in_wrong_place");
+  _log->LogWarningFormat("Google street view loading status - '{0}'", picture.Status);
+  const bool isNowhere =
+      picture.Status == StatusCodeViewModel::ZERO_RESULTS || picture.Status == StatusCodeViewModel::NOT_FOUND;
+  TellUser(NotificationType::Warning, isNowhere ? "SystemMessages/street_view_location_selected_in_wrong_place"
+                                                : "SystemMessages/request_failed_or_time_out");
 }
 
 }  // namespace plom

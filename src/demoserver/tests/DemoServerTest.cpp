@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 #include <httplib.h>
 
+#include "DemoSite.h"
 #include "Files.h"
 #include "Identity.h"
 #include "Image.h"
 #include "PlacemarkSearch.h"
+#include "Places.h"
 #include "Tags.h"
 #include "Templates.h"
 #include "TemporaryFolder.h"
@@ -93,6 +95,39 @@ TEST_F(DemoServerTest, ATeamSeesItsLayersAndNobodyElseDoes) {
 TEST_F(DemoServerTest, MapTilesAreAsLargeAsTheMapExpects) {
   const Image tile = DecodeImage(Get("/tiles/Aerial/18-130981-87168")->body);
   EXPECT_EQ(std::pair(tile.Width, tile.Height), std::pair(1024, 1024));
+}
+
+// Else a request that no phone gets an answer to looks right at every desk.
+TEST_F(DemoServerTest, PublicServicesAreNoKinderThanTheyAreToAPhone) {
+  const std::string search = "/maps/api/place/findplacefromtext/json?input=demo&inputtype=textquery&fields=";
+  const auto find = [&](const std::string& fields) { return FromJson<PlaceViewModel>(Get(search + fields)->body); };
+  EXPECT_FALSE(find("formatted_address,geometry,name").Candidates.empty());
+  const PlaceViewModel refused = find("geometry,id");
+  EXPECT_EQ(refused.Status, PlacesStatusCodeViewModel::INVALID_REQUEST);
+  EXPECT_EQ(refused.ErrorMessage, "Unsupported field name 'id'");
+  EXPECT_TRUE(refused.Candidates.empty());
+
+  const DemoSite site(DemoSite::DemoDescription());
+  const auto locationOf = [&](SitePoint point) {
+    const GeoCoordinate place = site.CoordinateOf(point);
+    return Format("?location={0},{1}&radius=10", place.Latitude, place.Longitude);
+  };
+  const auto takenNear = [&](SitePoint point) {
+    const auto picture =
+        FromJson<ImageMetadataViewModel>(Get("/maps/api/streetview/metadata" + locationOf(point))->body);
+    return picture.Status == StatusCodeViewModel::OK
+               ? std::optional(site.PointOf(picture.Location.Latitude, picture.Location.Longitude).East)
+               : std::nullopt;
+  };
+  EXPECT_NEAR(takenNear({13, 3}).value(), 10, 0.01);
+  EXPECT_FALSE(takenNear({13, 12}));
+  const std::string ahead = "&pitch=0&fov=90&heading=";
+  const auto pictureAt = [&](SitePoint point) {
+    return Get("/maps/api/streetview" + locationOf(point) + ahead + "90")->body;
+  };
+  EXPECT_EQ(pictureAt({13, 3}), pictureAt({10, 0}));
+  EXPECT_NE(pictureAt({13, 3}), pictureAt({20, 0}));
+  EXPECT_EQ(Get("/maps/api/streetview" + locationOf({}) + ahead + "390")->status, 400);
 }
 
 TEST_F(DemoServerTest, KeepsWhatIsPostedToIt) {

@@ -440,6 +440,25 @@ TEST_F(SlowNetworkTest, TheServiceIsAskedForAFewTilesAtATime) {
   }
 }
 
+// The nearest picture may have been taken some metres away: there its pipes lie where they are.
+TEST_F(MapScreenTest, ATappedStreetLeadsToWhereItsPictureWasTaken) {
+  Open(true);
+  Click("Toolbar/Bubble/StreetView");
+  const SceneObject& pictures = *Map->AdditionalDataContainer;
+  ASSERT_TRUE(Rig.RunUntil([&] { return !pictures.Children().empty(); }, 30));
+  Wait(2);
+  const Vector2 finger = ScreenSize() / 2.0f + Vector2(20, 10);
+  const GeoCoordinate tapped = Position().LocalToGeoCoordinate(
+      Vector2(Placemarks().RectTransformer->TranslationTransform->ToLocal({finger, 0})));
+  Rig.Tap(finger);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Street.has_value(); }, 10));
+  const GoogleStreetViewApiClient streets("key", SessionProperties());
+  const LocationViewModel taken =
+      Run(streets.GetStreetViewImageryMetadata(tapped.Latitude, tapped.Longitude)).Result().Location;
+  EXPECT_GT(GeoCoordinate::Distance(tapped, *Street), 1);
+  EXPECT_LT(GeoCoordinate::Distance({taken.Latitude, taken.Longitude}, *Street), 0.01);
+}
+
 TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   Open(true);
   Click("Toolbar/Bubble/StreetView");
