@@ -67,16 +67,18 @@ void StreetViewHeightAdjustmentController::ShowHeight(float height) {
 }
 
 void BuildStreetViewHeightAdjustment(SceneObject& root) {
-  constexpr float UNITS_A_CENTIMETRE = 2, LARGEST_HEIGHT = 2000, LABEL_WIDTH = 76;
+  constexpr float UNITS_A_CENTIMETRE = 2, LARGEST_HEIGHT = 2000, SCALE_HEIGHT = 170, LABEL_HEIGHT = 34;
   auto& adjustment = root.Add<StreetViewHeightAdjustmentController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& slider =
       AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_A_CENTIMETRE, LARGEST_HEIGHT);
   auto& place = RectOf(slider.Object());
-  place.Place({1, 0.5f}, {place.Size().x, 170}, {-SCREEN_MARGIN, 0});
+  const float width = place.Size().x;
+  // In the corner: how far away the thing under the cursor is stands across the middle.
+  place.Place({1, 0}, {width, SCALE_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
   auto& plate = AddPlate(screen, "HeightValue", Ground::Glass);
   plate.IsHit = false;
-  RectOf(plate.Object()).Place({1, 0.5f}, {LABEL_WIDTH, 34}, {-SCREEN_MARGIN - place.Size().x - SCREEN_SPACING, 0});
+  RectOf(plate.Object()).Place({1, 0}, {width, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
   auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch();
   adjustment.HeightSlider = &slider;

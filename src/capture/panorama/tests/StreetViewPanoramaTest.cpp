@@ -2,6 +2,7 @@
 
 #include "Refusal.h"
 #include "RoomTest.h"
+#include "StreetViewScreens.h"
 
 namespace plom {
 namespace {
@@ -52,6 +53,23 @@ TEST_F(RoomTest, APanoramaHasSixPicturesOrStaysAsItWas) {
   Wait(30);
   EXPECT_TRUE(late.IsCompleted() && !late.IsFaulted());
   EXPECT_NE(material->GetTexture("_Cube"), cube);
+}
+
+// How far away the thing under the cursor is stands across the middle of the screen.
+TEST_F(RoomTest, TheViewersHeightIsSetBelowTheCursorsFigures) {
+  const auto screen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
+  auto& adjustment = *screen->Get<StreetViewHeightAdjustmentController>();
+  std::vector<float> changes;
+  adjustment.OnHeightAdjustmentDone.AddListener(&*Owner, [&](float centimetres) { changes.push_back(centimetres); });
+  adjustment.Initialize(250, MeasurementSystem::Metric);
+  PaintCanvases();
+  const Rectangle scale = RectOf(adjustment.HeightSlider->Object()).ScreenRectangle(),
+                  label = RectOf(adjustment.HeightLabel->Object()).ScreenRectangle();
+  EXPECT_LT(label.Maximum.y, scale.Minimum.y);
+  EXPECT_LT(scale.Maximum.y, ScreenSize().y / 2 - 60);
+  adjustment.HeightSlider->SetSliderValue(260);
+  EXPECT_EQ(changes, std::vector{10.0f});
+  EXPECT_EQ(adjustment.HeightLabel->Text(), "260CM");
 }
 
 }  // namespace
