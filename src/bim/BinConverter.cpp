@@ -19,6 +19,16 @@ std::size_t CornersOf(MeshTopology topology) {
   return topology == MeshTopology::Triangles ? 3 : topology == MeshTopology::Lines ? 2 : 1;
 }
 
+// Formats may leave normals out, or fill them with 0: there the light falls as the triangles lie.
+void CompleteNormals(MeshData& data) {
+  const auto isGiven = [](const Vector3& normal) { return glm::dot(normal, normal) > 0; };
+  if (data.Normals.size() == data.Positions.size() && std::ranges::all_of(data.Normals, isGiven)) return;
+  const std::vector<Vector3> given = std::exchange(data.Normals, {});
+  data.RecalculateNormals();
+  for (std::size_t i = 0; i < given.size(); ++i)
+    if (isGiven(given[i])) data.Normals[i] = given[i];
+}
+
 ConvertedChunk ConvertUnlessStopped(const BaseBinConverter::Conversion& convert, const std::stop_token& stop) {
   return stop.stop_requested() ? ConvertedChunk() : convert();
 }
@@ -114,6 +124,7 @@ MeshPtr FinishMesh(MeshData data) {
     for (const std::uint32_t index : submesh.Indices)
       if (index >= count) throw std::runtime_error("A triangle of the model has a corner that is not there.");
   if (!LeaveOutFarCorners(data)) throw std::runtime_error("The model lies nowhere near its place.");
+  CompleteNormals(data);
 
   std::vector<std::uint32_t> triangles;
   for (const Submesh& submesh : data.Submeshes)

@@ -114,7 +114,7 @@ void SeparateGlass(MeshData& data, std::vector<MeshLook>& looks);
 // A corner that lies nowhere near the model costs its triangles, and not the whole. False when nothing is left.
 bool LeaveOutFarCorners(MeshData& data);
 
-// Checks the places of the vertices and marks the edges of the triangles. Texture places may be missing.
+// Checks the places of the vertices and marks the edges of the triangles. Normals and texture places may be missing.
 MeshPtr FinishMesh(MeshData data);
 
 // A value at a place that has been checked.

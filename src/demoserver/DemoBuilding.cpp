@@ -185,7 +185,7 @@ std::size_t DemoBuilding::TriangleCount() const {
 
 // ---- the formats ----
 
-std::string DemoBuilding::I3sMesh() const {
+std::string DemoBuilding::I3sMesh(bool hasNormals) const {
   constexpr std::uint16_t HALF = 32768, FULL = 65535;
   std::string positions, normals, places, colours, regions, ids, ranges;
   std::int32_t triangles = 0;
@@ -197,7 +197,7 @@ std::string DemoBuilding::I3sMesh() const {
     const auto colour = BytesOf(HasPicture(element.Surface) ? WHITE : ColourOf(element.Surface));
     for (const std::uint32_t index : element.Shape.Indices()) {
       Append(positions, element.Shape.Positions[index]);
-      Append(normals, element.Shape.Normals[index]);
+      Append(normals, hasNormals ? element.Shape.Normals[index] : Vector3(0));
       Append(places, Vector2(element.Shape.Uv0[index]));
       Append(colours, colour);
       Append(regions, region);

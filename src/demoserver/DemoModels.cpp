@@ -45,7 +45,7 @@ const std::vector<DemoModel> MODELS = {
      R"({"NodeType":2,"CullMode":0,"Orientation":{"Pitch":0,"Roll":0,"Yaw":0}})",
      [] { return HouseModel(8, 3.5, 6); }},
     {"halls", 0, "entrance", 0, {240, -7}, LENGTH, WIDTH, 1, true, I3S_METADATA, [] { return Hall().I3sMesh(); }},
-    {"halls", 0, "waiting", 0, {400, -7}, LENGTH, WIDTH, 0, false, I3S_METADATA, [] { return Hall().I3sMesh(); }},
+    {"halls", 0, "waiting", 0, {400, -7}, LENGTH, WIDTH, 0, false, I3S_METADATA, [] { return Hall().I3sMesh(false); }},
     {"design",
      2,
      "platform",

@@ -94,6 +94,7 @@ INSTANTIATE_TEST_SUITE_P(Formats, PackedHall,
 TEST(Formats, AHallStandsTheSameFromEachOfThem) {
   const DemoBuilding hall(2);
   const auto i3s = Convert(NodeOf(BimNodeType::I3sMesh), hall.I3sMesh(), hall.I3sTexture());
+  const auto bare = Convert(NodeOf(BimNodeType::I3sMesh), hall.I3sMesh(false), hall.I3sTexture());
   const auto iModel = Convert(NodeOf(BimNodeType::IModel), hall.IModel());
   const std::size_t count = hall.Elements().size();
   ASSERT_EQ(i3s.size(), count);
@@ -104,6 +105,7 @@ TEST(Formats, AHallStandsTheSameFromEachOfThem) {
     EXPECT_EQ(i3s[id][0].ElementId, std::to_string(id));
     EXPECT_EQ(iModel[id][0].ElementId, std::to_string(id));
     ExpectElement(i3s[id][0].Shape->Data(), element, false);
+    ExpectElement(bare.at(id)[0].Shape->Data(), element, false);
     ExpectElement(iModel[id][0].Shape->Data(), element, false);
     ASSERT_EQ(i3s[id][0].Looks.size(), 1u);
     EXPECT_EQ(PictureOf(i3s[id][0].Looks[0])->Width(), 128);
