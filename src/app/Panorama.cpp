@@ -13,6 +13,7 @@
 #include "Screens.h"
 #include "StreetViewPanorama.h"
 #include "StreetViewScreens.h"
+#include "TellUser.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -48,8 +49,12 @@ Routine Panorama::ShowPictures(MaterialPtr material, double azimuth) const {
   const CubemapStreetViewVisualizer visualizer(
       std::make_shared<GoogleStreetViewProvider>(AppSettings::Instance().GoogleApiKey, SessionProperties()), material,
       FACE_PIXELS);
-  co_yield visualizer.CreateStreetViewVisualization(_streetViewLocation, azimuth,
-                                                    HoldOverlay(&SingletonOf<ILoaderController>()));
+  const Task<> showing(visualizer.CreateStreetViewVisualization(_streetViewLocation, azimuth,
+                                                                HoldOverlay(&SingletonOf<ILoaderController>())));
+  co_yield showing.Run();
+  if (!showing.IsFaulted()) co_return;
+  _log->LogException(showing.Exception());
+  TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
 }
 
 void Panorama::SetUserLocation(const GeoCoordinate& newLocation) {

@@ -27,9 +27,14 @@ void LocationSearchController::OnCreated() {
   InputField->EditEnded.AddListener(this, [this](const std::string&) { DeselectSearchField(); });
 }
 
+// A card or a menu has lain over the map, and ended the search.
+void LocationSearchController::OnEnabled() {
+  if (_isShown && _variants.empty() && SearchState->IsActiveSelf()) SearchInputChanged(InputField->Text());
+}
+
 void LocationSearchController::Show() {
-  _isShown = true;
   Object().SetActive(true);
+  _isShown = true;
   RepresentationState->SetActive(false);
   SearchState->SetActive(true);
   InputField->Unfocus();

@@ -51,6 +51,7 @@ class LocationSearchController : public Component {
   void ToggleVariantsPopUpBarState(bool enable) { VariantBackground->SetActive(enable); }
 
   void OnCreated() override;
+  void OnEnabled() override;
   void OnEveryFrame() override;
 
  private:

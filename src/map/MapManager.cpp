@@ -97,7 +97,7 @@ void MapManager::BuildStateMachine() {
   const auto show = [](Ref<SceneObject> MapManager::*part, const char* what, bool isShown) {
     return [=](MapManager& map) {
       map._log->LogInfoFormat("FSM ACTION {0} {1}", isShown ? "Show" : "Hide", what);
-      (map.*part)->SetActive(isShown);
+      (map.*part)->SetActive(isShown && map._areControlsShown);  // a card may have come meanwhile
     };
   };
   const auto showSearch = show(&MapManager::_searchButton, "search button.", true);
@@ -278,6 +278,7 @@ void MapManager::UpdateColorUserPositionButton() {
 // ---- the controls ----
 
 void MapManager::ShowMapControls() {
+  _areControlsShown = true;
   Compass->SetActive(true);
   if (CurrentState() == State::Adjustment) return;  // the others come with its end
   _toolbar->SetActive(true);
@@ -288,6 +289,7 @@ void MapManager::ShowMapControls() {
 }
 
 void MapManager::HideMapControls() {
+  _areControlsShown = false;
   for (const auto& part : {Compass, _toolbar, _searchButton}) part->SetActive(false);
   LocationSearchController->Object().SetActive(false);
 }

@@ -150,8 +150,9 @@ class MapManager : public Component {
   GeoCoordinate _pinnedPlace;  // that was searched
   Vector2 _tapped{0};          // where a placemark was tapped last, on the map
   bool _accuracyVisible = false;
-  bool _isViewTouched = false;  // since the map was shown: no late fix moves it then
-  bool _isAdjusted = false;     // by hand, so that no fix knows better
+  bool _areControlsShown = true;  // no card or menu lies over the map
+  bool _isViewTouched = false;    // since the map was shown: no late fix moves it then
+  bool _isAdjusted = false;       // by hand, so that no fix knows better
 };
 
 void BuildMapScreen(SceneObject& root);

@@ -374,6 +374,34 @@ TEST_F(MapScreenTest, AnEmptySearchIsLeftByAnotherButton) {
   EXPECT_THAT(Lines(), testing::Not(testing::Contains(testing::HasSubstr("can't handle event"))));
 }
 
+// A tap on a placemark takes the keyboard from the search and opens a card.
+TEST_F(MapScreenTest, ASearchThatEndsUnderACardShowsNothingOverIt) {
+  Open(true);
+  Click("SearchButton");
+  Wait(0.2);
+  Map->HideMapControls();
+  Wait(0.3);
+  EXPECT_FALSE(Part("SearchButton").IsActive());
+  Map->ShowMapControls();
+  EXPECT_TRUE(Part("SearchButton").IsActive());
+}
+
+TEST_F(MapScreenTest, WhoLooksAtTheLayersMeanwhileFindsThePlacesThatHeHasTyped) {
+  Open(true);
+  Click("SearchButton");
+  Wait(0.2);
+  const LocationSearchController& search = *Map->LocationSearchController;
+  Server.Fail({.Path = "findplacefromtext", .Status = 503});
+  search.InputField->SetText("demo");
+  search.InputField->Unfocus();
+  Wait(1);
+  Map->HideMapControls();
+  Server.Mend();
+  Wait(1);
+  Map->ShowMapControls();
+  EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
+}
+
 // On a slow network the keyboard is closed long before the places come.
 TEST_F(MapScreenTest, PlacesThatComeLateAreSeen) {
   Open(true);
