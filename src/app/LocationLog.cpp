@@ -5,6 +5,7 @@
 #include "GnssManager.h"
 #include "LocationSensors.h"
 #include "MobileMainSceneManager.h"
+#include "Panorama.h"
 #include "PhoneLocator.h"
 #include "Positioning.h"
 #include "Scene.h"
@@ -57,14 +58,16 @@ LocationReport LocationLog::DescribeLocation() const {
   const ApplicationOptionsViewModel options =
       Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
   const UserLocationManager& user = SingletonOf<UserLocationManager>();
-  LocationReport report{.WorldPosition = Camera::Main()->Object().Position(),
-                        .Heading = user.GetUserRotation(),
-                        .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),
-                        .UserLocation = user.GetUserLocation(),
-                        .Fix = _gnssManager->ReadGnss(),
-                        .Device = _gnssManager->GetConnectedDevice(),
-                        .GnssMode = options.GnssMode,
-                        .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
+  const bool isElsewhere = Main().Allows(Activity::StandingElsewhere);  // in the scene alone
+  LocationReport report{
+      .WorldPosition = Camera::Main()->Object().Position(),
+      .Heading = user.GetUserRotation(),
+      .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),
+      .UserLocation = isElsewhere ? SingletonOf<Panorama>().PlaceInTheStreet() : user.GetUserLocation(),
+      .Fix = _gnssManager->ReadGnss(),
+      .Device = _gnssManager->GetConnectedDevice(),
+      .GnssMode = options.GnssMode,
+      .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
   report.FixAtTheUser = SingletonOf<PhoneLocator>().PhoneNow(report.Fix);
   return report;
 }

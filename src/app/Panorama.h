@@ -25,9 +25,10 @@ class Panorama : public MainScenePart {
   void ShowAdjusmentStreetView();
   void HideAdjusmentStreetView();
 
+  GeoCoordinate PlaceInTheStreet() const;  // where the user truly is, while a panorama is open
+
  private:
   void SetUserLocation(const GeoCoordinate& newLocation);
-  GeoCoordinate PlaceInTheStreet() const;
   Routine ShowPictures(MaterialPtr material, double azimuth) const;
 
   Ref<FixedLocationControl> _fixedLocation;

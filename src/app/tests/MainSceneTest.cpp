@@ -876,6 +876,19 @@ TEST_F(MainSceneTest, TheOrganisationLearnsWhereTheUserGoes) {
   EXPECT_EQ(reports().size(), count);
   Main->TriggerEvent(Event::GnssInfoRequested);
   EXPECT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Used gnss device 'Internal device'") > 0; }));
+
+  // Also while he looks at pictures of another street.
+  const GeoCoordinate place = SingletonOf<UserLocationManager>().GetUserLocation();
+  Main->TriggerEvent(Event::OpenMapRequested);
+  ASSERT_TRUE(Reaches(State::Map));
+  FindComponent<MapManager>()->OnStreetViewRequested.Invoke({place.Latitude + 0.01, place.Longitude});
+  ASSERT_TRUE(Reaches(State::StreetView));
+  TruePose pose = Phone->Walk->Now();
+  pose.Position.x += 1;
+  Phone->Walk->Place(pose);
+  ASSERT_TRUE(Rig->RunUntil([&] { return reports().size() > count; }));
+  const std::string itsStart = R"("Location":")" + NumberText(place.Latitude).substr(0, 6);
+  EXPECT_NE(reports().back().find(itsStart), std::string::npos) << itsStart << reports().back();
 }
 
 TEST_F(MainSceneTest, APartOfAModelHasACard) {
