@@ -78,7 +78,9 @@ void MapManager::ListenToControls() {
     if (CurrentState() == State::StreetView) StreetViewFillingTimerController->ResetTimer();
   });
   CloseButtonFillingTimerController->OnTimerEnd.AddListener(this, &MapManager::CloseAdjustCalibrationButtonClicked);
-  StreetViewFillingTimerController->OnTimerEnd.AddListener(this, &MapManager::LeaveStreetView);
+  StreetViewFillingTimerController->OnTimerEnd.AddListener(this, [this] {
+    if (!_checkingStreetView.IsRunning()) LeaveStreetView();  // else he waits
+  });
   _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>(true)->OnSliderValueChanged.AddListener(
       this, &MapManager::SliderValueChanged);
   LocationSearchController->LocationSelected.AddListener(this, &MapManager::LocationSelected);

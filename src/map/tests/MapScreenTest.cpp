@@ -487,6 +487,20 @@ TEST_F(MapScreenTest, ATappedStreetLeadsToWhereItsPictureWasTaken) {
   EXPECT_LT(GeoCoordinate::Distance({taken.Latitude, taken.Longitude}, *Street), 0.01);
 }
 
+TEST_F(SlowNetworkTest, AStreetThatWasTappedOpensHoweverLateItsAnswerIs) {
+  Open(true);
+  Click("Toolbar/Bubble/StreetView");
+  const SceneObject& pictures = *Map->AdditionalDataContainer;
+  ASSERT_TRUE(Rig.RunUntil([&] { return !pictures.Children().empty(); }, 30));
+  Wait(2);
+  Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 1000});
+  Rig.Tap({210, 410});
+  ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
+  Wait(30);
+  Server.Mend();
+  EXPECT_TRUE(Rig.RunUntil([this] { return Street.has_value(); }, 5));
+}
+
 TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   Open(true);
   Click("Toolbar/Bubble/StreetView");
