@@ -67,7 +67,7 @@ void StreetViewHeightAdjustmentController::ShowHeight(float height) {
 }
 
 void BuildStreetViewHeightAdjustment(SceneObject& root) {
-  constexpr float UNITS_A_CENTIMETRE = 2, LARGEST_HEIGHT = 2000, SCALE_HEIGHT = 170, LABEL_HEIGHT = 34;
+  constexpr float UNITS_A_CENTIMETRE = 2, LARGEST_HEIGHT = 2000, SCALE_HEIGHT = 150, LABEL_HEIGHT = 34;
   auto& adjustment = root.Add<StreetViewHeightAdjustmentController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& slider =
