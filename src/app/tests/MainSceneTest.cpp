@@ -11,6 +11,7 @@
 #include "MapPlacemarkProvider.h"
 #include "MobileCalibrationManager.h"
 #include "MobileInfocardController.h"
+#include "NotificationManager.h"
 #include "PermissionsManager.h"
 #include "PitViewConfiguration.h"
 #include "PlacemarkSelector.h"
@@ -456,6 +457,19 @@ TEST_F(MainSceneTest, WhoWalksInAPanoramaFindsTheSceneInItsPlace) {
     stepAside(0);
     EXPECT_LT(GeoCoordinate::Distance(user.GetUserLocation(), place), 0.05);
   }
+}
+
+TEST_F(MainSceneTest, WhoGetsNoPicturesOfAStreetIsTold) {
+  Start(Link("demo"));
+  ASSERT_TRUE(Reaches(State::Scene));
+  Server.Fail({.Path = "/maps/api/streetview", .Status = 403});
+  Main->TriggerEvent(Event::OpenMapRequested);
+  ASSERT_TRUE(Reaches(State::Map));
+  FindComponent<MapManager>()->OnStreetViewRequested.Invoke(SingletonOf<UserLocationManager>().GetUserLocation());
+  EXPECT_TRUE(Rig->RunUntil([] {
+    const auto texts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
+    return std::ranges::count(texts, Localise("SystemMessages/request_failed_or_time_out"), &TextGraphic::Text) > 0;
+  }));
 }
 
 TEST_F(MainSceneTest, MovingTheSceneByHandKeepsItsHeightHoweverThePhoneIsHeld) {
