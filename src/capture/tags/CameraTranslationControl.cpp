@@ -3,6 +3,7 @@
 #include "Clock.h"
 #include "ControlPanel.h"
 #include "Culture.h"
+#include "DisplayOrientation.h"
 #include "ISceneFrame.h"
 #include "Localisation.h"
 #include "TagMarker.h"
@@ -11,6 +12,16 @@ namespace plom {
 namespace {
 
 std::string Metres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
+
+// A lying phone has the button beside the rest, so that what is placed stays in sight.
+void ArrangePanel(SceneObject& panel) {
+  constexpr float WIDTH = 304, WIDTH_LYING = 448;
+  const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
+  RectOf(panel).SetSizeDelta({isPortrait ? WIDTH : WIDTH_LYING, 0});
+  auto& list = *panel.Get<ListLayout>();
+  list.IsVertical = isPortrait;
+  list.ExpandsWidth = !isPortrait;
+}
 
 }  // namespace
 
@@ -76,7 +87,10 @@ CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::strin
   control.CloseButton = &AddCloseButton(object, Ground::Glass);
 
   SceneObject& panel = AddControlPanel(object);
-  SceneObject& values = AddRectangle(panel, "Values");
+  SceneObject& place = AddRectangle(panel, "Place");
+  place.Add<ListLayout>().Spacing = SCREEN_SPACING;
+  AddText(place, "Hint", Localise("Tags/placing_hint"), FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  SceneObject& values = AddRectangle(place, "Values");
   RectOf(values).SetSizeDelta({0, VALUES_HEIGHT});
   const auto addValue = [&](const char* name, float side, Ref<TextGraphic>& label, Ref<TextGraphic>& value) {
     SceneObject& half = AddRectangle(values, name);
@@ -91,6 +105,10 @@ CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::strin
   distanceLabel->SetText(Localise("Tags/distance"));
   addValue("Depth", 1, control.DepthLabel, control.DepthValue);
   control.NextButton = &AddAction(panel, "Next", std::move(nextCaption));
+
+  ArrangePanel(panel);
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&control,
+                                                                [&panel](ScreenOrientation) { ArrangePanel(panel); });
   return control;
 }
 

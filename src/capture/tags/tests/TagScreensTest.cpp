@@ -61,6 +61,13 @@ class TagScreensTest : public SceneRoomTest {
     Flow->Dialog->Object().FindChild(layout)->FindChild("Container")->Children().back()->Get<Button>()->Click();
   }
 
+  void Drag(float centimetres) {  // up
+    const Vector2 start(200, 400), end = start + Vector2(0, 100 * centimetres);
+    Rig.Press(start);
+    Rig.MoveTo(end);
+    Rig.Lift(end);
+  }
+
   // As the organisation has it.
   TagPtr Recorded(std::string_view comment) {
     const TagsApiClient client(Server.Url(), SessionProperties());
@@ -145,6 +152,23 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   EXPECT_LT(glm::distance(marker->Object().Position(), Vector3(0, 0, 3)), 0.05f);
   EXPECT_NEAR(tag->GeoLocation.Altitude, Scene->HeightAboveTrueGround({0, 0, 3}), 0.05);
   EXPECT_FALSE(FindObject("TagPreview"));
+}
+
+// Where he aims, a sign right before him covers what he means.
+TEST_F(TagScreensTest, WhoPlacesATagIsToldHowItGetsToWhatHeAimsAt) {
+  const auto isTold = [&] {
+    return std::ranges::any_of(
+        Flow->PositionTranslationScreen->Object().GetAllInChildren<TextGraphic>(),
+        [](const TextGraphic* text) { return text->Text() == "Drag: up is farther, down is nearer."; });
+  };
+  OpenCreation();
+  Reach(State::PositionTranslation);
+  Drag(3.4f);
+  Wait(0.7);  // until it stands there
+  EXPECT_TRUE(isTold());
+  EXPECT_NEAR(FindObject("TagPreview")->Position().z, 4.4, 0.01);
+  Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+  EXPECT_FALSE(isTold());
 }
 
 TEST_F(TagScreensTest, AnotherPhotoAfterARefusalIsTheOneThatIsSent) {
@@ -312,15 +336,10 @@ TEST_F(TagScreensTest, ATagThatStandsFarOffIsMovedFromThere) {
   const auto& control = *Flow->PositionTranslationScreen;
   const float metres = control.Distance();
   EXPECT_NEAR(metres, 24.5, 0.2);
-  const auto swipe = [&](float centimetres) {
-    const Vector2 start(200, 500);
-    Rig.Press(start);
-    Rig.MoveTo(start + Vector2(0, 100 * centimetres));
-    Rig.Lift(start + Vector2(0, 100 * centimetres));
-    return control.Distance();
-  };
-  EXPECT_FLOAT_EQ(swipe(1), metres) << "it is out of reach already";
-  EXPECT_FLOAT_EQ(swipe(-2), metres - 2);
+  Drag(1);
+  EXPECT_FLOAT_EQ(control.Distance(), metres) << "it is out of reach already";
+  Drag(-2);
+  EXPECT_FLOAT_EQ(control.Distance(), metres - 2);
   Rig.Wait(1);
 
   // A colleague has carried it on.
