@@ -2,6 +2,7 @@
 
 #include "AppSettings.h"
 #include "CaptureUploads.h"
+#include "Clock.h"
 #include "Culture.h"
 #include "ExecutionContext.h"
 #include "Files.h"
@@ -9,6 +10,7 @@
 #include "Phone.h"
 #include "Screen.h"
 #include "ScreenPhoto.h"
+#include "ScreenshotCreator.h"
 #include "System.h"
 #include "TellUser.h"
 
@@ -17,6 +19,7 @@ namespace {
 
 constexpr const char *IMAGE_MEDIA_TYPE = "ReportsImage", *AUDIO_MEDIA_TYPE = "NotesAudio";
 constexpr const char *VIDEO_MEDIA_TYPE = "ReportsVideo", *VIDEO_CONTENT_TYPE = "video/mp4";
+constexpr const char* RECORDING_FAILED = "RealityCapture/recording_failed";
 
 void LockUpright() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
 void AllowTurning() { CurrentPhone().Screen->AllowEveryOrientation(); }
@@ -41,11 +44,14 @@ void ReportCreationController::DescribeStates() {
         note.Dialog->HideDialog();
         note.CapturingScreen->SetActive(false);
       });
-  _fsm.CreateState(VideoRecording).Enter([](Note& note) { return StartFilm(&note); }).Exit(std::mem_fn(&Note::EndFilm));
+  _fsm.CreateState(VideoRecording).Enter([](Note& note) { return StartFilm(&note); }).Exit([](Note& note) {
+    note.VideoRecordingScreen->SetActive(false);
+  });
   _fsm.CreateState(ReportEditing)
       .Enter([](Note& note) {
+        note.ShowPicture();
         note.EditingScreen().SetActive(true);
-        if (note._isFilmLost) note.RetakeVideoRequested();
+        if (note._pictures.back()->HasFailed) note.RetakeVideoRequested();
       })
       .Exit([](Note& note) {
         note.Dialog->HideDialog();
@@ -63,13 +69,14 @@ void ReportCreationController::DescribeRows() {
   using enum ReportState;
   using On = ReportEvent;
   using Note = ReportCreationController;
-  _fsm.AddTransition(CapturingPhoto, On::PhotoMade, ReportEditing, std::mem_fn(&Note::ShowPhoto));
+  _fsm.AddTransition(CapturingPhoto, On::PhotoMade, ReportEditing);
+  _fsm.AddTransition(CapturingPhoto, On::RetakeCanceled, ReportEditing);
   _fsm.AddTransition(CapturingPhoto, On::Canceled, End);
   _fsm.AddTransition(CapturingPhoto, On::RecordVideoRequested, VideoRecording);
-  _fsm.AddTransition(VideoRecording, On::StopVideoRecordRequested, ReportEditing, std::mem_fn(&Note::ShowFilm));
-  _fsm.AddTransition(VideoRecording, On::RetakeVideoRequested, CapturingPhoto, std::mem_fn(&Note::RemoveFilm));
-  _fsm.AddTransition(ReportEditing, On::RetakePhotoRequested, CapturingPhoto, std::mem_fn(&Note::RemovePhoto));
-  _fsm.AddTransition(ReportEditing, On::RetakeVideoRequested, CapturingPhoto, std::mem_fn(&Note::RemoveFilm));
+  _fsm.AddTransition(VideoRecording, On::StopVideoRecordRequested, ReportEditing);
+  _fsm.AddTransition(VideoRecording, On::RetakeVideoRequested, CapturingPhoto);
+  _fsm.AddTransition(ReportEditing, On::RetakePhotoRequested, CapturingPhoto);
+  _fsm.AddTransition(ReportEditing, On::RetakeVideoRequested, CapturingPhoto);
   _fsm.AddTransition(ReportEditing, On::NoteCreated, SendingNote);
   _fsm.AddTransition(ReportEditing, On::AddVoiceRequested, RecordingVoice, std::mem_fn(&Note::AskForMicrophone));
   _fsm.AddTransition(RecordingVoice, On::StopAudioRecordRequested, ReportEditing, std::mem_fn(&Note::KeepVoice));
@@ -90,8 +97,7 @@ void ReportCreationController::Init(const Ref<ICursorState>& cursorState) {
 void ReportCreationController::OnCreated() {
   using Note = ReportCreationController;
   _whereabouts = &Object().Add<Whereabouts>();
-  _film = &Object().Add<NoteFilm>();
-  _film->Failed.AddListener(this, &Note::LoseFilm);
+  _recorder = &Object().Add<SceneFilm>();
   RecordScreen->StopAudioRecording.AddListener(this, &Note::EndVoice);
   RecordScreen->CancelationRequested.AddListener(this, [this] { TriggerEvent(ReportEvent::Canceled); });
   LinkReportScreen->PlacemarkSelected.AddListener(this, &Note::ObjectSelected);
@@ -100,12 +106,12 @@ void ReportCreationController::OnCreated() {
 void ReportCreationController::OnFirstFrame() { _log->LogInfo("Start"); }
 
 void ReportCreationController::OnEveryFrame() {
-  if (!_film->IsRunning()) return;
+  if (!_filmed) return;
   _whereabouts->GoOn();
-  const double seconds = _film->Seconds();
+  const double seconds = FilmedSeconds();
   VideoTimer->SetTimerValue(seconds);
   VideoTimer->FillCircle(1);
-  if (seconds >= AppSettings::Instance().VideoRecordingMaxLength || _film->IsBroken())
+  if (seconds >= AppSettings::Instance().VideoRecordingMaxLength || !_recorder->IsRunning())
     StopVideoRecordingButtonPressed();
 }
 
@@ -113,7 +119,10 @@ void ReportCreationController::OnPause(bool isPaused) {
   if (isPaused) StopVideoRecordingButtonPressed();
 }
 
-void ReportCreationController::OnDestroyed() { AllowTurning(); }
+void ReportCreationController::OnDestroyed() {
+  _pictures.clear();  // with their files
+  AllowTurning();
+}
 
 // ---- questions ----
 
@@ -155,12 +164,14 @@ void ReportCreationController::RemoveLinkButtonClicked() {
 void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
   if (!IsShowing(ReportState::CapturingPhoto, *CapturingScreen)) return;
-  // While a picture is taken anew, the rest of the note waits.
+  std::erase_if(_pictures, [](const NotePicturePtr& picture) { return picture->HasFailed; });
+  const bool isTakenAnew = !_pictures.empty();
+  // The rest of a note whose only film has failed.
   const bool holdsSomething =
       RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
-  if (holdsSomething) return AskToDiscard(*CapturingScreen);
+  if (!isTakenAnew && holdsSomething) return AskToDiscard(*CapturingScreen);
   CapturingScreen->SetActive(false);
-  TriggerEvent(ReportEvent::Canceled);
+  TriggerEvent(isTakenAnew ? ReportEvent::RetakeCanceled : ReportEvent::Canceled);
 }
 
 void ReportCreationController::MakePhotoButtonPressed() {
@@ -169,33 +180,43 @@ void ReportCreationController::MakePhotoButtonPressed() {
   RunCoroutine(AsTask(TakePhoto(this)).ContinueWith([this](const Task<>& taking) {
     if (!taking.IsFaulted()) return TriggerEvent(ReportEvent::PhotoMade);
     _log->LogException(taking.Exception());
-    TellUser(NotificationType::Error, "RealityCapture/recording_failed");
+    TellUser(NotificationType::Error, RECORDING_FAILED);
     CapturingScreen->SetActive(true);
   }),
                *this);
 }
 
-void ReportCreationController::KeepViewpoint() {
-  _whereabouts->Forget();  // where an earlier picture was taken
-  _whereabouts->Tell([this](const OwnPlace& own, double heading) {
-    _viewpoint = own.Place;
-    _heading = heading;
+void ReportCreationController::KeepViewpoint(const NotePicturePtr& picture) {
+  _whereabouts->Begin();
+  _whereabouts->Tell([kept = std::weak_ptr(picture)](const OwnPlace& own, double heading) {
+    const auto told = kept.lock();
+    if (!told) return;
+    told->Viewpoint = own.Place;
+    told->Heading = heading;
   });
 }
 
 Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
-  note->KeepViewpoint();
-  co_yield note->_photo.MakeScreenshot();
+  const auto photo = std::make_shared<NotePicture>();
+  note->KeepViewpoint(photo);
+  ScreenshotCreator screen;
+  co_yield screen.MakeScreenshot();
+  photo->Preview = screen.Screenshot;
+  photo->Photo = std::move(screen.ScreenshotData);
+  note->_pictures = {photo};
 }
 
-void ReportCreationController::ShowPhoto() {
-  AllowTurning();
-  PhotoPreview->SetTexture(_photo.Screenshot);
-  VideoPreviewPanel->SetActive(false);
-  PhotoPreviewPanel->SetActive(true);
+void ReportCreationController::ShowPicture() {
+  const NotePicture& picture = *_pictures.back();
+  const bool isFilm = picture.IsFilm();
+  (isFilm ? VideoPreview : PhotoPreview)->SetTexture(picture.Preview);
+  VideoDurationText->SetText(
+      Format(ToUpperForUser(Localise("NoteCreation/note_creation_comment_sceen_video_preview_video_duration")),
+             picture.Length));
+  PhotoPreviewPanel->SetActive(!isFilm);
+  VideoPreviewPanel->SetActive(isFilm);
+  if (!isFilm) AllowTurning();
 }
-
-void ReportCreationController::RemovePhoto() { _photo.RemoveScreenshot(); }
 
 // ---- films ----
 
@@ -208,51 +229,51 @@ void ReportCreationController::RecordVideoButtonPressed() {
 Routine ReportCreationController::StartFilm(ReportCreationController* note) {
   note->VideoTimer->RecordingLength = static_cast<int>(AppSettings::Instance().VideoRecordingMaxLength);
   note->VideoTimer->ResetTimer();
+  const auto film = std::make_shared<NotePicture>();
   try {
-    note->_film->Start();
-    note->KeepViewpoint();
+    note->_recorder->Start(UPRIGHT_FILM);
+    note->KeepViewpoint(film);
   } catch (...) {
     note->_log->LogException(std::current_exception());
-    note->LoseFilm();
+    TellUser(NotificationType::Error, RECORDING_FAILED);
     note->RetakeVideoRequested();
     co_return;
   }
+  note->_filmedSince = CurrentClock().FrameSeconds();
+  note->_filmed = film;
   RoutineOf<Image> taking = PhotographScreen();  // before the controls lie over it
   co_yield taking;
-  note->_filmPreview = std::make_shared<Texture>(std::any_cast<const Image&>(taking.Current()));
+  film->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(taking.Current()));
   note->VideoRecordingScreen->SetActive(true);
 }
 
+double ReportCreationController::FilmedSeconds() const { return CurrentClock().FrameSeconds() - _filmedSince; }
+
 void ReportCreationController::StopVideoRecordingButtonPressed() {
-  if (!_film->IsRunning()) return;
-  _film->Stop();
+  if (!_filmed) return;
+  VideoTimer->SetTimerValue(FilmedSeconds());
+  _filmed->Length = VideoTimer->TimerText->Text();
+  _pictures.push_back(std::exchange(_filmed, nullptr));
+  const auto keep = [note = Ref(this), wanted = std::weak_ptr(_pictures.back())](const std::filesystem::path& file,
+                                                                                 const std::string& failure) {
+    const NotePicturePtr film = wanted.lock();
+    NotePicture dropped;  // takes its file along
+    (film ? *film : dropped).Film = file;
+    if (film && note) note->KeepFilm(film, failure);
+  };
+  _recorder->Finish(keep);
   TriggerEvent(ReportEvent::StopVideoRecordRequested);
 }
 
-void ReportCreationController::EndFilm() {
-  VideoTimer->SetTimerValue(_film->Seconds());
-  VideoDurationText->SetText(
-      Format(ToUpperForUser(Localise("NoteCreation/note_creation_comment_sceen_video_preview_video_duration")),
-             VideoTimer->TimerText->Text()));
-  VideoRecordingScreen->SetActive(false);
-}
-
-void ReportCreationController::ShowFilm() {
-  VideoPreview->SetTexture(_filmPreview);
-  PhotoPreviewPanel->SetActive(false);
-  VideoPreviewPanel->SetActive(true);
-}
-
-// The camera's screen comes back as soon as nothing else is under way.
-void ReportCreationController::LoseFilm() {
-  _isFilmLost = true;
-  TellUser(NotificationType::Error, "RealityCapture/recording_failed");
+// After a failure the camera's screen comes back as soon as nothing else is under way.
+void ReportCreationController::KeepFilm(const NotePicturePtr& film, const std::string& failure) {
+  const auto place = std::ranges::find(_pictures, film);
+  if (failure.empty()) return void(_pictures.erase(_pictures.begin(), place));
+  _log->LogError(failure);
+  film->HasFailed = true;
+  if (film != _pictures.back()) return;
+  TellUser(NotificationType::Error, RECORDING_FAILED);
   if (State() == ReportState::ReportEditing) RetakeVideoRequested();
-}
-
-void ReportCreationController::RemoveFilm() {
-  _film->Remove();
-  _isFilmLost = false;
 }
 
 // ---- the voice message ----
@@ -318,9 +339,10 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
 
 // The user knows already if it has failed.
 Routine ReportCreationController::AwaitFilm(ReportCreationController* note) {
-  const Until filmed{[note] { return !note->_film->IsBeingFinished(); }};
-  co_yield filmed;
-  if (note->_isFilmLost) throw std::runtime_error("The film of the note could not be finished.");
+  const NotePicture& picture = *note->_pictures.back();
+  const Until ended{[&picture] { return picture.IsWhole() || picture.HasFailed; }};
+  co_yield ended;
+  if (picture.HasFailed) throw std::runtime_error("The film of the note could not be finished.");
 }
 
 Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
@@ -333,11 +355,11 @@ Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
 
   const Routine uploading = note->_sending.WithWayBack(UploadMedia(note));
   co_yield uploading;
-  record.Latitude = note->_viewpoint.Latitude;  // which may be known better by now
-  record.Longitude = note->_viewpoint.Longitude;
-  record.Azimuth = note->_heading;
-  record.ScreenshotUrl = note->_photo.Address;
-  record.VideoRecord = note->_film->Address;
+  const NotePicture& picture = *note->_pictures.back();
+  record.Latitude = picture.Viewpoint.Latitude;  // which may be known better by now
+  record.Longitude = picture.Viewpoint.Longitude;
+  record.Azimuth = picture.Heading;
+  (picture.IsFilm() ? record.VideoRecord : record.ScreenshotUrl) = picture.Address;
   record.VoiceRecordingUrl = note->RecordScreen->Address;
   co_yield companies.CreateNote(company->Slug, company->TeamSlug, record);
 }
@@ -345,19 +367,19 @@ Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
 // What has arrived with an earlier try is not sent again.
 Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
   const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  if (note->_photo.HasScreenshot() && note->_photo.Address.empty()) {
-    const auto uploading = AsTask(UploadPhoto(media, note->_photo.ScreenshotData, IMAGE_MEDIA_TYPE));
+  NotePicture& picture = *note->_pictures.back();
+  if (picture.Address.empty() && !picture.IsFilm()) {
+    const auto uploading = AsTask(UploadPhoto(media, picture.Photo, IMAGE_MEDIA_TYPE));
     co_yield uploading.Run();
-    note->_photo.Address = uploading.Result();
-  }
-  if (const std::filesystem::path file = note->_film->File(); !file.empty() && note->_film->Address.empty()) {
-    const auto reading = RunJob([file] { return ReadFile(file); });
+    picture.Address = uploading.Result();
+  } else if (picture.Address.empty()) {
+    const auto reading = RunJob([file = picture.Film] { return ReadFile(file); });
     co_yield Operation(reading);
     note->_log->LogInfoFormat(" Data bytes length: {0}", reading->Result().size());
-    const auto uploading =
-        AsTask(media.UploadFile(file.filename().string(), reading->Result(), VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
+    const auto uploading = AsTask(
+        media.UploadFile(picture.Film.filename().string(), reading->Result(), VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
     co_yield uploading.Run();
-    note->_film->Address = uploading.Result();
+    picture.Address = uploading.Result();
   }
   if (note->RecordScreen->RecordedAudioClip && note->RecordScreen->Address.empty()) {
     const VoiceRecordController& voice = *note->RecordScreen;

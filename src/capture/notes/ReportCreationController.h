@@ -4,9 +4,9 @@
 #include "CompaniesApiClient.h"
 #include "ContentEditing.h"
 #include "DialogScreenController.h"
-#include "NoteFilm.h"
+#include "NotePicture.h"
 #include "RecordTimerController.h"
-#include "ScreenshotCreator.h"
+#include "SceneFilm.h"
 #include "Sending.h"
 #include "TransitionTableFsm.h"
 #include "VoiceRecordController.h"
@@ -41,11 +41,13 @@ enum class ReportEvent {
   CancelVoiceRecordRequested,
   Canceled,
   LinkReportRequested,
-  ReportLinked
+  ReportLinked,
+  RetakeCanceled
 };
 PLOM_DESCRIBE_ENUM(ReportEvent, PhotoMade, RetakePhotoRequested, RetakeVideoRequested, NoteCreated, SendingDone,
                    SendingFaulted, AddVoiceRequested, RecordVideoRequested, StopAudioRecordRequested,
-                   StopVideoRecordRequested, CancelVoiceRecordRequested, Canceled, LinkReportRequested, ReportLinked)
+                   StopVideoRecordRequested, CancelVoiceRecordRequested, Canceled, LinkReportRequested, ReportLinked,
+                   RetakeCanceled)
 
 class ReportCreationController : public Component {
  public:
@@ -100,16 +102,13 @@ class ReportCreationController : public Component {
   void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // on the form
   void AskToDiscard(SceneObject& below);
 
-  void KeepViewpoint();
+  void ShowPicture();
+  void KeepViewpoint(const NotePicturePtr& picture);
   static Routine TakePhoto(ReportCreationController* note);
-  void ShowPhoto();
-  void RemovePhoto();
 
   static Routine StartFilm(ReportCreationController* note);
-  void EndFilm();
-  void ShowFilm();
-  void LoseFilm();
-  void RemoveFilm();
+  double FilmedSeconds() const;
+  void KeepFilm(const NotePicturePtr& film, const std::string& failure);
 
   void AskForMicrophone();
   void EndVoice();
@@ -126,16 +125,11 @@ class ReportCreationController : public Component {
 
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
-  // Where the user stood and looked when the photo was taken or the film began.
-  GeoCoordinate _viewpoint;
-  double _heading = 0;  // degrees
-
   Ref<Whereabouts> _whereabouts;
-
-  ScreenshotCreator _photo;
-  Ref<NoteFilm> _film;
-  TexturePtr _filmPreview;
-  bool _isFilmLost = false;
+  std::vector<NotePicturePtr> _pictures;  // the last one is the note's; the former stay until it is whole
+  Ref<SceneFilm> _recorder;
+  NotePicturePtr _filmed;   // while it runs
+  double _filmedSince = 0;  // seconds
   bool _isVoiceWanted = false;
   PlacemarkPtr _linkedPlacemark;
   Sending _sending{*this};

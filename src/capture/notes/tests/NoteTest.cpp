@@ -42,6 +42,10 @@ struct SlowRecorder : TestVideoRecorder {
   }
 };
 
+struct FullPhone : TestVideoRecorder {
+  void Start(const std::filesystem::path&, const VideoFormat&) override { throw std::runtime_error("No room."); }
+};
+
 class NoteTest : public OrganisationTest {
  protected:
   explicit NoteTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : OrganisationTest(holdLimitSeconds) {
@@ -86,6 +90,29 @@ class NoteTest : public OrganisationTest {
     Note->RecordVideoButtonPressed();
     ASSERT_TRUE(Reaches(VideoRecording));
     Wait(seconds);
+  }
+  void MakePicture(bool isFilm) {
+    if (!isFilm) return TakePhoto();
+    Film(0.4);
+    Note->StopVideoRecordingButtonPressed();
+    ASSERT_TRUE(Reaches(ReportEditing));
+  }
+  void Retake(bool isFilm) {
+    isFilm ? Note->RetakeVideoRequested() : Note->RetakePhotoRequested();
+    ASSERT_TRUE(Reaches(CapturingPhoto));
+  }
+  void FilmWithoutRoom() {
+    CurrentPhone().VideoRecorder = std::make_shared<FullPhone>();
+    Note->RecordVideoButtonPressed();
+    Wait(0.5);
+    ASSERT_TRUE(Reaches(CapturingPhoto));
+    CurrentPhone().VideoRecorder = Phone.Films;
+  }
+  void WalkAndTurn(float north, float heading) {
+    SceneObject& eye = Camera::Main()->Object();
+    eye.SetPosition({0, 0, north});
+    eye.SetEuler({0, heading, 0});
+    Rig.RunFrames(2);
   }
   void Speak(double seconds) {
     Note->RecordButtonPressed();
@@ -162,30 +189,70 @@ TEST_F(NoteTest, APhotoArrivesWithAllThatWasSaidAboutIt) {
 }
 
 TEST_F(NoteTest, ANoteTellsWhereItsPictureWasTakenAndWhichWayItLooks) {
-  SceneObject& eye = Camera::Main()->Object();
-  const auto walkAndTurn = [&](float north, float heading) {
-    eye.SetPosition({0, 0, north});
-    eye.SetEuler({0, heading, 0});
-    Rig.RunFrames(2);
-  };
   for (const bool isFilm : {false, true}) {
     if (!Note) Open();
-    walkAndTurn(12, 30);
+    WalkAndTurn(12, 30);
     if (isFilm) {
       Film(0.4);
-      walkAndTurn(15, 60);
+      WalkAndTurn(15, 60);
       Note->StopVideoRecordingButtonPressed();
       ASSERT_TRUE(Reaches(ReportEditing));
     } else {
       TakePhoto();
     }
-    walkAndTurn(0, 200);
+    WalkAndTurn(0, 200);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(IsGone());
     const JsonDocument note(Arrived().back());
     EXPECT_NEAR((ParseDouble(note.Root().Required("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1) << isFilm;
     EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01) << isFilm;
   }
+}
+
+TEST_F(NoteTest, TheFormerPictureStaysWithItsPlaceUntilAnotherOneExists) {
+  int sent = 0;
+  const struct {
+    const char* What;
+    std::function<void()> Happens;  // while it is taken anew
+  } cases[]{{"nothing", [] {}},
+            {"a call", [&] { Engine::Current().NotifyPause(true), Engine::Current().NotifyPause(false); }},
+            {"the phone has no room for a film", [&] { FilmWithoutRoom(); }},
+            {"the film cannot be finished", [&] {
+               Phone.Films->Failure = "The disk is full.";
+               Film(0.4);
+               Note->StopVideoRecordingButtonPressed();
+               Note->SubmitButtonPressed();  // he means the film
+               Wait(0.5);
+               ASSERT_TRUE(Reaches(CapturingPhoto));
+               EXPECT_EQ(Requested("/api/reports"), sent);
+               Phone.Films->Failure.clear();
+             }}};
+  for (const bool isFilm : {false, true})
+    for (const auto& [what, happens] : cases) {
+      SCOPED_TRACE(Format("{0} {1}", isFilm, what));
+      if (!Note) Open();
+      WalkAndTurn(12, 30);
+      MakePicture(isFilm);
+      Rig.RunFrames(2);
+      const bool isLocked = Phone.Screen->IsLocked;
+      Retake(isFilm);
+      WalkAndTurn(20, 90);
+      happens();
+      Note->CancelButtonPressed();
+      ASSERT_TRUE(Reaches(ReportEditing));
+      EXPECT_TRUE((isFilm ? Note->VideoPreviewPanel : Note->PhotoPreviewPanel)->IsActive());
+      EXPECT_EQ(Phone.Screen->IsLocked, isLocked);
+      Note->SubmitButtonPressed();
+      ASSERT_TRUE(IsGone());
+      const JsonDocument note(Arrived().back());
+      const auto text = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
+      ++sent;
+      EXPECT_EQ(text("Screenshot").empty(), isFilm);
+      EXPECT_EQ(text("VideoRecord").empty(), !isFilm);
+      EXPECT_NEAR((ParseDouble(text("Latitude")).value() - 51.5) * 111250, 12, 0.1);
+      EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01);
+      EXPECT_EQ(FilmsLeft(), 0u);
+    }
 }
 
 // As in the first seconds after the phone was unlocked at the next site.
@@ -253,6 +320,10 @@ TEST_F(NoteTest, WhatIsKnownBetterBeforeANoteIsSentIsWhatItTells) {
     Camera::Main()->Object().SetEuler({0, 30, 0});
     TakePhoto();
     Camera::Main()->Object().SetEuler({0, 200, 0});  // he looks for his pencil
+    Retake(false);
+    FilmWithoutRoom();
+    Note->CancelButtonPressed();
+    ASSERT_TRUE(Reaches(ReportEditing));
     compass.IsRunning = true;
     compass.Heading = 240;
     hear(500, 4);
@@ -285,9 +356,8 @@ TEST_F(NoteTest, AFilmEndsHoweverItIsEnded) {
     EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isLongest ? "00 : 01" : "00 : 00"));
     Rig.RunFrames(2);
     EXPECT_EQ(FilmsLeft(), 1u) << name;
-    Note->RetakeVideoRequested();
-    ASSERT_TRUE(Reaches(CapturingPhoto));
-    EXPECT_EQ(FilmsLeft(), 0u) << name;
+    Retake(true);
+    EXPECT_EQ(FilmsLeft(), 1u) << name;  // until there is another one
   }
   AppSettings::Instance().VideoRecordingMaxLength = longest;
 }
@@ -297,6 +367,9 @@ TEST_F(NoteTest, SendingWaitsForTheFilmHoweverLongItTakes) {
   CurrentPhone().VideoRecorder = recorder;
   Film(0.2);
   Note->StopVideoRecordingButtonPressed();
+  ASSERT_TRUE(Reaches(ReportEditing));
+  Retake(true);
+  Note->CancelButtonPressed();
   ASSERT_TRUE(Reaches(ReportEditing));
   Note->SubmitButtonPressed();
   ASSERT_TRUE(Reaches(SendingNote));
@@ -316,7 +389,7 @@ TEST_F(NoteTest, SendingWaitsForTheFilmHoweverLongItTakes) {
 TEST_F(NoteTest, AFilmThatIsFinishedTooLateGoes) {
   const auto recorder = std::make_shared<SlowRecorder>();
   CurrentPhone().VideoRecorder = recorder;
-  for (const bool isDiscarded : {false, true}) {
+  for (const bool isDiscarded : {true, false}) {
     Film(0.2);
     Note->StopVideoRecordingButtonPressed();
     ASSERT_TRUE(Reaches(ReportEditing));
@@ -326,14 +399,13 @@ TEST_F(NoteTest, AFilmThatIsFinishedTooLateGoes) {
       ASSERT_TRUE(IsGone());
       Open();
     } else {
-      Note->RetakeVideoRequested();
-      ASSERT_TRUE(Reaches(CapturingPhoto));
+      Retake(true);
+      TakePhoto();
     }
     recorder->End();
     Rig.RunFrames(3);
     EXPECT_EQ(FilmsLeft(), 0u);
   }
-  TakePhoto();
   Note->SubmitButtonPressed();
   ASSERT_TRUE(IsGone());
   EXPECT_EQ(Arrived().size(), 2u);
