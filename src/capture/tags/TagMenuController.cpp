@@ -18,7 +18,7 @@ void TagMenuController::Initialize(const TagPtr& tag) {
   TypeIcon->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag->Type));
   CreatorDevice->SetText(tag->CreatorDevice);
   CreationDate->SetText(DatePartsForUser(tag->LastUpdatedAtUtc, "yMMMMd"));
-  Comment->SetText(FromCodePoints(ToCodePoints(tag->Comment).substr(0, CHARACTERS_LIMIT)));
+  Comment->SetText(tag->Comment);
   Comment->Object().SetActive(!tag->Comment.empty());
 
   PhotoPreview->Object().SetActive(!tag->Photo.empty());
@@ -82,25 +82,35 @@ void TagMenuController::OnEveryFrame() {
 
 namespace {
 
-constexpr float PHOTO_HEIGHT = 150;
+constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_SIZE + SCREEN_SPACING;
 
-void AddHeader(SceneObject& list, TagMenuController& menu) {
-  SceneObject& header = AddRectangle(list, "Header");
-  RectOf(header).SetSizeDelta({0, TOUCH_SIZE});
+// Unless a part is flicked to read on.
+void CloseByFlick(SceneObject& part, TagMenuController& menu) {
+  part.Add<SwipeEventHandler>().SwipeEvent.AddListener(&menu, [&part, &menu](SwipeDirection direction) {
+    const auto* view = part.Get<ScrollView>();
+    const bool isLonger = view && view->Content->Size().y > view->Viewport->Size().y + 1;
+    if (direction == SwipeDirection::Down && !isLonger) menu.Close();
+  });
+}
+
+SceneObject& AddHeader(SceneObject& panel, TagMenuController& menu) {
+  SceneObject& header = AddImage(panel, "Header", CLEAR).Object();
+  RectOf(header).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HEADER_HEIGHT});
   menu.TypeIcon = &AddImage(header, "Type");
   menu.TypeIcon->IsHit = false;
-  RectOf(menu.TypeIcon->Object()).Place({0, 0.5f}, Vector2(40));
+  RectOf(menu.TypeIcon->Object()).Place({0, 0.5f}, Vector2(40), {SCREEN_MARGIN, 0});
   const auto addLine = [&](const char* name, TextRole role, float bottom, float top) {
     TextFormat format = FormatOf(role);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     auto& text = AddText(header, name, "", format);
     text.IsHit = false;
-    RectOf(text.Object()).SetAnchors({0, bottom}, {1, top}).SetOffsetMin({52, 0}).SetOffsetMax({-TOUCH_SIZE, 0});
+    RectOf(text.Object()).SetAnchors({0, bottom}, {1, top}).SetOffsetMin({68, 0}).SetOffsetMax({-TOUCH_SIZE, 0});
     return &text;
   };
-  menu.CreatorDevice = addLine("Device", TextRole::Heading, 0.48f, 0.95f);
-  menu.CreationDate = addLine("Date", TextRole::Note, 0.05f, 0.48f);
+  menu.CreatorDevice = addLine("Device", TextRole::Heading, 0.42f, 0.84f);
+  menu.CreationDate = addLine("Date", TextRole::Note, 0.04f, 0.42f);
+  return header;
 }
 
 AudioPlayer& AddPlayer(SceneObject& list) {
@@ -162,10 +172,11 @@ void BuildTagMenu(SceneObject& root) {
   menu.Panel->SetAnchoredPosition({0, SCREEN_SPACING});
   panel.Add<SheetWidth>();
   SceneObject& list = AddScrollingList(panel, "List");
-  RectOf(*list.Parent()).Stretch();
+  RectOf(*list.Parent()).Stretch(0, 0, 0, HEADER_HEIGHT);
   panel.Add<FitsContent>().Content = &RectOf(list);
+  CloseByFlick(AddHeader(panel, menu), menu);
+  CloseByFlick(*list.Parent(), menu);
 
-  AddHeader(list, menu);
   menu.Comment = &AddText(list, "Comment", "", FormatOf(TextRole::Body));
   menu.PhotoPreview = &AddImage(list, "Photo", FIELD_COLOUR);
   menu.PhotoPreview->Object().Add<CroppedPicture>();
@@ -187,9 +198,6 @@ void BuildTagMenu(SceneObject& root) {
   addButton("Edit", "Tags/edit", menu.TagUpdateRequested);
   addButton("Move", "Tags/move", menu.TagMoveRequested);
   AddCloseButton(panel).Clicked.AddListener(&menu, &TagMenuController::Close);
-  panel.Add<SwipeEventHandler>().SwipeEvent.AddListener(&menu, [&menu](SwipeDirection direction) {
-    if (direction == SwipeDirection::Down) menu.Close();
-  });
   AddFullScreenPhoto(root, menu);
 }
 

@@ -9,8 +9,6 @@ namespace plom {
 
 class TagMenuController : public Component {
  public:
-  static constexpr std::size_t CHARACTERS_LIMIT = 256;  // of the comment that is shown
-
   GuidEvent TagUpdateRequested, TagMoveRequested;  // with the tag's id
   Event<> PanelHidden;                             // the user has closed it
 

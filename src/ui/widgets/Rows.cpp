@@ -127,8 +127,9 @@ DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
 
 void FitsContent::OnEveryFrame() {
   const auto* room = Object().Parent()->Get<RectTransform>();
-  const float height = std::min(Content->Size().y, room->Size().y - 2 * SCREEN_MARGIN);
   RectTransform& rect = RectOf(Object());
+  const float beside = rect.Size().y - RectOf(*Content->Object().Parent()).Size().y;  // as a header above the list
+  const float height = std::min(Content->Size().y + beside, room->Size().y - 2 * SCREEN_MARGIN);
   if (rect.SizeDelta().y != height) rect.SetSizeDelta({rect.SizeDelta().x, height});
 }
 

@@ -506,6 +506,45 @@ TEST_F(TagScreensTest, ThePreviewPlaysTheMessageAndResolvesTheTagOnce) {
   EXPECT_FALSE(Recorded("Leak"));
 }
 
+// With a photo, a message and a link beside it, on a small phone. Its reader goes back to the beginning.
+TEST_F(TagScreensTest, ACommentIsReadToItsEndHoweverLongItIs) {
+  const TagPtr tag = AddStoredTag();
+  for (int i = 0; i < 40; ++i) tag->Comment += " Close valve 12 first.";
+  tag->Comment += " Then valve 13, and never the other way round.";
+  Phone.Screen->Dots = 160;
+  for (const Vector2 screen : {Vector2(320, 480), Vector2(480, 320)}) {
+    SCOPED_TRACE(screen.x);
+    SetScreenSize(static_cast<int>(screen.x), static_cast<int>(screen.y));
+    auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
+    const Ref<SceneObject> card = &menu.Object();
+    int closed = 0;
+    menu.PanelHidden.AddListener(&*Owner, [&closed] { ++closed; });
+    menu.Initialize(tag);
+    for (int i = 0; i < 5; ++i) {  // as before each picture
+      Rig.RunFrames(1);
+      LayOutNow(*card);
+    }
+    EXPECT_EQ(menu.Comment->Text(), tag->Comment);
+    const auto lowestOf = [](const auto& part) { return RectOf(part->Object()).ScreenRectangle().Minimum.y; };
+    const float lowerEdge = menu.Panel->ScreenRectangle().Minimum.y;
+    EXPECT_LT(lowestOf(menu.Comment), lowerEdge);
+    const auto flick = [&](float way) {
+      const Vector2 start(100, 150 - way / 2);
+      Rig.Press(start);
+      Rig.MoveTo(start + Vector2(0, way));
+      Rig.Lift(start + Vector2(0, way));
+      Rig.Wait(1);
+    };
+    for (int i = 0; i < 20 && lowestOf(menu.ResolveToggle) < lowerEdge; ++i) flick(100);
+    EXPECT_GT(lowestOf(menu.Comment), lowerEdge);
+    EXPECT_GT(lowestOf(menu.ResolveToggle), lowerEdge);
+    flick(-100);
+    EXPECT_EQ(closed, 0);
+    Destroy(card);
+    Rig.RunFrames(2);
+  }
+}
+
 TEST_F(TagScreensTest, TellsItsHeightAboveTheGroundWhileTheEyeRestsOnIt) {
   TagIndicatorController::DepthIndicator = [](SceneObject& root) { root.Add<MobileDepthIndicatorController>(); };
   const SceneObject& marker = Scene->GetTagById(AddStoredTag()->Id)->Object();
