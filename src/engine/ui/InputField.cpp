@@ -187,12 +187,13 @@ void InputField::PlaceCaret() {
   ScrollTo(place, carets.back());
   const float size = TextArea->Format().Size;
   const float chosen = _isAllChosen ? carets.back().x - carets.front().x : 0;  // the caret lies over what is chosen
+  const Vector2 fromTop = (chosen > 0 ? (carets.front() + carets.back()) / 2.0f : place) - Vector2(0, _caretArea.y);
   Caret->SetTint(Caret->Tint().WithAlpha(chosen > 0 ? CHOSEN_ALPHA : 1));
   RectOf(Caret->Object())
-      .SetAnchors({0, 0}, {0, 0})
+      .SetAnchors({0, 1}, {0, 1})  // a field grows downwards with its text
       .SetPivot({0.5f, 0.2f})
       .SetSizeDelta({std::max({1.5f, size / 12, chosen}), size * 1.2f})
-      .SetAnchoredPosition(chosen > 0 ? (carets.front() + carets.back()) / 2.0f : place);
+      .SetAnchoredPosition(fromTop);
 }
 
 // A line that is longer than the window it is seen through moves along with its caret.

@@ -61,6 +61,12 @@ class TagScreensTest : public SceneRoomTest {
     Flow->Dialog->Object().FindChild(layout)->FindChild("Container")->Children().back()->Get<Button>()->Click();
   }
 
+  void DrawFrames(SceneObject& screen) {
+    for (int i = 0; i < 5; ++i) {
+      Rig.Frame();
+      LayOutNow(screen);
+    }
+  }
   void Drag(float centimetres) {  // up
     const Vector2 start(200, 400), end = start + Vector2(0, 100 * centimetres);
     Rig.Press(start);
@@ -229,6 +235,23 @@ TEST_F(TagScreensTest, ASecondTapOnThePlaceSendsNothing) {
   Rig.Wait(2);
   ASSERT_TRUE(Flow);
   EXPECT_EQ(Flow->CurrentState(), State::ContentEditing);
+}
+
+TEST_F(TagScreensTest, WhoPutsInALongTextAtOnceSeesItsEnd) {
+  OpenCreation();
+  Reach(State::PositionTranslation);
+  Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+  InputField& comment = *Flow->Content->TextNoteInputField;
+  comment.Focus();
+  DrawFrames(Flow->Object());
+  std::string text;
+  for (int i = 0; i < 40; ++i) text += "Close valve 12 first. ";
+  Rig.Type({.Text = text});
+  DrawFrames(Flow->Object());
+  const Rectangle seen = RectOf(*Flow->Content->List->Parent()).ScreenRectangle();
+  const Rectangle caret = RectOf(comment.Caret->Object()).ScreenRectangle();
+  EXPECT_GE(caret.Minimum.y, seen.Minimum.y - 1);
+  EXPECT_LE(caret.Maximum.y, seen.Maximum.y + 1);
 }
 
 TEST_F(TagScreensTest, ARefusedMicrophoneLeadsBackToTheContent) {
@@ -520,10 +543,7 @@ TEST_F(TagScreensTest, ACommentIsReadToItsEndHoweverLongItIs) {
     int closed = 0;
     menu.PanelHidden.AddListener(&*Owner, [&closed] { ++closed; });
     menu.Initialize(tag);
-    for (int i = 0; i < 5; ++i) {  // as before each picture
-      Rig.RunFrames(1);
-      LayOutNow(*card);
-    }
+    DrawFrames(*card);
     EXPECT_EQ(menu.Comment->Text(), tag->Comment);
     const auto lowestOf = [](const auto& part) { return RectOf(part->Object()).ScreenRectangle().Minimum.y; };
     const float lowerEdge = menu.Panel->ScreenRectangle().Minimum.y;
