@@ -4,6 +4,7 @@
 #include "ExecutionContext.h"
 #include "ISceneFrame.h"
 #include "Localisation.h"
+#include "SceneExtensions.h"
 
 namespace plom {
 
@@ -12,6 +13,8 @@ void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
   _relief = SingletonOf<ISceneFrame>().HoldRelief();
   Linker->Initialize(cursorState);
   TypeChanged(TagType::Comment);
+  const SceneObject& camera = MainCamera();
+  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * DISTANCE);  // it is not carried at once
   PositionTranslationScreen->Initialize(&PreviewInstance(), DISTANCE);
 }
 

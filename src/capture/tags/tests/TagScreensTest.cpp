@@ -160,6 +160,20 @@ TEST_F(TagScreensTest, ANewTagArrivesWithEverythingThoughTheFirstAttemptFails) {
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
+TEST_F(TagScreensTest, ATagThatIsPlacedAtOnceLiesBeforeItsUser) {
+  Eye->SetPosition({20, 1.5f, 10});
+  OpenCreation();
+  Reach(State::PositionTranslation);
+  Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+  Flow->Content->TextNoteInputField->SetText("Here");
+  Flow->Content->SubmitButton->Click();
+  ASSERT_TRUE(IsClosed());
+  const TagPtr tag = Recorded("Here");
+  ASSERT_TRUE(tag);
+  const GeoCoordinate place(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
+  EXPECT_LT(Between(place, Location->GetLocation({20, 0, 11})), 0.05);
+}
+
 // Where he aims, a sign right before him covers what he means.
 TEST_F(TagScreensTest, WhoPlacesATagIsToldHowItGetsToWhatHeAimsAt) {
   const auto isTold = [&] {
