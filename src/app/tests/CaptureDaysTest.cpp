@@ -259,9 +259,16 @@ class CaptureDayTest : public CaptureRig {
     Raise(Event::ReportRequested, State::Reporting);
     const auto note = [] { return FindComponent<ReportCreationController>(); };
     const auto isIn = [&](ReportState state) { return [=] { return note() && note()->State() == state; }; };
-    ASSERT_TRUE(Await([&] { return note() && note()->CapturingScreen->IsActive(); }));
+    const auto isAtCamera = [&] { return note() && note()->CapturingScreen->IsActive(); };
+    ASSERT_TRUE(Await(isAtCamera));
     note()->MakePhotoButtonPressed();
     ASSERT_TRUE(Await(isIn(ReportState::ReportEditing)));
+    if (Chance.Toss()) {  // it will do after all
+      note()->RetakePhotoRequested();
+      ASSERT_TRUE(Await(isAtCamera));
+      note()->CancelButtonPressed();
+      ASSERT_TRUE(Await(isIn(ReportState::ReportEditing)));
+    }
     const std::string text = NewName();
     note()->CommentScreen->TextNoteInputField->SetText(text);
     Insist(
