@@ -25,7 +25,10 @@ void ArrangePanel(SceneObject& panel) {
 
 }  // namespace
 
-void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe); }
+void CameraTranslationControl::OnCreated() {
+  TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe);
+  NextButton->Clicked.AddListener(this, [this] { _followsFrom = std::numeric_limits<double>::infinity(); });
+}
 
 // What stands farther off already, or nearer, does not leap to the limit.
 void CameraTranslationControl::Swipe(const PointerEvent& finger) {

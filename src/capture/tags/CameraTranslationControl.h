@@ -12,7 +12,7 @@ class CameraTranslationControl : public Component {
  public:
   static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres to which a swipe carries
 
-  // The buttons do nothing by themselves.
+  // The buttons lead nowhere by themselves. After "Next" the object stays, though its user lowers the phone at once.
   Ref<TextGraphic> DistanceValue, DepthLabel, DepthValue;
   Ref<PointerGesture> TouchArea;  // where swipes count, given before it is first shown
   Ref<Button> NextButton, CloseButton;

@@ -187,7 +187,10 @@ TEST_F(TagScreensTest, WhoPlacesATagIsToldHowItGetsToWhatHeAimsAt) {
   Wait(0.7);  // until it stands there
   EXPECT_TRUE(isTold());
   EXPECT_NEAR(FindObject("TagPreview")->Position().z, 4.4, 0.01);
-  Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+  Flow->PositionTranslationScreen->NextButton->Click();
+  Eye->SetEuler({50, 0, 0});  // to type
+  Reach(State::ContentEditing);
+  EXPECT_NEAR(FindObject("TagPreview")->Position().z, 4.4, 0.01);
   EXPECT_FALSE(isTold());
 }
 
