@@ -142,6 +142,7 @@ void GnssManager::OnPause(bool isPaused) {
   const double uncounted = std::max(0.0, std::chrono::duration<double>(ClockSetting() - _settingAtPause).count());
   _arrivedAt -= uncounted;
   _currentGnssData.MeasuredAt -= uncounted;
+  if (_validDataBuffer.Data) _validDataBuffer.Data->MeasuredAt -= uncounted;  // which may still have to be announced
   Post([this] {
     if (IsTimerRunning(VALIDATION_TIMER)) RegisterValidationTimeout();
   });

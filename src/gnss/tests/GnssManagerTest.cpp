@@ -1,5 +1,6 @@
 #include "GnssProviderContractValidator.h"
 #include "ManagerRig.h"
+#include "RestlessClock.h"
 
 namespace plom {
 namespace {
@@ -74,6 +75,27 @@ TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
   Rig.TheEngine().NotifyPause(false);
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
   EXPECT_EQ(Manager->GetStatus(), GnssStatus::ConnectedExternal);
+}
+
+// Also the one that came just before it, and is announced after it. The phone's count of seconds stands still
+// meanwhile.
+TEST_F(GnssManagerTest, AFixIsAsOldAsTheSleepSince) {
+  struct Sleeper : RestlessClock {
+    using RestlessClock::RestlessClock;
+    UtcTime UtcNow() const override { return AddSeconds(Inner.UtcNow(), Slept); }
+    double Slept = 0;
+  };
+  const auto clock = std::make_shared<Sleeper>(Rig.Clock());
+  SetCurrentClock(clock);
+  ASSERT_TRUE(Connect());
+  Rig.Wait(0.5);
+  From.Send(Fix(52, 1));
+  Rig.TheEngine().NotifyPause(true);
+  clock->Slept = 600;
+  Rig.TheEngine().NotifyPause(false);
+  Rig.RunFrames(3);
+  EXPECT_EQ(Announced.back(), 52);
+  EXPECT_FALSE(Manager->ReadGnss().IsValid());
 }
 
 TEST_F(GnssManagerTest, TheInternalReceiverConnectsWithoutANotification) {
