@@ -142,7 +142,7 @@ class MapManager : public Component {
     GeoCoordinate Middle;  // of the map
     float Turn = 0;
     GeoCoordinate WayFromScene;  // to there, from where the scene had the user
-    float TurnFromScene = 0;     // from his heading in the scene
+    float CameraHeading = 0;     // in the world: the scene may be turned meanwhile
     double Seconds = 0;          // monotonic
   } _adjustedFrom;
   MapProvider _mapProvider = MapProvider::ArcGis;

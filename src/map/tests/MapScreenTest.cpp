@@ -311,6 +311,24 @@ TEST_F(MapScreenTest, AtTheNextSiteTheMapShowsTheUserThereAndBringsTheSceneAlong
   EXPECT_EQ(Moves.size(), 2u);
 }
 
+// Just after he has unlocked the phone the compass turns the scene, or his walk with a receiver does.
+TEST_F(MapScreenTest, WhatTurnsTheSceneDuringAnAdjustmentIsNotCountedTwice) {
+  auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);
+  accuracy.TrustScene();
+  Open(true);
+  accuracy.DoubtScene();
+  Compass->Heading = 126;
+  Map->StartAdjustCalibration();
+  Wait(0.2);
+  Scene->RotateSceneRoot(120);
+  Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(126 + 15);
+  Click("MapMask/Adjustment/Done");
+  Wait(0.2);
+  ASSERT_EQ(Moves.size(), 1u);
+  EXPECT_NEAR(Moves[0].second, 126 + 15 - 120, 0.01);
+}
+
 TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
   Open(true);
   Click("SearchButton");
