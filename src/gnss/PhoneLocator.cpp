@@ -93,7 +93,20 @@ bool PhoneLocator::MayReceiverBeLeft() const { return _receiver.MayBeLeft() && H
 
 void PhoneLocator::HearUsersPlace(const GeoCoordinate& place) {
   _isComparedWithUser = false;
+  _outvotedBefore.reset();
   HearUserIsStillAt(place);
+}
+
+void PhoneLocator::HearUserTries(const GeoCoordinate& place) {
+  const auto before = _outvotedBefore.value_or(_outvotedAt);
+  HearUsersPlace(place);
+  _outvotedBefore = before;
+}
+
+void PhoneLocator::HearUserGivesUp() {
+  if (!_outvotedBefore) return;
+  _outvotedAt = *std::exchange(_outvotedBefore, std::nullopt);
+  _isComparedWithUser = false;
 }
 
 void PhoneLocator::HearUserIsStillAt(const GeoCoordinate& place) {

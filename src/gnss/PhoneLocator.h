@@ -39,6 +39,8 @@ class PhoneLocator : public Component {
   // He has told where he is. A receiver that lies far from there, and may have been left, says nothing against that.
   void HearUsersPlace(const GeoCoordinate& place);
   void HearUserIsStillAt(const GeoCoordinate& place);  // for a receiver that has spoken only since
+  void HearUserTries(const GeoCoordinate& place);      // on a map, until he tells it or gives it up
+  void HearUserGivesUp();
   bool IsReceiverOutvoted() const;
   // Unless he has left it, and the way since has a gap.
   bool IsPhoneKnown() const { return !IsReceiverLeft() || LastTogether(); }
@@ -59,8 +61,9 @@ class PhoneLocator : public Component {
   Ref<IGnssManager> _gnssManager;
   ReceiverWatch _receiver;
   std::string _receiverId;
-  bool _isComparedWithUser = false;          // the receiver, since he told his place
-  std::optional<GeoCoordinate> _outvotedAt;  // it lay there, far from that place
+  bool _isComparedWithUser = false;                             // the receiver, since he told his place
+  std::optional<GeoCoordinate> _outvotedAt;                     // it lay there, far from that place
+  std::optional<std::optional<GeoCoordinate>> _outvotedBefore;  // he tried another one
 };
 
 }  // namespace plom

@@ -334,6 +334,23 @@ TEST_F(CalibrationsWithReceiver, AMapThatHeHasDraggedFollowsThemToTheNextSite) {
   EXPECT_LT(MetresOff(Day), 0.5);
 }
 
+// He has looked round on the map, and told nothing.
+TEST_F(CalibrationsWithReceiver, WhoGivesUpACalibrationHasToldNoPlace) {
+  HearReceiver();
+  Confirm(Day, OpenCalibration(Day));
+  for (const bool isGivenUp : {true, false}) {
+    SCOPED_TRACE(isGivenUp);
+    GoWithPhoneInPocket(isGivenUp ? 70 : 110);
+    MobileCalibrationManager& calibration = OpenCalibration(Day);
+    Day.Wait(2);
+    const Vector2 middle(calibration.Controller->RectTransformer().ScalingTransform->Position());
+    Drag(Day, middle, middle + Vector2(150, 0));
+    isGivenUp ? calibration.CloseButtonClicked() : calibration.GpsButtonClicked();
+    Day.Wait(3);
+    EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
+  }
+}
+
 // It lies in the van, and says so while he looks for a pipe by which to lay the scene right.
 TEST_F(CalibrationsWithReceiver, WhoAdjustsFarFromItIsBelieved) {
   HearReceiver();
