@@ -53,17 +53,19 @@ void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) 
 }
 
 int TemplateLineRenderer::NextPointId() const {
-  if (!_isOnRecord || _points.empty()) return _activePointId + 1;
   const Vector3 next = SkipY(Object().ToLocal(_pointer->Position()));
+  const std::size_t end = _points.size();
   const auto way = [&](std::size_t id) { return glm::distance(SkipY(_points[id]), next); };
-  std::size_t best = _points.size();
-  float least = way(best - 1);
-  for (std::size_t id = 0; id < _points.size(); ++id) {
-    const float before = id > 0 ? way(id - 1) - glm::distance(SkipY(_points[id - 1]), SkipY(_points[id])) : 0;
-    if (before + way(id) >= least) continue;
-    least = before + way(id);
-    best = id;
-  }
+  const auto longerBy = [&](std::size_t id) {
+    if (id == 0 || id == end) return end == 0 ? 0 : way(id == 0 ? 0 : end - 1);
+    return way(id - 1) + way(id) - glm::distance(SkipY(_points[id - 1]), SkipY(_points[id]));
+  };
+  std::size_t best = end;
+  const auto compare = [&](std::size_t id) {
+    if (longerBy(id) < longerBy(best)) best = id;
+  };
+  if (!_isOnRecord) compare(static_cast<std::size_t>(_activePointId + 1));
+  for (std::size_t id = 0; _isOnRecord && id < end; ++id) compare(id);
   return static_cast<int>(best);
 }
 

@@ -14,8 +14,9 @@ class TemplateLineRenderer : public Component {
 
   void Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isOnRecord);
   void Show(std::vector<Vector3> points, int activePointId);  // in the line's own frame; -1: none is active
-  // Where a vertex at the pointer's place comes among the others. A new line is drawn from one to the next; which way
-  // one on record runs, nobody sees: there it comes where it makes the line longer by the least.
+  // Where a vertex at the pointer's place comes among the others: where it makes the line longer by the least. Which
+  // way one on record runs, nobody sees; a new one goes on from its end, unless the vertex belongs behind the active
+  // one.
   int NextPointId() const;
   void OnEveryFrame() override;
 

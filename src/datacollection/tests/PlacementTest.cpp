@@ -521,6 +521,42 @@ TEST_F(PlacementTest, OnlyACornerThatTheUserMeansIsMovedOrDeleted) {
   EXPECT_EQ(Shape(), "-20,0 0,20 ");
 }
 
+TEST_F(PlacementTest, ANewPipeGoesOnFromItsEndAfterACornerOfItWasMended) {
+  const auto& add = Placement->LineButtons[0];
+  const auto& move = Placement->LineButtons[1];
+  const auto& remove = Placement->LineButtons[2];
+  const auto addAt = [&](float east, float north) {
+    GoTo(east, north);
+    add->Click();
+  };
+  const auto begin = [&] {
+    GoTo(0, 0);
+    Begin(ObjectType::Line);
+    addAt(0, 0);
+    addAt(0, 5);
+    addAt(5, 5);
+  };
+  begin();
+  TapCorner(0, 0);
+  addAt(-1, 3);  // a bend was missing
+  addAt(9, 6);
+  EXPECT_EQ(Shape(), "0,0 -1,3 0,5 5,5 9,6 ");
+  begin();
+  TapCorner(0, 5);
+  GoTo(-1, 6);
+  move->Click();
+  GoTo(-1.3f, 6);
+  move->Click();  // a little farther
+  addAt(9, 6);
+  EXPECT_EQ(Shape(), "0,0 -1.3,6 5,5 9,6 ");
+  begin();
+  TapCorner(0, 5);
+  remove->Click();
+  Placement->UndoRedo->Commands.Undo();  // it was right
+  addAt(9, 6);
+  EXPECT_EQ(Shape(), "0,0 0,5 5,5 9,6 ");
+}
+
 TEST_F(PlacementTest, ACornerLiesWhereTheUserIsUnlessHeHasPlacedThePointerSinceTheLastOne) {
   const auto& add = Placement->LineButtons[0];
   const auto addAt = [&](float east, float north) {  // within one frame, as fast as he may be
