@@ -59,8 +59,8 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
 
   bool HasActiveVertex() const { return _line.Active >= 0; }
   void AddPointRequest();
-  // On record these two take the vertex that the user has tapped or just added, or the active one if it lies beside
-  // him; else they only tell him to tap one.
+  // On record these two take the vertex that the user has tapped or just added, or the active one if he stands beside
+  // it and no other is nearer; else they only tell him to tap one.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
 

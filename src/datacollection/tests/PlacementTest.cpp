@@ -557,6 +557,20 @@ TEST_F(PlacementTest, ANewPipeGoesOnFromItsEndAfterACornerOfItWasMended) {
   EXPECT_EQ(Shape(), "0,0 0,5 5,5 9,6 ");
 }
 
+// As at a house, whose connection bends before the wall.
+TEST_F(PlacementTest, OfTwoCornersBesideHimTheMarkedOneIsNotMeantWhereTheOtherIsNearer) {
+  const std::string recorded = "0,0 5,0 5,1.5 ";
+  GoTo(5.2f, 0);
+  OpenPipeOnRecord({{0, 0, -1}, {5, 0, -1}, {5, 1.5f, -1}});
+  for (const std::size_t button : {1, 2}) {
+    Placement->LineButtons[button]->Click();
+    EXPECT_EQ(Shape(), recorded);
+  }
+  GoTo(5, 2);
+  Placement->LineButtons[1]->Click();
+  EXPECT_EQ(Shape(), "0,0 5,0 5,2 ");
+}
+
 TEST_F(PlacementTest, ACornerLiesWhereTheUserIsUnlessHeHasPlacedThePointerSinceTheLastOne) {
   const auto& add = Placement->LineButtons[0];
   const auto addAt = [&](float east, float north) {  // within one frame, as fast as he may be
