@@ -304,6 +304,7 @@ void PlacemarkCreationMenuController::JumpToFix() {
 }
 
 void PlacemarkCreationMenuController::DoneButtonClicked() {
+  PointerPlacementController->CatchUp();
   if (const auto content = Content())
     PlacemarkCreationRequested.Invoke(*content);
   else if (_creation)

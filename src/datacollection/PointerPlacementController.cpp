@@ -90,7 +90,12 @@ void PointerPlacementController::FollowUser() {
 }
 
 void PointerPlacementController::CatchUp() {
-  if (IsFollowing() && _controls.at(static_cast<std::size_t>(_controlType))->Step(_placementType, 0)) Report();
+  constexpr float STEP_SECONDS = 0.1f;
+  constexpr int STEPS = 40;  // across all that is within reach
+  if (!_pointer) return;
+  bool hasMoved = false;
+  for (int i = 0; i < STEPS && Control().Step(_placementType, STEP_SECONDS); ++i) hasMoved = true;
+  if (hasMoved) Report();
 }
 
 void PointerPlacementController::CreatePointerPositionUndoRedoCommand() {
@@ -101,6 +106,7 @@ void PointerPlacementController::CreatePointerPositionUndoRedoCommand() {
 
 void PointerPlacementController::EndControl() {
   if (_placementType == PlacementType::None) return;
+  CatchUp();
   if (_controlType != PlacementControlType::Hand) CreatePointerPositionUndoRedoCommand();
   SwitchPlacementType(PlacementType::None);
 }
@@ -114,7 +120,7 @@ void PointerPlacementController::UpdatePlacementControl(PlacementControlType typ
 void PointerPlacementController::SwitchPlacementType(PlacementType type) {
   _placementType = type;
   _pointer->SetOutlineEffect(type == PlacementType::Elevation);
-  if (type != PlacementType::None) _controls.at(static_cast<std::size_t>(_controlType))->Begin();
+  if (type != PlacementType::None) Control().Begin();
   PlacementTypeChanged.Invoke(type);
 }
 
@@ -141,7 +147,7 @@ void PointerPlacementController::Dragged() {
   if (!std::exchange(_isDragged, true)) _isHeld = IsHiddenByForm();
   if (_isHeld) return;
   const Vector2 way = TouchArea->Get<TransformGesture>()->DeltaPixels / PixelsPerMillimetre();
-  if (!_controls.at(static_cast<std::size_t>(_controlType))->Drag(_placementType, way)) return;
+  if (!Control().Drag(_placementType, way)) return;
   _hasMoved = true;
   Report();
 }
@@ -149,7 +155,7 @@ void PointerPlacementController::Dragged() {
 void PointerPlacementController::DragEnded() {
   _isDragged = false;
   if (!_pointer) return;
-  _controls.at(static_cast<std::size_t>(_controlType))->EndDrag();
+  Control().EndDrag();
   if (std::exchange(_hasMoved, false)) CreatePointerPositionUndoRedoCommand();
 }
 
@@ -158,7 +164,7 @@ void PointerPlacementController::OnEveryFrame() {
   if (!_pointer) return;
   if (!_isDragged && glm::distance(UserInScene(), _stoodAt) > GONE_ON) FollowUser();
   const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
-  if (_controls.at(static_cast<std::size_t>(_controlType))->Step(_placementType, seconds)) Report();
+  if (Control().Step(_placementType, seconds)) Report();
   if (!_isDragged) _pointer->LookAtCamera();
   ShowDistance();
 }

@@ -29,7 +29,7 @@ class PointerPlacementController : public Component {
   // A pointer that follows its user stays where he has put it by finger, camera or antenna until that has served, or
   // until he has gone a metre.
   void FollowUser();
-  void CatchUp();  // one that follows him comes to where he is in this very frame
+  void CatchUp();  // one that follows him or the camera comes to where it would be, in this very frame
 
   // Ends the present control, which may report a last time.
   void EndControl();
@@ -50,6 +50,7 @@ class PointerPlacementController : public Component {
     Vector3 Position{0};  // in the scene's frame, as the scene is moved while the user walks
     bool IsHeightGiven = false;
   };
+  IPlacementControl& Control() const { return *_controls.at(static_cast<std::size_t>(_controlType)); }
   bool IsFollowing() const;
   void GoTo(const Step& step);
   void EndStepAt(const Vector3& worldPosition);
