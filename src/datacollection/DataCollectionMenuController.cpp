@@ -11,6 +11,7 @@
 #include "Screens.h"
 #include "System.h"
 #include "TellUser.h"
+#include "UsersWord.h"
 
 namespace plom {
 
@@ -108,7 +109,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData start{{user.Latitude, user.Longitude, 0}, isExact, isExact, DataCollectionUtils::GetUserPosition()};
   if (isExact) {
-    const GeoCoordinate place = options.HeightOnPole() ? ToGeoCoordinate(fix) : user;
+    const GeoCoordinate place = options.HeightOnPole() || !CanTakeUsersWord() ? ToGeoCoordinate(fix) : user;
     start.InialLocation = {place.Latitude, place.Longitude};
     if (fix.Altitude) start.InialLocation = {place.Latitude, place.Longitude, *fix.Altitude - poleHeight};
     start.InitialPosition = SingletonOf<ISceneFrame>().PointOf(start.InialLocation);

@@ -6,6 +6,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
+#include "UsersWord.h"
 
 namespace plom {
 
@@ -90,6 +91,7 @@ void PlacemarkCreationMenuController::Build(const TexturePtr& gisSymbolImage,
   BeginCreation(options.GnssMode);
   const InitialData& start = _model.InitialPointData;
   placement.StartAt(_creation->ChoosePlacementStrategy(start), start.InitialPosition);
+  if (!_model.IsOnRecord && !start.IsExternalGnss) placement.StartedAtUser();
   ShowWhereThePointerIs();
 
   for (const auto& button : LineButtons) button->Object().SetActive(isLine);
@@ -265,7 +267,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   placement.EndControl();
 
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  if (!_options->GetOptions().HeightOnPole()) {
+  if (!_options->GetOptions().HeightOnPole() && CanTakeUsersWord()) {
     // The receiver is where the phone is, and the scene knows that place more steadily.
     const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
     fix.Latitude = user.Latitude;
@@ -277,7 +279,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
     JumpToFix();
   } else {
     DataCollectionUtils::WarnOfPoorFix(fix);
-    JumpSideways(DataCollectionUtils::GetUserPosition());
+    if (TakeUsersWord()) JumpSideways(DataCollectionUtils::GetUserPosition());
   }
   ShowActualLocation();
   // What follows the user by itself stays at a good fix.
@@ -305,6 +307,8 @@ void PlacemarkCreationMenuController::JumpToFix() {
 
 void PlacemarkCreationMenuController::DoneButtonClicked() {
   PointerPlacementController->CatchUp();
+  const bool isPoint = dynamic_cast<PointCreationController*>(_creation.get());
+  if (isPoint && !PointerPlacementController->TakePlace()) return;
   if (const auto content = Content())
     PlacemarkCreationRequested.Invoke(*content);
   else if (_creation)

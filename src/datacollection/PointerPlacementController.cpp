@@ -3,9 +3,11 @@
 #include "Camera.h"
 #include "Canvas.h"
 #include "Clock.h"
+#include "DataCollectionUtils.h"
 #include "Rays.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "UsersWord.h"
 #include "VectorExtensions.h"
 
 namespace plom {
@@ -43,7 +45,15 @@ void PointerPlacementController::GoTo(const Step& step) {
 
 void PointerPlacementController::StartAt(PlacementStrategyType strategy, const Vector3& worldPosition) {
   _start = {strategy, SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition), false};
+  _awaitsUser = false;
   GoTo(_start);
+}
+
+void PointerPlacementController::StartedAtUser() { _awaitsUser = !CanTakeUsersWord(); }
+
+bool PointerPlacementController::TakePlace() const {
+  const bool isHeld = _placementType == PlacementType::None || _controlType == PlacementControlType::Hand;
+  return (isHeld && !_awaitsUser) || TakeUsersWord();
 }
 
 void PointerPlacementController::EndStepAt(const Vector3& worldPosition) {
@@ -51,6 +61,7 @@ void PointerPlacementController::EndStepAt(const Vector3& worldPosition) {
                   _strategy->IsHeightGiven};
   const Step before = std::exchange(_start, step);
   _stoodAt = UserInScene();
+  _awaitsUser = false;
   GoTo(step);
   if (NearlyEqual(before.Position, step.Position)) return;
   const auto go = [this](const Step& place) {
@@ -92,7 +103,7 @@ void PointerPlacementController::FollowUser() {
 void PointerPlacementController::CatchUp() {
   constexpr float STEP_SECONDS = 0.1f;
   constexpr int STEPS = 40;  // across all that is within reach
-  if (!_pointer) return;
+  if (!_pointer || !CanTakeUsersWord()) return;
   bool hasMoved = false;
   for (int i = 0; i < STEPS && Control().Step(_placementType, STEP_SECONDS); ++i) hasMoved = true;
   if (hasMoved) Report();
@@ -156,15 +167,23 @@ void PointerPlacementController::DragEnded() {
   _isDragged = false;
   if (!_pointer) return;
   Control().EndDrag();
-  if (std::exchange(_hasMoved, false)) CreatePointerPositionUndoRedoCommand();
+  if (!std::exchange(_hasMoved, false)) return;
+  if (TakeUsersWord()) return CreatePointerPositionUndoRedoCommand();
+  GoTo(_start);
+  Report();
 }
 
 void PointerPlacementController::OnEveryFrame() {
   constexpr float GONE_ON = 1;  // metres
   if (!_pointer) return;
-  if (!_isDragged && glm::distance(UserInScene(), _stoodAt) > GONE_ON) FollowUser();
-  const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
-  if (Control().Step(_placementType, seconds)) Report();
+  if (CanTakeUsersWord()) {
+    if (_awaitsUser) {
+      StartAt(_strategy->Type, DataCollectionUtils::GetUserPosition());
+      Report();
+    }
+    if (!_isDragged && glm::distance(UserInScene(), _stoodAt) > GONE_ON) FollowUser();
+    if (Control().Step(_placementType, static_cast<float>(CurrentClock().FrameDelta()))) Report();
+  }
   if (!_isDragged) _pointer->LookAtCamera();
   ShowDistance();
 }

@@ -25,6 +25,11 @@ class PointerPlacementController : public Component {
   void JumpSideways(const Vector3& worldPlace);  // as far as that is; it keeps its height above the ground
   void SetHeightAboveGround(float metres);
   bool IsHeightGiven() const { return _strategy->IsHeightGiven; }
+  // It has started where its user stands. While tracking is lost nobody knows where: it comes to him afterwards.
+  void StartedAtUser();
+  // Whether what is placed now may lie where the pointer is. While tracking is lost it can neither be where he stands
+  // nor where he looks, and he is told so.
+  bool TakePlace() const;
 
   // A pointer that follows its user stays where he has put it by finger, camera or antenna until that has served, or
   // until he has gone a metre.
@@ -70,6 +75,7 @@ class PointerPlacementController : public Component {
   Step _start;          // of the present step
   Vector3 _stoodAt{0};  // where the user was when he put the pointer somewhere, in the scene's frame
   bool _isDragged = false, _isHeld = false, _hasMoved = false;
+  bool _awaitsUser = false;  // he stood where the pointer started, wherever that was
 };
 
 }  // namespace plom

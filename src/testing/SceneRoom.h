@@ -16,7 +16,9 @@
 #include "PlacemarkApiFacade.h"
 #include "RoomTest.h"
 #include "SceneBuilder.h"
+#include "TestAr.h"
 #include "TestReceiver.h"
+#include "TrackingWatch.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -47,9 +49,11 @@ class SceneRoomTest : public RoomTest {
     services.Add<DisplayOrientation>();
     Location = &services.Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);
+    CurrentPhone().Ar = Ar;
     Eye = SceneObject::Create("Eye");
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
+    services.Add<TrackingWatch>();
 
     const SessionPtr session = SessionProperties();
     Session->SetProperty(
@@ -100,6 +104,7 @@ class SceneRoomTest : public RoomTest {
   }
 
   DemoServer Server;
+  const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
   Ref<TestNotices> Notices;
   Ref<TestReceiver> Receiver;
   Ref<UserLocationManager> Location;

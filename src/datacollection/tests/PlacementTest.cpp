@@ -99,6 +99,10 @@ class PlacementTest : public SceneRoomTest {
     Eye->SetPosition({east, 0, north});
     Rig.RunFrames(1);
   }
+  void SetTracking(bool works) {
+    Ar->TrackingState = works ? ArTrackingState::SessionTracking : ArTrackingState::Limited;
+    Rig.RunFrames(2);
+  }
   // Its corners as east and north.
   std::string Shape() {
     std::string text;
@@ -636,6 +640,59 @@ TEST_F(PlacementTest, ACornerLiesWhereTheUserIsUnlessHeHasPlacedThePointerSinceT
   GoTo(15, 5.2f);
   add->Click();
   EXPECT_EQ(Shape().substr(Shape().find("12,4")), "12,4 15,4 12,5 15,5.2 ");
+}
+
+// The scene goes along with him then: what he says of a place by standing there or by what he sees is wrong by as much.
+TEST_F(PlacementTest, WhileTrackingIsLostOnlyTheReceiverPlacesCorners) {
+  const auto& add = Placement->LineButtons[0];
+  const std::string refused = Localise("SystemMessages/does_not_count_while_lost");
+  ApplicationOptionsViewModel options = Options->GetOptions();
+  options.GnssMode = GnssMode::ExternalOnly;
+  Options->UpdateOptions(options);
+  Begin(ObjectType::Line);
+  add->Click();
+  GoTo(3, 0);
+  add->Click();
+  SetTracking(false);
+  for (const std::size_t button : {0, 1}) {
+    Notices->Texts.clear();
+    Placement->LineButtons[button]->Click();
+    EXPECT_EQ(Notices->Last(), refused);
+  }
+  Placement->GnssButton->Click();  // not exact enough
+  add->Click();
+  EXPECT_EQ(Shape(), "0,0 3,0 ");
+  SetFix(7, 0, 48);
+  Placement->GnssButton->Click();
+  add->Click();
+  EXPECT_EQ(Shape(), "0,0 3,0 7,0 ");
+  SetTracking(true);
+  GoTo(9, 1);
+  add->Click();
+  EXPECT_EQ(Shape(), "0,0 3,0 7,0 9,1 ");
+}
+
+TEST_F(PlacementTest, APointThatWasBegunWhileTrackingWasLostComesToItsUserOnceThePhoneKnowsWhereHeIs) {
+  const std::string refused = Localise("SystemMessages/does_not_count_while_lost");
+  SetTracking(false);
+  Begin(ObjectType::Point);
+  Placement->DoneButton->Click();
+  EXPECT_FALSE(Made.Geometry);
+  EXPECT_EQ(Notices->Last(), refused);
+  Eye->SetPosition({0.4f, 0, 0.2f});
+  SetTracking(true);
+  const GeoCoordinate place = UserPlace();
+  EXPECT_NEAR(Between(PlaceOf(Point()), place), 0, CENTIMETRE);
+  EXPECT_FALSE(Placement->UndoRedo->Commands.CanUndo());
+
+  SetTracking(false);  // he types, and holds the phone low
+  EXPECT_NEAR(Between(PlaceOf(Point()), place), 0, CENTIMETRE);
+  Rig.Tap({200, 500});
+  Notices->Texts.clear();
+  Drag({0, 200});
+  EXPECT_EQ(Notices->Last(), refused);
+  SetTracking(true);
+  EXPECT_NEAR(Between(PlaceOf(Point()), place), 0, CENTIMETRE);
 }
 
 TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
