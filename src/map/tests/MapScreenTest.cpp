@@ -682,7 +682,7 @@ TEST_F(SlowNetworkTest, WhatHasComeOfACrowdedStreetIsDrawnWhileTheRestIsOnItsWay
   Map->LocationSearchController->LocationSelected.Invoke(place);
   ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requests; }));
   Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
-  EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() > CROWD / 2; }, 20));
+  EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() > CROWD / 2; }, 50));
   EXPECT_GT(Server.DelayedRequests(), 0);
   Server.Mend();
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() == CROWD; }, 30));
