@@ -12,6 +12,7 @@
 #include "Localisation.h"
 #include "TagMarker.h"
 #include "UserLocationManager.h"
+#include "UsersWord.h"
 
 namespace plom {
 BaseTagCreationBehaviour::BaseTagCreationBehaviour()
@@ -19,7 +20,11 @@ BaseTagCreationBehaviour::BaseTagCreationBehaviour()
       _log(LogManager::GetLogger<BaseTagCreationBehaviour>()) {}
 
 void BaseTagCreationBehaviour::OnCreated() {
-  PositionTranslationScreen->NextButton->Clicked.AddListener(this, Raise(Event::NextStepRequested));
+  PositionTranslationScreen->NextButton->Clicked.AddListener(this, [this] {
+    if (!TakeUsersWord()) return;
+    PositionTranslationScreen->LeaveTarget();  // he lowers the phone at once
+    _fsm.TriggerEvent(Event::NextStepRequested);
+  });
   PositionTranslationScreen->CloseButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
 
   Content->Panel->CloseRequested.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);

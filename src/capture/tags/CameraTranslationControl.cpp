@@ -25,10 +25,7 @@ void ArrangePanel(SceneObject& panel) {
 
 }  // namespace
 
-void CameraTranslationControl::OnCreated() {
-  TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe);
-  NextButton->Clicked.AddListener(this, [this] { _followsFrom = std::numeric_limits<double>::infinity(); });
-}
+void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe); }
 
 // What stands farther off already, or nearer, does not leap to the limit.
 void CameraTranslationControl::Swipe(const PointerEvent& finger) {
@@ -58,6 +55,8 @@ void CameraTranslationControl::OnEnabled() {
 void CameraTranslationControl::OnDisabled() {
   if (_intersections) _intersections->StopIntersectionVisualization();
 }
+
+void CameraTranslationControl::LeaveTarget() { _followsFrom = std::numeric_limits<double>::infinity(); }
 
 void CameraTranslationControl::OnEveryFrame() {
   if (_target && CurrentClock().FrameSeconds() >= _followsFrom) FollowCamera();

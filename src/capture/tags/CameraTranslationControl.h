@@ -12,7 +12,7 @@ class CameraTranslationControl : public Component {
  public:
   static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres to which a swipe carries
 
-  // The buttons lead nowhere by themselves. After "Next" the object stays, though its user lowers the phone at once.
+  // The buttons do nothing by themselves.
   Ref<TextGraphic> DistanceValue, DepthLabel, DepthValue;
   Ref<PointerGesture> TouchArea;  // where swipes count, given before it is first shown
   Ref<Button> NextButton, CloseButton;
@@ -21,6 +21,7 @@ class CameraTranslationControl : public Component {
   void Initialize(const Ref<SceneObject>& targetObject, float distance);
   float Distance() const { return _distance; }
   void SetDistance(float metres);
+  void LeaveTarget();  // where it is, until the screen is shown again
 
   void OnCreated() override;
   void OnEnabled() override;

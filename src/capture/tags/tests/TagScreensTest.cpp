@@ -174,6 +174,32 @@ TEST_F(TagScreensTest, ATagThatIsPlacedAtOnceLiesBeforeItsUser) {
   EXPECT_LT(Between(place, Location->GetLocation({20, 0, 11})), 0.05);
 }
 
+// Its sign goes along with him then, and so does what he sees of the street.
+TEST_F(TagScreensTest, WhileTrackingIsLostNoTagIsPlaced) {
+  const auto setTracking = [&](bool works) {
+    Ar->TrackingState = works ? ArTrackingState::SessionTracking : ArTrackingState::Limited;
+    Rig.RunFrames(2);
+  };
+  const TagPtr tag = AddStoredTag();
+  for (const bool isMoved : {false, true}) {
+    isMoved ? void(OpenEditing(tag, true)) : void(OpenCreation());
+    Reach(State::PositionTranslation);
+    setTracking(false);
+    Notices->Texts.clear();
+    Flow->PositionTranslationScreen->NextButton->Click();
+    Wait(0.7);
+    ASSERT_EQ(Flow->CurrentState(), State::PositionTranslation);
+    EXPECT_EQ(Notices->Last(), Localise("SystemMessages/does_not_count_while_lost"));
+    setTracking(true);
+    Eye->SetPosition({2, 0, 0});
+    Wait(0.7);
+    EXPECT_NEAR(FindObject("TagPreview")->Position().x, 2, 0.01);
+    Press(Flow->PositionTranslationScreen->NextButton, isMoved ? State::Submitting : State::ContentEditing);
+    Destroy(Ref<SceneObject>(&Flow->Object()));
+    Rig.RunFrames(2);
+  }
+}
+
 // Where he aims, a sign right before him covers what he means.
 TEST_F(TagScreensTest, WhoPlacesATagIsToldHowItGetsToWhatHeAimsAt) {
   const auto isTold = [&] {
