@@ -141,9 +141,9 @@ class MapManager : public Component {
   struct {
     GeoCoordinate Middle;  // of the map
     float Turn = 0;
-    GeoCoordinate WayFromScene;  // to there, from where the scene had the user
-    float CameraHeading = 0;     // in the world: the scene may be turned meanwhile
-    double Seconds = 0;          // monotonic
+    Vector3 Camera{0};  // in the world, as the scene may be set right meanwhile
+    float CameraHeading = 0;
+    double Seconds = 0;  // monotonic
   } _adjustedFrom;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;

@@ -77,8 +77,7 @@ TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
   EXPECT_EQ(Manager->GetStatus(), GnssStatus::ConnectedExternal);
 }
 
-// Also the one that came just before it, and is announced after it. The phone's count of seconds stands still
-// meanwhile.
+// Also the one that came just before it, and is announced after it. The count of seconds stands still meanwhile.
 TEST_F(GnssManagerTest, AFixIsAsOldAsTheSleepSince) {
   struct Sleeper : RestlessClock {
     using RestlessClock::RestlessClock;

@@ -311,22 +311,36 @@ TEST_F(MapScreenTest, AtTheNextSiteTheMapShowsTheUserThereAndBringsTheSceneAlong
   EXPECT_EQ(Moves.size(), 2u);
 }
 
-// Just after he has unlocked the phone the compass turns the scene, or his walk with a receiver does.
-TEST_F(MapScreenTest, WhatTurnsTheSceneDuringAnAdjustmentIsNotCountedTwice) {
+// Just after he has unlocked the phone: his receiver moves the scene, and the compass turns it.
+TEST_F(MapScreenTest, WhatSetsTheSceneRightDuringAnAdjustmentIsNotCountedTwice) {
   auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);
-  accuracy.TrustScene();
-  Open(true);
-  accuracy.DoubtScene();
+  accuracy.SetEnabled(false);  // it judges nothing by itself
+  const GeoCoordinate next(Site.Latitude + 0.0003, Site.Longitude);
   Compass->Heading = 126;
-  Map->StartAdjustCalibration();
-  Wait(0.2);
-  Scene->RotateSceneRoot(120);
-  Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(126 + 15);
-  Click("MapMask/Adjustment/Done");
-  Wait(0.2);
-  ASSERT_EQ(Moves.size(), 1u);
-  EXPECT_NEAR(Moves[0].second, 126 + 15 - 120, 0.01);
+  for (const bool isMoved : {false, true}) {
+    SCOPED_TRACE(isMoved);
+    Scene->RotateSceneRootAround(Vector3(0), UP, -Scene->GetSceneRootRotation());
+    Scene->SetSceneRootHorizontalPosition(Vector3(0));
+    accuracy.TrustScene();
+    Open(true);
+    accuracy.DoubtScene();
+    Gnss->Fix = Receiver::FixAt(next, CurrentClock().UtcNow());
+    Map->StartAdjustCalibration();
+    Wait(0.2);
+    Scene->RotateSceneRoot(120);
+    Scene->TranslateSceneRoot(next, false);
+    accuracy.TrustPlace();
+    Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(126 + 15);
+    if (isMoved) Drag({200, 400}, {230, 430});
+    const GeoCoordinate place = Middle();
+    EXPECT_EQ(GeoCoordinate::Distance(place, next) > 0.1, isMoved);
+    Click("MapMask/Adjustment/Done");
+    Wait(0.2);
+    EXPECT_LT(GeoCoordinate::Distance(Moves.back().first, place), 0.1);
+    EXPECT_NEAR(Moves.back().second, 126 + 15 - 120, 0.01);
+    DestroyNow(Screen);
+  }
+  EXPECT_EQ(Moves.size(), 2u);
 }
 
 TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
