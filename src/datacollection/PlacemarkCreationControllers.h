@@ -59,8 +59,8 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
 
   bool HasActiveVertex() const { return _line.Active >= 0; }
   void AddPointRequest();
-  // On record these two take the vertex that the user has tapped or just added, or the active one if he stands beside
-  // it and no other is nearer; else they only tell him to tap one.
+  // On record these two take the vertex that the user has tapped. Without a tap they take the active one if he stands
+  // beside it, or has just added it and stands beside no other; else they only tell him to tap one.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
 
@@ -69,10 +69,11 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
     PointDto Point;
     Vector3 Position{0};  // in the line's own frame
   };
+  enum class ChosenBy { Nobody, Adding, Tap };  // the active one, by the user
   struct Line {
     std::vector<Vertex> Vertices;
-    int Active = -1;        // none
-    bool IsChosen = false;  // the active one, by the user
+    int Active = -1;  // none
+    ChosenBy Chosen = ChosenBy::Nobody;
   };
   static std::vector<PointDto> PointsOf(const Line& line);
   void AddTemplateVertices(double poleHeight);

@@ -573,6 +573,11 @@ TEST_F(PlacementTest, OfTwoCornersBesideHimTheMarkedOneIsNotMeantWhereTheOtherIs
   GoTo(5, 2);
   Placement->LineButtons[1]->Click();
   EXPECT_EQ(Shape(), "0,0 5,0 5,2 ");
+  GoTo(2, 1);
+  Placement->LineButtons[0]->Click();
+  GoTo(0.5f, 0);
+  Placement->LineButtons[1]->Click();  // which he has added lies behind him
+  EXPECT_EQ(Shape(), "0,0 2,1 5,0 5,2 ");
 }
 
 // He holds the phone so already when he presses "Camera", and the next button at once.
