@@ -1,5 +1,6 @@
 #include "PlacemarkCreationControllers.h"
 
+#include "Clock.h"
 #include "DataCollectionUtils.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -141,6 +142,7 @@ LineCreationController::Vertex LineCreationController::VertexAtPointer(int befor
 
 void LineCreationController::Show(const Line& line) {
   _line = line;
+  _lastPress.reset();
   std::vector<Vector3> points;
   for (const Vertex& vertex : _line.Vertices) points.push_back(vertex.Position);
   _renderer->Show(std::move(points), _line.Active);
@@ -155,8 +157,21 @@ void LineCreationController::Edit(Line line) {
   LineEditionEvent.Invoke({[this, line] { Show(line); }, [this, before] { Show(before); }});
 }
 
+// By a glove. Nobody places two vertices so soon without a step; beside a pole the second one would lie at the phone.
+bool LineCreationController::IsPressedAgain() const {
+  constexpr double SECONDS = 1;
+  constexpr float STEP = 0.2f;  // metres
+  return _lastPress && !Placement->IsHeld() && CurrentClock().MonotonicSeconds() < _lastPress->At + SECONDS &&
+         glm::distance(MainCamera().Position(), _lastPress->From) < STEP;
+}
+
+void LineCreationController::EndPress() {
+  _lastPress = {CurrentClock().MonotonicSeconds(), MainCamera().Position()};
+  Placement->FollowUser();
+}
+
 void LineCreationController::AddPointRequest() {
-  if (!Placement->TakePlace()) return;
+  if (IsPressedAgain() || !Placement->TakePlace()) return;
   Placement->CatchUp();
   Line line = _line;
   const bool isFirst = line.Vertices.empty();
@@ -164,7 +179,7 @@ void LineCreationController::AddPointRequest() {
   line.Chosen = ChosenBy::Adding;
   line.Vertices.insert(line.Vertices.begin() + line.Active, VertexAtPointer(line.Active - 1, line.Active));
   isFirst && !_isEdited ? Show(line) : Edit(line);  // the very first one cannot be undone
-  Placement->FollowUser();
+  EndPress();
   TellUser(NotificationType::Info, isFirst ? "Placement/first_point" : "Placement/point_added");
 }
 
@@ -184,13 +199,13 @@ bool LineCreationController::IsActiveVertexMeant() const {
 }
 
 void LineCreationController::MoveSelectedPointRequested() {
-  if (!IsActiveVertexMeant() || !Placement->TakePlace()) return;
+  if (IsPressedAgain() || !IsActiveVertexMeant() || !Placement->TakePlace()) return;
   Placement->CatchUp();
   Line line = _line;
   line.Vertices[static_cast<std::size_t>(line.Active)] = VertexAtPointer(line.Active, line.Active);
   line.Chosen = ChosenBy::Nobody;
   Edit(line);
-  Placement->FollowUser();
+  EndPress();
   TellUser(NotificationType::Info, "Placement/point_updated");
 }
 

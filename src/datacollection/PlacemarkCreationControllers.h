@@ -80,6 +80,8 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   void PlaceAsRecorded(Line& line) const;
   Vertex VertexAtPointer(int before, int after) const;
   bool IsActiveVertexMeant() const;
+  bool IsPressedAgain() const;
+  void EndPress();
   float HeightAboveGround(const Vertex& vertex) const;
   void Edit(Line line);
   void Show(const Line& line);
@@ -93,6 +95,11 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   Ref<TemplateLineRenderer> _renderer;
   Line _line;
   bool _isEdited = false;  // there is something to undo, or was
+  struct Press {
+    double At;  // monotonic seconds
+    Vector3 From;
+  };
+  std::optional<Press> _lastPress;  // that has placed a vertex, unless the line was changed since
 };
 
 }  // namespace plom

@@ -11,14 +11,6 @@
 #include "VectorExtensions.h"
 
 namespace plom {
-namespace {
-
-Vector3 UserInScene() {
-  return SkipY(SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(MainCamera().Position()));
-}
-
-}  // namespace
-
 void PointerPlacementController::OnCreated() {
   TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::Pressed);
   auto& drag = *TouchArea->Get<TransformGesture>();
@@ -51,16 +43,17 @@ void PointerPlacementController::StartAt(PlacementStrategyType strategy, const V
 
 void PointerPlacementController::StartedAtUser() { _awaitsUser = !CanTakeUsersWord(); }
 
-bool PointerPlacementController::TakePlace() const {
-  const bool isHeld = _placementType == PlacementType::None || _controlType == PlacementControlType::Hand;
-  return (isHeld && !_awaitsUser) || TakeUsersWord();
+bool PointerPlacementController::IsHeld() const {
+  return _placementType == PlacementType::None || _controlType == PlacementControlType::Hand;
 }
+
+bool PointerPlacementController::TakePlace() const { return (IsHeld() && !_awaitsUser) || TakeUsersWord(); }
 
 void PointerPlacementController::EndStepAt(const Vector3& worldPosition) {
   const Step step{_strategy->Type, SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition),
                   _strategy->IsHeightGiven};
   const Step before = std::exchange(_start, step);
-  _stoodAt = UserInScene();
+  _stoodAt = SkipY(MainCamera().Position());
   _awaitsUser = false;
   GoTo(step);
   if (NearlyEqual(before.Position, step.Position)) return;
@@ -181,7 +174,7 @@ void PointerPlacementController::OnEveryFrame() {
       StartAt(_strategy->Type, DataCollectionUtils::GetUserPosition());
       Report();
     }
-    if (!_isDragged && glm::distance(UserInScene(), _stoodAt) > GONE_ON) FollowUser();
+    if (!_isDragged && glm::distance(SkipY(MainCamera().Position()), _stoodAt) > GONE_ON) FollowUser();
     if (Control().Step(_placementType, static_cast<float>(CurrentClock().FrameDelta()))) Report();
   }
   if (!_isDragged) _pointer->LookAtCamera();

@@ -25,6 +25,7 @@ class PointerPlacementController : public Component {
   void JumpSideways(const Vector3& worldPlace);  // as far as that is; it keeps its height above the ground
   void SetHeightAboveGround(float metres);
   bool IsHeightGiven() const { return _strategy->IsHeightGiven; }
+  bool IsHeld() const;  // it neither follows the user nor the camera
   // It has started where its user stands. While tracking is lost nobody knows where: it comes to him afterwards.
   void StartedAtUser();
   // Whether what is placed now may lie where the pointer is. While tracking is lost it can neither be where he stands
@@ -72,8 +73,9 @@ class PointerPlacementController : public Component {
   std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // by type
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
-  Step _start;          // of the present step
-  Vector3 _stoodAt{0};  // where the user was when he put the pointer somewhere, in the scene's frame
+  Step _start;  // of the present step
+  Vector3 _stoodAt{
+      0};  // where the user was when he put the pointer somewhere, in the world: the scene may be put right
   bool _isDragged = false, _isHeld = false, _hasMoved = false;
   bool _awaitsUser = false;  // he stood where the pointer started, wherever that was
 };
