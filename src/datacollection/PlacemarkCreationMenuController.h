@@ -48,6 +48,7 @@ class PlacemarkCreationMenuController : public Component {
   std::optional<PlacemarkCreationDto> Content() const;
 
   void OnCreated() override;
+  void OnEveryFrame() override;
   void OnDestroyed() override { Release(); }
 
  private:
@@ -55,6 +56,7 @@ class PlacemarkCreationMenuController : public Component {
   void Build(const TexturePtr& gisSymbolImage, const Ref<IArPlaneDetector>& arPlaneDetector);
   void BeginCreation(GnssMode gnssMode);
   void ShowWhereThePointerIs();
+  bool IsPoint() const { return dynamic_cast<const PointCreationController*>(_creation.get()) != nullptr; }
   void ActivateGnssElevationIfNeed() const;
   void ShowTemplateData(const TexturePtr& gisSymbolImage);
   void ValidateFieldsContentHandler(bool isContentCorrect);
@@ -64,6 +66,7 @@ class PlacemarkCreationMenuController : public Component {
   void LowerSheet();
   void TemplatePositionChanged(const Vector3& position);
   void ShowActualLocation();
+  std::string PlaceToTell() const;
   void ChangePlacementControl(PlacementControlType type);
   void TemplatePlacementRequested();
   void GPSLocationRequested();

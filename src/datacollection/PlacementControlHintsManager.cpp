@@ -21,19 +21,30 @@ void PlacementControlHintsManager::Reset(bool isOnRecord) {
   _isOnRecord = isOnRecord;
   _dismissed.clear();
   _current = nullptr;
+  _place.clear();
 }
 
 void PlacementControlHintsManager::ShowHint(PlacementControlType control, PlacementType placementType) {
   _current = HintFor(control, placementType, _isOnRecord);
-  const bool isShown = _current && !_dismissed.contains(_current);
-  Object().SetActive(isShown);
-  if (isShown) Text->SetText(Localise(_current));
+  Show();
+}
+
+void PlacementControlHintsManager::TellPlace(std::string place) {
+  if (place == _place) return;
+  _place = std::move(place);
+  Show();
+}
+
+void PlacementControlHintsManager::Show() {
+  const bool isHinted = _current && !_dismissed.contains(_current);
+  Object().SetActive(isHinted || !_place.empty());
+  if (Object().IsActiveSelf()) Text->SetText(_place.empty() ? Localise(_current) : _place);
 }
 
 void PlacementControlHintsManager::Dismiss() {
   if (!Object().IsActiveSelf()) return;
   _dismissed.insert(_current);
-  Object().SetActive(false);
+  Show();
 }
 
 }  // namespace plom

@@ -37,11 +37,18 @@ void PointerPlacementController::GoTo(const Step& step) {
 
 void PointerPlacementController::StartAt(PlacementStrategyType strategy, const Vector3& worldPosition) {
   _start = {strategy, SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition), false};
+  _startedAt = _start.Position;
   _awaitsUser = false;
   GoTo(_start);
 }
 
 void PointerPlacementController::StartedAtUser() { _awaitsUser = !CanTakeUsersWord(); }
+
+bool PointerPlacementController::IsWhereItStarted() const {
+  constexpr float SAME_PLACE = 0.01f;  // metres
+  const Vector3 place = SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(_pointer->Position());
+  return !_awaitsUser && glm::distance(SkipY(place), SkipY(_startedAt)) < SAME_PLACE;
+}
 
 bool PointerPlacementController::IsHeld() const {
   return _placementType == PlacementType::None || _controlType == PlacementControlType::Hand;

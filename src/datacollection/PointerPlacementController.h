@@ -28,6 +28,7 @@ class PointerPlacementController : public Component {
   bool IsHeld() const;  // it neither follows the user nor the camera
   // It has started where its user stands. While tracking is lost nobody knows where: it comes to him afterwards.
   void StartedAtUser();
+  bool IsWhereItStarted() const;  // nobody has moved it, or he has taken that back
   // Whether what is placed now may lie where the pointer is. While tracking is lost it can neither be where he stands
   // nor where he looks, and he is told so.
   bool TakePlace() const;
@@ -73,9 +74,10 @@ class PointerPlacementController : public Component {
   std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // by type
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
-  Step _start;  // of the present step
-  Vector3 _stoodAt{
-      0};  // where the user was when he put the pointer somewhere, in the world: the scene may be put right
+  Step _start;            // of the present step
+  Vector3 _startedAt{0};  // in the scene's frame
+  // Where the user was when he put the pointer somewhere, in the world: the scene may be put right.
+  Vector3 _stoodAt{0};
   bool _isDragged = false, _isHeld = false, _hasMoved = false;
   bool _awaitsUser = false;  // he stood where the pointer started, wherever that was
 };

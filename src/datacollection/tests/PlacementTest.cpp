@@ -725,6 +725,11 @@ TEST_F(PlacementTest, APointThatWasBegunWhileTrackingWasLostComesToItsUserOnceTh
   const GeoCoordinate place = UserPlace();
   EXPECT_NEAR(Between(PlaceOf(Point()), place), 0, CENTIMETRE);
   EXPECT_FALSE(Placement->UndoRedo->Commands.CanUndo());
+  Eye->SetPosition({8.4f, 0, 0.2f});
+  Rig.RunFrames(2);
+  EXPECT_EQ(Placement->Hints->Text->Text(), "It lies 8 m from you. Tap, then drag it.");
+  Eye->SetPosition({0.4f, 0, 0.2f});
+  Rig.RunFrames(2);
 
   SetTracking(false);  // he types, and holds the phone low
   EXPECT_NEAR(Between(PlaceOf(Point()), place), 0, CENTIMETRE);
