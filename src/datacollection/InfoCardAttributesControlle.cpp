@@ -29,9 +29,10 @@ void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullData
 // Only what is typed needs room above the keyboard.
 void InfoCardAttributesControlle::ListenTo(IAttributeField& field) {
   const bool isTyped = field.Kind() == FieldType::Inputfield || field.Kind() == FieldType::DefaultField;
-  if (isTyped)
-    field.FieldSelected.AddListener(
-        this, [this](RectTransform& place) { AboveKeyboardField->PlaceFieldAboveKeyboard(&place); });
+  field.FieldSelected.AddListener(this, [this, isTyped](RectTransform& place) {
+    EditingBegan.Invoke();
+    if (isTyped) AboveKeyboardField->PlaceFieldAboveKeyboard(&place);
+  });
   field.FieldDeselected.AddListener(this, [this, isTyped](RectTransform&) {
     if (isTyped) AboveKeyboardField->ReplaceFieldToDefaultPosition();
     ValidateFieldsContent();

@@ -9,6 +9,7 @@ namespace plom {
 
 class InfoCardAttributesControlle : public Component {
  public:
+  Event<> EditingBegan;
   BooleanEvent ValidateFieldsContentEvent;  // whether all is valid, after each edit
   Ref<SceneObject> FieldsContainer;
   Ref<plom::DropDownWindow> DropDownWindow;

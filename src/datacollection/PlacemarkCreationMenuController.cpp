@@ -34,6 +34,7 @@ void PlacemarkCreationMenuController::OnCreated() {
 
   Attributes->ValidateFieldsContentEvent.AddListener(this,
                                                      &PlacemarkCreationMenuController::ValidateFieldsContentHandler);
+  Attributes->EditingBegan.AddListener(this, &PlacemarkCreationMenuController::StopAiming);
   Sheet->SwipeEnded.AddListener(this, [this](SwipeDirection direction) {
     const bool isOpen = direction == SwipeDirection::Up;
     Bubble->Object().SetActive(!isOpen);
@@ -237,6 +238,7 @@ void PlacemarkCreationMenuController::SetScenarioRelatedToPlacementState() {
 }
 
 void PlacemarkCreationMenuController::ShowPlacemarkInfoRequest() {
+  StopAiming();
   Attributes->ShowFault();
   Sheet->Swipe();
 }
@@ -282,6 +284,11 @@ void PlacemarkCreationMenuController::ChangePlacementControl(PlacementControlTyp
   if (!_creation) return;
   PointerPlacementController->UpdatePlacementControl(type, PlacementType::Movement);
   if (IsPoint()) UndoRedo->SetInteractability(type != PlacementControlType::Camera);
+}
+
+// Who fills in the form holds the phone lower. A line's corners stay where he has put them.
+void PlacemarkCreationMenuController::StopAiming() {
+  if (IsPoint() && FreeFlowButton->GetStateButton()) FreeFlowButton->OnClickButtons();
 }
 
 // The control that was in use ends first: it reports where the pointer was.

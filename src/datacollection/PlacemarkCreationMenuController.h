@@ -68,6 +68,7 @@ class PlacemarkCreationMenuController : public Component {
   void ShowActualLocation();
   std::string PlaceToTell() const;
   void ChangePlacementControl(PlacementControlType type);
+  void StopAiming();
   void TemplatePlacementRequested();
   void GPSLocationRequested();
   void JumpSideways(const Vector3& worldPlace);
