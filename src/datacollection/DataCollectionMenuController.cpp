@@ -93,6 +93,7 @@ void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationM
     return SingletonOf<INotificationManager>().ShowNotification(NotificationType::Error, problem.what());
   }
   _currentTemplate = creationModel;
+  _opening = Placement->Attributes->GetAttributes();
   Enter(State::InfocardPreview);
 }
 
@@ -128,7 +129,8 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
           .DataSourceSlug = model.DataSourceSlug,
           .InitialPointData = start,
           .ReadGnssData = fix,
-          .InitialPoleHeight = poleHeight};
+          .InitialPoleHeight = poleHeight,
+          .IsFilledIn = model.IsFilledIn.value_or(false)};
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
@@ -192,6 +194,8 @@ void DataCollectionMenuController::LeaveIfAllIsStored() {
   // The next one starts with these values.
   _currentTemplate->Template->DescriptionData = form->DescriptionData();
   _currentTemplate->Template->DynamicProperties = form->DynamicProperties();
+  if (Placement->Model().IsFilledIn || !ChangedAttributes(_opening, form->Attributes).empty())
+    _currentTemplate->IsFilledIn = true;
   Enter(State::Exit);
 }
 

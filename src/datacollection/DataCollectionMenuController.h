@@ -59,7 +59,8 @@ class DataCollectionMenuController : public Component {
   std::unique_ptr<RecentTemplatesStorage> _recentTemplates;
   State _state = State::TemplateSelection;
   TemplatePtr _currentTemplate;
-  std::optional<ObjectOnRecord> _created;  // by this form: what is sent from then on corrects it
+  std::vector<AttributeFieldDto> _opening;  // what its form began with
+  std::optional<ObjectOnRecord> _created;   // by this form: what is sent from then on corrects it
   Sending _sending{*this};
 };
 

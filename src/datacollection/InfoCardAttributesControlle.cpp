@@ -2,7 +2,6 @@
 
 #include "DataCollectionUtils.h"
 #include "IPlacemarksManager.h"
-#include "Localisation.h"
 #include "ScrollView.h"
 #include "SymbolsCache.h"
 
@@ -86,10 +85,10 @@ void PreviewHeader::UpdateLocationInfo(const GeoCoordinate& location) {
   Location->SetText(Format("{0:F6}   {1:F6}", location.Latitude, location.Longitude));
 }
 
-void PreviewHeader::ShowFault(const std::string& fieldName) {
-  Location->Object().SetActive(fieldName.empty());
-  Fault->Object().SetActive(!fieldName.empty());
-  Fault->SetText(Format(Localise("Placement/please_enter"), fieldName));
+void PreviewHeader::ShowWarning(const std::string& text) {
+  Location->Object().SetActive(text.empty());
+  Warning->Object().SetActive(!text.empty());
+  Warning->SetText(text);
 }
 
 PreviewHeader& AddPreviewHeader(SceneObject& parent, Ground ground) {
@@ -139,7 +138,8 @@ PreviewHeader& AddFormOpener(SceneObject& parent) {
   RectOf(texts).SetOffsetMax({-(ICON_SIZE + 2 * SCREEN_SPACING), 0});
   TextFormat format = header.Location->Format();
   format.Tint = GLASS_WARNING_COLOUR;
-  header.Fault = &AddText(texts, "Fault", "", format);
+  format.Wrap = true;
+  header.Warning = &AddText(texts, "Warning", "", format);
   return header;
 }
 

@@ -40,13 +40,13 @@ class PreviewHeader : public Component {
  public:
   Ref<ImageGraphic> ColouredCircle, GisSymbol, DefaultSymbol;
   Ref<TextGraphic> TemplateName, Location;
-  Ref<TextGraphic> Fault;  // in place of the location, while something is missing; on a form's own heading none
+  Ref<TextGraphic> Warning;  // in place of the location; on a form's own heading none
 
   // The colour is a hex text; the symbol may be none.
   void WriteInfoIntoHeader(const GeoCoordinate& location, const std::string& templateMainColor,
                            const std::string& templateName, const TexturePtr& gisSymbol);
   void UpdateLocationInfo(const GeoCoordinate& location);
-  void ShowFault(const std::string& fieldName);  // empty: none
+  void ShowWarning(const std::string& text);  // empty: none
 };
 
 // Symbol, name and place in a row.

@@ -31,6 +31,7 @@ struct PlacemarkInitializationViewModel {
   float InitialPoleHeight = 0;   // metres
   bool KeepsOwnHeights = false;  // an object that stands already moves along the terrain
   bool IsOnRecord = false;       // else a new one, whose attributes come from a template
+  bool IsFilledIn = false;       // with what the user has written for another object of its kind
 
   void ExpectWhole() const;  // std::invalid_argument names what is missing
   PlacemarkPtr ToBaseModel() const;

@@ -197,6 +197,7 @@ void PlacemarkCreationMenuController::ShowTemplateData(const TexturePtr& gisSymb
     header->WriteInfoIntoHeader(_model.InitialPointData.InialLocation, placemark.MainColor, _model.HeaderText,
                                 gisSymbolImage);
   Attributes->ShowTemplateDataFields(placemark, _model.AttributesInfos, _model.IsOnRecord);
+  _isToBeChecked = _model.IsFilledIn;
   ValidateFieldsContentHandler(Attributes->IsValidateFieldsContent());
 }
 
@@ -224,7 +225,13 @@ void PlacemarkCreationMenuController::DescribeAnew(const JsonMap<AttributeInfoVi
 void PlacemarkCreationMenuController::ValidateFieldsContentHandler(bool isContentCorrect) {
   if (!isContentCorrect) TellUser(NotificationType::Error, "Placement/enter_valid_value");
   DoneButton->SetInteractable(isContentCorrect);
-  Bubble->ShowFault(Attributes->FaultName());
+  ShowWhatToFillIn();
+}
+
+void PlacemarkCreationMenuController::ShowWhatToFillIn() const {
+  const std::string fault = Attributes->FaultName();
+  if (!fault.empty()) return Bubble->ShowWarning(Format(Localise("Placement/please_enter"), fault));
+  Bubble->ShowWarning(_isToBeChecked ? Localise("Placement/as_last_time") : "");
 }
 
 std::string PlacemarkCreationMenuController::ScenarioName() const {
@@ -239,6 +246,8 @@ void PlacemarkCreationMenuController::SetScenarioRelatedToPlacementState() {
 
 void PlacemarkCreationMenuController::ShowPlacemarkInfoRequest() {
   StopAiming();
+  _isToBeChecked = false;
+  ShowWhatToFillIn();
   Attributes->ShowFault();
   Sheet->Swipe();
 }

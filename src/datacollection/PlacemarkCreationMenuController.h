@@ -60,6 +60,7 @@ class PlacemarkCreationMenuController : public Component {
   void ActivateGnssElevationIfNeed() const;
   void ShowTemplateData(const TexturePtr& gisSymbolImage);
   void ValidateFieldsContentHandler(bool isContentCorrect);
+  void ShowWhatToFillIn() const;
   std::string ScenarioName() const;  // of the sheet while it is down
   void SetScenarioRelatedToPlacementState();
   void Arrange() const;
@@ -82,6 +83,7 @@ class PlacemarkCreationMenuController : public Component {
   std::unique_ptr<IPlacemarkCreationController> _creation;
   Ref<TemplatePointer> _pointer;
   Ref<SceneObject> _arrowPointer;
+  bool _isToBeChecked = false;  // what the form begins with
   std::shared_ptr<void> _relief;
 };
 

@@ -32,6 +32,7 @@ Ref<SceneObject> AddHeading(SceneObject& content, const char* term) {
 TemplatePtr WithValuesOf(const TemplatePtr& used, const PlacemarkCreationTemplateViewModel& current) {
   const auto entry = std::make_shared<PlacemarkCreationTemplateViewModel>(current);
   entry->Template = std::make_shared<PlacemarkFullDataViewModel>(*current.Template);
+  entry->IsFilledIn = used->IsFilledIn;
   for (auto& [key, value] : entry->Template->DynamicProperties)
     if (const auto* known = FindIn(used->Template->DynamicProperties, key)) value = *known;
   for (KeyValue& shown : entry->Template->DescriptionData) {

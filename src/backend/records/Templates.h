@@ -34,9 +34,11 @@ struct PlacemarkCreationTemplateViewModel {
   std::string MeshImageUrl;
   PlacemarkFullPtr Template;  // the placemark to start from
   std::optional<JsonMap<AttributeInfoViewModel>> AttributesInfos;
+  std::optional<bool> IsFilledIn;  // by this phone's user, for the last object that he has made from it
 };
 PLOM_DESCRIBE(PlacemarkCreationTemplateViewModel, CompanyId, CompanySlug, DataSourceId, DataSourceSlug,
-              FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos)
+              FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos,
+              IsFilledIn)
 
 using TemplatePtr = std::shared_ptr<PlacemarkCreationTemplateViewModel>;
 

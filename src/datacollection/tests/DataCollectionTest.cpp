@@ -148,7 +148,7 @@ TEST_F(DataCollectionTest, ANewObjectTellsWhatATapDoesAndWhichValueIsMissing) {
   const auto& placement = *Menu->Placement;
   EXPECT_EQ(placement.Hints->Text->Text(), "It lies where you stand. Tap, then drag it.");
   EXPECT_FALSE(placement.DoneButton->IsInteractable());
-  EXPECT_EQ(placement.Bubble->Fault->Text(), "Enter: Serial number");
+  EXPECT_EQ(placement.Bubble->Warning->Text(), "Enter: Serial number");
   EXPECT_FALSE(placement.Bubble->Location->Object().IsActive());
   placement.Bubble->Object().Get<Button>()->Click();
   Rig.Wait(1);
@@ -161,7 +161,7 @@ TEST_F(DataCollectionTest, ANewObjectTellsWhatATapDoesAndWhichValueIsMissing) {
   Field("Serial").SetText("H 17");
   Field("Serial").Unfocus();
   EXPECT_TRUE(placement.DoneButton->IsInteractable());
-  EXPECT_FALSE(placement.Bubble->Fault->Object().IsActiveSelf());
+  EXPECT_FALSE(placement.Bubble->Warning->Object().IsActiveSelf());
 }
 
 // He chooses it on his way, walks up to it and types its number.
@@ -225,6 +225,41 @@ TEST_F(DataCollectionTest, WhoFillsInAFormNoLongerAims) {
     Destroy(Ref<SceneObject>(&Menu->Object()));
     Rig.RunFrames(2);
   }
+}
+
+// Hydrants in a row: of the first he writes that its lid is broken.
+TEST_F(DataCollectionTest, ValuesThatComeFromTheLastObjectAreToBeChecked) {
+  const std::string toCheck = "Filled in like the last one: please check.";
+  const auto warning = [this] {
+    const TextGraphic& text = *Menu->Placement->Bubble->Warning;
+    return text.Object().IsActive() ? text.Text() : "";
+  };
+  const auto finish = [this] {
+    Menu->Placement->DoneButton->Click();
+    ASSERT_TRUE(IsClosed());
+  };
+  const TemplatePtr hydrant = Template("Hydrant");
+  for (auto& [key, value] : hydrant->Template->DynamicProperties)
+    if (key == "Serial") value = "not read";
+  for (int i = 0; i < 2; ++i) {
+    Begin("Hydrant");
+    EXPECT_EQ(warning(), "");  // they are the office's
+    if (i == 1) Field("Remarks").SetText("Lid broken");
+    finish();
+  }
+  for (int i = 0; i < 2; ++i) {
+    Begin("Hydrant");
+    EXPECT_EQ(Field("Remarks").Text(), "Lid broken");
+    EXPECT_EQ(warning(), toCheck);
+    EXPECT_TRUE(Menu->Placement->DoneButton->IsInteractable());
+    finish();
+  }
+  Begin("Hydrant");
+  Menu->Placement->Bubble->Object().Get<Button>()->Click();  // he looks at them
+  EXPECT_EQ(warning(), "");
+  finish();
+  Begin("Gas valve");
+  EXPECT_EQ(warning(), "Enter: Serial number");
 }
 
 TEST_F(DataCollectionTest, TheFirstHeightIsTheFixesOwnHoweverTheSceneStands) {
