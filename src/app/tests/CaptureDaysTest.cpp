@@ -6,15 +6,20 @@
 #include "CaptureRig.h"
 #include "DataCollectionMenuController.h"
 #include "Files.h"
+#include "GpsUtils.h"
 #include "MainThread.h"
 #include "Media.h"
 #include "MobileInfocardController.h"
 #include "Phone.h"
+#include "PlacedGeometry.h"
 #include "PlacemarkSelector.h"
 #include "RealityCaptureMenuController.h"
 #include "Recordings.h"
 #include "ReportCreationController.h"
+#include "SceneExtensions.h"
 #include "TagCreationController.h"
+#include "Truth.h"
+#include "UserLocationManager.h"
 
 namespace plom {
 namespace {
@@ -100,7 +105,7 @@ class CaptureDayTest : public CaptureRig {
   }
 
   void SomethingIsMade() {
-    switch (Any(8)) {
+    switch (Any(10)) {
       case 0:
       case 1: return PutObject();
       case 2: return CorrectObject();
@@ -108,6 +113,8 @@ class CaptureDayTest : public CaptureRig {
       case 4: return WriteNote();
       case 5: return Film();
       case 6: return HandOver();
+      case 7:
+      case 8: return CorrectPipe();
       default: return SendFilms();
     }
   }
@@ -156,51 +163,57 @@ class CaptureDayTest : public CaptureRig {
     return loading.Result();
   }
 
+  static MobileInfocardController* Card() { return FindComponent<MobileInfocardController>(); }
+  void OpenCard(const PlacemarkRefPtr& thing) {
+    SingletonOf<IPlacemarkSelector>().SelectPlacemark(thing);
+    ASSERT_TRUE(Await([] { return Card() != nullptr; }));
+    Pass(2);
+  }
+  void OpenForm() {
+    const auto isOpen = [] { return Card()->CurrentState() == MobileInfocardController::State::Adjustment; };
+    for (int tries = 0; tries < 4 && !isOpen(); ++tries) {  // a busy machine is slow to answer
+      Card()->Preview->EditButton->Click();
+      Await(isOpen, 70);
+    }
+    ASSERT_TRUE(isOpen());
+  }
+
   void CorrectObject() {
     const auto known = std::ranges::find_if(
         _objects, [](const Object& one) { return !one.Id.empty() && ObjectsInScene().contains(one.Id); });
     if (known == _objects.end()) return;
-    const auto card = [] { return FindComponent<MobileInfocardController>(); };
     for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-      if (one->PlacemarkViewModel->Id == known->Id) SingletonOf<IPlacemarkSelector>().SelectPlacemark(one);
-    ASSERT_TRUE(Await([&] { return card() != nullptr; }));
-    Pass(2);
-    const auto edit = [&] {
-      const auto isOpen = [&] { return card()->CurrentState() == MobileInfocardController::State::Adjustment; };
-      for (int tries = 0; tries < 4 && !isOpen(); ++tries) {  // a busy machine is slow to answer
-        card()->Preview->EditButton->Click();
-        Await(isOpen, 70);
+      if (one->PlacemarkViewModel->Id == known->Id) {
+        OpenCard(one);
+        break;
       }
-      ASSERT_TRUE(isOpen());
-    };
     if (Any(4) == 0) return DeleteObject(*known);
-    edit();
+    OpenForm();
     bool isFirst = true;
     const auto send = [&] {
       if (!std::exchange(isFirst, false) && Chance.Toss()) {  // he looks at the card, and goes on
-        card()->CancelButton->Click();
+        Card()->CancelButton->Click();
         Pass(Any(5));
-        if (!card()) return;
-        edit();
+        if (!Card()) return;
+        OpenForm();
       }
       known->Names.push_back(NewName());
-      Write(*card()->Placement, known->Names.back());
-      card()->Placement->DoneButton->Click();
+      Write(*Card()->Placement, known->Names.back());
+      Card()->Placement->DoneButton->Click();
     };
     Insist(
-        "/attributes?", send, [&] { return card() && card()->Placement->Object().IsActive(); }, [&] { return !card(); },
+        "/attributes?", send, [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); },
         [] { return false; });
-    known->IsNewestKnown = !card();
-    if (card()) SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
+    known->IsNewestKnown = !Card();
+    if (Card()) SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
     Pass(1);
   }
 
   void DeleteObject(Object& object) {
-    const auto card = [] { return FindComponent<MobileInfocardController>(); };
     Insist(
-        "/deletions", [&] { card()->DeletePlacemark(); },
-        [&] { return card() && card()->Preview->Object().IsActive(); }, [&] { return !card(); }, [] { return false; });
-    ASSERT_FALSE(card());
+        "/deletions", [] { Card()->DeletePlacemark(); }, [] { return Card() && Card()->Preview->Object().IsActive(); },
+        [] { return !Card(); }, [] { return false; });
+    ASSERT_FALSE(Card());
     object.IsDeleted = true;
     object.Id.clear();
     Pass(1);
@@ -228,6 +241,194 @@ class CaptureDayTest : public CaptureRig {
       ASSERT_EQ(found.size(), object.IsDeleted ? 0u : 1u) << object.Names.front();
       EXPECT_TRUE(object.IsDeleted || !object.IsNewestKnown || found.front() == object.Names.back()) << found.front();
     }
+  }
+
+  // ---- pipes on record ----
+
+  using Corners = std::vector<Vector2>;  // metres to the east and north of the street's origin
+
+  Vector2 OnStreet(double latitude, double longitude) const {
+    const GeoCoordinate& site = Phone->Walk->Site();
+    const Enu place =
+        GpsUtils::GeodeticToEnu(latitude, longitude, site.Altitude, site.Latitude, site.Longitude, site.Altitude);
+    return {place.East, place.North};
+  }
+  // None of what is no pipe.
+  Corners CornersOnRecord(const PlacemarkBaseDataViewModel& thing) {
+    const auto answer = Server.Ask("GET", Format("/api/companies/acme/teams/north/datasources/{0}/placemarks/{1}",
+                                                 thing.DataSourceSlug, thing.Id));
+    const auto record = FromJson<PlacemarkFullDataViewModel>(answer.Body);
+    if (record.ObjectType != ObjectType::Line) return {};
+    Corners corners;
+    for (const PointGeometry& corner : PointsOf(record.Geometry))
+      corners.push_back(OnStreet(corner.Latitude, corner.Longitude));
+    return corners;
+  }
+  Vector2 Feet() const {
+    const Vector3 phone = Phone->Walk->Now().Position;
+    return {phone.x, phone.z};
+  }
+  // As well as the scene knows it.
+  Vector2 KnownPlace() const {
+    const GeoCoordinate place = SingletonOf<UserLocationManager>().GetUserLocation();
+    return OnStreet(place.Latitude, place.Longitude);
+  }
+  bool IsInReach(const Vector2& place) const { return glm::distance(place, Feet()) < 18; }
+  PlacemarkRefPtr AnyPipeInReach() {
+    std::vector<PlacemarkRefPtr> lines = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
+    std::erase_if(lines, [](const auto& one) { return one->PlacemarkViewModel->ObjectType != ObjectType::Line; });
+    for (int tries = 0; tries < 50 && !lines.empty(); ++tries) {
+      const PlacemarkRefPtr& line = Chance.OneOf(lines);
+      for (const Vector2& corner : CornersOnRecord(*line->PlacemarkViewModel))
+        if (IsInReach(corner)) return line;
+    }
+    return nullptr;
+  }
+
+  // How much longer a pipe gets by a corner that comes before that one, or behind the last.
+  static float Detour(const Corners& pipe, std::size_t index, const Vector2& corner) {
+    if (index == 0) return glm::distance(corner, pipe.front());
+    if (index == pipe.size()) return glm::distance(corner, pipe.back());
+    const Vector2 &before = pipe[index - 1], &after = pipe[index];
+    return glm::distance(before, corner) + glm::distance(corner, after) - glm::distance(before, after);
+  }
+  // Nobody who sees it there takes it for a corner of another stretch.
+  static bool BelongsThere(const Corners& pipe, std::size_t index, const Vector2& corner) {
+    constexpr float CLEARLY = 1;  // metres
+    for (std::size_t other = 0; other <= pipe.size(); ++other)
+      if (other != index && Detour(pipe, other, corner) < Detour(pipe, index, corner) + CLEARLY) return false;
+    return true;
+  }
+  static bool IsFarFromOthers(const Corners& pipe, std::size_t own, const Vector2& corner) {
+    constexpr float FAR = 5;  // metres
+    for (std::size_t other = 0; other < pipe.size(); ++other)
+      if (other != own && glm::distance(pipe[other], corner) < FAR) return false;
+    return true;
+  }
+  Vector2 AnyWay(double shortest, double longest) {
+    const double direction = Chance.Between(0, 2 * std::numbers::pi), metres = Chance.Between(shortest, longest);
+    return {metres * std::cos(direction), metres * std::sin(direction)};
+  }
+
+  // At a run.
+  void WalkTo(const Vector2& place) {
+    constexpr float STEP = 0.3f;  // metres a frame
+    TruePose pose = Phone->Walk->Now();
+    pose.PitchDegrees = 40;
+    for (float metres = glm::distance(place, Feet()); metres > 0; metres = glm::distance(place, Feet())) {
+      const Vector2 way = place - Feet(), next = metres > STEP ? Feet() + way * (STEP / metres) : place;
+      pose.HeadingDegrees = glm::degrees(std::atan2(way.x, way.y));
+      pose.Position.x = next.x;
+      pose.Position.z = next.y;
+      Phone->Walk->Place(pose);
+      Rig->RunFrames(1, FRAME);
+    }
+  }
+
+  static SceneObject& Markers() { return *FindComponent<TemplateLineRenderer>()->PointsContainer; }
+  static std::vector<Vector3> ShownCorners() {
+    std::vector<Vector3> places;
+    for (const SceneObject* marker : Markers().Children()) places.push_back(marker->LocalPosition());
+    return places;
+  }
+  // He turns to it first.
+  void TapCorner(std::size_t index) {
+    const Vector3 corner = Markers().Children().at(index)->Position();
+    const Vector3 way = TrueSight(*Phone->Walk).ToStreet(corner - MainCamera().Position());
+    TruePose pose = Phone->Walk->Now();
+    pose.HeadingDegrees = glm::degrees(std::atan2(way.x, way.z));
+    pose.PitchDegrees = glm::degrees(std::atan2(-way.y, std::hypot(way.x, way.z)));
+    Phone->Walk->Place(pose);
+    Rig->RunFrames(3, FRAME);
+    const Vector2 pixel(Camera::Main()->WorldToScreen(Markers().Children().at(index)->Position()));
+    for (const TouchPhase phase : {TouchPhase::Began, TouchPhase::Ended}) {
+      Phone->Touches->Put(0, phase, pixel);
+      Rig->RunFrames(1, FRAME);
+    }
+  }
+  enum class Edit : std::uint8_t { Add, Move, Delete };  // in the order of their buttons
+  // Tells whether the pipe has changed.
+  static bool Press(Edit edit) {
+    const auto& placement = *Card()->Placement;
+    const std::vector<Vector3> before = ShownCorners();
+    if (edit != Edit::Add && !placement.Menu->ButtonsContainer->IsActive()) placement.Menu->Opener->Click();
+    placement.LineButtons[static_cast<std::size_t>(edit)]->Click();
+    return ShownCorners() != before;
+  }
+  // Some tap a corner first, others once they see that nothing has changed.
+  void EditCorner(Edit edit, std::size_t corner, const Vector2& from, bool isTappedFirst) {
+    if (isTappedFirst) TapCorner(corner);
+    WalkTo(from);
+    if (Press(edit)) return;
+    TapCorner(corner);
+    EXPECT_TRUE(Press(edit)) << "though he has tapped it";
+  }
+  // The pointer lies somewhere else when he goes on.
+  void PlayWithPointer() {
+    const auto& placement = *Card()->Placement;
+    if (Chance.Toss()) return placement.GnssButton->Click();
+    for (int i = 0; i < 2; ++i) {
+      placement.FreeFlowButton->OnClickButtons();
+      Pass(Chance.Between(0, 2));
+    }
+  }
+
+  // Does something to a corner, and to the pipe as it should be on record. Tells what; empty: there was nothing to do.
+  std::string CorrectCorner(Corners& pipe, bool isNewestChosen) {
+    const int corners = static_cast<int>(pipe.size());
+    const auto edit = Chance.OneOf<Edit>({Edit::Add, Edit::Add, Edit::Move, Edit::Delete});
+    const auto index = static_cast<std::size_t>(Any(edit == Edit::Add ? corners + 1 : corners));
+    const auto at = pipe.begin() + static_cast<std::ptrdiff_t>(index);
+    if (edit == Edit::Add) {
+      const bool isEnd = index == 0 || at == pipe.end();
+      const Vector2 place = isEnd ? (index == 0 ? pipe.front() : pipe.back()) + AnyWay(5, 8)
+                                  : glm::mix(*(at - 1), *at, static_cast<float>(Chance.Between(0, 1))) + AnyWay(0, 3);
+      if (!IsInReach(place) || !IsFarFromOthers(pipe, pipe.size(), place)) return "";
+      if (glm::distance(place, Feet()) > 2 && Any(3) == 0) PlayWithPointer();
+      WalkTo(place);
+      if (!BelongsThere(pipe, index, KnownPlace())) return "";
+      Press(edit);
+      pipe.insert(at, KnownPlace());
+      return Format("added {0}", index);
+    }
+    const bool isTappedFirst = isNewestChosen || Chance.Toss();
+    const Vector2 place = *at + (edit == Edit::Move ? AnyWay(0.5, 4) : AnyWay(0, 1));
+    if (!IsInReach(*at) || !IsFarFromOthers(pipe, index, place) || (edit == Edit::Delete && corners < 3)) return "";
+    EditCorner(edit, index, place, isTappedFirst);
+    if (edit == Edit::Move)
+      *at = KnownPlace();
+    else
+      pipe.erase(at);
+    return Format("{0} {1}, {2}", edit == Edit::Move ? "moved" : "deleted", index,
+                  isTappedFirst ? "tapped" : "not tapped");
+  }
+
+  void CorrectPipe() {
+    constexpr float SAME_PLACE = 0.1f;  // metres
+    const PlacemarkRefPtr standing = AnyPipeInReach();
+    if (!standing) return;
+    const PlacemarkPtr pipe = standing->PlacemarkViewModel;
+    const Vector2 van = Feet();
+    OpenCard(standing);
+    OpenForm();
+    Corners meant = CornersOnRecord(*pipe);
+    std::string story = pipe->Title, last;
+    for (int edits = 1 + Any(3); edits > 0 && !HasFailure();) {
+      const std::string edit = CorrectCorner(meant, last.starts_with("added"));
+      if (edit.empty()) continue;
+      last = edit;
+      story += "; " + edit;
+      --edits;
+    }
+    Insist(
+        "/position", [] { Card()->Placement->DoneButton->Click(); },
+        [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); }, [] { return false; });
+    ASSERT_FALSE(Card()) << story;
+    const Corners recorded = CornersOnRecord(*pipe);
+    ASSERT_EQ(recorded.size(), meant.size()) << story;
+    for (std::size_t i = 0; i < meant.size(); ++i)
+      EXPECT_LT(glm::distance(recorded[i], meant[i]), SAME_PLACE) << story << ": corner " << i;
+    WalkTo(van);  // all that he has made lies round it
   }
 
   // ---- tags and notes ----
