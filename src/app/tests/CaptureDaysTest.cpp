@@ -391,7 +391,7 @@ class CaptureDayTest : public CaptureRig {
       pipe.insert(at, KnownPlace());
       return Format("added {0}", index);
     }
-    const bool isTappedFirst = isNewestChosen || Chance.Toss();
+    const bool isTappedFirst = (isNewestChosen && edit == Edit::Move) || Chance.Toss();
     const Vector2 place = *at + (edit == Edit::Move ? AnyWay(0.5, 4) : AnyWay(0, 1));
     if (!IsInReach(*at) || !IsFarFromOthers(pipe, index, place) || (edit == Edit::Delete && corners < 3)) return "";
     EditCorner(edit, index, place, isTappedFirst);
