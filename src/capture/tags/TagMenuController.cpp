@@ -84,7 +84,7 @@ namespace {
 
 constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_SIZE + SCREEN_SPACING;
 
-// Unless a part is flicked to read on.
+// Where there is more to read, a flick scrolls.
 void CloseByFlick(SceneObject& part, TagMenuController& menu) {
   part.Add<SwipeEventHandler>().SwipeEvent.AddListener(&menu, [&part, &menu](SwipeDirection direction) {
     const auto* view = part.Get<ScrollView>();
@@ -197,6 +197,8 @@ void BuildTagMenu(SceneObject& root) {
   };
   addButton("Edit", "Tags/edit", menu.TagUpdateRequested);
   addButton("Move", "Tags/move", menu.TagMoveRequested);
+  // It goes as the card closes.
+  menu.ResolveToggle->ValueChanged.AddListener(&menu, [&row](bool isResolved) { SetRowActive(row, !isResolved); });
   AddCloseButton(panel).Clicked.AddListener(&menu, &TagMenuController::Close);
   AddFullScreenPhoto(root, menu);
 }

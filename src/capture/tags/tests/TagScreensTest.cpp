@@ -572,6 +572,20 @@ TEST_F(TagScreensTest, ThePreviewPlaysTheMessageAndResolvesTheTagOnce) {
   EXPECT_FALSE(Recorded("Leak"));
 }
 
+TEST_F(TagScreensTest, WhatIsMarkedAsResolvedIsNeitherEditedNorMoved) {
+  auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
+  menu.Initialize(AddStoredTag());
+  const SceneObject& buttons = *menu.ResolveToggle->Object().Parent()->Children().back();
+  const auto mayBeChanged = [&] {
+    return std::ranges::all_of(buttons.GetAllInChildren<Button>(), &Button::IsInteractable);
+  };
+  EXPECT_TRUE(mayBeChanged());
+  menu.ResolveToggle->SetOn(true);
+  EXPECT_FALSE(mayBeChanged());
+  menu.ResolveToggle->SetOn(false);
+  EXPECT_TRUE(mayBeChanged());
+}
+
 // With a photo, a message and a link beside it, on a small phone. Its reader goes back to the beginning.
 TEST_F(TagScreensTest, ACommentIsReadToItsEndHoweverLongItIs) {
   const TagPtr tag = AddStoredTag();
