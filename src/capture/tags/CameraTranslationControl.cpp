@@ -11,6 +11,8 @@
 namespace plom {
 namespace {
 
+constexpr double NEVER = std::numeric_limits<double>::infinity();
+
 std::string Metres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
 
 // A lying phone has the button beside the rest, so that what is placed stays in sight.
@@ -29,6 +31,7 @@ void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, 
 
 // What stands farther off already, or nearer, does not leap to the limit.
 void CameraTranslationControl::Swipe(const PointerEvent& finger) {
+  _followsFrom = std::min(_followsFrom, CurrentClock().FrameSeconds());  // though it was left
   const float centimetres = (finger.Position.y - finger.Previous.y) / (10 * PixelsPerMillimetre());
   SetDistance(std::clamp(_distance + centimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _distance),
                          std::max(MAX_DISTANCE, _distance)));
@@ -47,7 +50,7 @@ void CameraTranslationControl::SetDistance(float metres) {
 
 void CameraTranslationControl::OnEnabled() {
   constexpr double DELAY = 0.25;  // seconds
-  _followsFrom = CurrentClock().FrameSeconds() + DELAY;
+  if (_followsFrom != NEVER) _followsFrom = CurrentClock().FrameSeconds() + DELAY;
   _intersections = FindComponent<ISpatialIntersectionDetector>();
   if (_intersections) _intersections->StartIntersectionVisualization();
 }
@@ -56,7 +59,7 @@ void CameraTranslationControl::OnDisabled() {
   if (_intersections) _intersections->StopIntersectionVisualization();
 }
 
-void CameraTranslationControl::LeaveTarget() { _followsFrom = std::numeric_limits<double>::infinity(); }
+void CameraTranslationControl::LeaveTarget() { _followsFrom = NEVER; }
 
 void CameraTranslationControl::OnEveryFrame() {
   if (_target && CurrentClock().FrameSeconds() >= _followsFrom) FollowCamera();

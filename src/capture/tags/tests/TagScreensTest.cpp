@@ -394,6 +394,24 @@ TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
   EXPECT_NE(Offered->GeoLocation.Latitude, tag->GeoLocation.Latitude);
 }
 
+// Who waits for the answer has lowered the phone.
+TEST_F(TagScreensTest, ATagThatCouldNotBeMovedStaysWhereItWasPutUntilItIsDragged) {
+  OpenEditing(AddStoredTag(), true);
+  Reach(State::PositionTranslation);
+  Flow->PositionTranslationScreen->SetDistance(2);
+  Wait(0.7);  // until it stands there
+  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+  Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
+  Reach(State::PositionTranslation);
+  Eye->SetEuler({0, 90, 0});
+  Wait(0.7);
+  const SceneObject& sign = *FindObject("TagPreview");
+  EXPECT_LT(glm::distance(sign.Position(), Vector3(0, 0, 2)), 0.01f);
+  Drag(1);
+  Wait(0.7);
+  EXPECT_LT(glm::distance(sign.Position(), Vector3(3, 0, 0)), 0.01f);
+}
+
 TEST_F(TagScreensTest, ATagThatStandsFarOffIsMovedFromThere) {
   const TagPtr tag = AddStoredTag();
   Eye->SetPosition({0, 0, -20});
