@@ -21,10 +21,11 @@ void AntennaPoleController::ModeChanged(bool isEnabled) {
 }
 
 void AntennaPoleController::HeightTyped(const std::string& text) {
-  // A look at it costs no millimetres.
-  if (const auto height = GetHeight(text); height && text != HeightText()) _pole.Height = *height / 100;
+  // A look at it costs no millimetres, and no other choice that hangs on the pole.
+  const auto height = text == HeightText() ? std::nullopt : GetHeight(text);
+  if (height) _pole.Height = *height / 100;
   HeightInputField->SetTextSilently(HeightText());
-  OnElevationPoleChanged.Invoke(_pole);
+  if (height) OnElevationPoleChanged.Invoke(_pole);
 }
 
 void AntennaPoleController::UpdateItemsActivity(bool isInteractable) {

@@ -165,19 +165,22 @@ void OptionsController::AddGnssRows() {
   _antenna->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
                  IsExternalOnly());
   _antenna->OnAntennaPositionOffsetEvent.AddListener(this, [this](const AntennaPositionOffset& offset) {
+    const bool hadPole = _options.HeightOnPole().has_value();
     _options.AntennaPositionOffset = offset;
-    if (_options.ElevationPole && _options.ElevationPole->IsEnabled) UpdateFixedHeightMode();
+    if (_options.HeightOnPole().has_value() != hadPole) UpdateFixedHeightMode();
   });
   ShowGnssRows();
 }
 
 void OptionsController::OnPositionModeSwitched() {
+  if (_options.GnssMode == _shownMode) return;  // chosen once more
   UpdateFixedHeightMode();
   _gnssElevation->SetOn(IsExternalOnly());
   ShowGnssRows();
 }
 
 void OptionsController::ShowGnssRows() {
+  _shownMode = _options.GnssMode;
   SetRowActive(*_integrationType, _options.GnssMode != GnssMode::Internal);
   SetRowActive(*_directionCalibration, IsExternalOnly());
   SetRowActive(_gnssElevation->Object(), IsExternalOnly());

@@ -48,6 +48,7 @@ class OptionsController : public Component {
   const LogPtr _log = LogManager::GetLogger<OptionsController>();
   std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;
   ApplicationOptionsViewModel _options;
+  GnssMode _shownMode = GnssMode::Internal;  // as the rows follow it
   Ref<SceneObject> _integrationType, _directionCalibration;
   Ref<Toggle> _gnssElevation;
   Ref<AntennaPoleController> _pole;

@@ -182,6 +182,22 @@ TEST_F(OptionsTest, TheReceiversRowsFollowThePositioningMode) {
   EXPECT_FALSE(screen.GetActualData().IsFixedHeightEnabled || screen.GetActualData().IsGnssElevationEnabled);
 }
 
+// His height correction and the receiver's heights stay as he has chosen them.
+TEST_F(OptionsTest, WhoOnlyLooksAtARowChangesNothing) {
+  ApplicationOptionsViewModel options = Options->GetOptions();
+  options.GnssMode = GnssMode::ExternalOnly;
+  options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = 1.8f};
+  options.IsGnssElevationEnabled = false;
+  options.IsFixedHeightEnabled = options.IsAutoVerticalDriftAdjustmentEnabled = false;
+  Options->UpdateOptions(options);
+  OptionsController& screen = Open();
+  const std::string before = ToJson(screen.GetActualData());
+  screen.Object().GetInChildren<AntennaPoleController>(true)->HeightInputField->EditEnded.Invoke("180 cm");
+  EXPECT_EQ(ToJson(screen.GetActualData()), before);
+  Choose(screen, "PositionMode", static_cast<int>(GnssMode::ExternalOnly));
+  EXPECT_EQ(ToJson(screen.GetActualData()), before);
+}
+
 TEST_F(OptionsTest, HeightsAreReadWithEitherMark) {
   const std::pair<const char*, std::optional<float>> cases[]{{"185 cm", 185}, {"185.4", 185.4f}, {"185,4CM", 185.4f},
                                                              {" 12 ", 12},    {"2500", 1000},    {"-3", 0},
