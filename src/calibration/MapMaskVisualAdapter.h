@@ -1,6 +1,6 @@
 // The window through which the calibration map is seen: the whole screen while the user looks for his place, then a
 // disc below the camera's picture. There the map follows the compass until he has turned it himself: then it turns with
-// the camera.
+// the camera, also after a step back.
 #pragma once
 
 #include "CalibrationState.h"

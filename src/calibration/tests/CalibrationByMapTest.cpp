@@ -261,13 +261,39 @@ TEST_F(CalibrationTest, TheMapFollowsTheCompassUntilItIsTouched) {
   Reach(CalibrationStep::MapPositionCalibration);
   Click(Tool("Next"));
   Reach(CalibrationStep::PlomDirectionCalibration);
-  Drag({200, 200}, {240, 200});
+  Rig.Tap({200, 200});
   Click(Tool("Back"));
   Reach(CalibrationStep::MapPositionCalibration);
   EXPECT_NEAR(MapTurn(), 0, 0.1);
   Click(Tool("Next"));
   Reach(CalibrationStep::PlomDirectionCalibration);
   Wait(0.5);
+  EXPECT_NEAR(MapTurn(), 150, 0.1);
+}
+
+// Beside a car he has turned it against the compass, and then sees that it lies a little off.
+TEST_F(CalibrationTest, AMapTurnedByHandIsStillSoAfterAStepBackUnlessTrackingBeginsAnew) {
+  Compass->Heading = 150;
+  Open();
+  const auto goTo = [this](const char* button, CalibrationStep step) {
+    Click(Tool(button));
+    ASSERT_TRUE(Reach(step));
+    Wait(0.5);
+  };
+  ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
+  goTo("Next", CalibrationStep::PlomDirectionCalibration);
+  Drag({200, 200}, {240, 200});
+  const float turn = MapTurn();
+  ASSERT_GT(std::abs(std::remainder(turn - 150, 360)), 3);
+  goTo("Back", CalibrationStep::MapPositionCalibration);
+  EXPECT_NEAR(MapTurn(), 0, 0.1);
+  goTo("Next", CalibrationStep::PlomDirectionCalibration);
+  EXPECT_NEAR(MapTurn(), turn, 0.1);
+
+  goTo("Back", CalibrationStep::MapPositionCalibration);
+  CurrentPhone().Ar->FrameBeganAnew.Invoke();
+  EXPECT_FALSE(Part("Controls/Screen/SwipeHint").IsActive());
+  goTo("Next", CalibrationStep::PlomDirectionCalibration);
   EXPECT_NEAR(MapTurn(), 150, 0.1);
 }
 
