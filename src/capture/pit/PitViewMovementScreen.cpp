@@ -51,7 +51,8 @@ void PitViewMovementScreen::OnCreated() {
 
 void PitViewMovementScreen::PointerMoved(const PointerEvent& finger) {
   if (!IsActiveAndEnabled()) return;
-  if (!_swipeDistance) _swipeDistance = glm::distance(MainCamera().Position(), _pit->Configuration.Position);
+  const Vector3 away = _pit->Configuration.Position - MainCamera().Position();
+  if (!_swipeDistance) _swipeDistance = std::hypot(away.x, away.z);  // along the ground, as it is counted from then on
   _placement = PitViewPlacementType::Swipes;
   const float way = (finger.Position.y - finger.Previous.y) / PixelsPerMillimetre();
   _swipeDistance = std::clamp(*_swipeDistance + way * SwipeSensitivity, 0.0f, MAX_TRANSLATION_DISTANCE);

@@ -22,5 +22,17 @@ TEST_F(SceneRoomTest, AFingerMovesAPitAsFarOnEachPhone) {
   }
 }
 
+TEST_F(SceneRoomTest, AFingerMovesAPitFromWhereItLies) {
+  const auto& pits = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
+  Instantiate(&BuildPitViewMovementScreen, "PitMovement");
+  Eye->SetEuler({60, 0, 0});
+  Rig.Wait(0.3);
+  const Vector3 aimed = pits.Configuration().Position;
+  Rig.Press({200, 300});
+  Rig.MoveTo({200, 301});
+  EXPECT_LT(glm::distance(pits.Configuration().Position, aimed), 0.05f);
+  Rig.Lift({200, 301});
+}
+
 }  // namespace
 }  // namespace plom
