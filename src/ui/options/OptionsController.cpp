@@ -62,12 +62,21 @@ void OptionsController::OnEveryFrame() {
   for (const auto& list : Containers) RectOf(*list->Parent()).Stretch(0, 0, 0, top + TOUCH_SIZE + SCREEN_SPACING);
 }
 
-void OptionsController::CloseMenu() {
+void OptionsController::Write() const {
   if (_applicationOptionsManager->IsOptionsLoaded())
     _applicationOptionsManager->UpdateOptionsOnLeaving(_options);
   else
     _log->LogWarning("The options are not written: there are none before a company is chosen.");
+}
+
+void OptionsController::CloseMenu() {
+  Write();
   OnCloseButtonEvent.Invoke();
+}
+
+// From its sleep the phone may never come back to the application.
+void OptionsController::OnPause(bool isPaused) {
+  if (isPaused) Write();
 }
 
 template <class T>

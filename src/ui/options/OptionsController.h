@@ -1,4 +1,4 @@
-// The options on three tabs. It works on a copy: what was changed counts when the screen closes.
+// The options on three tabs. It works on a copy: what was changed counts when the screen closes or the phone sleeps.
 #pragma once
 
 #include "AntennaPoleController.h"
@@ -25,8 +25,10 @@ class OptionsController : public Component {
   void EnableContainer(OptionRegion region);
   void CloseMenu();  // writes what was changed; the screen closes even when that fails
   void OnEveryFrame() override;
+  void OnPause(bool isPaused) override;
 
  private:
+  void Write() const;
   SceneObject& List(OptionRegion region) const { return *Containers[static_cast<std::size_t>(region)]; }
   void AddRows();
   void SpeakChosenLanguage();

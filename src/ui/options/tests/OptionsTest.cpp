@@ -69,6 +69,17 @@ TEST_F(OptionsTest, NothingCountsBeforeTheScreenCloses) {
   EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
+TEST_F(OptionsTest, WhatIsChosenOutlastsAPhoneThatGoesToSleep) {
+  OptionsController& screen = Open();
+  Choose(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
+  Rig.TheEngine().NotifyPause(true);
+  ApplicationOptionsManager restarted(
+      std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
+      SessionProperties());
+  Run(restarted.LoadOptions());
+  EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
+}
+
 // So that nobody chooses it a second time.
 TEST_F(OptionsTest, ANewLanguageShowsAtOnce) {
   OptionsController& screen = Open();
