@@ -73,6 +73,7 @@ void UploadHistoryMenuController::RemoveRow(const CapturePtr& capture) {
     throw std::invalid_argument(Format("Video with id {0} is not found in dictionary", capture->Id));
   DestroyNow(Ref<SceneObject>(&row->second->Object()));
   _rows.erase(row);
+  if (capture == _askedAbout) ConfirmationDialog->HideDialog();
   UpdateLabels();
   StartRoutine(Relayout(this));
 }
@@ -84,7 +85,8 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
       _history->StartVideoUploading(capture);
 }
 
-void UploadHistoryMenuController::AskToDelete(std::function<void()> deleteRecording) const {
+void UploadHistoryMenuController::AskToDelete(std::function<void()> deleteRecording, CapturePtr listed) {
+  _askedAbout = std::move(listed);
   ConfirmationDialog->Ask(QuestionForUser(Term("video_removing_dialog_header")), Term("yes"),
                           std::move(deleteRecording));
 }
@@ -119,10 +121,11 @@ void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
   row.SendRequested.AddListener(this, [this](const CapturePtr& sent) { _history->StartVideoUploading(sent); });
   row.CancelRequested.AddListener(this, [this](const CapturePtr& sent) { _history->CancelVideoUploading(sent); });
   row.DeleteRequested.AddListener(this, [this](const CapturePtr& unwanted) {
-    AskToDelete([this, unwanted] {
+    const auto remove = [this, unwanted] {
       _history->RemoveVideoFromHistory(unwanted);
       RemoveRow(unwanted);
-    });
+    };
+    AskToDelete(remove, unwanted);
   });
   _rows.emplace_back(capture, &row);
 }

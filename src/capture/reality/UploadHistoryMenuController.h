@@ -31,7 +31,8 @@ class UploadHistoryMenuController : public Component {
   void HideMenu();
   void AddVideoToHistory(const CapturePtr& capture);
   void SendAllVideosRequested();  // but for those that may be stored
-  void AskToDelete(std::function<void()> deleteRecording) const;
+  // The question about one that is listed goes with it.
+  void AskToDelete(std::function<void()> deleteRecording, CapturePtr listed = nullptr);
 
  private:
   void CreateRow(const CapturePtr& capture);
@@ -46,6 +47,7 @@ class UploadHistoryMenuController : public Component {
   std::optional<RectTransformFitter> _fitter;
   std::vector<std::pair<CapturePtr, Ref<RealityCaptureVideoButton>>> _rows;
   Ref<SceneObject> _placeholder;
+  CapturePtr _askedAbout;
 };
 
 // Below a screen's root, over everything else there; hidden at first. The screen brings the dialog.

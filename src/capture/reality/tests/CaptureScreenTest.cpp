@@ -243,6 +243,18 @@ TEST_F(CaptureScreenTest, AFilmIsRemovedOnceItsUserHasSaidSo) {
   EXPECT_FALSE(Menu->Object().GetInChildren<RealityCaptureVideoButton>(true));
 }
 
+TEST_F(CaptureScreenTest, NobodyIsAskedWhetherToDeleteAFilmThatHasArrived) {
+  Open();
+  Record(1);
+  Menu->StopVideoRecord();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  Menu->History->SendAllVideosRequested();
+  Menu->Object().GetInChildren<RealityCaptureVideoButton>()->DeleteButtonClick();
+  ASSERT_TRUE(Menu->History->ConfirmationDialog->Object().IsActive());
+  ASSERT_TRUE(Rig.RunUntil([&] { return Recorded().empty(); }));
+  EXPECT_FALSE(Menu->History->ConfirmationDialog->Object().IsActive());
+}
+
 TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
   Open(GnssMode::ExternalOnly);
   GnssMetaInfo meta;
