@@ -1,6 +1,7 @@
 #include "RealityCaptureVideoButton.h"
 
 #include "Button.h"
+#include "Clock.h"
 #include "Culture.h"
 #include "LocalTime.h"
 #include "Localisation.h"
@@ -83,6 +84,14 @@ void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
   if (isWaiting && _model->MayBeStored) show("may_be_stored_status", WARNING_COLOUR);
   CancelButton->SetActive(state == InProgress);
   DeleteButton->SetActive(state != InProgress);
+}
+
+// While it waits for another one, a second tap takes it back: not that of a nervous finger.
+void RealityCaptureVideoButton::SendButtonClick() {
+  constexpr double DOUBLE_TAP_SECONDS = 0.4;
+  const double now = CurrentClock().MonotonicSeconds();
+  const auto before = std::exchange(_sentAt, now);
+  if (!before || now > *before + DOUBLE_TAP_SECONDS) SendRequested.Invoke(_model);
 }
 
 void RealityCaptureVideoButton::CancelUploadButtonClick() {

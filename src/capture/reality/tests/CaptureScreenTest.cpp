@@ -226,6 +226,22 @@ TEST_F(CaptureScreenTest, WhatMayBeStoredIsSentByItsOwnButtonOnly) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Recorded().empty(); }));
 }
 
+// A second tap on a film that waits for another one takes it back.
+TEST_F(CaptureScreenTest, ANervousFingerSendsAFilmThatHasToWait) {
+  Open();
+  for (const RealityCaptureState next : {RealityCaptureState::VideosHistory, RealityCaptureState::StartScreen}) {
+    Record(1);
+    Menu->StopVideoRecord();
+    ASSERT_TRUE(Reaches(next));
+    Menu->HideHistory();
+    ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  }
+  const auto rows = Menu->Object().GetAllInChildren<RealityCaptureVideoButton>(true);
+  rows.front()->SendButtonClick();
+  for (int tap = 0; tap < 2; ++tap) rows.back()->SendButtonClick();
+  EXPECT_TRUE(Rig.RunUntil([&] { return Recorded().empty(); }));
+}
+
 TEST_F(CaptureScreenTest, AFilmIsRemovedOnceItsUserHasSaidSo) {
   Open();
   Record(1);
