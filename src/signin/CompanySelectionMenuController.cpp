@@ -1,6 +1,7 @@
 #include "CompanySelectionMenuController.h"
 
 #include "EngineLog.h"
+#include "FingersInTurn.h"
 #include "IdentityManager.h"
 #include "Refusal.h"
 #include "Scene.h"
@@ -42,21 +43,21 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
   AddCompanyButton->Object().SetActive(canAdd);
 }
 
-// Those that come later take their place among the others.
+// A finger may be on its way: those that come later move no other, and take no tap that was meant for the last row.
 void CompanySelectionMenuController::ShowCompanies() {
-  std::vector<Ref<CompanyButtonController>> buttons;
+  if (!_buttons.empty() && AddCompanyButton->Object().IsActive()) {
+    const Rectangle last = RectOf(AddCompanyButton->Object()).ScreenRectangle();
+    ExpectLateTap(last.Centre(), glm::length(last.Size()) / 2, 0);
+  }
   for (const CompanyPtr& company : SingletonOf<CompaniesManager>().DeviceCompanies()) {
     const std::string name = company->Slug + "-" + company->TeamSlug;
-    SceneObject* known = Container->FindChild(name);
-    SceneObject& row = known ? *known : AddRow(company, name);
-    row.SetSiblingIndex(static_cast<int>(buttons.size()));
-    buttons.push_back(row.Get<CompanyButtonController>());
+    if (!Container->FindChild(name)) _buttons.emplace_back(&AddRow(company, name));
   }
   AddCompanyButton->Object().SetAsLastSibling();
-  if (CompaniesSearch) CompaniesSearch->Initialize(buttons);
+  if (CompaniesSearch) CompaniesSearch->Initialize(_buttons);
 }
 
-SceneObject& CompanySelectionMenuController::AddRow(const CompanyPtr& company, const std::string& name) {
+CompanyButtonController& CompanySelectionMenuController::AddRow(const CompanyPtr& company, const std::string& name) {
   auto& button = plom::AddCompanyButton(*Container);
   button.Object().SetName(name);
   button.CompanySelected.AddListener(this, &CompanySelectionMenuController::Select);
@@ -66,7 +67,7 @@ SceneObject& CompanySelectionMenuController::AddRow(const CompanyPtr& company, c
       WriteLog(LogKind::Error, Format("Failed initialize button, with error {0}", MessageOf(task.Exception())));
   });
   RunCoroutine(initializing, *this);
-  return button.Object();
+  return button;
 }
 
 // The work ends with the menu: whoever closes it meanwhile keeps the company that was active.

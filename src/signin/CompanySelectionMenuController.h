@@ -24,9 +24,10 @@ class CompanySelectionMenuController : public Component {
 
  private:
   void ShowCompanies();
-  SceneObject& AddRow(const CompanyPtr& company, const std::string& name);
+  CompanyButtonController& AddRow(const CompanyPtr& company, const std::string& name);
   void Select(const CompanyPtr& company);
 
+  std::vector<Ref<CompanyButtonController>> _buttons;  // from the top
   Ref<CompanyLogoProvider> _companyLogoProvider;
   CompaniesManager::Lock _lock{};  // what can be closed lies over a team that is open
   RoutineHandle _selection;        // one at a time

@@ -6,7 +6,10 @@
 namespace plom {
 
 void SearchController::OnCreated() {
-  SearchInputField->ValueChanged.AddListener(this, &SearchController::Filter);
+  SearchInputField->ValueChanged.AddListener(this, [this](const std::string& keyword) {
+    Filter(keyword);
+    if (!_companies.empty()) ScrollToTop(*_companies.front()->Object().Parent());
+  });
   ClearButton->Clicked.AddListener(this, [this] { SearchInputField->SetText(""); });
 }
 
@@ -26,7 +29,6 @@ void SearchController::Filter(const std::string& keyword) {
     if (isShown) lastUnderline = company->Underline.Get();
   }
   if (lastUnderline) lastUnderline->SetActive(false);
-  if (!_companies.empty()) ScrollToTop(*_companies.front()->Object().Parent());
 }
 
 }  // namespace plom

@@ -212,5 +212,25 @@ TEST_F(CompanyMenuTest, EachSearchBeginsAtTheListsTop) {
   EXPECT_NEAR(list.NormalisedPosition().y, 1, 1e-3f);
 }
 
+// A finger may be on its way to one of them.
+TEST_F(CompanyMenuTest, ACompanyThatComesLateMovesNoOther) {
+  SetScreenSize(400, 480);
+  Server.Fail({.Path = "borough?", .Status = 503, .Times = 2});
+  auto& menu = Open("companies");
+  auto& list = *menu.Container->Parent()->Get<ScrollView>();
+  LayOutNow(list.Object());
+  list.SetNormalisedPosition({0, 0});
+  Rig->RunFrames(2);
+  const auto placeOf = [&](const char* name) {
+    LayOutNow(list.Object());
+    return RectOf(ButtonOf(menu, name).Object()).ScreenRectangle().Centre();
+  };
+  const Vector2 before = placeOf("ferry-lights");
+  ASSERT_FALSE(menu.Container->FindChild("borough-default"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return menu.Container->FindChild("borough-default") != nullptr; }, 40));
+  EXPECT_NEAR(placeOf("ferry-lights").y, before.y, 1);
+  EXPECT_EQ(menu.Container->Children().back(), &menu.AddCompanyButton->Object());
+}
+
 }  // namespace
 }  // namespace plom
