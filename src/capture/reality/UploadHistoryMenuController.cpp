@@ -87,8 +87,10 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
 
 void UploadHistoryMenuController::AskToDelete(std::function<void()> deleteRecording, CapturePtr listed) {
   _askedAbout = std::move(listed);
-  ConfirmationDialog->Ask(QuestionForUser(Term("video_removing_dialog_header")), Term("yes"),
-                          std::move(deleteRecording));
+  std::string question = QuestionForUser(Term("video_removing_dialog_header"));
+  for (const auto& [capture, row] : _rows)  // another one may have come under his finger as a row has gone
+    if (capture == _askedAbout) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
+  ConfirmationDialog->Ask(question, Term("yes"), std::move(deleteRecording));
 }
 
 void UploadHistoryMenuController::Swiped(SwipeDirection direction) {

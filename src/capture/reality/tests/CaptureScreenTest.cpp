@@ -250,6 +250,9 @@ TEST_F(CaptureScreenTest, AFilmIsRemovedOnceItsUserHasSaidSo) {
   const std::filesystem::path file = Recorded().front()->FilePath;
   const auto& row = Menu->Object().GetInChildren<RealityCaptureVideoButton>();
   row->DeleteButtonClick();
+  // Another row may have come under his finger as one has gone.
+  const SceneObject& question = *Menu->History->ConfirmationDialog->HorizontalLayout->FindChild("Header");
+  EXPECT_NE(question.Get<TextGraphic>()->Text().find(row->CreationDate->Text()), std::string::npos);
   Answer(0);
   EXPECT_EQ(Recorded().size(), 1u);
   row->DeleteButtonClick();
