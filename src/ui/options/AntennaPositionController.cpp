@@ -123,6 +123,11 @@ void AntennaPositionController::Init(const AntennaPositionOffset& offset, Measur
   UpdateItemsActivity(isExternalOnlyGnss);
 }
 
+void AntennaPositionController::SetMeasurementSystem(MeasurementSystem system) {
+  _measurementSystem = system;
+  Show();
+}
+
 void AntennaPositionController::UpdateItemsActivity(bool isActive) {
   SetRowActive(Object(), isActive);
   for (const auto& slider : AxisSliders) slider->DragArea->SetEnabled(isActive);

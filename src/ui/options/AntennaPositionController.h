@@ -48,6 +48,7 @@ class AntennaPositionController : public Component {
   Ref<AntennaCoordinatesSystemController> CoordinateSystem;
 
   void Init(const AntennaPositionOffset& offset, MeasurementSystem measurementSystem, bool isExternalOnlyGnss);  // once
+  void SetMeasurementSystem(MeasurementSystem system);
   void UpdateItemsActivity(bool isActive);
   AntennaPositionOffset GetAntennaPositionOffset() const;
   void UpdateStateButton(AntennaPlacement placement);

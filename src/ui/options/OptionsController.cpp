@@ -119,7 +119,9 @@ void OptionsController::AddSystemRows() {
             OptionsHelper::GetLanguagesLocalized())
       .OnValueChangeEvent.AddListener(this, [this](int) { SpeakChosenLanguage(); });
   AddChoice(SYSTEM, "MeasurementSystem", DialogType::MeasurementSystemSelection, &Options::MeasurementSystem,
-            OptionsHelper::GetMeasurementSystemNames());
+            OptionsHelper::GetMeasurementSystemNames())
+      .OnValueChangeEvent.AddListener(this,
+                                      [this](int) { _antenna->SetMeasurementSystem(_options.MeasurementSystem); });
   AddChoice(SYSTEM, "LaunchScreen", DialogType::LaunchScreenSelection, &Options::StartState,
             OptionsHelper::GetLaunchStates());
   CompanyPtr company;

@@ -240,6 +240,14 @@ TEST_F(OptionsTest, TheAntennasPlaceIsStoredInTheScenesAxes) {
   EXPECT_FLOAT_EQ(told.back().Offset.y, 2.5f);
 }
 
+TEST_F(OptionsTest, TheAntennasPlaceIsToldInTheUnitsJustChosen) {
+  OptionsController& screen = Open();
+  const auto& upwards = screen.Object().GetInChildren<AntennaPositionController>(true)->AxisSliders[2]->ValueText;
+  EXPECT_EQ(upwards->Text(), "10.0 CM");
+  Choose(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
+  EXPECT_EQ(upwards->Text(), "0.3 '");
+}
+
 TEST_F(OptionsTest, AnAxisFollowsAFingerSidewaysButNotOneThatScrolls) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;
