@@ -86,10 +86,9 @@ void InfoBubbleController::Show(bool isVisible) {
   Object().Get<Canvas>()->SetEnabled(isVisible);
 }
 
+// The cursor may have gone on already.
 void InfoBubbleController::OnPlacemarkSelectRequested() {
-  PlacemarkController* controller =
-      _cursorState->IsGazingAtObject() ? PlacemarkOf(_cursorState->HitObject().Get()) : nullptr;
-  if (controller) SelectThing(*controller);
+  if (PlacemarkController* told = PlacemarkOf(Switcher->ToldObject().Get())) SelectThing(*told);
 }
 
 void BuildInfoBubble(SceneObject& root) {

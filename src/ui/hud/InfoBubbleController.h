@@ -34,7 +34,7 @@ class InfoBubbleController : public Component {
   void Hide() { Show(false); }
   bool IsShown() const { return _isVisible; }
   void UseAutoSelectBubble(bool isAutoSelect) { _isAutoSelectBubble = isAutoSelect; }
-  void OnPlacemarkSelectRequested();  // selects what the cursor points at
+  void OnPlacemarkSelectRequested();  // selects what the bubble tells about
 
   void OnCreated() override;
   void OnEveryFrame() override;

@@ -162,6 +162,22 @@ TEST_F(InfoBubbleTest, ATapSelectsWhatItTellsAboutThoughTheCursorMoves) {
   EXPECT_EQ(Selector->Selected, "model 8");
 }
 
+// The thumb that taps it shakes the phone.
+TEST_F(InfoBubbleTest, ATapSelectsWhatItStillTellsAbout) {
+  const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
+  for (const Ref<SceneObject>& beside : {other, Ref<SceneObject>()}) {
+    LookAt(model);
+    LayOutNow(Bubbles->Object());
+    auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
+    const Vector2 middle = RectOf(bubble.Object()).ScreenRectangle().Centre();
+    Rig.Press(middle);
+    Cursor->Target = beside;
+    Rig.MoveTo(middle);
+    Rig.Lift(middle);
+    EXPECT_EQ(std::exchange(Selector->Selected, {}), "model 7");
+  }
+}
+
 TEST_F(InfoBubbleTest, OfARecordInTwoPartsTheBubbleSelectsTheOneUnderTheCursor) {
   auto& placemarks = SceneObject::Create("Placemarks")->Add<TestPlacemarks>();
   const auto far = AddPlacemark("Water", "far part"), near = AddPlacemark("Water", "near part");
