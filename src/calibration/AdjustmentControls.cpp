@@ -1,17 +1,28 @@
 #include "AdjustmentControls.h"
 
+#include "Clock.h"
+
 namespace plom {
 
 void PositionAdjustmentControl::OnEnabled() {
+  Gesture->Pressed.AddListener(this, [this](const PointerEvent& finger) {
+    _presses[finger.Finger] = {finger.Position, finger.Position, CurrentClock().FrameSeconds()};
+  });
   Gesture->Moved.AddListener(this, &PositionAdjustmentControl::PointerUpdatedHandler);
 }
 
 void PositionAdjustmentControl::OnDisabled() {
-  if (Gesture) Gesture->Moved.RemoveListener(this, &PositionAdjustmentControl::PointerUpdatedHandler);
+  if (!Gesture) return;
+  Gesture->Pressed.RemoveListeners(this);
+  Gesture->Moved.RemoveListener(this, &PositionAdjustmentControl::PointerUpdatedHandler);
 }
 
 void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& finger) {
-  const Vector2 way = (finger.Position - finger.Previous) / PixelsPerMillimetre();
+  constexpr double TAP_SECONDS = 0.3;
+  Press& press = _presses[finger.Finger];
+  const bool isNear = glm::distance(finger.Position, press.Start) <= SAME_PLACE * PixelsPerMillimetre();
+  if (isNear && press.Told == press.Start && CurrentClock().FrameSeconds() < press.Since + TAP_SECONDS) return;
+  const Vector2 way = (finger.Position - std::exchange(press.Told, finger.Position)) / PixelsPerMillimetre();
   OnPositionAdjusted.Invoke(Vector3(way.x, 0, way.y) * Sensitivity);
 }
 

@@ -65,6 +65,21 @@ TEST_F(AdjustmentScreenTest, AFingerMovesTheSceneAndKeepsTheScreenOpen) {
   EXPECT_EQ(Told.at(0), "close");
 }
 
+TEST_F(AdjustmentScreenTest, ATapThatStraysALittleMovesNothing) {
+  OpenMenu();
+  const Vector2 start(200, 500), beside = start + Vector2(PixelsPerMillimetre(), 0);
+  const auto touch = [&](double seconds) {
+    Rig.Press(start);
+    Wait(seconds);
+    Rig.MoveTo(beside);
+    Rig.Lift(beside);
+  };
+  touch(0.1);
+  EXPECT_EQ(Moved, Vector3(0));
+  touch(0.5);  // with care
+  EXPECT_NEAR(Moved.x, 0.04f, 1e-3f);
+}
+
 // The scene goes along with him then, and would be wrong by whatever he sets right.
 TEST_F(AdjustmentScreenTest, WhileTrackingIsLostAllGoesBack) {
   OpenMenu();
