@@ -1,13 +1,9 @@
 #include "AdjustmentControls.h"
 
-#include "Clock.h"
-
 namespace plom {
 
 void PositionAdjustmentControl::OnEnabled() {
-  Gesture->Pressed.AddListener(this, [this](const PointerEvent& finger) {
-    _presses[finger.Finger] = {finger.Position, finger.Position, CurrentClock().FrameSeconds()};
-  });
+  Gesture->Pressed.AddListener(this, [this](const PointerEvent& finger) { _way.Begin(finger); });
   Gesture->Moved.AddListener(this, &PositionAdjustmentControl::PointerUpdatedHandler);
 }
 
@@ -18,12 +14,8 @@ void PositionAdjustmentControl::OnDisabled() {
 }
 
 void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& finger) {
-  constexpr double TAP_SECONDS = 0.3;
-  Press& press = _presses[finger.Finger];
-  const bool isNear = glm::distance(finger.Position, press.Start) <= SAME_PLACE * PixelsPerMillimetre();
-  if (isNear && press.Told == press.Start && CurrentClock().FrameSeconds() < press.Since + TAP_SECONDS) return;
-  const Vector2 way = (finger.Position - std::exchange(press.Told, finger.Position)) / PixelsPerMillimetre();
-  OnPositionAdjusted.Invoke(Vector3(way.x, 0, way.y) * Sensitivity);
+  const Vector2 way = _way.Follow(finger) / PixelsPerMillimetre();
+  if (way != Vector2(0)) OnPositionAdjusted.Invoke(Vector3(way.x, 0, way.y) * Sensitivity);
 }
 
 float DriftScaleController::ValidateDriftValue(float value) const {

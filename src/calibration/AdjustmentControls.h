@@ -1,8 +1,7 @@
 // Parts of the screen on which the user corrects the scene by hand.
 #pragma once
 
-#include <map>
-
+#include "DragWay.h"
 #include "Graphics2d.h"
 #include "Recognisers.h"
 #include "TypedEvents.h"
@@ -11,7 +10,7 @@ namespace plom {
 
 using PositionAdjustedEvent = Vector3Event;
 
-// An area that a finger drags. A tap that strays a little moves nothing.
+// An area that a finger drags.
 class PositionAdjustmentControl : public Component {
  public:
   Ref<PointerGesture> Gesture;
@@ -22,13 +21,9 @@ class PositionAdjustmentControl : public Component {
   void OnDisabled() override;
 
  private:
-  struct Press {
-    Vector2 Start, Told;  // whence it came, and as far as listeners know
-    double Since = 0;
-  };
   void PointerUpdatedHandler(const PointerEvent& finger);
 
-  std::map<int, Press> _presses;  // by finger
+  DragWay _way;
 };
 
 // Shows how far the scene has drifted upwards or downwards, and offers to mend it.

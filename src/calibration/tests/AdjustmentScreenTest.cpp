@@ -67,17 +67,23 @@ TEST_F(AdjustmentScreenTest, AFingerMovesTheSceneAndKeepsTheScreenOpen) {
 
 TEST_F(AdjustmentScreenTest, ATapThatStraysALittleMovesNothing) {
   OpenMenu();
-  const Vector2 start(200, 500), beside = start + Vector2(PixelsPerMillimetre(), 0);
-  const auto touch = [&](double seconds) {
+  LayOutNow(*Screen);
+  const Vector2 scale = RectOf(Menu->DirectionSliderController->Object()).ScreenRectangle().Centre();
+  const auto touch = [&](const Vector2& start, double seconds) {
+    const Vector2 beside = start + Vector2(PixelsPerMillimetre(), 0);
     Rig.Press(start);
     Wait(seconds);
     Rig.MoveTo(beside);
     Rig.Lift(beside);
   };
-  touch(0.1);
+  touch({200, 500}, 0.1);
+  touch(scale, 0.1);
   EXPECT_EQ(Moved, Vector3(0));
-  touch(0.5);  // with care
+  EXPECT_TRUE(Told.empty());
+  touch({200, 500}, 0.5);  // with care
+  touch(scale, 0.5);
   EXPECT_NEAR(Moved.x, 0.04f, 1e-3f);
+  EXPECT_EQ(Told.size(), 1u);
 }
 
 // The scene goes along with him then, and would be wrong by whatever he sets right.

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <vector>
+#include "DragWay.h"
 
 #include "Recognisers.h"
 #include "RectTransform.h"
@@ -37,6 +38,8 @@ class SliderControl : public Component {
 
  private:
   void PointerUpdated(const PointerEvent& finger);
+
+  DragWay _way;
 };
 
 class AdjustmentCalibrationSliderController : public Component {

@@ -281,8 +281,8 @@ TEST_F(OptionsTest, TheSurfaceFollowsTheScaleTheTypedNumberAndADoubleTap) {
   EXPECT_EQ(screen.OffsetInputField->Text(), "1.50M");
   const Vector2 scale = RectOf(screen.Slider->Object()).ScreenRectangle().Centre();
   Rig.Press(scale);
-  Rig.MoveTo(scale + Vector2(0, 10.4f));  // lifts the surface
-  Rig.Lift(scale + Vector2(0, 10.4f));
+  Rig.MoveTo(scale + Vector2(0, 40.4f));  // lifts the surface
+  Rig.Lift(scale + Vector2(0, 40.4f));
   const float dragged = Options->GetOptions().SurfaceOffset;
   EXPECT_GT(dragged, 1.5f);
   screen.OffsetInputField->Focus();
