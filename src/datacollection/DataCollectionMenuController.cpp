@@ -225,7 +225,7 @@ void BuildDataCollectionMenu(SceneObject& root) {
   menu.Selection = &AddTemplatesSelection(screen);
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
   RectOf(menu.AccuracyBubbles->Object()).Place({0, 1}, {250, TOUCH_SIZE}, {SCREEN_SPACING, -SCREEN_SPACING});
-  menu.CloseButton = &AddCloseButton(screen, Ground::Glass);
+  menu.CloseButton = &AddCloseButtonOverScene(screen);
   menu.Dialog = &AddConfirmationDialog(root);
 }
 

@@ -30,8 +30,7 @@ void AddCamera(Note& note, SceneObject& screen) {
              {shutter.Size().x / 2 + TOUCH_SIZE, shutter.AnchoredPosition().y + (shutter.Size().y - TOUCH_SIZE) / 2});
   film.Object().Add<NeedsToBeSeen>();
   film.Clicked.AddListener(&note, &Note::RecordVideoButtonPressed);
-  auto& close = AddCloseButton(*note.CapturingScreen, Ground::Glass);
-  RectOf(close.Object()).SetAnchoredPosition({-SCREEN_SPACING, 0});
+  auto& close = AddCloseButtonOverScene(*note.CapturingScreen);
   close.Clicked.AddListener(&note, &Note::CancelButtonPressed);
 }
 

@@ -9,8 +9,7 @@ namespace {
 constexpr std::string_view ICON_HISTORY = "o 12 12 9, 12 17 12 12 16 9.5";
 
 void AddLeaveButton(RealityCaptureMenuController& menu, SceneObject& part) {
-  auto& close = AddCloseButton(part, Ground::Glass);
-  RectOf(close.Object()).SetAnchoredPosition({-SCREEN_SPACING, 0});
+  auto& close = AddCloseButtonOverScene(part);
   close.Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
 }
 

@@ -252,7 +252,7 @@ void AddCapturing(SceneObject& screen, BaseTagCreationBehaviour& flow) {
   RectOf(ring.Object()).Place({0.5f, 0}, Vector2(SIZE), {0, 2 * SCREEN_MARGIN});
   RectOf(AddIcon(ring.Object(), "Icon", ICON_CAMERA, TEXT_COLOUR).Object()).SetSizeDelta(Vector2(SIZE / 2));
   flow.MakePhotoButton = &ring.Object().Add<Button>();
-  flow.CancelPhotoButton = &AddCloseButton(capturing, Ground::Glass);
+  flow.CancelPhotoButton = &AddCloseButtonOverScene(capturing);
   flow.CapturingScreen = &capturing;
 }
 

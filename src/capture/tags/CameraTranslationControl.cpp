@@ -89,7 +89,7 @@ CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::strin
   RectOf(object).Stretch();
   object.SetActive(false);  // complete before it is created
   auto& control = object.Add<CameraTranslationControl>();
-  control.CloseButton = &AddCloseButton(object, Ground::Glass);
+  control.CloseButton = &AddCloseButtonOverScene(object);
 
   SceneObject& panel = AddControlPanel(object);
   SceneObject& place = AddRectangle(panel, "Place");

@@ -314,7 +314,7 @@ void BuildInfocard(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   card.Placement = &AddPlacementScreen(root, screen);
   card.Preview = &AddInfoCardPreview(root, screen);
-  card.CancelButton = &AddCloseButton(screen, Ground::Glass);
+  card.CancelButton = &AddCloseButtonOverScene(screen);
 }
 
 }  // namespace plom

@@ -66,6 +66,12 @@ Button& AddCloseButton(SceneObject& parent, Ground ground) {
   return button;
 }
 
+Button& AddCloseButtonOverScene(SceneObject& screen) {
+  auto& button = AddCloseButton(screen, Ground::Glass);
+  RectOf(button.Object()).SetAnchoredPosition({-SCREEN_SPACING, 0});
+  return button;
+}
+
 ImageGraphic& AddPlate(SceneObject& parent, std::string name, Ground ground) {
   auto& plate = AddImage(parent, std::move(name), ground == Ground::Sheet ? SHEET_COLOUR : GLASS_COLOUR);
   plate.SetSprite(RoundedSprite(CORNER_RADIUS));

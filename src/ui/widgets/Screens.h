@@ -66,6 +66,7 @@ void CloseScreen(const Ref<Controller>& controller) {
 TextGraphic& AddTitle(SceneObject& sheet, std::string text, Ground ground = Ground::Sheet);
 // A cross named "Close" in the upper right corner, whatever layout the parent has.
 Button& AddCloseButton(SceneObject& parent, Ground ground = Ground::Sheet);
+Button& AddCloseButtonOverScene(SceneObject& screen);  // where the scene's own buttons are, clear of the edge
 
 // A rounded surface for anything; a card is one in the middle of the screen, as high as its content, which is a list.
 ImageGraphic& AddPlate(SceneObject& parent, std::string name, Ground ground);
