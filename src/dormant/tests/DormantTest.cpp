@@ -7,6 +7,7 @@
 #include "ISceneLayersManager.h"
 #include "Interpolate.h"
 #include "KeyChainStorage.h"
+#include "LatencyCompensation.h"
 #include "MapSceneLayerSelectionController.h"
 #include "MenusBehaviourOrchestrator.h"
 #include "PlacemarkHUDMeasurementsController.h"
@@ -15,6 +16,7 @@
 #include "SurfacePositionLoader.h"
 #include "SwipeablePanel.h"
 #include "TemplateMarkers.h"
+#include "TestRoot.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -43,6 +45,29 @@ class DormantTest : public RoomTest {
     return *eye;
   }
 };
+
+// The scene's north lies along world x; where the camera was is known until half past ten.
+TEST_F(DormantTest, AFixIsMovedByTheWaySince) {
+  struct AtOrigin : ITimeMachine {
+    std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const override {
+      return time > HalfPastTen ? std::nullopt : std::optional(PositionAndRotationValue());
+    }
+    UtcTime HalfPastTen = *ParseIsoTime("2024-05-01T10:30:00Z");
+  };
+  constexpr double METRE = 1 / 111249.0;  // degrees of latitude near 51.5°, about
+  auto& root = SceneObject::Create("Root")->Add<TestRoot>();
+  root.Object().SetEuler({0, 90, 0});
+  const auto machine = std::make_shared<AtOrigin>();
+  const LatencyCompensation compensation(machine, &root);
+  GnssData fix(51.5, -0.12, 10, {});
+  for (const auto& [minutes, metres] : {std::pair(29, 1.0), std::pair(31, 0.0), std::pair(-1, 0.0)}) {
+    fix.MetaInfo.Gga.FixTime.reset();
+    if (minutes > 0) fix.MetaInfo.Gga.FixTime = std::chrono::hours(10) + std::chrono::minutes(minutes);
+    const GeoCoordinate now = compensation.CalculateCoordinateNow(fix, machine->HalfPastTen, {1, 0, 0});
+    EXPECT_NEAR(now.Latitude - fix.Latitude, metres * METRE, METRE * 0.01) << minutes;
+    EXPECT_NEAR(now.Longitude, fix.Longitude, METRE * 0.01);
+  }
+}
 
 TEST_F(DormantTest, TheChequeredFloorIsMetFromAbove) {
   auto& floor = SceneObject::Create("Floor")->Add<ARSurfaceMock>();

@@ -1,0 +1,32 @@
+#include "LatencyCompensation.h"
+
+#include "ExpectGiven.h"
+#include "GnssDataExtensions.h"
+#include "GpsUtils.h"
+
+namespace plom {
+
+LatencyCompensation::LatencyCompensation(std::shared_ptr<const ITimeMachine> timeMachine, const ISceneRootPose* scene)
+    : _timeMachine(std::move(timeMachine)), _scene(scene) {
+  ExpectGiven(_timeMachine, "timeMachine");
+  ExpectGiven(scene, "scene");
+}
+
+GeoCoordinate LatencyCompensation::CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
+                                                          const Vector3& cameraPosition) const {
+  const auto then = _timeMachine->GetPositionAndRotationAtTime(time);
+  if (!then) return coordinateAtSpecifiedTime;
+  const float rootYaw = ToEuler(_scene->GetSceneRootGlobalRotation()).y;
+  const Vector3 way = FromEuler({0, -rootYaw, 0}) * (cameraPosition - then->Position);
+  return coordinateAtSpecifiedTime +
+         GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, coordinateAtSpecifiedTime.Latitude);
+}
+
+GeoCoordinate LatencyCompensation::CalculateCoordinateNow(const GnssData& fix, UtcTime networkTime,
+                                                          const Vector3& cameraPosition) const {
+  const auto& fixTime = fix.MetaInfo.Gga.FixTime;
+  if (!fixTime) return ToGeoCoordinate(fix);
+  return CalculateCoordinateNow(ToGeoCoordinate(fix), FormFixTime(networkTime, *fixTime), cameraPosition);
+}
+
+}  // namespace plom
