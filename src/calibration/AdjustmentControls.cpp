@@ -3,19 +3,16 @@
 namespace plom {
 
 void PositionAdjustmentControl::OnEnabled() {
-  Gesture->Pressed.AddListener(this, [this](const PointerEvent& finger) { _way.Begin(finger); });
   Gesture->Moved.AddListener(this, &PositionAdjustmentControl::PointerUpdatedHandler);
 }
 
 void PositionAdjustmentControl::OnDisabled() {
-  if (!Gesture) return;
-  Gesture->Pressed.RemoveListeners(this);
-  Gesture->Moved.RemoveListener(this, &PositionAdjustmentControl::PointerUpdatedHandler);
+  if (Gesture) Gesture->Moved.RemoveListener(this, &PositionAdjustmentControl::PointerUpdatedHandler);
 }
 
 void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& finger) {
-  const Vector2 way = _way.Follow(finger) / PixelsPerMillimetre();
-  if (way != Vector2(0)) OnPositionAdjusted.Invoke(Vector3(way.x, 0, way.y) * Sensitivity);
+  const Vector2 way = (finger.Position - finger.Previous) / PixelsPerMillimetre();
+  OnPositionAdjusted.Invoke(Vector3(way.x, 0, way.y) * Sensitivity);
 }
 
 float DriftScaleController::ValidateDriftValue(float value) const {

@@ -1,7 +1,6 @@
 // Parts of the screen on which the user corrects the scene by hand.
 #pragma once
 
-#include "DragWay.h"
 #include "Graphics2d.h"
 #include "Recognisers.h"
 #include "TypedEvents.h"
@@ -22,8 +21,6 @@ class PositionAdjustmentControl : public Component {
 
  private:
   void PointerUpdatedHandler(const PointerEvent& finger);
-
-  DragWay _way;
 };
 
 // Shows how far the scene has drifted upwards or downwards, and offers to mend it.

@@ -65,25 +65,31 @@ TEST_F(AdjustmentScreenTest, AFingerMovesTheSceneAndKeepsTheScreenOpen) {
   EXPECT_EQ(Told.at(0), "close");
 }
 
-TEST_F(AdjustmentScreenTest, ATapThatStraysALittleMovesNothing) {
+// A centimetre of the scene is a quarter of a millimetre on the glass.
+TEST_F(AdjustmentScreenTest, AShortStrokeCountsHoweverItIsMadeButNotATapThatStrays) {
   OpenMenu();
   LayOutNow(*Screen);
   const Vector2 scale = RectOf(Menu->DirectionSliderController->Object()).ScreenRectangle().Centre();
-  const auto touch = [&](const Vector2& start, double seconds) {
-    const Vector2 beside = start + Vector2(PixelsPerMillimetre(), 0);
-    Rig.Press(start);
-    Wait(seconds);
-    Rig.MoveTo(beside);
-    Rig.Lift(beside);
+  const auto touch = [&](double before, double after) {
+    Moved = Vector3(0);
+    Told.clear();
+    for (const Vector2& start : {Vector2(200, 500), scale}) {
+      const Vector2 beside = start + Vector2(PixelsPerMillimetre(), 0);
+      Rig.Press(start);
+      Wait(before);
+      Rig.MoveTo(beside);
+      Wait(after);
+      Rig.Lift(beside);
+    }
   };
-  touch({200, 500}, 0.1);
-  touch(scale, 0.1);
+  touch(0.1, 0);
   EXPECT_EQ(Moved, Vector3(0));
   EXPECT_TRUE(Told.empty());
-  touch({200, 500}, 0.5);  // with care
-  touch(scale, 0.5);
-  EXPECT_NEAR(Moved.x, 0.04f, 1e-3f);
-  EXPECT_EQ(Told.size(), 1u);
+  for (const auto& [before, after] : {std::pair(0.5, 0.0), {0.05, 0.5}}) {
+    touch(before, after);
+    EXPECT_NEAR(Moved.x, 0.04f, 1e-3f) << before;
+    EXPECT_EQ(Told.size(), 1u) << before;
+  }
 }
 
 // The scene goes along with him then, and would be wrong by whatever he sets right.

@@ -1,30 +1,39 @@
 #include "PointerGesture.h"
 
+#include "Clock.h"
+
 namespace plom {
 
 void PointerGesture::OnPressed(const PointerEvent& finger) {
-  _told.push_back(finger);
+  _known.push_back({finger, CurrentClock().FrameSeconds()});
   Pressed.Invoke(finger);
+}
+
+// Longer than a tap takes, each hair's breadth is meant.
+bool PointerGesture::MayBeTap(const Known& known, const Vector2& place) {
+  constexpr double TAP_SECONDS = 0.2;
+  return !known.HasMoved && CurrentClock().FrameSeconds() < known.PressedAt + TAP_SECONDS &&
+         glm::distance(place, known.Told.Position) <= SAME_PLACE * PixelsPerMillimetre();
 }
 
 void PointerGesture::OnMoved() {
   for (PointerEvent finger : std::vector(Fingers())) {
-    const auto told = std::find_if(_told.begin(), _told.end(),
-                                   [&](const PointerEvent& known) { return known.Finger == finger.Finger; });
-    if (told == _told.end() || told->Position == finger.Position) continue;
-    finger.Previous = told->Position;
-    *told = finger;
+    const auto known = std::ranges::find(_known, finger.Finger, [](const Known& one) { return one.Told.Finger; });
+    if (known == _known.end() || known->Told.Position == finger.Position || MayBeTap(*known, finger.Position)) continue;
+    finger.Previous = known->Told.Position;
+    known->Told = finger;
+    known->HasMoved = true;
     Moved.Invoke(finger);
   }
 }
 
 void PointerGesture::OnReleased(const PointerEvent& finger) {
-  if (std::erase_if(_told, [&](const PointerEvent& known) { return known.Finger == finger.Finger; }) > 0)
+  if (std::erase_if(_known, [&](const Known& known) { return known.Told.Finger == finger.Finger; }) > 0)
     Released.Invoke(finger);
 }
 
 void PointerGesture::OnCancelled() {
-  for (const PointerEvent& finger : std::exchange(_told, {})) Released.Invoke(finger);
+  for (const Known& known : std::exchange(_known, {})) Released.Invoke(known.Told);
 }
 
 }  // namespace plom

@@ -8,7 +8,9 @@ namespace plom {
 class PointerGesture : public Gesture {
  public:
   Event<const PointerEvent&> Pressed;
-  Event<const PointerEvent&> Moved;     // with the place at the last event as the previous one
+  // With the place at the last event as the previous one. A tap that strays does not move: what may yet be one is told
+  // later, and whole.
+  Event<const PointerEvent&> Moved;
   Event<const PointerEvent&> Released;  // also when cancelled
 
  protected:
@@ -19,7 +21,14 @@ class PointerGesture : public Gesture {
   void OnCancelled() override;
 
  private:
-  std::vector<PointerEvent> _told;  // each finger as listeners know it
+  struct Known {
+    PointerEvent Told;  // as listeners know it
+    double PressedAt;
+    bool HasMoved = false;
+  };
+  static bool MayBeTap(const Known& known, const Vector2& place);
+
+  std::vector<Known> _known;
 };
 
 }  // namespace plom

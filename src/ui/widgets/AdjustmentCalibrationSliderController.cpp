@@ -44,19 +44,13 @@ void ScaleBounds::SetBounds(float middleBounds) {
   UpperBound = middleBounds + HALF_HEIGHT;
 }
 
-void SliderControl::OnEnabled() {
-  Gesture->Pressed.AddListener(this, [this](const PointerEvent& finger) { _way.Begin(finger); });
-  Gesture->Moved.AddListener(this, &SliderControl::PointerUpdated);
-}
+void SliderControl::OnEnabled() { Gesture->Moved.AddListener(this, &SliderControl::PointerUpdated); }
 void SliderControl::OnDisabled() {
-  if (!Gesture) return;
-  Gesture->Pressed.RemoveListeners(this);
-  Gesture->Moved.RemoveListener(this, &SliderControl::PointerUpdated);
+  if (Gesture) Gesture->Moved.RemoveListener(this, &SliderControl::PointerUpdated);
 }
 
 void SliderControl::PointerUpdated(const PointerEvent& finger) {
-  const Vector2 way = _way.Follow(finger) * Sensitivity;
-  if (way == Vector2(0)) return;
+  const Vector2 way = (finger.Position - finger.Previous) * Sensitivity;
   Value = std::clamp(Value + (SliderOrientation == Orientation::Vertical ? way.y : way.x), MinValue, MaxValue);
   SliderValueChandedEvent.Invoke(Value);
 }

@@ -3,7 +3,6 @@
 
 #include <functional>
 #include <vector>
-#include "DragWay.h"
 
 #include "Recognisers.h"
 #include "RectTransform.h"
@@ -38,8 +37,6 @@ class SliderControl : public Component {
 
  private:
   void PointerUpdated(const PointerEvent& finger);
-
-  DragWay _way;
 };
 
 class AdjustmentCalibrationSliderController : public Component {

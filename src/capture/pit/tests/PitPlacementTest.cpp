@@ -14,9 +14,9 @@ TEST_F(SceneRoomTest, AFingerMovesAPitAsFarOnEachPhone) {
     Phone.Screen->Dots = pixels * 25.4f;
     const Vector2 start(200, 300);
     Rig.Press(start);
-    Rig.MoveTo(start + Vector2(0, pixels));
+    Rig.MoveTo(start + Vector2(0, 5 * pixels));
     const Vector3 before = pits.Configuration().Position;
-    Rig.MoveTo(start + Vector2(0, 21 * pixels));
+    Rig.MoveTo(start + Vector2(0, 25 * pixels));
     EXPECT_NEAR(glm::distance(pits.Configuration().Position, before), 1, 0.01) << pixels;
     Rig.Lift(start);
   }
@@ -29,6 +29,7 @@ TEST_F(SceneRoomTest, AFingerMovesAPitFromWhereItLies) {
   Rig.Wait(0.3);
   const Vector3 aimed = pits.Configuration().Position;
   Rig.Press({200, 300});
+  Rig.Wait(0.3);
   Rig.MoveTo({200, 301});
   EXPECT_LT(glm::distance(pits.Configuration().Position, aimed), 0.05f);
   Rig.Lift({200, 301});

@@ -404,6 +404,9 @@ TEST_F(TagScreensTest, ATagThatCouldNotBeMovedStaysWhereItWasPutUntilItIsDragged
   Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
   Reach(State::PositionTranslation);
   Eye->SetEuler({0, 90, 0});
+  Rig.Press({200, 300});
+  Rig.MoveTo({200, 301});  // a tap that strays
+  Rig.Lift({200, 301});
   Wait(0.7);
   const SceneObject& sign = *FindObject("TagPreview");
   EXPECT_LT(glm::distance(sign.Position(), Vector3(0, 0, 2)), 0.01f);
