@@ -1,4 +1,4 @@
-// A clock that goes on while a server is silent.
+// A clock that goes on while a server is silent, and one whose count of seconds stands still while the phone sleeps.
 #pragma once
 
 #include "Clock.h"
@@ -13,6 +13,12 @@ struct RestlessClock : Clock {
   std::shared_ptr<void> HoldWhileBusy() override { return IsPatient ? Inner.HoldWhileBusy() : nullptr; }
   Clock& Inner;
   bool IsPatient = false;  // with what begins from now on
+};
+
+struct SleepyClock : RestlessClock {
+  using RestlessClock::RestlessClock;
+  UtcTime UtcNow() const override { return AddSeconds(Inner.UtcNow(), Slept); }
+  double Slept = 0;  // seconds
 };
 
 }  // namespace plom

@@ -178,12 +178,7 @@ TEST_F(RfcommTest, MakesAFixOfEachGga) {
 
 // The phone's count of seconds may stand still meanwhile.
 TEST_F(RfcommTest, WhatWasToldBeforeASleepIsTooOld) {
-  struct Sleeper : RestlessClock {
-    using RestlessClock::RestlessClock;
-    UtcTime UtcNow() const override { return AddSeconds(Inner.UtcNow(), Slept); }
-    double Slept = 0;
-  };
-  const auto clock = std::make_shared<Sleeper>(Rig.Clock());
+  const auto clock = std::make_shared<SleepyClock>(Rig.Clock());
   SetCurrentClock(clock);
   Listen();
   EXPECT_FALSE(Send({GST, GSA, GGA}).MetaInfo.IsEstimatedAccuracy);

@@ -79,12 +79,7 @@ TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
 
 // Also the one that came just before it, and is announced after it. The count of seconds stands still meanwhile.
 TEST_F(GnssManagerTest, AFixIsAsOldAsTheSleepSince) {
-  struct Sleeper : RestlessClock {
-    using RestlessClock::RestlessClock;
-    UtcTime UtcNow() const override { return AddSeconds(Inner.UtcNow(), Slept); }
-    double Slept = 0;
-  };
-  const auto clock = std::make_shared<Sleeper>(Rig.Clock());
+  const auto clock = std::make_shared<SleepyClock>(Rig.Clock());
   SetCurrentClock(clock);
   ASSERT_TRUE(Connect());
   Rig.Wait(0.5);

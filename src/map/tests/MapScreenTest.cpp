@@ -28,6 +28,13 @@ class MapScreenTest : public SiteTest {
     Map->OnStreetViewRequested.AddListener(&*Owner, [this](const GeoCoordinate& place) { Street = place; });
     Wait(1);
   }
+  void OpenStreets() {
+    Open(true);
+    Click("Toolbar/Bubble/StreetView");
+    const SceneObject& pictures = *Map->AdditionalDataContainer;
+    ASSERT_TRUE(Rig.RunUntil([&] { return !pictures.Children().empty(); }, 30));
+    Wait(2);
+  }
   MapPlacemarkProvider& Placemarks() const { return *Screen->GetInChildren<MapPlacemarkProvider>(true); }
   const IMapPositionController& Position() const { return *Placemarks().MapPositionController; }
   GeoCoordinate Middle() const { return Position().GetCurrentGeoCoordinates(); }
@@ -502,11 +509,7 @@ TEST_F(SlowNetworkTest, TheServiceIsAskedForAFewTilesAtATime) {
 
 // The nearest picture may have been taken some metres away: there its pipes lie where they are.
 TEST_F(MapScreenTest, ATappedStreetLeadsToWhereItsPictureWasTaken) {
-  Open(true);
-  Click("Toolbar/Bubble/StreetView");
-  const SceneObject& pictures = *Map->AdditionalDataContainer;
-  ASSERT_TRUE(Rig.RunUntil([&] { return !pictures.Children().empty(); }, 30));
-  Wait(2);
+  OpenStreets();
   const Vector2 finger = ScreenSize() / 2.0f + Vector2(20, 10);
   const GeoCoordinate tapped = Position().LocalToGeoCoordinate(
       Vector2(Placemarks().RectTransformer->TranslationTransform->ToLocal({finger, 0})));
@@ -520,11 +523,7 @@ TEST_F(MapScreenTest, ATappedStreetLeadsToWhereItsPictureWasTaken) {
 }
 
 TEST_F(SlowNetworkTest, AStreetThatWasTappedOpensHoweverLateItsAnswerIs) {
-  Open(true);
-  Click("Toolbar/Bubble/StreetView");
-  const SceneObject& pictures = *Map->AdditionalDataContainer;
-  ASSERT_TRUE(Rig.RunUntil([&] { return !pictures.Children().empty(); }, 30));
-  Wait(2);
+  OpenStreets();
   Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 1000});
   Rig.Tap({210, 410});
   ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
@@ -534,11 +533,7 @@ TEST_F(SlowNetworkTest, AStreetThatWasTappedOpensHoweverLateItsAnswerIs) {
 }
 
 TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
-  Open(true);
-  Click("Toolbar/Bubble/StreetView");
-  const SceneObject& pictures = *Map->AdditionalDataContainer;
-  ASSERT_TRUE(Rig.RunUntil([&] { return !pictures.Children().empty(); }, 30));
-  Wait(2);
+  OpenStreets();
   Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 20});
   Rig.Tap({210, 410});
   ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));

@@ -66,6 +66,15 @@ class CaptureScreenTest : public RecordingTest {
     ASSERT_TRUE(Reaches(RealityCaptureState::RecordVideo));
     Pass(seconds);
   }
+  void RecordTwo() {
+    for (const RealityCaptureState next : {RealityCaptureState::VideosHistory, RealityCaptureState::StartScreen}) {
+      Record(1);
+      Menu->StopVideoRecord();
+      ASSERT_TRUE(Reaches(next));
+      Menu->HideHistory();
+      ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+    }
+  }
   void Pass(double seconds) { Rig.Wait(seconds, 0.1); }  // few frames: each is filmed
   void Answer(std::size_t button) const {                // the question: the first one takes it back
     const SceneObject& row = *Menu->History->ConfirmationDialog->HorizontalLayout->FindChild("Container");
@@ -204,13 +213,7 @@ TEST_F(CaptureScreenTest, AFilmThatIsWholeOutlastsTheEndOfTheApplication) {
 
 TEST_F(CaptureScreenTest, WhatMayBeStoredIsSentByItsOwnButtonOnly) {
   Open();
-  for (const RealityCaptureState next : {RealityCaptureState::VideosHistory, RealityCaptureState::StartScreen}) {
-    Record(1);
-    Menu->StopVideoRecord();
-    ASSERT_TRUE(Reaches(next));
-    Menu->HideHistory();
-    ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
-  }
+  RecordTwo();
   Server.Fail({.Path = "reality-captures", .IsAnswerLost = true, .Times = 1});
   const CapturePtr doubtful = Recorded().front();
   Entry->RealityCapturesUploadHistory->StartVideoUploading(doubtful);
@@ -229,13 +232,7 @@ TEST_F(CaptureScreenTest, WhatMayBeStoredIsSentByItsOwnButtonOnly) {
 // A second tap on a film that waits for another one takes it back.
 TEST_F(CaptureScreenTest, ANervousFingerSendsAFilmThatHasToWait) {
   Open();
-  for (const RealityCaptureState next : {RealityCaptureState::VideosHistory, RealityCaptureState::StartScreen}) {
-    Record(1);
-    Menu->StopVideoRecord();
-    ASSERT_TRUE(Reaches(next));
-    Menu->HideHistory();
-    ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
-  }
+  RecordTwo();
   const auto rows = Menu->Object().GetAllInChildren<RealityCaptureVideoButton>(true);
   rows.front()->SendButtonClick();
   for (int tap = 0; tap < 2; ++tap) rows.back()->SendButtonClick();

@@ -48,6 +48,14 @@ class TagScreensTest : public SceneRoomTest {
   void Reach(State state) {
     ASSERT_TRUE(Rig.RunUntil([&] { return Flow->CurrentState() == state; })) << ToText(state);
   }
+  void FailToMove(float metresAhead) {
+    Reach(State::PositionTranslation);
+    Flow->PositionTranslationScreen->SetDistance(metresAhead);
+    Wait(0.7);  // until it stands there
+    Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+    Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
+    Reach(State::PositionTranslation);
+  }
   bool IsClosed() {
     const bool isClosed = Rig.RunUntil([&] { return !Flow; });
     Rig.RunFrames();
@@ -379,12 +387,7 @@ TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
   EXPECT_TRUE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
 
   OpenEditing(tag, true);
-  Reach(State::PositionTranslation);
-  Flow->PositionTranslationScreen->SetDistance(2);
-  Wait(0.7);  // until it stands there
-  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
-  Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
-  Reach(State::PositionTranslation);
+  FailToMove(2);
   EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), before), 0.02f);  // the relief is shown
   Flow->PositionTranslationScreen->NextButton->Click();
   ASSERT_TRUE(IsClosed());
@@ -397,12 +400,7 @@ TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
 // Who waits for the answer has lowered the phone.
 TEST_F(TagScreensTest, ATagThatCouldNotBeMovedStaysWhereItWasPutUntilItIsDragged) {
   OpenEditing(AddStoredTag(), true);
-  Reach(State::PositionTranslation);
-  Flow->PositionTranslationScreen->SetDistance(2);
-  Wait(0.7);  // until it stands there
-  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
-  Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
-  Reach(State::PositionTranslation);
+  FailToMove(2);
   Eye->SetEuler({0, 90, 0});
   Rig.Press({200, 300});
   Rig.MoveTo({200, 301});  // a tap that strays
