@@ -3,7 +3,6 @@
 #include "Culture.h"
 #include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
-#include "GnssDataExtensions.h"
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
 #include "Phone.h"
@@ -11,7 +10,6 @@
 #include "Screens.h"
 #include "System.h"
 #include "TellUser.h"
-#include "UsersWord.h"
 
 namespace plom {
 
@@ -110,7 +108,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData start{{user.Latitude, user.Longitude, 0}, isExact, isExact, DataCollectionUtils::GetUserPosition()};
   if (isExact) {
-    const GeoCoordinate place = options.HeightOnPole() || !CanTakeUsersWord() ? ToGeoCoordinate(fix) : user;
+    const GeoCoordinate place = DataCollectionUtils::PlaceOfReceiver(fix, options.HeightOnPole().has_value());
     start.InialLocation = {place.Latitude, place.Longitude};
     if (fix.Altitude) start.InialLocation = {place.Latitude, place.Longitude, *fix.Altitude - poleHeight};
     start.InitialPosition = SingletonOf<ISceneFrame>().PointOf(start.InialLocation);

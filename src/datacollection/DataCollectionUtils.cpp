@@ -2,6 +2,7 @@
 
 #include "Clock.h"
 #include "ExecutionContext.h"
+#include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
@@ -10,6 +11,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
+#include "UsersWord.h"
 
 namespace plom {
 namespace {
@@ -39,6 +41,10 @@ GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
   fix.Longitude = antenna.Longitude;
   if (fix.Altitude) fix.Altitude = antenna.Altitude;
   return fix;
+}
+
+GeoCoordinate DataCollectionUtils::PlaceOfReceiver(const GnssData& fix, bool isOnPole) {
+  return isOnPole || !CanTakeUsersWord() ? ToGeoCoordinate(fix) : SingletonOf<IUserLocationManager>().GetUserLocation();
 }
 
 bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {

@@ -307,12 +307,10 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   placement.EndControl();
 
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  if (!_options->GetOptions().HeightOnPole() && CanTakeUsersWord()) {
-    // The receiver is where the phone is, and the scene knows that place more steadily.
-    const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
-    fix.Latitude = user.Latitude;
-    fix.Longitude = user.Longitude;
-  }
+  const GeoCoordinate place =
+      DataCollectionUtils::PlaceOfReceiver(fix, _options->GetOptions().HeightOnPole().has_value());
+  fix.Latitude = place.Latitude;
+  fix.Longitude = place.Longitude;
   _creation->Place.SetMetaInfo(fix);
   if (_creation->Place.IsLastReadDataValid()) {
     _creation->Place.SetPoleHeight(_poleHeightDetector->GetPoleHeight());

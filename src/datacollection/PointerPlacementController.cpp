@@ -11,6 +11,7 @@
 #include "VectorExtensions.h"
 
 namespace plom {
+
 void PointerPlacementController::OnCreated() {
   TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::Pressed);
   auto& drag = *TouchArea->Get<TransformGesture>();
