@@ -694,7 +694,7 @@ TEST_F(PlacementTest, WhileTrackingIsLostOnlyTheReceiverPlacesCorners) {
   GoTo(3, 0);
   add->Click();
   SetTracking(false);
-  Wait(1);
+  Wait(2);  // else it would be a double press
   for (const std::size_t button : {0, 1}) {
     Notices->Texts.clear();
     Placement->LineButtons[button]->Click();
