@@ -415,7 +415,7 @@ TEST_F(PlacementTest, ALineThatIsBegunAnewCanBeUndoneToItsFirstVertex) {
   Begin(ObjectType::Line);
   const auto edit = [&](std::size_t button) {
     Eye->SetPosition(Eye->Position() + Vector3(0, 0, 1));
-    Rig.Wait(1);
+    Rig.Wait(1.5);
     Placement->LineButtons[button]->Click();
   };
   edit(0);
@@ -439,7 +439,7 @@ TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
   for (int i = 0; i < 4; ++i) {  // the pointer follows the user
     EXPECT_EQ(Placement->Hints->Object().IsActive(), i < 2);
     Eye->SetPosition({0, 0, static_cast<float>(i)});
-    Rig.Wait(1);
+    Rig.Wait(1.5);
     add->Click();
   }
   const auto lengths = [&] {
@@ -752,7 +752,7 @@ TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
   for (int i = 1; i <= 3; ++i) {
     SetFix(i, 0, 48);
     Placement->GnssButton->Click();
-    Rig.Wait(1);  // it does not walk back to the phone
+    Rig.Wait(1.5);  // it does not walk back to the phone
     Placement->LineButtons[0]->Click();
   }
   const std::vector<PointDto> points = Line();
@@ -776,7 +776,7 @@ TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
   const NewPosition& first = points[0].GeoCoordinate;
   const Vector3 vertex = Scene->PointOf({first.Lat, first.Long, *first.AltOrNull});
   Rig.Tap(Vector2(Camera::Main()->WorldToScreen(vertex)));
-  Rig.Wait(1);
+  Rig.Wait(1.5);
   Placement->LineButtons[1]->Click();
   EXPECT_NEAR(Between(PlaceOf(Line()[0]), Site), 3, CENTIMETRE);
 }
