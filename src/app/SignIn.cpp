@@ -112,18 +112,22 @@ void SignIn::StopSigningInHere() {
 // Every request of his is refused. Signing in tells whether the organisation still knows him, and for which team.
 void SignIn::LeaveIfRefused() {
   if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // that may lead him further
-  if (IsSignInRefused() || _identityManager->HasLostTeam()) LeaveForAnotherTeam(MainSceneEvent::IdentityRefused);
+  const bool hasEnded = IsSignInRefused();
+  if (!hasEnded && !_identityManager->HasLostTeam()) return;
+  if (LeaveForAnotherTeam(MainSceneEvent::IdentityRefused) && hasEnded)
+    TellUser(NotificationType::Error, "SystemMessages/sign_in_ended");
 }
 
 // Whatever the user is at comes first, also what he has just tapped.
 bool SignIn::MayLeave() const { return Main().Allows(Activity::Leaving) && !Main().IsAtWork(); }
 
-void SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
-  if (!MayLeave() || _signingInHere.IsRunning()) return;
+bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
+  if (!MayLeave() || _signingInHere.IsRunning()) return false;
   SingletonOf<Menus>().CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
   Main().LetFingersWait();
+  return true;
 }
 
 void SignIn::OnPause(bool isPaused) {

@@ -40,7 +40,7 @@ class SignIn : public MainScenePart {
   void StopSigningInHere();
   void LeaveIfRefused();
   bool MayLeave() const;
-  void LeaveForAnotherTeam(MainSceneEvent event);
+  bool LeaveForAnotherTeam(MainSceneEvent event);  // false: he is at work
   void InitEntryManager(bool permissionsResult);
   EntryManager& StartEntryFlow(EntryManager::TaskType task);
   void EndEntryFlow();

@@ -92,12 +92,15 @@ class SignInTest : public ApplicationTest {
     const auto* teams = FindIn(identity->TeamSlugsPerCompany, slugs.front());
     return teams && std::ranges::count(*teams, slugs.back()) > 0;
   }
-  // Status of a search for records a kilometre on.
-  int SearchAgain() {
-    const int before = Requested("/inradius");
+  static void LoadFarAway() {
     GeoCoordinate place = SingletonOf<UserLocationManager>().GetUserLocation();
     place.Latitude += 0.01;
     SingletonOf<SceneLoads>().ReloadSceneInLocation(place, 0);
+  }
+  // Status of a search for records a kilometre on.
+  int SearchAgain() {
+    const int before = Requested("/inradius");
+    LoadFarAway();
     EXPECT_TRUE(Rig->RunUntil([&] { return Requested("/inradius") > before; }));
     for (const auto& request : Server.Requests() | std::views::reverse)
       if (request.Target.find("/inradius") != std::string::npos) return request.Status;
@@ -217,6 +220,16 @@ TEST_F(SignInTest, WhoWasTakenOffTheListSignsInAnewOnceNoFormIsOpen) {
   Server.Mend();  // he is on the list again
   Start();
   ASSERT_TRUE(Reaches(State::Scene));
+}
+
+TEST_F(SignInTest, WhoseAccessEndsWhileHeLooksAtTheSceneReadsThatAndNothingOfTheNetwork) {
+  Start(Link("demo"));
+  ASSERT_TRUE(HasPlacemarks());
+  EndSignIns();
+  LoadFarAway();
+  ASSERT_TRUE(Rig->RunUntil([] { return Find(SIGN_IN) != nullptr; }));
+  EXPECT_EQ(Shown(Localise("SystemMessages/sign_in_ended")), 1);
+  EXPECT_EQ(Shown(Localise("SystemMessages/request_failed_or_time_out")), 0);
 }
 
 TEST_F(SignInTest, WhoseSignInEndsWhileHeWritesSignsInWhereHeIs) {

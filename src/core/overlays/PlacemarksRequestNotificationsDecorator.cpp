@@ -5,6 +5,7 @@
 #include "Localisation.h"
 #include "NotificationManager.h"
 #include "Scene.h"
+#include "SignedIn.h"
 
 namespace plom {
 namespace {
@@ -17,6 +18,7 @@ struct ToldRecords : Component {
 
 void TellOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task, INotificationManager& notifications) {
   if (task.IsCanceled() && !task.IsFaulted()) return;
+  if (IsSignInRefused()) return;  // he reads that instead, once he is led to sign in
   const PlacemarksSearchResultPtr result = task.IsFaulted() ? nullptr : task.Result();
   if (!result)
     notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/request_failed_or_time_out"));
