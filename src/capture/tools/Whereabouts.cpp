@@ -16,19 +16,20 @@ namespace {
 constexpr double LONGEST_SECONDS = 60, FARTHEST_METRES = 10;
 // Until it has been awake for so long, the phone may repeat old places, or err.
 constexpr double WAKING_SECONDS = 15;
+constexpr double FASTEST_WALK = 2;  // metres a second
 
 bool IsWaking() { return Engine::Current().SecondsAwake() < WAKING_SECONDS; }
-
-// Surer than the first answer.
-OwnPlace FindSurePlace() {
-  const OwnPlace own = FindOwnPlace();
-  if (own.Teller == PlaceTeller::Scene) return own;
-  return IsWaking() ? OwnPlace() : AskPhone();
-}
 
 bool IsTrackingLost() {
   const auto* tracking = FindComponent<TrackingWatch>();
   return tracking && tracking->IsLost();
+}
+
+// Surer than the first answer. While it is waking, and in the dark, the phone counts only where it surely has him
+// elsewhere.
+OwnPlace FindSurePlace() {
+  const OwnPlace own = FindOwnPlace();
+  return own.Teller == PlaceTeller::Nobody && !IsWaking() && !IsTrackingLost() ? AskPhone() : own;
 }
 
 }  // namespace
@@ -51,14 +52,18 @@ Whereabouts::Picture Whereabouts::Picture::OfNow() {
   return {CurrentClock().MonotonicSeconds(), MainCamera().Position(), MainCamera().Heading()};
 }
 
-// The phone is heard once: later it may have been carried on, as in a car.
+// The phone is heard once after it has woken: later it may have been carried on, as in a car.
 bool Whereabouts::Untold::IsPlaceSurer(const View& now) {
   if (now.Own.Teller == PlaceTeller::Scene) return true;
-  if (now.Own.Teller == PlaceTeller::Nobody || std::exchange(HasPhoneSpoken, true)) return false;
+  if (now.Own.Teller == PlaceTeller::Nobody || HasPhoneSpoken) return false;
+  HasPhoneSpoken = !IsWaking();
+  const double apart = GpsUtils::GetDistance(now.PlaceOf(Point).Place, Own.Place);
+  const double byChance = FarthestByChance(now.Own.Fix);
+  // In the dark he may have walked there since.
+  if (IsTrackingLost()) return byChance + FASTEST_WALK * (CurrentClock().MonotonicSeconds() - Newest->Seconds) < apart;
   // The way to there may lead astray: by a compass that errs, or by any angle where nobody knows the heading.
   const double astray = (now.Teller == HeadingTeller::Nobody ? 2 : 1) * glm::distance(Point, now.Eye);
-  const double farthest = FarthestByChance(now.Own.Fix) + astray;
-  return farthest < std::max(FarthestByChance(Own.Fix), GpsUtils::GetDistance(now.PlaceOf(Point).Place, Own.Place));
+  return byChance + astray < std::max(FarthestByChance(Own.Fix), apart);
 }
 
 // False: it says nothing better.
@@ -76,7 +81,8 @@ bool Whereabouts::Untold::Learn(const View& now) {
 // Who goes on before the phone can have spoken is not left at the last site. Who has come into the dark may go far
 // until tracking is back.
 bool Whereabouts::Untold::IsFinal() const {
-  return (IsSought && !IsWaking()) || CurrentClock().MonotonicSeconds() - Newest->Seconds > LONGEST_SECONDS ||
+  const bool mayPhoneSpeak = IsWaking() || (!HasPhoneSpoken && IsTrackingLost());
+  return (IsSought && !mayPhoneSpeak) || CurrentClock().MonotonicSeconds() - Newest->Seconds > LONGEST_SECONDS ||
          (HasPhoneSpoken && glm::distance(Newest->Eye, MainCamera().Position()) > FARTHEST_METRES);
 }
 
@@ -116,7 +122,7 @@ void Whereabouts::TellOf(const Vector3& point, Listener listener) {
                      .Own = now.PlaceOf(point),
                      .OwnHeading = FindOwnHeading(),
                      .Teller = now.Teller,
-                     .HasPhoneSpoken = FindSurePlace().Teller == PlaceTeller::Phone};
+                     .HasPhoneSpoken = !IsWaking() && FindSurePlace().Teller == PlaceTeller::Phone};
   first.OnKnown(first.Own, first.OwnHeading);
   if (first.IsSought || now.Own.Teller != PlaceTeller::Scene) _untold.push_back(first);
 }
@@ -124,10 +130,13 @@ void Whereabouts::TellOf(const Vector3& point, Listener listener) {
 void Whereabouts::OnEndOfFrame() {
   const Picture before = std::exchange(_last, Picture::OfNow());
   std::erase_if(_untold, [](const Untold& then) { return then.IsFinal(); });
-  if (_untold.empty() || IsTrackingLost()) return;
+  if (_untold.empty()) return;
+  const bool isLost = IsTrackingLost();
   const View now{FindSurePlace()};
+  if (isLost && now.Own.Teller != PlaceTeller::Phone) return;
   for (Untold& then : _untold) {
-    if (then.IsSought) then.GoAlong(before, _last);
+    if (isLost && !then.IsSought) continue;  // the way since is not known
+    if (then.IsSought && !isLost) then.GoAlong(before, _last);
     if (then.Learn(now)) then.OnKnown(then.Own, then.OwnHeading);
   }
   if (now.Own.Teller == PlaceTeller::Scene) Forget();

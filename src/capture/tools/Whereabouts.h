@@ -1,7 +1,7 @@
 // Where the phone is and which way it looks when something is photographed, filmed or scanned. In the first seconds
 // after it was unlocked nobody may be able to tell that. Then the scene's answer has to do, until whoever vouches for
-// the scene tells it better, or the phone once it has been awake for 15 s. After a minute, or 10 m further on, it is
-// final: later news would be of another place.
+// the scene tells it better, or the phone: at once where it surely has him elsewhere, else when it has been awake for
+// 15 s. After a minute, or 10 m further on, it is final: later news would be of another place.
 #pragma once
 
 #include <functional>

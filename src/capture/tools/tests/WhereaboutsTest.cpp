@@ -112,7 +112,7 @@ TEST_F(WhereaboutsTest, BetterNewsCountsForAMinuteAndNearby) {
     float MetresSince;
     Teller Who;
     bool Counts;
-  } cases[]{{"the phone has just been unlocked", 0, 5, 0, ThePhone, false},
+  } cases[]{{"the phone has just been unlocked", 0, 5, 0, ThePhone, true},
             {"the phone is awake", 0, 20, 0, ThePhone, true},
             {"he has gone on until the phone knows it", 0, 20, 20, ThePhone, true},
             {"the phone knows it later", 0, 65, 0, ThePhone, false},
@@ -209,6 +209,34 @@ TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverCo
   }
 }
 
+// By night at the next site, and in a cellar where the scene stood rightly: tracking sees nothing, and the first fix
+// comes late.
+TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkIsNotLeftAtTheLastSite) {
+  const struct {
+    const char* What;
+    double SecondsAwake, UntilFix, Fix, Expected;
+  } cases[]{{"at the next site", 1, 4, 250, 250},
+            {"the phone is slow", 1, 25, 250, 250},
+            {"it is awake", 20, 8, 250, 250},
+            {"he has walked out of the cellar since", 1, 50, 40, 0}};
+  for (const auto& [what, awake, untilFix, fix, expected] : cases) {
+    Ar->TrackingState = ArTrackingState::Limited;
+    Unlock();
+    Wait(awake);
+    Photograph();
+    Wait(untilFix);
+    Measure(fix, 4);
+    Wait(0.5);
+    EXPECT_NEAR(North, expected, 0.1) << what;
+    Wait(15);
+    Measure(fix + 90, 4);
+    Wait(15);
+    Ar->TrackingState = ArTrackingState::SessionTracking;
+    Wait(20);
+    EXPECT_NEAR(North, expected, 0.1) << what << ", later";
+  }
+}
+
 // He has walked up the street with the phone locked. It recognises the street some seconds after he has unlocked it,
 // and goes on turning by its gyroscope until then.
 TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWhereItIsTaken) {
@@ -239,14 +267,24 @@ TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWh
   }
 }
 
-// As the phone was on its way just now.
+// As the phone was on its way just now. A note may go out at any time.
 TEST_F(WhereaboutsTest, AnOldPlaceThatThePhoneRepeatsIsSetRightAlsoWhereHeHasGoneOn) {
-  Measure(277, 4);
-  Photograph();
-  GoTo(8);
-  Measure(258, 4);
-  Wait(20);
-  EXPECT_NEAR(North, 250, 0.1);
+  for (const bool isRepeatedFirst : {true, false}) {
+    Unlock();
+    GoTo(0);
+    if (isRepeatedFirst) Measure(277, 4);
+    Photograph();
+    Wait(1);
+    Measure(277, 4);
+    Wait(1);
+    EXPECT_NEAR(North, 277, 0.1);
+    GoTo(8);
+    Measure(258, 4);
+    Wait(1);
+    EXPECT_NEAR(North, 250, 0.1);
+    Wait(20);
+    EXPECT_NEAR(North, 250, 0.1);
+  }
 }
 
 // He walks south, and the scene takes it for north.
