@@ -15,8 +15,8 @@ struct DataCollectionUtils {
   // The newest fix, brought to where the antenna is now by the way that tracking has seen since; an invalid one when it
   // is too old for that.
   static GnssData ReadGnss(IGnssManager& gnssManager);
-  // Where the receiver is. Without a pole that is where the phone is, which the scene knows more steadily unless
-  // tracking is lost.
+  // Where the receiver is. Without a pole that is where the phone is, which the scene knows more steadily as long as
+  // somebody vouches for it.
   static GeoCoordinate PlaceOfReceiver(const GnssData& fix, bool isOnPole);
   static bool IsGnssDataValid(const GnssData& gnssData);  // and exact enough
   static void WarnOfPoorFix(const GnssData& fix);         // a good one may go unused, as by its user's choice
