@@ -129,9 +129,9 @@ const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
   return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.KnownSince());
 }
 
-// Another one may lie elsewhere. The same one does not move while its link is lost.
+// Another one may lie elsewhere. The same one does not move while its link is lost, or the phone's own one is heard.
 void PhoneLocator::HearStatus(GnssStatus status) {
-  if (status == GnssStatus::Disconnected) return;
+  if (status == GnssStatus::Disconnected || !HasReceiver()) return;
   const std::string id = _gnssManager->GetConnectedDevice().Id;
   if (std::exchange(_receiverId, id) == id) return;
   _receiver = {};

@@ -32,6 +32,7 @@ void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
   if (_began == Began::Apart) return;
   _isLeft = _isLeft ? std::max(phones, receivers) > NEAR + chance
                     : phones > (wereTogether ? BESIDE : ROUND_HIS_POLE) + chance && receivers < phones / 3;
+  if (_isLeft && !wereTogether) _began = Began::Apart;  // nobody knows where they are side by side
 }
 
 void ReceiverWatch::Begin(const Moment& now, Began began) {

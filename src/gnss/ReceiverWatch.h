@@ -1,6 +1,7 @@
 // Whether a receiver outside the phone goes along with it. One that lies still while the phone is carried on was left
 // behind, as in the van, until the two are side by side again, or it has driven so far that he must have come along.
-// While nobody knew the phone's way it may have been left, too, until it has gone a step with the phone.
+// While nobody knew the phone's way it may have been left, too, until it has gone a step with the phone: once it is
+// found to be, nothing else tells that he has it again.
 #pragma once
 
 #include "GeoCoordinate.h"

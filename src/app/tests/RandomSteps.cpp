@@ -350,7 +350,7 @@ void LeaveReceiver(RandomDay& day, Dice& dice) {
   day.ExpectNoSilentFault();
   day.WalkTo(van.x, van.z);
   day.Phone().Walk->LeaveReceivers(false);
-  Walk(day, dice, 6);
+  GoAlongStreet(day, dice.Between(2, 6));
   day.Wait(5);
   // While the correction of heights is off, nothing mends what a load has taken for the ground meanwhile.
   if (mode == GnssMode::ExternalOnly && !day.Main().CurrentOptions().IsAutoVerticalDriftAdjustmentEnabled)

@@ -371,6 +371,37 @@ TEST(SceneNotices, AReceiverIsNotMissedOnceTrackingLeaps) {
   day.Begin();
   day.WalkTo(3, 40);
   day.Phone().Ar->Leap({0, 0, 8});
+// It lies in the van, and he has unlocked the phone at the trench. Whether he ever had it with him there nobody knows.
+TEST(SceneNotices, AReceiverThatWasFoundElsewhereVouchesForNothingUntilHeCarriesIt) {
+  RandomDay day({.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
+  day.Begin();
+  day.WalkTo(3, 40);
+  day.Phone().Walk->LeaveReceivers(true);
+  day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  day.WalkTo(3, 60);
+  day.Phone().Ar->BeginAnew();
+  day.Wait(5);
+  for (const double north : {66, 60, 64, 60}) {
+    SCOPED_TRACE(north);
+    day.WalkTo(3, north);
+    day.Wait(3);
+    EXPECT_EQ(Told(), "receiver_is_elsewhere");
+    EXPECT_EQ(FindOwnPlace().Teller, PlaceTeller::Nobody);
+  }
+  ChooseSource(day, GnssMode::Internal);
+  day.Wait(15);
+  ChooseSource(day, GnssMode::ExternalOnly);
+  day.Wait(15);
+  EXPECT_EQ(Told(), "receiver_is_elsewhere");
+
+  day.WalkTo(3, 40);
+  day.Phone().Walk->LeaveReceivers(false);
+  day.WalkTo(3, 50);
+  day.Wait(3);
+  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(day.FindFault(), "");
+}
+
   day.Wait(2);
   EXPECT_EQ(Told(), "");
 }

@@ -86,16 +86,13 @@ TEST_F(ReceiverWatchTest, MayHaveBeenLeftWhileHisWayWasUnknown) {
   Go(50, 50);
   EXPECT_FALSE(Watch.MayBeLeft());
   ++TrackedSince;
-  for (int round = 0; round < 2; ++round) {
-    Go(2.5, 0);
-    EXPECT_TRUE(Watch.MayBeLeft());
-    Go(1, 0);
-    EXPECT_TRUE(Watch.IsLeft());
-    EXPECT_FALSE(Watch.LastTogether(TrackedSince));
-    Go(-3, 0);
-    EXPECT_TRUE(Watch.MayBeLeft());
-    Go(-0.5, 0);
-  }
+  Go(2.5, 0);
+  EXPECT_TRUE(Watch.MayBeLeft());
+  Go(1, 0);
+  EXPECT_TRUE(Watch.IsLeft());
+  Go(-3.5, 0);  // it may still lie far from there
+  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_FALSE(Watch.LastTogether(TrackedSince));
   Go(2, 2);
   EXPECT_FALSE(Watch.MayBeLeft() || Watch.IsLeft());
 
