@@ -245,9 +245,11 @@ bool GnssManager::HasProvider(const std::shared_ptr<IGnssProviderFactory>& facto
   return factory && factory->HasProvider(_settings.GnssMode, _settings.ExternalGnssProviderDetails);
 }
 
+// After the last of them comes a pause.
 void GnssManager::PlanReconnection() {
   Tell("FSM ACTION Plan reconnection.");
-  StartTimer(std::string(PLAN_RECONNECTION_TIMER), _timings.ReconnectionTimeoutSeconds,
+  const bool hasNext = _pairedDevices.size() > 1 && ++_turn % _pairedDevices.size() != 0;
+  StartTimer(std::string(PLAN_RECONNECTION_TIMER), hasNext ? 0 : _timings.ReconnectionTimeoutSeconds,
              [this] { TriggerEvent(Event::ConnectToGnssByTimeoutRequested); });
 }
 
@@ -289,6 +291,7 @@ void GnssManager::GetDevices() {
     TriggerEvent(Event::FailedToGetDevices);
     return;
   }
+  _pairedDevices.clear();
   try {
     _connection.Provider->GetGnssDevicesAsync(
         "",
@@ -306,13 +309,17 @@ void GnssManager::GetDevices() {
   }
 }
 
+// Each has its turn until one has answered. From then on a lost link never leads to another, as a colleague's.
 void GnssManager::SelectDeviceForConnection() {
   Tell("FSM ACTION Select Device For Connection.");
+  if (!_ownDevice.empty())
+    std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _ownDevice; });
   if (_pairedDevices.empty()) {
     Tell("No paired devices.");
     TriggerEvent(Event::FailedToSelectDevice);
     return;
   }
+  std::ranges::rotate(_pairedDevices, _pairedDevices.begin() + _turn % _pairedDevices.size());
   try {
     _selectedDevice = _deviceSelectionStrategy->SelectGnssDevice(_pairedDevices);
     TriggerEvent(Event::DeviceSelected);
@@ -347,6 +354,8 @@ void GnssManager::ConnectToDevice() {
 
 void GnssManager::ReceiveData(GnssData data) {
   _log->LogTraceFormat("Latitude: {0} Longtitude: {1}", data.Latitude, data.Longitude);
+  const bool isReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();  // which may look for satellites still
+  if (isReceiver && _areSettingsApplied) _ownDevice = _selectedDevice.Id;
   if (data.IsValid()) {
     if (_networkTime) {
       _networkTime->HearFix(data);
@@ -433,6 +442,7 @@ void GnssManager::ApplyRequestedMode() {
   Tell("FSM ACTION Change gnss mode.");
   _timings = Timings();
   if (_areSettingsApplied) _previousGnssMode = _settings.GnssMode;
+  if (_requested != _settings) _ownDevice.clear();
   _settings = _requested;
   _areSettingsApplied = false;
 }

@@ -89,6 +89,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   struct Settings {
     plom::GnssMode GnssMode = plom::GnssMode::Internal;
     plom::ExternalGnssProviderDetails ExternalGnssProviderDetails = plom::ExternalGnssProviderDetails::Bluetooth;
+    bool operator==(const Settings&) const = default;
   };
   struct Timings {
     int ReconnectionTimeoutSeconds = 7;
@@ -163,6 +164,8 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
 
   Connection _connection;
   std::vector<GnssDeviceInfo> _pairedDevices;
+  std::size_t _turn = 0;   // of the paired ones
+  std::string _ownDevice;  // its id: the one that has answered since the source was chosen
   GnssDeviceInfo _selectedDevice;
   GnssDeviceInfo _connectedDevice;  // as the provider reported it
   DataBuffer _validDataBuffer;

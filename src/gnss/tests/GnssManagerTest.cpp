@@ -207,6 +207,64 @@ TEST_F(GnssManagerTest, AModeTakesEffectWithTheNextConnection) {
   EXPECT_EQ(Rig.Logged("None connection slot"), 0);
 }
 
+// His own is the last one that the phone names.
+TEST_F(GnssManagerTest, EachPairedReceiverHasItsTurnUntilOneHasAnswered) {
+  From.Paired = {{"office", ""}, {"headset", ""}, {"colleague", ""}, {"own", ""}};
+  From.Off = {"office", "colleague"};
+  From.Mute = {"headset"};
+  const auto choose = [&](GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); };
+  const auto connected = [&](double seconds) {
+    RunWithData([&] { return Manager->GetStatus() != GnssStatus::Disconnected; }, seconds);
+    return Manager->GetConnectedDevice().Id;
+  };
+  choose(GnssMode::ExternalOnly);
+  Manager->ReadGnss();
+  EXPECT_EQ(connected(15), "own");
+
+  // Its battery is empty, and a colleague is at work beside him.
+  From.Off = {"own"};
+  From.Lose(ErrorReason("out of range"));
+  Rig.RunFrames(3);
+  EXPECT_EQ(connected(60), "None");
+  choose(GnssMode::ExternalOnly);  // by the options of another team
+  EXPECT_EQ(connected(60), "None");
+  From.Paired.pop_back();  // some plug-ins name only what is in reach
+  EXPECT_EQ(connected(60), "None");
+  From.Paired.push_back({"own", ""});
+  From.Off = {};
+  EXPECT_EQ(connected(15), "own");
+
+  // He comes back to it, or has to take another one.
+  choose(GnssMode::Internal);
+  Rig.Wait(1);
+  RunWithData([&] { return Manager->GetGnssMode() == GnssMode::Internal; });
+  RunWithData([] { return false; }, 3);
+  choose(GnssMode::ExternalOnly);
+  RunWithData([&] { return Manager->GetGnssMode() == GnssMode::ExternalOnly; });
+  EXPECT_EQ(connected(5), "own");
+  From.Off = {"own", "office"};
+  choose(GnssMode::ExternalWithPrecissionDetection);
+  RunWithData([&] { return Manager->GetGnssMode() != GnssMode::ExternalOnly; });
+  EXPECT_EQ(connected(25), "colleague");
+}
+
+// It has just been switched on, and looks for satellites still.
+TEST_F(GnssManagerTest, AReceiverThatHasNoFixYetIsNotGivenUpForAnother) {
+  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+  Manager->ReadGnss();
+  GnssData blind = Fix(51, 1);
+  blind.MetaInfo.IsValid = false;
+  blind.MetaInfo.RawData = "$GNGGA,,,,,,0,,,,,,,,*78";
+  Rig.RunUntil(
+      [&] {
+        if (From.Send) From.Send(blind);
+        return false;
+      },
+      30);
+  ASSERT_TRUE(RunWithData([&] { return Manager->GetStatus() != GnssStatus::Disconnected; }));
+  EXPECT_EQ(Manager->GetConnectedDevice().Id, "1");
+}
+
 TEST_F(GnssManagerTest, WaitsForAValidFixAsLongAsOneMayCome) {
   From.FailsAt = Step::Data;
   const double start = Rig.Clock().MonotonicSeconds();

@@ -1,6 +1,8 @@
 // A GNSS manager over a source that fails where a test wants it to.
 #pragma once
 
+#include <set>
+
 #include "FirstActiveGnssDeviceSelectionStrategy.h"
 #include "GnssManager.h"
 #include "GnssRig.h"
@@ -14,6 +16,8 @@ enum class Step { None, Create, List, ListAnswer, NoDevices, Connect, ConnectAns
 struct Source {
   Step FailsAt = Step::None;
   std::string DeviceName = "Rover 7";
+  std::vector<GnssDeviceInfo> Paired{{"1", "one"}, {"2", "two"}};
+  std::set<std::string> Off, Mute;  // their ids: those that are off, and those that say nothing, as a headset
   int Created = 0, Alive = 0, Stopped = 0;
   GnssMode Mode{};
   GnssDataCallback Send;  // of the last one that was connected, kept beyond its stop
@@ -32,15 +36,14 @@ class TestProvider : public IGnssProvider {
   void GetGnssDevicesAsync(const std::string&, GnssDevicesCallback success, GnssErrorCallback error) override {
     _source.FailAt(Step::List);
     if (_source.FailsAt == Step::ListAnswer) return error(ErrorReason("no list"));
-    success(_source.FailsAt == Step::NoDevices ? std::vector<GnssDeviceInfo>()
-                                               : std::vector<GnssDeviceInfo>{{"1", "one"}, {"2", "two"}});
+    success(_source.FailsAt == Step::NoDevices ? std::vector<GnssDeviceInfo>() : _source.Paired);
   }
   void StartListenDeviceAsync(const std::string& id, GnssConnectedCallback success, GnssErrorCallback error,
                               GnssDataCallback data) override {
     _source.FailAt(Step::Connect);
-    if (_source.FailsAt == Step::ConnectAnswer) return error(ErrorReason("no link"));
+    if (_source.FailsAt == Step::ConnectAnswer || _source.Off.contains(id)) return error(ErrorReason("no link"));
     success(_source.DeviceName, id);
-    _source.Send = data;
+    _source.Send = _source.Mute.contains(id) ? nullptr : data;
     _source.Lose = error;
   }
   void StopListenDevice() override {
