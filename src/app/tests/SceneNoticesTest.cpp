@@ -257,9 +257,15 @@ TEST(SceneNotices, WhoBeginsOnTheMapReadsHisOrganisationsDisclaimer) {
   day.WaitFor("the disclaimer", [] { return FindComponent<DisclaimerController>() != nullptr; });
 }
 
+// Its heights are half as exact again as its places, and count where the scene follows them.
 TEST(SceneNotices, AReceiverWithoutCorrectionsIsTold) {
-  for (const auto& [noise, told] : {std::pair(0.3, ""), std::pair(0.8, "receiver_is_poor")}) {
-    RandomDay day({.Noise = noise});
+  for (const auto& [noise, hasHeights, told] : {std::tuple(0.3, true, ""),
+                                                {0.4, true, "receiver_is_poor"},
+                                                {0.4, false, ""},
+                                                {0.8, false, "receiver_is_poor"}}) {
+    RandomDay day({.Noise = noise, .Choose = [&, hasHeights = hasHeights](ApplicationOptions& options) {
+                     options.IsGnssElevationEnabled = hasHeights;
+                   }});
     day.Begin();
     day.Wait(15);
     EXPECT_EQ(Told(), told) << noise;
@@ -365,12 +371,6 @@ TEST(SceneNotices, AReceiverThatIsLeftBehindIsToldAndNotBelieved) {
   }
 }
 
-// It has set its map right, and nobody has moved.
-TEST(SceneNotices, AReceiverIsNotMissedOnceTrackingLeaps) {
-  RandomDay day;
-  day.Begin();
-  day.WalkTo(3, 40);
-  day.Phone().Ar->Leap({0, 0, 8});
 // It lies in the van, and he has unlocked the phone at the trench. Whether he ever had it with him there nobody knows.
 TEST(SceneNotices, AReceiverThatWasFoundElsewhereVouchesForNothingUntilHeCarriesIt) {
   RandomDay day({.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
@@ -402,6 +402,12 @@ TEST(SceneNotices, AReceiverThatWasFoundElsewhereVouchesForNothingUntilHeCarries
   EXPECT_EQ(day.FindFault(), "");
 }
 
+// It has set its map right, and nobody has moved.
+TEST(SceneNotices, AReceiverIsNotMissedOnceTrackingLeaps) {
+  RandomDay day;
+  day.Begin();
+  day.WalkTo(3, 40);
+  day.Phone().Ar->Leap({0, 0, 8});
   day.Wait(2);
   EXPECT_EQ(Told(), "");
 }
