@@ -177,7 +177,7 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
   _entryManager->CompanySelected.AddListener(this, [this] {
     if (_entryManager->HasComeByToken())
-      SingletonOf<SceneLayersManager>().ForgetChoice();  // of who had the phone before
+      SingletonOf<SceneLayersManager>().ForgetChoices();  // of who had the phone before
   });
   return *_entryManager;
 }

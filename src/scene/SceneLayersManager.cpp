@@ -80,20 +80,21 @@ void Follow(SceneLayersOptions& choice, const CompanyViewModel& before, const Co
 
 }  // namespace
 
-const SceneLayersOptions& SceneLayersManager::Choice() const {
+SceneLayersManager::TeamsChoice& SceneLayersManager::Choice() const {
   const ExecutionContext& session = ExecutionContext::Instance();
   const CompanyPtr company = session.ActiveCompany();
-  if (!_cachedSceneLayersOptions ||
-      !_cachedSceneLayersOptions->IsForTeam(session.ActiveCompanyId(), session.ActiveCompanyTeamSlug()))
-    _cachedSceneLayersOptions = DefaultsOf(*company);
-  else if (company != _company)
-    Follow(*_cachedSceneLayersOptions, *_company, *company);
-  _company = company;
-  return *_cachedSceneLayersOptions;
+  const auto known = std::ranges::find_if(_choices, [&](const TeamsChoice& choice) {
+    return choice.Options.IsForTeam(session.ActiveCompanyId(), session.ActiveCompanyTeamSlug());
+  });
+  if (known == _choices.end()) return _choices.emplace_back(TeamsChoice{DefaultsOf(*company), company});
+  if (company != known->Company) Follow(known->Options, *known->Company, *company);
+  known->Company = company;
+  return *known;
 }
 
 bool SceneLayersManager::AreAllLayersOff() const {
-  return Choice().ActiveSceneLayers(LayersGroup::All).empty() && !_company->Layers.empty();
+  const TeamsChoice& choice = Choice();
+  return choice.Options.ActiveSceneLayers(LayersGroup::All).empty() && !choice.Company->Layers.empty();
 }
 
 std::string SceneLayersManager::GetLayerNameById(const Guid& id) const {
@@ -103,23 +104,24 @@ std::string SceneLayersManager::GetLayerNameById(const Guid& id) const {
 }
 
 void SceneLayersManager::SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) {
-  const std::vector<Guid> before = GetSceneLayersOptions().ActiveSceneLayers(group);
-  _cachedSceneLayersOptions->SetGroup(group, _cachedSceneLayersOptions->SceneLayers(group),
-                                      std::move(activeSceneLayers));
+  SceneLayersOptions& options = Choice().Options;
+  const std::vector<Guid> before = options.ActiveSceneLayers(group);
+  options.SetGroup(group, options.SceneLayers(group), std::move(activeSceneLayers));
   Announce(group, before);
 }
 
 void SceneLayersManager::SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug,
                                               std::vector<Guid> sceneLayers, std::vector<Guid> activeSceneLayers,
                                               LayersGroup group) {
-  const std::vector<Guid> before = GetSceneLayersOptions().ActiveSceneLayers(group);
-  _cachedSceneLayersOptions.emplace(companyId, teamSlug);
-  _cachedSceneLayersOptions->SetGroup(group, std::move(sceneLayers), std::move(activeSceneLayers));
+  SceneLayersOptions& options = Choice().Options;
+  const std::vector<Guid> before = options.ActiveSceneLayers(group);
+  options = SceneLayersOptions(companyId, teamSlug);
+  options.SetGroup(group, std::move(sceneLayers), std::move(activeSceneLayers));
   Announce(group, before);
 }
 
 void SceneLayersManager::Announce(LayersGroup group, const std::vector<Guid>& before) {
-  const SceneLayersOptions options = *_cachedSceneLayersOptions;  // listeners may change them
+  const SceneLayersOptions options = Choice().Options;  // listeners may change them
   const std::vector<Guid>& now = options.ActiveSceneLayers(group);
   OnActiveSceneLayersChanged.Invoke(group, options, Without(now, before), Without(before, now));
 }

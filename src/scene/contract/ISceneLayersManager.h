@@ -1,4 +1,4 @@
-// Which layers of the active company are shown. The choice lives until somebody comes in, or another team is active.
+// Which layers of the active company are shown. Each team's choice lives until somebody comes in.
 #pragma once
 
 #include <map>

@@ -106,7 +106,7 @@ class LayersTest : public ::testing::Test {
   SceneLayersManager& Layers = SceneObject::Create("Layers")->Add<SceneLayersManager>();
 };
 
-TEST_F(LayersTest, TheChoiceLivesAsLongAsTheTeam) {
+TEST_F(LayersTest, EachTeamHasAChoiceOfItsOwnUntilSomebodyComesIn) {
   Open("acme", "north", {"Water", "Gas", "Sewer", "Area"});
   EXPECT_EQ(Offered(LayersGroup::All), "ABCD");
   EXPECT_EQ(Shown(LayersGroup::All), "ACD");
@@ -123,6 +123,10 @@ TEST_F(LayersTest, TheChoiceLivesAsLongAsTheTeam) {
   EXPECT_EQ(told, "+B-AD +A-CB ");
   EXPECT_EQ(Offered(LayersGroup::All) + Offered(LayersGroup::Map3D), "AB");
   Open("acme", "south", {"Water", "Gas", "Sewer", "Area"});
+  EXPECT_EQ(Shown(LayersGroup::All), "ACD");
+  Open("acme", "north", {"Water", "Gas", "Sewer", "Area"});
+  EXPECT_EQ(Shown(LayersGroup::All), "A");
+  Layers.ForgetChoices();
   EXPECT_EQ(Shown(LayersGroup::All), "ACD");
 }
 
