@@ -52,6 +52,7 @@ void MapManager::OnCreated() {
   _toolbar = part("Toolbar");
   _searchButton = part("SearchButton");
   _userPositionIcon = part("Toolbar/UserPositionButton/Icon")->Get<Graphic>();
+  _pinName = _positionPin->FindByPath("Pin/Name");
   _positionPin->SetActive(false);
   _adjustmentCalibration->SetActive(false);
   ListenToControls();
@@ -170,11 +171,12 @@ GeoCoordinate MapManager::PlaceOfUser() const {
   return own.Teller == PlaceTeller::Nobody ? _userLocationManager->GetUserLocation() : own.Place;
 }
 
+// Whoever chooses other pictures for the place at which he looks sees the same place.
 void MapManager::LoadMap() {
+  _isViewTouched &= Object().IsActive();
   Object().SetActive(true);
-  _isViewTouched = false;
   if (!HasScenePlace()) PlaceScene(SingletonOf<IGnssManager>().ReadGnss());
-  InitializeMap(PlaceOfUser());
+  InitializeMap(_isViewTouched ? _mapPositionController->GetCurrentGeoCoordinates() : PlaceOfUser());
   StartUpdates();
   FindFirstPlace();
 }
@@ -420,6 +422,7 @@ void MapManager::ShowSearchBar() {
 void MapManager::HideSearchBar() {
   _log->LogInfo("FSM ACTION Hide search bar.");
   LocationSearchController->Hide();
+  _pinName->SetActive(true);
 }
 
 void MapManager::LocationSelected(const GeoCoordinate& coordinate) {
@@ -427,6 +430,8 @@ void MapManager::LocationSelected(const GeoCoordinate& coordinate) {
   GoTo(coordinate);
   _pinnedPlace = coordinate;
   _positionPin->SetActive(true);
+  _pinName->GetInChildren<TextGraphic>(true)->SetText(LocationSearchController->InputField->Text());
+  _pinName->SetActive(false);  // the bar tells it
   PlacePin();
 }
 

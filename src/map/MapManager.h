@@ -55,7 +55,7 @@ class MapManager : public Component {
   StreetViewRequestedEvent OnStreetViewRequested;
 
   // What the application does. The providers take effect with the next load.
-  void LoadMap();  // anew, around the user
+  void LoadMap();  // anew, around the user, or where he has moved it
   void ShowMap();  // as it was left, in its normal state
   void HideMap() { Object().SetActive(false); }
   void ShowMapControls();
@@ -134,7 +134,7 @@ class MapManager : public Component {
   Ref<MapPlacemarkProvider> _mapPlacemarkProvider;
   Ref<TileProvider> _tileProvider;
   Ref<IUserLocationManager> _userLocationManager;
-  Ref<SceneObject> _player, _gnss2DMarker, _positionPin, _adjustmentCalibration, _toolbar, _searchButton;
+  Ref<SceneObject> _player, _gnss2DMarker, _positionPin, _pinName, _adjustmentCalibration, _toolbar, _searchButton;
   Ref<Graphic> _userPositionIcon;
   Ref<MapBubbleController> _bubble;
   std::unique_ptr<GoogleStreetViewCoverageProvider> _additionalDataLoader;

@@ -50,13 +50,22 @@ void AddUserMarker(SceneObject& mark) {
   AddUserDot(mark, "Dot");
 }
 
-// Its tip stands on the place, upright on a turned map.
+// Its tip stands on the place, upright on a turned map. It has a name of its own once the search bar has gone.
 void AddPin(SceneObject& mark) {
+  constexpr float NAME_WIDTH = 170;
   SceneObject& upright = *SceneObject::Create("Pin", &mark);
   upright.Add<RotationCare>();
   auto& pin = AddIcon(upright, "Icon", "f 12 2 6 13 6.6 17 9 20 12 21 15 20 17.4 17 18 13", DANGER_COLOUR);
   RectOf(pin.Object()).SetSizeDelta(Vector2(PIN_HEIGHT)).SetPivot({0.5f, 0.08f});
   upright.SetLocalPosition({});
+
+  SceneObject& name = AddPlate(upright, "Name", Ground::Glass).Object();
+  name.Get<ImageGraphic>()->IsHit = false;
+  RectOf(name).SetPivot({0.5f, 0}).SetSizeDelta({NAME_WIDTH, 0});
+  name.SetLocalPosition({0, PIN_HEIGHT, 0});
+  name.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
+  name.Add<ContentFitter>();
+  AddText(name, "Text", "", FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
 }
 
 // What is turned by hand here is the scene below the user, who looks upwards.
@@ -119,10 +128,10 @@ void AddMap(SceneObject& root, MapManager& map) {
   placemarks.SelectionContainer = SceneObject::Create("Selected", &pan);
   map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);  // takes the taps in its mode
 
+  AddPin(AddMark(pan, scaling, "PositionPin"));
   auto& fix = AddStrokes(AddMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
   fix.IsHit = false;
   AddUserMarker(AddMark(pan, scaling, "PositionMarker"));
-  AddPin(AddMark(pan, scaling, "PositionPin"));
   AddAdjustment(mask, map);
 }
 

@@ -383,6 +383,23 @@ TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
   Wait(0.2);
   EXPECT_LT(GeoCoordinate::Distance(Middle(), Site), 0.1);
   EXPECT_TRUE(Part("SearchButton").IsActive());
+  const auto* name = Marker("PositionPin").GetInChildren<TextGraphic>();  // in the place of the bar's
+  EXPECT_TRUE(name && name->Text() == wanted.FormattedAddress);
+}
+
+// One street looks like another.
+TEST_F(MapScreenTest, OtherPicturesShowThePlaceAtWhichTheUserLooks) {
+  Open(true);
+  Drag({200, 400}, {260, 460});
+  Wait(1);
+  const GeoCoordinate place = Middle();
+  EXPECT_GT(GeoCoordinate::Distance(place, Site), 1);
+  Map->SetMapProvider(MapProvider::Street);
+  Map->LoadMap();
+  EXPECT_LT(GeoCoordinate::Distance(Middle(), place), 0.1);
+  Map->HideMap();
+  Map->LoadMap();
+  EXPECT_LT(GeoCoordinate::Distance(Middle(), Site), 0.1);
 }
 
 TEST_F(MapScreenTest, OnlyAFingerElsewhereHidesWhatWasFound) {
