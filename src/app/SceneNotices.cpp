@@ -24,7 +24,10 @@
 namespace plom {
 namespace {
 
+constexpr const char* INCOMPLETE = "SystemMessages/partial_success";
+
 GeoCoordinate PlaceInScene() { return SingletonOf<UserLocationManager>().GetUserLocation(); }
+bool MayLackRecords() { return SingletonOf<PlacemarksManager>().IsMissingNear(PlaceInScene()); }
 
 }  // namespace
 
@@ -92,10 +95,7 @@ void SceneNotices::DescribeNotices() {
        when([] { return SingletonOf<SceneManager>().IsGroundUnknownNear(PlaceInScene()); },
             "SystemMessages/ground_is_unknown"),
        AFTER_THE_NEWS},
-      {IsMissing,
-       when([] { return SingletonOf<PlacemarksManager>().IsMissingNear(PlaceInScene()); },
-            "SystemMessages/partial_success"),
-       AFTER_THE_NEWS},
+      {IsMissing, when(MayLackRecords, INCOMPLETE), AFTER_THE_NEWS},
       {IsHidden, whenByTool([] { return SingletonOf<SceneLayersManager>().AreAllLayersOff(); },
                             "SystemMessages/layers_are_off", "SystemMessages/show_layers")}};
 }
@@ -103,6 +103,8 @@ void SceneNotices::DescribeNotices() {
 void SceneNotices::Update() {
   const bool isLocationOff = IsLocationOff();
   _ofPhone.Show(News{isLocationOff && NeedsLocation() ? "SystemMessages/location_is_off" : nullptr}.Text());
+  if (Main().Allows(Activity::StandingElsewhere))  // a street in pictures
+    return _ofScene.Show(MayLackRecords() ? Localise(INCOMPLETE) : "");
   if (!Main().Allows(Activity::SeeingTheScene)) return _ofScene.Show({});
   const bool hadFix = std::exchange(_hasFix, IsAstray() && HasFix());
   _needsCalibration = IsAstray() && ((_needsCalibration && hadFix) || !EndsByAdjusting());

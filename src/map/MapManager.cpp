@@ -8,6 +8,8 @@
 #include "ExecutionContext.h"
 #include "GoogleStreetViewApiClient.h"
 #include "GpsUtils.h"
+#include "INotificationManager.h"
+#include "Localisation.h"
 #include "OwnPlace.h"
 #include "PhoneLocator.h"
 #include "PositionAccuracyManager.h"
@@ -153,6 +155,12 @@ void MapManager::BuildStateMachine() {
 
 void MapManager::OnEnabled() { _fsmRoutine = StartRoutine(_fsm.StartFsm()); }
 
+void MapManager::OnDisabled() {
+  _fsmRoutine.Stop();
+  _missingSince.reset();
+  HideNotice();
+}
+
 // ---- where ----
 
 // Until then the map says where the scene is, and follows the fixes.
@@ -259,7 +267,9 @@ void MapManager::StartUpdates() {
     Compass->SetLocalEuler({0, 0, MapTurn()});
   });
   StartTimer("UpdateGnssMarkerPosition", 0, SELDOM, [this] {
-    if (Object().IsActive()) UpdateGnssMarkerPosition();
+    if (!Object().IsActive()) return;
+    UpdateGnssMarkerPosition();
+    TellWhatIsMissing();
   });
 }
 
@@ -280,6 +290,23 @@ void MapManager::UpdateColorUserPositionButton() {
   _userPositionIcon->SetTint(NearlyEqual(pan, -_player->LocalPosition()) ? CENTRED : AWAY);
 }
 
+// A street without its pipes looks like one that has none.
+void MapManager::TellWhatIsMissing() {
+  constexpr double AFTER_THE_NEWS = 4.5;  // a short message has told of it until then
+  const double now = CurrentClock().MonotonicSeconds();
+  _missingSince = _tileProvider->MayLackPlacemarks() ? std::optional(_missingSince.value_or(now)) : std::nullopt;
+  if (!_missingSince || now < *_missingSince + AFTER_THE_NEWS || !_areControlsShown) return HideNotice();
+  if (!_missingNotice)
+    _missingNotice = SingletonOf<INotificationManager>().ShowNotificationPermanent(
+        NotificationType::Warning, Localise("SystemMessages/partial_success"));
+}
+
+void MapManager::HideNotice() {
+  if (!_missingNotice) return;
+  if (auto* notices = FindComponent<INotificationManager>()) notices->HideNotification(*_missingNotice);
+  _missingNotice.reset();
+}
+
 // ---- the controls ----
 
 void MapManager::ShowMapControls() {
@@ -295,6 +322,7 @@ void MapManager::ShowMapControls() {
 
 void MapManager::HideMapControls() {
   _areControlsShown = false;
+  HideNotice();  // it would lie over the card or the menu
   for (const auto& part : {Compass, _toolbar, _searchButton}) part->SetActive(false);
   LocationSearchController->Object().SetActive(false);
 }

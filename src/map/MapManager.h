@@ -84,7 +84,7 @@ class MapManager : public Component {
 
   void OnCreated() override;
   void OnEnabled() override;
-  void OnDisabled() override { _fsmRoutine.Stop(); }
+  void OnDisabled() override;
 
  private:
   using Fsm = TransitionTableFsm<MapEvent, MapState, MapManager>;
@@ -111,6 +111,8 @@ class MapManager : public Component {
   void UpdateUserPosition();
   void UpdateGnssMarkerPosition();
   void UpdateColorUserPositionButton();
+  void TellWhatIsMissing();
+  void HideNotice();
 
   void ActivateAdjustmentScreen();
   void DisableAdjustmentScreen();
@@ -147,8 +149,10 @@ class MapManager : public Component {
   } _adjustedFrom;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
-  GeoCoordinate _pinnedPlace;  // that was searched
-  Vector2 _tapped{0};          // where a placemark was tapped last, on the map
+  GeoCoordinate _pinnedPlace;           // that was searched
+  std::optional<double> _missingSince;  // monotonic seconds, while pipes may be missing in view
+  std::optional<Guid> _missingNotice;
+  Vector2 _tapped{0};  // where a placemark was tapped last, on the map
   bool _accuracyVisible = false;
   bool _areControlsShown = true;  // no card or menu lies over the map
   bool _isViewTouched = false;    // since the map was shown: no late fix moves it then

@@ -162,6 +162,7 @@ void MapPlacemarkProvider::ForgetOtherCompany() {
   for (auto& [id, tile] : _tiles) {
     DestroyWhere(tile, [](const auto&) { return true; });
     tile.AskedAt.clear();
+    tile.InPart.clear();
   }
   _placemarksCache.clear();
   ClearPlacemarksSymbols();
@@ -184,10 +185,15 @@ bool MapPlacemarkProvider::IsFresh(const Guid& layer, const Moment& askedAt) con
 }
 
 bool MapPlacemarkProvider::IsOutOfDate(const TileId& tileId) const {
+  return MayLack(tileId, ChosenLayers()) || std::ranges::any_of(ChosenLayers(), [&](const Guid& layer) {
+           return !IsFresh(layer, _tiles.at(tileId).AskedAt.at(layer));
+         });
+}
+
+bool MapPlacemarkProvider::MayLack(const TileId& tileId, const Layers& layers) const {
   const auto tile = _tiles.find(tileId);
-  return tile == _tiles.end() || std::ranges::any_of(ChosenLayers(), [&](const Guid& layer) {
-           const auto asked = tile->second.AskedAt.find(layer);
-           return asked == tile->second.AskedAt.end() || !IsFresh(layer, asked->second);
+  return tile == _tiles.end() || std::ranges::any_of(layers, [&](const Guid& layer) {
+           return !tile->second.AskedAt.contains(layer) || tile->second.InPart.contains(layer);
          });
 }
 
@@ -253,10 +259,11 @@ Routine MapPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayersOptions
   Tile& tile = _tiles[tileId];
   Layers known, missing;
   for (const Guid& layer : sceneLayersOptions.ActiveSceneLayers(LayersGroup::All)) {
+    const bool isInPart = tile.InPart.contains(layer);
     const auto asked = tile.AskedAt.find(layer);
-    if (asked != tile.AskedAt.end() && IsFresh(layer, asked->second)) continue;
+    if (asked != tile.AskedAt.end() && IsFresh(layer, asked->second) && !isInPart) continue;
     const Known* records = FindKnown(tileId, layer);
-    (records && IsFresh(layer, records->AskedAt) ? known : missing).push_back(layer);
+    (records && IsFresh(layer, records->AskedAt) && !isInPart ? known : missing).push_back(layer);
   }
   if (!known.empty()) co_yield DrawKnown(tileId, known);
   if (!missing.empty()) co_yield Read(tileId, missing);
@@ -307,8 +314,12 @@ Routine MapPlacemarkProvider::Read(TileId tileId, Layers layers) {
     DestroyWhere(_tiles[tileId], [&](const PlacemarkPtr& placemark) { return news.OutOfDate.contains(placemark); });
   co_yield Draw(tileId, news.New, true);
   if (answer.Failure) std::rethrow_exception(answer.Failure);
-  for (const Guid& layer : layers)
-    if (IsShown(layer)) _tiles[tileId].AskedAt[layer] = askedAt;
+  Tile& tile = _tiles[tileId];
+  for (const Guid& layer : layers) {
+    if (IsShown(layer)) tile.AskedAt[layer] = askedAt;
+    tile.InPart.erase(layer);
+  }
+  if (answer.Found->Status != PlacemarksSearchStatus::Success) tile.InPart.insert(layers.begin(), layers.end());
 }
 
 // Where a layer was not drawn yet, what has come of it is drawn while the rest is on its way.

@@ -22,6 +22,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   bool IsOutOfDate(const TileId& tileId) const override;
+  bool MayLack(const TileId& tileId, const std::vector<Guid>& layers) const override;
   void RemovePlacemarks(const TileId& tileId) override;
   void ShowPlacemarks(const TileId& tileId, bool isShown) override;
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
@@ -45,6 +46,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   struct Tile {
     std::unordered_multimap<std::string, Ref<PlacemarkController>> Drawn;  // by id; several for one of several parts
     std::unordered_map<Guid, Moment> AskedAt;                              // when for each layer that is drawn
+    std::unordered_set<Guid> InPart;                                       // layers whose last answer was not whole
     std::vector<RoutineHandle> Drawing;                                    // beside the tile's own routine
     bool IsShown = true;
   };

@@ -7,6 +7,7 @@
 #include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
 #include "Localisation.h"
+#include "MapManager.h"
 #include "MobileCalibrationManager.h"
 #include "MobileInfocardController.h"
 #include "NotificationController.h"
@@ -133,6 +134,15 @@ TEST(SceneNotices, WhatIsMissingIsToldUntilItIsThere) {
   day.Phone().Links->LinkReceived.Invoke(
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
+  EXPECT_EQ(Told(), "partial_success");
+
+  // Also where he looks at the pictures of a street.
+  GeoCoordinate street = SingletonOf<IUserLocationManager>().GetUserLocation();
+  street.Latitude += 0.01;
+  day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  FindComponent<MapManager>()->OnStreetViewRequested.Invoke(street);
+  day.WaitFor("the pictures", [&] { return day.Main().CurrentState() == MainSceneState::StreetView; });
+  day.Wait(30);
   EXPECT_EQ(Told(), "partial_success");
   day.Organisation().Mend();
   day.WaitFor("the team's records", [] { return Told().empty(); });

@@ -48,15 +48,16 @@ void MapTile::LoadPlacemarks() {
 }
 
 Routine MapTile::LoadPlacemarksInTurn() {
-  const auto creating = AsTask(
-      _mapPlacemarksProvider->CreatePlacemarks(_tileId, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()));
+  const SceneLayersOptions layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
+  const auto creating = AsTask(_mapPlacemarksProvider->CreatePlacemarks(_tileId, layers));
   co_yield creating.Run();
   _placemarkLoaded |= !creating.IsFaulted();
-  if (!creating.IsFaulted()) {
+  if (creating.IsFaulted()) {
+    _log->LogException(creating.Exception());
+  } else if (!_mapPlacemarksProvider->MayLack(_tileId, layers.ActiveSceneLayers(LayersGroup::All))) {
     _placemarksPause.Reset();
     co_return;
   }
-  _log->LogException(creating.Exception());
   _waitingForPlacemarks = StartRoutine(_placemarksPause.Wait());
 }
 

@@ -29,7 +29,8 @@ class MapTile : public Component {
   const plom::TileId& TileId() const { return _tileId; }
   const PlaneBounds& MercatorBounds() const { return _mercatorBounds; }
 
-  // Asks for what is missing or out of date; not while it is under way or others are, nor soon after a failure.
+  // Asks for what is missing or out of date; not while it is under way or others are, nor soon after a failure
+  // or an answer that is not whole.
   void LoadPlacemarks();
   void StopAsking();  // nobody looks at the tile any more: an answer that has come still counts
   bool IsOutOfDate() const { return _mapPlacemarksProvider && _mapPlacemarksProvider->IsOutOfDate(_tileId); }

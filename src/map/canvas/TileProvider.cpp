@@ -304,6 +304,14 @@ std::vector<TileId> TileProvider::WithoutPlacemarks() const {
   return tiles;
 }
 
+bool TileProvider::MayLackPlacemarks() const {
+  const ZoomStep* step = StepOf(_currentZoom);
+  if (!_mapPlacemarkCreator || !step || !step->RenderPlacemarks) return false;
+  const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  return std::ranges::any_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom),
+                             [&](const TileId& id) { return _mapPlacemarkCreator->MayLack(id, layers); });
+}
+
 // What another level has drawn serves where the one in use has nothing yet. Elsewhere it would lie below as many more:
 // of half-transparent areas each hides more of the map.
 void TileProvider::ShowPlacemarksOnce() {

@@ -44,6 +44,7 @@ class TileProvider : public Component {
   void StopProcess() { _run = false; }
   std::vector<Ref<MapTile>> GetLoadedTiles() const;  // the sharp ones of the level in use
   int CurrentZoom() const { return _currentZoom; }
+  bool MayLackPlacemarks() const;  // somewhere in view
 
   void OnEnabled() override { _isNewlyOpened = true; }
   void OnEveryFrame() override;

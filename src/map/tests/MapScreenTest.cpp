@@ -806,6 +806,32 @@ TEST_F(MapScreenTest, WhatIsKnownStaysWhenTheMapIsZoomedWhileItsSourceIsAway) {
   }
 }
 
+// A street without its water mains looks like one that has none.
+TEST_F(MapScreenTest, WhatIsMissingIsToldUntilItHasComeByItself) {
+  const auto isTold = [this] {
+    return std::ranges::any_of(
+        Toasts->Staying, [](const auto& toast) { return toast.second == Localise("SystemMessages/partial_success"); });
+  };
+  const std::function<void()> faults[]{[this] { Server.CloseSource("water"); },
+                                       [this] { Server.Fail({.Path = "/placemarks/inbbox", .Status = 503}); }};
+  for (const auto& fail : faults) {
+    fail();
+    Open(true);
+    Wait(90);
+    EXPECT_FALSE(Drawn("Water main"));
+    EXPECT_TRUE(isTold());
+    Map->HideMap();
+    Wait(1);
+    EXPECT_FALSE(isTold());
+    Map->ShowMap();
+    Wait(6);
+    EXPECT_TRUE(isTold());
+    Server.Mend();
+    EXPECT_TRUE(Rig.RunUntil([&] { return Drawn("Water main") && !isTold(); }, 300));
+    DestroyNow(Screen);
+  }
+}
+
 TEST_F(MapScreenTest, WhatColleaguesHaveDoneIsSeenWhenTheMapIsOpenedAgain) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 3") && WaitFor("Hydrant 4") && WaitFor("Hydrant 5") && WaitFor("Meter box 12"));
