@@ -21,27 +21,27 @@ void LinkerTagController::Initialize(const Ref<ICursorState>& cursorState) {
   _cursorState = cursorState;
 }
 
-PlacemarkPtr LinkerTagController::PlacemarkUnderCursor() const {
-  if (!_cursorState || !_cursorState->IsGazingAtObject()) return nullptr;
-  const PlacemarkController* controller = PlacemarkOf(_cursorState->HitObject().Get());
+PlacemarkPtr LinkerTagController::ToldPlacemark() const {
+  const PlacemarkController* controller = _wasGazing ? PlacemarkOf(_lastHitObject.Get()) : nullptr;
   return controller ? controller->PlacemarkViewModel : nullptr;
 }
 
+// The thumb that presses the button shakes the phone.
 void LinkerTagController::OnEveryFrame() {
-  if (!_cursorState) return;
+  if (!_cursorState || SelectButton->IsPressed()) return;
   const Ref<SceneObject> hitObject = _cursorState->HitObject();
   const bool isGazing = _cursorState->IsGazingAtObject();
   if (hitObject == _lastHitObject && isGazing == _wasGazing) return;
   _lastHitObject = hitObject;
   _wasGazing = isGazing;
-  const bool isOnPlacemark = PlacemarkUnderCursor() != nullptr;
+  const bool isOnPlacemark = ToldPlacemark() != nullptr;
   isOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
   HighlightedCursor->SetActive(isOnPlacemark);
   SelectButton->SetInteractable(isOnPlacemark);
 }
 
 void LinkerTagController::OnPlacemarkSelectButtonClick() {
-  if (const PlacemarkPtr placemark = PlacemarkUnderCursor()) PlacemarkSelected.Invoke(placemark);
+  if (const PlacemarkPtr placemark = ToldPlacemark()) PlacemarkSelected.Invoke(placemark);
 }
 
 LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {

@@ -23,7 +23,7 @@ class LinkerTagController : public Component {
   void OnEveryFrame() override;
 
  private:
-  PlacemarkPtr PlacemarkUnderCursor() const;  // or none
+  PlacemarkPtr ToldPlacemark() const;  // by the bubble; or none
 
   Ref<ICursorState> _cursorState;
   Ref<SceneObject> _lastHitObject;

@@ -673,7 +673,8 @@ TEST_F(TagScreensTest, OnlyAPlacemarkUnderTheCursorCanBeLinked) {
   linker.Object().SetActive(true);
   std::vector<PlacemarkPtr> selected;
   linker.PlacemarkSelected.AddListener(&*Owner, [&](const PlacemarkPtr& placemark) { selected.push_back(placemark); });
-  const PlacemarkRefPtr placemark = SingletonOf<IPlacemarksManager>().GetAllPlacemasks().front();
+  const auto placemarks = SingletonOf<IPlacemarksManager>().GetAllPlacemasks();
+  const PlacemarkRefPtr& placemark = placemarks.front();
   for (const Ref<SceneObject>& hit : {Ref<SceneObject>(), Ref(&Owner->Object()), Ref(&placemark->Placemark())}) {
     cursor->Hit = hit;
     Rig.RunFrames(2);
@@ -681,6 +682,18 @@ TEST_F(TagScreensTest, OnlyAPlacemarkUnderTheCursorCanBeLinked) {
   }
   EXPECT_EQ(selected, std::vector{placemark->PlacemarkViewModel});
   EXPECT_TRUE(linker.HighlightedCursor->IsActiveSelf());
+
+  selected.clear();  // the thumb that taps the button shakes the phone
+  for (const Ref<SceneObject>& beside : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
+    cursor->Hit = &placemark->Placemark();
+    DrawFrames(*screen);
+    const Vector2 button = RectOf(linker.SelectButton->Object()).ScreenRectangle().Centre();
+    Rig.Press(button);
+    cursor->Hit = beside;
+    Rig.MoveTo(button);
+    Rig.Lift(button);
+  }
+  EXPECT_EQ(selected, std::vector(2, placemark->PlacemarkViewModel));
 }
 
 }  // namespace
