@@ -5,6 +5,7 @@
 #include "ISceneFrame.h"
 #include "Localisation.h"
 #include "SceneExtensions.h"
+#include "Whereabouts.h"
 
 namespace plom {
 
@@ -20,12 +21,21 @@ void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
 
 void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::ContentEditing,
-                     [this](auto&) { _place = GetTagGeocoordinate(PreviewInstance().Position()); });
+                     [this](auto&) { KeepPlace(PreviewInstance().Position()); });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
     Submit([this] { return SubmitTag(); }, "SystemMessages/tag_creation_success_message",
            [this] { OnCloseRequested.Invoke(); });
   });
   _fsm.AddTransition(State::Submitting, Event::Fallback, State::ContentEditing);
+}
+
+// Right after the phone was unlocked the scene may still stand at the last site.
+void TagCreationController::KeepPlace(const Vector3& point) {
+  _place = GetTagGeocoordinate(point);
+  Object().Ensure<Whereabouts>().TellOf(point, [this](const OwnPlace& there, double) {
+    if (there.Teller != PlaceTeller::Nobody)
+      _place = {there.Place.Latitude, there.Place.Longitude, _place.Altitude};
+  });
 }
 
 Routine TagCreationController::SubmitTag() {

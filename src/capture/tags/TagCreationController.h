@@ -14,9 +14,10 @@ class TagCreationController : public BaseTagCreationBehaviour {
   void Discard() override { OnCloseRequested.Invoke(); }
 
  private:
+  void KeepPlace(const Vector3& point);
   Routine SubmitTag();
 
-  GeoCoordinate _place;  // taken when it is chosen: the scene may be moved while the user types
+  GeoCoordinate _place;  // of when it was chosen: the scene may be moved while the user types
 };
 
 void BuildTagCreation(SceneObject& root);

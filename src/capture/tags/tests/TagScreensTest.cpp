@@ -2,6 +2,7 @@
 #include "Localisation.h"
 #include "MediaApiClient.h"
 #include "PermissionScreenController.h"
+#include "PositionAccuracyManager.h"
 #include "SceneRoom.h"
 #include "StoredMedia.h"
 #include "TagCreationController.h"
@@ -83,9 +84,9 @@ class TagScreensTest : public SceneRoomTest {
   }
 
   // As the organisation has it.
-  TagPtr Recorded(std::string_view comment) {
+  TagPtr Recorded(std::string_view comment, int radiusInMetres = 100) {
     const TagsApiClient client(Server.Url(), SessionProperties());
-    for (const TagViewModel& tag : Run(client.GetTagsInRadius("acme", "north", Site, 100)).Result())
+    for (const TagViewModel& tag : Run(client.GetTagsInRadius("acme", "north", Site, radiusInMetres)).Result())
       if (tag.Comment == comment) return std::make_shared<TagViewModel>(tag);
     return nullptr;
   }
@@ -277,6 +278,27 @@ TEST_F(TagScreensTest, ANewTagStaysWhereItWasPlacedThoughTheSceneIsMovedWhileIts
   EXPECT_LT(GeoCoordinate::Distance(place, {tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}), 0.05);
   EXPECT_NEAR(tag->GeoLocation.Altitude, height, 0.05);
   EXPECT_TRUE(Scene->IsSurfaceFlat());
+}
+
+// He has just unlocked his phone, after a call or at the next site.
+TEST_F(TagScreensTest, ANewTagIsNotLeftAtTheLastSite) {
+  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);  // it is told, and judges nothing
+  accuracy.TrustScene();
+  accuracy.DoubtPlace();
+  for (const double driven : {0, 250}) {
+    SetFix(3, driven, 0, 4);
+    OpenCreation();
+    Reach(State::PositionTranslation);
+    Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
+    const std::string comment = Format("{0} m on", driven);
+    Flow->Content->TextNoteInputField->SetText(comment);
+    Flow->Content->SubmitButton->Click();
+    ASSERT_TRUE(IsClosed());
+    const TagPtr tag = Recorded(comment, 500);
+    ASSERT_TRUE(tag);
+    EXPECT_NEAR(Between({tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}, Site), driven + 1, 0.2);
+  }
 }
 
 TEST_F(TagScreensTest, ASecondTapOnThePlaceSendsNothing) {
