@@ -2,10 +2,12 @@
 
 #include "Clock.h"
 #include "Constants.h"
+#include "Engine.h"
 #include "ExecutionContext.h"
 #include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
+#include "Localisation.h"
 #include "OwnPlace.h"
 #include "PhoneLocator.h"
 #include "PositionAccuracyManager.h"
@@ -77,8 +79,12 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
                                             services.GnssBubbleStateController);
     Controller->AccuracyBubbles->SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
   }
-  if (_gnssMode == GnssMode::ExternalOnly)
+  if (_gnssMode == GnssMode::ExternalOnly) {
     _gnssManager->OnNewGnss.AddListener(this, &MobileCalibrationManager::StickToGps);
+    _receiverHeardAt = CurrentClock().MonotonicSeconds();
+    constexpr double PERIOD = 0.2;  // seconds
+    StartTimer("TellOfReceiver", PERIOD, PERIOD, [this] { TellOfReceiver(); });
+  }
   BuildStateMachine();
 }
 
@@ -313,6 +319,30 @@ void MobileCalibrationManager::GoTo(const GeoCoordinate& target, float azimuth) 
   RenderCalibrationMap(target, _fsm.IsInState(State::PlomDirectionCalibration) ? MapTurn() : azimuth);
 }
 
+// ---- the receiver ----
+
+// One that is off does not come by waiting.
+void MobileCalibrationManager::TellOfReceiver() {
+  constexpr double LONGEST_SEARCH = 30;  // seconds
+  const double now = CurrentClock().MonotonicSeconds();
+  if (_gnssManager->GetStatus() != GnssStatus::Disconnected) _receiverHeardAt = now;
+  if (std::min(now - _receiverHeardAt, Engine::Current().SecondsAwake()) >= LONGEST_SEARCH)
+    return ShowNotice(Format(Localise("SystemMessages/notice_with_advice"),
+                             Localise("SystemMessages/receiver_is_silent"),
+                             Localise("SystemMessages/find_other_receiver")));
+  const bool isAwaited = Controller->DirectionCalibrationController->IsWaitingForReceiver();
+  ShowNotice(isAwaited ? Localise("Calibration/wait_for_receiver") : "");
+}
+
+void MobileCalibrationManager::ShowNotice(const std::string& text) {
+  if (text == _notice) return;
+  auto* notices = FindComponent<INotificationManager>();
+  if (!notices) return;
+  if (!_notice.empty()) notices->HideNotification(_noticeId);
+  _notice = text;
+  if (!text.empty()) _noticeId = notices->ShowNotificationPermanent(NotificationType::Warning, text);
+}
+
 // ---- the end ----
 
 void MobileCalibrationManager::SkipButtonClicked() {
@@ -374,6 +404,7 @@ void MobileCalibrationManager::FinishCalibration() {
 }
 
 void MobileCalibrationManager::OnDisabled() {
+  ShowNotice("");
   if (auto* phone = FindComponent<PhoneLocator>()) phone->HearUserGivesUp();
   if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // else it goes, too
 }

@@ -103,6 +103,8 @@ class MobileCalibrationManager : public Component {
   GeoCoordinate PlaceOfUser(const GnssData& fix, double heading) const;
   float MapTurn() const;  // degrees
 
+  void TellOfReceiver();
+  void ShowNotice(const std::string& text);
   void DirectionDetected(double azimuth, const GnssData& fix);
   Routine AskAgainOnceTracking();
   bool IsConfirmedByPhone() const;
@@ -133,6 +135,9 @@ class MobileCalibrationManager : public Component {
   };
   std::optional<Standing> _confirmed;  // from where he steps aside while he turns the map
   RoutineHandle _followingSteps, _askingAgain;
+  double _receiverHeardAt = 0;  // the clock's monotonic seconds
+  std::string _notice;          // that stays, with its id
+  Guid _noticeId;
   double _azimut = 0;  // what the walk has found, as the next
   GeoCoordinate _walkedTo;
   CalibrationResult _calibrationResult;

@@ -43,27 +43,12 @@ bool WorldDirectionCalibrationController::IsStartDetection() const {
 }
 
 void WorldDirectionCalibrationController::StartDetection() {
-  if (!_isDetectionWasTried && !IsStartDetection()) {
-    TellToWait();
-    DetectionDirectionStateEvent.Invoke(false);
-  }
+  if (!_isDetectionWasTried && !IsStartDetection()) DetectionDirectionStateEvent.Invoke(false);
   _gnssConnectionRoutine = StartRoutine(WaitForReceiver());
-}
-
-void WorldDirectionCalibrationController::TellToWait() {
-  if (!_waitingNotice)
-    _waitingNotice = _notificationManager->ShowNotificationPermanent(NotificationType::Warning,
-                                                                     Localise("Calibration/wait_for_receiver"));
-}
-
-void WorldDirectionCalibrationController::EndWaiting() {
-  if (_waitingNotice && _notificationManager) _notificationManager->HideNotification(*_waitingNotice);
-  _waitingNotice.reset();
 }
 
 Routine WorldDirectionCalibrationController::WaitForReceiver() {
   while (!_isDetectionWasTried && !IsStartDetection()) co_yield NextFrame{};
-  EndWaiting();
   _isDetectionWasTried = true;
   DetectionDirectionStateEvent.Invoke(true);
   _currentOrientationUi->SetResetButtonState(true);
@@ -99,7 +84,6 @@ void WorldDirectionCalibrationController::OnDebugInfo() {
 }
 
 void WorldDirectionCalibrationController::StopDetection() {
-  EndWaiting();
   if (_azimuthDetector) _azimuthDetector->Stop();
   if (!CalibrationVisualizator) return;  // the whole step goes
   DebugInfo->SetText("");

@@ -40,6 +40,7 @@ class WorldDirectionCalibrationController : public Component {
   void StartDetection();
   void StopDetection();
   void Reset();  // the user begins anew where he stands
+  bool IsWaitingForReceiver() const { return _gnssConnectionRoutine.IsRunning(); }
   void SwitchOrientation(bool isPortrait);
 
   void UpdateDebugState(std::shared_ptr<const DebugState> state) {
@@ -58,15 +59,12 @@ class WorldDirectionCalibrationController : public Component {
   void Detected(double azimuth, const GnssData& gnssData);
   void PathEnded();
   void OnDebugInfo();
-  void TellToWait();
-  void EndWaiting();
   void WarnOfAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(WARNING_SECONDS); }
 
   std::unique_ptr<AzimuthDetector> _azimuthDetector;
   Ref<IGnssManager> _gnssManager;
   Ref<INotificationManager> _notificationManager;
   Ref<WalkOrientationAdapter> _currentOrientationUi;
-  std::optional<Guid> _waitingNotice;  // while the receiver is silent
   bool _isEndPath = false;
   bool _isDetectionWasTried = false;
   RoutineHandle _gnssConnectionRoutine, _checkingAccuracy;

@@ -94,14 +94,43 @@ TEST_F(CalibrationTest, TheWalkWaitsForAReceiver) {
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   ASSERT_TRUE(Reach(CalibrationStep::WalkDirectionCalibration));
   Wait(20);
-  ASSERT_EQ(Toasts->Staying.size(), 1u);
-  EXPECT_EQ(Toasts->Staying.begin()->second, "Please wait for the receiver.");
+  EXPECT_EQ(Standing(), "Please wait for the receiver.");
   EXPECT_FALSE(FindObject("WalkingPath"));
   Gnss->Status = GnssStatus::ConnectedExternal;
   Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
-  Wait(0.2);
+  Wait(0.5);
   EXPECT_TRUE(FindObject("WalkingPath"));
-  EXPECT_TRUE(Toasts->Staying.empty());
+  EXPECT_EQ(Standing(), "");
+}
+
+// Its battery is empty, and no waiting ends that.
+TEST_F(CalibrationTest, WhoWaitsForAReceiverThatIsOffIsToldSo) {
+  constexpr const char* OFF = "The receiver is silent. Switch it on, or choose “This phone” in the options.";
+  Begin(SITE);
+  for (const auto method : {DirectionCalibration::Walk, DirectionCalibration::Plom}) {
+    SCOPED_TRACE(ToText(method));
+    const char* before = method == DirectionCalibration::Walk ? "Please wait for the receiver." : "";
+    Gnss->Status = GnssStatus::Disconnected;
+    Open(GnssMode::ExternalOnly, method);
+    Wait(25);
+    EXPECT_EQ(Standing(), before);
+    Rig.TheEngine().NotifyPause(true);
+    Rig.Clock().Advance(3600);
+    Rig.TheEngine().NotifyPause(false);
+    Wait(25);  // it may have to be found again
+    EXPECT_EQ(Standing(), before);
+    Wait(6);
+    EXPECT_EQ(Standing(), OFF);
+    Gnss->Status = GnssStatus::ConnectedExternal;  // and looks for satellites
+    Wait(0.5);
+    EXPECT_EQ(Standing(), before);
+    Gnss->Status = GnssStatus::Disconnected;
+    Wait(31);
+    EXPECT_EQ(Standing(), OFF);
+    Destroy(Screen);
+    Rig.RunFrames(1);
+    EXPECT_EQ(Standing(), "");
+  }
 }
 
 TEST_F(CalibrationTest, WhoNoLongerWaitsForAReceiverIsNotToldTo) {

@@ -50,6 +50,7 @@ class SiteTest : public WithOrganisation<WalkTest> {
 
   SceneObject& Part(std::string_view path) const { return *Screen->FindByPath(path); }
   void Click(std::string_view path) const { Part(path).Get<Button>()->Click(); }
+  std::string Standing() const { return Toasts->Staying.empty() ? "" : Toasts->Staying.begin()->second; }
   void Drag(const Vector2& from, const Vector2& to) {
     Rig.Press(from);
     Rig.MoveTo(to);
