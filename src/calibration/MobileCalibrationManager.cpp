@@ -61,6 +61,7 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
     const bool zooms = Controller->TransformManipulatorsRoot->Get<TransformGesture>()->Fingers().size() > 1;
     if (!_fsm.IsInState(State::MapPositionCalibration) || zooms) return;  // he looks closer, or turns it
     _isPlaceTold = _isWorthMoreThanFix = true;
+    _confirmed.reset();
   });
   Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformCompleted.AddListener(this, [this] {
     if (_isPlaceTold && _isWorthMoreThanFix)
@@ -73,6 +74,10 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
     _calibrationResult.IsPlaceTold = _calibrationResult.IsHeadingTold = false;  // "Done" may wait to be heard
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
+  });
+  SingletonOf<TrackingWatch>().GoesOnFromGuess.AddListener(this, [this] { _isMapTouched = _isPlaceTold = false; });
+  SingletonOf<TrackingWatch>().Leapt.AddListener(this, [this](const Vector3& way) {
+    if (_confirmed) _confirmed->Camera += way;
   });
   if (services.LocationCorrectors && services.GnssBubbleStateController) {
     Controller->AccuracyBubbles->Initialize(*services.LocationCorrectors, options.MeasurementSystem,
@@ -97,14 +102,11 @@ void MobileCalibrationManager::BuildStateMachine() {
   _fsm.CreateState(State::MapPositionCalibration)
       .Enter(menu(&Menu::StartMapPositionCalibration))
       .Exit(menu(&Menu::EndMapPositionCalibration));
-  _fsm.CreateState(State::PlomDirectionCalibration)
-      .Enter([](MobileCalibrationManager& manager) {
-        manager._turningSince = CurrentClock().MonotonicSeconds();
-        manager.Controller->StartPlomDirectionCalibration();
-        manager._confirmed.reset();
-        manager._followingSteps = manager.StartRoutine(manager.FollowSteps());
-      })
-      .Exit([](MobileCalibrationManager& manager) { manager._followingSteps.Stop(); });
+  _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
+    manager._turningSince = CurrentClock().MonotonicSeconds();
+    manager.Controller->StartPlomDirectionCalibration();
+    if (WhoTellsHeading() == HeadingTeller::Scene) manager._confirmed.reset();  // it knows his way until now better
+  });
   _fsm.CreateState(State::WalkDirectionCalibration)
       .Enter(menu(&Menu::StartWalkDirectionCalibration))
       .Exit(menu(&Menu::StopWalkDirectionCalibration));
@@ -157,6 +159,7 @@ void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   Begin(hasScene ? own.Place.IgnoreAltitude() : FindCompanysPlace().value_or(GeoCoordinate()),
         static_cast<float>(FindOwnHeading()));
   StartRoutine(FollowPhone());
+  StartRoutine(FollowSteps());
   TriggerEvent(GetCalibrationEvent());
 }
 
@@ -183,13 +186,17 @@ Routine MobileCalibrationManager::FollowPhone() {
   }
 }
 
-// He may step aside while he turns the map. It goes with him, as it lies at last.
+// He may step aside while he looks for his place, and while he turns the map. It goes with him, as it lies at last.
 Routine MobileCalibrationManager::FollowSteps() {
   for (;; co_yield NextFrame{}) {
-    if (!CanTakeUsersWord()) continue;
+    const bool isMoved = Controller->RectTransformer().State() != TransformerState::Idle;  // by his finger
+    if (!IsMapShown() || isMoved || !CanTakeUsersWord()) continue;
+    const bool isTurning = _fsm.IsInState(State::PlomDirectionCalibration);
     const SceneObject& camera = MainCamera();
     if (!_confirmed) _confirmed = {_mapPositionController->GetCurrentGeoCoordinates(), camera.Position()};
-    const Vector3 way = FromEuler({0, MapTurn() - camera.Heading(), 0}) * (camera.Position() - _confirmed->Camera);
+    if (!isTurning && WhoTellsHeading() == HeadingTeller::Nobody) continue;
+    const float heading = isTurning ? MapTurn() : static_cast<float>(FindOwnHeading());
+    const Vector3 way = FromEuler({0, heading - camera.Heading(), 0}) * (camera.Position() - _confirmed->Camera);
     CentreMap(*_mapPositionController, Controller->RectTransformer(),
               _confirmed->Place + GpsUtils::ConvertMetersToGeodetic(way.z, way.x, 0, _confirmed->Place.Latitude));
   }
@@ -306,7 +313,6 @@ bool MobileCalibrationManager::IsMapShown() const {
 void MobileCalibrationManager::Find(const GeoCoordinate& place, float azimuth, bool isPlaceTold) {
   GoTo(place, azimuth);
   UpdateApproximatePlace(place);
-  _confirmed.reset();
   _isPlaceTold = isPlaceTold;
   _isWorthMoreThanFix = false;
   SingletonOf<PhoneLocator>().HearUserGivesUp();
@@ -314,6 +320,7 @@ void MobileCalibrationManager::Find(const GeoCoordinate& place, float azimuth, b
 
 // Far away the map is drawn anew, and turned; but not where the user turns it himself.
 void MobileCalibrationManager::GoTo(const GeoCoordinate& target, float azimuth) {
+  _confirmed.reset();
   if (_mapPositionController->GetCurrentGeoCoordinates().Equals(target, NEAR_METRES))
     return CentreMap(*_mapPositionController, Controller->RectTransformer(), target);
   RenderCalibrationMap(target, _fsm.IsInState(State::PlomDirectionCalibration) ? MapTurn() : azimuth);

@@ -133,8 +133,8 @@ class MobileCalibrationManager : public Component {
     GeoCoordinate Place;
     Vector3 Camera;
   };
-  std::optional<Standing> _confirmed;  // from where he steps aside while he turns the map
-  RoutineHandle _followingSteps, _askingAgain;
+  std::optional<Standing> _confirmed;  // from where he steps aside
+  RoutineHandle _askingAgain;
   double _receiverHeardAt = 0;  // the clock's monotonic seconds
   std::string _notice;          // that stays, with its id
   Guid _noticeId;

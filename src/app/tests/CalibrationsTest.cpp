@@ -233,6 +233,47 @@ TEST_F(CalibrationsInTheCity, WhatHeTellsByHandStands) {
   }
 }
 
+// As the dot does on any map: he goes on after he has placed it, and tracking may leap meanwhile.
+TEST_F(CalibrationsInTheCity, HisPlaceOnTheMapGoesWithHimOnEachStep) {
+  const auto goOn = [this](double metres) { Day.WalkTo(3, Day.Pose().Position.z + metres); };
+  MobileCalibrationManager& first = OpenCalibration(Day);
+  Day.Wait(5);
+  DragHere(Day, *first.Controller->Placemarks->MapPositionController, first.Controller->RectTransformer());
+  goOn(4);
+  first.ConfirmPositionButtonClicked();
+  Day.Wait(2);
+  TurnMap(Day, first);
+  Day.Phone().Ar->Leap({1, 0, 1});
+  first.GoToPositionCalibration();
+  Day.Wait(1);
+  goOn(4);
+  Confirm(Day, first);
+  EXPECT_EQ(Day.FindFault(), "");
+  EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneDoubtful());
+
+  // He calibrates again on his way to the next trench, in a hurry.
+  MobileCalibrationManager& again = OpenCalibration(Day);
+  goOn(10);
+  Confirm(Day, again);
+  EXPECT_LT(MetresOff(Day), 0.5);
+
+  // The phone hangs from his hand on the way, and nobody knows how far that was: its location is switched off.
+  Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
+  Day.Wait(20);
+  for (const bool isTurning : {false, true}) {
+    MobileCalibrationManager& last = OpenCalibration(Day);
+    DragHere(Day, *last.Controller->Placemarks->MapPositionController, last.Controller->RectTransformer());
+    if (isTurning) last.ConfirmPositionButtonClicked(), Day.Wait(2);
+    Day.Phone().Ar->WhileLost = LostPose::Guessed;
+    Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
+    goOn(8);
+    Day.Phone().Ar->GoOnFromGuess();
+    Day.Wait(3);
+    Confirm(Day, last);
+    EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPlaceDoubtful()) << isTurning;
+  }
+}
+
 // After a call, nobody knows any more how far from it he is.
 TEST_F(Calibrations, WhatHeTellsByHandStandsAlsoWhereHisReceiverLiesInTheVan) {
   Day.Choose(
