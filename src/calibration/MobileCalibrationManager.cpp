@@ -353,6 +353,7 @@ void MobileCalibrationManager::ShowNotice(const std::string& text) {
 // ---- the end ----
 
 void MobileCalibrationManager::SkipButtonClicked() {
+  if (!_isFirstCalibration && FindOwnPlace().Teller == PlaceTeller::Scene) return CloseButtonClicked();  // it is right
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = FindCompanysPlace().value_or(GeoCoordinate())},
                         .UserPosition = camera.Position(),

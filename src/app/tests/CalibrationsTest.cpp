@@ -83,21 +83,27 @@ struct Calibrations : ::testing::Test {
   RandomDay Day;
 };
 
-TEST_F(Calibrations, WhoCalibratesSeesTheStreetAloneAndHasHisSceneBackAfterTheCross) {
+TEST_F(Calibrations, WhoCalibratesSeesTheStreetAloneAndHasHisSceneBackIfHeGivesUp) {
   const auto isSeen = [] {
     return std::pair(SingletonOf<ISceneFrame>().GetSceneRootContainer().IsActive(),
                      FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
   };
-  Confirm(Day, OpenCalibration(Day));
+  MobileCalibrationManager& first = OpenCalibration(Day);
+  Day.Wait(5);
+  Confirm(Day, first);
   EXPECT_EQ(isSeen(), std::pair(true, true));
   Day.Wait(5);
   const auto requests = Day.Organisation().Requests().size();
-  MobileCalibrationManager& calibration = OpenCalibration(Day);
-  EXPECT_EQ(isSeen(), std::pair(false, false));
-  calibration.CloseButtonClicked();
-  Day.WaitFor("the scene", [&] { return Day.HasScene(); });
-  EXPECT_EQ(isSeen(), std::pair(true, true));
-  Day.Wait(5);
+  for (const auto giveUp :
+       {&MobileCalibrationManager::CloseButtonClicked, &MobileCalibrationManager::SkipButtonClicked}) {
+    MobileCalibrationManager& calibration = OpenCalibration(Day);
+    EXPECT_EQ(isSeen(), std::pair(false, false));
+    (calibration.*giveUp)();
+    Day.WaitFor("the scene", [&] { return Day.HasScene(); });
+    EXPECT_EQ(isSeen(), std::pair(true, true));
+    Day.Wait(5);
+  }
+  EXPECT_LT(MetresOff(Day), 5);
   for (std::size_t i = requests; i < Day.Organisation().Requests().size(); ++i)
     EXPECT_EQ(Day.Organisation().Requests()[i].Target.find("inradius"), std::string::npos);
 }
