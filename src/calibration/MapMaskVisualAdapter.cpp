@@ -2,6 +2,7 @@
 
 #include "Clock.h"
 #include "IGnssManager.h"
+#include "OwnPlace.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Screens.h"
@@ -98,7 +99,8 @@ Routine MapMaskVisualAdapter::RotateAutomatically() {
       co_yield NextFrame{};
       continue;
     }
-    const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+    const auto compass = SingletonOf<ICompassManager>().ReadCompass();
+    const float heading = compass.value_or(static_cast<float>(FindOwnHeading()));
     const bool isNear = _lastCompassTrueHeading &&
                         std::abs(std::remainder(heading - *_lastCompassTrueHeading, 360.0f)) <= TURN_FROM_DEGREES;
     if (!_pauseMapRotation && !isNear) {

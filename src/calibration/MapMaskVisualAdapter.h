@@ -33,6 +33,7 @@ class MapMaskVisualAdapter : public Component {
   void SwitchOrientation(bool isPortrait);
   void EndPause();       // at once, though the user has just touched the map
   void FollowCompass();  // again, though he has turned it
+  bool IsTurnedByUser() const { return _turnFromCamera.has_value(); }
   void ForceStopAllActions();
 
   void OnDestroyed() override { ForceStopAllActions(); }

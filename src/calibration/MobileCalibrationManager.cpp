@@ -381,10 +381,13 @@ bool MobileCalibrationManager::IsConfirmedByPhone() const {
 
 void MobileCalibrationManager::CalibrationFinished() {
   const SceneObject& camera = MainCamera();
+  const bool isHeadingTold = _fsm.IsInState(State::WalkDirectionCalibration) ||
+                             Controller->MapMaskAdapter->IsTurnedByUser() || WhoTellsHeading() != HeadingTeller::Nobody;
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPlaceTold = _isPlaceTold || IsConfirmedByPhone()};
+                        .IsPlaceTold = _isPlaceTold || IsConfirmedByPhone(),
+                        .IsHeadingTold = isHeadingTold};
   TriggerEvent(Event::CalibrationFinished);
 }
 

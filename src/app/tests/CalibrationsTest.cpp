@@ -475,13 +475,13 @@ TEST_F(Calibrations, WhoOpensAdjustOnTheMapStaysThereWhereThePhoneHasHim) {
   EXPECT_EQ(Day.FindFault(), "");
 }
 
-// Its location is switched off, and he has told nothing himself.
-TEST_F(Calibrations, APlaceThatNobodyHasToldStaysInDoubt) {
+// Its location is switched off, and with it the compass; he has told nothing himself.
+TEST_F(Calibrations, WhatNobodyHasToldStaysInDoubt) {
   Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
   Confirm(Day, OpenCalibration(Day));
   EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPlaceDoubtful());
-  EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsHeadingDoubtful());
+  EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsHeadingDoubtful());
 }
 
 }  // namespace
