@@ -23,16 +23,17 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
   Destroy(_screen);
   SetSceneShown(false);
-  if (!_isUnattended) return ShowScreen(cancelationEvent);
+  _cancelationEvent = cancelationEvent;
+  if (!_isUnattended) return ShowScreen();
   _screen = SceneObject::Create("Calibration");
   AddToRoot(*_screen);
   _screen->Add<UnattendedCalibration>().OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
   _isHeightMeasured = false;
 }
 
-void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
+void Calibrations::ShowScreen() {
   CurrentPhone().Ar->SetPlaneDetection(true);
-  const float heightBefore = SingletonOf<IUserLocationManager>().GetUserHeight();
+  _heightBefore = SingletonOf<IUserLocationManager>().GetUserHeight();
   _isHeightMeasured = MeasureUserHeight();
   auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
   _screen = &calibration.Object();
@@ -45,10 +46,7 @@ void Calibrations::ShowScreen(MainSceneEvent cancelationEvent) {
                     .LocationCorrectors = &corrections.Wrapper(),
                     .GnssBubbleStateController = corrections.BubbleState()});
   calibration.OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
-  calibration.OnCalibrationCanceled.AddListener(this, [this, cancelationEvent, heightBefore] {
-    SingletonOf<IUserLocationManager>().SetUserHeight(heightBefore);
-    TriggerEvent(cancelationEvent);
-  });
+  TriggerOn(calibration.OnCalibrationCanceled, _cancelationEvent);
   calibration.StartCalibration(!IsFirstCalibrationWasDone());
 }
 
@@ -61,6 +59,7 @@ bool Calibrations::MeasureUserHeight() {
 }
 
 void Calibrations::Finished(const CalibrationResult& result) {
+  _heightBefore.reset();
   if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
   SingletonOf<Corrections>().Calibrated();
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
@@ -79,6 +78,7 @@ void Calibrations::VouchForScene() {
 void Calibrations::DestroyCalibrationSystem() {
   _log->LogInfo("FSM ACTION DestroyCalibrationSystem action in main scene.");
   Destroy(_screen);
+  if (_heightBefore) SingletonOf<IUserLocationManager>().SetUserHeight(*std::exchange(_heightBefore, std::nullopt));
   SetSceneShown(true);
 }
 

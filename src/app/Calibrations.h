@@ -14,6 +14,7 @@ class Calibrations : public MainScenePart {
 
   void StartCalibration() { Start(MainSceneEvent::SceneCalibrationCancelRequested); }
   void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
+  void ResumeCalibration() { Start(_cancelationEvent); }  // after a link that was opened meanwhile
   void DestroyCalibrationSystem();
   void VouchForScene();  // as far as the last calibration has told; only once it stands there
 
@@ -24,11 +25,13 @@ class Calibrations : public MainScenePart {
 
  private:
   void Start(MainSceneEvent cancelationEvent);
-  void ShowScreen(MainSceneEvent cancelationEvent);
+  void ShowScreen();
   void Finished(const CalibrationResult& result);
   void SetSceneShown(bool isShown) const;
 
   const bool _isUnattended;
+  MainSceneEvent _cancelationEvent = MainSceneEvent::SceneCalibrationCancelRequested;
+  std::optional<float> _heightBefore;  // the user's, which counts again unless he finishes
   Ref<SceneObject> _screen;
   CalibrationResult _result;
   bool _isHeightMeasured = false;

@@ -108,6 +108,17 @@ TEST_F(Calibrations, WhoCalibratesSeesTheStreetAloneAndHasHisSceneBackIfHeGivesU
     EXPECT_EQ(Day.Organisation().Requests()[i].Target.find("inradius"), std::string::npos);
 }
 
+TEST_F(Calibrations, WhoOpensALinkInOneThatBeganOnTheMapAndGivesBothUpIsBackThere) {
+  Confirm(Day, OpenCalibration(Day));
+  Day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  Day.Raise(MainSceneEvent::RecalibrationRequested, MainSceneState::Calibration);
+  Day.Raise(MainSceneEvent::SignInByDeepLinkRequested, MainSceneState::AddingNewCompanyAtTheCalibration);
+  Day.Raise(MainSceneEvent::CanceledAddingNewCompany, MainSceneState::Calibration);
+  Day.Wait(1);
+  FindComponent<MobileCalibrationManager>()->CloseButtonClicked();
+  Day.WaitFor("the map", [&] { return Day.Main().CurrentState() == MainSceneState::Map; });
+}
+
 // He locks the phone, drives on and unlocks it. Some seconds pass until it knows where it is.
 TEST_F(Calibrations, AtTheNextSiteTheMapIsWhereHeIs) {
   MobileCalibrationManager& first = OpenCalibration(Day);
