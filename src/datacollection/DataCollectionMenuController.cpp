@@ -132,7 +132,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
-  Dialog->AskToDiscard([this] { Enter(State::Exit); });
+  Placement->Dialog->AskToDiscard([this] { Enter(State::Exit); });
 }
 
 // ---- sending ----
@@ -224,7 +224,6 @@ void BuildDataCollectionMenu(SceneObject& root) {
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
   RectOf(menu.AccuracyBubbles->Object()).Place({0, 1}, {250, TOUCH_SIZE}, {SCREEN_SPACING, -SCREEN_SPACING});
   menu.CloseButton = &AddCloseButtonOverScene(screen);
-  menu.Dialog = &AddConfirmationDialog(root);
 }
 
 }  // namespace plom

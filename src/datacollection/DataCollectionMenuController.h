@@ -1,7 +1,6 @@
 // The screen on which a new object comes onto the record: a template is chosen, placed, described and sent.
 #pragma once
 
-#include "DialogScreenController.h"
 #include "GnssAccuracyBubblesController.h"
 #include "ObjectOnRecord.h"
 #include "PlacemarkCreationMenuController.h"
@@ -20,7 +19,6 @@ class DataCollectionMenuController : public Component {
 
   Ref<TemplatesSelectionController> Selection;
   Ref<PlacemarkCreationMenuController> Placement;
-  Ref<DialogScreenController> Dialog;
   Ref<Button> CloseButton;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
 

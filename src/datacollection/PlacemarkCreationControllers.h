@@ -20,6 +20,8 @@ class IPlacemarkCreationController {
   virtual PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const = 0;
   // None while a line has no length.
   virtual GeometryDtoPtr CreateGeometry() const = 0;
+  // The pointer stands where a receiver has measured it.
+  bool IsAtFix() const { return Place.IsLastReadDataValid() && !Place.MetaInfo().ManualCorrection; }
 
  protected:
   // Whether a point keeps the height that it has on record where the pointer stands, also none: one that was not known
@@ -59,10 +61,13 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
 
   bool HasActiveVertex() const { return _line.Active >= 0; }
   void AddPointRequest();
-  // On record these two take the vertex that the user has tapped. Without a tap they take the active one if he stands
-  // beside it, or has just added it and stands beside no other; else they only tell him to tap one.
+  // These two take the vertex that the user has tapped. Without a tap they take the active one of a new line unless the
+  // pointer is nearer to another. On record it has to be beside that one, or beside none and he has just added it
+  // there. Else they only tell him to tap one.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
+  // How far the pointer is from the last vertex of a new line; 0 where it lies on the line, which has no stretch more.
+  float MetresBeyondEnd() const;
 
  private:
   struct Vertex {
@@ -74,12 +79,14 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
     std::vector<Vertex> Vertices;
     int Active = -1;  // none
     ChosenBy Chosen = ChosenBy::Nobody;
+    Vector3 ChosenFrom{0};  // where the user stood when he added it, in the world
   };
   static std::vector<PointDto> PointsOf(const Line& line);
   void AddTemplateVertices(double poleHeight);
   void PlaceAsRecorded(Line& line) const;
   Vertex VertexAtPointer(int before, int after) const;
   bool IsActiveVertexMeant() const;
+  Vector3 PointerOnLevel() const;
   bool IsPressedAgain() const;
   void EndPress();
   float HeightAboveGround(const Vertex& vertex) const;
@@ -87,14 +94,12 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   void Show(const Line& line);
   void Select(int vertex);
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
-  bool IsAtFix() const { return Place.IsLastReadDataValid() && !Place.MetaInfo().ManualCorrection; }
 
   const bool _isAbsolute, _isExternal;
   const PlacemarkFullPtr _record;  // or a template
   const Ref<TemplatePointer> _pointer;
   Ref<TemplateLineRenderer> _renderer;
   Line _line;
-  bool _isEdited = false;  // there is something to undo, or was
   struct Press {
     double At;  // monotonic seconds
     Vector3 From;

@@ -11,6 +11,12 @@ void PlacemarkInitializationViewModel::ExpectWhole() const {
   ExpectGiven(DataSourceSlug, "dataSourceSlug");
 }
 
+ObjectType PlacedAs(const PlacemarkDataViewModel& record) {
+  if (record.ObjectType != ObjectType::Unknown) return record.ObjectType;
+  if (dynamic_cast<const PointGeometry*>(record.Geometry.get())) return ObjectType::Point;
+  return dynamic_cast<const LineGeometry*>(record.Geometry.get()) ? ObjectType::Line : ObjectType::Unknown;
+}
+
 PlacemarkPtr PlacemarkInitializationViewModel::ToBaseModel() const {
   auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
   PlacemarkDataViewModel& shared = *placemark;

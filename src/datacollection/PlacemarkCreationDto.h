@@ -39,6 +39,8 @@ struct PlacemarkInitializationViewModel {
 
 // There are points and lines to be placed, no areas or models.
 inline bool CanBePlaced(ObjectType type) { return type == ObjectType::Point || type == ObjectType::Line; }
+// As which of them. What nobody has called a kind goes by its shape.
+ObjectType PlacedAs(const PlacemarkDataViewModel& record);
 
 // One attribute as its field in a form begins.
 struct AttributeFieldViewModel {

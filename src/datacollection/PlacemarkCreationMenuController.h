@@ -4,6 +4,7 @@
 #include "BaseApplicationOptionsManager.h"
 #include "ButtonStates.h"
 #include "CameraViewHelpers.h"
+#include "DialogScreenController.h"
 #include "DropDownMenu.h"
 #include "IGnssManager.h"
 #include "InfoCardAttributesControlle.h"
@@ -30,6 +31,7 @@ class PlacemarkCreationMenuController : public Component {
   Ref<UndoRedoMenu> UndoRedo;
   Ref<PlacementControlHintsManager> Hints;
   std::vector<Ref<Button>> LineButtons;  // add, move, delete a vertex
+  Ref<DialogScreenController> Dialog;    // over all of the canvas; its other screens may ask by it, too
 
   // Begins a placement on the enabled screen. When it fails, as with an attribute of an unknown type, nothing of it is
   // left.
@@ -67,6 +69,9 @@ class PlacemarkCreationMenuController : public Component {
   void LowerSheet();
   void TemplatePositionChanged(const Vector3& position);
   void ShowActualLocation();
+  bool IsWhereUserStood() const;
+  std::optional<double> MetresFromUser() const;
+  std::string WayToTell(double metres) const;
   std::string PlaceToTell() const;
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();
@@ -74,7 +79,11 @@ class PlacemarkCreationMenuController : public Component {
   void GPSLocationRequested();
   void JumpSideways(const Vector3& worldPlace);
   void JumpToFix();
+  bool IsPlacedInDoubt() const;
+  void AskWhetherSceneFits(const std::function<void()>& place);
+  std::string PerhapsOverlooked() const;
   void DoneButtonClicked();
+  void Submit();
   void ShowPlacemarkInfoRequest();
 
   PlacemarkInitializationViewModel _model;
@@ -83,7 +92,9 @@ class PlacemarkCreationMenuController : public Component {
   std::unique_ptr<IPlacemarkCreationController> _creation;
   Ref<TemplatePointer> _pointer;
   Ref<SceneObject> _arrowPointer;
-  bool _isToBeChecked = false;  // what the form begins with
+  bool _isToBeChecked = false;         // what the form begins with
+  bool _isPlaceConfirmed = false;      // though it seemed to be overlooked
+  std::optional<double> _sceneFitsAt;  // monotonic seconds, when its user said so last
   std::shared_ptr<void> _relief;
 };
 

@@ -44,7 +44,7 @@ std::optional<Vector3> CameraControl::GetCameraPointOfView() const {
 }
 
 bool CameraControl::PlaceHorizontally(float seconds) {
-  constexpr float GLIDING_SPEED = 10, NEAR_ENOUGH = 0.1f;  // metres a second, metres
+  constexpr float GLIDING_SPEED = 10;  // metres a second
   const auto view = GetCameraPointOfView();
   if (!view || (_lastHorizontalHitPos && NearlyEqual(*_lastHorizontalHitPos, *view))) return false;
   const Vector3 now = _pointer->Position();
@@ -52,6 +52,11 @@ bool CameraControl::PlaceHorizontally(float seconds) {
   if (_isThere) _lastHorizontalHitPos = view;
   const Vector3 next = _isThere ? *view : MovedTowards(SkipY(now), SkipY(*view), GLIDING_SPEED * seconds);
   return _strategy.SetHorizontalPosition({next.x, now.y, next.z});
+}
+
+bool CameraControl::IsWhereAimed() const {
+  const auto view = GetCameraPointOfView();
+  return view && glm::distance(SkipY(_pointer->Position()), SkipY(*view)) <= NEAR_ENOUGH;
 }
 
 // Where the camera looks on an upright plane through the pointer that faces it.

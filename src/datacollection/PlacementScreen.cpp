@@ -213,6 +213,7 @@ PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, Sce
   AddPanel(placement, menu);
   menu.Hints = &AddHints(placement);
   AddSheet(canvasRoot, placement, menu);
+  menu.Dialog = &AddConfirmationDialog(canvasRoot);
   return menu;
 }
 

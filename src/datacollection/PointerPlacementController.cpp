@@ -7,6 +7,7 @@
 #include "Rays.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "TellUser.h"
 #include "UsersWord.h"
 #include "VectorExtensions.h"
 
@@ -39,6 +40,7 @@ void PointerPlacementController::GoTo(const Step& step) {
 void PointerPlacementController::StartAt(PlacementStrategyType strategy, const Vector3& worldPosition) {
   _start = {strategy, SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition), false};
   _startedAt = _start.Position;
+  _placedAt = CurrentClock().MonotonicSeconds();
   _awaitsUser = false;
   GoTo(_start);
 }
@@ -55,13 +57,23 @@ bool PointerPlacementController::IsHeld() const {
   return _placementType == PlacementType::None || _controlType == PlacementControlType::Hand;
 }
 
-bool PointerPlacementController::TakePlace() const { return (IsHeld() && !_awaitsUser) || TakeUsersWord(); }
+bool PointerPlacementController::TakePlace() {
+  if (IsHeld() && !_awaitsUser) return true;
+  if (!TakeUsersWord()) return false;
+  CatchUp();
+  const bool isThere = _placementType != PlacementType::Movement || Control().IsWhereAimed();
+  if (!isThere) TellUser(NotificationType::Warning, "Placement/aims_too_far");
+  return isThere;
+}
+
+double PointerPlacementController::PlacedAt() const { return IsHeld() ? _placedAt : CurrentClock().MonotonicSeconds(); }
 
 void PointerPlacementController::EndStepAt(const Vector3& worldPosition) {
   const Step step{_strategy->Type, SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition),
                   _strategy->IsHeightGiven};
   const Step before = std::exchange(_start, step);
   _stoodAt = SkipY(MainCamera().Position());
+  _placedAt = CurrentClock().MonotonicSeconds();
   _awaitsUser = false;
   GoTo(step);
   if (NearlyEqual(before.Position, step.Position)) return;
@@ -94,8 +106,14 @@ bool PointerPlacementController::IsFollowing() const {
   return _controlType == PlacementControlType::Auto && _placementType == PlacementType::Movement;
 }
 
+void PointerPlacementController::HasServed() {
+  _hasServed = true;
+  _stoodAt = SkipY(MainCamera().Position());
+  if (_controlType != PlacementControlType::Camera) FollowUser();
+}
+
 void PointerPlacementController::FollowUser() {
-  const bool isAiming = _controlType == PlacementControlType::Camera;
+  const bool isAiming = _controlType == PlacementControlType::Camera && !_hasServed;
   if (_defaultControlType != PlacementControlType::Auto || isAiming || IsFollowing()) return;
   UpdatePlacementControl(PlacementControlType::Auto, PlacementType::Movement);
   _strategy->IsHeightGiven = false;
@@ -126,6 +144,7 @@ void PointerPlacementController::EndControl() {
 void PointerPlacementController::UpdatePlacementControl(PlacementControlType type, PlacementType placementType) {
   EndControl();
   _controlType = type;
+  _hasServed = false;
   SwitchPlacementType(placementType);
 }
 

@@ -29,13 +29,15 @@ class PointerPlacementController : public Component {
   // It has started where its user stands. While tracking is lost nobody knows where: it comes to him afterwards.
   void StartedAtUser();
   bool IsWhereItStarted() const;  // nobody has moved it, or he has taken that back
-  // Whether what is placed now may lie where the pointer is. While tracking is lost it can neither be where he stands
-  // nor where he looks, and he is told so.
-  bool TakePlace() const;
+  // Whether what is placed now may lie where the pointer is, which comes to where it would be in this very frame. While
+  // tracking is lost it can neither be where he stands nor where he looks, and out of his reach it stops before what he
+  // aims at: he is told so.
+  bool TakePlace();
+  double PlacedAt() const;  // monotonic seconds; what follows the user or the camera is placed right now
 
-  // A pointer that follows its user stays where he has put it by finger, camera or antenna until that has served, or
-  // until he has gone a metre.
-  void FollowUser();
+  // A pointer that follows its user stays where he has put it by finger or antenna until that has served, or until he
+  // has gone a metre. By camera he may aim at several places from one: it does so until both.
+  void HasServed();
   void CatchUp();  // one that follows him or the camera comes to where it would be, in this very frame
 
   // Ends the present control, which may report a last time.
@@ -59,6 +61,7 @@ class PointerPlacementController : public Component {
   };
   IPlacementControl& Control() const { return *_controls.at(static_cast<std::size_t>(_controlType)); }
   bool IsFollowing() const;
+  void FollowUser();
   void GoTo(const Step& step);
   void EndStepAt(const Vector3& worldPosition);
   void Pressed(const PointerEvent& finger);
@@ -78,7 +81,8 @@ class PointerPlacementController : public Component {
   Vector3 _startedAt{0};  // in the scene's frame
   // Where the user was when he put the pointer somewhere, in the world: the scene may be put right.
   Vector3 _stoodAt{0};
-  bool _isDragged = false, _isHeld = false, _hasMoved = false;
+  bool _isDragged = false, _isHeld = false, _hasMoved = false, _hasServed = false;
+  double _placedAt = 0;
   bool _awaitsUser = false;  // he stood where the pointer started, wherever that was
 };
 

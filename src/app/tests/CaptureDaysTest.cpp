@@ -145,7 +145,7 @@ class CaptureDayTest : public CaptureRig {
     const auto send = [&] {
       if (object.Names.empty() || Chance.Toss()) object.Names.push_back(NewName());
       Write(*menu()->Placement, object.Names.back());
-      menu()->Placement->DoneButton->Click();
+      PressDone(*menu()->Placement);
     };
     Insist(
         "/placemarks?", send, [&] { return menu() && menu()->Placement->Object().IsActive(); },
@@ -199,7 +199,7 @@ class CaptureDayTest : public CaptureRig {
       }
       known->Names.push_back(NewName());
       Write(*Card()->Placement, known->Names.back());
-      Card()->Placement->DoneButton->Click();
+      PressDone(*Card()->Placement);
     };
     Insist(
         "/attributes?", send, [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); },
@@ -421,7 +421,7 @@ class CaptureDayTest : public CaptureRig {
       --edits;
     }
     Insist(
-        "/position", [] { Card()->Placement->DoneButton->Click(); },
+        "/position", [] { PressDone(*Card()->Placement); },
         [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); }, [] { return false; });
     ASSERT_FALSE(Card()) << story;
     const Corners recorded = CornersOnRecord(*pipe);

@@ -276,7 +276,7 @@ class ColleagueDayTest : public CaptureRig {
         const bool isStored = Insists(
             thing, isMoved ? "/position" : "/attributes?",
             [&] {
-              if (card()) card()->Placement->DoneButton->Click();
+              if (card()) PressDone(*card()->Placement);
             },
             [&] { return card() && card()->Placement->Object().IsActive(); }, [&] { return !card(); });
         isMoved ? Says(thing, PLACE, ANY, isStored) : Says(thing, "Serial", text, isStored);

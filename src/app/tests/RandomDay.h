@@ -29,6 +29,9 @@ class Dice {
   std::mt19937_64 _random;
 };
 
+// Who is done with an object and asked whether it lies right says so: he sees it.
+void PressDone(const class PlacemarkCreationMenuController& placement);
+
 struct DayConditions {
   double SecondsLate = 0.1, FixesASecond = 10;  // of the receivers
   std::string Receiver = "holds";               // what else the paired one is like

@@ -69,6 +69,7 @@ TEST_F(DataCollectionTest, ANewObjectStandsWhereItWasPlacedAndTheTemplateKeepsOn
   const TemplatePtr hydrant = Template("Hydrant");
   const std::string templateId = hydrant->Template->Id;
   SetFix(3, 4, 48.3);  // half a metre above the ground
+  Eye->SetPosition({3, 0, 3.5f});
   Open();
   Menu->Selection->TemplateSelected.Invoke(hydrant, nullptr);
   Rig.RunFrames(2);
@@ -104,6 +105,7 @@ TEST_F(DataCollectionTest, WhatIsRecordedWhileTheNextStretchArrivesStandsAsItIsO
   options.ElevationPole = ElevationPole{true, 1.8f};
   Options->UpdateOptions(options);
   SetFix(3, 4, 48.3);  // half a metre above the ground
+  Eye->SetPosition({3, 0, 3.5f});
   int number = 0;
   for (const char* name : {"Hydrant", "Gas valve", "Water main"}) {
     SCOPED_TRACE(name);

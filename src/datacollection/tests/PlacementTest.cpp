@@ -2,6 +2,7 @@
 #include "DataCollectionUtils.h"
 #include "Localisation.h"
 #include "PlacemarkCreationMenuController.h"
+#include "PositionAccuracyManager.h"
 #include "SceneRoom.h"
 #include "Screens.h"
 #include "VectorExtensions.h"
@@ -64,13 +65,25 @@ class PlacementTest : public SceneRoomTest {
     for (int i = 1; i <= 5; ++i) Rig.MoveTo(from + way * (static_cast<float>(i) / 5));
     Rig.Lift(from + way);
   }
-  PointDto Point() {
+  std::string Question() const {
+    const auto& dialog = *Placement->Dialog;
+    return dialog.Object().IsActive() ? dialog.HorizontalLayout->FindChild("Header")->Get<TextGraphic>()->Text() : "";
+  }
+  void Answer(bool isYes) {
+    Placement->Dialog->HorizontalLayout->FindChild("Container")->Children()[isYes ? 1 : 0]->Get<Button>()->Click();
+  }
+  // He is sure of its place.
+  void PressDone() {
     Placement->DoneButton->Click();
+    if (!Question().empty()) Answer(true);
+  }
+  PointDto Point() {
+    PressDone();
     return dynamic_cast<const PointDto&>(*Made.Geometry);
   }
   std::vector<PointDto> Line() {
     Made = {};
-    Placement->DoneButton->Click();
+    PressDone();
     return Made.Geometry ? dynamic_cast<const LineDto&>(*Made.Geometry).Points : std::vector<PointDto>();
   }
   // Its corners are east, north and height above the ground, in metres.
@@ -427,6 +440,18 @@ TEST_F(PlacementTest, ALineThatIsBegunAnewCanBeUndoneToItsFirstVertex) {
   EXPECT_EQ(Line().size(), 2u);
 }
 
+TEST_F(PlacementTest, AFirstCornerThatWasWrongIsTakenBack) {
+  const auto& add = Placement->LineButtons[0];
+  Begin(ObjectType::Line);
+  add->Click();
+  Placement->UndoRedo->UndoButton->Click();
+  for (const float north : {2, 6}) {
+    GoTo(0, north);
+    add->Click();
+  }
+  EXPECT_EQ(Shape(), "0,2 0,6 ");
+}
+
 TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
   Begin(ObjectType::Line);
   const auto& add = Placement->LineButtons[0];
@@ -517,7 +542,7 @@ TEST_F(PlacementTest, OnlyACornerThatTheUserMeansIsMovedOrDeleted) {
   GoTo(0, 0);
   add->Click();
   EXPECT_EQ(Shape(), recorded);
-  GoTo(-5, 0);
+  GoTo(-1.5f, 0);
   remove->Click();  // what he has just added
   EXPECT_EQ(Shape(), "-20,0 0,20 20,20 ");
   GoTo(19, 20);
@@ -580,6 +605,146 @@ TEST_F(PlacementTest, OfTwoCornersBesideHimTheMarkedOneIsNotMeantWhereTheOtherIs
   EXPECT_EQ(Shape(), "0,0 2,1 5,0 5,2 ");
 }
 
+// He goes back to where a corner belongs, or aims there, and presses "Move" at once.
+TEST_F(PlacementTest, AnotherCornerThanTheOneAtThePointerStaysUntilItIsTapped) {
+  const auto& add = Placement->LineButtons[0];
+  const auto& move = Placement->LineButtons[1];
+  const std::string advice = Localise("DataCollection/tap_a_corner");
+  GoTo(0, 0);
+  Begin(ObjectType::Line);
+  for (const auto& [east, north] : {std::pair(0.0f, 0.0f), std::pair(0.0f, 5.0f), std::pair(7.0f, 5.0f)}) {
+    GoTo(east, north);
+    add->Click();
+  }
+  GoTo(-1, 2.7f);
+  Wait(1.1);
+  move->Click();
+  EXPECT_EQ(Notices->Last(), advice);
+  GoTo(8, 8);
+  move->Click();
+  EXPECT_EQ(Shape(), "0,0 0,5 8,8 ");
+
+  GoTo(8, 0);
+  OpenPipeOnRecord({{0, 0, -1}, {20, 0, -1}});
+  add->Click();
+  GoTo(16, 1);  // where its end belongs
+  Wait(1.1);
+  Notices->Texts.clear();
+  move->Click();
+  EXPECT_EQ(Notices->Last(), advice);
+  EXPECT_EQ(Shape(), "0,0 8,0 20,0 ");
+
+  GoTo(20, 0);
+  OpenPipeOnRecord({{12, 0, -1}, {20, 0, -1}});
+  Eye->SetEuler({12, -90, 0});
+  Placement->FreeFlowButton->OnClickButtons();
+  Wait(2);
+  move->Click();
+  EXPECT_EQ(Shape(), "12,0 20,0 ");
+}
+
+// The pointer stops 20 m away, and at the last place on the ground when he looks over the roofs.
+TEST_F(PlacementTest, WhatIsAimedAtOutOfReachIsNotPlacedShortOfIt) {
+  const std::string refused = Localise("Placement/aims_too_far");
+  for (const ObjectType type : {ObjectType::Point, ObjectType::Line}) {
+    GoTo(0, 0);
+    Begin(type);
+    Placement->FreeFlowButton->OnClickButtons();
+    const auto& place = type == ObjectType::Point ? Placement->DoneButton : Placement->LineButtons[0];
+    for (const float pitch : {20.0f, 3.0f, -10.0f}) {
+      Eye->SetEuler({pitch, 0, 0});
+      Wait(3);
+      Made = {};
+      Notices->Texts.clear();
+      place->Click();
+      EXPECT_EQ(Notices->Last() == refused, pitch < 20) << pitch;
+    }
+    EXPECT_FALSE(Made.Geometry);
+    EXPECT_EQ(FindComponent<TemplateLineRenderer>() ? FindComponent<TemplateLineRenderer>()->NextPointId() : 1, 1);
+  }
+}
+
+// In a hurry: the type is chosen on the way to the valve, and at the house "Done" pressed in place of "+".
+TEST_F(PlacementTest, WhatSeemsToBeLeftBehindOrForgottenIsAskedBeforeItGoesOut) {
+  const auto& add = Placement->LineButtons[0];
+  const auto done = [&] {
+    Made = {};
+    Placement->DoneButton->Click();
+    return Question();
+  };
+  Begin(ObjectType::Point);
+  GoTo(0, 0.8f);  // one step back
+  EXPECT_EQ(done(), "");
+  GoTo(0, 6);
+  EXPECT_EQ(done(), "It lies 6 m from you. Is that its place?");
+  EXPECT_FALSE(Made.Geometry);
+  Answer(false);
+  Placement->GnssButton->Click();
+  EXPECT_EQ(done(), "");
+  EXPECT_NEAR(Between(PlaceOf(dynamic_cast<const PointDto&>(*Made.Geometry)), UserPlace()), 0, CENTIMETRE);
+
+  GoTo(0, 0);
+  Begin(ObjectType::Line);
+  add->Click();
+  GoTo(0, 5);
+  add->Click();
+  GoTo(0.5f, 2);  // back along it
+  EXPECT_EQ(done(), "");
+  GoTo(3, 5);
+  EXPECT_EQ(done(), "It ends 3 m from you, at its last corner. Is that its end?");
+  Answer(true);
+  ASSERT_TRUE(Made.Geometry);
+  EXPECT_EQ(done(), "");  // the service has refused
+  add->Click();
+  EXPECT_EQ(done(), "");
+  GoTo(6, 5);
+  EXPECT_NE(done(), "");  // it is another end
+  Answer(false);
+  EXPECT_EQ(Shape(), "0,0 0,5 3,5 ");
+}
+
+// As after a call: tracking goes on as if he had not gone on meanwhile.
+TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits) {
+  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
+  accuracy.SetEnabled(false);  // it is told, and judges nothing
+  accuracy.TrustScene();
+  const auto& add = Placement->LineButtons[0];
+  Begin(ObjectType::Point);
+  SetTracking(false);
+  SetTracking(true);
+  accuracy.DoubtPlace();
+  Placement->DoneButton->Click();
+  EXPECT_EQ(Question(), "") << "it was placed before";
+
+  Begin(ObjectType::Line);
+  const auto addAt = [&](float east) {
+    GoTo(east, 0);
+    Wait(1.1);
+    add->Click();
+    return Question();
+  };
+  const std::string question = Localise("Placement/scene_in_doubt");
+  EXPECT_EQ(addAt(0), question);
+  Answer(false);
+  EXPECT_EQ(addAt(1), question);
+  Answer(true);
+  EXPECT_EQ(addAt(4), "");
+  SetTracking(false);
+  SetTracking(true);
+  EXPECT_EQ(addAt(8), question);
+  Answer(false);
+  accuracy.TrustPlace();
+  accuracy.DoubtScene();
+  accuracy.TrustPlace();  // by a receiver, until he has walked with it
+  EXPECT_EQ(addAt(9), "");
+  EXPECT_EQ(Shape(), "1,0 4,0 9,0 ");
+  Eye->SetEuler({30, 90, 0});
+  Placement->FreeFlowButton->OnClickButtons();
+  Wait(2);
+  add->Click();
+  EXPECT_EQ(Question(), question) << "what he sees is turned";
+}
+
 // He holds the phone so already when he presses "Camera", and the next button at once.
 TEST_F(PlacementTest, WhatIsAimedAtIsPlacedThereThoughThePointerIsStillOnItsWay) {
   for (const ObjectType type : {ObjectType::Point, ObjectType::Line}) {
@@ -599,6 +764,27 @@ TEST_F(PlacementTest, WhatIsAimedAtIsPlacedThereThoughThePointerIsStillOnItsWay)
     EXPECT_NEAR(Between(placed, DataCollectionUtils::GetCoordinates(FindComponent<TemplatePointer>()->Position())), 0,
                 0.1);
   }
+}
+
+// A bend lies under a hedge; the next one is at the wall, where he stands again.
+TEST_F(PlacementTest, WhoWalksOnFromWhatHeHasAimedAtPlacesTheNextCornerWhereHeIs) {
+  const auto& add = Placement->LineButtons[0];
+  GoTo(0, 0);
+  Begin(ObjectType::Line);
+  add->Click();
+  Placement->FreeFlowButton->OnClickButtons();
+  GoTo(0, 2);  // nearer to it
+  for (const float heading : {0.0f, 90.0f}) {
+    Eye->SetEuler({30, heading, 0});
+    Wait(2);
+    add->Click();
+  }
+  EXPECT_TRUE(Placement->FreeFlowButton->GetStateButton());
+  GoTo(3, 6);
+  Wait(2);
+  EXPECT_FALSE(Placement->FreeFlowButton->GetStateButton());
+  add->Click();
+  EXPECT_EQ(Shape(), "0,0 0,4.6 2.6,2 3,6 ");
 }
 
 TEST_F(PlacementTest, ACornerLiesWhereTheUserIsUnlessHeHasPlacedThePointerSinceTheLastOne) {
