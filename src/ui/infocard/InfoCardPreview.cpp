@@ -195,7 +195,7 @@ void AddMenu(SceneObject& sheet, InfoCardPreview& preview) {
 
 }  // namespace
 
-InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen) {
+InfoCardPreview& AddInfoCardPreview(SceneObject& screen, const Ref<DialogScreenController>& dialog) {
   SceneObject& object = AddRectangle(screen, "Preview");
   RectOf(object).Stretch();
   object.SetActive(false);
@@ -214,7 +214,7 @@ InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen
 
   AddBar(sheet, preview);
   AddMenu(sheet, preview);
-  preview.DeleteDialog = &AddConfirmationDialog(canvasRoot);
+  preview.DeleteDialog = dialog;
   return preview;
 }
 

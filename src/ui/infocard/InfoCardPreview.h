@@ -53,6 +53,6 @@ class InfoCardPreview : public Component {
   bool _allowInitAnimation = true;
 };
 
-InfoCardPreview& AddInfoCardPreview(SceneObject& canvasRoot, SceneObject& screen);
+InfoCardPreview& AddInfoCardPreview(SceneObject& screen, const Ref<DialogScreenController>& dialog);
 
 }  // namespace plom

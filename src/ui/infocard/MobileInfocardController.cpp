@@ -12,19 +12,15 @@
 #include "VectorExtensions.h"
 
 namespace plom {
-namespace {
-
-void TellThatItIsTooFar() {
-  TellUser(NotificationType::Warning, "SystemMessages/placemark_adjust_placing_on_far_distance");
-}
-
-}  // namespace
 
 void MobileInfocardController::OnCreated() {
   Preview->EditRequested.AddListener(this, &MobileInfocardController::OnEditButtonClick);
   Preview->DeletionConfirmed.AddListener(this, &MobileInfocardController::DeletePlacemark);
   Preview->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
-  CancelButton->Clicked.AddListener(this, &MobileInfocardController::OnAdjustmentCanceled);
+  CancelButton->Clicked.AddListener(this, [this] {
+    if (!IsAnythingUnsent()) return OnAdjustmentCanceled();
+    Placement->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
+  });
   Placement->PlacemarkCreationRequested.AddListener(this, &MobileInfocardController::UpdatePlacemarkDataIfChanged);
   Placement->AboveKeyboardField->FieldReplaced.AddListener(
       this, [this](bool isReplaced) { CancelButton->Object().SetActive(!isReplaced); });
@@ -88,8 +84,7 @@ Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position
 
 float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& placemark) const {
   const Vector3 camera = SkipY(MainCamera().Position());
-  if (placemark.PlacemarkViewModel->ObjectType == ObjectType::Point)
-    return glm::distance(camera, SkipY(placemark.Placemark().Position()));
+  if (PlacedAs(*_placemark) == ObjectType::Point) return glm::distance(camera, SkipY(placemark.Placemark().Position()));
   float nearest = MAX_INTERACTION_DISTANCE + 1;
   if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
     for (const PointGeometry& point : line->Points) {
@@ -97,6 +92,13 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
       nearest = std::min(nearest, glm::distance(camera, SkipY(vertex)));
     }
   return nearest;
+}
+
+// The form stays open on the way from a pipe's corner to where one is missing.
+void MobileInfocardController::TellThatItIsTooFar() const {
+  const bool isLine = PlacedAs(*_placemark) == ObjectType::Line;
+  TellUser(NotificationType::Warning,
+           isLine ? "InfoCard/edit_at_a_corner" : "SystemMessages/placemark_adjust_placing_on_far_distance");
 }
 
 void MobileInfocardController::OnEditButtonClick() {
@@ -193,6 +195,12 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
                                          .IsOnRecord = true};
   if (isExternal) model.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   return model;
+}
+
+// Of what was sent he was told what became of it.
+bool MobileInfocardController::IsAnythingUnsent() const {
+  const auto form = Placement->Content();
+  return !_isDone && !(form && _onRecord->IsAsIn(*form));
 }
 
 void MobileInfocardController::OnAdjustmentCanceled() {
@@ -313,7 +321,7 @@ void BuildInfocard(SceneObject& root) {
   auto& card = root.Add<MobileInfocardController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   card.Placement = &AddPlacementScreen(root, screen);
-  card.Preview = &AddInfoCardPreview(root, screen);
+  card.Preview = &AddInfoCardPreview(screen, card.Placement->Dialog);
   card.CancelButton = &AddCloseButtonOverScene(screen);
 }
 

@@ -45,6 +45,7 @@ class MobileInfocardController : public Component {
   void ComeBack();
   PlacemarkRefPtr CurrentPlacemark() const;  // or none, when it is not loaded
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
+  void TellThatItIsTooFar() const;
   FeatureLayerAddress Layer() const;
 
   RoutineOf<JsonMap<AttributeInfoViewModel>> ReadForForm();
@@ -53,6 +54,7 @@ class MobileInfocardController : public Component {
   PlacemarkInitializationViewModel CreateInitializationModel(
       const PlacemarkRef& placemark, const PlacemarkFullPtr& shown,
       const JsonMap<AttributeInfoViewModel>& attributesInfos) const;
+  bool IsAnythingUnsent() const;
   void UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto);
   void LeaveIfAllIsStored();
   void ReadAgain();

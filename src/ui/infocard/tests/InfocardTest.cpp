@@ -478,6 +478,46 @@ TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 }
 
+// He meant the button beside it.
+TEST_F(InfocardTest, WhatWasTypedIsNotLostByAPressOnTheCross) {
+  Open("Hydrant 3");
+  BeginAdjustment();
+  Card->CancelButton->Click();
+  EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard) << "nothing was changed";
+  BeginAdjustment();
+  Field("Remarks").SetText("Leaks");
+  for (const std::size_t answer : {0, 1}) {
+    Card->CancelButton->Click();
+    EXPECT_EQ(Field("Remarks").Text(), "Leaks");
+    Card->Placement->Dialog->HorizontalLayout->FindChild("Container")->Children()[answer]->Get<Button>()->Click();
+    EXPECT_EQ(Card->CurrentState() == MobileInfocardController::State::Infocard, answer == 1);
+  }
+}
+
+// The office has never said what kind of thing it is.
+TEST_F(InfocardTest, WhatIsOfNoKindIsChangedByItsShape) {
+  for (const char* title : {"Unknown cable", "Unsorted record 3"}) {
+    SCOPED_TRACE(title);
+    Open(title);
+    const PlacemarkFullPtr before = Recorded();
+    Eye->SetPosition(Scene->PointOf({before->Latitude, before->Longitude}) + Vector3(0.5f, USER_HEIGHT, 0));
+    BeginAdjustment();
+    Field("Remarks").SetText("Seen");
+    if (title == std::string_view("Unknown cable")) {
+      FindComponent<TemplateLineRenderer>()->PointSelectedEvent.Invoke(0);
+      Card->Placement->LineButtons[1]->Click();
+    } else {
+      Card->Placement->GnssButton->Click();
+    }
+    Card->Placement->DoneButton->Click();
+    ASSERT_TRUE(IsClosed());
+    const PlacemarkFullPtr after = Recorded();
+    EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Seen");
+    EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 0.5, CENTIMETRE);
+    EXPECT_EQ(after->ObjectType, ObjectType::Unknown);
+  }
+}
+
 TEST_F(InfocardTest, WhatIsTooFarAwayCannotBeMoved) {
   Open("Hydrant 3");
   Eye->SetPosition(Eye->Position() + Vector3(0, 0, -18.1f));
@@ -490,6 +530,11 @@ TEST_F(InfocardTest, WhatIsTooFarAwayCannotBeMoved) {
   Card->OnEditButtonClick();
   EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == tooFar; }));
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
+
+  Open("Sewer");  // 180 m long, without a bend
+  Eye->SetPosition({0, 0, 0});
+  Card->OnEditButtonClick();
+  EXPECT_EQ(Notices->Last(), Localise("InfoCard/edit_at_a_corner"));
 }
 
 TEST(InfocardValues, MomentsAreShownAsDays) {
