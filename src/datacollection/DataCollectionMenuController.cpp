@@ -3,8 +3,10 @@
 #include "Culture.h"
 #include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
+#include "HttpExchange.h"
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
+#include "Localisation.h"
 #include "Phone.h"
 #include "PlacedGeometry.h"
 #include "Screens.h"
@@ -137,7 +139,15 @@ void DataCollectionMenuController::OnCloseButtonClicked() {
 
 // ---- sending ----
 
+// What has no answer may be on record all the same, and would be there twice.
 void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto) {
+  FindStored();
+  if (_created || _perhapsStored.empty()) return Send(templateDto);
+  Placement->Dialog->Ask(Localise("Placement/send_again"), Localise("Placement/yes"),
+                         [this, templateDto] { Send(templateDto); });
+}
+
+void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto) {
   _recentTemplates->AddToStorage(_currentTemplate);
   Placement->Disable();
   ChangeAlwaysOnDisplayButtonsState(false);
@@ -153,10 +163,39 @@ void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkC
 }
 
 Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
+  FindStored();
   if (_created && !_created->IsGone()) return _created->Correct(_sending, form);
+  if (_perhapsStored.empty()) _stoodBefore = StandingOfItsKind();
   return _sending.Tell(SendPlacemarkCreationRequest(form, Placement->Model()),
                        "SystemMessages/placemark_creation_successfully",
                        "SystemMessages/placemark_dont_creation_successfully");
+}
+
+std::set<std::string> DataCollectionMenuController::StandingOfItsKind() const {
+  std::set<std::string> ids;
+  for (const PlacemarkRefPtr& standing : SingletonOf<IPlacemarksManager>().GetAllPlacemasks())
+    if (standing->PlacemarkViewModel->FeatureLayerConfigurationId == Placement->Model().FeatureLayerConfigurationId)
+      ids.insert(standing->PlacemarkViewModel->Id);
+  return ids;
+}
+
+// After the doubt the scene has read its layer again: what is new there, and lies where it was sent to, is this one.
+void DataCollectionMenuController::FindStored() {
+  if (_created || _perhapsStored.empty()) return;
+  PlacemarkInitializationViewModel model = Placement->Model();
+  for (const std::string& id : StandingOfItsKind())
+    for (const PlacemarkCreationDto& form : _perhapsStored) {
+      if (_stoodBefore.contains(id) || !ObjectOnRecord::IsStandingAt(form.Geometry, model.DataSourceId, id)) continue;
+      model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
+      model.FullDataViewModel->Id = id;
+      TellUser(NotificationType::Success, "SystemMessages/placemark_creation_successfully");
+      return RememberAsCreated(model, form);
+    }
+}
+
+void DataCollectionMenuController::RememberAsCreated(PlacemarkInitializationViewModel model,
+                                                     const PlacemarkCreationDto& form) {
+  _created.emplace(std::move(model), form.Attributes, ToGeometry(form.Geometry), _currentTemplate->Template);
 }
 
 // Nothing that was placed or typed is lost.
@@ -210,9 +249,10 @@ Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCrea
       ObjectOnRecord::LayerOf(model), record->Id, templateDto.DescriptionData(), templateDto.DynamicProperties(),
       record, templateDto.Geometry, recorded));
   co_yield creating.Run();
+  if (MayBeStored(creating.Exception())) _perhapsStored.push_back(templateDto);
   creating.Wait();
   model.FullDataViewModel = record;
-  _created.emplace(model, templateDto.Attributes, ToGeometry(templateDto.Geometry), example);
+  RememberAsCreated(model, templateDto);
   _created->ShowInScene();
 }
 

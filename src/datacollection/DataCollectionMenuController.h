@@ -1,6 +1,8 @@
 // The screen on which a new object comes onto the record: a template is chosen, placed, described and sent.
 #pragma once
 
+#include <set>
+
 #include "GnssAccuracyBubblesController.h"
 #include "ObjectOnRecord.h"
 #include "PlacemarkCreationMenuController.h"
@@ -43,7 +45,11 @@ class DataCollectionMenuController : public Component {
   void OnCloseButtonClicked();
 
   void OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto);
+  void Send(const PlacemarkCreationDto& templateDto);
   Routine Save(const PlacemarkCreationDto& form);
+  void FindStored();
+  std::set<std::string> StandingOfItsKind() const;
+  void RememberAsCreated(PlacemarkInitializationViewModel model, const PlacemarkCreationDto& form);
   void ComeBack();
   void LeaveIfAllIsStored();
   void ReadLayerAgain() const;
@@ -57,8 +63,10 @@ class DataCollectionMenuController : public Component {
   std::unique_ptr<RecentTemplatesStorage> _recentTemplates;
   State _state = State::TemplateSelection;
   TemplatePtr _currentTemplate;
-  std::vector<AttributeFieldDto> _opening;  // what its form began with
-  std::optional<ObjectOnRecord> _created;   // by this form: what is sent from then on corrects it
+  std::vector<AttributeFieldDto> _opening;           // what its form began with
+  std::optional<ObjectOnRecord> _created;            // by this form: what is sent from then on corrects it
+  std::vector<PlacemarkCreationDto> _perhapsStored;  // without an answer that tells
+  std::set<std::string> _stoodBefore;                // ids of its kind, when it was sent first
   Sending _sending{*this};
 };
 

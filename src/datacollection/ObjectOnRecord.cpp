@@ -59,6 +59,15 @@ std::vector<NewPosition*> PositionsOf(IGeometryDto& placed) {
   return positions;
 }
 
+// Of its first corner, as its record came; none when it is not loaded.
+std::optional<PointGeometry> StandingPlace(const Guid& dataSourceId, const std::string& placemarkId) {
+  const PlacemarkRefPtr standing = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(dataSourceId, placemarkId);
+  if (!standing) return {};
+  const PlacemarkBaseDataViewModel& shown =
+      standing->RecordAsItCame ? *standing->RecordAsItCame : *standing->PlacemarkViewModel;
+  return PointGeometry(shown.Latitude, shown.Longitude, shown.Altitude);
+}
+
 GeometryDtoPtr CopyOf(const GeometryDtoPtr& placed) {
   if (const auto* point = dynamic_cast<const PointDto*>(placed.get())) return std::make_shared<PointDto>(*point);
   return std::make_shared<LineDto>(dynamic_cast<const LineDto&>(*placed));
@@ -67,14 +76,16 @@ GeometryDtoPtr CopyOf(const GeometryDtoPtr& placed) {
 }  // namespace
 
 void FollowInScene(const PlacemarkFullDataViewModel& record) {
-  auto& placemarks = SingletonOf<IPlacemarksManager>();
-  const PlacemarkRefPtr standing = placemarks.FindPlacemarkRef(record.DataSourceId, record.Id);
-  if (!standing) return;
-  const PlacemarkBaseDataViewModel& shown =
-      standing->RecordAsItCame ? *standing->RecordAsItCame : *standing->PlacemarkViewModel;
+  const auto then = StandingPlace(record.DataSourceId, record.Id);
   const PointGeometry now(record.Latitude, record.Longitude, record.Altitude);
-  const PointGeometry then(shown.Latitude, shown.Longitude, shown.Altitude);
-  if (!IsSamePlace(now, then) || !IsSameHeight(now, then)) placemarks.ReadAgain(record.SceneLayer);
+  if (then && !(IsSamePlace(now, *then) && IsSameHeight(now, *then)))
+    SingletonOf<IPlacemarksManager>().ReadAgain(record.SceneLayer);
+}
+
+bool ObjectOnRecord::IsStandingAt(const GeometryDtoPtr& placed, const Guid& dataSourceId,
+                                  const std::string& placemarkId) {
+  const auto place = StandingPlace(dataSourceId, placemarkId);
+  return place && IsSamePlace(PointsOf(ToGeometry(placed)).at(0), *place);
 }
 
 std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,

@@ -27,6 +27,7 @@ class ObjectOnRecord {
   // A new object's geometry with its heights as the record will count them, like the example's.
   static GeometryDtoPtr WithRecordedHeights(const GeometryDtoPtr& placed, const PlacemarkDataViewModel& example);
   static FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model);
+  static bool IsStandingAt(const GeometryDtoPtr& placed, const Guid& dataSourceId, const std::string& placemarkId);
 
  private:
   Routine SaveAttributes(Task<PlacemarkFullPtr> reading, std::vector<AttributeFieldDto> changes);

@@ -150,6 +150,10 @@ class CaptureDayTest : public CaptureRig {
     Insist(
         "/placemarks?", send, [&] { return menu() && menu()->Placement->Object().IsActive(); },
         [&] { return Main->CurrentState() == State::Scene; }, [&] { return ObjectsInScene().size() > before.size(); });
+    if (menu() && ObjectsInScene().size() > before.size() && Chance.Toss()) {  // he believes that it did not go
+      PressDone(*menu()->Placement);
+      ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene; }));
+    }
     object.IsNewestKnown = Main->CurrentState() == State::Scene;
     for (const std::string& id : ObjectsInScene())
       if (!before.contains(id)) object.Id = id;

@@ -295,8 +295,31 @@ TEST_F(DataCollectionTest, NothingIsLostWhenTheServiceRefuses) {
 
   EXPECT_TRUE(Rig.RunUntil([&] { return IsStanding("water-new-1"); })) << "he cannot check";
 
+  Field("Remarks").SetText("Leaks");
   Menu->Placement->DoneButton->Click();
   EXPECT_TRUE(IsClosed());
+  EXPECT_FALSE(IsStanding("water-new-2")) << "he has it twice";
+  const auto recorded =
+      Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetPlacemark("acme", "north", "water", "water-new-1"));
+  EXPECT_EQ(*FindIn(recorded.Result()->DynamicProperties, "Remarks"), "Leaks");
+}
+
+// In a hurry he presses "Done" again at once.
+TEST_F(DataCollectionTest, WhatMayBeOnRecordAlreadyGoesOutAgainOnlyIfItsUserSaysSo) {
+  Begin("Hydrant");
+  Field("Serial").SetText("H 17");
+  Server.Fail({.Path = "/placemarks?", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 600, .Times = 1});
+  Menu->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Menu->Placement->Object().IsActive(); }));
+  const int sent = Requested("/placemarks?");
+  Menu->Placement->DoneButton->Click();
+  Rig.Wait(2);
+  EXPECT_EQ(Requested("/placemarks?"), sent);
+  const auto& dialog = *Menu->Placement->Dialog;
+  ASSERT_TRUE(dialog.Object().IsActive());
+  dialog.HorizontalLayout->FindChild("Container")->Children()[1]->Get<Button>()->Click();
+  EXPECT_TRUE(IsClosed());
+  EXPECT_EQ(Requested("/placemarks?"), sent + 1);
 }
 
 // Its gateway has given up, and the user, too.
