@@ -4,41 +4,78 @@
 #include "GpsUtils.h"
 
 namespace plom {
+namespace {
+
+// Lengths are compared, no directions: how the scene is turned may not be known.
+struct Ways {
+  Ways(const ReceiverWatch::Moment& from, const ReceiverWatch::Moment& to)
+      : Phone(std::hypot(to.Phone.Position.x - from.Phone.Position.x, to.Phone.Position.z - from.Phone.Position.z)),
+        Receiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))) {}
+  double Apart() const { return std::abs(Phone - Receiver); }  // at least, if they began side by side
+  double Phone, Receiver;                                      // metres
+};
+
+}  // namespace
 
 // Farther than its link reaches it has taken its user along, as in a car.
 void ReceiverWatch::HearPlace(const GnssData& fix) {
   const GeoCoordinate place = ToGeoCoordinate(fix);
   if (GpsUtils::GetDistance(_layAt, place) > LINK + 2 * FarthestByChance(fix)) {
-    _isLeft = false;
-    _began = Began::Together;
+    _state = State::WithHim;
+    _together.reset();
   }
-  if (!_isLeft && _began == Began::Together) _layAt = place;
+  if (_state == State::WithHim) _layAt = place;
 }
 
-// Lengths are compared, no directions: how the scene is turned may not be known.
 void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
-  constexpr double STEP = 1, NEAR = 2, ROUND_HIS_POLE = 3;  // metres
-  const double chance = 2 * FarthestByChance(now.Fix);
-  const Vector3 way = now.Phone.Position - _start.Phone.Position;
-  const double phones = std::hypot(way.x, way.z);
-  const double receivers = GpsUtils::GetDistance(ToGeoCoordinate(_start.Fix), ToGeoCoordinate(now.Fix));
-  if (std::exchange(_trackedSince, trackedSince) != trackedSince) {
-    _layAt = ToGeoCoordinate(now.Fix);
-    return Begin(now, _isLeft ? Began::Apart : Began::Anyhow);
+  constexpr double STEP = 1, NEAR = 2, ROUND_HIS_POLE = 3, NO_CHANCE = 30;  // metres
+  constexpr double DRIFT = 0.05;                                            // of tracking, a metre
+  if (std::exchange(_trackedSince, trackedSince) != trackedSince) return LoseWay(now);
+  if (_state == State::WithHim && !_together) return BeTogether(now);
+
+  const double chance = 2 * FarthestByChance(now.Fix), beside = BESIDE + chance;
+  const Ways step(_start, now), all(_together.value_or(now), now);
+  const bool isBeside = all.Apart() < beside + DRIFT * all.Phone;
+  if (step.Receiver > STEP + chance) {
+    const bool isTogether = step.Apart() < std::min(beside, std::max(step.Phone, step.Receiver) / 2);
+    _metresTogether = isTogether ? _metresTogether + step.Receiver : 0;
+    _start = now;
+    if (isTogether && (isBeside || _metresTogether > NO_CHANCE)) return BeTogether(now);
   }
-  if (receivers > STEP + chance && receivers < 2 * phones && phones < 2 * receivers) return Begin(now, Began::Together);
-  const bool wereTogether = _began == Began::Together;
-  if (receivers > (wereTogether ? BESIDE : STEP) + chance) return Begin(now, _isLeft ? Began::Apart : _began);
-  if (_began == Began::Apart) return;
-  _isLeft = _isLeft ? std::max(phones, receivers) > NEAR + chance
-                    : phones > (wereTogether ? BESIDE : ROUND_HIS_POLE) + chance && receivers < phones / 3;
-  if (_isLeft && !wereTogether) _began = Began::Apart;  // nobody knows where they are side by side
+  if (all.Receiver < STEP) _restedAt = now.Fix.MeasuredAt;
+  if (_state == State::Left) {
+    if (step.Receiver < STEP / 3) _start.Phone = now.Phone;  // the next step begins where he takes it up
+    if (_together && std::max(all.Phone, all.Receiver) < NEAR + chance) _state = State::WithHim;
+  } else if (_state == State::Unknown) {
+    if (step.Phone > ROUND_HIS_POLE + chance && step.Receiver < step.Phone / 3) _state = State::Left;
+  } else if (!isBeside) {
+    IsDriving(now, all.Receiver - STEP) ? BeTogether(now) : void(_state = State::Left);
+  }
 }
 
-void ReceiverWatch::Begin(const Moment& now, Began began) {
+// He sits beside it, and the car does not move for him. On foot somebody else has taken it.
+bool ReceiverWatch::IsDriving(const Moment& now, double metres) const {
+  constexpr double FASTEST_ON_FOOT = 2.5;  // metres a second
+  return metres > FASTEST_ON_FOOT * (now.Fix.MeasuredAt - _restedAt);
+}
+
+void ReceiverWatch::BeTogether(const Moment& now) {
+  _state = State::WithHim;
+  _together = _start = now;
+  _restedAt = now.Fix.MeasuredAt;
+}
+
+void ReceiverWatch::LoseWay(const Moment& now) {
+  if (_state == State::WithHim) _state = State::Unknown;
+  _layAt = ToGeoCoordinate(now.Fix);
+  _together.reset();
   _start = now;
-  _began = began;
-  _isLeft = began == Began::Apart;
+  _metresTogether = 0;
+}
+
+void ReceiverWatch::Leap(const Vector3& way) {
+  _start.Phone.Position += way;
+  if (_together) _together->Phone.Position += way;
 }
 
 }  // namespace plom

@@ -1,7 +1,7 @@
 // Whether a receiver outside the phone goes along with it. One that lies still while the phone is carried on was left
-// behind, as in the van, until the two are side by side again, or it has driven so far that he must have come along.
-// While nobody knew the phone's way it may have been left, too, until it has gone a step with the phone: once it is
-// found to be, nothing else tells that he has it again.
+// behind, as in the van, and one that walks off without the phone is in a colleague's hand, until the two are side by
+// side again, or it has driven so far that he must have come along. While nobody knew the phone's way it may have been
+// left, too, until it has gone a step with the phone: once it is found to be, nothing else tells that he has it again.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -24,24 +24,28 @@ class ReceiverWatch {
   // Since when the phone's way is known without a gap: monotonic seconds.
   void Hear(const Moment& now, double trackedSince);
   // Tracking has set its map right, and the phone has not moved.
-  void Leap(const Vector3& way) { _start.Phone.Position += way; }
+  void Leap(const Vector3& way);
 
-  bool IsLeft() const { return _isLeft; }
-  bool MayBeLeft() const { return !_isLeft && _began == Began::Anyhow; }
+  bool IsLeft() const { return _state == State::Left; }
+  bool MayBeLeft() const { return _state == State::Unknown; }
   // When the two were side by side last; none once the phone's way since has a gap.
   const Moment* LastTogether(double trackedSince) const {
-    return _began == Began::Together && _trackedSince == trackedSince ? &_start : nullptr;
+    return _together && _trackedSince == trackedSince ? &*_together : nullptr;
   }
 
  private:
-  enum class Began { Together, Apart, Anyhow };
+  enum class State { WithHim, Unknown, Left };
 
-  void Begin(const Moment& now, Began began);
+  bool IsDriving(const Moment& now, double metres) const;
+  void BeTogether(const Moment& now);
+  void LoseWay(const Moment& now);
 
-  bool _isLeft = false;
+  State _state = State::WithHim;
   GeoCoordinate _layAt;  // when it was last known to be with him, or tracking began anew
-  Moment _start;         // of the two ways that are compared
-  Began _began = Began::Together;
+  std::optional<Moment> _together;
+  Moment _start;               // of the step that is watched
+  double _metresTogether = 0;  // without a break
+  double _restedAt = 0;        // the receiver, since they were together: monotonic seconds
   double _trackedSince = -1;
 };
 

@@ -126,6 +126,11 @@ void SimulatedWalk::LeaveReceivers(bool areLeft) {
   if (areLeft) _receiversLeft.push_back({now, std::numeric_limits<double>::infinity(), Now()});
 }
 
+void SimulatedWalk::CarryReceivers(const TruePose& pose) {
+  LeaveReceivers(true);
+  _receiversLeft.back().Pose = pose;
+}
+
 TruePose SimulatedWalk::ReceiversAgo(double seconds) const {
   const double then = SecondsNow() - seconds;
   for (const Rest& rest : _receiversLeft)

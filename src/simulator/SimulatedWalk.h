@@ -47,6 +47,7 @@ class SimulatedWalk {
 
   // As in the van: the receivers outside the phone stay where they are, until he takes them up where he is by then.
   void LeaveReceivers(bool areLeft);
+  void CarryReceivers(const TruePose& pose);    // a colleague does, there
   TruePose ReceiversAgo(double seconds) const;  // the phone's as long as he has them with him
 
   const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid

@@ -412,6 +412,26 @@ TEST(SceneNotices, AReceiverThatWasFoundElsewhereVouchesForNothingUntilHeCarries
   EXPECT_EQ(day.FindFault(), "");
 }
 
+// He measures something else with it. What the user photographs meanwhile lies where he stands.
+TEST(SceneNotices, AReceiverThatAColleagueTakesAwayIsToldAndNotBelieved) {
+  for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
+    SCOPED_TRACE(ToText(mode));
+    RandomDay day({.Choose = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
+    day.Begin();
+    day.WalkTo(3, 40);
+    TruePose pole = day.Pose();
+    for (int i = 0; i < 15 * 20; ++i) {
+      pole.Position.z += 1.2f / 15;
+      day.Phone().Walk->CarryReceivers(pole);
+      day.Wait(1.0 / 15);
+    }
+    day.Wait(10);
+    EXPECT_EQ(Told(), "receiver_is_elsewhere");
+    EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
+    EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 1.5);
+  }
+}
+
 // It has set its map right, and nobody has moved.
 TEST(SceneNotices, AReceiverIsNotMissedOnceTrackingLeaps) {
   RandomDay day;

@@ -12,21 +12,30 @@ namespace {
 class ReceiverWatchTest : public ::testing::Test {
  protected:
   void Go(double phonesMetres, double receiversMetres) {
-    constexpr double SPEED = 0.13;  // metres a fix
-    const int fixes = static_cast<int>(std::max({std::abs(phonesMetres), std::abs(receiversMetres), 1.0}) / SPEED);
+    constexpr double PERIOD = 0.1;  // seconds
+    const int fixes =
+        static_cast<int>(std::max({std::abs(phonesMetres), std::abs(receiversMetres), 1.0}) / (Speed * PERIOD));
     for (int i = 0; i < fixes; ++i) {
       Phone += phonesMetres / fixes;
       Receiver += receiversMetres / fixes;
       const double noise = Accuracy * (i % 2 == 0 ? 1 : -1);
       const Geodetic place = GpsUtils::EnuToGeodetic({0, Receiver + noise, 0}, 51, 1, 0);
-      const GnssData fix = Fix(place.Latitude, place.Longitude, Accuracy);
+      GnssData fix = Fix(place.Latitude, place.Longitude, Accuracy);
+      fix.MeasuredAt = Seconds += PERIOD;
       Watch.HearPlace(fix);
       Watch.Hear({fix, {.Position = {0, 0, Phone}}}, TrackedSince);
     }
   }
 
+  void Drive(double metres) {  // in a car, whose seats do not move
+    Speed = 10;
+    Go(0, metres);
+    Speed = 1.3;
+  }
+
   ReceiverWatch Watch;
   double Phone = 0, Receiver = 0, Accuracy = 0.02, TrackedSince = 1;
+  double Seconds = 0, Speed = 1.3;  // metres a second
 };
 
 TEST_F(ReceiverWatchTest, IsLeftWhileItLiesStillAndThePhoneIsElsewhere) {
@@ -70,9 +79,9 @@ TEST_F(ReceiverWatchTest, IsWithHimOnceItHasDrivenFartherThanItsLinkReaches) {
     Go(20, 0);
     EXPECT_TRUE(Watch.IsLeft());
     if (hasGap) ++TrackedSince;
-    Go(0, 60);
+    Drive(60);
     EXPECT_TRUE(Watch.IsLeft());
-    Go(0, 240);
+    Drive(240);
     EXPECT_FALSE(Watch.IsLeft());
     Go(10, 0);
     EXPECT_TRUE(Watch.IsLeft());
@@ -97,10 +106,41 @@ TEST_F(ReceiverWatchTest, MayHaveBeenLeftWhileHisWayWasUnknown) {
   EXPECT_FALSE(Watch.MayBeLeft() || Watch.IsLeft());
 
   ++TrackedSince;
-  Go(0, 80);  // he sits in a car, or sees it drive away
+  Drive(80);  // he sits in a car, or sees it drive away
   EXPECT_TRUE(Watch.MayBeLeft());
-  Go(0, 80);
+  Drive(80);
   EXPECT_FALSE(Watch.MayBeLeft() || Watch.IsLeft());
+}
+
+// Where the user is without it stays known. Steps of both at the same time are chance.
+TEST_F(ReceiverWatchTest, IsLeftWhenAColleagueWalksOffWithIt) {
+  Go(20, 20);
+  Go(0, 4.5);  // round the user
+  EXPECT_FALSE(Watch.IsLeft());
+  Go(0, 15);
+  EXPECT_TRUE(Watch.IsLeft());
+  for (const double way : {8, -8, 8}) {
+    Go(way, way);
+    Go(0, 3);
+    EXPECT_TRUE(Watch.IsLeft());
+  }
+  ASSERT_TRUE(Watch.LastTogether(TrackedSince));
+  EXPECT_NEAR(Watch.LastTogether(TrackedSince)->Phone.Position.z, 20, 1.5);
+  Go(Receiver - Phone, 0);
+  Go(2, 2);
+  EXPECT_FALSE(Watch.IsLeft());
+}
+
+// Its battery was empty, and he has walked on since.
+TEST_F(ReceiverWatchTest, IsLeftWhenItSpeaksAgainFarBehindHim) {
+  Go(20, 20);
+  for (const auto& [behind, isLeft] : {std::pair(2, false), std::pair(10, true)}) {
+    Phone += 40;
+    Receiver += 40 - behind;
+    Seconds += 60;
+    Go(0, 0);
+    EXPECT_EQ(Watch.IsLeft(), isLeft);
+  }
 }
 
 TEST_F(ReceiverWatchTest, NobodyIsDoubtedWhoHasItWithHim) {
@@ -111,7 +151,7 @@ TEST_F(ReceiverWatchTest, NobodyIsDoubtedWhoHasItWithHim) {
       Go(way, way);
       EXPECT_FALSE(Watch.IsLeft());
     }
-    Go(0, 500);  // in a car, whose seats do not move
+    Drive(500);
     Go(6, 6);
     EXPECT_FALSE(Watch.IsLeft());
     Go(50, 0);
