@@ -63,9 +63,10 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
   if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.PerSecond <= 0)
     line.Fail("noise and delay cannot be negative, and there must be some positions a second.");
   for (std::size_t i = first + 3; i < line.Count(); ++i) {
-    const bool isHolding = line.OneOf(i, {"no-heights", "holds"}) == "holds";
-    traits.HoldsAtRest |= isHolding;
-    traits.HasHeights &= isHolding;
+    const std::string trait = line.OneOf(i, {"no-heights", "holds", "off"});
+    traits.HoldsAtRest |= trait == "holds";
+    traits.HasHeights &= trait != "no-heights";
+    traits.IsOff |= trait == "off";
   }
   if (!traits.HasHeights && line.Command() != "gnss")
     line.Fail("only receivers of the kind gnss can be without heights.");
@@ -81,7 +82,7 @@ std::optional<SensorModel::Silence> SensorModel::SilenceAt(double seconds) const
 
 bool SensorModel::IsOff() const {
   const auto silence = SilenceAt(_walk->SecondsNow());
-  return silence && silence->IsOff;
+  return _traits.IsOff || (silence && silence->IsOff);
 }
 
 std::int64_t SensorModel::LastArrived() const {

@@ -25,6 +25,7 @@ class SensorModel {
     double PerSecond = 1;
     bool HasHeights = true;
     bool HoldsAtRest = false;  // the place of one that does not move stands still
+    bool IsOff = false;        // as one that lies at the office
   };
   // Where it sits: metres from the phone, x right, y up, z ahead.
   using Antenna = std::function<Vector3()>;

@@ -5,7 +5,8 @@
 //   extras "Model R2" 0.02 0.2 5  … of one whose companion application feeds the phone's location manager
 //   direct "Rover D1" 0.02 0.3 5  … of one that the direct plug-in talks to
 //   accessory "Rover A1" 0.02 0.2 5   … of one that is attached to the phone
-//   gnss "Rover 8" 0.02 0.15 10 no-heights   … that tells no heights; or holds: its place stands still while it does
+//   gnss "Rover 8" 0.02 0.15 10 no-heights   … that tells no heights; or holds: its place stands still while it does;
+//                                 or off: it cannot be connected to
 //   compass 3 -2                  degrees of noise, and of a lasting error
 //   silence gnss 60 75            from second to second of the walk it sends nothing
 //   silence gnss 90 120 off       … loses its link, and cannot be connected to

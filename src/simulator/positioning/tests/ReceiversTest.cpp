@@ -148,6 +148,14 @@ TEST_F(ReceiversTest, OneHoldsItsPlaceAndTellsNoHeights) {
   EXPECT_NE(Manager->ReadGnss().Latitude, first.Latitude);
 }
 
+// The phone names first the one that lies at the office.
+TEST_F(ReceiversTest, OneThatIsOnIsFoundBehindOthers) {
+  Start("gnss \"Rover 5\" 0.02 0.1 10 off\ngnss \"Rover 6\" 0.02 0.1 10 off\ngnss \"Rover 7\" 0.02 0.1 10\n");
+  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
+  EXPECT_TRUE(ReadsWithin(12));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Manager->GetConnectedDevice().Name == "Rover 7"; }, 1));
+}
+
 TEST_F(ReceiversTest, TenFixesASecondAreKeptUpWithAtFifteenFrames) {
   Start(ALL_RECEIVERS);
   // The direct plug-in's thread may hand over two at once, of which only the newer is seen.
