@@ -92,36 +92,36 @@ bool PhoneLocator::IsReceiverLeft() const { return _receiver.IsLeft() && HasRece
 bool PhoneLocator::MayReceiverBeLeft() const { return _receiver.MayBeLeft() && HasReceiver(); }
 
 void PhoneLocator::HearUsersPlace(const GeoCoordinate& place) {
-  _isComparedWithUser = false;
-  _outvotedBefore.reset();
+  _told = {.OutvotedAt = LastPlace().OutvotedAt};
+  _tried.reset();
   HearUserIsStillAt(place);
 }
 
 void PhoneLocator::HearUserTries(const GeoCoordinate& place) {
-  const auto before = _outvotedBefore.value_or(_outvotedAt);
-  HearUsersPlace(place);
-  _outvotedBefore = before;
+  _tried = UsersPlace{.OutvotedAt = LastPlace().OutvotedAt};
+  HearUserIsStillAt(place);
 }
 
 void PhoneLocator::HearUserGivesUp() {
-  if (!_outvotedBefore) return;
-  _outvotedAt = *std::exchange(_outvotedBefore, std::nullopt);
-  _isComparedWithUser = false;
+  if (!_tried) return;
+  _tried.reset();
+  _told.IsCompared = false;
 }
 
 void PhoneLocator::HearUserIsStillAt(const GeoCoordinate& place) {
-  if (_isComparedWithUser || !HasReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
+  if (LastPlace().IsCompared || !HasReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
   const GnssData fix = _gnssManager->ReadGnss();
   if (!fix.IsValid()) return;
-  _isComparedWithUser = true;
-  const bool isFar = GpsUtils::GetDistance(ToGeoCoordinate(fix), place) > ReceiverWatch::BESIDE;
-  _outvotedAt = isFar ? std::optional(ToGeoCoordinate(fix)) : std::nullopt;
+  const GeoCoordinate receiver = ToGeoCoordinate(fix);
+  const bool isFar = GpsUtils::GetDistance(receiver, place) > ReceiverWatch::BESIDE;
+  LastPlace() = {true, isFar ? std::optional(receiver) : std::nullopt};
 }
 
 // A scene that relies on it alone goes where it lies.
 bool PhoneLocator::IsReceiverOutvoted() const {
-  return _outvotedAt && MayReceiverBeLeft() && _gnssManager->GetGnssMode() != GnssMode::ExternalOnly &&
-         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *_outvotedAt) <= ReceiverWatch::BESIDE;
+  const auto& outvotedAt = _tried ? _tried->OutvotedAt : _told.OutvotedAt;
+  return outvotedAt && MayReceiverBeLeft() && _gnssManager->GetGnssMode() != GnssMode::ExternalOnly &&
+         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *outvotedAt) <= ReceiverWatch::BESIDE;
 }
 
 const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
@@ -135,7 +135,7 @@ void PhoneLocator::HearStatus(GnssStatus status) {
   const std::string id = _gnssManager->GetConnectedDevice().Id;
   if (std::exchange(_receiverId, id) == id) return;
   _receiver = {};
-  _isComparedWithUser = false;
+  LastPlace().IsCompared = false;
 }
 
 // Sources repeat old fixes as new ones, as if they stood still.
@@ -146,7 +146,9 @@ void PhoneLocator::HearFix(const GnssData& fix) {
   const auto phone = PoseAt(fix);
   if (phone && fix.MeasuredAt > std::max(WayKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
     _receiver.Hear({fix, *phone}, SingletonOf<TrackingWatch>().KnownSince());
-  if (!IsReceiverLeft() && LastTogether()) _outvotedAt.reset();
+  if (IsReceiverLeft() || !LastTogether()) return;
+  _tried.reset();
+  _told.OutvotedAt.reset();
 }
 
 }  // namespace plom

@@ -48,6 +48,12 @@ class PhoneLocator : public Component {
   void OnFirstFrame() override;
 
  private:
+  // What a place that he tells says of the receiver.
+  struct UsersPlace {
+    bool IsCompared = false;                  // with where it lies
+    std::optional<GeoCoordinate> OutvotedAt;  // there, far from that place; until then as before
+  };
+  UsersPlace& LastPlace() { return _tried ? *_tried : _told; }
   std::optional<PositionAndRotationValue> PoseAt(const GnssData& fix) const;  // none when one of them is not known
   GeoCoordinate PhoneSince(const ReceiverWatch::Moment& then, double userBearing) const;
   const ReceiverWatch::Moment* LastTogether() const;
@@ -61,9 +67,8 @@ class PhoneLocator : public Component {
   Ref<IGnssManager> _gnssManager;
   ReceiverWatch _receiver;
   std::string _receiverId;
-  bool _isComparedWithUser = false;                             // the receiver, since he told his place
-  std::optional<GeoCoordinate> _outvotedAt;                     // it lay there, far from that place
-  std::optional<std::optional<GeoCoordinate>> _outvotedBefore;  // he tried another one
+  UsersPlace _told;
+  std::optional<UsersPlace> _tried;
 };
 
 }  // namespace plom
