@@ -22,7 +22,7 @@ void ReceiverWatch::HearPlace(const GnssData& fix) {
   const GeoCoordinate place = ToGeoCoordinate(fix);
   if (GpsUtils::GetDistance(_layAt, place) > LINK + 2 * FarthestByChance(fix)) {
     _state = State::WithHim;
-    _together.reset();
+    _wereTogether = false;
   }
   if (_state == State::WithHim) _layAt = place;
 }
@@ -31,25 +31,25 @@ void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
   constexpr double STEP = 1, NEAR = 2, ROUND_HIS_POLE = 3, NO_CHANCE = 30;  // metres
   constexpr double DRIFT = 0.05;                                            // of tracking, a metre
   if (std::exchange(_trackedSince, trackedSince) != trackedSince) return LoseWay(now);
-  if (_state == State::WithHim && !_together) return BeTogether(now);
+  if (_state == State::WithHim && !_wereTogether) return BeTogether(now);
 
   const double chance = 2 * FarthestByChance(now.Fix), beside = BESIDE + chance;
-  const Ways step(_start, now), all(_together.value_or(now), now);
+  const Ways step(_start, now), all(_since, now);
   const bool isBeside = all.Apart() < beside + DRIFT * all.Phone;
   if (step.Receiver > STEP + chance) {
     const bool isTogether = step.Apart() < std::min(beside, std::max(step.Phone, step.Receiver) / 2);
     _metresTogether = isTogether ? _metresTogether + step.Receiver : 0;
     _start = now;
-    if (isTogether && (isBeside || _metresTogether > NO_CHANCE)) return BeTogether(now);
+    if (isTogether && (isBeside || !_wereTogether || _metresTogether > NO_CHANCE)) return BeTogether(now);
   }
   if (all.Receiver < STEP) _restedAt = now.Fix.MeasuredAt;
   if (_state == State::Left) {
     if (step.Receiver < STEP / 3) _start.Phone = now.Phone;  // the next step begins where he takes it up
-    if (_together && std::max(all.Phone, all.Receiver) < NEAR + chance) _state = State::WithHim;
-  } else if (_state == State::Unknown) {
-    if (step.Phone > ROUND_HIS_POLE + chance && step.Receiver < step.Phone / 3) _state = State::Left;
+    if (_wereTogether && std::max(all.Phone, all.Receiver) < NEAR + chance) _state = State::WithHim;
   } else if (!isBeside) {
-    IsDriving(now, all.Receiver - STEP) ? BeTogether(now) : void(_state = State::Left);
+    IsDriving(now, all.Receiver - STEP) ? Begin(now) : void(_state = State::Left);
+  } else if (_state == State::Unknown && all.Phone > ROUND_HIS_POLE + chance && all.Receiver < all.Phone / 3) {
+    _state = State::Left;
   }
 }
 
@@ -59,23 +59,28 @@ bool ReceiverWatch::IsDriving(const Moment& now, double metres) const {
   return metres > FASTEST_ON_FOOT * (now.Fix.MeasuredAt - _restedAt);
 }
 
-void ReceiverWatch::BeTogether(const Moment& now) {
-  _state = State::WithHim;
-  _together = _start = now;
+void ReceiverWatch::Begin(const Moment& now) {
+  _since = _start = now;
   _restedAt = now.Fix.MeasuredAt;
 }
 
+void ReceiverWatch::BeTogether(const Moment& now) {
+  Begin(now);
+  _state = State::WithHim;
+  _wereTogether = true;
+}
+
 void ReceiverWatch::LoseWay(const Moment& now) {
+  Begin(now);
   if (_state == State::WithHim) _state = State::Unknown;
   _layAt = ToGeoCoordinate(now.Fix);
-  _together.reset();
-  _start = now;
+  _wereTogether = false;
   _metresTogether = 0;
 }
 
 void ReceiverWatch::Leap(const Vector3& way) {
   _start.Phone.Position += way;
-  if (_together) _together->Phone.Position += way;
+  _since.Phone.Position += way;
 }
 
 }  // namespace plom

@@ -30,22 +30,24 @@ class ReceiverWatch {
   bool MayBeLeft() const { return _state == State::Unknown; }
   // When the two were side by side last; none once the phone's way since has a gap.
   const Moment* LastTogether(double trackedSince) const {
-    return _together && _trackedSince == trackedSince ? &*_together : nullptr;
+    return _wereTogether && _trackedSince == trackedSince ? &_since : nullptr;
   }
 
  private:
   enum class State { WithHim, Unknown, Left };
 
   bool IsDriving(const Moment& now, double metres) const;
+  void Begin(const Moment& now);
   void BeTogether(const Moment& now);
   void LoseWay(const Moment& now);
 
   State _state = State::WithHim;
-  GeoCoordinate _layAt;  // when it was last known to be with him, or tracking began anew
-  std::optional<Moment> _together;
+  GeoCoordinate _layAt;        // when it was last known to be with him, or tracking began anew
+  Moment _since;               // the two were side by side, or tracking began anew
+  bool _wereTogether = false;  // then
   Moment _start;               // of the step that is watched
   double _metresTogether = 0;  // without a break
-  double _restedAt = 0;        // the receiver, since they were together: monotonic seconds
+  double _restedAt = 0;        // the receiver, where it was then: monotonic seconds
   double _trackedSince = -1;
 };
 

@@ -106,6 +106,11 @@ TEST_F(ReceiverWatchTest, MayHaveBeenLeftWhileHisWayWasUnknown) {
   EXPECT_FALSE(Watch.MayBeLeft() || Watch.IsLeft());
 
   ++TrackedSince;
+  Go(0, 6);  // in a colleague's hand
+  EXPECT_TRUE(Watch.IsLeft());
+  Go(2, 2);
+
+  ++TrackedSince;
   Drive(80);  // he sits in a car, or sees it drive away
   EXPECT_TRUE(Watch.MayBeLeft());
   Drive(80);
