@@ -191,15 +191,14 @@ void MapManager::LoadMap() {
 
 void MapManager::ShowMap() {
   Object().SetActive(true);
-  switch (CurrentState()) {
-    case State::Default:
-      _isViewTouched = false;
-      if (_mapPositionController) GoTo(PlaceOfUser());
-      break;
-    case State::Adjustment: TriggerEvent(MapEvent::AdjustmentFinished); break;
-    case State::StreetView: LeaveStreetView(); break;
-    case State::LocationSearch: TriggerEvent(MapEvent::LocationSearchCanceled); break;
+  if (CurrentState() == State::Default) {
+    _isViewTouched = false;
+    if (_mapPositionController) GoTo(PlaceOfUser());
   }
+  // Whichever state it was left in, or was asked for as it closed.
+  TriggerEvent(MapEvent::AdjustmentFinished);
+  TriggerEvent(MapEvent::LocationSearchCanceled);
+  LeaveStreetView();
   FindFirstPlace();
 }
 

@@ -232,6 +232,20 @@ TEST_F(MapScreenTest, EachOfManyShortQuickStrokesAdjusts) {
   EXPECT_NEAR(GeoCoordinate::Distance(start, Middle()), 8 * once, 0.1 * once);
 }
 
+// Whoever then drags the map to see the next street would move his scene.
+TEST_F(MapScreenTest, WhatIsAskedForAsTheMapClosesDoesNotOpenWithIt) {
+  Open(true);
+  for (const auto& ask : {&MapManager::StartAdjustCalibration, &MapManager::SearchButtonClicked,
+                          &MapManager::StreetViewButtonClicked}) {
+    ((*Map).*ask)();
+    Map->HideMap();
+    Wait(1);
+    Map->ShowMap();
+    Wait(1);
+    EXPECT_EQ(Map->CurrentState(), MapState::Default);
+  }
+}
+
 TEST_F(MapScreenTest, AWalkDuringAnAdjustmentAdjustsNothing) {
   for (const float turned : {0.0f, 15.0f}) {
     SCOPED_TRACE(turned);
