@@ -3,6 +3,7 @@
 #include "AppSettings.h"
 #include "ExecutionContext.h"
 #include "MeshConverters.h"
+#include "Refusal.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Task.h"
@@ -20,6 +21,8 @@ int CostOfIModel(const BimNodeViewModel&, std::size_t vertices) { return static_
 int CostOfGlb(const BimNodeViewModel&, std::size_t) { return 1; }
 
 constexpr MeshBuilder::Pace I3S_PACE{2000, &CostOfI3s}, IMODEL_PACE{50, &CostOfIModel}, GLB_PACE{100, &CostOfGlb};
+
+constexpr const char* ALL_SOURCES = "";  // beside each one's slug
 
 // What all versions of a node have in common; nothing where the id does not tell.
 std::optional<std::pair<Guid, std::string>> NameOf(const std::string& compositeId) {
@@ -136,8 +139,8 @@ Routine BimModelsLoader::Load(RequestPtr request, std::function<void()> onComple
     tracker->CompleteSetup();
     while (!tracker->IsCompleted() && !request->Stop.stop_requested()) co_yield NextFrame{};
     if (!tracker->IsCompleted()) tracker->CancelLoad();
-    if (!request->Stop.stop_requested()) TellWhatIsMissing();
   }
+  if (!request->Stop.stop_requested()) TellWhatIsMissing();
   if (onComplete) onComplete();
 }
 
@@ -148,9 +151,9 @@ Routine BimModelsLoader::LoadBimSources(RequestPtr request) {
   if (request->Stop.stop_requested()) co_return;
   try {
     _cachedBimSources = asking.Result();
+    _missing.erase(ALL_SOURCES);
   } catch (...) {
-    TellFailure("Unable to load bim sources for company " + request->Description(), std::current_exception());
-    AskAgainLater();
+    FailSearch(ALL_SOURCES, "Unable to load bim sources for company " + request->Description());
   }
 }
 
@@ -168,10 +171,10 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
   std::vector<BimNodeViewModel> nodes;
   try {
     nodes = asking.Result();
+    _missing.erase(source.Slug);
   } catch (...) {
-    TellFailure("Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".",
-                std::current_exception());
-    AskAgainLater();
+    FailSearch(source.Slug,
+               "Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".");
   }
   if (nodes.empty()) co_return;
 
@@ -251,6 +254,14 @@ void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& r
     _messengerHub->Publish(BimNodeChunksCountCalculatedMessage{node->CompositeId, count});
   else
     _messengerHub->Publish(BimNodeEndedMessage{node->CompositeId, false});
+}
+
+// Nobody knows what stands there. Without a network the records tell of it.
+void BimModelsLoader::FailSearch(const std::string& searched, const std::string& message) {
+  const std::exception_ptr failure = std::current_exception();
+  TellFailure(message, failure);
+  if (!IsRefused(failure) && !IsConnectionLost(failure)) _missing[searched];
+  AskAgainLater();
 }
 
 void BimModelsLoader::FailNode(const std::string& id, std::exception_ptr failure) {

@@ -61,7 +61,7 @@ class BimModelsLoader : public Component {
     Ref<SceneObject> Container = {};          // from its first mesh on
   };
 
-  // A model that is missing, or a part of it.
+  // A model that is missing, a part of it, or all that a source has.
   struct Missing {
     bool IsTold = false;
     int UnreadableAnswers = 0;
@@ -79,6 +79,7 @@ class BimModelsLoader : public Component {
                           std::stop_token stop);
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
   void TellFailure(const std::string& message, const std::exception_ptr& cause);
+  void FailSearch(const std::string& searched, const std::string& message);
   void FailNode(const std::string& id, std::exception_ptr failure);
   void FailUnreadableNode(const std::string& id, std::exception_ptr failure);
   bool IsKnownAsUnreadable(const std::string& id) const;

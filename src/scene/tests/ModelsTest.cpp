@@ -98,8 +98,10 @@ TEST_F(ModelsTest, WhateverFailsEndsTheLoadAndIsTriedAgain) {
   for (const auto& [fault, logged] : cases) {
     SCOPED_TRACE(logged);
     Rig.ClearLog();
+    const std::size_t told = Told.size();
     Server.Fail(fault);
     Finish(LoadModels());
+    EXPECT_EQ(Told.size(), told + 1);
     EXPECT_GE(Rig.Logged(logged), 1);
     EXPECT_EQ(Containers(), 0);
     Server.Mend();
