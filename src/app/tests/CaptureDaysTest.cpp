@@ -5,6 +5,7 @@
 
 #include "CaptureRig.h"
 #include "DataCollectionMenuController.h"
+#include "DataCollectionUtils.h"
 #include "Files.h"
 #include "GpsUtils.h"
 #include "MainThread.h"
@@ -105,7 +106,7 @@ class CaptureDayTest : public CaptureRig {
   }
 
   void SomethingIsMade() {
-    switch (Any(10)) {
+    switch (Any(12)) {
       case 0:
       case 1: return PutObject();
       case 2: return CorrectObject();
@@ -115,6 +116,8 @@ class CaptureDayTest : public CaptureRig {
       case 6: return HandOver();
       case 7:
       case 8: return CorrectPipe();
+      case 9:
+      case 10: return LayPipe();
       default: return SendFilms();
     }
   }
@@ -132,26 +135,32 @@ class CaptureDayTest : public CaptureRig {
     form.Attributes->FieldsContainer->FindChild("Serial")->GetInChildren<InputField>(true)->SetText(name);
   }
 
-  void PutObject() {
+  static DataCollectionMenuController* Menu() { return FindComponent<DataCollectionMenuController>(); }
+  void OpenTemplate(const std::string& name) {
     Raise(Event::DataCollectionRequested, State::DataCollection);
-    const auto menu = [] { return FindComponent<DataCollectionMenuController>(); };
-    ASSERT_TRUE(Await([&] { return menu() != nullptr; }));
+    ASSERT_TRUE(Await([] { return Menu() != nullptr; }));
     Pass(1);
     for (const TemplatePtr& entry : Templates())
-      if (entry->FeatureLayerName == "Hydrant") menu()->Selection->TemplateSelected.Invoke(entry, nullptr);
+      if (entry->FeatureLayerName == name) Menu()->Selection->TemplateSelected.Invoke(entry, nullptr);
     Pass(0.5);
+  }
+  void PutObject() {
+    OpenTemplate("Hydrant");
+    SendObject();
+  }
+  void SendObject() {
     const std::set<std::string> before = ObjectsInScene();
     Object object;
     const auto send = [&] {
       if (object.Names.empty() || Chance.Toss()) object.Names.push_back(NewName());
-      Write(*menu()->Placement, object.Names.back());
-      PressDone(*menu()->Placement);
+      Write(*Menu()->Placement, object.Names.back());
+      PressDone(*Menu()->Placement);
     };
     Insist(
-        "/placemarks?", send, [&] { return menu() && menu()->Placement->Object().IsActive(); },
+        "/placemarks?", send, [] { return Menu() && Menu()->Placement->Object().IsActive(); },
         [&] { return Main->CurrentState() == State::Scene; }, [&] { return ObjectsInScene().size() > before.size(); });
-    if (menu() && ObjectsInScene().size() > before.size() && Chance.Toss()) {  // he believes that it did not go
-      PressDone(*menu()->Placement);
+    if (Menu() && ObjectsInScene().size() > before.size() && Chance.Toss()) {  // he believes that it did not go
+      PressDone(*Menu()->Placement);
       ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene; }));
     }
     object.IsNewestKnown = Main->CurrentState() == State::Scene;
@@ -350,13 +359,14 @@ class CaptureDayTest : public CaptureRig {
       Rig->RunFrames(1, FRAME);
     }
   }
+  static PlacemarkCreationMenuController& Form() { return Card() ? *Card()->Placement : *Menu()->Placement; }
   enum class Edit : std::uint8_t { Add, Move, Delete };  // in the order of their buttons
   // Tells whether the pipe has changed.
   static bool Press(Edit edit) {
-    const auto& placement = *Card()->Placement;
+    const auto& placement = Form();
     const std::vector<Vector3> before = ShownCorners();
     if (edit != Edit::Add && !placement.Menu->ButtonsContainer->IsActive()) placement.Menu->Opener->Click();
-    placement.LineButtons[static_cast<std::size_t>(edit)]->Click();
+    PressSurely(*placement.LineButtons[static_cast<std::size_t>(edit)], placement);
     return ShownCorners() != before;
   }
   // Some tap a corner first, others once they see that nothing has changed.
@@ -407,8 +417,15 @@ class CaptureDayTest : public CaptureRig {
                   isTappedFirst ? "tapped" : "not tapped");
   }
 
-  void CorrectPipe() {
+  void ExpectCorners(const PlacemarkBaseDataViewModel& pipe, const Corners& meant, const std::string& story) {
     constexpr float SAME_PLACE = 0.1f;  // metres
+    const Corners recorded = CornersOnRecord(pipe);
+    ASSERT_EQ(recorded.size(), meant.size()) << story;
+    for (std::size_t i = 0; i < meant.size(); ++i)
+      EXPECT_LT(glm::distance(recorded[i], meant[i]), SAME_PLACE) << story << ": corner " << i;
+  }
+
+  void CorrectPipe() {
     const PlacemarkRefPtr standing = AnyPipeInReach();
     if (!standing) return;
     const PlacemarkPtr pipe = standing->PlacemarkViewModel;
@@ -428,11 +445,95 @@ class CaptureDayTest : public CaptureRig {
         "/position", [] { PressDone(*Card()->Placement); },
         [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); }, [] { return false; });
     ASSERT_FALSE(Card()) << story;
-    const Corners recorded = CornersOnRecord(*pipe);
-    ASSERT_EQ(recorded.size(), meant.size()) << story;
-    for (std::size_t i = 0; i < meant.size(); ++i)
-      EXPECT_LT(glm::distance(recorded[i], meant[i]), SAME_PLACE) << story << ": corner " << i;
+    ExpectCorners(*pipe, meant, story);
     WalkTo(van);  // all that he has made lies round it
+  }
+
+  // ---- new pipes ----
+
+  static bool CanGoOnTo(const Corners& pipe, const Vector2& place) {
+    return IsFarFromOthers(pipe, pipe.size(), place) && (pipe.size() < 2 || BelongsThere(pipe, pipe.size(), place));
+  }
+  // From where he stands, a few steps away.
+  void AimAt(const Vector2& place) {
+    TruePose pose = Phone->Walk->Now();
+    const Vector2 way = place - Feet();
+    pose.HeadingDegrees = glm::degrees(std::atan2(way.x, way.y));
+    pose.PitchDegrees = glm::degrees(std::atan2(pose.Position.y, glm::length(way)));
+    Phone->Walk->Place(pose);
+    Pass(2);
+  }
+  // Too early, which he sees on the way: he takes it back, moves it or deletes it.
+  void PlaceTwice(const Vector2& wrong, const Vector2& place) {
+    WalkTo(wrong);
+    Press(Edit::Add);
+    const int mending = Any(3);
+    if (mending == 0) Form().UndoRedo->UndoButton->Click();
+    if (mending == 1) Press(Edit::Delete);
+    WalkTo(place);
+    EXPECT_TRUE(Press(mending == 2 ? Edit::Move : Edit::Add)) << mending;
+  }
+  // The next corner of a new pipe. Where it has to be on record.
+  Vector2 PlaceCorner(const Corners& pipe, const Vector2& place, std::string& story) {
+    const int way = Any(6);
+    if (way == 0 && !pipe.empty()) {  // it lies under a hedge
+      WalkTo(place - glm::normalize(place - Feet()) * 3.0f);
+      Form().FreeFlowButton->OnClickButtons();
+      AimAt(place);
+      Press(Edit::Add);
+      story += "; aimed at one";
+      const Vector3 pointer = FindComponent<TemplatePointer>()->Position();
+      const GeoCoordinate there = DataCollectionUtils::GetCoordinates(pointer);
+      EXPECT_LT(glm::distance(OnStreet(there.Latitude, there.Longitude), place), 0.5f) << story;
+      return OnStreet(there.Latitude, there.Longitude);
+    }
+    if (way == 1) {
+      PlaceTwice(glm::mix(Feet(), place, static_cast<float>(Chance.Between(0.6, 0.8))), place);
+      story += "; one twice";
+    } else {
+      WalkTo(place);
+      Press(Edit::Add);
+      story += "; one";
+    }
+    return KnownPlace();
+  }
+  void LayPipe() {
+    const Vector2 van = Feet();
+    OpenTemplate("Service pipe");
+    Corners meant;
+    std::string story = "a new pipe";
+    const std::size_t corners = 2 + static_cast<std::size_t>(Any(4));
+    for (int tries = 0; tries < 200 && meant.size() < corners && !HasFailure(); ++tries) {
+      const Vector2 place = (meant.empty() ? van : meant.back()) + AnyWay(4, 8);
+      if (!CanGoOnTo(meant, place)) continue;
+      meant.push_back(PlaceCorner(meant, place, story));
+      if (meant.size() < 3 || Any(3) > 0) continue;
+      const auto wrong = static_cast<std::size_t>(Any(static_cast<int>(meant.size())));
+      const Vector2 right = meant[wrong] + AnyWay(0.5, 2);
+      if (!IsFarFromOthers(meant, wrong, right)) continue;
+      EditCorner(Edit::Move, wrong, right, Chance.Toss());
+      meant[wrong] = KnownPlace();
+      story += Format("; moved {0}", static_cast<int>(wrong));
+    }
+    if (Chance.Toss()) {  // in a hurry he forgets the last corner
+      const Vector2 end = meant.back() + AnyWay(4, 8);
+      if (CanGoOnTo(meant, end)) {
+        WalkTo(end);
+        Form().DoneButton->Click();
+        ASSERT_TRUE(Form().Dialog->Object().IsActive()) << story;
+        Form().Dialog->HideDialog();
+        Press(Edit::Add);
+        meant.push_back(KnownPlace());
+        story += "; the end at last";
+      }
+    }
+    SendObject();
+    for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+      if (one->PlacemarkViewModel->Id == _objects.back().Id) {
+        ExpectCorners(*one->PlacemarkViewModel, meant, story);
+        break;
+      }
+    WalkTo(van);
   }
 
   // ---- tags and notes ----

@@ -29,8 +29,9 @@ class Dice {
   std::mt19937_64 _random;
 };
 
-// Who is done with an object and asked whether it lies right says so: he sees it.
-void PressDone(const class PlacemarkCreationMenuController& placement);
+// Who places an object and is asked whether it lies right says so: he sees it.
+void PressSurely(class Button& button, const class PlacemarkCreationMenuController& placement);
+void PressDone(const PlacemarkCreationMenuController& placement);
 
 struct DayConditions {
   double SecondsLate = 0.1, FixesASecond = 10;  // of the receivers
