@@ -459,16 +459,21 @@ TEST_F(MainSceneTest, WhoWalksInAPanoramaFindsTheSceneInItsPlace) {
 }
 
 TEST_F(MainSceneTest, WhoGetsNoPicturesOfAStreetIsTold) {
-  Start(Link("demo"));
-  ASSERT_TRUE(Reaches(State::Scene));
-  Server.Fail({.Path = "/maps/api/streetview", .Status = 403});
-  Main->TriggerEvent(Event::OpenMapRequested);
-  ASSERT_TRUE(Reaches(State::Map));
-  FindComponent<MapManager>()->OnStreetViewRequested.Invoke(SingletonOf<UserLocationManager>().GetUserLocation());
-  EXPECT_TRUE(Rig->RunUntil([] {
-    const auto texts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
-    return std::ranges::count(texts, Localise("SystemMessages/request_failed_or_time_out"), &TextGraphic::Text) > 0;
-  }));
+  for (const auto& [status, told] : {std::pair(403, "SystemMessages/request_failed_or_time_out"),
+                                     {500, "StreetView/late"}}) {
+    SCOPED_TRACE(status);
+    Start(Link("demo"));
+    ASSERT_TRUE(Reaches(State::Scene));
+    Server.Mend();
+    Server.Fail({.Path = "/maps/api/streetview", .Status = status});
+    Main->TriggerEvent(Event::OpenMapRequested);
+    ASSERT_TRUE(Reaches(State::Map));
+    FindComponent<MapManager>()->OnStreetViewRequested.Invoke(SingletonOf<UserLocationManager>().GetUserLocation());
+    EXPECT_TRUE(Rig->RunUntil([text = Localise(told)] {
+      const auto texts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
+      return std::ranges::count(texts, text, &TextGraphic::Text) > 0;
+    }));
+  }
 }
 
 TEST_F(MainSceneTest, MovingTheSceneByHandKeepsItsHeightHoweverThePhoneIsHeld) {

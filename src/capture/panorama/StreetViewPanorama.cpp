@@ -6,6 +6,7 @@
 #include "RetryPause.h"
 #include "SceneExtensions.h"
 #include "Task.h"
+#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -41,7 +42,7 @@ Routine Create(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr 
                                             CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
     co_yield loading.Run();
     if (loading.IsFaulted() && !IsRefused(loading.Exception())) {
-      loadingSign = nullptr;
+      if (std::exchange(loadingSign, nullptr)) TellUser(NotificationType::Warning, "StreetView/late");
       co_yield pause.Wait();
       continue;
     }

@@ -41,7 +41,7 @@ class CubemapStreetViewVisualizer {
 
   // Gives the material its "_Cube", whose front was taken in the direction of the azimuth. Without all pictures the
   // material keeps what it has; those that get no answer are asked for again. The loading sign goes once all are there,
-  // or one is late. The visualizer may go meanwhile.
+  // or one is late, of which the user is told. The visualizer may go meanwhile.
   Routine CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
                                         std::shared_ptr<void> loadingSign = nullptr) const;
 

@@ -235,7 +235,7 @@ void RealityCaptureMenuController::OnEveryFrame() {
     const double seconds = CurrentClock().FrameSeconds() - _recordingSince;
     RecordTimer->SetTimerValue(seconds);
     RecordTimer->FillCircle(1);
-    if (seconds >= MaxVideoLength || !_film->IsRunning()) StopVideoRecord();
+    if (seconds >= MaxVideoLength || !_film->IsRunning()) EndByItself();
   }
   CheckGnss();
 }
@@ -243,9 +243,19 @@ void RealityCaptureMenuController::OnEveryFrame() {
 // The phone takes the camera away from an application that is not seen, and may begin tracking anew afterwards. What
 // was filmed or scanned until then is kept.
 void RealityCaptureMenuController::OnPause(bool isPaused) {
-  if (!isPaused) return;
+  if (isPaused) EndByItself();
+}
+
+// Its user may believe that it goes on.
+void RealityCaptureMenuController::EndByItself() {
+  _hasEndedByItself = true;
   StopVideoRecord();
   StopModelCapture();
+  _hasEndedByItself = false;
+}
+
+void RealityCaptureMenuController::TellEnd() {
+  TellUser(NotificationType::Warning, "RealityCapture/recording_ended");
 }
 
 void RealityCaptureMenuController::CheckGnss() {
@@ -273,8 +283,8 @@ void RealityCaptureMenuController::StopVideoRecord() {
   const auto capture =
       std::make_shared<RealityCapture>(_film->File(), _registration, company->Slug, company->TeamSlug, preview);
   _history->AddVideoToHistory(capture);
-  _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, capture, log = _log](
-                    const std::filesystem::path&, const std::string& failure) {
+  _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, capture, log = _log,
+                 isUnasked = _hasEndedByItself](const std::filesystem::path&, const std::string& failure) {
     if (!failure.empty()) {
       log->LogError(failure);
       TellUser(NotificationType::Error, "RealityCapture/recording_failed");
@@ -282,6 +292,7 @@ void RealityCaptureMenuController::StopVideoRecord() {
       if (std::ranges::count(listed, capture) > 0) history->RemoveVideoFromHistory(capture);
     } else if (menu) {
       menu->History->AddVideoToHistory(capture);
+      if (isUnasked) TellEnd();
     }
     if (menu)
       menu->TriggerEvent(failure.empty() ? RealityCaptureEvent::StopVideoRecording
@@ -360,6 +371,7 @@ void RealityCaptureMenuController::StopModelCapture() {
   History->ConfirmationDialog->HideDialog();
   try {
     AddScan(_meshing->StopProcessing());
+    if (_hasEndedByItself) TellEnd();
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());

@@ -80,6 +80,8 @@ class RealityCaptureMenuController : public Component {
   void ShowHistoryButton();
 
   void StartRecording();
+  void EndByItself();
+  static void TellEnd();
   void DiscardRecording();
   void WriteCoordinates();
   Sample TakeSample();
@@ -102,7 +104,7 @@ class RealityCaptureMenuController : public Component {
   std::shared_ptr<StoredBooleanData> _config;
   bool _isVideoAllowed = false, _isScanAllowed = false;
 
-  bool _isRecording = false, _isScanning = false;
+  bool _isRecording = false, _isScanning = false, _hasEndedByItself = false;
   double _recordingSince = 0;                                         // seconds of the frame's clock
   std::shared_ptr<RealityCaptureVideoCreateViewModel> _registration;  // of the last film
   bool _isGnssValid = true;

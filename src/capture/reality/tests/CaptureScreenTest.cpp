@@ -112,15 +112,34 @@ TEST_F(CaptureScreenTest, AFilmKnowsWhereItWasTaken) {
   Menu->HideHistory();
   ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
 
-  Menu->MaxVideoLength = 3;
-  Record(4);  // ends by itself
-  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
-  EXPECT_EQ(Recorded().size(), 2u);
+  EXPECT_TRUE(Told->Shown.empty());
+}
 
-  Record(1);
-  Menu->OnPause(true);  // the user leaves the application
-  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
-  EXPECT_EQ(Recorded().size(), 3u);
+// Else he goes on along the trench, and nothing of that is filmed.
+TEST_F(CaptureScreenTest, WhoseFilmEndsByItselfIsTold) {
+  Open();
+  RecordTwo();
+  EXPECT_TRUE(Told->Shown.empty());
+  const struct {
+    const char* What;
+    std::function<void()> Happens;
+  } cases[]{{"it has its full length", [&] { Pass(2); }},
+            {"a call comes", [&] { Menu->OnPause(true); }},
+            {"the phone is full", [&] {
+               Menu->Object().Get<SceneFilm>()->LeastRoomBytes = std::numeric_limits<std::uintmax_t>::max();
+               Pass(0.3);
+             }}};
+  Menu->MaxVideoLength = 3;
+  for (const auto& [what, happens] : cases) {
+    SCOPED_TRACE(what);
+    Told->Shown.clear();
+    const std::size_t before = Recorded().size();
+    Record(1.5);
+    happens();
+    EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
+    EXPECT_EQ(Recorded().size(), before + 1);
+    EXPECT_EQ(Told->Shown, std::vector{NotificationType::Warning});
+  }
 }
 
 // A trench that is filled in by now cannot be filmed again.

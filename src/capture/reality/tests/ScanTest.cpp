@@ -126,6 +126,7 @@ TEST_F(ScanTest, IsKeptWhenACallComesWhateverItsUserIsAsked) {
   Ar->IsScanning = false;
   ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
   EXPECT_EQ(Recorded().size(), 1u);
+  EXPECT_EQ(Notices->Last(), Localise("RealityCapture/recording_ended"));
 }
 
 TEST_F(ScanTest, DoesNotBeginWithoutRoomForIt) {
