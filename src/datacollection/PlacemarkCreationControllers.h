@@ -66,8 +66,9 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   // there. Else they only tell him to tap one.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
-  // How far the pointer is from the last vertex of a new line; 0 where it lies on the line, which has no stretch more.
-  float MetresBeyondEnd() const;
+  // How far the pointer is from the last vertex of a new line; 0 where it is beside the line, which has no stretch
+  // more.
+  double MetresBeyondEnd(double beside) const;
 
  private:
   struct Vertex {

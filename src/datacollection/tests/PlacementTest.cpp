@@ -701,6 +701,17 @@ TEST_F(PlacementTest, WhatSeemsToBeLeftBehindOrForgottenIsAskedBeforeItGoesOut) 
   EXPECT_NE(done(), "");  // it is another end
   Answer(false);
   EXPECT_EQ(Shape(), "0,0 0,5 3,5 ");
+
+  UseReceiver(2);  // its pole stands at arm's length
+  Begin(ObjectType::Line);
+  for (const float east : {0, 4}) {
+    GoTo(east, 0);
+    SetFix(east, 1.3, 48);
+    Placement->GnssButton->Click();
+    add->Click();
+  }
+  Rig.RunFrames(1);
+  EXPECT_EQ(done(), "");
 }
 
 // As after a call: tracking goes on as if he had not gone on meanwhile.
