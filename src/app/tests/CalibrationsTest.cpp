@@ -409,6 +409,29 @@ TEST_F(CalibrationsWithReceiver, WhoGivesUpACalibrationHasToldNoPlace) {
   }
 }
 
+// Below a bridge, where the phone hangs from his hand. What it has told before is some seconds old.
+TEST_F(CalibrationsWithReceiver, OneThatHasNotSpokenSinceHisWayWasLostTellsNoPlace) {
+  HearReceiver();
+  for (const bool isTurning : {false, true}) {
+    SCOPED_TRACE(isTurning);
+    MobileCalibrationManager& calibration = OpenCalibration(Day);
+    Day.Wait(2);
+    DragHere(Day, *calibration.Controller->Placemarks->MapPositionController,
+             calibration.Controller->RectTransformer());
+    if (isTurning) calibration.ConfirmPositionButtonClicked(), Day.Wait(2);
+    Day.Phone().Walk->CoverSky(true);
+    Day.Phone().Ar->WhileLost = LostPose::Guessed;
+    Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
+    Day.WalkTo(3, Day.Pose().Position.z + 8);
+    Day.Phone().Ar->GoOnFromGuess();
+    Day.Wait(1);
+    Confirm(Day, calibration);
+    EXPECT_TRUE(Accuracy.IsPlaceDoubtful());
+    Day.Phone().Walk->CoverSky(false);
+    Day.Wait(5);
+  }
+}
+
 // It lies in the van, and says so while he looks for a pipe by which to lay the scene right.
 TEST_F(CalibrationsWithReceiver, WhoAdjustsFarFromItIsBelieved) {
   HearReceiver();
