@@ -24,17 +24,17 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
   Destroy(_screen);
   SetSceneShown(false);
   _cancelationEvent = cancelationEvent;
+  _isHeightTold = false;
   if (!_isUnattended) return ShowScreen();
   _screen = SceneObject::Create("Calibration");
   AddToRoot(*_screen);
   _screen->Add<UnattendedCalibration>().OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
-  _isHeightMeasured = false;
 }
 
 void Calibrations::ShowScreen() {
   CurrentPhone().Ar->SetPlaneDetection(true);
   _heightBefore = SingletonOf<IUserLocationManager>().GetUserHeight();
-  _isHeightMeasured = MeasureUserHeight();
+  MeasureUserHeight();
   auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
   _screen = &calibration.Object();
   const Positions& positions = SingletonOf<Positions>();
@@ -50,18 +50,17 @@ void Calibrations::ShowScreen() {
   calibration.StartCalibration(!IsFirstCalibrationWasDone());
 }
 
-bool Calibrations::MeasureUserHeight() {
+void Calibrations::MeasureUserHeight() {
   const auto height = SingletonOf<Corrections>().MeasureHeight();
-  if (!height) return false;
+  if (!height) return;
   SingletonOf<IUserLocationManager>().SetUserHeight(*height);
-  TellUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
-  return true;
+  if (!std::exchange(_isHeightTold, true))
+    TellUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
 }
 
 void Calibrations::Finished(const CalibrationResult& result) {
   _heightBefore.reset();
-  if (!_isHeightMeasured) MeasureUserHeight();  // there was no floor yet when the screen opened
-  SingletonOf<Corrections>().Calibrated();
+  MeasureUserHeight();  // when the screen opened there may have been no floor yet, or the phone hung from his hand
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
   _result = result;
   SingletonOf<SceneLoads>().BeginAt(result);
@@ -69,6 +68,7 @@ void Calibrations::Finished(const CalibrationResult& result) {
 }
 
 void Calibrations::VouchForScene() {
+  SingletonOf<Corrections>().Calibrated();
   auto& accuracy = SingletonOf<Positions>().Accuracy();
   accuracy.DoubtScene();
   if (_result.IsPlaceTold) accuracy.TrustPlace();

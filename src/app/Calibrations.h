@@ -19,9 +19,8 @@ class Calibrations : public MainScenePart {
   void VouchForScene();  // as far as the last calibration has told; only once it stands there
 
   bool IsFirstCalibrationWasDone() const;
-  void CheckCalibration();  // the map was closed: whereto?
-  // Above the floor that tracking has found; false while there is none.
-  bool MeasureUserHeight();
+  void CheckCalibration();   // the map was closed: whereto?
+  void MeasureUserHeight();  // where tracking has found the ground
 
  private:
   void Start(MainSceneEvent cancelationEvent);
@@ -34,7 +33,7 @@ class Calibrations : public MainScenePart {
   std::optional<float> _heightBefore;  // the user's, which counts again unless he finishes
   Ref<SceneObject> _screen;
   CalibrationResult _result;
-  bool _isHeightMeasured = false;
+  bool _isHeightTold = false;
 };
 
 }  // namespace plom

@@ -119,6 +119,24 @@ TEST_F(Calibrations, WhoOpensALinkInOneThatBeganOnTheMapAndGivesBothUpIsBackTher
   Day.WaitFor("the map", [&] { return Day.Main().CurrentState() == MainSceneState::Map; });
 }
 
+// He opens it with the phone in his hanging hand.
+TEST_F(Calibrations, TheGroundLiesAsFarBelowThePhoneAsAtTheEndOfTheCalibration) {
+  for (const bool isCorrected : {true, false}) {
+    SCOPED_TRACE(isCorrected);
+    Day.Choose(
+        [&](ApplicationOptionsViewModel& options) { options.IsAutoVerticalDriftAdjustmentEnabled = isCorrected; });
+    const TruePose upright = Day.Pose();
+    TruePose pose = upright;
+    pose.Position.y = 0.7f;
+    Day.Hold(pose);
+    MobileCalibrationManager& calibration = OpenCalibration(Day);
+    Day.Wait(5);
+    Day.Hold(upright);
+    Confirm(Day, calibration);
+    EXPECT_EQ(Day.FindFault(5), "");
+  }
+}
+
 // He locks the phone, drives on and unlocks it. Some seconds pass until it knows where it is.
 TEST_F(Calibrations, AtTheNextSiteTheMapIsWhereHeIs) {
   MobileCalibrationManager& first = OpenCalibration(Day);

@@ -16,6 +16,12 @@ constexpr float AS_HIGH = 0.2f;                 // metres by which one ground ma
 
 bool IsAsHigh(float a, float b) { return std::abs(a - b) <= AS_HIGH; }
 
+// Nobody holds the phone higher above his feet: what lies farther below is a trench.
+float HeightInHand(float metres) {
+  constexpr float HIGHEST = 1.9f, USUAL = 1.5f;
+  return metres > HIGHEST ? USUAL : metres;
+}
+
 float MiddleOf(std::vector<float> levels) {
   const auto middle = levels.begin() + std::ssize(levels) / 2;
   std::ranges::nth_element(levels, middle);
@@ -91,8 +97,10 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
 void ArHeightCorrector::Correct() {
   constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
   const auto measured = MeasureHeight();
-  if (!measured || !IsDue(measured->AboveGround)) return;
+  if (!measured || !(_ground || measured->IsBelievable())) return;
+  if (_ground) _standsOnStreet = true;  // as from now on it follows that
   const float height = measured->AboveGround;
+  if (!IsDue(height)) return;
   _userLocationManager->SetUserHeight(height);
   if (_loggedHeight.IsNews(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
   const float drift = _sceneManager->MeasureGround(height);
@@ -120,8 +128,9 @@ std::optional<PhoneHeight> ArHeightCorrector::MeasureHeight() {
 }
 
 float ArHeightCorrector::FindGround(const Vector3& camera, float floor) {
-  constexpr float WALKS = 0.5f;  // metres since the last look
-  constexpr float STEP = 0.1f;   // metres
+  constexpr float WALKS = 0.5f;    // metres since the last look
+  constexpr float STEP = 0.1f;     // metres
+  constexpr float UNCLEAR = 0.5f;  // metres by which the scene may stand too high or too low
   const std::vector<float> around = LookAround(camera);
   float ground = floor;
   if (const auto most = _isMostKnown ? std::nullopt : FindLevelOfMost(around)) {
@@ -129,12 +138,14 @@ float ArHeightCorrector::FindGround(const Vector3& camera, float floor) {
     _isMostKnown = true;
   } else if (_ground) {
     ground = FollowGround(around, camera, floor);
-  } else if (!_isCalibrated) {
-    return floor;
+  } else if (!_standsOnStreet) {
+    return LevelOf(camera) - HeightInHand(LevelOf(camera) - floor);
+  } else if (std::abs(floor) > UNCLEAR) {
+    ground = 0;
   }
-  const float height = LevelOf(camera) - floor;
   const bool isOnGround = std::abs(floor - ground) < STEP;
-  if (!_ground || (isOnGround && glm::distance(SkipY(camera), SkipY(*_ground)) > WALKS)) _held = height;
+  if (!_ground || (isOnGround && glm::distance(SkipY(camera), SkipY(*_ground)) > WALKS))
+    _held = HeightInHand(LevelOf(camera) - std::min(floor, ground));
   _ground = camera - UP * (LevelOf(camera) - ground);
   return isOnGround ? floor : ground;
 }

@@ -47,15 +47,20 @@ class ArHeightCorrector {
   std::optional<PhoneHeight> MeasureHeight();
   // With the next correction, however near the last one was.
   void MeasureAnew() { _lastLift.reset(); }
-  // What was seen lies elsewhere now.
-  void BeginAnew() {
+  // What was seen lies elsewhere now, but the scene stands as high as before.
+  void GoOnFromGuess() {
     MeasureAnew();
     _ground.reset();
     _leftGroundAt.reset();
-    _isMostKnown = _isCalibrated = false;
+    _isMostKnown = false;
   }
-  // The user has stood on the ground, as far as anybody knows.
-  void Calibrated() { _isCalibrated = true; }
+  // The scene may stand anywhere, too.
+  void BeginAnew() {
+    GoOnFromGuess();
+    _standsOnStreet = false;
+  }
+  // The scene stands on the street, as far as anybody knows.
+  void Calibrated() { _standsOnStreet = true; }
   // Tracking has set its map right: what was seen lies so far from there.
   void Leap(const Vector3& way);
 
@@ -81,11 +86,12 @@ class ArHeightCorrector {
   struct Places {
     Vector3 Camera, SceneRoot;
   };
-  std::optional<Places> _lastLift;                   // when it began
-  std::optional<Vector3> _ground;                    // below the phone when it was found last
-  float _held = 0;                                   // metres of the phone above it as he walked there
-  std::optional<Vector3> _leftGroundAt;              // since then nothing of it is seen
-  bool _isMostKnown = false, _isCalibrated = false;  // since tracking began; until then any floor may be the ground
+  std::optional<Places> _lastLift;       // when it began
+  std::optional<Vector3> _ground;        // below the phone when it was found last
+  float _held = 0;                       // metres of the phone above it as he walked there
+  std::optional<Vector3> _leftGroundAt;  // since then nothing of it is seen
+  // Since tracking began. Until one of them is true any floor may be the ground.
+  bool _isMostKnown = false, _standsOnStreet = false;
 };
 
 }  // namespace plom

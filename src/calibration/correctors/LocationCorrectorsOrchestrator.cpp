@@ -40,8 +40,8 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   passOn(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
   passOn(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
   passOn(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
-  for (Event<>* lostWay : {&_tracking->BeganAnew, &_tracking->GoesOnFromGuess})
-    _subscriptions.push_back(lostWay->Subscribe([this] { _arHeightCorrector->BeginAnew(); }));
+  _subscriptions.push_back(_tracking->BeganAnew.Subscribe([this] { _arHeightCorrector->BeginAnew(); }));
+  _subscriptions.push_back(_tracking->GoesOnFromGuess.Subscribe([this] { _arHeightCorrector->GoOnFromGuess(); }));
   _subscriptions.push_back(_tracking->Leapt.Subscribe([this](const Vector3& way) { _arHeightCorrector->Leap(way); }));
   _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
 }

@@ -232,9 +232,12 @@ TEST_F(CorrectorsTest, WhoUnlocksThePhoneInATrenchStandsBelowTheStreet) {
   ArHeightCorrector corrector(&*floor, &*Location, &*scene);
   corrector.Correct();
   corrector.BeginAnew();
+  floor->Reach = 1;
+  floor->Height = 1.47f;
+  corrector.Correct();  // he has laid it down
+  EXPECT_NEAR(Location->GetUserHeight(), 1.5f, 1e-4f);
   Eye->SetPosition({Eye->Position().x, 3, Eye->Position().z});
   floor->Height = 2;
-  floor->Reach = 1;
   for (const auto& [street, height] : {std::pair(std::optional<float>(), 1.0f), {3.2f, -0.2f}}) {
     floor->Street = street;
     corrector.Correct();
@@ -243,6 +246,23 @@ TEST_F(CorrectorsTest, WhoUnlocksThePhoneInATrenchStandsBelowTheStreet) {
     EXPECT_NEAR(Location->GetUserHeight(), height, 1e-4f);
   }
   EXPECT_NEAR(corrector.MeasureHeight()->AboveFloor, 1, 1e-4f);
+}
+
+// He has climbed into a trench since.
+TEST_F(CorrectorsTest, TheSceneStandsOnTheStreetUntilTrackingBeginsAnew) {
+  const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
+  const auto correctors =
+      CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time, &*floor);
+  Location->SetUserHeight(0);
+  Eye->SetPosition({0, 0.3f, 0});
+  floor->Height = -1.2f;
+  floor->Reach = 1;
+  const auto& tracking = SingletonOf<TrackingWatch>();
+  correctors->Calibrated();
+  for (const auto& [news, height] : {std::pair(&tracking.GoesOnFromGuess, 0.3f), {&tracking.BeganAnew, 1.5f}}) {
+    news->Invoke();
+    EXPECT_NEAR(correctors->MeasureHeight()->AboveGround, height, 1e-4f);
+  }
 }
 
 TEST_F(CorrectorsTest, OnceAPoleHasEndedTheGroundIsMeasuredWhereTheUserStands) {

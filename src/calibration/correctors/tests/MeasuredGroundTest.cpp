@@ -48,13 +48,25 @@ class MeasuredGroundTest : public WalkTest {
  protected:
   MeasuredGroundTest() : Place(&Owner->Object().Add<Site>()) { Begin({}); }
 
-  // With a walk on the open street.
+  // With a walk on the open street, on which the scene stands.
   void Begin(std::vector<Block> blocks) {
     Place->Blocks = std::move(blocks);
+    PlaceScene(Place->Street);
     Corrector.emplace(&*Place, &*Location, &*Scene);
     Corrector->Calibrated();
     Hold({-9, -3});
     Go({-6, -3});
+  }
+  void PlaceScene(float ground) {
+    Location->SetUserHeight(-ground);  // without terrain it lies so far below the scene's root
+    Ground = ground;
+  }
+  // As the application does.
+  void Calibrate() {
+    const auto height = Corrector->MeasureHeight();
+    const float above = height && height->IsBelievable() ? height->AboveGround : UNMEASURED;
+    PlaceScene(Eye->Position().y - above);
+    Corrector->Calibrated();
   }
   void Hold(const Look& look) {
     Eye->SetPosition({look.East, 0, look.North});
@@ -78,6 +90,8 @@ class MeasuredGroundTest : public WalkTest {
   void Go(const std::vector<Look>& way) {
     for (const Look& next : way) Go(next);
   }
+
+  static constexpr float UNMEASURED = 1.2f;  // the user's height until somebody tells it
 
   const Ref<Site> Place;
   std::optional<ArHeightCorrector> Corrector;
@@ -119,6 +133,45 @@ TEST_F(MeasuredGroundTest, HoweverHeGetsIntoATrenchTheStreetIsTheGround) {
       EXPECT_NEAR(Ground, 0, 0.01f);
     }
   }
+}
+
+// The phone hangs from his hand on the way, or is locked, and he may lift it over the trench. By then the scene stands
+// a little wrong, or anywhere. On dark asphalt nothing was found before, or nothing is since.
+TEST_F(MeasuredGroundTest, HoweverHeLiftsHisPhoneAtATrenchTheStreetIsTheGround) {
+  enum Way { WithTracking, ByGuess, Locked };
+  constexpr float MOST = 0.31f;  // where nobody has measured how he holds the phone
+  for (const float depth : {0.9f, 1.2f, 2.0f})
+    for (const Way way : {WithTracking, ByGuess, Locked})
+      for (const float east : {-1.0f, 0.5f})
+        for (const float lifted : {0.7f, 1.5f})
+          for (const float found : {0.0f, 8.0f, 100.0f}) {
+            SCOPED_TRACE(Format("{0} m deep, way {1}, lifted at {2} m from {3} m, street found for {4} m", depth,
+                                static_cast<int>(way), east, lifted, found));
+            Place->Street = 0;
+            Place->Found = found;
+            Begin({{0, -0.5f, 40, 0.5f, -depth}});
+            if (way == ByGuess) {
+              Corrector->GoOnFromGuess();
+              Place->Street = 0.2f;
+            } else if (way == Locked) {
+              Corrector->BeginAnew();
+              Place->Street = 0.7f;
+            }
+            const float below = east > 0 ? depth : 0;
+            Go({{east, 0, below + lifted}, {east, 0, below + 1.5f}});
+            if (way == Locked) Calibrate();
+            Highest = Lowest = Place->Street;
+            Go({{0.5f, 0, depth + 1.5f},
+                {1, 0},
+                {5, 0},
+                {5, 0, 0.4f},
+                {7, 0},
+                {7, 0, depth + 1.5f},
+                {7, 1.5f},
+                {7, 3}});
+            EXPECT_GT(Lowest, Place->Street - MOST);
+            EXPECT_LT(Highest, Place->Street + MOST);
+          }
 }
 
 TEST_F(MeasuredGroundTest, TheGroundIsWhatMostRoundHimSharesOrWhereHeCanWalkOn) {
