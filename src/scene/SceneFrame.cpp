@@ -146,14 +146,12 @@ void SceneFrame::HearReceiversHeights(bool areTold) {
 // ---- the ground ----
 
 std::shared_ptr<void> SceneFrame::HoldRelief() {
-  std::shared_ptr<void> hold = _reliefHold.lock();
-  if (!hold) {
-    hold = std::shared_ptr<void>(nullptr, [scene = Ref<SceneFrame>(this)](void*) {
-      if (scene) scene->ShowReliefAsAsked();
-    });
-    _reliefHold = hold;
-    ShowReliefAsAsked();
-  }
+  if (!_reliefHold.expired()) return _reliefHold.lock();
+  const std::shared_ptr<void> hold(nullptr, [scene = Ref<SceneFrame>(this)](void*) {
+    if (scene) scene->ShowReliefAsAsked();
+  });
+  _reliefHold = hold;
+  ShowReliefAsAsked();
   return hold;
 }
 

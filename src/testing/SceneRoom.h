@@ -17,24 +17,12 @@
 #include "RoomTest.h"
 #include "SceneBuilder.h"
 #include "TestAr.h"
+#include "TestNotices.h"
 #include "TestReceiver.h"
 #include "TrackingWatch.h"
 #include "UserLocationManager.h"
 
 namespace plom {
-
-// What the user was told.
-struct TestNotices : Component, INotificationManager {
-  std::vector<std::string> Texts;
-  void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
-  Guid ShowNotificationPermanent(NotificationType, const std::string& text) override {
-    Texts.push_back(text);
-    return {};
-  }
-  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid&) override {}
-  std::string Last() const { return Texts.empty() ? "" : Texts.back(); }
-};
 
 class SceneRoomTest : public RoomTest {
  protected:

@@ -36,13 +36,15 @@ Routine Create(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr 
                GeoCoordinate location, double azimuth, std::shared_ptr<void> loadingSign) {
   std::array<std::shared_ptr<Image>, SIDES.size()> pictures;
   RetryPause pause(RetryPause::SEARCH_SECONDS);
+  bool isLate = false;
   for (std::size_t i = 0; i < SIDES.size();) {
     const auto loading =
         AsTask(provider->GetStreetViewImage(location, size, size, azimuth + SIDES[i].Heading, SIDES[i].Pitch,
                                             CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
     co_yield loading.Run();
     if (loading.IsFaulted() && !IsRefused(loading.Exception())) {
-      if (std::exchange(loadingSign, nullptr)) TellUser(NotificationType::Warning, "StreetView/late");
+      loadingSign = nullptr;
+      if (!std::exchange(isLate, true)) TellUser(NotificationType::Warning, "StreetView/late");
       co_yield pause.Wait();
       continue;
     }

@@ -225,11 +225,14 @@ using GroundTest = SceneTest;
 TEST_F(GroundTest, TheReliefIsShownWhileAnybodyNeedsIt) {
   int changes = 0;
   const auto listening = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++changes; });
-  std::shared_ptr<void> placement = Scene->HoldRelief(), pit = Scene->HoldRelief();
+  std::shared_ptr<void> pit = Scene->HoldRelief(), placement = Scene->HoldRelief();
   EXPECT_FALSE(Scene->IsSurfaceFlat());
   placement = nullptr;
   EXPECT_FALSE(Scene->IsSurfaceFlat());
+  placement = Scene->HoldRelief();
   pit = nullptr;
+  EXPECT_FALSE(Scene->IsSurfaceFlat());
+  placement = nullptr;
   EXPECT_TRUE(Scene->IsSurfaceFlat());
   EXPECT_EQ(changes, 2);
 

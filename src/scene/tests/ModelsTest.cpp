@@ -2,11 +2,11 @@
 #include "BimModelsLoader.h"
 #include "GpsUtils.h"
 #include "IBimLoadProgressManager.h"
-#include "INotificationManager.h"
 #include "MeshGroup.h"
 #include "PlacemarkMobileClicker.h"
 #include "Renderer.h"
 #include "SceneRig.h"
+#include "TestNotices.h"
 
 namespace plom {
 namespace {
@@ -31,15 +31,7 @@ class ModelsTest : public SceneTest {
   }
 
   const Ref<BimModelsLoader> Models = &SingletonOf<BimModelsLoader>();
-  // What the user was told.
-  struct Notices : Component, INotificationManager {
-    std::vector<std::string> Texts;
-    void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
-    Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
-    Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-    void HideNotification(const Guid&) override {}
-  };
-  const std::vector<std::string>& Told = SceneObject::Create("Notices")->Add<Notices>().Texts;
+  const std::vector<std::string>& Told = SceneObject::Create("Notices")->Add<TestNotices>().Texts;
 };
 
 TEST_F(ModelsTest, AModelStandsAtItsPlaceAndAnswersToATap) {

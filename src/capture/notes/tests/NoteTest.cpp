@@ -1,5 +1,4 @@
 #include "Camera.h"
-#include "INotificationManager.h"
 #include "LoaderController.h"
 #include "Localisation.h"
 #include "OrganisationTest.h"
@@ -8,6 +7,7 @@
 #include "ReportCreationController.h"
 #include "TestAr.h"
 #include "TestMicrophone.h"
+#include "TestNotices.h"
 #include "TestReceiver.h"
 #include "TestRoot.h"
 #include "UserLocationManager.h"
@@ -20,13 +20,6 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using enum ReportState;
 
-struct Toasts : Component, INotificationManager {
-  void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
-  Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
-  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid&) override {}
-  std::vector<std::string> Texts;
-};
 struct Cursor : Component, ICursorState {
   Vector3 GetFocusPoint() const override { return Vector3(0); }
   Ref<SceneObject> HitObject() const override { return {}; }
@@ -57,7 +50,7 @@ class NoteTest : public OrganisationTest {
     eye->SetEuler({0, 90, 0});
     SceneObject& scene = Owner->Object();
     scene.Add<DisplayOrientation>();
-    Told = &scene.Add<Toasts>();
+    Told = &scene.Add<TestNotices>();
     auto& location = scene.Add<UserLocationManager>();
     location.Init(&scene.Add<TestRoot>());
     location.UpdateOriginLocation({51.5, -0.125, 46});
@@ -143,7 +136,7 @@ class NoteTest : public OrganisationTest {
   }
 
   const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
-  Ref<Toasts> Told;
+  Ref<TestNotices> Told;
   Ref<LoaderController> Loader;
   Ref<ReportCreationController> Note;
 };

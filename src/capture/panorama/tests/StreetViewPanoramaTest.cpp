@@ -1,8 +1,10 @@
 #include "StreetViewPanorama.h"
 
+#include "Localisation.h"
 #include "Refusal.h"
 #include "RoomTest.h"
 #include "StreetViewScreens.h"
+#include "TestNotices.h"
 
 namespace plom {
 namespace {
@@ -43,12 +45,14 @@ TEST_F(RoomTest, APanoramaHasSixPicturesOrStaysAsItWas) {
   street->Asked.clear();
   street->Silences = 2;
   street->Pictures = 8;
+  const auto& notices = Owner->Object().Add<TestNotices>();
   auto sign = std::make_shared<int>();
   const std::weak_ptr<int> shown = sign;
   const Task<> late(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(sign)));
   RunCoroutine(late, *Owner);
   Wait(5);
   EXPECT_TRUE(shown.expired());
+  EXPECT_EQ(notices.Texts, std::vector{Localise("StreetView/late")});
   EXPECT_FALSE(late.IsCompleted());
   Wait(30);
   EXPECT_TRUE(late.IsCompleted() && !late.IsFaulted());
