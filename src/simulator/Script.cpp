@@ -129,6 +129,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"app", 1, &Script::Set, "app pause | resume | quit | kill"},
       {"ar", 1, &Script::Set, "ar tracking | anew | lost | REASON"},
       {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH ROLL", 1},
+      {"go", 2, &Script::Go, "go X Z"},
       {"walk", 0, &Script::Set, "walk"},
       {"receivers", 1, &Script::Set, "receivers left | taken"},
       {"screenshot", 1, &Script::Screenshot, "screenshot NAME.png"},
@@ -160,7 +161,7 @@ void Script::Check(const FileLine& line) {
   if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
   const bool hasNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "tap-any" ||
                           name == "drag" || name == "flick" || name == "pinch" || name == "turn" || name == "pose" ||
-                          name == "credential" || name == "clock";
+                          name == "go" || name == "credential" || name == "clock";
   const std::vector<std::string> meanings = Split(command.Usage, ' ');  // behind the name
   for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, meanings[i + 1].c_str());
   const char* ending = name == "screenshot" ? ".png" : name == "dump" ? ".json" : nullptr;
@@ -409,6 +410,20 @@ Routine Script::Turn(FileLine line) {
     const float angle = glm::radians(-degrees * share);
     return reach * Vector2(std::cos(angle), std::sin(angle));
   });
+}
+
+// On foot, looking where he did: a pose is there at once, as where tracking leaps.
+Routine Script::Go(FileLine line) {
+  constexpr float SPEED = 1.2f;  // metres a second
+  TruePose pose = _phone.Walk->Held();
+  const Vector3 target(line.Number(0, "X"), pose.Position.y, line.Number(1, "Z"));
+  while (pose.Position != target) {
+    const Vector3 way = target - pose.Position;
+    const float step = SPEED * static_cast<float>(CurrentClock().FrameDelta());
+    pose.Position = glm::length(way) > step ? pose.Position + glm::normalize(way) * step : target;
+    _phone.Walk->Place(pose);
+    co_yield NextFrame{};
+  }
 }
 
 Routine Script::Type(FileLine line) {

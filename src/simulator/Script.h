@@ -30,6 +30,7 @@
 //                                  InsufficientFeatures | ExcessiveMotion | Unsupported; anew, as after a call or a
 //                                  sleep: it goes on as if nobody had moved since it was lost
 //   pose X Y Z YAW PITCH ROLL      places the phone: metres, then degrees; it may go without the last
+//   go X Z                         walks there, looking where he did
 //   walk                           resumes the scenario's walk
 //   receivers left                 left | taken: those outside the phone stay where they are, as in the van
 //   screenshot NAME.png
@@ -110,6 +111,7 @@ class Script {
   Routine Flick(FileLine line);
   Routine Pinch(FileLine line);
   Routine Turn(FileLine line);
+  Routine Go(FileLine line);
   // Two fingers on either side of a place; the second one's distance from it is told for each share of the time.
   Routine MoveFingers(Vector2 middle, double seconds, std::function<Vector2(float share)> half);
   Routine Type(FileLine line);
