@@ -205,7 +205,7 @@ class CaptureDayTest : public CaptureRig {
     bool isFirst = true;
     const auto send = [&] {
       if (!std::exchange(isFirst, false) && Chance.Toss()) {  // he looks at the card, and goes on
-        Card()->CancelButton->Click();
+        PressSurely(*Card()->CancelButton, *Card()->Placement);
         Pass(Any(5));
         if (!Card()) return;
         OpenForm();

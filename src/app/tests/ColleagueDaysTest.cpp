@@ -282,7 +282,7 @@ class ColleagueDayTest : public CaptureRig {
         isMoved ? Says(thing, PLACE, ANY, isStored) : Says(thing, "Serial", text, isStored);
       }
     }
-    if (isAdjusting()) card()->CancelButton->Click();
+    if (isAdjusting()) PressSurely(*card()->CancelButton, *card()->Placement);
     Pass(1);
     if (card()) card()->CloseInfocardRequested.Invoke();
     EXPECT_TRUE(Await([&] { return !card(); })) << thing.Story;

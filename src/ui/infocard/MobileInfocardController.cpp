@@ -18,7 +18,7 @@ void MobileInfocardController::OnCreated() {
   Preview->DeletionConfirmed.AddListener(this, &MobileInfocardController::DeletePlacemark);
   Preview->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
   CancelButton->Clicked.AddListener(this, [this] {
-    if (!IsAnythingUnsent()) return OnAdjustmentCanceled();
+    if (!IsAnythingUnsaved()) return OnAdjustmentCanceled();
     Placement->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
   });
   Placement->PlacemarkCreationRequested.AddListener(this, &MobileInfocardController::UpdatePlacemarkDataIfChanged);
@@ -197,10 +197,10 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   return model;
 }
 
-// Of what was sent he was told what became of it.
-bool MobileInfocardController::IsAnythingUnsent() const {
+// As far as anybody has told what is on record.
+bool MobileInfocardController::IsAnythingUnsaved() const {
   const auto form = Placement->Content();
-  return !_isDone && !(form && _onRecord->IsAsIn(*form));
+  return !_isGone && !(form && _onRecord->IsAsIn(*form));
 }
 
 void MobileInfocardController::OnAdjustmentCanceled() {

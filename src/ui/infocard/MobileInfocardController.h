@@ -54,7 +54,7 @@ class MobileInfocardController : public Component {
   PlacemarkInitializationViewModel CreateInitializationModel(
       const PlacemarkRef& placemark, const PlacemarkFullPtr& shown,
       const JsonMap<AttributeInfoViewModel>& attributesInfos) const;
-  bool IsAnythingUnsent() const;
+  bool IsAnythingUnsaved() const;
   void UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto);
   void LeaveIfAllIsStored();
   void ReadAgain();

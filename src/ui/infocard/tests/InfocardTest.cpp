@@ -44,6 +44,13 @@ class InfocardTest : public SceneRoomTest {
     ASSERT_TRUE(Rig.RunUntil([&] { return Card->CurrentState() == MobileInfocardController::State::Adjustment; }));
     Rig.RunFrames(2);
   }
+  // By the cross; he says that what he has typed may be lost, or not.
+  void LeaveForm(bool mayBeLost = true) {
+    Card->CancelButton->Click();
+    ASSERT_TRUE(Card->Placement->Dialog->Object().IsActive());
+    const auto& answers = Card->Placement->Dialog->HorizontalLayout->FindChild("Container")->Children();
+    answers[mayBeLost ? 1 : 0]->Get<Button>()->Click();
+  }
   InputField& Field(const char* key) const {
     return *Card->Placement->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
   }
@@ -261,7 +268,7 @@ TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
   ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
   Rig.RunFrames(50, 1);
   ASSERT_TRUE(Card->Placement->Object().IsActive());
-  Card->CancelButton->Click();
+  LeaveForm();
   Server.Mend();
   ASSERT_TRUE(Answers([&] { return Notices->Last() == "The new position could not be saved."; }));
   Rig.RunFrames(2);
@@ -286,7 +293,7 @@ TEST_F(InfocardTest, ALateAnswerTakesNothingAlongThatWasTypedSince) {
   ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
   Rig.RunFrames(50, 1);
   clock->IsPatient = true;
-  Card->CancelButton->Click();
+  LeaveForm();
   BeginAdjustment();
   Field("Remarks").SetText("Dry");
   Server.Mend();
@@ -322,7 +329,7 @@ TEST_F(InfocardTest, AFormThatIsOpenedAnewBeginsWithWhatIsBeingSaved) {
     Rig.RunFrames(50, 1);
     EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
     clock->IsPatient = true;
-    Card->CancelButton->Click();
+    LeaveForm();
     EXPECT_TRUE(Card->IsInWork());
     BeginAdjustment();
     EXPECT_EQ(Field("Remarks").Text(), lateAnswer == 0 ? "Leaks" : "Dry");
@@ -349,7 +356,7 @@ TEST_F(InfocardTest, WhatMayHaveChangedOnRecordIsReadAgain) {
     const PlacemarkRefPtr now = FindPlacemark("Hydrant 3");
     return now && std::abs(glm::distance(now->Placemark().Position(), before) - 1) < CENTIMETRE;
   }));
-  Card->CancelButton->Click();
+  LeaveForm();
 
   Server.Fail({.Path = "/deletions", .Status = 502, .IsAnswerLost = true, .Times = 1});
   Card->DeletePlacemark();
@@ -391,7 +398,7 @@ TEST_F(InfocardTest, ACardShowsWhatIsStoredAfterItsGatewayHasGivenUp) {
   Server.Fail({.Path = "/attributes?", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 600, .Times = 1});
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  Card->CancelButton->Click();
+  LeaveForm();
   Rig.Wait(5);
   EXPECT_NE(Row("Remarks"), "Leaks");
   Server.Mend();
@@ -486,12 +493,13 @@ TEST_F(InfocardTest, WhatWasTypedIsNotLostByAPressOnTheCross) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard) << "nothing was changed";
   BeginAdjustment();
   Field("Remarks").SetText("Leaks");
-  for (const std::size_t answer : {0, 1}) {
-    Card->CancelButton->Click();
-    EXPECT_EQ(Field("Remarks").Text(), "Leaks");
-    Card->Placement->Dialog->HorizontalLayout->FindChild("Container")->Children()[answer]->Get<Button>()->Click();
-    EXPECT_EQ(Card->CurrentState() == MobileInfocardController::State::Infocard, answer == 1);
-  }
+  Server.Fail({.Path = "/attributes?", .Status = 500, .Times = 1});
+  Card->Placement->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+  LeaveForm(false);
+  EXPECT_EQ(Field("Remarks").Text(), "Leaks");
+  LeaveForm();
+  EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
 // The office has never said what kind of thing it is.
