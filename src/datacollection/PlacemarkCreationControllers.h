@@ -60,12 +60,14 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   GeometryDtoPtr CreateGeometry() const override;
 
   bool HasActiveVertex() const { return _line.Active >= 0; }
-  void AddPointRequest();
+  // Each gives the change that its user has asked for, by where the pointer is now; none where he was told why not.
+  using Change = std::function<void()>;
+  Change AddPointRequest();
   // These two take the vertex that the user has tapped. Without a tap they take the active one of a new line unless the
   // pointer is nearer to another. On record it has to be beside that one, or beside none and he has just added it
   // there. Else they only tell him to tap one.
-  void MoveSelectedPointRequested();
-  void DeleteSelectedPointRequested();
+  Change MoveSelectedPointRequested();
+  Change DeleteSelectedPointRequested();
   // How far the pointer is from the last vertex of a new line; 0 where it is beside the line, which has no stretch
   // more.
   double MetresBeyondEnd(double beside) const;
@@ -89,7 +91,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   bool IsActiveVertexMeant() const;
   Vector3 PointerOnLevel() const;
   bool IsPressedAgain() const;
-  void EndPress();
+  Change Placing(const Line& line, const char* notice);
   float HeightAboveGround(const Vertex& vertex) const;
   void Edit(Line line);
   void Show(const Line& line);

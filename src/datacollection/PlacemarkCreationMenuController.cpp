@@ -25,13 +25,12 @@ void PlacemarkCreationMenuController::OnCreated() {
   FreeFlowButton->ValueChangedEvent.AddListener(this, [this](bool isOn) {
     ChangePlacementControl(isOn ? PlacementControlType::Camera : PlacementControlType::Hand);
   });
-  const auto onLine = [this](std::size_t button, void (LineCreationController::*edit)()) {
+  const auto onLine = [this](std::size_t button, LineCreationController::Change (LineCreationController::*edit)()) {
     LineButtons.at(button)->Clicked.AddListener(this, [this, button, edit] {
       if (button > 0) Hints->Dismiss();  // which vertex that takes, he is told anew
-      const auto press = [this, edit] {
-        if (auto* line = dynamic_cast<LineCreationController*>(_creation.get())) (line->*edit)();
-      };
-      button < 2 && IsPlacedInDoubt() ? AskWhetherSceneFits(press) : press();
+      auto* line = dynamic_cast<LineCreationController*>(_creation.get());
+      const LineCreationController::Change change = line ? (line->*edit)() : nullptr;
+      if (change) button < 2 && IsPlacedInDoubt() ? AskWhetherSceneFits(change) : change();
     });
   };
   onLine(0, &LineCreationController::AddPointRequest);
@@ -379,8 +378,11 @@ bool PlacemarkCreationMenuController::IsPlacedInDoubt() const {
   return mayLieElsewhere && placement.PlacedAt() >= since && _sceneFitsAt.value_or(-1) < since;
 }
 
+// To see that he looks round: what he places has to lie where he meant it before.
 void PlacemarkCreationMenuController::AskWhetherSceneFits(const std::function<void()>& place) {
-  Dialog->Ask(Localise("Placement/scene_in_doubt"), Localise("Placement/yes"), [this, place] {
+  const double askedAt = CurrentClock().MonotonicSeconds();
+  Dialog->Ask(Localise("Placement/scene_in_doubt"), Localise("Placement/yes"), [this, place, askedAt] {
+    if (!TakeUsersWordSince(askedAt)) return;
     _sceneFitsAt = CurrentClock().MonotonicSeconds();
     place();
   });
@@ -406,7 +408,10 @@ void PlacemarkCreationMenuController::DoneButtonClicked() {
   if (IsPoint() && !PointerPlacementController->TakePlace()) return;
   if (!Content()) return TellUser(NotificationType::Error, "Placement/too_few_points");
   const bool isPlaced = IsPoint() && !(_model.IsOnRecord && PointerPlacementController->IsWhereItStarted());
-  if (isPlaced && IsPlacedInDoubt()) return AskWhetherSceneFits([this] { DoneButtonClicked(); });
+  if (isPlaced && IsPlacedInDoubt()) {
+    StopAiming();
+    return AskWhetherSceneFits([this] { DoneButtonClicked(); });
+  }
   const std::string question = PerhapsOverlooked();
   if (question.empty()) return Submit();
   Dialog->Ask(question, Localise("Placement/yes"), [this] {
