@@ -10,9 +10,10 @@ namespace {
 struct Ways {
   Ways(const ReceiverWatch::Moment& from, const ReceiverWatch::Moment& to)
       : Phone(std::hypot(to.Phone.Position.x - from.Phone.Position.x, to.Phone.Position.z - from.Phone.Position.z)),
-        Receiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))) {}
+        Receiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
+        Chance(FarthestByChance(from.Fix) + FarthestByChance(to.Fix)) {}
   double Apart() const { return std::abs(Phone - Receiver); }  // at least, if they began side by side
-  double Phone, Receiver;                                      // metres
+  double Phone, Receiver, Chance;                              // metres
 };
 
 }  // namespace
@@ -33,11 +34,10 @@ void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
   if (std::exchange(_trackedSince, trackedSince) != trackedSince) return LoseWay(now);
   if (_state == State::WithHim && !_wereTogether) return BeTogether(now);
 
-  const double chance = 2 * FarthestByChance(now.Fix), beside = BESIDE + chance;
   const Ways step(_start, now), all(_since, now);
-  const bool isBeside = all.Apart() < beside + DRIFT * all.Phone;
-  if (step.Receiver > STEP + chance) {
-    const bool isTogether = step.Apart() < std::min(beside, std::max(step.Phone, step.Receiver) / 2);
+  const bool isBeside = all.Apart() < BESIDE + all.Chance + DRIFT * all.Phone;
+  if (step.Receiver > STEP + step.Chance) {
+    const bool isTogether = step.Apart() < std::min(BESIDE + step.Chance, std::max(step.Phone, step.Receiver) / 2);
     _metresTogether = isTogether ? _metresTogether + step.Receiver : 0;
     _start = now;
     if (isTogether && (isBeside || !_wereTogether || _metresTogether > NO_CHANCE)) return BeTogether(now);
@@ -45,10 +45,12 @@ void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
   if (all.Receiver < STEP) _restedAt = now.Fix.MeasuredAt;
   if (_state == State::Left) {
     if (step.Receiver < STEP / 3) _start.Phone = now.Phone;  // the next step begins where he takes it up
-    if (_wereTogether && std::max(all.Phone, all.Receiver) < NEAR + chance) _state = State::WithHim;
+    if (_wereTogether && std::max(all.Phone, all.Receiver) < NEAR + all.Chance) _state = State::WithHim;
   } else if (!isBeside) {
     IsDriving(now, all.Receiver - STEP) ? Begin(now) : void(_state = State::Left);
-  } else if (_state == State::Unknown && all.Phone > ROUND_HIS_POLE + chance && all.Receiver < all.Phone / 3) {
+  } else if (all.Phone < STEP && 2 * FarthestByChance(now.Fix) < FarthestByChance(_since.Fix)) {
+    Begin(now);  // by now the receiver knows better where the two are
+  } else if (_state == State::Unknown && all.Phone > ROUND_HIS_POLE + all.Chance && all.Receiver < all.Phone / 3) {
     _state = State::Left;
   }
 }

@@ -148,6 +148,17 @@ TEST_F(ReceiverWatchTest, IsLeftWhenItSpeaksAgainFarBehindHim) {
   }
 }
 
+// It has just been switched on, and finds its place within seconds.
+TEST_F(ReceiverWatchTest, HowFarItErredAtFirstIsNoWay) {
+  Accuracy = 3;
+  Go(0, -7);
+  Accuracy = 0.02;
+  Go(0, 0);
+  EXPECT_FALSE(Watch.IsLeft());
+  Go(6, 0);
+  EXPECT_TRUE(Watch.IsLeft());
+}
+
 TEST_F(ReceiverWatchTest, NobodyIsDoubtedWhoHasItWithHim) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);
