@@ -40,6 +40,7 @@ World::World() {
 }
 
 World::~World() {
+  _isEnding = true;
   while (!Roots.empty()) {
     SceneObject* last = Roots.back();
     Doom(last);
@@ -124,7 +125,7 @@ void World::Rest(Component* component) {
   component->_isRunning = false;
   _everyFrame.HasResting |= component->_isInEveryFrame;
   _endOfFrame.HasResting |= component->_isInEndOfFrame;
-  Guarded([&] { component->OnDisabled(); });
+  GuardedHook(_isEnding, [&] { component->OnDisabled(); });
 }
 
 void World::Doom(Component* component) {
@@ -150,7 +151,7 @@ void World::End(Component* component) {
   Rest(component);
   component->StopAllRoutines();
   component->CancelAllTimers();
-  if (component->_creation) Guarded([&] { component->OnDestroyed(); });
+  if (component->_creation) GuardedHook(_isEnding, [&] { component->OnDestroyed(); });
   _deadComponents.push_back(component);
 }
 
