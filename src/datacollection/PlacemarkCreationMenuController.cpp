@@ -384,6 +384,7 @@ void PlacemarkCreationMenuController::AskWhetherSceneFits(const std::function<vo
   Dialog->Ask(Localise("Placement/scene_in_doubt"), Localise("Placement/yes"), [this, place, askedAt] {
     if (!TakeUsersWordSince(askedAt)) return;
     _sceneFitsAt = CurrentClock().MonotonicSeconds();
+    HearSceneIsRight();
     place();
   });
 }

@@ -760,9 +760,11 @@ TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits
   Answer(false);
   EXPECT_EQ(addAt(1), question);
   Answer(true);
+  EXPECT_FALSE(accuracy.IsPlaceDoubtful()) << "nor is he asked about the next thing";
   EXPECT_EQ(addAt(4), "");
   SetTracking(false);
   SetTracking(true);
+  accuracy.DoubtPlace();
   EXPECT_EQ(addAt(8), question);
   Answer(false);
   accuracy.TrustPlace();
