@@ -303,6 +303,8 @@ std::string PlacemarkCreationMenuController::PlaceToTell() const {
 
 void PlacemarkCreationMenuController::OnEveryFrame() {
   if (_creation) Hints->TellPlace(PlaceToTell());
+  const auto* accuracy = FindComponent<PositionAccuracyManager>();
+  if (accuracy && !accuracy->IsSceneDoubtful()) _sceneKnownAt = CurrentClock().MonotonicSeconds();
 }
 
 void PlacemarkCreationMenuController::TemplatePlacementRequested() {
@@ -375,7 +377,8 @@ bool PlacemarkCreationMenuController::IsPlacedInDoubt() const {
   const double since = SingletonOf<TrackingWatch>().KnownSince();
   const bool mayLieElsewhere =
       accuracy->IsPlaceDoubtful() || accuracy->HasSceneLeft() || (isBySight && accuracy->IsHeadingDoubtful());
-  return mayLieElsewhere && placement.PlacedAt() >= since && _sceneFitsAt.value_or(-1) < since;
+  const bool isPlacedBefore = placement.PlacedAt() < since && placement.PlacedAt() <= _sceneKnownAt;
+  return mayLieElsewhere && !isPlacedBefore && _sceneFitsAt.value_or(-1) < since;
 }
 
 // To see that he looks round: what he places has to lie where he meant it before.

@@ -95,6 +95,7 @@ class PlacemarkCreationMenuController : public Component {
   bool _isToBeChecked = false;         // what the form begins with
   bool _isPlaceConfirmed = false;      // though it seemed to be overlooked
   std::optional<double> _sceneFitsAt;  // monotonic seconds, when its user said so last
+  double _sceneKnownAt = -1;           // when somebody vouched for it last
   std::shared_ptr<void> _relief;
 };
 

@@ -747,6 +747,12 @@ TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits
   accuracy.DoubtPlace();
   Placement->DoneButton->Click();
   EXPECT_EQ(Question(), "") << "it was placed before";
+  Rig.RunFrames(1);
+  Begin(ObjectType::Point);
+  SetTracking(false);
+  SetTracking(true);
+  Placement->DoneButton->Click();
+  EXPECT_EQ(Question(), Localise("Placement/scene_in_doubt")) << "the scene was in doubt already";
 
   Begin(ObjectType::Line);
   const auto addAt = [&](float east) {
