@@ -156,25 +156,31 @@ void LineCreationController::Edit(Line line) {
   LineEditionEvent.Invoke({[this, line] { Show(line); }, [this, before] { Show(before); }});
 }
 
-// By a glove. Nobody places two vertices so soon without a step; beside a pole the second one would lie at the phone.
-bool LineCreationController::IsPressedAgain() const {
+// By a glove. Nobody places or deletes two vertices so soon without a step; beside a pole the second one would lie at
+// the phone.
+bool LineCreationController::IsPressedAgain(PressKind kind) const {
   constexpr double SECONDS = 1;
   constexpr float STEP = 0.2f;  // metres
-  return _lastPress && !Placement->IsHeld() && CurrentClock().MonotonicSeconds() < _lastPress->At + SECONDS &&
+  return _lastPress && _lastPress->Kind == kind && !Placement->IsHeld() &&
+         CurrentClock().MonotonicSeconds() < _lastPress->At + SECONDS &&
          glm::distance(MainCamera().Position(), _lastPress->From) < STEP;
+}
+
+void LineCreationController::EndPress(PressKind kind) {
+  _lastPress = {kind, CurrentClock().MonotonicSeconds(), MainCamera().Position()};
 }
 
 LineCreationController::Change LineCreationController::Placing(const Line& line, const char* notice) {
   return [this, line, notice] {
     Edit(line);
-    _lastPress = {CurrentClock().MonotonicSeconds(), MainCamera().Position()};
+    EndPress(PressKind::Placing);
     Placement->HasServed();
     TellUser(NotificationType::Info, notice);
   };
 }
 
 LineCreationController::Change LineCreationController::AddPointRequest() {
-  if (IsPressedAgain() || !Placement->TakePlace()) return {};
+  if (IsPressedAgain(PressKind::Placing) || !Placement->TakePlace()) return {};
   Line line = _line;
   const bool isFirst = line.Vertices.empty();
   line.Active = _renderer->NextPointId();
@@ -207,7 +213,7 @@ bool LineCreationController::IsActiveVertexMeant() const {
 }
 
 LineCreationController::Change LineCreationController::MoveSelectedPointRequested() {
-  if (IsPressedAgain() || !IsActiveVertexMeant() || !Placement->TakePlace()) return {};
+  if (IsPressedAgain(PressKind::Placing) || !IsActiveVertexMeant() || !Placement->TakePlace()) return {};
   Line line = _line;
   line.Vertices[static_cast<std::size_t>(line.Active)] = VertexAtPointer(line.Active, line.Active);
   line.Chosen = ChosenBy::Nobody;
@@ -215,12 +221,15 @@ LineCreationController::Change LineCreationController::MoveSelectedPointRequeste
 }
 
 LineCreationController::Change LineCreationController::DeleteSelectedPointRequested() {
-  if (!IsActiveVertexMeant()) return {};
+  if (IsPressedAgain(PressKind::Deleting) || !IsActiveVertexMeant()) return {};
   Line line = _line;
   line.Vertices.erase(line.Vertices.begin() + line.Active);
   line.Active = static_cast<int>(line.Vertices.size()) - 1;
   line.Chosen = ChosenBy::Nobody;
-  return [this, line] { Edit(line); };
+  return [this, line] {
+    Edit(line);
+    EndPress(PressKind::Deleting);
+  };
 }
 
 void LineCreationController::Select(int vertex) {

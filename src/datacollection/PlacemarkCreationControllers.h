@@ -90,7 +90,9 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   Vertex VertexAtPointer(int before, int after) const;
   bool IsActiveVertexMeant() const;
   Vector3 PointerOnLevel() const;
-  bool IsPressedAgain() const;
+  enum class PressKind { Placing, Deleting };
+  bool IsPressedAgain(PressKind kind) const;
+  void EndPress(PressKind kind);
   Change Placing(const Line& line, const char* notice);
   float HeightAboveGround(const Vertex& vertex) const;
   void Edit(Line line);
@@ -104,10 +106,11 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   Ref<TemplateLineRenderer> _renderer;
   Line _line;
   struct Press {
+    PressKind Kind;
     double At;  // monotonic seconds
     Vector3 From;
   };
-  std::optional<Press> _lastPress;  // that has placed a vertex, unless the line was changed since
+  std::optional<Press> _lastPress;  // that has changed the line last, unless something else has since
 };
 
 }  // namespace plom

@@ -913,7 +913,7 @@ TEST_F(PlacementTest, ACornerLiesWhereTheUserIsUnlessHeHasPlacedThePointerSinceT
 }
 
 // A glove presses twice. Beside a pole the phone is elsewhere.
-TEST_F(PlacementTest, ADoublePressAddsOneCorner) {
+TEST_F(PlacementTest, ADoublePressAddsOrDeletesOneCorner) {
   const auto& add = Placement->LineButtons[0];
   UseReceiver(2);
   Begin(ObjectType::Line);
@@ -929,6 +929,12 @@ TEST_F(PlacementTest, ADoublePressAddsOneCorner) {
   EXPECT_EQ(Shape(), "0,0 4,1 8,1 ");
   Placement->UndoRedo->Commands.Undo();
   add->Click();  // without the antenna
+  EXPECT_EQ(Shape(), "0,0 4,1 8,0 ");
+  const auto& remove = Placement->LineButtons[2];
+  remove->Click();
+  remove->Click();
+  EXPECT_EQ(Shape(), "0,0 4,1 ");
+  add->Click();  // he has missed it
   EXPECT_EQ(Shape(), "0,0 4,1 8,0 ");
 }
 
