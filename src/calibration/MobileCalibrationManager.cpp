@@ -211,8 +211,9 @@ void MobileCalibrationManager::FollowTo(const GnssData& fix) {
   if (!_isFirstCalibration && FindOwnPlace().Teller == PlaceTeller::Scene) return;
   const GeoCoordinate place = PlaceOfUser(fix);
   const double way = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), place);
-  const double link = SingletonOf<PhoneLocator>().IsReceiverOutvoted() ? ReceiverWatch::LINK : 0;
-  const bool isElsewhere = TellsPhone(fix) && way > FarthestByChance(fix) + link;
+  const auto& phone = SingletonOf<PhoneLocator>();
+  const double link = phone.IsReceiverOutvoted() ? ReceiverWatch::LINK : 0;
+  const bool isElsewhere = TellsPhone(fix) && way > FarthestByChance(fix) + phone.FarthestSince(fix) + link;
   if (!isElsewhere && (_isPlaceTold || _isWorthMoreThanFix)) return;
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();  // by now it is awake
   Find(place, heading, TellsPhone(fix));

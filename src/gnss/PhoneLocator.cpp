@@ -7,6 +7,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "TrackingWatch.h"
+#include "VectorExtensions.h"
 
 namespace plom {
 
@@ -75,14 +76,32 @@ double PhoneLocator::FarthestInLast(double seconds) const {
   return farthest;
 }
 
+// The phone's own places come late. Below a bridge, and until he has gone some metres, the last one is repeated.
+double PhoneLocator::FarthestSince(const GnssData& fix) const {
+  constexpr double LATEST = 3;          // seconds
+  constexpr double SHARE_OF_WAY = 1.2;  // he may have been faster just before
+  if (fix.MetaInfo.Gga.FixTime) return 0;
+  return SHARE_OF_WAY * FarthestInLast(LATEST) + glm::distance(SkipY(MainCamera().Position()), SkipY(_cameraThen));
+}
+
+void PhoneLocator::HearPlace(const GnssData& fix) {
+  const GeoCoordinate place = ToGeoCoordinate(fix);
+  if (place.Latitude == _newest.Latitude && place.Longitude == _newest.Longitude) return;
+  _newest = place;
+  _cameraThen = MainCamera().Position();
+}
+
 // ---- his receiver ----
 
 void PhoneLocator::OnFirstFrame() {
   _gnssManager = FindComponent<IGnssManager>();
   if (!_gnssManager) return;
   _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::HearStatus);
+  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearPlace);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearFix);
-  SingletonOf<TrackingWatch>().Leapt.AddListener(this, [this](const Vector3& way) { _receiver.Leap(way); });
+  auto& tracking = SingletonOf<TrackingWatch>();
+  tracking.Leapt.AddListener(this, [this](const Vector3& way) { _receiver.Leap(way); });
+  tracking.BeganAnew.AddListener(this, [this] { _newest = {}; });  // the camera's way does not lead there
 }
 
 bool PhoneLocator::HasReceiver() const { return _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal; }

@@ -27,9 +27,10 @@ class PhoneLocator : public Component {
   GeoCoordinate PhoneBesideReceiver(const GnssData& fix, double userBearing) const;
   // It has gone and turned with the phone.
   GeoCoordinate AntennaNow(const GnssData& fix, double userBearing = FindOwnHeading()) const;
-  // How far he has been from here in the last seconds, as far back as his way is known: metres on the level. So far may
-  // a place be behind him that does not say when it was measured.
+  // How far he has been from here in the last seconds, as far back as his way is known: metres on the level.
   double FarthestInLast(double seconds) const;
+  // So far may a place be behind him that does not say when it was measured: metres.
+  double FarthestSince(const GnssData& fix) const;
   // Where the phone is now, only a fix can tell that was measured since then: monotonic seconds.
   double WayKnownSince() const;
   // His receiver lies elsewhere, as in the van: no fix of it tells where the phone is.
@@ -59,12 +60,15 @@ class PhoneLocator : public Component {
   const ReceiverWatch::Moment* LastTogether() const;
   bool HasReceiver() const;
   void HearStatus(GnssStatus status);
+  void HearPlace(const GnssData& fix);
   void HearFix(const GnssData& fix);
 
   Ref<const INtpProvider> _networkTime;
   std::shared_ptr<const ITimeMachine> _timeMachine;
   std::shared_ptr<const IAntennaOffsetDetector> _antenna;
   Ref<IGnssManager> _gnssManager;
+  GeoCoordinate _newest;   // place that was heard
+  Vector3 _cameraThen{0};  // when it was news
   ReceiverWatch _receiver;
   std::string _receiverId;
   UsersPlace _told;

@@ -185,13 +185,6 @@ void PositionAccuracyManager::DecideState() {
     SetPositionState(leading);
 }
 
-// The phone's own places come late and do not say when they were measured: how far he has gone meanwhile is no error.
-double PositionAccuracyManager::FarthestBehind(const GnssData& gnssData) const {
-  constexpr double LATEST = 3;          // seconds
-  constexpr double SHARE_OF_WAY = 1.2;  // he may have been faster just before
-  return gnssData.MetaInfo.Gga.FixTime ? 0 : SHARE_OF_WAY * _phoneLocator->FarthestInLast(LATEST);
-}
-
 AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const CompanyViewModel& company) const {
   using enum AccuracyState;
   const double sufficient = company.SufficientAccuracy, allowed = company.AllowedAccuracyCalculationError;
@@ -203,7 +196,7 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   const GeoCoordinate measured =
       _phoneLocator->PhoneNow(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
   const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
-  const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(), behind = FarthestBehind(gnssData);
+  const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(), behind = _phoneLocator->FarthestSince(gnssData);
   if (accuracy > sufficient) {
     // A poor fix cannot say that the scene is right, but it can say that it is wrong.
     if (GpsUtils::GetDistance(measured, believed) > FarthestByChance(gnssData) + behind) {

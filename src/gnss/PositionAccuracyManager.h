@@ -60,7 +60,6 @@ class PositionAccuracyManager : public Component {
   void AccuracyProcessing();
   void StopJudging(const CompanyViewModel& company);  // until the receiver is with its user again
   void DecideState();
-  double FarthestBehind(const GnssData& gnssData) const;  // metres
   AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;
 
   const LogPtr _log;

@@ -137,6 +137,16 @@ TEST_F(Calibrations, TheGroundLiesAsFarBelowThePhoneAsAtTheEndOfTheCalibration) 
   }
 }
 
+// The phone repeats the place where he was before.
+TEST_F(Calibrations, TheMapGoesAlongBelowABridge) {
+  MobileCalibrationManager& calibration = OpenCalibration(Day);
+  Day.Wait(5);
+  Day.Phone().Walk->CoverSky(true);
+  Day.WalkTo(3, 60);
+  Confirm(Day, calibration);
+  EXPECT_LT(MetresOff(Day), 5);
+}
+
 // He locks the phone, drives on and unlocks it. Some seconds pass until it knows where it is.
 TEST_F(Calibrations, AtTheNextSiteTheMapIsWhereHeIs) {
   MobileCalibrationManager& first = OpenCalibration(Day);
