@@ -14,7 +14,7 @@ namespace plom {
 class MapMaskVisualAdapter : public Component {
  public:
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
-  static constexpr double PAUSE_SECONDS = 3;  // after a touch that has not turned the map it stays where it was left
+  static constexpr double PAUSE_SECONDS = 3;  // after a touch that has not turned the map it follows the camera alone
   static constexpr float TURN_SECONDS = 0.3f, TURN_FROM_DEGREES = 4;
 
   MapMaskVisualAdapter();
@@ -33,7 +33,7 @@ class MapMaskVisualAdapter : public Component {
   void SwitchOrientation(bool isPortrait);
   void EndPause();       // at once, though the user has just touched the map
   void FollowCompass();  // again, though he has turned it
-  bool IsTurnedByUser() const { return _turnFromCamera.has_value(); }
+  bool IsTurnedByUser() const { return _isTurnedByUser; }
   void ForceStopAllActions();
 
   void OnDestroyed() override { ForceStopAllActions(); }
@@ -45,6 +45,7 @@ class MapMaskVisualAdapter : public Component {
   void ShowMask(const Vector2& size, float y, const TexturePtr& picture);
   void UpdateRotationListeningState(GestureState now, GestureState before);
   void KeepTurn();
+  void Resume();
   Routine RotateAutomatically();
   Routine CountRotationDelay();
 
@@ -53,7 +54,8 @@ class MapMaskVisualAdapter : public Component {
   bool _isPortrait = true;
   bool _pauseMapRotation = false;
   bool _isTurning = false;                       // under a finger
-  std::optional<float> _turnFromCamera;          // degrees from where the camera looks, as the user has turned the map
+  bool _isTurnedByUser = false;                  // else the compass leads it again after a pause
+  std::optional<float> _turnFromCamera;          // degrees from where the camera looks, as the user has left the map
   std::optional<float> _lastCompassTrueHeading;  // to which the map was turned in this step
   RoutineHandle _automaticRotation, _rotationDelay;
 };

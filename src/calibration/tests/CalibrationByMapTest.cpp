@@ -336,6 +336,9 @@ TEST_F(CalibrationTest, AMapTurnedByHandTurnsWithTheCameraUntilTrackingBeginsAne
   ASSERT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
   Wait(0.5);
   pinch();
+  lookTo(25);  // "Done" may come within the pause
+  EXPECT_TRUE(isTurnedTo(90 + 25));
+  lookTo(0);
   Wait(4);
   EXPECT_TRUE(isTurnedTo(90));
 
