@@ -182,7 +182,7 @@ GeoCoordinate MapManager::PlaceOfUser() const {
 // Whoever chooses other pictures for the place at which he looks sees the same place.
 void MapManager::LoadMap() {
   _isViewTouched &= Object().IsActive();
-  Object().SetActive(true);
+  Open();
   if (!HasScenePlace()) PlaceScene(SingletonOf<IGnssManager>().ReadGnss());
   InitializeMap(_isViewTouched ? _mapPositionController->GetCurrentGeoCoordinates() : PlaceOfUser());
   StartUpdates();
@@ -190,16 +190,21 @@ void MapManager::LoadMap() {
 }
 
 void MapManager::ShowMap() {
-  Object().SetActive(true);
+  Open();
   if (CurrentState() == State::Default) {
     _isViewTouched = false;
     if (_mapPositionController) GoTo(PlaceOfUser());
   }
-  // Whichever state it was left in, or was asked for as it closed.
+  FindFirstPlace();
+}
+
+// Ends whichever state it was left in, or was asked for as it closed.
+void MapManager::Open() {
+  if (Object().IsActive()) return;
+  Object().SetActive(true);
   TriggerEvent(MapEvent::AdjustmentFinished);
   TriggerEvent(MapEvent::LocationSearchCanceled);
   LeaveStreetView();
-  FindFirstPlace();
 }
 
 void MapManager::InitializeMap(const GeoCoordinate& location) {

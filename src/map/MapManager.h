@@ -100,6 +100,7 @@ class MapManager : public Component {
   GeoCoordinate PlaceOfUser() const;
   GeoCoordinate DefaultPlace() const;
   GeoCoordinate PlaceOf(const GnssData& fix) const;
+  void Open();
   void InitializeMap(const GeoCoordinate& location);
   void GoTo(const GeoCoordinate& place);
   Routine Glide(Vector2 way);

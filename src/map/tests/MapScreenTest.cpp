@@ -235,14 +235,16 @@ TEST_F(MapScreenTest, EachOfManyShortQuickStrokesAdjusts) {
 // Whoever then drags the map to see the next street would move his scene.
 TEST_F(MapScreenTest, WhatIsAskedForAsTheMapClosesDoesNotOpenWithIt) {
   Open(true);
-  for (const auto& ask : {&MapManager::StartAdjustCalibration, &MapManager::SearchButtonClicked,
-                          &MapManager::StreetViewButtonClicked}) {
-    ((*Map).*ask)();
-    Map->HideMap();
-    Wait(1);
-    Map->ShowMap();
-    Wait(1);
-    EXPECT_EQ(Map->CurrentState(), MapState::Default);
+  for (const auto& ask :
+       {&MapManager::StartAdjustCalibration, &MapManager::SearchButtonClicked, &MapManager::StreetViewButtonClicked}) {
+    for (const auto& open : {&MapManager::ShowMap, &MapManager::LoadMap}) {  // the latter with other pictures
+      ((*Map).*ask)();
+      Map->HideMap();
+      Wait(1);
+      ((*Map).*open)();
+      Wait(1);
+      EXPECT_EQ(Map->CurrentState(), MapState::Default);
+    }
   }
 }
 
