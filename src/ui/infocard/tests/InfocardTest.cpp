@@ -502,6 +502,16 @@ TEST_F(InfocardTest, WhatWasTypedIsNotLostByAPressOnTheCross) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
+// Somebody else takes the phone over.
+TEST_F(InfocardTest, AFormThatIsTakenAwayLeavesNoPointerInTheStreet) {
+  Open("Hydrant 3");
+  BeginAdjustment();
+  EXPECT_TRUE(FindComponent<TemplatePointer>());
+  Destroy(Ref<SceneObject>(&Card->Object()));
+  Rig.RunFrames(2);
+  EXPECT_FALSE(FindComponent<TemplatePointer>());
+}
+
 // The office has never said what kind of thing it is.
 TEST_F(InfocardTest, WhatIsOfNoKindIsChangedByItsShape) {
   for (const char* title : {"Unknown cable", "Unsorted record 3"}) {
