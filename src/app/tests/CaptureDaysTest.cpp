@@ -484,7 +484,8 @@ class CaptureDayTest : public CaptureRig {
       story += "; aimed at one";
       const Vector3 pointer = FindComponent<TemplatePointer>()->Position();
       const GeoCoordinate there = DataCollectionUtils::GetCoordinates(pointer);
-      EXPECT_LT(glm::distance(OnStreet(there.Latitude, there.Longitude), place), 0.5f) << story;
+      const Vector2 aimed = KnownPlace() + place - Feet();  // the scene may stand a little aside
+      EXPECT_LT(glm::distance(OnStreet(there.Latitude, there.Longitude), aimed), 0.5f) << story;
       return OnStreet(there.Latitude, there.Longitude);
     }
     if (way == 1) {
