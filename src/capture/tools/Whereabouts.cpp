@@ -95,11 +95,16 @@ void Whereabouts::Untold::GoAlong(const Picture& from, const Picture& to) {
   IsSought = false;
 }
 
-// Once nobody knows the way since, what was recorded before is final.
+// Once nobody knows the way since, what was recorded before is final. At a leap of tracking the street goes along.
 void Whereabouts::OnCreated() {
   const auto loseWay = [this] { std::erase_if(_untold, [](const Untold& then) { return !then.IsSought; }); };
   CurrentPhone().Ar->FrameBeganAnew.AddListener(this, loseWay);
-  if (auto* tracking = FindComponent<TrackingWatch>()) tracking->GoesOnFromGuess.AddListener(this, loseWay);
+  auto* tracking = FindComponent<TrackingWatch>();
+  if (!tracking) return;
+  tracking->GoesOnFromGuess.AddListener(this, loseWay);
+  tracking->Leapt.AddListener(this, [this](const Vector3& way) {
+    for (Untold& then : _untold) then.Point += way;
+  });
 }
 
 // Who has locked it again may have gone on.

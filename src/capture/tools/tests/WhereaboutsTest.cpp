@@ -44,7 +44,16 @@ struct WhereaboutsTest : RoomTest {
                              {.IsValid = true, .HorizontalAccuracy = accuracy, .IsTrusted = true});
   }
   void PutOrigin(double north) { Location->UpdateOriginLocation({51.5 + north / METRES_A_DEGREE, -0.125, 46}); }
-  void GoTo(float north) { Eye->SetPosition({0, 0, north}); }
+  void PlaceEye(float north) { Eye->SetPosition({0, 0, north}); }
+  // Ever faster, as tracking takes nobody who does that for a leap. Once it is lost, it knows nothing of the way.
+  void GoTo(float north) {
+    constexpr float FASTER = 1.2f;
+    if (Ar->TrackingState != ArTrackingState::SessionTracking) return PlaceEye(north);
+    for (float step = 0.1f; Eye->Position().z != north; step *= FASTER) {
+      PlaceEye(std::clamp(north, Eye->Position().z - step, Eye->Position().z + step));
+      Rig.RunFrames();
+    }
+  }
   void Photograph() {
     Records->Begin();
     Records->Tell([this](const OwnPlace& own, double heading) {
@@ -185,6 +194,18 @@ TEST_F(WhereaboutsTest, WhatHeHasPhotographedDoesNotFollowHimWhereHeGoesUnseen) 
   Ar->TrackingState = ArTrackingState::SessionTracking;
   Wait(20);
   PutOrigin(47);
+  Accuracy->TrustScene();
+  Wait(1);
+  EXPECT_NEAR(North, 0, 0.1);
+}
+
+// Nobody has moved. By then the scene has been set right.
+TEST_F(WhereaboutsTest, WhatHeHasPhotographedStaysInTheStreetWhereTrackingSetsItsMapRight) {
+  Photograph();
+  Wait(1);
+  PlaceEye(3);
+  Wait(1);
+  PutOrigin(-3);
   Accuracy->TrustScene();
   Wait(1);
   EXPECT_NEAR(North, 0, 0.1);
