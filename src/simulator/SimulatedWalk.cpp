@@ -72,7 +72,8 @@ double SimulatedWalk::SecondsNow() const { return TrueClock().MonotonicSeconds()
 
 void SimulatedWalk::Remember(const std::optional<TruePose>& placed) {
   const double now = SecondsNow();
-  while (_changes.size() > 1 && _changes[1].Seconds < now - REMEMBERED_SECONDS) _changes.pop_front();
+  const double heard = SkyCoveredSince(now - REMEMBERED_SECONDS).value_or(now);  // the phone repeats that place
+  while (_changes.size() > 1 && _changes[1].Seconds < heard - REMEMBERED_SECONDS) _changes.pop_front();
   _changes.push_back({now, placed});
 }
 
