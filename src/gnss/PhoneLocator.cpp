@@ -100,7 +100,10 @@ void PhoneLocator::OnFirstFrame() {
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearPlace);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearFix);
   auto& tracking = SingletonOf<TrackingWatch>();
-  tracking.Leapt.AddListener(this, [this](const Vector3& way) { _receiver.Leap(way); });
+  tracking.Leapt.AddListener(this, [this](const Vector3& way) {
+    _receiver.Leap(way);
+    _cameraThen += way;
+  });
   tracking.BeganAnew.AddListener(this, [this] { _newest = {}; });  // the camera's way does not lead there
 }
 

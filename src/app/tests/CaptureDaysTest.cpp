@@ -451,8 +451,11 @@ class CaptureDayTest : public CaptureRig {
 
   // ---- new pipes ----
 
+  static bool GoesOnTo(const Corners& pipe, const Vector2& place) {
+    return pipe.size() < 2 || BelongsThere(pipe, pipe.size(), place);
+  }
   static bool CanGoOnTo(const Corners& pipe, const Vector2& place) {
-    return IsFarFromOthers(pipe, pipe.size(), place) && (pipe.size() < 2 || BelongsThere(pipe, pipe.size(), place));
+    return IsFarFromOthers(pipe, pipe.size(), place) && GoesOnTo(pipe, place);
   }
   // From where he stands, a few steps away.
   void AimAt(const Vector2& place) {
@@ -464,14 +467,14 @@ class CaptureDayTest : public CaptureRig {
     Pass(2);
   }
   // Too early, which he sees on the way: he takes it back, moves it or deletes it.
-  void PlaceTwice(const Vector2& wrong, const Vector2& place) {
+  void PlaceTwice(std::size_t corner, const Vector2& wrong, const Vector2& place) {
     WalkTo(wrong);
     Press(Edit::Add);
     const int mending = Any(3);
-    if (mending == 0) Form().UndoRedo->UndoButton->Click();
-    if (mending == 1) Press(Edit::Delete);
+    if (mending == 2) return EditCorner(Edit::Move, corner, place, false);
+    mending == 0 ? Form().UndoRedo->UndoButton->Click() : void(Press(Edit::Delete));
     WalkTo(place);
-    EXPECT_TRUE(Press(mending == 2 ? Edit::Move : Edit::Add)) << mending;
+    EXPECT_TRUE(Press(Edit::Add)) << mending;
   }
   // The next corner of a new pipe. Where it has to be on record.
   Vector2 PlaceCorner(const Corners& pipe, const Vector2& place, std::string& story) {
@@ -488,8 +491,9 @@ class CaptureDayTest : public CaptureRig {
       EXPECT_LT(glm::distance(OnStreet(there.Latitude, there.Longitude), aimed), 0.5f) << story;
       return OnStreet(there.Latitude, there.Longitude);
     }
-    if (way == 1) {
-      PlaceTwice(glm::mix(Feet(), place, static_cast<float>(Chance.Between(0.6, 0.8))), place);
+    const Vector2 before = glm::mix(Feet(), place, static_cast<float>(Chance.Between(0.6, 0.8)));
+    if (way == 1 && GoesOnTo(pipe, before)) {
+      PlaceTwice(pipe.size(), before, place);
       story += "; one twice";
     } else {
       WalkTo(place);
