@@ -2,7 +2,6 @@
 
 #include "DataCollectionUtils.h"
 #include "ISceneFrame.h"
-#include "IUserLocationManager.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
@@ -80,7 +79,7 @@ float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {
   const float height = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
   if (std::abs(height) > NOTHING) return height;
   TellUser(NotificationType::Warning, "Placement/no_ground");
-  return SingletonOf<IUserLocationManager>().GetUserHeight();
+  return SingletonOf<ISceneFrame>().HeightAboveTrueGround(point);
 }
 
 }  // namespace plom

@@ -302,18 +302,23 @@ TEST_F(PlacementTest, WithoutAPoleThingsLieWhereThePhoneIsWhoeverVouchesForTheSc
       return PositionAndRotationValue{MainCamera().Position()};
     }
   };
+  constexpr float ABOVE = 0.1f;  // the phone, as the options have it
   const auto antenna = std::make_shared<AntennaOffsetDetector>();
-  antenna->UpdateAntennaConfiguration({}, {0, 0, 0.3f});
+  antenna->UpdateAntennaConfiguration({}, {0, ABOVE, 0.3f});
   SingletonOf<PhoneLocator>().Init(&Owner->Object().Add<PhoneTime>(), std::make_shared<StoodStill>(), antenna);
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);
   UseReceiver({});
   SetFix(0, 0.3, 46);
+  const double height = Scene->HeightAboveTrueGround(MainCamera().Position());
+  Location->SetUserHeight(-0.1f);  // as it was in the trench, and no ground is seen now
   for (const bool isDoubtful : {false, true}) {
     isDoubtful ? accuracy.DoubtPlace() : accuracy.TrustScene();
     Begin(ObjectType::Point);
     Placement->GnssButton->Click();
-    EXPECT_NEAR(Between(PlaceOf(Point()), Site), 0, CENTIMETRE) << isDoubtful;
+    const PointDto point = Point();
+    EXPECT_NEAR(Between(PlaceOf(point), Site), 0, CENTIMETRE) << isDoubtful;
+    EXPECT_NEAR(*point.GeoCoordinate.AltOrNull, 46 - ABOVE - height, CENTIMETRE);
   }
 }
 
