@@ -16,6 +16,8 @@ struct Ways {
   double Phone, Receiver, Chance;                              // metres
 };
 
+bool IsSurer(const GnssData& now, const GnssData& then) { return 2 * FarthestByChance(now) < FarthestByChance(then); }
+
 }  // namespace
 
 // Farther than its link reaches it has taken its user along, as in a car.
@@ -34,6 +36,7 @@ void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
   if (std::exchange(_trackedSince, trackedSince) != trackedSince) return LoseWay(now);
   if (_state == State::WithHim && !_wereTogether) return BeTogether(now);
 
+  if (IsSurer(now.Fix, _start.Fix)) _start = now;  // else none would be long enough to count
   const Ways step(_start, now), all(_since, now);
   const bool isBeside = all.Apart() < BESIDE + all.Chance + DRIFT * all.Phone;
   if (step.Receiver > STEP + step.Chance) {
@@ -48,7 +51,7 @@ void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
     if (_wereTogether && std::max(all.Phone, all.Receiver) < NEAR + all.Chance) _state = State::WithHim;
   } else if (!isBeside) {
     IsDriving(now, all.Receiver - STEP) ? Begin(now) : void(_state = State::Left);
-  } else if (all.Phone < STEP && 2 * FarthestByChance(now.Fix) < FarthestByChance(_since.Fix)) {
+  } else if (all.Phone < STEP && IsSurer(now.Fix, _since.Fix)) {
     Begin(now);  // by now the receiver knows better where the two are
   } else if (_state == State::Unknown && all.Phone > ROUND_HIS_POLE + all.Chance && all.Receiver < all.Phone / 3) {
     _state = State::Left;

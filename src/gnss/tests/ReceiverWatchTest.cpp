@@ -159,6 +159,18 @@ TEST_F(ReceiverWatchTest, HowFarItErredAtFirstIsNoWay) {
   EXPECT_TRUE(Watch.IsLeft());
 }
 
+// He has unlocked the phone under trees.
+TEST_F(ReceiverWatchTest, OnceItKnowsItsPlaceAShortStepTogetherCounts) {
+  Accuracy = 3;
+  Go(5, 5);
+  EXPECT_TRUE(Watch.MayBeLeft());
+  Accuracy = 0.02;
+  Go(2, 2);
+  EXPECT_FALSE(Watch.MayBeLeft());
+  Go(6, 0);
+  EXPECT_TRUE(Watch.IsLeft());
+}
+
 TEST_F(ReceiverWatchTest, NobodyIsDoubtedWhoHasItWithHim) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);
