@@ -40,7 +40,7 @@ void TrackingWatch::OnEveryFrame() {
     Leapt.Invoke(step);
   }
   if (!_loss) return;
-  if (glm::length(step) > std::max(FARTHEST, FASTEST * seconds)) _loss->HasJumped = true;
+  if (!wasWorking && glm::length(step) > std::max(FARTHEST, FASTEST * seconds)) _loss->HasJumped = true;
   if (_isWorking) return EndLoss(step, isLeap);
   _loss->Guessed = std::max(_loss->Guessed, glm::distance(place, _loss->From));
 }

@@ -119,6 +119,15 @@ TEST_F(TrackingWatchTest, ItLeapsWhereOneFrameAloneIsTooFast) {
   EXPECT_EQ(leaps.size(), 2u);
 }
 
+// It has lost itself before it says so.
+TEST_F(TrackingWatchTest, ALeapIntoTheDarkIsNoPlaceFoundAgain) {
+  Track(true);
+  Eye->SetLocalPosition({2.5f, 0, 0});
+  Track(false);
+  Track(true);
+  EXPECT_EQ(Doubts, 1);
+}
+
 TEST_F(TrackingWatchTest, NobodyWaitsForAPhoneThatCannotTrack) {
   EXPECT_FALSE(Watch->IsWorthWaitingFor());
   Track(false);
