@@ -156,12 +156,13 @@ void LineCreationController::Edit(Line line) {
   LineEditionEvent.Invoke({[this, line] { Show(line); }, [this, before] { Show(before); }});
 }
 
-// By a glove. Nobody places two vertices so soon without a step, beside a pole the second one would lie at the phone;
-// who deletes several of them is quicker.
+// By a glove. Nobody places two vertices so soon without a step or by hand, beside a pole the second one would lie at
+// the phone; who deletes several of them is quicker.
 bool LineCreationController::IsPressedAgain(PressKind kind) const {
-  const double seconds = kind == PressKind::Placing ? 1 : 0.5;
+  const bool isPlacing = kind == PressKind::Placing;
+  const double seconds = isPlacing ? 1 : 0.5;
   constexpr float STEP = 0.2f;  // metres
-  return _lastPress && _lastPress->Kind == kind && !Placement->IsHeld() &&
+  return _lastPress && _lastPress->Kind == kind && !(isPlacing && Placement->IsHeld()) &&
          CurrentClock().MonotonicSeconds() < _lastPress->At + seconds &&
          glm::distance(MainCamera().Position(), _lastPress->From) < STEP;
 }

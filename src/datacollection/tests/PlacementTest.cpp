@@ -941,6 +941,10 @@ TEST_F(PlacementTest, ADoublePressAddsOrDeletesOneCorner) {
   EXPECT_EQ(Shape(), "0,0 4,1 ");
   add->Click();  // he has missed it
   EXPECT_EQ(Shape(), "0,0 4,1 8,0 ");
+  Placement->GnssButton->Click();  // the antenna stands there
+  remove->Click();
+  remove->Click();
+  EXPECT_EQ(Shape(), "0,0 4,1 ");
 }
 
 TEST_F(PlacementTest, WhatIsPlacedStaysThereThoughTheSceneIsPutRight) {
