@@ -161,10 +161,12 @@ void PlacemarkCreationMenuController::ActivateGnssElevationIfNeed() const {
   TellUser(NotificationType::Info, "Placement/heights_from_receiver");
 }
 
-// Should the screen come back, a point still stands where it was when the user was done.
+// Should the screen come back, a point still stands where it was when the user was done. Whether that is its place, he
+// has been asked.
 void PlacemarkCreationMenuController::Disable() {
   const bool isAiming = PointerPlacementController->GetControlType() == PlacementControlType::Camera;
   if (isAiming && IsPoint()) PointerPlacementController->EndControl();
+  if (IsPoint()) _sceneKnownAt = CurrentClock().MonotonicSeconds();
   LowerSheet();
   AboveKeyboardField->ReplaceFieldToDefaultPosition();
   Object().SetActive(false);

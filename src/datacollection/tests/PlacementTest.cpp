@@ -758,6 +758,14 @@ TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits
   SetTracking(true);
   Placement->DoneButton->Click();
   EXPECT_EQ(Question(), Localise("Placement/scene_in_doubt")) << "the scene was in doubt already";
+  Answer(true);
+  Placement->Disable();  // it is being sent, a call comes, and the service refuses it
+  SetTracking(false);
+  SetTracking(true);
+  accuracy.DoubtPlace();
+  Placement->Enable();
+  Placement->DoneButton->Click();
+  EXPECT_EQ(Question(), "") << "he has said so of that place";
 
   Begin(ObjectType::Line);
   const auto addAt = [&](float east) {
