@@ -197,7 +197,7 @@ void PlacemarkCreationMenuController::Release() {
   if (Attributes) Attributes->Dispose();
   if (auto* tracking = Object().Get<ShowWhenTrackableInView>()) tracking->CancelAllTimers();
   Destroy(_arrowPointer);
-  if (_pointer) Destroy(Ref<SceneObject>(&_pointer->Object()));  // whoever placed it may be gone
+  if (_pointer) Destroy(Ref<SceneObject>(&_pointer->Object()));
 }
 
 // ---- the form ----

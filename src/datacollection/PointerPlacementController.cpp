@@ -222,7 +222,6 @@ void PointerPlacementController::ShowDistance() const {
 void PointerPlacementController::Dispose() {
   if (!_pointer) return;
   HorizontalDistance->Object().SetActive(false);
-  Destroy(Ref<SceneObject>(&_pointer->Object()));
   _pointer = nullptr;
 }
 
